@@ -1,0 +1,214 @@
+# Turns folders into libraries, programs, tests, benchmarks and fuzz targets. A folder that does not exist yet, or holds
+# no source yet, is no error: what stands above it can name it already.
+
+# --- Libraries ---
+
+# Headers that most files need, compiled once for all libraries. Only headers from outside the repository: they never
+# change, so that no edit ever rebuilds everything.
+function(tarvel_precompiled name)
+    cmake_parse_arguments(arg "" "" "HEADERS;LINKS" ${ARGN})
+    file(CONFIGURE OUTPUT "${CMAKE_BINARY_DIR}/precompiled/${name}.cpp" CONTENT "")
+    add_library(precompiled_${name} OBJECT "${CMAKE_BINARY_DIR}/precompiled/${name}.cpp")
+    target_link_libraries(precompiled_${name} PRIVATE ${arg_LINKS})
+    target_precompile_headers(precompiled_${name} PRIVATE ${arg_HEADERS})
+    if(CMAKE_CXX_COMPILER_ID MATCHES "Clang")
+        target_compile_options(precompiled_${name} PRIVATE "SHELL:-Xclang -fno-pch-timestamp")
+    endif()
+endfunction()
+
+set(standard_headers
+    <algorithm> <array> <atomic> <charconv> <chrono> <cstdint> <deque> <exception> <filesystem> <functional> <map>
+    <memory> <mutex> <optional> <ranges> <set> <span> <sstream> <stdexcept> <string> <string_view> <thread> <tuple>
+    <unordered_map> <unordered_set> <utility> <variant> <vector> <boost/json.hpp>)
+tarvel_precompiled(standard HEADERS ${standard_headers} LINKS Boost::json)
+tarvel_precompiled(window HEADERS ${standard_headers} <wx/wx.h> LINKS Boost::json package::wx)
+tarvel_precompiled(test HEADERS ${standard_headers} <gmock/gmock.h> <gtest/gtest.h> LINKS Boost::json GTest::gmock)
+
+function(tarvel_target_name out folder)
+    string(REPLACE "/" "_" name "${folder}")
+    set(${out} "${name}" PARENT_SCOPE)
+endfunction()
+
+# tarvel_library(folder [USES folder...] [LINKS package...] [PRECOMPILED standard|window])
+# The library of all sources in a folder. It may include headers of itself and of what it uses, directly or not; any
+# other #include "..." fails the build.
+function(tarvel_library folder)
+    cmake_parse_arguments(arg "" "PRECOMPILED" "USES;LINKS" ${ARGN})
+    tarvel_target_name(name ${folder})
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS "${folder}/*.cpp")
+    file(GLOB_RECURSE headers CONFIGURE_DEPENDS "${folder}/*.h")
+    list(REMOVE_ITEM sources "${CMAKE_SOURCE_DIR}/${folder}/main.cpp")
+
+    set(layers ${folder})
+    set(uses "")
+    foreach(used ${arg_USES})
+        tarvel_target_name(used_name ${used})
+        list(APPEND uses ${used_name})
+        get_property(used_layers GLOBAL PROPERTY tarvel_layers_${used_name})
+        list(APPEND layers ${used_layers})
+    endforeach()
+    set_property(GLOBAL PROPERTY tarvel_layers_${name} ${layers})
+    set_property(GLOBAL APPEND PROPERTY tarvel_libraries ${name})
+
+    if(NOT sources)
+        add_library(${name} INTERFACE)
+        target_link_libraries(${name} INTERFACE ${uses} ${arg_LINKS})
+        return()
+    endif()
+
+    add_library(${name} STATIC ${sources})
+    target_link_libraries(${name} PUBLIC ${uses} ${arg_LINKS})
+    if(NOT arg_PRECOMPILED)
+        set(arg_PRECOMPILED standard)
+    endif()
+    target_precompile_headers(${name} REUSE_FROM precompiled_${arg_PRECOMPILED})
+
+    set(checked "${CMAKE_BINARY_DIR}/checked/${name}")
+    add_custom_command(OUTPUT "${checked}"
+        COMMAND "${CMAKE_SOURCE_DIR}/scripts/check-includes" "${folder}" ${layers}
+        COMMAND "${CMAKE_COMMAND}" -E touch "${checked}"
+        DEPENDS ${sources} ${headers} "${CMAKE_SOURCE_DIR}/scripts/check-includes"
+        WORKING_DIRECTORY "${CMAKE_SOURCE_DIR}"
+        COMMENT "Checking what ${folder} includes")
+    add_custom_target(${name}_includes DEPENDS "${checked}")
+    add_dependencies(${name} ${name}_includes)
+endfunction()
+
+# Sets out to the library of a folder or of the nearest folder above it, or to all libraries without windows.
+function(tarvel_library_for out folder)
+    get_property(libraries GLOBAL PROPERTY tarvel_libraries)
+    while(folder)
+        tarvel_target_name(name ${folder})
+        if(name IN_LIST libraries)
+            set(${out} ${name} PARENT_SCOPE)
+            return()
+        endif()
+        cmake_path(GET folder PARENT_PATH folder)
+    endwhile()
+    list(REMOVE_ITEM libraries client_gui)
+    set(${out} ${libraries} PARENT_SCOPE)
+endfunction()
+
+# --- Programs ---
+
+# build/tarvel holds the release; every other build has a folder of its own, so that tests find one beside them.
+if(CMAKE_BINARY_DIR STREQUAL "${CMAKE_SOURCE_DIR}/build/release")
+    set(TARVEL_FOLDER "${CMAKE_SOURCE_DIR}/build/tarvel")
+    file(MAKE_DIRECTORY "${TARVEL_FOLDER}")
+    file(CREATE_LINK "../tarvel" "${CMAKE_BINARY_DIR}/tarvel" SYMBOLIC)
+else()
+    set(TARVEL_FOLDER "${CMAKE_BINARY_DIR}/tarvel")
+endif()
+
+# tarvel_program(client|server USES folder): the program of FOLDER/main.cpp, once that exists.
+function(tarvel_program name)
+    cmake_parse_arguments(arg "" "" "USES" ${ARGN})
+    file(GLOB main CONFIGURE_DEPENDS "${name}/main.cpp")
+    if(main)
+        tarvel_target_name(library ${arg_USES})
+        add_executable(${name}_program ${main})
+        target_link_libraries(${name}_program PRIVATE ${library})
+        set_target_properties(${name}_program PROPERTIES
+            OUTPUT_NAME ${name}
+            RUNTIME_OUTPUT_DIRECTORY "${TARVEL_FOLDER}")
+    endif()
+endfunction()
+
+# Everything that the programs need beside them. "db" and "bin" belong to the user: they are made, never emptied.
+function(tarvel_installation_folder)
+    file(MAKE_DIRECTORY "${TARVEL_FOLDER}/db" "${TARVEL_FOLDER}/bin")
+    file(GLOB_RECURSE data RELATIVE "${CMAKE_SOURCE_DIR}" CONFIGURE_DEPENDS "static/*" "help/*")
+    set(copies "")
+    foreach(file license.txt ${data})
+        add_custom_command(OUTPUT "${TARVEL_FOLDER}/${file}"
+            COMMAND "${CMAKE_COMMAND}" -E copy "${CMAKE_SOURCE_DIR}/${file}" "${TARVEL_FOLDER}/${file}"
+            DEPENDS "${CMAKE_SOURCE_DIR}/${file}"
+            COMMENT "")
+        list(APPEND copies "${TARVEL_FOLDER}/${file}")
+    endforeach()
+    add_custom_target(installation_folder ALL DEPENDS ${copies})
+endfunction()
+
+# --- Tests ---
+
+# Each folder under tests/ that holds sources is one program, linked with the library that it mirrors. Each of its test
+# suites is one entry for CTest, labelled with the folder's name.
+function(tarvel_tests)
+    file(GLOB support CONFIGURE_DEPENDS "tests/support/*.cpp")
+    add_library(test_support STATIC ${support})
+    target_link_libraries(test_support PUBLIC GTest::gmock_main)
+    target_precompile_headers(test_support REUSE_FROM precompiled_test)
+
+    file(GLOB_RECURSE sources RELATIVE "${CMAKE_SOURCE_DIR}/tests" CONFIGURE_DEPENDS "tests/*.cpp")
+    list(FILTER sources EXCLUDE REGEX "^(support|fuzz)/")
+    set(folders "")
+    foreach(source ${sources})
+        cmake_path(GET source PARENT_PATH folder)
+        list(APPEND folders "${folder}")
+        list(APPEND "sources of ${folder}" "tests/${source}")
+    endforeach()
+    list(REMOVE_DUPLICATES folders)
+
+    set(suites "include(\"${CMAKE_SOURCE_DIR}/cmake/TestSuites.cmake\")\n")
+    foreach(folder ${folders})
+        tarvel_target_name(name ${folder})
+        tarvel_library_for(library "${folder}")
+        add_executable(test_${name} ${sources\ of\ ${folder}})
+        target_link_libraries(test_${name} PRIVATE test_support ${library})
+        target_precompile_headers(test_${name} REUSE_FROM precompiled_test)
+        set_target_properties(test_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/tests")
+        string(APPEND suites "tarvel_add_suites(${name} \"${CMAKE_BINARY_DIR}/tests/test_${name}\")\n")
+    endforeach()
+    file(WRITE "${CMAKE_BINARY_DIR}/suites.cmake" "${suites}")
+    set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES "${CMAKE_BINARY_DIR}/suites.cmake")
+endfunction()
+
+# Each tests/fuzz/NAME.cpp is a fuzz target. With TARVEL_FUZZ it is a libFuzzer program, else a test that replays the
+# files in tests/fuzz/corpus/NAME. It is linked with the libraries whose headers it includes.
+function(tarvel_fuzz_targets)
+    file(GLOB sources CONFIGURE_DEPENDS "tests/fuzz/*.cpp")
+    foreach(source ${sources})
+        cmake_path(GET source STEM name)
+        set(libraries "")
+        file(STRINGS "${source}" includes REGEX "^#include \"")
+        set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS "${source}")
+        foreach(include ${includes})
+            string(REGEX REPLACE "^#include \"(.*)/[^/]*\".*" "\\1" folder "${include}")
+            tarvel_library_for(library "${folder}")
+            list(APPEND libraries ${library})
+        endforeach()
+        list(REMOVE_DUPLICATES libraries)
+
+        add_executable(fuzz_${name} "${source}")
+        target_link_libraries(fuzz_${name} PRIVATE ${libraries})
+        target_precompile_headers(fuzz_${name} REUSE_FROM precompiled_standard)
+        set_target_properties(fuzz_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/fuzz")
+        if(TARVEL_FUZZ)
+            target_link_options(fuzz_${name} PRIVATE -fsanitize=fuzzer)
+        else()
+            target_sources(fuzz_${name} PRIVATE tests/fuzz/replay/main.cpp)
+            add_test(NAME fuzz.${name} COMMAND fuzz_${name} "${CMAKE_SOURCE_DIR}/tests/fuzz/corpus/${name}")
+            set_tests_properties(fuzz.${name} PROPERTIES LABELS fuzz)
+        endif()
+    endforeach()
+endfunction()
+
+# --- Benchmarks ---
+
+# Each .cpp under bench/ is one program, linked with the library that its folder mirrors. They are built on demand:
+# --target benchmarks, or one by name.
+function(tarvel_benchmarks)
+    add_custom_target(benchmarks)
+    file(GLOB_RECURSE sources RELATIVE "${CMAKE_SOURCE_DIR}/bench" CONFIGURE_DEPENDS "bench/*.cpp")
+    foreach(source ${sources})
+        cmake_path(GET source PARENT_PATH folder)
+        cmake_path(REMOVE_EXTENSION source OUTPUT_VARIABLE stem)
+        tarvel_target_name(name ${stem})
+        tarvel_library_for(library "${folder}")
+        add_executable(bench_${name} EXCLUDE_FROM_ALL "bench/${source}")
+        target_link_libraries(bench_${name} PRIVATE ${library} benchmark::benchmark)
+        target_precompile_headers(bench_${name} REUSE_FROM precompiled_standard)
+        set_target_properties(bench_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/bench")
+        add_dependencies(benchmarks bench_${name})
+    endforeach()
+endfunction()

@@ -1,0 +1,40 @@
+# The third-party libraries, each as one target. scripts/install-dependencies installs them.
+
+find_package(Boost 1.81 CONFIG REQUIRED COMPONENTS json)
+find_package(CURL REQUIRED)
+find_package(ICU REQUIRED COMPONENTS i18n uc)
+find_package(LibLZMA REQUIRED)
+find_package(OpenSSL REQUIRED)
+find_package(SQLite3 REQUIRED)
+find_package(ZLIB REQUIRED)
+find_package(GTest CONFIG REQUIRED)
+find_package(benchmark CONFIG REQUIRED)
+
+# tarvel_package(NAME HEADER header [SUFFIX folder] LIBRARIES library...)
+# Makes package::NAME from a header to find and the libraries to link.
+function(tarvel_package name)
+    cmake_parse_arguments(arg "" "HEADER;SUFFIX" "LIBRARIES" ${ARGN})
+    add_library(package::${name} INTERFACE IMPORTED)
+    find_path(TARVEL_${name}_INCLUDE ${arg_HEADER} PATH_SUFFIXES ${arg_SUFFIX} REQUIRED)
+    if(NOT TARVEL_${name}_INCLUDE STREQUAL "/usr/include")
+        target_include_directories(package::${name} INTERFACE "${TARVEL_${name}_INCLUDE}")
+    endif()
+    foreach(library ${arg_LIBRARIES})
+        find_library(TARVEL_${library}_LIBRARY ${library} REQUIRED)
+        target_link_libraries(package::${name} INTERFACE "${TARVEL_${library}_LIBRARY}")
+    endforeach()
+endfunction()
+
+tarvel_package(gif HEADER gif_lib.h LIBRARIES gif)
+tarvel_package(gumbo HEADER gumbo.h LIBRARIES gumbo)
+tarvel_package(lz4 HEADER lz4.h LIBRARIES lz4)
+tarvel_package(opencv HEADER opencv2/imgcodecs.hpp SUFFIX opencv4
+    LIBRARIES opencv_imgcodecs opencv_imgproc opencv_core)
+tarvel_package(pcre2 HEADER pcre2.h LIBRARIES pcre2-8)
+tarvel_package(yaml HEADER yaml-cpp/yaml.h LIBRARIES yaml-cpp)
+
+find_package(wxWidgets 3.2 REQUIRED COMPONENTS core base adv html aui)
+add_library(package::wx INTERFACE IMPORTED)
+target_include_directories(package::wx INTERFACE ${wxWidgets_INCLUDE_DIRS})
+target_compile_definitions(package::wx INTERFACE ${wxWidgets_DEFINITIONS})
+target_link_libraries(package::wx INTERFACE ${wxWidgets_LIBRARIES})

@@ -1,0 +1,23 @@
+# Read by CTest when it starts: makes one test of each suite of a test program. A suite is the unit because tests of one
+# class share little, while starting a process for every single test would cost more than the tests.
+
+function(tarvel_add_suites name program)
+    if(NOT EXISTS "${program}")
+        return()
+    endif()
+    set(list "${program}.suites")
+    if("${program}" IS_NEWER_THAN "${list}")
+        execute_process(COMMAND "${program}" --gtest_list_tests OUTPUT_VARIABLE output RESULT_VARIABLE result)
+        if(NOT result EQUAL 0)
+            message(FATAL_ERROR "${program} cannot list its tests: ${result}")
+        endif()
+        string(REGEX MATCHALL "(^|\n)[^ \n]+\\.[^\n]*" suites "${output}")
+        list(TRANSFORM suites REPLACE "^\n*([^ ]+)\\..*" "\\1")
+        file(WRITE "${list}" "${suites}")
+    endif()
+    file(READ "${list}" suites)
+    foreach(suite ${suites})
+        add_test("${name}.${suite}" "${program}" "--gtest_filter=${suite}.*" --gtest_brief=1)
+        set_tests_properties("${name}.${suite}" PROPERTIES LABELS "${name}")
+    endforeach()
+endfunction()
