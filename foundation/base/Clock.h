@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+namespace tarvel {
+
+// The one source of time and the one sleep, so that a test can let a month pass.
+class Clock {
+public:
+    virtual ~Clock() = default;
+    virtual double Now() const;      // seconds since the epoch
+    virtual double Precise() const;  // monotonic seconds from an arbitrary start; only for durations and deadlines
+    virtual void Sleep(double seconds);
+};
+
+// Replaces the clock of the whole process while it lives. For tests, before other threads run.
+class ScopedClock {
+public:
+    explicit ScopedClock(Clock& clock);
+    ~ScopedClock();
+    ScopedClock(const ScopedClock&) = delete;
+    ScopedClock& operator=(const ScopedClock&) = delete;
+
+private:
+    Clock* previous_;
+};
+
+int64_t GetNow();         // whole seconds since the epoch, truncated
+double GetNowFloat();     // the same with its fraction
+double GetNowPrecise();   // monotonic; only to measure durations and deadlines
+void Sleep(double seconds);
+
+// "Passed" is strict, in whole seconds: a wait of N seconds takes up to N + 1. No time never passes.
+bool TimeHasPassed(std::optional<int64_t> timestamp);
+bool TimeHasPassedFloat(std::optional<double> timestamp);
+bool TimeHasPassedPrecise(std::optional<double> timestamp);
+
+// Seconds to go, never below 0.
+int64_t GetTimeDeltaUntilTime(int64_t timestamp);
+double GetTimeDeltaUntilTimeFloat(double timestamp);
+
+}  // namespace tarvel

@@ -1,0 +1,81 @@
+#include "foundation/base/Exceptions.h"
+
+#include <cxxabi.h>
+
+#include <cstdlib>
+#include <typeinfo>
+
+namespace tarvel {
+
+struct TarvelException::State {
+    std::vector<std::string> arguments;
+    std::string text;
+    std::source_location where;
+};
+
+TarvelException::TarvelException(std::source_location where)
+    : state_(std::make_shared<const State>(State{{}, {}, where})) {}
+
+TarvelException::TarvelException(std::string text, std::source_location where)
+    : state_(std::make_shared<const State>(State{{text}, text, where})) {}
+
+TarvelException::TarvelException(std::string summary, std::string details, std::source_location where)
+    : state_(std::make_shared<const State>(State{{summary, details}, summary + "\n" + details, where})) {}
+
+const char* TarvelException::what() const noexcept {
+    return state_->text.c_str();
+}
+
+const char* TarvelException::GetKind() const noexcept {
+    return "TarvelException";
+}
+
+const std::vector<std::string>& TarvelException::GetArguments() const noexcept {
+    return state_->arguments;
+}
+
+const std::source_location& TarvelException::GetWhere() const noexcept {
+    return state_->where;
+}
+
+std::exception_ptr TarvelException::WithText(std::string text) const {
+    return std::make_exception_ptr(TarvelException(std::move(text), GetWhere()));
+}
+
+namespace {
+
+std::string Demangle(const char* name) {
+    int status = 0;
+    std::unique_ptr<char, decltype(&std::free)> plain(abi::__cxa_demangle(name, nullptr, nullptr, &status), std::free);
+    return status == 0 && plain ? plain.get() : name;
+}
+
+// The path from the repository's own folders on, whatever folder it was built in.
+std::string ShortPath(std::string_view path) {
+    for (std::string_view folder : {"/foundation/", "/client/", "/server/", "/tests/", "/bench/"}) {
+        if (auto at = path.rfind(folder); at != std::string_view::npos) return std::string(path.substr(at + 1));
+    }
+    return std::string(path);
+}
+
+}  // namespace
+
+ErrorDescription DescribeError(std::exception_ptr error) {
+    if (!error) return {"no error", "", "No error trace"};
+    try {
+        std::rethrow_exception(error);
+    } catch (const TarvelException& e) {
+        ErrorDescription result{e.GetKind(), e.what(), {}};
+        const auto& where = e.GetWhere();
+        result.trace = result.kind + ": " + result.text + "\n  thrown at " + ShortPath(where.file_name()) + ":" +
+                       std::to_string(where.line()) + " in " + where.function_name();
+        return result;
+    } catch (const std::exception& e) {
+        std::string kind = Demangle(typeid(e).name());
+        return {kind, e.what(), kind + ": " + e.what()};
+    } catch (...) {
+        return {"unknown error", "", "unknown error"};
+    }
+}
+
+}  // namespace tarvel

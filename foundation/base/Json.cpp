@@ -1,0 +1,277 @@
+#include "foundation/base/Json.h"
+
+#include <boost/json/basic_parser_impl.hpp>
+#include <charconv>
+#include <cmath>
+
+namespace tarvel {
+
+namespace {
+
+// Builds the value while the parser walks the text. Numbers are kept as text and converted here, since the library's
+// own conversion of floats may miss the nearest one.
+class ValueBuilder {
+public:
+    static constexpr size_t max_object_size = std::numeric_limits<size_t>::max() / 64;
+    static constexpr size_t max_array_size = max_object_size;
+    static constexpr size_t max_key_size = max_object_size;
+    static constexpr size_t max_string_size = max_object_size;
+
+    using error_code = boost::system::error_code;
+    using string_view = boost::json::string_view;
+
+    bool on_document_begin(error_code&) {
+        stack_.reset();
+        return true;
+    }
+    bool on_document_end(error_code&) { return true; }
+    bool on_object_begin(error_code&) { return true; }
+    bool on_object_end(size_t count, error_code&) {
+        stack_.push_object(count);
+        return true;
+    }
+    bool on_array_begin(error_code&) { return true; }
+    bool on_array_end(size_t count, error_code&) {
+        stack_.push_array(count);
+        return true;
+    }
+    bool on_key_part(string_view text, size_t, error_code&) {
+        stack_.push_chars(text);
+        return true;
+    }
+    bool on_key(string_view text, size_t, error_code&) {
+        stack_.push_key(text);
+        return true;
+    }
+    bool on_string_part(string_view text, size_t, error_code&) {
+        stack_.push_chars(text);
+        return true;
+    }
+    bool on_string(string_view text, size_t, error_code&) {
+        stack_.push_string(text);
+        return true;
+    }
+    bool on_number_part(string_view text, error_code&) {
+        number_.append(text.data(), text.size());
+        return true;
+    }
+    bool on_int64(int64_t value, string_view, error_code&) {
+        number_.clear();
+        stack_.push_int64(value);
+        return true;
+    }
+    bool on_uint64(uint64_t value, string_view, error_code&) {
+        number_.clear();
+        stack_.push_uint64(value);
+        return true;
+    }
+    bool on_double(double rough, string_view text, error_code& error) {
+        std::string_view whole(text.data(), text.size());
+        if (!number_.empty()) {
+            number_.append(whole);
+            whole = number_;
+        }
+        double exact = rough;
+        std::from_chars(whole.data(), whole.data() + whole.size(), exact);
+        number_.clear();
+        if (!std::isfinite(exact)) {
+            error = boost::json::error::exponent_overflow;
+            return false;
+        }
+        stack_.push_double(exact);
+        return true;
+    }
+    bool on_bool(bool value, error_code&) {
+        stack_.push_bool(value);
+        return true;
+    }
+    bool on_null(error_code&) {
+        stack_.push_null();
+        return true;
+    }
+    bool on_comment_part(string_view, error_code&) { return true; }
+    bool on_comment(string_view, error_code&) { return true; }
+
+    JsonValue Release() { return stack_.release(); }
+
+private:
+    boost::json::value_stack stack_;
+    std::string number_;
+};
+
+class Writer {
+public:
+    std::string Write(const JsonValue& value) {
+        Add(value);
+        return std::move(out_);
+    }
+
+private:
+    void Add(const JsonValue& value) {
+        switch (value.kind()) {
+            case boost::json::kind::null: out_ += "null"; break;
+            case boost::json::kind::bool_: out_ += value.get_bool() ? "true" : "false"; break;
+            case boost::json::kind::int64: AddInteger(value.get_int64()); break;
+            case boost::json::kind::uint64: AddInteger(value.get_uint64()); break;
+            case boost::json::kind::double_: AddFloat(value.get_double()); break;
+            case boost::json::kind::string: AddText({value.get_string().data(), value.get_string().size()}); break;
+            case boost::json::kind::array: {
+                out_ += '[';
+                bool first = true;
+                for (const JsonValue& element : value.get_array()) {
+                    if (!first) out_ += ", ";
+                    first = false;
+                    Add(element);
+                }
+                out_ += ']';
+                break;
+            }
+            case boost::json::kind::object: {
+                out_ += '{';
+                bool first = true;
+                for (const auto& member : value.get_object()) {
+                    if (!first) out_ += ", ";
+                    first = false;
+                    AddText({member.key().data(), member.key().size()});
+                    out_ += ": ";
+                    Add(member.value());
+                }
+                out_ += '}';
+                break;
+            }
+        }
+    }
+
+    template <class T>
+    void AddInteger(T value) {
+        char buffer[24];
+        out_.append(buffer, std::to_chars(buffer, buffer + sizeof(buffer), value).ptr);
+    }
+
+    void AddFloat(double value) {
+        if (!std::isfinite(value)) throw SerialisationException("A number without a finite value cannot be stored!");
+        // Shortest digits that read back the same; plain notation from 1e-4 up to below 1e16, as "1.0".
+        char buffer[32];
+        double size = std::fabs(value);
+        bool plain = size == 0 || (size >= 1e-4 && size < 1e16);
+        auto end = std::to_chars(buffer, buffer + sizeof(buffer), value,
+                                 plain ? std::chars_format::fixed : std::chars_format::scientific)
+                       .ptr;
+        std::string_view digits(buffer, static_cast<size_t>(end - buffer));
+        out_ += digits;
+        if (plain && digits.find('.') == std::string_view::npos) out_ += ".0";
+    }
+
+    void AddText(std::string_view text) {
+        out_ += '"';
+        size_t i = 0;
+        while (i < text.size()) {
+            size_t run = i;
+            while (run < text.size() && IsPlain(text[run])) ++run;
+            out_.append(text, i, run - i);
+            i = run;
+            if (i < text.size()) i = AddSpecial(text, i);
+        }
+        out_ += '"';
+    }
+
+    static bool IsPlain(char c) { return c >= 0x20 && c < 0x7f && c != '"' && c != '\\'; }
+
+    size_t AddSpecial(std::string_view text, size_t i) {
+        auto c = static_cast<unsigned char>(text[i]);
+        switch (c) {
+            case '"': out_ += "\\\""; return i + 1;
+            case '\\': out_ += "\\\\"; return i + 1;
+            case '\n': out_ += "\\n"; return i + 1;
+            case '\r': out_ += "\\r"; return i + 1;
+            case '\t': out_ += "\\t"; return i + 1;
+            case '\b': out_ += "\\b"; return i + 1;
+            case '\f': out_ += "\\f"; return i + 1;
+            case 0x7f: out_ += static_cast<char>(c); return i + 1;
+            default: break;
+        }
+        if (c < 0x80) {
+            AddEscape(c);
+            return i + 1;
+        }
+        size_t length = c >= 0xf0 ? 4 : c >= 0xe0 ? 3 : 2;
+        uint32_t code = c & (0xffu >> (length + 1));
+        for (size_t k = 1; k < length; ++k) {
+            if (i + k >= text.size() || (static_cast<unsigned char>(text[i + k]) & 0xc0) != 0x80) {
+                AddEscape(0xfffd);  // not UTF-8: never let it damage the whole object
+                return i + k;
+            }
+            code = (code << 6) | (static_cast<unsigned char>(text[i + k]) & 0x3f);
+        }
+        if (c < 0xc2 || c > 0xf4 || code > 0x10ffff) {
+            AddEscape(0xfffd);
+        } else if (code > 0xffff) {
+            AddEscape(0xd800 + ((code - 0x10000) >> 10));
+            AddEscape(0xdc00 + ((code - 0x10000) & 0x3ff));
+        } else {
+            AddEscape(code);
+        }
+        return i + length;
+    }
+
+    void AddEscape(uint32_t unit) {
+        constexpr char DIGITS[] = "0123456789abcdef";
+        out_ += "\\u";
+        for (int shift = 12; shift >= 0; shift -= 4) out_ += DIGITS[(unit >> shift) & 15];
+    }
+
+    std::string out_;
+};
+
+}  // namespace
+
+JsonValue ParseJson(std::string_view text, const JsonLimits& limits) {
+    if (text.size() > limits.max_size) throw SerialisationException("A JSON text is too large!");
+    boost::json::parse_options options;
+    options.max_depth = limits.max_depth;
+    boost::json::basic_parser<ValueBuilder> parser(options);
+    boost::system::error_code error;
+    size_t read = parser.write_some(false, text.data(), text.size(), error);
+    if (!error && read < text.size()) error = boost::json::error::extra_data;
+    if (error) throw SerialisationException("Could not read JSON: " + error.message() + "!");
+    return parser.handler().Release();
+}
+
+std::string DumpJson(const JsonValue& value) {
+    return Writer().Write(value);
+}
+
+void ThrowWrongJsonKind(const char* wanted, const JsonValue& value, std::source_location where) {
+    std::string kind(boost::json::to_string(value.kind()));
+    throw SerialisationException(std::string("Expected ") + wanted + ", but the data holds another value (" + kind + ")!",
+                                 where);
+}
+
+const JsonList& AsList(const JsonValue& value) {
+    if (!value.is_array()) ThrowWrongJsonKind("a list", value);
+    return value.get_array();
+}
+
+const JsonMap& AsMap(const JsonValue& value) {
+    if (!value.is_object()) ThrowWrongJsonKind("a map", value);
+    return value.get_object();
+}
+
+std::string_view AsText(const JsonValue& value) {
+    if (!value.is_string()) ThrowWrongJsonKind("a text", value);
+    return {value.get_string().data(), value.get_string().size()};
+}
+
+const JsonValue& At(const JsonValue& list, size_t index) {
+    const JsonList& elements = AsList(list);
+    if (index >= elements.size()) throw SerialisationException("A list is too short!");
+    return elements[index];
+}
+
+const JsonValue& At(const JsonValue& map, std::string_view key) {
+    const JsonValue* value = AsMap(map).if_contains(key);
+    if (!value) throw SerialisationException("A map lacks the key \"" + std::string(key) + "\"!");
+    return *value;
+}
+
+}  // namespace tarvel
