@@ -6,7 +6,8 @@ namespace tarvel {
 // the compiler checks both ends:
 //
 //     inline constexpr ReadAction<std::vector<HashId>(FileSearchContextPtr)> file_query_ids{"file_query_ids"};
-//     inline constexpr Topic<std::shared_ptr<const ServiceKeysToContentUpdates>> content_updates_gui{"content_updates_gui"};
+//     inline constexpr Topic<std::shared_ptr<const ServiceKeysToContentUpdates>>
+//     content_updates_gui{"content_updates_gui"};
 //
 // Arguments are values or shared_ptr<const T>: another thread reads them later. A name's address identifies it, so
 // always pass the constant itself, never a copy.

@@ -26,9 +26,9 @@ private:
     Clock* previous_;
 };
 
-int64_t GetNow();         // whole seconds since the epoch, truncated
-double GetNowFloat();     // the same with its fraction
-double GetNowPrecise();   // monotonic; only to measure durations and deadlines
+int64_t GetNow();        // whole seconds since the epoch, truncated
+double GetNowFloat();    // the same with its fraction
+double GetNowPrecise();  // monotonic; only to measure durations and deadlines
 void Sleep(double seconds);
 
 // "Passed" is strict, in whole seconds: a wait of N seconds takes up to N + 1. No time never passes.

@@ -1,8 +1,7 @@
 #include "foundation/base/Exceptions.h"
 
-#include <cxxabi.h>
-
 #include <cstdlib>
+#include <cxxabi.h>
 #include <typeinfo>
 
 namespace tarvel {

@@ -38,15 +38,17 @@ private:
     std::shared_ptr<const State> state_;
 };
 
-#define TARVEL_EXCEPTION(Kind, Base)                                               \
-    class Kind : public Base {                                                     \
-    public:                                                                        \
-        using Base::Base;                                                          \
+#define TARVEL_EXCEPTION(Kind, Base)                                                        \
+    class Kind : public Base {                                                              \
+    public:                                                                                 \
+        using Base::Base;                                                                   \
         Kind(std::source_location where = std::source_location::current()) : Base(where) {} \
-        const char* GetKind() const noexcept override { return #Kind; }            \
-        std::exception_ptr WithText(std::string text) const override {             \
-            return std::make_exception_ptr(Kind(std::move(text), this->GetWhere())); \
-        }                                                                          \
+        const char* GetKind() const noexcept override {                                     \
+            return #Kind;                                                                   \
+        }                                                                                   \
+        std::exception_ptr WithText(std::string text) const override {                      \
+            return std::make_exception_ptr(Kind(std::move(text), this->GetWhere()));        \
+        }                                                                                   \
     }
 
 TARVEL_EXCEPTION(CantRenderWithCVException, TarvelException);

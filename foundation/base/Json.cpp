@@ -1,8 +1,9 @@
 #include "foundation/base/Json.h"
 
-#include <boost/json/basic_parser_impl.hpp>
 #include <charconv>
 #include <cmath>
+
+#include <boost/json/basic_parser_impl.hpp>
 
 namespace tarvel {
 
@@ -109,12 +110,24 @@ public:
 private:
     void Add(const JsonValue& value) {
         switch (value.kind()) {
-            case boost::json::kind::null: out_ += "null"; break;
-            case boost::json::kind::bool_: out_ += value.get_bool() ? "true" : "false"; break;
-            case boost::json::kind::int64: AddInteger(value.get_int64()); break;
-            case boost::json::kind::uint64: AddInteger(value.get_uint64()); break;
-            case boost::json::kind::double_: AddFloat(value.get_double()); break;
-            case boost::json::kind::string: AddText({value.get_string().data(), value.get_string().size()}); break;
+            case boost::json::kind::null:
+                out_ += "null";
+                break;
+            case boost::json::kind::bool_:
+                out_ += value.get_bool() ? "true" : "false";
+                break;
+            case boost::json::kind::int64:
+                AddInteger(value.get_int64());
+                break;
+            case boost::json::kind::uint64:
+                AddInteger(value.get_uint64());
+                break;
+            case boost::json::kind::double_:
+                AddFloat(value.get_double());
+                break;
+            case boost::json::kind::string:
+                AddText({value.get_string().data(), value.get_string().size()});
+                break;
             case boost::json::kind::array: {
                 out_ += '[';
                 bool first = true;
@@ -180,15 +193,32 @@ private:
     size_t AddSpecial(std::string_view text, size_t i) {
         auto c = static_cast<unsigned char>(text[i]);
         switch (c) {
-            case '"': out_ += "\\\""; return i + 1;
-            case '\\': out_ += "\\\\"; return i + 1;
-            case '\n': out_ += "\\n"; return i + 1;
-            case '\r': out_ += "\\r"; return i + 1;
-            case '\t': out_ += "\\t"; return i + 1;
-            case '\b': out_ += "\\b"; return i + 1;
-            case '\f': out_ += "\\f"; return i + 1;
-            case 0x7f: out_ += static_cast<char>(c); return i + 1;
-            default: break;
+            case '"':
+                out_ += "\\\"";
+                return i + 1;
+            case '\\':
+                out_ += "\\\\";
+                return i + 1;
+            case '\n':
+                out_ += "\\n";
+                return i + 1;
+            case '\r':
+                out_ += "\\r";
+                return i + 1;
+            case '\t':
+                out_ += "\\t";
+                return i + 1;
+            case '\b':
+                out_ += "\\b";
+                return i + 1;
+            case '\f':
+                out_ += "\\f";
+                return i + 1;
+            case 0x7f:
+                out_ += static_cast<char>(c);
+                return i + 1;
+            default:
+                break;
         }
         if (c < 0x80) {
             AddEscape(c);
@@ -243,8 +273,8 @@ std::string DumpJson(const JsonValue& value) {
 
 void ThrowWrongJsonKind(const char* wanted, const JsonValue& value, std::source_location where) {
     std::string kind(boost::json::to_string(value.kind()));
-    throw SerialisationException(std::string("Expected ") + wanted + ", but the data holds another value (" + kind + ")!",
-                                 where);
+    throw SerialisationException(
+        std::string("Expected ") + wanted + ", but the data holds another value (" + kind + ")!", where);
 }
 
 const JsonList& AsList(const JsonValue& value) {

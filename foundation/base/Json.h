@@ -1,6 +1,5 @@
 #pragma once
 
-#include <boost/json.hpp>
 #include <cstdint>
 #include <limits>
 #include <map>
@@ -14,6 +13,8 @@
 #include <unordered_map>
 #include <utility>
 #include <vector>
+
+#include <boost/json.hpp>
 
 #include "foundation/base/Bytes.h"
 #include "foundation/base/Exceptions.h"

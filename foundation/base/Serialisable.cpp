@@ -1,12 +1,11 @@
 #include "foundation/base/Serialisable.h"
 
-#include <lz4.h>
-#include <zlib.h>
-
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstring>
+#include <lz4.h>
+#include <zlib.h>
 
 namespace tarvel {
 
@@ -132,7 +131,8 @@ SerialisablePtr CreateFromSerialisableTuple(const JsonValue& value) {
     }
     bool named = tuple.size() == 4;
     int type = FromJson<int>(tuple[0]);
-    SerialisableFactory factory = type >= 0 && type < NUM_TYPES ? Registry()[static_cast<size_t>(type)].load() : nullptr;
+    SerialisableFactory factory =
+        type >= 0 && type < NUM_TYPES ? Registry()[static_cast<size_t>(type)].load() : nullptr;
     if (!factory) throw SerialisationException("There is no object of type " + std::to_string(type) + "!");
     SerialisablePtr object = factory(named ? FromJson<std::string>(tuple[1]) : std::string());
     object->InitialiseFromSerialisableInfo(FromJson<int>(tuple[tuple.size() - 2]), tuple.back());

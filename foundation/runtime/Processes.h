@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace tarvel {
+
+// Child processes. They are started from an argument list, never through a shell; they get an empty standard input, no
+// open files of ours, and an environment in which a bundled build's library paths are undone. Nothing here logs more of
+// the environment than the search path, the library paths and the temporary folders.
+
+struct ProcessResult {
+    int exit_code = 0;  // 128 + signal when a signal ended it
+    std::string output;
+    std::string errors;
+};
+
+struct ProcessOptions {
+    double timeout = 60;                   // seconds; then it is killed and RunProcess throws
+    size_t max_output = size_t{64} << 20;  // bytes kept of each stream; the rest is read and dropped
+    std::function<bool()> cancelled;       // asked now and then; true kills the process (CancelledException)
+};
+
+// Runs a program to its end while reading both its streams. The program is looked up in the search path unless it has
+// a slash. Throws FileMissingException when it cannot be started, and TarvelException "Process did not finish within
+// N seconds!" after killing it and reaping it.
+ProcessResult RunProcess(const std::vector<std::string>& arguments, const ProcessOptions& options = {});
+
+// A running program whose standard output is read piece by piece, such as a decoder of video frames. Killed and reaped
+// when this object goes. For one thread at a time.
+class ChildProcess {
+public:
+    explicit ChildProcess(const std::vector<std::string>& arguments);
+    ~ChildProcess();
+    ChildProcess(const ChildProcess&) = delete;
+    ChildProcess& operator=(const ChildProcess&) = delete;
+
+    // Fills the buffer; fewer bytes come only at the end of the output. Throws when the time is up.
+    size_t Read(std::span<std::byte> buffer, double timeout);
+
+    // What it has written to its standard error so far (its last 64 KB).
+    std::string GetErrors();
+
+    void Kill();
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+}  // namespace tarvel
