@@ -1,0 +1,31 @@
+# For people in a hurry: each target installs what is missing, builds what has changed, and does what it says.
+# For more, use the presets directly: cmake --preset NAME && cmake --build --preset NAME.
+
+# $(call build,PRESET[,TARGET])
+build = @scripts/install-dependencies
+build += && { [ -e build/$(1)/build.ninja ] || cmake --preset $(1); }
+build += && cmake --build --preset $(1) $(if $(2),--target $(2))
+
+check = ctest --preset $(1) --parallel $$(nproc)
+
+.PHONY: run test asan tsan bench format
+
+run:
+	$(call build,release)
+	@cd build/tarvel && if [ -x client ]; then exec ./client; else exec ./server; fi
+
+test:
+	$(call build,release)
+	@$(call check,release)
+
+asan tsan:
+	$(call build,$@)
+	@$(call check,$@)
+
+bench:
+	$(call build,release,benchmarks)
+	@for program in build/release/bench/*; do echo "== $${program##*/}"; $$program || exit; done
+
+format:
+	@scripts/install-dependencies
+	@git ls-files '*.h' '*.cpp' | xargs clang-format-19 -i
