@@ -14,6 +14,10 @@ namespace tarvel {
 // open files of ours, and an environment in which a bundled build's library paths are undone. Nothing here logs more of
 // the environment than the search path, the library paths and the temporary folders.
 
+// The environment of children, as "NAME=value". The same as ours, unless the program was started by a bundle that had
+// to change the library path: then that is undone, and the usual program folders are searched.
+std::vector<std::string> GetSubprocessEnv();
+
 struct ProcessResult {
     int exit_code = 0;  // 128 + signal when a signal ended it
     std::string output;
@@ -23,7 +27,7 @@ struct ProcessResult {
 struct ProcessOptions {
     double timeout = 60;                   // seconds; then it is killed and RunProcess throws
     size_t max_output = size_t{64} << 20;  // bytes kept of each stream; the rest is read and dropped
-    std::function<bool()> cancelled;       // asked now and then; true kills the process (CancelledException)
+    std::function<bool()> cancelled = {};  // asked now and then; true kills the process (CancelledException)
 };
 
 // Runs a program to its end while reading both its streams. The program is looked up in the search path unless it has

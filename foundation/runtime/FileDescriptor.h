@@ -1,0 +1,33 @@
+#pragma once
+
+#include <unistd.h>
+#include <utility>
+
+namespace tarvel {
+
+// An open file, pipe or socket of the system, closed with this object. False when there is none.
+class FileDescriptor {
+public:
+    FileDescriptor() = default;
+    explicit FileDescriptor(int descriptor) : descriptor_(descriptor) {}
+    ~FileDescriptor() { Close(); }
+    FileDescriptor(FileDescriptor&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
+    FileDescriptor& operator=(FileDescriptor&& other) noexcept {
+        std::swap(descriptor_, other.descriptor_);
+        return *this;
+    }
+
+    explicit operator bool() const { return descriptor_ >= 0; }
+    int get() const { return descriptor_; }
+
+    // Whether everything written had room; on a network disk that is known only now.
+    bool Close() {
+        int descriptor = std::exchange(descriptor_, -1);
+        return descriptor < 0 || close(descriptor) == 0;
+    }
+
+private:
+    int descriptor_ = -1;
+};
+
+}  // namespace tarvel

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace tarvel {
+
+// What the machine has and does.
+
+// Free bytes that this user may fill on the disk of a path, which need not exist yet. Throws when that disk cannot be
+// asked.
+uint64_t GetFreeSpace(const std::filesystem::path& path);
+
+// Names the mounted disk that a path is on, only to tell whether two paths share their free space. No value when that
+// cannot be learned.
+std::optional<std::string> GetDevice(const std::filesystem::path& path);
+// The same for an absolute path without links, by a mount table as in /proc/self/mountinfo.
+std::optional<std::string> FindDevice(const std::filesystem::path& path, std::string_view mount_table);
+
+// Bytes of memory that programs can still get without swapping. No value when that cannot be learned.
+std::optional<uint64_t> GetAvailableMemory();
+
+// How busy each processor was since the last question, in percent; the first answer is the average since the machine
+// started. For one thread at a time.
+class ProcessorUsage {
+public:
+    std::vector<double> Sample();
+    std::vector<double> Sample(std::string_view statistics);  // as in /proc/stat
+
+private:
+    struct Times {
+        uint64_t busy = 0, all = 0;
+    };
+    std::vector<Times> last_;
+};
+
+}  // namespace tarvel

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace tarvel {
+
+// Paths as they are stored, made and checked. Any thread may call these.
+
+// The database folder of this run, the base of stored paths. Set once at boot; the working folder until then.
+void SetDatabaseFolder(const std::filesystem::path& folder);
+std::filesystem::path GetDatabaseFolder();
+
+// Stored paths are relative to a base (by default the database folder) when they lie inside it, so that the whole
+// folder can be moved; others are kept as they are.
+std::string ConvertAbsPathToPortablePath(const std::filesystem::path& path,
+                                         const std::filesystem::path& base = GetDatabaseFolder());
+// A normalised absolute path. Paths stored on Windows work, too.
+std::filesystem::path ConvertPortablePathToAbsPath(std::string_view portable_path,
+                                                   const std::filesystem::path& base = GetDatabaseFolder());
+
+// The path itself, or with the first free one of "_0", "_1", ... before its extension.
+std::filesystem::path AppendPathUntilNoConflicts(const std::filesystem::path& path);
+
+// Replaces what a file's name cannot hold by "_".
+std::string SanitizeFilename(std::string_view name);
+
+void MakeSureDirectoryExists(const std::filesystem::path& folder);  // with its parents
+
+// Lets the owner read and write, and everybody read. A failure is only logged.
+void MakeFileWritable(const std::filesystem::path& path);
+
+// Whether no other process holds the path. A held one is logged.
+bool PathIsFree(const std::filesystem::path& path);
+std::vector<std::filesystem::path> FilterFreePaths(const std::vector<std::filesystem::path>& paths);
+
+}  // namespace tarvel
