@@ -100,6 +100,42 @@ private:
     std::string number_;
 };
 
+JsonValue TryParse(std::string_view text, const JsonLimits& limits, boost::system::error_code& error) {
+    boost::json::parse_options options;
+    options.max_depth = limits.max_depth;
+    boost::json::basic_parser<ValueBuilder> parser(options);
+    error.clear();
+    size_t read = parser.write_some(false, text.data(), text.size(), error);
+    if (!error && read < text.size()) error = boost::json::error::extra_data;
+    return error ? JsonValue() : parser.handler().Release();
+}
+
+// The text with every escaped half of a surrogate pair as U+FFFD; nothing when there is none.
+std::optional<std::string> ReplaceHalfPairs(std::string_view text) {
+    // The unit of the escape at a place; 0 when there is none.
+    auto unit_at = [&](size_t i) {
+        unsigned unit = 0;
+        if (i + 6 <= text.size() && text[i] == '\\' && text[i + 1] == 'u') {
+            std::from_chars(text.data() + i + 2, text.data() + i + 6, unit, 16);
+        }
+        return unit;
+    };
+    std::optional<std::string> result;
+    for (size_t i = text.find('\\'); i < text.size(); i = text.find('\\', i)) {
+        unsigned unit = unit_at(i);
+        if (unit < 0xd800 || unit > 0xdfff) {
+            i += 2;
+        } else if (unsigned next = unit_at(i + 6); unit < 0xdc00 && next >= 0xdc00 && next <= 0xdfff) {
+            i += 12;
+        } else {
+            if (!result) result = text;
+            result->replace(i, 6, "\\ufffd");
+            i += 6;
+        }
+    }
+    return result;
+}
+
 class Writer {
 public:
     std::string Write(const JsonValue& value) {
@@ -129,6 +165,7 @@ private:
                 AddText({value.get_string().data(), value.get_string().size()});
                 break;
             case boost::json::kind::array: {
+                Enter();
                 out_ += '[';
                 bool first = true;
                 for (const JsonValue& element : value.get_array()) {
@@ -137,9 +174,11 @@ private:
                     Add(element);
                 }
                 out_ += ']';
+                --depth_;
                 break;
             }
             case boost::json::kind::object: {
+                Enter();
                 out_ += '{';
                 bool first = true;
                 for (const auto& member : value.get_object()) {
@@ -150,9 +189,14 @@ private:
                     Add(member.value());
                 }
                 out_ += '}';
+                --depth_;
                 break;
             }
         }
+    }
+
+    void Enter() {
+        if (++depth_ > MAX_JSON_DEPTH) throw SerialisationException("The data is nested too deeply to be stored!");
     }
 
     template <class T>
@@ -226,22 +270,24 @@ private:
         }
         size_t length = c >= 0xf0 ? 4 : c >= 0xe0 ? 3 : 2;
         uint32_t code = c & (0xffu >> (length + 1));
-        for (size_t k = 1; k < length; ++k) {
-            if (i + k >= text.size() || (static_cast<unsigned char>(text[i + k]) & 0xc0) != 0x80) {
-                AddEscape(0xfffd);  // not UTF-8: never let it damage the whole object
-                return i + k;
-            }
-            code = (code << 6) | (static_cast<unsigned char>(text[i + k]) & 0x3f);
+        size_t end = i + 1;
+        for (; end < i + length && end < text.size(); ++end) {
+            auto next = static_cast<unsigned char>(text[end]);
+            if ((next & 0xc0) != 0x80) break;
+            code = (code << 6) | (next & 0x3f);
         }
-        if (c < 0xc2 || c > 0xf4 || code > 0x10ffff) {
-            AddEscape(0xfffd);
+        constexpr uint32_t SMALLEST[] = {0x80, 0x800, 0x10000};
+        bool valid = end == i + length && c >= 0xc2 && c <= 0xf4 && code >= SMALLEST[length - 2] && code <= 0x10ffff &&
+                     (code < 0xd800 || code > 0xdfff);
+        if (!valid) {
+            AddEscape(0xfffd);  // never let it damage the whole object
         } else if (code > 0xffff) {
             AddEscape(0xd800 + ((code - 0x10000) >> 10));
             AddEscape(0xdc00 + ((code - 0x10000) & 0x3ff));
         } else {
             AddEscape(code);
         }
-        return i + length;
+        return end;
     }
 
     void AddEscape(uint32_t unit) {
@@ -251,20 +297,20 @@ private:
     }
 
     std::string out_;
+    size_t depth_ = 0;
 };
 
 }  // namespace
 
 JsonValue ParseJson(std::string_view text, const JsonLimits& limits) {
     if (text.size() > limits.max_size) throw SerialisationException("A JSON text is too large!");
-    boost::json::parse_options options;
-    options.max_depth = limits.max_depth;
-    boost::json::basic_parser<ValueBuilder> parser(options);
     boost::system::error_code error;
-    size_t read = parser.write_some(false, text.data(), text.size(), error);
-    if (!error && read < text.size()) error = boost::json::error::extra_data;
+    JsonValue value = TryParse(text, limits, error);
+    if (error) {
+        if (auto mended = ReplaceHalfPairs(text)) value = TryParse(*mended, limits, error);
+    }
     if (error) throw SerialisationException("Could not read JSON: " + error.message() + "!");
-    return parser.handler().Release();
+    return value;
 }
 
 std::string DumpJson(const JsonValue& value) {

@@ -27,18 +27,23 @@ using JsonValue = boost::json::value;
 using JsonList = boost::json::array;
 using JsonMap = boost::json::object;
 
+// Deeper nesting is neither read nor written.
+inline constexpr size_t MAX_JSON_DEPTH = 512;
+
 struct JsonLimits {
-    size_t max_depth = 512;
+    size_t max_depth = MAX_JSON_DEPTH;
     size_t max_size = std::numeric_limits<size_t>::max();  // bytes of text
 };
 
 // Reads one JSON text. Floats are read exactly; integers beyond 64 bits become floats; of equal keys the last one
-// holds. Throws SerialisationException for anything that is not JSON, not UTF-8, or beyond the limits.
+// holds. Half a surrogate pair, which truncated texts of others hold, becomes U+FFFD. Throws SerialisationException for
+// anything that is not JSON, not UTF-8, or beyond the limits.
 JsonValue ParseJson(std::string_view text, const JsonLimits& limits = {});
 
 // The exact form that is stored, hashed and compared: ", " and ": " as separators, keys in insertion order, all
 // characters outside ASCII as lower-case \u escapes (surrogate pairs beyond U+FFFF), floats in the shortest form that
-// reads back the same ("1.0", "1e-05", "1e+16"). Throws SerialisationException for an infinite float or NaN.
+// reads back the same ("1.0", "1e-05", "1e+16"). Bytes that are not UTF-8 become U+FFFD. Throws SerialisationException
+// for what could not be read again: an infinite float, NaN, and nesting beyond MAX_JSON_DEPTH.
 std::string DumpJson(const JsonValue& value);
 
 // How a C++ type is written as plain data and read back. Reading checks the kind and the range of every value and
@@ -153,6 +158,11 @@ struct JsonTraits<std::string> {
 template <>
 struct JsonTraits<std::string_view> {
     static JsonValue Write(std::string_view value) { return JsonValue(value); }
+};
+
+template <>
+struct JsonTraits<const char*> {
+    static JsonValue Write(const char* value) { return JsonValue(std::string_view(value)); }
 };
 
 template <size_t N>

@@ -110,14 +110,23 @@ std::pair<int, JsonValue> SerialisableBase::UpdateSerialisableInfo(int version, 
                                  GetSerialisableTypeName(GetSerialisableType()) + "!");
 }
 
-void SerialisableBase::InitialiseFromSerialisableInfo(int version, JsonValue info) {
+void SerialisableBase::InitialiseFromSerialisableInfo(int version, const JsonValue& info) {
+    if (version >= GetSerialisableVersion()) {
+        DoInitialiseFromSerialisableInfo(info);
+        return;
+    }
+    JsonValue upgraded = info;
     while (version < GetSerialisableVersion()) {
-        auto [next_version, next_info] = UpdateSerialisableInfo(version, std::move(info));
+        auto [next_version, next_info] = UpdateSerialisableInfo(version, std::move(upgraded));
         if (next_version <= version) throw SerialisationException("An upgrade step led nowhere!");
         version = next_version;
-        info = std::move(next_info);
+        upgraded = std::move(next_info);
     }
-    DoInitialiseFromSerialisableInfo(info);
+    DoInitialiseFromSerialisableInfo(upgraded);
+}
+
+SerialisablePtr SerialisableBase::Duplicate() const {
+    return CreateFromSerialisableTuple(GetSerialisableTuple());
 }
 
 void SerialisableBaseNamed::SetNonDupeName(const std::set<std::string>& taken_names) {
@@ -135,6 +144,10 @@ SerialisablePtr CreateFromSerialisableTuple(const JsonValue& value) {
         type >= 0 && type < NUM_TYPES ? Registry()[static_cast<size_t>(type)].load() : nullptr;
     if (!factory) throw SerialisationException("There is no object of type " + std::to_string(type) + "!");
     SerialisablePtr object = factory(named ? FromJson<std::string>(tuple[1]) : std::string());
+    if (named != (dynamic_cast<const SerialisableBaseNamed*>(object.get()) != nullptr)) {
+        throw SerialisationException(std::string("A ") + GetSerialisableTypeName(type) +
+                                     (named ? " has no name!" : " needs a name!"));
+    }
     object->InitialiseFromSerialisableInfo(FromJson<int>(tuple[tuple.size() - 2]), tuple.back());
     return object;
 }
@@ -151,7 +164,11 @@ void RegisterSerialisable(int type, SerialisableFactory factory) {
     if (type <= SERIALISABLE_TYPE_BASE_NAMED || type >= NUM_TYPES) {
         throw SerialisationException("No class can have the type " + std::to_string(type) + "!");
     }
-    Registry()[static_cast<size_t>(type)].store(factory);
+    SerialisableFactory registered = nullptr;
+    if (!Registry()[static_cast<size_t>(type)].compare_exchange_strong(registered, factory) && registered != factory) {
+        throw SerialisationException(std::string("There are two classes for the type \"") +
+                                     GetSerialisableTypeName(type) + "\"!");
+    }
 }
 
 std::string GetNonDupeName(const std::string& name, const std::set<std::string>& taken_names) {

@@ -29,8 +29,9 @@ using SerialisablePtr = std::shared_ptr<SerialisableBase>;
 //             ReadJsonList(info, sort_type_, ascending_);
 //         }
 //
-// and add it to its program's registration function. It must be constructible without arguments (a named class: with
-// its name alone). An object with a lock overrides GetSerialisableTuple to hold it around the inherited one.
+// and add it to its program's registration function. It must be constructible without arguments; a named class derives
+// from SerialisableNamed and must be constructible with its name alone (`using Serialisable::Serialisable;` will do).
+// An object with a lock overrides GetSerialisableTuple to hold it around the inherited one.
 class SerialisableBase {
 public:
     virtual ~SerialisableBase() = default;
@@ -42,9 +43,12 @@ public:
     std::string DumpToString() const;
     Bytes DumpToNetworkBytes() const;
 
+    // A deep copy that shares nothing with this object. Its type must be registered.
+    SerialisablePtr Duplicate() const;
+
     // Fills the object from information of any version up to the current one, step by step. Information of a newer
     // version is read as it stands. Throws SerialisationException when it does not fit.
-    void InitialiseFromSerialisableInfo(int version, JsonValue info);
+    void InitialiseFromSerialisableInfo(int version, const JsonValue& info);
 
 protected:
     SerialisableBase() = default;
@@ -117,7 +121,8 @@ std::string DecompressText(const Bytes& bytes, size_t max_size = size_t{1} << 30
 // ---- registration
 
 // The program's main (and the main of a test) registers what it can read before any object is read; each library has
-// one function that registers all its classes. Static initialisers would vanish from static libraries.
+// one function that registers all its classes. Static initialisers would vanish from static libraries. A type has one
+// class: registering another one for it throws SerialisationException, registering the same again does nothing.
 using SerialisableFactory = SerialisablePtr (*)(std::string name);
 void RegisterSerialisable(int type, SerialisableFactory factory);
 
@@ -146,10 +151,7 @@ public:
     int GetSerialisableType() const override { return TYPE; }
     int GetSerialisableVersion() const override { return VERSION; }
 
-    // A deep copy that shares nothing with this object.
-    std::shared_ptr<Derived> Duplicate() const {
-        return CreateFromSerialisableTuple<Derived>(this->GetSerialisableTuple());
-    }
+    std::shared_ptr<Derived> Duplicate() const { return ExpectSerialisable<Derived>(Base::Duplicate()); }
 };
 
 template <class Derived, SerialisableType TYPE, int VERSION>
@@ -158,10 +160,14 @@ using SerialisableNamed = Serialisable<Derived, TYPE, VERSION, SerialisableBaseN
 // The name itself, or with the first free number: "name (1)".
 std::string GetNonDupeName(const std::string& name, const std::set<std::string>& taken_names);
 
-// Nested objects stand in information as their tuples.
+// Nested objects stand in information as their tuples. One that may be absent is a std::optional<std::shared_ptr<T>>;
+// an empty pointer is an error, so that outside data can never put one where an object is expected.
 template <class T>
 struct JsonTraits<std::shared_ptr<T>, std::enable_if_t<std::is_base_of_v<SerialisableBase, std::remove_const_t<T>>>> {
-    static JsonValue Write(const std::shared_ptr<T>& object) { return object->GetSerialisableTuple(); }
+    static JsonValue Write(const std::shared_ptr<T>& object) {
+        if (!object) throw SerialisationException("There is no object to store!");
+        return object->GetSerialisableTuple();
+    }
     static std::shared_ptr<T> Read(const JsonValue& value) {
         return CreateFromSerialisableTuple<std::remove_const_t<T>>(value);
     }
