@@ -21,7 +21,7 @@ add_link_options(-pthread -Wl,--as-needed)
 
 if(CMAKE_CXX_COMPILER_ID MATCHES "Clang")
     add_compile_options(-Wthread-safety -Wthread-safety-beta -Wextra-semi -Wunreachable-code -Wshadow-uncaptured-local
-        -fcolor-diagnostics)
+        -fcolor-diagnostics -fdebug-compilation-dir=.)
 else()
     set(CMAKE_DISABLE_PRECOMPILE_HEADERS ON)
     add_compile_options(-Wno-attributes -fdiagnostics-color)

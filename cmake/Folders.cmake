@@ -8,7 +8,7 @@
 function(tarvel_precompiled name)
     cmake_parse_arguments(arg "" "" "HEADERS;LINKS" ${ARGN})
     file(CONFIGURE OUTPUT "${CMAKE_BINARY_DIR}/precompiled/${name}.cpp" CONTENT "")
-    add_library(precompiled_${name} OBJECT "${CMAKE_BINARY_DIR}/precompiled/${name}.cpp")
+    add_library(precompiled_${name} OBJECT EXCLUDE_FROM_ALL "${CMAKE_BINARY_DIR}/precompiled/${name}.cpp")
     target_link_libraries(precompiled_${name} PRIVATE ${arg_LINKS})
     target_precompile_headers(precompiled_${name} PRIVATE ${arg_HEADERS})
     if(CMAKE_CXX_COMPILER_ID MATCHES "Clang")
@@ -131,6 +131,13 @@ endfunction()
 
 # --- Tests ---
 
+# CTest runs these lines when it starts. So it sees the programs as they are, and passes over those not built.
+function(tarvel_at_test_time line)
+    file(APPEND "${CMAKE_BINARY_DIR}/tests.cmake" "${line}\n")
+endfunction()
+file(WRITE "${CMAKE_BINARY_DIR}/tests.cmake" "include(\"${CMAKE_SOURCE_DIR}/cmake/TestSuites.cmake\")\n")
+set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES "${CMAKE_BINARY_DIR}/tests.cmake")
+
 # Each folder under tests/ that holds sources is one program, linked with the library that it mirrors. Each of its test
 # suites is one entry for CTest, labelled with the folder's name.
 function(tarvel_tests)
@@ -149,7 +156,6 @@ function(tarvel_tests)
     endforeach()
     list(REMOVE_DUPLICATES folders)
 
-    set(suites "include(\"${CMAKE_SOURCE_DIR}/cmake/TestSuites.cmake\")\n")
     foreach(folder ${folders})
         tarvel_target_name(name ${folder})
         tarvel_library_for(library "${folder}")
@@ -157,10 +163,8 @@ function(tarvel_tests)
         target_link_libraries(test_${name} PRIVATE test_support ${library})
         target_precompile_headers(test_${name} REUSE_FROM precompiled_test)
         set_target_properties(test_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/tests")
-        string(APPEND suites "tarvel_add_suites(${name} \"${CMAKE_BINARY_DIR}/tests/test_${name}\")\n")
+        tarvel_at_test_time("tarvel_add_suites(${name} \"${CMAKE_BINARY_DIR}/tests/test_${name}\")")
     endforeach()
-    file(WRITE "${CMAKE_BINARY_DIR}/suites.cmake" "${suites}")
-    set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES "${CMAKE_BINARY_DIR}/suites.cmake")
 endfunction()
 
 # Each tests/fuzz/NAME.cpp is a fuzz target. With TARVEL_FUZZ it is a libFuzzer program, else a test that replays the
@@ -187,8 +191,8 @@ function(tarvel_fuzz_targets)
             target_link_options(fuzz_${name} PRIVATE -fsanitize=fuzzer)
         else()
             target_sources(fuzz_${name} PRIVATE tests/fuzz/replay/main.cpp)
-            add_test(NAME fuzz.${name} COMMAND fuzz_${name} "${CMAKE_SOURCE_DIR}/tests/fuzz/corpus/${name}")
-            set_tests_properties(fuzz.${name} PROPERTIES LABELS fuzz)
+            tarvel_at_test_time("tarvel_add_replay(${name} \"${CMAKE_BINARY_DIR}/fuzz/fuzz_${name}\"
+                \"${CMAKE_SOURCE_DIR}/tests/fuzz/corpus/${name}\")")
         endif()
     endforeach()
 endfunction()

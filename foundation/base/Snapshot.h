@@ -1,0 +1,41 @@
+#pragma once
+
+#include <memory>
+#include <utility>
+
+namespace tarvel {
+
+// A record that many threads read while others replace it whole. A reader keeps what it loaded, unchanged, for as long
+// as it likes.
+//
+// Use this instead of std::atomic<std::shared_ptr>, whose load is a data race in the standard library of GCC 12. It is
+// as small as a shared_ptr.
+template <class T>
+class Snapshot {
+public:
+    using Pointer = std::shared_ptr<const T>;
+
+    Snapshot() = default;
+    explicit Snapshot(Pointer value) : value_(std::move(value)) {}
+    Snapshot(const Snapshot&) = delete;
+    Snapshot& operator=(const Snapshot&) = delete;
+
+    Pointer Load() const { return std::atomic_load(&value_); }
+    void Store(Pointer value) { std::atomic_store(&value_, std::move(value)); }
+
+    // Returns the previous value.
+    Pointer Exchange(Pointer value) { return std::atomic_exchange(&value_, std::move(value)); }
+
+    // Replaces the value with what change(const Pointer&) makes of it, again if another thread was faster.
+    template <class Change>
+    void Update(const Change& change) {
+        Pointer old = Load();
+        while (!std::atomic_compare_exchange_strong(&value_, &old, Pointer(change(old)))) {
+        }
+    }
+
+private:
+    Pointer value_;
+};
+
+}  // namespace tarvel
