@@ -1,0 +1,118 @@
+#include <atomic>
+
+#include <gtest/gtest.h>
+
+#include "foundation/base/Exceptions.h"
+#include "foundation/runtime/ThreadShutdown.h"
+#include "foundation/runtime/WorkerPool.h"
+#include "tests/support/ShownErrors.h"
+
+namespace tarvel {
+namespace {
+
+constexpr double long_enough = 20;  // for what should happen at once
+
+// Keeps workers busy until it is opened.
+struct Gate {
+    Event open;
+    std::atomic<int> waiting{0};
+
+    std::function<void()> Call() {
+        return [this] {
+            ++waiting;
+            open.Wait(long_enough);
+        };
+    }
+    void AwaitWaiting(int count) const {
+        while (waiting < count) std::this_thread::yield();
+    }
+};
+
+TEST(WorkerPoolTest, QueuesWhenFullButNeverBehindItsOwnWorkers) {
+    Gate gate;
+    Event ran_inside, ran_outside;
+    WorkerPool pool({.worker_name = "worker", .max_workers = 3});
+    pool.Put("gate", gate.Call());
+    pool.Put("gate", gate.Call());
+    gate.AwaitWaiting(2);
+    pool.Put("inside", [&] {
+        gate.AwaitWaiting(2);
+        pool.Put("inner", [&] { ran_inside.Set(); });
+        EXPECT_TRUE(ran_inside.Wait(long_enough));
+        gate.Call()();
+    });
+    EXPECT_TRUE(ran_inside.Wait(long_enough));
+    gate.AwaitWaiting(3);
+    pool.Maintain();  // ends the fourth worker
+    while (pool.GetWorkers().size() > 3) std::this_thread::yield();
+    pool.Put("outside", [&] { ran_outside.Set(); });
+    EXPECT_EQ(pool.GetWorkers().size(), 3);
+    EXPECT_FALSE(ran_outside.IsSet());
+    pool.Maintain();  // must leave the worker with the queued call alone
+    gate.open.Set();
+    EXPECT_TRUE(ran_outside.Wait(long_enough));
+}
+
+TEST(WorkerPoolTest, ErrorsEndOnlyTheirCall) {
+    test::ShownErrors shown;
+    Gate gate;
+    std::atomic<int> ran{0};
+    WorkerPool pool({.worker_name = "worker", .max_workers = 1});
+    pool.Put("gate", gate.Call());
+    pool.Put("fails", [] { throw DataMissing("gone"); });
+    pool.Put("ends the thread", [] { throw ShutdownException(); });
+    pool.Put("still queued", [&] { ++ran; });
+    gate.open.Set();
+    while (ran == 0 || !pool.GetWorkers().empty()) std::this_thread::yield();
+    EXPECT_EQ(shown.Get(), (std::vector<std::string>{"gone"}));
+    Event ran_again;
+    pool.Put("on a new worker", [&] { ran_again.Set(); });
+    EXPECT_TRUE(ran_again.Wait(long_enough));
+}
+
+TEST(WorkerPoolTest, ShutdownDropsOrKeepsWhatHasNotBegun) {
+    for (bool keeps : {false, true}) {
+        WorkerPool pool({.worker_name = "worker", .max_workers = 1, .keeps_calls_at_shutdown = keeps});
+        std::atomic<int> ran{0};
+        std::atomic<bool> started{false};
+        pool.Put("sleeps until the shutdown", [&] {
+            started = true;
+            SleepUnlessShuttingDown(1000);
+        });
+        for (int i = 0; i < 5; ++i) pool.Put("queued", [&] { ++ran; });
+        while (!started) std::this_thread::yield();
+        pool.Shutdown();
+        EXPECT_THROW(pool.Put("late", [] {}), ShutdownException);
+        pool.Join();
+        EXPECT_EQ(ran, keeps ? 5 : 0);
+    }
+}
+
+// Upkeep and shutdown while calls come from everywhere: each accepted call runs, or is dropped by the shutdown.
+TEST(WorkerPoolTest, LosesNothingWhileWorkersComeAndGo) {
+    for (int round = 0; round < 50; ++round) {
+        std::atomic<int> accepted{0}, ran{0};
+        WorkerPool pool({.worker_name = "worker", .max_workers = 4, .keeps_calls_at_shutdown = true});
+        std::vector<std::thread> callers;
+        for (int i = 0; i < 4; ++i) {
+            callers.emplace_back([&] {
+                try {
+                    for (int call = 0; call < 200; ++call) {
+                        pool.Put("count", [&] { ++ran; });
+                        ++accepted;
+                        if (call % 20 == 0) pool.Maintain();
+                    }
+                } catch (const ShutdownException&) {
+                }
+            });
+        }
+        if (round % 2) pool.Shutdown();
+        for (auto& caller : callers) caller.join();
+        pool.Shutdown();
+        pool.Join();
+        EXPECT_EQ(ran, accepted);
+    }
+}
+
+}  // namespace
+}  // namespace tarvel
