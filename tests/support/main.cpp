@@ -1,8 +1,12 @@
 // The main function of every test program, and what the sanitizers are told in all of them.
 
+#include <cstdlib>
+
 #include <gmock/gmock.h>
 
 int main(int argc, char** argv) {
+    // Numbers, dates and what other programs print are the same on every developer's machine.
+    setenv("LC_ALL", "C.UTF-8", 1);
     testing::InitGoogleMock(&argc, argv);
     return RUN_ALL_TESTS();
 }
@@ -14,8 +18,12 @@ __attribute__((used)) const char* __asan_default_options() {
     return "detect_stack_use_after_return=1:strict_string_checks=1:check_initialization_order=1";
 }
 
-__attribute__((used)) const char* __ubsan_default_options() { return "print_stacktrace=1"; }
+__attribute__((used)) const char* __ubsan_default_options() {
+    return "print_stacktrace=1";
+}
 
-__attribute__((used)) const char* __tsan_default_options() { return "second_deadlock_stack=1"; }
+__attribute__((used)) const char* __tsan_default_options() {
+    return "second_deadlock_stack=1";
+}
 
 }  // extern "C"
