@@ -121,10 +121,10 @@ TEST(Yaml, RefusesWhatIsUnsafe) {
         for (int k = 1; k < 10; ++k) laughs += ", " + before;
         laughs += "]\n";
     }
-    for (const std::string& text : std::vector<std::string>{
-             laughs, "&a [*a]", "*a", "!!object/apply:system [ls]", "!!unknown {}", "!other [1]", "!other 5",
-             "!!int text", "!!binary \"a$\"", "a\n---\nb", "[1", "a: b: c", "\"\xff\"", std::string(200, '['),
-             std::string(100000, '['), std::string(100000, '{')}) {
+    for (const std::string& text :
+         std::vector<std::string>{laughs, "&a [*a]", "*a", "!!object/apply:system [ls]", "!!unknown {}", "!other [1]",
+                                  "!other 5", "!!int text", "!!binary \"a$\"", "a\n---\nb", "[1", "a: b: c", "\"\xff\"",
+                                  std::string(200, '['), std::string(100000, '['), std::string(100000, '{')}) {
         EXPECT_THROW(ParseYaml(text), SerialisationException) << text.substr(0, 100);
     }
 }
