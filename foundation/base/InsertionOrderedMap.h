@@ -19,8 +19,7 @@ public:
     InsertionOrderedMap(const InsertionOrderedMap& other) {
         for (const auto& [key, value] : other) Set(key, value);
     }
-    InsertionOrderedMap(InsertionOrderedMap&&) noexcept = default;
-    InsertionOrderedMap& operator=(InsertionOrderedMap other) noexcept {
+    InsertionOrderedMap& operator=(InsertionOrderedMap other) {
         entries_.swap(other.entries_);
         index_.swap(other.index_);
         return *this;

@@ -116,9 +116,11 @@ private:
 class Event {
 public:
     void Set() {
-        Lock lock(lock_);
-        set_ = true;
-        condition_.NotifyAll();  // under the lock: whoever waited may destroy the event at once
+        {
+            Lock lock(lock_);
+            set_ = true;
+        }
+        condition_.NotifyAll();
     }
 
     void Clear() {

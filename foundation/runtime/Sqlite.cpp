@@ -14,6 +14,7 @@ constexpr int STEPS_BETWEEN_CANCEL_CHECKS = 10000;  // some tenths of a millisec
 
 void Sqlite::Open(const std::string& path) {
     Close();
+    met_damage_ = false;
     int code = sqlite3_open_v2(path.c_str(), &connection_,
                                SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr);
     if (code != SQLITE_OK) {
@@ -34,6 +35,7 @@ void Sqlite::Close() {
 void Sqlite::Fail(int code, std::string_view sql) {
     if ((code & 0xff) == SQLITE_NOMEM) throw std::bad_alloc();
     if ((code & 0xff) == SQLITE_INTERRUPT) throw CancelledException("The search was cancelled.");
+    if ((code & 0xff) == SQLITE_CORRUPT) met_damage_ = true;
     // The connection keeps the message of its last error, which is not the one of a code that we found ourselves.
     std::string message = sqlite3_errcode(connection_) == code ? sqlite3_errmsg(connection_) : sqlite3_errstr(code);
     throw SqliteException(message + " (" + std::string(sql) + ")");
@@ -70,6 +72,14 @@ Sqlite::Statement& Sqlite::Acquire(std::string_view sql) {
         statement = statement->twin.get();
     }
     return *statement;
+}
+
+std::string Sqlite::InsertPlaceholders(std::string_view sql, size_t count) {
+    size_t at = sql.find("{}");
+    if (at == std::string_view::npos) throw SqliteException("Expected a {} in: " + std::string(sql));
+    std::string text(sql.substr(0, at));
+    for (size_t i = 0; i < count; ++i) text += i == 0 ? "(?" : ",?";
+    return text.append(")").append(sql.substr(at + 2));
 }
 
 void Sqlite::ForgetOldStatements() {

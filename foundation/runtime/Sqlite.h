@@ -1,6 +1,6 @@
 #pragma once
 
-#include <concepts>
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <iterator>
@@ -56,6 +56,8 @@ public:
     void Close();
     bool IsOpen() const { return connection_ != nullptr; }
     bool IsInTransaction() const { return connection_ && sqlite3_get_autocommit(connection_) == 0; }
+    // A statement met damaged data since the file was opened. SQLite refuses to commit the transaction it ran in.
+    bool HasMetDamage() const { return met_damage_; }
 
     // Runs a statement to its end and gives the number of rows that it inserted, changed or deleted.
     template <class... Arguments>
@@ -80,6 +82,11 @@ public:
     auto QueryList(std::string_view sql, const Arguments&... arguments);
     template <class... Columns, class... Arguments>
     auto QuerySet(std::string_view sql, const Arguments&... arguments);
+
+    // All rows of a SELECT with a list of values in the place of its "{}": "… WHERE hash_id IN {};". Runs it for at
+    // most 256 values at a time.
+    template <class... Columns, class Values>
+    auto SelectFromList(std::string_view sql, const Values& values);
 
     // While it lives, reads stop with CancelledException soon after the given operation (called now and then on the
     // database's thread) says so. Statements that write run to their end: stopping one would undo the whole
@@ -136,20 +143,22 @@ private:
         template <class... Arguments>
         void Bind(bool copy, const Arguments&... arguments) {
             int index = 0;
-            (Check(SqliteTraits<std::decay_t<const Arguments&>>::Bind(statement_->handle, ++index, arguments,
-                                                                      copy ? SQLITE_TRANSIENT : SQLITE_STATIC)),
-             ...);
+            (BindAt(++index, copy, arguments), ...);
         }
 
-    private:
-        void Check(int code) {
+        template <class Argument>
+        void BindAt(int index, bool copy, const Argument& argument) {
+            int code = SqliteTraits<std::decay_t<const Argument&>>::Bind(statement_->handle, index, argument,
+                                                                         copy ? SQLITE_TRANSIENT : SQLITE_STATIC);
             if (code != SQLITE_OK) db_.Fail(code, sqlite3_sql(statement_->handle));
         }
 
+    private:
         Sqlite& db_;
         Statement* statement_;
     };
 
+    static std::string InsertPlaceholders(std::string_view sql, size_t count);
     [[noreturn]] void Fail(int code, std::string_view sql);
     Statement& Acquire(std::string_view sql);
     std::unique_ptr<Statement> Prepare(std::string_view sql);
@@ -165,6 +174,7 @@ private:
     sqlite3* connection_ = nullptr;
     std::unordered_map<std::string, std::unique_ptr<Statement>, TextHash, std::equal_to<>> statements_;
     uint64_t uses_ = 0;
+    bool met_damage_ = false;
     bool reading_ = false;  // the statement that runs right now only reads
     std::function<bool()> cancelled_;
 };
@@ -405,6 +415,24 @@ auto Sqlite::QuerySet(std::string_view sql, const Arguments&... arguments) {
     run.Bind(false, arguments...);
     std::set<typename SqliteRows<Columns...>::Row> result;
     for (auto&& row : SqliteRows<Columns...>(std::move(run))) result.insert(std::move(row));
+    return result;
+}
+
+template <class... Columns, class Values>
+auto Sqlite::SelectFromList(std::string_view sql, const Values& values) {
+    static_assert(!(std::is_same_v<Columns, std::string_view> || ...), "the text would be gone: read a std::string");
+    constexpr size_t chunk_size = 256;
+    std::vector<typename SqliteRows<Columns...>::Row> result;
+    size_t left = std::size(values);
+    auto value = std::begin(values);
+    std::string text;
+    for (size_t size = 0; left > 0; left -= size) {
+        size_t previous = std::exchange(size, std::min(left, chunk_size));
+        if (size != previous) text = InsertPlaceholders(sql, size);
+        Run run(*this, text, static_cast<int>(size), sizeof...(Columns));
+        for (size_t i = 0; i < size; ++i, ++value) run.BindAt(static_cast<int>(i) + 1, false, *value);
+        for (auto&& row : SqliteRows<Columns...>(std::move(run))) result.push_back(std::move(row));
+    }
     return result;
 }
 

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <utility>
+
+namespace tarvel {
+
+// Whether a transaction that writes so many bytes fits on the disks, or why it does not.
+std::pair<bool, std::string> HasSpaceForDBTransaction(const std::filesystem::path& folder, uint64_t bytes);
+
+// The same by given figures, in bytes.
+struct TransactionSpace {
+    bool in_memory = false;  // temporary data is kept in memory
+    std::optional<uint64_t> available_memory = {};
+    uint64_t database_free = 0;
+    uint64_t temporary_free = 0;
+    bool same_disk = false;
+    std::string temporary_folder = {};
+};
+std::pair<bool, std::string> HasSpaceForDBTransaction(const TransactionSpace& space, uint64_t bytes);
+
+// Whether there is space, and time until the stop time, to vacuum a database file. An error is logged and means no.
+bool CanVacuum(const std::filesystem::path& path, std::optional<int64_t> stop_time = std::nullopt);
+
+// Rewrites a file without its unused space. Nobody else may have it open.
+void VacuumDB(const std::filesystem::path& path);
+
+}  // namespace tarvel

@@ -1,0 +1,353 @@
+#include <fstream>
+#include <sys/mount.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <gtest/gtest.h>
+
+#include "foundation/base/Clock.h"
+#include "foundation/base/Constants.h"
+#include "foundation/base/Print.h"
+#include "foundation/runtime/TarvelDB.h"
+#include "foundation/runtime/WorkerPools.h"
+#include "tests/support/TemporaryFolder.h"
+
+namespace tarvel {
+namespace {
+
+constexpr ReadAction<std::vector<std::string>()> names{"names"};
+constexpr ReadAction<std::string(std::string)> shout{"shout"};
+constexpr ReadAction<int()> not_served{"not_served"};
+constexpr WriteAction<int64_t(std::string)> add{"add"};
+constexpr WriteAction<void(std::string)> add_and_fail{"add_and_fail"};
+constexpr ReadAction<std::vector<int>()> notes{"notes"};
+constexpr WriteAction<void(int)> note{"note"};
+constexpr WriteAction<void(int)> fill{"fill"};
+constexpr WriteAction<void()> wait{"wait"};
+constexpr WriteAction<void()> end_transaction{"end_transaction"};
+
+constexpr Topic<> changed{"changed"};
+constexpr Topic<std::string> added{"added"};
+
+class TestDB : public TarvelDB {
+public:
+    struct Files {
+        int version = SOFTWARE_VERSION;  // of a new database
+        bool external = false;
+        int failing_step = 0;
+    };
+
+    TestDB(Publisher& publisher, Workers& workers, const std::filesystem::path& folder, TarvelDBSettings settings,
+           Files files)
+        : TarvelDB(publisher, workers, folder, "test", settings), files_(files) {
+        Serve(names, &TestDB::GetNames);
+        Serve(shout, [](const std::string& text) { return text + "!"; });
+        Serve(add, &TestDB::Add);
+        Serve(add_and_fail, [this](const std::string& name) {
+            Add(name);
+            throw DataMissing("no " + name);
+        });
+        Serve(note, [this](int number) { db_.Execute("INSERT INTO notes VALUES (?);", number); });
+        Serve(notes, [this] { return db_.QueryList<int>("SELECT number FROM notes;"); });
+        Serve(fill, &TestDB::Fill);
+        Serve(wait, [this] { go_on_.Wait(60); });
+        Serve(end_transaction, [this] {
+            Add("lost");
+            db_.Execute("ROLLBACK;");  // as SQLite does by itself after an input or output error
+            throw DataMissing("disk");
+        });
+    }
+    ~TestDB() override { Stop(); }
+
+    Event go_on_;
+    std::atomic<int> caches_made_{0};
+    std::atomic<int> rollbacks_{0};
+    std::vector<int> steps_;
+
+private:
+    std::vector<std::string> GetNames() { return db_.QueryList<std::string>("SELECT name FROM names ORDER BY id;"); }
+
+    int64_t Add(const std::string& name) {
+        pub_after_job(changed);
+        pub_after_job(added, name);
+        pub_after_job(changed);
+        return *db_.Insert("INSERT INTO names (name) VALUES (?);", name);
+    }
+
+    void Fill(int megabytes) {
+        for (int i = 0; i < megabytes; ++i) db_.Execute("INSERT INTO names (name) VALUES (zeroblob(1000000));");
+    }
+
+    void InitExternalDatabases() override {
+        if (files_.external) connection_.AddExternalFile("external_master", "test.master.db");
+    }
+    void CreateDB() override {
+        db_.Execute("CREATE TABLE version (version INTEGER);");
+        db_.Execute("INSERT INTO version VALUES (?);", files_.version);
+        db_.Execute("CREATE TABLE notes (number INTEGER);");
+        db_.Execute("CREATE TABLE names (id INTEGER PRIMARY KEY, name TEXT);");
+    }
+    void UpdateDB(int version) override {
+        steps_.push_back(version);
+        db_.Execute("INSERT INTO names (name) VALUES (?);", "step");
+        if (version == files_.failing_step) throw DataMissing("step");
+        db_.Execute("UPDATE version SET version = ?;", version + 1);
+    }
+    void InitCaches() override { ++caches_made_; }
+    void AfterRollback() override { ++rollbacks_; }
+    void ManageDBError(JobDatabase& job, std::exception_ptr error) override { job.PutResult(error); }
+
+    const Files files_;
+};
+
+class TarvelDBTest : public testing::Test {
+protected:
+    ~TarvelDBTest() override {
+        db_.reset();
+        workers_.Shutdown();
+        workers_.Join();
+    }
+
+    TestDB& Make(TestDB::Files files = {}) {
+        db_.reset();
+        db_ = std::make_unique<TestDB>(publisher_, workers_, folder_.path(), settings_, files);
+        return *db_;
+    }
+
+    TestDB& Open(TestDB::Files files = {}) {
+        Make(files).Start();
+        return *db_;
+    }
+
+    std::string FailToOpen(TestDB::Files files = {}) {
+        try {
+            Open(files);
+        } catch (const TarvelException& e) {
+            return e.what();
+        }
+        return "opened";
+    }
+
+    using Names = std::vector<std::string>;
+
+    test::TemporaryFolder folder_;
+    TarvelDBSettings settings_{.update_wait = 0, .retry_wait = 0.01, .minimum_free_space = 0};
+    Publisher publisher_;
+    WorkerPools workers_;
+    std::unique_ptr<TestDB> db_;
+};
+
+TEST_F(TarvelDBTest, ServesActionsAndKeepsTheirChanges) {
+    TestDB& db = Open();
+    EXPECT_TRUE(db.IsFirstStart());
+    EXPECT_EQ("a!", db.Read(shout, "a"));
+    EXPECT_EQ(1, db.WriteSynchronous(add, "one"));
+    db.Write(add, "two");
+    EXPECT_EQ((Names{"one", "two"}), db.Read(names));
+    try {
+        db.Read(not_served);
+        FAIL();
+    } catch (const DBException& e) {
+        EXPECT_STREQ("db received an unknown read command: not_served", e.what());
+    }
+    db.Write(add, "three");
+    EXPECT_FALSE(Open().IsFirstStart());
+    EXPECT_EQ((Names{"one", "two", "three"}), db_->Read(names));
+}
+
+TEST_F(TarvelDBTest, FailedJobTakesBackAndPublishesOnlyItsOwn) {
+    auto heard = std::make_shared<Names>();
+    publisher_.sub(changed, std::weak_ptr(heard), [&] { heard->push_back("changed"); });
+    publisher_.sub(added, std::weak_ptr(heard), [&](const std::string& name) { heard->push_back(name); });
+    TestDB& db = Open();
+    db.Write(add, "one");
+    EXPECT_THROW(db.WriteSynchronous(add_and_fail, "two"), DataMissing);
+    db.Write(add_and_fail, "three");
+    db.Write(add, "four");
+    EXPECT_EQ((Names{"one", "four"}), db.Read(names));
+    EXPECT_EQ(2, db.rollbacks_);
+    publisher_.Process();
+    EXPECT_EQ((Names{"changed", "one", "changed", "four"}), *heard);
+}
+
+TEST_F(TarvelDBTest, FailedRollbackStartsAnewAndTellsTheUser) {
+    std::string shown;
+    SetShowHooks({[&](std::string_view text) { shown += text; }, {}});
+    TestDB& db = Open();
+    settings_.transaction_commit_time = 0;
+    db.WriteSynchronous(add, "one");
+    EXPECT_THROW(db.WriteSynchronous(end_transaction), DataMissing);
+    EXPECT_EQ(Names{}, db.Read(names));
+    EXPECT_EQ(2, db.caches_made_);
+    EXPECT_NE(std::string::npos, shown.find("Recent changes may be lost"));
+    db.WriteSynchronous(add, "two");
+    EXPECT_EQ(Names{"two"}, Open().Read(names));
+    SetShowHooks({});
+}
+
+TEST_F(TarvelDBTest, CommitsInTime) {
+    struct TestClock : Clock {
+        std::atomic<double> later{0};
+        double Now() const override { return Clock::Now() + later; }
+    } clock;
+    ScopedClock scope(clock);
+    auto read_by_others = [&] {
+        return Sqlite((folder_ / "test.db").string()).QueryList<std::string>("SELECT name FROM names;");
+    };
+    TestDB& db = Open();
+    db.WriteSynchronous(add, "one");
+    EXPECT_EQ(Names{}, read_by_others());
+    clock.later = 31;
+    db.Read(names);  // any job after the time commits
+    EXPECT_EQ(Names{"one"}, read_by_others());
+    db.WriteSynchronous(add, "two");
+    clock.later = 62;
+    for (int i = 0; i < 100 && read_by_others().size() < 2; ++i) usleep(50000);  // or an idle second
+    EXPECT_EQ((Names{"one", "two"}), read_by_others());
+    clock.later = 3600;  // the connection is renewed
+    db.WriteSynchronous(add, "three");
+    EXPECT_EQ(3u, db.Read(names).size());
+}
+
+TEST_F(TarvelDBTest, EndsOnlyWhenAcceptedCallsAreDone) {
+    TestDB& db = Open();
+    db.Write(wait);
+    for (int i = 0; i < 100; ++i) db.Write(add, "x");
+    db.Shutdown();
+    std::thread late([&] { EXPECT_EQ(100u, db.Read(names).size()); });
+    while (db.JobsQueueEmpty()) usleep(100);
+    usleep(10000);
+    EXPECT_TRUE(db.CurrentlyDoingJob());
+    EXPECT_EQ((std::pair<std::string, std::string>("db write locked", "write wait")), db.GetStatus());
+    db.go_on_.Set();
+    late.join();
+    db.Stop();
+    EXPECT_TRUE(db.LoopIsFinished());
+    EXPECT_THROW(db.Write(add, "x"), ShutdownException);
+    EXPECT_THROW(db.Read(names), ShutdownException);
+    EXPECT_EQ(100u, Open().Read(names).size());
+}
+
+TEST_F(TarvelDBTest, ManyThreadsMayCall) {
+    TestDB& db = Open();
+    std::vector<std::thread> threads;
+    for (int t = 0; t < 4; ++t) {
+        threads.emplace_back([&] {
+            for (int i = 0; i < 500; ++i) {
+                db.Write(add, "x");
+                EXPECT_EQ("a!", db.Read(shout, "a"));
+                if (i % 50 == 0) EXPECT_THROW(db.WriteSynchronous(add_and_fail, "y"), DataMissing);
+            }
+        });
+    }
+    for (auto& thread : threads) thread.join();
+    EXPECT_EQ(2000u, db.Read(names).size());
+}
+
+TEST_F(TarvelDBTest, UpgradesStepByStep) {
+    Open({.version = SOFTWARE_VERSION - 50});
+    EXPECT_TRUE(db_->IsDBUpdated());
+    EXPECT_EQ(50u, db_->steps_.size());
+    EXPECT_FALSE(Open().IsDBUpdated());
+}
+
+TEST_F(TarvelDBTest, FailedUpgradeKeepsTheLastGoodVersion) {
+    std::string error = FailToOpen({.version = SOFTWARE_VERSION - 3, .failing_step = SOFTWARE_VERSION - 1});
+    EXPECT_TRUE(error.starts_with("Updating the test db to version 369 caused this error:\nDataMissing: step"))
+        << error;
+    Open();
+    EXPECT_EQ(std::vector<int>{SOFTWARE_VERSION - 1}, db_->steps_);
+    EXPECT_EQ((Names{"step", "step", "step"}), db_->Read(names));
+}
+
+TEST_F(TarvelDBTest, RefusesWhatItCannotServe) {
+    EXPECT_EQ(
+        "Your current database version of tarvel 318 is too old for this software version 369 to update. Please try "
+        "updating with version 363 or earlier first.",
+        FailToOpen({.version = SOFTWARE_VERSION - 51}));
+
+    db_.reset();
+    std::filesystem::remove(folder_ / "test.db");
+    std::ofstream(folder_ / "test.master.db") << "";
+    std::string error = FailToOpen({.external = true});
+    EXPECT_TRUE(error.starts_with("Although the external files, \"" + (folder_ / "test.master.db").string())) << error;
+
+    std::ofstream(folder_ / "test.db") << std::string(8192, 'x');
+    error = FailToOpen();
+    EXPECT_NE(std::string::npos, error.find("file is not a database")) << error;
+}
+
+TEST_F(TarvelDBTest, MalformedFileIsToldToTheCaller) {
+    Open().WriteSynchronous(fill, 3);
+    db_.reset();
+    {
+        std::fstream file(folder_ / "test.db", std::ios::in | std::ios::out | std::ios::binary);
+        auto size = std::filesystem::file_size(folder_ / "test.db");
+        for (size_t at = 4 * 4096; at + 4096 < size; at += 4096) {
+            file.seekp(static_cast<std::streamoff>(at));
+            file.write(std::string(64, '\xff').data(), 64);
+        }
+    }
+    Open();
+    for (int i = 0; i < 2; ++i) {
+        try {
+            db_->Read(names);
+            FAIL();
+        } catch (const SqliteException& e) {
+            EXPECT_NE(std::string::npos, std::string(e.what()).find("malformed")) << e.what();
+        }
+        db_->WriteSynchronous(note, i);
+    }
+    // SQLite commits nothing that ran together with a read of damaged data.
+    Open();
+    EXPECT_EQ((std::vector<int>{0, 1}), db_->Read(notes));
+}
+
+TEST_F(TarvelDBTest, FullDiskFailsTheJobAndServingGoesOn) {
+    auto disk = folder_ / "disk";
+    std::filesystem::create_directory(disk);
+    if (mount("tmpfs", disk.c_str(), "tmpfs", 0, "size=30m") != 0) GTEST_SKIP() << "may not mount a small disk";
+    {
+        TestDB db(publisher_, workers_, disk, settings_, {});
+        db.Start();
+        db.WriteSynchronous(add, "one");
+        try {
+            db.WriteSynchronous(fill, 60);
+            ADD_FAILURE();
+        } catch (const SqliteException& e) {
+            EXPECT_NE(std::string::npos, std::string(e.what()).find("full")) << e.what();
+        }
+        db.WriteSynchronous(add, "two");
+        EXPECT_EQ("two", db.Read(names).back());
+    }
+    {
+        TestDB db(publisher_, workers_, disk, settings_, {});
+        db.Start();
+        EXPECT_EQ("two", db.Read(names).back());
+    }
+    umount(disk.c_str());
+}
+
+TEST_F(TarvelDBTest, SurvivesBeingKilled) {
+    // The child keeps writing pairs, each in one job and committed at once, until it is killed.
+    pid_t child = fork();
+    if (child == 0) {
+        settings_.transaction_commit_time = 0;
+        TestDB& db = Open();
+        for (int i = 0;; ++i) {
+            db.WriteSynchronous(add, std::to_string(i));
+            if (i == 20) std::ofstream(folder_ / "going") << "";
+        }
+    }
+    while (!std::filesystem::exists(folder_ / "going")) usleep(1000);
+    usleep(20000);
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+
+    Names kept = Open().Read(names);
+    EXPECT_GE(kept.size(), 20u);
+    for (size_t i = 0; i < kept.size(); ++i) EXPECT_EQ(std::to_string(i), kept[i]);
+}
+
+}  // namespace
+}  // namespace tarvel
