@@ -19,7 +19,8 @@ public:
     InsertionOrderedMap(const InsertionOrderedMap& other) {
         for (const auto& [key, value] : other) Set(key, value);
     }
-    InsertionOrderedMap& operator=(InsertionOrderedMap other) {
+    InsertionOrderedMap(InsertionOrderedMap&&) noexcept = default;
+    InsertionOrderedMap& operator=(InsertionOrderedMap other) noexcept {
         entries_.swap(other.entries_);
         index_.swap(other.index_);
         return *this;

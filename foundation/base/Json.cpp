@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include <boost/json/basic_parser_impl.hpp>
+#include <unicode/utf16.h>
+#include <unicode/utf8.h>
 
 namespace tarvel {
 
@@ -232,62 +234,44 @@ private:
         out_ += '"';
     }
 
-    static bool IsPlain(char c) { return c >= 0x20 && c < 0x7f && c != '"' && c != '\\'; }
+    static bool IsPlain(char c) { return c >= 0x20 && c <= 0x7f && c != '"' && c != '\\'; }
 
     size_t AddSpecial(std::string_view text, size_t i) {
-        auto c = static_cast<unsigned char>(text[i]);
-        switch (c) {
+        UChar32 code = 0;
+        U8_NEXT(text.data(), i, text.size(), code);
+        switch (code) {
             case '"':
                 out_ += "\\\"";
-                return i + 1;
+                break;
             case '\\':
                 out_ += "\\\\";
-                return i + 1;
+                break;
             case '\n':
                 out_ += "\\n";
-                return i + 1;
+                break;
             case '\r':
                 out_ += "\\r";
-                return i + 1;
+                break;
             case '\t':
                 out_ += "\\t";
-                return i + 1;
+                break;
             case '\b':
                 out_ += "\\b";
-                return i + 1;
+                break;
             case '\f':
                 out_ += "\\f";
-                return i + 1;
-            case 0x7f:
-                out_ += static_cast<char>(c);
-                return i + 1;
-            default:
                 break;
+            default:
+                if (code < 0) {
+                    AddEscape(0xfffd);  // not UTF-8: never let it damage the whole object
+                } else if (code > 0xffff) {
+                    AddEscape(U16_LEAD(code));
+                    AddEscape(U16_TRAIL(code));
+                } else {
+                    AddEscape(static_cast<uint32_t>(code));
+                }
         }
-        if (c < 0x80) {
-            AddEscape(c);
-            return i + 1;
-        }
-        size_t length = c >= 0xf0 ? 4 : c >= 0xe0 ? 3 : 2;
-        uint32_t code = c & (0xffu >> (length + 1));
-        size_t end = i + 1;
-        for (; end < i + length && end < text.size(); ++end) {
-            auto next = static_cast<unsigned char>(text[end]);
-            if ((next & 0xc0) != 0x80) break;
-            code = (code << 6) | (next & 0x3f);
-        }
-        constexpr uint32_t SMALLEST[] = {0x80, 0x800, 0x10000};
-        bool valid = end == i + length && c >= 0xc2 && c <= 0xf4 && code >= SMALLEST[length - 2] && code <= 0x10ffff &&
-                     (code < 0xd800 || code > 0xdfff);
-        if (!valid) {
-            AddEscape(0xfffd);  // never let it damage the whole object
-        } else if (code > 0xffff) {
-            AddEscape(0xd800 + ((code - 0x10000) >> 10));
-            AddEscape(0xdc00 + ((code - 0x10000) & 0x3ff));
-        } else {
-            AddEscape(code);
-        }
-        return end;
+        return i;
     }
 
     void AddEscape(uint32_t unit) {

@@ -116,11 +116,9 @@ private:
 class Event {
 public:
     void Set() {
-        {
-            Lock lock(lock_);
-            set_ = true;
-        }
-        condition_.NotifyAll();
+        Lock lock(lock_);
+        set_ = true;
+        condition_.NotifyAll();  // under the lock: whoever waited may destroy the event at once
     }
 
     void Clear() {

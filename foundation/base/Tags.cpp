@@ -10,6 +10,8 @@ namespace tarvel {
 
 namespace {
 
+constexpr std::string_view SYSTEM = "system:";
+
 std::pair<std::string_view, std::string_view> Split(std::string_view tag) {
     size_t colon = tag.find(':');
     if (colon == std::string_view::npos) return {{}, tag};
@@ -20,40 +22,47 @@ bool StartsWithSingleColon(std::string_view text) {
     return text.starts_with(':') && !text.starts_with("::");
 }
 
+bool StartsWithJunk(std::string_view text) {
+    return text.starts_with(' ') || text.starts_with('-') || text.starts_with(SYSTEM);
+}
+
 // Drops line breaks, makes each run of white space one blank, and drops blanks at both ends and junk at the front.
 void StripJunk(std::string& text) {
     size_t length = 0;
     bool blank = false;
-    auto keep = [&](size_t from, size_t to) {
-        if (blank && length > 0) text[length++] = ' ';
-        blank = false;
-        while (from < to) text[length++] = text[from++];
-    };
     for (size_t at = 0; at < text.size();) {
         size_t start = at;
-        UChar32 c;
-        U8_NEXT(text.data(), at, text.size(), c);
-        if (c == '\r' || c == '\n') continue;
-        if (c >= 0 && IsWhitespace(static_cast<char32_t>(c))) {
-            blank = true;
-        } else {
-            keep(start, at);
+        auto c = static_cast<UChar32>(static_cast<unsigned char>(text[at++]));
+        if (c >= 0x80) {
+            at = start;
+            U8_NEXT(text.data(), at, text.size(), c);
         }
+        if (c == '\r' || c == '\n') continue;
+        if (IsWhitespace(static_cast<char32_t>(c))) {
+            blank = true;
+            continue;
+        }
+        if (blank && length > 0) text[length++] = ' ';
+        blank = false;
+        while (start < at) text[length++] = text[start++];
     }
     text.resize(length);
 
-    constexpr std::string_view SYSTEM = "system:";
-    std::string_view rest = text;
-    while (true) {
-        if (rest.starts_with(' ') || rest.starts_with('-')) {
-            rest.remove_prefix(1);
-        } else if (rest.starts_with(SYSTEM)) {
-            rest.remove_prefix(SYSTEM.size());
-        } else {
-            break;
-        }
+    size_t junk = 0;
+    while (StartsWithJunk(std::string_view(text).substr(junk))) junk += text[junk] == 's' ? SYSTEM.size() : 1;
+    text.erase(0, junk);
+}
+
+// Whether cleaning would surely change nothing. Most tags that come in were cleaned before, and are plain ASCII.
+bool IsSurelyClean(std::string_view tag) {
+    if (tag.empty() || tag.size() > MAX_TAG_LENGTH || tag.front() == ':' || tag.back() == ' ') return false;
+    char previous = ' ';
+    for (char c : tag) {
+        if (c < ' ' || c > '~' || (c >= 'A' && c <= 'Z') || (c == ' ' && previous == ' ')) return false;
+        previous = c;
     }
-    text.erase(0, text.size() - rest.size());
+    auto [tag_namespace, subtag] = Split(tag);
+    return !tag_namespace.ends_with(' ') && !StartsWithJunk(tag) && !StartsWithJunk(subtag);
 }
 
 std::string CleanOnce(std::string_view tag) {
@@ -92,13 +101,14 @@ std::string CombineTag(std::string_view tag_namespace, std::string_view subtag) 
 std::string CleanTag(std::string_view tag) {
     try {
         // What one pass uncovers may need cleaning again ("system :inbox"). Each further pass only takes away, so this
-        // ends; nearly always at the second.
-        std::string clean = CleanOnce(tag);
-        while (true) {
-            std::string again = CleanOnce(clean);
-            if (again == clean) return clean;
-            clean = std::move(again);
+        // ends; nearly always at once.
+        std::string clean(tag);
+        while (!IsSurelyClean(clean)) {
+            std::string cleaner = CleanOnce(clean);
+            if (cleaner == clean) break;
+            clean = std::move(cleaner);
         }
+        return clean;
     } catch (const std::exception& e) {
         throw TarvelException("Was unable to parse the tag: " + std::string(tag) + "\n\n" + e.what());
     }

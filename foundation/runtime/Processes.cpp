@@ -3,6 +3,8 @@
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
+#include <fstream>
+#include <linux/close_range.h>
 #include <poll.h>
 #include <signal.h>
 #include <spawn.h>
@@ -15,6 +17,7 @@
 #include "foundation/base/Globals.h"
 #include "foundation/base/Print.h"
 #include "foundation/runtime/FileDescriptor.h"
+#include "foundation/runtime/TemporaryFiles.h"
 
 namespace tarvel {
 
@@ -106,6 +109,27 @@ std::pair<FileDescriptor, FileDescriptor> MakePipe() {
     return {FileDescriptor(ends[0]), FileDescriptor(ends[1])};
 }
 
+// Can be polled for the end of a child; none before Linux 5.3.
+FileDescriptor WatchProcess(pid_t pid) {
+    return FileDescriptor(static_cast<int>(syscall(SYS_pidfd_open, pid, 0)));
+}
+
+int Reap(pid_t pid) {
+    int status = 0;
+    while (waitpid(pid, &status, 0) < 0 && errno == EINTR) {
+    }
+    return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+}
+
+bool HasProcessEnded(pid_t pid) {
+    siginfo_t info = {};
+    return waitid(P_PID, static_cast<id_t>(pid), &info, WEXITED | WNOHANG | WNOWAIT) != 0 || info.si_pid != 0;
+}
+
+int ToMilliseconds(double seconds) {
+    return static_cast<int>(std::clamp(seconds, 0.0, 3600.0) * 1000) + 1;
+}
+
 // A child in a process group of its own with a pipe from each of its output streams. Its end wakes a poll, so that
 // neither a child that closes its streams early nor a grandchild that keeps them open makes anybody wait.
 class PipedProcess {
@@ -118,7 +142,7 @@ public:
         fcntl(errors.get(), F_SETFL, O_NONBLOCK);
         output_ = std::move(output);
         errors_ = std::move(errors);
-        ended_ = FileDescriptor(static_cast<int>(syscall(SYS_pidfd_open, pid_, 0)));
+        ended_ = WatchProcess(pid_);
     }
 
     ~PipedProcess() { Kill(); }
@@ -132,25 +156,15 @@ public:
         Reap();
     }
 
-    int Reap() {
-        int status = 0;
-        while (waitpid(pid_, &status, 0) < 0 && errno == EINTR) {
-        }
-        pid_ = 0;
-        return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
-    }
+    int Reap() { return tarvel::Reap(std::exchange(pid_, 0)); }
 
-    bool HasEnded() const {
-        siginfo_t info = {};
-        return pid_ == 0 ||
-               (waitid(P_PID, static_cast<id_t>(pid_), &info, WEXITED | WNOHANG | WNOWAIT) == 0 && info.si_pid != 0);
-    }
+    bool HasEnded() const { return pid_ == 0 || HasProcessEnded(pid_); }
 
     // Waits until there may be something to read, or the child has ended.
     void Wait(double seconds) const {
         if (!ended_) seconds = std::min(seconds, ASK_PERIOD);  // kernels before 5.3
         pollfd waits[] = {{output_.get(), POLLIN, 0}, {errors_.get(), POLLIN, 0}, {ended_.get(), POLLIN, 0}};
-        poll(waits, std::size(waits), static_cast<int>(std::clamp(seconds, 0.0, 3600.0) * 1000) + 1);
+        poll(waits, std::size(waits), ToMilliseconds(seconds));
     }
 
     // Reads what is there. Closes the stream at its end.
@@ -226,6 +240,48 @@ ProcessResult RunProcess(const std::vector<std::string>& arguments, const Proces
     result.exit_code = process.Reap();
     if (TG::subprocess_report_mode) ShowText("Output:\n" + result.output + "\nErrors:\n" + result.errors);
     return result;
+}
+
+std::optional<int> RunDetached(const std::vector<std::string>& arguments, int stop_descriptor) {
+    // Not a pipe: the program would end with its reader.
+    bool report = TG::subprocess_report_mode;
+    std::optional<TemporaryFile> report_file;
+    FileDescriptor nothing(open("/dev/null", O_WRONLY | O_CLOEXEC));
+    if (report) report_file = GetTempPath();
+    int output = report ? report_file->handle().get() : nothing.get();
+
+    pid_t pid = Spawn(arguments, output, output, POSIX_SPAWN_SETSID);
+    FileDescriptor ended = WatchProcess(pid);
+    while (!HasProcessEnded(pid)) {
+        pollfd waits[] = {{stop_descriptor, POLLIN, 0}, {ended.get(), POLLIN, 0}};
+        poll(waits, std::size(waits), ToMilliseconds(ended ? 3600 : ASK_PERIOD));
+        if (waits[0].revents) return std::nullopt;
+    }
+    if (report) {
+        std::string text(KEPT_ERRORS, '\0');
+        text.resize(static_cast<size_t>(std::max<ssize_t>(pread(output, text.data(), text.size(), 0), 0)));
+        ShowText("Output:\n" + text);
+    }
+    return Reap(pid);
+}
+
+void RestartProcess() {
+    Sleep(1);
+    std::string program = std::filesystem::read_symlink("/proc/self/exe");
+    // An update may have replaced the program: then the new one starts.
+    constexpr std::string_view replaced = " (deleted)";
+    if (program.ends_with(replaced)) program.resize(program.size() - replaced.size());
+
+    std::vector<std::string> arguments;
+    std::ifstream command_line("/proc/self/cmdline");
+    for (std::string argument; std::getline(command_line, argument, '\0');) arguments.push_back(argument);
+
+    close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
+    sigset_t none;
+    sigemptyset(&none);
+    pthread_sigmask(SIG_SETMASK, &none, nullptr);
+    execv(program.c_str(), Pointers(arguments).data());
+    throw TarvelException("Could not start \"" + program + "\" again: " + strerror(errno));
 }
 
 struct ChildProcess::State {

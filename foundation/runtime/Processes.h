@@ -35,6 +35,14 @@ struct ProcessOptions {
 // N seconds!" after killing it and reaping it.
 ProcessResult RunProcess(const std::vector<std::string>& arguments, const ProcessOptions& options = {});
 
+// Runs a program of the desktop, in a session of its own: it goes on when this program ends. Waits for its end and
+// returns its exit code, or nothing once the stop descriptor can be read. Throws like RunProcess when it cannot start.
+std::optional<int> RunDetached(const std::vector<std::string>& arguments, int stop_descriptor);
+
+// Replaces this process, a second later, by a new run of the same program with the same arguments. Called at the very
+// end of main; throws when it fails.
+[[noreturn]] void RestartProcess();
+
 // A running program whose standard output is read piece by piece, such as a decoder of video frames. Killed and reaped
 // when this object goes. For one thread at a time.
 class ChildProcess {

@@ -56,6 +56,11 @@ TemporaryFile::~TemporaryFile() {
     left_files.push_back({GetNow(), path_});
 }
 
+void TemporaryFile::MoveTo(const fs::path& destination) {
+    fs::rename(path_, destination);
+    path_.clear();
+}
+
 TemporaryDirectory::TemporaryDirectory(fs::path path) : path_(std::move(path)) {}
 
 TemporaryDirectory::TemporaryDirectory(TemporaryDirectory&& other) noexcept : path_(std::exchange(other.path_, {})) {}

@@ -21,6 +21,10 @@ public:
     const std::filesystem::path& path() const { return path_; }
     FileDescriptor& handle() { return handle_; }  // open for reading and writing; may be closed early
 
+    // Gives the finished file its lasting name on the same disk, in place of any file of that name, and lets go of it.
+    // Throws and keeps it when that fails.
+    void MoveTo(const std::filesystem::path& destination);
+
 private:
     friend TemporaryFile GetTempPath(std::string_view, const std::filesystem::path&);
     TemporaryFile(std::filesystem::path path, FileDescriptor handle);

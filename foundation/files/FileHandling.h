@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+
+#include "foundation/base/Bytes.h"
+#include "foundation/base/Mimes.h"
+#include "foundation/files/PixelArray.h"
+
+namespace tarvel {
+
+// What both programs ask of a file before they store it. All functions may be called from any thread. To learn several
+// things of one new file, use FileInspector, which does each piece of work once.
+
+struct FileInfo {
+    int64_t size = 0;  // bytes
+    Mime mime = APPLICATION_UNKNOWN;
+    std::optional<int64_t> width;
+    std::optional<int64_t> height;
+    std::optional<int64_t> duration;  // milliseconds
+    std::optional<int64_t> num_frames;
+    bool has_audio = false;
+    std::optional<int64_t> num_words;
+
+    friend bool operator==(const FileInfo&, const FileInfo&) = default;
+};
+
+// The type by the file's bytes; its name plays no part. Throws SizeException for an empty file. Repository updates are
+// recognised only when asked for.
+Mime GetMime(const std::filesystem::path& path, bool may_be_update = false);
+
+// Size, type and what can be measured. Throws SizeException for an empty file and MimeException for a file that may not
+// be imported or cannot be read.
+FileInfo GetFileInfo(const std::filesystem::path& path, std::optional<Mime> mime = {}, bool may_be_update = false);
+
+struct FileHashes {
+    Hash sha256;  // the file's identity everywhere
+    Bytes md5;    // these only to look files up by
+    Bytes sha1;
+    Bytes sha512;
+
+    friend bool operator==(const FileHashes&, const FileHashes&) = default;
+};
+Hash GetHashFromPath(const std::filesystem::path& path);
+// All four in one pass, in hardly more time than the slowest alone takes.
+FileHashes GetHashesFromPath(const std::filesystem::path& path);
+
+int64_t GetFileModifiedTimestamp(const std::filesystem::path& path);  // seconds since the epoch
+
+// The encoded thumbnail of a file of a type with thumbnails. Videos show the frame at the given percentage.
+Bytes GenerateThumbnailBytes(const std::filesystem::path& path, Resolution target, Mime mime,
+                             std::optional<int64_t> duration, std::optional<int64_t> num_frames,
+                             double percentage_in = 35);
+
+}  // namespace tarvel

@@ -1,0 +1,17 @@
+#include "foundation/network/RegisterNetworkObjects.h"
+
+#include "foundation/network/AccountIdentifier.h"
+#include "foundation/network/BandwidthRules.h"
+#include "foundation/network/BandwidthTracker.h"
+#include "foundation/network/Content.h"
+
+namespace tarvel {
+
+void RegisterNetworkObjects() {
+    RegisterSerialisable<repository::Content>();
+    RegisterSerialisable<repository::AccountIdentifier>();
+    RegisterSerialisable<BandwidthRules>();
+    RegisterSerialisable<BandwidthTracker>();
+}
+
+}  // namespace tarvel

@@ -1,0 +1,153 @@
+#include "foundation/runtime/FileCopies.h"
+
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/Print.h"
+#include "foundation/runtime/FileDescriptor.h"
+#include "foundation/runtime/TemporaryFiles.h"
+
+namespace tarvel {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+[[noreturn]] void Fail(const char* what, const fs::path& path) {
+    throw TarvelException(std::string(what) + " " + path.string() + ": " + strerror(errno));
+}
+
+void CopyContent(int source, int destination, const fs::path& source_path, const fs::path& destination_path) {
+    if (ioctl(destination, FICLONE, source) == 0) return;  // some disks share the blocks: no time and no space
+    std::vector<char> buffer(1 << 20);
+    for (;;) {
+        ssize_t count = read(source, buffer.data(), buffer.size());
+        if (count == 0) return;
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) Fail("Could not read", source_path);
+        for (ssize_t written = 0; written < count;) {
+            ssize_t step = write(destination, buffer.data() + written, static_cast<size_t>(count - written));
+            if (step < 0 && errno != EINTR) Fail("Could not write", destination_path);
+            written += std::max<ssize_t>(step, 0);
+        }
+    }
+}
+
+bool HaveSameSizeAndTime(const fs::path& source, const fs::path& destination) {
+    struct stat first, second;
+    return stat(source.c_str(), &first) == 0 && stat(destination.c_str(), &second) == 0 && S_ISREG(first.st_mode) &&
+           S_ISREG(second.st_mode) && first.st_size == second.st_size && first.st_mtime == second.st_mtime;
+}
+
+fs::path GetFolder(const fs::path& path) {
+    return path.has_parent_path() ? path.parent_path() : ".";
+}
+
+// What a merge finds of the source at the destination, if anything.
+std::optional<MergedSource> FindAtDestination(const fs::path& source, const fs::path& destination) {
+    // A link may stand for the source itself: it is always replaced.
+    if (fs::is_symlink(destination)) return std::nullopt;
+    std::error_code missing;
+    if (fs::equivalent(source, destination, missing)) {
+        // Of two names in different folders one can go.
+        bool one_name = !fs::is_symlink(source) && fs::equivalent(GetFolder(source), GetFolder(destination));
+        return one_name ? MergedSource::IS_DESTINATION : MergedSource::SPARE;
+    }
+    if (HaveSameSizeAndTime(source, destination)) return MergedSource::SPARE;
+    return std::nullopt;
+}
+
+void ShowProblem(const char* verb, const fs::path& source, const fs::path& destination) {
+    ShowText(std::string("Trying to ") + verb + " " + source.string() + " to " + destination.string() +
+             " caused the following problem:");
+    ShowException();
+}
+
+}  // namespace
+
+void CopyFile(const fs::path& source, const fs::path& destination, OnDisk when) {
+    // Without waiting for a writer, should it be a pipe.
+    FileDescriptor input(open(source.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    struct stat status;
+    if (!input || fstat(input.get(), &status) != 0) Fail("Could not open", source);
+    if (!S_ISREG(status.st_mode)) throw TarvelException(source.string() + " is not a file.");
+
+    TemporaryFile copy = GetTempPath({}, GetFolder(destination));
+    int output = copy.handle().get();
+    CopyContent(input.get(), output, source, destination);
+    fchmod(output, status.st_mode & 07777);  // not every disk knows permissions
+    timespec times[] = {status.st_atim, status.st_mtim};
+    if (futimens(output, times) != 0) Fail("Could not set the time of", destination);
+    if (when == OnDisk::NOW && fsync(output) != 0) Fail("Could not write", destination);
+    if (!copy.handle().Close()) Fail("Could not write", destination);
+    copy.MoveTo(destination);
+    if (when == OnDisk::NOW) {
+        FileDescriptor folder(open(GetFolder(destination).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        fsync(folder.get());  // the new name; some network disks cannot do this
+    }
+}
+
+void SyncDisk(const fs::path& folder) {
+    FileDescriptor descriptor(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!descriptor || syncfs(descriptor.get()) != 0) Fail("Could not write all to the disk of", folder);
+}
+
+bool MirrorFile(const fs::path& source, const fs::path& destination, OnDisk when) {
+    if (HaveSameSizeAndTime(source, destination)) return true;
+    try {
+        CopyFile(source, destination, when);
+        return true;
+    } catch (const std::exception&) {
+        ShowProblem("copy", source, destination);
+        return false;
+    }
+}
+
+void RestoreDatabaseFile(const fs::path& backup, const fs::path& destination) {
+    // A copy beside the destination first, so that only a rename can fail once the journals are gone.
+    fs::path copy = destination;
+    copy += ".restored";
+    CopyFile(backup, copy);
+    for (auto journal : {"-wal", "-shm", "-journal"}) {
+        fs::path path = destination;
+        fs::remove(path += journal);
+    }
+    fs::rename(copy, destination);
+    SyncDisk(GetFolder(destination));
+}
+
+MergedSource StartMergeFile(const fs::path& source, const fs::path& destination) {
+    if (auto found = FindAtDestination(source, destination)) return *found;
+    if (!fs::is_symlink(source)) {
+        if (link(source.c_str(), destination.c_str()) == 0) return MergedSource::SPARE;
+        bool has_links = errno == EXDEV || errno == EEXIST;
+        if (!has_links && rename(source.c_str(), destination.c_str()) == 0) return MergedSource::GONE;
+    }
+    CopyFile(source, destination, OnDisk::LATER);
+    return MergedSource::SPARE;
+}
+
+bool MergeFile(const fs::path& source, const fs::path& destination) {
+    try {
+        auto found = FindAtDestination(source, destination);
+        if (found == MergedSource::IS_DESTINATION) return true;
+        if (!found) {
+            if (!fs::is_symlink(source) && rename(source.c_str(), destination.c_str()) == 0) return true;
+            CopyFile(source, destination, OnDisk::LATER);
+        }
+        SyncDisk(GetFolder(destination));
+        fs::remove(source);
+        return true;
+    } catch (const std::exception&) {
+        ShowProblem("move", source, destination);
+        return false;
+    }
+}
+
+}  // namespace tarvel

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <filesystem>
+
+namespace tarvel {
+
+// Copying and moving single files so that nothing is lost when the disk is full, a step fails or the power goes: a
+// destination holds its old content or the whole new one, and a source is deleted only when its copy is on the disk.
+// Any thread may call these; two calls for one destination are the callers' affair.
+
+enum class OnDisk {
+    NOW,    // the copy is on the disk when the call returns
+    LATER,  // the caller copies many files and calls SyncDisk after them
+};
+
+// Copies content, times and permissions. Throws when that fails; the destination is then as it was.
+void CopyFile(const std::filesystem::path& source, const std::filesystem::path& destination, OnDisk when = OnDisk::NOW);
+
+// Returns when all that was written to the disk of this folder is on it. Throws when some of it cannot be.
+void SyncDisk(const std::filesystem::path& folder);
+
+// CopyFile, unless the destination has the same size and, in whole seconds, the same time. A failure is shown and gives
+// false.
+bool MirrorFile(const std::filesystem::path& source, const std::filesystem::path& destination,
+                OnDisk when = OnDisk::NOW);
+
+// Puts a database file from a backup in place, also when size and time are the same: a damaged file keeps both. The
+// journals of the replaced file go, since they would damage the new one. The database must be closed. Throws.
+void RestoreDatabaseFile(const std::filesystem::path& backup, const std::filesystem::path& destination);
+
+// Moves a file onto the destination, to another disk too. A source that has the destination's size and time counts as
+// moved and is deleted; when both names mean one file, nothing happens. A failure is shown and gives false.
+bool MergeFile(const std::filesystem::path& source, const std::filesystem::path& destination);
+
+// The first half of MergeFile, for callers that move many files: the destination gets the file, and the source stays
+// where the disk allows it, so that all sources can go together. Throws when it fails.
+enum class MergedSource {
+    SPARE,           // to be deleted after SyncDisk
+    IS_DESTINATION,  // both names mean one file
+    GONE,
+};
+MergedSource StartMergeFile(const std::filesystem::path& source, const std::filesystem::path& destination);
+
+}  // namespace tarvel

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <string_view>
+
+namespace tarvel {
+
+// Moving and copying whole folders, with the care of FileCopies.h. Links to folders are followed. Any thread may call
+// these; the hooks are called on the same thread.
+
+using ProgressHook = std::function<void(std::string_view)>;  // "Copying FOLDER."
+
+// Moves all that is in the source into the destination, file by file as MergeFile does, and deletes the source. Returns
+// only when that is complete. When a file fails (which is shown), or the source has got a new one meanwhile, it throws;
+// after a failure the source still has all its files, unless its disk knows no hard links. The sixth failure ends the
+// work.
+//
+// When both are one folder, nothing happens. A destination inside the source is refused.
+void MergeTree(const std::filesystem::path& source, const std::filesystem::path& destination,
+               const ProgressHook& progress = {});
+
+// Makes the destination match the source, as MirrorFile does for each file, and deletes what else is in it. Returns
+// whether the copy is complete: false when it was cancelled or up to five files failed (which is shown). The sixth
+// failure throws. A folder inside the other one is refused.
+bool MirrorTree(const std::filesystem::path& source, const std::filesystem::path& destination,
+                const ProgressHook& progress = {}, const std::function<bool()>& is_cancelled = {});
+
+}  // namespace tarvel

@@ -1,0 +1,145 @@
+#include <fstream>
+
+#include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/runtime/Machine.h"
+#include "foundation/runtime/Paths.h"
+#include "foundation/runtime/TemporaryFiles.h"
+#include "tests/support/TemporaryFolder.h"
+
+namespace tarvel {
+namespace {
+
+namespace fs = std::filesystem;
+
+TEST(Paths, StoredPathsAreRelativeInsideTheirBaseOnly) {
+    struct Case {
+        const char* path;
+        const char* portable;
+    };
+    for (auto [path, portable] : {
+             Case{"/home/db/client_files/f00", "client_files/f00"},
+             {"/home/db", "."},
+             {"/home/db/..odd", "..odd"},
+             {"/home/db2/files", "/home/db2/files"},
+             {"/home", "/home"},
+             {"/mnt/../home/db/a/", "a"},
+         }) {
+        EXPECT_EQ(ConvertAbsPathToPortablePath(path, "/home/db/"), portable);
+        EXPECT_EQ(ConvertPortablePathToAbsPath(portable, "/home/db"), ConvertPortablePathToAbsPath(path, "/"));
+    }
+}
+
+TEST(Paths, StoredPathsOfWindowsWork) {
+    test::TemporaryFolder folder;
+    fs::create_directories(folder / "odd\\base/client_files/f00");
+    fs::path base = folder / "odd\\base";
+    EXPECT_EQ(ConvertPortablePathToAbsPath("client_files\\f00", base), base / "client_files/f00");
+    fs::create_directory(base / "a\\b");
+    EXPECT_EQ(ConvertPortablePathToAbsPath("a\\b", base), base / "a\\b");
+}
+
+TEST(Paths, AppendPathUntilNoConflicts) {
+    test::TemporaryFolder folder;
+    EXPECT_EQ(AppendPathUntilNoConflicts(folder / "a.jpg"), folder / "a.jpg");
+    for (auto name : {"a.jpg", "a_0.jpg"}) std::ofstream(folder / name) << name;
+    EXPECT_EQ(AppendPathUntilNoConflicts(folder / "a.jpg"), folder / "a_1.jpg");
+}
+
+TEST(TemporaryFiles, GoWithTheirObjects) {
+    test::TemporaryFolder folder;
+    fs::path kept;
+    {
+        TemporaryFile file = GetTempPath(".png", folder.path());
+        std::string name = file.path().filename();
+        EXPECT_TRUE(name.starts_with("tarvel") && name.ends_with(".png"));
+        EXPECT_EQ(fs::status(file.path()).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+        TemporaryDirectory directory = GetTempDir(folder.path());
+        std::ofstream(directory.path() / "file") << "text";
+        GetTempPath({}, folder.path()).MoveTo(folder / "kept");
+        TemporaryFile moved = std::move(file);
+        EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 3);
+    }
+    EXPECT_EQ(fs::directory_iterator(folder.path())->path().filename(), "kept");
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+}
+
+TEST(TemporaryFiles, AreDeletedLaterWhenStillInUse) {
+    struct FixedClock : Clock {
+        double now = 1'000'000;
+        double Now() const override { return now; }
+    } clock;
+    ScopedClock scope(clock);
+    test::TemporaryFolder folder;
+    fs::path path;
+    auto block = [&] {
+        TemporaryFile file = GetTempPath({}, folder.path());
+        path = file.path();
+        fs::remove(path);
+        fs::create_directories(path / "in the way");  // cannot be deleted as a file
+    };
+    auto is_deleted_after = [&](double seconds) {
+        clock.now += seconds;
+        CleanUpOldTempPaths();
+        return !fs::exists(path);
+    };
+    block();
+    fs::remove(path / "in the way");
+    EXPECT_FALSE(is_deleted_after(59));
+    EXPECT_TRUE(is_deleted_after(1));
+    block();
+    EXPECT_FALSE(is_deleted_after(601));  // forgotten
+    fs::remove(path / "in the way");
+    EXPECT_FALSE(is_deleted_after(300));
+}
+
+TEST(TemporaryFiles, SetEnvTempDir) {
+    test::TemporaryFolder folder;
+    std::ofstream(folder / "file") << "text";
+    auto refusal = [](const fs::path& path) -> std::string {
+        try {
+            SetEnvTempDir(path);
+            return "none";
+        } catch (const TarvelException& error) {
+            return error.what();
+        }
+    };
+    std::string start = "The given temp directory, \"" + folder.path().string();
+    EXPECT_EQ(refusal(folder / "missing"), start + "/missing\", does not exist!");
+    EXPECT_EQ(refusal(folder / "file"), start + "/file\", does not seem to be a directory!");
+
+    const char* before = getenv("TMPDIR");
+    std::string saved = before ? before : "/tmp";
+    unsetenv("TMPDIR");
+    EXPECT_EQ(refusal(folder.path()), "none");
+    EXPECT_EQ(getenv("TMPDIR"), folder.path());
+    EXPECT_EQ(GetTempPath().path().parent_path(), folder.path());
+    setenv("TMPDIR", saved.c_str(), 1);
+}
+
+TEST(Machine, FindsTheDiskByWholeFolderNames) {
+    constexpr std::string_view table =
+        "22 1 8:1 / / rw - ext4 /dev/sda1 rw\n"
+        "23 22 8:2 / /mnt/data rw shared:1 - ext4 /dev/sdb1 rw\n"
+        "24 22 8:3 / /mnt/my\\040disk rw - ext4 /dev/sdc1 rw\n"
+        "25 22 0:40 / /mnt/data rw - tmpfs tmpfs rw\n";
+    EXPECT_EQ(FindDevice("/mnt/database/db", table), "8:1");
+    EXPECT_EQ(FindDevice("/mnt/data/db", table), "0:40");
+    EXPECT_EQ(FindDevice("/mnt/my disk", table), "8:3");
+    EXPECT_EQ(FindDevice("/mnt/Data", table), "8:1");
+    EXPECT_EQ(FindDevice("/home", ""), std::nullopt);
+    EXPECT_TRUE(GetDevice("/tmp/not/there"));
+}
+
+TEST(Machine, Measures) {
+    EXPECT_GT(GetFreeSpace("/tmp/not/there"), 0);
+    EXPECT_GT(GetAvailableMemory(), 1'000'000);
+    ProcessorUsage usage;
+    EXPECT_FALSE(usage.Sample().empty());
+    usage.Sample("cpu  9 9 9 9 9 9 9 9\ncpu0 100 0 100 500 0 0 0 0 0 0\ncpu1 0 0 0 100 0 0 0 0 0 0\nintr 5\n");
+    EXPECT_EQ(usage.Sample("cpu0 150 0 110 520 20 0 0 0 0 0\ncpu1 0 0 0 200 0 0 0 0 0 0\n"),
+              (std::vector<double>{60, 0}));
+}
+
+}  // namespace
+}  // namespace tarvel
