@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "client/core/ClientConstants.h"
+#include "client/core/Ids.h"
+#include "foundation/base/Actions.h"
+#include "foundation/base/Bytes.h"
+
+// What the database finds.
+
+namespace tarvel::client {
+
+class FileSearchContext;
+class JobKey;
+class MediaSort;
+class Predicate;
+using FileSearchContextPtr = std::shared_ptr<const FileSearchContext>;
+using JobKeyPtr = std::shared_ptr<JobKey>;
+
+struct FileQuery {
+    FileSearchContextPtr context;
+    JobKeyPtr job_key;                                  // cancelled: an empty result
+    std::optional<std::vector<HashId>> query_hash_ids;  // search among these only
+    bool apply_implicit_limit = true;
+    std::shared_ptr<const MediaSort> sort_by;  // which files a limit keeps
+};
+inline constexpr ReadAction<std::vector<HashId>(FileQuery)> file_query_ids{"file_query_ids"};
+
+struct AutocompleteQuery {
+    ServiceKey tag_service_key = COMBINED_TAG_SERVICE_KEY;
+    ServiceKey file_service_key = COMBINED_FILE_SERVICE_KEY;
+    std::string search_text;
+    bool exact_match = false;
+    bool inclusive = true;
+    bool include_current = true;
+    bool include_pending = true;
+    bool add_namespaceless = false;
+    bool collapse_siblings = false;
+    JobKeyPtr job_key;
+};
+inline constexpr ReadAction<std::vector<Predicate>(AutocompleteQuery)> autocomplete_predicates{
+    "autocomplete_predicates"};
+inline constexpr ReadAction<std::vector<Predicate>(ServiceKey)> file_system_predicates{"file_system_predicates"};
+
+struct RelatedTagsQuery {
+    ServiceKey service_key;
+    Hash skip_hash;  // the file being tagged
+    std::set<std::string> search_tags;
+    size_t max_results;
+    double max_time_to_take;  // seconds
+};
+inline constexpr ReadAction<std::vector<Predicate>(RelatedTagsQuery)> related_tags{"related_tags"};
+
+}  // namespace tarvel::client

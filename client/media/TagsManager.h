@@ -1,0 +1,83 @@
+#pragma once
+
+#include <array>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "client/core/ClientConstants.h"
+#include "client/media/TagSet.h"
+#include "foundation/base/ContentUpdate.h"
+#include "foundation/base/Snapshot.h"
+
+namespace tarvel::client {
+
+class TagSiblingsManager;
+
+// The tags of one file on one service, by status.
+struct StatusesToTags {
+    std::array<TagSet, 4> tags;  // by ContentStatus
+
+    TagSet& operator[](ContentStatus status) { return tags[static_cast<size_t>(status)]; }
+    const TagSet& operator[](ContentStatus status) const { return tags[static_cast<size_t>(status)]; }
+    bool operator==(const StatusesToTags&) const = default;
+};
+
+using ServiceKeysToStatusesToTags = std::map<ServiceKey, StatusesToTags>;
+
+// The tags of one file, as they are on each tag service, and, under "all known tags", all of them together with
+// siblings collapsed. Never changes: an update makes another one. The combined tags are worked out when first asked
+// for, and again when the siblings have changed. Any thread may read.
+class TagsManager {
+public:
+    // Without a siblings manager the combined tags are plain unions.
+    TagsManager(ServiceKeysToStatusesToTags tags, const TagSiblingsManager* siblings);
+
+    // References into this object; an absent service reads as no tags.
+    const StatusesToTags& GetStatusesToTags(const ServiceKey& service_key) const;  // not for "all known tags"
+    const ServiceKeysToStatusesToTags& GetServiceKeysToStatusesToTags() const { return tags_; }
+    std::shared_ptr<const StatusesToTags> GetCombined() const;
+
+    // The tags of one status, for any service or "all known tags".
+    TagSet GetTags(ContentStatus status, const ServiceKey& service_key = COMBINED_TAG_SERVICE_KEY) const;
+    TagSet GetCurrent(const ServiceKey& service_key = COMBINED_TAG_SERVICE_KEY) const {
+        return GetTags(CONTENT_STATUS_CURRENT, service_key);
+    }
+    TagSet GetPending(const ServiceKey& service_key = COMBINED_TAG_SERVICE_KEY) const {
+        return GetTags(CONTENT_STATUS_PENDING, service_key);
+    }
+    TagSet GetDeleted(const ServiceKey& service_key = COMBINED_TAG_SERVICE_KEY) const {
+        return GetTags(CONTENT_STATUS_DELETED, service_key);
+    }
+    TagSet GetPetitioned(const ServiceKey& service_key = COMBINED_TAG_SERVICE_KEY) const {
+        return GetTags(CONTENT_STATUS_PETITIONED, service_key);
+    }
+    TagSet GetCurrentAndPending(const ServiceKey& service_key = COMBINED_TAG_SERVICE_KEY) const;
+    size_t GetNumTags(const ServiceKey& service_key, bool include_current = true, bool include_pending = false) const;
+    bool HasTag(std::string_view tag) const;  // among the combined current and pending ones
+
+    // The combined current and pending tags of the namespaces.
+    TagSet GetNamespaceSlice(const std::vector<std::string>& namespaces) const;
+    // For each namespace the sort keys of its subtags, sorted: a key to sort and group files by.
+    std::vector<std::vector<std::string>> GetComparableNamespaceSlice(const std::vector<std::string>& namespaces) const;
+
+    // This object as the change leaves it; the same one when it changes nothing.
+    using Ptr = std::shared_ptr<const TagsManager>;
+    static Ptr ProcessContentUpdate(const Ptr& tags, const ServiceKey& service_key, const ContentUpdate& update);
+    static Ptr DeletePending(const Ptr& tags, const ServiceKey& service_key);
+    static Ptr ResetService(const Ptr& tags, const ServiceKey& service_key);
+
+private:
+    struct Combined {
+        uint64_t siblings_generation;
+        StatusesToTags tags;
+    };
+
+    const ServiceKeysToStatusesToTags tags_;
+    const TagSiblingsManager* siblings_;
+    mutable Snapshot<Combined> combined_;
+};
+
+}  // namespace tarvel::client
