@@ -141,11 +141,30 @@ std::optional<std::string> ReplaceHalfPairs(std::string_view text) {
 class Writer {
 public:
     std::string Write(const JsonValue& value) {
+        out_.reserve(EstimateSize(value));
         Add(value);
         return std::move(out_);
     }
 
 private:
+    // Growing step by step would cost more than all else for large objects.
+    size_t EstimateSize(const JsonValue& value) {
+        size_t size = 24;
+        if (value.is_string()) {
+            size = value.get_string().size() + 4;
+        } else if (value.is_array() || value.is_object()) {
+            Enter();
+            if (value.is_array()) {
+                for (const JsonValue& element : value.get_array()) size += EstimateSize(element);
+            } else {
+                for (const auto& member : value.get_object())
+                    size += member.key().size() + 4 + EstimateSize(member.value());
+            }
+            --depth_;
+        }
+        return size;
+    }
+
     void Add(const JsonValue& value) {
         switch (value.kind()) {
             case boost::json::kind::null:

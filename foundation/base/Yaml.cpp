@@ -21,6 +21,7 @@ namespace {
 
 constexpr std::string_view STANDARD_TAG = "tag:yaml.org,2002:";
 constexpr std::string_view TUPLE_TAG = "!tuple";
+constexpr std::string_view BASE64_DIGITS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/=";
 
 bool IsRecordName(std::string_view name) {
     return !name.empty() && std::all_of(name.begin(), name.end(), [](char c) {
@@ -167,10 +168,13 @@ private:
         if (!tag.starts_with(STANDARD_TAG)) ThrowUnknownTag(tag);
         std::string_view kind = std::string_view(tag).substr(STANDARD_TAG.size());
         if (kind == "binary") {
-            std::vector<unsigned char> data = YAML::DecodeBase64(text);
-            if (data.empty() && text.find_first_not_of(" \r\n\t") != std::string::npos) {
+            std::string digits = text;
+            std::erase_if(digits, [](char c) { return c == ' ' || c == '\n' || c == '\r' || c == '\t'; });
+            // The library reads outside its table for other characters.
+            if (digits.size() % 4 != 0 || digits.find_first_not_of(BASE64_DIGITS) != std::string::npos) {
                 throw SerialisationException("A YAML text holds broken bytes!");
             }
+            std::vector<unsigned char> data = YAML::DecodeBase64(digits);
             return Bytes(data.data(), data.size());
         }
         YamlValue value = ReadPlain(text);

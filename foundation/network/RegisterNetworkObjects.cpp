@@ -4,12 +4,14 @@
 #include "foundation/network/BandwidthRules.h"
 #include "foundation/network/BandwidthTracker.h"
 #include "foundation/network/Content.h"
+#include "foundation/network/Metadata.h"
 
 namespace tarvel {
 
 void RegisterNetworkObjects() {
     RegisterSerialisable<repository::Content>();
     RegisterSerialisable<repository::AccountIdentifier>();
+    RegisterSerialisable<repository::Metadata>();
     RegisterSerialisable<BandwidthRules>();
     RegisterSerialisable<BandwidthTracker>();
 }

@@ -15,6 +15,7 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
+#include "foundation/base/HumanTexts.h"
 #include "foundation/base/Print.h"
 #include "foundation/runtime/FileDescriptor.h"
 #include "foundation/runtime/TemporaryFiles.h"
@@ -232,8 +233,8 @@ ProcessResult RunProcess(const std::vector<std::string>& arguments, const Proces
         if (options.cancelled && options.cancelled()) throw CancelledException("The process was cancelled.");
         double left = deadline - GetNowPrecise();
         if (left <= 0) {
-            throw TarvelException("Process did not finish within " +
-                                  std::to_string(static_cast<int64_t>(options.timeout)) + " seconds!");
+            throw TarvelException("Process did not finish within " + ToHumanInt(static_cast<int64_t>(options.timeout)) +
+                                  " seconds!");
         }
         if (!any) process.Wait(options.cancelled ? std::min(left, ASK_PERIOD) : left);
     }
@@ -312,7 +313,7 @@ size_t ChildProcess::Read(std::span<std::byte> buffer, double timeout) {
         if (ended) break;
         double left = deadline - GetNowPrecise();
         if (left <= 0) {
-            throw TarvelException("Process gave no output for " + std::to_string(static_cast<int64_t>(timeout)) +
+            throw TarvelException("Process gave no output for " + ToHumanInt(static_cast<int64_t>(timeout)) +
                                   " seconds!");
         }
         process.Wait(left);

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+
+namespace tarvel {
+
+// The log of a run: one file for each month in the database folder, such as "client - 2019-9.log", readable by its
+// owner only. While this object lives, all that is printed anywhere in the process goes there with a time stamp, and on
+// to the console that the program started with: through Print and its like, and what libraries write to the standard
+// output and error.
+//
+// The boot code wraps the whole run in it, on the main thread, before any other thread starts. What is printed later is
+// dropped.
+class TarvelLogger {
+public:
+    // Throws when the log cannot be opened.
+    TarvelLogger(const std::filesystem::path& database_folder, std::string program);
+    ~TarvelLogger();
+    TarvelLogger(const TarvelLogger&) = delete;
+    TarvelLogger& operator=(const TarvelLogger&) = delete;
+
+private:
+    class Log;
+    class StandardStreams;
+
+    std::shared_ptr<Log> log_;
+    std::unique_ptr<StandardStreams> streams_;
+};
+
+}  // namespace tarvel

@@ -1,0 +1,20 @@
+// Any object that is read must be written so that it reads back the same.
+
+#include <cstdlib>
+
+#include "foundation/base/RegisterBaseObjects.h"
+#include "foundation/base/Serialisable.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    tarvel::RegisterBaseObjects();
+    tarvel::SerialisablePtr object;
+    try {
+        object = tarvel::CreateFromString({reinterpret_cast<const char*>(data), size});
+    } catch (const tarvel::SerialisationException&) {
+        return 0;
+    }
+    std::string text = object->DumpToString();
+    if (tarvel::CreateFromString(text)->DumpToString() != text) std::abort();
+    if (object->Duplicate()->DumpToString() != text) std::abort();
+    return 0;
+}
