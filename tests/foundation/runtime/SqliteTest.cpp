@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "foundation/runtime/Sqlite.h"
+#include "foundation/runtime/SqliteYaml.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel {
@@ -18,6 +19,8 @@ TEST(Sqlite, KeepsEveryKindOfValue) {
                             VIDEO, true));
     auto row = db.QueryOne<int64_t, double, std::string, Bytes, std::optional<int64_t>, Mime, bool>("SELECT * FROM t;");
     EXPECT_EQ(row, std::make_tuple(int64_t{-1} << 40, 0.1, text, bytes, none, VIDEO, true));
+    YamlValue yaml = std::pair(1, std::vector<std::string>{"a"});
+    EXPECT_EQ(yaml, db.QueryOne<YamlValue>("SELECT ?;", yaml));
     EXPECT_EQ("blob", db.QueryOne<std::string>("SELECT typeof(b) FROM t;"));
 
     EXPECT_THROW(db.QueryOne<int64_t>("SELECT o FROM t;"), SqliteException);
