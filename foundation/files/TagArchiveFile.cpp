@@ -39,16 +39,14 @@ void TagArchiveFile::Close() {
 }
 
 void TagArchiveFile::Atomically(const std::function<void()>& work) {
-    db_.Execute("SAVEPOINT work;");
+    if (db_.IsInTransaction()) return work();
+    db_.Execute("BEGIN IMMEDIATE;");
     try {
         work();
-        db_.Execute("RELEASE work;");
+        db_.Execute("COMMIT;");
     } catch (...) {
-        // A full disk may have ended the whole transaction already.
-        if (db_.IsInTransaction()) {
-            db_.Execute("ROLLBACK TO work;");
-            db_.Execute("RELEASE work;");
-        }
+        // A full disk may have ended the transaction already.
+        if (db_.IsInTransaction()) db_.Execute("ROLLBACK;");
         throw;
     }
 }

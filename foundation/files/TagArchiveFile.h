@@ -51,7 +51,8 @@ protected:
     TagArchiveFile(const std::string& path, std::string_view table, std::initializer_list<std::string_view> creation);
     ~TagArchiveFile() = default;
 
-    // All of the work or, when it throws, nothing of it; also inside a big job.
+    // All of the work or, when it throws, nothing of it. Inside a big job it is that job which is kept or lost whole:
+    // a savepoint for each small piece of work would make it three times as slow.
     void Atomically(const std::function<void()>& work);
 
     std::optional<int64_t> FindTag(std::string_view tag);
