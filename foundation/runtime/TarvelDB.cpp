@@ -236,7 +236,11 @@ void TarvelDB::ServeJobs() {
         }
 
         if (auto job = queue_.Take(1)) {
-            ProcessJob(*job);
+            if (TG::db_profile_mode) {
+                Profile("Profiling " + job->ToString(), [&] { ProcessJob(*job); });
+            } else {
+                ProcessJob(*job);
+            }
             queue_.SetDone();
         } else if (connection_.IsCommitDue(commit_time_)) {
             CommitOutsideJob();

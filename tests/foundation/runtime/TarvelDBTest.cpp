@@ -26,6 +26,8 @@ constexpr WriteAction<void(int)> fill{"fill"};
 constexpr WriteAction<void()> wait{"wait"};
 constexpr WriteAction<void()> end_transaction{"end_transaction"};
 
+constexpr WriteAction<void()> lose_file{"lose_file"};
+
 constexpr Topic<> changed{"changed"};
 constexpr Topic<std::string> added{"added"};
 
@@ -54,6 +56,12 @@ public:
         Serve(end_transaction, [this] {
             Add("lost");
             db_.Execute("ROLLBACK;");  // as SQLite does by itself after an input or output error
+            throw DataMissing("disk");
+        });
+        Serve(lose_file, [this] {
+            std::filesystem::rename(connection_.GetMainPath(), connection_.GetFolder() / "lost.db");
+            std::filesystem::create_directory(connection_.GetMainPath());
+            db_.Execute("ROLLBACK;");
             throw DataMissing("disk");
         });
     }
@@ -183,6 +191,23 @@ TEST_F(TarvelDBTest, FailedRollbackStartsAnewAndTellsTheUser) {
     db.WriteSynchronous(add, "two");
     EXPECT_EQ(Names{"two"}, Open().Read(names));
     SetShowHooks({});
+}
+
+TEST_F(TarvelDBTest, TriesABrokenConnectionAgainAndThenGivesUp) {
+    settings_.retry_wait = 0.1;
+    TestDB& db = Open();
+    EXPECT_THROW(db.WriteSynchronous(lose_file), DataMissing);
+    db.Write(add, "one");
+    std::filesystem::remove(folder_ / "test.db");
+    std::filesystem::rename(folder_ / "lost.db", folder_ / "test.db");
+    db.Write(add, "two");
+    EXPECT_EQ((Names{"one", "two"}), db.Read(names));
+
+    EXPECT_THROW(db.WriteSynchronous(lose_file), DataMissing);
+    db.Write(add, "three");
+    EXPECT_THROW(db.Read(names), ShutdownException);
+    EXPECT_THROW(db.Write(add, "four"), ShutdownException);
+    db.Stop();
 }
 
 TEST_F(TarvelDBTest, CommitsInTime) {
