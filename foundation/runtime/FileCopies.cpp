@@ -23,6 +23,16 @@ namespace {
     throw TarvelException(std::string(what) + " " + path.string() + ": " + strerror(errno));
 }
 
+void WriteAll(int destination, const char* data, ssize_t size, const fs::path& path) {
+    while (size > 0) {
+        ssize_t step = write(destination, data, static_cast<size_t>(size));
+        if (step < 0 && errno != EINTR) Fail("Could not write", path);
+        if (step < 0) continue;
+        data += step;
+        size -= step;
+    }
+}
+
 void CopyContent(int source, int destination, const fs::path& source_path, const fs::path& destination_path) {
     if (ioctl(destination, FICLONE, source) == 0) return;  // some disks share the blocks: no time and no space
     std::vector<char> buffer(1 << 20);
@@ -31,11 +41,7 @@ void CopyContent(int source, int destination, const fs::path& source_path, const
         if (count == 0) return;
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) Fail("Could not read", source_path);
-        for (ssize_t written = 0; written < count;) {
-            ssize_t step = write(destination, buffer.data() + written, static_cast<size_t>(count - written));
-            if (step < 0 && errno != EINTR) Fail("Could not write", destination_path);
-            written += std::max<ssize_t>(step, 0);
-        }
+        WriteAll(destination, buffer.data(), count, destination_path);
     }
 }
 
@@ -63,6 +69,17 @@ std::optional<MergedSource> FindAtDestination(const fs::path& source, const fs::
     return std::nullopt;
 }
 
+// The finished copy takes the destination's place.
+void PutInPlace(TemporaryFile copy, const fs::path& destination, OnDisk when) {
+    if (when == OnDisk::NOW && fsync(copy.handle().get()) != 0) Fail("Could not write", destination);
+    if (!copy.handle().Close()) Fail("Could not write", destination);
+    copy.MoveTo(destination);
+    if (when == OnDisk::NOW) {
+        FileDescriptor folder(open(GetFolder(destination).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        fsync(folder.get());  // the new name; some network disks cannot do this
+    }
+}
+
 void ShowProblem(const char* verb, const fs::path& source, const fs::path& destination) {
     ShowText(std::string("Trying to ") + verb + " " + source.string() + " to " + destination.string() +
              " caused the following problem:");
@@ -84,13 +101,13 @@ void CopyFile(const fs::path& source, const fs::path& destination, OnDisk when) 
     fchmod(output, status.st_mode & 07777);  // not every disk knows permissions
     timespec times[] = {status.st_atim, status.st_mtim};
     if (futimens(output, times) != 0) Fail("Could not set the time of", destination);
-    if (when == OnDisk::NOW && fsync(output) != 0) Fail("Could not write", destination);
-    if (!copy.handle().Close()) Fail("Could not write", destination);
-    copy.MoveTo(destination);
-    if (when == OnDisk::NOW) {
-        FileDescriptor folder(open(GetFolder(destination).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        fsync(folder.get());  // the new name; some network disks cannot do this
-    }
+    PutInPlace(std::move(copy), destination, when);
+}
+
+void WriteFile(const fs::path& destination, const Bytes& content, OnDisk when) {
+    TemporaryFile file = GetTempPath({}, GetFolder(destination));
+    WriteAll(file.handle().get(), content.data(), static_cast<ssize_t>(content.size()), destination);
+    PutInPlace(std::move(file), destination, when);
 }
 
 void SyncDisk(const fs::path& folder) {

@@ -2,6 +2,8 @@
 
 #include <filesystem>
 
+#include "foundation/base/Bytes.h"
+
 namespace tarvel {
 
 // Copying and moving single files so that nothing is lost when the disk is full, a step fails or the power goes: a
@@ -15,6 +17,9 @@ enum class OnDisk {
 
 // Copies content, times and permissions. Throws when that fails; the destination is then as it was.
 void CopyFile(const std::filesystem::path& source, const std::filesystem::path& destination, OnDisk when = OnDisk::NOW);
+
+// The file gets this content, and nobody but its owner may read it. Throws when that fails; it is then as it was.
+void WriteFile(const std::filesystem::path& destination, const Bytes& content, OnDisk when = OnDisk::NOW);
 
 // Returns when all that was written to the disk of this folder is on it. Throws when some of it cannot be.
 void SyncDisk(const std::filesystem::path& folder);

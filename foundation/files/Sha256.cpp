@@ -1,0 +1,16 @@
+#include "foundation/files/Sha256.h"
+
+#include <new>
+
+#include <openssl/evp.h>
+
+namespace tarvel {
+
+Hash GetSHA256(const Bytes& bytes) {
+    unsigned char digest[EVP_MAX_MD_SIZE];
+    unsigned int size = 0;
+    if (EVP_Digest(bytes.data(), bytes.size(), digest, &size, EVP_sha256(), nullptr) != 1) throw std::bad_alloc();
+    return Hash(digest, size);
+}
+
+}  // namespace tarvel
