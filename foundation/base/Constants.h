@@ -24,8 +24,8 @@ inline constexpr std::pair<int, int> SERVER_THUMBNAIL_DIMENSIONS = {200, 200};
 inline constexpr int DEFAULT_SERVER_ADMIN_PORT = 45870;
 inline constexpr int DEFAULT_SERVICE_PORT = 45871;
 inline const ServiceKey SERVER_ADMIN_KEY{"server admin"};
-// Claims the first administrator account of a new server, unless its settings name another. The client drops an "r" that
-// a typed key begins with, so this must not begin with one.
+// Claims the first administrator account of a new server, unless its settings name another. The client drops an "r"
+// that a typed key begins with, so this must not begin with one.
 inline constexpr const char* DEFAULT_INITIAL_REGISTRATION_KEY = "open";
 
 // How long new accounts may last, in seconds.
