@@ -1,0 +1,20 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "foundation/files/FileHandling.h"
+
+namespace tarvel {
+
+class TemporaryFile;
+
+// A file that a caller uploaded, looked through and ready to be stored. Whoever holds it keeps its bytes on the disk.
+struct UploadedFile {
+    std::shared_ptr<TemporaryFile> file;
+    Hash hash;
+    FileInfo info;
+    std::optional<Bytes> thumbnail;  // for types that have one
+};
+
+}  // namespace tarvel
