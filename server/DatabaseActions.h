@@ -12,6 +12,7 @@
 #include "foundation/base/Actions.h"
 #include "foundation/base/Bytes.h"
 #include "foundation/base/Enumerations.h"
+#include "foundation/base/Globals.h"
 #include "foundation/base/Mimes.h"
 
 namespace tarvel {
@@ -108,7 +109,8 @@ inline constexpr ReadAction<std::pair<std::string, int64_t>(ServiceKey, AccountP
 // ---- maintenance
 
 inline constexpr WriteAction<void(MaintenanceMode, int64_t stop_time)> analyze{"analyze"};
-inline constexpr WriteAction<void(bool skip_vacuum)> backup{"backup"};
+// Whoever asks has made the server busy already, and hands that over: it ends with the backup.
+inline constexpr WriteAction<void(bool skip_vacuum, std::shared_ptr<HeldFlag::Holder> busy)> backup{"backup"};
 inline constexpr WriteAction<void()> delete_orphans{"delete_orphans"};
 
 }  // namespace tarvel::server
