@@ -1,0 +1,32 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "foundation/network/HttpMessages.h"
+#include "foundation/network/RequestArguments.h"
+
+namespace tarvel {
+
+namespace client {
+class APIPermissions;
+}
+namespace repository {
+class Account;
+}
+
+// A request on its way through the steps of a resource. Each step adds what it found out for those after it.
+struct TarvelRequest : HttpRequest {
+    explicit TarvelRequest(HttpRequest request) : HttpRequest(std::move(request)) {}
+
+    HttpBody body;
+    HttpHeaders response_headers;  // for the answer, whether it succeeds or not
+    bool took_first_steps = false;
+    bool is_tarvel_user_agent = false;
+    ParsedRequestArguments parsed_request_args;
+
+    std::shared_ptr<repository::Account> tarvel_account;                   // of the repository server's callers
+    std::shared_ptr<const client::APIPermissions> client_api_permissions;  // of the client API's callers
+};
+
+}  // namespace tarvel

@@ -1,0 +1,351 @@
+#include <arpa/inet.h>
+#include <fstream>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/Print.h"
+#include "foundation/network/TarvelService.h"
+#include "foundation/runtime/Processes.h"
+#include "foundation/runtime/TemporaryFiles.h"
+#include "foundation/runtime/WorkerPools.h"
+#include "tests/support/TemporaryFolder.h"
+
+namespace tarvel {
+namespace {
+
+struct TestService : ServedService {
+    ServiceKey key{"key"};
+    ServiceType type = TAG_REPOSITORY;
+    bool cors = false, logs = false;
+    std::atomic<int64_t> data_used = 0, requests_used = 0;
+
+    const ServiceKey& GetServiceKey() const override { return key; }
+    ServiceType GetServiceType() const override { return type; }
+    std::string GetName() const override { return "<my> service"; }
+    bool AllowsNonLocalConnections() const override { return true; }
+    bool SupportsCORS() const override { return cors; }
+    bool LogsRequests() const override { return logs; }
+    bool BandwidthOK() const override { return true; }
+    void ReportDataUsed(int64_t num_bytes) override { data_used += num_bytes; }
+    void ReportRequestUsed() override { ++requests_used; }
+};
+
+// What the paths of the test site do, as each test wants it.
+struct Jobs {
+    std::function<ResponseContext(TarvelRequest&)> get, post;
+    std::function<void(TarvelRequest&)> establish_account = [](TarvelRequest&) {};
+};
+
+class TestResource : public TarvelResource {
+public:
+    TestResource(std::shared_ptr<ServedService> service, TarvelDomain domain, Jobs& jobs)
+        : TarvelResource(std::move(service), domain), jobs_(jobs) {}
+    ResponseContext ThreadDoGETJob(TarvelRequest& request) override { return jobs_.get(request); }
+    void CallbackEstablishAccountFromHeader(TarvelRequest& request) override { jobs_.establish_account(request); }
+
+protected:
+    Jobs& jobs_;
+};
+
+class TestPostResource : public TestResource {
+public:
+    using TestResource::TestResource;
+    ResponseContext ThreadDoPOSTJob(TarvelRequest& request) override { return jobs_.post(request); }
+};
+
+class TestSite : public TarvelService {
+public:
+    TestSite(std::shared_ptr<ServedService> service, Jobs& jobs) : TarvelService(std::move(service)) {
+        AddResource<TestResource>("get", REMOTE_DOMAIN, jobs);
+        AddResource<TestPostResource>("group/both", LOCAL_DOMAIN, jobs);
+        AddResource<TarvelResource>("nothing", REMOTE_DOMAIN);
+    }
+};
+
+class HttpServerTest : public testing::Test {
+protected:
+    void SetUp() override { Listen(); }
+    void TearDown() override { SetShowHooks({}); }
+
+    void Listen() { listener_ = server_.Listen(0, std::make_shared<TestSite>(service_, jobs_)); }
+
+    std::string Url(const std::string& path) {
+        return "http://127.0.0.1:" + std::to_string(listener_->GetPort()) + path;
+    }
+
+    // Status, headers and body as curl prints them.
+    std::string Curl(std::vector<std::string> arguments) {
+        arguments.insert(arguments.begin(), {"curl", "-s", "-S", "-i"});
+        auto result = RunProcess(arguments);
+        std::erase(result.output, '\r');
+        return result.output + result.errors;
+    }
+
+    // Sends bytes as they are and returns all that comes back until the server ends the connection.
+    std::string SendRaw(std::string_view bytes) {
+        int connection = Connect();
+        (void)!write(connection, bytes.data(), bytes.size());
+        std::string answer;
+        char buffer[4096];
+        for (ssize_t count; (count = read(connection, buffer, sizeof(buffer))) > 0;) answer.append(buffer, count);
+        close(connection);
+        return answer;
+    }
+
+    int Connect() {
+        int connection = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        sockaddr_in address = {};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(static_cast<uint16_t>(listener_->GetPort()));
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        EXPECT_EQ(connect(connection, reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+        return connection;
+    }
+
+    std::shared_ptr<TestService> service_ = std::make_shared<TestService>();
+    Jobs jobs_{.get = [](TarvelRequest&) { return ResponseContext(200, TEXT_PLAIN, "hello"); },
+               .post =
+                   [](TarvelRequest& request) {
+                       return ResponseContext(200, TEXT_PLAIN, std::to_string(request.body.size()));
+                   }};
+    test::TemporaryFolder folder_;
+    WorkerPools workers_;
+    HttpServer server_{workers_};
+    std::unique_ptr<HttpListener> listener_;
+};
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+TEST_F(HttpServerTest, AnswersWithExactHeaders) {
+    EXPECT_THAT(Curl({Url("/get?a=b")}),
+                AllOf(StartsWith("HTTP/1.1 200 OK\nServer: tarvel tag repository/18\nContent-Type: text/plain\n"
+                                 "Content-Length: 5\nContent-Disposition: inline\nDate: "),
+                      testing::EndsWith("\n\nhello")));
+    EXPECT_EQ(service_->data_used, 5);
+    EXPECT_EQ(service_->requests_used, 1);
+
+    jobs_.get = [](TarvelRequest&) {
+        ResponseContext context(200);
+        context.cookies = {{"session_key", "00ff", {{"Max-Age", "60"}, {"Path", "/"}}}};
+        return context;
+    };
+    EXPECT_THAT(Curl({Url("/get")}),
+                AllOf(HasSubstr("\nSet-Cookie: session_key=00ff; Max-Age=60; Path=/\n"), HasSubstr("Length: 0\n")));
+    jobs_.get = [](TarvelRequest&) { return ResponseContext(204); };
+    EXPECT_THAT(Curl({Url("/get")}), Not(HasSubstr("Content-Length")));
+
+    std::ofstream(folder_ / "a \"file\".jpg") << std::string(1'000'000, 'x');
+    jobs_.get = [&](TarvelRequest&) { return ResponseContext(200, IMAGE_JPEG, folder_ / "a \"file\".jpg"); };
+    std::string answer = Curl({Url("/get")});
+    EXPECT_THAT(answer.substr(0, 1000),
+                AllOf(HasSubstr("Content-Type: image/jpg\nContent-Length: 1000000\nContent-Disposition: inline; "
+                                "filename=\"a file.jpg\"\nExpires: "),
+                      HasSubstr("Cache-Control: max-age=31536000\n")));
+    EXPECT_THAT(answer, testing::EndsWith("\n\n" + std::string(1'000'000, 'x')));
+}
+
+TEST_F(HttpServerTest, TellsFailuresByStatusAndText) {
+    std::string shown;
+    auto fail = [&](auto error) {
+        jobs_.get = [error](TarvelRequest&) -> ResponseContext { throw error; };
+        return Curl({Url("/get")});
+    };
+    EXPECT_THAT(fail(BadRequestException("<script>")),
+                AllOf(StartsWith("HTTP/1.1 400 "), HasSubstr("Content-Type: text/html\n"), HasSubstr("/18\n"),
+                      HasSubstr("Content-Security-Policy: default-src 'none'; sandbox\n"), HasSubstr("\n\n<script>")));
+    EXPECT_THAT(fail(DataMissing("x")), StartsWith("HTTP/1.1 404 "));
+    EXPECT_THAT(fail(SessionException("x")), StartsWith("HTTP/1.1 419 "));
+    EXPECT_THAT(fail(BandwidthException("x")), StartsWith("HTTP/1.1 509 "));
+    // Kinds derived from those of the table are none of them.
+    EXPECT_THAT(fail(ValidationException("x")), AllOf(StartsWith("HTTP/1.1 500 "), HasSubstr("could not handle!")));
+    EXPECT_THAT(fail(std::runtime_error("broken")), AllOf(StartsWith("HTTP/1.1 500 "), HasSubstr("broken")));
+
+    jobs_.get = [&](TarvelRequest&) { return ResponseContext(200, IMAGE_JPEG, folder_ / "missing"); };
+    EXPECT_THAT(Curl({Url("/get")}), AllOf(StartsWith("HTTP/1.1 404 "), HasSubstr("Server: tarvel tag repository/18")));
+    EXPECT_THAT(Curl({Url("/nowhere")}), AllOf(StartsWith("HTTP/1.1 404 "), HasSubstr("/18\n")));
+    EXPECT_THAT(Curl({Url("/nothing")}), HasSubstr("\n\nThis service does not support that request!"));
+    EXPECT_THAT(Curl({"-X", "DELETE", Url("/get")}), StartsWith("HTTP/1.1 405 "));
+}
+
+TEST_F(HttpServerTest, ChecksTheCallerBeforeTheJob) {
+    struct Case {
+        const char* user_agent;
+        const char* answer;
+    };
+    for (auto [user_agent, answer] : {
+             Case{"Mozilla/5 tarvel/18", "hello"},
+             {"tarvel client/17", "hello"},
+             {"tarvel/17",
+              "Network version mismatch! This server's network version is 18, whereas your client's is 17! Your client "
+              "is out of date; please download the latest release."},
+             {"x tarvel/19",
+              "Network version mismatch! This server's network version is 18, whereas your client's is 19! This server "
+              "is out of date; please ask its admin to update to the latest release."},
+         }) {
+        EXPECT_THAT(Curl({"-A", user_agent, Url("/get")}), testing::EndsWith(std::string("\n\n") + answer));
+    }
+    EXPECT_THAT(Curl({"-A", "tarvel/x", Url("/get")}), StartsWith("HTTP/1.1 400 "));
+    {
+        HeldFlag::Holder busy(TG::server_busy);
+        EXPECT_THAT(Curl({Url("/get")}),
+                    AllOf(StartsWith("HTTP/1.1 503 "), HasSubstr("This server is busy, please try again later.")));
+    }
+    EXPECT_THROW(LOCAL_DOMAIN.CheckValid("10.0.0.1"), InsufficientCredentialsException);
+    EXPECT_NO_THROW(LOCAL_DOMAIN.CheckValid("127.0.0.1"));
+}
+
+TEST_F(HttpServerTest, Options) {
+    EXPECT_THAT(Curl({"-X", "OPTIONS", Url("/group/both")}), AllOf(HasSubstr("\nAllow: GET, POST\n")));
+    EXPECT_THAT(Curl({"-X", "OPTIONS", Url("/get")}), HasSubstr("\nAllow: GET\n"));
+    EXPECT_THAT(Curl({"-X", "OPTIONS", Url("/nothing")}), HasSubstr("\nAllow: \n"));
+    std::vector<std::string> from_elsewhere = {"-X", "OPTIONS", "-H", "Origin: http://a.b", Url("/get")};
+    EXPECT_THAT(Curl(from_elsewhere),
+                AllOf(StartsWith("HTTP/1.1 401 "), HasSubstr("This service does not support CORS.")));
+    service_->cors = true;
+    EXPECT_THAT(Curl(from_elsewhere), AllOf(HasSubstr("\nAccess-Control-Allow-Origin: *\n"),
+                                            HasSubstr("\nAccess-Control-Allow-Methods: GET\n"),
+                                            HasSubstr("\nAccess-Control-Allow-Headers: Tarvel-Client-API-Access-Key, "
+                                                      "Tarvel-Client-API-Session-Key, Content-Type\n")));
+}
+
+TEST_F(HttpServerTest, EverySiteHasAWelcomePage) {
+    EXPECT_THAT(Curl({Url("/")}),
+                AllOf(HasSubstr("This is <b>&lt;my&gt; service</b>,"), HasSubstr("Network version 18"),
+                      HasSubstr("a tarvel tag repository."), HasSubstr("from any host.")));
+    EXPECT_THAT(Curl({Url("/robots.txt")}), HasSubstr("\n\nUser-agent: *\nDisallow: /"));
+}
+
+TEST_F(HttpServerTest, TakesUploadsOfAnySize) {
+    std::string big = folder_ / "big";
+    RunProcess({"sh", "-c", "head -c 50000000 /dev/urandom > '" + big + "'"});
+    std::filesystem::path uploaded;
+    jobs_.post = [&](TarvelRequest& request) {
+        auto file = request.body.GetFile();
+        uploaded = file->path();
+        bool same = RunProcess({"cmp", big, uploaded}).exit_code == 0;
+        return ResponseContext(200, TEXT_PLAIN, same ? "same" : "different");
+    };
+    for (std::vector<std::string> how :
+         {std::vector<std::string>{}, {"-H", "Expect:"}, {"-H", "Transfer-Encoding: chunked"}}) {
+        how.insert(how.end(), {"--data-binary", "@" + big, Url("/group/both")});
+        EXPECT_THAT(Curl(how), testing::EndsWith("\n\nsame"));
+        for (int i = 0; i < 100 && std::filesystem::exists(uploaded); ++i) Sleep(0.01);
+        EXPECT_FALSE(std::filesystem::exists(uploaded));
+    }
+    // Refused by its headers alone.
+    jobs_.establish_account = [](TarvelRequest&) { throw MissingCredentialsException("Who are you?"); };
+    EXPECT_THAT(Curl({"--data-binary", "@" + big, Url("/group/both")}),
+                AllOf(StartsWith("HTTP/1.1 401 "), HasSubstr("Who are you?")));
+    EXPECT_THAT(Curl({"-H", "Expect:", "--data-binary", "@" + big, Url("/group/both")}), HasSubstr("Who are you?"));
+}
+
+TEST_F(HttpServerTest, AnswersBadPeersAndDropsThem) {
+    EXPECT_THAT(SendRaw("nonsense\r\n\r\n"), StartsWith("HTTP/1.1 400 "));
+    EXPECT_THAT(SendRaw("GET /get HTTP/1.1\r\nA: " + std::string(2 << 20, 'a') + "\r\n\r\n"),
+                StartsWith("HTTP/1.1 431 "));
+    EXPECT_THAT(SendRaw("POST /get HTTP/1.1\r\nContent-Length: -5\r\n\r\n"), StartsWith("HTTP/1.1 400 "));
+    std::string many_fields = "GET /get HTTP/1.1\r\n";
+    for (int i = 0; i < 200'000; ++i) many_fields += "A: bcdef\r\n";
+    EXPECT_THAT(SendRaw(many_fields + "\r\n"), StartsWith("HTTP/1.1 431 "));
+    // More than announced: the rest is no request.
+    EXPECT_THAT(SendRaw("POST /group/both HTTP/1.1\r\nContent-Length: 3\r\n\r\nabcdefgh\r\n\r\n"),
+                AllOf(StartsWith("HTTP/1.1 200 "), HasSubstr("HTTP/1.1 400 ")));
+    // A long query is none of these.
+    EXPECT_THAT(Curl({Url("/get?hashes=" + std::string(100'000, 'a'))}), StartsWith("HTTP/1.1 200 "));
+}
+
+TEST_F(HttpServerTest, KeepsConnectionsAndEndsThemWithTheListener) {
+    int connection = Connect();
+    auto ask = [&] {
+        constexpr std::string_view request = "GET /get HTTP/1.1\r\n\r\n";
+        (void)!write(connection, request.data(), request.size());
+        char buffer[4096];
+        ssize_t count = read(connection, buffer, sizeof(buffer));
+        return std::string(buffer, static_cast<size_t>(std::max<ssize_t>(count, 0)));
+    };
+    for (int i = 0; i < 3; ++i)
+        EXPECT_THAT(ask(), AllOf(HasSubstr("Connection: keep-alive"), testing::EndsWith("hello")));
+
+    // A request replaces the port that it came through, and still gets its answer.
+    int port = listener_->GetPort();
+    auto new_site = std::make_shared<TestSite>(service_, jobs_);
+    jobs_.get = [&](TarvelRequest&) {
+        listener_.reset();
+        listener_ = server_.Listen(port, new_site);
+        return ResponseContext(200, TEXT_PLAIN, "replaced");
+    };
+    EXPECT_THAT(ask(), AllOf(HasSubstr("Connection: close"), testing::EndsWith("replaced")));
+    EXPECT_EQ(ask(), "");
+    close(connection);
+    EXPECT_TRUE(LocalPortInUse(port));
+    EXPECT_THROW(server_.Listen(port, new_site), std::exception);
+    listener_.reset();
+    EXPECT_FALSE(LocalPortInUse(port));
+}
+
+TEST_F(HttpServerTest, CallersThatHangUpCostNothingMore) {
+    Event started, proceed, finished;
+    bool was_gone = false;
+    jobs_.establish_account = [&](TarvelRequest& request) {
+        started.Set();
+        proceed.Wait(20);
+        was_gone = request.is_disconnected();
+        finished.Set();
+    };
+    int connection = Connect();
+    constexpr std::string_view request = "GET /get HTTP/1.1\r\n\r\n";
+    (void)!write(connection, request.data(), request.size());
+    ASSERT_TRUE(started.Wait(20));
+    close(connection);
+    Sleep(0.05);
+    proceed.Set();
+    ASSERT_TRUE(finished.Wait(20));
+    EXPECT_TRUE(was_gone);
+    Sleep(0.05);
+    EXPECT_EQ(service_->requests_used, 0);
+}
+
+TEST_F(HttpServerTest, LogsThePathWithoutItsQuery) {
+    service_->logs = true;
+    Listen();
+    std::string printed;
+    struct Target : PrintTarget {
+        std::string text;
+        Event written;
+        void write(std::string_view line) override {
+            text += line;
+            written.Set();
+        }
+        void flush() override {}
+    };
+    auto target = std::make_shared<Target>();
+    SetPrintTarget(target);
+    Curl({Url("/get?access_key=secret")});
+    EXPECT_TRUE(target->written.Wait(20));
+    SetPrintTarget(nullptr);
+    EXPECT_THAT(target->text, StartsWith(std::to_string(listener_->GetPort()) + " GET /get 200 in "));
+}
+
+TEST_F(HttpServerTest, Tls) {
+    std::string certificate = folder_ / "cert", key = folder_ / "key";
+    RunProcess({"openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", "/CN=x", "-keyout", key, "-out",
+                certificate});
+    auto listener = server_.Listen(0, std::make_shared<TestSite>(service_, jobs_),
+                                   HttpServer::Certificate{.certificate = certificate, .key = key});
+    std::string url = "https://127.0.0.1:" + std::to_string(listener->GetPort()) + "/get";
+    EXPECT_THAT(Curl({"-k", url}), testing::EndsWith("\n\nhello"));
+    EXPECT_THAT(Curl({"-k", "--tls-max", "1.2", url}), testing::EndsWith("\n\nhello"));
+    EXPECT_THAT(Curl({"-k", "--tls-max", "1.1", "--ciphers", "DEFAULT@SECLEVEL=0", url}), StartsWith("curl: "));
+    std::ofstream(folder_ / "big") << std::string(3'000'000, 'x');
+    jobs_.get = [&](TarvelRequest&) { return ResponseContext(200, IMAGE_JPEG, folder_ / "big"); };
+    EXPECT_THAT(Curl({"-k", url}), testing::EndsWith("\n\n" + std::string(3'000'000, 'x')));
+}
+
+}  // namespace
+}  // namespace tarvel
