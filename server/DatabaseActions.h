@@ -92,6 +92,7 @@ inline constexpr WriteAction<void(Bytes session_key, ServiceKey, Bytes account_k
 inline constexpr WriteAction<std::vector<Hash>(ServiceKey, int64_t begin, int64_t end)> create_update{"create_update"};
 inline constexpr ReadAction<std::optional<Mime>(ServiceKey, Hash)> service_has_file{"service_has_file"};  // none: no
 
+// The upload's file is one that the file store staged.
 inline constexpr WriteAction<void(std::shared_ptr<ServerServiceRepositoryFile>, AccountPtr,
                                   std::shared_ptr<const UploadedFile>, std::optional<std::string> ip,
                                   int64_t timestamp)>

@@ -2,11 +2,30 @@
 
 #include "foundation/base/Collections.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/network/UploadedFile.h"
+#include "foundation/runtime/FileCopies.h"
+#include "foundation/runtime/TemporaryFiles.h"
 
 namespace tarvel::server {
 
 void FileStore::CreateFolders() const {
     for (const std::string& prefix : IterateHexPrefixes()) std::filesystem::create_directories(files_dir_ / prefix);
+    for (const auto& entry : std::filesystem::directory_iterator(files_dir_)) {
+        if (entry.is_regular_file()) std::filesystem::remove(entry.path());
+    }
+}
+
+std::shared_ptr<TemporaryFile> FileStore::Stage(const std::filesystem::path& upload) const {
+    auto staged = std::make_shared<TemporaryFile>(GetTempPath({}, files_dir_));
+    CopyFile(upload, staged->path());
+    return staged;
+}
+
+void FileStore::Store(const UploadedFile& upload) const {
+    std::filesystem::path path = GetExpectedFilePath(upload.hash);
+    if (!std::filesystem::exists(path)) upload.file->MoveTo(path);
+    std::filesystem::path thumbnail_path = GetExpectedThumbnailPath(upload.hash);
+    if (upload.thumbnail && !std::filesystem::exists(thumbnail_path)) WriteFile(thumbnail_path, *upload.thumbnail);
 }
 
 std::filesystem::path FileStore::GetExpectedFilePath(const Hash& hash) const {

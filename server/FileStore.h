@@ -1,8 +1,14 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 
 #include "foundation/base/Bytes.h"
+
+namespace tarvel {
+class TemporaryFile;
+struct UploadedFile;
+}  // namespace tarvel
 
 namespace tarvel::server {
 
@@ -12,7 +18,15 @@ class FileStore {
 public:
     explicit FileStore(std::filesystem::path files_dir) : files_dir_(std::move(files_dir)) {}
 
+    // At each start: also deletes what a crash left of uploads.
     void CreateFolders() const;
+
+    // Copies an upload to the disk of the store. Takes as long as the file is large, so the request's thread does it;
+    // the database then only has to Store the copy. Throws when it fails.
+    std::shared_ptr<TemporaryFile> Stage(const std::filesystem::path& upload) const;
+
+    // Puts a staged upload and its thumbnail in their places, unless they are there. Throws when that fails.
+    void Store(const UploadedFile& upload) const;
 
     // Where the file is or would be.
     std::filesystem::path GetExpectedFilePath(const Hash& hash) const;
