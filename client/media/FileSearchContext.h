@@ -32,7 +32,7 @@ public:
     void SetComplete() { search_complete_ = true; }
 
     // A stored search may name services that are gone: then it looks through everything instead.
-    void FallBackFromMissingServices(const ServicesManager& services);
+    void FallBackFromMissingServices(const KnownServices& services);
 
     // ---- the terms by kind, in their order
 

@@ -12,7 +12,7 @@
 
 namespace tarvel::client {
 
-class ServicesManager;
+class KnownServices;
 
 // Where one file lives among the file services, whether it is in the inbox, and which URLs it is known by. Never
 // changes once it is shared: an update makes another one.
@@ -41,8 +41,11 @@ struct LocationsManager {
 
     // A line for each file repository and IPFS service that has the file, "(+)" where it is pending and "(-)" where it
     // is petitioned; sorted by service name.
-    std::vector<std::string> GetRemoteLocationStrings(const ServicesManager& services) const;
+    std::vector<std::string> GetRemoteLocationStrings(const KnownServices& services) const;
 
+    bool operator==(const LocationsManager&) const = default;
+
+    // These return the same object when nothing changes.
     using Ptr = std::shared_ptr<const LocationsManager>;
     static Ptr ProcessContentUpdate(const Ptr& locations, const ServiceKey& service_key, const ContentUpdate& update);
     static Ptr DeletePending(const Ptr& locations, const ServiceKey& service_key);

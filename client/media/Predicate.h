@@ -17,8 +17,8 @@
 namespace tarvel::client {
 
 class Predicate;
-class ServicesManager;
-class TagSiblingsManager;
+class KnownServices;
+class TagSiblings;
 
 // ---- the values of predicates. Operators are "<", ">", "=" and "≈"; a few kinds have others.
 
@@ -144,8 +144,8 @@ public:
 
     // What texts need to know of the running client. Without it services read as unknown and tags as they are stored.
     struct TextContext {
-        const ServicesManager* services = nullptr;
-        const TagSiblingsManager* siblings = nullptr;
+        const KnownServices* services = nullptr;
+        const TagSiblings* siblings = nullptr;
         std::optional<ServiceKey> sibling_service_key;  // adds what the tag will display as there
         bool with_count = true;
         bool render_for_user = false;

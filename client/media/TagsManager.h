@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <map>
 #include <memory>
 #include <string>
@@ -8,22 +7,13 @@
 #include <vector>
 
 #include "client/core/ClientConstants.h"
-#include "client/media/TagSet.h"
+#include "client/core/TagSet.h"
 #include "foundation/base/ContentUpdate.h"
 #include "foundation/base/Snapshot.h"
 
 namespace tarvel::client {
 
-class TagSiblingsManager;
-
-// The tags of one file on one service, by status.
-struct StatusesToTags {
-    std::array<TagSet, 4> tags;  // by ContentStatus
-
-    TagSet& operator[](ContentStatus status) { return tags[static_cast<size_t>(status)]; }
-    const TagSet& operator[](ContentStatus status) const { return tags[static_cast<size_t>(status)]; }
-    bool operator==(const StatusesToTags&) const = default;
-};
+class TagSiblings;
 
 using ServiceKeysToStatusesToTags = std::map<ServiceKey, StatusesToTags>;
 
@@ -32,8 +22,8 @@ using ServiceKeysToStatusesToTags = std::map<ServiceKey, StatusesToTags>;
 // for, and again when the siblings have changed. Any thread may read.
 class TagsManager {
 public:
-    // Without a siblings manager the combined tags are plain unions.
-    TagsManager(ServiceKeysToStatusesToTags tags, const TagSiblingsManager* siblings);
+    // Without siblings the combined tags are plain unions. They must outlive this object.
+    TagsManager(ServiceKeysToStatusesToTags tags, const TagSiblings* siblings);
 
     // References into this object; an absent service reads as no tags.
     const StatusesToTags& GetStatusesToTags(const ServiceKey& service_key) const;  // not for "all known tags"
@@ -69,14 +59,19 @@ public:
     static Ptr DeletePending(const Ptr& tags, const ServiceKey& service_key);
     static Ptr ResetService(const Ptr& tags, const ServiceKey& service_key);
 
+    // The current and pending tags of several files together, by service.
+    static Ptr Merge(const std::vector<Ptr>& files);
+
 private:
+    Ptr WithService(const ServiceKey& service_key, StatusesToTags tags) const;
+
     struct Combined {
         uint64_t siblings_generation;
         StatusesToTags tags;
     };
 
     const ServiceKeysToStatusesToTags tags_;
-    const TagSiblingsManager* siblings_;
+    const TagSiblings* siblings_;
     mutable Snapshot<Combined> combined_;
 };
 
