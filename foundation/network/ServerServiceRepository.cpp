@@ -27,9 +27,14 @@ void ServerServiceRepository::Sync(const CreateUpdate& create_update) {
         int64_t begin = metadata_->GetNextUpdateBegin();
         int64_t end = begin + UPDATE_DURATION;
         std::vector<Hash> update_hashes = create_update(GetServiceKey(), begin, end);
-        metadata_->AppendUpdate(std::move(update_hashes), begin, end, end + UPDATE_DURATION + 1);
+        AppendUpdate(*metadata_, std::move(update_hashes), begin, end);
         SetDirty();
     }
+}
+
+void ServerServiceRepository::AppendUpdate(repository::Metadata& metadata, std::vector<Hash> update_hashes,
+                                           int64_t begin, int64_t end) {
+    metadata.AppendUpdate(std::move(update_hashes), begin, end, end + UPDATE_DURATION + 1);
 }
 
 ServerServicePtr ServerServiceRepository::WithSettingsOf(const ServerService& edited) const {

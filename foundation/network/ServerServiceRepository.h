@@ -40,6 +40,10 @@ public:
     // begun. When a period fails, the error leaves; what was frozen before it stands, and the next call goes on there.
     void Sync(const CreateUpdate& create_update);
 
+    // Adds a frozen period to an index, and when the next one is due.
+    static void AppendUpdate(repository::Metadata& metadata, std::vector<Hash> update_hashes, int64_t begin,
+                             int64_t end);
+
     ServerServicePtr WithSettingsOf(const ServerService& edited) const override;
 
 protected:

@@ -125,6 +125,12 @@ std::vector<std::filesystem::path> DatabaseConnection::GetExternalPaths() const 
     return paths;
 }
 
+std::vector<std::filesystem::path> DatabaseConnection::GetPaths() const {
+    std::vector<std::filesystem::path> paths = GetExternalPaths();
+    paths.insert(paths.begin(), main_path_);
+    return paths;
+}
+
 void DatabaseConnection::DeleteDurableTemporaryFile() const {
     for (const char* ending : {"", "-wal", "-shm", "-journal"}) {
         std::error_code ignored;

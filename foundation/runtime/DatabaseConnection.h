@@ -54,6 +54,7 @@ public:
     const std::filesystem::path& GetFolder() const { return folder_; }
     const std::filesystem::path& GetMainPath() const { return main_path_; }
     std::vector<std::filesystem::path> GetExternalPaths() const;
+    std::vector<std::filesystem::path> GetPaths() const;  // the main file first
     // With what SQLite keeps beside it. Only while the connection is closed.
     void DeleteDurableTemporaryFile() const;
 

@@ -172,10 +172,8 @@ std::pair<std::string, std::string> TarvelDB::GetStatus() const {
 }
 
 uint64_t TarvelDB::GetApproxTotalFileSize() const {
-    auto paths = connection_.GetExternalPaths();
-    paths.push_back(connection_.GetMainPath());
     uint64_t total = 0;
-    for (const auto& path : paths) {
+    for (const auto& path : connection_.GetPaths()) {
         std::error_code error;
         auto size = std::filesystem::file_size(path, error);
         if (!error) total += size;

@@ -7,9 +7,9 @@
 
 #include "foundation/base/Clock.h"
 #include "foundation/base/Constants.h"
-#include "foundation/base/Print.h"
 #include "foundation/runtime/TarvelDB.h"
 #include "foundation/runtime/WorkerPools.h"
+#include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel {
@@ -179,18 +179,16 @@ TEST_F(TarvelDBTest, FailedJobTakesBackAndPublishesOnlyItsOwn) {
 }
 
 TEST_F(TarvelDBTest, FailedRollbackStartsAnewAndTellsTheUser) {
-    std::string shown;
-    SetShowHooks({[&](std::string_view text) { shown += text; }, {}});
+    test::ShownErrors shown;
     TestDB& db = Open();
-    settings_.transaction_commit_time = 0;
     db.WriteSynchronous(add, "one");
     EXPECT_THROW(db.WriteSynchronous(end_transaction), DataMissing);
     EXPECT_EQ(Names{}, db.Read(names));
     EXPECT_EQ(2, db.caches_made_);
-    EXPECT_NE(std::string::npos, shown.find("Recent changes may be lost"));
+    ASSERT_EQ(1u, shown.Get().size());
+    EXPECT_NE(std::string::npos, shown.Get()[0].find("Recent changes may be lost"));
     db.WriteSynchronous(add, "two");
     EXPECT_EQ(Names{"two"}, Open().Read(names));
-    SetShowHooks({});
 }
 
 TEST_F(TarvelDBTest, TriesABrokenConnectionAgainAndThenGivesUp) {

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <utility>
+
+#include "foundation/base/Constants.h"
+#include "foundation/runtime/TarvelDB.h"
+#include "server/AccountTables.h"
+#include "server/DatabaseActions.h"
+#include "server/FileStore.h"
+#include "server/MasterDefinitions.h"
+#include "server/RepositoryTables.h"
+#include "server/ServiceTable.h"
+
+namespace tarvel::server {
+
+struct DBSettings {
+    // Claims the first administrator account of a new server.
+    std::string initial_registration_key = DEFAULT_INITIAL_REGISTRATION_KEY;
+    // Whether maintenance in this mode, which may last until the stop time, should end now.
+    std::function<bool(MaintenanceMode, int64_t stop_time)> should_stop_this_work;  // none: only the time counts
+};
+
+// The server's database, which serves the actions of DatabaseActions.h. Owned by the controller.
+class DB : public TarvelDB {
+public:
+    // Makes the certificate and key of a new server. Throws when only one of the two is there.
+    DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_dir, DBSettings settings = {});
+    ~DB() override { Stop(); }
+
+    const std::filesystem::path& GetFilesDir() const { return files_dir_; }
+    std::pair<std::filesystem::path, std::filesystem::path> GetSSLPaths() const { return {cert_path_, key_path_}; }
+
+protected:
+    void InitExternalDatabases() override;
+    void CreateDB() override;
+    void UpdateDB(int version) override;
+    void AfterRollback() override { ForgetCached(); }
+    void InitCaches() override { ForgetCached(); }
+    void ManageDBError(JobDatabase& job, std::exception_ptr error) override;
+
+private:
+    void ForgetCached();
+    RepositoryTables GetRepositoryTables(int64_t service_id) { return {db_, definitions_, service_id}; }
+
+    // ---- services
+    std::vector<ServerServicePtr> GetServicesFromAccount(const AccountPtr& account);
+    Bytes AddService(const ServerService& service);
+    std::map<ServiceKey, Bytes> SetServices(const AccountPtr& account, const std::vector<ServerServicePtr>& services);
+    void SaveServices(const std::vector<ServerServicePtr>& services);
+
+    // ---- accounts
+    std::vector<Bytes> MakeRegistrationKeys(const ServiceKey& service_key, const AccountPtr& account, int64_t num,
+                                            const Bytes& account_type_key, std::optional<int64_t> expires);
+    std::vector<AccountTypePtr> GetAccountTypes(const ServiceKey& service_key, const AccountPtr& account);
+    void SetAccountTypes(const ServiceKey& service_key, const AccountPtr& account,
+                         const std::vector<AccountTypePtr>& account_types,
+                         const std::map<Bytes, Bytes>& replacement_keys);
+    void SaveAccounts(const std::map<ServiceKey, std::vector<AccountPtr>>& accounts);
+    std::vector<StoredSession> GetSessions(const std::optional<ServiceKey>& service_key);
+
+    // ---- repositories
+    std::vector<Hash> CreateUpdate(const ServiceKey& service_key, int64_t begin, int64_t end);
+    void CoarsenTimestamps(int64_t service_id, const repository::Metadata& metadata);
+
+    // ---- maintenance
+    void Analyze(MaintenanceMode maintenance_mode, int64_t stop_time);
+    void Backup(bool skip_vacuum);
+    bool CopyToBackup(const std::filesystem::path& folder);
+
+    const std::filesystem::path db_dir_;
+    const std::filesystem::path files_dir_;
+    const std::filesystem::path cert_path_;
+    const std::filesystem::path key_path_;
+    const DBSettings settings_;
+
+    const FileStore files_;
+    MasterDefinitions definitions_{db_};
+    ServiceTable services_{db_};
+    AccountTables accounts_{db_};
+};
+
+}  // namespace tarvel::server
