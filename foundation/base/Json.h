@@ -199,8 +199,10 @@ struct JsonListTraits {
         return list;
     }
     static T Read(const JsonValue& value) {
+        const JsonList& list = AsList(value);
         T result;
-        for (const JsonValue& element : AsList(value)) {
+        if constexpr (requires { result.reserve(list.size()); }) result.reserve(list.size());
+        for (const JsonValue& element : list) {
             result.insert(result.end(), FromJson<typename T::value_type>(element));
         }
         return result;
