@@ -25,6 +25,7 @@ function(tarvel_package name)
     endforeach()
 endfunction()
 
+tarvel_package(deflate HEADER libdeflate.h LIBRARIES deflate)
 tarvel_package(gif HEADER gif_lib.h LIBRARIES gif)
 tarvel_package(gumbo HEADER gumbo.h LIBRARIES gumbo)
 tarvel_package(lz4 HEADER lz4.h LIBRARIES lz4)

@@ -49,14 +49,6 @@ std::string Demangle(const char* name) {
     return status == 0 && plain ? plain.get() : name;
 }
 
-// The path from the repository's own folders on, whatever folder it was built in.
-std::string ShortPath(std::string_view path) {
-    for (std::string_view folder : {"/foundation/", "/client/", "/server/", "/tests/", "/bench/"}) {
-        if (auto at = path.rfind(folder); at != std::string_view::npos) return std::string(path.substr(at + 1));
-    }
-    return std::string(path);
-}
-
 }  // namespace
 
 ErrorDescription DescribeError(std::exception_ptr error) {
@@ -66,7 +58,7 @@ ErrorDescription DescribeError(std::exception_ptr error) {
     } catch (const TarvelException& e) {
         ErrorDescription result{e.GetKind(), e.what(), {}};
         const auto& where = e.GetWhere();
-        result.trace = result.kind + ": " + result.text + "\n  thrown at " + ShortPath(where.file_name()) + ":" +
+        result.trace = result.kind + ": " + result.text + "\n  thrown at " + where.file_name() + ":" +
                        std::to_string(where.line()) + " in " + where.function_name();
         return result;
     } catch (const std::exception& e) {

@@ -24,6 +24,10 @@ public:
     TarvelException(std::string summary, std::string details,
                     std::source_location where = std::source_location::current());
 
+    // Never moved from: whoever still holds it may ask for its text.
+    TarvelException(const TarvelException&) noexcept = default;
+    TarvelException& operator=(const TarvelException&) noexcept = default;
+
     const char* what() const noexcept override;
 
     virtual const char* GetKind() const noexcept;

@@ -23,20 +23,22 @@ public:
     using error_code = boost::system::error_code;
     using string_view = boost::json::string_view;
 
+    explicit ValueBuilder(size_t max_values) : values_left_(max_values) {}
+
     bool on_document_begin(error_code&) {
         stack_.reset();
         return true;
     }
     bool on_document_end(error_code&) { return true; }
     bool on_object_begin(error_code&) { return true; }
-    bool on_object_end(size_t count, error_code&) {
+    bool on_object_end(size_t count, error_code& error) {
         stack_.push_object(count);
-        return true;
+        return Count(error);
     }
     bool on_array_begin(error_code&) { return true; }
-    bool on_array_end(size_t count, error_code&) {
+    bool on_array_end(size_t count, error_code& error) {
         stack_.push_array(count);
-        return true;
+        return Count(error);
     }
     bool on_key_part(string_view text, size_t, error_code&) {
         stack_.push_chars(text);
@@ -50,23 +52,23 @@ public:
         stack_.push_chars(text);
         return true;
     }
-    bool on_string(string_view text, size_t, error_code&) {
+    bool on_string(string_view text, size_t, error_code& error) {
         stack_.push_string(text);
-        return true;
+        return Count(error);
     }
     bool on_number_part(string_view text, error_code&) {
         number_.append(text.data(), text.size());
         return true;
     }
-    bool on_int64(int64_t value, string_view, error_code&) {
+    bool on_int64(int64_t value, string_view, error_code& error) {
         number_.clear();
         stack_.push_int64(value);
-        return true;
+        return Count(error);
     }
-    bool on_uint64(uint64_t value, string_view, error_code&) {
+    bool on_uint64(uint64_t value, string_view, error_code& error) {
         number_.clear();
         stack_.push_uint64(value);
-        return true;
+        return Count(error);
     }
     bool on_double(double rough, string_view text, error_code& error) {
         std::string_view whole(text.data(), text.size());
@@ -82,15 +84,15 @@ public:
             return false;
         }
         stack_.push_double(exact);
-        return true;
+        return Count(error);
     }
-    bool on_bool(bool value, error_code&) {
+    bool on_bool(bool value, error_code& error) {
         stack_.push_bool(value);
-        return true;
+        return Count(error);
     }
-    bool on_null(error_code&) {
+    bool on_null(error_code& error) {
         stack_.push_null();
-        return true;
+        return Count(error);
     }
     bool on_comment_part(string_view, error_code&) { return true; }
     bool on_comment(string_view, error_code&) { return true; }
@@ -98,14 +100,24 @@ public:
     JsonValue Release() { return stack_.release(); }
 
 private:
+    bool Count(error_code& error) {
+        if (values_left_ > 0) {
+            --values_left_;
+            return true;
+        }
+        error = boost::json::error::array_too_large;
+        return false;
+    }
+
     boost::json::value_stack stack_;
     std::string number_;
+    size_t values_left_;
 };
 
 JsonValue TryParse(std::string_view text, const JsonLimits& limits, boost::system::error_code& error) {
     boost::json::parse_options options;
     options.max_depth = limits.max_depth;
-    boost::json::basic_parser<ValueBuilder> parser(options);
+    boost::json::basic_parser<ValueBuilder> parser(options, limits.max_values);
     error.clear();
     size_t read = parser.write_some(false, text.data(), text.size(), error);
     if (!error && read < text.size()) error = boost::json::error::extra_data;

@@ -33,6 +33,8 @@ inline constexpr size_t MAX_JSON_DEPTH = 512;
 struct JsonLimits {
     size_t max_depth = MAX_JSON_DEPTH;
     size_t max_size = std::numeric_limits<size_t>::max();  // bytes of text
+    size_t max_values =
+        std::numeric_limits<size_t>::max();  // each takes up to 50 bytes of memory, however short its text
 };
 
 // Reads one JSON text. Floats are read exactly; integers beyond 64 bits become floats; of equal keys the last one

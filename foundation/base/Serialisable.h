@@ -86,9 +86,10 @@ protected:
 SerialisablePtr CreateFromSerialisableTuple(const JsonValue& tuple);
 SerialisablePtr CreateFromString(std::string_view text);
 
+// Enough for the largest updates of repositories several times over.
 struct NetworkBytesLimits {
-    size_t max_unpacked_size = size_t{1} << 30;
-    JsonLimits json = {};
+    size_t max_unpacked_size = size_t{256} << 20;
+    JsonLimits json = {.max_values = 20'000'000};
 };
 SerialisablePtr CreateFromNetworkBytes(const Bytes& bytes, const NetworkBytesLimits& limits = {});
 

@@ -44,6 +44,8 @@ TEST(Json, RefusesWhatIsNotJson) {
         EXPECT_THROW(ParseJson(text), SerialisationException) << text.substr(0, 20);
     }
     EXPECT_THROW(ParseJson("[1, 2]", {.max_size = 5}), SerialisationException);
+    EXPECT_NO_THROW(ParseJson("[1, {}]", {.max_values = 3}));
+    EXPECT_THROW(ParseJson("[1, {}]", {.max_values = 2}), SerialisationException);
 }
 
 TEST(Json, WritesNothingThatCannotBeRead) {
