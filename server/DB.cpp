@@ -85,6 +85,22 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
         return GetRepositoryTables(services_.GetServiceId(service_key)).GetCurrentFileMime(hash);
     });
 
+    Serve(file, &DB::AddFile);
+    Serve(update, &DB::ProcessUpdate);
+    Serve(account_info, &DB::GetAccountInfo);
+    Serve(petition, [this](const ServiceKey& service_key, const AccountPtr& account, ContentType content_type,
+                           ContentStatus status) {
+        account->CheckPermission(content_type, PERMISSION_ACTION_OVERRULE);
+        return GetPetitions(service_key).GetPetition(content_type, status);
+    });
+    Serve(num_petitions, [this](const ServiceKey& service_key, const AccountPtr& account) {
+        return GetPetitions(service_key).GetNumPetitions(*account);
+    });
+    Serve(ip, [this](const ServiceKey& service_key, const AccountPtr& account, const Hash& hash) {
+        account->CheckPermission(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_OVERRULE);
+        return GetPetitions(service_key).GetIP(hash);
+    });
+
     Serve(analyze, &DB::Analyze);
     Serve(backup, [this](bool skip_vacuum, const std::shared_ptr<HeldFlag::Holder>&) { Backup(skip_vacuum); });
     Serve(delete_orphans, [] {});
@@ -98,8 +114,6 @@ void DB::InitExternalDatabases() {
 }
 
 void DB::CreateDB() {
-    files_.CreateFolders();
-
     services_.CreateTable();
     accounts_.CreateTables();
     definitions_.CreateTables();
@@ -300,6 +314,40 @@ std::vector<Hash> DB::CreateUpdate(const ServiceKey& service_key, int64_t begin,
           ToHumanInt(static_cast<int64_t>(update.num_content_rows)) + " content rows in " +
           ToHumanInt(static_cast<int64_t>(update.hashes.size())) + " update files.");
     return update.hashes;
+}
+
+void DB::AddFile(const std::shared_ptr<ServerServiceRepositoryFile>& service, const AccountPtr& account,
+                 const std::shared_ptr<const UploadedFile>& upload, const std::optional<std::string>& ip,
+                 int64_t timestamp) {
+    int64_t service_id = services_.GetServiceId(service->GetServiceKey());
+    RepositoryUploads(db_, definitions_, service_id)
+        .AddFile(*account, MakeChange(service_id, account, timestamp), *upload, {service->GetMaxStorage(), ip}, files_);
+}
+
+void DB::ProcessUpdate(const ServiceKey& service_key, const AccountPtr& account,
+                       const std::shared_ptr<const repository::ClientToServerUpdate>& update, int64_t timestamp) {
+    int64_t service_id = services_.GetServiceId(service_key);
+    RepositoryUploads(db_, definitions_, service_id)
+        .ProcessUpdate(*account, MakeChange(service_id, account, timestamp), *update);
+}
+
+// Never stamps a change into a period that is frozen: no client would hear of it.
+ContentChange DB::MakeChange(int64_t service_id, const AccountPtr& account, int64_t timestamp) {
+    return {accounts_.GetAccountId(service_id, account->GetAccountKey()),
+            std::max(timestamp, services_.GetLastUpdateEnd(service_id) + 2)};
+}
+
+RepositoryPetitions DB::GetPetitions(const ServiceKey& service_key) {
+    return {db_, definitions_, services_.GetServiceId(service_key),
+            [this](int64_t account_id) { return accounts_.GetAccount(account_id); }};
+}
+
+std::map<std::string, int64_t> DB::GetAccountInfo(const ServiceKey& service_key, const AccountPtr& account,
+                                                  const AccountPtr& subject) {
+    account->CheckPermission(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_OVERRULE);
+    if (service_key == SERVER_ADMIN_KEY) return {};
+    int64_t service_id = services_.GetServiceId(service_key);
+    return GetPetitions(service_key).GetAccountInfo(accounts_.GetAccountId(service_id, subject->GetAccountKey()));
 }
 
 // ---- maintenance

@@ -11,7 +11,9 @@
 #include "server/DatabaseActions.h"
 #include "server/FileStore.h"
 #include "server/MasterDefinitions.h"
+#include "server/RepositoryPetitions.h"
 #include "server/RepositoryTables.h"
+#include "server/RepositoryUploads.h"
 #include "server/ServiceTable.h"
 
 namespace tarvel::server {
@@ -37,6 +39,7 @@ protected:
     void InitExternalDatabases() override;
     void CreateDB() override;
     void UpdateDB(int version) override;
+    void InitDiskCache() override { files_.CreateFolders(); }
     void AfterRollback() override { ForgetCached(); }
     void InitCaches() override { ForgetCached(); }
     void ManageDBError(JobDatabase& job, std::exception_ptr error) override;
@@ -63,6 +66,15 @@ private:
 
     // ---- repositories
     std::vector<Hash> CreateUpdate(const ServiceKey& service_key, int64_t begin, int64_t end);
+    void AddFile(const std::shared_ptr<ServerServiceRepositoryFile>& service, const AccountPtr& account,
+                 const std::shared_ptr<const UploadedFile>& upload, const std::optional<std::string>& ip,
+                 int64_t timestamp);
+    void ProcessUpdate(const ServiceKey& service_key, const AccountPtr& account,
+                       const std::shared_ptr<const repository::ClientToServerUpdate>& update, int64_t timestamp);
+    ContentChange MakeChange(int64_t service_id, const AccountPtr& account, int64_t timestamp);
+    RepositoryPetitions GetPetitions(const ServiceKey& service_key);
+    std::map<std::string, int64_t> GetAccountInfo(const ServiceKey& service_key, const AccountPtr& account,
+                                                  const AccountPtr& subject);
     void CoarsenTimestamps(int64_t service_id, const repository::Metadata& metadata);
 
     // ---- maintenance
