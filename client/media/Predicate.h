@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <variant>
 #include <vector>
@@ -120,6 +121,7 @@ class Predicate : public Serialisable<Predicate, SERIALISABLE_TYPE_PREDICATE, 3>
 public:
     explicit Predicate(PredicateType type = PREDICATE_TYPE_SYSTEM_EVERYTHING, PredicateValue value = {},
                        bool inclusive = true, PredicateCount current = {}, PredicateCount pending = {});
+    static Predicate Or(Predicates members);
 
     PredicateType GetType() const { return type_; }
     const PredicateValue& GetValue() const { return value_; }
@@ -128,6 +130,8 @@ public:
         return std::get<Value>(value_);
     }
     bool HasValue() const { return !std::holds_alternative<std::monostate>(value_); }
+    bool IsSystemPredicate() const { return Contains(SYSTEM_PREDICATES, type_); }
+    const Predicates& GetORMembers() const;
     bool IsInclusive() const { return inclusive_; }
     void SetInclusive(bool inclusive) { inclusive_ = inclusive; }
 
@@ -151,12 +155,14 @@ public:
         bool render_for_user = false;
         bool or_under_construction = false;
     };
+    std::string ToString() const;
     std::string ToString(const TextContext& context) const;
     // Pieces with the namespace that colours each.
     std::vector<std::pair<std::string, std::string>> GetTextsAndNamespaces(const TextContext& context) const;
 
     friend bool operator==(const Predicate& a, const Predicate& b);
     friend bool operator<(const Predicate& a, const Predicate& b);
+    size_t GetHashValue() const;
 
 protected:
     JsonValue GetSerialisableInfo() const override;
@@ -171,4 +177,15 @@ private:
     PredicateCount pending_;
 };
 
+// The tag predicates whose tags the search text finds (FilterTagsBySearchText), in their order.
+Predicates FilterPredicatesBySearchText(const ServiceKey& tag_service_key, std::string_view search_text,
+                                        const Predicates& predicates, const TagSiblings* siblings);
+// The most frequent first; equal counts keep their order.
+void SortPredicates(Predicates& predicates);
+
 }  // namespace tarvel::client
+
+template <>
+struct std::hash<tarvel::client::Predicate> {
+    size_t operator()(const tarvel::client::Predicate& predicate) const { return predicate.GetHashValue(); }
+};

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "foundation/base/Bytes.h"
+
+// How a text that somebody types finds tags. "*" stands for any run of characters.
+
+namespace tarvel::client {
+
+class TagSiblings;
+
+// These do not count in searches, so that nobody has to type them.
+inline constexpr std::string_view IGNORED_TAG_SEARCH_CHARACTERS = "[](){}\"'";
+
+// Whether there is a "*" anywhere but at the very end. Such texts are taken to the letter.
+bool IsComplexWildcard(std::string_view text);
+
+// The tag or search text with single "*"s and, unless it is a complex wildcard, without the ignored characters.
+std::string ConvertTagToSearchable(std::string_view tag);
+
+struct SearchTexts {
+    std::string wildcard_text;  // as it was typed
+    std::string search_text;    // finds everything that begins so
+};
+SearchTexts ConvertEntryTextToSearchText(std::string_view entry_text);
+
+// The tags that the search text finds, in their order. A text with a namespace must match from the tag's start; one
+// without matches at the start of the tag, of its subtag or of any word. Either must end at the end of a word, unless
+// it ends in "*". With siblings, a tag is also found by its other names on the service.
+std::vector<std::string> FilterTagsBySearchText(const ServiceKey& tag_service_key, std::string_view search_text,
+                                                const std::vector<std::string>& tags, const TagSiblings* siblings);
+
+}  // namespace tarvel::client
