@@ -3,6 +3,7 @@
 #include <deque>
 #include <random>
 
+#include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/Print.h"
@@ -142,14 +143,20 @@ void WorkerPool::Shutdown() {
     }
 }
 
-void WorkerPool::Join() {
+bool WorkerPool::Join(double seconds) {
     std::vector<std::unique_ptr<THREADCallToThread>> ended;
+    double end = GetNowPrecise() + seconds;
     {
         Lock lock(lock_);
-        while (!workers_.empty()) worker_ended_.Wait(lock_);
+        while (!workers_.empty()) {
+            double left = end - GetNowPrecise();
+            if (left <= 0) return false;
+            worker_ended_.WaitFor(lock_, std::min(left, 60.0));
+        }
         ended.swap(ended_);
     }
     for (const auto& worker : ended) worker->thread.join();
+    return true;
 }
 
 }  // namespace tarvel

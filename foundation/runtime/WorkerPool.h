@@ -8,14 +8,9 @@
 #include <vector>
 
 #include "foundation/base/Mutex.h"
+#include "foundation/runtime/ThreadSummary.h"
 
 namespace tarvel {
-
-// A thread as the window of running threads shows it.
-struct ThreadSummary {
-    std::string name;
-    std::string job;
-};
 
 // Worker threads that run calls one after another. Workers are made when needed and end at upkeep when they have
 // nothing to do. Any thread may call it.
@@ -46,8 +41,8 @@ public:
     // Refuses new calls and tells every worker to end. Does not wait.
     void Shutdown();
 
-    // Waits until every worker has ended. After Shutdown; not from a worker.
-    void Join();
+    // Waits until every worker has ended, and returns whether it has. After Shutdown; not from a worker.
+    bool Join(double seconds = std::numeric_limits<double>::infinity());
 
 private:
     struct Call {

@@ -32,9 +32,9 @@ void WorkerPools::Shutdown() {
     long_running_.Shutdown();
 }
 
-void WorkerPools::Join() {
-    short_task_.Join();
-    long_running_.Join();
+bool WorkerPools::Join(double seconds) {
+    double end = GetNowPrecise() + seconds;
+    return short_task_.Join(seconds) && long_running_.Join(end - GetNowPrecise());
 }
 
 }  // namespace tarvel

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <string>
 
 #include "foundation/base/Mutex.h"
@@ -28,8 +29,8 @@ public:
     // Refuses new calls and tells every worker to end. Does not wait.
     void Shutdown();
 
-    // Waits until every worker has ended. After Shutdown; not from a worker.
-    void Join();
+    // Waits until every worker has ended, and returns whether it has. After Shutdown; not from a worker.
+    bool Join(double seconds = std::numeric_limits<double>::infinity());
 
 private:
     WorkerPool short_task_{{.worker_name = "CallToThread", .max_workers = 200}};

@@ -1,0 +1,128 @@
+#include <gtest/gtest.h>
+
+#include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/runtime/JobSchedulers.h"
+#include "foundation/runtime/WorkerPools.h"
+#include "tests/support/ShownErrors.h"
+
+namespace tarvel {
+namespace {
+
+constexpr double long_enough = 20;  // for what should happen at once
+
+struct JobSchedulersTest : testing::Test {
+    WorkerPools workers;
+    JobSchedulers schedulers{workers};
+    std::atomic<int> runs{0};
+
+    void SetUp() override { schedulers.Start(); }
+    void TearDown() override {
+        schedulers.Shutdown();
+        workers.Shutdown();
+        workers.Join();
+    }
+    void AwaitRuns(int count) const {
+        double end = GetNowPrecise() + long_enough;
+        while (runs < count && GetNowPrecise() < end) Sleep(0.001);
+        EXPECT_GE(runs, count);
+    }
+    std::function<void()> CountRuns() {
+        return [this] { ++runs; };
+    }
+};
+
+TEST_F(JobSchedulersTest, RunsManyJobsInTheirTimes) {
+    EXPECT_EQ(schedulers.GetAppropriateJobScheduler(1.0).get(), &schedulers.fast());
+    EXPECT_EQ(schedulers.GetAppropriateJobScheduler(1.01).get(), &schedulers.slow());
+    auto later = schedulers.CallLater(1000, "later", CountRuns());
+    auto cancelled = schedulers.CallLater(0.05, "cancelled", CountRuns());
+    cancelled->Cancel();
+    for (int i = 0; i < 25; ++i) schedulers.CallLater(0.01, "soon", CountRuns());
+    AwaitRuns(25);
+    Sleep(0.1);
+    EXPECT_EQ(runs, 25);
+    EXPECT_EQ(schedulers.slow().GetPrettyJobSummary(), "1 jobs:\nSchedulableJob: later next in 16 minutes 39 seconds");
+    later->Wake();
+    AwaitRuns(26);
+}
+
+TEST_F(JobSchedulersTest, RepeatsAfterErrorsUntilCancelled) {
+    test::ShownErrors shown;
+    auto job = schedulers.CallRepeating(0, 0.01, "fails", [this] {
+        ++runs;
+        throw DataMissing("again");
+    });
+    AwaitRuns(3);
+    job->Cancel();
+    EXPECT_TRUE(job->IsFinishedWorking());
+    while (job->CurrentlyWorking()) Sleep(0.001);
+    int last = runs;
+    Sleep(0.05);
+    EXPECT_EQ(runs, last);
+    EXPECT_EQ(shown.Get().size(), last);
+}
+
+TEST_F(JobSchedulersTest, AWakeUpDuringARunIsNotLost) {
+    Event begun, go_on;
+    auto job = schedulers.CallRepeating(0, 1000, "slow", [&] {
+        ++runs;
+        begun.Set();
+        go_on.Wait(long_enough);
+    });
+    ASSERT_TRUE(begun.Wait(long_enough));
+    job->Wake();
+    go_on.Set();
+    AwaitRuns(2);
+    while (job->CurrentlyWorking()) Sleep(0.001);
+    EXPECT_GT(job->GetTimeDeltaUntilDue(), 990);
+}
+
+TEST_F(JobSchedulersTest, SlotsLimitAndAlwaysComeBack) {
+    schedulers.slots().SetMaximum("narrow", 1);
+    ASSERT_TRUE(schedulers.slots().AcquireThreadSlot("narrow"));
+    auto waits = schedulers.CallLater(0.02, "waits", CountRuns());
+    waits->SetThreadSlotType("narrow");
+    double end = GetNowPrecise() + long_enough;
+    while (waits->GetTimeDeltaUntilDue() < 5 && GetNowPrecise() < end) Sleep(0.001);
+    EXPECT_EQ(runs, 0);  // put off by ten seconds
+    schedulers.slots().ReleaseThreadSlot("narrow");
+    waits->Wake();
+    AwaitRuns(1);
+
+    // Cancelled after it was given the slot: nothing runs, and the slot is free again.
+    auto job = std::make_shared<SchedulableJob>(schedulers.GetAppropriateJobScheduler(0), 0, "cancelled", CountRuns());
+    job->SetThreadSlotType("narrow");
+    while (!job->SlotOK()) Sleep(0.001);
+    job->Cancel();
+    job->StartWork();
+    EXPECT_TRUE(schedulers.slots().AcquireThreadSlot("narrow"));
+    EXPECT_FALSE(schedulers.slots().AcquireThreadSlot("narrow"));
+    EXPECT_EQ(runs, 1);
+    EXPECT_TRUE(schedulers.slots().AcquireThreadSlot("never heard of"));
+}
+
+// Everything at once, and a shutdown in the middle.
+TEST_F(JobSchedulersTest, BearsChangesFromAllThreads) {
+    std::atomic<bool> stop{false};
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&] {
+            while (!stop) {
+                std::vector<std::shared_ptr<RepeatingJob>> jobs;
+                for (int j = 0; j < 20; ++j)
+                    jobs.push_back(schedulers.CallRepeating(j % 2 ? 0 : 1000, 0.001, "busy", CountRuns()));
+                for (int j = 0; j < 200; ++j) j % 3 ? jobs[j % 20]->Wake() : jobs[j % 20]->Delay(0.002);
+                std::this_thread::yield();
+                for (const auto& job : jobs) job->Cancel();
+            }
+        });
+    }
+    AwaitRuns(1000);
+    schedulers.Shutdown();
+    stop = true;
+    for (auto& thread : threads) thread.join();
+}
+
+}  // namespace
+}  // namespace tarvel
