@@ -22,6 +22,10 @@ std::string_view CutToCodePoints(std::string_view text, size_t count);  // the f
 // Invalid UTF-8 comes out as U+FFFD.
 std::string ToLower(std::string_view text);
 
+inline bool HasText(std::string_view text, std::string_view part) {
+    return text.find(part) != std::string_view::npos;
+}
+
 // The text without white space at both ends.
 std::string_view Trim(std::string_view text);
 

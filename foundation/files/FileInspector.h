@@ -34,15 +34,16 @@ public:
     const std::set<Bytes>& GetPerceptualHashes();  // empty for types without them, and for blank pictures
 
 private:
-    bool IsStillImage();
-    void DecodeOnce();
+    void DecodePicture();
+    FileInfo Measure();
 
     std::filesystem::path path_;
     Options options_;
     std::optional<FileHashes> hashes_;
     std::optional<FileInfo> info_;
+    std::optional<Resolution> picture_resolution_;  // once a still picture was decoded
     std::optional<Bytes> thumbnail_;
-    std::optional<std::set<Bytes>> perceptual_hashes_;
+    std::set<Bytes> perceptual_hashes_;
 };
 
 }  // namespace tarvel

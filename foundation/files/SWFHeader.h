@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <span>
 
 namespace tarvel {
 
@@ -17,6 +18,7 @@ struct SWFHeader {
 
     // Reads and unpacks only the first few bytes, whatever size the file claims. Throws MimeException.
     static SWFHeader parse(const std::filesystem::path& path);
+    static SWFHeader parse(std::span<uint8_t> start_of_file);
 };
 
 }  // namespace tarvel

@@ -23,19 +23,21 @@ struct VideoProperties {
     Resolution resolution;  // as shown: a video of an upright phone is upright
     int64_t duration = 0;   // milliseconds
     int64_t num_frames = 0;
+    bool has_audio_stream = false;  // which may be silent
 };
 VideoProperties GetFFMPEGVideoProperties(const std::filesystem::path& path, bool force_count = false);
 
-// One run of ffmpeg answers these three questions.
-struct MediaDescription {
-    Mime mime = APPLICATION_UNKNOWN;  // by the name of the container, and in a few cases by what it holds
-    bool has_video = false;
-    std::optional<double> duration;  // seconds
-};
-MediaDescription GetMediaDescription(const std::filesystem::path& path);
+// By the name of the container, and in a few cases by the streams in it.
+Mime GetFFMPEGMime(const std::filesystem::path& path);
+
+bool HasVideoStream(const std::filesystem::path& path);
+
+// Milliseconds; no value when ffmpeg cannot tell.
+std::optional<int64_t> GetFFMPEGAudioDuration(const std::filesystem::path& path);
 
 // Whether there is an audio stream that is not silent.
 bool VideoHasAudio(const std::filesystem::path& path);
+bool AudioIsHeard(const std::filesystem::path& path);  // the same for a file that surely has such a stream
 
 // ---- what ffmpeg prints about a file, line by line
 

@@ -39,7 +39,7 @@ public:
     void Stop();
 
 private:
-    std::optional<PixelArray> ReadOneFrame();
+    bool ReadOneFrame();  // into last_frame_; false at the end
 
     const std::filesystem::path path_;
     const Mime mime_;

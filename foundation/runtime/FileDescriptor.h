@@ -19,6 +19,7 @@ public:
 
     explicit operator bool() const { return descriptor_ >= 0; }
     int get() const { return descriptor_; }
+    int Release() { return std::exchange(descriptor_, -1); }  // the caller closes it
 
     // Whether everything written had room; on a network disk that is known only now.
     bool Close() {

@@ -41,15 +41,10 @@ std::string FindInSearchPath(const std::string& program, const std::vector<std::
     throw FileMissingException("The program \"" + program + "\" was not found!");
 }
 
-void Report(const std::vector<std::string>& arguments, const std::vector<std::string>& environment) {
+void Report(const std::vector<std::string>& arguments) {
     std::string text = "Starting:";
     for (const auto& argument : arguments) text += " " + argument;
-    for (const auto& variable : environment) {
-        for (auto shown : {"PATH=", "LD_LIBRARY_PATH", "TMPDIR=", "TEMP=", "TMP="}) {
-            if (variable.starts_with(shown)) text += "\n" + variable;
-        }
-    }
-    ShowText(text);
+    ShowText(text + "\n" + DescribeSubprocessEnv());
 }
 
 std::vector<char*> Pointers(const std::vector<std::string>& texts) {
@@ -87,7 +82,7 @@ struct SpawnSettings {
 pid_t Spawn(const std::vector<std::string>& arguments, int output, int errors, short group) {
     if (arguments.empty()) throw FileMissingException("No program was given!");
     auto environment = GetSubprocessEnv();
-    if (TG::subprocess_report_mode) Report(arguments, environment);
+    if (TG::subprocess_report_mode) Report(arguments);
     std::string program = FindInSearchPath(arguments.front(), environment);
 
     SpawnSettings settings(group);
@@ -218,6 +213,16 @@ std::vector<std::string> GetSubprocessEnv() {
         *path = "PATH=" + folder + (folders.empty() ? "" : ":" + folders);
     }
     return variables;
+}
+
+std::string DescribeSubprocessEnv() {
+    std::string text;
+    for (const auto& variable : GetSubprocessEnv()) {
+        for (auto shown : {"PATH=", "LD_LIBRARY_PATH", "TMPDIR=", "TEMP=", "TMP="}) {
+            if (variable.starts_with(shown)) text += variable + "\n";
+        }
+    }
+    return text;
 }
 
 ProcessResult RunProcess(const std::vector<std::string>& arguments, const ProcessOptions& options) {

@@ -1,0 +1,29 @@
+#include "foundation/files/FFMPEGProgram.h"
+
+#include "foundation/base/Constants.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/Print.h"
+
+namespace tarvel {
+
+std::string GetFFMPEGPath() {
+    const auto path = GetInstallation().bin_dir / (PLATFORM_WINDOWS ? "ffmpeg.exe" : "ffmpeg");
+    std::error_code ignored;
+    return std::filesystem::exists(path, ignored) ? path : path.filename();
+}
+
+std::string MakeFFMPEGInput(const std::filesystem::path& path) {
+    return std::filesystem::absolute(path);
+}
+
+std::unique_ptr<ChildProcess> StartFFMPEG(std::vector<std::string> arguments, const std::string& text_when_missing) {
+    arguments.insert(arguments.begin(), GetFFMPEGPath());
+    try {
+        return std::make_unique<ChildProcess>(arguments);
+    } catch (const FileMissingException&) {
+        ShowText(text_when_missing);
+        throw;
+    }
+}
+
+}  // namespace tarvel

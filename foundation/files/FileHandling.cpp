@@ -1,0 +1,120 @@
+#include "foundation/files/FileHandling.h"
+
+#include "foundation/base/Constants.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/Print.h"
+#include "foundation/base/Serialisable.h"
+#include "foundation/base/Text.h"
+#include "foundation/files/ByteReader.h"
+#include "foundation/files/FileHasher.h"
+#include "foundation/files/FileInspector.h"
+#include "foundation/files/FileTypes.h"
+#include "foundation/files/FlashHandling.h"
+#include "foundation/files/ImageHandling.h"
+#include "foundation/files/InputFile.h"
+#include "foundation/files/VideoHandling.h"
+#include "foundation/files/VideoRendererFFMPEG.h"
+#include "foundation/runtime/TemporaryFiles.h"
+
+namespace tarvel {
+
+namespace {
+
+constexpr size_t MAX_UPDATE_SIZE = 256 << 20;  // bytes, packed
+
+// Repository updates are packed objects. Only what begins like packed data is read whole.
+std::optional<Mime> FindUpdateMime(const InputFile& file, std::span<const uint8_t> start) {
+    const uint32_t zlib_header = ReadNumber(start, 0, 2, true);
+    const bool packed = zlib_header >> 8 == 0x78 && zlib_header % 31 == 0;
+    if (!packed || file.GetSize() > static_cast<int64_t>(MAX_UPDATE_SIZE)) return {};
+    try {
+        const auto bytes = file.ReadAt(0, MAX_UPDATE_SIZE);
+        const int type = CreateFromNetworkBytes(Bytes(bytes.data(), bytes.size()))->GetSerialisableType();
+        if (type == SERIALISABLE_TYPE_CONTENT_UPDATE) return APPLICATION_TARVEL_UPDATE_CONTENT;
+        if (type == SERIALISABLE_TYPE_DEFINITIONS_UPDATE) return APPLICATION_TARVEL_UPDATE_DEFINITIONS;
+    } catch (const TarvelException&) {  // anything else that is packed
+    }
+    return {};
+}
+
+Mime AskFFMPEG(const std::filesystem::path& path) {
+    try {
+        return GetFFMPEGMime(path);
+    } catch (const MimeException&) {
+        return APPLICATION_UNKNOWN;
+    } catch (const ShutdownException&) {
+        throw;
+    } catch (const TarvelException&) {
+        Print("FFMPEG had trouble with: " + path.string());
+        PrintException(std::current_exception(), false);
+        return APPLICATION_UNKNOWN;
+    }
+}
+
+}  // namespace
+
+Mime GetMime(const std::filesystem::path& path, bool may_be_update) {
+    const InputFile file(path);
+    if (file.GetSize() == 0) throw SizeException("File is of zero length!");
+    const auto start = file.ReadAt(0, MAGIC_SIZE);
+    if (may_be_update) {
+        if (auto mime = FindUpdateMime(file, start)) return *mime;
+    }
+    const auto magic = FindMagicMime(start);
+    if (magic == UNDETERMINED_PNG) return IsAnimatedPNG(file) ? IMAGE_APNG : IMAGE_PNG;
+    if (magic && magic != UNDETERMINED_WM) return *magic;
+
+    const Mime mime = AskFFMPEG(path);
+    if (mime != APPLICATION_UNKNOWN) return mime;
+    const std::string_view text(reinterpret_cast<const char*>(start.data()), start.size());
+    return HasText(text, "<html") || HasText(text, "<HTML") ? TEXT_HTML : APPLICATION_UNKNOWN;
+}
+
+FileInfo GetFileInfo(const std::filesystem::path& path, std::optional<Mime> mime, bool may_be_update) {
+    return FileInspector(path, {.mime = mime, .may_be_update = may_be_update}).GetFileInfo();
+}
+
+Hash GetHashFromPath(const std::filesystem::path& path) {
+    return ComputeSHA256(path);
+}
+
+FileHashes GetHashesFromPath(const std::filesystem::path& path) {
+    return ComputeFileHashes(path);
+}
+
+int64_t GetFileModifiedTimestamp(const std::filesystem::path& path) {
+    return InputFile(path).GetModifiedTime();
+}
+
+Bytes GenerateThumbnailBytes(const std::filesystem::path& path, Resolution target, Mime mime,
+                             std::optional<int64_t> duration, std::optional<int64_t> num_frames, double percentage_in) {
+    switch (mime) {
+        case IMAGE_JPEG:
+        case IMAGE_PNG:
+        case IMAGE_GIF:
+        case IMAGE_BMP:
+        case IMAGE_WEBP:
+        case IMAGE_TIFF:
+        case IMAGE_ICON:
+            return GenerateThumbnailBytesFromStaticImagePath(path, target, mime);
+        case APPLICATION_FLASH:
+            try {
+                const TemporaryFile page = GetTempPath(".png");
+                RenderPageToFile(path, page.path(), 1);
+                return GenerateThumbnailBytesFromStaticImagePath(page.path(), target, IMAGE_PNG);
+            } catch (const ShutdownException&) {
+                throw;
+            } catch (const TarvelException&) {
+                return GenerateThumbnailBytesFromStaticImagePath(GetInstallation().static_dir / "flash.png", target,
+                                                                 IMAGE_PNG);
+            }
+        default:
+            break;
+    }
+    VideoRendererFFMPEG renderer(path, mime, duration, num_frames, target);
+    renderer.read_frame();  // shown when the one wanted cannot be decoded
+    renderer.set_position(static_cast<int64_t>(percentage_in / 100 * static_cast<double>(num_frames.value_or(0))));
+    return GenerateThumbnailBytesFromPixelArray(renderer.read_frame(), mime);
+}
+
+}  // namespace tarvel
