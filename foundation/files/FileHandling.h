@@ -16,12 +16,12 @@ namespace tarvel {
 struct FileInfo {
     int64_t size = 0;  // bytes
     Mime mime = APPLICATION_UNKNOWN;
-    std::optional<int64_t> width;
-    std::optional<int64_t> height;
-    std::optional<int64_t> duration;  // milliseconds
-    std::optional<int64_t> num_frames;
+    std::optional<int64_t> width = {};
+    std::optional<int64_t> height = {};
+    std::optional<int64_t> duration = {};  // milliseconds
+    std::optional<int64_t> num_frames = {};
     bool has_audio = false;
-    std::optional<int64_t> num_words;
+    std::optional<int64_t> num_words = {};
 
     friend bool operator==(const FileInfo&, const FileInfo&) = default;
 };

@@ -49,8 +49,8 @@ Bytes GenerateThumbnailBytesFromStaticImagePath(const std::filesystem::path& pat
 
 struct ImageProperties {
     Resolution resolution;
-    std::optional<int64_t> duration;    // milliseconds; only for animated GIFs
-    std::optional<int64_t> num_frames;  // likewise
+    std::optional<int64_t> duration = {};    // milliseconds; only for animated GIFs
+    std::optional<int64_t> num_frames = {};  // likewise
 };
 ImageProperties GetImageProperties(const std::filesystem::path& path, Mime type);
 

@@ -1,0 +1,288 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <zlib.h>
+
+#include <opencv2/imgcodecs.hpp>
+#include <opencv2/imgproc.hpp>
+
+#include "foundation/base/Exceptions.h"
+#include "foundation/files/FileHandling.h"
+#include "foundation/files/ImageHandling.h"
+#include "tests/foundation/files/Samples.h"
+#include "tests/support/TemporaryFolder.h"
+
+namespace tarvel {
+namespace {
+
+using namespace test;
+
+std::vector<int> GetPixel(const PixelArray& array, int x, int y) {
+    const int channels = array.GetNumChannels();
+    const uint8_t* pixel = array.data() + (static_cast<size_t>(y) * array.GetResolution().width + x) * channels;
+    return {pixel, pixel + channels};
+}
+
+// The colour in the middle of each quarter, row by row, as a letter.
+std::string GetFields(const PixelArray& array) {
+    const auto [width, height] = array.GetResolution();
+    std::string fields;
+    for (auto [x, y] : {std::pair{1, 1}, {3, 1}, {1, 3}, {3, 3}}) {
+        const auto pixel = GetPixel(array, width * x / 4, height * y / 4);
+        const bool red = pixel[0] > 128, green = pixel[1] > 128, blue = pixel[2] > 128;
+        fields += red && green && blue ? 'W' : red ? 'R' : green ? 'G' : blue ? 'B' : '-';
+    }
+    return fields;
+}
+
+TEST(Images, EveryFormatDecodesByEitherDecoder) {
+    TemporaryFolder folder;
+    const cv::Mat picture = MakePicture(64, 48);
+    cv::Mat with_alpha = MakePicture(64, 48, CV_8UC4);
+    with_alpha(cv::Rect(0, 0, 10, 10)) = cv::Scalar(0, 0, 255, 100);
+    cv::Mat greys(48, 64, CV_8UC1, cv::Scalar(77));
+    cv::Mat deep = MakePicture(64, 48, CV_16UC3) * 257;
+    deep(cv::Rect(0, 0, 1, 1)) = cv::Scalar(0x12FF, 0x34FF, 0xABFF);
+    cv::Mat fractions;
+    picture.convertTo(fractions, CV_32FC3, 1 / 255.0);
+
+    const struct {
+        const char* name;
+        cv::Mat picture;
+        Mime mime;
+        int channels;
+    } cases[] = {
+        {"a.jpg", picture, IMAGE_JPEG, 3},     {"a.png", picture, IMAGE_PNG, 3},
+        {"b.png", with_alpha, IMAGE_PNG, 4},   {"a.webp", picture, IMAGE_WEBP, 3},
+        {"b.webp", with_alpha, IMAGE_WEBP, 4}, {"a.tiff", picture, IMAGE_TIFF, 3},
+        {"b.tiff", with_alpha, IMAGE_TIFF, 4}, {"a.bmp", picture, IMAGE_BMP, 3},
+        {"deep.png", deep, IMAGE_PNG, 3},      {"deep.tiff", deep, IMAGE_TIFF, 3},
+    };
+    for (const auto& [name, sample, mime, channels] : cases) {
+        SCOPED_TRACE(name);
+        WritePicture(folder / name, sample);
+        for (bool force_fallback : {false, true}) {
+            if (force_fallback && mime == IMAGE_BMP) continue;
+            const PixelArray array = GeneratePixelArray(folder / name, mime, force_fallback);
+            EXPECT_EQ(array.GetResolution(), (Resolution{64, 48}));
+            EXPECT_EQ(array.GetNumChannels(), channels);
+            EXPECT_EQ(GetFields(array), "RGBW");
+        }
+    }
+    EXPECT_EQ(GetPixel(GeneratePixelArray(folder / "b.png", IMAGE_PNG), 5, 5), (std::vector{255, 0, 0, 100}));
+    EXPECT_EQ(GetPixel(GeneratePixelArray(folder / "deep.png", IMAGE_PNG), 0, 0), (std::vector{0xAB, 0x34, 0x12}));
+    EXPECT_EQ(GetPixel(GeneratePixelArray(folder / "deep.tiff", IMAGE_TIFF), 0, 0), (std::vector{0xAB, 0x34, 0x12}));
+
+    for (const char* name : {"grey.jpg", "grey.png", "grey.tiff"}) {
+        WritePicture(folder / name, greys);
+        const auto array = GeneratePixelArray(folder / name, GetMime(folder / name));
+        EXPECT_EQ(GetPixel(array, 3, 3), (std::vector{77, 77, 77})) << name;
+    }
+    WritePicture(folder / "fractions.tiff", fractions);
+    EXPECT_EQ(GetFields(GeneratePixelArray(folder / "fractions.tiff", IMAGE_TIFF)), "RGBW");
+}
+
+TEST(Images, RarerPNGs) {
+    TemporaryFolder folder;
+    WritePicture(folder / "a.png", MakePicture(64, 48, CV_8UC4));
+    // An interlaced picture of few colours, some of them transparent.
+    RunFFMPEG("-i " + (folder / "a.png").string() +
+                  " -vf split[a][b];[a]palettegen=reserve_transparent=1[p];[b][p]paletteuse "
+                  "-frames:v 1 -update 1",
+              folder / "palette.png");
+    const PixelArray palette = GeneratePixelArray(folder / "palette.png", IMAGE_PNG);
+    EXPECT_EQ(GetFields(palette), "RGBW");
+    EXPECT_EQ(palette.GetNumChannels(), 4);
+    const cv::Mat thumbnail =
+        DecodePicture(GenerateThumbnailBytesFromStaticImagePath(folder / "palette.png", {32, 24}, IMAGE_PNG));
+    EXPECT_EQ(thumbnail.channels(), 4);
+}
+
+// A JPEG whose camera says how to turn it.
+std::string Tag(std::string jpeg, int orientation) {
+    const std::string exif = std::string("Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0", 25) +
+                             static_cast<char>(orientation) + std::string("\0\0\0\0\0\0", 6);
+    const std::string segment = std::string("\xFF\xE1\0", 3) + static_cast<char>(exif.size() + 2) + exif;
+    return jpeg.insert(2, segment);
+}
+
+TEST(Images, CamerasPicturesAreTurnedUpright) {
+    TemporaryFolder folder;
+    WritePicture(folder / "plain.jpg", MakePicture(320, 240));
+    const std::string plain = ReadFile(folder / "plain.jpg");
+    const char* turned[] = {"RGBW", "GRWB", "WBGR", "BWRG", "RBGW", "BRWG", "WGBR", "GWRB"};
+    for (int orientation = 1; orientation <= 8; ++orientation) {
+        SCOPED_TRACE(orientation);
+        const auto path = folder / "tagged.jpg";
+        WriteFile(path, Tag(plain, orientation));
+        const Resolution upright = orientation < 5 ? Resolution{320, 240} : Resolution{240, 320};
+        const PixelArray array = GeneratePixelArray(path, IMAGE_JPEG);
+        EXPECT_EQ(array.GetResolution(), upright);
+        EXPECT_EQ(GetFields(array), turned[orientation - 1]);
+
+        cv::Mat reference = cv::imread(path, cv::IMREAD_ANYCOLOR);
+        cv::cvtColor(reference, reference, cv::COLOR_BGR2RGB);
+        EXPECT_EQ(std::string_view(reinterpret_cast<const char*>(array.data()), array.size()),
+                  std::string_view(reinterpret_cast<const char*>(reference.data), reference.total() * 3));
+
+        const Resolution fitted = GetThumbnailResolution(upright, {40, 40});
+        const cv::Mat thumbnail = DecodePicture(GenerateThumbnailBytesFromStaticImagePath(path, fitted, IMAGE_JPEG));
+        EXPECT_EQ(thumbnail.size(), cv::Size(fitted.width, fitted.height));
+        cv::Mat small;
+        cv::resize(reference, small, thumbnail.size(), 0, 0, cv::INTER_AREA);
+        cv::cvtColor(small, small, cv::COLOR_RGB2BGR);
+        std::vector<uint8_t> encoded;
+        cv::imencode(".jpg", small, encoded, {cv::IMWRITE_JPEG_QUALITY, 92});
+        small = cv::imdecode(encoded, cv::IMREAD_UNCHANGED);
+        EXPECT_GT(cv::PSNR(small, thumbnail), 30);
+    }
+}
+
+TEST(Images, ThumbnailResolution) {
+    const struct {
+        Resolution image, box, expected;
+    } cases[] = {
+        {{1000, 500}, {200, 200}, {200, 100}}, {{500, 1000}, {200, 200}, {100, 200}},
+        {{100, 50}, {200, 200}, {100, 50}},    {{10000, 1}, {200, 200}, {200, 1}},
+        {{400, 400}, {200, 200}, {200, 200}},  {{1920, 1080}, {150, 125}, {150, 84}},
+    };
+    for (const auto& [image, box, expected] : cases) {
+        EXPECT_EQ(GetThumbnailResolution(image, box), expected) << image.width << "x" << image.height;
+    }
+}
+
+TEST(Images, Resizing) {
+    TemporaryFolder folder;
+    WritePicture(folder / "a.png", MakePicture(100, 100));
+    const PixelArray array = GeneratePixelArray(folder / "a.png", IMAGE_PNG);
+    EXPECT_EQ(ResizePixelArray(array, {100, 100}).data(), array.data());
+    const PixelArray wide = ResizePixelArray(array, {200, 50});
+    EXPECT_EQ(wide.GetResolution(), (Resolution{200, 50}));
+    EXPECT_EQ(GetFields(wide), "RGBW");
+    const PixelArray lanczos = ResizePixelArray(array, {200, 50}, Interpolation::LANCZOS4);
+    EXPECT_TRUE(std::equal(wide.data(), wide.data() + wide.size(), lanczos.data()));
+}
+
+TEST(Images, QualityOfJPEGs) {
+    TemporaryFolder folder;
+    const struct {
+        int quality;
+        const char* label;
+    } cases[] = {{10, "very low"}, {80, "medium low"}, {100, "extremely high"}};
+    double last = 1e9;
+    for (auto [quality, label] : cases) {
+        WritePicture(folder / "a.jpg", MakePicture(64, 64), {cv::IMWRITE_JPEG_QUALITY, quality});
+        const auto estimate = GetJPEGQuantizationQualityEstimate(folder / "a.jpg");
+        EXPECT_STREQ(estimate.label, label) << estimate.value.value_or(-1);
+        EXPECT_LT(estimate.value, last);
+        last = estimate.value.value();
+    }
+    EXPECT_EQ(last, 64);
+}
+
+TEST(Images, PixelHashIsThatOfWhatIsShown) {
+    TemporaryFolder folder;
+    const cv::Mat picture = MakePicture(50, 40);
+    WritePicture(folder / "a.png", picture);
+    WritePicture(folder / "b.tiff", picture);
+    WritePicture(folder / "c.png", cv::Mat(picture.t()));
+    EXPECT_EQ(GetImagePixelHash(folder / "a.png", IMAGE_PNG), GetImagePixelHash(folder / "b.tiff", IMAGE_TIFF));
+    EXPECT_NE(GetImagePixelHash(folder / "a.png", IMAGE_PNG), GetImagePixelHash(folder / "c.png", IMAGE_PNG));
+}
+
+TEST(Images, BombsAreKnownByTheirHeader) {
+    TemporaryFolder folder;
+    WritePicture(folder / "a.png", MakePicture(16, 16));
+    WritePicture(folder / "a.jpg", MakePicture(16, 16));
+    std::string png = ReadFile(folder / "a.png");
+    std::string jpeg = ReadFile(folder / "a.jpg");
+    const size_t frame = jpeg.find("\xFF\xC0") + 5;
+
+    const struct {
+        int width, height;
+        bool bomb;
+    } cases[] = {{16, 16, false}, {15000, 11930, false}, {15000, 11931, true}, {65535, 65535, true}};
+    for (auto [width, height, bomb] : cases) {
+        const std::string sides[] = {{static_cast<char>(height >> 8), static_cast<char>(height)},
+                                     {static_cast<char>(width >> 8), static_cast<char>(width)}};
+        jpeg.replace(frame, 4, sides[0] + sides[1]);
+        WriteFile(folder / "b.jpg", jpeg);
+        EXPECT_EQ(IsDecompressionBomb(folder / "b.jpg"), bomb) << width;
+
+        png.replace(16, 8, std::string(2, '\0') + sides[1] + std::string(2, '\0') + sides[0]);
+        const uint32_t sum = crc32(0, reinterpret_cast<const Bytef*>(png.data()) + 12, 17);
+        std::string sum_bytes = Number(sum, 4);
+        std::ranges::reverse(sum_bytes);
+        png.replace(29, 4, sum_bytes);
+        WriteFile(folder / "b.png", png);
+        EXPECT_EQ(IsDecompressionBomb(folder / "b.png"), bomb) << width;
+    }
+    EXPECT_THROW(GeneratePixelArray(folder / "b.png", IMAGE_PNG), MimeException);
+    EXPECT_THROW(GeneratePixelArray(folder / "b.jpg", IMAGE_JPEG), MimeException);
+    WriteFile(folder / "text", "no picture");
+    EXPECT_FALSE(IsDecompressionBomb(folder / "text"));
+}
+
+TEST(Images, BMPBecomesPNGInItsPlace) {
+    TemporaryFolder folder;
+    const auto path = folder / "picture";
+    WritePicture(folder / "a.bmp", MakePicture(30, 20));
+    std::filesystem::rename(folder / "a.bmp", path);
+    const timespec old[] = {{1'000'000'000, 5}, {1'000'000'000, 5}};
+    ASSERT_EQ(utimensat(AT_FDCWD, path.c_str(), old, 0), 0);
+
+    ConvertToPngIfBmp(path);
+    EXPECT_EQ(GetMime(path), IMAGE_PNG);
+    EXPECT_EQ(GetFileModifiedTimestamp(path), 1'000'000'000);
+    EXPECT_EQ(GetFields(GeneratePixelArray(path, IMAGE_PNG)), "RGBW");
+    const std::string png = ReadFile(path);
+    ConvertToPngIfBmp(path);
+    EXPECT_EQ(ReadFile(path), png);
+
+    WriteFile(path, "BMW is no picture");
+    EXPECT_THROW(ConvertToPngIfBmp(path), MimeException);
+    EXPECT_EQ(ReadFile(path), "BMW is no picture");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);  // nothing is left beside it
+}
+
+TEST(Images, PhotoshopSize) {
+    TemporaryFolder folder;
+    WriteFile(folder / "a.psd", std::string("8BPS\0\1\0\0\0\0\0\0\0\3\0\0\2\x58\0\0\3\x20\0\x08\0\3", 26));
+    EXPECT_EQ(GetPSDResolution(folder / "a.psd"), (Resolution{800, 600}));
+    WriteFile(folder / "b.psd", "8BPS");
+    EXPECT_THROW(GetPSDResolution(folder / "b.psd"), MimeException);
+}
+
+// Whatever is cut off or flipped, the answer is a picture or a MimeException.
+TEST(Images, DamagedFiles) {
+    TemporaryFolder folder;
+    cv::Mat noise(40, 60, CV_8UC3);
+    cv::randu(noise, 0, 256);
+    const struct {
+        const char* name;
+        Mime mime;
+    } cases[] = {{"a.jpg", IMAGE_JPEG}, {"a.png", IMAGE_PNG}, {"a.webp", IMAGE_WEBP}, {"a.tiff", IMAGE_TIFF}};
+    for (auto [name, mime] : cases) {
+        SCOPED_TRACE(name);
+        WritePicture(folder / name, noise);
+        const std::string whole = ReadFile(folder / name);
+        int refused = 0;
+        for (size_t i = 0; i < 60; ++i) {
+            std::string damaged = whole;
+            if (i % 2) {
+                damaged.resize(whole.size() * i / 60);
+            } else {
+                damaged[i * 7 % whole.size()] ^= static_cast<char>(0xFF);
+            }
+            WriteFile(folder / "damaged", damaged);
+            try {
+                EXPECT_TRUE(GeneratePixelArray(folder / "damaged", mime));
+            } catch (const MimeException&) {
+                ++refused;
+            }
+        }
+        EXPECT_GT(refused, 0);
+    }
+}
+
+}  // namespace
+}  // namespace tarvel

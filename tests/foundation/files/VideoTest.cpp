@@ -1,0 +1,138 @@
+#include "foundation/base/Exceptions.h"
+#include "foundation/files/FileHandling.h"
+#include "foundation/files/VideoHandling.h"
+#include "foundation/files/VideoRendererFFMPEG.h"
+#include "tests/foundation/files/Samples.h"
+#include "tests/support/TemporaryFolder.h"
+
+namespace tarvel {
+namespace {
+
+using namespace test;
+
+constexpr const char* RED = "-f lavfi -i color=red:s=64x48:r=25:d=1 ";
+constexpr const char* TONE = "-f lavfi -i sine=d=1 ";
+constexpr const char* SILENCE = "-f lavfi -i anullsrc=r=8000:cl=mono -t 1 ";
+
+TEST(Video, TypesAndMeasures) {
+    TemporaryFolder folder;
+    const struct {
+        const char* name;
+        std::string arguments;
+        Mime mime;
+        std::optional<int64_t> width, duration, num_frames;
+        bool has_audio;
+    } cases[] = {
+        {"a.mp4", std::string(RED) + TONE, VIDEO_MP4, 64, 1000, 25, true},
+        {"b.mp4", std::string(RED) + SILENCE, VIDEO_MP4, 64, 1000, 25, false},
+        {"c.mp4", std::string(RED) + "-r 24000/1001", VIDEO_MP4, 64, {}, 25, false},
+        {"a.mov", RED, VIDEO_MOV, 64, 1000, 25, false},
+        {"a.avi", RED, VIDEO_AVI, 64, 1000, 25, false},
+        {"a.flv", RED, VIDEO_FLV, 64, 1000, 25, false},
+        {"a.wmv", RED, VIDEO_WMV, 64, {}, 25, false},
+        {"a.mpeg", std::string(RED) + "-f mpegts", VIDEO_MPEG, 64, 1000, 25, false},
+        {"a.mkv", std::string(RED) + "-c:v mpeg4", VIDEO_MKV, 64, 1000, 25, false},
+        {"a.webm",
+         std::string(RED) + TONE + "-c:v libvpx-vp9 -deadline realtime -c:a libopus",
+         VIDEO_WEBM,
+         64,
+         {},
+         25,
+         true},
+        {"b.webm", std::string(RED) + "-c:v libvpx -deadline realtime", VIDEO_WEBM, 64, 1000, 25, false},
+        {"a.apng", std::string(RED) + "-f apng", IMAGE_APNG, 64, 1000, 25, false},
+        {"a.mp3", TONE, AUDIO_MP3, {}, {}, {}, true},
+        {"a.ogg", TONE, AUDIO_OGG, {}, 1000, {}, true},
+        {"a.flac", TONE, AUDIO_FLAC, {}, 1000, {}, true},
+        {"a.wma", TONE, AUDIO_WMA, {}, {}, {}, true},
+    };
+    for (const auto& [name, arguments, mime, width, duration, num_frames, has_audio] : cases) {
+        SCOPED_TRACE(name);
+        const auto path = folder / name;
+        RunFFMPEG(arguments, path);
+        const FileInfo info = GetFileInfo(path);
+        EXPECT_EQ(info.mime, mime);
+        EXPECT_EQ(info.width, width);
+        EXPECT_EQ(info.height, width ? std::optional(48) : std::nullopt);
+        EXPECT_EQ(info.has_audio, has_audio);
+        EXPECT_NEAR(static_cast<double>(info.duration.value()), 1000, 100);
+        if (duration) EXPECT_EQ(info.duration, duration);
+        if (num_frames) EXPECT_EQ(info.num_frames, num_frames);
+    }
+}
+
+TEST(Video, CoverPicturesAreNoVideo) {
+    TemporaryFolder folder;
+    RunFFMPEG(std::string(RED) + "-frames:v 1 -update 1", folder / "cover.jpg");
+    RunFFMPEG(std::string(TONE) + "-i " + (folder / "cover.jpg").string() + " -map 0 -map 1", folder / "a.mp3");
+    EXPECT_FALSE(HasVideoStream(folder / "a.mp3"));
+    EXPECT_EQ(GetMime(folder / "a.mp3"), AUDIO_MP3);
+}
+
+TEST(Video, UprightPhoneVideos) {
+    TemporaryFolder folder;
+    RunFFMPEG(RED, folder / "plain.mp4");
+    RunFFMPEG("-i " + (folder / "plain.mp4").string() + " -c copy -metadata:s:v rotate=90", folder / "a.mp4");
+    const auto properties = GetFFMPEGVideoProperties(folder / "a.mp4");
+    EXPECT_EQ(properties.resolution, (Resolution{48, 64}));
+}
+
+TEST(Video, FramesInAnyOrder) {
+    TemporaryFolder folder;
+    // 200 frames, each brighter than the one before.
+    RunFFMPEG("-f lavfi -i color=black:s=32x32:r=25:d=8,format=gray,geq=lum=N+20 -c:v ffv1", folder / "a.mkv");
+    VideoRendererFFMPEG renderer(folder / "a.mkv", VIDEO_MKV, 8000, 200, {16, 8});
+    const auto read = [&] {
+        const PixelArray frame = renderer.read_frame();
+        EXPECT_EQ(frame.GetResolution(), (Resolution{16, 8}));
+        return frame.data()[0];
+    };
+    const int first = read();
+    EXPECT_EQ(read(), first + 1);
+    renderer.set_position(32);  // read on
+    const int later = read();
+    EXPECT_GT(later, first + 25);
+    renderer.set_position(150);  // started anew
+    const int last = read();
+    EXPECT_GT(last, later + 90);
+    renderer.skip_frames(49);
+    EXPECT_EQ(read(), first);  // once around
+    renderer.set_position(0);
+    EXPECT_EQ(read(), first);
+    renderer.Stop();
+    EXPECT_EQ(read(), first);
+}
+
+TEST(Video, Thumbnails) {
+    TemporaryFolder folder;
+    for (const char* name : {"a.mp4", "a.apng"}) {
+        SCOPED_TRACE(name);
+        RunFFMPEG("-f lavfi -i color=red:s=64x48:d=1[a];color=blue:s=64x48:d=3[b];[a][b]concat -plays 0",
+                  folder / name);
+        const FileInfo info = GetFileInfo(folder / name);
+        const cv::Mat thumbnail =
+            DecodePicture(GenerateThumbnailBytes(folder / name, {32, 24}, info.mime, info.duration, info.num_frames));
+        ASSERT_EQ(thumbnail.size(), cv::Size(32, 24));
+        EXPECT_GT(thumbnail.at<cv::Vec3b>(10, 10)[0], 200);  // blue
+    }
+}
+
+TEST(Video, Damaged) {
+    TemporaryFolder folder;
+    RunFFMPEG(std::string(RED) + TONE, folder / "a.mp4");
+    const std::string whole = ReadFile(folder / "a.mp4");
+    WriteFile(folder / "b.mp4", whole.substr(0, whole.size() / 2));
+    EXPECT_EQ(GetMime(folder / "b.mp4"), VIDEO_MP4);
+    EXPECT_THROW(GetFileInfo(folder / "b.mp4"), MimeException);
+    EXPECT_THROW(VideoRendererFFMPEG(folder / "b.mp4", VIDEO_MP4, {}, {}, {10, 10}).read_frame(), TarvelException);
+    EXPECT_THROW(GetFFMPEGInfoLines(folder / "missing"), FileMissingException);
+}
+
+TEST(Video, Version) {
+    EXPECT_EQ(GetFFMPEGVersion().find_first_not_of("0123456789.-+~abcdefghijklmnopqrstuvwxyz"), std::string::npos);
+    EXPECT_NE(GetFFMPEGVersion(), "unknown");
+    EXPECT_NE(GetFFMPEGVersion(), "no ffmpeg found");
+}
+
+}  // namespace
+}  // namespace tarvel
