@@ -65,7 +65,7 @@ TEST(TagSearch, Filter) {
         {"bluebe*", {"bluebell"}},
         {"*blue", {"blue eyes", "series:blue sky", "skyblue", "colour:sky blue", "creator:blue", "creator of blue"}},
         {"creator:blue", {"creator:blue", "creator of blue"}},
-        {"cr*r:b*", {"creator:blue"}},
+        {"cr*r:b*", {"creator:blue", "creator of blue"}},
         {"b*e eyes", {"blue eyes"}},
         {"s*y", {"series:blue sky", "colour:sky blue"}},
         {"sky*lue", {"skyblue", "colour:sky blue"}},
