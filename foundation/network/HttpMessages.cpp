@@ -84,20 +84,4 @@ std::string ToHttpDate(int64_t timestamp) {
     return text;
 }
 
-std::string DecodePercent(std::string_view text) {
-    std::string decoded;
-    for (size_t at = 0; at < text.size(); ++at) {
-        int code = 0;
-        const char* digits = text.data() + at + 1;
-        if (text[at] == '%' && at + 2 < text.size() &&
-            std::from_chars(digits, digits + 2, code, 16).ptr == digits + 2 && code >= 0) {
-            decoded += static_cast<char>(code);
-            at += 2;
-        } else {
-            decoded += text[at];
-        }
-    }
-    return decoded;
-}
-
 }  // namespace tarvel

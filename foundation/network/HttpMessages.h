@@ -70,7 +70,4 @@ struct HttpAnswer {
 
 std::string ToHttpDate(int64_t timestamp);  // Thu, 01 Jan 1970 00:00:00 GMT
 
-// Undoes percent escapes. What is no escape stays as it is.
-std::string DecodePercent(std::string_view text);
-
 }  // namespace tarvel

@@ -7,6 +7,7 @@
 #include "foundation/base/Constants.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/HumanTexts.h"
+#include "foundation/base/PercentEncoding.h"
 #include "foundation/base/Print.h"
 
 namespace tarvel {
@@ -148,7 +149,7 @@ std::unique_ptr<HttpExchange> TarvelService::Begin(HttpRequest request) {
         const std::string text_;
     };
 
-    auto found = resources_.find(DecodePercent(request.path));
+    auto found = resources_.find(PercentDecode(request.path));
     if (found == resources_.end()) return std::make_unique<Refusal>(*this, 404, "There is nothing at this path.");
     if (request.method != "GET" && request.method != "POST" && request.method != "OPTIONS") {
         return std::make_unique<Refusal>(*this, 405, "Only GET, POST and OPTIONS requests are answered here.");

@@ -17,4 +17,8 @@ struct UploadedFile {
     std::optional<Bytes> thumbnail;  // for types that have one
 };
 
+// Looks through the body of an upload. A BMP becomes a PNG first. Throws BadRequestException for a file that cannot be
+// read or, unless they are allowed, is a decompression bomb.
+UploadedFile ParseFileArguments(std::shared_ptr<TemporaryFile> file, bool decompression_bombs_ok = false);
+
 }  // namespace tarvel
