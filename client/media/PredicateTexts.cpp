@@ -1,8 +1,7 @@
 // How predicates read to people.
 
-#include <cmath>
-
 #include "client/core/KnownServices.h"
+#include "client/core/Ratings.h"
 #include "client/core/TagDisplay.h"
 #include "client/core/TagSiblings.h"
 #include "client/media/Predicate.h"
@@ -121,8 +120,7 @@ std::string GetRatingValueText(const RatingTest& test, const KnownService& servi
         if (rating == 1) return "like";
     }
     if (service.num_stars <= 0) return DumpJson(rating);
-    int range = service.allow_zero ? service.num_stars : service.num_stars - 1;
-    auto stars = static_cast<int64_t>(std::nearbyint(rating * range)) + (service.allow_zero ? 0 : 1);
+    int stars = GetNumStarsOn(rating, service.num_stars, service.allow_zero);
     return ConvertValueRangeToPrettyString(stars, service.num_stars);
 }
 

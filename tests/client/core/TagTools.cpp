@@ -54,14 +54,13 @@ TEST(TagSearch, Texts) {
 }
 
 TEST(TagSearch, Filter) {
-    const Tags tags = {"blue eyes",       "series:blue sky", "skyblue",           "bluebell",
+    const Tags tags = {"blue eyes",       "series:blue sky", "skyblue",         "bluebell",
                        "colour:sky blue", "creator:blue",    "creator of blue", "a (blue) b"};
     struct Case {
         const char* search;
         Tags found;
     } cases[] = {
-        {"blue",
-         {"blue eyes", "series:blue sky", "colour:sky blue", "creator:blue", "creator of blue", "a (blue) b"}},
+        {"blue", {"blue eyes", "series:blue sky", "colour:sky blue", "creator:blue", "creator of blue", "a (blue) b"}},
         {"bluebe*", {"bluebell"}},
         {"*blue", {"blue eyes", "series:blue sky", "skyblue", "colour:sky blue", "creator:blue", "creator of blue"}},
         {"creator:blue", {"creator:blue", "creator of blue"}},

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "foundation/base/Json.h"
+
+namespace tarvel::client {
+
+// A colour as it is stored: each part from 0 to 255.
+struct Colour {
+    int red = 0;
+    int green = 0;
+    int blue = 0;
+    int alpha = 255;
+    bool operator==(const Colour&) const = default;
+
+    JsonValue ToJson() const { return ToJsonList(red, green, blue, alpha); }
+    JsonValue ToRGBJson() const { return ToJsonList(red, green, blue); }
+    static Colour FromJson(const JsonValue& value) {  // either form
+        Colour colour;
+        if (AsList(value).size() == 3) {
+            ReadJsonList(value, colour.red, colour.green, colour.blue);
+        } else {
+            ReadJsonList(value, colour.red, colour.green, colour.blue, colour.alpha);
+        }
+        return colour;
+    }
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,21 @@
+#include "client/core/RegisterCoreObjects.h"
+
+#include "client/core/DuplicateActionOptions.h"
+#include "client/core/MediaCollect.h"
+#include "client/core/MediaSort.h"
+#include "client/core/ServiceKeysToTags.h"
+#include "client/core/TagFilter.h"
+#include "client/core/TagSummaryGenerator.h"
+
+namespace tarvel::client {
+
+void RegisterCoreObjects() {
+    RegisterSerialisable<TagFilter>();
+    RegisterSerialisable<ServiceKeysToTags>();
+    RegisterSerialisable<MediaSort>();
+    RegisterSerialisable<MediaCollect>();
+    RegisterSerialisable<TagSummaryGenerator>();
+    RegisterSerialisable<DuplicateActionOptions>();
+}
+
+}  // namespace tarvel::client
