@@ -26,4 +26,9 @@ __attribute__((used)) const char* __tsan_default_options() {
     return "second_deadlock_stack=1";
 }
 
+// The standard library counts the references to an exception in code that the sanitizer does not see.
+__attribute__((used)) const char* __tsan_default_suppressions() {
+    return "race:std::__exception_ptr::exception_ptr::_M_release\n";
+}
+
 }  // extern "C"

@@ -127,7 +127,8 @@ TEST(RunningMarker, CountsOnlyTheLivingProcessThatWroteIt) {
     ChildProcess other({"sh", "-c", "read line < /proc/self/stat; echo $line; exec sleep 60"});
     std::vector<std::byte> buffer(20);
     other.Read(buffer, 20);
-    std::string id = std::to_string(std::atoi(reinterpret_cast<const char*>(buffer.data())));
+    std::string id(reinterpret_cast<const char*>(buffer.data()), buffer.size());
+    id.resize(id.find(' '));
     std::istringstream stat(ReadFile("/proc/" + id + "/stat"));
     std::vector<std::string> fields{std::istream_iterator<std::string>(stat), {}};
     std::string created = fields[21];
