@@ -1,0 +1,124 @@
+// A tag repository with many mappings, and how long its server takes for what must not grow with them. The argument is
+// the number of mappings in millions (50 for the size that is promised; some minutes and 6 GB).
+//
+// Wanted: an upload of 100 mappings under 5 ms, an update of a million mappings under 3 s.
+
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <functional>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include "foundation/base/Keys.h"
+#include "foundation/base/RegisterBaseObjects.h"
+#include "foundation/network/RegisterNetworkObjects.h"
+#include "foundation/runtime/DatabaseTables.h"
+#include "foundation/runtime/Publisher.h"
+#include "foundation/runtime/WorkerPools.h"
+#include "server/DB.h"
+
+using namespace tarvel;
+using namespace tarvel::server;
+
+namespace {
+
+constexpr int64_t NEW_MAPPINGS = 1000000;
+constexpr int64_t HASHES_OF_A_TAG = 100;
+constexpr int64_t OLD = 1000, NEW = 2000;  // timestamps
+
+constexpr WriteAction<void(std::function<void(Sqlite&)>)> run{"run"};
+
+class BenchDB : public DB {
+public:
+    using DB::DB;
+    void ServeRun() {
+        Serve(run, [this](const std::function<void(Sqlite&)>& code) { code(db_); });
+    }
+    ~BenchDB() override { Stop(); }
+};
+
+double Time(const std::function<void()>& work) {
+    auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+int64_t GetMemory() {
+    rusage usage{};
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_maxrss / 1024;
+}
+
+// Each tag is on 100 of a million files. Every so many-th mapping is new, so that they lie all over the tables.
+void Generate(Sqlite& db, int64_t num_mappings) {
+    const std::string count = "WITH RECURSIVE n (i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n LIMIT ?) ";
+    int64_t num_hashes = 1000000;
+    int64_t num_tags = num_mappings / HASHES_OF_A_TAG;
+    db.Execute(count + "INSERT INTO hashes SELECT i + 1, CAST(printf('%032d', i) AS BLOB) FROM n;", num_hashes);
+    db.Execute(count + "INSERT INTO tags SELECT i + 1, 'tag ' || i FROM n;", num_tags);
+    db.Execute("INSERT INTO repository_hash_id_map_2 SELECT master_hash_id, master_hash_id, ? FROM hashes;", OLD);
+    db.Execute("INSERT INTO repository_tag_id_map_2 SELECT master_tag_id, master_tag_id, ? FROM tags;", OLD);
+
+    db.Execute("DROP INDEX external_mappings.current_mappings_2_account_id_index;");
+    db.Execute("DROP INDEX external_mappings.current_mappings_2_mapping_timestamp_index;");
+    db.Execute(count +
+                   "INSERT INTO current_mappings_2 SELECT i / 100 + 1, i % 100 * 10000 + i / 100 % 10000 + 1, 1, CASE "
+                   "WHEN i % ? = 0 THEN ? ELSE ? END FROM n;",
+               num_mappings, num_mappings / NEW_MAPPINGS, NEW, OLD);
+    CreateIndex(db, "external_mappings.current_mappings_2", {"account_id"});
+    CreateIndex(db, "external_mappings.current_mappings_2", {"mapping_timestamp"});
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    int64_t num_mappings = (argc > 1 ? std::atoll(argv[1]) : 2) * 1000000;
+    RegisterBaseObjects();
+    RegisterNetworkObjects();
+    auto folder = std::filesystem::temp_directory_path() / ("tarvel-bench-" + std::to_string(getpid()));
+    std::filesystem::create_directory(folder);
+    Publisher publisher;
+    WorkerPools workers;
+    {
+        BenchDB db(publisher, workers, folder);
+        db.ServeRun();
+        db.Start();
+        auto get_account = [&](const ServiceKey& service_key, const Bytes& key) {
+            return db.Read(account, service_key, db.Read(account_key_from_access_key, service_key, key));
+        };
+        AccountPtr administrator =
+            get_account(SERVER_ADMIN_KEY,
+                        db.Read(access_key, SERVER_ADMIN_KEY, Bytes(std::string(DEFAULT_INITIAL_REGISTRATION_KEY))));
+        ServiceKey service_key = GenerateKey();
+        auto all = db.Read(services, {});
+        all.push_back(ServerService::GenerateService(service_key, TAG_REPOSITORY, "large", 45871));
+        AccountPtr user =
+            get_account(service_key, db.WriteSynchronous(write_services, administrator, all)[service_key]);
+
+        double seconds =
+            Time([&] { db.WriteSynchronous(run, [&](Sqlite& sqlite) { Generate(sqlite, num_mappings); }); });
+        std::printf("%lld mappings made in %.0f s\n", static_cast<long long>(num_mappings), seconds);
+
+        int64_t memory = GetMemory();
+        std::vector<int64_t> ids;
+        double floor = Time([&] {
+            db.WriteSynchronous(run, [&](Sqlite& sqlite) {
+                int64_t sum = 0;
+                for (auto [tag_id, hash_id] : sqlite.Query<int64_t, int64_t>(
+                         "SELECT service_tag_id, service_hash_id FROM current_mappings_2 WHERE mapping_timestamp = ?;",
+                         NEW)) {
+                    sum += tag_id + hash_id;
+                }
+                ids.push_back(sum);
+            });
+        });
+        seconds = Time([&] { db.WriteSynchronous(create_update, service_key, NEW, NEW + 1); });
+        std::printf("an update of a million mappings: %.2f s, reading them alone %.2f s; %lld MB more memory\n",
+                    seconds, floor, static_cast<long long>(GetMemory() - memory));
+    }
+    workers.Shutdown();
+    workers.Join();
+    std::filesystem::remove_all(folder);
+}
