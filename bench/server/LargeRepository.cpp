@@ -13,6 +13,7 @@
 
 #include "foundation/base/Keys.h"
 #include "foundation/base/RegisterBaseObjects.h"
+#include "foundation/network/ClientToServerUpdate.h"
 #include "foundation/network/RegisterNetworkObjects.h"
 #include "foundation/runtime/DatabaseTables.h"
 #include "foundation/runtime/Publisher.h"
@@ -26,6 +27,8 @@ namespace {
 
 constexpr int64_t NEW_MAPPINGS = 1000000;
 constexpr int64_t HASHES_OF_A_TAG = 100;
+constexpr int64_t NUM_HASHES = 1000000;
+constexpr int UPLOADS = 200;
 constexpr int64_t OLD = 1000, NEW = 2000;  // timestamps
 
 constexpr WriteAction<void(std::function<void(Sqlite&)>)> run{"run"};
@@ -54,9 +57,8 @@ int64_t GetMemory() {
 // Each tag is on 100 of a million files. Every so many-th mapping is new, so that they lie all over the tables.
 void Generate(Sqlite& db, int64_t num_mappings) {
     const std::string count = "WITH RECURSIVE n (i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n LIMIT ?) ";
-    int64_t num_hashes = 1000000;
     int64_t num_tags = num_mappings / HASHES_OF_A_TAG;
-    db.Execute(count + "INSERT INTO hashes SELECT i + 1, CAST(printf('%032d', i) AS BLOB) FROM n;", num_hashes);
+    db.Execute(count + "INSERT INTO hashes SELECT i + 1, CAST(printf('%032d', i) AS BLOB) FROM n;", NUM_HASHES);
     db.Execute(count + "INSERT INTO tags SELECT i + 1, 'tag ' || i FROM n;", num_tags);
     db.Execute("INSERT INTO repository_hash_id_map_2 SELECT master_hash_id, master_hash_id, ? FROM hashes;", OLD);
     db.Execute("INSERT INTO repository_tag_id_map_2 SELECT master_tag_id, master_tag_id, ? FROM tags;", OLD);
@@ -97,8 +99,10 @@ int main(int argc, char** argv) {
         AccountPtr user =
             get_account(service_key, db.WriteSynchronous(write_services, administrator, all)[service_key]);
 
-        double seconds =
-            Time([&] { db.WriteSynchronous(run, [&](Sqlite& sqlite) { Generate(sqlite, num_mappings); }); });
+        double seconds = Time([&] {
+            db.WriteSynchronous(run, [&](Sqlite& sqlite) { Generate(sqlite, num_mappings); });
+            db.WriteSynchronous(create_update, service_key, 1, 2);  // puts all of it on the disk
+        });
         std::printf("%lld mappings made in %.0f s\n", static_cast<long long>(num_mappings), seconds);
 
         int64_t memory = GetMemory();
@@ -117,6 +121,26 @@ int main(int argc, char** argv) {
         seconds = Time([&] { db.WriteSynchronous(create_update, service_key, NEW, NEW + 1); });
         std::printf("an update of a million mappings: %.2f s, reading them alone %.2f s; %lld MB more memory\n",
                     seconds, floor, static_cast<long long>(GetMemory() - memory));
+
+        // Known tags on known files, all over the tables.
+        double slowest = 0, total = 0;
+        for (int i = 0; i < UPLOADS; ++i) {
+            auto upload = std::make_shared<repository::ClientToServerUpdate>();
+            for (int j = 0; j < 100; ++j) {
+                int64_t number = (i * 100 + j) * int64_t{7919};
+                char hash[33];
+                std::snprintf(hash, sizeof(hash), "%032lld", static_cast<long long>(number % NUM_HASHES));
+                repository::Content::Mappings mappings{
+                    "tag " + std::to_string(number % (num_mappings / HASHES_OF_A_TAG)), {Hash(std::string(hash))}};
+                upload->AddContent(CONTENT_UPDATE_PEND,
+                                   std::make_shared<repository::Content>(CONTENT_TYPE_MAPPINGS, mappings));
+            }
+            seconds = Time([&] { db.WriteSynchronous(update, service_key, user, upload, NEW + 10); });
+            slowest = std::max(slowest, seconds);
+            total += seconds;
+        }
+        std::printf("an upload of 100 mappings: %.2f ms, the slowest %.2f ms\n", total / UPLOADS * 1000,
+                    slowest * 1000);
     }
     workers.Shutdown();
     workers.Join();
