@@ -32,7 +32,7 @@ public:
     bool erase(std::string_view tag);
 
     friend TagSet Union(const TagSet& a, const TagSet& b);
-    bool operator==(const TagSet&) const = default;
+    auto operator<=>(const TagSet&) const = default;
 
 private:
     std::vector<TagText> tags_;
