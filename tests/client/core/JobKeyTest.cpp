@@ -1,0 +1,74 @@
+#include <thread>
+
+#include "client/core/FileRWLock.h"
+#include "client/core/JobKey.h"
+#include "foundation/base/Clock.h"
+
+namespace tarvel::client {
+namespace {
+
+TEST(JobKeyTest, CancelsItselfOnceItsStopTimeHasPassed) {
+    JobKey job_key({.stop_time = GetNow() - 10});
+    EXPECT_TRUE(job_key.IsCancelled());
+    EXPECT_TRUE(job_key.IsDone());
+    EXPECT_FALSE(job_key.CanBegin());
+}
+
+TEST(JobKeyTest, DeletionEndsARunningJobLater) {
+    JobKey job_key;
+    job_key.Begin();
+    job_key.Delete(0.05);
+    EXPECT_FALSE(job_key.IsDeleted());
+    EXPECT_TRUE(job_key.WaitUntilDone(2));
+    EXPECT_TRUE(job_key.IsDeleted());
+    EXPECT_FALSE(job_key.IsCancelled());
+}
+
+TEST(JobKeyTest, APausedWorkerWaitsUntilItIsResumedOrCancelled) {
+    for (bool cancel : {false, true}) {
+        JobKey job_key({.pausable = true, .cancellable = true});
+        job_key.PausePlay();
+        std::thread user([&] {
+            Sleep(0.05);
+            cancel ? job_key.Cancel() : job_key.PausePlay();
+        });
+        EXPECT_EQ(job_key.WaitIfNeeded(), std::pair(true, cancel));
+        user.join();
+    }
+}
+
+TEST(JobKeyTest, VariablesKeepTheirTypes) {
+    JobKey job_key;
+    EXPECT_FALSE(job_key.GetIfHasVariable(popup_gauge_1));
+    job_key.SetVariable(popup_title, "import");
+    job_key.SetVariable(popup_gauge_1, {3, 10});
+    job_key.SetVariable(popup_text_1, "working");
+    EXPECT_EQ(job_key.GetIfHasVariable(popup_gauge_1), (Gauge{3, 10}));
+    EXPECT_EQ(job_key.ToString(), "import\nworking");
+    job_key.DeleteVariable(popup_title);
+    EXPECT_FALSE(job_key.HasVariable(popup_title));
+}
+
+TEST(FileRWLockTest, AWaitingWriterGoesBeforeNewReaders) {
+    FileRWLock lock;
+    std::string order;
+    auto reader = std::make_unique<FileRWLock::Read>(lock);
+    std::thread writer([&] {
+        FileRWLock::Write write(lock);
+        order += 'w';
+    });
+    Sleep(0.05);
+    std::thread late_reader([&] {
+        FileRWLock::Read read(lock);
+        order += 'r';
+    });
+    Sleep(0.05);
+    EXPECT_EQ(order, "");
+    reader.reset();
+    writer.join();
+    late_reader.join();
+    EXPECT_EQ(order, "wr");
+}
+
+}  // namespace
+}  // namespace tarvel::client
