@@ -26,9 +26,12 @@ __attribute__((used)) const char* __tsan_default_options() {
     return "second_deadlock_stack=1";
 }
 
-// The standard library counts the references to an exception in code that the sanitizer does not see.
+// What the sanitizer takes for faults in libraries that are not built with it: the counts of references to an exception
+// and to its text, and the order in which image formats are registered.
 __attribute__((used)) const char* __tsan_default_suppressions() {
-    return "race:std::__exception_ptr::exception_ptr::_M_release\n";
+    return "race:std::__exception_ptr::exception_ptr::_M_release\n"
+           "race:std::runtime_error::~runtime_error\n"
+           "deadlock:libgdal.so\n";
 }
 
 }  // extern "C"

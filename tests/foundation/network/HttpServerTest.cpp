@@ -19,7 +19,7 @@ namespace {
 struct TestService : ServedService {
     ServiceKey key{"key"};
     ServiceType type = TAG_REPOSITORY;
-    bool cors = false, logs = false;
+    std::atomic<bool> cors = false, logs = false;
     std::atomic<int64_t> data_used = 0, requests_used = 0;
 
     const ServiceKey& GetServiceKey() const override { return key; }
@@ -33,6 +33,14 @@ struct TestService : ServedService {
     void ReportRequestUsed() override { ++requests_used; }
 };
 
+// A request puts the client's and the server's steps in order, but the thread sanitizer does not see that. So each side
+// holds one of these while it works.
+struct Turn {
+    Turn() { ++count; }
+    ~Turn() { ++count; }
+    static inline std::atomic<int> count = 0;
+};
+
 // What the paths of the test site do, as each test wants it.
 struct Jobs {
     std::function<ResponseContext(TarvelRequest&)> get, post;
@@ -43,8 +51,14 @@ class TestResource : public TarvelResource {
 public:
     TestResource(std::shared_ptr<ServedService> service, TarvelDomain domain, Jobs& jobs)
         : TarvelResource(std::move(service), domain), jobs_(jobs) {}
-    ResponseContext ThreadDoGETJob(TarvelRequest& request) override { return jobs_.get(request); }
-    void CallbackEstablishAccountFromHeader(TarvelRequest& request) override { jobs_.establish_account(request); }
+    ResponseContext ThreadDoGETJob(TarvelRequest& request) override {
+        Turn turn;
+        return jobs_.get(request);
+    }
+    void CallbackEstablishAccountFromHeader(TarvelRequest& request) override {
+        Turn turn;
+        jobs_.establish_account(request);
+    }
 
 protected:
     Jobs& jobs_;
@@ -53,7 +67,10 @@ protected:
 class TestPostResource : public TestResource {
 public:
     using TestResource::TestResource;
-    ResponseContext ThreadDoPOSTJob(TarvelRequest& request) override { return jobs_.post(request); }
+    ResponseContext ThreadDoPOSTJob(TarvelRequest& request) override {
+        Turn turn;
+        return jobs_.post(request);
+    }
 };
 
 class TestSite : public TarvelService {
@@ -78,6 +95,7 @@ protected:
 
     // Status, headers and body as curl prints them.
     std::string Curl(std::vector<std::string> arguments) {
+        Turn turn;
         arguments.insert(arguments.begin(), {"curl", "-s", "-S", "-i"});
         auto result = RunProcess(arguments);
         std::erase(result.output, '\r');
@@ -86,6 +104,7 @@ protected:
 
     // Sends bytes as they are and returns all that comes back until the server ends the connection.
     std::string SendRaw(std::string_view bytes) {
+        Turn turn;
         int connection = Connect();
         (void)!write(connection, bytes.data(), bytes.size());
         std::string answer;
