@@ -1,6 +1,6 @@
 #include "foundation/files/FileHasher.h"
 
-#include <barrier>
+#include <atomic>
 #include <system_error>
 #include <thread>
 
@@ -14,7 +14,7 @@ namespace tarvel {
 
 namespace {
 
-constexpr size_t TURN_SIZE = 4 * READ_BLOCK_SIZE;  // long enough to make the threads' meetings cheap
+constexpr int64_t LARGE_SIZE = 4 << 20;  // bytes; below, starting threads costs more than they save
 
 class Digest {
 public:
@@ -52,46 +52,63 @@ void HashInTurn(const InputFile& file, std::span<Digest> digests) {
     }
 }
 
+// A block of the file on its way from the thread that reads to those that hash.
+struct Slot {
+    std::vector<uint8_t> bytes;
+    std::atomic<int64_t> number{-1};  // of the block in it
+    std::atomic<int> readers{0};      // who still need it
+};
+
+template <class Value>
+void WaitFor(const std::atomic<Value>& atomic, Value wanted) {
+    for (Value value = atomic; value != wanted; value = atomic) atomic.wait(value);
+}
+
 // False when there are no threads to be had; nothing is hashed then.
 bool HashTogether(const InputFile& file, Digests& digests) {
-    // While the threads hash one block, the next one is read into the other. An empty one ends them.
-    std::vector<uint8_t> blocks[2];
-    std::barrier meeting(static_cast<ptrdiff_t>(digests.size()) + 1);
-    const auto hash = [&](Digest& digest) {
-        for (int turn = 0;; turn ^= 1) {
-            meeting.arrive_and_wait();
-            if (blocks[turn].empty()) return;
-            digest.Add(blocks[turn]);
+    // Enough slots that a thread may fall behind for a while without stopping the others. An empty block ends them.
+    std::array<Slot, 16> slots;
+    const auto hash = [&slots](Digest& digest) {
+        for (int64_t number = 0;; ++number) {
+            Slot& slot = slots[number % slots.size()];
+            WaitFor(slot.number, number);
+            const bool ended = slot.bytes.empty();
+            digest.Add(slot.bytes);
+            if (--slot.readers == 0) slot.readers.notify_one();
+            if (ended) return;
         }
     };
 
     std::vector<std::jthread> threads;
+    bool complete = true;
     try {
         for (Digest& digest : digests) threads.emplace_back(hash, std::ref(digest));
     } catch (const std::system_error&) {
-        for (size_t i = threads.size(); i < digests.size(); ++i) meeting.arrive_and_drop();
-        meeting.arrive_and_wait();
-        return false;
+        complete = false;
     }
 
     std::exception_ptr error;
     int64_t offset = 0;
-    for (int turn = 0;; turn ^= 1) {
-        auto& block = blocks[turn];
+    for (int64_t number = 0;; ++number) {
+        Slot& slot = slots[number % slots.size()];
+        WaitFor(slot.readers, 0);
         try {
-            block.resize(error ? 0 : TURN_SIZE);
-            block.resize(file.ReadAt(offset, block));
+            slot.bytes.resize(complete && !error ? READ_BLOCK_SIZE : 0);
+            slot.bytes.resize(file.ReadAt(offset, slot.bytes));
         } catch (...) {
             error = std::current_exception();
-            block.clear();
+            slot.bytes.clear();
         }
-        offset += static_cast<int64_t>(block.size());
-        meeting.arrive_and_wait();
-        if (block.empty()) break;
+        const bool ended = slot.bytes.empty();
+        offset += static_cast<int64_t>(slot.bytes.size());
+        slot.readers = static_cast<int>(threads.size());
+        slot.number = number;
+        slot.number.notify_all();
+        if (ended) break;
     }
     threads.clear();
     if (error) std::rethrow_exception(error);
-    return true;
+    return complete;
 }
 
 }  // namespace
@@ -111,7 +128,7 @@ Hash ComputeSHA256(const std::filesystem::path& path) {
 FileHashes ComputeFileHashes(const std::filesystem::path& path) {
     const InputFile file(path);
     Digests digests = {Digest(EVP_sha256()), Digest(EVP_md5()), Digest(EVP_sha1()), Digest(EVP_sha512())};
-    const bool large = file.GetSize() > static_cast<int64_t>(READ_BLOCK_SIZE);
+    const bool large = file.GetSize() >= LARGE_SIZE;
     if (!large || std::thread::hardware_concurrency() == 1 || !HashTogether(file, digests)) {
         HashInTurn(file, digests);
     }

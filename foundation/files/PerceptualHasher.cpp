@@ -1,5 +1,7 @@
 #include "foundation/files/PerceptualHasher.h"
 
+#include "foundation/base/Globals.h"
+#include "foundation/base/Print.h"
 #include "foundation/files/ImageHandling.h"
 #include "foundation/files/PerceptualHashes.h"
 #include "foundation/files/PictureReader.h"
@@ -69,6 +71,10 @@ uint8_t GetGrey(const uint8_t* color) {
     return static_cast<uint8_t>((color[0] * 9798 + color[1] * 19235 + color[2] * 3735 + (1 << 14)) >> 15);
 }
 
+void Report(const std::string& step) {
+    if (TG::phash_generation_report_mode) ShowText("phash generation: " + step);
+}
+
 uint8_t LayOnWhite(uint8_t grey, uint8_t alpha) {
     const double a = alpha / 255.0;
     return static_cast<uint8_t>(grey * a + 255 * (1 - a));
@@ -107,12 +113,18 @@ void PerceptualHasher::AddColorRow(const uint8_t* row, int width) {
 }
 
 std::set<Bytes> PerceptualHasher::Finish(int orientation) {
+    Report("loaded " + std::to_string(resolution_.width) + "x" + std::to_string(resolution_.height) + " pixels of " +
+           std::to_string(channels_) + " channels");
     if (colors_) {
         const PixelArray shrunk = colors_->GetPixelArray();
         const auto [width, height] = shrunk.GetResolution();
         for (int y = 0; y < height; ++y) AddColorRow(shrunk.data() + static_cast<size_t>(y) * width * channels_, width);
     }
-    return DiscardBlankPerceptualHashes({MakeHash(TurnUpright(greys_.GetPixelArray(), orientation).data())});
+    const Bytes hash = MakeHash(TurnUpright(greys_.GetPixelArray(), orientation).data());
+    Report("made " + hash.ToHex());
+    auto hashes = DiscardBlankPerceptualHashes({hash});
+    if (hashes.empty()) Report("discarded it, since the picture is blank");
+    return hashes;
 }
 
 }  // namespace tarvel

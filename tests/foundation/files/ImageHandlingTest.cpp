@@ -97,6 +97,16 @@ TEST(Images, RarerPNGs) {
     EXPECT_EQ(thumbnail.channels(), 4);
 }
 
+TEST(Images, AnimatedWebPShowsItsFirstFrame) {
+    TemporaryFolder folder;
+    WritePicture(folder / "a.png", MakePicture(64, 48));
+    RunFFMPEG("-i " + (folder / "a.png").string() + " -f lavfi -i color=red:s=64x48:r=5:d=1 " +
+                  "-filter_complex [0]format=rgb24[a];[1]format=rgb24[b];[a][b]concat -lossless 1",
+              folder / "a.webp");
+    ASSERT_NE(ReadFile(folder / "a.webp").find("ANMF"), std::string::npos);
+    EXPECT_EQ(GetFields(GeneratePixelArray(folder / "a.webp", IMAGE_WEBP)), "RGBW");
+}
+
 // A JPEG whose camera says how to turn it.
 std::string Tag(std::string jpeg, int orientation) {
     const std::string exif = std::string("Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0", 25) +
