@@ -10,6 +10,7 @@
 #include "foundation/base/Keys.h"
 #include "foundation/base/Print.h"
 #include "foundation/files/Encryption.h"
+#include "foundation/network/ClientToServerUpdate.h"
 #include "foundation/runtime/DatabaseMaintenance.h"
 #include "foundation/runtime/DatabaseTables.h"
 #include "foundation/runtime/FileCopies.h"
@@ -176,6 +177,7 @@ void DB::CoarsenTimestamps(int64_t service_id, const repository::Metadata& metad
 }
 
 void DB::ForgetCached() {
+    total_file_sizes_.clear();
     services_.ForgetCached();
     accounts_.ForgetCached();
 }
@@ -228,6 +230,7 @@ std::map<ServiceKey, Bytes> DB::SetServices(const AccountPtr& account, const std
         if (IsRepository(*service)) GetRepositoryTables(service_id).Drop();
         accounts_.DeleteService(service_id);
         services_.Delete(service_id);
+        total_file_sizes_.erase(service_id);
     }
 
     std::map<ServiceKey, Bytes> access_keys;
@@ -320,8 +323,17 @@ void DB::AddFile(const std::shared_ptr<ServerServiceRepositoryFile>& service, co
                  const std::shared_ptr<const UploadedFile>& upload, const std::optional<std::string>& ip,
                  int64_t timestamp) {
     int64_t service_id = services_.GetServiceId(service->GetServiceKey());
-    RepositoryUploads(db_, definitions_, service_id)
-        .AddFile(*account, MakeChange(service_id, account, timestamp), *upload, {service->GetMaxStorage(), ip}, files_);
+    RepositoryUploads uploads(db_, definitions_, service_id);
+    RepositoryUploads::FileOptions options{.free_storage = std::nullopt, .ip = ip};
+    auto total = total_file_sizes_.find(service_id);
+    if (auto max_storage = service->GetMaxStorage()) {
+        if (total == total_file_sizes_.end()) {
+            total = total_file_sizes_.emplace(service_id, uploads.GetTotalFileSize()).first;
+        }
+        options.free_storage = *max_storage - total->second;
+    }
+    int64_t growth = uploads.AddFile(*account, MakeChange(service_id, account, timestamp), *upload, options, files_);
+    if (total != total_file_sizes_.end()) total->second += growth;
 }
 
 void DB::ProcessUpdate(const ServiceKey& service_key, const AccountPtr& account,
@@ -329,6 +341,10 @@ void DB::ProcessUpdate(const ServiceKey& service_key, const AccountPtr& account,
     int64_t service_id = services_.GetServiceId(service_key);
     RepositoryUploads(db_, definitions_, service_id)
         .ProcessUpdate(*account, MakeChange(service_id, account, timestamp), *update);
+    // Files may have been deleted.
+    if (!update->GetContentDataIterator(CONTENT_TYPE_FILES, CONTENT_UPDATE_PETITION).empty()) {
+        total_file_sizes_.erase(service_id);
+    }
 }
 
 // Never stamps a change into a period that is frozen: no client would hear of it.

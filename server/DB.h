@@ -92,6 +92,7 @@ private:
     MasterDefinitions definitions_{db_};
     ServiceTable services_{db_};
     AccountTables accounts_{db_};
+    std::map<int64_t, int64_t> total_file_sizes_;  // bytes by service id, of the repositories with a limit
 };
 
 }  // namespace tarvel::server

@@ -2,15 +2,15 @@
 
 namespace tarvel::server {
 
-void RepositoryFiles::Add(int64_t service_hash_id, const ContentChange& change, bool overrule) {
+bool RepositoryFiles::Add(int64_t service_hash_id, const ContentChange& change, bool overrule) {
     if (overrule) {
         db_.Execute("DELETE FROM " + tables_.deleted_files + " WHERE service_hash_id = ?;", service_hash_id);
     }
-    db_.Execute(
-        "INSERT OR IGNORE INTO " + tables_.current_files +
-            " (service_hash_id, account_id, file_timestamp) SELECT ?1, ?2, ?3 WHERE NOT EXISTS (SELECT 1 FROM " +
-            tables_.deleted_files + " WHERE service_hash_id = ?1);",
-        service_hash_id, change.account_id, change.timestamp);
+    const std::string add = "INSERT OR IGNORE INTO " + tables_.current_files +
+                            " (service_hash_id, account_id, file_timestamp) SELECT ?1, ?2, ?3 WHERE NOT EXISTS (SELECT "
+                            "1 FROM " +
+                            tables_.deleted_files + " WHERE service_hash_id = ?1);";
+    return db_.Execute(add, service_hash_id, change.account_id, change.timestamp) > 0;
 }
 
 void RepositoryFiles::Petition(const std::vector<int64_t>& service_hash_ids, int64_t account_id, int64_t reason_id) {

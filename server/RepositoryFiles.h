@@ -21,8 +21,8 @@ public:
     RepositoryFiles(Sqlite& db, RepositoryTables& tables, PetitionScores& scores)
         : db_(db), tables_(tables), scores_(scores) {}
 
-    // An overruling change also adds a file that was deleted.
-    void Add(int64_t service_hash_id, const ContentChange& change, bool overrule);
+    // An overruling change also adds a file that was deleted. Tells whether the repository has gained a file.
+    bool Add(int64_t service_hash_id, const ContentChange& change, bool overrule);
 
     // These pass over files that the repository does not have.
     void Petition(const std::vector<int64_t>& service_hash_ids, int64_t account_id, int64_t reason_id);
@@ -30,7 +30,7 @@ public:
 
     void DenyPetitions(const std::vector<int64_t>& service_hash_ids);
 
-    int64_t GetTotalSize() const;  // bytes, with the files that are proposed
+    int64_t GetTotalSize() const;  // bytes, with the files that are proposed. Looks at every file
 
 private:
     void SettlePetitions(int64_t service_hash_id, int64_t reward);

@@ -27,12 +27,12 @@ RepositoryUploads::Level RepositoryUploads::GetLevel(const Account& account, Con
             account.HasPermission(content_type, PERMISSION_ACTION_OVERRULE)};
 }
 
-void RepositoryUploads::AddFile(const Account& account, const ContentChange& change, const UploadedFile& upload,
-                                const FileOptions& options, const FileStore& store) {
+int64_t RepositoryUploads::AddFile(const Account& account, const ContentChange& change, const UploadedFile& upload,
+                                   const FileOptions& options, const FileStore& store) {
     const Level level = GetLevel(account, CONTENT_TYPE_FILES);
     const FileInfo& info = upload.info;
-    if (!level.create) return;
-    if (!level.overrule && options.max_storage && files_.GetTotalSize() + info.size > *options.max_storage) {
+    if (!level.create) return 0;
+    if (!level.overrule && options.free_storage && info.size > *options.free_storage) {
         throw InsufficientCredentialsException("This repository is full up and cannot take any more files!");
     }
 
@@ -46,7 +46,8 @@ void RepositoryUploads::AddFile(const Account& account, const ContentChange& cha
         db_.Execute("INSERT INTO " + tables_.ip_addresses + " (master_hash_id, ip, ip_timestamp) VALUES (?, ?, ?);",
                     master_hash_id, *options.ip, change.timestamp);
     }
-    files_.Add(tables_.GetServiceHashId(master_hash_id, change.timestamp), change, level.overrule);
+    bool added = files_.Add(tables_.GetServiceHashId(master_hash_id, change.timestamp), change, level.overrule);
+    return added ? info.size : 0;
 }
 
 void RepositoryUploads::ProcessUpdate(const Account& account, const ContentChange& change,

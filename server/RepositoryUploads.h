@@ -32,16 +32,19 @@ public:
     RepositoryUploads(Sqlite& db, MasterDefinitions& definitions, int64_t service_id);
 
     struct FileOptions {
-        std::optional<int64_t> max_storage;  // bytes
-        std::optional<std::string> ip;       // of the uploader, when it is to be noted
+        std::optional<int64_t> free_storage;  // bytes that the repository may still grow by, when there is a limit
+        std::optional<std::string> ip;        // of the uploader, when it is to be noted
     };
     // Stores the file, once for all repositories, and adds it. Throws InsufficientCredentialsException when the
-    // repository is full, and whatever keeps the file from being stored.
-    void AddFile(const repository::Account& account, const ContentChange& change, const UploadedFile& upload,
-                 const FileOptions& options, const FileStore& store);
+    // repository is full, and whatever keeps the file from being stored. Gives the bytes that the repository has grown
+    // by.
+    int64_t AddFile(const repository::Account& account, const ContentChange& change, const UploadedFile& upload,
+                    const FileOptions& options, const FileStore& store);
 
     void ProcessUpdate(const repository::Account& account, const ContentChange& change,
                        const repository::ClientToServerUpdate& update);
+
+    int64_t GetTotalFileSize() const { return files_.GetTotalSize(); }
 
 private:
     // What an account may do with one type of content. Each level includes the ones before.

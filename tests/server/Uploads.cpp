@@ -303,6 +303,10 @@ TEST_F(Uploads, AFullRepositoryTakesFilesOfItsModeratorsOnly) {
     EXPECT_THROW(Upload(creator_, 2), InsufficientCredentialsException);
     Upload(moderator_, 2);
     EXPECT_THAT(Publish(), UnorderedElementsAre("+file 10", "+file 1", "+file 2"));
+
+    Send(moderator_, CONTENT_UPDATE_PETITION, Content(CONTENT_TYPE_FILES, GetHashes({10})));
+    Upload(creator_, 3);
+    EXPECT_THROW(Upload(creator_, 4), InsufficientCredentialsException);
 }
 
 TEST_F(Uploads, ModeratorsSeeWhatBelongsTogether) {
