@@ -77,9 +77,19 @@ void Publisher::Process() {
 }
 
 void Publisher::Deliver(const Message& message) {
-    for (const auto& subscription : GetSubscriptions(message.topic)) {
+    auto subscriptions = GetSubscriptions(message.topic);
+    // Showing a text may itself publish a "message".
+    bool reports = std::string_view(message.name) != "message";
+    bool profiles = reports && TG::pubsub_profile_mode;
+    if (reports && (TG::pubsub_report_mode || profiles)) {
+        ShowText((profiles ? "Profiling " : "Publishing ") + std::to_string(subscriptions.size()) + " x " +
+                 message.name);
+    }
+
+    for (const auto& subscription : subscriptions) {
+        auto call = [&] { subscription->call(message.arguments.get()); };
         try {
-            subscription->call(message.arguments.get());
+            profiles ? Profile(std::string("Profiling ") + message.name, call) : call();
         } catch (const ShutdownException&) {
             throw;
         } catch (...) {

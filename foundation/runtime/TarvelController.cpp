@@ -30,7 +30,6 @@ TarvelController::TarvelController(std::filesystem::path db_dir, std::string nam
       boot_time_(GetNow()),
       schedulers_(workers_, [this] { return JustWokeFromSleep(); }),
       last_sleep_check_(boot_time_) {
-    TG::view_shutdown = TG::model_shutdown = false;
     TG::controller = this;
     schedulers_.slots().SetMaximum("misc", 10);
 }
@@ -39,6 +38,7 @@ TarvelController::~TarvelController() {
     JoinThreads();
     SetProfileHook({});
     TG::controller = nullptr;
+    TG::view_shutdown = TG::model_shutdown = false;  // no thread is left to see them; a test may make the next one
 }
 
 // ---- its life
