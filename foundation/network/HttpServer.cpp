@@ -3,6 +3,7 @@
 #include <future>
 #include <poll.h>
 #include <sys/resource.h>
+#include <sys/uio.h>
 #include <thread>
 #include <unistd.h>
 
@@ -25,6 +26,7 @@ namespace asio = boost::asio;
 namespace http = boost::beast::http;
 using asio::ip::tcp;
 using boost::beast::error_code;
+using TlsStream = asio::ssl::stream<tcp::socket>;
 template <class T = void>
 using Task = asio::awaitable<T, asio::any_io_executor>;
 
@@ -32,6 +34,8 @@ namespace {
 
 constexpr int NETWORK_THREADS = 4;
 constexpr uint32_t MAX_HEADER_SIZE = 1048576;
+constexpr size_t FILE_BLOCK_SIZE = 131072;  // stays in the processor's cache
+constexpr size_t SMALL_BLOCK_SIZE = 16384;  // as large as a piece of TLS gets
 
 // How long a peer may take, in seconds.
 constexpr double HANDSHAKE_TIME = 30;
@@ -52,16 +56,18 @@ public:
     explicit HttpNetwork(Workers& workers) : workers_(workers) {}
 
     void Start() {
-        for (int i = 0; i < NETWORK_THREADS; ++i) {
-            threads_.push_back(StartThread("HTTP", record_, [this] { Run(); }));
-        }
+        for (Loop& loop : loops_) loop.thread = StartThread("HTTP", record_, [&loop] { loop.Run(); });
     }
 
     void Stop() {
-        io_.stop();
-        for (auto& thread : threads_) thread.join();
-        threads_.clear();
+        for (Loop& loop : loops_) loop.io.stop();
+        for (Loop& loop : loops_) loop.thread.join();
     }
+
+    bool IsStopped() const { return loops_.front().io.stopped(); }
+
+    // Each connection stays on one thread, which so needs no lock and no help of another to serve it.
+    asio::any_io_executor GetNextExecutor() { return loops_[next_loop_++ % loops_.size()].io.get_executor(); }
 
     // Runs a function on a worker and goes on where it was called. What the function throws comes out here; so does a
     // ShutdownException when the workers take no more calls or drop this one.
@@ -80,15 +86,30 @@ public:
                 };
                 try {
                     workers_.CallToThread("HTTP request", std::move(run));
-                } catch (const ShutdownException&) {
+                } catch (...) {
+                    call->error = std::current_exception();
                 }
             },
             asio::use_awaitable);
     }
 
-    asio::io_context& io() { return io_; }
-
 private:
+    struct Loop {
+        asio::io_context io{1};
+        asio::executor_work_guard<asio::io_context::executor_type> work{io.get_executor()};
+        std::thread thread;
+
+        void Run() {
+            while (!io.stopped()) {
+                try {
+                    io.run();
+                } catch (...) {
+                    PrintException(std::current_exception(), false);
+                }
+            }
+        }
+    };
+
     // Reports its end however it comes.
     template <class Done>
     struct Call {
@@ -104,21 +125,10 @@ private:
         }
     };
 
-    void Run() {
-        while (!io_.stopped()) {
-            try {
-                io_.run();
-            } catch (...) {
-                PrintException(std::current_exception(), false);
-            }
-        }
-    }
-
     Workers& workers_;
-    asio::io_context io_;
-    asio::executor_work_guard<asio::io_context::executor_type> work_{io_.get_executor()};
     ThreadRecord record_{.ends_with_view = false};
-    std::vector<std::thread> threads_;
+    std::array<Loop, NETWORK_THREADS> loops_;
+    std::atomic<size_t> next_loop_{0};
 };
 
 namespace {
@@ -168,7 +178,47 @@ std::string MakeHead(const HttpAnswer& answer, bool keep_alive) {
     return head += "\r\n";
 }
 
-// A connection lives as long as the coroutine that serves it. All but the constructor runs on its strand.
+// Prepares a lot of data to be sent over the bare socket, until this object goes. The TLS stream itself would make a
+// call to the system for every 16 KB.
+template <class Stream>
+class BulkWriter {
+public:
+    explicit BulkWriter(Stream&) {}
+    asio::const_buffer Prepare(asio::const_buffer data) { return data; }
+};
+
+template <>
+class BulkWriter<TlsStream> {
+public:
+    explicit BulkWriter(TlsStream& stream)
+        : tls_(stream.native_handle()), target_(BIO_new(BIO_s_mem())), stream_target_(SSL_get_wbio(tls_)) {
+        BIO_up_ref(stream_target_);
+        SSL_set0_wbio(tls_, target_);
+    }
+    ~BulkWriter() { SSL_set0_wbio(tls_, stream_target_); }
+    BulkWriter(const BulkWriter&) = delete;
+    BulkWriter& operator=(const BulkWriter&) = delete;
+
+    // Valid until the next call.
+    asio::const_buffer Prepare(asio::const_buffer data) {
+        BIO_reset(target_);
+        while (data.size() > 0) {
+            int count = SSL_write(tls_, data.data(), static_cast<int>(data.size()));
+            if (count <= 0) throw TarvelException("A file could not be encrypted.");
+            data += static_cast<size_t>(count);
+        }
+        char* encrypted = nullptr;
+        auto size = BIO_get_mem_data(target_, &encrypted);
+        return {encrypted, static_cast<size_t>(size)};
+    }
+
+private:
+    SSL* tls_;
+    BIO* target_;
+    BIO* stream_target_;
+};
+
+// A connection lives as long as the coroutine that serves it. All but the constructor runs on its thread.
 template <class Stream>
 class Connection : public AnyConnection, public std::enable_shared_from_this<Connection<Stream>> {
 public:
@@ -214,6 +264,7 @@ public:
     }
 
 private:
+    using Timer = asio::steady_timer;
     static constexpr bool HAS_TLS = !std::is_same_v<Stream, tcp::socket>;
 
     tcp::socket& socket() {
@@ -224,13 +275,22 @@ private:
         }
     }
 
-    // Ends what the connection waits for when the time is up.
+    // Ends what the connection waits for when the time is up. Setting it often costs nothing: the timer looks at it
+    // only when it fires.
     void SetDeadline(double seconds) {
         expired_ = false;
-        timer_.expires_after(std::chrono::milliseconds(static_cast<int64_t>(seconds * 1000)));
-        timer_.async_wait([weak = this->weak_from_this(), number = ++deadline_number_](error_code error) {
+        deadline_ = Timer::clock_type::now() + std::chrono::milliseconds(static_cast<int64_t>(seconds * 1000));
+        if (deadline_ < timer_.expiry() || !timer_runs_) StartTimer();
+    }
+
+    void StartTimer() {
+        timer_runs_ = true;
+        timer_.expires_at(deadline_);
+        timer_.async_wait([weak = this->weak_from_this()](error_code error) {
             auto self = weak.lock();
-            if (error || !self || self->deadline_number_ != number) return;
+            if (error || !self) return;
+            self->timer_runs_ = false;
+            if (self->deadline_ > Timer::clock_type::now()) return self->StartTimer();
             self->expired_ = true;
             self->socket().cancel();
         });
@@ -312,7 +372,9 @@ private:
         }
 
         double started = GetNowPrecise();
-        std::vector<char> block(std::min<uint64_t>(parser.content_length().value_or(UINT64_MAX), READ_BLOCK_SIZE));
+        bool is_large = parser.content_length().value_or(UINT64_MAX) > READ_BLOCK_SIZE;
+        std::vector<char> block(is_large ? READ_BLOCK_SIZE : SMALL_BLOCK_SIZE);
+        buffer_.reserve(buffer_.size() + SMALL_BLOCK_SIZE);  // what one read takes at most
         std::string failure;
         while (!parser.is_done()) {
             auto& room = parser.get().body();
@@ -364,18 +426,23 @@ private:
         auto [error, size] = co_await asio::async_write(stream_, buffers, use_error);
         if (error) co_return false;
 
-        std::vector<char> block(std::min<uint64_t>(answer.file_size, READ_BLOCK_SIZE));
-        for (uint64_t left = answer.file_size; left > 0;) {
-            ssize_t count = 0;
-            co_await OnWorker(
-                [&] { count = read(answer.file.get(), block.data(), std::min<uint64_t>(left, block.size())); });
+        co_return answer.file_size == 0 || co_await SendFile(answer.file.get(), answer.file_size, started);
+    }
+
+    Task<bool> SendFile(int file, uint64_t size, double started) {
+        std::vector<char> block(std::min<uint64_t>(size, FILE_BLOCK_SIZE));
+        BulkWriter writer(stream_);
+        for (uint64_t sent = 0; sent < size;) {
+            iovec target = {block.data(), std::min<uint64_t>(size - sent, block.size())};
+            // What the system has in memory is there at once; only the disk itself is worth a worker.
+            ssize_t count = preadv2(file, &target, 1, -1, RWF_NOWAIT);
+            if (count < 0) co_await OnWorker([&] { count = readv(file, &target, 1); });
             if (count <= 0) co_return false;  // the file got shorter
-            left -= static_cast<uint64_t>(count);
             sent += static_cast<uint64_t>(count);
             SetTransferDeadline(started, sent);
-            auto [file_error, file_sent] =
-                co_await asio::async_write(stream_, asio::buffer(block.data(), static_cast<size_t>(count)), use_error);
-            if (file_error) co_return false;
+            auto piece = writer.Prepare(asio::buffer(block.data(), static_cast<size_t>(count)));
+            auto [error, piece_size] = co_await asio::async_write(socket(), piece, use_error);
+            if (error) co_return false;
         }
         co_return true;
     }
@@ -403,8 +470,9 @@ private:
 
     const std::shared_ptr<Port> port_;
     Stream stream_;
-    asio::steady_timer timer_;
-    uint64_t deadline_number_ = 0;
+    Timer timer_;
+    bool timer_runs_ = false;
+    Timer::time_point deadline_;
     bool expired_ = false;  // the last deadline
     bool stopping_ = false;
     bool idle_ = false;
@@ -434,15 +502,18 @@ void StartConnection(const std::shared_ptr<Port>& port, Arguments&&... stream) {
 
 Task<> Accept(std::shared_ptr<Port> port, std::shared_ptr<tcp::acceptor> acceptor) {
     while (acceptor->is_open()) {
-        auto executor = asio::make_strand(port->network.io());
-        auto [error, socket] = co_await acceptor->async_accept(executor, use_error);
+        auto [error, accepted] = co_await acceptor->async_accept(use_error);
         if (error == asio::error::operation_aborted) co_return;
         if (error) {
             // Out of open files, say. Connections that wait are taken when some have ended.
             asio::steady_timer pause(co_await asio::this_coro::executor, std::chrono::milliseconds(100));
             co_await pause.async_wait(use_error);
-        } else if (port->tls) {
-            StartConnection<asio::ssl::stream<tcp::socket>>(port, std::move(socket), *port->tls);
+            continue;
+        }
+        // Moved to its own thread.
+        tcp::socket socket(port->network.GetNextExecutor(), tcp::v4(), accepted.release());
+        if (port->tls) {
+            StartConnection<TlsStream>(port, std::move(socket), *port->tls);
         } else {
             StartConnection<tcp::socket>(port, std::move(socket));
         }
@@ -470,7 +541,7 @@ public:
             acceptor->close(ignored);
             is_closed->Set();
         });
-        while (!is_closed->Wait(0.1) && !network_->io().stopped()) {
+        while (!is_closed->Wait(0.1) && !network_->IsStopped()) {
         }
     }
 
@@ -514,7 +585,7 @@ std::unique_ptr<HttpListener> HttpServer::Listen(int number, std::shared_ptr<Htt
                                                  const std::optional<Certificate>& certificate) {
     auto port = std::make_shared<Port>(*network_, std::move(handler));
     if (certificate) port->tls = MakeTlsContext(*certificate);
-    auto acceptor = std::make_shared<tcp::acceptor>(asio::make_strand(network_->io()),
+    auto acceptor = std::make_shared<tcp::acceptor>(network_->GetNextExecutor(),
                                                     tcp::endpoint(tcp::v4(), static_cast<uint16_t>(number)));
     port->number = acceptor->local_endpoint().port();
     asio::co_spawn(acceptor->get_executor(), Accept(port, acceptor), asio::detached);
