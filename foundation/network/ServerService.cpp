@@ -71,13 +71,13 @@ std::optional<int> ServerService::GetUPnPPort() const {
 void ServerService::SetName(std::string name) {
     Lock lock(lock_);
     name_ = std::move(name);
-    dirty_ = true;
+    *dirty_ = true;
 }
 
 void ServerService::SetPort(int port) {
     Lock lock(lock_);
     port_ = port;
-    dirty_ = true;
+    *dirty_ = true;
 }
 
 void ServerService::ReportDataUsed(int64_t num_bytes) {
@@ -91,18 +91,15 @@ void ServerService::ReportRequestUsed() {
 }
 
 bool ServerService::IsDirty() const {
-    Lock lock(lock_);
-    return dirty_;
+    return *dirty_;
 }
 
 void ServerService::SetClean() {
-    Lock lock(lock_);
-    dirty_ = false;
+    *dirty_ = false;
 }
 
 void ServerService::SetDirty() {
-    Lock lock(lock_);
-    dirty_ = true;
+    *dirty_ = true;
 }
 
 ServerServicePtr ServerService::Duplicate() const {
@@ -114,7 +111,10 @@ ServerServicePtr ServerService::WithSettingsOf(const ServerService& edited) cons
     auto dictionary = std::get<4>(edited.ToTuple());
     for (const char* live : {"bandwidth_tracker", "server_bandwidth_tracker", "metadata"}) dictionary->Remove(live);
     dictionary->SetMissing(GetSerialisableDictionary());
-    return GenerateService(service_key_, service_type_, edited.GetName(), edited.GetPort(), std::move(dictionary));
+    auto service =
+        GenerateService(service_key_, service_type_, edited.GetName(), edited.GetPort(), std::move(dictionary));
+    service->dirty_ = dirty_;
+    return service;
 }
 
 ServerService::DictionaryTuple ServerService::ToTuple() const {

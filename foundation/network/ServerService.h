@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
@@ -54,7 +55,7 @@ public:
 
     // The service that replaces this one when an administrator sends it back edited: with the name, the port and the
     // settings of the edited one, but with the traffic and the updates of this one, which went on meanwhile. The two
-    // share these, so requests that still hold this one lose nothing.
+    // share these, and whether they are dirty, so requests that still hold this one lose nothing.
     virtual ServerServicePtr WithSettingsOf(const ServerService& edited) const;
 
     // The stored form: the server keeps the parts in columns, the last one as its text.
@@ -84,8 +85,9 @@ private:
 
     std::string name_ GUARDED_BY(lock_);
     int port_ GUARDED_BY(lock_);
-    bool dirty_ GUARDED_BY(lock_) = false;
     mutable Mutex lock_;
+
+    std::shared_ptr<std::atomic<bool>> dirty_ = std::make_shared<std::atomic<bool>>(false);
 };
 
 // A service that limits its traffic.

@@ -115,7 +115,12 @@ TEST_F(ServerServices, EditedSettingsKeepTrafficAndUpdates) {
     EXPECT_FALSE(replacement->BandwidthOK()) << "the new rules see the old traffic";
     EXPECT_EQ(replacement->GetMetadata()->GetNextUpdateIndex(), 2);
 
-    // A request that still holds the old object uploads into the same period.
+    // What a request that still holds the old object uses is saved with the new one.
+    replacement->SetClean();
+    live->ReportRequestUsed();
+    EXPECT_TRUE(replacement->IsDirty());
+
+    // It also uploads into the same period.
     clock.Set(NOW + 300000);
     Sync(*replacement);
     EXPECT_EQ(ServerServiceRepository::UploadStamp(*live).GetTimestamp(),
