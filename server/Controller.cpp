@@ -1,0 +1,249 @@
+#include "server/Controller.h"
+
+#include <csignal>
+#include <semaphore.h>
+#include <set>
+
+#include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/Print.h"
+#include "foundation/files/ServicesUPnPManager.h"
+#include "foundation/network/Account.h"
+#include "foundation/network/HttpServer.h"
+#include "foundation/network/ServerServiceRepository.h"
+#include "foundation/runtime/RunningMarker.h"
+#include "server/DB.h"
+#include "server/Listeners.h"
+#include "server/Sites.h"
+#include "server/TarvelSessionManagerServer.h"
+
+namespace tarvel::server {
+
+namespace {
+
+// A semaphore is one of the few things that a signal handler may touch.
+struct StopRequests {
+    sem_t count;
+    std::atomic<bool> interrupted{false};
+    StopRequests() { sem_init(&count, 0, 0); }
+
+    void Await() {
+        while (sem_wait(&count) != 0) {  // a signal arrived
+        }
+        if (interrupted.exchange(false)) Print("Received a keyboard interrupt…");
+        while (sem_trywait(&count) == 0) {  // one end answers all requests
+        }
+    }
+} stop_requests;
+
+void CatchSignal(int) {
+    stop_requests.interrupted = true;
+    Controller::Stop();
+}
+
+std::vector<UPnPService> GetUPnPServices(const LiveServices::List& services) {
+    std::vector<UPnPService> result;
+    for (const auto& service : services) {
+        result.push_back({service->GetServiceType(), service->GetPort(), service->GetUPnPPort()});
+    }
+    return result;
+}
+
+}  // namespace
+
+Controller::Controller(std::filesystem::path db_dir, std::string initial_registration_key)
+    : TarvelController(std::move(db_dir), "server"), initial_registration_key_(std::move(initial_registration_key)) {
+    TG::server_controller = this;
+}
+
+Controller::~Controller() {
+    JoinThreads();
+    TG::server_controller = nullptr;
+}
+
+// ---- its life
+
+void Controller::Run() {
+    std::signal(SIGINT, CatchSignal);
+    std::signal(SIGTERM, CatchSignal);
+    RecordRunningStart(GetDBDir(), GetName());
+    try {
+        Start();
+        Print("Initialising db…");
+        InitModel();
+        Print("Initialising daemons…");
+        InitView();
+        Print("Server is running. Press Ctrl+C to quit.");
+        stop_requests.Await();
+    } catch (...) {
+        Exit();
+        throw;
+    }
+    Exit();
+}
+
+void Controller::Exit() {
+    Print("Shutting down controller…");
+    Print("Shutting down daemons…");
+    ShutdownView();
+    try {
+        SaveDirtyObjects();
+    } catch (...) {
+        PrintException(std::current_exception(), false);
+    }
+    Print("Shutting down db…");
+    ShutdownModel();
+    CleanRunningFile(GetDBDir(), GetName());
+}
+
+void Controller::Stop() {
+    sem_post(&stop_requests.count);
+}
+
+void Controller::ShutdownFromServer() {
+    Print("Received a server shut down request…");
+    CallLater(0.5, "shut down", Stop);  // the answer to the request leaves first
+}
+
+std::unique_ptr<TarvelDB> Controller::InitDB() {
+    DBSettings settings;
+    settings.initial_registration_key = initial_registration_key_;
+    settings.should_stop_this_work = [this](MaintenanceMode mode, int64_t stop_time) {
+        return ShouldStopThisWork(mode, stop_time);
+    };
+    auto db = std::make_unique<DB>(publisher(), workers(), GetDBDir(), std::move(settings));
+    server_db_ = db.get();
+    return db;
+}
+
+void Controller::InitModel() {
+    TarvelController::InitModel();
+    services_.Set(Read(services, {}));
+    server_session_manager_ = std::make_shared<TarvelSessionManagerServer>(db());
+    server_session_manager_->Start(publisher());
+
+    site_context_.reset(
+        new SiteContext{db(), *server_session_manager_, services_, FileStore(server_db_->GetFilesDir()),
+                        [this](const AccountPtr& account, const auto& edited) { return SetServices(account, edited); },
+                        [this] { ShutdownFromServer(); }});
+    auto [certificate, key] = server_db_->GetSSLPaths();
+    http_server_ = std::make_unique<HttpServer>(workers());
+    listeners_ = std::make_unique<Listeners>(*http_server_, HttpServer::Certificate{certificate, key},
+                                             [this](const auto& service) { return MakeSite(service, *site_context_); });
+}
+
+void Controller::InitView() {
+    services_upnp_manager_ = std::make_unique<ServicesUPnPManager>(GetUPnPServices(services_.Get()));
+    TarvelController::InitView();
+
+    int port = services_.GetAdmin()->GetPort();
+    if (LocalPortInUse(port)) {
+        Print("Something is already bound to port " + std::to_string(port) +
+              ", so your administration service cannot be started. Please quit the server and retry once the port is "
+              "clear.");
+    } else {
+        listeners_->SetRunningListeners(services_.Get());
+    }
+
+    AddDaemonJob("sync_repositories", CallRepeating(5, 600, "sync_repositories", [this] { SyncRepositories(); }));
+    AddDaemonJob("save_dirty_objects", CallRepeating(0, 30, "save_dirty_objects", [this] { SaveDirtyObjects(); }));
+    AddDaemonJob("delete_orphans",
+                 CallRepeating(0, 86400, "delete_orphans", [this] { WriteSynchronous(delete_orphans); }));
+}
+
+void Controller::ShutdownView() {
+    if (listeners_) listeners_->Close();
+    TarvelController::ShutdownView();
+}
+
+// ---- services
+
+std::map<ServiceKey, Bytes> Controller::SetServices(const AccountPtr& account,
+                                                    const std::vector<ServerServicePtr>& edited) {
+    account->CheckPermission(CONTENT_TYPE_SERVICES, PERMISSION_ACTION_OVERRULE);
+    CheckServices(edited);
+
+    LiveServices::List replacements;
+    std::set<ServiceKey> service_keys;
+    std::map<ServiceKey, Bytes> access_keys;
+    {
+        Lock lock(TG::dirty_object_lock);
+        for (const auto& service : edited) {
+            auto live = services_.Find(service->GetServiceKey());
+            replacements.push_back(live ? live->WithSettingsOf(*service) : service);
+            service_keys.insert(service->GetServiceKey());
+        }
+        access_keys = WriteSynchronous(write_services, account, replacements);
+        services_.Set(replacements);
+    }
+    server_session_manager_->KeepOnlyServices(service_keys);
+    listeners_->SetRunningListeners(replacements);
+    CallToThread("services_upnp",
+                 [this, replacements] { services_upnp_manager_->SetServices(GetUPnPServices(replacements)); });
+    return access_keys;
+}
+
+void Controller::CheckServices(const std::vector<ServerServicePtr>& services) const {
+    std::set<int> ports, own_ports;
+    for (const auto& service : services) ports.insert(service->GetPort());
+    if (ports.size() < services.size()) {
+        throw BadRequestException("It looks like some of those services share ports! Please give them unique ports!");
+    }
+    if (std::ranges::count(services, SERVER_ADMIN, &ServerService::GetServiceType) != 1) {
+        throw BadRequestException("The server must have exactly one administration service!");
+    }
+    for (const auto& service : services_.Get()) own_ports.insert(service->GetPort());
+    for (int port : ports) {
+        if (!own_ports.contains(port) && LocalPortInUse(port)) {
+            throw ServerException("Something was already bound to port " + std::to_string(port));
+        }
+    }
+}
+
+void Controller::RefreshUPnP() {
+    services_upnp_manager_->RefreshUPnP();
+}
+
+void Controller::ReportDataUsed(int64_t bytes) {
+    services_.GetAdmin()->ServerReportDataUsed(bytes);
+}
+
+void Controller::ReportRequestUsed() {
+    services_.GetAdmin()->ServerReportRequestUsed();
+}
+
+// ---- jobs
+
+void Controller::SaveDirtyObjects() {
+    if (!server_session_manager_) return;  // the start failed
+    Lock lock(TG::dirty_object_lock);
+    auto dirty = services_.Get();
+    std::erase_if(dirty, [](const auto& service) { return !service->IsDirty(); });
+    if (!dirty.empty()) WriteSynchronous(dirty_services, std::move(dirty));
+    auto accounts = server_session_manager_->GetDirtyAccounts();
+    if (!accounts.empty()) WriteSynchronous(dirty_accounts, std::move(accounts));
+}
+
+void Controller::SyncRepositories() {
+    if (TG::server_busy) return;
+    for (const auto& service : services_.Get()) {
+        auto* repository = dynamic_cast<ServerServiceRepository*>(service.get());
+        if (!repository) continue;
+        try {
+            repository->Sync([this](const ServiceKey& service_key, int64_t begin, int64_t end) {
+                return WriteSynchronous(create_update, service_key, begin, end);
+            });
+        } catch (const ShutdownException&) {
+            throw;
+        } catch (...) {
+            ShowException();  // the others go on
+        }
+    }
+}
+
+void Controller::MaintainDB(MaintenanceMode mode, std::optional<int64_t>) {
+    WriteSynchronous(analyze, mode, GetNow() + 10);
+}
+
+}  // namespace tarvel::server

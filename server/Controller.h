@@ -1,0 +1,78 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "foundation/base/Constants.h"
+#include "foundation/runtime/TarvelController.h"
+#include "server/DatabaseActions.h"
+#include "server/LiveServices.h"
+
+namespace tarvel {
+class HttpServer;
+class ServicesUPnPManager;
+}  // namespace tarvel
+
+namespace tarvel::server {
+
+class DB;
+class Listeners;
+class TarvelSessionManagerServer;
+struct SiteContext;
+
+// The server: its database, its services, the ports on which they answer, and the jobs that keep them. Made and run by
+// the main thread.
+class Controller : public TarvelController {
+public:
+    // The registration key claims the first administrator account of a new server.
+    explicit Controller(std::filesystem::path db_dir,
+                        std::string initial_registration_key = DEFAULT_INITIAL_REGISTRATION_KEY);
+    ~Controller() override;
+
+    // The whole life of the server, until somebody asks it to stop: the console, the system, or an administrator.
+    void Run();
+
+    // Asks Run to end. Signal handlers may call it, too.
+    static void Stop();
+
+    // Replaces the services by those that an administrator sends back. Services that exist keep what they have gathered
+    // meanwhile. Gives the access key of the first administrator of each new one. When it throws, nothing has changed.
+    std::map<ServiceKey, Bytes> SetServices(const AccountPtr& account, const std::vector<ServerServicePtr>& edited);
+
+    void ShutdownFromServer() override;
+
+    bool JustWokeFromSleep() override { return false; }
+    void MaintainDB(MaintenanceMode mode, std::optional<int64_t> stop_time = {}) override;
+    void ReportDataUsed(int64_t bytes) override;
+    void ReportRequestUsed() override;
+
+    void SaveDirtyObjects();
+    void SyncRepositories();
+
+    void InitModel() override;
+    void InitView() override;
+    void ShutdownView() override;
+
+protected:
+    std::unique_ptr<TarvelDB> InitDB() override;
+    void RefreshUPnP() override;
+
+private:
+    void Exit();
+    void CheckServices(const std::vector<ServerServicePtr>& services) const;
+
+    const std::string initial_registration_key_;
+    DB* server_db_ = nullptr;  // the controller's database, with its own type
+
+    LiveServices services_;
+    std::shared_ptr<TarvelSessionManagerServer> server_session_manager_;
+    std::unique_ptr<ServicesUPnPManager> services_upnp_manager_;
+    std::unique_ptr<HttpServer> http_server_;
+    std::unique_ptr<SiteContext> site_context_;
+    std::unique_ptr<Listeners> listeners_;
+};
+
+}  // namespace tarvel::server

@@ -1,0 +1,92 @@
+#include <clocale>
+#include <csignal>
+#include <cstdlib>
+
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/Print.h"
+#include "foundation/base/RegisterBaseObjects.h"
+#include "foundation/files/InstallCheck.h"
+#include "foundation/network/RegisterNetworkObjects.h"
+#include "foundation/runtime/BootOptions.h"
+#include "foundation/runtime/TarvelLogger.h"
+#include "server/Controller.h"
+#include "server/SiblingServer.h"
+
+using namespace tarvel;
+
+namespace {
+
+bool threads_are_left = false;
+
+// Runs a server until it is told to stop.
+void RunServer(const std::filesystem::path& db_dir) {
+    Print("Initialising controller…");
+    const char* key = std::getenv("TARVEL_INITIAL_REGISTRATION_KEY");
+    auto controller = std::make_unique<server::Controller>(db_dir, key ? key : DEFAULT_INITIAL_REGISTRATION_KEY);
+    std::exception_ptr error;
+    try {
+        controller->Run();
+    } catch (...) {
+        error = std::current_exception();
+    }
+    // A call that hangs must not keep the process; the data is safe by now.
+    if (!controller->JoinThreads(30)) {
+        Print("Some threads did not end in time.");
+        threads_are_left = true;
+        static_cast<void>(controller.release());
+    }
+    if (error) std::rethrow_exception(error);
+}
+
+// Returns whether the action succeeded.
+bool RunAction(const std::string& action, const std::filesystem::path& db_dir) {
+    try {
+        if (action != "start") server::ShutdownSiblingInstance(db_dir);
+        if (action != "stop") RunServer(db_dir);
+        return true;
+    } catch (const ShutdownException& e) {
+        Print(e.what());
+    } catch (const InsufficientCredentialsException& e) {
+        Print(e.what());
+    } catch (...) {
+        Print("Tarvel server failed");
+        PrintException(std::current_exception(), false);
+    }
+    return false;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    std::setlocale(LC_ALL, "");
+    std::setlocale(LC_NUMERIC, "C");  // data is written with a decimal point everywhere
+    std::signal(SIGPIPE, SIG_IGN);
+
+    auto options = ReadCommandLine(argc, argv, "tarvel network server", {"start", "stop", "restart"},
+                                   "either start this server (default), or stop an existing server, or both");
+    std::filesystem::path db_dir;
+    std::string action;
+    try {
+        CheckInstallation(GetInstallation().base_dir);
+        db_dir = ChooseDatabaseFolder(options);
+        ApplyBootOptions(options, db_dir);
+        action = server::ProcessStartingAction(db_dir, options.action);
+    } catch (...) {
+        ReportBootError(db_dir);
+        return 1;
+    }
+
+    bool succeeded;
+    {
+        TarvelLogger logger(db_dir, "server");
+        RegisterBaseObjects();
+        RegisterNetworkObjects();
+        succeeded = RunAction(action, db_dir);
+        Print("tarvel server shut down");
+        FlushPrinted();
+    }
+    int code = succeeded ? 0 : 1;
+    if (threads_are_left) std::_Exit(code);  // they may still use what the usual way out destroys
+    return code;
+}
