@@ -58,6 +58,7 @@ Controller::Controller(std::filesystem::path db_dir, std::string initial_registr
 }
 
 Controller::~Controller() {
+    if (listeners_) listeners_->Close();
     JoinThreads();
     TG::server_controller = nullptr;
 }
@@ -120,6 +121,7 @@ std::unique_ptr<TarvelDB> Controller::InitDB() {
 void Controller::InitModel() {
     TarvelController::InitModel();
     services_.Set(Read(services, {}));
+    services_upnp_manager_ = std::make_unique<ServicesUPnPManager>(GetUPnPServices(services_.Get()));
     server_session_manager_ = std::make_shared<TarvelSessionManagerServer>(db());
     server_session_manager_->Start(publisher());
 
@@ -134,7 +136,6 @@ void Controller::InitModel() {
 }
 
 void Controller::InitView() {
-    services_upnp_manager_ = std::make_unique<ServicesUPnPManager>(GetUPnPServices(services_.Get()));
     TarvelController::InitView();
 
     int port = services_.GetAdmin()->GetPort();
