@@ -31,6 +31,7 @@ __attribute__((used)) const char* __tsan_default_options() {
 __attribute__((used)) const char* __tsan_default_suppressions() {
     return "race:std::__exception_ptr::exception_ptr::_M_release\n"
            "race:std::runtime_error::~runtime_error\n"
+           "race:libtbb.so\n"
            "deadlock:libgdal.so\n";
 }
 
