@@ -112,7 +112,6 @@ Bytes GenerateThumbnailBytes(const std::filesystem::path& path, Resolution targe
             break;
     }
     VideoRendererFFMPEG renderer(path, mime, duration, num_frames, target);
-    renderer.read_frame();  // shown when the one wanted cannot be decoded
     renderer.set_position(static_cast<int64_t>(percentage_in / 100 * static_cast<double>(num_frames.value_or(0))));
     return GenerateThumbnailBytesFromPixelArray(renderer.read_frame(), mime);
 }

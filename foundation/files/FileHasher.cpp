@@ -14,7 +14,7 @@ namespace tarvel {
 
 namespace {
 
-constexpr int64_t LARGE_SIZE = 4 << 20;  // bytes; below, starting threads costs more than they save
+constexpr int64_t LARGE_SIZE = 2 << 20;  // bytes; below, starting threads costs more than they save
 
 class Digest {
 public:
@@ -66,8 +66,11 @@ void WaitFor(const std::atomic<Value>& atomic, Value wanted) {
 
 // False when there are no threads to be had; nothing is hashed then.
 bool HashTogether(const InputFile& file, Digests& digests) {
-    // Enough slots that a thread may fall behind for a while without stopping the others. An empty block ends them.
-    std::array<Slot, 16> slots;
+    // Kept from file to file, since fresh memory costs as much as hashing. There are a few, so that a thread may fall
+    // behind for a while without stopping the others. An empty block ends them.
+    static thread_local std::array<Slot, 4> kept_slots;
+    auto& slots = kept_slots;
+    for (Slot& slot : slots) slot.number = -1;
     const auto hash = [&slots](Digest& digest) {
         for (int64_t number = 0;; ++number) {
             Slot& slot = slots[number % slots.size()];

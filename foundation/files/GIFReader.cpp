@@ -45,6 +45,10 @@ struct GIFReader::State {
             GifRecordType record = UNDEFINED_RECORD_TYPE;
             if (DGifGetRecordType(gif, &record) == GIF_ERROR || record == TERMINATE_RECORD_TYPE) break;
             if (record == IMAGE_DESC_RECORD_TYPE) {
+                // The library would remember the description of every frame.
+                GifFreeSavedImages(gif);
+                gif->SavedImages = nullptr;
+                gif->ImageCount = 0;
                 if (DGifGetImageDesc(gif) == GIF_ERROR) break;
                 return true;
             }

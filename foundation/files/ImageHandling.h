@@ -20,8 +20,8 @@ inline constexpr int64_t MAX_PIXELS = int64_t{1} << 29;
 
 // ---- decoding
 
-// The picture turned the way its camera says; the first frame of an animation, the largest picture of an icon file.
-// Each format has a main decoder and, when that fails or is not to be used (force_fallback), another.
+// The picture turned the way its camera says; the first frame of an animation, the largest picture of an icon file. The
+// type is only asked for where the file's first bytes name none. force_fallback keeps OpenCV out of it.
 PixelArray GeneratePixelArray(const std::filesystem::path& path, Mime type, bool force_fallback = false);
 
 // From now on truncated PNGs and GIFs load as far as they go. Returns whether that is possible, which it is.

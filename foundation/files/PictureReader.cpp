@@ -7,8 +7,10 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/Print.h"
+#include "foundation/files/FileTypes.h"
 #include "foundation/files/GIFReader.h"
 #include "foundation/files/ImageHandling.h"
+#include "foundation/files/InputFile.h"
 #include "foundation/files/Mats.h"
 #include "foundation/files/TIFF.h"
 
@@ -43,6 +45,14 @@ private:
 PixelArray DecodeFirstFrame(const std::filesystem::path& path) {
     if (auto frame = GIFReader(path).ReadFrame()) return *frame;
     throw MimeException(MALFORMED_IMAGE);
+}
+
+// What the file says of itself counts more than what somebody took it for: the thumbnail of a GIF is a PNG, and a file
+// may have been replaced.
+Mime FindStillType(const std::filesystem::path& path, Mime expected) {
+    const auto mime = FindMagicMime(InputFile(path).ReadAt(0, MAGIC_SIZE));
+    if (mime == UNDETERMINED_PNG) return IMAGE_PNG;
+    return mime && Contains(IMAGES, *mime) ? *mime : expected;
 }
 
 void Report(const std::string& text) {
@@ -86,6 +96,7 @@ Resolution PictureReader::GetResolution() const {
 
 std::unique_ptr<PictureReader> OpenPicture(const std::filesystem::path& path, Mime type, bool force_fallback) {
     Report("Loading media: " + path.string());
+    type = FindStillType(path, type);
     if (type == IMAGE_TIFF) {
         const auto header = ReadTIFFHeader(path);
         if (!header || header->decoded_size > MAX_DECODED_TIFF_SIZE) throw MimeException(MALFORMED_IMAGE);

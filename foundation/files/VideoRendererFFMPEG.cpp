@@ -39,30 +39,40 @@ VideoRendererFFMPEG::~VideoRendererFFMPEG() = default;
 
 void VideoRendererFFMPEG::initialize(int64_t start_frame) {
     Stop();
+    start_pending_ = true;
+    position_ = start_frame;
+}
+
+void VideoRendererFFMPEG::Start() {
+    start_pending_ = false;
+    // ffmpeg cannot seek in animated pictures: the frames before the wanted one are decoded and thrown away.
     const bool seeks = mime_ != IMAGE_APNG && mime_ != IMAGE_GIF;
     std::vector<std::string> arguments;
-    if (seeks && start_frame > 0) arguments = {"-ss", FormatSeconds(static_cast<double>(start_frame) / fps_)};
+    if (seeks && position_ > 0) arguments = {"-ss", FormatSeconds(static_cast<double>(position_) / fps_)};
     const std::string size = std::to_string(target_.width) + "x" + std::to_string(target_.height);
     const char* format = pixel_format_ == PixelFormat::RGBA ? "rgba" : "rgb24";
     arguments.insert(arguments.end(), {"-i", MakeFFMPEGInput(path_), "-loglevel", "quiet", "-f", "image2pipe",
                                        "-pix_fmt", format, "-s", size, "-vsync", "0", "-vcodec", "rawvideo", "-"});
     process_ = StartFFMPEG(std::move(arguments), "Cannot render video--FFMPEG not found!");
-    position_ = seeks ? start_frame : 0;
-    if (!seeks) skip_frames(start_frame);
+    if (!seeks) {
+        const int64_t wanted = std::exchange(position_, 0);
+        skip_frames(wanted);
+    }
 }
 
 void VideoRendererFFMPEG::Stop() {
     process_.reset();
+    start_pending_ = false;
 }
 
 PixelArray VideoRendererFFMPEG::read_frame() {
     if (num_frames_ > 0 && position_ == num_frames_) initialize(0);
-    if (process_ && !ReadOneFrame()) {
-        Stop();
-        if (!last_frame_ && position_ != 0) {
-            initialize(0);
-            if (!ReadOneFrame()) Stop();
-        }
+    if (start_pending_) Start();
+    if (process_ && !ReadOneFrame()) Stop();
+    if (!last_frame_ && position_ != 0) {
+        initialize(0);
+        Start();
+        if (!ReadOneFrame()) Stop();
     }
     if (!last_frame_) throw TarvelException("Unable to render that video! Please report it!");
     ++position_;
@@ -87,6 +97,7 @@ void VideoRendererFFMPEG::set_position(int64_t frame) {
 }
 
 void VideoRendererFFMPEG::skip_frames(int64_t count) {
+    if (start_pending_ && count > 0) Start();
     for (int64_t i = 0; i < count && process_; ++i) {
         if (!ReadOneFrame()) Stop();
     }

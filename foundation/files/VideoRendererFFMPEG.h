@@ -17,7 +17,7 @@ class VideoRendererFFMPEG {
 public:
     enum class PixelFormat { RGB24, RGBA };
 
-    // Starts decoding at the first frame. Duration in milliseconds.
+    // Duration in milliseconds. Nothing runs until the first frame is asked for.
     VideoRendererFFMPEG(std::filesystem::path path, Mime mime, std::optional<int64_t> duration,
                         std::optional<int64_t> num_frames, Resolution target,
                         PixelFormat pixel_format = PixelFormat::RGB24);
@@ -32,13 +32,14 @@ public:
 
     void skip_frames(int64_t count);
 
-    // Starts decoding anew at the given frame.
+    // Goes on from the given frame with a new ffmpeg.
     void initialize(int64_t start_frame);
 
     // Ends ffmpeg. read_frame then gives the last frame again.
     void Stop();
 
 private:
+    void Start();
     bool ReadOneFrame();  // into last_frame_; false at the end
 
     const std::filesystem::path path_;
@@ -48,6 +49,7 @@ private:
     const PixelFormat pixel_format_;
     double fps_ = 24;
     std::unique_ptr<ChildProcess> process_;
+    bool start_pending_ = false;
     int64_t position_ = 0;
     PixelArray last_frame_;
 };

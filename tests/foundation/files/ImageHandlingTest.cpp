@@ -62,7 +62,9 @@ TEST(Images, EveryFormatDecodesByEitherDecoder) {
         WritePicture(folder / name, sample);
         for (bool force_fallback : {false, true}) {
             if (force_fallback && mime == IMAGE_BMP) continue;
-            const PixelArray array = GeneratePixelArray(folder / name, mime, force_fallback);
+            // The type given does not matter: the files name their own.
+            const PixelArray array =
+                GeneratePixelArray(folder / name, force_fallback ? mime : IMAGE_GIF, force_fallback);
             EXPECT_EQ(array.GetResolution(), (Resolution{64, 48}));
             EXPECT_EQ(array.GetNumChannels(), channels);
             EXPECT_EQ(GetFields(array), "RGBW");
