@@ -1,16 +1,18 @@
-// Any object that is read must be written so that it reads back the same.
+// Any object of the foundation that is read must be written so that it reads back the same.
 
 #include <cstdlib>
 
 #include "foundation/base/RegisterBaseObjects.h"
 #include "foundation/base/Serialisable.h"
+#include "foundation/network/RegisterNetworkObjects.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     tarvel::RegisterBaseObjects();
+    tarvel::RegisterNetworkObjects();
     tarvel::SerialisablePtr object;
     try {
         object = tarvel::CreateFromString({reinterpret_cast<const char*>(data), size});
-    } catch (const tarvel::SerialisationException&) {
+    } catch (const tarvel::TarvelException&) {
         return 0;
     }
     std::string text = object->DumpToString();
