@@ -37,13 +37,7 @@ constexpr uint32_t MAX_HEADER_SIZE = 1048576;
 constexpr size_t FILE_BLOCK_SIZE = 131072;  // stays in the processor's cache
 constexpr size_t SMALL_BLOCK_SIZE = 16384;  // as large as a piece of TLS gets
 
-// How long a peer may take, in seconds.
-constexpr double HANDSHAKE_TIME = 30;
-constexpr double IDLE_TIME = 60;           // until its next request
-constexpr double HEADER_TIME = 30;         // from its first byte on
-constexpr double TRANSFER_TIME = 60;       // for a body or an answer, and besides:
 constexpr double SLOWEST_TRANSFER = 2048;  // bytes a second
-constexpr double LINGER_TIME = 5;
 
 const auto use_error = asio::as_tuple(asio::use_awaitable);
 
@@ -53,7 +47,9 @@ const auto use_error = asio::as_tuple(asio::use_awaitable);
 // keeps alive, such as connections, must not.
 class HttpNetwork : public std::enable_shared_from_this<HttpNetwork> {
 public:
-    explicit HttpNetwork(Workers& workers) : workers_(workers) {}
+    HttpNetwork(Workers& workers, const HttpServer::Patience& patience) : patience(patience), workers_(workers) {}
+
+    const HttpServer::Patience patience;
 
     void Start() {
         for (Loop& loop : loops_) loop.thread = StartThread("HTTP", record_, [&loop] { loop.Run(); });
@@ -245,7 +241,7 @@ public:
         socket().set_option(tcp::no_delay(true));
         client_address_ = socket().remote_endpoint().address().to_string();
         if constexpr (HAS_TLS) {
-            SetDeadline(HANDSHAKE_TIME);
+            SetDeadline(patience().handshake);
             co_await stream_.async_handshake(asio::ssl::stream_base::server, asio::use_awaitable);
         }
         std::optional<BadRequest> bad_request;
@@ -275,6 +271,8 @@ private:
         }
     }
 
+    const HttpServer::Patience& patience() const { return port_->network.patience; }
+
     // Ends what the connection waits for when the time is up. Setting it often costs nothing: the timer looks at it
     // only when it fires.
     void SetDeadline(double seconds) {
@@ -297,7 +295,7 @@ private:
     }
 
     void SetTransferDeadline(double started, uint64_t bytes) {
-        double allowed = TRANSFER_TIME + static_cast<double>(bytes) / SLOWEST_TRANSFER;
+        double allowed = patience().transfer + static_cast<double>(bytes) / SLOWEST_TRANSFER;
         SetDeadline(std::max(started + allowed - GetNowPrecise(), 0.0));
     }
 
@@ -310,7 +308,7 @@ private:
         http::request_parser<http::buffer_body> parser;
         parser.header_limit(MAX_HEADER_SIZE);
         parser.body_limit(boost::none);
-        SetDeadline(HEADER_TIME);
+        SetDeadline(patience().header);
         auto [error, size] = co_await http::async_read_header(stream_, buffer_, parser, use_error);
         if (error) ThrowReadError(error);
 
@@ -323,6 +321,10 @@ private:
             co_return false;
         }
         co_await OnWorker([&] { answer = exchange->Answer(std::move(body)); });
+        if (parser.get().method() == http::verb::head) {
+            answer.body.clear();
+            answer.file_size = 0;
+        }
         bool keep_alive = parser.keep_alive() && !stopping_;
         bool sent = co_await Send(answer, keep_alive);
         if (answer.when_finished) co_await OnWorker(std::move(answer.when_finished));
@@ -332,7 +334,7 @@ private:
     Task<bool> WaitForRequest() {
         if (stopping_) co_return false;
         buffer_ = Buffer(MAX_HEADER_SIZE + READ_BLOCK_SIZE);  // an idle connection holds no memory for it
-        SetDeadline(IDLE_TIME);
+        SetDeadline(patience().idle);
         idle_ = true;
         auto [error, size] = co_await stream_.async_read_some(buffer_.prepare(4096), use_error);
         idle_ = false;
@@ -451,7 +453,7 @@ private:
     Task<> Linger() {
         error_code error;
         socket().shutdown(tcp::socket::shutdown_send, error);
-        SetDeadline(LINGER_TIME);
+        SetDeadline(patience().linger);
         std::array<char, 4096> ignored;
         while (!error) {
             std::tie(error, std::ignore) = co_await socket().async_read_some(asio::buffer(ignored), use_error);
@@ -460,7 +462,7 @@ private:
 
     Task<> Close() {
         if constexpr (HAS_TLS) {
-            SetDeadline(LINGER_TIME);
+            SetDeadline(patience().linger);
             co_await stream_.async_shutdown(use_error);
         }
         timer_.cancel();
@@ -572,7 +574,8 @@ void AllowManyOpenFiles() {
 
 }  // namespace
 
-HttpServer::HttpServer(Workers& workers) : network_(std::make_shared<HttpNetwork>(workers)) {
+HttpServer::HttpServer(Workers& workers, const Patience& patience)
+    : network_(std::make_shared<HttpNetwork>(workers, patience)) {
     AllowManyOpenFiles();
     network_->Start();
 }

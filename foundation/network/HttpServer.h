@@ -46,7 +46,17 @@ public:
 // dropped. Any thread may call it. Owned by the controller, after the workers.
 class HttpServer {
 public:
-    explicit HttpServer(Workers& workers);
+    // How long a peer may take, in seconds.
+    struct Patience {
+        double handshake = 30;
+        double idle = 60;      // until its next request
+        double header = 30;    // from its first byte on
+        double transfer = 60;  // for a body or an answer, and besides a second for every 2 KB
+        double linger = 5;     // to take in the last answer
+    };
+
+    explicit HttpServer(Workers& workers) : HttpServer(workers, Patience()) {}
+    HttpServer(Workers& workers, const Patience& patience);
     ~HttpServer();  // ends all connections at once
     HttpServer(const HttpServer&) = delete;
     HttpServer& operator=(const HttpServer&) = delete;

@@ -10,6 +10,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/Print.h"
+#include "foundation/runtime/TarvelController.h"
 
 namespace tarvel {
 
@@ -220,10 +221,12 @@ ResponseContext TarvelResource::DoOPTIONSJob(TarvelRequest& request) {
 
 void TarvelResource::ReportDataUsed(TarvelRequest&, int64_t num_bytes) {
     service_->ReportDataUsed(num_bytes);
+    if (auto* controller = TG::controller.load()) controller->ReportDataUsed(num_bytes);
 }
 
 void TarvelResource::ReportRequestUsed(TarvelRequest&) {
     service_->ReportRequestUsed();
+    if (auto* controller = TG::controller.load()) controller->ReportRequestUsed();
 }
 
 std::optional<Bytes> TarvelResource::ParseTarvelNetworkAccessKey(const TarvelRequest& request, bool key_required) {

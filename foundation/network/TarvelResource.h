@@ -77,6 +77,7 @@ protected:
     // Throws ServerBusyException while the server makes updates, backs up and the like.
     virtual void CheckService(TarvelRequest& request);
 
+    // Charge the service, and the controller for the whole program.
     virtual void ReportDataUsed(TarvelRequest& request, int64_t num_bytes);
     virtual void ReportRequestUsed(TarvelRequest& request);
 

@@ -9,6 +9,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Mutex.h"
 #include "foundation/base/Print.h"
+#include "foundation/runtime/ThreadShutdown.h"
 
 namespace tarvel {
 
@@ -91,7 +92,10 @@ bool PathIsFree(const fs::path& path) {
 
 std::vector<fs::path> FilterFreePaths(const std::vector<fs::path>& paths) {
     std::vector<fs::path> free_paths;
-    std::ranges::copy_if(paths, std::back_inserter(free_paths), PathIsFree);
+    for (const auto& path : paths) {
+        CheckIfThreadShuttingDown();
+        if (PathIsFree(path)) free_paths.push_back(path);
+    }
     return free_paths;
 }
 

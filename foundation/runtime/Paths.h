@@ -34,6 +34,7 @@ void MakeFileWritable(const std::filesystem::path& path);
 
 // Whether no other process holds the path. A held one is logged.
 bool PathIsFree(const std::filesystem::path& path);
+// The free ones of many. Throws ShutdownException when the thread is to end.
 std::vector<std::filesystem::path> FilterFreePaths(const std::vector<std::filesystem::path>& paths);
 
 }  // namespace tarvel

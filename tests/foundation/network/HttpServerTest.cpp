@@ -190,6 +190,7 @@ TEST_F(HttpServerTest, TellsFailuresByStatusAndText) {
     EXPECT_THAT(Curl({Url("/nowhere")}), AllOf(StartsWith("HTTP/1.1 404 "), HasSubstr("/18\n")));
     EXPECT_THAT(Curl({Url("/nothing")}), HasSubstr("\n\nThis service does not support that request!"));
     EXPECT_THAT(Curl({"-X", "DELETE", Url("/get")}), StartsWith("HTTP/1.1 405 "));
+    EXPECT_THAT(Curl({"-I", Url("/get")}), AllOf(StartsWith("HTTP/1.1 405 "), testing::EndsWith("\n\n")));
 }
 
 TEST_F(HttpServerTest, ChecksTheCallerBeforeTheJob) {
@@ -277,6 +278,29 @@ TEST_F(HttpServerTest, AnswersBadPeersAndDropsThem) {
                 AllOf(StartsWith("HTTP/1.1 200 "), HasSubstr("HTTP/1.1 400 ")));
     // A long query is none of these.
     EXPECT_THAT(Curl({Url("/get?hashes=" + std::string(100'000, 'a'))}), StartsWith("HTTP/1.1 200 "));
+}
+
+TEST_F(HttpServerTest, TellsSlowPeersAndDropsThem) {
+    HttpServer hurried(workers_, {.idle = 0.2, .header = 0.2, .transfer = 0.2, .linger = 0.2});
+    listener_ = hurried.Listen(0, std::make_shared<TestSite>(service_, jobs_));
+    EXPECT_EQ(SendRaw(""), "");
+    EXPECT_THAT(SendRaw("GET /get HTTP/1.1\r\nHost:"), StartsWith("HTTP/1.1 408 "));
+    EXPECT_THAT(SendRaw("POST /group/both HTTP/1.1\r\nContent-Length: 10\r\n\r\nhalf"), StartsWith("HTTP/1.1 408 "));
+    EXPECT_THAT(SendRaw("POST /group/both HTTP/1.1\r\nContent-Length: 1000000000\r\n\r\nhalf"),
+                StartsWith("HTTP/1.1 408 "));
+    EXPECT_THAT(SendRaw("GET /get HTTP/1.1\r\n\r\n"), StartsWith("HTTP/1.1 200 "));
+    listener_.reset();
+}
+
+TEST_F(HttpServerTest, MayEndBeforeItsListeners) {
+    auto server = std::make_unique<HttpServer>(workers_);
+    auto listener = server->Listen(0, std::make_shared<TestSite>(service_, jobs_));
+    std::swap(listener, listener_);
+    int connection = Connect();
+    std::swap(listener, listener_);
+    server.reset();
+    listener.reset();
+    close(connection);
 }
 
 TEST_F(HttpServerTest, KeepsConnectionsAndEndsThemWithTheListener) {
