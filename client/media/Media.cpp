@@ -148,9 +148,9 @@ std::vector<TagsManager::Ptr> MediaCollection::GetSingletonsTagsManagers() const
     return managers;
 }
 
-void MediaCollection::SetMembers(std::vector<MediaSingletonPtr> members) {
+void MediaCollection::Reorder(std::vector<MediaSingletonPtr> members) {
     members_ = std::move(members);
-    Recalculate();
+    ratings_ = members_.front()->GetRatingsManager();
 }
 
 void MediaCollection::RemoveHashes(const std::unordered_set<Hash>& hashes) {

@@ -130,7 +130,7 @@ public:
 
     const std::vector<MediaSingletonPtr>& GetMembers() const { return members_; }
     std::vector<TagsManager::Ptr> GetSingletonsTagsManagers() const;
-    void SetMembers(std::vector<MediaSingletonPtr> members);
+    void Reorder(std::vector<MediaSingletonPtr> members);  // the same ones
     void RemoveHashes(const std::unordered_set<Hash>& hashes);
     void Recalculate();
 

@@ -104,7 +104,7 @@ void MediaList::Sort(std::optional<MediaSort> sort) {
     ForEachCollection([&sorter](MediaCollection& collection) {
         std::vector<MediaSingletonPtr> members = collection.GetMembers();
         sorter.Sort(members);
-        if (members != collection.GetMembers()) collection.SetMembers(std::move(members));
+        collection.Reorder(std::move(members));
     });
     sorter.Sort(media_);
     media_to_index_.clear();
