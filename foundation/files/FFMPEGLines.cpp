@@ -1,11 +1,10 @@
-// The parsers of what ffmpeg prints. The text repeats names and titles from inside the file: nothing in it is sure.
+#include "foundation/files/FFMPEGLines.h"
 
 #include <charconv>
 #include <cmath>
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Text.h"
-#include "foundation/files/VideoHandling.h"
 
 namespace tarvel {
 

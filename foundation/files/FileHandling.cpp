@@ -6,7 +6,6 @@
 #include "foundation/base/Serialisable.h"
 #include "foundation/base/Text.h"
 #include "foundation/files/ByteReader.h"
-#include "foundation/files/FileHasher.h"
 #include "foundation/files/FileInspector.h"
 #include "foundation/files/FileTypes.h"
 #include "foundation/files/FlashHandling.h"
@@ -72,14 +71,6 @@ Mime GetMime(const std::filesystem::path& path, bool may_be_update) {
 
 FileInfo GetFileInfo(const std::filesystem::path& path, std::optional<Mime> mime, bool may_be_update) {
     return FileInspector(path, {.mime = mime, .may_be_update = may_be_update}).GetFileInfo();
-}
-
-Hash GetHashFromPath(const std::filesystem::path& path) {
-    return ComputeSHA256(path);
-}
-
-FileHashes GetHashesFromPath(const std::filesystem::path& path) {
-    return ComputeFileHashes(path);
 }
 
 int64_t GetFileModifiedTimestamp(const std::filesystem::path& path) {

@@ -6,6 +6,7 @@
 
 #include "foundation/base/Bytes.h"
 #include "foundation/base/Mimes.h"
+#include "foundation/files/FileHashes.h"
 #include "foundation/files/PixelArray.h"
 
 namespace tarvel {
@@ -33,18 +34,6 @@ Mime GetMime(const std::filesystem::path& path, bool may_be_update = false);
 // Size, type and what can be measured. Throws SizeException for an empty file and MimeException for a file that may not
 // be imported or cannot be read.
 FileInfo GetFileInfo(const std::filesystem::path& path, std::optional<Mime> mime = {}, bool may_be_update = false);
-
-struct FileHashes {
-    Hash sha256;  // the file's identity everywhere
-    Bytes md5;    // these only to look files up by
-    Bytes sha1;
-    Bytes sha512;
-
-    friend bool operator==(const FileHashes&, const FileHashes&) = default;
-};
-Hash GetHashFromPath(const std::filesystem::path& path);
-// All four in one pass, in hardly more time than the slowest alone takes.
-FileHashes GetHashesFromPath(const std::filesystem::path& path);
 
 int64_t GetFileModifiedTimestamp(const std::filesystem::path& path);  // seconds since the epoch
 

@@ -11,12 +11,12 @@
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/files/ByteReader.h"
-#include "foundation/files/FileHasher.h"
 #include "foundation/files/GIFReader.h"
 #include "foundation/files/InputFile.h"
 #include "foundation/files/Mats.h"
 #include "foundation/files/PictureReader.h"
 #include "foundation/files/PictureScan.h"
+#include "foundation/files/Sha256.h"
 #include "foundation/runtime/TemporaryFiles.h"
 
 namespace tarvel {
@@ -135,7 +135,7 @@ Resolution GetPSDResolution(const std::filesystem::path& path) {
 
 Bytes GetImagePixelHash(const std::filesystem::path& path, Mime type) {
     const PixelArray array = GeneratePixelArray(path, type);
-    return ComputeSHA256({array.data(), array.size()});
+    return GetSHA256(std::span(array.data(), array.size()));
 }
 
 JPEGQuality GetJPEGQuantizationQualityEstimate(const std::filesystem::path& path) {

@@ -7,6 +7,10 @@
 namespace tarvel {
 
 Hash GetSHA256(const Bytes& bytes) {
+    return GetSHA256(std::span(bytes.udata(), bytes.size()));
+}
+
+Hash GetSHA256(std::span<const uint8_t> bytes) {
     unsigned char digest[EVP_MAX_MD_SIZE];
     unsigned int size = 0;
     if (EVP_Digest(bytes.data(), bytes.size(), digest, &size, EVP_sha256(), nullptr) != 1) throw std::bad_alloc();

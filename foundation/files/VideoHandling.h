@@ -4,10 +4,9 @@
 #include <filesystem>
 #include <optional>
 #include <string>
-#include <string_view>
-#include <vector>
 
 #include "foundation/base/Mimes.h"
+#include "foundation/files/FFMPEGLines.h"
 #include "foundation/files/PixelArray.h"
 
 namespace tarvel {
@@ -39,34 +38,8 @@ std::optional<int64_t> GetFFMPEGAudioDuration(const std::filesystem::path& path)
 bool VideoHasAudio(const std::filesystem::path& path);
 bool AudioIsHeard(const std::filesystem::path& path);  // the same for a file that surely has such a stream
 
-// ---- what ffmpeg prints about a file, line by line
-
-using InfoLines = std::vector<std::string>;
-
+// What ffmpeg says of a file: without decoding it, or after decoding all or the first second of it.
 InfoLines GetFFMPEGInfoLines(const std::filesystem::path& path, bool count_frames = false,
                              bool only_first_second = false);
-
-// These throw MimeException for lines that do not hold what they look for.
-std::string_view ParseFFMPEGVideoLine(const InfoLines& lines);
-bool ParseFFMPEGHasVideo(const InfoLines& lines);
-std::string ParseFFMPEGVideoFormat(const InfoLines& lines);
-Resolution ParseFFMPEGVideoResolution(const InfoLines& lines);
-std::string ParseFFMPEGMimeText(const InfoLines& lines);
-int64_t ParseFFMPEGNumFramesManually(const InfoLines& lines);
-
-struct FFMPEGDuration {
-    std::optional<double> file;    // seconds, from time 0 on
-    std::optional<double> stream;  // seconds, from the first frame on
-};
-FFMPEGDuration ParseFFMPEGDuration(const InfoLines& lines);
-
-struct FFMPEGFPS {
-    double fps = 0;
-    bool confident = false;
-};
-FFMPEGFPS ParseFFMPEGFPS(const InfoLines& first_second_lines);
-
-// The format of the audio stream, "unknown" when it is not named; no value without such a stream.
-std::optional<std::string> ParseFFMPEGAudio(const InfoLines& lines);
 
 }  // namespace tarvel

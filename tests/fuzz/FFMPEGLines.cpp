@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "foundation/base/Exceptions.h"
-#include "foundation/files/VideoHandling.h"
+#include "foundation/files/FFMPEGLines.h"
 
 namespace {
 

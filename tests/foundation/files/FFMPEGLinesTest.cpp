@@ -1,5 +1,5 @@
 #include "foundation/base/Exceptions.h"
-#include "foundation/files/VideoHandling.h"
+#include "foundation/files/FFMPEGLines.h"
 
 namespace tarvel {
 namespace {

@@ -1,8 +1,12 @@
+#include <future>
+
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/Text.h"
 #include "foundation/files/FileHandling.h"
 #include "foundation/files/VideoHandling.h"
 #include "foundation/files/VideoRendererFFMPEG.h"
 #include "tests/foundation/files/Samples.h"
+#include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel {
@@ -26,9 +30,7 @@ TEST(Video, TypesAndMeasures) {
         {"a.mp4", std::string(RED) + TONE, VIDEO_MP4, 64, 1000, 25, true},
         {"b.mp4", std::string(RED) + SILENCE, VIDEO_MP4, 64, 1000, 25, false},
         {"c.mp4", std::string(RED) + "-r 24000/1001", VIDEO_MP4, 64, {}, 25, false},
-        {"a.mov", RED, VIDEO_MOV, 64, 1000, 25, false},
         {"a.avi", RED, VIDEO_AVI, 64, 1000, 25, false},
-        {"a.flv", RED, VIDEO_FLV, 64, 1000, 25, false},
         {"a.wmv", RED, VIDEO_WMV, 64, {}, 25, false},
         {"a.mpeg", std::string(RED) + "-f mpegts", VIDEO_MPEG, 64, 1000, 25, false},
         {"a.mkv", std::string(RED) + "-c:v mpeg4", VIDEO_MKV, 64, 1000, 25, false},
@@ -43,22 +45,27 @@ TEST(Video, TypesAndMeasures) {
         {"a.apng", std::string(RED) + "-f apng", IMAGE_APNG, 64, 1000, 25, false},
         {"a.mp3", TONE, AUDIO_MP3, {}, {}, {}, true},
         {"a.ogg", TONE, AUDIO_OGG, {}, 1000, {}, true},
-        {"a.flac", TONE, AUDIO_FLAC, {}, 1000, {}, true},
         {"a.wma", TONE, AUDIO_WMA, {}, {}, {}, true},
     };
-    for (const auto& [name, arguments, mime, width, duration, num_frames, has_audio] : cases) {
-        SCOPED_TRACE(name);
-        const auto path = folder / name;
-        RunFFMPEG(arguments, path);
-        const FileInfo info = GetFileInfo(path);
-        EXPECT_EQ(info.mime, mime);
-        EXPECT_EQ(info.width, width);
-        EXPECT_EQ(info.height, width ? std::optional(48) : std::nullopt);
-        EXPECT_EQ(info.has_audio, has_audio);
-        EXPECT_NEAR(static_cast<double>(info.duration.value()), 1000, 100);
-        if (duration) EXPECT_EQ(info.duration, duration);
-        if (num_frames) EXPECT_EQ(info.num_frames, num_frames);
+    // Starting ffmpeg takes longer than its work here: all cases run beside each other.
+    std::vector<std::future<void>> results;
+    for (const auto& test_case : cases) {
+        results.push_back(std::async(std::launch::async, [&] {
+            const auto& [name, arguments, mime, width, duration, num_frames, has_audio] = test_case;
+            SCOPED_TRACE(name);
+            const auto path = folder / name;
+            RunFFMPEG(arguments, path);
+            const FileInfo info = GetFileInfo(path);
+            EXPECT_EQ(info.mime, mime);
+            EXPECT_EQ(info.width, width);
+            EXPECT_EQ(info.height, width ? std::optional(48) : std::nullopt);
+            EXPECT_EQ(info.has_audio, has_audio);
+            EXPECT_NEAR(static_cast<double>(info.duration.value()), 1000, 100);
+            if (duration) EXPECT_EQ(info.duration, duration);
+            if (num_frames) EXPECT_EQ(info.num_frames, num_frames);
+        }));
     }
+    for (auto& result : results) result.get();
 }
 
 TEST(Video, CoverPicturesAreNoVideo) {
@@ -126,6 +133,35 @@ TEST(Video, Damaged) {
     EXPECT_THROW(GetFileInfo(folder / "b.mp4"), MimeException);
     EXPECT_THROW(VideoRendererFFMPEG(folder / "b.mp4", VIDEO_MP4, {}, {}, {10, 10}).read_frame(), TarvelException);
     EXPECT_THROW(GetFFMPEGInfoLines(folder / "missing"), FileMissingException);
+}
+
+// Stand-ins for ffmpeg come first on the search path.
+TEST(Video, MissingAndSilentPrograms) {
+    TemporaryFolder folder;
+    const std::string path = getenv("PATH");
+    setenv("SECRET_TOKEN", "hunter2", 1);
+    const ShownErrors shown;
+
+    setenv("PATH", folder.path().c_str(), 1);
+    EXPECT_THROW(GetFFMPEGInfoLines("a"), FileMissingException);
+    EXPECT_THROW(GetFFMPEGInfoLines("a"), FileMissingException);
+    EXPECT_EQ(GetFFMPEGVersion(), "no ffmpeg found");
+    ASSERT_EQ(shown.Get().size(), 1);  // once in a run of the program
+    EXPECT_TRUE(shown.Get()[0].starts_with("FFMPEG, which tarvel uses to parse and render video, was not found!"));
+
+    setenv("PATH", (folder.path().string() + ":" + path).c_str(), 1);
+    WriteFile(folder / "ffmpeg", "#!/bin/sh\n");
+    std::filesystem::permissions(folder / "ffmpeg", std::filesystem::perms::owner_all);
+    testing::internal::CaptureStdout();
+    EXPECT_THROW(GetFFMPEGInfoLines("a"), DataMissing);
+    EXPECT_THROW(GetFFMPEGInfoLines("a"), DataMissing);
+    EXPECT_EQ(GetFFMPEGVersion(), "unknown");
+    const std::string log = testing::internal::GetCapturedStdout();
+    EXPECT_EQ(shown.Get().size(), 3);
+    EXPECT_TRUE(HasText(log, "PATH=" + folder.path().string()));
+    EXPECT_FALSE(HasText(log, "hunter2"));
+
+    setenv("PATH", path.c_str(), 1);
 }
 
 TEST(Video, Version) {

@@ -1,4 +1,4 @@
-#include "foundation/files/FileHasher.h"
+#include "foundation/files/FileHashes.h"
 
 #include <atomic>
 #include <system_error>
@@ -116,19 +116,13 @@ bool HashTogether(const InputFile& file, Digests& digests) {
 
 }  // namespace
 
-Hash ComputeSHA256(std::span<const uint8_t> bytes) {
-    Digest digest(EVP_sha256());
-    digest.Add(bytes);
-    return digest.Finish();
-}
-
-Hash ComputeSHA256(const std::filesystem::path& path) {
+Hash GetHashFromPath(const std::filesystem::path& path) {
     Digest digest(EVP_sha256());
     HashInTurn(InputFile(path), {&digest, 1});
     return digest.Finish();
 }
 
-FileHashes ComputeFileHashes(const std::filesystem::path& path) {
+FileHashes GetHashesFromPath(const std::filesystem::path& path) {
     const InputFile file(path);
     Digests digests = {Digest(EVP_sha256()), Digest(EVP_md5()), Digest(EVP_sha1()), Digest(EVP_sha512())};
     const bool large = file.GetSize() >= LARGE_SIZE;
