@@ -177,6 +177,11 @@ private:
     PredicateCount pending_;
 };
 
+inline const Predicate SYSTEM_PREDICATE_INBOX{PREDICATE_TYPE_SYSTEM_INBOX};
+inline const Predicate SYSTEM_PREDICATE_ARCHIVE{PREDICATE_TYPE_SYSTEM_ARCHIVE};
+inline const Predicate SYSTEM_PREDICATE_LOCAL{PREDICATE_TYPE_SYSTEM_LOCAL};
+inline const Predicate SYSTEM_PREDICATE_NOT_LOCAL{PREDICATE_TYPE_SYSTEM_NOT_LOCAL};
+
 // The tag predicates whose tags the search text finds (FilterTagsBySearchText), in their order.
 Predicates FilterPredicatesBySearchText(const ServiceKey& tag_service_key, std::string_view search_text,
                                         const Predicates& predicates, const TagSiblings* siblings);
