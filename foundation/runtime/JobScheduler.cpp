@@ -138,6 +138,9 @@ bool JobScheduler::StartWork() {
             job->StartWork();
         } catch (const ShutdownException&) {
             // The workers have ended before this thread does; nothing can run any more.
+        } catch (...) {
+            ShowException();  // no thread could be made for it; later there may be one
+            AddJob(std::move(job));
         }
         ++started;
     }

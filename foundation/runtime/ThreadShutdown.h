@@ -20,7 +20,8 @@ struct ThreadRecord {
 bool IsThreadShuttingDown();
 void CheckIfThreadShuttingDown();  // throws ShutdownException "Thread is shutting down!"
 
-// Sleeps, and throws ShutdownException as soon as the calling thread is shutting down.
+// Sleeps, and throws ShutdownException as soon as the calling thread is shutting down. Where a test has stopped the
+// clock, this lasts until the test moves it.
 void SleepUnlessShuttingDown(double seconds);
 
 // Tells a thread to end. A thread that waits for anything but SleepUnlessShuttingDown must also be woken.

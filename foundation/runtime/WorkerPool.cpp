@@ -1,6 +1,5 @@
 #include "foundation/runtime/WorkerPool.h"
 
-#include <deque>
 #include <random>
 
 #include "foundation/base/Clock.h"
@@ -23,9 +22,11 @@ struct WorkerPool::THREADCallToThread {
     std::thread thread;
     Condition wake;
     std::deque<Call> calls;
-    std::string current;    // the name of the call that runs
-    bool working = false;   // runs a call or has one queued
+    std::string current;  // the name of the call that runs
+    bool running = false;
     bool retiring = false;  // takes no more calls; ends when its queue is empty
+
+    bool IsWorking() const { return running || !calls.empty(); }
 };
 
 WorkerPool::WorkerPool(Settings settings) : settings_(std::move(settings)) {}
@@ -40,7 +41,6 @@ void WorkerPool::Put(std::string name, std::function<void()> call) {
     Lock lock(lock_);
     if (shutdown_) throw ShutdownException("Thread is shutting down!");
     auto& worker = ChooseWorker();
-    worker.working = true;
     worker.calls.push_back({std::move(name), std::move(call)});
     worker.wake.NotifyOne();
 }
@@ -49,7 +49,7 @@ WorkerPool::THREADCallToThread& WorkerPool::ChooseWorker() {
     std::vector<THREADCallToThread*> candidates;
     for (const auto& worker : workers_) {
         if (worker->retiring) continue;
-        if (!worker->working) return *worker;
+        if (!worker->IsWorking()) return *worker;
         candidates.push_back(worker.get());
     }
     if (candidates.size() >= settings_.max_workers && this_pool != this) {
@@ -83,20 +83,31 @@ void WorkerPool::RunWorker(THREADCallToThread& worker) {
 bool WorkerPool::TakeCall(THREADCallToThread& worker, Call& call) {
     std::deque<Call> dropped;  // let go without the lock
     Lock lock(lock_);
-    worker.current.clear();
+    worker.running = false;
     if (shutdown_ && !settings_.keeps_calls_at_shutdown) dropped.swap(worker.calls);
-    worker.working = !worker.calls.empty();
-    while (worker.calls.empty()) {
+    std::deque<Call>* queue;
+    while (!(queue = FindQueue(worker))) {
         if (shutdown_ || worker.retiring) {
             worker.retiring = true;
             return false;
         }
         worker.wake.Wait(lock_);
     }
-    call = std::move(worker.calls.front());
-    worker.calls.pop_front();
+    call = std::move(queue->front());
+    queue->pop_front();
     worker.current = call.name;
+    worker.running = true;
     return true;
+}
+
+std::deque<WorkerPool::Call>* WorkerPool::FindQueue(THREADCallToThread& worker) {
+    if (!worker.calls.empty()) return &worker.calls;
+    if (shutdown_ || worker.retiring) return nullptr;
+    // Helps one that is busy for long.
+    for (const auto& other : workers_) {
+        if (other->running && !other->calls.empty()) return &other->calls;
+    }
+    return nullptr;
 }
 
 void WorkerPool::Remove(THREADCallToThread& worker) {
@@ -113,7 +124,7 @@ void WorkerPool::Maintain() {
         Lock lock(lock_);
         ended.swap(ended_);
         for (const auto& worker : workers_) {
-            if (worker->working) continue;
+            if (worker->IsWorking()) continue;
             worker->retiring = true;
             worker->wake.NotifyOne();
         }
@@ -123,14 +134,14 @@ void WorkerPool::Maintain() {
 
 size_t WorkerPool::CountWorking() const {
     Lock lock(lock_);
-    return std::ranges::count_if(workers_, [](const auto& worker) { return worker->working; });
+    return std::ranges::count_if(workers_, [](const auto& worker) { return worker->IsWorking(); });
 }
 
 std::vector<ThreadSummary> WorkerPool::GetWorkers() const {
     std::vector<ThreadSummary> result;
     Lock lock(lock_);
     for (const auto& worker : workers_)
-        result.push_back({settings_.worker_name, worker->current.empty() ? "idle" : worker->current});
+        result.push_back({settings_.worker_name, worker->running ? worker->current : "idle"});
     return result;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <limits>
 #include <memory>
@@ -27,9 +28,9 @@ public:
     WorkerPool(const WorkerPool&) = delete;
     WorkerPool& operator=(const WorkerPool&) = delete;
 
-    // Takes the first idle worker, or a new one. When all that there may be are busy the call waits behind the work of
-    // a random one; except that a worker of this pool always gets a free one, as it may wait for the call. Throws
-    // ShutdownException once the pool is shut down.
+    // Takes the first idle worker, or a new one. When all that there may be are busy the call waits until one is free;
+    // except that a worker of this pool always gets a free one, as it may wait for the call. Throws ShutdownException
+    // once the pool is shut down.
     void Put(std::string name, std::function<void()> call);
 
     // Ends the workers that have nothing to do.
@@ -54,6 +55,8 @@ private:
     THREADCallToThread& ChooseWorker() REQUIRES(lock_);
     void RunWorker(THREADCallToThread& worker);
     bool TakeCall(THREADCallToThread& worker, Call& call);  // waits for one; false when the worker should end
+    // Where its next call is: in its own queue or else in that of a busy worker. None: null.
+    std::deque<Call>* FindQueue(THREADCallToThread& worker) REQUIRES(lock_);
     void Remove(THREADCallToThread& worker);
 
     const Settings settings_;

@@ -94,6 +94,7 @@ TEST_F(ServerController, ReplacesItsServicesWholeOrNotAtAll) {
 // The program itself, as people and scripts use it.
 TEST_F(ServerController, ProgramStartsStopsAndRestarts) {
     auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../tarvel/server";
+    ASSERT_TRUE(std::filesystem::exists(program)) << "Build the target server_program first.";
     auto run = [&](const char* action) { return RunProcess({program, action, "-d=" + folder_.path().string()}); };
     auto await = [&](bool running) {
         double end = GetNowPrecise() + 30;

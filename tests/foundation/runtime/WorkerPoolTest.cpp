@@ -52,6 +52,25 @@ TEST(WorkerPoolTest, QueuesWhenFullButNeverBehindItsOwnWorkers) {
     EXPECT_TRUE(ran_outside.Wait(long_enough));
 }
 
+TEST(WorkerPoolTest, AFreeWorkerHelpsABusyOne) {
+    Gate stuck, busy;
+    Event ran;
+    std::atomic<int> count{0};
+    WorkerPool pool({.worker_name = "worker", .max_workers = 2});
+    pool.Put("stuck", stuck.Call());
+    pool.Put("busy", busy.Call());
+    stuck.AwaitWaiting(1);
+    busy.AwaitWaiting(1);
+    for (int i = 0; i < 20; ++i) {  // some of them behind the stuck one
+        pool.Put("short", [&] {
+            if (++count == 20) ran.Set();
+        });
+    }
+    busy.open.Set();
+    EXPECT_TRUE(ran.Wait(long_enough));
+    stuck.open.Set();
+}
+
 TEST(WorkerPoolTest, ErrorsEndOnlyTheirCall) {
     test::ShownErrors shown;
     Gate gate;
