@@ -12,7 +12,7 @@ namespace tarvel {
 namespace {
 
 // Far more than any real GIF has; drawing takes eight bytes for each.
-constexpr int64_t MAX_GIF_PIXELS = int64_t{1} << 27;
+constexpr int64_t MAX_GIF_PIXELS = int64_t{1} << 26;
 
 struct Area {
     int left = 0, top = 0, width = 0, height = 0;

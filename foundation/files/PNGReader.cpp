@@ -11,8 +11,8 @@ struct PNGReader::State {
     png_infop info = nullptr;
     InputFile::Stream file;
     size_t stride = 0;
-    std::vector<uint8_t> whole;  // an interlaced picture, whose rows are complete only at its end
-    size_t next = 0;             // in it
+    std::shared_ptr<uint8_t[]> whole;  // an interlaced picture, whose rows are complete only at its end
+    size_t next = 0;                   // in it
     bool interlaced = false;
     bool damaged = false;  // the rest of the rows are lost
 
@@ -95,13 +95,13 @@ void PNGReader::ReadRows(uint8_t* rows, int count) {
         state_->Decode(pointers.data(), static_cast<uint32_t>(count));
         return;
     }
-    if (state_->whole.empty()) {
-        state_->whole.resize(state_->stride * resolution_.height);
+    if (!state_->whole) {
+        state_->whole = MakeEmptyPixels(state_->stride * resolution_.height);
         std::vector<png_bytep> pointers(resolution_.height);
-        for (int y = 0; y < resolution_.height; ++y) pointers[y] = state_->whole.data() + state_->stride * y;
+        for (int y = 0; y < resolution_.height; ++y) pointers[y] = state_->whole.get() + state_->stride * y;
         state_->Decode(pointers.data(), static_cast<uint32_t>(resolution_.height));
     }
-    std::memcpy(rows, state_->whole.data() + state_->next, size);
+    std::memcpy(rows, state_->whole.get() + state_->next, size);
     state_->next += size;
 }
 

@@ -1,6 +1,7 @@
 #include "foundation/files/PictureReader.h"
 
 #include <atomic>
+#include <cstdlib>
 
 #include <opencv2/core.hpp>
 
@@ -124,6 +125,12 @@ PixelArray ReadPicture(PictureReader& reader) {
     std::shared_ptr<uint8_t[]> data(new uint8_t[static_cast<size_t>(resolution.width) * resolution.height * channels]);
     reader.ReadRows(data.get(), resolution.height);
     return TurnUpright({resolution, channels, std::move(data)}, reader.GetOrientation());
+}
+
+std::shared_ptr<uint8_t[]> MakeEmptyPixels(size_t size) {
+    auto* pixels = static_cast<uint8_t*>(std::calloc(size, 1));
+    if (!pixels) throw std::bad_alloc();
+    return {pixels, std::free};
 }
 
 PixelArray MakePixelArrayFromRGBA(const uint8_t* pixels, Resolution resolution) {

@@ -41,13 +41,13 @@ PixelArray DecodeTIFF(const std::filesystem::path& path) {
     const Handle file = Open(path);
     if (!header || !file) throw MimeException(MALFORMED_IMAGE);
     const auto [width, height] = header->resolution;
-    std::vector<uint8_t> pixels(static_cast<size_t>(width) * height * 4);
+    const auto pixels = MakeEmptyPixels(static_cast<size_t>(width) * height * 4);
     if (!TIFFReadRGBAImageOriented(file.get(), static_cast<uint32_t>(width), static_cast<uint32_t>(height),
-                                   reinterpret_cast<uint32_t*>(pixels.data()), ORIENTATION_TOPLEFT,
+                                   reinterpret_cast<uint32_t*>(pixels.get()), ORIENTATION_TOPLEFT,
                                    !TruncatedImagesLoad())) {
         throw MimeException(MALFORMED_IMAGE);
     }
-    return MakePixelArrayFromRGBA(pixels.data(), header->resolution);
+    return MakePixelArrayFromRGBA(pixels.get(), header->resolution);
 }
 
 }  // namespace tarvel

@@ -45,13 +45,13 @@ PixelArray DecodeWebP(const std::filesystem::path& path) {
     const int channels = features.has_alpha || !frame.covers_canvas ? 4 : 3;
     const size_t stride = static_cast<size_t>(features.width) * channels;
     const size_t size = stride * features.height;
-    std::shared_ptr<uint8_t[]> canvas(frame.covers_canvas ? new uint8_t[size] : new uint8_t[size]());
+    const auto canvas = MakeEmptyPixels(size);
     const size_t start = stride * frame.top + static_cast<size_t>(frame.left) * channels;
     const auto decode = channels == 4 ? WebPDecodeRGBAInto : WebPDecodeRGBInto;
     if (!decode(frame.data.bytes, frame.data.size, canvas.get() + start, size - start, static_cast<int>(stride))) {
         throw MimeException(MALFORMED_IMAGE);
     }
-    return {{features.width, features.height}, channels, std::move(canvas)};
+    return {{features.width, features.height}, channels, canvas};
 }
 
 }  // namespace tarvel
