@@ -231,7 +231,10 @@ private:
             co_await Linger();
             co_return false;
         }
-        co_await OnWorker([&] { answer = exchange->Answer(std::move(body)); });
+        co_await OnWorker([&] {
+            answer = exchange->Answer(std::move(body));
+            exchange.reset();  // with a large upload, which takes its time to be deleted
+        });
         if (parser.get().method() == http::verb::head) {
             answer.body.clear();
             answer.file_size = 0;
@@ -297,7 +300,10 @@ private:
             while (!parser.is_done() && room.size > 0) {
                 SetTransferDeadline(started, body.size() + block.size() - room.size);
                 auto [error, size] = co_await http::async_read_some(stream_, buffer_, parser, HTTP_USE_ERROR);
-                if (error && error != http::error::need_buffer) ThrowReadError(error);
+                if (error && error != http::error::need_buffer) {
+                    co_await OnWorker([&] { body = {}; });
+                    ThrowReadError(error);
+                }
             }
             std::span<const char> received(block.data(), block.size() - room.size);
             if (body.WouldUseDisk(received.size())) {
