@@ -23,7 +23,7 @@ constexpr const char* ROLLBACK_FAILED =
 TarvelDB::TarvelDB(Publisher& publisher, Workers& workers, std::filesystem::path folder, std::string name,
                    TarvelDBSettings settings)
     : connection_(std::move(folder), std::move(name)),
-      publisher_(publisher),
+      after_job_(publisher),
       workers_(workers),
       settings_(settings),
       commit_time_(settings.transaction_commit_time) {
@@ -155,8 +155,8 @@ void TarvelDB::Stop() {
 }
 
 JobType TarvelDB::GetReadType(const void* action) const {
-    auto found = handlers_.find(action);
-    return found != handlers_.end() && found->second.writes ? JobType::READ_WRITE : JobType::READ;
+    const ActionHandlers::Handler* handler = actions_.Find(action);
+    return handler && handler->writes ? JobType::READ_WRITE : JobType::READ;
 }
 
 void TarvelDB::Add(std::shared_ptr<JobDatabase> job) {
@@ -303,14 +303,14 @@ void TarvelDB::ProcessJob(JobDatabase& job) {
             UndoJob();
             ManageDBError(job, error);
         } else {
-            for (const auto& publication : after_job_) publication.publish();
+            after_job_.Run();
         }
     } catch (...) {
         PrintException(std::current_exception(), false);
     }
     job.PutResult(error);
 
-    after_job_.clear();
+    after_job_.Forget();
     {
         Lock lock(status_lock_);
         current_job_ = nullptr;
@@ -319,12 +319,12 @@ void TarvelDB::ProcessJob(JobDatabase& job) {
 }
 
 void TarvelDB::RunAction(JobDatabase& job) {
-    auto found = handlers_.find(job.GetAction());
-    if (found == handlers_.end()) {
+    const ActionHandlers::Handler* handler = actions_.Find(job.GetAction());
+    if (!handler) {
         throw DBException(std::string("db received an unknown ") +
                           (job.GetType() == JobType::WRITE ? "write" : "read") + " command: " + job.GetActionName());
     }
-    found->second.run(job);
+    handler->run(job);
 }
 
 void TarvelDB::UndoJob() {

@@ -3,17 +3,16 @@
 #include <atomic>
 #include <exception>
 #include <filesystem>
-#include <functional>
 #include <memory>
 #include <string>
 #include <thread>
 #include <type_traits>
-#include <unordered_map>
 #include <utility>
-#include <vector>
 
 #include "foundation/base/Actions.h"
 #include "foundation/base/Mutex.h"
+#include "foundation/runtime/ActionHandlers.h"
+#include "foundation/runtime/AfterJob.h"
 #include "foundation/runtime/DatabaseConnection.h"
 #include "foundation/runtime/DatabaseJobQueue.h"
 #include "foundation/runtime/JobDatabase.h"
@@ -93,28 +92,24 @@ public:
 protected:
     // ---- for the constructor of a subclass
 
-    // An operation of the subclass.
-    template <template <class> class Action, class Result, class... Parameters, class Member, class Class>
-    void Serve(const Action<Result(Parameters...)>& action, Member Class::* operation) {
-        Serve(action, std::bind_front(operation, static_cast<Class*>(this)));
-    }
-
-    // Any function, such as one bound to an object that the subclass owns.
-    template <template <class> class Action, class Result, class... Parameters, class Function>
-        requires std::is_invocable_r_v<Result, const Function&, const std::decay_t<Parameters>&...>
-    void Serve(const Action<Result(Parameters...)>& action, Function function) {
-        handlers_[&action] = {
-            false, [function = std::move(function)](JobDatabase& job) {
-                // The action's address stands for its types.
-                static_cast<TypedJobDatabase<Result, std::decay_t<Parameters>...>&>(job).Run(function);
-            }};
+    // An operation of the subclass, or any function.
+    template <template <class> class Action, class Signature, class Function>
+    void Serve(const Action<Signature>& action, Function function) {
+        if constexpr (std::is_member_function_pointer_v<Function>) {
+            actions_.Serve(action, function, static_cast<ClassOf<Function>*>(this));
+        } else {
+            actions_.Serve(action, std::move(function));
+        }
     }
 
     // For read actions that also write.
     template <class Signature, class Function>
     void ServeWriting(const ReadAction<Signature>& action, Function function) {
-        Serve(action, std::move(function));
-        handlers_[&action].writes = true;
+        if constexpr (std::is_member_function_pointer_v<Function>) {
+            actions_.ServeWriting(action, function, static_cast<ClassOf<Function>*>(this));
+        } else {
+            actions_.ServeWriting(action, std::move(function));
+        }
     }
 
     // ---- what a subclass supplies, in the order of their calls
@@ -145,30 +140,23 @@ protected:
     // once however often it is asked for.
     template <class... Arguments>
     void pub_after_job(const Topic<Arguments...>& topic, std::type_identity_t<Arguments>... arguments) {
-        if constexpr (sizeof...(Arguments) == 0) {
-            for (const auto& other : after_job_) {
-                if (other.topic == &topic) return;
-            }
-        }
-        after_job_.push_back(
-            {&topic, [this, &topic, ... values = std::move(arguments)] { publisher_.pub(topic, values...); }});
+        after_job_.pub(topic, std::move(arguments)...);
     }
 
     int GetVersion();
 
     DatabaseConnection connection_;
     Sqlite& db_ = connection_.sqlite();
+    ActionHandlers actions_;  // unchanged after Start
+    AfterJob after_job_;      // what the current job asked for
 
 private:
-    struct Handler {
-        bool writes = false;
-        std::function<void(JobDatabase&)> run;
-    };
-
-    struct Publication {
-        const void* topic;
-        std::function<void()> publish;
-    };
+    template <class Member>
+    struct MemberClass;
+    template <class Member, class Class>
+    struct MemberClass<Member Class::*> : std::type_identity<Class> {};
+    template <class Member>
+    using ClassOf = typename MemberClass<Member>::type;
 
     template <class Result, class... Parameters>
     auto Call(JobType type, bool synchronous, const void* action, const char* name, Parameters&&... arguments) {
@@ -195,10 +183,8 @@ private:
     void GiveUp(JobDatabase& job);
     void SetStatus(const char* status);
 
-    Publisher& publisher_;
     Workers& workers_;
     const TarvelDBSettings settings_;
-    std::unordered_map<const void*, Handler> handlers_;  // by the address of the action; unchanged after Start
 
     DatabaseJobQueue queue_;
     std::atomic<bool> first_start_{false};
@@ -213,9 +199,8 @@ private:
     const char* status_ GUARDED_BY(status_lock_) = "";
     const JobDatabase* current_job_ GUARDED_BY(status_lock_) = nullptr;
 
-    std::vector<Publication> after_job_;  // asked for by the current job
-    bool caches_are_stale_ = false;       // reported changes were lost, and memory may still show them
-    int64_t commit_time_;                 // the setting; 0 once changes were lost: the next ones are not put at risk
+    bool caches_are_stale_ = false;  // reported changes were lost, and memory may still show them
+    int64_t commit_time_;            // the setting; 0 once changes were lost: the next ones are not put at risk
 };
 
 }  // namespace tarvel
