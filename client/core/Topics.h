@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
 #include "foundation/base/Actions.h"
 #include "foundation/base/ContentUpdate.h"
@@ -15,5 +16,22 @@ inline constexpr Topic<ContentUpdatesPtr> content_updates_data{"content_updates_
 inline constexpr Topic<ContentUpdatesPtr> content_updates_gui{"content_updates_gui"};
 inline constexpr Topic<ServiceUpdatesPtr> service_updates_data{"service_updates_data"};
 inline constexpr Topic<ServiceUpdatesPtr> service_updates_gui{"service_updates_gui"};
+
+// Whoever shows or caches these asks the database again.
+inline constexpr Topic<> notify_new_services_data{"notify_new_services_data"};
+inline constexpr Topic<> notify_new_services_gui{"notify_new_services_gui"};
+inline constexpr Topic<> notify_unknown_accounts{"notify_unknown_accounts"};
+inline constexpr Topic<> notify_new_pending{"notify_new_pending"};
+inline constexpr Topic<> notify_new_siblings_data{"notify_new_siblings_data"};
+inline constexpr Topic<> notify_new_parents{"notify_new_parents"};
+inline constexpr Topic<> notify_new_options{"notify_new_options"};
+inline constexpr Topic<> clear_all_thumbnails{"clear_all_thumbnails"};
+inline constexpr Topic<> refresh_local_booru_shares{"refresh_local_booru_shares"};
+inline constexpr Topic<> set_status_bar_dirty{"set_status_bar_dirty"};
+
+// What the window shows while the client boots and ends.
+inline constexpr Topic<std::string> splash_set_title_text{"splash_set_title_text"};
+inline constexpr Topic<std::string> splash_set_status_text{"splash_set_status_text"};
+inline constexpr Topic<std::string> splash_set_status_subtext{"splash_set_status_subtext"};
 
 }  // namespace tarvel::client
