@@ -1,0 +1,56 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "client/db/MasterDefinitions.h"
+#include "client/db/RunningClient.h"
+#include "client/db/ServiceTables.h"
+#include "foundation/runtime/TarvelDB.h"
+
+namespace tarvel::client {
+
+// The client's database: everything that it knows, in the four files that Schema.h describes. Owned by the controller.
+//
+// It consists of families of tables. Each family is a class of its own with the operations on its tables and the
+// actions that it serves, and gets the families that it builds on through its constructor. To add one: a member below,
+// and its line in the constructor's list of ServeActions.
+class DB : public TarvelDB {
+public:
+    // The client must outlive this object. None: the database is alone.
+    DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_dir, RunningClient* client = nullptr,
+       TarvelDBSettings settings = {});
+    ~DB() override { Stop(); }
+
+    // What updates have to tell the user, once there is a window. Complete when Start returns.
+    const std::vector<std::string>& GetInitialMessages() const { return initial_messages_; }
+
+protected:
+    void InitExternalDatabases() override;
+    void CreateDB() override;
+    void UpdateDB(int version) override;
+    void InitCaches() override;
+    void CleanUpCaches() override { ForgetCached(); }
+    void AfterRollback() override { ForgetCached(); }
+    void ManageDBError(JobDatabase& job, std::exception_ptr error) override;
+    void publish_status_update() override;
+
+    void pub_initial_message(std::string text) { initial_messages_.push_back(std::move(text)); }
+
+private:
+    void ForgetCached();
+
+    Publisher& publisher_;
+    RunningClient alone_;
+    RunningClient& client_;
+    std::vector<std::string> initial_messages_;
+
+protected:
+    // ---- the families, in the order in which they build on each other
+    MasterDefinitions definitions_{db_};
+    ServiceTables services_{connection_, after_job_};
+};
+
+}  // namespace tarvel::client

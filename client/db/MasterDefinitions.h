@@ -1,0 +1,112 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "client/core/Ids.h"
+#include "client/core/TagText.h"
+#include "foundation/base/Bytes.h"
+#include "foundation/runtime/ActionHandlers.h"
+#include "foundation/runtime/Sqlite.h"
+
+namespace tarvel::client {
+
+// The ids under which the database knows hashes, tags, texts and URLs. Owned by the database and used on its thread.
+//
+// "Get" makes an id for what has none yet; "Find" and "Exists" only look. Everything outside the database speaks in
+// hashes and texts.
+class MasterDefinitions {
+public:
+    explicit MasterDefinitions(Sqlite& db) : db_(db) {}
+
+    void CreateDefaults();  // once, when the tables are made
+    void ServeActions(ActionHandlers& actions);
+    void ForgetCached();        // after a rollback: SQLite gives the ids of rows that are gone out again
+    void FillIntegerSubtags();  // anew, after the table was lost
+
+    // ---- hashes
+
+    HashId GetHashId(const Hash& hash);
+    std::optional<HashId> FindHashId(const Hash& hash);
+    // Each once, in ascending order.
+    template <class Hashes>
+    std::vector<HashId> GetHashIds(const Hashes& hashes);
+    template <class Hashes>
+    std::vector<HashId> FindHashIds(const Hashes& hashes);
+    // Without those that are unknown.
+    std::map<HashId, Hash> FindHashIdsToHashes(const std::vector<Hash>& hashes);
+    std::map<HashId, Hash> FindHashIdsToHashesByIds(const std::vector<HashId>& hash_ids);
+
+    // An id whose row is lost (two files of the database may be from different moments after a power cut) gets a random
+    // stand-in of 24 bytes, and the user is told. It must never reach a path or a table.
+    Hash GetHash(HashId hash_id);
+    std::vector<Hash> GetHashes(const std::vector<HashId>& hash_ids);  // in their order
+
+    // The column of local_hashes for "md5", "sha1" or "sha512". Throws for anything else: types come from outside.
+    static const char* GetLocalHashColumn(std::string_view hash_type);
+    // By any type, "sha256" too. Without those that are unknown.
+    std::vector<HashId> FindHashIdsByType(const std::vector<Bytes>& hashes, std::string_view hash_type);
+
+    // ---- tags
+
+    // Throws SizeException for a tag that comes out empty when it is cleaned.
+    TagId GetTagId(std::string_view tag);
+    std::optional<TagId> FindTagId(std::string_view tag);
+    bool TagExists(std::string_view tag) { return FindTagId(tag).has_value(); }
+
+    // A tag whose row is lost gets a new one, under the namespace "unknown tag".
+    TagText GetTag(TagId tag_id);
+    // Valid until the next call. Every given id is there.
+    const std::unordered_map<TagId, TagText>& GetTagIdsToTags(const std::vector<TagId>& tag_ids);
+
+    int64_t GetNamespaceId(std::string_view tag_namespace);
+    std::optional<int64_t> FindNamespaceId(std::string_view tag_namespace);
+    int64_t GetSubtagId(std::string_view subtag);
+    std::optional<int64_t> FindSubtagId(std::string_view subtag);
+
+    // ---- texts and URLs
+
+    int64_t GetTextId(const std::string& text);
+    std::string GetText(int64_t text_id);  // throws DataMissing
+
+    int64_t GetURLId(const std::string& url);
+
+private:
+    std::vector<std::pair<HashId, Hash>> SelectHashIds(const std::vector<Hash>& hashes);
+    std::vector<HashId> GetHashIdsOf(std::vector<Hash> hashes, bool add_missing);
+    std::vector<HashId> FillHashCache(const std::vector<HashId>& hash_ids);
+    TagText ReplaceLostTag(TagId tag_id);
+    std::vector<Bytes> ConvertHashes(const std::vector<Bytes>& hashes, const std::string& given_type,
+                                     const std::string& wanted_type);
+
+    Sqlite& db_;
+    std::unordered_map<HashId, Hash> hashes_;
+    std::unordered_map<TagId, TagText> tags_;
+};
+
+// A subtag that is a whole number small enough to be searched as one.
+inline constexpr int64_t MIN_CACHED_INTEGER = -99999999;
+inline constexpr int64_t MAX_CACHED_INTEGER = 99999999;
+constexpr bool CanCacheInteger(int64_t number) {
+    return number >= MIN_CACHED_INTEGER && number <= MAX_CACHED_INTEGER;
+}
+std::optional<int64_t> GetIntegerSubtag(std::string_view subtag);
+
+// ---- implementation
+
+template <class Hashes>
+std::vector<HashId> MasterDefinitions::GetHashIds(const Hashes& hashes) {
+    return GetHashIdsOf({hashes.begin(), hashes.end()}, true);
+}
+
+template <class Hashes>
+std::vector<HashId> MasterDefinitions::FindHashIds(const Hashes& hashes) {
+    return GetHashIdsOf({hashes.begin(), hashes.end()}, false);
+}
+
+}  // namespace tarvel::client

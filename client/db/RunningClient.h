@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "foundation/base/Clock.h"
+#include "foundation/base/Enumerations.h"
+#include "foundation/base/Print.h"
+
+namespace tarvel::client {
+
+// What the database asks the client that it serves. The defaults are those of a database alone, as in tests. Called on
+// the database's thread; the answers must not wait for a window, which may be waiting for the database itself.
+class RunningClient {
+public:
+    virtual ~RunningClient() = default;
+
+    // Tells the user something serious while the client boots, and waits until they want to go on. The only operation
+    // that may wait: the database's thread does not run yet.
+    virtual void ShowMessageAndWait(const std::string& text) { ShowText(text); }
+
+    // Whether maintenance in this mode, which may last until the stop time, should end now.
+    virtual bool ShouldStopThisWork(MaintenanceMode /*mode*/, std::optional<int64_t> stop_time) {
+        return TimeHasPassed(stop_time);
+    }
+
+    // ---- options
+    virtual int64_t GetNumberOfGUISessionBackups() { return 10; }
+};
+
+}  // namespace tarvel::client

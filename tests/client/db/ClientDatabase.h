@@ -1,0 +1,67 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "client/db/DB.h"
+#include "foundation/runtime/WorkerPools.h"
+#include "tests/support/TemporaryFolder.h"
+
+namespace tarvel::client {
+
+// A real client database in a temporary folder, without a client around it.
+//
+//     class Siblings : public ClientDatabase {};
+//     TEST_F(Siblings, …) {
+//         db_->WriteSynchronous(content_updates, …);
+//         EXPECT_EQ(1, Ask<int64_t>("SELECT count(*) FROM tag_siblings;"));
+class ClientDatabase : public testing::Test {
+protected:
+    // Lets tests run code on the database's thread, with its families of tables at hand.
+    class TestDB : public DB {
+    public:
+        TestDB(Publisher& publisher, Workers& workers, const std::filesystem::path& folder, RunningClient* client);
+        ~TestDB() override { Stop(); }
+
+        using DB::definitions_;
+        using DB::services_;
+        using TarvelDB::connection_;
+        using TarvelDB::db_;
+    };
+
+    ClientDatabase();
+    ~ClientDatabase() override;
+
+    void Open();  // again, as at the next start of the program
+    void Close();
+
+    // Runs the code as one job. Its error arrives as the DBException that callers get.
+    void Run(std::function<void(TestDB&)> code);
+
+    template <class T, class... Arguments>
+    T Ask(const std::string& sql, const Arguments&... arguments) {
+        T result{};
+        Run([&](TestDB& db) { result = db.db_.template QueryOne<T>(sql, arguments...).value_or(T{}); });
+        return result;
+    }
+    void Execute(const std::string& sql) {
+        Run([&](TestDB& db) { db.db_.Execute(sql); });
+    }
+
+    // Adds a service through the action that the services window uses.
+    ServiceKey AddService(ServiceType service_type, const std::string& name);
+
+    test::TemporaryFolder folder_;
+    Publisher publisher_;
+    WorkerPools workers_;
+    RunningClient client_;
+    std::unique_ptr<TestDB> db_;
+};
+
+// A hash that is easy to tell from others: 32 bytes made of the number.
+Hash MakeHash(int number);
+
+}  // namespace tarvel::client
