@@ -1,22 +1,20 @@
 #include "client/core/Service.h"
 
-#include <algorithm>
 #include <map>
 
 #include "client/core/Ratings.h"
-#include "foundation/network/Account.h"
-#include "foundation/network/BandwidthRules.h"
-#include "foundation/network/BandwidthTracker.h"
-#include "foundation/network/Credentials.h"
-#include "foundation/network/Metadata.h"
+#include "client/core/ServiceIPFS.h"
+#include "client/core/ServiceLocalRating.h"
+#include "client/core/ServiceLocalServerService.h"
+#include "client/core/ServiceRepository.h"
+#include "client/core/Topics.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/runtime/Publisher.h"
 
 namespace tarvel::client {
 
-Service::Service(ServiceKey service_key, ServiceType service_type, std::string name, SerialisableDictionary dictionary)
-    : name_(std::move(name)),
-      dictionary_(std::move(dictionary)),
-      service_key_(std::move(service_key)),
-      service_type_(service_type) {}
+Service::Service(ServiceKey service_key, ServiceType service_type, std::string name, const SerialisableDictionary&)
+    : service_key_(std::move(service_key)), service_type_(service_type), name_(std::move(name)) {}
 
 std::string Service::GetName() const {
     Lock lock(lock_);
@@ -28,55 +26,127 @@ void Service::SetName(std::string name) {
     name_ = std::move(name);
 }
 
+void Service::CheckFunctional(Tests) const {}
+
+bool Service::IsFunctional(Tests tests) const {
+    try {
+        CheckFunctional(tests);
+        return true;
+    } catch (const NetworkException&) {
+        return false;
+    }
+}
+
+std::string Service::GetStatusString() const {
+    return GetStatusString(Tests());
+}
+
+std::string Service::GetStatusString(Tests tests) const {
+    try {
+        CheckFunctional(tests);
+        return "service is functional";
+    } catch (const NetworkException& error) {
+        return error.what();
+    }
+}
+
 ServiceDictionaryPtr Service::GetSerialisableDictionary() {
-    SetClean();
     Lock lock(lock_);
-    return std::make_shared<SerialisableDictionary>(dictionary_);
+    ForgetChanges();
+    return std::make_shared<SerialisableDictionary>(CollectSettings());
 }
 
 bool Service::IsDirty() const {
     Lock lock(lock_);
-    return dirty_;
+    return HasChanges();
 }
 
 void Service::SetDirty() {
-    Lock lock(lock_);
-    dirty_ = true;
+    {
+        Lock lock(lock_);
+        MarkDirty();
+    }
+    PublishUpdated();
 }
 
 void Service::SetClean() {
     Lock lock(lock_);
+    ForgetChanges();
+}
+
+ServicePtr Service::Duplicate() const {
+    Lock lock(lock_);
+    return GenerateService(service_key_, service_type_, name_, CollectSettings());
+}
+
+std::tuple<ServiceKey, ServiceType, std::string, ServiceDictionaryPtr> Service::ToTuple() const {
+    Lock lock(lock_);
+    return {service_key_, service_type_, name_, std::make_shared<SerialisableDictionary>(CollectSettings())};
+}
+
+void Service::SetSurroundings(std::shared_ptr<ServiceSurroundings> surroundings) {
+    Lock lock(lock_);
+    surroundings_ = std::move(surroundings);
+}
+
+std::shared_ptr<ServiceSurroundings> Service::GetSurroundings() const {
+    Lock lock(lock_);
+    return surroundings_;
+}
+
+SerialisableDictionary Service::CollectSettings() const {
+    return {};
+}
+
+bool Service::HasChanges() const {
+    return dirty_;
+}
+
+void Service::ForgetChanges() {
     dirty_ = false;
+}
+
+void Service::PublishUpdated() {
+    if (auto surroundings = GetSurroundings()) surroundings->publisher.pub(service_updated, shared_from_this());
+}
+
+void Service::PublishImportantDirt() {
+    PublishUpdated();
+    if (auto surroundings = GetSurroundings()) surroundings->publisher.pub(important_dirt_to_clean);
 }
 
 ServicePtr GenerateService(ServiceKey service_key, ServiceType service_type, std::string name,
                            const SerialisableDictionary& dictionary) {
-    SerialisableDictionary complete = dictionary;
-    complete.SetMissing(GenerateDefaultServiceDictionary(service_type));
-    return std::make_shared<Service>(std::move(service_key), service_type, std::move(name), std::move(complete));
-}
+    SerialisableDictionary settings = dictionary;
+    settings.SetMissing(GenerateDefaultServiceDictionary(service_type));
 
-ServicePtr GenerateService(ServiceKey service_key, ServiceType service_type, std::string name) {
-    return GenerateService(std::move(service_key), service_type, std::move(name), {});
+    auto generate = [&]<class T>(std::type_identity<T>) -> ServicePtr {
+        return std::make_shared<T>(std::move(service_key), service_type, std::move(name), settings);
+    };
+    if (service_type == LOCAL_RATING_LIKE) return generate(std::type_identity<ServiceLocalRatingLike>());
+    if (service_type == LOCAL_RATING_NUMERICAL) return generate(std::type_identity<ServiceLocalRatingNumerical>());
+    if (Contains(REPOSITORIES, service_type)) return generate(std::type_identity<ServiceRepository>());
+    if (Contains(RESTRICTED_SERVICES, service_type)) return generate(std::type_identity<ServiceRestricted>());
+    if (service_type == IPFS) return generate(std::type_identity<ServiceIPFS>());
+    if (service_type == LOCAL_BOORU) return generate(std::type_identity<ServiceLocalBooru>());
+    if (service_type == CLIENT_API_SERVICE) return generate(std::type_identity<ServiceClientAPI>());
+    return generate(std::type_identity<Service>());
 }
 
 SerialisableDictionary GenerateDefaultServiceDictionary(ServiceType service_type) {
-    auto is_one_of = [service_type](const auto& types) { return std::ranges::count(types, service_type) > 0; };
     SerialisableDictionary dictionary;
-
-    if (is_one_of(REMOTE_SERVICES)) {
+    if (Contains(REMOTE_SERVICES, service_type)) {
         dictionary.Set("credentials", service_type == IPFS
                                           ? std::make_shared<repository::Credentials>("127.0.0.1", 5001)
                                           : std::make_shared<repository::Credentials>("hostname", 45871));
         dictionary.Set("no_requests_reason", "");
         dictionary.Set("no_requests_until", 0);
     }
-    if (is_one_of(RESTRICTED_SERVICES)) {
-        dictionary.Set("account", repository::Account::GenerateSerialisableTupleFromAccount(
-                                      *repository::Account::GenerateUnknownAccount()));
+    if (Contains(RESTRICTED_SERVICES, service_type)) {
+        dictionary.Set("account", repository::Account::GenerateUnknownAccount());
         dictionary.Set("next_account_sync", 0);
     }
-    if (is_one_of(REPOSITORIES)) {
+    if (Contains(REPOSITORIES, service_type)) {
         dictionary.Set("metadata", std::make_shared<repository::Metadata>());
         dictionary.Set("paused", false);
     }
@@ -97,7 +167,7 @@ SerialisableDictionary GenerateDefaultServiceDictionary(ServiceType service_type
         dictionary.Set("external_port_override", std::nullopt);
         dictionary.Set("allow_non_local_connections", service_type == LOCAL_BOORU);
     }
-    if (is_one_of(RATINGS_SERVICES)) {
+    if (Contains(RATINGS_SERVICES, service_type)) {
         dictionary.Set("shape", RATING_SHAPE_CIRCLE);
         dictionary.Set("colours", service_type == LOCAL_RATING_LIKE        ? default_like_colours
                                   : service_type == LOCAL_RATING_NUMERICAL ? default_numerical_colours

@@ -8,6 +8,8 @@
 
 namespace tarvel::client {
 
+class Service;
+
 // What the client knows about files, tags and services has changed. The "data" topics bring the shared records up to
 // date; the "gui" topics follow, so that a view always finds them changed.
 using ContentUpdatesPtr = std::shared_ptr<const ServiceKeysToContentUpdates>;
@@ -23,11 +25,23 @@ inline constexpr Topic<> notify_new_services_gui{"notify_new_services_gui"};
 inline constexpr Topic<> notify_unknown_accounts{"notify_unknown_accounts"};
 inline constexpr Topic<> notify_new_pending{"notify_new_pending"};
 inline constexpr Topic<> notify_new_siblings_data{"notify_new_siblings_data"};
+inline constexpr Topic<> notify_new_siblings_gui{"notify_new_siblings_gui"};
 inline constexpr Topic<> notify_new_parents{"notify_new_parents"};
+inline constexpr Topic<> notify_new_tag_censorship{"notify_new_tag_censorship"};
 inline constexpr Topic<> notify_new_options{"notify_new_options"};
 inline constexpr Topic<> clear_all_thumbnails{"clear_all_thumbnails"};
 inline constexpr Topic<> refresh_local_booru_shares{"refresh_local_booru_shares"};
 inline constexpr Topic<> set_status_bar_dirty{"set_status_bar_dirty"};
+
+// Services as objects.
+inline constexpr Topic<std::shared_ptr<Service>> service_updated{"service_updated"};  // settings or state of one
+inline constexpr Topic<> important_dirt_to_clean{"important_dirt_to_clean"};          // save dirty services now
+inline constexpr Topic<> notify_new_permissions{"notify_new_permissions"};            // of an account on a service
+
+// The user's edits.
+inline constexpr Topic<> undo{"undo"};
+inline constexpr Topic<> redo{"redo"};
+inline constexpr Topic<> notify_new_undo{"notify_new_undo"};  // what can be undone has changed
 
 // What the window shows while the client boots and ends.
 inline constexpr Topic<std::string> splash_set_title_text{"splash_set_title_text"};
