@@ -18,6 +18,8 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
       client_(client ? *client : alone_) {
     definitions_.ServeActions(actions_);
     services_.ServeActions(actions_);
+    counters_.ServeActions(actions_);
+    directories_.ServeActions(actions_);
 }
 
 // ---- files and schema

@@ -7,6 +7,8 @@
 
 #include "client/db/MasterDefinitions.h"
 #include "client/db/RunningClient.h"
+#include "client/db/ServiceCounters.h"
+#include "client/db/ServiceDirectories.h"
 #include "client/db/ServiceTables.h"
 #include "foundation/runtime/TarvelDB.h"
 
@@ -51,6 +53,8 @@ protected:
     // ---- the families, in the order in which they build on each other
     MasterDefinitions definitions_{db_};
     ServiceTables services_{connection_, after_job_};
+    ServiceCounters counters_{db_, after_job_, services_};
+    ServiceDirectories directories_{db_, definitions_, services_};
 };
 
 }  // namespace tarvel::client

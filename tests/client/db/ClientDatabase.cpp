@@ -1,6 +1,8 @@
 #include "tests/client/db/ClientDatabase.h"
 
+#include "client/core/ClientConstants.h"
 #include "client/core/RegisterCoreObjects.h"
+#include "client/db/Schema.h"
 #include "client/media/RegisterMediaObjects.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/Keys.h"
@@ -56,6 +58,39 @@ ServiceKey ClientDatabase::AddService(ServiceType service_type, const std::strin
     services.push_back(GenerateService(service_key, service_type, name));
     db_->WriteSynchronous(update_services, services);
     return service_key;
+}
+
+std::vector<HashId> ClientDatabase::AddFiles(int first_number, int count, const FileInfoManager& info) {
+    std::vector<HashId> hash_ids;
+    Run([&](TestDB& db) {
+        for (int number = first_number; number < first_number + count; ++number) {
+            HashId hash_id = db.definitions_.GetHashId(MakeHash(number));
+            hash_ids.push_back(hash_id);
+            db.db_.Execute("INSERT INTO files_info VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?);", hash_id, info.size, info.mime,
+                           info.width, info.height, info.duration, info.num_frames, info.has_audio, info.num_words);
+            for (const ServiceKey& service_key : {COMBINED_LOCAL_FILE_SERVICE_KEY, LOCAL_FILE_SERVICE_KEY}) {
+                ServiceId service_id = db.services_.GetServiceId(service_key);
+                db.db_.Execute("INSERT INTO current_files VALUES (?, ?, ?);", service_id, hash_id,
+                               1'500'000'000 + number);
+                for (ServiceId tag_service_id : db.services_.GetTagServiceIds()) {
+                    db.db_.Execute("INSERT INTO " +
+                                       GenerateSpecificMappingsCacheTableNames(service_id, tag_service_id).files +
+                                       " VALUES (?);",
+                                   hash_id);
+                }
+            }
+        }
+    });
+    return hash_ids;
+}
+
+FileInfoManager MakeFileInfo() {
+    FileInfoManager info;
+    info.size = 1000;
+    info.mime = IMAGE_PNG;
+    info.width = 100;
+    info.height = 50;
+    return info;
 }
 
 Hash MakeHash(int number) {

@@ -7,10 +7,16 @@
 #include <gtest/gtest.h>
 
 #include "client/db/DB.h"
+#include "client/media/FileInfoManager.h"
 #include "foundation/runtime/WorkerPools.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel::client {
+
+// A hash that is easy to tell from others: 32 bytes made of the number.
+Hash MakeHash(int number);
+// Of a picture of 1000 bytes.
+FileInfoManager MakeFileInfo();
 
 // A real client database in a temporary folder, without a client around it.
 //
@@ -26,7 +32,9 @@ protected:
         TestDB(Publisher& publisher, Workers& workers, const std::filesystem::path& folder, RunningClient* client);
         ~TestDB() override { Stop(); }
 
+        using DB::counters_;
         using DB::definitions_;
+        using DB::directories_;
         using DB::services_;
         using TarvelDB::connection_;
         using TarvelDB::db_;
@@ -54,14 +62,14 @@ protected:
     // Adds a service through the action that the services window uses.
     ServiceKey AddService(ServiceType service_type, const std::string& name);
 
+    // Puts files with consecutive numbers into "my files", and gives their ids. Their hashes are MakeHash(number).
+    std::vector<HashId> AddFiles(int first_number, int count, const FileInfoManager& file_info = MakeFileInfo());
+
     test::TemporaryFolder folder_;
     Publisher publisher_;
     WorkerPools workers_;
     RunningClient client_;
     std::unique_ptr<TestDB> db_;
 };
-
-// A hash that is easy to tell from others: 32 bytes made of the number.
-Hash MakeHash(int number);
 
 }  // namespace tarvel::client
