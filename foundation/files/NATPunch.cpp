@@ -19,6 +19,7 @@
 #include "foundation/base/Text.h"
 #include "foundation/runtime/FileDescriptor.h"
 #include "foundation/runtime/Processes.h"
+#include "foundation/runtime/ThreadShutdown.h"
 
 namespace tarvel {
 
@@ -44,7 +45,7 @@ std::string FindUPnPC() {
 
 ProcessResult RunUPnPC(std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), FindUPnPC());
-    ProcessResult result = RunProcess(arguments, {.timeout = 30});
+    ProcessResult result = RunProcess(arguments, {.timeout = 30, .cancelled = IsThreadShuttingDown});
     result.output = ReplaceInvalidUTF8(result.output);
     result.errors = ReplaceInvalidUTF8(result.errors);
     return result;
