@@ -23,6 +23,7 @@ asan tsan:
 	@$(call check,$@)
 
 bench:
+	@scripts/install-dependencies nginx-light wrk
 	$(call build,release,benchmarks)
 	@for program in build/release/bench/*; do echo "== $${program##*/}"; $$program || exit; done
 

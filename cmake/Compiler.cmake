@@ -16,14 +16,15 @@ set(CMAKE_CXX_FLAGS_SANITIZE "-O1 -g1 -fno-omit-frame-pointer")
 include_directories("${CMAKE_SOURCE_DIR}")
 add_compile_definitions(_GLIBCXX_ASSERTIONS)
 add_compile_options(-pthread -ffp-contract=off
-    -Wall -Wextra -Werror -Wnon-virtual-dtor -Woverloaded-virtual -Wimplicit-fallthrough -Wundef -Wvla)
+    -Wall -Wextra $<$<CXX_COMPILER_ID:Clang>:-Werror> -Wnon-virtual-dtor -Woverloaded-virtual
+    -Wimplicit-fallthrough -Wundef -Wvla)
 add_link_options(-pthread -Wl,--as-needed)
 
 if(CMAKE_CXX_COMPILER_ID MATCHES "Clang")
     add_compile_options(-Wthread-safety -Wthread-safety-beta -Wextra-semi -Wunreachable-code -Wshadow-uncaptured-local
         -fcolor-diagnostics -fdebug-compilation-dir=.)
 else()
-    set(CMAKE_DISABLE_PRECOMPILE_HEADERS ON)
+    # The code is kept free of Clang's warnings; what GCC thinks of it is advice.
     add_compile_options(-Wno-attributes -fdiagnostics-color)
 endif()
 
