@@ -1,0 +1,19 @@
+// How long a library of a million files takes to open, and to count itself for the first time.
+
+#include "bench/client/db/LargeLibrary.h"
+
+using namespace tarvel;
+using namespace tarvel::client;
+using namespace tarvel::client::bench;
+
+int main(int argc, char** argv) {
+    OpenLibrary db(argc, argv);
+    PrintFigure("boot", db.GetBootTime());
+
+    db->WriteSynchronous(delete_service_info);
+    for (const ServiceKey& service_key : {COMBINED_LOCAL_FILE_SERVICE_KEY, DEFAULT_LOCAL_TAG_SERVICE_KEY}) {
+        std::string name = service_key.str();
+        PrintFigure(("first counts of " + name).c_str(), Time([&] { db->Read(service_info, service_key); }));
+        PrintFigure(("next counts of " + name).c_str(), TimeBest(5, [&] { db->Read(service_info, service_key); }));
+    }
+}
