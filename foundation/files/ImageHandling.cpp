@@ -74,9 +74,10 @@ PixelArray ResizePixelArray(const PixelArray& array, Resolution target, Interpol
                 return cv::INTER_LANCZOS4;
         }
     }();
-    cv::Mat resized;
-    cv::resize(ViewAsMat(array), resized, {std::max(target.width, 1), std::max(target.height, 1)}, 0, 0, method);
-    return TakeMat(resized);
+    const Resolution size = {std::max(target.width, 1), std::max(target.height, 1)};
+    return DrawPixelArray(size, array.GetNumChannels(), [&](cv::Mat& resized) {
+        cv::resize(ViewAsMat(array), resized, resized.size(), 0, 0, method);
+    });
 }
 
 Resolution GetThumbnailResolution(Resolution image, Resolution bounding_box) {

@@ -11,6 +11,16 @@ namespace tarvel {
 // Looks at the array's pixels, which must stay and must not be written to.
 cv::Mat ViewAsMat(const PixelArray& array);
 
+// An array of the given size that the call draws into. OpenCV does so as long as the result has that size and type.
+template <class Draw>
+PixelArray DrawPixelArray(Resolution resolution, int channels, Draw draw) {
+    const auto pixels = AllocatePixels(static_cast<size_t>(resolution.width) * resolution.height * channels);
+    cv::Mat mat(resolution.height, resolution.width, CV_8UC(channels), pixels.get());
+    draw(mat);
+    CV_Assert(mat.data == pixels.get());
+    return {resolution, channels, pixels};
+}
+
 // Takes a matrix of 8 bits a channel over, without copying where it has no gaps.
 PixelArray TakeMat(const cv::Mat& mat);
 

@@ -96,7 +96,7 @@ void PNGReader::ReadRows(uint8_t* rows, int count) {
         return;
     }
     if (!state_->whole) {
-        state_->whole = MakeEmptyPixels(state_->stride * resolution_.height);
+        state_->whole = AllocateEmptyPixels(state_->stride * resolution_.height);
         std::vector<png_bytep> pointers(resolution_.height);
         for (int y = 0; y < resolution_.height; ++y) pointers[y] = state_->whole.get() + state_->stride * y;
         state_->Decode(pointers.data(), static_cast<uint32_t>(resolution_.height));

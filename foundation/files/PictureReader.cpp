@@ -1,7 +1,6 @@
 #include "foundation/files/PictureReader.h"
 
 #include <atomic>
-#include <cstdlib>
 
 #include <opencv2/core.hpp>
 
@@ -122,15 +121,9 @@ std::unique_ptr<PictureReader> OpenPicture(const std::filesystem::path& path, Mi
 PixelArray ReadPicture(PictureReader& reader) {
     const Resolution resolution = reader.GetStoredResolution();
     const int channels = reader.GetNumChannels();
-    std::shared_ptr<uint8_t[]> data(new uint8_t[static_cast<size_t>(resolution.width) * resolution.height * channels]);
+    const auto data = AllocatePixels(static_cast<size_t>(resolution.width) * resolution.height * channels);
     reader.ReadRows(data.get(), resolution.height);
-    return TurnUpright({resolution, channels, std::move(data)}, reader.GetOrientation());
-}
-
-std::shared_ptr<uint8_t[]> MakeEmptyPixels(size_t size) {
-    auto* pixels = static_cast<uint8_t*>(std::calloc(size, 1));
-    if (!pixels) throw std::bad_alloc();
-    return {pixels, std::free};
+    return TurnUpright({resolution, channels, data}, reader.GetOrientation());
 }
 
 PixelArray MakePixelArrayFromRGBA(const uint8_t* pixels, Resolution resolution) {
@@ -138,37 +131,39 @@ PixelArray MakePixelArrayFromRGBA(const uint8_t* pixels, Resolution resolution) 
     uint8_t all = 255;
     for (size_t i = 0; i < count; ++i) all &= pixels[i * 4 + 3];
     const int channels = all == 255 ? 3 : 4;
-    std::shared_ptr<uint8_t[]> copy(new uint8_t[count * channels]);
+    const auto copy = AllocatePixels(count * channels);
     if (channels == 4) {
         std::memcpy(copy.get(), pixels, count * 4);
     } else {
         for (size_t i = 0; i < count; ++i) std::memcpy(copy.get() + i * 3, pixels + i * 4, 3);
     }
-    return {resolution, channels, std::move(copy)};
+    return {resolution, channels, copy};
 }
 
 PixelArray TurnUpright(const PixelArray& array, int orientation) {
     if (orientation <= 1) return array;
-    cv::Mat turned;
-    const cv::Mat stored = ViewAsMat(array);
-    constexpr int both = -1, upside_down = 0, left_right = 1;
-    switch (orientation) {
-        case 2:
-            cv::flip(stored, turned, left_right);
-            break;
-        case 3:
-            cv::flip(stored, turned, both);
-            break;
-        case 4:
-            cv::flip(stored, turned, upside_down);
-            break;
-        default:
-            cv::transpose(stored, turned);
-            if (orientation == 6) cv::flip(turned, turned, left_right);
-            if (orientation == 7) cv::flip(turned, turned, both);
-            if (orientation == 8) cv::flip(turned, turned, upside_down);
-    }
-    return TakeMat(turned);
+    Resolution size = array.GetResolution();
+    if (orientation >= 5) std::swap(size.width, size.height);
+    return DrawPixelArray(size, array.GetNumChannels(), [&](cv::Mat& turned) {
+        const cv::Mat stored = ViewAsMat(array);
+        constexpr int both = -1, upside_down = 0, left_right = 1;
+        switch (orientation) {
+            case 2:
+                cv::flip(stored, turned, left_right);
+                break;
+            case 3:
+                cv::flip(stored, turned, both);
+                break;
+            case 4:
+                cv::flip(stored, turned, upside_down);
+                break;
+            default:
+                cv::transpose(stored, turned);
+                if (orientation == 6) cv::flip(turned, turned, left_right);
+                if (orientation == 7) cv::flip(turned, turned, both);
+                if (orientation == 8) cv::flip(turned, turned, upside_down);
+        }
+    });
 }
 
 }  // namespace tarvel

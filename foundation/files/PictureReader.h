@@ -51,9 +51,6 @@ std::unique_ptr<PictureReader> OpenPicture(const std::filesystem::path& path, Mi
 PixelArray ReadPicture(PictureReader& reader);
 PixelArray TurnUpright(const PixelArray& array, int orientation);
 
-// Bytes of 0 that take no memory until they are drawn on, so that a file that only claims a size costs nothing.
-std::shared_ptr<uint8_t[]> MakeEmptyPixels(size_t size);
-
 // A copy of pixels of four bytes, without its alpha channel when all of it is opaque.
 PixelArray MakePixelArrayFromRGBA(const uint8_t* pixels, Resolution resolution);
 

@@ -36,4 +36,9 @@ private:
     std::shared_ptr<const uint8_t[]> data_;
 };
 
+// Memory for pixels, quick to fill even when there is a lot of it.
+std::shared_ptr<uint8_t[]> AllocatePixels(size_t size);
+// The same, all 0. It takes no memory until it is drawn on, so that a file that only claims a size costs nothing.
+std::shared_ptr<uint8_t[]> AllocateEmptyPixels(size_t size);
+
 }  // namespace tarvel

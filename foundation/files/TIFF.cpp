@@ -41,7 +41,7 @@ PixelArray DecodeTIFF(const std::filesystem::path& path) {
     const Handle file = Open(path);
     if (!header || !file) throw MimeException(MALFORMED_IMAGE);
     const auto [width, height] = header->resolution;
-    const auto pixels = MakeEmptyPixels(static_cast<size_t>(width) * height * 4);
+    const auto pixels = AllocateEmptyPixels(static_cast<size_t>(width) * height * 4);
     if (!TIFFReadRGBAImageOriented(file.get(), static_cast<uint32_t>(width), static_cast<uint32_t>(height),
                                    reinterpret_cast<uint32_t*>(pixels.get()), ORIENTATION_TOPLEFT,
                                    !TruncatedImagesLoad())) {

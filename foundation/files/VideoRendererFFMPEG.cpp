@@ -82,9 +82,9 @@ PixelArray VideoRendererFFMPEG::read_frame() {
 bool VideoRendererFFMPEG::ReadOneFrame() {
     const int channels = pixel_format_ == PixelFormat::RGBA ? 4 : 3;
     const size_t size = static_cast<size_t>(target_.width) * target_.height * channels;
-    std::shared_ptr<uint8_t[]> data(new uint8_t[size]);
+    const auto data = AllocatePixels(size);
     if (process_->Read(std::as_writable_bytes(std::span(data.get(), size)), MAX_FFMPEG_WAIT) < size) return false;
-    last_frame_ = {target_, channels, std::move(data)};
+    last_frame_ = {target_, channels, data};
     return true;
 }
 

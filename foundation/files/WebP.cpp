@@ -45,7 +45,7 @@ PixelArray DecodeWebP(const std::filesystem::path& path) {
     const int channels = features.has_alpha || !frame.covers_canvas ? 4 : 3;
     const size_t stride = static_cast<size_t>(features.width) * channels;
     const size_t size = stride * features.height;
-    const auto canvas = MakeEmptyPixels(size);
+    const auto canvas = AllocateEmptyPixels(size);
     const size_t start = stride * frame.top + static_cast<size_t>(frame.left) * channels;
     const auto decode = channels == 4 ? WebPDecodeRGBAInto : WebPDecodeRGBInto;
     if (!decode(frame.data.bytes, frame.data.size, canvas.get() + start, size - start, static_cast<int>(stride))) {
