@@ -4,6 +4,7 @@
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/files/FFMPEGProgram.h"
+#include "foundation/runtime/ThreadShutdown.h"
 
 namespace tarvel {
 
@@ -99,6 +100,7 @@ void VideoRendererFFMPEG::set_position(int64_t frame) {
 void VideoRendererFFMPEG::skip_frames(int64_t count) {
     if (start_pending_ && count > 0) Start();
     for (int64_t i = 0; i < count && process_; ++i) {
+        CheckIfThreadShuttingDown();
         if (!ReadOneFrame()) Stop();
     }
     position_ += count;

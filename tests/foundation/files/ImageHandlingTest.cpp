@@ -234,6 +234,24 @@ TEST(Images, BombsAreKnownByTheirHeader) {
     EXPECT_FALSE(IsDecompressionBomb(folder / "text"));
 }
 
+// A few bytes for each scan would keep a decoder busy for hours.
+TEST(Images, EndlessProgressiveJPEG) {
+    TemporaryFolder folder;
+    WritePicture(folder / "a.jpg", MakePicture(64, 64), {cv::IMWRITE_JPEG_PROGRESSIVE, 1});
+    const std::string whole = ReadFile(folder / "a.jpg");
+    const size_t last_scan = whole.rfind("\xFF\xDA");
+    for (auto [repeats, loads] : {std::pair{20, true}, {500, false}}) {
+        std::string longer = whole.substr(0, last_scan);
+        for (int i = 0; i < repeats; ++i) longer += whole.substr(last_scan, whole.size() - 2 - last_scan);
+        WriteFile(folder / "b.jpg", longer + "\xFF\xD9");
+        if (loads) {
+            EXPECT_EQ(GetFields(GeneratePixelArray(folder / "b.jpg", IMAGE_JPEG)), "RGBW");
+        } else {
+            EXPECT_THROW(GeneratePixelArray(folder / "b.jpg", IMAGE_JPEG), MimeException);
+        }
+    }
+}
+
 TEST(Images, BMPBecomesPNGInItsPlace) {
     TemporaryFolder folder;
     const auto path = folder / "picture";
