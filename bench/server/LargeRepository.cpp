@@ -1,7 +1,8 @@
 // A tag repository with many mappings, and how long its server takes for what must not grow with them. The argument is
 // the number of mappings in millions (50 for the size that is promised; some minutes and 6 GB).
 //
-// Wanted: an upload of 100 mappings under 5 ms, an update of a million mappings under 3 s.
+// Wanted: an upload of 100 mappings under 5 ms, an update of a million mappings under 3 s, and small requests that
+// never touch the database. Requests take all steps but those of the network.
 
 #include <chrono>
 #include <cstdio>
@@ -15,10 +16,12 @@
 #include "foundation/base/RegisterBaseObjects.h"
 #include "foundation/network/ClientToServerUpdate.h"
 #include "foundation/network/RegisterNetworkObjects.h"
+#include "foundation/network/RepositoryProtocol.h"
 #include "foundation/runtime/DatabaseTables.h"
 #include "foundation/runtime/Publisher.h"
 #include "foundation/runtime/WorkerPools.h"
 #include "server/DB.h"
+#include "server/Sites.h"
 
 using namespace tarvel;
 using namespace tarvel::server;
@@ -28,7 +31,7 @@ namespace {
 constexpr int64_t NEW_MAPPINGS = 1000000;
 constexpr int64_t HASHES_OF_A_TAG = 100;
 constexpr int64_t NUM_HASHES = 1000000;
-constexpr int UPLOADS = 200;
+constexpr int REQUESTS = 200;
 constexpr int64_t OLD = 1000, NEW = 2000;  // timestamps
 
 constexpr WriteAction<void(std::function<void(Sqlite&)>)> run{"run"};
@@ -96,8 +99,7 @@ int main(int argc, char** argv) {
         ServiceKey service_key = GenerateKey();
         auto all = db.Read(services, {});
         all.push_back(ServerService::GenerateService(service_key, TAG_REPOSITORY, "large", 45871));
-        AccountPtr user =
-            get_account(service_key, db.WriteSynchronous(write_services, administrator, all)[service_key]);
+        Bytes key = db.WriteSynchronous(write_services, administrator, all)[service_key];
 
         double seconds = Time([&] {
             db.WriteSynchronous(run, [&](Sqlite& sqlite) { Generate(sqlite, num_mappings); });
@@ -122,9 +124,35 @@ int main(int argc, char** argv) {
         std::printf("an update of a million mappings: %.2f s, reading them alone %.2f s; %lld MB more memory\n",
                     seconds, floor, static_cast<long long>(GetMemory() - memory));
 
+        auto sessions = std::make_shared<TarvelSessionManagerServer>(db);
+        LiveServices live;
+        live.Set(db.Read(services, {}));
+        SiteContext context{db, *sessions, live, FileStore(db.GetFilesDir()), {}, {}};
+        auto site = MakeSite(live.Find(service_key), context);
+        std::string session_key = sessions->AddSession(service_key, key).first.ToHex();
+        auto ask = [&](const std::string& method, const std::string& path, const std::string& bytes) {
+            HttpRequest request;
+            request.method = method;
+            request.path = path;
+            request.headers = {{"Cookie", "session_key=" + session_key}, {"Content-Type", "application/json"}};
+            auto exchange = site->Begin(std::move(request));
+            HttpBody body;
+            body.Append(bytes);
+            if (exchange->Answer(std::move(body)).status != 200) std::abort();
+        };
+        auto print_times = [](const char* what, const std::function<void(int)>& work) {
+            double slowest = 0, total = 0;
+            for (int i = 0; i < REQUESTS; ++i) {
+                double seconds = Time([&] { work(i); });
+                slowest = std::max(slowest, seconds);
+                total += seconds;
+            }
+            std::printf("%s: %.3f ms, the slowest %.3f ms\n", what, total / REQUESTS * 1000, slowest * 1000);
+        };
+
         // Known tags on known files, all over the tables.
-        double slowest = 0, total = 0;
-        for (int i = 0; i < UPLOADS; ++i) {
+        std::vector<std::string> uploads;
+        for (int i = 0; i < REQUESTS; ++i) {
             auto upload = std::make_shared<repository::ClientToServerUpdate>();
             for (int j = 0; j < 100; ++j) {
                 int64_t number = (i * 100 + j) * int64_t{7919};
@@ -135,12 +163,12 @@ int main(int argc, char** argv) {
                 upload->AddContent(CONTENT_UPDATE_PEND,
                                    std::make_shared<repository::Content>(CONTENT_TYPE_MAPPINGS, mappings));
             }
-            seconds = Time([&] { db.WriteSynchronous(update, service_key, user, upload, NEW + 10); });
-            slowest = std::max(slowest, seconds);
-            total += seconds;
+            SerialisableDictionary arguments;
+            arguments.Set("client_to_server_update", upload);
+            uploads.push_back(repository::DumpTarvelArgsToNetworkBytes(arguments).str());
         }
-        std::printf("an upload of 100 mappings: %.2f ms, the slowest %.2f ms\n", total / UPLOADS * 1000,
-                    slowest * 1000);
+        print_times("an upload of 100 mappings", [&](int i) { ask("POST", "/update", uploads[i]); });
+        print_times("asking for the account", [&](int) { ask("GET", "/account", ""); });
     }
     workers.Shutdown();
     workers.Join();
