@@ -4,6 +4,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/Print.h"
+#include "foundation/runtime/HalfCommits.h"
 
 namespace tarvel {
 
@@ -27,6 +28,7 @@ void DatabaseConnection::AddExternalFile(const std::string& schema, const std::s
 void DatabaseConnection::Open() {
     Close();
     try {
+        UndoHalfCommit(GetPaths());
         sqlite_.Open(main_path_.string());
         opened_ = GetNow();
         if (TG::no_db_temp_files) sqlite_.Execute("PRAGMA temp_store = 2;");
@@ -35,9 +37,13 @@ void DatabaseConnection::Open() {
             sqlite_.Execute("ATTACH ? AS " + schema + ";", path.string());
         sqlite_.Execute("ATTACH ? AS durable_temp;", durable_temporary_path_.string());
 
-        SetUpFile("main");
-        for (const auto& [schema, path] : external_paths_) SetUpFile(schema);
+        ForEachFile([this](const std::string& schema) { SetUpFile(schema); });
         SetUpFile("durable_temp");
+        commit_number_ = 0;
+        ForEachFile([this](const std::string& schema) {
+            auto number = sqlite_.QueryOne<int64_t>("PRAGMA " + schema + ".user_version;");
+            commit_number_ = std::max(commit_number_, number.value_or(0));
+        });
     } catch (const std::exception&) {
         std::string message =
             TG::no_wal ? "The database failed to read any data. Please check your hard drive and perhaps 'database "
@@ -56,6 +62,11 @@ void DatabaseConnection::Open() {
         Abandon();
         throw DBAccessException(message);
     }
+}
+
+void DatabaseConnection::ForEachFile(const std::function<void(const std::string&)>& work) const {
+    work("main");
+    for (const auto& [schema, path] : external_paths_) work(schema);
 }
 
 void DatabaseConnection::SetUpFile(const std::string& schema) {
@@ -83,7 +94,12 @@ void DatabaseConnection::BeginImmediate() {
     sqlite_.Execute("BEGIN IMMEDIATE;");
     in_transaction_ = true;
     transaction_started_ = GetNow();
+    changes_before_ = CountChanges();
     sqlite_.Execute("SAVEPOINT tarvel_savepoint;");
+}
+
+int64_t DatabaseConnection::CountChanges() {
+    return sqlite_.QueryOne<int64_t>("SELECT total_changes();").value_or(0);
 }
 
 void DatabaseConnection::CheckCanCommit() const {
@@ -109,6 +125,12 @@ void DatabaseConnection::Commit() {
     if (!in_transaction_) {
         Print("Received a call to commit, but was not in a transaction!");
         return;
+    }
+    if (holds_writes_ || CountChanges() != changes_before_) {
+        commit_number_ = (commit_number_ + 1) % INT32_MAX;
+        ForEachFile([this](const std::string& schema) {
+            sqlite_.Execute("PRAGMA " + schema + ".user_version = " + std::to_string(commit_number_) + ";");
+        });
     }
     sqlite_.Execute("COMMIT;");
     in_transaction_ = false;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -59,8 +60,10 @@ public:
     void DeleteDurableTemporaryFile() const;
 
 private:
+    void ForEachFile(const std::function<void(const std::string& schema)>& work) const;  // all but the temporary ones
     void SetUpFile(const std::string& schema);
     void CheckCanCommit() const;
+    int64_t CountChanges();  // of rows, since the files were opened
 
     const std::filesystem::path folder_;
     const std::filesystem::path main_path_;
@@ -68,6 +71,8 @@ private:
     std::map<std::string, std::filesystem::path> external_paths_;
 
     Sqlite sqlite_;
+    int64_t changes_before_ = 0;  // the transaction
+    int64_t commit_number_ = 0;   // the same in all files, so that a commit that reached only some can be undone
     int64_t opened_ = 0;
     int64_t transaction_started_ = 0;
     bool in_transaction_ = false;  // as far as we know: after some errors SQLite ends a transaction by itself

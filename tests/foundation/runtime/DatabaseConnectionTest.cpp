@@ -1,0 +1,77 @@
+#include <gmock/gmock.h>
+
+#include "foundation/runtime/DatabaseConnection.h"
+#include "tests/support/TemporaryFolder.h"
+
+namespace tarvel {
+namespace {
+
+using testing::ElementsAre;
+
+DatabaseConnection& Open(DatabaseConnection& connection) {
+    connection.AddExternalFile("external_a", "a.db");
+    connection.AddExternalFile("external_b", "b.db");
+    connection.Open();
+    return connection;
+}
+
+// The folder as a crash would leave it now.
+void Copy(const std::filesystem::path& from, const std::filesystem::path& to) {
+    std::filesystem::remove_all(to);
+    std::filesystem::copy(from, to);
+}
+
+void CopyFile(const std::string& name, const std::filesystem::path& from, const std::filesystem::path& to) {
+    for (const char* ending : {"", "-wal"}) {
+        std::filesystem::copy_file(from / (name + ending), to / (name + ending),
+                                   std::filesystem::copy_options::overwrite_existing);
+    }
+}
+
+std::vector<std::vector<int>> ReadAll(const std::filesystem::path& folder) {
+    DatabaseConnection connection(folder, "main");
+    Open(connection);
+    std::vector<std::vector<int>> numbers;
+    for (const char* schema : {"main", "external_a", "external_b"}) {
+        numbers.push_back(connection.sqlite().QueryList<int>("SELECT number FROM " + std::string(schema) +
+                                                             ".numbers ORDER BY number;"));
+    }
+    return numbers;
+}
+
+TEST(DatabaseConnection, ACommitReachesAllFilesOrNone) {
+    test::TemporaryFolder folder, before, after, torn;
+    DatabaseConnection connection(folder.path(), "main");
+    Sqlite& db = Open(connection).sqlite();
+    for (const char* schema : {"main", "external_a", "external_b"}) {
+        db.Execute("CREATE TABLE " + std::string(schema) + ".numbers (number INTEGER);");
+    }
+    connection.Commit();
+
+    for (int number = 1; number <= 4; ++number) {
+        // The log of a file begins anew after all of it has gone into the file itself.
+        if (number % 2 == 0) db.QueryOne<int, int, int>("PRAGMA wal_checkpoint(RESTART);");
+        std::vector<int> whole;
+        for (int i = 1; i < number; ++i) whole.push_back(i);
+
+        Copy(folder.path(), before.path());
+        connection.BeginImmediate();
+        for (const char* table : {"main.numbers", "external_a.numbers", "external_b.numbers"}) {
+            db.Execute("INSERT INTO " + std::string(table) + " VALUES (?);", number);
+        }
+        connection.Commit();
+        Copy(folder.path(), after.path());
+
+        for (std::vector<std::string> committed :
+             {std::vector<std::string>{"main.db"}, {"main.db", "a.db"}, {"b.db"}}) {
+            Copy(before.path(), torn.path());
+            for (const auto& name : committed) CopyFile(name, after.path(), torn.path());
+            EXPECT_THAT(ReadAll(torn.path()), ElementsAre(whole, whole, whole)) << number << " " << committed.size();
+        }
+        whole.push_back(number);
+        EXPECT_THAT(ReadAll(after.path()), ElementsAre(whole, whole, whole));
+    }
+}
+
+}  // namespace
+}  // namespace tarvel
