@@ -1,6 +1,7 @@
 #include "foundation/files/ExifOrientation.h"
 
 #include "foundation/files/ByteReader.h"
+#include "foundation/files/InputFile.h"
 
 namespace tarvel {
 
@@ -18,6 +19,23 @@ std::optional<int> ReadExifOrientation(std::span<const uint8_t> segment) {
         if (read(entry, 2) != 274) continue;
         const uint32_t orientation = read(entry + 8, 2);
         return orientation >= 1 && orientation <= 8 ? static_cast<int>(orientation) : 1;
+    }
+    return 1;
+}
+
+int FindExifOrientation(const InputFile& jpeg) {
+    constexpr int MAX_SEGMENTS = 64;  // cameras write theirs first
+    int64_t offset = 2;
+    for (int i = 0; i < MAX_SEGMENTS; ++i) {
+        const auto head = jpeg.ReadAt(offset, 4);
+        const uint32_t marker = ReadNumber(head, 0, 2, true);
+        const uint32_t size = ReadNumber(head, 2, 2, true);  // with itself
+        const bool is_note = (marker >= 0xFFE0 && marker <= 0xFFEF) || marker == 0xFFFE;
+        if (!is_note || size < 2) break;
+        if (marker == 0xFFE1) {
+            if (auto orientation = ReadExifOrientation(jpeg.ReadAt(offset + 4, size - 2))) return *orientation;
+        }
+        offset += 2 + int64_t{size};
     }
     return 1;
 }

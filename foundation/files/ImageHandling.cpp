@@ -81,12 +81,14 @@ PixelArray ResizePixelArray(const PixelArray& array, Resolution target, Interpol
 }
 
 Resolution GetThumbnailResolution(Resolution image, Resolution bounding_box) {
-    if (image.width <= bounding_box.width && image.height <= bounding_box.height) return image;
-    const double width_ratio = double{1} * image.width / std::max(bounding_box.width, 1);
-    const double height_ratio = double{1} * image.height / std::max(bounding_box.height, 1);
-    Resolution result = bounding_box;
-    if (width_ratio > height_ratio) result.height = static_cast<int>(image.height / width_ratio);
-    if (height_ratio > width_ratio) result.width = static_cast<int>(image.width / height_ratio);
+    Resolution result = image;
+    if (image.width > bounding_box.width || image.height > bounding_box.height) {
+        result = bounding_box;
+        const double width_ratio = double{1} * image.width / std::max(bounding_box.width, 1);
+        const double height_ratio = double{1} * image.height / std::max(bounding_box.height, 1);
+        if (width_ratio > height_ratio) result.height = static_cast<int>(image.height / width_ratio);
+        if (height_ratio > width_ratio) result.width = static_cast<int>(image.width / height_ratio);
+    }
     return {std::max(result.width, 1), std::max(result.height, 1)};
 }
 

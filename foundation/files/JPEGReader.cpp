@@ -40,8 +40,8 @@ struct JPEGReader::State {
             const auto& picture = *reinterpret_cast<j_decompress_ptr>(common);
             const int64_t pixels = int64_t{picture.image_width} * picture.image_height;
             const int scan = picture.input_scan_number;
-            if (scan > MAX_SCANS || (scan > 1 && pixels * scan > MAX_PIXELS_OF_ALL_SCANS))
-                common->err->error_exit(common);
+            const bool endless = scan > MAX_SCANS || (scan > 1 && pixels * scan > MAX_PIXELS_OF_ALL_SCANS);
+            if (endless) common->err->error_exit(common);
         };
     }
     ~State() { jpeg_destroy_decompress(&info); }
@@ -67,24 +67,20 @@ struct JPEGReader::State {
     }
 };
 
-JPEGReader::JPEGReader(const std::filesystem::path& path) : state_(new State(InputFile(path).MakeStream())) {
+JPEGReader::JPEGReader(const std::filesystem::path& path) {
+    InputFile file(path);
+    orientation_ = FindExifOrientation(file);
+    state_.reset(new State(std::move(file).MakeStream()));
     auto& info = state_->info;
     const bool readable = state_->Try([&info, file = state_->file.get()] {
         jpeg_create_decompress(&info);
         jpeg_stdio_src(&info, file);
-        jpeg_save_markers(&info, JPEG_APP0 + 1, 0xFFFF);
         jpeg_read_header(&info, TRUE);
     });
     // A picture that is too large for the library still has a size to be refused by.
     if (!readable && state_->errors.msg_code != JERR_IMAGE_TOO_BIG) throw MimeException(MALFORMED_IMAGE);
     info.progress = &state_->progress;
     resolution_ = {static_cast<int>(info.image_width), static_cast<int>(info.image_height)};
-    for (auto* marker = info.marker_list; marker; marker = marker->next) {
-        if (auto orientation = ReadExifOrientation({marker->data, marker->data_length})) {
-            orientation_ = *orientation;
-            break;
-        }
-    }
 }
 
 JPEGReader::~JPEGReader() = default;

@@ -58,6 +58,7 @@ PNGReader::PNGReader(std::FILE* file) : state_(new State(InputFile::Stream(file)
     auto* info = state_->info;
     const bool readable = state_->Try([=] {
         png_init_io(png, file);
+        png_set_chunk_cache_max(png, 2);  // packed texts could fill the memory; the fewest that the library can keep
         png_set_user_limits(png, INT32_MAX, INT32_MAX);  // what is too large is decided by whoever reads the rows
         png_read_info(png, info);
     });

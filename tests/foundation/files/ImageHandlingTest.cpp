@@ -156,6 +156,7 @@ TEST(Images, ThumbnailResolution) {
         {{1000, 500}, {200, 200}, {200, 100}}, {{500, 1000}, {200, 200}, {100, 200}},
         {{100, 50}, {200, 200}, {100, 50}},    {{10000, 1}, {200, 200}, {200, 1}},
         {{400, 400}, {200, 200}, {200, 200}},  {{1920, 1080}, {150, 125}, {150, 84}},
+        {{0, 50}, {200, 200}, {1, 50}},
     };
     for (const auto& [image, box, expected] : cases) {
         EXPECT_EQ(GetThumbnailResolution(image, box), expected) << image.width << "x" << image.height;
