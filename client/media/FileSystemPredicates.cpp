@@ -11,6 +11,12 @@ namespace {
 
 constexpr int64_t DAY = 86400;
 
+// Beyond everything that is measured here, and safe to calculate with. Stored searches may hold any number.
+constexpr int64_t MAX_VALUE = int64_t{1} << 53;
+int64_t Limit(double value) {
+    return static_cast<int64_t>(std::clamp(value, -static_cast<double>(MAX_VALUE), static_cast<double>(MAX_VALUE)));
+}
+
 // "About": 15 % either side, but at least so much that the limits, which do not match themselves, enclose the value.
 std::pair<int64_t, int64_t> GetRangeAround(int64_t value) {
     auto low = static_cast<int64_t>(static_cast<double>(value) * 0.85);
@@ -23,6 +29,7 @@ std::pair<int64_t, int64_t> GetRangeAround(int64_t value) {
 }
 
 void Apply(RangeTest<int64_t>& range, const std::string& op, int64_t value) {
+    value = std::clamp(value, -MAX_VALUE, MAX_VALUE);
     if (op == "<") {
         range.maximum = value;
     } else if (op == ">") {
@@ -74,9 +81,9 @@ void ApplyAge(RangeTest<int64_t>& timestamp, const AgeTest& test) {
 
 void ApplyDate(RangeTest<int64_t>& timestamp, const DateTest& test) {
     std::tm midnight{};
-    midnight.tm_year = test.year - 1900;
-    midnight.tm_mon = test.month - 1;
-    midnight.tm_mday = test.day;
+    midnight.tm_year = std::clamp(test.year, 1, 9999) - 1900;
+    midnight.tm_mon = std::clamp(test.month, 1, 12) - 1;
+    midnight.tm_mday = std::clamp(test.day, 1, 31);
     midnight.tm_isdst = -1;
     int64_t start = std::mktime(&midnight);
     if (test.op == "<") {
@@ -112,7 +119,8 @@ struct ValueReader {
         if (type == PREDICATE_TYPE_SYSTEM_NUM_WORDS) ApplyWithZero(digest.num_words, test);
     }
     void operator()(const UnitTest& test) const {
-        Apply(type == PREDICATE_TYPE_SYSTEM_SIZE ? digest.size : digest.num_pixels, test.op, test.number * test.unit);
+        Apply(type == PREDICATE_TYPE_SYSTEM_SIZE ? digest.size : digest.num_pixels, test.op,
+              Limit(static_cast<double>(test.number) * static_cast<double>(test.unit)));
     }
     void operator()(int64_t limit) const { digest.limit = std::min(digest.limit.value_or(limit), limit); }
     void operator()(bool value) const {

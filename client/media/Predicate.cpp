@@ -1,6 +1,7 @@
 #include "client/media/Predicate.h"
 
 #include <algorithm>
+#include <cmath>
 #include <tuple>
 
 #include "client/core/TagSearch.h"
@@ -128,6 +129,7 @@ PredicateValue ReadKnownURLs(const JsonValue& json) {
 PredicateValue ReadViewingStats(const JsonValue& json) {
     ViewingStatsTest test;
     ReadJsonList(json, test.view_type, test.locations, test.op, test.value);
+    if (!(std::abs(test.value) < 1e15)) throw SerialisationException("Nothing was viewed that often!");
     return test;
 }
 

@@ -1,7 +1,9 @@
-// Any object of the foundation that is read must be written so that it reads back the same.
+// Any object that is read must be written so that it reads back the same.
 
 #include <cstdlib>
 
+#include "client/core/RegisterCoreObjects.h"
+#include "client/media/RegisterMediaObjects.h"
 #include "foundation/base/RegisterBaseObjects.h"
 #include "foundation/base/Serialisable.h"
 #include "foundation/network/RegisterNetworkObjects.h"
@@ -9,6 +11,8 @@
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     tarvel::RegisterBaseObjects();
     tarvel::RegisterNetworkObjects();
+    tarvel::client::RegisterCoreObjects();
+    tarvel::client::RegisterMediaObjects();
     tarvel::SerialisablePtr object;
     try {
         object = tarvel::CreateFromString({reinterpret_cast<const char*>(data), size});

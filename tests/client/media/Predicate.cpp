@@ -151,6 +151,9 @@ TEST_F(PredicateTest, DigestOfSystemPredicates) {
     EXPECT_EQ(page.min_tag_as_number, std::pair(std::string("page"), int64_t{4}));
     EXPECT_EQ(page.max_tag_as_number, std::pair(std::string("page"), int64_t{6}));
 
+    constexpr int64_t most = std::numeric_limits<int64_t>::max();
+    EXPECT_GT(digest(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{"≈", most, 1073741824}).size.maximum, int64_t{1} << 50);
+
     constexpr int64_t now = 1'600'000'000, day = 86400;
     EXPECT_EQ(digest(PREDICATE_TYPE_SYSTEM_AGE, AgeTest{"<", 0, 0, 1, 0}).timestamp, Between(now - day, {}));
     EXPECT_EQ(digest(PREDICATE_TYPE_SYSTEM_AGE, AgeTest{">", 1, 1, 0, 0}).timestamp, Between({}, now - 390 * day));
