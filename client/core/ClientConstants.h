@@ -6,6 +6,7 @@
 
 #include "foundation/base/Bytes.h"
 #include "foundation/base/Enumerations.h"
+#include "foundation/base/Mimes.h"
 #include "foundation/base/TextLookup.h"
 
 // The client's own enumerations and reserved keys. Their values are stored and never change their meaning.
@@ -70,6 +71,19 @@ inline constexpr TextLookup<MediaViewerAction, 7> media_viewer_action_string_loo
     {MEDIA_VIEWER_ACTION_DO_NOT_SHOW, "do not show at all"},
 }}};
 
+// What a viewer can do with files of a type. Flash is never embedded.
+constexpr bool CanShowMediaAs(Mime mime, MediaViewerAction action) {
+    if (Contains(VIDEO, mime) || mime == IMAGE_GIF || mime == IMAGE_APNG) {
+        return action != MEDIA_VIEWER_ACTION_DO_NOT_SHOW;
+    }
+    if (Contains(IMAGES, mime)) {
+        return action == MEDIA_VIEWER_ACTION_SHOW_AS_NORMAL || action == MEDIA_VIEWER_ACTION_SHOW_BEHIND_EMBED ||
+               action == MEDIA_VIEWER_ACTION_SHOW_OPEN_EXTERNALLY_BUTTON ||
+               action == MEDIA_VIEWER_ACTION_DO_NOT_SHOW_ON_ACTIVATION_OPEN_EXTERNALLY;
+    }
+    return action >= MEDIA_VIEWER_ACTION_SHOW_OPEN_EXTERNALLY_BUTTON;
+}
+
 enum MediaViewerScale : int {
     MEDIA_VIEWER_SCALE_100 = 0,
     MEDIA_VIEWER_SCALE_MAX_REGULAR = 1,
@@ -111,6 +125,24 @@ inline constexpr TextLookup<NetworkContextType, 7> network_context_type_string_l
     {NETWORK_CONTEXT_DOWNLOADER_PAGE, "downloader page"},
     {NETWORK_CONTEXT_SUBSCRIPTION, "subscription"},
     {NETWORK_CONTEXT_WATCHER_PAGE, "watcher page"},
+}}};
+
+inline constexpr TextLookup<NetworkContextType, 7> network_context_type_description_lookup{{{
+    {NETWORK_CONTEXT_GLOBAL, "All network traffic, no matter the source or destination."},
+    {NETWORK_CONTEXT_TARVEL, "Network traffic going to or from a tarvel service."},
+    {NETWORK_CONTEXT_DOMAIN, "Network traffic going to or from a web domain (or a subdomain)."},
+    {NETWORK_CONTEXT_DOWNLOADER, "Network traffic going through a downloader. This is no longer used."},
+    {NETWORK_CONTEXT_DOWNLOADER_PAGE,
+     "Network traffic going through a single downloader page. This is an ephemeral context--it will not be saved "
+     "through a client restart. It is useful to throttle individual downloader pages so they give the db and other "
+     "import pages time to do work."},
+    {NETWORK_CONTEXT_SUBSCRIPTION,
+     "Network traffic going through a subscription query. Each query gets its own network context, named "
+     "'[subscription name]: [query text]'."},
+    {NETWORK_CONTEXT_WATCHER_PAGE,
+     "Network traffic going through a single watcher page. This is an ephemeral context--it will not be saved through "
+     "a client restart. It is useful to throttle individual watcher pages so they give the db and other import pages "
+     "time to do work."},
 }}};
 
 enum PageFileCountDisplay : int {
@@ -185,6 +217,43 @@ inline constexpr std::array SUCCESSFUL_IMPORT_STATES = {STATUS_SUCCESSFUL_AND_NE
 inline constexpr std::array UNSUCCESSFUL_IMPORT_STATES = {STATUS_DELETED, STATUS_ERROR, STATUS_VETOED};
 inline constexpr std::array FAILED_IMPORT_STATES = {STATUS_ERROR, STATUS_VETOED};
 
+enum ApplicationCommandType : int {
+    APPLICATION_COMMAND_TYPE_SIMPLE = 0,
+    APPLICATION_COMMAND_TYPE_CONTENT = 1,
+};
+
+// Where a file's menu says how often it was viewed.
+enum FileViewingStatsMenuDisplay : int {
+    FILE_VIEWING_STATS_MENU_DISPLAY_NONE = 0,
+    FILE_VIEWING_STATS_MENU_DISPLAY_MEDIA_ONLY = 1,
+    FILE_VIEWING_STATS_MENU_DISPLAY_MEDIA_AND_PREVIEW_IN_SUBMENU = 2,
+    FILE_VIEWING_STATS_MENU_DISPLAY_MEDIA_AND_PREVIEW_STACKED = 3,
+    FILE_VIEWING_STATS_MENU_DISPLAY_MEDIA_AND_PREVIEW_SUMMED = 4,
+};
+
+enum ShutdownTimestampType : int {
+    SHUTDOWN_TIMESTAMP_VACUUM = 0,
+    SHUTDOWN_TIMESTAMP_FATTEN_AC_CACHE = 1,
+    SHUTDOWN_TIMESTAMP_DELETE_ORPHANS = 2,
+};
+
+// What the sets of colours in the options give a colour to.
+enum ColourSlot : int {
+    COLOUR_THUMB_BACKGROUND = 0,
+    COLOUR_THUMB_BACKGROUND_SELECTED = 1,
+    COLOUR_THUMB_BACKGROUND_REMOTE = 2,
+    COLOUR_THUMB_BACKGROUND_REMOTE_SELECTED = 3,
+    COLOUR_THUMB_BORDER = 4,
+    COLOUR_THUMB_BORDER_SELECTED = 5,
+    COLOUR_THUMB_BORDER_REMOTE = 6,
+    COLOUR_THUMB_BORDER_REMOTE_SELECTED = 7,
+    COLOUR_THUMBGRID_BACKGROUND = 8,
+    COLOUR_AUTOCOMPLETE_BACKGROUND = 9,
+    COLOUR_MEDIA_BACKGROUND = 10,
+    COLOUR_MEDIA_TEXT = 11,
+    COLOUR_TAGS_BOX = 12,
+};
+
 enum FilterRule : int {
     FILTER_WHITELIST = 0,
     FILTER_BLACKLIST = 1,
@@ -230,6 +299,16 @@ enum FileSortType : int {
     SORT_FILES_BY_HAS_AUDIO = 13,
     SORT_FILES_BY_FILE_MODIFIED_TIMESTAMP = 14,
 };
+
+// In the order in which menus offer them.
+inline constexpr std::array SORT_CHOICES = {SORT_FILES_BY_FILESIZE,       SORT_FILES_BY_DURATION,
+                                            SORT_FILES_BY_IMPORT_TIME,    SORT_FILES_BY_FILE_MODIFIED_TIMESTAMP,
+                                            SORT_FILES_BY_MIME,           SORT_FILES_BY_RANDOM,
+                                            SORT_FILES_BY_WIDTH,          SORT_FILES_BY_HEIGHT,
+                                            SORT_FILES_BY_RATIO,          SORT_FILES_BY_NUM_PIXELS,
+                                            SORT_FILES_BY_NUM_TAGS,       SORT_FILES_BY_MEDIA_VIEWS,
+                                            SORT_FILES_BY_MEDIA_VIEWTIME, SORT_FILES_BY_APPROX_BITRATE,
+                                            SORT_FILES_BY_HAS_AUDIO};
 
 enum SortOrder : int {
     SORT_ASC = 0,

@@ -1,6 +1,9 @@
 #include "client/core/RegisterCoreObjects.h"
 
+#include "client/core/CheckerOptions.h"
+#include "client/core/ClientOptions.h"
 #include "client/core/DuplicateActionOptions.h"
+#include "client/core/FileImportOptions.h"
 #include "client/core/MediaCollect.h"
 #include "client/core/MediaSort.h"
 #include "client/core/ServiceKeysToTags.h"
@@ -16,6 +19,9 @@ void RegisterCoreObjects() {
     RegisterSerialisable<MediaCollect>();
     RegisterSerialisable<TagSummaryGenerator>();
     RegisterSerialisable<DuplicateActionOptions>();
+    RegisterSerialisable<FileImportOptions>();
+    RegisterSerialisable<CheckerOptions>();
+    RegisterSerialisable<ClientOptions>();
 }
 
 }  // namespace tarvel::client

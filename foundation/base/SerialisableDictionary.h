@@ -18,7 +18,9 @@ public:
     // From whatever can be written as plain data, or a pointer to an object. An optional without value is no value.
     template <class T>
     static SerialisableItem From(const T& value) {
-        if constexpr (std::is_convertible_v<const T&, SerialisablePtr> && !std::is_same_v<T, std::nullptr_t>) {
+        if constexpr (std::is_same_v<T, SerialisableItem>) {
+            return value;
+        } else if constexpr (std::is_convertible_v<const T&, SerialisablePtr> && !std::is_same_v<T, std::nullptr_t>) {
             return SerialisableItem(SerialisablePtr(value));
         } else if constexpr (IsOptional<T>::value) {
             return value ? From(*value) : SerialisableItem(JsonValue(nullptr));

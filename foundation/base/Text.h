@@ -31,6 +31,18 @@ std::string_view Trim(std::string_view text);
 
 std::string RemoveNewlines(std::string_view text);
 
+// The texts of any collection, with the separator between them.
+template <class Texts>
+std::string JoinTexts(const Texts& texts, std::string_view separator) {
+    std::string result;
+    bool first = true;
+    for (const auto& text : texts) {
+        if (!std::exchange(first, false)) result += separator;
+        result += text;
+    }
+    return result;
+}
+
 // Lower-case hexadecimal digits only; all else is dropped. For hashes that a person pastes.
 std::string HexFilter(std::string_view text);
 
