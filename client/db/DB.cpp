@@ -20,6 +20,8 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
     services_.ServeActions(actions_);
     counters_.ServeActions(actions_);
     directories_.ServeActions(actions_);
+    objects_.ServeActions(actions_);
+    older_records_.ServeActions(actions_);
 }
 
 // ---- files and schema

@@ -6,10 +6,12 @@
 #include <vector>
 
 #include "client/db/MasterDefinitions.h"
+#include "client/db/OlderRecords.h"
 #include "client/db/RunningClient.h"
 #include "client/db/ServiceCounters.h"
 #include "client/db/ServiceDirectories.h"
 #include "client/db/ServiceTables.h"
+#include "client/db/StoredObjects.h"
 #include "foundation/runtime/TarvelDB.h"
 
 namespace tarvel::client {
@@ -55,6 +57,8 @@ protected:
     ServiceTables services_{connection_, after_job_};
     ServiceCounters counters_{db_, after_job_, services_};
     ServiceDirectories directories_{db_, definitions_, services_};
+    StoredObjects objects_{connection_, client_};
+    OlderRecords older_records_{db_, after_job_, publisher_, client_, services_, counters_};
 };
 
 }  // namespace tarvel::client

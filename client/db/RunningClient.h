@@ -1,12 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 
 #include "foundation/base/Clock.h"
 #include "foundation/base/Enumerations.h"
 #include "foundation/base/Print.h"
+#include "foundation/base/Yaml.h"
 
 namespace tarvel::client {
 
@@ -27,6 +29,9 @@ public:
 
     // ---- options
     virtual int64_t GetNumberOfGUISessionBackups() { return 10; }
+    // The older options and their defaults, a map. Of the password only a digest is kept.
+    virtual YamlValue GetDefaultOptions() { return YamlValue(std::map<std::string, YamlValue>()); }
+    virtual void SetPasswordDigest(const std::optional<Bytes>& /*digest*/) {}
 };
 
 }  // namespace tarvel::client
