@@ -1,0 +1,65 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+
+#include "foundation/base/Clock.h"
+#include "foundation/base/Mutex.h"
+
+namespace tarvel {
+class JobSchedulers;
+class SchedulableJob;
+class TarvelDB;
+}  // namespace tarvel
+
+namespace tarvel::client {
+
+// Base of managers that keep in memory what the database holds in many rows. They follow its changes some seconds late,
+// so that a burst of changes makes them read once.
+//
+// They read and build with no lock held that a reader takes, and then swap the result in: nobody ever waits for a
+// refresh, least of all the database's thread.
+class DelayedRefresh : public std::enable_shared_from_this<DelayedRefresh> {
+public:
+    static constexpr double DELAY = 8;  // seconds
+
+    virtual ~DelayedRefresh() = default;
+    DelayedRefresh(const DelayedRefresh&) = delete;
+    DelayedRefresh& operator=(const DelayedRefresh&) = delete;
+
+    // Reads everything now. From the first call on the manager follows the database, which must outlive the publisher's
+    // last message and the schedulers' last job. Not for the database's thread.
+    void Refresh(TarvelDB& db);
+
+    // Does a refresh that waits for its time at once, and waits for one that is under way.
+    void RefreshIfDirty();
+
+protected:
+    DelayedRefresh(JobSchedulers& schedulers, const char* name) : schedulers_(schedulers), name_(name) {}
+
+    // What the rows are made of has changed. Does nothing before the first refresh.
+    void SetDirty();
+
+    virtual void Subscribe() = 0;  // calls SetDirty
+    virtual void DoRefresh(TarvelDB& db) = 0;
+
+    // Whoever lets go of large maps last spends long on destroying them. With this it is the refreshing thread, not one
+    // that only looked something up.
+    template <class Maps>
+    static void DestroyUnused(std::shared_ptr<const Maps> maps) {
+        while (maps.use_count() > 1) Sleep(0.001);
+    }
+
+private:
+    JobSchedulers& schedulers_;
+    const char* const name_;
+    std::atomic<TarvelDB*> db_{nullptr};
+    std::atomic<bool> dirty_{false};
+
+    Mutex
+        refresh_lock_;  // held by whoever refreshes, while it reads the database; the database's thread never takes it
+    Mutex job_lock_;
+    std::shared_ptr<SchedulableJob> job_ GUARDED_BY(job_lock_);
+};
+
+}  // namespace tarvel::client
