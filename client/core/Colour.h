@@ -25,4 +25,16 @@ struct Colour {
     }
 };
 
+// ---- variations, so that what lies beside each other can be told apart
+
+constexpr bool ColourIsBright(const Colour& colour) {
+    return (colour.red + colour.green + colour.blue) / 3 > 127;
+}
+constexpr bool ColourIsGreyish(const Colour& colour) {
+    return colour.red / 16 == colour.green / 16 && colour.green / 16 == colour.blue / 16;
+}
+// Bright colours darken and dark ones lighten, by 5 percent for each step of the intensity.
+Colour GetLighterDarkerColour(Colour colour, int intensity = 3);
+Colour GetDifferentLighterDarkerColour(const Colour& colour, int intensity = 3);  // of another hue, too
+
 }  // namespace tarvel::client

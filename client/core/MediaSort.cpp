@@ -1,6 +1,7 @@
 #include "client/core/MediaSort.h"
 
 #include "client/core/KnownServices.h"
+#include "client/core/LegacyOptions.h"
 
 namespace tarvel::client {
 
@@ -89,6 +90,15 @@ void MediaSort::DoInitialiseFromSerialisableInfo(const JsonValue& info) {
     } else {
         throw SerialisationException("Files cannot be sorted by \"" + metatype + "\"!");
     }
+}
+
+std::vector<MediaSort::Type> GetSortTypeChoices(const LegacyOptions& options, const KnownServices& services) {
+    std::vector<MediaSort::Type> choices(SORT_CHOICES.begin(), SORT_CHOICES.end());
+    for (const auto& [kind, namespaces] : options.sort_by) choices.emplace_back(namespaces);
+    for (const KnownService& service : services.GetKnownServices({LOCAL_RATING_LIKE, LOCAL_RATING_NUMERICAL})) {
+        choices.emplace_back(service.key);
+    }
+    return choices;
 }
 
 }  // namespace tarvel::client

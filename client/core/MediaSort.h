@@ -10,6 +10,7 @@
 namespace tarvel::client {
 
 class KnownServices;
+struct LegacyOptions;
 
 // How a page orders its files: by something that the client knows of each file, by the tags of some namespaces, or by
 // the rating on a service.
@@ -47,5 +48,8 @@ private:
     Type type_;
     SortOrder order_;
 };
+
+// What menus offer to sort by: what is known of every file, the user's choices of namespaces, and the ratings.
+std::vector<MediaSort::Type> GetSortTypeChoices(const LegacyOptions& options, const KnownServices& services);
 
 }  // namespace tarvel::client

@@ -111,6 +111,12 @@ std::string ConvertFloatToPercentage(double fraction) {
     return WithDecimals(fraction * 100, 1) + "%";
 }
 
+std::string ConvertZoomToPercentage(double zoom) {
+    std::string number = WithDecimals(zoom * 100, 2);
+    if (number.ends_with(".00")) number.resize(number.size() - 3);
+    return number + "%";
+}
+
 std::string ConvertResolutionToPrettyString(std::pair<int64_t, int64_t> size) {
     return ToHumanInt(size.first) + "x" + ToHumanInt(size.second);
 }

@@ -23,6 +23,7 @@ std::string ConvertValueRangeToPrettyString(int64_t value, int64_t range);  // 3
 std::string ConvertValueRangeToBytes(std::optional<int64_t> value, std::optional<int64_t> range);
 std::string ConvertIntToPrettyOrdinalString(int64_t number);                     // 22nd, 1,011th
 std::string ConvertFloatToPercentage(double fraction);                           // 12.5%
+std::string ConvertZoomToPercentage(double zoom);                                // 100%, 33.33%
 std::string ConvertResolutionToPrettyString(std::pair<int64_t, int64_t> size);   // 1,920x1,080
 std::string ConvertStatusToPrefix(ContentStatus status);                         // "(+) " for pending, ...
 std::string ConvertUglyNamespaceToPrettyString(std::string_view tag_namespace);  // "no namespace" for the empty one

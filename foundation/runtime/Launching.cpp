@@ -90,15 +90,23 @@ Launches& GetLaunches() {
     return launches;
 }
 
-}  // namespace
-
-void LaunchFile(const fs::path& path, const std::optional<std::string>& command_template) {
+void LaunchTemplate(const std::optional<std::string>& command_template, const fs::path& path) {
     std::string command = command_template.value_or(GetDefaultLaunchPath());
     try {
-        GetLaunches().Start(SplitLaunchCommand(command, fs::absolute(path)));
+        GetLaunches().Start(SplitLaunchCommand(command, path));
     } catch (const ParseException& error) {
         ShowFailure(command, error.what());
     }
+}
+
+}  // namespace
+
+void LaunchFile(const fs::path& path, const std::optional<std::string>& command_template) {
+    LaunchTemplate(command_template, fs::absolute(path));
+}
+
+void LaunchURL(const std::string& url, const std::optional<std::string>& command_template) {
+    LaunchTemplate(command_template, url);
 }
 
 void LaunchDirectory(const fs::path& path) {

@@ -18,6 +18,9 @@ namespace tarvel {
 // desktop's program for it.
 void LaunchFile(const std::filesystem::path& path, const std::optional<std::string>& command_template = std::nullopt);
 
+// The same for a URL, by default with the desktop's web browser.
+void LaunchURL(const std::string& url, const std::optional<std::string>& command_template = std::nullopt);
+
 // Shows a folder in the file manager.
 void LaunchDirectory(const std::filesystem::path& path);
 

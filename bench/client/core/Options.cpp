@@ -17,11 +17,12 @@ using namespace tarvel::client;
 template <class Read>
 double MeasureNanoseconds(const Read& read) {
     constexpr int COUNT = 5'000'000;
-    int64_t sum = 0;
     auto start = std::chrono::steady_clock::now();
-    for (int i = 0; i < COUNT; ++i) sum += read();
+    for (int i = 0; i < COUNT; ++i) {
+        int64_t value = read();
+        asm volatile("" : : "r"(value));
+    }
     std::chrono::duration<double, std::nano> time = std::chrono::steady_clock::now() - start;
-    asm volatile("" : : "r"(sum));
     return time.count() / COUNT;
 }
 

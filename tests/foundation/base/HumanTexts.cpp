@@ -23,6 +23,8 @@ TEST(HumanTexts, Numbers) {
     EXPECT_EQ(ToHumanInt(1234567), "1,234,567");
     EXPECT_EQ(ToHumanInt(-123456), "-123,456");
     EXPECT_EQ(ConvertFloatToPercentage(0.125), "12.5%");
+    EXPECT_EQ(ConvertZoomToPercentage(1), "100%");
+    EXPECT_EQ(ConvertZoomToPercentage(1.0 / 3), "33.33%");
     EXPECT_EQ(ConvertResolutionToPrettyString({1920, 1080}), "1,920x1,080");
     EXPECT_EQ(ConvertPixelsToInt(ConvertIntToPixels(1000)), 1000);
     EXPECT_EQ(ConvertPixelsToInt("miles"), std::nullopt);

@@ -1,0 +1,49 @@
+#include "client/core/PopupReporter.h"
+
+#include "client/core/JobKey.h"
+#include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/Print.h"
+#include "foundation/runtime/Publisher.h"
+
+namespace tarvel::client {
+
+PopupReporter::PopupReporter(Publisher& publisher) {
+    auto show_exception = [&publisher, window_thread = std::this_thread::get_id()](std::exception_ptr error) {
+        ShowExceptionClient(publisher, error);
+        // A loop that fails again and again must not flood the user; a window must not freeze.
+        if (std::this_thread::get_id() != window_thread) Sleep(1);
+    };
+    SetShowHooks({[&publisher](std::string_view text) { ShowTextClient(publisher, text); }, show_exception});
+}
+
+PopupReporter::~PopupReporter() {
+    SetShowHooks({});
+}
+
+void ShowTextClient(Publisher& publisher, std::string_view text) {
+    auto job_key = std::make_shared<JobKey>();
+    job_key->SetVariable(popup_text_1, std::string(text));
+    Print(text);
+    publisher.pub(message, job_key);
+}
+
+void ShowExceptionClient(Publisher& publisher, std::exception_ptr error) {
+    try {
+        if (error) std::rethrow_exception(error);
+        return;
+    } catch (const ShutdownException&) {
+        return;
+    } catch (...) {
+    }
+    // The first line says what happened; the trace has the rest, for those who look closer.
+    const ErrorDescription description = DescribeError(error);
+    auto job_key = std::make_shared<JobKey>();
+    job_key->SetVariable(popup_title, description.kind);
+    job_key->SetVariable(popup_text_1, description.text.substr(0, description.text.find('\n')));
+    job_key->SetVariable(popup_traceback, description.trace);
+    DebugPrint("Exception:\n" + job_key->ToString());
+    publisher.pub(message, job_key);
+}
+
+}  // namespace tarvel::client

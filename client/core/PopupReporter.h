@@ -1,0 +1,28 @@
+#pragma once
+
+#include <exception>
+#include <string_view>
+#include <thread>
+
+namespace tarvel {
+class Publisher;
+}
+
+namespace tarvel::client {
+
+// While it lives, texts and errors that any thread shows reach the user as popup messages, beside the log. The window
+// that shows these owns it; before and after, all of it goes to the log only.
+class PopupReporter {
+public:
+    // Called on the window's thread. The publisher must outlive it.
+    explicit PopupReporter(Publisher& publisher);
+    ~PopupReporter();
+    PopupReporter(const PopupReporter&) = delete;
+    PopupReporter& operator=(const PopupReporter&) = delete;
+};
+
+// What it does. A ShutdownException is no error.
+void ShowTextClient(Publisher& publisher, std::string_view text);
+void ShowExceptionClient(Publisher& publisher, std::exception_ptr error = std::current_exception());
+
+}  // namespace tarvel::client
