@@ -28,6 +28,8 @@ inline constexpr Topic<> notify_new_siblings_data{"notify_new_siblings_data"};
 inline constexpr Topic<> notify_new_siblings_gui{"notify_new_siblings_gui"};
 inline constexpr Topic<> notify_new_parents{"notify_new_parents"};
 inline constexpr Topic<> notify_new_tag_censorship{"notify_new_tag_censorship"};
+inline constexpr Topic<> notify_new_force_refresh_tags_data{"notify_new_force_refresh_tags_data"};  // of all files
+inline constexpr Topic<> notify_new_force_refresh_tags_gui{"notify_new_force_refresh_tags_gui"};
 inline constexpr Topic<> notify_new_options{"notify_new_options"};
 inline constexpr Topic<> clear_all_thumbnails{"clear_all_thumbnails"};
 inline constexpr Topic<> refresh_local_booru_shares{"refresh_local_booru_shares"};

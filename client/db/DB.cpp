@@ -15,6 +15,7 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
        TarvelDBSettings settings)
     : TarvelDB(publisher, workers, db_dir, "client", settings),
       publisher_(publisher),
+      workers_(workers),
       client_(client ? *client : alone_) {
     definitions_.ServeActions(actions_);
     services_.ServeActions(actions_);
@@ -22,6 +23,12 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
     directories_.ServeActions(actions_);
     objects_.ServeActions(actions_);
     older_records_.ServeActions(actions_);
+    media_results_.ServeActions(actions_);
+}
+
+DB::~DB() {
+    Stop();
+    media_results_.GetCache().Disconnect();
 }
 
 // ---- files and schema
@@ -51,11 +58,13 @@ void DB::InitCaches() {
     publisher_.pub(splash_set_status_text, "preparing db caches");
     publisher_.pub(splash_set_status_subtext, "services");
     ForgetCached();
+    media_results_.GetCache().Connect(*this, publisher_, workers_);
 }
 
 void DB::ForgetCached() {
     definitions_.ForgetCached();
     services_.ForgetCached();
+    media_results_.ForgetOfFailedJob();
 }
 
 // ---- errors

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "client/db/MasterDefinitions.h"
+#include "client/db/MediaResults.h"
 #include "client/db/OlderRecords.h"
 #include "client/db/RunningClient.h"
 #include "client/db/ServiceCounters.h"
@@ -26,7 +27,7 @@ public:
     // The client must outlive this object. None: the database is alone.
     DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_dir, RunningClient* client = nullptr,
        TarvelDBSettings settings = {});
-    ~DB() override { Stop(); }
+    ~DB() override;
 
     // What updates have to tell the user, once there is a window. Complete when Start returns.
     const std::vector<std::string>& GetInitialMessages() const { return initial_messages_; }
@@ -47,6 +48,7 @@ private:
     void ForgetCached();
 
     Publisher& publisher_;
+    Workers& workers_;
     RunningClient alone_;
     RunningClient& client_;
     std::vector<std::string> initial_messages_;
@@ -59,6 +61,7 @@ protected:
     ServiceDirectories directories_{db_, definitions_, services_};
     StoredObjects objects_{connection_, client_};
     OlderRecords older_records_{db_, after_job_, publisher_, client_, services_, counters_};
+    MediaResults media_results_{db_, after_job_, definitions_, services_, client_};
 };
 
 }  // namespace tarvel::client

@@ -12,6 +12,9 @@
 
 namespace tarvel::client {
 
+class TagCensorshipManager;
+class TagSiblingsManager;
+
 // What the database asks the client that it serves. The defaults are those of a database alone, as in tests. Called on
 // the database's thread; the answers must not wait for a window, which may be waiting for the database itself.
 class RunningClient {
@@ -26,6 +29,10 @@ public:
     virtual bool ShouldStopThisWork(MaintenanceMode /*mode*/, std::optional<int64_t> stop_time) {
         return TimeHasPassed(stop_time);
     }
+
+    // ---- the rules between tags; null: there are none
+    virtual const TagSiblingsManager* GetTagSiblings() { return nullptr; }
+    virtual const TagCensorshipManager* GetTagCensorship() { return nullptr; }
 
     // ---- options
     virtual int64_t GetNumberOfGUISessionBackups() { return 10; }

@@ -89,6 +89,7 @@ public:
     using DB::counters_;
     using DB::definitions_;
     using DB::directories_;
+    using DB::media_results_;
     using DB::services_;
     using TarvelDB::connection_;
     using TarvelDB::db_;

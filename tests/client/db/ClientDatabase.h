@@ -35,6 +35,7 @@ protected:
         using DB::counters_;
         using DB::definitions_;
         using DB::directories_;
+        using DB::media_results_;
         using DB::services_;
         using TarvelDB::connection_;
         using TarvelDB::db_;

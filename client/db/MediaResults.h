@@ -1,0 +1,57 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "client/db/MasterDefinitions.h"
+#include "client/db/RunningClient.h"
+#include "client/db/ServiceTables.h"
+#include "client/media/MediaResultCache.h"
+#include "foundation/runtime/ActionHandlers.h"
+#include "foundation/runtime/AfterJob.h"
+
+namespace tarvel::client {
+
+// Builds the records of files: what a file is, its tags, places, ratings and views. Owned by the database and used on
+// its thread.
+//
+// A file that somebody holds a record of gets that one. Whoever changes what a file is (not its tags, places or
+// ratings, whose updates are published) says so to Forget.
+class MediaResults {
+public:
+    MediaResults(Sqlite& db, AfterJob& after_job, MasterDefinitions& definitions, ServiceTables& services,
+                 RunningClient& client)
+        : db_(db), after_job_(after_job), definitions_(definitions), services_(services), client_(client) {}
+
+    void ServeActions(ActionHandlers& actions);
+    void ForgetOfFailedJob();  // its ids may be given out again for other files
+
+    // The records that somebody held already, then the new ones. Ids that the database never gave out are left out.
+    std::vector<MediaResultPtr> Get(const std::vector<HashId>& hash_ids);
+    void Forget(HashId hash_id) { cache_->DropMediaResult(hash_id); }
+
+    MediaResultCache& GetCache() { return *cache_; }
+
+private:
+    struct Files;
+
+    std::vector<MediaResultPtr> GetByHashes(const std::vector<Hash>& hashes, bool sorted);
+    std::map<HashId, TagsManager::Ptr> GetTagsManagers(const std::vector<HashId>& hash_ids);
+
+    std::vector<MediaResultPtr> Build(const std::vector<HashId>& hash_ids);
+    void ReadInfo(Files& files);
+    void ReadLocations(Files& files);
+    void ReadCurrentFiles(Files& files);
+    void ReadTags(Files& files);
+
+    Sqlite& db_;
+    AfterJob& after_job_;
+    MasterDefinitions& definitions_;
+    ServiceTables& services_;
+    RunningClient& client_;
+    const std::shared_ptr<MediaResultCache> cache_ = std::make_shared<MediaResultCache>();
+    std::vector<HashId> built_by_this_job_;
+};
+
+}  // namespace tarvel::client
