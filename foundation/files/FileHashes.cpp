@@ -14,7 +14,7 @@ namespace tarvel {
 
 namespace {
 
-constexpr int64_t LARGE_SIZE = 2 << 20;  // bytes; below, starting threads costs more than they save
+constexpr int64_t LARGE_SIZE = 1 << 20;  // bytes; below, starting threads costs more than they save
 
 class Digest {
 public:

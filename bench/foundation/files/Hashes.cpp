@@ -43,7 +43,7 @@ void HashAlone(const std::filesystem::path& path, const EVP_MD* kind) {
 
 int main() {
     const TemporaryFile file = GetTempPath();
-    for (int megabytes : {1, 4, 20, 200}) {
+    for (int megabytes : {1, 4, 200}) {
         std::filesystem::resize_file(file.path(), static_cast<uintmax_t>(megabytes) << 20);
         double slowest = 0;
         for (const EVP_MD* kind : {EVP_sha256(), EVP_md5(), EVP_sha1(), EVP_sha512()}) {

@@ -143,8 +143,8 @@ TEST(FileInformation, Hashes) {
     EXPECT_EQ(hashes.sha1.ToHex(), "a9993e364706816aba3e25717850c26c9cd0d89d");
     EXPECT_TRUE(hashes.sha512.ToHex().starts_with("ddaf35a193617abacc417349ae20413112e6fa4e89a97ea2"));
 
-    // From 2 MB on, several threads hash blocks of 256 KB.
-    for (size_t size : {size_t{0}, size_t{262'144}, size_t{1'000'000}, size_t{2} << 20, size_t{5'000'001}}) {
+    // From 1 MB on, several threads hash blocks of 256 KB.
+    for (size_t size : {size_t{0}, size_t{262'144}, size_t{1'000'000}, size_t{1} << 20, size_t{5'000'001}}) {
         std::string bytes(size, '\0');
         for (size_t i = 0; i < size; ++i) bytes[i] = static_cast<char>(i * i >> 7);
         WriteFile(path, bytes);
