@@ -3,9 +3,11 @@
 #include <new>
 
 #include "client/core/Topics.h"
+#include "client/db/Repair.h"
 #include "client/db/Schema.h"
 #include "foundation/base/Constants.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/HumanTexts.h"
 #include "foundation/base/Print.h"
 #include "foundation/runtime/Paths.h"
 
@@ -43,9 +45,59 @@ void DB::CreateDB() {
     CreateTables(db_, GetMainTables());
     CreateTables(db_, GetCachesTables());
     CreateTables(db_, GetMasterTables());
+    CreateFileStore();
     definitions_.CreateDefaults();
     services_.CreateDefaults();
+    for (const auto& [site, records] : client_.GetDefaultImageboards()) {
+        older_records_.Set(YAML_DUMP_ID_IMAGEBOARD, site, records);
+    }
+    objects_.Set(StoredObject::From(*client_.MakeDefaultClientOptions()));
+    for (const StoredObject& object : client_.MakeDefaultObjects()) objects_.Set(object);
     db_.Execute("INSERT INTO version (version) VALUES (?);", SOFTWARE_VERSION);
+}
+
+// One folder for all files, until the user spreads them.
+void DB::CreateFileStore() {
+    const std::filesystem::path& db_dir = connection_.GetFolder();
+    std::filesystem::path files_dir = db_dir / "client_files";
+    MakeSureDirectoryExists(files_dir);
+    std::string location = ConvertAbsPathToPortablePath(files_dir, db_dir);
+    for (int i = 0; i < 256; ++i) {
+        std::string hex = Bytes(std::string(1, static_cast<char>(i))).ToHex();
+        for (const char* kind : {"f", "t"}) {
+            db_.Execute("INSERT INTO client_files_locations (prefix, location) VALUES (?, ?);", kind + hex, location);
+        }
+    }
+    db_.Execute("INSERT INTO ideal_client_files_locations (location, weight) VALUES (?, 1);", location);
+}
+
+void DB::RepairDB() {
+    ForgetCached();
+    Repair(db_, client_, definitions_, services_, objects_).Run(GetVersion());
+}
+
+void DB::ReportOverupdatedDB(int version) {
+    client_.ShowMessageAndWait(
+        "This client's database is version " + ToHumanInt(version) + ", but the software is version " +
+        ToHumanInt(SOFTWARE_VERSION) +
+        "! This situation only sometimes works, and when it does not, it can break things! If you are not sure what is "
+        "going on, or if you accidentally installed an older version of the software to a newer database, force-kill "
+        "this "
+        "client in Task Manager right now. Otherwise, ok this dialog box to continue.");
+}
+
+void DB::ReportUnderupdatedDB(int version) {
+    client_.ShowMessageAndWait(
+        "This client's database is version " + ToHumanInt(version) + ", but the software is significantly later, " +
+        ToHumanInt(SOFTWARE_VERSION) +
+        "! Trying to update many versions in one go can be dangerous due to bitrot. I suggest you try at most to only "
+        "do "
+        "10 versions at once. If you want to try a big jump anyway, you should make sure you have a backup beforehand "
+        "so "
+        "you can roll back to it in case the update makes your db unbootable. If you would rather try smaller updates, "
+        "or "
+        "you do not have a backup, force-kill this client in Task Manager right now. Otherwise, ok this dialog box to "
+        "continue.");
 }
 
 void DB::UpdateDB(int version) {
@@ -68,6 +120,15 @@ void DB::ForgetCached() {
 }
 
 // ---- errors
+
+void DB::DisplayCatastrophicError(const std::string& text) {
+    std::string message =
+        "The db encountered a serious error! This is going to be written to the log as well, but here it is for a "
+        "screenshot:\n\n" +
+        text;
+    DebugPrint(message);
+    client_.ShowCatastrophe("tarvel db failed", message);
+}
 
 void DB::ManageDBError(JobDatabase& job, std::exception_ptr error) {
     ErrorDescription description = DescribeError(error);

@@ -35,16 +35,21 @@ public:
 protected:
     void InitExternalDatabases() override;
     void CreateDB() override;
+    void RepairDB() override;
+    void ReportOverupdatedDB(int version) override;
+    void ReportUnderupdatedDB(int version) override;
     void UpdateDB(int version) override;
     void InitCaches() override;
     void CleanUpCaches() override { ForgetCached(); }
     void AfterRollback() override { ForgetCached(); }
+    void DisplayCatastrophicError(const std::string& text) override;
     void ManageDBError(JobDatabase& job, std::exception_ptr error) override;
     void publish_status_update() override;
 
     void pub_initial_message(std::string text) { initial_messages_.push_back(std::move(text)); }
 
 private:
+    void CreateFileStore();
     void ForgetCached();
 
     Publisher& publisher_;

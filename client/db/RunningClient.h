@@ -2,9 +2,13 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
+#include "client/core/ClientOptions.h"
+#include "client/core/StoredObjectActions.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Enumerations.h"
 #include "foundation/base/Print.h"
@@ -25,6 +29,9 @@ public:
     // that may wait: the database's thread does not run yet.
     virtual void ShowMessageAndWait(const std::string& text) { ShowText(text); }
 
+    // The database cannot go on. Its thread ends after this, and may wait for the user.
+    virtual void ShowCatastrophe(const std::string& /*title*/, const std::string& /*text*/) {}
+
     // Whether maintenance in this mode, which may last until the stop time, should end now.
     virtual bool ShouldStopThisWork(MaintenanceMode /*mode*/, std::optional<int64_t> stop_time) {
         return TimeHasPassed(stop_time);
@@ -35,10 +42,21 @@ public:
     virtual const TagCensorshipManager* GetTagCensorship() { return nullptr; }
 
     // ---- options
-    virtual int64_t GetNumberOfGUISessionBackups() { return 10; }
-    // The older options and their defaults, a map. Of the password only a digest is kept.
+
+    virtual ClientOptions& GetOptions() { return options_; }
+    // The defaults of the older options, a map; and the digest of the password, which is one of them.
     virtual YamlValue GetDefaultOptions() { return YamlValue(std::map<std::string, YamlValue>()); }
     virtual void SetPasswordDigest(const std::optional<Bytes>& /*digest*/) {}
+
+    // ---- what a new database begins with
+
+    virtual std::shared_ptr<ClientOptions> MakeDefaultClientOptions() { return std::make_shared<ClientOptions>(); }
+    // Managers, shortcuts, file lookup scripts, …
+    virtual std::vector<StoredObject> MakeDefaultObjects() { return {}; }
+    virtual std::map<std::string, YamlValue> GetDefaultImageboards() { return {}; }
+
+private:
+    ClientOptions options_;
 };
 
 }  // namespace tarvel::client

@@ -188,7 +188,8 @@ int64_t StoredObjects::MakeRoomForNamed(int type, const std::string& name) {
         "SELECT timestamp FROM json_dumps_named WHERE dump_type = ? AND dump_name = ? ORDER BY timestamp DESC;", type,
         name);
     if (timestamps.empty()) return GetNow();
-    auto num_backups = static_cast<size_t>(std::max<int64_t>(client_.GetNumberOfGUISessionBackups(), 1));
+    auto num_backups =
+        static_cast<size_t>(std::max<int64_t>(client_.GetOptions().GetInteger("number_of_gui_session_backups"), 1));
     for (size_t i = num_backups; i < timestamps.size(); ++i) DeleteNamed(type, name, timestamps[i]);
     return std::max(GetNow(), timestamps.front() + 1);
 }

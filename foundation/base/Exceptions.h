@@ -97,6 +97,22 @@ TARVEL_EXCEPTION(WrongServiceTypeException, NetworkException);
 TARVEL_EXCEPTION(ValidationException, NetworkException);
 TARVEL_EXCEPTION(ShouldReattemptNetworkException, NetworkException);
 
+// Whether an error was thrown because of another one of this kind, which it carries. That of a client's database action
+// does:
+//     catch (const DBException& e) { if (!WasCausedBy<DataMissing>(e)) throw; …
+template <class Kind>
+bool WasCausedBy(const std::exception& error) {
+    try {
+        std::rethrow_if_nested(error);
+    } catch (const Kind&) {
+        return true;
+    } catch (const std::exception& cause) {
+        return WasCausedBy<Kind>(cause);
+    } catch (...) {
+    }
+    return false;
+}
+
 // What is shown and logged of any error, the same in logs, popups and answers.
 struct ErrorDescription {
     std::string kind;   // "DataMissing"; the plain type name for errors of libraries

@@ -1,9 +1,12 @@
 #include "foundation/runtime/DatabaseConnection.h"
 
+#include <fcntl.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/Print.h"
+#include "foundation/runtime/FileDescriptor.h"
 #include "foundation/runtime/HalfCommits.h"
 
 namespace tarvel {
@@ -12,6 +15,12 @@ namespace {
 
 std::string WithoutExtension(const std::string& name) {
     return name.ends_with(".db") ? name.substr(0, name.size() - 3) : name;
+}
+
+// The files hold keys and passwords: nobody but their owner may read them. SQLite gives its journals the permissions of
+// their files.
+void CreatePrivateFile(const std::filesystem::path& path) {
+    FileDescriptor(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
 }
 
 }  // namespace
@@ -29,6 +38,8 @@ void DatabaseConnection::Open() {
     Close();
     try {
         UndoHalfCommit(GetPaths());
+        for (const auto& path : GetPaths()) CreatePrivateFile(path);
+        CreatePrivateFile(durable_temporary_path_);
         sqlite_.Open(main_path_.string());
         opened_ = GetNow();
         if (TG::no_db_temp_files) sqlite_.Execute("PRAGMA temp_store = 2;");

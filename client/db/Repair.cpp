@@ -1,0 +1,156 @@
+#include "client/db/Repair.h"
+
+#include <algorithm>
+
+#include "client/core/ClientConstants.h"
+#include "client/core/ClientOptions.h"
+#include "client/media/MaintenanceActions.h"
+#include "foundation/base/Exceptions.h"
+
+namespace tarvel::client {
+
+namespace {
+
+// When these tables came. Before that they are not missed.
+constexpr int VERSION_OF_LOCAL_TAGS_CACHE = 351;
+constexpr int VERSION_OF_FILE_MAINTENANCE_JOBS = 353;
+
+std::vector<TableDefinition> Select(const std::vector<TableDefinition>& tables,
+                                    const std::set<std::string>& names_with_schema) {
+    std::vector<TableDefinition> selected;
+    std::ranges::copy_if(tables, std::back_inserter(selected),
+                         [&](const TableDefinition& table) { return names_with_schema.contains(table.name); });
+    return selected;
+}
+
+std::string List(const std::set<std::string>& names) {
+    std::string list;
+    for (const std::string& name : names) list += (list.empty() ? "" : "\n") + name;
+    return list;
+}
+
+}  // namespace
+
+Repair::Lost Repair::Run(int version) {
+    Lost lost;
+    CheckMaster();
+    RepairLocalHashes();
+    RepairMappings();
+    RepairCaches(version, lost);
+    lost.tag_caches = RepairTagCaches(version);
+    RepairOptions();
+    return lost;
+}
+
+void Repair::Tell(const std::string& problem, const std::set<std::string>& tables, const std::string& effect) {
+    std::string text = problem;
+    if (!tables.empty()) text += " The exact missing tables were:\n\n" + List(tables);
+    client_.ShowMessageAndWait(
+        text + "\n\nIf you click ok, " + effect +
+        " But if you want to solve this problem otherwise, kill the tarvel process now.\n\nIf you do not already know "
+        "what caused this, it was likely a hard drive fault--either due to a recent abrupt power cut or actual "
+        "hardware "
+        "failure. Check 'database recovery.txt' in the install_dir/db directory as soon as you can.");
+}
+
+void Repair::CheckMaster() {
+    auto missing = GetMissingTables(
+        db_, Select(GetMasterTables(), {"external_master.hashes", "external_master.namespaces",
+                                        "external_master.subtags", "external_master.tags", "external_master.texts"}));
+    if (missing.empty()) return;
+    client_.ShowMessageAndWait(
+        "On boot, some required master tables were missing. This could be due to the entire 'master' database file "
+        "being "
+        "missing or due to some other problem. Critical data is missing, so the client cannot boot! The exact missing "
+        "tables were:\n\n" +
+        List(missing) +
+        "\n\nThe boot will fail once you click ok. If you do not know what happened and how to fix this, please take a "
+        "screenshot and ask for help.");
+    throw DBException("Master database was invalid!");
+}
+
+void Repair::RepairLocalHashes() {
+    auto table = Select(GetMasterTables(), {"external_master.local_hashes"});
+    if (GetMissingTables(db_, table).empty()) return;
+    Tell("On boot, the 'local_hashes' tables was missing.", {},
+         "the client will recreate it--empty, without data--which should at least let the client boot. The client may "
+         "be "
+         "able to repopulate the table in its own maintenance routines.");
+    CreateTables(db_, table);
+}
+
+void Repair::RepairMappings() {
+    std::vector<TableDefinition> tables;
+    for (ServiceId service_id : services_.GetTagServiceIds()) {
+        for (auto& table : GetMappingsTables(service_id)) tables.push_back(std::move(table));
+    }
+    auto missing = GetMissingTables(db_, tables);
+    if (missing.empty()) return;
+    Tell(
+        "On boot, some important mappings tables were missing!", missing,
+        "the client will recreate these tables--empty, without data--which should at least let the client boot. If the "
+        "affected tag service(s) are tag repositories, you will want to reset the processing cache so the client can "
+        "repopulate the tables from your cached updates.");
+    CreateTables(db_, tables);
+}
+
+void Repair::RepairCaches(int version, Lost& lost) {
+    const std::string schema = "external_caches.";
+    std::set<std::string> names = {
+        schema + "shape_perceptual_hashes",        schema + "shape_perceptual_hash_map", schema + "shape_vptree",
+        schema + "shape_maintenance_branch_regen", schema + "shape_search_cache",        schema + "integer_subtags"};
+    if (version >= VERSION_OF_FILE_MAINTENANCE_JOBS) names.insert(schema + "file_maintenance_jobs");
+    auto tables = Select(GetCachesTables(), names);
+    auto missing = GetMissingTables(db_, tables);
+    if (missing.empty()) return;
+    Tell("On boot, some important caches tables were missing!", missing,
+         "the client will recreate these tables and fill them again.");
+    CreateTables(db_, tables);
+
+    if (missing.contains("integer_subtags")) definitions_.FillIntegerSubtags();
+    if (missing.contains("shape_perceptual_hashes") || missing.contains("shape_perceptual_hash_map")) {
+        SearchAllForSimilarFilesAgain();
+    } else {
+        lost.similar_files_tree = missing.contains("shape_vptree");
+    }
+}
+
+// Ids that are left over in the other tables would soon stand for other perceptual hashes.
+void Repair::SearchAllForSimilarFilesAgain() {
+    for (const char* table : {"shape_perceptual_hashes", "shape_perceptual_hash_map", "shape_vptree",
+                              "shape_maintenance_branch_regen", "shape_search_cache"}) {
+        db_.Execute("DELETE FROM " + std::string(table) + ";");
+    }
+    CreateTables(db_, Select(GetCachesTables(), {"external_caches.file_maintenance_jobs"}));
+    db_.Execute(
+        "INSERT OR IGNORE INTO file_maintenance_jobs (hash_id, job_type, time_can_start) SELECT hash_id, ?, 0 FROM "
+        "current_files WHERE service_id = ?;",
+        REGENERATE_FILE_DATA_JOB_SIMILAR_FILES_METADATA, services_.GetServiceId(COMBINED_LOCAL_FILE_SERVICE_KEY));
+}
+
+bool Repair::RepairTagCaches(int version) {
+    std::vector<TableDefinition> tables;
+    if (version >= VERSION_OF_LOCAL_TAGS_CACHE)
+        tables = Select(GetCachesTables(), {"external_caches.local_tags_cache"});
+    for (ServiceId tag_service_id : services_.GetTagServiceIds()) {
+        tables.push_back(GetCombinedFilesMappingsCacheTable(tag_service_id));
+        for (ServiceId file_service_id : services_.GetCachedFileServiceIds()) {
+            for (auto& table : GetSpecificMappingsCacheTables(file_service_id, tag_service_id)) {
+                tables.push_back(std::move(table));
+            }
+        }
+    }
+    auto missing = GetMissingTables(db_, tables);
+    if (missing.empty()) return false;
+    Tell("On boot, some mapping caches tables were missing!", missing,
+         "the client will recreate these tables. Their data can be regenerated, which may take some time.");
+    return true;
+}
+
+void Repair::RepairOptions() {
+    if (objects_.Has(SERIALISABLE_TYPE_CLIENT_OPTIONS)) return;
+    Tell("On boot, your main options object was missing!", {}, "the client will recreate it with the defaults.");
+    objects_.Set(StoredObject::From(*client_.MakeDefaultClientOptions()));
+}
+
+}  // namespace tarvel::client

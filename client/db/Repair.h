@@ -1,0 +1,48 @@
+#pragma once
+
+#include <set>
+#include <string>
+
+#include "client/db/MasterDefinitions.h"
+#include "client/db/RunningClient.h"
+#include "client/db/Schema.h"
+#include "client/db/ServiceTables.h"
+#include "client/db/StoredObjects.h"
+
+namespace tarvel::client {
+
+// Looks at each start whether all tables are there, before anything relies on them. A file may be lost, or replaced by
+// one from a backup. The user is told, and may end the program instead, before anything is made anew.
+class Repair {
+public:
+    Repair(Sqlite& db, RunningClient& client, MasterDefinitions& definitions, ServiceTables& services,
+           StoredObjects& objects)
+        : db_(db), client_(client), definitions_(definitions), services_(services), objects_(objects) {}
+
+    // What is left to be made again by the families that know how.
+    struct Lost {
+        bool tag_caches = false;
+        bool similar_files_tree = false;
+    };
+    // For a database of the given version. Throws DBException when something is lost that nothing can replace.
+    Lost Run(int version);
+
+private:
+    void CheckMaster();
+    void RepairLocalHashes();
+    void RepairMappings();
+    void RepairCaches(int version, Lost& lost);
+    bool RepairTagCaches(int version);
+    void RepairOptions();
+    void SearchAllForSimilarFilesAgain();
+    // The tables' names, the effect of going on, and what to do otherwise.
+    void Tell(const std::string& problem, const std::set<std::string>& tables, const std::string& effect);
+
+    Sqlite& db_;
+    RunningClient& client_;
+    MasterDefinitions& definitions_;
+    ServiceTables& services_;
+    StoredObjects& objects_;
+};
+
+}  // namespace tarvel::client
