@@ -1,7 +1,5 @@
 #include "client/core/ClientOptions.h"
 
-#include "client/core/TagDisplay.h"
-#include "foundation/base/HumanTexts.h"
 #include "foundation/runtime/Paths.h"
 
 namespace tarvel::client {
@@ -255,11 +253,6 @@ std::pair<int, JsonValue> ClientOptions::UpdateSerialisableInfo(int version, Jso
             return Serialisable::UpdateSerialisableInfo(version, std::move(old_info));
     }
     return {version + 1, stored->GetSerialisableTuple()};
-}
-
-void ApplyTextOptions(const ClientOptions& options) {
-    SetAlwaysShowISOTime(options.GetBoolean("always_show_iso_time"));
-    SetTagDisplay({options.GetBoolean("show_namespaces"), options.GetString("namespace_connector")});
 }
 
 }  // namespace tarvel::client

@@ -143,8 +143,4 @@ private:
     std::atomic<uint64_t> version_;  // differs after each change, and from those of other objects
 };
 
-// Lets the texts of both programs' libraries follow the options: times, tags and their namespaces. The controller calls
-// it once it has the stored options, and at each 'notify_new_options'.
-void ApplyTextOptions(const ClientOptions& options);
-
 }  // namespace tarvel::client
