@@ -16,6 +16,7 @@ class Publisher;
 
 namespace tarvel::client {
 
+class ClientOptions;
 class TagSiblingsManager;
 
 // The parents of all tags in memory: what is true of a file because of its other tags. Owned by the controller. Any
@@ -28,7 +29,7 @@ public:
     // The siblings manager must outlive this object.
     TagParentsManager(Publisher& publisher, JobSchedulers& schedulers, TagSiblingsManager& siblings);
 
-    void SetApplyAllToAllServices(bool apply) { apply_all_to_all_services_ = apply; }  // the option, as for siblings
+    void ApplyOptions(const ClientOptions& options);  // once they are read, and at each change
 
     // The tag's parents, each followed by its own parents, and so on; every tag once.
     std::vector<TagText> GetParents(const ServiceKey& service_key, std::string_view tag,

@@ -1,6 +1,7 @@
 #include "client/core/TagSiblingsManager.h"
 
 #include "client/core/ClientConstants.h"
+#include "client/core/ClientOptions.h"
 #include "client/core/Topics.h"
 #include "foundation/runtime/Publisher.h"
 #include "foundation/runtime/TarvelDB.h"
@@ -14,7 +15,8 @@ void TagSiblingsManager::Subscribe() {
     publisher_.sub(notify_new_siblings_data, weak_from_this(), &TagSiblingsManager::NotifyNewSiblings);
 }
 
-void TagSiblingsManager::SetApplyAllToAllServices(bool apply) {
+void TagSiblingsManager::ApplyOptions(const ClientOptions& options) {
+    bool apply = options.GetBoolean("apply_all_siblings_to_all_services");
     if (apply_all_to_all_services_.exchange(apply) == apply) return;
     ++generation_;
     publisher_.pub(notify_new_siblings_gui);

@@ -20,6 +20,8 @@ class Publisher;
 
 namespace tarvel::client {
 
+class ClientOptions;
+
 // The siblings of all tags in memory: which tags mean the same, and which of them is the ideal one. Owned by the
 // controller. Any thread may ask, and none waits.
 //
@@ -30,7 +32,7 @@ public:
     // The services must outlive this object.
     TagSiblingsManager(Publisher& publisher, JobSchedulers& schedulers, const KnownServices& services);
 
-    void SetApplyAllToAllServices(bool apply);  // the option, at the start and at each change
+    void ApplyOptions(const ClientOptions& options);  // once they are read, and at each change
 
     uint64_t GetGeneration() const override { return generation_; }
     std::string CollapseTag(const ServiceKey& service_key, std::string_view tag) const override;

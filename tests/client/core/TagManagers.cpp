@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include "client/core/ClientConstants.h"
+#include "client/core/ClientOptions.h"
 #include "client/core/TagCensorshipManager.h"
 #include "client/core/TagParentsManager.h"
 #include "client/core/TagSiblingsManager.h"
@@ -228,8 +229,11 @@ TEST_F(TagManagers, OptionsMakeAllRulesHoldEverywhere) {
     parents->Refresh(db);
     EXPECT_EQ(siblings->CollapseTags(A, {"old"}), TagSet({"old"}));
     EXPECT_EQ(parents->ExpandTags(A, {"child"}), TagSet({"child"}));
-    siblings->SetApplyAllToAllServices(true);
-    parents->SetApplyAllToAllServices(true);
+    ClientOptions options;
+    options.SetBoolean("apply_all_siblings_to_all_services", true);
+    options.SetBoolean("apply_all_parents_to_all_services", true);
+    siblings->ApplyOptions(options);
+    parents->ApplyOptions(options);
     EXPECT_EQ(siblings->CollapseTags(A, {"old"}), TagSet({"new"}));
     EXPECT_EQ(parents->ExpandTags(A, {"child"}), TagSet({"child", "parent"}));
     EXPECT_EQ(siblings->CollapseTags(A, {"old"}, true), TagSet({"old"}));

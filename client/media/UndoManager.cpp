@@ -1,0 +1,102 @@
+#include "client/media/UndoManager.h"
+
+#include "client/core/ContentUpdateTools.h"
+#include "client/media/FileActions.h"
+#include "foundation/runtime/Publisher.h"
+#include "foundation/runtime/TarvelDB.h"
+
+namespace tarvel::client {
+
+namespace {
+
+std::optional<ContentUpdateAction> GetInverse(ContentType data_type, ContentUpdateAction action) {
+    bool files = data_type == CONTENT_TYPE_FILES;
+    if (!files && data_type != CONTENT_TYPE_MAPPINGS) return std::nullopt;
+    switch (action) {
+        case CONTENT_UPDATE_PEND:
+            return CONTENT_UPDATE_RESCIND_PEND;
+        case CONTENT_UPDATE_RESCIND_PEND:
+            return CONTENT_UPDATE_PEND;
+        case CONTENT_UPDATE_PETITION:
+            return CONTENT_UPDATE_RESCIND_PETITION;
+        case CONTENT_UPDATE_ARCHIVE:
+            return files ? std::optional(CONTENT_UPDATE_INBOX) : std::nullopt;
+        case CONTENT_UPDATE_INBOX:
+            return files ? std::optional(CONTENT_UPDATE_ARCHIVE) : std::nullopt;
+        case CONTENT_UPDATE_ADD:
+            return files ? std::nullopt : std::optional(CONTENT_UPDATE_DELETE);
+        case CONTENT_UPDATE_DELETE:
+            return files ? std::nullopt : std::optional(CONTENT_UPDATE_ADD);
+        default:
+            return std::nullopt;
+    }
+}
+
+}  // namespace
+
+void UndoManager::Start() {
+    publisher_.sub(undo, weak_from_this(), &UndoManager::Undo);
+    publisher_.sub(redo, weak_from_this(), &UndoManager::Redo);
+}
+
+void UndoManager::AddCommand(const ServiceKeysToContentUpdates& updates) {
+    ServiceKeysToContentUpdates done, undone;
+    for (const auto& [service_key, of_service] : updates) {
+        for (const ContentUpdate& update : of_service) {
+            auto inverse = GetInverse(update.GetDataType(), update.GetAction());
+            if (!inverse) continue;
+            done[service_key].emplace_back(update.GetDataType(), update.GetAction(), update.GetRow());
+            undone[service_key].emplace_back(update.GetDataType(), *inverse, update.GetRow());
+        }
+    }
+    if (done.empty()) return;
+    {
+        Lock lock(lock_);
+        commands_.resize(current_);
+        commands_.push_back({std::make_shared<ServiceKeysToContentUpdates>(std::move(done)),
+                             std::make_shared<ServiceKeysToContentUpdates>(std::move(undone))});
+        current_ = commands_.size();
+    }
+    publisher_.pub(notify_new_undo);
+}
+
+void UndoManager::Undo() {
+    ContentUpdatesPtr updates;
+    {
+        Lock lock(lock_);
+        if (current_ == 0) return;
+        updates = commands_[--current_].undone;
+    }
+    Write(updates);
+}
+
+void UndoManager::Redo() {
+    ContentUpdatesPtr updates;
+    {
+        Lock lock(lock_);
+        if (current_ == commands_.size()) return;
+        updates = commands_[current_++].done;
+    }
+    Write(updates);
+}
+
+void UndoManager::Write(const ContentUpdatesPtr& updates) {
+    db_.WriteSynchronous(content_updates, updates, true);
+    publisher_.pub(notify_new_undo);
+}
+
+std::pair<std::optional<std::string>, std::optional<std::string>> UndoManager::GetUndoRedoStrings() const {
+    Command undo, redo;
+    {
+        Lock lock(lock_);
+        if (current_ > 0) undo = commands_[current_ - 1];
+        if (current_ < commands_.size()) redo = commands_[current_];
+    }
+    auto describe = [this](const char* opening, const ContentUpdatesPtr& updates) -> std::optional<std::string> {
+        if (!updates) return std::nullopt;
+        return opening + ConvertServiceKeysToContentUpdatesToPrettyString(*updates, services_);
+    };
+    return {describe("undo ", undo.done), describe("redo ", redo.done)};
+}
+
+}  // namespace tarvel::client

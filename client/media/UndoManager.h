@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "client/core/Topics.h"
+#include "foundation/base/Mutex.h"
+
+namespace tarvel {
+class Publisher;
+class TarvelDB;
+}  // namespace tarvel
+
+namespace tarvel::client {
+
+class KnownServices;
+
+// Takes back the user's edits of tags, inbox and uploads, and does them again. What cannot be taken back, such as a
+// deleted file, it does not know of. Owned by the controller. Any thread may call it.
+class UndoManager : public std::enable_shared_from_this<UndoManager> {
+public:
+    // All of these must outlive this object.
+    UndoManager(Publisher& publisher, TarvelDB& db, const KnownServices& services)
+        : publisher_(publisher), db_(db), services_(services) {}
+
+    void Start();  // follows the topics 'undo' and 'redo'
+
+    // The user changed this. Ends what could be done again.
+    void AddCommand(const ServiceKeysToContentUpdates& updates);
+
+    // Both wait for the database.
+    void Undo();
+    void Redo();
+
+    // "undo archive 12 files" and "redo ...", for a menu; no value when there is nothing to undo or redo.
+    std::pair<std::optional<std::string>, std::optional<std::string>> GetUndoRedoStrings() const;
+
+private:
+    void Write(const ContentUpdatesPtr& updates);
+
+    struct Command {
+        ContentUpdatesPtr done;
+        ContentUpdatesPtr undone;
+    };
+
+    Publisher& publisher_;
+    TarvelDB& db_;
+    const KnownServices& services_;
+
+    mutable Mutex lock_;
+    std::vector<Command> commands_ GUARDED_BY(lock_);
+    size_t current_ GUARDED_BY(lock_) = 0;  // the commands before it are in force
+};
+
+}  // namespace tarvel::client
