@@ -1,7 +1,6 @@
 #include "client/core/TagParentsManager.h"
 
 #include "client/core/ClientConstants.h"
-#include "client/core/ClientOptions.h"
 #include "client/core/TagSiblingsManager.h"
 #include "client/core/Topics.h"
 #include "foundation/runtime/Publisher.h"
@@ -15,10 +14,6 @@ TagParentsManager::TagParentsManager(Publisher& publisher, JobSchedulers& schedu
 void TagParentsManager::Subscribe() {
     publisher_.sub(notify_new_parents, weak_from_this(), &TagParentsManager::NotifyNewParents);
     publisher_.sub(notify_new_siblings_data, weak_from_this(), &TagParentsManager::NotifyNewParents);
-}
-
-void TagParentsManager::ApplyOptions(const ClientOptions& options) {
-    apply_all_to_all_services_ = options.GetBoolean("apply_all_parents_to_all_services");
 }
 
 void TagParentsManager::DoRefresh(TarvelDB& db) {

@@ -16,7 +16,6 @@ class Publisher;
 
 namespace tarvel::client {
 
-class ClientOptions;
 class TagSiblingsManager;
 
 // The parents of all tags in memory: what is true of a file because of its other tags. Owned by the controller. Any
@@ -29,7 +28,7 @@ public:
     // The siblings manager must outlive this object.
     TagParentsManager(Publisher& publisher, JobSchedulers& schedulers, TagSiblingsManager& siblings);
 
-    void ApplyOptions(const ClientOptions& options);  // once they are read, and at each change
+    void SetApplyAllToAllServices(bool apply) { apply_all_to_all_services_ = apply; }  // the option, as for siblings
 
     // The tag's parents, each followed by its own parents, and so on; every tag once.
     std::vector<TagText> GetParents(const ServiceKey& service_key, std::string_view tag,

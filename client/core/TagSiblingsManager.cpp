@@ -1,7 +1,6 @@
 #include "client/core/TagSiblingsManager.h"
 
 #include "client/core/ClientConstants.h"
-#include "client/core/ClientOptions.h"
 #include "client/core/Topics.h"
 #include "foundation/runtime/Publisher.h"
 #include "foundation/runtime/TarvelDB.h"
@@ -15,8 +14,7 @@ void TagSiblingsManager::Subscribe() {
     publisher_.sub(notify_new_siblings_data, weak_from_this(), &TagSiblingsManager::NotifyNewSiblings);
 }
 
-void TagSiblingsManager::ApplyOptions(const ClientOptions& options) {
-    bool apply = options.GetBoolean("apply_all_siblings_to_all_services");
+void TagSiblingsManager::SetApplyAllToAllServices(bool apply) {
     if (apply_all_to_all_services_.exchange(apply) == apply) return;
     ++generation_;
     publisher_.pub(notify_new_siblings_gui);

@@ -20,8 +20,6 @@ class Publisher;
 
 namespace tarvel::client {
 
-class ClientOptions;
-
 // The siblings of all tags in memory: which tags mean the same, and which of them is the ideal one. Owned by the
 // controller. Any thread may ask, and none waits.
 //
@@ -32,7 +30,7 @@ public:
     // The services must outlive this object.
     TagSiblingsManager(Publisher& publisher, JobSchedulers& schedulers, const KnownServices& services);
 
-    void ApplyOptions(const ClientOptions& options);  // once they are read, and at each change
+    void SetApplyAllToAllServices(bool apply);  // the option, see ApplyOptions.h
 
     uint64_t GetGeneration() const override { return generation_; }
     std::string CollapseTag(const ServiceKey& service_key, std::string_view tag) const override;

@@ -5,7 +5,6 @@
 #include <gmock/gmock.h>
 
 #include "client/core/ClientConstants.h"
-#include "client/core/ClientOptions.h"
 #include "client/core/TagCensorshipManager.h"
 #include "client/core/TagParentsManager.h"
 #include "client/core/TagSiblingsManager.h"
@@ -229,11 +228,8 @@ TEST_F(TagManagers, OptionsMakeAllRulesHoldEverywhere) {
     parents->Refresh(db);
     EXPECT_EQ(siblings->CollapseTags(A, {"old"}), TagSet({"old"}));
     EXPECT_EQ(parents->ExpandTags(A, {"child"}), TagSet({"child"}));
-    ClientOptions options;
-    options.SetBoolean("apply_all_siblings_to_all_services", true);
-    options.SetBoolean("apply_all_parents_to_all_services", true);
-    siblings->ApplyOptions(options);
-    parents->ApplyOptions(options);
+    siblings->SetApplyAllToAllServices(true);
+    parents->SetApplyAllToAllServices(true);
     EXPECT_EQ(siblings->CollapseTags(A, {"old"}), TagSet({"new"}));
     EXPECT_EQ(parents->ExpandTags(A, {"child"}), TagSet({"child", "parent"}));
     EXPECT_EQ(siblings->CollapseTags(A, {"old"}, true), TagSet({"old"}));
