@@ -19,33 +19,27 @@ ContentUpdate MakeUpdate(const ViewingStatsRow& row) {
 
 }  // namespace
 
-void FileViewingStatsManager::ApplyOptions(const ClientOptions& options) {
-    Settings settings{
-        .active = options.GetBoolean("file_viewing_statistics_active"),
-        .active_on_duplicates_filter = options.GetBoolean("file_viewing_statistics_active_on_dupe_filter"),
-        .preview = {options.GetNoneableInteger("file_viewing_statistics_preview_min_time"),
-                    options.GetNoneableInteger("file_viewing_statistics_preview_max_time")},
-        .media = {options.GetNoneableInteger("file_viewing_statistics_media_min_time"),
-                  options.GetNoneableInteger("file_viewing_statistics_media_max_time")},
-    };
-    Lock lock(lock_);
-    settings_ = settings;
-}
-
 void FileViewingStatsManager::FinishViewing(ViewType view_type, const Hash& hash, int64_t seconds) {
+    if (!options_.GetBoolean("file_viewing_statistics_active")) return;
+    if (view_type == ViewType::MEDIA_DUPLICATES_FILTER &&
+        !options_.GetBoolean("file_viewing_statistics_active_on_dupe_filter")) {
+        return;
+    }
+
+    bool preview = view_type == ViewType::PREVIEW;
+    auto [min_time, max_time] = preview
+                                    ? std::pair(options_.GetNoneableInteger("file_viewing_statistics_preview_min_time"),
+                                                options_.GetNoneableInteger("file_viewing_statistics_preview_max_time"))
+                                    : std::pair(options_.GetNoneableInteger("file_viewing_statistics_media_min_time"),
+                                                options_.GetNoneableInteger("file_viewing_statistics_media_max_time"));
+    if (max_time) seconds = std::min(seconds, *max_time);
+    if (min_time && seconds < *min_time) return;
+
     ViewingStatsRow row{.hash = hash};
+    (preview ? row.preview_views : row.media_views) = 1;
+    (preview ? row.preview_viewtime : row.media_viewtime) = static_cast<double>(seconds);
     {
         Lock lock(lock_);
-        if (!settings_.active) return;
-        if (view_type == ViewType::MEDIA_DUPLICATES_FILTER && !settings_.active_on_duplicates_filter) return;
-
-        bool preview = view_type == ViewType::PREVIEW;
-        const Limits& limits = preview ? settings_.preview : settings_.media;
-        if (limits.max_time) seconds = std::min(seconds, *limits.max_time);
-        if (limits.min_time && seconds < *limits.min_time) return;
-        (preview ? row.preview_views : row.media_views) = 1;
-        (preview ? row.preview_viewtime : row.media_viewtime) = static_cast<double>(seconds);
-
         ViewingStatsRow& pending = pending_.try_emplace(hash, ViewingStatsRow{.hash = hash}).first->second;
         pending.preview_views += row.preview_views;
         pending.preview_viewtime += row.preview_viewtime;

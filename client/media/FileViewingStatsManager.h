@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <map>
-#include <optional>
 
 #include "foundation/base/ContentUpdate.h"
 #include "foundation/base/Mutex.h"
@@ -26,10 +25,9 @@ public:
         MEDIA_DUPLICATES_FILTER,
     };
 
-    // The publisher and the database must outlive this object.
-    FileViewingStatsManager(Publisher& publisher, TarvelDB& db) : publisher_(publisher), db_(db) {}
-
-    void ApplyOptions(const ClientOptions& options);  // once they are read, and at each change
+    // All of these must outlive this object.
+    FileViewingStatsManager(Publisher& publisher, TarvelDB& db, const ClientOptions& options)
+        : publisher_(publisher), db_(db), options_(options) {}
 
     // A file was shown for so long. Short views do not count, and of long ones only a part does.
     void FinishViewing(ViewType view_type, const Hash& hash, int64_t seconds);
@@ -38,22 +36,11 @@ public:
     void Flush();
 
 private:
-    struct Limits {
-        std::optional<int64_t> min_time;
-        std::optional<int64_t> max_time;
-    };
-    struct Settings {
-        bool active = false;
-        bool active_on_duplicates_filter = false;
-        Limits preview;
-        Limits media;
-    };
-
     Publisher& publisher_;
     TarvelDB& db_;
+    const ClientOptions& options_;
 
     Mutex lock_;
-    Settings settings_ GUARDED_BY(lock_);
     std::map<Hash, ViewingStatsRow> pending_ GUARDED_BY(lock_);
 };
 

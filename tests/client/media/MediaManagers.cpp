@@ -145,9 +145,8 @@ TEST_F(MediaManagers, EditsAreUndoneAndDoneAgain) {
 
 TEST_F(MediaManagers, ViewsAreGatheredAndWrittenTogether) {
     using enum FileViewingStatsManager::ViewType;
-    FileViewingStatsManager manager(publisher, db);
     ClientOptions options;
-    manager.ApplyOptions(options);
+    FileViewingStatsManager manager(publisher, db, options);
     int shown = 0;
     publisher.sub(content_updates_gui, std::weak_ptr(services), [&] { ++shown; });
 
@@ -156,10 +155,8 @@ TEST_F(MediaManagers, ViewsAreGatheredAndWrittenTogether) {
     manager.FinishViewing(MEDIA, HASH, 10);
     manager.FinishViewing(MEDIA_DUPLICATES_FILTER, HASH, 10);  // does not count
     options.SetBoolean("file_viewing_statistics_active_on_dupe_filter", true);
-    manager.ApplyOptions(options);
     manager.FinishViewing(MEDIA_DUPLICATES_FILTER, HASH, 5);
     options.SetBoolean("file_viewing_statistics_active", false);
-    manager.ApplyOptions(options);
     manager.FinishViewing(MEDIA, HASH, 10);
     publisher.Process();
     EXPECT_EQ(shown, 3);
