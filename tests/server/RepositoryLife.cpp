@@ -222,7 +222,7 @@ TEST_F(RepositoryLife, IsSharedModeratedBackedUpAndRestored) {
         troll_account->Ban("spam", 1, std::nullopt);
         controller.WriteSynchronous(dirty_accounts, {{services_[1]->GetServiceKey(), {troll_account}}});
     });
-    server_.Start();
+    server_.Start({tag_port_, file_port_});
     EXPECT_THAT(troll.TryGet("metadata", With("since", 0)),
                 AllOf(StartsWith("403 This account is banned: "), testing::HasSubstr("spam")));
     EXPECT_FALSE(troll.Get("account").Get<AccountPtr>("account")->IsFunctional());
@@ -240,7 +240,7 @@ TEST_F(RepositoryLife, IsSharedModeratedBackedUpAndRestored) {
     std::filesystem::copy(folder_ / "server_backup", elsewhere.path(), std::filesystem::copy_options::recursive);
     TestServer restored(elsewhere.path());
     restored.AdvanceClock(4 * (UPDATE_DURATION + 20));
-    restored.Start();
+    restored.Start({tag_port_, file_port_});
     Replica fresh;
     fresh.Sync(user);
     EXPECT_EQ(fresh.next_index_, replica_.next_index_);
@@ -328,7 +328,7 @@ TEST_F(RepositoryLife, NothingAnsweredIsMissingWhateverElseHappens) {
 
 TEST_F(RepositoryLife, OutlivesBeingKilled) {
     server_.Stop();  // the services and accounts are stored
-    server_.Start();
+    server_.Start({tag_port_, file_port_});
     for (int i = 0; i < 8; ++i) {
         std::jthread killer([&, i] {
             std::this_thread::sleep_for(std::chrono::milliseconds(20 + 31 * i));
@@ -347,7 +347,7 @@ TEST_F(RepositoryLife, OutlivesBeingKilled) {
         } catch (const ConnectionException&) {
         }
         killer.join();
-        server_.Start();
+        server_.Start({tag_port_, file_port_});
         // What a client has received of an update it never has to forget.
         replica_.Sync(tags_);
         Replica fresh;

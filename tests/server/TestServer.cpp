@@ -82,8 +82,8 @@ TestServer::~TestServer() {
     munmap(clock_offset_, sizeof *clock_offset_);
 }
 
-void TestServer::Start() {
-    auto ports = Sqlite(folder_ / "server.db").QueryList<int>("SELECT port FROM services;");
+void TestServer::Start(std::vector<int> ports) {
+    ports.push_back(admin_port_);
     process_ = StartProcess([this] {
         ShiftedClock clock(*clock_offset_);
         ScopedClock scoped(clock);

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <functional>
 #include <sys/types.h>
+#include <vector>
 
 namespace tarvel::test {
 
@@ -18,9 +19,9 @@ public:
     explicit TestServer(std::filesystem::path folder);
     ~TestServer();
 
-    void Start();
-    int Stop();   // as a system does at shutdown; gives the exit code
-    void Kill();  // as a power cut does, as far as the process can see
+    void Start(std::vector<int> ports = {});  // waits until these answer, too
+    int Stop();                               // as a system does at shutdown; gives the exit code
+    void Kill();                              // as a power cut does, as far as the process can see
 
     void AdvanceClock(double seconds) { *clock_offset_ += seconds; }
 
