@@ -208,7 +208,7 @@ void OptionFamily<Name, T>::Merge(const SerialisableItem& stored) {
     };
     if constexpr (is_object<T>) {
         for (const auto& [name, value] : *stored.As<SerialisableDictionary>()) {
-            merge(name.template As<std::string>(), value);
+            IfFits([&, &name = name, &value = value] { merge(name.template As<std::string>(), value); });
         }
     } else {
         const auto map = stored.As<JsonValue>();
@@ -227,7 +227,8 @@ SerialisableDictionary OptionValues::ToDictionary() const {
 
 void OptionValues::Merge(const SerialisableDictionary& stored) {
     for (const auto& [key, value] : stored) {
-        const auto stored_name = key.As<std::string>();
+        std::string stored_name;
+        if (!MergeItem(stored_name, key)) continue;
         bool is_known = false;
         ForEachFamily(*this, [&, &value = value](std::string_view name, auto& family) {
             if (name != stored_name) return;

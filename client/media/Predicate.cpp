@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <tuple>
+#include <unordered_map>
 
 #include "client/core/TagSearch.h"
 #include "foundation/base/SerialisableList.h"
@@ -337,6 +338,44 @@ Predicates FilterPredicatesBySearchText(const ServiceKey& tag_service_key, std::
 
 void SortPredicates(Predicates& predicates) {
     StableSort(predicates, [](const Predicate& a, const Predicate& b) { return a.GetCount() > b.GetCount(); });
+}
+
+Predicates MergePredicates(const Predicates& predicates, bool add_namespaceless) {
+    struct Merged {
+        Predicates predicates;
+        std::vector<int> num_sources;
+        std::unordered_map<Predicate, size_t> places;
+
+        void Add(const Predicate& predicate) {
+            auto [place, is_new] = places.try_emplace(predicate, predicates.size());
+            if (is_new) {
+                predicates.push_back(predicate);
+                num_sources.push_back(1);
+            } else {
+                predicates[place->second].AddCounts(predicate);
+                ++num_sources[place->second];
+            }
+        }
+    };
+    Merged merged;
+    for (const Predicate& predicate : predicates) merged.Add(predicate);
+    if (!add_namespaceless) return merged.predicates;
+
+    Merged without_namespaces;
+    for (const Predicate& predicate : merged.predicates) {
+        if (predicate.HasNonZeroCount()) without_namespaces.Add(predicate.GetUnnamespacedCopy());
+    }
+    for (size_t i = 0; i < without_namespaces.predicates.size(); ++i) {
+        if (without_namespaces.num_sources[i] < 2) continue;
+        const Predicate& predicate = without_namespaces.predicates[i];
+        auto [place, is_new] = merged.places.try_emplace(predicate, merged.predicates.size());
+        if (is_new) {
+            merged.predicates.push_back(predicate);
+        } else {
+            merged.predicates[place->second] = predicate;
+        }
+    }
+    return merged.predicates;
 }
 
 }  // namespace tarvel::client

@@ -187,6 +187,9 @@ Predicates FilterPredicatesBySearchText(const ServiceKey& tag_service_key, std::
                                         const Predicates& predicates, const TagSiblings* siblings);
 // The most frequent first; equal counts keep their order.
 void SortPredicates(Predicates& predicates);
+// Equal ones become one with the sum of their counts, where the first of them stood. On demand, subtags that several
+// namespaces share get an entry without a namespace.
+Predicates MergePredicates(const Predicates& predicates, bool add_namespaceless = false);
 
 }  // namespace tarvel::client
 

@@ -4,6 +4,7 @@
 
 #include "client/core/KnownServices.h"
 #include "client/media/MediaListOptions.h"
+#include "client/media/MediaTagCounts.h"
 #include "foundation/runtime/Publisher.h"
 #include "tests/support/TestClock.h"
 
@@ -149,6 +150,18 @@ TEST_F(MediaListTest, Collects) {
     list.Collect(MediaCollect());
     list.Sort();
     EXPECT_EQ(Names(list), "d a b c");
+}
+
+TEST_F(MediaListTest, TagCounts) {
+    Add({{"a", 1, 1, {"x:1", "b"}}, {"b", 2, 2, {"x:1"}}, {"c", 3, 3, {"b"}}});
+    MediaCollect collect;
+    collect.namespaces = {"x"};
+    list.Collect(collect);
+    for (const ServiceKey& service_key : {TAGS, COMBINED_TAG_SERVICE_KEY}) {
+        auto counts = GetMediasTagCount(list.GetSortedMedia(), service_key);
+        EXPECT_EQ(counts[CONTENT_STATUS_CURRENT], (TagCounts{{TagText("x:1"), 2}, {TagText("b"), 2}}));
+        EXPECT_TRUE(counts[CONTENT_STATUS_PENDING].empty());
+    }
 }
 
 TEST_F(MediaListTest, Navigation) {

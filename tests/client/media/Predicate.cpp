@@ -131,6 +131,22 @@ TEST_F(PredicateTest, CountsAndCopies) {
     EXPECT_EQ(Predicate(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{"<", 1, 1}).GetInverseCopy(), std::nullopt);
 }
 
+TEST_F(PredicateTest, Merging) {
+    auto tag = [](const char* text, int64_t count) { return Predicate(PREDICATE_TYPE_TAG, text, true, {count, {}}); };
+    auto list = [](const Predicates& predicates) {
+        std::string result;
+        for (const Predicate& predicate : predicates) {
+            const PredicateCount& count = predicate.GetCurrentCount();
+            result +=
+                predicate.GetValue<std::string>() + " " + std::to_string(count.maximum.value_or(count.minimum)) + ",";
+        }
+        return result;
+    };
+    const Predicates given = {tag("x:a", 1), tag("b", 5), tag("x:a", 2), tag("y:a", 4), tag("y:b", 6), tag("z:c", 0)};
+    EXPECT_EQ(list(MergePredicates(given)), "x:a 3,b 5,y:a 4,y:b 6,z:c 0,");
+    EXPECT_EQ(list(MergePredicates(given, true)), "x:a 3,b 11,y:a 4,y:b 6,z:c 0,a 7,");
+}
+
 RangeTest<int64_t> Between(std::optional<int64_t> minimum, std::optional<int64_t> maximum) {
     return {minimum, std::nullopt, maximum};
 }
