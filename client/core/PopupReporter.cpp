@@ -1,5 +1,7 @@
 #include "client/core/PopupReporter.h"
 
+#include <thread>
+
 #include "client/core/JobKey.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
@@ -44,6 +46,17 @@ void ShowExceptionClient(Publisher& publisher, std::exception_ptr error) {
     job_key->SetVariable(popup_traceback, description.trace);
     DebugPrint("Exception:\n" + job_key->ToString());
     publisher.pub(message, job_key);
+}
+
+void ReportShutdownException(const ShowMessageBox& show, std::exception_ptr error) {
+    const std::string text =
+        "A serious error occurred while trying to exit the program. Its traceback may be shown next. It should have "
+        "also been written to client.log. You may need to quit the program from task manager.";
+    const std::string trace = DescribeError(error).trace;
+    DebugPrint(text + "\n" + trace);
+    if (!show) return;
+    show("shutdown error", text);
+    show("shutdown error", trace);
 }
 
 }  // namespace tarvel::client

@@ -1,8 +1,9 @@
 #pragma once
 
 #include <exception>
+#include <functional>
+#include <string>
 #include <string_view>
-#include <thread>
 
 namespace tarvel {
 class Publisher;
@@ -24,5 +25,10 @@ public:
 // What it does. A ShutdownException is no error.
 void ShowTextClient(Publisher& publisher, std::string_view text);
 void ShowExceptionClient(Publisher& publisher, std::exception_ptr error = std::current_exception());
+
+// An error while the program exits, when no popup is left to show it: logs it, and shows a box with what to do and one
+// with the details. Without the function it only logs.
+using ShowMessageBox = std::function<void(const std::string& title, const std::string& text)>;
+void ReportShutdownException(const ShowMessageBox& show = {}, std::exception_ptr error = std::current_exception());
 
 }  // namespace tarvel::client

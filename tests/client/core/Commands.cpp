@@ -1,5 +1,7 @@
 // What the user asks for and is told.
 
+#include <thread>
+
 #include <gmock/gmock.h>
 
 #include "client/core/ApplicationCommand.h"
