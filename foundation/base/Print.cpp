@@ -34,6 +34,17 @@ void SetHook(Hook Hooks::* hook, Hook value) {
     std::swap(hooks.*hook, value);  // the old one goes after the lock
 }
 
+// Whoever reports an error must not meet another one: threads end by it.
+template <typename Hook, typename Message>
+bool TryHook(const Hook& hook, const Message& message) {
+    try {
+        if (hook) hook(message);
+        return hook != nullptr;
+    } catch (...) {
+        return false;
+    }
+}
+
 bool IsShutdown(const std::exception_ptr& error) {
     try {
         if (error) std::rethrow_exception(error);
@@ -90,13 +101,11 @@ void PrintException(std::exception_ptr error, bool wait) {
 }
 
 void ShowText(std::string_view text) {
-    auto hook = GetHook(&Hooks::show).show_text;
-    hook ? hook(text) : Print(text);
+    if (!TryHook(GetHook(&Hooks::show).show_text, text)) Print(text);
 }
 
 void ShowException(std::exception_ptr error) {
-    auto hook = GetHook(&Hooks::show).show_exception;
-    hook ? hook(error) : PrintException(error);
+    if (!TryHook(GetHook(&Hooks::show).show_exception, error)) PrintException(error);
 }
 
 void SetShowHooks(ShowHooks new_hooks) {

@@ -24,8 +24,8 @@ void ShowText(std::string_view text);
 void ShowException(std::exception_ptr error = std::current_exception());
 
 struct ShowHooks {
-    std::function<void(std::string_view)> show_text;         // empty: Print
-    std::function<void(std::exception_ptr)> show_exception;  // empty: PrintException
+    std::function<void(std::string_view)> show_text;         // empty or failing: Print
+    std::function<void(std::exception_ptr)> show_exception;  // empty or failing: PrintException
 };
 void SetShowHooks(ShowHooks hooks);
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "foundation/base/Actions.h"
+#include "foundation/base/Print.h"
 #include "foundation/runtime/Publisher.h"
 
 namespace tarvel {
@@ -35,7 +36,13 @@ public:
 
     // ---- for the database
     void Run() const {
-        for (const auto& step : steps_) step.run();
+        for (const auto& step : steps_) {
+            try {
+                step.run();
+            } catch (...) {
+                PrintException(std::current_exception(), false);  // the others are still due
+            }
+        }
     }
     void Forget() { steps_.clear(); }
 
