@@ -55,6 +55,7 @@ void DatabaseConnection::Open() {
             auto number = sqlite_.QueryOne<int64_t>("PRAGMA " + schema + ".user_version;");
             commit_number_ = std::max(commit_number_, number.value_or(0));
         });
+        SetCommitNumber(commit_number_);  // a new file, or one from a backup, has another
     } catch (const std::exception&) {
         std::string message =
             TG::no_wal ? "The database failed to read any data. Please check your hard drive and perhaps 'database "
@@ -113,6 +114,13 @@ int64_t DatabaseConnection::CountChanges() {
     return sqlite_.QueryOne<int64_t>("SELECT total_changes();").value_or(0);
 }
 
+void DatabaseConnection::SetCommitNumber(int64_t number) {
+    ForEachFile([&](const std::string& schema) {
+        if (sqlite_.QueryOne<int64_t>("PRAGMA " + schema + ".user_version;") == number) return;
+        sqlite_.Execute("PRAGMA " + schema + ".user_version = " + std::to_string(number) + ";");
+    });
+}
+
 void DatabaseConnection::CheckCanCommit() const {
     if (sqlite_.HasMetDamage()) throw SqliteException("The transaction met damaged data and cannot be committed!");
 }
@@ -137,13 +145,13 @@ void DatabaseConnection::Commit() {
         Print("Received a call to commit, but was not in a transaction!");
         return;
     }
+    int64_t number = commit_number_;
     if (holds_writes_ || CountChanges() != changes_before_) {
-        commit_number_ = (commit_number_ + 1) % INT32_MAX;
-        ForEachFile([this](const std::string& schema) {
-            sqlite_.Execute("PRAGMA " + schema + ".user_version = " + std::to_string(commit_number_) + ";");
-        });
+        number = (number + 1) % INT32_MAX;
+        SetCommitNumber(number);
     }
     sqlite_.Execute("COMMIT;");
+    commit_number_ = number;
     in_transaction_ = false;
     holds_writes_ = false;
 }

@@ -64,6 +64,7 @@ private:
     void SetUpFile(const std::string& schema);
     void CheckCanCommit() const;
     int64_t CountChanges();  // of rows, since the files were opened
+    void SetCommitNumber(int64_t number);
 
     const std::filesystem::path folder_;
     const std::filesystem::path main_path_;
