@@ -1,6 +1,7 @@
 #include "foundation/runtime/BootOptions.h"
 
 #include <charconv>
+#include <cstdlib>
 #include <fstream>
 #include <getopt.h>
 #include <iostream>
@@ -133,7 +134,12 @@ void ApplyBootOptions(const BootOptions& options, const std::filesystem::path& d
     TG::db_memory_journaling = options.db_memory_journaling;
     if (options.db_synchronous_override) SetSynchronousLevel(*options.db_synchronous_override);
     TG::no_db_temp_files = options.no_db_temp_files;
-    if (options.temp_dir) SetEnvTempDir(*options.temp_dir);
+    if (options.temp_dir) {
+        SetEnvTempDir(*options.temp_dir);
+    } else {
+        // Without it SQLite prefers another folder than we and our children do.
+        setenv("TMPDIR", GetCurrentTempDir().c_str(), 1);
+    }
 }
 
 void ReportBootError(const std::filesystem::path& db_dir, std::exception_ptr error) {

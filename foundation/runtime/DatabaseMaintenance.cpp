@@ -6,6 +6,7 @@
 #include "foundation/base/Print.h"
 #include "foundation/runtime/Machine.h"
 #include "foundation/runtime/Sqlite.h"
+#include "foundation/runtime/TemporaryFiles.h"
 
 namespace tarvel {
 
@@ -25,7 +26,7 @@ int64_t ReadPragma(Sqlite& db, const char* name) {
 }  // namespace
 
 std::pair<bool, std::string> HasSpaceForDBTransaction(const std::filesystem::path& folder, uint64_t bytes) {
-    std::filesystem::path temporary_folder = std::filesystem::temp_directory_path();
+    std::filesystem::path temporary_folder = GetCurrentTempDir();
     return HasSpaceForDBTransaction({.in_memory = TG::no_db_temp_files,
                                      .available_memory = GetAvailableMemory(),
                                      .database_free = GetFreeSpace(folder),
