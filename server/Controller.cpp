@@ -39,6 +39,7 @@ struct StopRequests {
 
 void CatchSignal(int) {
     stop_requests.interrupted = true;
+    TG::program_is_shutting_down = true;  // an upgrade of the database looks at this
     Controller::Stop();
 }
 

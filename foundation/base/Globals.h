@@ -61,7 +61,7 @@ inline std::atomic<bool> subscriptions_running{false};
 inline std::atomic<bool> currently_uploading_pending{false};
 inline std::atomic<bool> shutting_down_due_to_already_running{false};
 inline std::atomic<bool> do_idle_shutdown_work{false};
-inline std::atomic<bool> program_is_shutting_down{false};
+inline std::atomic<bool> program_is_shutting_down{false};  // the user asked for it; the orderly end may take time
 inline std::atomic<bool> shutdown_complete{false};
 inline std::atomic<bool> restart{false};
 inline std::atomic<bool> emergency_exit{false};

@@ -40,6 +40,17 @@ std::shared_ptr<JobDatabase> DatabaseJobQueue::Take(double seconds) {
 
 void DatabaseJobQueue::SetDone() {
     doing_job_ = false;
+    if (idle_waits_ == 0) return;
+    Lock lock(lock_);
+    idle_.NotifyAll();
+}
+
+bool DatabaseJobQueue::WaitUntilIdle(double seconds) {
+    Lock lock(lock_);
+    ++idle_waits_;  // before it looks, so that SetDone sees it or it sees what SetDone did
+    if (doing_job_ || !jobs_.empty()) idle_.WaitFor(lock_, seconds);
+    --idle_waits_;
+    return !doing_job_ && jobs_.empty();
 }
 
 void DatabaseJobQueue::Wake() {

@@ -26,6 +26,9 @@ public:
     // Accepts no jobs any more and gives up those that wait.
     std::vector<std::shared_ptr<JobDatabase>> Close();
 
+    // Waits until no job is waiting or being done, and returns whether that is so.
+    bool WaitUntilIdle(double seconds);
+
     bool IsEmpty() const { return size_ == 0; }
     bool IsDoingJob() const { return doing_job_; }
 
@@ -36,6 +39,8 @@ private:
     bool waiting_ GUARDED_BY(lock_) = false;
     bool woken_ GUARDED_BY(lock_) = false;
     bool closed_ GUARDED_BY(lock_) = false;
+    Condition idle_;
+    std::atomic<int> idle_waits_{0};      // calls of WaitUntilIdle
     std::atomic<size_t> size_{0};         // of jobs_
     std::atomic<bool> doing_job_{false};  // set before its job leaves the queue: one of the two always tells of it
 };

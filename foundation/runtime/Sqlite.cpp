@@ -113,7 +113,7 @@ Sqlite::Run::~Run() {
 
 int Sqlite::ShouldStop(void* self) {
     auto* db = static_cast<Sqlite*>(self);
-    return db->reading_ && db->cancelled_();
+    return (db->reading_ || db->cancels_writes_) && db->cancelled_();
 }
 
 void Sqlite::SetCancelled(std::function<bool()> cancelled) {
@@ -126,12 +126,15 @@ void Sqlite::SetCancelled(std::function<bool()> cancelled) {
     }
 }
 
-Sqlite::CancelReads::CancelReads(Sqlite& db, std::function<bool()> cancelled) : db_(db), previous_(db.cancelled_) {
+Sqlite::CancelReads::CancelReads(Sqlite& db, std::function<bool()> cancelled, bool writes_too)
+    : db_(db), previous_(db.cancelled_), previous_writes_too_(db.cancels_writes_) {
     db_.SetCancelled(std::move(cancelled));
+    db_.cancels_writes_ = writes_too;
 }
 
 Sqlite::CancelReads::~CancelReads() {
     db_.SetCancelled(std::move(previous_));
+    db_.cancels_writes_ = previous_writes_too_;
 }
 
 void ThrowSqliteValue(sqlite3_stmt* statement, int column, const char* problem) {

@@ -89,11 +89,11 @@ public:
     auto SelectFromList(std::string_view sql, const Values& values);
 
     // While it lives, reads stop with CancelledException soon after the given operation (called now and then on the
-    // database's thread) says so. Statements that write run to their end: stopping one would undo the whole
-    // transaction.
+    // database's thread) says so. Statements that write run to their end, unless they are to stop too: that undoes the
+    // whole transaction.
     class CancelReads {
     public:
-        CancelReads(Sqlite& db, std::function<bool()> cancelled);
+        CancelReads(Sqlite& db, std::function<bool()> cancelled, bool writes_too = false);
         ~CancelReads();
         CancelReads(const CancelReads&) = delete;
         CancelReads& operator=(const CancelReads&) = delete;
@@ -101,6 +101,7 @@ public:
     private:
         Sqlite& db_;
         std::function<bool()> previous_;
+        const bool previous_writes_too_;
     };
 
 private:
@@ -177,6 +178,7 @@ private:
     bool met_damage_ = false;
     bool reading_ = false;  // the statement that runs right now only reads
     std::function<bool()> cancelled_;
+    bool cancels_writes_ = false;
 };
 
 // The rows of a running query, for one range-based loop. Must not outlive the connection.

@@ -38,7 +38,8 @@ TarvelController::~TarvelController() {
     JoinThreads();
     SetProfileHook({});
     TG::controller = nullptr;
-    TG::view_shutdown = TG::model_shutdown = false;  // no thread is left to see them; a test may make the next one
+    // No thread is left to see them; a test may make the next one.
+    TG::program_is_shutting_down = TG::view_shutdown = TG::model_shutdown = false;
 }
 
 // ---- its life
@@ -276,12 +277,10 @@ void TarvelController::DebugShowScheduledJobs() const {
 }
 
 void TarvelController::WaitUntilDBEmpty() const {
-    while (true) {
+    auto* db = db_.load();
+    do {
         if (TG::model_shutdown) throw ShutdownException("Application shutting down!");
-        auto* db = db_.load();
-        if (!db || (db->JobsQueueEmpty() && !db->CurrentlyDoingJob())) return;
-        Sleep(0.001);
-    }
+    } while (db && !db->WaitUntilIdle(1));
 }
 
 void TarvelController::WaitUntilModelFree() {

@@ -14,6 +14,7 @@ namespace {
 constexpr int64_t CONNECTION_REFRESH_TIME = 1800;
 constexpr int MAX_RETRIES = 5;
 
+constexpr const char* SHUTTING_DOWN = "Application shutting down!";
 constexpr const char* ROLLBACK_FAILED =
     "When the transaction failed, attempting to rollback the database failed. Please restart the client as soon as is "
     "convenient.";
@@ -37,6 +38,22 @@ TarvelDB::~TarvelDB() {
 // ---- starting
 
 void TarvelDB::Start() {
+    loop_finished_.Clear();  // before it looks for a shutdown: Stop waits for all that this does to the files
+    try {
+        if (IsEnding()) throw ShutdownException(SHUTTING_DOWN);
+        PrepareFiles();
+        workers_.CallToThreadLongRunning("database", [this] { MainLoop(); });
+    } catch (...) {
+        connection_.Abandon();
+        loop_finished_.Set();
+        throw;
+    }
+    while (!ready_to_serve_.Wait(60)) {
+    }
+    if (could_not_initialise_) throw DBException("Could not initialise the db! Error written to the log!");
+}
+
+void TarvelDB::PrepareFiles() {
     if (GetFreeSpace(connection_.GetFolder()) < settings_.minimum_free_space) {
         throw DBException("Sorry, it looks like the db partition has less than 500MB, please free up some space.");
     }
@@ -51,17 +68,11 @@ void TarvelDB::Start() {
     RepairDB();
     UpdateToSoftwareVersion();
     connection_.Close();
+}
 
-    loop_finished_.Clear();
-    try {
-        workers_.CallToThreadLongRunning("database", [this] { MainLoop(); });
-    } catch (...) {
-        loop_finished_.Set();
-        throw;
-    }
-    while (!ready_to_serve_.Wait(60)) {
-    }
-    if (could_not_initialise_) throw DBException("Could not initialise the db! Error written to the log!");
+// The second is raised at once, also by a signal, when nobody can call Shutdown yet.
+bool TarvelDB::IsEnding() const {
+    return shutdown_asked_.IsSet() || TG::program_is_shutting_down;
 }
 
 void TarvelDB::InitDB() {
@@ -108,29 +119,39 @@ void TarvelDB::UpdateToSoftwareVersion() {
     if (version < SOFTWARE_VERSION) connection_.Commit();
     while (version < SOFTWARE_VERSION) {
         Sleep(settings_.update_wait);
-        try {
-            connection_.BeginImmediate();
-        } catch (const std::exception& e) {
-            throw DBAccessException(e.what());
-        }
-        try {
-            UpdateDB(version);
-            if (GetVersion() == version) throw DBException("The step did not write the new version!");
-            connection_.Commit();
-        } catch (...) {
-            std::string trace = DescribeError().trace;
-            try {
-                connection_.Rollback();
-            } catch (...) {
-                Print("When the update failed, attempting to rollback the database failed.");
-                PrintException(std::current_exception(), false);
-            }
-            connection_.Abandon();
-            throw DBException("Updating the " + connection_.GetMainPath().stem().string() + " db to version " +
-                              std::to_string(version + 1) + " caused this error:\n" + trace);
-        }
+        if (IsEnding()) throw ShutdownException(SHUTTING_DOWN);
+        UpdateOneStep(version);
         db_updated_ = true;
         version = GetVersion();
+    }
+}
+
+void TarvelDB::UpdateOneStep(int version) {
+    try {
+        connection_.BeginImmediate();
+    } catch (const std::exception& e) {
+        throw DBAccessException(e.what());
+    }
+    try {
+        Sqlite::CancelReads cancel(db_, [this] { return IsEnding(); }, true);
+        UpdateDB(version);
+        if (GetVersion() == version) throw DBException("The step did not write the new version!");
+        connection_.Commit();
+    } catch (...) {
+        std::string trace = DescribeError().trace;
+        if (IsEnding()) {
+            connection_.Abandon();
+            throw ShutdownException(SHUTTING_DOWN);
+        }
+        try {
+            connection_.Rollback();
+        } catch (...) {
+            Print("When the update failed, attempting to rollback the database failed.");
+            PrintException(std::current_exception(), false);
+        }
+        connection_.Abandon();
+        throw DBException("Updating the " + connection_.GetMainPath().stem().string() + " db to version " +
+                          std::to_string(version + 1) + " caused this error:\n" + trace);
     }
 }
 
@@ -152,6 +173,7 @@ void TarvelDB::Stop() {
     Shutdown();
     while (!loop_finished_.Wait(60)) {
     }
+    for (const auto& job : queue_.Close()) GiveUp(*job);  // the loop has never begun
 }
 
 JobType TarvelDB::GetReadType(const void* action) const {
@@ -287,7 +309,7 @@ void TarvelDB::ProcessJob(JobDatabase& job) {
     try {
         RunAction(job);
         if (writes) connection_.SetHoldsWrites();
-        if (connection_.IsCommitDue(commit_time_)) {
+        if (connection_.IsCommitDue(writes && MustCommitNow() ? 0 : commit_time_)) {
             SetStatus("db committing");
             connection_.Commit();
         } else if (connection_.IsInTransaction()) {
@@ -316,6 +338,15 @@ void TarvelDB::ProcessJob(JobDatabase& job) {
         current_job_ = nullptr;
     }
     SetStatus("");
+}
+
+// A full disk makes SQLite undo the whole transaction. So when the disk is nearly full, no job waits for others.
+bool TarvelDB::MustCommitNow() {
+    try {
+        return GetFreeSpace(connection_.GetFolder()) < settings_.minimum_free_space;
+    } catch (const std::exception&) {
+        return true;
+    }
 }
 
 void TarvelDB::RunAction(JobDatabase& job) {

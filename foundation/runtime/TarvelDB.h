@@ -56,7 +56,8 @@ public:
     TarvelDB(const TarvelDB&) = delete;
     TarvelDB& operator=(const TarvelDB&) = delete;
 
-    // Creates or upgrades the files and starts the thread. Throws when the database cannot serve.
+    // Creates or upgrades the files and starts the thread. Throws when the database cannot serve, and ShutdownException
+    // soon after the program was told to end; an upgrade then goes on from its last whole step at the next start.
     void Start();
 
     // All three throw ShutdownException once the database takes no calls any more. What was accepted is done first.
@@ -83,6 +84,7 @@ public:
 
     bool CurrentlyDoingJob() const { return queue_.IsDoingJob(); }
     bool JobsQueueEmpty() const { return queue_.IsEmpty(); }
+    bool WaitUntilIdle(double seconds) { return queue_.WaitUntilIdle(seconds); }  // neither of the two
     bool LoopIsFinished() const { return loop_finished_.IsSet(); }
     bool IsFirstStart() const { return first_start_; }      // the schema was created in this run
     bool IsDBUpdated() const { return db_updated_; }        // an upgrade step ran in this run
@@ -169,8 +171,12 @@ private:
     JobType GetReadType(const void* action) const;
     void Add(std::shared_ptr<JobDatabase> job);
 
+    bool IsEnding() const;
+    void PrepareFiles();
     void InitDB();
     void UpdateToSoftwareVersion();
+    void UpdateOneStep(int version);
+    bool MustCommitNow();
 
     void MainLoop();
     void ServeJobs();
@@ -192,7 +198,7 @@ private:
     std::atomic<bool> could_not_initialise_{false};
     Event shutdown_asked_;
     Event ready_to_serve_;  // or could not initialise
-    Event loop_finished_;   // also set while there is no loop
+    Event loop_finished_;   // also set before Start and after it failed
     std::atomic<std::thread::id> loop_thread_;
 
     mutable Mutex status_lock_;

@@ -37,6 +37,7 @@ public:
         int version = SOFTWARE_VERSION;  // of a new database
         bool external = false;
         int failing_step = 0;
+        int endless_step = 0;
     };
 
     TestDB(Publisher& publisher, Workers& workers, const std::filesystem::path& folder, TarvelDBSettings settings,
@@ -68,6 +69,7 @@ public:
     ~TestDB() override { Stop(); }
 
     Event go_on_;
+    Event step_begun_;
     std::atomic<int> caches_made_{0};
     std::atomic<int> rollbacks_{0};
     std::vector<int> steps_;
@@ -99,6 +101,12 @@ private:
         steps_.push_back(version);
         db_.Execute("INSERT INTO names (name) VALUES (?);", "step");
         if (version == files_.failing_step) throw DataMissing("step");
+        if (version == files_.endless_step) {
+            step_begun_.Set();
+            db_.Execute(
+                "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) "
+                "INSERT INTO notes SELECT i FROM n WHERE i < 0;");
+        }
         db_.Execute("UPDATE version SET version = ?;", version + 1);
     }
     void InitCaches() override { ++caches_made_; }
@@ -283,6 +291,20 @@ TEST_F(TarvelDBTest, FailedUpgradeKeepsTheLastGoodVersion) {
     EXPECT_EQ((Names{"step", "step", "step"}), db_->Read(names));
 }
 
+TEST_F(TarvelDBTest, AnUpgradeEndsWithTheProgram) {
+    TestDB& db = Make({.version = SOFTWARE_VERSION - 3, .endless_step = SOFTWARE_VERSION - 1});
+    std::thread boot([&] { EXPECT_THROW(db.Start(), ShutdownException); });
+    ASSERT_TRUE(db.step_begun_.Wait(20));
+    db.Write(add, "accepted too early");
+    std::thread waits([&] { EXPECT_THROW(db.Read(names), ShutdownException); });
+    db.Stop();
+    EXPECT_THROW(db.Read(names), ShutdownException);
+    boot.join();
+    waits.join();
+    EXPECT_EQ((Names{"step", "step", "step"}), Open().Read(names));
+    EXPECT_EQ(std::vector<int>{SOFTWARE_VERSION - 1}, db_->steps_);
+}
+
 TEST_F(TarvelDBTest, RefusesWhatItCannotServe) {
     EXPECT_EQ(
         "Your current database version of tarvel 318 is too old for this software version 369 to update. Please try "
@@ -347,6 +369,22 @@ TEST_F(TarvelDBTest, FullDiskFailsTheJobAndServingGoesOn) {
         TestDB db(publisher_, workers_, disk, settings_, {});
         db.Start();
         EXPECT_EQ("two", db.Read(names).back());
+    }
+    // Nothing that was reported as done is lost when the disk gets full.
+    size_t done = 0;
+    for (uint64_t minimum : {20'000'000, 0}) {
+        settings_.minimum_free_space = minimum;
+        TestDB db(publisher_, workers_, disk, settings_, {});
+        db.Start();
+        if (minimum == 0) {
+            EXPECT_EQ(done, db.Read(names).size());
+            break;
+        }
+        done = db.Read(names).size();
+        try {
+            for (;; ++done) db.WriteSynchronous(fill, 1);
+        } catch (const SqliteException&) {
+        }
     }
     umount(disk.c_str());
 }
