@@ -24,6 +24,7 @@ inline constexpr Topic<> notify_new_services_data{"notify_new_services_data"};
 inline constexpr Topic<> notify_new_services_gui{"notify_new_services_gui"};
 inline constexpr Topic<> notify_unknown_accounts{"notify_unknown_accounts"};
 inline constexpr Topic<> notify_new_pending{"notify_new_pending"};
+inline constexpr Topic<> notify_new_downloads{"notify_new_downloads"};  // files wanted from a file repository
 inline constexpr Topic<> notify_new_siblings_data{"notify_new_siblings_data"};
 inline constexpr Topic<> notify_new_siblings_gui{"notify_new_siblings_gui"};
 inline constexpr Topic<> notify_new_parents{"notify_new_parents"};

@@ -34,4 +34,52 @@ std::string ConvertURLIntoDomain(std::string_view url) {
     ThrowNotRecognised(url, "is it missing a domain?");
 }
 
+std::vector<std::string> ConvertDomainIntoAllApplicableDomains(std::string_view domain, bool discard_www) {
+    if (domain.find('.') == std::string_view::npos ||
+        domain.find_first_not_of("0123456789.:") == std::string_view::npos) {
+        return {std::string(domain)};
+    }
+    std::vector<std::string> domains;
+    for (size_t dot = domain.find('.'); dot != std::string_view::npos; dot = domain.find('.')) {
+        bool is_second_level = domain.find('.', dot + 1) == std::string_view::npos;
+        if (is_second_level || !discard_www || !domain.starts_with("www")) domains.emplace_back(domain);
+        domain.remove_prefix(dot + 1);
+    }
+    return domains;
+}
+
+std::string ConvertDomainIntoSecondLevelDomain(std::string_view domain) {
+    std::vector<std::string> domains = ConvertDomainIntoAllApplicableDomains(domain);
+    if (domains.empty()) throw URLClassException("That url or domain did not seem to be valid!");
+    return domains.back();
+}
+
+std::set<std::string> GetSearchURLs(std::set<std::string> urls) {
+    auto add_for_each = [&urls](auto make_other) {
+        for (const std::string& url : std::set<std::string>(urls)) {
+            std::string other = make_other(url);
+            if (!other.empty()) urls.insert(std::move(other));
+        }
+    };
+    add_for_each([](const std::string& url) {
+        if (url.starts_with("https://")) return "http" + url.substr(5);
+        if (url.starts_with("http://")) return "https" + url.substr(4);
+        return std::string();
+    });
+    add_for_each([](const std::string& url) {
+        try {
+            std::string domain = ConvertURLIntoDomain(url);
+            size_t place = url.find("//") + 2;
+            std::string path = url.substr(place + domain.size());
+            path.resize(std::min(path.size(), path.find_first_of(";?#")));
+            domain = domain.starts_with("www") ? ConvertDomainIntoSecondLevelDomain(domain) : "www." + domain;
+            return url.substr(0, place) + domain + path;
+        } catch (const URLClassException&) {
+            return std::string();
+        }
+    });
+    add_for_each([](const std::string& url) { return url.ends_with('/') ? url.substr(0, url.size() - 1) : url + '/'; });
+    return urls;
+}
+
 }  // namespace tarvel::client

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // What URLs tell without asking the network.
 
@@ -9,5 +11,15 @@ namespace tarvel::client {
 
 // The network location of a URL, with its port, as it is written. Throws URLClassException when there is none.
 std::string ConvertURLIntoDomain(std::string_view url);
+
+// "www.site.example.com": itself, "site.example.com" and "example.com", without forms that begin with "www" unless they
+// are wanted. An address of digits stays whole.
+std::vector<std::string> ConvertDomainIntoAllApplicableDomains(std::string_view domain, bool discard_www = true);
+// The last of them. Throws URLClassException when there is none.
+std::string ConvertDomainIntoSecondLevelDomain(std::string_view domain);
+
+// The spellings under which a known URL may be stored: with http and https, with and without "www.", and with and
+// without a "/" at the end. Given are the URL and, where there is one, its normal form.
+std::set<std::string> GetSearchURLs(std::set<std::string> urls);
 
 }  // namespace tarvel::client

@@ -23,6 +23,13 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
     services_.ServeActions(actions_);
     counters_.ServeActions(actions_);
     directories_.ServeActions(actions_);
+    mappings_.ServeActions(actions_);
+    inbox_.ServeActions(actions_);
+    files_.ServeActions(actions_);
+    imports_.ServeActions(actions_);
+    folders_.ServeActions(actions_);
+    tag_pairs_.ServeActions(actions_);
+    content_updates_.ServeActions(actions_);
     objects_.ServeActions(actions_);
     older_records_.ServeActions(actions_);
     media_results_.ServeActions(actions_);
@@ -73,7 +80,8 @@ void DB::CreateFileStore() {
 
 void DB::RepairDB() {
     ForgetCached();
-    Repair(db_, client_, definitions_, services_, objects_).Run(GetVersion());
+    Repair::Lost lost = Repair(db_, client_, definitions_, services_, objects_).Run(GetVersion());
+    if (lost.tag_caches) mappings_.RegenerateCaches(false);
 }
 
 void DB::ReportOverupdatedDB(int version) {
@@ -117,6 +125,7 @@ void DB::ForgetCached() {
     definitions_.ForgetCached();
     services_.ForgetCached();
     media_results_.ForgetOfFailedJob();
+    inbox_.ForgetCached();
 }
 
 // ---- errors

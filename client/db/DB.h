@@ -5,14 +5,22 @@
 #include <string>
 #include <vector>
 
+#include "client/db/ContentUpdates.h"
+#include "client/db/FileFolders.h"
+#include "client/db/FileImports.h"
+#include "client/db/FileInbox.h"
+#include "client/db/Mappings.h"
 #include "client/db/MasterDefinitions.h"
 #include "client/db/MediaResults.h"
 #include "client/db/OlderRecords.h"
+#include "client/db/PerceptualHashes.h"
 #include "client/db/RunningClient.h"
 #include "client/db/ServiceCounters.h"
 #include "client/db/ServiceDirectories.h"
+#include "client/db/ServiceFiles.h"
 #include "client/db/ServiceTables.h"
 #include "client/db/StoredObjects.h"
+#include "client/db/TagPairs.h"
 #include "foundation/runtime/TarvelDB.h"
 
 namespace tarvel::client {
@@ -64,6 +72,16 @@ protected:
     ServiceTables services_{connection_, after_job_};
     ServiceCounters counters_{db_, after_job_, services_};
     ServiceDirectories directories_{db_, definitions_, services_};
+    Mappings mappings_{db_, publisher_, definitions_, services_, counters_};
+    PerceptualHashes perceptual_hashes_{db_};
+    FileInbox inbox_{db_, definitions_, services_, counters_};
+    ServiceFiles files_{db_,       after_job_, client_, definitions_,      services_,
+                        counters_, mappings_,  inbox_,  perceptual_hashes_};
+    FileImports imports_{db_, after_job_, client_, definitions_, services_, inbox_, perceptual_hashes_, files_};
+    FileFolders folders_{connection_};
+    TagPairs tag_pairs_{db_, after_job_, client_, definitions_, services_, mappings_};
+    ContentUpdates content_updates_{db_,          after_job_, definitions_, services_, counters_,
+                                    directories_, mappings_,  inbox_,       files_,    tag_pairs_};
     StoredObjects objects_{connection_, client_};
     OlderRecords older_records_{db_, after_job_, publisher_, client_, services_, counters_};
     MediaResults media_results_{db_, after_job_, definitions_, services_, client_};

@@ -9,8 +9,10 @@
 
 #include "client/core/ClientOptions.h"
 #include "client/core/StoredObjectActions.h"
+#include "foundation/base/Bytes.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Enumerations.h"
+#include "foundation/base/Mimes.h"
 #include "foundation/base/Print.h"
 #include "foundation/base/Yaml.h"
 
@@ -40,6 +42,16 @@ public:
     // ---- the rules between tags; null: there are none
     virtual const TagSiblingsManager* GetTagSiblings() { return nullptr; }
     virtual const TagCensorshipManager* GetTagCensorship() { return nullptr; }
+
+    // ---- the file store
+
+    virtual bool IsFileMissing(const Hash& /*hash*/, Mime /*mime*/) { return false; }
+    // The database has let go of them. The store notes these hashes before it returns, deletes the bytes a little later
+    // on a thread of its own, and spares those that are stored anew meanwhile.
+    virtual void DeletePhysicalFiles(std::vector<Hash> /*files*/, std::vector<Hash> /*thumbnails*/) {}
+
+    // The URL as its class writes it; unchanged without one.
+    virtual std::string NormaliseURL(const std::string& url) { return url; }
 
     // ---- options
 

@@ -192,6 +192,25 @@ void ServiceCounters::Forget(ServiceId service_id, ServiceInfo type) {
     db_.Execute("DELETE FROM service_info WHERE service_id = ? AND info_type = ?;", service_id, type);
 }
 
+void ServiceCounters::AddScratchFiles(ServiceId file_service_id, int sign) {
+    auto [num_files, num_inbox] = db_.QueryOne<int64_t, int64_t>(
+                                         "SELECT count(*), count(file_inbox.hash_id) FROM mem.scratch_files LEFT JOIN "
+                                         "file_inbox USING (hash_id);")
+                                      .value();
+    auto [size, num_viewable] =
+        db_.QueryOne<int64_t, int64_t>("SELECT ifnull(sum(size), 0), ifnull(sum(mime IN " + GetSearchableMimes() +
+                                       "), 0) FROM mem.scratch_files CROSS JOIN files_info USING (hash_id);")
+            .value();
+    Add(file_service_id, SERVICE_INFO_NUM_FILES, sign * num_files);
+    Add(file_service_id, SERVICE_INFO_NUM_INBOX, sign * num_inbox);
+    Add(file_service_id, SERVICE_INFO_TOTAL_SIZE, sign * size);
+    Add(file_service_id, SERVICE_INFO_NUM_VIEWABLE_FILES, sign * num_viewable);
+}
+
+void ServiceCounters::ForgetService(ServiceId service_id) {
+    db_.Execute("DELETE FROM service_info WHERE service_id = ?;", service_id);
+}
+
 void ServiceCounters::ForgetAll() {
     db_.Execute("DELETE FROM service_info;");
     after_job_.pub(notify_new_pending);

@@ -24,7 +24,10 @@ public:
 
     // Whoever changes what is counted says so here. A count that is not kept stays so: it is made when it is asked for.
     void Add(ServiceId service_id, ServiceInfo type, int64_t change);
+    // The files in mem.scratch_files came to the service (1) or leave it (-1). Before they leave the inbox.
+    void AddScratchFiles(ServiceId file_service_id, int sign);
     void Forget(ServiceId service_id, ServiceInfo type);  // for changes that are hard to follow
+    void ForgetService(ServiceId service_id);
     void ForgetAll();
 
 private:

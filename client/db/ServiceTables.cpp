@@ -94,6 +94,10 @@ std::vector<ServiceId> ServiceTables::GetServiceIds(const std::vector<ServiceTyp
     return service_ids;
 }
 
+bool ServiceTables::HasCaches(ServiceId file_service_id) {
+    return IsOneOf(GetServiceType(file_service_id), AUTOCOMPLETE_CACHE_SPECIFIC_FILE_SERVICES);
+}
+
 ServicePtr ServiceTables::GetService(ServiceId service_id) {
     Row& row = GetRow(service_id);
     if (!row.service) {

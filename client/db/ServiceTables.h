@@ -30,6 +30,7 @@ public:
 
     ServiceId GetServiceId(const ServiceKey& service_key);  // throws DataMissing when there is none
     std::optional<ServiceId> FindServiceId(const ServiceKey& service_key);
+    bool HasService(ServiceId service_id) { return GetRows().contains(service_id); }
     ServiceType GetServiceType(ServiceId service_id);
     const ServiceKey& GetServiceKey(ServiceId service_id);
 
@@ -43,6 +44,7 @@ public:
     std::vector<ServiceId> GetCachedFileServiceIds() {
         return GetServiceIds(AUTOCOMPLETE_CACHE_SPECIFIC_FILE_SERVICES);
     }
+    bool HasCaches(ServiceId file_service_id);
     std::vector<ServiceId> GetTagServiceIds() { return GetServiceIds(TAG_SERVICES); }
 
     // What is there once for each service, and once for each of its pairs with another one.

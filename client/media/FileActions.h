@@ -20,9 +20,9 @@
 
 namespace tarvel::client {
 
-class FileImportJob;
 class MediaResult;
 class TagsManager;
+struct ImportedFile;
 
 // ---- records
 
@@ -53,7 +53,7 @@ struct ImportFileStatus {
 inline constexpr ReadAction<ImportFileStatus(std::string hash_type, Bytes hash, std::string prefix)> hash_status{
     "hash_status"};
 inline constexpr ReadAction<std::vector<ImportFileStatus>(std::string url)> url_statuses{"url_statuses"};
-inline constexpr WriteAction<std::pair<ImportStatus, std::string>(std::shared_ptr<const FileImportJob>)> import_file{
+inline constexpr WriteAction<std::pair<ImportStatus, std::string>(std::shared_ptr<const ImportedFile>)> import_file{
     "import_file"};
 
 // ---- changes of any kind

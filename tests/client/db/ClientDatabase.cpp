@@ -63,23 +63,16 @@ ServiceKey ClientDatabase::AddService(ServiceType service_type, const std::strin
 std::vector<HashId> ClientDatabase::AddFiles(int first_number, int count, const FileInfoManager& info) {
     std::vector<HashId> hash_ids;
     Run([&](TestDB& db) {
+        std::vector<FileInfoManager> infos;
+        std::vector<std::pair<HashId, int64_t>> files;
         for (int number = first_number; number < first_number + count; ++number) {
-            HashId hash_id = db.definitions_.GetHashId(MakeHash(number));
-            hash_ids.push_back(hash_id);
-            db.db_.Execute("INSERT INTO files_info VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?);", hash_id, info.size, info.mime,
-                           info.width, info.height, info.duration, info.num_frames, info.has_audio, info.num_words);
-            for (const ServiceKey& service_key : {COMBINED_LOCAL_FILE_SERVICE_KEY, LOCAL_FILE_SERVICE_KEY}) {
-                ServiceId service_id = db.services_.GetServiceId(service_key);
-                db.db_.Execute("INSERT INTO current_files VALUES (?, ?, ?);", service_id, hash_id,
-                               1'500'000'000 + number);
-                for (ServiceId tag_service_id : db.services_.GetTagServiceIds()) {
-                    db.db_.Execute("INSERT INTO " +
-                                       GenerateSpecificMappingsCacheTableNames(service_id, tag_service_id).files +
-                                       " VALUES (?);",
-                                   hash_id);
-                }
-            }
+            hash_ids.push_back(db.definitions_.GetHashId(MakeHash(number)));
+            infos.push_back(info);
+            infos.back().hash_id = hash_ids.back();
+            files.emplace_back(hash_ids.back(), 1'500'000'000 + number);
         }
+        db.files_.AddFilesInfo(infos);
+        db.files_.AddFiles(db.services_.GetServiceId(LOCAL_FILE_SERVICE_KEY), files);
     });
     return hash_ids;
 }

@@ -35,8 +35,13 @@ protected:
         using DB::counters_;
         using DB::definitions_;
         using DB::directories_;
+        using DB::files_;
+        using DB::imports_;
+        using DB::inbox_;
+        using DB::mappings_;
         using DB::media_results_;
         using DB::services_;
+        using DB::tag_pairs_;
         using TarvelDB::connection_;
         using TarvelDB::db_;
     };

@@ -88,12 +88,8 @@ TEST_F(Services, CountsAreMadeOnceAndThenKept) {
                    {SERVICE_INFO_TOTAL_SIZE, 0},
                    {SERVICE_INFO_NUM_DELETED_FILES, 0}};
     EXPECT_EQ(none, db_->Read(service_info, COMBINED_LOCAL_FILE_SERVICE_KEY));
+    Run([](TestDB& db) { db.counters_.Add(2, SERVICE_INFO_NUM_FILES, 100); });  // not kept yet
     AddFiles(1, 3);
-    EXPECT_EQ(none, db_->Read(service_info, COMBINED_LOCAL_FILE_SERVICE_KEY));
-    Run([](TestDB& db) {
-        db.counters_.Add(1, SERVICE_INFO_NUM_FILES, 3);
-        db.counters_.Add(2, SERVICE_INFO_NUM_FILES, 100);  // not kept yet
-    });
     EXPECT_EQ(3, db_->Read(service_info, COMBINED_LOCAL_FILE_SERVICE_KEY)[SERVICE_INFO_NUM_FILES]);
     EXPECT_EQ(
         (Counts{{SERVICE_INFO_NUM_FILES, 3}, {SERVICE_INFO_NUM_VIEWABLE_FILES, 3}, {SERVICE_INFO_TOTAL_SIZE, 3000}}),

@@ -1,0 +1,246 @@
+#include "client/db/TagPairs.h"
+
+#include <algorithm>
+#include <iterator>
+#include <unordered_map>
+
+#include "client/core/ClientConstants.h"
+#include "client/core/TagCensorshipManager.h"
+#include "client/core/Topics.h"
+#include "client/db/Publications.h"
+#include "client/db/ScratchFiles.h"
+#include "foundation/runtime/SqliteYaml.h"
+
+namespace tarvel::client {
+
+namespace {
+
+struct PairTable {
+    std::string pairs;
+    std::string petitions;
+    std::string first;
+    std::string second;
+};
+
+const PairTable& GetTable(TagPairs::Kind kind) {
+    static const PairTable siblings{"tag_siblings", "tag_sibling_petitions", "bad_tag_id", "good_tag_id"};
+    static const PairTable parents{"tag_parents", "tag_parent_petitions", "child_tag_id", "parent_tag_id"};
+    return kind == TagPairs::SIBLINGS ? siblings : parents;
+}
+
+using Connections = std::unordered_multimap<TagId, TagId>;
+
+// Everything that can be reached from the given tags, in the order in which it is found. Includes them.
+std::vector<TagId> Follow(const Connections& connections, std::vector<TagId> tag_ids) {
+    std::set<TagId> found(tag_ids.begin(), tag_ids.end());
+    for (size_t i = 0; i < tag_ids.size(); ++i) {
+        auto [begin, end] = connections.equal_range(tag_ids[i]);
+        for (auto next = begin; next != end; ++next) {
+            if (found.insert(next->second).second) tag_ids.push_back(next->second);
+        }
+    }
+    return tag_ids;
+}
+
+}  // namespace
+
+// The current pairs of all services.
+struct TagPairs::Family {
+    Connections siblings;  // in both directions
+    Connections parents;
+
+    explicit Family(Sqlite& db) {
+        for (auto [bad, good] : db.Query<TagId, TagId>(
+                 "SELECT bad_tag_id, good_tag_id FROM tag_siblings WHERE status = ?;", CONTENT_STATUS_CURRENT)) {
+            siblings.emplace(bad, good);
+            siblings.emplace(good, bad);
+        }
+        for (auto [child, parent] : db.Query<TagId, TagId>(
+                 "SELECT child_tag_id, parent_tag_id FROM tag_parents WHERE status = ?;", CONTENT_STATUS_CURRENT)) {
+            parents.emplace(child, parent);
+        }
+    }
+};
+
+void TagPairs::ServeActions(ActionHandlers& actions) {
+    actions.Serve(tag_siblings, [this](const auto& service_key) { return GetPairs(SIBLINGS, service_key); });
+    actions.Serve(tag_parents, [this](const auto& service_key) { return GetPairs(PARENTS, service_key); });
+    actions.Serve(tag_censorship, &TagPairs::GetCensorship, this);
+    actions.Serve(write_tag_censorship, &TagPairs::SetCensorship, this);
+}
+
+// ---- current and deleted pairs
+
+void TagPairs::Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs, bool make_content_updates) {
+    const PairTable& table = GetTable(kind);
+    for (const auto& [first, second] : pairs) {
+        if (kind == SIBLINGS) {
+            db_.Execute("DELETE FROM tag_siblings WHERE service_id = ? AND bad_tag_id = ?;", service_id, first);
+        } else {
+            db_.Execute("DELETE FROM tag_parents WHERE service_id = ? AND child_tag_id = ? AND parent_tag_id = ?;",
+                        service_id, first, second);
+        }
+        Rescind(kind, service_id, {first, second}, CONTENT_STATUS_PENDING);
+        db_.Execute("INSERT INTO " + table.pairs + " (service_id, " + table.first + ", " + table.second +
+                        ", status) VALUES (?, ?, ?, ?);",
+                    service_id, first, second, CONTENT_STATUS_CURRENT);
+    }
+    if (pairs.empty()) return;
+    const Family family(db_);
+    std::set<TagId> tag_ids;
+    for (const auto& [first, second] : pairs) tag_ids.insert(first);
+    for (TagId tag_id : tag_ids) FillInParents(family, service_id, tag_id, make_content_updates);
+}
+
+void TagPairs::Delete(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs) {
+    const PairTable& table = GetTable(kind);
+    for (const auto& [first, second] : pairs) {
+        // Whoever changes a sibling adds the new pair before the old one is deleted: a new good tag stays.
+        db_.Execute("DELETE FROM " + table.pairs + " WHERE service_id = ? AND " + table.first + " = ? AND " +
+                        table.second + " = ?;",
+                    service_id, first, second);
+        Rescind(kind, service_id, {first, second}, CONTENT_STATUS_PETITIONED);
+        db_.Execute("REPLACE INTO " + table.pairs + " (service_id, " + table.first + ", " + table.second +
+                        ", status) VALUES (?, ?, ?, ?);",
+                    service_id, first, second, CONTENT_STATUS_DELETED);
+    }
+}
+
+// ---- pending and petitioned pairs
+
+void TagPairs::Propose(Kind kind, ServiceId service_id, const Pair& pair, ContentStatus status,
+                       const std::string& reason) {
+    const PairTable& table = GetTable(kind);
+    db_.Execute("DELETE FROM " + table.petitions + " WHERE service_id = ? AND " + table.first + " = ? AND " +
+                    table.second + " = ?;",
+                service_id, pair.first, pair.second);
+    db_.Execute("REPLACE INTO " + table.petitions + " (service_id, " + table.first + ", " + table.second +
+                    ", status, reason_id) VALUES (?, ?, ?, ?, ?);",
+                service_id, pair.first, pair.second, status, definitions_.GetTextId(reason));
+}
+
+void TagPairs::Rescind(Kind kind, ServiceId service_id, const Pair& pair, ContentStatus status) {
+    if (kind == SIBLINGS) {
+        db_.Execute("DELETE FROM tag_sibling_petitions WHERE service_id = ? AND bad_tag_id = ? AND status = ?;",
+                    service_id, pair.first, status);
+    } else {
+        db_.Execute(
+            "DELETE FROM tag_parent_petitions WHERE service_id = ? AND child_tag_id = ? AND parent_tag_id = ? AND "
+            "status = "
+            "?;",
+            service_id, pair.first, pair.second, status);
+    }
+}
+
+// ---- what follows from them
+
+void TagPairs::FillInParents(const Family& family, ServiceId service_id, TagId tag_id, bool make_content_updates) {
+    std::vector<TagId> group = Follow(family.siblings, {tag_id});
+    std::vector<TagId> with_parents = Follow(family.parents, group);
+    if (with_parents.size() == group.size()) return;
+
+    const std::string current = GenerateMappingsTableNames(service_id).current;
+    FillScratchFiles(db_, db_.SelectFromList<HashId>("SELECT hash_id FROM " + current + " WHERE tag_id IN {};", group));
+    MappingsChanges changes;
+    for (size_t i = group.size(); i < with_parents.size(); ++i) {
+        changes.add.push_back(
+            {with_parents[i],
+             db_.QueryList<HashId>("SELECT hash_id FROM mem.scratch_files AS files WHERE NOT EXISTS (SELECT "
+                                   "1 FROM " +
+                                       current +
+                                       " AS other WHERE other.tag_id = ? AND other.hash_id = "
+                                       "files.hash_id);",
+                                   with_parents[i])});
+    }
+    mappings_.UpdateMappings(service_id, changes);
+    if (!make_content_updates) return;
+    std::vector<ContentUpdate> updates;
+    for (const auto& [parent, hash_ids] : changes.add) {
+        std::vector<Hash> hashes = definitions_.GetHashes(hash_ids);
+        updates.emplace_back(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD,
+                             MappingRow{definitions_.GetTag(parent).str(), Hashes(hashes.begin(), hashes.end())});
+    }
+    pub_content_updates_after_commit(
+        after_job_, std::make_shared<const ServiceKeysToContentUpdates>(
+                        ServiceKeysToContentUpdates{{services_.GetServiceKey(service_id), std::move(updates)}}));
+}
+
+std::set<TagId> TagPairs::GetSiblings(ServiceId service_id, const std::vector<TagId>& tag_ids) {
+    std::string condition = ";";
+    if (services_.GetServiceType(service_id) != COMBINED_TAG)
+        condition = " AND service_id = " + std::to_string(service_id) + ";";
+    std::set<TagId> found(tag_ids.begin(), tag_ids.end());
+    std::vector<TagId> frontier(found.begin(), found.end());
+    while (!frontier.empty()) {
+        std::vector<TagId> next;
+        for (const char* sql : {"SELECT good_tag_id FROM tag_siblings WHERE bad_tag_id IN {}",
+                                "SELECT bad_tag_id FROM tag_siblings WHERE good_tag_id IN {}"}) {
+            for (TagId tag_id : db_.SelectFromList<TagId>(sql + condition, frontier)) {
+                if (found.insert(tag_id).second) next.push_back(tag_id);
+            }
+        }
+        frontier = std::move(next);
+    }
+    for (TagId tag_id : tag_ids) found.erase(tag_id);
+    return found;
+}
+
+// ---- reading
+
+ServiceKeysToStatusesToPairs TagPairs::GetPairs(Kind kind, const std::optional<ServiceKey>& service_key) {
+    if (service_key) return {{*service_key, GetPairsOf(kind, services_.GetServiceId(*service_key))}};
+    ServiceKeysToStatusesToPairs result;
+    const PairTable& table = GetTable(kind);
+    for (ServiceId service_id : db_.QueryList<ServiceId>("SELECT service_id FROM " + table.pairs +
+                                                         " UNION SELECT service_id FROM " + table.petitions + ";")) {
+        if (services_.HasService(service_id)) {
+            result.emplace(services_.GetServiceKey(service_id), GetPairsOf(kind, service_id));
+            continue;
+        }
+        for (const std::string& name : {table.pairs, table.petitions}) {
+            db_.Execute("DELETE FROM " + name + " WHERE service_id = ?;", service_id);
+        }
+    }
+    return result;
+}
+
+StatusesToPairs TagPairs::GetPairsOf(Kind kind, ServiceId service_id) {
+    const PairTable& table = GetTable(kind);
+    const std::string select = "SELECT status, " + table.first + ", " + table.second + " FROM ";
+    auto rows = db_.QueryList<ContentStatus, TagId, TagId>(
+        select + table.pairs + " WHERE service_id = ?1 UNION " + select + table.petitions + " WHERE service_id = ?1;",
+        service_id);
+    std::vector<TagId> tag_ids;
+    for (const auto& [status, first, second] : rows) tag_ids.insert(tag_ids.end(), {first, second});
+    const auto& tags = definitions_.GetTagIdsToTags(tag_ids);
+    StatusesToPairs result;
+    for (const auto& [status, first, second] : rows)
+        result[status].emplace(tags.at(first).str(), tags.at(second).str());
+    const TagCensorshipManager* censorship = client_.GetTagCensorship();
+    return censorship ? censorship->FilterStatusesToPairs(services_.GetServiceKey(service_id), std::move(result)) : result;
+}
+
+// ---- hidden tags
+
+std::vector<TagCensorshipRule> TagPairs::GetCensorship(const std::optional<ServiceKey>& service_key) {
+    std::vector<TagCensorshipRule> rules;
+    for (const auto& [service_id, blacklist, tags] :
+         db_.QueryList<ServiceId, bool, YamlValue>("SELECT service_id, blacklist, tags FROM tag_censorship;")) {
+        if (!services_.HasService(service_id)) continue;
+        const ServiceKey& key = services_.GetServiceKey(service_id);
+        if (!service_key || *service_key == key) rules.push_back({key, blacklist, tags.As<std::set<std::string>>()});
+    }
+    if (service_key && rules.empty()) rules.push_back({*service_key, true, {}});
+    return rules;
+}
+
+void TagPairs::SetCensorship(const std::vector<TagCensorshipRule>& rules) {
+    db_.Execute("DELETE FROM tag_censorship;");
+    for (const auto& [service_key, blacklist, tags] : rules) {
+        db_.Execute("INSERT INTO tag_censorship (service_id, blacklist, tags) VALUES (?, ?, ?);",
+                    services_.GetServiceId(service_key), blacklist, YamlValue(tags));
+    }
+    after_job_.pub(notify_new_tag_censorship);
+}
+
+}  // namespace tarvel::client
