@@ -1,6 +1,7 @@
 #include "client/db/OlderRecords.h"
 
 #include "client/core/ClientConstants.h"
+#include "client/core/LegacyOptions.h"
 #include "client/core/Topics.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/files/Sha256.h"
@@ -79,7 +80,7 @@ void OlderRecords::PublishShares() {
 // ---- options
 
 YamlValue OlderRecords::GetOptions() {
-    YamlValue defaults = client_.GetDefaultOptions();
+    YamlValue defaults = LegacyOptions().ToYaml();
     auto stored = db_.QueryOne<YamlValue>("SELECT options FROM options;");
     if (!stored) {
         db_.Execute("INSERT INTO options (options) VALUES (?);", defaults);

@@ -56,8 +56,7 @@ public:
     // ---- options
 
     virtual ClientOptions& GetOptions() { return options_; }
-    // The defaults of the older options, a map; and the digest of the password, which is one of them.
-    virtual YamlValue GetDefaultOptions() { return YamlValue(std::map<std::string, YamlValue>()); }
+    // The password was changed. Its digest is one of the older options, which the client saves, too.
     virtual void SetPasswordDigest(const std::optional<Bytes>& /*digest*/) {}
 
     // ---- what a new database begins with
