@@ -284,6 +284,18 @@ TEST_F(RepositoryLife, FilesComeBackAsTheyWere) {
     auto updates = files_.Get("metadata", With("since", 0)).Get<Metadata>("metadata_slice")->GetUpdateHashes();
     EXPECT_EQ(tags_.TryGet("update", With("update_hash", *updates.begin())),
               "404 This update hash does not exist on this service!");
+
+    // New settings count at once, also for those who are connected.
+    auto rules = std::make_shared<BandwidthRules>();
+    rules->AddRule(BANDWIDTH_TYPE_REQUESTS, std::nullopt, 1);
+    auto edited = GetServices();
+    auto [service_key, type, name, port, settings] = edited[2]->ToTuple();
+    settings->Set("bandwidth_rules", rules);
+    edited[2] = ServerService::GenerateService(service_key, type, name, port, settings);
+    admin_.Post("services", With("services", edited));
+    EXPECT_EQ(files_.TryGet("file", With("hash", hash)),
+              "509 This service has run out of bandwidth. Please try again later.");
+    EXPECT_EQ(files_.TryGet("metadata", With("since", 0)), "200");
 }
 
 TEST_F(RepositoryLife, NothingAnsweredIsMissingWhateverElseHappens) {
