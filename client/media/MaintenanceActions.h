@@ -34,7 +34,7 @@ enum FileMaintenanceJobType : int {
     REGENERATE_FILE_DATA_JOB_FILE_MODIFIED_TIMESTAMP = 10,
 };
 
-struct FinishedMaintenanceJob;  // defined with the manager that does the jobs
+struct FinishedMaintenanceJob;
 
 inline constexpr WriteAction<void(std::vector<HashId>, FileMaintenanceJobType, int64_t time_can_start)>
     file_maintenance_add_jobs{"file_maintenance_add_jobs"};
