@@ -12,6 +12,7 @@
 #include "foundation/base/Actions.h"
 #include "foundation/base/Bytes.h"
 #include "foundation/base/Enumerations.h"
+#include "foundation/network/ServerService.h"
 
 // What the database answers and changes about services as a whole.
 
@@ -41,6 +42,17 @@ inline constexpr ReadAction<std::map<ServiceKey, std::map<ServiceInfo, int64_t>>
 
 inline constexpr WriteAction<void(std::vector<ServicePtr>)> update_services{"update_services"};  // the complete list
 inline constexpr WriteAction<void(std::vector<ServicePtr>)> dirty_services{"dirty_services"};  // stores their settings
+
+// What an administrator changed on a server: its services, the access keys of new ones, and those that are gone.
+struct ServerServicesChange {
+    std::vector<server::ServerServicePtr> services;
+    std::map<ServiceKey, Bytes> access_keys;
+    std::vector<ServiceKey> deleted;
+};
+// The client's own services follow, so that it can use them at once.
+inline constexpr WriteAction<void(ServiceKey admin_service_key, ServerServicesChange)> update_server_services{
+    "update_server_services"};
+
 inline constexpr WriteAction<void(ServiceKey)> delete_pending{"delete_pending"};
 inline constexpr WriteAction<void()> delete_service_info{"delete_service_info"};
 

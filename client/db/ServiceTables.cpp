@@ -4,6 +4,7 @@
 #include <random>
 
 #include "client/core/ClientConstants.h"
+#include "client/core/ServiceRemote.h"
 #include "client/db/Publications.h"
 #include "foundation/base/Exceptions.h"
 
@@ -39,6 +40,7 @@ void ServiceTables::CreateDefaults() {
 void ServiceTables::ServeActions(ActionHandlers& actions) {
     actions.Serve(services, &ServiceTables::GetServices, this);
     actions.Serve(update_services, &ServiceTables::ReplaceAll, this);
+    actions.Serve(update_server_services, &ServiceTables::FollowServer, this);
     actions.Serve(dirty_services, &ServiceTables::Save, this);
 }
 
@@ -209,6 +211,37 @@ void ServiceTables::ReplaceAll(const std::vector<ServicePtr>& services) {
             } else {
                 Add(*service);
             }
+        }
+    });
+    PublishNewServices();
+}
+
+void ServiceTables::FollowServer(const ServiceKey& admin_service_key, const ServerServicesChange& change) {
+    auto get_remote = [this](const ServiceKey& service_key) {
+        auto service = std::dynamic_pointer_cast<ServiceRemote>(GetService(GetServiceId(service_key)));
+        if (!service) throw WrongServiceTypeException("A service of a server is none on this client!");
+        return service;
+    };
+    const std::string host = get_remote(admin_service_key)->GetCredentials().GetHost();
+
+    WithForeignKeys([&] {
+        for (const auto& service : change.services) {
+            const ServiceKey& service_key = service->GetServiceKey();
+            int port = service->GetUPnPPort().value_or(service->GetPort());
+            if (FindServiceId(service_key)) {
+                auto own_service = get_remote(service_key);
+                repository::Credentials credentials = own_service->GetCredentials();
+                credentials.SetAddress(host, port);
+                own_service->SetCredentials(credentials);
+                Update(*own_service);
+            } else if (auto access_key = change.access_keys.find(service_key); access_key != change.access_keys.end()) {
+                SerialisableDictionary settings;
+                settings.Set("credentials", std::make_shared<repository::Credentials>(host, port, access_key->second));
+                Add(*GenerateService(service_key, service->GetServiceType(), service->GetName(), settings));
+            }
+        }
+        for (const ServiceKey& service_key : change.deleted) {
+            if (auto service_id = FindServiceId(service_key)) Delete(*service_id);
         }
     });
     PublishNewServices();

@@ -76,6 +76,7 @@ private:
     Row& GetRow(ServiceId service_id);
     void FillFilesCaches(ServiceId tag_service_id);
     void ReplaceAll(const std::vector<ServicePtr>& services);
+    void FollowServer(const ServiceKey& admin_service_key, const ServerServicesChange& change);
     void PublishNewServices();
 
     DatabaseConnection& connection_;

@@ -69,8 +69,4 @@ using PendingUpload =
     std::variant<std::monostate, std::shared_ptr<repository::ClientToServerUpdate>, std::shared_ptr<MediaResult>>;
 inline constexpr ReadAction<PendingUpload(ServiceKey)> pending{"pending"};
 
-struct ServerServiceChange;  // defined with the server's service objects
-inline constexpr WriteAction<void(ServiceKey admin_service_key, std::shared_ptr<const ServerServiceChange>)>
-    update_server_services{"update_server_services"};
-
 }  // namespace tarvel::client

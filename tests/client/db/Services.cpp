@@ -1,8 +1,10 @@
 #include <set>
 
 #include "client/core/ClientConstants.h"
+#include "client/core/ServiceRemote.h"
 #include "client/core/Topics.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/Keys.h"
 #include "tests/client/db/ClientDatabase.h"
 
 namespace tarvel::client {
@@ -79,6 +81,34 @@ TEST_F(Services, SettingsAreSavedAsTheyAreAtThatMoment) {
     EXPECT_FALSE(stars->IsDirty());
     Open();
     EXPECT_EQ(5, Get().back()->GetSerialisableDictionary()->Get<int>("num_stars"));
+}
+
+TEST_F(Services, FollowWhatAnAdministratorChangesOnTheServer) {
+    ServiceKey admin = AddService(SERVER_ADMIN, "server");
+    ServiceKey old_tags = AddService(TAG_REPOSITORY, "tags");
+    ServiceKey old_files = AddService(FILE_REPOSITORY, "files");
+    auto get = [&](const std::string& name) {
+        auto services = Get();
+        auto found = std::ranges::find(services, name, &Service::GetName);
+        return found == services.end() ? nullptr : std::dynamic_pointer_cast<ServiceRemote>(*found);
+    };
+    get("server")->SetCredentials({"example.org", 45870, Bytes("admin")});
+    get("tags")->SetCredentials({"other.org", 1, Bytes("key")});
+
+    auto on_server = [](const ServiceKey& service_key, const char* name, int port) {
+        return server::ServerService::GenerateService(service_key, TAG_REPOSITORY, name, port);
+    };
+    ServiceKey new_key = GenerateKey();
+    db_->WriteSynchronous(update_server_services, admin,
+                          {.services = {on_server(old_tags, "tags", 45871), on_server(new_key, "new", 45872),
+                                        on_server(GenerateKey(), "somebody else's", 45873)},
+                           .access_keys = {{new_key, Bytes("new key")}},
+                           .deleted = {old_files, GenerateKey()}});
+    Open();
+    EXPECT_EQ(13u, Get().size());
+    EXPECT_EQ(nullptr, get("files"));
+    EXPECT_EQ(repository::Credentials("example.org", 45871, Bytes("key")), get("tags")->GetCredentials());
+    EXPECT_EQ(repository::Credentials("example.org", 45872, Bytes("new key")), get("new")->GetCredentials());
 }
 
 TEST_F(Services, CountsAreMadeOnceAndThenKept) {
