@@ -1,14 +1,25 @@
 // A million sibling and a million parent pairs, as a large repository has them: how long it takes to make maps of them,
 // beside numbering as many texts in the standard library's table, and how long to look up 10,000 tags.
+// Then how long searches wait while the maps are made anew. Other times are those of the processor.
 
+#include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstdio>
+#include <ctime>
 #include <random>
+#include <thread>
+#include <unistd.h>
 #include <unordered_map>
 
 #include "client/core/ClientConstants.h"
 #include "client/core/ParentMaps.h"
 #include "client/core/SiblingMaps.h"
+#include "client/core/TagSiblingsManager.h"
+#include "foundation/base/Constants.h"
+#include "foundation/runtime/JobSchedulers.h"
+#include "foundation/runtime/TarvelDB.h"
+#include "foundation/runtime/WorkerPools.h"
 
 namespace {
 
@@ -21,9 +32,9 @@ const ServiceKey LOCAL{"local tags"};
 
 template <class Work>
 double Measure(const char* what, const Work& work) {
-    auto start = std::chrono::steady_clock::now();
+    std::clock_t start = std::clock();
     work();
-    double ms = std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+    double ms = 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
     std::printf("%-60s %9.2f ms\n", what, ms);
     return ms;
 }
@@ -40,19 +51,83 @@ ServiceKeysToStatusesToPairs MakePairs(const char* first, const char* second, in
     return rows;
 }
 
+class Rows : public TarvelDB {
+public:
+    Rows(Publisher& publisher, Workers& workers, const std::filesystem::path& folder,
+         const ServiceKeysToStatusesToPairs& pairs)
+        : TarvelDB(publisher, workers, folder, "rows", {.minimum_free_space = 0}) {
+        Serve(tag_siblings, [&pairs](const std::optional<ServiceKey>&) { return pairs; });
+    }
+    ~Rows() override { Stop(); }
+
+protected:
+    void CreateDB() override {
+        db_.Execute("CREATE TABLE version (version INTEGER);");
+        db_.Execute("INSERT INTO version (version) VALUES (?);", SOFTWARE_VERSION);
+    }
+    void UpdateDB(int) override {}
+    void ManageDBError(JobDatabase& job, std::exception_ptr error) override { job.PutResult(error); }
+};
+
+class OneRepository : public KnownServices {
+public:
+    std::optional<KnownService> FindKnownService(const ServiceKey&) const override { return std::nullopt; }
+    std::vector<KnownService> GetKnownServices(const std::vector<ServiceType>& types) const override {
+        if (types != std::vector{TAG_REPOSITORY}) return {};
+        return {{REPOSITORY, TAG_REPOSITORY, "repository"}};
+    }
+};
+
+// How long single questions take at worst, in real time, while the work goes on.
+template <class Work>
+void MeasureWaits(const char* what, const TagSiblingsManager& siblings, const Work& work) {
+    std::atomic<bool> done = false;
+    std::vector<double> waits;
+    std::thread reader([&] {
+        while (!done) {
+            auto start = std::chrono::steady_clock::now();
+            siblings.CollapseTag(REPOSITORY, "character:name 1");
+            waits.push_back(
+                std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+        }
+    });
+    work();
+    done = true;
+    reader.join();
+    std::ranges::sort(waits);
+    auto above = waits.end() - std::ranges::upper_bound(waits, 1.0);
+    std::printf("%-60s %9.4f ms at worst, %.5f ms usually, %td of %zu above 1 ms\n", what, waits.back(),
+                waits[waits.size() / 2], above, waits.size());
+}
+
+void MeasureWaitsOfSearches(const ServiceKeysToStatusesToPairs& rows) {
+    auto folder = std::filesystem::temp_directory_path() / ("tarvel-bench-" + std::to_string(getpid()));
+    std::filesystem::create_directories(folder);
+    Publisher publisher;
+    WorkerPools workers;
+    {
+        JobSchedulers schedulers(workers);
+        Rows db(publisher, workers, folder, rows);
+        db.Start();
+        OneRepository services;
+        auto siblings = std::make_shared<TagSiblingsManager>(publisher, schedulers, services);
+        siblings->Refresh(db);
+        MeasureWaits("floor: questions while nothing happens", *siblings,
+                     [] { std::this_thread::sleep_for(std::chrono::seconds(3)); });
+        MeasureWaits("questions during a refresh of a million pairs", *siblings, [&] { siblings->Refresh(db); });
+        schedulers.Shutdown();
+    }
+    workers.Shutdown();
+    workers.Join();
+    std::filesystem::remove_all(folder);
+}
+
 }  // namespace
 
 int main() {
     ServiceKeysToStatusesToPairs sibling_rows = MakePairs("character:another name ", "character:name ", 300'000);
     ServiceKeysToStatusesToPairs parent_rows = MakePairs("character:name ", "series:a series ", 30'000);
 
-    Measure("floor: number the siblings' texts in an unordered_map", [&] {
-        std::unordered_map<std::string, int> numbers;
-        for (const auto& [bad, good] : sibling_rows[REPOSITORY][CONTENT_STATUS_CURRENT]) {
-            numbers.emplace(bad, numbers.size());
-            numbers.emplace(good, numbers.size());
-        }
-    });
     std::shared_ptr<SiblingMaps> siblings;
     std::unique_ptr<ParentMaps> parents;
     Measure("siblings: a million pairs", [&] {
@@ -62,6 +137,14 @@ int main() {
         parents = std::make_unique<ParentMaps>(parent_rows, [&](const ServiceKey& key) {
             return std::shared_ptr<const SiblingGroups>(siblings, &siblings->Get(key));
         });
+    });
+
+    Measure("floor: number the siblings' texts in an unordered_map", [&] {
+        std::unordered_map<std::string, int> numbers;
+        for (const auto& [bad, good] : sibling_rows[REPOSITORY][CONTENT_STATUS_CURRENT]) {
+            numbers.emplace(bad, numbers.size());
+            numbers.emplace(good, numbers.size());
+        }
     });
 
     std::mt19937 random(2);
@@ -86,6 +169,7 @@ int main() {
         });
         if (found == 0) return 1;
     }
+    MeasureWaitsOfSearches(sibling_rows);
     Measure("drop the maps", [&] {
         siblings.reset();
         parents.reset();
