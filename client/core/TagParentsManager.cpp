@@ -14,6 +14,7 @@ TagParentsManager::TagParentsManager(Publisher& publisher, JobSchedulers& schedu
 void TagParentsManager::Subscribe() {
     publisher_.sub(notify_new_parents, weak_from_this(), &TagParentsManager::NotifyNewParents);
     publisher_.sub(notify_new_siblings_data, weak_from_this(), &TagParentsManager::NotifyNewParents);
+    publisher_.sub(notify_new_services_data, weak_from_this(), &TagParentsManager::NotifyNewParents);
 }
 
 void TagParentsManager::DoRefresh(TarvelDB& db) {

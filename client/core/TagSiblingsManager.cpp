@@ -12,6 +12,8 @@ TagSiblingsManager::TagSiblingsManager(Publisher& publisher, JobSchedulers& sche
 
 void TagSiblingsManager::Subscribe() {
     publisher_.sub(notify_new_siblings_data, weak_from_this(), &TagSiblingsManager::NotifyNewSiblings);
+    // A deleted service takes its pairs along, and the names of the others say whose pairs come first.
+    publisher_.sub(notify_new_services_data, weak_from_this(), &TagSiblingsManager::NotifyNewSiblings);
 }
 
 void TagSiblingsManager::SetApplyAllToAllServices(bool apply) {
