@@ -30,6 +30,7 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
     folders_.ServeActions(actions_);
     tag_pairs_.ServeActions(actions_);
     content_updates_.ServeActions(actions_);
+    pending_.ServeActions(actions_);
     objects_.ServeActions(actions_);
     older_records_.ServeActions(actions_);
     media_results_.ServeActions(actions_);

@@ -13,6 +13,7 @@
 #include "client/db/MasterDefinitions.h"
 #include "client/db/MediaResults.h"
 #include "client/db/OlderRecords.h"
+#include "client/db/PendingContent.h"
 #include "client/db/PerceptualHashes.h"
 #include "client/db/RunningClient.h"
 #include "client/db/ServiceCounters.h"
@@ -82,6 +83,7 @@ protected:
     TagPairs tag_pairs_{db_, after_job_, client_, definitions_, services_, mappings_};
     ContentUpdates content_updates_{db_,          after_job_, definitions_, services_, counters_,
                                     directories_, mappings_,  inbox_,       files_,    tag_pairs_};
+    PendingContent pending_{db_, after_job_, services_, mappings_};
     StoredObjects objects_{connection_, client_};
     OlderRecords older_records_{db_, after_job_, publisher_, client_, services_, counters_};
     MediaResults media_results_{db_, after_job_, definitions_, services_, client_};

@@ -111,6 +111,30 @@ TEST_F(Services, FollowWhatAnAdministratorChangesOnTheServer) {
     EXPECT_EQ(repository::Credentials("example.org", 45872, Bytes("new key")), get("new")->GetCredentials());
 }
 
+TEST_F(Services, PendingContentCanBeDropped) {
+    ServiceKey tags = AddService(TAG_REPOSITORY, "tags");
+    ServiceKey files = AddService(FILE_REPOSITORY, "files");
+    auto hash_ids = AddFiles(1, 3);
+    Run([&](TestDB& db) {
+        MappingsChanges changes;
+        changes.add = {{1, hash_ids}};
+        changes.pend = {{2, hash_ids}, {3, {hash_ids[0]}}};
+        changes.petition = {{1, {hash_ids[1]}, 1}};
+        db.mappings_.UpdateMappings(11, changes);
+    });
+    Execute("INSERT INTO tag_sibling_petitions VALUES (11, 1, 2, 1, 1);");
+    Execute("INSERT INTO file_transfers VALUES (12, 1);");
+    db_->WriteSynchronous(delete_pending, tags);
+    EXPECT_EQ(3, Ask<int>("SELECT count(*) FROM current_mappings_11;"));
+    EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM pending_mappings_11;"));
+    EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM petitioned_mappings_11;"));
+    EXPECT_EQ(0, Ask<int>("SELECT sum(pending_count) FROM combined_files_ac_cache_11;"));
+    EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM tag_sibling_petitions;"));
+    EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM file_transfers;"));
+    db_->WriteSynchronous(delete_pending, files);
+    EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM file_transfers;"));
+}
+
 TEST_F(Services, CountsAreMadeOnceAndThenKept) {
     using Counts = std::map<ServiceInfo, int64_t>;
     Counts none = {{SERVICE_INFO_NUM_FILES, 0},
