@@ -1,5 +1,6 @@
 #include "client/core/OptionValues.h"
 
+#include <cmath>
 #include <tuple>
 #include <utility>
 
@@ -105,8 +106,8 @@ void ForEachFamily(Values& values, const Act& act) {
 JsonValue FrameLocation::ToJson() const {
     // Whole numbers stay what they were when only whole ones were stored.
     auto write = [](double part) {
-        auto whole = static_cast<int64_t>(part);
-        return static_cast<double>(whole) == part ? JsonValue(whole) : JsonValue(part);
+        const bool is_whole = std::abs(part) < 1e9 && std::trunc(part) == part;
+        return is_whole ? JsonValue(static_cast<int64_t>(part)) : JsonValue(part);
     };
     return ToJsonList(remember_size, remember_position, last_size, last_position,
                       std::pair(write(default_gravity.first), write(default_gravity.second)),
