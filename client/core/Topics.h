@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 #include <string>
 
 #include "foundation/base/Actions.h"
@@ -32,6 +33,7 @@ inline constexpr Topic<> notify_new_tag_censorship{"notify_new_tag_censorship"};
 inline constexpr Topic<> notify_new_force_refresh_tags_data{"notify_new_force_refresh_tags_data"};  // of all files
 inline constexpr Topic<> notify_new_force_refresh_tags_gui{"notify_new_force_refresh_tags_gui"};
 inline constexpr Topic<> notify_new_options{"notify_new_options"};
+inline constexpr Topic<std::shared_ptr<const std::set<Hash>>> new_file_info{"new_file_info"};  // what the files are
 inline constexpr Topic<> clear_all_thumbnails{"clear_all_thumbnails"};
 inline constexpr Topic<> refresh_local_booru_shares{"refresh_local_booru_shares"};
 inline constexpr Topic<> set_status_bar_dirty{"set_status_bar_dirty"};

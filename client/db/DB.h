@@ -9,6 +9,7 @@
 #include "client/db/FileFolders.h"
 #include "client/db/FileImports.h"
 #include "client/db/FileInbox.h"
+#include "client/db/FileMaintenanceJobs.h"
 #include "client/db/Mappings.h"
 #include "client/db/MasterDefinitions.h"
 #include "client/db/MediaResults.h"
@@ -87,6 +88,7 @@ protected:
     StoredObjects objects_{connection_, client_};
     OlderRecords older_records_{db_, after_job_, publisher_, client_, services_, counters_};
     MediaResults media_results_{db_, after_job_, definitions_, services_, client_};
+    FileMaintenanceJobs maintenance_jobs_{db_, after_job_, definitions_, perceptual_hashes_, media_results_};
 };
 
 }  // namespace tarvel::client

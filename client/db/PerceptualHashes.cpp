@@ -39,6 +39,15 @@ void PerceptualHashes::AssociateFile(HashId hash_id, const std::vector<Bytes>& p
     }
 }
 
+void PerceptualHashes::SetFile(HashId hash_id, const std::vector<Bytes>& perceptual_hashes) {
+    DeleteFiles({hash_id});
+    AssociateFile(hash_id, perceptual_hashes);
+}
+
+bool PerceptualHashes::HasFile(HashId hash_id) {
+    return db_.QueryOne<int>("SELECT 1 FROM shape_search_cache WHERE hash_id = ?;", hash_id).has_value();
+}
+
 int64_t PerceptualHashes::GetId(const Bytes& perceptual_hash) {
     if (auto id =
             db_.QueryOne<int64_t>("SELECT phash_id FROM shape_perceptual_hashes WHERE phash = ?;", perceptual_hash)) {

@@ -15,6 +15,8 @@ public:
     explicit PerceptualHashes(Sqlite& db) : db_(db) {}
 
     void AssociateFile(HashId hash_id, const std::vector<Bytes>& perceptual_hashes);
+    void SetFile(HashId hash_id, const std::vector<Bytes>& perceptual_hashes);  // instead of those it has
+    bool HasFile(HashId hash_id);                                               // whether similar files are searched
     void DeleteFiles(const std::vector<HashId>& hash_ids);
 
 private:
