@@ -12,7 +12,7 @@ check = ctest --preset $(1) --parallel $$(nproc)
 
 run:
 	$(call build,release)
-	@cd build/tarvel && if [ -x client ]; then exec ./client; else exec ./server; fi
+	@exec build/tarvel/client
 
 test:
 	$(call build,release)

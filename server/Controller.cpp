@@ -69,7 +69,7 @@ Controller::~Controller() {
 void Controller::Run() {
     std::signal(SIGINT, CatchSignal);
     std::signal(SIGTERM, CatchSignal);
-    RecordRunningStart(GetDBDir(), GetName());
+    if (!RecordRunningStart(GetDBDir(), GetName())) throw ShutdownException("Another server has just started there!");
     try {
         Start();
         Print("Initialising db…");

@@ -1,10 +1,13 @@
 #include "foundation/runtime/RunningMarker.h"
 
+#include <fcntl.h>
 #include <fstream>
 #include <sstream>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include "foundation/base/Print.h"
+#include "foundation/runtime/FileDescriptor.h"
 #include "foundation/runtime/TemporaryFiles.h"
 
 namespace tarvel {
@@ -67,15 +70,23 @@ void ReadListeningSockets(const std::string& table_path, std::map<std::string, i
 
 }  // namespace
 
-void RecordRunningStart(const fs::path& database_folder, std::string_view program) {
-    auto process = FindProcess(getpid());
-    if (!process) return;
-    TemporaryFile file = GetTempPath({}, database_folder);
-    std::ofstream(file.path()) << process->id << '\n' << process->created;
-    file.MoveTo(GetMarkerPath(database_folder, program));
+bool RecordRunningStart(const fs::path& database_folder, std::string_view program) {
+    // Held while looking and writing. Some network drives cannot lock a folder; the marker itself still counts there.
+    FileDescriptor lock(open(database_folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    flock(lock.get(), LOCK_EX);
+
+    if (IsAlreadyRunning(database_folder, program)) return false;
+    if (auto process = FindProcess(getpid())) {
+        TemporaryFile file = GetTempPath({}, database_folder);
+        std::ofstream(file.path()) << process->id << '\n' << process->created;
+        file.MoveTo(GetMarkerPath(database_folder, program));
+    }
+    return true;
 }
 
 void CleanRunningFile(const fs::path& database_folder, std::string_view program) {
+    auto process = FindMarkedProcess(database_folder, program);
+    if (!process || process->id != getpid()) return;
     std::error_code ignored;
     fs::remove(GetMarkerPath(database_folder, program), ignored);
 }

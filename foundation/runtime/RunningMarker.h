@@ -11,7 +11,10 @@ namespace tarvel {
 // that names the running process by its id and the time it was created. Both must match a living process, so that the
 // marker of a crashed run stops nobody.
 
-void RecordRunningStart(const std::filesystem::path& database_folder, std::string_view program);
+// Marks this process, unless another one runs there: then it returns false. Of several that start at once, one
+// succeeds.
+[[nodiscard]] bool RecordRunningStart(const std::filesystem::path& database_folder, std::string_view program);
+// Removes the marker of this process; never that of another.
 void CleanRunningFile(const std::filesystem::path& database_folder, std::string_view program);
 
 // Whether the last run left its marker behind. Asked before this run writes its own.

@@ -55,6 +55,8 @@ void TarvelController::DAEMONPubSub() {
         if (!publisher_.WorkToDo()) continue;
         try {
             ProcessPubSub();
+        } catch (const ShutdownException&) {
+            return;  // whoever takes the messages has ended
         } catch (...) {
             ShowException();
         }

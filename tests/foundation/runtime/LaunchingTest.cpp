@@ -112,7 +112,7 @@ TEST(RunningMarker, CountsOnlyTheLivingProcessThatWroteIt) {
     fs::path marker = folder / "server_running";
     EXPECT_FALSE(LastShutdownWasBad(folder.path(), "server"));
     EXPECT_EQ(GetSiblingProcessPorts(folder.path(), "server"), std::nullopt);
-    RecordRunningStart(folder.path(), "server");
+    EXPECT_TRUE(RecordRunningStart(folder.path(), "server"));
     EXPECT_TRUE(LastShutdownWasBad(folder.path(), "server"));
     EXPECT_FALSE(IsAlreadyRunning(folder.path(), "server"));
 
@@ -134,6 +134,9 @@ TEST(RunningMarker, CountsOnlyTheLivingProcessThatWroteIt) {
     std::string created = fields[21];
     std::ofstream(marker) << id << "\n" << created;
     EXPECT_TRUE(IsAlreadyRunning(folder.path(), "server"));
+    EXPECT_FALSE(RecordRunningStart(folder.path(), "server"));
+    CleanRunningFile(folder.path(), "server");
+    EXPECT_TRUE(IsAlreadyRunning(folder.path(), "server"));
     std::ofstream(marker) << id << "\n" << created << "1";  // the id was given out again
     EXPECT_FALSE(IsAlreadyRunning(folder.path(), "server"));
     std::ofstream(marker) << id << "\n" << created;
@@ -143,6 +146,7 @@ TEST(RunningMarker, CountsOnlyTheLivingProcessThatWroteIt) {
         std::ofstream(marker) << text;
         EXPECT_FALSE(IsAlreadyRunning(folder.path(), "server"));
     }
+    EXPECT_TRUE(RecordRunningStart(folder.path(), "server"));
     CleanRunningFile(folder.path(), "server");
     EXPECT_FALSE(fs::exists(marker));
 }

@@ -1,0 +1,102 @@
+#include "client/controller/Boot.h"
+
+#include <clocale>
+#include <csignal>
+#include <cstdlib>
+
+#include "client/controller/ClientGUI.h"
+#include "client/controller/Controller.h"
+#include "client/core/RegisterCoreObjects.h"
+#include "client/media/RegisterMediaObjects.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/Print.h"
+#include "foundation/base/RegisterBaseObjects.h"
+#include "foundation/files/InstallCheck.h"
+#include "foundation/network/RegisterNetworkObjects.h"
+#include "foundation/runtime/BootOptions.h"
+#include "foundation/runtime/Processes.h"
+#include "foundation/runtime/TarvelLogger.h"
+
+namespace tarvel::client {
+
+namespace {
+
+// A call that hangs must not keep the process; the data is safe by then.
+constexpr double SECONDS_FOR_LAST_THREADS = 30;
+
+struct End {
+    bool succeeded = true;
+    bool threads_are_left = false;
+};
+
+// Runs the client until it has ended.
+End RunController(const std::filesystem::path& db_dir, ClientGUI& gui) {
+    End end;
+    std::unique_ptr<Controller> controller;
+    try {
+        controller = std::make_unique<Controller>(db_dir, gui);
+        end.succeeded = controller->Run();
+    } catch (...) {
+        end.succeeded = false;
+        std::string trace = DescribeError().trace;
+        DebugPrint("tarvel client failed\n" + trace);
+        try {
+            gui.ShowMessage("tarvel client failed",
+                            "The client failed to start. The error follows (it has also been written to the log in the "
+                            "db directory). If it is not obvious, please report this.\n\n" +
+                                trace);
+        } catch (...) {  // the log has it
+        }
+    }
+    if (controller && !controller->JoinThreads(SECONDS_FOR_LAST_THREADS)) {
+        Print("Some threads did not end in time.");
+        end.threads_are_left = true;
+        static_cast<void>(controller.release());
+    }
+    return end;
+}
+
+}  // namespace
+
+int RunClient(int argc, char** argv, const std::function<std::unique_ptr<ClientGUI>()>& make_gui) {
+    std::setlocale(LC_ALL, "");
+    std::setlocale(LC_NUMERIC, "C");  // data is written with a decimal point everywhere
+    std::signal(SIGPIPE, SIG_IGN);
+
+    auto options = ReadCommandLine(argc, argv, "tarvel network client (console)");
+    auto gui = make_gui();
+    std::filesystem::path db_dir;
+    try {
+        CheckInstallation(GetInstallation().base_dir);
+        db_dir = ChooseDatabaseFolder(options);
+        ApplyBootOptions(options, db_dir);
+    } catch (...) {
+        std::string text = DescribeError().text;
+        ReportBootError(db_dir);
+        gui->ShowMessage("critical boot error!",
+                         "Critical boot error occurred! Details written to crash.log!\n\n" + text);
+        return 1;
+    }
+
+    End end;
+    {
+        TarvelLogger logger(db_dir, "client");
+        Print("tarvel client started");
+        RegisterBaseObjects();
+        RegisterNetworkObjects();
+        RegisterCoreObjects();
+        RegisterMediaObjects();
+        end = RunController(db_dir, *gui);
+        Print("tarvel client shut down");
+        FlushPrinted();
+    }
+    TG::shutdown_complete = true;
+    if (TG::restart) RestartProcess();
+
+    int code = end.succeeded ? 0 : 1;
+    if (end.threads_are_left) std::_Exit(code);  // they may still use what the usual way out destroys
+    return code;
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <utility>
+
+namespace tarvel::client {
+
+class Controller;
+
+// Everything that the client wants of its windows. The program's main makes it, before the controller and for longer.
+// The answers given here are those of a client without windows: messages go to the log, and questions are answered
+// such that nothing is lost.
+//
+// All is called on the main thread, except where it says otherwise.
+class ClientGUI {
+public:
+    virtual ~ClientGUI() = default;
+
+    // ---- the loop in which the main thread spends the program's life
+
+    virtual void RunMainLoop() = 0;  // until EndMainLoop
+    virtual void EndMainLoop() = 0;  // any thread; also before the loop runs
+    // Runs the call in the loop, after those posted before. Any thread. What the loop does not reach is dropped.
+    virtual void Post(std::function<void()> call) = 0;
+
+    // ---- while the client starts and ends
+
+    virtual void CreateSplash(Controller&) {}
+    virtual void DestroySplash() {}
+    // The splash shows a button that lowers TG::do_idle_shutdown_work.
+    virtual void OfferToStopShutdownWork() {}
+    virtual void CreateMainWindow(Controller&) {}
+    // Saves what the windows show, closes them and shows the splash again. False: the user wants to stay after all.
+    virtual bool CloseMainWindow() { return true; }
+
+    // ---- questions and messages
+
+    virtual void ShowMessage(const std::string& title, const std::string& text);  // returns when it was read
+
+    struct Question {
+        std::string title;
+        std::string text;
+        std::string yes = "yes";
+        std::string no = "no";
+        std::optional<double> seconds_until_no = {};
+    };
+    virtual bool AskYesNo(const Question& question);  // no, when nobody is there to answer
+
+    // No value: the user gave up.
+    virtual std::optional<std::string> AskPassword() { return std::nullopt; }
+
+    virtual std::optional<std::pair<int, int>> GetMousePosition() { return std::nullopt; }  // on the screen
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,29 @@
+#include "client/controller/DatabaseHost.h"
+
+#include "client/controller/ClientGUI.h"
+#include "client/controller/GUIThread.h"
+#include "foundation/runtime/TarvelController.h"
+
+namespace tarvel::client {
+
+void DatabaseHost::ShowMessageAndWait(const std::string& text) {
+    client_.gui_thread.CallBlocking([&gui = client_.gui, text] { gui.ShowMessage("tarvel client", text); });
+}
+
+void DatabaseHost::ShowCatastrophe(const std::string& title, const std::string& text) {
+    client_.gui_thread.Post([&gui = client_.gui, title, text] { gui.ShowMessage(title, text); });
+}
+
+bool DatabaseHost::ShouldStopThisWork(MaintenanceMode mode, std::optional<int64_t> stop_time) {
+    return client_.controller.ShouldStopThisWork(mode, stop_time);
+}
+
+void DatabaseHost::SetPasswordDigest(const std::optional<Bytes>& digest) {
+    client_.legacy_options.Update([&](const auto& old) {
+        auto changed = std::make_shared<LegacyOptions>(*old);
+        changed->password = digest;
+        return changed;
+    });
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <atomic>
+
+#include "client/core/LegacyOptions.h"
+#include "client/db/RunningClient.h"
+
+namespace tarvel {
+class TarvelController;
+}
+
+namespace tarvel::client {
+
+class ClientGUI;
+class GUIThread;
+class TagCensorshipManager;
+class TagSiblingsManager;
+
+// What the running client answers its database. Owned by the controller.
+class DatabaseHost : public RunningClient {
+public:
+    struct Client {
+        TarvelController& controller;
+        ClientGUI& gui;
+        GUIThread& gui_thread;
+        ClientOptions& options;
+        LegacyOptionsSnapshot& legacy_options;
+        const TagSiblingsManager& siblings;
+        const TagCensorshipManager& censorship;
+    };
+    explicit DatabaseHost(Client client) : client_(client) {}
+
+    void ShowMessageAndWait(const std::string& text) override;
+    void ShowCatastrophe(const std::string& title, const std::string& text) override;
+    bool ShouldStopThisWork(MaintenanceMode mode, std::optional<int64_t> stop_time) override;
+    const TagSiblingsManager* GetTagSiblings() override { return &client_.siblings; }
+    const TagCensorshipManager* GetTagCensorship() override { return &client_.censorship; }
+    ClientOptions& GetOptions() override { return client_.options; }
+    void SetPasswordDigest(const std::optional<Bytes>& digest) override;
+
+private:
+    const Client client_;
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,32 @@
+#include "client/controller/HeadlessGUI.h"
+
+namespace tarvel::client {
+
+void HeadlessGUI::RunMainLoop() {
+    while (true) {
+        std::function<void()> call;
+        {
+            Lock lock(lock_);
+            while (!ended_ && calls_.empty()) changed_.Wait(lock_);
+            if (ended_) return;
+            call = std::move(calls_.front());
+            calls_.pop_front();
+        }
+        call();
+    }
+}
+
+void HeadlessGUI::EndMainLoop() {
+    Lock lock(lock_);
+    ended_ = true;
+    changed_.NotifyAll();
+}
+
+void HeadlessGUI::Post(std::function<void()> call) {
+    Lock lock(lock_);
+    if (ended_) return;
+    calls_.push_back(std::move(call));
+    changed_.NotifyAll();
+}
+
+}  // namespace tarvel::client
