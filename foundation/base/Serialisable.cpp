@@ -35,7 +35,7 @@ std::optional<std::string> DecompressZlib(const Bytes& bytes, size_t max_size) {
     while (result == Z_OK) {
         size_t done = text.size();
         if (done > max_size) throw SerialisationException("The packed data is too large!");
-        size_t room = std::clamp<size_t>(done, bytes.size() * 4 + 1024, size_t{1} << 28);
+        size_t room = std::min(std::max(done, bytes.size() * 4 + 1024), size_t{1} << 28);
         text.resize(done + room);
         stream.next_out = reinterpret_cast<Bytef*>(text.data() + done);
         stream.avail_out = static_cast<uInt>(room);
