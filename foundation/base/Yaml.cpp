@@ -72,6 +72,10 @@ YamlValue ReadPlain(const std::string& text) {
     } else if (digits.size() > 1 && digits.find_first_not_of("01234567") == std::string_view::npos &&
                digits[0] == '0') {
         base = 8;
+    } else if (digits.find('.') == std::string_view::npos &&
+               (digits.find_first_not_of("0123456789_") != std::string_view::npos ||
+                (digits.size() > 1 && digits[0] == '0'))) {
+        return text;  // "1e5" and "08": a decimal number has a point or only digits, and then no zero in front
     }
     std::string number = (negative ? "-" : "") + std::string(digits);
     std::erase(number, '_');
@@ -287,9 +291,10 @@ void AddFloat(std::string& out, double value) {
         out += value < 0 ? "-.inf" : ".inf";
     } else {
         char buffer[32];
-        std::string_view digits(buffer, std::to_chars(buffer, buffer + sizeof(buffer), value).ptr);
+        std::string digits(buffer, std::to_chars(buffer, buffer + sizeof(buffer), value).ptr);
+        // Without a point it would not be read as a float.
+        if (digits.find('.') == std::string::npos) digits.insert(std::min(digits.find('e'), digits.size()), ".0");
         out += digits;
-        if (digits.find_first_of(".e") == std::string_view::npos) out += ".0";
     }
 }
 

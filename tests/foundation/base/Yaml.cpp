@@ -94,7 +94,7 @@ TEST(Yaml, HoldsTaggedRecords) {
 TEST(Yaml, ReadsWhatOthersWrite) {
     YamlValue value = ParseYaml(R"(
 numbers: [1, -2, +3, 0x1F, 010, 0b11, 1_000, 18446744073709551616, 1.5, 6.0e+2, -.inf]
-words: [yes, Off, ~, , 'yes', "5", plain text, -, 1.2.3, 2001-12-14, 5a, !!str 5, !!float 5]
+words: [yes, Off, ~, , 'yes', "5", plain text, -, 1.2.3, 2001-12-14, 5a, 08, 1e5, !!str 5, !!float 5]
 data: !!binary |
   AAEC
   Aw==
@@ -105,8 +105,9 @@ again: *a
 )");
     EXPECT_EQ(value.Get<std::vector<double>>("numbers"),
               (std::vector<double>{1, -2, 3, 31, 8, 3, 1000, 18446744073709551616.0, 1.5, 600, -HUGE_VAL}));
-    EXPECT_EQ(value.Get<YamlValue>("words"), (YamlValue::List{true, false, nullptr, nullptr, "yes", "5", "plain text",
-                                                              "-", "1.2.3", "2001-12-14", "5a", "5", 5.0}));
+    EXPECT_EQ(value.Get<YamlValue>("words"),
+              (YamlValue::List{true, false, nullptr, nullptr, "yes", "5", "plain text", "-", "1.2.3", "2001-12-14",
+                               "5a", "08", "1e5", "5", 5.0}));
     EXPECT_EQ(value.Get<Bytes>("data"), Bytes("\0\1\2\3", 4));
     EXPECT_EQ((value.Get<std::map<std::string, int>>("again")), (std::map<std::string, int>{{"x", 1}}));
     EXPECT_EQ(value.Get<std::string>(std::pair(1, 2)), "tuple");
