@@ -35,6 +35,7 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
     older_records_.ServeActions(actions_);
     media_results_.ServeActions(actions_);
     maintenance_jobs_.ServeActions(actions_);
+    file_search_.ServeActions(actions_);
 }
 
 DB::~DB() {

@@ -10,6 +10,8 @@
 #include "client/db/FileImports.h"
 #include "client/db/FileInbox.h"
 #include "client/db/FileMaintenanceJobs.h"
+#include "client/db/FileSearch.h"
+#include "client/db/FilesByTag.h"
 #include "client/db/Mappings.h"
 #include "client/db/MasterDefinitions.h"
 #include "client/db/MediaResults.h"
@@ -89,6 +91,9 @@ protected:
     OlderRecords older_records_{db_, after_job_, publisher_, client_, services_, counters_};
     MediaResults media_results_{db_, after_job_, definitions_, services_, client_};
     FileMaintenanceJobs maintenance_jobs_{db_, after_job_, definitions_, perceptual_hashes_, media_results_};
+    FilesByTag files_by_tag_{db_, definitions_, services_, client_};
+    SimilarFiles similar_files_{db_};
+    FileSearch file_search_{db_, definitions_, services_, client_, files_by_tag_, similar_files_};
 };
 
 }  // namespace tarvel::client

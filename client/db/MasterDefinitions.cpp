@@ -250,10 +250,9 @@ const std::unordered_map<TagId, TagText>& MasterDefinitions::GetTagIdsToTags(con
     LimitCache(tags_);
     std::vector<TagId> missing = GetMissing(tags_, tag_ids);
     if (missing.empty()) return tags_;
-    for (const auto& [tag_id, tag] : db_.SelectFromList<TagId, std::string>(
-             "SELECT tag_id, tag FROM local_tags_cache WHERE tag_id IN {};", missing)) {
-        tags_.emplace(tag_id, TagText(tag));
-    }
+    db_.ForEachFromList<TagId, std::string_view>(
+        "SELECT tag_id, tag FROM local_tags_cache WHERE tag_id IN {};", missing,
+        [this](TagId tag_id, std::string_view tag) { tags_.emplace(tag_id, TagText(tag)); });
     missing = GetMissing(tags_, missing);
     for (const auto& [tag_id, tag_namespace, subtag] : db_.SelectFromList<TagId, std::string, std::string>(
              "SELECT tag_id, namespace, subtag FROM tags CROSS JOIN namespaces USING (namespace_id) CROSS JOIN subtags "

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "client/core/ClientOptions.h"
@@ -12,6 +14,7 @@
 #include "foundation/base/Bytes.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Enumerations.h"
+#include "foundation/base/Exceptions.h"
 #include "foundation/base/Mimes.h"
 #include "foundation/base/Print.h"
 #include "foundation/base/Yaml.h"
@@ -39,7 +42,16 @@ public:
         return TimeHasPassed(stop_time);
     }
 
+    // ---- searches
+
+    virtual void ResetIdleTimer() {}  // the user is there
+    // Whether a URL is of a URL class, which is given as a stored object in JSON.
+    virtual std::function<bool(std::string_view url)> MakeURLClassTest(const std::string& /*url_class*/) {
+        throw DataMissing("Nobody here knows URL classes!");
+    }
+
     // ---- the rules between tags; null: there are none
+
     virtual const TagSiblingsManager* GetTagSiblings() { return nullptr; }
     virtual const TagCensorshipManager* GetTagCensorship() { return nullptr; }
 

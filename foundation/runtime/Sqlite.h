@@ -87,6 +87,13 @@ public:
     // most 256 values at a time.
     template <class... Columns, class Values>
     auto SelectFromList(std::string_view sql, const Values& values);
+    // The same row by row, for many of them: act(columns…). A text may be read as a std::string_view here.
+    template <class... Columns, class Values, class Act>
+    void ForEachFromList(std::string_view sql, const Values& values, const Act& act);
+
+    // All rows of a SELECT with as many "?" as there are values, where only the caller knows how many.
+    template <class... Columns, class Values>
+    auto QueryListWithValues(std::string_view sql, const Values& values);
 
     // While it lives, reads stop with CancelledException soon after the given operation (called now and then on the
     // database's thread) says so. Statements that write run to their end, unless they are to stop too: that undoes the
@@ -420,11 +427,9 @@ auto Sqlite::QuerySet(std::string_view sql, const Arguments&... arguments) {
     return result;
 }
 
-template <class... Columns, class Values>
-auto Sqlite::SelectFromList(std::string_view sql, const Values& values) {
-    static_assert(!(std::is_same_v<Columns, std::string_view> || ...), "the text would be gone: read a std::string");
+template <class... Columns, class Values, class Act>
+void Sqlite::ForEachFromList(std::string_view sql, const Values& values, const Act& act) {
     constexpr size_t chunk_size = 256;
-    std::vector<typename SqliteRows<Columns...>::Row> result;
     size_t left = std::size(values);
     auto value = std::begin(values);
     std::string text;
@@ -433,8 +438,33 @@ auto Sqlite::SelectFromList(std::string_view sql, const Values& values) {
         if (size != previous) text = InsertPlaceholders(sql, size);
         Run run(*this, text, static_cast<int>(size), sizeof...(Columns));
         for (size_t i = 0; i < size; ++i, ++value) run.BindAt(static_cast<int>(i) + 1, false, *value);
-        for (auto&& row : SqliteRows<Columns...>(std::move(run))) result.push_back(std::move(row));
+        for (auto&& row : SqliteRows<Columns...>(std::move(run))) {
+            if constexpr (sizeof...(Columns) == 1) {
+                act(std::forward<decltype(row)>(row));
+            } else {
+                std::apply(act, std::forward<decltype(row)>(row));
+            }
+        }
     }
+}
+
+template <class... Columns, class Values>
+auto Sqlite::SelectFromList(std::string_view sql, const Values& values) {
+    static_assert(!(std::is_same_v<Columns, std::string_view> || ...), "the text would be gone: read a std::string");
+    std::vector<typename SqliteRows<Columns...>::Row> result;
+    ForEachFromList<Columns...>(
+        sql, values, [&result](Columns... columns) { result.emplace_back(std::move(columns)...); });
+    return result;
+}
+
+template <class... Columns, class Values>
+auto Sqlite::QueryListWithValues(std::string_view sql, const Values& values) {
+    static_assert(!(std::is_same_v<Columns, std::string_view> || ...), "the text would be gone: read a std::string");
+    Run run(*this, sql, static_cast<int>(std::size(values)), sizeof...(Columns));
+    int index = 0;
+    for (const auto& value : values) run.BindAt(++index, false, value);
+    std::vector<typename SqliteRows<Columns...>::Row> result;
+    for (auto&& row : SqliteRows<Columns...>(std::move(run))) result.push_back(std::move(row));
     return result;
 }
 
