@@ -24,6 +24,7 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
     counters_.ServeActions(actions_);
     directories_.ServeActions(actions_);
     mappings_.ServeActions(actions_);
+    perceptual_hashes_.ServeActions(actions_);
     inbox_.ServeActions(actions_);
     files_.ServeActions(actions_);
     imports_.ServeActions(actions_);
@@ -85,6 +86,7 @@ void DB::RepairDB() {
     ForgetCached();
     Repair::Lost lost = Repair(db_, client_, definitions_, services_, objects_).Run(GetVersion());
     if (lost.tag_caches) mappings_.RegenerateCaches(false);
+    if (lost.similar_files_tree) perceptual_hashes_.Regenerate();
 }
 
 void DB::ReportOverupdatedDB(int version) {
@@ -127,6 +129,7 @@ void DB::InitCaches() {
 void DB::ForgetCached() {
     definitions_.ForgetCached();
     services_.ForgetCached();
+    perceptual_hashes_.ForgetCached();
     media_results_.ForgetOfFailedJob();
     inbox_.ForgetCached();
 }

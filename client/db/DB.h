@@ -77,7 +77,7 @@ protected:
     ServiceCounters counters_{db_, after_job_, services_};
     ServiceDirectories directories_{db_, definitions_, services_};
     Mappings mappings_{db_, publisher_, definitions_, services_, counters_};
-    PerceptualHashes perceptual_hashes_{db_};
+    PerceptualHashes perceptual_hashes_{db_, publisher_, client_, definitions_};
     FileInbox inbox_{db_, definitions_, services_, counters_};
     ServiceFiles files_{db_,       after_job_, client_, definitions_,      services_,
                         counters_, mappings_,  inbox_,  perceptual_hashes_};

@@ -1,38 +1,33 @@
 #include "client/db/PerceptualHashes.h"
 
 #include <algorithm>
-#include <bit>
-#include <cstring>
-#include <optional>
 
 #include "client/db/ScratchFiles.h"
-#include "foundation/base/Exceptions.h"
+#include "client/media/DuplicateActions.h"
 
 namespace tarvel::client {
 
 namespace {
 
-constexpr int64_t MAX_UNBALANCED_POPULATION = 16;
-
-uint64_t ToNumber(const Bytes& perceptual_hash) {
-    uint64_t number = 0;
-    if (perceptual_hash.size() != sizeof(number)) throw DataMissing("A perceptual hash has 8 bytes!");
-    std::memcpy(&number, perceptual_hash.data(), sizeof(number));
-    return number;
-}
-
-// Whether the branches of a node differ so much that a search gains from making them anew.
-bool IsUnbalanced(int64_t inner, int64_t outer) {
-    return inner + outer > MAX_UNBALANCED_POPULATION && std::min(inner, outer) * 2 < std::max(inner, outer);
-}
+constexpr int64_t MIN_FILES_DUE = 100;
 
 }  // namespace
+
+void PerceptualHashes::ServeActions(ActionHandlers& actions) {
+    actions.Serve(similar_files_maintenance_status, &PerceptualHashes::GetStatus, this);
+    actions.Serve(maintain_similar_files_tree, &PerceptualHashes::MaintainTree, this);
+    actions.Serve(regenerate_similar_files, &PerceptualHashes::Regenerate, this);
+    actions.Serve(reset_potential_search_status,
+                  [this](const std::vector<Hash>& hashes) { ResetSearch(definitions_.FindHashIds(hashes)); });
+}
+
+// ---- the hashes of files
 
 void PerceptualHashes::AssociateFile(HashId hash_id, const std::vector<Bytes>& perceptual_hashes) {
     int64_t new_rows = 0;
     for (const Bytes& perceptual_hash : perceptual_hashes) {
         new_rows += db_.Execute("INSERT OR IGNORE INTO shape_perceptual_hash_map (phash_id, hash_id) VALUES (?, ?);",
-                                GetId(perceptual_hash), hash_id);
+                                tree_.GetId(perceptual_hash), hash_id);
     }
     if (new_rows > 0) {
         db_.Execute("REPLACE INTO shape_search_cache (hash_id, searched_distance) VALUES (?, NULL);", hash_id);
@@ -40,7 +35,7 @@ void PerceptualHashes::AssociateFile(HashId hash_id, const std::vector<Bytes>& p
 }
 
 void PerceptualHashes::SetFile(HashId hash_id, const std::vector<Bytes>& perceptual_hashes) {
-    DeleteFiles({hash_id});
+    Disassociate({hash_id});
     AssociateFile(hash_id, perceptual_hashes);
 }
 
@@ -48,73 +43,91 @@ bool PerceptualHashes::HasFile(HashId hash_id) {
     return db_.QueryOne<int>("SELECT 1 FROM shape_search_cache WHERE hash_id = ?;", hash_id).has_value();
 }
 
-int64_t PerceptualHashes::GetId(const Bytes& perceptual_hash) {
-    if (auto id =
-            db_.QueryOne<int64_t>("SELECT phash_id FROM shape_perceptual_hashes WHERE phash = ?;", perceptual_hash)) {
-        return *id;
-    }
-    ToNumber(perceptual_hash);
-    int64_t id = *db_.Insert("INSERT INTO shape_perceptual_hashes (phash) VALUES (?);", perceptual_hash);
-    AddLeaf(id, perceptual_hash);
-    return id;
-}
-
-void PerceptualHashes::AddLeaf(int64_t id, const Bytes& perceptual_hash) {
-    const uint64_t number = ToNumber(perceptual_hash);
-    std::optional<int64_t> parent_id;
-    std::optional<int64_t> next = db_.QueryOne<int64_t>("SELECT phash_id FROM shape_vptree WHERE parent_id IS NULL;");
-    bool is_branch_queued = false;
-    while (next) {
-        int64_t node_id = *next;
-        auto row = db_.QueryOne<Bytes, std::optional<int64_t>, std::optional<int64_t>, int64_t, std::optional<int64_t>,
-                                int64_t>(
-            "SELECT phash, radius, inner_id, inner_population, outer_id, outer_population FROM shape_vptree CROSS JOIN "
-            "shape_perceptual_hashes USING (phash_id) WHERE phash_id = ?;",
-            node_id);
-        if (!row) break;  // a damaged tree: the leaf ends here, and its parent's next rebuild finds it
-        auto [phash, radius, inner_id, inner_population, outer_id, outer_population] = *row;
-        int64_t distance = std::popcount(ToNumber(phash) ^ number);
-        if (!radius || distance <= *radius) {
-            next = inner_id;
-            ++inner_population;
-            if (!inner_id) {
-                inner_id = id;
-                radius = distance;
-            }
-        } else {
-            next = outer_id;
-            ++outer_population;
-            if (!outer_id) outer_id = id;
-        }
-        // The highest such branch includes all below it.
-        if (!is_branch_queued && IsUnbalanced(inner_population, outer_population)) {
-            db_.Execute("INSERT OR IGNORE INTO shape_maintenance_branch_regen (phash_id) VALUES (?);", node_id);
-            is_branch_queued = true;
-        }
-        db_.Execute(
-            "UPDATE shape_vptree SET radius = ?, inner_id = ?, inner_population = ?, outer_id = ?, outer_population = "
-            "? "
-            "WHERE phash_id = ?;",
-            radius, inner_id, inner_population, outer_id, outer_population, node_id);
-        parent_id = node_id;
-    }
-    db_.Execute("INSERT OR REPLACE INTO shape_vptree VALUES (?, ?, NULL, NULL, 0, NULL, 0);", id, parent_id);
-}
-
 void PerceptualHashes::DeleteFiles(const std::vector<HashId>& hash_ids) {
+    Disassociate(hash_ids);
+    db_.Execute("DELETE FROM shape_search_cache WHERE hash_id IN (SELECT hash_id FROM mem.scratch_files);");
+}
+
+void PerceptualHashes::Disassociate(const std::vector<HashId>& hash_ids) {
     FillScratchFiles(db_, hash_ids);
-    std::vector<int64_t> ids = db_.QueryList<int64_t>(
+    auto ids = db_.QueryList<int64_t>(
         "SELECT DISTINCT phash_id FROM mem.scratch_files CROSS JOIN shape_perceptual_hash_map USING (hash_id);");
-    for (const char* table : {"shape_perceptual_hash_map", "shape_search_cache"}) {
-        db_.Execute(std::string("DELETE FROM ") + table + " WHERE hash_id IN (SELECT hash_id FROM mem.scratch_files);");
+    db_.Execute("DELETE FROM shape_perceptual_hash_map WHERE hash_id IN (SELECT hash_id FROM mem.scratch_files);");
+    tree_.DropUnused(ids);
+}
+
+// ---- similar files
+
+std::vector<std::pair<HashId, int>> PerceptualHashes::Search(HashId hash_id, int max_distance) {
+    std::map<int64_t, int> distances;  // by hash
+    std::vector<uint64_t> own;
+    for (auto&& [id, phash] : db_.Query<int64_t, Bytes>(
+             "SELECT phash_id, phash FROM shape_perceptual_hash_map CROSS JOIN shape_perceptual_hashes USING "
+             "(phash_id) WHERE hash_id = ?;",
+             hash_id)) {
+        distances[id] = 0;
+        own.push_back(ToBits(phash));
     }
-    // Those that no file has any more leave the tree when it is mended.
-    db_.ExecuteMany(
-        "INSERT OR IGNORE INTO shape_maintenance_branch_regen (phash_id) SELECT phash_id FROM shape_perceptual_hashes "
-        "AS "
-        "lost WHERE phash_id = ? AND NOT EXISTS (SELECT 1 FROM shape_perceptual_hash_map AS kept WHERE kept.phash_id = "
-        "lost.phash_id);",
-        ids);
+    if (max_distance > 0) distances = tree_.Search(own, max_distance);
+
+    std::vector<int64_t> ids;
+    for (auto [id, distance] : distances) ids.push_back(id);
+    std::map<HashId, int> files;
+    for (auto [id, similar] : db_.SelectFromList<int64_t, HashId>(
+             "SELECT phash_id, hash_id FROM shape_perceptual_hash_map WHERE phash_id IN {};", ids)) {
+        auto [file, is_new] = files.emplace(similar, distances.at(id));
+        file->second = std::min(file->second, distances.at(id));
+    }
+    return {files.begin(), files.end()};
+}
+
+// ---- the search for potential duplicates
+
+std::vector<HashId> PerceptualHashes::GetUnsearched(int distance) {
+    return db_.QueryList<HashId>(
+        "SELECT hash_id FROM shape_search_cache WHERE searched_distance IS NULL OR searched_distance < ?;", distance);
+}
+
+void PerceptualHashes::SetSearched(HashId hash_id, int distance) {
+    db_.Execute("UPDATE shape_search_cache SET searched_distance = ? WHERE hash_id = ?;", distance, hash_id);
+}
+
+void PerceptualHashes::ResetSearch(const std::vector<HashId>& hash_ids) {
+    db_.ExecuteMany("UPDATE shape_search_cache SET searched_distance = NULL WHERE hash_id = ?;", hash_ids);
+}
+
+std::map<std::optional<int>, int64_t> PerceptualHashes::GetStatus() {
+    std::map<std::optional<int>, int64_t> status;
+    for (auto [distance, count] : db_.Query<std::optional<int>, int64_t>(
+             "SELECT searched_distance, count(*) FROM shape_search_cache GROUP BY searched_distance;")) {
+        status[distance] = count;
+    }
+    return status;
+}
+
+bool PerceptualHashes::IsMaintenanceDue() {
+    const ClientOptions& options = client_.GetOptions();
+    if (!options.GetBoolean("maintain_similar_files_duplicate_pairs_during_idle")) return false;
+    return db_.QueryOne<int64_t>(
+               "SELECT count(*) FROM (SELECT 1 FROM shape_search_cache WHERE searched_distance IS NULL OR "
+               "searched_distance < ? LIMIT ?);",
+               options.GetInteger("similar_files_duplicate_pairs_search_distance"), MIN_FILES_DUE) == MIN_FILES_DUE;
+}
+
+// ---- upkeep of the tree
+
+void PerceptualHashes::MaintainTree(const JobKeyPtr& job_key, std::optional<int64_t> stop_time) {
+    LongJobMessage message(publisher_, job_key, "similar files metadata maintenance", stop_time);
+    tree_.MendBranches(message);
+}
+
+void PerceptualHashes::Regenerate() {
+    auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancel_on_shutdown = false});
+    LongJobMessage message(publisher_, job_key, "regenerating similar file search data", std::nullopt);
+    publisher_.pub(modal_message, job_key);
+    message.Show("purging search info of orphans");
+    db_.Execute("DELETE FROM shape_perceptual_hash_map WHERE hash_id NOT IN (SELECT hash_id FROM current_files);");
+    tree_.MakeAnew(message);
 }
 
 }  // namespace tarvel::client

@@ -40,6 +40,7 @@ protected:
         using DB::inbox_;
         using DB::mappings_;
         using DB::media_results_;
+        using DB::perceptual_hashes_;
         using DB::services_;
         using DB::tag_pairs_;
         using TarvelDB::connection_;
