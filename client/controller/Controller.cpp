@@ -2,21 +2,43 @@
 
 #include "client/controller/ClientGUI.h"
 #include "client/controller/Interrupts.h"
+#include "client/controller/TrashDaemon.h"
 #include "client/core/ApplyOptions.h"
 #include "client/core/PopupReporter.h"
+#include "client/core/ServiceActions.h"
+#include "client/core/ServiceLocalServerService.h"
 #include "client/core/StoredObjectActions.h"
 #include "client/core/Topics.h"
 #include "client/db/DB.h"
 #include "client/media/FileViewingStatsManager.h"
 #include "client/media/LocalBooruCache.h"
+#include "client/media/MaintenanceActions.h"
 #include "client/media/UndoManager.h"
+#include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/HumanTexts.h"
 #include "foundation/base/Print.h"
+#include "foundation/files/FFMPEGProgram.h"
+#include "foundation/files/ServicesUPnPManager.h"
+#include "foundation/files/Sha256.h"
 #include "foundation/runtime/RunningMarker.h"
 
 namespace tarvel::client {
+
+namespace {
+
+std::vector<UPnPService> GetUPnPServices(const std::vector<ServicePtr>& services) {
+    std::vector<UPnPService> result;
+    for (const auto& service : services) {
+        if (auto* local = dynamic_cast<const ServiceLocalServerService*>(service.get())) {
+            result.push_back({local->GetServiceType(), local->GetPort(), local->GetUPnPPort()});
+        }
+    }
+    return result;
+}
+
+}  // namespace
 
 Controller::Controller(std::filesystem::path db_dir, ClientGUI& gui)
     : TarvelController(std::move(db_dir), "client"),
@@ -27,7 +49,8 @@ Controller::Controller(std::filesystem::path db_dir, ClientGUI& gui)
       tag_siblings_manager_(std::make_shared<TagSiblingsManager>(publisher(), schedulers(), *services_manager_)),
       tag_parents_manager_(std::make_shared<TagParentsManager>(publisher(), schedulers(), *tag_siblings_manager_)),
       database_host_(
-          {*this, gui_, gui_thread_, new_options_, legacy_options_, *tag_siblings_manager_, *tag_censorship_manager_}) {
+          {*this, gui_, gui_thread_, new_options_, legacy_options_, *tag_siblings_manager_, *tag_censorship_manager_}),
+      idle_(publisher(), legacy_options_, GetBootTime(), [this] { return GetLastUserAction(); }) {
     TG::client_controller = this;
 }
 
@@ -59,6 +82,7 @@ void Controller::THREADBootEverything() {
         InitModel();
         InitView();
         gui_thread_.CallBlocking([this] { is_booted_ = true; });
+        Print("client is running");
         gui_thread_.Post([this] { gui_.DestroySplash(); });
         return;
     } catch (const ShutdownException& e) {
@@ -152,6 +176,7 @@ void Controller::ExitAtOnce() {
 }
 
 void Controller::THREADExitEverything() {
+    DecideOnShutdownWork();
     try {
         pub(splash_set_title_text, "shutting down gui…");
         ShutdownView();
@@ -167,6 +192,21 @@ void Controller::THREADExitEverything() {
         gui_.DestroySplash();
         gui_.EndMainLoop();
     });
+}
+
+void Controller::DecideOnShutdownWork() {
+    auto ask = [this](const std::string& question) {
+        return gui_thread_.CallBlocking([&gui = gui_, question] {
+            return gui.AskYesNo({.title = "Maintenance is due", .text = question, .seconds_until_no = 15});
+        });
+    };
+    try {
+        // The user may have asked for it already.
+        if (!TG::do_idle_shutdown_work) TG::do_idle_shutdown_work = maintenance_->DecideOnShutdownWork(ask);
+        if (TG::do_idle_shutdown_work) gui_thread_.Post([this] { gui_.OfferToStopShutdownWork(); });
+    } catch (...) {
+        PrintException(std::current_exception(), false);  // it can wait for another time
+    }
 }
 
 void Controller::ReportShutdownError() {
@@ -206,14 +246,44 @@ void Controller::InitModel() {
     tag_parents_manager_->Refresh(db());
     undo_manager_ = std::make_shared<UndoManager>(publisher(), db(), *services_manager_);
     undo_manager_->Start();
+
+    maintenance_.reset(
+        new Maintenance({db(), publisher(), *services_manager_, new_options_, legacy_options_,
+                         [this](auto mode, auto stop_time) { return ShouldStopThisWork(mode, stop_time); }}));
+    services_upnp_manager_ = std::make_unique<ServicesUPnPManager>(GetUPnPServices(services_manager_->GetServices()));
+}
+
+// A damaged object must not keep the client from starting.
+template <class Load>
+void Controller::LoadOrKeepDefaults(const std::string& what, const Load& load) {
+    try {
+        if (load()) return;
+    } catch (const ShutdownException&) {
+        throw;
+    } catch (const std::exception&) {
+        PrintException(std::current_exception(), false);
+    }
+    std::string text =
+        "Your " + what +
+        " were missing on boot! I have recreated the default ones. Please check that your hard drive and "
+        "client are ok and report the details if there is a mystery.";
+    gui_thread_.CallBlocking([&gui = gui_, text] { gui.ShowMessage("Problem loading object", text); });
 }
 
 void Controller::LoadOptions() {
-    legacy_options_.Store(std::make_shared<LegacyOptions>(LegacyOptions::FromYaml(Read(options))));
-    if (auto stored = Read(serialisable, SERIALISABLE_TYPE_CLIENT_OPTIONS)) {
+    LoadOrKeepDefaults("older options", [this] {
+        legacy_options_.Store(std::make_shared<LegacyOptions>(LegacyOptions::FromYaml(Read(options))));
+        return true;
+    });
+    LoadOrKeepDefaults("options", [this] {
+        auto stored = Read(serialisable, SERIALISABLE_TYPE_CLIENT_OPTIONS);
+        if (!stored) return false;
         auto [type, name, version, info] = StoredObject::From(*stored);
         new_options_.InitialiseFromSerialisableInfo(version, info);
-    }
+        return true;
+    });
+    if (new_options_.GetBoolean("use_system_ffmpeg")) UseSystemFFMPEG();
+
     auto apply = [this] { ApplyOptions(new_options_, *tag_siblings_manager_, *tag_parents_manager_); };
     apply();
     publisher().sub(notify_new_options, std::weak_ptr(services_manager_), apply);
@@ -238,7 +308,19 @@ void Controller::ProcessPubSub() {
     gui_thread_.CallBlocking([this] { publisher().Process(); });
 }
 
+void Controller::CheckPassword() {
+    auto digest = legacy_options_.Load()->password;
+    if (!digest) return;
+    pub(splash_set_status_text, "waiting for password");
+    std::optional<std::string> password;
+    do {
+        password = gui_thread_.CallBlocking([&gui = gui_] { return gui.AskPassword(); });
+        if (!password) throw InsufficientCredentialsException("Bad password check");
+    } while (GetSHA256(Bytes(*password)) != *digest);
+}
+
 void Controller::InitView() {
+    CheckPassword();
     pub(splash_set_title_text, "booting gui…");
     gui_thread_.CallBlocking([this] {
         gui_.CreateMainWindow(*this);
@@ -246,11 +328,21 @@ void Controller::InitView() {
     });
     TarvelController::InitView();
 
+    if (!TG::no_daemons) StartDaemons();
+
     auto save = CallRepeating(0, 30, "save_dirty_objects", [this] { SaveDirtyObjects(); });
     save->WakeOnPubSub(publisher(), important_dirt_to_clean);
     AddDaemonJob("save_dirty_objects", save);
+    AddDaemonJob("check_mouse_idle", CallRepeatingWXSafe(services_manager_, 10, 10, "check_mouse_idle", [this] {
+                     if (auto position = gui_.GetMousePosition()) idle_.CheckMouseIdle(*position);
+                 }));
 
     ShowFirstMessages();
+}
+
+void Controller::StartDaemons() {
+    StartDaemon("MaintainTrash", [this] { MaintainTrash(db(), legacy_options_, [this] { WaitUntilModelFree(); }); },
+                {.period = 3600, .initial_wait = 120, .may_start = [this] { return GoodTimeToStartForegroundWork(); }});
 }
 
 void Controller::ShowFirstMessages() {
@@ -266,6 +358,69 @@ void Controller::ShowFirstMessages() {
     for (const std::string& message : client_db_->GetInitialMessages()) ShowText(message);
 }
 
+// ---- services
+
+void Controller::SetServices(const std::vector<ServicePtr>& services) {
+    CallToThread("services_upnp", [this, services] { services_upnp_manager_->SetServices(GetUPnPServices(services)); });
+    Lock lock(TG::dirty_object_lock);
+    WriteSynchronous(update_services, services);
+    services_manager_->RefreshServices();
+}
+
+void Controller::RefreshUPnP() {
+    services_upnp_manager_->RefreshUPnP();
+}
+
+// ---- jobs
+
+std::shared_ptr<WXAwareJob> Controller::CallLaterWXSafe(WindowToken window, double initial_delay, std::string name,
+                                                        std::function<void()> call) {
+    auto scheduler = schedulers().GetAppropriateJobScheduler(initial_delay);
+    auto job = std::make_shared<WXAwareJob>(gui_thread_, std::move(window), scheduler, initial_delay, std::move(name),
+                                            std::move(call));
+    scheduler->AddJob(job);
+    return job;
+}
+
+std::shared_ptr<WXAwareRepeatingJob> Controller::CallRepeatingWXSafe(WindowToken window, double initial_delay,
+                                                                     double period, std::string name,
+                                                                     std::function<void()> call) {
+    auto scheduler = schedulers().GetAppropriateJobScheduler(period);
+    auto job = std::make_shared<WXAwareRepeatingJob>(gui_thread_, std::move(window), scheduler, initial_delay, period,
+                                                     std::move(name), std::move(call));
+    scheduler->AddJob(job);
+    return job;
+}
+
+void Controller::MaintainDB(MaintenanceMode mode, std::optional<int64_t> stop_time) {
+    if (mode == MAINTENANCE_IDLE && !GoodTimeToStartBackgroundWork()) return;
+    maintenance_->MaintainDB(mode, stop_time);
+}
+
+void Controller::MaintainMemoryFast() {
+    TarvelController::MaintainMemoryFast();
+    parsing_cache_.CleanCache();
+}
+
+void Controller::MaintainMemorySlow() {
+    TarvelController::MaintainMemorySlow();
+    if (TimeHasPassed(last_page_change_ + 1800)) {
+        pub(delete_old_closed_pages);
+        ResetPageChangeTimer();
+    }
+    auto megabytes = new_options_.GetNoneableInteger("disk_cache_maintenance_mb");
+    if (megabytes && !TG::view_shutdown && TimeHasPassed(last_disk_cache_population_ + 3600)) {
+        Read(load_into_disk_cache, GetNow() + 2, *megabytes << 20, false);
+        last_disk_cache_population_ = GetNow();
+    }
+}
+
+void Controller::ResetPageChangeTimer() {
+    last_page_change_ = GetNow();
+}
+
+// ---- the end
+
 void Controller::ShutdownView() {
     if (TG::emergency_exit) {
         // The main thread may be the one that waits for the daemons here, so they must not wait for it.
@@ -273,6 +428,13 @@ void Controller::ShutdownView() {
     } else {
         pub(splash_set_status_text, "waiting for daemons to exit");
         ShutdownDaemons();
+        if (TG::do_idle_shutdown_work) {
+            try {
+                maintenance_->DoIdleShutdownWork();
+            } catch (...) {
+                ReportShutdownError();
+            }
+        }
     }
     TarvelController::ShutdownView();
 }

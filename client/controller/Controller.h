@@ -6,6 +6,10 @@
 
 #include "client/controller/DatabaseHost.h"
 #include "client/controller/GUIThread.h"
+#include "client/controller/IdleState.h"
+#include "client/controller/Maintenance.h"
+#include "client/controller/PageKeys.h"
+#include "client/controller/WXAwareJob.h"
 #include "client/core/ClientOptions.h"
 #include "client/core/LegacyOptions.h"
 #include "client/core/ParsingCache.h"
@@ -14,6 +18,10 @@
 #include "client/core/TagParentsManager.h"
 #include "client/core/TagSiblingsManager.h"
 #include "foundation/runtime/TarvelController.h"
+
+namespace tarvel {
+class ServicesUPnPManager;
+}
 
 namespace tarvel::client {
 
@@ -44,10 +52,35 @@ public:
     bool IsBooted() const { return is_booted_; }
     bool LastShutdownWasBad() const { return last_shutdown_was_bad_; }  // the last run was killed, or lost power
 
+    // ---- calls on the main thread, for a window
+
+    template <class Function>
+    auto CallBlockingToWX(WindowToken window, Function function) {
+        return gui_thread_.CallBlocking(std::move(window), std::move(function));
+    }
+    // Once, or again and again, until the window closes.
+    std::shared_ptr<WXAwareJob> CallLaterWXSafe(WindowToken window, double initial_delay, std::string name,
+                                                std::function<void()> call);
+    std::shared_ptr<WXAwareRepeatingJob> CallRepeatingWXSafe(WindowToken window, double initial_delay, double period,
+                                                             std::string name, std::function<void()> call);
+
+    // ---- when to work
+
+    bool CurrentlyIdle() override { return idle_.CurrentlyIdle(); }
+    bool CurrentlyVeryIdle() { return idle_.CurrentlyVeryIdle(); }
+    bool SystemBusy() override { return idle_.SystemBusy(); }
+
+    // ---- services
+
+    // Replaces the user's services by this complete list.
+    void SetServices(const std::vector<ServicePtr>& services);
+
     // ---- managers
 
     ClientGUI& gui() { return gui_; }
     GUIThread& gui_thread() { return gui_thread_; }
+    PageKeys& page_keys() { return page_keys_; }
+    void ResetPageChangeTimer();
     ClientOptions& new_options() { return new_options_; }
     LegacyOptionsSnapshot& legacy_options() { return legacy_options_; }
     ServicesManager& services_manager() { return *services_manager_; }
@@ -62,6 +95,9 @@ public:
     // ---- jobs
 
     void SaveDirtyObjects();
+    void MaintainDB(MaintenanceMode mode, std::optional<int64_t> stop_time = {}) override;
+    void MaintainMemoryFast() override;
+    void MaintainMemorySlow() override;
 
     void InitModel() override;
     void InitView() override;
@@ -71,17 +107,23 @@ public:
 protected:
     std::unique_ptr<TarvelDB> InitDB() override;
     void ProcessPubSub() override;
+    void RefreshUPnP() override;
     void ReportShutdownDaemonsStatus(const std::vector<std::string>& names) override;
 
 private:
     void THREADBootEverything();
     void BecomeTheOnlyInstance();
+    template <class Load>
+    void LoadOrKeepDefaults(const std::string& what, const Load& load);
     void LoadOptions();
+    void CheckPassword();
+    void StartDaemons();
     void ShowFirstMessages();
 
     void Exit();
     void ExitAtOnce();
     void THREADExitEverything();
+    void DecideOnShutdownWork();
     void ReportShutdownError();
 
     ClientGUI& gui_;
@@ -95,11 +137,17 @@ private:
     const std::shared_ptr<TagParentsManager> tag_parents_manager_;
     ParsingCache parsing_cache_;
     DatabaseHost database_host_;
+    IdleState idle_;
+    PageKeys page_keys_;
+    std::atomic<int64_t> last_page_change_{0};
+    int64_t last_disk_cache_population_ = 0;
 
     DB* client_db_ = nullptr;  // the controller's database, with its own type
     std::shared_ptr<LocalBooruCache> local_booru_manager_;
     std::unique_ptr<FileViewingStatsManager> file_viewing_stats_manager_;
     std::shared_ptr<UndoManager> undo_manager_;
+    std::unique_ptr<Maintenance> maintenance_;
+    std::unique_ptr<ServicesUPnPManager> services_upnp_manager_;
 
     std::atomic<bool> last_shutdown_was_bad_{false};
     std::atomic<bool> is_booted_{false};

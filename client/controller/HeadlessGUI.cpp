@@ -1,5 +1,7 @@
 #include "client/controller/HeadlessGUI.h"
 
+#include "foundation/base/Print.h"
+
 namespace tarvel::client {
 
 void HeadlessGUI::RunMainLoop() {
@@ -27,6 +29,10 @@ void HeadlessGUI::Post(std::function<void()> call) {
     if (ended_) return;
     calls_.push_back(std::move(call));
     changed_.NotifyAll();
+}
+
+void HeadlessGUI::CreateMainWindow(Controller&) {
+    Print("This client has no window. Press Ctrl+C to end it.");
 }
 
 }  // namespace tarvel::client

@@ -14,6 +14,8 @@ public:
     void EndMainLoop() override;
     void Post(std::function<void()> call) override;
 
+    void CreateMainWindow(Controller& controller) override;  // only says that there is none
+
 private:
     Mutex lock_;
     Condition changed_;

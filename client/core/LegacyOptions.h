@@ -57,9 +57,9 @@ struct LegacyOptions {
     std::optional<Bytes> password;  // the SHA-256 of what is asked for at start
     std::string default_gui_session = "last session";
 
-    int64_t idle_period = 1800;
-    int64_t idle_mouse_period = 600;
-    int64_t idle_cpu_max = 50;  // percent
+    std::optional<int64_t> idle_period = 1800;       // none: whatever the user does
+    std::optional<int64_t> idle_mouse_period = 600;  // the same
+    std::optional<int64_t> idle_cpu_max = 50;        // percent; none: the processor never counts as busy
     bool idle_normal = true;
     IdleShutdownAction idle_shutdown = IDLE_ON_SHUTDOWN_ASK_FIRST;
     int64_t idle_shutdown_max_minutes = 5;

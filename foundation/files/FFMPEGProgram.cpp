@@ -6,10 +6,20 @@
 
 namespace tarvel {
 
+namespace {
+
+std::atomic<bool> use_system_ffmpeg{false};
+
+}  // namespace
+
+void UseSystemFFMPEG() {
+    use_system_ffmpeg = true;
+}
+
 std::string GetFFMPEGPath() {
     const auto path = GetInstallation().bin_dir / (PLATFORM_WINDOWS ? "ffmpeg.exe" : "ffmpeg");
     std::error_code ignored;
-    return std::filesystem::exists(path, ignored) ? path : path.filename();
+    return !use_system_ffmpeg && std::filesystem::exists(path, ignored) ? path : path.filename();
 }
 
 std::string MakeFFMPEGInput(const std::filesystem::path& path) {

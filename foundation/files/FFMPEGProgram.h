@@ -15,6 +15,7 @@ inline constexpr double MAX_FFMPEG_WAIT = 60;  // seconds for the next piece of 
 
 // The one in the installation's bin folder, else the one on the search path.
 std::string GetFFMPEGPath();
+void UseSystemFFMPEG();  // from now on always the one on the search path
 
 // A file as an argument: absolute, so that no name can pass for an option or another protocol.
 std::string MakeFFMPEGInput(const std::filesystem::path& path);

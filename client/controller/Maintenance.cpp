@@ -1,0 +1,85 @@
+#include "client/controller/Maintenance.h"
+
+#include "client/core/ClientOptions.h"
+#include "client/core/ServiceActions.h"
+#include "client/core/ServicesManager.h"
+#include "client/core/Topics.h"
+#include "client/media/DuplicateActions.h"
+#include "client/media/MaintenanceActions.h"
+#include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/HumanTexts.h"
+#include "foundation/runtime/Publisher.h"
+#include "foundation/runtime/TarvelDB.h"
+
+namespace tarvel::client {
+
+void Maintenance::MaintainDB(MaintenanceMode mode, std::optional<int64_t> stop_time) {
+    TarvelDB& db = client_.db;
+    auto stop = [&] { return client_.should_stop(mode, stop_time); };
+    if (stop()) return;
+    db.WriteSynchronous(maintain_similar_files_tree, nullptr, stop_time.value_or(GetNow() + 30));
+    if (stop()) return;
+    if (client_.options.GetBoolean("maintain_similar_files_duplicate_pairs_during_idle")) {
+        db.WriteSynchronous(
+            maintain_similar_files_search_for_potential_duplicates,
+            static_cast<int>(client_.options.GetInteger("similar_files_duplicate_pairs_search_distance")), nullptr,
+            stop_time.value_or(GetNow() + 60));
+        if (stop()) return;
+    }
+    db.WriteSynchronous(vacuum, mode, stop_time, false);
+    if (stop()) return;
+    db.WriteSynchronous(analyze, mode, stop_time, false);
+    if (stop()) return;
+    if (TimeHasPassed(last_service_info_cache_fatten_ + 1200)) FattenServiceInfo(mode, stop_time);
+}
+
+// Reading the counts of a service makes the database keep them, so that the user need not wait for them later.
+void Maintenance::FattenServiceInfo(MaintenanceMode mode, std::optional<int64_t> stop_time) {
+    client_.publisher.pub(splash_set_status_text, "fattening service info");
+    for (const ServicePtr& service : client_.services.GetServices()) {
+        client_.publisher.pub(splash_set_status_subtext, service->GetName());
+        try {
+            client_.db.Read(service_info, service->GetServiceKey());
+        } catch (const DBException&) {  // such as for a service that was just deleted
+        }
+        if (client_.should_stop(mode, stop_time)) return;
+    }
+    last_service_info_cache_fatten_ = GetNow();
+}
+
+// ---- before the client ends
+
+int64_t Maintenance::GetShutdownStopTime() const {
+    return GetNow() + client_.legacy_options.Load()->idle_shutdown_max_minutes * 60;
+}
+
+std::vector<std::string> Maintenance::GetIdleShutdownWorkDue(int64_t stop_time) {
+    return client_.db.Read(maintenance_due, stop_time);
+}
+
+bool Maintenance::DecideOnShutdownWork(const Ask& ask) {
+    auto options = client_.legacy_options.Load();
+    if (options->idle_shutdown == IDLE_NOT_ON_SHUTDOWN) return false;
+    int64_t last_time = client_.db.Read(last_shutdown_work_time);
+    if (!TimeHasPassed(last_time + client_.options.GetInteger("shutdown_work_period"))) return false;
+    auto work = GetIdleShutdownWorkDue(GetShutdownStopTime());
+    if (work.empty()) return false;
+    if (options->idle_shutdown == IDLE_ON_SHUTDOWN) return true;
+
+    std::string question = "Is now a good time for the client to do up to " +
+                           ToHumanInt(options->idle_shutdown_max_minutes) +
+                           " minutes' maintenance work? (Will auto-no in 15 seconds)\n\nThe outstanding jobs appear to "
+                           "be:\n";
+    for (const std::string& text : work) question += "\n" + text;
+    if (ask(question)) return true;
+    client_.db.WriteSynchronous(write_last_shutdown_work_time, GetNow());  // not asked again for a while
+    return false;
+}
+
+void Maintenance::DoIdleShutdownWork() {
+    MaintainDB(MAINTENANCE_SHUTDOWN, GetShutdownStopTime());
+    client_.db.WriteSynchronous(write_last_shutdown_work_time, GetNow());
+}
+
+}  // namespace tarvel::client
