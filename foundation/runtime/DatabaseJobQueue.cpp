@@ -61,10 +61,10 @@ void DatabaseJobQueue::Wake() {
     changed_.NotifyOne();
 }
 
-bool DatabaseJobQueue::CloseIfEmpty() {
+bool DatabaseJobQueue::Finish(bool at_once) {
     Lock lock(lock_);
-    if (jobs_.empty()) closed_ = true;
-    return closed_;
+    if (at_once || jobs_.empty()) closed_ = true;
+    return jobs_.empty();
 }
 
 std::vector<std::shared_ptr<JobDatabase>> DatabaseJobQueue::Close() {

@@ -21,8 +21,8 @@ public:
     void SetDone();
     void Wake();
 
-    // Accepts no jobs any more, unless some are waiting. Returns whether the queue is closed.
-    bool CloseIfEmpty();
+    // Accepts no jobs any more once none is waiting, or at once. Returns whether all is done.
+    bool Finish(bool at_once);
     // Accepts no jobs any more and gives up those that wait.
     std::vector<std::shared_ptr<JobDatabase>> Close();
 

@@ -13,6 +13,7 @@ namespace {
 
 constexpr int64_t CONNECTION_REFRESH_TIME = 1800;
 constexpr int MAX_RETRIES = 5;
+constexpr double LAST_CALLS = 3;  // seconds in which a database that should end still accepts calls
 
 constexpr const char* SHUTTING_DOWN = "Application shutting down!";
 constexpr const char* ROLLBACK_FAILED =
@@ -243,7 +244,14 @@ void TarvelDB::MainLoop() {
 
 void TarvelDB::ServeJobs() {
     int failures = 0;
-    while (!(shutdown_asked_.IsSet() || TG::model_shutdown) || !queue_.CloseIfEmpty()) {
+    std::optional<double> last_call;
+    while (true) {
+        if (shutdown_asked_.IsSet() || TG::model_shutdown) {
+            // Others may need answers in order to end. But several that go on and on would keep the queue from ever
+            // being empty.
+            if (!last_call) last_call = GetNowPrecise() + LAST_CALLS;
+            if (queue_.Finish(TimeHasPassedPrecise(last_call))) return;
+        }
         try {
             MakeReady();
             failures = 0;

@@ -246,8 +246,7 @@ TEST_F(TarvelDBTest, EndsOnlyWhenAcceptedCallsAreDone) {
     for (int i = 0; i < 100; ++i) db.Write(add, "x");
     db.Shutdown();
     std::thread late([&] { EXPECT_EQ(100u, db.Read(names).size()); });
-    while (db.JobsQueueEmpty()) usleep(100);
-    usleep(10000);
+    while (db.GetStatus().first.empty()) usleep(100);
     EXPECT_TRUE(db.CurrentlyDoingJob());
     EXPECT_EQ((std::pair<std::string, std::string>("db write locked", "write wait")), db.GetStatus());
     db.go_on_.Set();
@@ -257,6 +256,23 @@ TEST_F(TarvelDBTest, EndsOnlyWhenAcceptedCallsAreDone) {
     EXPECT_THROW(db.Write(add, "x"), ShutdownException);
     EXPECT_THROW(db.Read(names), ShutdownException);
     EXPECT_EQ(100u, Open().Read(names).size());
+}
+
+TEST_F(TarvelDBTest, EndsThoughCallersGoOn) {
+    struct FastClock : Clock {
+        double Precise() const override { return 100 * Clock::Precise(); }
+    } clock;
+    ScopedClock scope(clock);
+    TestDB& db = Open();
+    std::atomic<size_t> done{0};
+    std::vector<std::thread> threads;
+    for (int t = 0; t < 4; ++t) {
+        threads.emplace_back([&] { EXPECT_THROW(for (;; ++done) db.WriteSynchronous(add, "x"), ShutdownException); });
+    }
+    while (done < 100) usleep(100);
+    db.Stop();
+    for (auto& thread : threads) thread.join();
+    EXPECT_EQ(done, Open().Read(names).size());
 }
 
 TEST_F(TarvelDBTest, ManyThreadsMayCall) {
