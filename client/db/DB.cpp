@@ -37,6 +37,9 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
     media_results_.ServeActions(actions_);
     maintenance_jobs_.ServeActions(actions_);
     file_search_.ServeActions(actions_);
+    autocomplete_.ServeActions(actions_);
+    suggestions_.ServeActions(actions_);
+    system_predicates_.ServeActions(actions_);
 }
 
 DB::~DB() {

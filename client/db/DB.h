@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "client/db/Autocomplete.h"
 #include "client/db/ContentUpdates.h"
 #include "client/db/FileFolders.h"
 #include "client/db/FileImports.h"
@@ -24,7 +25,9 @@
 #include "client/db/ServiceFiles.h"
 #include "client/db/ServiceTables.h"
 #include "client/db/StoredObjects.h"
+#include "client/db/SystemPredicates.h"
 #include "client/db/TagPairs.h"
+#include "client/db/TagSuggestions.h"
 #include "foundation/runtime/TarvelDB.h"
 
 namespace tarvel::client {
@@ -86,14 +89,16 @@ protected:
     TagPairs tag_pairs_{db_, after_job_, client_, definitions_, services_, mappings_};
     ContentUpdates content_updates_{db_,          after_job_, definitions_, services_, counters_,
                                     directories_, mappings_,  inbox_,       files_,    tag_pairs_};
-    PendingContent pending_{db_, after_job_, services_, mappings_};
     StoredObjects objects_{connection_, client_};
     OlderRecords older_records_{db_, after_job_, publisher_, client_, services_, counters_};
     MediaResults media_results_{db_, after_job_, definitions_, services_, client_};
     FileMaintenanceJobs maintenance_jobs_{db_, after_job_, definitions_, perceptual_hashes_, media_results_};
     FilesByTag files_by_tag_{db_, definitions_, services_, client_};
-    SimilarFiles similar_files_{db_};
-    FileSearch file_search_{db_, definitions_, services_, client_, files_by_tag_, similar_files_};
+    PendingContent pending_{db_, after_job_, definitions_, services_, counters_, mappings_, media_results_};
+    Autocomplete autocomplete_{db_, definitions_, services_, client_, tag_pairs_};
+    TagSuggestions suggestions_{db_, definitions_, services_, client_};
+    SystemPredicates system_predicates_{db_, services_, counters_, client_};
+    FileSearch file_search_{db_, definitions_, services_, client_, files_by_tag_, perceptual_hashes_};
 };
 
 }  // namespace tarvel::client

@@ -357,7 +357,7 @@ private:
     void IncludeSimilarFiles(const SimilarToTest& test) {
         std::vector<HashId> found;
         for (HashId hash_id : search_.definitions_.FindHashIds(test.hashes)) {
-            for (auto [similar, distance] : search_.similar_files_.Search(hash_id, test.max_hamming)) {
+            for (auto [similar, distance] : search_.perceptual_hashes_.Search(hash_id, test.max_hamming)) {
                 found.push_back(similar);
             }
         }

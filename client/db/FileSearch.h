@@ -6,9 +6,9 @@
 #include "client/db/FilesByTag.h"
 #include "client/db/HashIds.h"
 #include "client/db/MasterDefinitions.h"
+#include "client/db/PerceptualHashes.h"
 #include "client/db/RunningClient.h"
 #include "client/db/ServiceTables.h"
-#include "client/db/SimilarFiles.h"
 #include "client/media/SearchActions.h"
 #include "foundation/runtime/ActionHandlers.h"
 
@@ -21,13 +21,13 @@ namespace tarvel::client {
 class FileSearch {
 public:
     FileSearch(Sqlite& db, MasterDefinitions& definitions, ServiceTables& services, RunningClient& client,
-               FilesByTag& tags, SimilarFiles& similar_files)
+               FilesByTag& tags, PerceptualHashes& perceptual_hashes)
         : db_(db),
           definitions_(definitions),
           services_(services),
           client_(client),
           tags_(tags),
-          similar_files_(similar_files),
+          perceptual_hashes_(perceptual_hashes),
           relationships_(db) {}
 
     void ServeActions(ActionHandlers& actions);
@@ -45,7 +45,7 @@ private:
     ServiceTables& services_;
     RunningClient& client_;
     FilesByTag& tags_;
-    SimilarFiles& similar_files_;
+    PerceptualHashes& perceptual_hashes_;
     FileRelationships relationships_;
 };
 

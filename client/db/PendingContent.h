@@ -1,7 +1,14 @@
 #pragma once
 
+#include <map>
+#include <vector>
+
 #include "client/db/Mappings.h"
+#include "client/db/MasterDefinitions.h"
+#include "client/db/MediaResults.h"
+#include "client/db/ServiceCounters.h"
 #include "client/db/ServiceTables.h"
+#include "client/media/RepositoryActions.h"
 #include "foundation/runtime/AfterJob.h"
 
 namespace tarvel::client {
@@ -10,21 +17,40 @@ namespace tarvel::client {
 // them. Owned by the database and used on its thread.
 class PendingContent {
 public:
-    PendingContent(Sqlite& db, AfterJob& after_job, ServiceTables& services, Mappings& mappings)
-        : db_(db), after_job_(after_job), services_(services), mappings_(mappings) {}
+    PendingContent(Sqlite& db, AfterJob& after_job, MasterDefinitions& definitions, ServiceTables& services,
+                   ServiceCounters& counters, Mappings& mappings, MediaResults& media_results)
+        : db_(db),
+          after_job_(after_job),
+          definitions_(definitions),
+          services_(services),
+          counters_(counters),
+          mappings_(mappings),
+          media_results_(media_results) {}
 
     void ServeActions(ActionHandlers& actions);
+
+    // The next piece of it, small enough for one request. It stays here until the server has taken it.
+    PendingUpload GetNext(const ServiceKey& service_key);
+    std::map<ServiceKey, std::map<ServiceInfo, int64_t>> Count();
 
     // Nothing of it will be uploaded.
     void Delete(const ServiceKey& service_key);
 
 private:
+    using Update = repository::ClientToServerUpdate;
+
+    void AddMappings(Update& update, ServiceId service_id);
+    void AddPairs(Update& update, ServiceId service_id);
+    void AddFilePetitions(Update& update, ServiceId service_id);
     std::vector<MappingsChanges::Mapping> GetMappings(const std::string& table);
 
     Sqlite& db_;
     AfterJob& after_job_;
+    MasterDefinitions& definitions_;
     ServiceTables& services_;
+    ServiceCounters& counters_;
     Mappings& mappings_;
+    MediaResults& media_results_;
 };
 
 }  // namespace tarvel::client

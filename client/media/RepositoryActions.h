@@ -64,9 +64,14 @@ inline constexpr WriteAction<void(ServiceKey, FileMaintenanceJobType)> schedule_
     "schedule_repository_update_file_maintenance"};
 inline constexpr WriteAction<void(ServicePtr)> reset_repository{"reset_repository"};
 
-// The next piece of upload work: content for a tag or file repository, a file, or nothing.
-using PendingUpload =
-    std::variant<std::monostate, std::shared_ptr<repository::ClientToServerUpdate>, std::shared_ptr<MediaResult>>;
+// The next piece of upload work: content for a tag or file repository, a file, a file that an IPFS daemon should let go
+// of, or nothing.
+struct UnpinRequest {
+    Hash hash;
+    std::string multihash;
+};
+using PendingUpload = std::variant<std::monostate, std::shared_ptr<repository::ClientToServerUpdate>,
+                                   std::shared_ptr<MediaResult>, UnpinRequest>;
 inline constexpr ReadAction<PendingUpload(ServiceKey)> pending{"pending"};
 
 }  // namespace tarvel::client

@@ -35,14 +35,14 @@ inline constexpr ReadAction<std::vector<HashId>(FileQuery)> file_query_ids{"file
 struct AutocompleteQuery {
     ServiceKey tag_service_key = COMBINED_TAG_SERVICE_KEY;
     ServiceKey file_service_key = COMBINED_FILE_SERVICE_KEY;
-    std::string search_text;
+    std::string search_text = {};
     bool exact_match = false;
     bool inclusive = true;
     bool include_current = true;
     bool include_pending = true;
     bool add_namespaceless = false;
     bool collapse_siblings = false;
-    JobKeyPtr job_key;
+    JobKeyPtr job_key = {};
 };
 inline constexpr ReadAction<std::vector<Predicate>(AutocompleteQuery)> autocomplete_predicates{
     "autocomplete_predicates"};

@@ -144,12 +144,7 @@ void RandomLibrary::FillDuplicates(TestDB& db) {
         if (Chance(50)) {
             uint64_t phash = Number(256);
             phashes_[hash_id] = phash;
-            Bytes bytes(&phash, sizeof(phash));
-            db.db_.Execute("INSERT OR IGNORE INTO shape_perceptual_hashes (phash) VALUES (?);", bytes);
-            db.db_.Execute(
-                "INSERT INTO shape_perceptual_hash_map SELECT phash_id, ? FROM shape_perceptual_hashes WHERE "
-                "phash = ?;",
-                hash_id, bytes);
+            db.perceptual_hashes_.AssociateFile(hash_id, {Bytes(&phash, sizeof(phash))});
         }
     }
     for (auto [group, king] : kings_) {
