@@ -8,7 +8,7 @@
 
 namespace tarvel::client {
 
-class SimilarFiles : public ClientDatabase {
+class PerceptualHashesTest : public ClientDatabase {
 protected:
     static Bytes ToBytes(uint64_t bits) { return Bytes(&bits, sizeof(bits)); }
 
@@ -96,7 +96,7 @@ protected:
     std::map<HashId, std::vector<uint64_t>> files_;
 };
 
-TEST_F(SimilarFiles, AreFoundHoweverTheTreeGrew) {
+TEST_F(PerceptualHashesTest, AreFoundHoweverTheTreeGrew) {
     const std::vector<HashId> ids = AddFiles(1, 600);
     Run([&](TestDB& db) {
         EXPECT_TRUE(db.perceptual_hashes_.Search(ids[0], 8).empty());
@@ -136,7 +136,7 @@ TEST_F(SimilarFiles, AreFoundHoweverTheTreeGrew) {
     });
 }
 
-TEST_F(SimilarFiles, AreFoundAfterTheTreeWasLost) {
+TEST_F(PerceptualHashesTest, AreFoundAfterTheTreeWasLost) {
     const std::vector<HashId> ids = AddFiles(1, 50);
     Run([&](TestDB& db) {
         for (HashId hash_id : ids) SetFile(db, hash_id, {MakeHash()});
@@ -149,7 +149,7 @@ TEST_F(SimilarFiles, AreFoundAfterTheTreeWasLost) {
     });
 }
 
-TEST_F(SimilarFiles, AFailedJobLeavesNoHashesInMemory) {
+TEST_F(PerceptualHashesTest, AFailedJobLeavesNoHashesInMemory) {
     const std::vector<HashId> ids = AddFiles(1, 2);
     Run([&](TestDB& db) { SetFile(db, ids[0], {0}); });
     EXPECT_ANY_THROW(Run([&](TestDB& db) {
