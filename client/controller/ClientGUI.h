@@ -37,7 +37,8 @@ public:
 
     // ---- questions and messages
 
-    virtual void ShowMessage(const std::string& title, const std::string& text);  // returns when it was read
+    // Returns when it was read. The log has it already.
+    virtual void ShowMessage(const std::string& /*title*/, const std::string& /*text*/) {}
 
     struct Question {
         std::string title;

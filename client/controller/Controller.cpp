@@ -126,7 +126,7 @@ void Controller::BecomeTheOnlyInstance() {
         });
         if (!wait) {
             TG::shutting_down_due_to_already_running = true;
-            throw ShutdownException("Another instance of the client is running!");
+            throw ShutdownException("This client did not start, since another one is there.");
         }
         for (int i = 10; i > 0 && IsAlreadyRunning(GetDBDir(), GetName()); --i) {
             pub(splash_set_status_text, "waiting " + std::to_string(i) + " seconds");
@@ -267,6 +267,7 @@ void Controller::LoadOrKeepDefaults(const std::string& what, const Load& load) {
         "Your " + what +
         " were missing on boot! I have recreated the default ones. Please check that your hard drive and "
         "client are ok and report the details if there is a mystery.";
+    DebugPrint(text);
     gui_thread_.CallBlocking([&gui = gui_, text] { gui.ShowMessage("Problem loading object", text); });
 }
 

@@ -2,11 +2,13 @@
 
 #include "client/controller/ClientGUI.h"
 #include "client/controller/GUIThread.h"
+#include "foundation/base/Print.h"
 #include "foundation/runtime/TarvelController.h"
 
 namespace tarvel::client {
 
 void DatabaseHost::ShowMessageAndWait(const std::string& text) {
+    DebugPrint(text);
     client_.gui_thread.CallBlocking([&gui = client_.gui, text] { gui.ShowMessage("tarvel client", text); });
 }
 

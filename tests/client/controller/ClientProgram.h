@@ -1,0 +1,33 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <sys/types.h>
+#include <vector>
+
+namespace tarvel::test {
+
+// The client itself, as people and scripts start it, on a database folder.
+class ClientProgram {
+public:
+    explicit ClientProgram(const std::filesystem::path& folder, const std::vector<std::string>& switches = {});
+    ~ClientProgram();  // kills it
+    ClientProgram(const ClientProgram&) = delete;
+    ClientProgram& operator=(const ClientProgram&) = delete;
+
+    // Returns whether it printed the text, also if it did before. Gives up when it has ended.
+    bool AwaitOutput(const std::string& text);
+    void Signal(int signal);
+    int AwaitEnd();  // the exit code; 128 + signal when a signal ended it
+
+    std::string GetOutput() const;
+
+private:
+    bool HasEnded();
+
+    const std::filesystem::path output_;
+    pid_t process_;
+    int status_ = 0;
+};
+
+}  // namespace tarvel::test

@@ -1,0 +1,120 @@
+#include <csignal>
+#include <fstream>
+#include <sys/mount.h>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "foundation/base/Clock.h"
+#include "foundation/base/SerialisableTypes.h"
+#include "foundation/runtime/RunningMarker.h"
+#include "foundation/runtime/Sqlite.h"
+#include "tests/client/controller/ClientProgram.h"
+#include "tests/support/TemporaryFolder.h"
+
+namespace tarvel::client {
+namespace {
+
+using test::ClientProgram;
+using testing::HasSubstr;
+
+constexpr const char* RUNS = "client is running";
+
+class ClientProgramTest : public testing::Test {
+protected:
+    // Starts, runs and ends without a fault.
+    void ExpectHealthy() {
+        ClientProgram client(folder_.path());
+        EXPECT_TRUE(client.AwaitOutput(RUNS)) << client.GetOutput();
+        client.Signal(SIGTERM);
+        EXPECT_EQ(client.AwaitEnd(), 0) << client.GetOutput();
+        EXPECT_FALSE(LastShutdownWasBad(folder_.path(), "client"));
+        EXPECT_EQ(Sqlite(folder_ / "client.db").QueryOne<std::string>("PRAGMA integrity_check;"), "ok");
+    }
+
+    test::TemporaryFolder folder_;
+};
+
+TEST_F(ClientProgramTest, StartsOnceInAFolderAndEndsOnAnInterrupt) {
+    ClientProgram client(folder_.path());
+    ASSERT_TRUE(client.AwaitOutput(RUNS)) << client.GetOutput();
+    EXPECT_TRUE(IsAlreadyRunning(folder_.path(), "client"));
+
+    ClientProgram second(folder_.path());
+    EXPECT_EQ(second.AwaitEnd(), 1);
+    EXPECT_THAT(second.GetOutput(), HasSubstr("It looks like another instance of this client is already running"));
+    EXPECT_TRUE(IsAlreadyRunning(folder_.path(), "client"));
+
+    client.Signal(SIGINT);
+    client.Signal(SIGINT);  // impatience changes nothing
+    EXPECT_EQ(client.AwaitEnd(), 0) << client.GetOutput();
+    EXPECT_FALSE(LastShutdownWasBad(folder_.path(), "client"));
+}
+
+TEST_F(ClientProgramTest, OfTwoStartedAtOnceOneRuns) {
+    ClientProgram first(folder_.path()), second(folder_.path());
+    bool first_runs = first.AwaitOutput(RUNS);
+    EXPECT_NE(first_runs, second.AwaitOutput(RUNS));
+    EXPECT_EQ((first_runs ? second : first).AwaitEnd(), 1);
+    EXPECT_TRUE(IsAlreadyRunning(folder_.path(), "client"));
+}
+
+TEST_F(ClientProgramTest, AnInterruptAtAnyMomentOfTheStartLosesNothing) {
+    for (double delay = 0.02;; delay += 0.05) {
+        test::TemporaryFolder new_folder;
+        for (const auto& folder : {new_folder.path(), folder_.path()}) {  // the second one has its database
+            ClientProgram client(folder);
+            ASSERT_TRUE(client.AwaitOutput("booting controller"));  // from here on it catches interrupts
+            Sleep(delay);
+            client.Signal(SIGINT);
+            EXPECT_EQ(client.AwaitEnd(), 0) << delay << "\n" << client.GetOutput();
+            EXPECT_FALSE(LastShutdownWasBad(folder, "client")) << delay;
+            if (folder == new_folder.path() && client.GetOutput().find(RUNS) != std::string::npos)
+                return ExpectHealthy();
+        }
+    }
+}
+
+TEST_F(ClientProgramTest, SaysWhyItCannotUseAFolder) {
+    std::ofstream(folder_ / "file") << "text";
+    ClientProgram client(folder_ / "file");
+    EXPECT_EQ(client.AwaitEnd(), 1);
+    EXPECT_THAT(client.GetOutput(), HasSubstr("Could not ensure db path"));
+
+    ClientProgram wrong_switch(folder_.path(), {"--db_synchronous_override", "4"});
+    EXPECT_EQ(wrong_switch.AwaitEnd(), 1);
+    EXPECT_THAT(wrong_switch.GetOutput(), HasSubstr("db_synchronous_override must be in the range 0-3"));
+    EXPECT_TRUE(std::filesystem::exists(folder_ / "crash.log"));
+}
+
+TEST_F(ClientProgramTest, SaysThatTheDiskIsFull) {
+    if (mount("tmpfs", folder_.path().c_str(), "tmpfs", 0, "size=30m") != 0)
+        GTEST_SKIP() << "may not mount a small disk";
+    {
+        ClientProgram client(folder_.path());
+        EXPECT_EQ(client.AwaitEnd(), 1);
+        EXPECT_THAT(client.GetOutput(), HasSubstr("please free up some space"));
+        EXPECT_FALSE(LastShutdownWasBad(folder_.path(), "client"));
+    }
+    umount(folder_.path().c_str());
+}
+
+TEST_F(ClientProgramTest, StartsWithDamagedOptions) {
+    ExpectHealthy();
+    Sqlite(folder_ / "client.db")
+        .Execute("UPDATE json_dumps SET dump = substr(dump, 1, 100) WHERE dump_type = ?;",
+                 SERIALISABLE_TYPE_CLIENT_OPTIONS);
+    Sqlite(folder_ / "client.db").Execute("UPDATE options SET options = 'x: [';");
+    {
+        ClientProgram client(folder_.path());
+        EXPECT_TRUE(client.AwaitOutput(RUNS)) << client.GetOutput();
+        EXPECT_THAT(client.GetOutput(), HasSubstr("Your options were missing on boot!"));
+        client.Signal(SIGTERM);
+        EXPECT_EQ(client.AwaitEnd(), 0) << client.GetOutput();
+    }
+    ClientProgram client(folder_.path());
+    EXPECT_TRUE(client.AwaitOutput(RUNS)) << client.GetOutput();
+}
+
+}  // namespace
+}  // namespace tarvel::client
