@@ -58,6 +58,8 @@ Controller::~Controller() {
     gui_thread_.Close();
     JoinThreads();
     TG::client_controller = nullptr;
+    // No thread is left to see them; a test may make the next one.
+    TG::emergency_exit = TG::do_idle_shutdown_work = TG::shutting_down_due_to_already_running = false;
 }
 
 // ---- its life
@@ -263,10 +265,9 @@ void Controller::LoadOrKeepDefaults(const std::string& what, const Load& load) {
     } catch (const std::exception&) {
         PrintException(std::current_exception(), false);
     }
-    std::string text =
-        "Your " + what +
-        " were missing on boot! I have recreated the default ones. Please check that your hard drive and "
-        "client are ok and report the details if there is a mystery.";
+    std::string text = "Your " + what +
+                       " were missing or damaged on boot! The default ones are in force now. Please check that your "
+                       "hard drive and client are ok and report the details if there is a mystery.";
     DebugPrint(text);
     gui_thread_.CallBlocking([&gui = gui_, text] { gui.ShowMessage("Problem loading object", text); });
 }

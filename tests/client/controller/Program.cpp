@@ -108,7 +108,7 @@ TEST_F(ClientProgramTest, StartsWithDamagedOptions) {
     {
         ClientProgram client(folder_.path());
         EXPECT_TRUE(client.AwaitOutput(RUNS)) << client.GetOutput();
-        EXPECT_THAT(client.GetOutput(), HasSubstr("Your options were missing on boot!"));
+        EXPECT_THAT(client.GetOutput(), HasSubstr("Your options were missing or damaged on boot!"));
         client.Signal(SIGTERM);
         EXPECT_EQ(client.AwaitEnd(), 0) << client.GetOutput();
     }

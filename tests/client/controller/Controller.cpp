@@ -1,0 +1,153 @@
+#include "client/controller/Controller.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "client/controller/HeadlessGUI.h"
+#include "client/controller/TrashDaemon.h"
+#include "client/core/RegisterCoreObjects.h"
+#include "client/core/ServiceActions.h"
+#include "client/media/FileActions.h"
+#include "client/media/ImportedFile.h"
+#include "client/media/RegisterMediaObjects.h"
+#include "foundation/base/Clock.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/RegisterBaseObjects.h"
+#include "foundation/files/Sha256.h"
+#include "foundation/network/RegisterNetworkObjects.h"
+#include "foundation/runtime/RunningMarker.h"
+#include "tests/client/controller/ClientProgram.h"
+#include "tests/support/TemporaryFolder.h"
+
+namespace tarvel::client {
+namespace {
+
+struct User {
+    std::function<bool(const ClientGUI::Question&)> answer = [](const auto&) { return false; };
+    std::function<std::optional<std::string>()> give_password = [] { return std::nullopt; };
+    std::function<bool()> close = [] { return true; };
+};
+
+// Windows with a user who does as told.
+class ScriptedGUI : public HeadlessGUI {
+public:
+    explicit ScriptedGUI(const User& user) : user_(user) {}
+    bool AskYesNo(const Question& question) override { return user_.answer(question); }
+    std::optional<std::string> AskPassword() override { return user_.give_password(); }
+    bool CloseMainWindow() override { return user_.close(); }
+
+private:
+    const User& user_;
+};
+
+class ClientController : public testing::Test {
+protected:
+    ClientController() {
+        TG::db_synchronous_override = 0;  // nobody pulls the plug here
+        RegisterBaseObjects();
+        RegisterNetworkObjects();
+        RegisterCoreObjects();
+        RegisterMediaObjects();
+    }
+
+    // A whole life of a client. Calls the code on another thread once it runs, and then closes it.
+    bool Run(const std::function<void(Controller&)>& code = [](Controller&) {}) {
+        ScriptedGUI gui(user_);
+        Controller controller(folder_.path(), gui);
+        std::atomic<bool> ended = false;
+        std::thread other([&] {
+            while (!controller.IsBooted() && !ended) Sleep(0.001);
+            if (ended) return;
+            code(controller);
+            controller.gui_thread().Post([&] { controller.Close(); });
+        });
+        bool succeeded = controller.Run();
+        ended = true;
+        other.join();
+        return succeeded;
+    }
+
+    test::TemporaryFolder folder_;
+    User user_;
+};
+
+TEST_F(ClientController, KeepsWhatItWasTold) {
+    ServiceKey service_key("my service");
+    EXPECT_TRUE(Run([&](Controller& controller) {
+        auto services = controller.services_manager().GetServices();
+        services.push_back(GenerateService(service_key, LOCAL_TAG, "new tags"));
+        controller.SetServices(services);
+        EXPECT_EQ(controller.services_manager().GetName(service_key), "new tags");
+    }));
+    EXPECT_TRUE(Run(
+        [&](Controller& controller) { EXPECT_EQ(controller.services_manager().GetName(service_key), "new tags"); }));
+}
+
+TEST_F(ClientController, WaitsForAnotherOneToEnd) {
+    auto other = std::make_unique<test::ClientProgram>(folder_.path());
+    ASSERT_TRUE(other->AwaitOutput("client is running"));
+    int questions = 0;
+    user_.answer = [&](const auto& question) {
+        if (question.title != "The client is already running.") return false;
+        ++questions;
+        other->Signal(SIGTERM);
+        return true;
+    };
+    EXPECT_TRUE(Run());
+    EXPECT_EQ(questions, 1);
+    EXPECT_EQ(other->AwaitEnd(), 0);
+}
+
+TEST_F(ClientController, AsksForThePassword) {
+    EXPECT_TRUE(Run([](Controller& controller) { controller.WriteSynchronous(set_password, "sésame"); }));
+    EXPECT_FALSE(Run());  // nobody knows it
+    std::vector<std::string> attempts{"sésame", "Sésame", ""};
+    user_.give_password = [&] {
+        std::string attempt = attempts.back();
+        attempts.pop_back();
+        return attempt;
+    };
+    EXPECT_TRUE(Run());
+    EXPECT_TRUE(attempts.empty());
+}
+
+TEST_F(ClientController, StaysWhenTheUserWantsToStay) {
+    int refusals = 0;
+    user_.close = [&] { return ++refusals > 1; };
+    EXPECT_TRUE(Run([&](Controller& controller) {
+        EXPECT_FALSE(controller.gui_thread().CallBlocking([&] { return controller.Close(); }));
+        EXPECT_FALSE(TG::program_is_shutting_down);
+        EXPECT_TRUE(controller.Read(services, {}).size() > 0);
+    }));
+}
+
+TEST_F(ClientController, EmptiesTheTrashFromItsOldestFiles) {
+    Run([&](Controller& controller) {
+        Hashes hashes;
+        for (int i = 0; i < 12; ++i) {
+            ImportedFile file;
+            file.hashes.sha256 = GetSHA256(Bytes(std::to_string(i)));
+            file.info = {.size = 1 << 20, .mime = IMAGE_PNG, .width = 1, .height = 1};
+            controller.WriteSynchronous(import_file, std::make_shared<const ImportedFile>(file));
+            hashes.insert(file.hashes.sha256);
+        }
+        ContentUpdate update(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, hashes);
+        ServiceKeysToContentUpdates updates{{LOCAL_FILE_SERVICE_KEY, {update}}};
+        controller.WriteSynchronous(content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates),
+                                    true);
+
+        auto maintain = [&](std::optional<int64_t> max_size, std::optional<int64_t> max_age) {
+            auto options = std::make_shared<LegacyOptions>();
+            options->trash_max_size = max_size;
+            options->trash_max_age = max_age;
+            MaintainTrash(controller.db(), LegacyOptionsSnapshot(options), [&] { controller.WaitUntilModelFree(); });
+            return controller.Read(trash_hashes, {}, {}).size();
+        };
+        EXPECT_EQ(maintain({}, {}), 12);
+        EXPECT_EQ(maintain(12, 1), 12);
+        EXPECT_EQ(maintain(11, {}), 2);  // ten at a time
+    });
+}
+
+}  // namespace
+}  // namespace tarvel::client
