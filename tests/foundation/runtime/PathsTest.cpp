@@ -2,6 +2,7 @@
 
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/runtime/BootOptions.h"
 #include "foundation/runtime/Machine.h"
 #include "foundation/runtime/Paths.h"
 #include "foundation/runtime/TemporaryFiles.h"
@@ -115,6 +116,17 @@ TEST(TemporaryFiles, SetEnvTempDir) {
     EXPECT_EQ(getenv("TMPDIR"), folder.path());
     EXPECT_EQ(GetTempPath().path().parent_path(), folder.path());
     setenv("TMPDIR", saved.c_str(), 1);
+}
+
+TEST(TemporaryFiles, GoToOneFolderThoughNoneWasChosen) {
+    const char* before = getenv("TMPDIR");
+    std::string saved = before ? before : "/tmp";
+    test::TemporaryFolder folder;
+    unsetenv("TMPDIR");
+    ApplyBootOptions({}, folder.path());
+    EXPECT_STREQ(getenv("TMPDIR"), "/tmp");  // else SQLite takes another one
+    setenv("TMPDIR", saved.c_str(), 1);
+    SetDatabaseFolder(fs::current_path());
 }
 
 TEST(Machine, FindsTheDiskByWholeFolderNames) {
