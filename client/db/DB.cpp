@@ -35,6 +35,8 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
     objects_.ServeActions(actions_);
     older_records_.ServeActions(actions_);
     media_results_.ServeActions(actions_);
+    upkeep_.ServeActions(actions_);
+    backup_.ServeActions(actions_);
     maintenance_jobs_.ServeActions(actions_);
     file_search_.ServeActions(actions_);
     autocomplete_.ServeActions(actions_);
@@ -45,6 +47,11 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
 DB::~DB() {
     Stop();
     media_results_.GetCache().Disconnect();
+}
+
+void DB::RestoreBackup(const std::filesystem::path& folder) {
+    Stop();
+    backup_.Restore(folder);
 }
 
 // ---- files and schema

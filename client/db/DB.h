@@ -6,7 +6,9 @@
 #include <vector>
 
 #include "client/db/Autocomplete.h"
+#include "client/db/Backup.h"
 #include "client/db/ContentUpdates.h"
+#include "client/db/DatabaseUpkeep.h"
 #include "client/db/FileFolders.h"
 #include "client/db/FileImports.h"
 #include "client/db/FileInbox.h"
@@ -46,6 +48,9 @@ public:
 
     // What updates have to tell the user, once there is a window. Complete when Start returns.
     const std::vector<std::string>& GetInitialMessages() const { return initial_messages_; }
+
+    // Puts a backup in the place of this database, once its thread has ended. The program then starts anew. Throws.
+    void RestoreBackup(const std::filesystem::path& folder);
 
 protected:
     void InitExternalDatabases() override;
@@ -92,6 +97,8 @@ protected:
     StoredObjects objects_{connection_, client_};
     OlderRecords older_records_{db_, after_job_, publisher_, client_, services_, counters_};
     MediaResults media_results_{db_, after_job_, definitions_, services_, client_};
+    DatabaseUpkeep upkeep_{connection_, publisher_, client_, services_, files_, perceptual_hashes_, objects_};
+    Backup backup_{connection_, publisher_};
     FileMaintenanceJobs maintenance_jobs_{db_, after_job_, definitions_, perceptual_hashes_, media_results_};
     FilesByTag files_by_tag_{db_, definitions_, services_, client_};
     PendingContent pending_{db_, after_job_, definitions_, services_, counters_, mappings_, media_results_};

@@ -126,17 +126,26 @@ bool MirrorFile(const fs::path& source, const fs::path& destination, OnDisk when
     }
 }
 
-void RestoreDatabaseFile(const fs::path& backup, const fs::path& destination) {
-    // A copy beside the destination first, so that only a rename can fail once the journals are gone.
-    fs::path copy = destination;
-    copy += ".restored";
-    CopyFile(backup, copy);
-    for (auto journal : {"-wal", "-shm", "-journal"}) {
-        fs::path path = destination;
-        fs::remove(path += journal);
+void ReplaceDatabaseFiles(const fs::path& source_folder, const fs::path& destination_folder,
+                          const std::vector<std::string>& names,
+                          const std::function<void(const std::string&)>& progress) {
+    // Copies beside the destinations first, so that only renames can fail once something is replaced.
+    auto get_copy = [&](const std::string& name) { return destination_folder / (name + ".new"); };
+    try {
+        for (const std::string& name : names) {
+            if (progress) progress(name);
+            CopyFile(source_folder / name, get_copy(name));
+        }
+    } catch (...) {
+        std::error_code unimportant;
+        for (const std::string& name : names) fs::remove(get_copy(name), unimportant);
+        throw;
     }
-    fs::rename(copy, destination);
-    SyncDisk(GetFolder(destination));
+    for (const std::string& name : names) {
+        for (const char* journal : {"-wal", "-shm", "-journal"}) fs::remove(destination_folder / (name + journal));
+        fs::rename(get_copy(name), destination_folder / name);
+    }
+    SyncDisk(destination_folder);
 }
 
 MergedSource StartMergeFile(const fs::path& source, const fs::path& destination) {

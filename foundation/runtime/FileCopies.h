@@ -1,6 +1,9 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
+#include <string>
+#include <vector>
 
 #include "foundation/base/Bytes.h"
 
@@ -29,9 +32,12 @@ void SyncDisk(const std::filesystem::path& folder);
 bool MirrorFile(const std::filesystem::path& source, const std::filesystem::path& destination,
                 OnDisk when = OnDisk::NOW);
 
-// Puts a database file from a backup in place, also when size and time are the same: a damaged file keeps both. The
-// journals of the replaced file go, since they would damage the new one. The database must be closed. Throws.
-void RestoreDatabaseFile(const std::filesystem::path& backup, const std::filesystem::path& destination);
+// Puts copies of database files that belong together into another folder: all of them, or none when one cannot be
+// copied. They replace those there whatever their size and time, which a damaged file keeps. The journals of a replaced
+// file go, since they would damage the new one. Both databases must be closed. Throws.
+void ReplaceDatabaseFiles(const std::filesystem::path& source_folder, const std::filesystem::path& destination_folder,
+                          const std::vector<std::string>& names,
+                          const std::function<void(const std::string& name)>& progress = {});
 
 // Moves a file onto the destination, to another disk too. A source that has the destination's size and time counts as
 // moved and is deleted; when both names mean one file, nothing happens. A failure is shown and gives false.

@@ -148,11 +148,11 @@ public:
     TreeMirror(const ProgressHook& progress, const std::function<bool()>& is_cancelled)
         : walk_("copy", progress), is_cancelled_(is_cancelled) {}
 
-    bool Mirror(const fs::path& source, const fs::path& destination) {
+    MirrorResult Mirror(const fs::path& source, const fs::path& destination) {
         fs::create_directories(fs::absolute(destination).parent_path());
         bool finished = MirrorFolder(source, destination);
         SyncDisk(destination);
-        return finished && walk_.failures() == 0;
+        return {!finished, walk_.failures()};
     }
 
 private:
@@ -196,10 +196,10 @@ void MergeTree(const fs::path& source, const fs::path& destination, const Progre
     TreeMerger(progress).Merge(source, destination);
 }
 
-bool MirrorTree(const fs::path& source, const fs::path& destination, const ProgressHook& progress,
-                const std::function<bool()>& is_cancelled) {
+MirrorResult MirrorTree(const fs::path& source, const fs::path& destination, const ProgressHook& progress,
+                        const std::function<bool()>& is_cancelled) {
     RequireFolder(source);
-    if (IsSame(source, destination)) return true;
+    if (IsSame(source, destination)) return {};
     if (IsInside(destination, source) || IsInside(source, destination)) {
         throw TarvelException("The folders " + source.string() + " and " + destination.string() +
                               " lie in each other, so one cannot be a copy of the other!");

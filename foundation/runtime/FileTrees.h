@@ -20,10 +20,16 @@ using ProgressHook = std::function<void(std::string_view)>;  // "Copying FOLDER.
 void MergeTree(const std::filesystem::path& source, const std::filesystem::path& destination,
                const ProgressHook& progress = {});
 
-// Makes the destination match the source, as MirrorFile does for each file, and deletes what else is in it. Returns
-// whether the copy is complete: false when it was cancelled or up to five files failed (which is shown). The sixth
+struct MirrorResult {
+    bool cancelled = false;
+    int failures = 0;  // files that could not be copied, which is shown
+
+    explicit operator bool() const { return !cancelled && failures == 0; }  // the copy is complete
+};
+
+// Makes the destination match the source, as MirrorFile does for each file, and deletes what else is in it. The sixth
 // failure throws. A folder inside the other one is refused.
-bool MirrorTree(const std::filesystem::path& source, const std::filesystem::path& destination,
-                const ProgressHook& progress = {}, const std::function<bool()>& is_cancelled = {});
+MirrorResult MirrorTree(const std::filesystem::path& source, const std::filesystem::path& destination,
+                        const ProgressHook& progress = {}, const std::function<bool()>& is_cancelled = {});
 
 }  // namespace tarvel

@@ -90,6 +90,7 @@ public:
     using DB::definitions_;
     using DB::directories_;
     using DB::media_results_;
+    using DB::perceptual_hashes_;
     using DB::services_;
     using TarvelDB::connection_;
     using TarvelDB::db_;

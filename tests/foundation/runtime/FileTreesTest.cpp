@@ -92,12 +92,18 @@ TEST_F(FileTrees, MirrorFileCopiesOnlyWhatDiffers) {
     EXPECT_EQ(std::distance(fs::directory_iterator(folder_.path()), {}), 3);  // no half copy stays
 }
 
-TEST_F(FileTrees, RestoreReplacesADamagedDatabaseOfTheSameSizeAndTime) {
-    WriteFile(source_, "whole");
-    WriteFile(destination_, "wrong");
-    WriteFile(destination_.string() + "-wal", "journal of the damaged file");
-    RestoreDatabaseFile(source_, destination_);
-    EXPECT_EQ(ReadTree(folder_.path()), (Files{{"destination", "whole"}, {"source", "whole"}}));
+TEST_F(FileTrees, DatabaseFilesAreReplacedTogether) {
+    const fs::path backup = folder_ / "backup", current = folder_ / "current";
+    for (const std::string name : {"a.db", "b.db"}) {
+        WriteFile(backup / name, "whole");
+        WriteFile(current / name, "wrong");  // damaged: the same size and time
+        WriteFile(current / (name + "-wal"), "journal of the damaged file");
+    }
+    const Files before = ReadTree(current);
+    EXPECT_ANY_THROW(ReplaceDatabaseFiles(backup, current, {"a.db", "b.db", "missing.db"}));
+    EXPECT_EQ(ReadTree(current), before);
+    ReplaceDatabaseFiles(backup, current, {"a.db", "b.db"});
+    EXPECT_EQ(ReadTree(current), (Files{{"a.db", "whole"}, {"b.db", "whole"}}));
 }
 
 TEST_F(FileTrees, MergeFile) {

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <filesystem>
+
+#include "client/core/JobKey.h"
+#include "foundation/runtime/ActionHandlers.h"
+#include "foundation/runtime/DatabaseConnection.h"
+#include "foundation/runtime/Publisher.h"
+
+namespace tarvel::client {
+
+// Copies of the database, and of the files that are stored beside it, in another folder. Files that the user keeps
+// elsewhere are not included.
+//
+// The four database files belong together, so they are replaced together: when one cannot be copied, the backup, or the
+// library that was to be restored, is as it was.
+class Backup {
+public:
+    Backup(DatabaseConnection& connection, Publisher& publisher) : connection_(connection), publisher_(publisher) {}
+
+    void ServeActions(ActionHandlers& actions);
+
+    // On the database's thread.
+    void Make(const std::filesystem::path& folder);
+
+    // While the database is closed, and nobody uses the stored files. A database file that the backup lacks is moved
+    // aside, to its name with ".old"; what it held is made anew at the next start, as far as that is possible. Throws;
+    // a folder that holds no backup is refused before anything is touched.
+    void Restore(const std::filesystem::path& folder);
+
+private:
+    std::string Copy(const std::filesystem::path& folder, JobKey& job_key);
+
+    DatabaseConnection& connection_;
+    Publisher& publisher_;
+};
+
+}  // namespace tarvel::client
