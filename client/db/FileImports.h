@@ -26,11 +26,12 @@ public:
     void ServeActions(ActionHandlers& actions);
 
     ImportFileStatus GetHashIdStatus(HashId hash_id, const std::string& prefix = "");
+    // Changes nothing for a file that is there already.
+    std::pair<ImportStatus, std::string> ImportFile(const std::shared_ptr<const ImportedFile>& file);
 
 private:
     ImportFileStatus GetHashStatus(const std::string& hash_type, const Bytes& hash, const std::string& prefix);
     std::vector<ImportFileStatus> GetURLStatuses(const std::string& url);
-    std::pair<ImportStatus, std::string> ImportFile(const std::shared_ptr<const ImportedFile>& file);
     void Record(HashId hash_id, const ImportedFile& file);
     std::optional<int64_t> GetTimeIn(const ServiceKey& service_key, HashId hash_id);
     bool IsMissing(HashId hash_id, const Hash& hash);

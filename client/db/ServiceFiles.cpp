@@ -31,11 +31,25 @@ void ServiceFiles::ServeActions(ActionHandlers& actions) {
 
 void ServiceFiles::AddFilesInfo(const std::vector<FileInfoManager>& files, bool overwrite) {
     for (const FileInfoManager& file : files) {
+        if (overwrite) ForgetCountsOfOtherInfo(file);
         db_.Execute(std::string(overwrite ? "REPLACE" : "INSERT OR IGNORE") +
                         " INTO files_info (hash_id, size, mime, width, height, duration, num_frames, has_audio, "
                         "num_words) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?);",
                     file.hash_id, file.size, file.mime, file.width, file.height, file.duration, file.num_frames,
                     file.has_audio, file.num_words);
+    }
+}
+
+// Sizes and types were counted where the file is.
+void ServiceFiles::ForgetCountsOfOtherInfo(const FileInfoManager& file) {
+    if (db_.QueryOne<int>("SELECT 1 FROM files_info WHERE hash_id = ? AND size IS ? AND mime IS ?;", file.hash_id,
+                          file.size, file.mime)) {
+        return;
+    }
+    for (ServiceId service_id : services_.GetServiceIds(FILE_SERVICES)) {
+        if (!IsCurrent(service_id, file.hash_id)) continue;
+        counters_.Forget(service_id, SERVICE_INFO_TOTAL_SIZE);
+        counters_.Forget(service_id, SERVICE_INFO_NUM_VIEWABLE_FILES);
     }
 }
 

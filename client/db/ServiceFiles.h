@@ -54,6 +54,7 @@ public:
     std::vector<HashId> FilterCurrent(ServiceId service_id, const std::vector<HashId>& hash_ids);
 
 private:
+    void ForgetCountsOfOtherInfo(const FileInfoManager& file);
     std::vector<HashId> RemoveFromService(ServiceId service_id, const std::vector<HashId>& hash_ids);
     void DeletePhysicalFiles(const std::vector<HashId>& hash_ids);
 

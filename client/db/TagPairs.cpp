@@ -217,7 +217,8 @@ StatusesToPairs TagPairs::GetPairsOf(Kind kind, ServiceId service_id) {
     for (const auto& [status, first, second] : rows)
         result[status].emplace(tags.at(first).str(), tags.at(second).str());
     const TagCensorshipManager* censorship = client_.GetTagCensorship();
-    return censorship ? censorship->FilterStatusesToPairs(services_.GetServiceKey(service_id), std::move(result)) : result;
+    return censorship ? censorship->FilterStatusesToPairs(services_.GetServiceKey(service_id), std::move(result))
+                      : result;
 }
 
 // ---- hidden tags

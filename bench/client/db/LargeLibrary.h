@@ -86,9 +86,12 @@ public:
         return seconds;
     }
 
+    using DB::content_updates_;
     using DB::counters_;
     using DB::definitions_;
     using DB::directories_;
+    using DB::imports_;
+    using DB::mappings_;
     using DB::media_results_;
     using DB::perceptual_hashes_;
     using DB::services_;

@@ -32,6 +32,7 @@ protected:
         TestDB(Publisher& publisher, Workers& workers, const std::filesystem::path& folder, RunningClient* client);
         ~TestDB() override { Stop(); }
 
+        using DB::content_updates_;
         using DB::counters_;
         using DB::definitions_;
         using DB::directories_;

@@ -1,0 +1,348 @@
+#include <random>
+
+#include "client/core/ClientConstants.h"
+#include "client/db/Schema.h"
+#include "client/media/ImportedFile.h"
+#include "client/media/MaintenanceActions.h"
+#include "foundation/base/Exceptions.h"
+#include "tests/client/db/ClientDatabase.h"
+
+namespace tarvel::client {
+namespace {
+
+// Makes random changes, in jobs that succeed and in jobs that fail, and compares all tables with what a few plain sets
+// say, and all copies and counts with a recount.
+class RandomChanges : public ClientDatabase, public testing::WithParamInterface<unsigned> {
+protected:
+    using Mapping = std::pair<std::string, Hash>;
+    struct TagService {
+        std::map<ContentStatus, std::set<Mapping>> mappings;
+    };
+    struct File {
+        bool my_files = false;
+        bool trash = false;
+        bool all_local_files = false;
+        bool deleted = false;
+        bool inbox = false;
+    };
+    struct Library {
+        std::map<ServiceKey, TagService> tag_services;
+        std::map<ServiceKey, std::set<Hash>> file_repositories;
+        std::map<Hash, File> files;
+    };
+
+    int Random(int count) { return static_cast<int>(random_() % static_cast<unsigned>(count)); }
+    template <class Map>
+    typename Map::key_type Choose(const Map& map) {
+        return std::next(map.begin(), Random(static_cast<int>(map.size())))->first;
+    }
+    Hashes ChooseHashes() {
+        Hashes hashes;
+        for (int i = 0; i <= Random(4); ++i) hashes.insert(MakeHash(Random(12)));
+        return hashes;
+    }
+
+    // ---- one change, and the same to the plain sets
+
+    ContentUpdate ChangeMapping(ContentUpdateAction action, TagService& service) {
+        std::string tag = (Random(2) ? "series:" : "") + std::string(1, static_cast<char>('a' + Random(6)));
+        Hashes hashes = ChooseHashes();
+        std::set<Mapping>& current = service.mappings[CONTENT_STATUS_CURRENT];
+        std::set<Mapping>& deleted = service.mappings[CONTENT_STATUS_DELETED];
+        std::set<Mapping>& pending = service.mappings[CONTENT_STATUS_PENDING];
+        std::set<Mapping>& petitioned = service.mappings[CONTENT_STATUS_PETITIONED];
+        for (const Hash& hash : hashes) {
+            Mapping mapping{tag, hash};
+            switch (action) {
+                case CONTENT_UPDATE_ADD:
+                    deleted.erase(mapping);
+                    pending.erase(mapping);
+                    current.insert(mapping);
+                    break;
+                case CONTENT_UPDATE_DELETE:
+                    current.erase(mapping);
+                    petitioned.erase(mapping);
+                    deleted.insert(mapping);
+                    break;
+                case CONTENT_UPDATE_PEND:
+                    if (!current.contains(mapping)) pending.insert(mapping);
+                    break;
+                case CONTENT_UPDATE_RESCIND_PEND:
+                    pending.erase(mapping);
+                    break;
+                case CONTENT_UPDATE_PETITION:
+                    petitioned.insert(mapping);
+                    break;
+                case CONTENT_UPDATE_RESCIND_PETITION:
+                    petitioned.erase(mapping);
+                    break;
+                default:
+                    deleted.erase(mapping);
+                    break;
+            }
+        }
+        return {CONTENT_TYPE_MAPPINGS, action, MappingRow{tag, hashes}, "a reason"};
+    }
+
+    std::pair<ServiceKey, ContentUpdate> ChangeFiles(Library& library) {
+        static constexpr ContentUpdateAction actions[] = {CONTENT_UPDATE_DELETE, CONTENT_UPDATE_DELETE,
+                                                          CONTENT_UPDATE_UNDELETE, CONTENT_UPDATE_ARCHIVE,
+                                                          CONTENT_UPDATE_INBOX};
+        static const ServiceKey services[] = {LOCAL_FILE_SERVICE_KEY, LOCAL_FILE_SERVICE_KEY, TRASH_SERVICE_KEY,
+                                              COMBINED_LOCAL_FILE_SERVICE_KEY};
+        ContentUpdateAction action = actions[Random(5)];
+        ServiceKey service = action == CONTENT_UPDATE_DELETE ? services[Random(4)] : LOCAL_FILE_SERVICE_KEY;
+        Hashes hashes = ChooseHashes();
+        for (const Hash& hash : hashes) {
+            File& file = library.files[hash];
+            switch (action) {
+                case CONTENT_UPDATE_ARCHIVE:
+                    file.inbox = false;
+                    break;
+                case CONTENT_UPDATE_INBOX:
+                    file.inbox = true;
+                    break;
+                case CONTENT_UPDATE_UNDELETE:
+                    if (file.all_local_files) file.my_files = true;
+                    if (file.all_local_files) file.trash = false;
+                    break;
+                default:
+                    if (service == LOCAL_FILE_SERVICE_KEY) {
+                        if (file.my_files) file.trash = true;
+                        file.my_files = false;
+                    } else if (service == COMBINED_LOCAL_FILE_SERVICE_KEY || file.trash) {
+                        file = {.deleted = true, .inbox = file.inbox && !file.all_local_files};
+                    }
+            }
+        }
+        return {service, {CONTENT_TYPE_FILES, action, hashes, "a reason"}};
+    }
+
+    std::pair<ServiceKey, ContentUpdate> ChangeFileRepository(Library& library) {
+        ServiceKey service = Choose(library.file_repositories);
+        std::set<Hash>& files = library.file_repositories[service];
+        Hash hash = MakeHash(Random(12));
+        if (Random(3) > 0) {
+            files.insert(hash);
+            auto info = std::make_shared<FileInfoManager>(MakeFileInfo());
+            return {service, {CONTENT_TYPE_FILES, CONTENT_UPDATE_ADD, FileRow{hash, info, 5, ""}}};
+        }
+        files.erase(hash);
+        return {service, {CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{hash}}};
+    }
+
+    ServiceKeysToContentUpdates MakeChanges(Library& library) {
+        static constexpr ContentUpdateAction in_order[] = {CONTENT_UPDATE_ADD,      CONTENT_UPDATE_DELETE,
+                                                           CONTENT_UPDATE_PEND,     CONTENT_UPDATE_RESCIND_PEND,
+                                                           CONTENT_UPDATE_PETITION, CONTENT_UPDATE_RESCIND_PETITION};
+        ServiceKeysToContentUpdates updates;
+        for (auto& [service_key, service] : library.tag_services) {
+            if (Random(8) == 0) {
+                updates[service_key].push_back(ChangeMapping(CONTENT_UPDATE_CLEAR_DELETE_RECORD, service));
+                continue;
+            }
+            for (ContentUpdateAction action : in_order) {
+                for (int i = Random(action == CONTENT_UPDATE_ADD ? 6 : 3); i > 0; --i) {
+                    updates[service_key].push_back(ChangeMapping(action, service));
+                }
+            }
+            // They are made in a fixed order, whatever their order in the list.
+            std::ranges::shuffle(updates[service_key], random_);
+        }
+        // Services are taken in the order of their keys, so the sets must change in that order, too.
+        auto [service, update] =
+            !library.file_repositories.empty() && Random(4) == 0 ? ChangeFileRepository(library) : ChangeFiles(library);
+        updates[service].push_back(update);
+        return updates;
+    }
+
+    void Import(Library& library) {
+        Hash hash = MakeHash(Random(12));
+        File& file = library.files[hash];
+        bool is_new = file.deleted || file.trash || !file.all_local_files;
+        auto import = std::make_shared<ImportedFile>();
+        import->hashes = {hash, Bytes("md5" + hash.str()), Bytes("sha1" + hash.str()), Bytes("sha512" + hash.str())};
+        import->info = {.size = 100 + Random(100), .mime = Random(2) ? IMAGE_PNG : TEXT_HTML};
+        import->archive = Random(2);
+        import->perceptual_hashes = {Bytes("phash 0" + std::to_string(Random(9)))};
+        EXPECT_EQ(is_new ? STATUS_SUCCESSFUL_AND_NEW : STATUS_SUCCESSFUL_BUT_REDUNDANT,
+                  db_->WriteSynchronous(import_file, import).first);
+        if (is_new) file = {.my_files = true, .all_local_files = true, .inbox = !import->archive};
+    }
+
+    void AddOrRemoveService(Library& library) {
+        if (Random(2)) {
+            ServiceType type = std::array{LOCAL_TAG, TAG_REPOSITORY, FILE_REPOSITORY}[static_cast<size_t>(Random(3))];
+            ServiceKey service_key = AddService(type, "another");
+            if (type == FILE_REPOSITORY) {
+                library.file_repositories[service_key];
+            } else {
+                library.tag_services[service_key];
+            }
+            return;
+        }
+        auto services = db_->Read(tarvel::client::services, {});
+        if (services.size() <= 11) return;
+        ServiceKey service_key = services.back()->GetServiceKey();
+        services.pop_back();
+        db_->WriteSynchronous(update_services, services);
+        library.tag_services.erase(service_key);
+        library.file_repositories.erase(service_key);
+        has_removed_service_ = true;
+    }
+
+    // ---- comparing
+
+    static void ExpectSameRows(TestDB& db, const std::string& what, const std::string& one, const std::string& other) {
+        auto get_only_in = [&](const std::string& a, const std::string& b) {
+            return *db.db_.QueryOne<int>("SELECT count(*) FROM (SELECT * FROM (" + a + ") EXCEPT SELECT * FROM (" + b +
+                                         "));");
+        };
+        EXPECT_EQ(0, get_only_in(one, other)) << what << ": too much";
+        EXPECT_EQ(0, get_only_in(other, one)) << what << ": too little";
+    }
+
+    static std::string Count(const std::string& current, const std::string& pending) {
+        return "SELECT tag_id, sum(is_current), sum(NOT is_current) FROM (SELECT tag_id, 1 AS is_current FROM " +
+               current + " UNION ALL SELECT tag_id, 0 FROM " + pending + ") GROUP BY tag_id";
+    }
+
+    void CheckCaches(TestDB& db) {
+        std::string local_tags;
+        for (ServiceId tags : db.services_.GetTagServiceIds()) {
+            MappingsTableNames tables = GenerateMappingsTableNames(tags);
+            std::string counts = GenerateCombinedFilesMappingsCacheTableName(tags);
+            ExpectSameRows(db, counts, "SELECT * FROM " + counts, Count(tables.current, tables.pending));
+            for (ServiceId files : db.services_.GetCachedFileServiceIds()) {
+                SpecificMappingsCacheTableNames names = GenerateSpecificMappingsCacheTableNames(files, tags);
+                std::string its_files = "SELECT hash_id FROM current_files WHERE service_id = " + std::to_string(files);
+                ExpectSameRows(db, names.files, "SELECT * FROM " + names.files, its_files);
+                for (auto [cache, table] : {std::pair(names.current, tables.current),
+                                            {names.deleted, tables.deleted},
+                                            {names.pending, tables.pending}}) {
+                    ExpectSameRows(db, cache, "SELECT hash_id, tag_id FROM " + cache,
+                                   "SELECT hash_id, tag_id FROM " + table + " WHERE hash_id IN (" + its_files + ")");
+                }
+                ExpectSameRows(db, names.ac, "SELECT * FROM " + names.ac, Count(names.current, names.pending));
+                if (files == db.services_.GetServiceId(COMBINED_LOCAL_FILE_SERVICE_KEY)) {
+                    local_tags += (local_tags.empty() ? "" : " UNION ") + ("SELECT tag_id FROM " + names.current);
+                }
+            }
+        }
+        local_tags =
+            "SELECT tag_id, CASE namespace WHEN '' THEN subtag ELSE namespace || ':' || subtag END FROM tags "
+            "CROSS JOIN namespaces USING (namespace_id) CROSS JOIN subtags USING (subtag_id) WHERE tag_id IN (" +
+            local_tags + ")";
+        std::string cached = "SELECT * FROM local_tags_cache";
+        // The tags of a service that is gone may stay.
+        if (has_removed_service_) cached += " WHERE tag_id IN (SELECT tag_id FROM (" + local_tags + "))";
+        ExpectSameRows(db, "local_tags_cache", cached, local_tags);
+        EXPECT_EQ(db.db_.QuerySet<HashId>("SELECT hash_id FROM file_inbox;"),
+                  std::set<HashId>(db.inbox_.GetHashIds().begin(), db.inbox_.GetHashIds().end()));
+    }
+
+    // Those that are kept, with a count from nothing.
+    static void CheckCounters(TestDB& db) {
+        for (ServiceId service_id : db.services_.GetServiceIds({})) {
+            std::map<ServiceInfo, int64_t> kept;
+            std::vector<ServiceInfo> types;
+            for (auto [type, number] : db.db_.QueryList<ServiceInfo, int64_t>(
+                     "SELECT info_type, info FROM service_info WHERE service_id = ?;", service_id)) {
+                kept[type] = number;
+            }
+            db.db_.Execute("DELETE FROM service_info WHERE service_id = ?;", service_id);
+            bool has_tags = std::ranges::count(TAG_SERVICES, db.services_.GetServiceType(service_id)) > 0;
+            types = has_tags ? std::vector{SERVICE_INFO_NUM_FILES,
+                                           SERVICE_INFO_NUM_TAGS,
+                                           SERVICE_INFO_NUM_MAPPINGS,
+                                           SERVICE_INFO_NUM_DELETED_MAPPINGS,
+                                           SERVICE_INFO_NUM_PENDING_MAPPINGS,
+                                           SERVICE_INFO_NUM_PETITIONED_MAPPINGS}
+                             : std::vector{SERVICE_INFO_NUM_FILES, SERVICE_INFO_NUM_INBOX, SERVICE_INFO_TOTAL_SIZE,
+                                           SERVICE_INFO_NUM_VIEWABLE_FILES, SERVICE_INFO_NUM_DELETED_FILES};
+            auto counted = db.counters_.Get(service_id, types);
+            for (auto [type, number] : kept)
+                EXPECT_EQ(counted[type], number) << "service " << service_id << ", " << type;
+        }
+    }
+
+    void CheckTables(TestDB& db, const Library& library) {
+        for (const auto& [service_key, service] : library.tag_services) {
+            MappingsTableNames tables = GenerateMappingsTableNames(db.services_.GetServiceId(service_key));
+            for (const auto& [status, expected] : service.mappings) {
+                const std::string& table = status == CONTENT_STATUS_CURRENT   ? tables.current
+                                           : status == CONTENT_STATUS_DELETED ? tables.deleted
+                                           : status == CONTENT_STATUS_PENDING ? tables.pending
+                                                                              : tables.petitioned;
+                std::set<Mapping> found;
+                for (auto [tag_id, hash_id] :
+                     db.db_.QueryList<TagId, HashId>("SELECT tag_id, hash_id FROM " + table + ";")) {
+                    found.emplace(db.definitions_.GetTag(tag_id).str(), db.definitions_.GetHash(hash_id));
+                }
+                EXPECT_EQ(expected, found) << table;
+            }
+        }
+        auto get_hashes = [&](const std::string& table, const ServiceKey& service_key) {
+            auto hashes = db.definitions_.GetHashes(db.db_.QueryList<HashId>(
+                "SELECT hash_id FROM " + table + " WHERE service_id = ?;", db.services_.GetServiceId(service_key)));
+            return std::set<Hash>(hashes.begin(), hashes.end());
+        };
+        auto expect = [&](const std::string& table, const ServiceKey& service_key, bool File::* flag) {
+            std::set<Hash> expected;
+            for (const auto& [hash, file] : library.files) {
+                if (file.*flag) expected.insert(hash);
+            }
+            EXPECT_EQ(expected, get_hashes(table, service_key)) << table << " of " << service_key.str();
+        };
+        expect("current_files", LOCAL_FILE_SERVICE_KEY, &File::my_files);
+        expect("current_files", TRASH_SERVICE_KEY, &File::trash);
+        expect("current_files", COMBINED_LOCAL_FILE_SERVICE_KEY, &File::all_local_files);
+        expect("deleted_files", COMBINED_LOCAL_FILE_SERVICE_KEY, &File::deleted);
+        for (const auto& [service_key, hashes] : library.file_repositories) {
+            EXPECT_EQ(hashes, get_hashes("current_files", service_key));
+        }
+        for (const auto& [hash, file] : library.files) {
+            EXPECT_EQ(file.inbox, db.inbox_.Contains(db.definitions_.GetHashId(hash)));
+        }
+    }
+
+    std::mt19937 random_{GetParam()};
+    bool has_removed_service_ = false;
+};
+
+TEST_P(RandomChanges, LeaveEverythingRight) {
+    Library library;
+    library.tag_services[DEFAULT_LOCAL_TAG_SERVICE_KEY];
+    library.tag_services[AddService(TAG_REPOSITORY, "repository")];
+    for (int step = 0; step < 100 && !HasFailure(); ++step) {
+        SCOPED_TRACE("step " + std::to_string(step));
+        if (int kind = Random(20); kind == 0) {
+            AddOrRemoveService(library);
+        } else if (kind == 1) {
+            db_->WriteSynchronous(regenerate_ac_cache);
+            has_removed_service_ = false;
+        } else if (kind < 6) {
+            Import(library);
+        } else if (kind < 10) {
+            Library forgotten = library;
+            auto updates = std::make_shared<const ServiceKeysToContentUpdates>(MakeChanges(forgotten));
+            EXPECT_THROW(Run([&](TestDB& db) {
+                             db.content_updates_.Apply(updates);
+                             throw DataMissing("something");
+                         }),
+                         DBException);
+        } else {
+            db_->WriteSynchronous(content_updates,
+                                  std::make_shared<const ServiceKeysToContentUpdates>(MakeChanges(library)), true);
+        }
+        Run([&](TestDB& db) {
+            CheckTables(db, library);
+            CheckCaches(db);
+            CheckCounters(db);
+        });
+    }
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomChanges, testing::Values(1, 2, 3));
+
+}  // namespace
+}  // namespace tarvel::client
