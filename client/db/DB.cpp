@@ -57,7 +57,7 @@ void DB::RestoreBackup(const std::filesystem::path& folder) {
 // ---- files and schema
 
 void DB::InitExternalDatabases() {
-    connection_.AddExternalFile("external_caches", "client.caches.db");
+    connection_.AddExternalFile("external_caches", "client.caches.db", 60000);
     connection_.AddExternalFile("external_mappings", "client.mappings.db");
     connection_.AddExternalFile("external_master", "client.master.db");
 }

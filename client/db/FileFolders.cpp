@@ -66,7 +66,6 @@ FileFolders::Folders FileFolders::GetFolders() {
         "location.\n\nIf this is not happening on client boot, you should kill the tarvel process right now, as a "
         "serious "
         "hard drive fault has likely recently occurred.";
-    Print(text);
     ShowText(text);
     std::filesystem::path folder = MakeDefaultFolder();
     for (const std::string& prefix : GetPrefixes()) {

@@ -45,6 +45,12 @@ bool IsCounted(ContentStatus status) {
 }
 
 const std::string SELECTED = "mem.changed_mappings";
+const std::string IS_SELECTED = " WHERE (tag_id, hash_id) IN (SELECT tag_id, hash_id FROM mem.changed_mappings);";
+
+std::string SelectedOf(ServiceId file_service_id, ServiceId tag_service_id) {
+    return SELECTED + " CROSS JOIN " + GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id).files +
+           " USING (hash_id)";
+}
 
 }  // namespace
 
@@ -100,11 +106,15 @@ void Mappings::ForgetDeleted(ServiceId tag_service_id, const std::vector<Mapping
     }
 }
 
-void Mappings::Give(const std::vector<MappingsChanges::Mapping>& mappings) {
+void Mappings::CreateScratchTables() {
     for (const char* table : {"mem.given_mappings", "mem.changed_mappings"}) {
         db_.Execute(std::string("CREATE TABLE IF NOT EXISTS ") + table +
                     " (tag_id INTEGER, hash_id INTEGER, PRIMARY KEY (tag_id, hash_id)) WITHOUT ROWID;");
     }
+}
+
+void Mappings::Give(const std::vector<MappingsChanges::Mapping>& mappings) {
+    CreateScratchTables();
     std::vector<std::pair<TagId, HashId>> rows;
     for (const auto& [tag_id, hash_ids] : mappings) {
         for (HashId hash_id : hash_ids) rows.emplace_back(tag_id, hash_id);
@@ -138,25 +148,14 @@ void Mappings::InsertSelected(ServiceId tag_service_id, ContentStatus status) {
     int64_t inserted = db_.Execute("INSERT INTO " + GetTable(GenerateMappingsTableNames(tag_service_id), status) +
                                    " (tag_id, hash_id) SELECT tag_id, hash_id FROM mem.changed_mappings;");
     counters_.Add(tag_service_id, GetCounter(status), inserted);
-
     for (ServiceId file_service_id : services_.GetCachedFileServiceIds()) {
-        SpecificMappingsCacheTableNames names =
-            GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id);
-        std::string of_its_files = SELECTED + " CROSS JOIN " + names.files + " USING (hash_id)";
-        if (IsCounted(status)) {
-            if (!CountTags(of_its_files)) continue;
-            AddToCounts(names.ac, status, 1);
-            if (status == CONTENT_STATUS_CURRENT && IsAllLocalFiles(file_service_id)) AddLocalTags();
-        }
-        db_.Execute("INSERT OR IGNORE INTO " + GetTable(names, status) +
-                    " (hash_id, tag_id) SELECT hash_id, tag_id FROM " + of_its_files + ";");
+        InsertIntoCaches(file_service_id, tag_service_id, status, SelectedOf(file_service_id, tag_service_id));
     }
 }
 
 void Mappings::RemoveSelected(ServiceId tag_service_id, ContentStatus status) {
-    const std::string condition = " WHERE (tag_id, hash_id) IN (SELECT tag_id, hash_id FROM mem.changed_mappings);";
     int64_t removed =
-        db_.Execute("DELETE FROM " + GetTable(GenerateMappingsTableNames(tag_service_id), status) + condition);
+        db_.Execute("DELETE FROM " + GetTable(GenerateMappingsTableNames(tag_service_id), status) + IS_SELECTED);
     counters_.Add(tag_service_id, GetCounter(status), -removed);
     if (IsCounted(status)) {
         CountTags(SELECTED);
@@ -164,15 +163,31 @@ void Mappings::RemoveSelected(ServiceId tag_service_id, ContentStatus status) {
         if (status == CONTENT_STATUS_CURRENT) AddToTagsAndFiles(tag_service_id, -1);
     }
     for (ServiceId file_service_id : services_.GetCachedFileServiceIds()) {
-        SpecificMappingsCacheTableNames names =
-            GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id);
-        if (IsCounted(status)) {
-            if (!CountTags(SELECTED + " CROSS JOIN " + names.files + " USING (hash_id)")) continue;
-            AddToCounts(names.ac, status, -1);
-            if (status == CONTENT_STATUS_CURRENT && IsAllLocalFiles(file_service_id)) RemoveLocalTags();
-        }
-        db_.Execute("DELETE FROM " + GetTable(names, status) + condition);
+        RemoveFromCaches(file_service_id, tag_service_id, status, SelectedOf(file_service_id, tag_service_id));
     }
+}
+
+void Mappings::InsertIntoCaches(ServiceId file_service_id, ServiceId tag_service_id, ContentStatus status,
+                                const std::string& mappings) {
+    SpecificMappingsCacheTableNames names = GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id);
+    if (IsCounted(status)) {
+        if (!CountTags(mappings)) return;
+        AddToCounts(names.ac, status, 1);
+        if (status == CONTENT_STATUS_CURRENT && IsAllLocalFiles(file_service_id)) AddLocalTags();
+    }
+    db_.Execute("INSERT OR IGNORE INTO " + GetTable(names, status) + " (hash_id, tag_id) SELECT hash_id, tag_id FROM " +
+                mappings + ";");
+}
+
+void Mappings::RemoveFromCaches(ServiceId file_service_id, ServiceId tag_service_id, ContentStatus status,
+                                const std::string& mappings) {
+    SpecificMappingsCacheTableNames names = GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id);
+    if (IsCounted(status)) {
+        if (!CountTags(mappings)) return;
+        AddToCounts(names.ac, status, -1);
+        if (status == CONTENT_STATUS_CURRENT && IsAllLocalFiles(file_service_id)) RemoveLocalTags();
+    }
+    db_.Execute("DELETE FROM " + GetTable(names, status) + IS_SELECTED);
 }
 
 void Mappings::RemoveGivenPetitions(ServiceId tag_service_id) {
@@ -223,39 +238,39 @@ void Mappings::AddToTagsAndFiles(ServiceId tag_service_id, int sign) {
 
 void Mappings::AddScratchFiles(ServiceId file_service_id) {
     for (ServiceId tag_service_id : services_.GetTagServiceIds()) {
-        SpecificMappingsCacheTableNames names =
-            GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id);
-        db_.Execute("INSERT OR IGNORE INTO " + names.files + " (hash_id) SELECT hash_id FROM mem.scratch_files;");
+        db_.Execute("INSERT OR IGNORE INTO " +
+                    GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id).files +
+                    " (hash_id) SELECT hash_id FROM mem.scratch_files;");
         for (ContentStatus status : COPIED_STATUSES) {
-            std::string mappings = "mem.scratch_files CROSS JOIN " +
-                                   GetTable(GenerateMappingsTableNames(tag_service_id), status) + " USING (hash_id)";
-            if (IsCounted(status)) {
-                if (!CountTags(mappings)) continue;
-                AddToCounts(names.ac, status, 1);
-                if (status == CONTENT_STATUS_CURRENT && IsAllLocalFiles(file_service_id)) AddLocalTags();
+            if (SelectThoseOfScratchFiles(GetTable(GenerateMappingsTableNames(tag_service_id), status))) {
+                InsertIntoCaches(file_service_id, tag_service_id, status, SELECTED);
             }
-            db_.Execute("INSERT OR IGNORE INTO " + GetTable(names, status) +
-                        " (hash_id, tag_id) SELECT hash_id, tag_id FROM " + mappings + ";");
         }
     }
 }
 
 void Mappings::DeleteScratchFiles(ServiceId file_service_id) {
-    const std::string condition = " WHERE hash_id IN (SELECT hash_id FROM mem.scratch_files);";
     for (ServiceId tag_service_id : services_.GetTagServiceIds()) {
         SpecificMappingsCacheTableNames names =
             GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id);
-        db_.Execute("DELETE FROM " + names.files + condition);
+        db_.Execute("DELETE FROM " + names.files + " WHERE hash_id IN (SELECT hash_id FROM mem.scratch_files);");
         for (ContentStatus status : COPIED_STATUSES) {
-            if (IsCounted(status)) {
-                if (!CountTags("mem.scratch_files CROSS JOIN " + GetTable(names, status) + " USING (hash_id)"))
-                    continue;
-                AddToCounts(names.ac, status, -1);
-                if (status == CONTENT_STATUS_CURRENT && IsAllLocalFiles(file_service_id)) RemoveLocalTags();
+            if (SelectThoseOfScratchFiles(GetTable(names, status))) {
+                RemoveFromCaches(file_service_id, tag_service_id, status, SELECTED);
             }
-            db_.Execute("DELETE FROM " + GetTable(names, status) + condition);
         }
     }
+}
+
+// Changing a large table in the order of its tags, as they are selected, takes half the time of an order by files: it
+// turns to each page of the index by tags once.
+bool Mappings::SelectThoseOfScratchFiles(const std::string& table) {
+    CreateScratchTables();
+    db_.Execute("DELETE FROM mem.changed_mappings;");
+    return db_.Execute(
+               "INSERT INTO mem.changed_mappings (tag_id, hash_id) SELECT tag_id, hash_id FROM mem.scratch_files CROSS "
+               "JOIN " +
+               table + " USING (hash_id);") > 0;
 }
 
 // ---- texts of the tags of local files

@@ -70,10 +70,17 @@ private:
     // One step works on mem.given_mappings. Those of them that it really changes go into mem.changed_mappings, and how
     // many files each of their tags gains or loses somewhere into mem.changed_tags.
     void Give(const std::vector<MappingsChanges::Mapping>& mappings);
+    void CreateScratchTables();
+    bool SelectThoseOfScratchFiles(const std::string& table);
     bool SelectThoseIn(const std::string& table);
     bool SelectThoseNotIn(const std::string& table);
     void InsertSelected(ServiceId tag_service_id, ContentStatus status);
     void RemoveSelected(ServiceId tag_service_id, ContentStatus status);
+    // Of the given mappings, which are all or some of the selected ones.
+    void InsertIntoCaches(ServiceId file_service_id, ServiceId tag_service_id, ContentStatus status,
+                          const std::string& mappings);
+    void RemoveFromCaches(ServiceId file_service_id, ServiceId tag_service_id, ContentStatus status,
+                          const std::string& mappings);
     void RemoveGivenPetitions(ServiceId tag_service_id);
     bool CountTags(const std::string& mappings);
     void AddToCounts(const std::string& table, ContentStatus status, int sign);

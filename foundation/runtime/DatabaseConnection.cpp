@@ -30,7 +30,9 @@ DatabaseConnection::DatabaseConnection(std::filesystem::path folder, std::string
       main_path_(folder_ / (WithoutExtension(name) + ".db")),
       durable_temporary_path_(folder_ / (WithoutExtension(name) + ".temp.db")) {}
 
-void DatabaseConnection::AddExternalFile(const std::string& schema, const std::string& file_name) {
+void DatabaseConnection::AddExternalFile(const std::string& schema, const std::string& file_name,
+                                         int cache_kilobytes) {
+    cache_kilobytes_[schema] = cache_kilobytes;
     external_paths_[schema] = folder_ / file_name;
 }
 
@@ -84,7 +86,9 @@ void DatabaseConnection::ForEachFile(const std::function<void(const std::string&
 void DatabaseConnection::SetUpFile(const std::string& schema) {
     const char* journal = TG::db_memory_journaling ? "MEMORY" : TG::no_wal ? "TRUNCATE" : "WAL";
     int synchronous = TG::db_synchronous_override >= 0 ? TG::db_synchronous_override.load() : 2;
-    sqlite_.Execute("PRAGMA " + schema + ".cache_size = -10000;");
+    auto cache = cache_kilobytes_.find(schema);
+    sqlite_.Execute("PRAGMA " + schema + ".cache_size = -" +
+                    std::to_string(cache == cache_kilobytes_.end() ? 10000 : cache->second) + ";");
     sqlite_.Execute("PRAGMA " + schema + ".journal_mode = " + journal + ";");
     sqlite_.Execute("PRAGMA " + schema + ".synchronous = " + std::to_string(synchronous) + ";");
     sqlite_.QueryOne<std::string>("SELECT name FROM " + schema + ".sqlite_master LIMIT 1;");

@@ -341,6 +341,13 @@ TEST_P(RandomChanges, LeaveEverythingRight) {
             CheckCounters(db);
         });
     }
+
+    // Lost copies are made again at the next start.
+    Execute("DROP TABLE local_tags_cache;");
+    Execute("DROP TABLE specific_ac_cache_1_5;");
+    Open();
+    has_removed_service_ = false;
+    Run([&](TestDB& db) { CheckCaches(db); });
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomChanges, testing::Values(1, 2, 3));
 
