@@ -37,6 +37,8 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
     media_results_.ServeActions(actions_);
     upkeep_.ServeActions(actions_);
     backup_.ServeActions(actions_);
+    duplicates_.ServeActions(actions_);
+    duplicate_queries_.ServeActions(actions_);
     maintenance_jobs_.ServeActions(actions_);
     file_search_.ServeActions(actions_);
     autocomplete_.ServeActions(actions_);

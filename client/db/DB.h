@@ -9,6 +9,8 @@
 #include "client/db/Backup.h"
 #include "client/db/ContentUpdates.h"
 #include "client/db/DatabaseUpkeep.h"
+#include "client/db/DuplicateGroups.h"
+#include "client/db/DuplicateQueries.h"
 #include "client/db/FileFolders.h"
 #include "client/db/FileImports.h"
 #include "client/db/FileInbox.h"
@@ -99,13 +101,16 @@ protected:
     MediaResults media_results_{db_, after_job_, definitions_, services_, client_};
     DatabaseUpkeep upkeep_{connection_, publisher_, client_, services_, files_, perceptual_hashes_, objects_};
     Backup backup_{connection_, publisher_};
-    FileMaintenanceJobs maintenance_jobs_{db_, after_job_, definitions_, perceptual_hashes_, media_results_};
+    DuplicateGroups duplicates_{db_, publisher_, definitions_, perceptual_hashes_, content_updates_};
+    FileMaintenanceJobs maintenance_jobs_{db_,       after_job_,         definitions_, services_,
+                                          counters_, perceptual_hashes_, duplicates_,  media_results_};
     FilesByTag files_by_tag_{db_, definitions_, services_, client_};
     PendingContent pending_{db_, after_job_, definitions_, services_, counters_, mappings_, media_results_};
     Autocomplete autocomplete_{db_, definitions_, services_, client_, tag_pairs_};
     TagSuggestions suggestions_{db_, definitions_, services_, client_};
     SystemPredicates system_predicates_{db_, services_, counters_, client_};
     FileSearch file_search_{db_, definitions_, services_, client_, files_by_tag_, perceptual_hashes_};
+    DuplicateQueries duplicate_queries_{db_, definitions_, services_, duplicates_, file_search_};
 };
 
 }  // namespace tarvel::client

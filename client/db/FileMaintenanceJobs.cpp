@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/core/Topics.h"
+#include "client/db/ScratchFiles.h"
 #include "client/media/FileMaintenanceJobTypes.h"
 #include "foundation/base/Clock.h"
 
@@ -123,6 +124,7 @@ bool FileMaintenanceJobs::Record(HashId hash_id, const FinishedMaintenanceJob& j
         perceptual_hashes_.SetFile(hash_id, {perceptual_hashes->begin(), perceptual_hashes->end()});
     } else if (auto membership = std::get_if<FinishedMaintenanceJob::SimilarFilesMembership>(&job.data)) {
         if (!membership->wanted) {
+            duplicates_.RemoveFile(hash_id);
             perceptual_hashes_.DeleteFiles({hash_id});
         } else if (!perceptual_hashes_.HasFile(hash_id)) {
             Add({hash_id}, REGENERATE_FILE_DATA_JOB_SIMILAR_FILES_METADATA, 0);
@@ -132,12 +134,23 @@ bool FileMaintenanceJobs::Record(HashId hash_id, const FinishedMaintenanceJob& j
 }
 
 void FileMaintenanceJobs::RecordInfo(HashId hash_id, const FileInfo& info) {
+    // Services count the sizes and types of their files.
+    auto count = [&](int sign) {
+        FillScratchFiles(db_, std::vector{hash_id});
+        for (ServiceId service_id : services_.GetServiceIds(FILE_SERVICES)) {
+            if (db_.QueryOne<int>("SELECT 1 FROM current_files WHERE service_id = ? AND hash_id = ?;", service_id,
+                                  hash_id)) {
+                counters_.AddScratchFiles(service_id, sign);
+            }
+        }
+    };
+    count(-1);
     db_.Execute(
         "REPLACE INTO files_info (hash_id, size, mime, width, height, duration, num_frames, has_audio, num_words) "
-        "VALUES "
-        "(?, ?, ?, ?, ?, ?, ?, ?, ?);",
+        "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?);",
         hash_id, info.size, info.mime, info.width, info.height, info.duration, info.num_frames, info.has_audio,
         info.num_words);
+    count(1);
     if (std::ranges::find(TARVEL_UPDATE_FILES, info.mime) != TARVEL_UPDATE_FILES.end()) return;
     if (!db_.QueryOne<int>("SELECT 1 FROM local_hashes WHERE hash_id = ?;", hash_id)) {
         Add({hash_id}, REGENERATE_FILE_DATA_JOB_OTHER_HASHES, 0);

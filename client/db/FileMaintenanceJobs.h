@@ -7,9 +7,11 @@
 #include <utility>
 #include <vector>
 
+#include "client/db/DuplicateGroups.h"
 #include "client/db/MasterDefinitions.h"
 #include "client/db/MediaResults.h"
 #include "client/db/PerceptualHashes.h"
+#include "client/db/ServiceCounters.h"
 #include "client/media/FinishedMaintenanceJob.h"
 #include "foundation/runtime/AfterJob.h"
 
@@ -19,12 +21,16 @@ namespace tarvel::client {
 // type. Owned by the database and used on its thread.
 class FileMaintenanceJobs {
 public:
-    FileMaintenanceJobs(Sqlite& db, AfterJob& after_job, MasterDefinitions& definitions,
-                        PerceptualHashes& perceptual_hashes, MediaResults& media_results)
+    FileMaintenanceJobs(Sqlite& db, AfterJob& after_job, MasterDefinitions& definitions, ServiceTables& services,
+                        ServiceCounters& counters, PerceptualHashes& perceptual_hashes, DuplicateGroups& duplicates,
+                        MediaResults& media_results)
         : db_(db),
           after_job_(after_job),
           definitions_(definitions),
+          services_(services),
+          counters_(counters),
           perceptual_hashes_(perceptual_hashes),
+          duplicates_(duplicates),
           media_results_(media_results) {}
 
     void ServeActions(ActionHandlers& actions);
@@ -48,7 +54,10 @@ private:
     Sqlite& db_;
     AfterJob& after_job_;
     MasterDefinitions& definitions_;
+    ServiceTables& services_;
+    ServiceCounters& counters_;
     PerceptualHashes& perceptual_hashes_;
+    DuplicateGroups& duplicates_;
     MediaResults& media_results_;
 };
 

@@ -42,9 +42,9 @@ void LongJobMessage::Show(const std::string& text) {
     publisher_.pub(splash_set_status_subtext, text);
 }
 
-void LongJobMessage::Show(const std::string& text, int64_t done, int64_t total) {
+void LongJobMessage::Show(const std::string& text, int64_t done, int64_t total, const std::string& text_after) {
     job_key_->SetVariable(popup_gauge_1, Gauge{done, total});
-    Show(text + ConvertValueRangeToPrettyString(done, total));
+    Show(text + ConvertValueRangeToPrettyString(done, total) + text_after);
 }
 
 }  // namespace tarvel::client

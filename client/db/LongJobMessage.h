@@ -26,7 +26,8 @@ public:
     bool ShouldStop();
 
     void Show(const std::string& text);
-    void Show(const std::string& text, int64_t done, int64_t total);  // adds "2/3"
+    // "2/3" between the texts.
+    void Show(const std::string& text, int64_t done, int64_t total, const std::string& text_after = {});
 
 private:
     Publisher& publisher_;
