@@ -19,6 +19,13 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
       publisher_(publisher),
       workers_(workers),
       client_(client ? *client : alone_) {
+    connection_.SetBeforeCommit([this] {
+        try {
+            client_.SyncNewFiles();
+        } catch (...) {
+            PrintException(std::current_exception(), false);  // a lost drive must not keep all else from being saved
+        }
+    });
     definitions_.ServeActions(actions_);
     services_.ServeActions(actions_);
     counters_.ServeActions(actions_);

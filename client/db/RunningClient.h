@@ -58,6 +58,8 @@ public:
     // ---- the file store
 
     virtual bool IsFileMissing(const Hash& /*hash*/, Mime /*mime*/) { return false; }
+    // The database is about to commit: the bytes of files that it has recorded must be on the disk by then.
+    virtual void SyncNewFiles() {}
     // The database has let go of them. The store notes these hashes before it returns, deletes the bytes a little later
     // on a thread of its own, and spares those that are stored anew meanwhile.
     virtual void DeletePhysicalFiles(std::vector<Hash> /*files*/, std::vector<Hash> /*thumbnails*/) {}

@@ -151,6 +151,7 @@ void DatabaseConnection::Commit() {
     }
     int64_t number = commit_number_;
     if (holds_writes_ || CountChanges() != changes_before_) {
+        if (before_commit_) before_commit_();
         number = (number + 1) % INT32_MAX;
         SetCommitNumber(number);
     }

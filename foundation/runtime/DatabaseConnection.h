@@ -47,6 +47,9 @@ public:
     void Rollback();
     void Commit();
     bool IsInTransaction() const { return in_transaction_; }
+    // Runs before each commit of writes: for files that must be on the disk before the database speaks of them. Must
+    // not throw.
+    void SetBeforeCommit(std::function<void()> work) { before_commit_ = std::move(work); }
 
     void SetHoldsWrites() { holds_writes_ = true; }
     bool HoldsWrites() const { return holds_writes_; }  // since the last commit
@@ -72,6 +75,8 @@ private:
     const std::filesystem::path durable_temporary_path_;
     std::map<std::string, std::filesystem::path> external_paths_;
     std::map<std::string, int> cache_kilobytes_;  // of the external files
+
+    std::function<void()> before_commit_;
 
     Sqlite sqlite_;
     int64_t changes_before_ = 0;  // the transaction

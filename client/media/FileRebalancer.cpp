@@ -1,0 +1,201 @@
+#include "client/media/FileRebalancer.h"
+
+#include <algorithm>
+#include <random>
+#include <vector>
+
+#include "client/media/ClientFilesManager.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/Print.h"
+#include "foundation/files/FileHashes.h"
+#include "foundation/runtime/FileCopies.h"
+#include "foundation/runtime/FileTrees.h"
+#include "foundation/runtime/Paths.h"
+
+namespace tarvel::client {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr double PREFIX_WEIGHT = 1.0 / 256;
+constexpr double QUIET_DATABASE_WAIT = 10;  // seconds
+
+std::vector<fs::path> ListNames(const fs::path& folder) {
+    std::vector<fs::path> names;
+    for (const auto& entry : fs::directory_iterator(folder)) names.push_back(entry.path().filename());
+    return names;
+}
+
+// What a move copies before the store is locked.
+class EarlyCopies {
+public:
+    EarlyCopies(fs::path source, fs::path destination, JobKey& job_key)
+        : source_(std::move(source)), destination_(std::move(destination)), job_key_(job_key) {}
+
+    // False when the user cancels.
+    bool Make() {
+        MakeSureDirectoryExists(destination_);
+        for (const fs::path& name : ListNames(source_)) {
+            if (job_key_.IsCancelled()) return false;
+            if (fs::exists(destination_ / name)) continue;  // the move itself decides
+            names_.push_back(name);
+            try {
+                CopyFile(source_ / name, destination_ / name, OnDisk::LATER);
+            } catch (const std::exception&) {
+                if (fs::exists(source_ / name)) throw;  // or else it was just deleted
+            }
+        }
+        if (!names_.empty()) SyncDisk(destination_);
+        return true;
+    }
+
+    // Files that were deleted meanwhile must not come back.
+    void DropDeleted() {
+        for (const fs::path& name : names_) {
+            if (!fs::exists(source_ / name)) fs::remove(destination_ / name);
+        }
+    }
+
+    // After a failure, with all files in the source.
+    void Undo() {
+        std::error_code error;
+        for (const fs::path& name : names_) {
+            if (fs::exists(source_ / name, error)) fs::remove(destination_ / name, error);
+        }
+        fs::remove(destination_, error);  // if it is empty
+    }
+
+private:
+    const fs::path source_;
+    const fs::path destination_;
+    JobKey& job_key_;
+    std::vector<fs::path> names_;
+};
+
+}  // namespace
+
+std::optional<FolderMove> FindRebalanceMove(const FileStoreFolders& folders, const IdealLocations& ideal) {
+    double sum = 0;
+    for (const auto& [location, weight] : ideal.weights) sum += weight;
+    if (sum <= 0) return std::nullopt;
+
+    std::map<fs::path, double> current;
+    std::vector<std::string> file_prefixes;
+    for (const auto& [prefix, location] : folders.GetLocations()) {
+        if (!prefix.starts_with('f')) continue;
+        current[location] += PREFIX_WEIGHT;
+        file_prefixes.push_back(prefix);
+    }
+    std::map<fs::path, double> wanted;
+    for (const auto& [location, weight] : current) wanted[location] = 0;
+    for (const auto& [location, weight] : ideal.weights) wanted[location] = weight / sum;
+
+    std::optional<fs::path> overweight, underweight;
+    for (const auto& [location, weight] : wanted) {
+        const auto used = current.find(location);
+        if (used == current.end() || used->second < weight) {
+            if (!underweight) underweight = location;
+        } else if (used->second >= weight + PREFIX_WEIGHT) {
+            if (!overweight) overweight = location;
+        }
+    }
+    if (overweight && underweight) {
+        std::ranges::shuffle(file_prefixes, std::mt19937(std::random_device()()));
+        for (const std::string& prefix : file_prefixes) {
+            if (folders.GetLocation(prefix) == *overweight) return FolderMove{prefix, *overweight, *underweight};
+        }
+    }
+
+    for (const auto& [prefix, location] : folders.GetLocations()) {
+        if (!prefix.starts_with('t')) continue;
+        const fs::path& right =
+            ideal.thumbnail_override ? *ideal.thumbnail_override : folders.GetLocation("f" + prefix.substr(1));
+        if (location != right) return FolderMove{prefix, location, right};
+    }
+    return std::nullopt;
+}
+
+void FileRebalancer::Run() {
+    struct End {
+        JobKey& job_key;
+        ~End() {
+            job_key.SetVariable(popup_text_1, "done!");
+            job_key.DeleteVariable(popup_gauge_1);
+            job_key.Finish();
+            job_key.Delete();
+        }
+    } end{*job_key_};
+
+    while (!job_key_->IsCancelled()) {
+        const auto move = FindRebalanceMove(*files_.folders_.Load(), files_.db_.Read(ideal_client_files_locations));
+        if (!move) break;
+        Show("Moving '" + move->prefix + "' from " + move->source.string() + " to " + move->destination.string());
+        Move(*move);
+    }
+    while (!job_key_->IsCancelled()) {
+        const auto recovery = FindRecovery();
+        if (!recovery) break;
+        Show("Recovering '" + recovery->prefix + "' from " + recovery->source.string() + " to " +
+             recovery->destination.string());
+        Recover(*recovery);
+    }
+}
+
+void FileRebalancer::Show(const std::string& text) {
+    Print(text);
+    job_key_->SetVariable(popup_text_1, text);
+}
+
+void FileRebalancer::Move(const FolderMove& move) {
+    const fs::path source = move.source / move.prefix;
+    EarlyCopies copies(source, move.destination / move.prefix, *job_key_);
+    try {
+        if (!copies.Make()) {
+            copies.Undo();
+            return;
+        }
+        // The database finishes the move, on its own thread, so that no other job of it sees the files in between. The
+        // store is locked until then: better while the database has nothing else to do.
+        files_.db_.WaitUntilIdle(QUIET_DATABASE_WAIT);
+        FileRWLock::Write lock(files_.lock_);
+        copies.DropDeleted();
+        files_.db_.WriteSynchronous(relocate_client_files, move.prefix, move.source, move.destination);
+        files_.ReadFolders();
+    } catch (...) {
+        copies.Undo();
+        throw;
+    }
+}
+
+// A folder that lies in a location where it does not belong: left by a failure, or put there by the user.
+std::optional<FolderMove> FileRebalancer::FindRecovery() const {
+    const auto folders = files_.folders_.Load();
+    std::set<fs::path> locations;
+    for (const auto& [prefix, location] : folders->GetLocations()) locations.insert(location);
+    for (const fs::path& location : locations) {
+        for (const auto& [prefix, right] : folders->GetLocations()) {
+            if (location == right || !fs::exists(location / prefix)) continue;
+            if (fs::equivalent(location / prefix, right / prefix)) continue;
+            return FolderMove{prefix, location, right};
+        }
+    }
+    return std::nullopt;
+}
+
+void FileRebalancer::Recover(const FolderMove& recovery) {
+    const fs::path source = recovery.source / recovery.prefix;
+    const fs::path destination = recovery.destination / recovery.prefix;
+    // Where both have a file, a sound one in the right place stays.
+    for (const fs::path& name : ListNames(source)) {
+        if (job_key_->IsCancelled()) return;
+        const fs::path kept = destination / name;
+        const bool is_good = fs::is_regular_file(fs::symlink_status(kept)) &&
+                             (recovery.prefix.starts_with('t') || name.stem() == GetHashFromPath(kept).ToHex());
+        if (is_good) fs::remove(source / name);
+    }
+    FileRWLock::Write lock(files_.lock_);
+    MergeTree(source, destination);
+}
+
+}  // namespace tarvel::client

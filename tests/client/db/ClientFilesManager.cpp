@@ -1,0 +1,203 @@
+#include "client/media/ClientFilesManager.h"
+
+#include <thread>
+
+#include "client/media/FilePaths.h"
+#include "client/media/FileRebalancer.h"
+#include "client/media/MediaResult.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/files/ImageHandling.h"
+#include "foundation/runtime/FileCopies.h"
+#include "tests/client/db/FileStore.h"
+
+namespace tarvel::client {
+
+namespace fs = std::filesystem;
+
+class ClientFiles : public FileStore {
+protected:
+    void SetIdeal(const IdealLocations& ideal) { db_->WriteSynchronous(write_ideal_client_files_locations, ideal); }
+    void Rebalance() { files_->Rebalance(std::make_shared<JobKey>()); }
+    int CountFolders(const fs::path& location) {
+        int count = 0;
+        for (const auto& [prefix, folder] : db_->Read(client_files_locations)) count += folder == location;
+        return count;
+    }
+    void CheckAllFilesAreThere(const std::vector<Hash>& hashes) {
+        for (const Hash& hash : hashes) {
+            EXPECT_EQ(hash, GetHashFromPath(files_->GetFilePath(hash, IMAGE_JPEG)));
+            EXPECT_TRUE(files_->LocklessHasThumbnail(hash));
+        }
+    }
+};
+
+TEST_F(ClientFiles, AWrongNameIsFoundAndSetRight) {
+    const Hash hash = *Import(MakeJpeg(1)).hash;
+    const fs::path right = files_->GetFilePath(hash, IMAGE_JPEG);
+    const fs::path wrong = fs::path(right).replace_extension(".webm");
+    fs::rename(right, wrong);
+    EXPECT_EQ(wrong, files_->LocklessGetFilePath(hash, IMAGE_JPEG));  // nothing moves
+    EXPECT_EQ(wrong, files_->GetFilePath(hash));
+    EXPECT_EQ(right, files_->GetFilePath(hash, IMAGE_JPEG));
+    EXPECT_FALSE(fs::exists(wrong));
+
+    EXPECT_EQ(std::nullopt, files_->ChangeFileExt(hash, IMAGE_PNG, IMAGE_APNG));
+    EXPECT_EQ(false, files_->ChangeFileExt(hash, IMAGE_JPEG, IMAGE_PNG));
+    EXPECT_THROW(files_->ChangeFileExt(hash, IMAGE_JPEG, IMAGE_PNG), std::exception);  // is gone
+    EXPECT_EQ(right, files_->GetFilePath(hash, IMAGE_JPEG));
+
+    // A neighbour goes only if the file itself is sound.
+    CopyFile(right, wrong);
+    WriteFile(right, Bytes("damaged"));
+    files_->DeleteNeighbourDupes(hash, IMAGE_JPEG);
+    EXPECT_TRUE(fs::exists(wrong));
+    CopyFile(wrong, right);
+    files_->DeleteNeighbourDupes(hash, IMAGE_JPEG);
+    EXPECT_FALSE(fs::exists(wrong));
+    EXPECT_TRUE(fs::exists(right));
+
+    fs::remove(right);
+    EXPECT_THROW(files_->GetFilePath(hash, IMAGE_JPEG), FileMissingException);
+    fs::remove(right.parent_path());
+    EXPECT_THROW(files_->GetFilePath(hash), DirectoryMissingException);
+}
+
+TEST_F(ClientFiles, ThumbnailsAreMadeAgain) {
+    auto media = GetMedia(*Import(MakeJpeg(1, 600, 300)).hash);
+    const fs::path path = files_->GetThumbnailPath(*media);
+    EXPECT_EQ((Resolution{150, 75}), GeneratePixelArray(path, IMAGE_JPEG).GetResolution());
+    EXPECT_EQ(false, files_->RegenerateThumbnailIfWrongSize(*media));
+    fs::remove(path);
+    EXPECT_EQ(path, files_->GetThumbnailPath(*media));
+    EXPECT_TRUE(fs::exists(path));
+
+    legacy_options_.Update([](const auto& old) {
+        auto options = std::make_shared<LegacyOptions>(*old);
+        options->thumbnail_dimensions = {100, 100};
+        return options;
+    });
+    EXPECT_EQ(true, files_->RegenerateThumbnailIfWrongSize(*media));
+    EXPECT_EQ((Resolution{100, 50}), GeneratePixelArray(path, IMAGE_JPEG).GetResolution());
+
+    FileInfoManager text = media->GetFileInfoManager();
+    text.mime = APPLICATION_PDF;
+    MediaResult document(text, media->GetTagsManager(), media->GetLocationsManager(), media->GetRatingsManager(),
+                         media->GetFileViewingStats());
+    EXPECT_THROW(files_->GetThumbnailPath(document), FileMissingException);
+    fs::remove(files_->GetFilePath(media->GetHash()));
+    EXPECT_THROW(files_->RegenerateThumbnail(*media), FileMissingException);
+}
+
+// The bytes go a little after the record. Whoever imports the file in between keeps them.
+TEST_F(ClientFiles, ADeleteSparesFilesThatAreWantedAgain) {
+    const Hash gone = *Import(MakeJpeg(1)).hash;
+    const Hash back = *Import(MakeJpeg(2)).hash;
+    const Hash half_back = *Import(MakeJpeg(3)).hash;
+    for (const Hash& hash : {gone, back, half_back}) DeleteForGood(hash);
+    FileImportOptions options;
+    options.exclude_deleted = false;
+    Import(MakeJpeg(2), options);
+    {
+        const ClientFilesManager::Import import(*files_, half_back);  // stored, not yet recorded
+        EXPECT_TRUE(PassTimeUntil([&] { return ListStore('f').size() == 2 && ListStore('t').size() == 2; }));
+        clock_.Advance(10);
+    }
+    EXPECT_EQ(back, GetHashFromPath(files_->GetFilePath(back)));
+    EXPECT_EQ(half_back, GetHashFromPath(files_->GetFilePath(half_back)));
+    EXPECT_THROW(files_->GetFilePath(gone), FileMissingException);
+}
+
+TEST_F(ClientFiles, OrphansAreClearedButNothingElse) {
+    const Hash known = *Import(MakeJpeg(1)).hash;
+    const fs::path folder = files_->GetFilePath(known).parent_path();
+    const Hash unknown = MakeHash(5);
+    files_->AddFile(unknown, IMAGE_JPEG, WriteTemp(MakeJpeg(5)), MakeJpeg(5));  // and then the power went
+    WriteFile(folder / "short", Bytes("x"));
+    WriteFile(location_ / "importing/tarvel123456", Bytes("half a copy"));
+
+    const double later = clock_.Now();
+    clock_.Set(later - 7200);  // new files may still be on their way into the database
+    files_->ClearOrphans();
+    EXPECT_EQ(4u, ListStore('f').size());
+    EXPECT_EQ(2u, ListStore('t').size());
+
+    clock_.Set(later);
+    fs::create_directory(folder_ / "orphans");
+    files_->ClearOrphans(folder_ / "orphans");
+    EXPECT_EQ(std::vector{files_->GetFilePath(known)}, ListStore('f'));
+    EXPECT_EQ(1u, ListStore('t').size());
+    EXPECT_EQ(3, std::distance(fs::directory_iterator(folder_ / "orphans"), {}));
+
+    CopyFile(files_->GetFilePath(known), folder / (MakeHash(6).ToHex() + ".jpg"));
+    files_->ClearOrphans();
+    CheckAllFilesAreThere({known});
+    EXPECT_EQ(1u, ListStore('f').size());
+}
+
+TEST_F(ClientFiles, FoldersMoveToWhereTheUserWantsThem) {
+    std::vector<Hash> hashes;
+    for (int i = 0; i < 30; ++i) hashes.push_back(*Import(MakeJpeg(i)).hash);
+    const fs::path second = folder_ / "second", thumbnails = folder_ / "thumbnails";
+    SetIdeal({{{location_, 3}, {second, 3}}, thumbnails});
+    EXPECT_TRUE(files_->RebalanceWorkToDo());
+    Rebalance();
+    EXPECT_FALSE(files_->RebalanceWorkToDo());
+    EXPECT_EQ(128, CountFolders(location_));
+    EXPECT_EQ(128, CountFolders(second));
+    EXPECT_EQ(256, CountFolders(thumbnails));
+    CheckAllFilesAreThere(hashes);
+    EXPECT_EQ((std::set{location_, second}), files_->GetCurrentFileLocations());
+
+    // A stray folder comes home: files that are there and sound stay.
+    const fs::path home = files_->GetFilePath(hashes[0]).parent_path();
+    const fs::path stray = (home.parent_path() == location_ ? second : location_) / home.filename();
+    fs::create_directory(stray);
+    CopyFile(files_->GetFilePath(hashes[0]), stray / (hashes[0].ToHex() + ".jpg"));
+    WriteFile(files_->GetFilePath(hashes[0]), Bytes("damaged"));
+    Rebalance();
+    CheckAllFilesAreThere(hashes);
+    EXPECT_FALSE(fs::exists(stray));
+}
+
+TEST_F(ClientFiles, AMoveThatFailsEndsTheRunAndChangesNothing) {
+    std::vector<Hash> hashes;
+    for (int i = 0; i < 10; ++i) hashes.push_back(*Import(MakeJpeg(i)).hash);
+    WriteFile(folder_ / "second", Bytes("a file where the folder should be"));
+    SetIdeal({{{folder_ / "second", 1}}, {}});
+    EXPECT_THROW(Rebalance(), std::exception);
+    EXPECT_EQ(512, CountFolders(location_));
+    CheckAllFilesAreThere(hashes);
+}
+
+TEST_F(ClientFiles, MovedFoldersAreFoundAndMissingOnesTold) {
+    const Hash hash = *Import(MakeJpeg(1)).hash;
+    const fs::path second = folder_ / "second";
+    SetIdeal({{{location_, 1}, {second, 1}}, {}});
+    fs::create_directory(second);
+    const std::string prefix = FileStoreFolders::GetFilePrefix(hash);
+    fs::rename(location_ / prefix, second / prefix);
+    OpenStore();
+    EXPECT_TRUE(files_->GetMissing().empty());
+    ASSERT_EQ(1u, host_.messages.size());
+    EXPECT_NE(std::string::npos, host_.messages[0].find("1 moved from " + location_.string() + " to "));
+    CheckAllFilesAreThere({hash});
+
+    fs::rename(second, folder_ / "unplugged");
+    OpenStore();
+    EXPECT_EQ((std::set<MissingFolder>{{second, prefix}}), files_->GetMissing());
+    host_.messages.clear();
+    Rebalance();
+    ASSERT_EQ(1u, host_.messages.size());  // refused
+    EXPECT_EQ(1, CountFolders(second));
+}
+
+TEST_F(ClientFiles, AllFilesOfFoldersAreListedInHumanOrder) {
+    const fs::path base = folder_ / "mine";
+    fs::create_directories(base / "b/deep");
+    for (const char* name : {"a10.jpg", "a9.jpg", "b/deep/1.jpg"}) WriteFile(base / name, Bytes("x"));
+    fs::create_directory_symlink(base, base / "b/loop");
+    EXPECT_EQ((std::vector<fs::path>{base / "a9.jpg", base / "a10.jpg", base / "b/deep/1.jpg"}),
+              GetAllFilePaths({base}));
+}
+
+}  // namespace tarvel::client

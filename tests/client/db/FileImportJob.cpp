@@ -1,0 +1,115 @@
+#include "client/media/FileImportJob.h"
+
+#include <thread>
+
+#include "client/media/MediaResult.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
+#include "foundation/files/ImageHandling.h"
+#include "foundation/runtime/FileCopies.h"
+#include "tests/client/db/FileStore.h"
+
+namespace tarvel::client {
+
+namespace fs = std::filesystem;
+
+class ImportingFiles : public FileStore {};
+
+TEST_F(ImportingFiles, StoreAndRecordANewFileOnce) {
+    const Bytes content = MakeJpeg(1);
+    ImportFileStatus result = Import(content);
+    EXPECT_EQ(STATUS_SUCCESSFUL_AND_NEW, result.status);
+
+    const Hash hash = *result.hash;
+    const fs::path path = files_->GetFilePath(hash, IMAGE_JPEG);
+    EXPECT_EQ(location_ / ("f" + hash.ToHex().substr(0, 2)) / (hash.ToHex() + ".jpg"), path);
+    EXPECT_EQ(hash, GetHashFromPath(path));
+    EXPECT_TRUE(files_->LocklessHasThumbnail(hash));
+    EXPECT_EQ(1u, ListStore().size());  // no half copies either
+
+    auto media = GetMedia(hash);
+    EXPECT_EQ(std::pair(std::optional(200), std::optional(100)), media->GetResolution());
+    EXPECT_EQ(static_cast<int64_t>(content.size()), media->GetSize());
+    EXPECT_TRUE(media->GetInbox());
+    EXPECT_EQ(1, Ask<int64_t>("SELECT count(*) FROM local_hashes;"));
+    EXPECT_LT(0, Ask<int64_t>("SELECT count(*) FROM shape_perceptual_hash_map;"));
+
+    FileImportOptions archiving;
+    archiving.automatic_archive = true;
+    EXPECT_EQ(STATUS_SUCCESSFUL_BUT_REDUNDANT, Import(content, archiving).status);
+    EXPECT_EQ(0, Ask<int64_t>("SELECT count(*) FROM file_inbox;"));
+}
+
+TEST_F(ImportingFiles, TheSameFileFromManyImportersEndsAsOne) {
+    std::atomic<int> num_new{0}, num_redundant{0};
+    std::vector<std::thread> importers;
+    for (int i = 0; i < 6; ++i) {
+        importers.emplace_back([&] {
+            for (int number = 0; number < 10; ++number) {
+                ImportStatus status = Import(MakeJpeg(number)).status;
+                ++(status == STATUS_SUCCESSFUL_AND_NEW ? num_new : num_redundant);
+            }
+        });
+    }
+    for (std::thread& importer : importers) importer.join();
+    EXPECT_EQ(10, num_new);
+    EXPECT_EQ(50, num_redundant);
+    for (const fs::path& path : ListStore()) EXPECT_EQ(path.stem(), GetHashFromPath(path).ToHex());
+    EXPECT_EQ(10u, ListStore().size());
+}
+
+TEST_F(ImportingFiles, NothingStaysOfAFileThatTheOptionsRefuse) {
+    FileImportOptions small;
+    small.max_size = 10;
+    EXPECT_THROW(Import(MakeJpeg(1), small), SizeException);
+    EXPECT_THROW(Import(Bytes("no picture")), MimeException);
+    EXPECT_TRUE(ListStore().empty());
+    EXPECT_EQ(0, Ask<int64_t>("SELECT count(*) FROM files_info;"));
+}
+
+TEST_F(ImportingFiles, DeletedFilesComeBackOnlyWhenWanted) {
+    const Hash hash = *Import(MakeJpeg(1)).hash;
+    DeleteForGood(hash);
+    ASSERT_TRUE(PassTimeUntil([&] { return ListStore('f').empty() && ListStore('t').empty(); }));
+
+    ImportFileStatus refused = Import(MakeJpeg(1));
+    EXPECT_EQ(STATUS_DELETED, refused.status);
+    EXPECT_FALSE(refused.note.empty());
+    FileImportOptions options;
+    options.exclude_deleted = false;
+    EXPECT_EQ(STATUS_SUCCESSFUL_AND_NEW, Import(MakeJpeg(1), options).status);
+    EXPECT_EQ(1u, ListStore().size());
+}
+
+TEST_F(ImportingFiles, AFileThatWasLostIsImportedAgain) {
+    const Hash hash = *Import(MakeJpeg(1)).hash;
+    fs::remove(files_->GetFilePath(hash));
+    EXPECT_EQ(STATUS_SUCCESSFUL_AND_NEW, Import(MakeJpeg(1)).status);
+    EXPECT_EQ(hash, GetHashFromPath(files_->GetFilePath(hash, IMAGE_JPEG)));
+
+    // With the whole folder gone nothing is known of the file, and it cannot be stored.
+    fs::rename(location_, folder_ / "unplugged");
+    EXPECT_EQ(STATUS_SUCCESSFUL_BUT_REDUNDANT, Import(MakeJpeg(1)).status);
+    EXPECT_THROW(Import(MakeJpeg(2)), TarvelException);
+    EXPECT_FALSE(fs::exists(location_));
+    EXPECT_EQ(1, Ask<int64_t>("SELECT count(*) FROM files_info;"));
+}
+
+TEST_F(ImportingFiles, ARecordThatFailsTakesTheStoredFileAlong) {
+    Execute("ALTER TABLE files_info RENAME TO hidden;");
+    EXPECT_THROW(Import(MakeJpeg(1)), DBException);
+    Execute("ALTER TABLE hidden RENAME TO files_info;");
+    EXPECT_TRUE(PassTimeUntil([&] { return ListStore('f').empty() && ListStore('t').empty(); }));
+}
+
+TEST_F(ImportingFiles, AFileThatChangesMeanwhileIsRefused) {
+    const fs::path path = WriteTemp(MakeJpeg(1));
+    FileImportJob job({*db_, *files_, options_, legacy_options_}, path);
+    job.GenerateHashAndStatus();
+    const FileStamp stamp(path);
+    WriteFile(path, MakeJpeg(2));
+    EXPECT_THROW(files_->AddFile(job.GetHash(), IMAGE_JPEG, path, {}, stamp), TarvelException);
+    EXPECT_TRUE(ListStore().empty());
+}
+
+}  // namespace tarvel::client
