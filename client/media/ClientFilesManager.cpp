@@ -359,6 +359,14 @@ void ClientFilesManager::DeleteNeighbourDupes(const Hash& hash, Mime true_mime) 
     for (const fs::path& path : find_dupes()) tarvel::DeletePath(path);
 }
 
+void ClientFilesManager::MoveOut(const Path& path, const Path& folder) {
+    const fs::path destination = AppendPathUntilNoConflicts(folder / path.filename());
+    FileRWLock::Write lock(lock_);
+    if (!MergeFile(path, destination)) {
+        throw TarvelException("Could not move " + path.string() + " to " + destination.string() + "!");
+    }
+}
+
 // Decoding may take long, so the file is not locked meanwhile. It may get another name.
 Bytes ClientFilesManager::MakeThumbnail(const MediaResult& media) {
     const Mime mime = media.GetMime();

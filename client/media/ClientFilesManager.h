@@ -104,6 +104,9 @@ public:
     // Deletes copies under the names of other types, if that of the true type is sound.
     void DeleteNeighbourDupes(const Hash& hash, Mime true_mime);
 
+    // Takes a damaged file out of the store. Throws when that fails; it then stays.
+    void MoveOut(const Path& path, const Path& folder);
+
     void RegenerateThumbnail(const MediaResult& media);
     // Returns whether it had to; no value for types without thumbnails.
     std::optional<bool> RegenerateThumbnailIfWrongSize(const MediaResult& media);

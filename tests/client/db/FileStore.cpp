@@ -34,15 +34,18 @@ FileStore::FileStore() {
     OpenStore();
 }
 
+// Workers may still use the database.
 FileStore::~FileStore() {
-    Close();
+    db_->Shutdown();
     workers_.Shutdown();
     workers_.Join();
+    Close();
 }
 
 void FileStore::OpenStore() {
-    files_ = std::make_shared<ClientFilesManager>(*db_, publisher_, workers_, options_, legacy_options_, host_);
-    files_->Initialise();
+    auto files = std::make_shared<ClientFilesManager>(*db_, publisher_, workers_, options_, legacy_options_, host_);
+    files->Initialise();
+    Run([&](TestDB&) { files_ = files; });  // its thread reads this
 }
 
 fs::path FileStore::WriteTemp(const Bytes& content) {

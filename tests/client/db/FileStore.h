@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -61,7 +62,7 @@ protected:
     } store_client_;
     struct Host : FileStoreHost {
         std::vector<std::string> messages;
-        bool idle = true;
+        std::atomic<bool> idle = true;
         void ShowMessageAndWait(const std::string& title, const std::string& text) override {
             messages.push_back(title + "\n" + text);
         }
