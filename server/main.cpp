@@ -19,11 +19,20 @@ namespace {
 
 bool threads_are_left = false;
 
+std::string GetInitialRegistrationKey() {
+    const char* key = std::getenv("TARVEL_INITIAL_REGISTRATION_KEY");
+    if (!key) return DEFAULT_INITIAL_REGISTRATION_KEY;
+    // Clients take an "r" at the beginning for the mark of a registration key.
+    if (*key == '\0' || *key == 'r') {
+        throw ShutdownException("TARVEL_INITIAL_REGISTRATION_KEY must not be empty or begin with \"r\"!");
+    }
+    return key;
+}
+
 // Runs a server until it is told to stop.
 void RunServer(const std::filesystem::path& db_dir) {
     Print("Initialising controller…");
-    const char* key = std::getenv("TARVEL_INITIAL_REGISTRATION_KEY");
-    auto controller = std::make_unique<server::Controller>(db_dir, key ? key : DEFAULT_INITIAL_REGISTRATION_KEY);
+    auto controller = std::make_unique<server::Controller>(db_dir, GetInitialRegistrationKey());
     std::exception_ptr error;
     try {
         controller->Run();
