@@ -164,6 +164,7 @@ void Controller::ShutdownView() {
 std::map<ServiceKey, Bytes> Controller::SetServices(const AccountPtr& account,
                                                     const std::vector<ServerServicePtr>& edited) {
     account->CheckPermission(CONTENT_TYPE_SERVICES, PERMISSION_ACTION_OVERRULE);
+    Lock one_by_one(set_services_lock_);
     CheckServices(edited);
 
     LiveServices::List replacements;
@@ -187,10 +188,18 @@ std::map<ServiceKey, Bytes> Controller::SetServices(const AccountPtr& account,
 }
 
 void Controller::CheckServices(const std::vector<ServerServicePtr>& services) const {
+    std::set<ServiceKey> service_keys;
     std::set<int> ports, own_ports;
-    for (const auto& service : services) ports.insert(service->GetPort());
+    for (const auto& service : services) {
+        service_keys.insert(service->GetServiceKey());
+        ports.insert(service->GetPort());
+    }
     if (ports.size() < services.size()) {
         throw BadRequestException("It looks like some of those services share ports! Please give them unique ports!");
+    }
+    if (service_keys.size() < services.size()) throw BadRequestException("Some of those services are the same!");
+    if (!ports.empty() && (*ports.begin() < 1 || *ports.rbegin() > 65535)) {
+        throw BadRequestException("A port must be between 1 and 65535!");  // nobody could reach the service
     }
     if (std::ranges::count(services, SERVER_ADMIN, &ServerService::GetServiceType) != 1) {
         throw BadRequestException("The server must have exactly one administration service!");

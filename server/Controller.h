@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "foundation/base/Constants.h"
+#include "foundation/base/Mutex.h"
 #include "foundation/runtime/TarvelController.h"
 #include "server/DatabaseActions.h"
 #include "server/LiveServices.h"
@@ -65,6 +66,7 @@ private:
     void CheckServices(const std::vector<ServerServicePtr>& services) const;
 
     const std::string initial_registration_key_;
+    Mutex set_services_lock_;  // held while the services are replaced, so that ports and list stay in step
     DB* server_db_ = nullptr;  // the controller's database, with its own type
 
     LiveServices services_;

@@ -42,7 +42,8 @@ int FindFreePort() {
 class ServerController : public testing::Test {
 protected:
     ServerController() {
-        TG::db_synchronous_override = 0;  // nobody pulls the plug here
+        TG::db_synchronous_override = 0;            // nobody pulls the plug here
+        setenv("PATH", folder_.path().c_str(), 1);  // no upnpc there that would talk to a real router
         RegisterBaseObjects();
         RegisterNetworkObjects();
     }
@@ -75,6 +76,11 @@ TEST_F(ServerController, ReplacesItsServicesWholeOrNotAtAll) {
     TakenPort taken;
     EXPECT_THROW(controller.SetServices(administrator, {admin, make_repository(admin_port)}), BadRequestException);
     EXPECT_THROW(controller.SetServices(administrator, {make_repository(repository_port)}), BadRequestException);
+    EXPECT_THROW(controller.SetServices(administrator, {admin, make_repository(0)}), BadRequestException);
+    EXPECT_THROW(controller.SetServices(administrator, {admin, make_repository(65536)}), BadRequestException);
+    EXPECT_THROW(controller.SetServices(administrator,
+                                        {admin, make_repository(repository_port), make_repository(FindFreePort())}),
+                 BadRequestException);
     EXPECT_THROW(controller.SetServices(administrator, {admin, make_repository(taken.Get())}), ServerException);
     EXPECT_THROW(controller.SetServices(repository::Account::GenerateUnknownAccount(), {admin}),
                  InsufficientCredentialsException);

@@ -121,6 +121,7 @@ pid_t TestServer::StartProcess(const std::function<void()>& code) {
     FileDescriptor output(open((folder_ / "output").c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600));
     dup2(output.get(), STDOUT_FILENO);
     dup2(output.get(), STDERR_FILENO);
+    setenv("PATH", folder_.c_str(), 1);  // no upnpc there that would talk to a real router
     int result = 1;
     try {
         code();
