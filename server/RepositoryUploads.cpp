@@ -1,5 +1,6 @@
 #include "server/RepositoryUploads.h"
 
+#include "foundation/base/Exceptions.h"
 #include "foundation/network/Account.h"
 #include "foundation/network/ClientToServerUpdate.h"
 #include "foundation/network/UploadedFile.h"
@@ -10,6 +11,12 @@ namespace tarvel::server {
 using repository::Account;
 using repository::ClientToServerUpdate;
 using repository::Content;
+
+namespace {
+
+constexpr size_t SHA256_SIZE = 32;
+
+}  // namespace
 
 RepositoryUploads::RepositoryUploads(Sqlite& db, MasterDefinitions& definitions, int64_t service_id)
     : db_(db),
@@ -158,6 +165,8 @@ std::vector<int64_t> RepositoryUploads::GetServiceHashIds(const std::vector<Hash
     std::vector<int64_t> ids;
     ids.reserve(hashes.size());
     for (const Hash& hash : hashes) {
+        // All clients would receive it.
+        if (hash.size() != SHA256_SIZE) throw BadRequestException("That is not the hash of a file!");
         ids.push_back(tables_.GetServiceHashId(definitions_.GetMasterHashId(hash), timestamp));
     }
     return ids;

@@ -29,6 +29,8 @@ public:
         if (GetBodyKind(request) != BodyKind::FILE) {
             throw BadRequestException("It looks like the parameter \"hash\" was missing!");
         }
+        // Nobody else's files are even looked into.
+        if (!uploader->HasPermission(CONTENT_TYPE_FILES, PERMISSION_ACTION_CREATE)) return ResponseContext(200);
         auto upload =
             std::make_shared<UploadedFile>(ParseFileArguments(request.body.GetFile(), DecompressionBombsOK(*uploader)));
         upload->file = context_.files.Stage(upload->file->path());

@@ -187,6 +187,9 @@ TEST_F(Uploads, MappingsByPermission) {
     Send(creator_, CONTENT_UPDATE_PEND, Mappings(" TAG ", {1, 2, 3}));
     EXPECT_THAT(Publish(), ElementsAre("+tag: 1 2 3"));
     EXPECT_THROW(Send(creator_, CONTENT_UPDATE_PEND, Mappings(" ", {1})), TarvelException);
+    EXPECT_THROW(Send(creator_, CONTENT_UPDATE_PEND,
+                      Content(CONTENT_TYPE_MAPPINGS, Content::Mappings("tag", {GetHash(1), Hash("no hash")}))),
+                 BadRequestException);
 
     Send(petitioner_, CONTENT_UPDATE_PETITION, Mappings("tag", {1, 2, 9}));
     Send(creator_, CONTENT_UPDATE_PETITION, Mappings("tag", {2, 3}));
