@@ -136,6 +136,13 @@ Bytes AccountTables::MakeAccessKey(int64_t service_id, const Bytes& registration
     return access_key;
 }
 
+void AccountTables::HashAccessKeys() {
+    for (const Bytes& access_key : db_.QueryList<Bytes>("SELECT access_key FROM registration_keys;")) {
+        db_.Execute("UPDATE registration_keys SET access_key = ? WHERE access_key = ?;", GetSHA256(access_key),
+                    access_key);
+    }
+}
+
 bool AccountTables::VerifyAccessKey(int64_t service_id, const Bytes& access_key) {
     return db_
         .QueryOne<int>(
@@ -197,8 +204,12 @@ void AccountTables::SaveAccount(int64_t service_id, repository::Account& account
     account.SetClean();
     auto [account_key, account_type, created, expires, dictionary] =
         repository::Account::GenerateTupleFromAccount(account);
-    db_.Execute("UPDATE accounts SET expires = ?, dictionary_string = ? WHERE service_id = ? AND account_key = ?;",
-                expires, dictionary->DumpToString(), service_id, account_key);
+    // A type that is gone was replaced meanwhile.
+    db_.Execute(
+        "UPDATE accounts SET account_type_id = COALESCE((SELECT account_type_id FROM account_types WHERE service_id = "
+        "?1 AND account_type_key = ?2), account_type_id), expires = ?3, dictionary_string = ?4 WHERE service_id = ?1 "
+        "AND account_key = ?5;",
+        service_id, account_type->GetAccountTypeKey(), expires, dictionary->DumpToString(), account_key);
 }
 
 // ---- sessions

@@ -36,6 +36,8 @@ public:
                             std::optional<int64_t> expires);
     // A new access key each time; the one before is void.
     Bytes MakeAccessKey(int64_t service_id, const Bytes& registration_key);
+    // Once, in tables that hold the keys themselves.
+    void HashAccessKeys();
     bool VerifyAccessKey(int64_t service_id, const Bytes& access_key);
     // Makes the account at the first use.
     Bytes GetAccountKeyFromAccessKey(int64_t service_id, const Bytes& access_key);
@@ -44,7 +46,7 @@ public:
 
     int64_t GetAccountId(int64_t service_id, const Bytes& account_key);  // throws InsufficientCredentialsException
     AccountPtr GetAccount(int64_t account_id);
-    // All but its type, and marks it clean.
+    // And marks it clean.
     void SaveAccount(int64_t service_id, repository::Account& account);
 
     // ---- sessions

@@ -23,6 +23,7 @@ namespace {
 
 constexpr int64_t TABLE_ANALYZE_PERIOD = 30 * 86400;
 constexpr int64_t BACKUP_VACUUM_TIME = 300;
+constexpr int64_t MAX_NEW_REGISTRATION_KEYS = 10000;  // at once, as everybody waits meanwhile
 
 void MakeSureCertificateExists(const std::filesystem::path& cert_path, const std::filesystem::path& key_path) {
     bool has_cert = std::filesystem::exists(cert_path);
@@ -132,6 +133,11 @@ void DB::CreateDB() {
 
     AddService(
         *ServerService::GenerateService(SERVER_ADMIN_KEY, SERVER_ADMIN, "server admin", DEFAULT_SERVER_ADMIN_PORT));
+}
+
+// Other programs stored the access keys of future accounts as they are.
+void DB::RepairDB() {
+    if (!connection_.HasCommits()) accounts_.HashAccessKeys();
 }
 
 void DB::UpdateDB(int version) {
@@ -256,6 +262,10 @@ void DB::SaveServices(const std::vector<ServerServicePtr>& services) {
 std::vector<Bytes> DB::MakeRegistrationKeys(const ServiceKey& service_key, const AccountPtr& account, int64_t num,
                                             const Bytes& account_type_key, std::optional<int64_t> expires) {
     account->CheckPermission(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_CREATE);
+    if (num > MAX_NEW_REGISTRATION_KEYS) {
+        throw BadRequestException("Please ask for at most " + ToHumanInt(MAX_NEW_REGISTRATION_KEYS) +
+                                  " registration keys at a time!");
+    }
     int64_t service_id = services_.GetServiceId(service_key);
     int64_t account_type_id = accounts_.GetAccountTypeId(service_id, account_type_key);
     std::vector<Bytes> keys;

@@ -38,6 +38,7 @@ public:
 protected:
     void InitExternalDatabases() override;
     void CreateDB() override;
+    void RepairDB() override;
     void UpdateDB(int version) override;
     void InitDiskCache() override { files_.CreateFolders(); }
     void AfterRollback() override { ForgetCached(); }

@@ -63,8 +63,7 @@ inline constexpr ReadAction<AccountPtr(ServiceKey, Bytes account_key)> account{"
 inline constexpr ReadAction<std::map<std::string, int64_t>(ServiceKey, AccountPtr, AccountPtr subject)> account_info{
     "account_info"};
 
-// Stores what the accounts have used, their bans and expiries; the type of an account stays as it is stored, since it
-// may have been replaced meanwhile. Accounts of services that are gone are skipped.
+// Stores what the accounts have used, their types, bans and expiries. Accounts of services that are gone are skipped.
 inline constexpr WriteAction<void(std::map<ServiceKey, std::vector<AccountPtr>>)> dirty_accounts{"dirty_accounts"};
 
 inline constexpr ReadAction<std::vector<AccountTypePtr>(ServiceKey, AccountPtr)> account_types{"account_types"};

@@ -25,8 +25,7 @@ namespace tarvel::server {
 // stored, and outlive a restart.
 //
 // Owned by the controller. Any thread but the database's may call it. Start and the refreshing operations take the lock
-// of dirty objects. Requests with a known session never wait for the
-// database.
+// of dirty objects. Requests with a known session never wait for the database.
 class TarvelSessionManagerServer : public std::enable_shared_from_this<TarvelSessionManagerServer> {
 public:
     static constexpr int64_t SESSION_LIFETIME = 30 * 86400;

@@ -162,7 +162,7 @@ void DatabaseConnection::Commit() {
 }
 
 bool DatabaseConnection::IsCommitDue(int64_t seconds) const {
-    return holds_writes_ && GetNow() - transaction_started_ >= seconds;
+    return in_transaction_ && holds_writes_ && GetNow() - transaction_started_ >= seconds;
 }
 
 std::vector<std::filesystem::path> DatabaseConnection::GetExternalPaths() const {

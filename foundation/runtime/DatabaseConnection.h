@@ -50,6 +50,8 @@ public:
     // Runs before each commit of writes: for files that must be on the disk before the database speaks of them. Must
     // not throw.
     void SetBeforeCommit(std::function<void()> work) { before_commit_ = std::move(work); }
+    // Whether anything was ever committed through this class. Not in files that another program has made.
+    bool HasCommits() const { return commit_number_ > 0; }
 
     void SetHoldsWrites() { holds_writes_ = true; }
     bool HoldsWrites() const { return holds_writes_; }  // since the last commit

@@ -151,6 +151,8 @@ TEST_F(ServerDatabase, DeletedAccountTypesPassTheirAccountsOn) {
     ASSERT_EQ(1u, types.size());
     Bytes old_key = types[0]->GetAccountTypeKey();
     Bytes registration_key = db_->Read(registration_keys, repository_key_, user, 2, old_key, std::nullopt)[1];
+    EXPECT_THROW(db_->Read(registration_keys, repository_key_, user, 1000000000, old_key, std::nullopt),
+                 BadRequestException);
 
     auto new_type = AccountType::GenerateNewAccountTypeFromParameters(
         "reader", {{CONTENT_TYPE_ACCOUNT_TYPES, PERMISSION_ACTION_OVERRULE}}, std::make_shared<BandwidthRules>());
@@ -281,6 +283,20 @@ TEST_F(ServerDatabase, OldExactTimestampsBecomePeriods) {
     EXPECT_EQ(begin + 1001,
               Ask<int64_t>("SELECT mapping_timestamp FROM current_mappings_2 WHERE service_hash_id = 2;"));
     db_.reset();
+}
+
+TEST_F(ServerDatabase, AccessKeysFromOtherProgramsStayGood) {
+    const Bytes key = GenerateKey();
+    db_.reset();
+    for (std::string file : {"server.db", "server.mappings.db", "server.master.db"}) {
+        Sqlite(folder_ / file).Execute("PRAGMA user_version = 0;");
+    }
+    Sqlite(folder_ / "server.db").Execute("UPDATE registration_keys SET access_key = ?;", key);
+    for (int starts = 0; starts < 2; ++starts) {
+        Open();
+        EXPECT_TRUE(db_->Read(verify_access_key, SERVER_ADMIN_KEY, key));
+        EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM registration_keys WHERE access_key = ?;", key));
+    }
 }
 
 TEST_F(ServerDatabase, RefusesHalfACertificate) {
