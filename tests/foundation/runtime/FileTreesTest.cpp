@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <fstream>
 #include <sys/mount.h>
 #include <sys/stat.h>
