@@ -24,11 +24,13 @@ Predicates Autocomplete::Find(const AutocompleteQuery& query) {
     auto cancelled = [&query] { return query.job_key && query.job_key->IsCancelled(); };
     Sqlite::CancelReads cancel(db_, cancelled);
     Predicates found;
+    int num_services = 0;  // that have any of the tags
     try {
         std::vector<TagId> tag_ids =
             query.exact_match ? FindExactTagIds(query.search_text) : FindTagIds(query.search_text);
         if (tag_ids.empty()) return {};
         AddSiblings(tag_ids, query.tag_service_key);
+        std::ranges::sort(tag_ids);  // so that neighbours are read together
 
         for (ServiceId tag_service_id : services_.GetTagServiceIds()) {
             const ServiceKey& tag_service_key = services_.GetServiceKey(tag_service_id);
@@ -51,13 +53,19 @@ Predicates Autocomplete::Find(const AutocompleteQuery& query) {
             if (const TagCensorshipManager* censorship = client_.GetTagCensorship()) {
                 predicates = FilterPredicates(*censorship, tag_service_key, std::move(predicates));
             }
-            found.insert(found.end(), std::make_move_iterator(predicates.begin()),
-                         std::make_move_iterator(predicates.end()));
+            if (predicates.empty()) continue;
+            ++num_services;
+            if (found.empty()) {
+                found = std::move(predicates);
+            } else {
+                found.insert(found.end(), predicates.begin(), predicates.end());
+            }
             if (cancelled()) return {};
         }
     } catch (const CancelledException&) {
         return {};
     }
+    if (num_services < 2 && !query.add_namespaceless) return found;
     return MergePredicates(found, query.add_namespaceless);
 }
 

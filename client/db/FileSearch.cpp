@@ -455,14 +455,10 @@ std::vector<HashId> FileSearch::Find(const FileQuery& query) {
 void FileSearch::SortByArrival(std::vector<HashId>& hash_ids, const MediaSort& sort) {
     if (sort.GetType() != MediaSort::Type(SORT_FILES_BY_IMPORT_TIME)) return;
     std::vector<std::pair<int64_t, HashId>> arrivals;
-    {
-        TemporaryIntegerTable files(db_, hash_ids, "hash_id");
-        for (auto [timestamp, hash_id] :
-             db_.Query<int64_t, HashId>("SELECT timestamp, hash_id FROM " + files.name() +
-                                            " CROSS JOIN current_files USING (hash_id) WHERE service_id = ?;",
-                                        services_.GetServiceId(LOCAL_FILE_SERVICE_KEY))) {
-            arrivals.emplace_back(timestamp, hash_id);
-        }
+    for (auto [timestamp, hash_id] :
+         db_.Query<int64_t, HashId>("SELECT timestamp, hash_id FROM current_files WHERE service_id = ?;",
+                                    services_.GetServiceId(LOCAL_FILE_SERVICE_KEY))) {
+        if (std::ranges::binary_search(hash_ids, hash_id)) arrivals.emplace_back(timestamp, hash_id);
     }
     std::ranges::sort(arrivals);
     if (sort.IsDescending()) std::ranges::reverse(arrivals);

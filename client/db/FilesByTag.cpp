@@ -1,6 +1,8 @@
 #include "client/db/FilesByTag.h"
 
 #include <algorithm>
+#include <optional>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "client/core/TagSiblingsManager.h"
@@ -17,7 +19,7 @@ namespace {
 constexpr int64_t LOOKUP_COST = 8;
 constexpr size_t MAX_TAGS_TO_COUNT = 1024;
 constexpr size_t MAX_FILES_TO_LOOK_UP = 25600;
-constexpr size_t MAX_FILES_IN_MEMORY_TABLE = 200000;
+constexpr size_t MAX_FILES_IN_MEMORY_TABLE = 50000;  // filling it cannot be cancelled
 
 std::vector<TagId> Sorted(std::vector<TagId> tag_ids) {
     std::ranges::sort(tag_ids);
@@ -204,20 +206,30 @@ HashIds FilesByTag::FindTagged(const Domain& domain, const HashIds* among) {
 
 std::vector<std::pair<HashId, int64_t>> FilesByTag::CountTags(const Domain& domain, const HashIds& hash_ids) {
     if (domain.mappings.empty() || hash_ids.empty()) return {};
-    TemporaryIntegerTable files(db_, hash_ids, "hash_id");
-    std::vector<std::pair<HashId, int64_t>> counts;
-    std::string selects;
-    for (const std::string& table : domain.mappings) {
-        selects += (selects.empty()               ? "SELECT"
-                    : domain.counts_each_tag_once ? " UNION ALL SELECT"
-                                                  : " UNION SELECT") +
-                   (" hash_id, tag_id FROM " + files.name()) + " CROSS JOIN " + table + " USING (hash_id)";
+    std::optional<TemporaryIntegerTable> files;
+    if (hash_ids.size() <= MAX_FILES_IN_MEMORY_TABLE) files.emplace(db_, hash_ids, "hash_id");
+    auto select = [&](const char* columns, const std::string& table) {
+        return std::string("SELECT ") + columns + " FROM " +
+               (files ? files->name() + " CROSS JOIN " + table + " USING (hash_id)" : table);
+    };
+    std::unordered_map<HashId, int64_t> counts;
+    auto read = [&](const std::string& sql) {
+        for (auto [hash_id, count] : db_.Query<HashId, int64_t>(sql + " GROUP BY hash_id;")) counts[hash_id] += count;
+    };
+    if (domain.counts_each_tag_once) {
+        for (const std::string& table : domain.mappings) read(select("hash_id, count(*)", table));
+    } else {
+        std::string selects;
+        for (const std::string& table : domain.mappings) {
+            selects += (selects.empty() ? "" : " UNION ") + select("hash_id, tag_id", table);
+        }
+        read("SELECT hash_id, count(*) FROM (" + selects + ")");
     }
-    for (auto [hash_id, count] :
-         db_.Query<HashId, int64_t>("SELECT hash_id, count(*) FROM (" + selects + ") GROUP BY hash_id;")) {
-        counts.emplace_back(hash_id, count);
+    std::vector<std::pair<HashId, int64_t>> result;
+    for (HashId hash_id : hash_ids) {
+        if (auto found = counts.find(hash_id); found != counts.end()) result.push_back(*found);
     }
-    return counts;
+    return result;
 }
 
 }  // namespace tarvel::client

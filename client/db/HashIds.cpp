@@ -39,6 +39,7 @@ HashIds Intersect(const HashIds& a, const HashIds& b) {
         std::ranges::copy_if(a, std::back_inserter(result),
                              [&](HashId id) { return std::ranges::binary_search(b, id); });
     } else {
+        result.reserve(a.size());
         std::ranges::set_intersection(a, b, std::back_inserter(result));
     }
     return result;
