@@ -2,12 +2,14 @@
 
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 
 namespace tarvel::client {
 
 class Controller;
+struct MissingFolder;
 
 // Everything that the client wants of its windows. The program's main makes it, before the controller and for longer.
 // The answers given here are those of a client without windows: messages go to the log, and questions are answered
@@ -51,6 +53,9 @@ public:
 
     // No value: the user gave up.
     virtual std::optional<std::string> AskPassword() { return std::nullopt; }
+
+    // The user says where folders of the file store are now. False: they gave up.
+    virtual bool RepairFileSystem(Controller&, const std::set<MissingFolder>&) { return false; }
 
     virtual std::optional<std::pair<int, int>> GetMousePosition() { return std::nullopt; }  // on the screen
 };

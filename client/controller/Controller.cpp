@@ -10,7 +10,9 @@
 #include "client/core/StoredObjectActions.h"
 #include "client/core/Topics.h"
 #include "client/db/DB.h"
+#include "client/media/ClientFilesManager.h"
 #include "client/media/FileViewingStatsManager.h"
+#include "client/media/FilesMaintenanceManager.h"
 #include "client/media/LocalBooruCache.h"
 #include "client/media/MaintenanceActions.h"
 #include "client/media/UndoManager.h"
@@ -65,10 +67,10 @@ Controller::~Controller() {
 // ---- its life
 
 bool Controller::Run() {
-    Print("booting controller…");
-    gui_.CreateSplash(*this);
     {
         Interrupts interrupts([this] { gui_thread_.Post([this] { Close(); }); });
+        Print("booting controller…");
+        gui_.CreateSplash(*this);
         Start();
         CallToThreadLongRunning("THREADBootEverything", [this] { THREADBootEverything(); });
         gui_.RunMainLoop();
@@ -235,6 +237,9 @@ void Controller::InitModel() {
     pub(splash_set_status_subtext, "options");
     LoadOptions();
 
+    pub(splash_set_status_subtext, "client files");
+    OpenFileStore();
+
     pub(splash_set_status_subtext, "network");
     local_booru_manager_ = std::make_shared<LocalBooruCache>(publisher(), db(), *services_manager_);
     local_booru_manager_->Start();
@@ -268,8 +273,7 @@ void Controller::LoadOrKeepDefaults(const std::string& what, const Load& load) {
     std::string text = "Your " + what +
                        " were missing or damaged on boot! The default ones are in force now. Please check that your "
                        "hard drive and client are ok and report the details if there is a mystery.";
-    DebugPrint(text);
-    gui_thread_.CallBlocking([&gui = gui_, text] { gui.ShowMessage("Problem loading object", text); });
+    ShowMessageAndWait("Problem loading object", text);
 }
 
 void Controller::LoadOptions() {
@@ -289,6 +293,30 @@ void Controller::LoadOptions() {
     auto apply = [this] { ApplyOptions(new_options_, *tag_siblings_manager_, *tag_parents_manager_); };
     apply();
     publisher().sub(notify_new_options, std::weak_ptr(services_manager_), apply);
+}
+
+void Controller::OpenFileStore() {
+    while (true) {
+        auto files = std::make_shared<ClientFilesManager>(db(), publisher(), workers(), new_options_, legacy_options_,
+                                                          static_cast<FileStoreHost&>(*this));
+        files->Initialise();
+        auto missing = files->GetMissing();
+        if (missing.empty()) {
+            client_files_manager_ = files;
+            break;
+        }
+        bool repaired = gui_thread_.CallBlocking([this, missing] { return gui_.RepairFileSystem(*this, missing); });
+        if (!repaired) throw ShutdownException("File system failed, user chose to quit.");
+    }
+    database_host_.SetFiles(*client_files_manager_);
+    files_maintenance_manager_ =
+        std::make_shared<FilesMaintenanceManager>(db(), publisher(), workers(), new_options_, *client_files_manager_,
+                                                  static_cast<FileStoreHost&>(*this), GetDBDir());
+}
+
+void Controller::ShowMessageAndWait(const std::string& title, const std::string& text) {
+    DebugPrint(text);
+    gui_thread_.CallBlocking([&gui = gui_, title, text] { gui.ShowMessage(title, text); });
 }
 
 void Controller::ShutdownModel() {
@@ -331,6 +359,7 @@ void Controller::InitView() {
     TarvelController::InitView();
 
     if (!TG::no_daemons) StartDaemons();
+    files_maintenance_manager_->Start();
 
     auto save = CallRepeating(0, 30, "save_dirty_objects", [this] { SaveDirtyObjects(); });
     save->WakeOnPubSub(publisher(), important_dirt_to_clean);
@@ -437,6 +466,7 @@ void Controller::ShutdownView() {
                 ReportShutdownError();
             }
         }
+        files_maintenance_manager_->Shutdown();
     }
     TarvelController::ShutdownView();
 }

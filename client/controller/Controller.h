@@ -17,6 +17,7 @@
 #include "client/core/TagCensorshipManager.h"
 #include "client/core/TagParentsManager.h"
 #include "client/core/TagSiblingsManager.h"
+#include "client/media/FileStoreHost.h"
 #include "foundation/runtime/TarvelController.h"
 
 namespace tarvel {
@@ -26,7 +27,9 @@ class ServicesUPnPManager;
 namespace tarvel::client {
 
 class ClientGUI;
+class ClientFilesManager;
 class DB;
+class FilesMaintenanceManager;
 class FileViewingStatsManager;
 class LocalBooruCache;
 class UndoManager;
@@ -36,7 +39,7 @@ class UndoManager;
 //
 // The managers are there for whoever makes something of the outermost code; classes get what they need from their
 // constructor. Those that read the database exist once the client is booted.
-class Controller : public TarvelController {
+class Controller : public TarvelController, private FileStoreHost {
 public:
     // The windows must outlive this object.
     Controller(std::filesystem::path db_dir, ClientGUI& gui);
@@ -69,6 +72,8 @@ public:
     bool CurrentlyIdle() override { return idle_.CurrentlyIdle(); }
     bool CurrentlyVeryIdle() { return idle_.CurrentlyVeryIdle(); }
     bool SystemBusy() override { return idle_.SystemBusy(); }
+    bool JustWokeFromSleep() override { return TarvelController::JustWokeFromSleep(); }
+    bool GoodTimeToStartBackgroundWork() override { return TarvelController::GoodTimeToStartBackgroundWork(); }
 
     // ---- services
 
@@ -87,6 +92,8 @@ public:
     TagCensorshipManager& tag_censorship_manager() { return *tag_censorship_manager_; }
     TagSiblingsManager& tag_siblings_manager() { return *tag_siblings_manager_; }
     TagParentsManager& tag_parents_manager() { return *tag_parents_manager_; }
+    ClientFilesManager& client_files_manager() { return *client_files_manager_; }
+    FilesMaintenanceManager& files_maintenance_manager() { return *files_maintenance_manager_; }
     ParsingCache& parsing_cache() { return parsing_cache_; }
     LocalBooruCache& local_booru_manager() { return *local_booru_manager_; }
     FileViewingStatsManager& file_viewing_stats_manager() { return *file_viewing_stats_manager_; }
@@ -111,11 +118,14 @@ protected:
     void ReportShutdownDaemonsStatus(const std::vector<std::string>& names) override;
 
 private:
+    void ShowMessageAndWait(const std::string& title, const std::string& text) override;
+
     void THREADBootEverything();
     void BecomeTheOnlyInstance();
     template <class Load>
     void LoadOrKeepDefaults(const std::string& what, const Load& load);
     void LoadOptions();
+    void OpenFileStore();
     void CheckPassword();
     void StartDaemons();
     void ShowFirstMessages();
@@ -143,6 +153,8 @@ private:
     int64_t last_disk_cache_population_ = 0;
 
     DB* client_db_ = nullptr;  // the controller's database, with its own type
+    std::shared_ptr<ClientFilesManager> client_files_manager_;
+    std::shared_ptr<FilesMaintenanceManager> files_maintenance_manager_;
     std::shared_ptr<LocalBooruCache> local_booru_manager_;
     std::unique_ptr<FileViewingStatsManager> file_viewing_stats_manager_;
     std::shared_ptr<UndoManager> undo_manager_;

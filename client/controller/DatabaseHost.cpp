@@ -2,6 +2,7 @@
 
 #include "client/controller/ClientGUI.h"
 #include "client/controller/GUIThread.h"
+#include "client/media/ClientFilesManager.h"
 #include "foundation/base/Print.h"
 #include "foundation/runtime/TarvelController.h"
 
@@ -18,6 +19,19 @@ void DatabaseHost::ShowCatastrophe(const std::string& title, const std::string& 
 
 bool DatabaseHost::ShouldStopThisWork(MaintenanceMode mode, std::optional<int64_t> stop_time) {
     return client_.controller.ShouldStopThisWork(mode, stop_time);
+}
+
+bool DatabaseHost::IsFileMissing(const Hash& hash, Mime mime) {
+    auto* files = files_.load();
+    return files && files->LocklessIsFileMissing(hash, mime);
+}
+
+void DatabaseHost::SyncNewFiles() {
+    if (auto* files = files_.load()) files->SyncNewFiles();
+}
+
+void DatabaseHost::DeletePhysicalFiles(std::vector<Hash> files, std::vector<Hash> thumbnails) {
+    if (auto* store = files_.load()) store->DeletePhysicalFiles(std::move(files), std::move(thumbnails));
 }
 
 void DatabaseHost::SetPasswordDigest(const std::optional<Bytes>& digest) {

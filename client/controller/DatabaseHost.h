@@ -11,6 +11,7 @@ class TarvelController;
 
 namespace tarvel::client {
 
+class ClientFilesManager;
 class ClientGUI;
 class GUIThread;
 class TagCensorshipManager;
@@ -30,16 +31,23 @@ public:
     };
     explicit DatabaseHost(Client client) : client_(client) {}
 
+    // Once there is a file store, which must outlive the database's thread.
+    void SetFiles(ClientFilesManager& files) { files_ = &files; }
+
     void ShowMessageAndWait(const std::string& text) override;
     void ShowCatastrophe(const std::string& title, const std::string& text) override;
     bool ShouldStopThisWork(MaintenanceMode mode, std::optional<int64_t> stop_time) override;
     const TagSiblingsManager* GetTagSiblings() override { return &client_.siblings; }
     const TagCensorshipManager* GetTagCensorship() override { return &client_.censorship; }
+    bool IsFileMissing(const Hash& hash, Mime mime) override;
+    void SyncNewFiles() override;
+    void DeletePhysicalFiles(std::vector<Hash> files, std::vector<Hash> thumbnails) override;
     ClientOptions& GetOptions() override { return client_.options; }
     void SetPasswordDigest(const std::optional<Bytes>& digest) override;
 
 private:
     const Client client_;
+    std::atomic<ClientFilesManager*> files_{nullptr};
 };
 
 }  // namespace tarvel::client

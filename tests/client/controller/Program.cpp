@@ -23,13 +23,13 @@ constexpr const char* RUNS = "client is running";
 class ClientProgramTest : public testing::Test {
 protected:
     // Starts, runs and ends without a fault.
-    void ExpectHealthy() {
-        ClientProgram client(folder_.path());
+    void ExpectHealthy(const std::filesystem::path& folder) {
+        ClientProgram client(folder);
         EXPECT_TRUE(client.AwaitOutput(RUNS)) << client.GetOutput();
         client.Signal(SIGTERM);
         EXPECT_EQ(client.AwaitEnd(), 0) << client.GetOutput();
-        EXPECT_FALSE(LastShutdownWasBad(folder_.path(), "client"));
-        EXPECT_EQ(Sqlite(folder_ / "client.db").QueryOne<std::string>("PRAGMA integrity_check;"), "ok");
+        EXPECT_FALSE(LastShutdownWasBad(folder, "client"));
+        EXPECT_EQ(Sqlite(folder / "client.db").QueryOne<std::string>("PRAGMA integrity_check;"), "ok");
     }
 
     test::TemporaryFolder folder_;
@@ -59,18 +59,22 @@ TEST_F(ClientProgramTest, OfTwoStartedAtOnceOneRuns) {
     EXPECT_TRUE(IsAlreadyRunning(folder_.path(), "client"));
 }
 
-TEST_F(ClientProgramTest, AnInterruptAtAnyMomentOfTheStartLosesNothing) {
-    for (double delay = 0.02;; delay += 0.05) {
-        test::TemporaryFolder new_folder;
-        for (const auto& folder : {new_folder.path(), folder_.path()}) {  // the second one has its database
-            ClientProgram client(folder);
-            ASSERT_TRUE(client.AwaitOutput("booting controller"));  // from here on it catches interrupts
-            Sleep(delay);
-            client.Signal(SIGINT);
-            EXPECT_EQ(client.AwaitEnd(), 0) << delay << "\n" << client.GetOutput();
-            EXPECT_FALSE(LastShutdownWasBad(folder, "client")) << delay;
-            if (folder == new_folder.path() && client.GetOutput().find(RUNS) != std::string::npos)
-                return ExpectHealthy();
+// By the user, or by a loss of power. The next start is as if nothing had happened.
+TEST_F(ClientProgramTest, AnEndAtAnyMomentOfTheFirstStartLosesNothing) {
+    for (int signal : {SIGINT, SIGKILL}) {
+        bool was_running = false;
+        for (double delay = 0; !was_running; delay += 0.08) {
+            test::TemporaryFolder folder;
+            {
+                ClientProgram client(folder.path());
+                ASSERT_TRUE(client.AwaitOutput("booting controller"));  // from here on it catches interrupts
+                Sleep(delay);
+                client.Signal(signal);
+                EXPECT_EQ(client.AwaitEnd(), signal == SIGINT ? 0 : 128 + SIGKILL) << client.GetOutput();
+                if (signal == SIGINT) EXPECT_FALSE(LastShutdownWasBad(folder.path(), "client")) << delay;
+                was_running = client.GetOutput().find(RUNS) != std::string::npos;
+            }
+            ExpectHealthy(folder.path());
         }
     }
 }
@@ -100,7 +104,7 @@ TEST_F(ClientProgramTest, SaysThatTheDiskIsFull) {
 }
 
 TEST_F(ClientProgramTest, StartsWithDamagedOptions) {
-    ExpectHealthy();
+    ExpectHealthy(folder_.path());
     Sqlite(folder_ / "client.db")
         .Execute("UPDATE json_dumps SET dump = substr(dump, 1, 100) WHERE dump_type = ?;",
                  SERIALISABLE_TYPE_CLIENT_OPTIONS);
