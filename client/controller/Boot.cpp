@@ -30,6 +30,15 @@ struct End {
     bool threads_are_left = false;
 };
 
+void ReportFailure(ClientGUI& gui, const std::string& explanation) {
+    std::string trace = DescribeError().trace;
+    DebugPrint("tarvel client failed\n" + trace);
+    try {
+        gui.ShowMessage("tarvel client failed", explanation + "\n\n" + trace);
+    } catch (...) {  // the log has it
+    }
+}
+
 // Runs the client until it has ended.
 End RunController(const std::filesystem::path& db_dir, ClientGUI& gui) {
     End end;
@@ -39,20 +48,22 @@ End RunController(const std::filesystem::path& db_dir, ClientGUI& gui) {
         end.succeeded = controller->Run();
     } catch (...) {
         end.succeeded = false;
-        std::string trace = DescribeError().trace;
-        DebugPrint("tarvel client failed\n" + trace);
-        try {
-            gui.ShowMessage("tarvel client failed",
-                            "The client failed to start. The error follows (it has also been written to the log in the "
-                            "db directory). If it is not obvious, please report this.\n\n" +
-                                trace);
-        } catch (...) {  // the log has it
-        }
+        ReportFailure(gui,
+                      "The client failed to start. The error follows (it has also been written to the log in the db "
+                      "directory). If it is not obvious, please report this.");
     }
-    if (controller && !controller->JoinThreads(SECONDS_FOR_LAST_THREADS)) {
+    if (!controller) return end;
+    if (!controller->JoinThreads(SECONDS_FOR_LAST_THREADS)) {
         Print("Some threads did not end in time.");
         end.threads_are_left = true;
         static_cast<void>(controller.release());
+        return end;
+    }
+    try {
+        if (controller->FinishRestore()) TG::restart = true;
+    } catch (...) {
+        end.succeeded = false;
+        ReportFailure(gui, "The backup could not be restored.");
     }
     return end;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <optional>
 #include <set>
@@ -51,7 +52,8 @@ public:
     };
     virtual bool AskYesNo(const Question& question);  // no, when nobody is there to answer
 
-    // No value: the user gave up.
+    // No value: the user gave up. The same for the next one.
+    virtual std::optional<std::filesystem::path> AskFolder(const std::string& /*message*/) { return std::nullopt; }
     virtual std::optional<std::string> AskPassword() { return std::nullopt; }
 
     // The user says where folders of the file store are now. False: they gave up.

@@ -218,6 +218,33 @@ void Controller::ReportShutdownError() {
     ReportShutdownException();
 }
 
+void Controller::RestoreDatabase() {
+    auto folder = gui_.AskFolder("Select backup location.");
+    if (!folder) return;
+    try {
+        client_db_->CheckBackup(*folder);
+    } catch (const std::exception&) {
+        ShowException();
+        return;
+    }
+    bool sure = gui_.AskYesNo(
+        {.title = "Are you sure?",
+         .text =
+             "Are you sure you want to restore a backup from \"" + folder->string() +
+             "\"?\n\nEverything in your current database will be deleted!\n\nThe gui will shut down, and then it will "
+             "take a while to complete the restore. Once it is done, the client will restart."});
+    if (!sure) return;
+    backup_to_restore_ = folder;
+    if (!Close()) backup_to_restore_.reset();  // it must not come back at some later end
+}
+
+bool Controller::FinishRestore() {
+    if (!backup_to_restore_) return false;
+    Print("restoring backup…");
+    client_db_->RestoreBackup(*backup_to_restore_);
+    return true;
+}
+
 // ---- the model
 
 std::unique_ptr<TarvelDB> Controller::InitDB() {

@@ -52,6 +52,12 @@ public:
     // when the user wants to stay after all. On the main thread.
     bool Close();
 
+    // Lets the user choose a backup, and closes the client to put it in the place of the library. On the main thread.
+    void RestoreDatabase();
+    // What the boot code calls once all threads have ended: does that. Returns whether the client should start again.
+    // Throws when the backup could not be restored.
+    bool FinishRestore();
+
     bool IsBooted() const { return is_booted_; }
     bool LastShutdownWasBad() const { return last_shutdown_was_bad_; }  // the last run was killed, or lost power
 
@@ -165,6 +171,7 @@ private:
     std::atomic<bool> is_booted_{false};
     std::atomic<bool> failed_{false};  // to start, or to end as it should
     Event closing_;                    // somebody asked for it
+    std::optional<std::filesystem::path> backup_to_restore_;
 };
 
 }  // namespace tarvel::client

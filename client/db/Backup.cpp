@@ -72,15 +72,19 @@ std::string Backup::Copy(const fs::path& folder, JobKey& job_key) {
     return files.failures > 0 ? DescribeErrors(files.failures) : "backup complete!";
 }
 
-void Backup::Restore(const fs::path& folder) {
+void Backup::Check(const fs::path& folder) const {
     for (const char* name : {"client.db", "client.master.db"}) {
         if (!fs::is_regular_file(folder / name)) {
             throw TarvelException("There is no backup in " + folder.string() + ": it has no " + name +
                                   ". Nothing was changed.");
         }
     }
+    if (fs::equivalent(folder, connection_.GetFolder())) throw TarvelException("A database cannot be its own backup!");
+}
+
+void Backup::Restore(const fs::path& folder) {
+    Check(folder);
     const fs::path& db_dir = connection_.GetFolder();
-    if (fs::equivalent(folder, db_dir)) throw TarvelException("A database cannot be its own backup!");
     std::vector<std::string> names;
     std::vector<fs::path> missing;
     for (const fs::path& path : connection_.GetPaths()) {

@@ -23,6 +23,9 @@ public:
     // On the database's thread.
     void Make(const std::filesystem::path& folder);
 
+    // Throws, with the reason, for a folder that holds no backup. Any thread.
+    void Check(const std::filesystem::path& folder) const;
+
     // While the database is closed, and nobody uses the stored files. A database file that the backup lacks is moved
     // aside, to its name with ".old"; what it held is made anew at the next start, as far as that is possible. Throws;
     // a folder that holds no backup is refused before anything is touched.

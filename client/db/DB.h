@@ -51,6 +51,8 @@ public:
     // What updates have to tell the user, once there is a window. Complete when Start returns.
     const std::vector<std::string>& GetInitialMessages() const { return initial_messages_; }
 
+    // Throws, with the reason, for a folder that holds no backup of a client.
+    void CheckBackup(const std::filesystem::path& folder) const { backup_.Check(folder); }
     // Puts a backup in the place of this database, once its thread has ended. The program then starts anew. Throws.
     void RestoreBackup(const std::filesystem::path& folder);
 
