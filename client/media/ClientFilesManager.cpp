@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 
 #include "client/core/ClientPaths.h"
+#include "client/core/ServiceActions.h"
 #include "client/media/FileActions.h"
 #include "client/media/FileRebalancer.h"
 #include "client/media/MediaResult.h"
@@ -74,12 +75,14 @@ ClientFilesManager::ClientFilesManager(TarvelDB& db, Publisher& publisher, Worke
 
 void ClientFilesManager::Initialise() {
     ReadFolders();
-    if (db_.IsFirstStart()) {
-        CreateFolders();
-        return;
-    }
     missing_ = FindMissingFolders(*folders_.Load());
     if (missing_.empty()) return;
+    // A new client; also one whose first start was cut short.
+    if (db_.Read(service_info, COMBINED_LOCAL_FILE_SERVICE_KEY)[SERVICE_INFO_NUM_FILES] == 0) {
+        CreateFolders();
+        missing_.clear();
+        return;
+    }
     FollowMovedFolders();
     if (missing_.empty()) return;
     bad_error_ = true;

@@ -61,21 +61,20 @@ TEST_F(ClientProgramTest, OfTwoStartedAtOnceOneRuns) {
 
 // By the user, or by a loss of power. The next start is as if nothing had happened.
 TEST_F(ClientProgramTest, AnEndAtAnyMomentOfTheFirstStartLosesNothing) {
-    for (int signal : {SIGINT, SIGKILL}) {
-        bool was_running = false;
-        for (double delay = 0; !was_running; delay += 0.08) {
-            test::TemporaryFolder folder;
-            {
-                ClientProgram client(folder.path());
-                ASSERT_TRUE(client.AwaitOutput("booting controller"));  // from here on it catches interrupts
-                Sleep(delay);
-                client.Signal(signal);
-                EXPECT_EQ(client.AwaitEnd(), signal == SIGINT ? 0 : 128 + SIGKILL) << client.GetOutput();
-                if (signal == SIGINT) EXPECT_FALSE(LastShutdownWasBad(folder.path(), "client")) << delay;
-                was_running = client.GetOutput().find(RUNS) != std::string::npos;
-            }
-            ExpectHealthy(folder.path());
+    bool was_running = false;
+    for (int i = 0; !was_running; ++i) {
+        bool killed = i % 2 == 1;
+        test::TemporaryFolder folder;
+        {
+            ClientProgram client(folder.path());
+            ASSERT_TRUE(client.AwaitOutput("booting controller"));  // from here on it catches interrupts
+            Sleep(0.05 * i);
+            client.Signal(killed ? SIGKILL : SIGINT);
+            EXPECT_EQ(client.AwaitEnd(), killed ? 128 + SIGKILL : 0) << client.GetOutput();
+            if (!killed) EXPECT_FALSE(LastShutdownWasBad(folder.path(), "client")) << i;
+            was_running = client.GetOutput().find(RUNS) != std::string::npos;
         }
+        ExpectHealthy(folder.path());
     }
 }
 
