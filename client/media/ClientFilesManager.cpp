@@ -191,8 +191,14 @@ fs::path ClientFilesManager::GetFilePath(const Hash& hash, std::optional<Mime> m
     FileRWLock::Write lock(lock_);
     const fs::path path = Find(hash, mime);
     const fs::path expected = folders_.Load()->GetFilePath(hash, *mime);
-    if (path != expected) MoveOrCopy(path, expected);
-    return expected;
+    if (path == expected) return path;
+    try {
+        MoveOrCopy(path, expected);
+        return expected;
+    } catch (const std::exception&) {
+        PrintException(std::current_exception(), false);
+        return path;  // it can be read all the same
+    }
 }
 
 bool ClientFilesManager::LocklessHasThumbnail(const Hash& hash) const {
