@@ -118,7 +118,7 @@ std::filesystem::path ChooseDatabaseFolder(const BootOptions& options) {
 void ApplyBootOptions(const BootOptions& options, const std::filesystem::path& db_dir) {
     std::string quoted = "\"" + db_dir.string() + "\"";
     try {
-        MakeSureDirectoryExists(db_dir);
+        if (!std::filesystem::exists(db_dir)) MakeSureDirectoryExists(db_dir);
     } catch (const std::exception&) {
         throw TarvelException("Could not ensure db path " + quoted +
                               " exists! Check the location is correct and that you have permission to write to it!");

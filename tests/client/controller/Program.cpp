@@ -82,7 +82,7 @@ TEST_F(ClientProgramTest, SaysWhyItCannotUseAFolder) {
     std::ofstream(folder_ / "file") << "text";
     ClientProgram client(folder_ / "file");
     EXPECT_EQ(client.AwaitEnd(), 1);
-    EXPECT_THAT(client.GetOutput(), HasSubstr("Could not ensure db path"));
+    EXPECT_THAT(client.GetOutput(), HasSubstr("is not a directory!"));
 
     ClientProgram wrong_switch(folder_.path(), {"--db_synchronous_override", "4"});
     EXPECT_EQ(wrong_switch.AwaitEnd(), 1);
