@@ -235,6 +235,7 @@ private:
             answer = exchange->Answer(std::move(body));
             exchange.reset();  // with a large upload, which takes its time to be deleted
         });
+        if (answer.status == 0) co_return false;
         if (parser.get().method() == http::verb::head) {
             answer.body.clear();
             answer.file_size = 0;
@@ -310,8 +311,9 @@ private:
                 co_await OnWorker([&] {
                     try {
                         body.Append(received);
-                    } catch (const ServerException& error) {
+                    } catch (const TarvelException& error) {  // no room on the disk, say
                         failure = error.what();
+                        body = {};
                     }
                 });
             } else {

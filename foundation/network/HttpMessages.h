@@ -60,7 +60,7 @@ struct HttpRequest {
 };
 
 struct HttpAnswer {
-    int status = 200;
+    int status = 200;     // 0: the caller has hung up, and nothing is sent
     HttpHeaders headers;  // all but "Date" and "Connection", which the server adds
     std::string body;
     FileDescriptor file;  // sent after the body, from its position

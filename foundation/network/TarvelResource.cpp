@@ -30,7 +30,7 @@ constexpr std::pair<std::string_view, int> statuses[] = {
 };
 
 void CheckVersion(std::string_view text) {
-    int version = 0;
+    int64_t version = 0;
     auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), version);
     if (error != std::errc() || end != text.data() + text.size()) {
         throw BadRequestException("Did not recognise the network version in the User-Agent header!");
@@ -131,7 +131,9 @@ HttpAnswer TarvelResource::Render(TarvelRequest& request) {
         if (request.is_disconnected()) throw Disconnected();
         return RenderResponseContext(request, context);
     } catch (const Disconnected&) {
-        return {};
+        HttpAnswer nothing;
+        nothing.status = 0;
+        return nothing;
     } catch (...) {
         return RenderError(request);
     }

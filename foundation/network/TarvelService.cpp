@@ -75,6 +75,20 @@ std::string EscapeHtml(std::string_view text) {
 
 }  // namespace
 
+// What is answered where there is no resource.
+class TarvelService::Refusal : public HttpResource {
+public:
+    Refusal(TarvelService& site, int status, std::string text) : site_(site), status_(status), text_(std::move(text)) {}
+
+    std::optional<HttpAnswer> Check(TarvelRequest& request) override { return Render(request); }
+    HttpAnswer Render(TarvelRequest&) override { return site_.AnswerError(status_, text_); }
+
+private:
+    TarvelService& site_;
+    const int status_;
+    const std::string text_;
+};
+
 // One request on its way through a resource.
 class TarvelService::Exchange : public HttpExchange {
 public:
@@ -135,26 +149,15 @@ void TarvelService::AddStaticFile(const std::string& path, std::filesystem::path
 }
 
 std::unique_ptr<HttpExchange> TarvelService::Begin(HttpRequest request) {
-    // Answers that need no resource.
-    class Refusal : public HttpExchange {
-    public:
-        Refusal(TarvelService& site, int status, std::string text)
-            : site_(site), status_(status), text_(std::move(text)) {}
-        std::optional<HttpAnswer> Check() override { return Answer({}); }
-        HttpAnswer Answer(HttpBody) override { return site_.AnswerError(status_, text_); }
-
-    private:
-        TarvelService& site_;
-        const int status_;
-        const std::string text_;
-    };
-
-    auto found = resources_.find(PercentDecode(request.path));
-    if (found == resources_.end()) return std::make_unique<Refusal>(*this, 404, "There is nothing at this path.");
-    if (request.method != "GET" && request.method != "POST" && request.method != "OPTIONS") {
-        return std::make_unique<Refusal>(*this, 405, "Only GET, POST and OPTIONS requests are answered here.");
+    std::shared_ptr<HttpResource> resource;
+    if (auto found = resources_.find(PercentDecode(request.path)); found == resources_.end()) {
+        resource = std::make_shared<Refusal>(*this, 404, "There is nothing at this path.");
+    } else if (request.method != "GET" && request.method != "POST" && request.method != "OPTIONS") {
+        resource = std::make_shared<Refusal>(*this, 405, "Only GET, POST and OPTIONS requests are answered here.");
+    } else {
+        resource = found->second;
     }
-    return std::make_unique<Exchange>(*this, std::move(request), found->second);
+    return std::make_unique<Exchange>(*this, std::move(request), std::move(resource));
 }
 
 HttpAnswer TarvelService::AnswerError(int status, std::string text) {

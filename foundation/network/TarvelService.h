@@ -38,6 +38,7 @@ protected:
 
 private:
     class Exchange;
+    class Refusal;
 
     const std::string server_header_;
     const bool logs_requests_;

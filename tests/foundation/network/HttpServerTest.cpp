@@ -341,15 +341,22 @@ TEST_F(HttpServerTest, CallersThatHangUpCostNothingMore) {
         was_gone = request.is_disconnected();
         finished.Set();
     };
-    int connection = Connect();
-    constexpr std::string_view request = "GET /get HTTP/1.1\r\n\r\n";
-    (void)!write(connection, request.data(), request.size());
-    ASSERT_TRUE(started.Wait(20));
-    close(connection);
-    Sleep(0.05);
-    proceed.Set();
-    ASSERT_TRUE(finished.Wait(20));
-    EXPECT_TRUE(was_gone);
+    for (int how : {SHUT_RDWR, SHUT_WR}) {
+        for (Event* event : {&started, &proceed, &finished}) event->Clear();
+        int connection = Connect();
+        constexpr std::string_view request = "GET /get HTTP/1.1\r\n\r\n";
+        (void)!write(connection, request.data(), request.size());
+        ASSERT_TRUE(started.Wait(20));
+        shutdown(connection, how);
+        Sleep(0.05);
+        proceed.Set();
+        ASSERT_TRUE(finished.Wait(20));
+        EXPECT_TRUE(was_gone);
+        // Whoever still listens must not hear of a success that never was.
+        char answer[100];
+        EXPECT_LE(read(connection, answer, sizeof(answer)), 0);
+        close(connection);
+    }
     Sleep(0.05);
     EXPECT_EQ(service_->requests_used, 0);
 }
@@ -369,10 +376,15 @@ TEST_F(HttpServerTest, LogsThePathWithoutItsQuery) {
     };
     auto target = std::make_shared<Target>();
     SetPrintTarget(target);
-    Curl({Url("/get?access_key=secret")});
-    EXPECT_TRUE(target->written.Wait(20));
+    for (auto [target_path, line] : {std::pair("/get?access_key=secret", " GET /get 200 in "),
+                                     std::pair("/nowhere?access_key=secret", " GET /nowhere 404 in ")}) {
+        target->text.clear();
+        target->written.Clear();
+        Curl({Url(target_path)});
+        EXPECT_TRUE(target->written.Wait(20));
+        EXPECT_THAT(target->text, StartsWith(std::to_string(listener_->GetPort()) + line));
+    }
     SetPrintTarget(nullptr);
-    EXPECT_THAT(target->text, StartsWith(std::to_string(listener_->GetPort()) + " GET /get 200 in "));
 }
 
 TEST_F(HttpServerTest, Tls) {
