@@ -49,7 +49,9 @@ AccountTypePtr AccountType::GenerateUnknownAccountType() {
 
 bool AccountType::HasPermission(ContentType content_type, PermissionAction permission) const {
     auto granted = permissions_.find(content_type);
-    return granted != permissions_.end() && permission >= PERMISSION_ACTION_PETITION && granted->second >= permission;
+    // Actions that this version does not know permit nothing.
+    return granted != permissions_.end() && permission >= PERMISSION_ACTION_PETITION && granted->second >= permission &&
+           granted->second <= PERMISSION_ACTION_OVERRULE;
 }
 
 std::vector<std::string> AccountType::GetPermissionStrings() const {

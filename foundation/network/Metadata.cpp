@@ -9,6 +9,12 @@ namespace tarvel::repository {
 
 namespace {
 
+// Times from outside must leave room for delays.
+void CheckTime(int64_t timestamp) {
+    constexpr int64_t MAX_TIME = int64_t{1} << 40;
+    if (timestamp < 0 || timestamp > MAX_TIME) throw SerialisationException("An update has an impossible time!");
+}
+
 // The server's update job gives itself a little time too.
 int64_t GetDelay(bool for_client) {
     return for_client ? Metadata::CLIENT_DELAY : 10;
@@ -149,8 +155,13 @@ void Metadata::DoInitialiseFromSerialisableInfo(const JsonValue& info) {
     std::vector<std::tuple<int64_t, std::vector<Hash>, int64_t, int64_t>> rows;
     int64_t next_update_due;
     ReadJsonList(info, rows, next_update_due);
+    CheckTime(next_update_due);
     Updates updates;
-    for (auto& [index, hashes, begin, end] : rows) updates[index] = {std::move(hashes), begin, end};
+    for (auto& [index, hashes, begin, end] : rows) {
+        CheckTime(begin);
+        CheckTime(end);
+        updates[index] = {std::move(hashes), begin, end};
+    }
     Lock lock(lock_);
     Set(std::move(updates), next_update_due);
 }

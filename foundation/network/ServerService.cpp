@@ -133,7 +133,7 @@ ServerServicePtr ServerService::GenerateServiceFromSerialisableTuple(const JsonV
         throw InsufficientCredentialsException("Could not decode that service key!");
     }
     return GenerateService(std::move(service_key), FromJson<ServiceType>(At(tuple, 1)),
-                           FromJson<std::string>(At(tuple, 2)), FromJson<int>(At(tuple, 3)),
+                           FromJson<std::string>(At(tuple, 2)), FromJson<uint16_t>(At(tuple, 3)),
                            CreateFromString<SerialisableDictionary>(FromJson<std::string>(At(tuple, 4))));
 }
 

@@ -88,6 +88,11 @@ TEST_F(MetadataTest, StoredForm) {
     EXPECT_EQ(metadata.DumpToString(), stored);
     EXPECT_EQ(metadata.Duplicate()->DumpToString(), stored);
     EXPECT_TRUE(metadata.Duplicate()->HasUpdateHash(MakeHash(11)));
+
+    for (const char* impossible :
+         {"[37, 1, [[], 9223372036854775807]]", "[37, 1, [[[0, [], 0, 9223372036854775807]], 0]]"}) {
+        EXPECT_THROW(CreateFromString(impossible), SerialisationException) << impossible;
+    }
 }
 
 }  // namespace
