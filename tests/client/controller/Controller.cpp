@@ -9,6 +9,7 @@
 #include "client/core/ServiceActions.h"
 #include "client/media/FileActions.h"
 #include "client/media/ImportedFile.h"
+#include "client/media/MaintenanceActions.h"
 #include "client/media/RegisterMediaObjects.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Globals.h"
@@ -25,6 +26,7 @@ namespace {
 struct User {
     std::function<bool(const ClientGUI::Question&)> answer = [](const auto&) { return false; };
     std::function<std::optional<std::string>()> give_password = [] { return std::nullopt; };
+    std::function<std::filesystem::path()> choose_folder;
     std::function<bool()> close = [] { return true; };
 };
 
@@ -34,6 +36,7 @@ public:
     explicit ScriptedGUI(const User& user) : user_(user) {}
     bool AskYesNo(const Question& question) override { return user_.answer(question); }
     std::optional<std::string> AskPassword() override { return user_.give_password(); }
+    std::optional<std::filesystem::path> AskFolder(const std::string&) override { return user_.choose_folder(); }
     bool CloseMainWindow() override { return user_.close(); }
 
 private:
@@ -62,6 +65,8 @@ protected:
             controller.gui_thread().Post([&] { controller.Close(); });
         });
         bool succeeded = controller.Run();
+        controller.JoinThreads();
+        restored_ = controller.FinishRestore();
         ended = true;
         other.join();
         return succeeded;
@@ -69,6 +74,7 @@ protected:
 
     test::TemporaryFolder folder_;
     User user_;
+    bool restored_ = false;
 };
 
 TEST_F(ClientController, KeepsWhatItWasTold) {
@@ -119,6 +125,39 @@ TEST_F(ClientController, StaysWhenTheUserWantsToStay) {
         EXPECT_FALSE(TG::program_is_shutting_down);
         EXPECT_TRUE(controller.Read(services, {}).size() > 0);
     }));
+}
+
+TEST_F(ClientController, RestoresABackupOnlyIfItMayClose) {
+    test::TemporaryFolder backup_folder;
+    auto set = [](Controller& controller, const char* value) {
+        controller.WriteSynchronous(write_serialisable_simple, "my value", value);
+    };
+    auto get = [](Controller& controller) { return controller.Read(serialisable_simple, "my value"); };
+    auto restore = [](Controller& controller) {
+        controller.gui_thread().CallBlocking([&] { controller.RestoreDatabase(); });
+    };
+    user_.answer = [](const auto& question) { return question.title == "Are you sure?"; };
+
+    user_.choose_folder = [&] { return folder_.path(); };  // no backup
+    EXPECT_TRUE(Run([&](Controller& controller) {
+        set(controller, "old");
+        controller.WriteSynchronous(backup, backup_folder.path());
+        set(controller, "new");
+        restore(controller);
+        EXPECT_FALSE(TG::program_is_shutting_down);
+    }));
+
+    user_.choose_folder = [&] { return backup_folder.path(); };
+    int refusals = 0;
+    user_.close = [&] { return ++refusals > 1; };
+    EXPECT_TRUE(Run(restore));
+    EXPECT_FALSE(restored_);
+    EXPECT_TRUE(Run([&](Controller& controller) {
+        EXPECT_EQ(get(controller), "new");
+        restore(controller);
+    }));
+    EXPECT_TRUE(restored_);
+    EXPECT_TRUE(Run([&](Controller& controller) { EXPECT_EQ(get(controller), "old"); }));
 }
 
 TEST_F(ClientController, EmptiesTheTrashFromItsOldestFiles) {
