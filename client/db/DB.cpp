@@ -151,6 +151,7 @@ void DB::ForgetCached() {
     perceptual_hashes_.ForgetCached();
     media_results_.ForgetOfFailedJob();
     inbox_.ForgetCached();
+    tag_pairs_.ForgetCached();
 }
 
 // ---- errors

@@ -150,11 +150,12 @@ void PerceptualHashTree::SearchCopy(uint64_t bits, int max_distance, std::map<in
 }
 
 void PerceptualHashTree::MakeCopy() {
-    copy_.emplace();
+    Copy copy;  // a search may be cancelled on the way
     for (auto&& [id, phash] : db_.Query<int64_t, Bytes>("SELECT phash_id, phash FROM shape_perceptual_hashes;")) {
-        copy_->bits.push_back(ToBits(phash));
-        copy_->ids.push_back(id);
+        copy.bits.push_back(ToBits(phash));
+        copy.ids.push_back(id);
     }
+    copy_ = std::move(copy);
 }
 
 // ---- making branches anew

@@ -53,7 +53,8 @@ void ServiceTables::ForgetCached() {
 
 const std::map<ServiceId, ServiceTables::Row>& ServiceTables::GetRows() {
     if (rows_.empty()) {
-        for (auto&& [service_id, service_key, service_type] : db_.Query<ServiceId, ServiceKey, ServiceType>(
+        // All at once: a search that needs them may be cancelled on the way.
+        for (const auto& [service_id, service_key, service_type] : db_.QueryList<ServiceId, ServiceKey, ServiceType>(
                  "SELECT service_id, service_key, service_type FROM services;")) {
             ids_.emplace(service_key, service_id);
             rows_.emplace(service_id, Row{service_key, service_type, nullptr});

@@ -72,6 +72,7 @@ void TagPairs::ServeActions(ActionHandlers& actions) {
 // ---- current and deleted pairs
 
 void TagPairs::Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs, bool make_content_updates) {
+    if (kind == SIBLINGS) ForgetCached();
     const PairTable& table = GetTable(kind);
     for (const auto& [first, second] : pairs) {
         if (kind == SIBLINGS) {
@@ -93,6 +94,7 @@ void TagPairs::Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pai
 }
 
 void TagPairs::Delete(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs) {
+    if (kind == SIBLINGS) ForgetCached();
     const PairTable& table = GetTable(kind);
     for (const auto& [first, second] : pairs) {
         // Whoever changes a sibling adds the new pair before the old one is deleted: a new good tag stays.
@@ -165,23 +167,42 @@ void TagPairs::FillInParents(const Family& family, ServiceId service_id, TagId t
                         ServiceKeysToContentUpdates{{services_.GetServiceKey(service_id), std::move(updates)}}));
 }
 
+// Each key stroke in a tag box asks this for thousands of tags, and the table has no index of good tags.
+const TagPairs::Links& TagPairs::GetSiblingLinks(ServiceId service_id) {
+    std::vector<ServiceId> tag_services = services_.GetTagServiceIds();  // pairs go with their service
+    if (tag_services != linked_services_) sibling_links_.clear();
+    linked_services_ = std::move(tag_services);
+    auto known = sibling_links_.find(service_id);
+    if (known != sibling_links_.end()) return known->second;
+    bool of_all = services_.GetServiceType(service_id) == COMBINED_TAG;
+    Links links;
+    for (auto [bad, good] : db_.Query<TagId, TagId>(
+             "SELECT bad_tag_id, good_tag_id FROM tag_siblings WHERE ? OR service_id = ?;", of_all, service_id)) {
+        links.emplace_back(bad, good);
+        links.emplace_back(good, bad);
+    }
+    std::ranges::sort(links);
+    return sibling_links_[service_id] = std::move(links);
+}
+
 std::set<TagId> TagPairs::GetSiblings(ServiceId service_id, const std::vector<TagId>& tag_ids) {
-    std::string condition = ";";
-    if (services_.GetServiceType(service_id) != COMBINED_TAG)
-        condition = " AND service_id = " + std::to_string(service_id) + ";";
-    std::set<TagId> found(tag_ids.begin(), tag_ids.end());
-    std::vector<TagId> frontier(found.begin(), found.end());
-    while (!frontier.empty()) {
+    const Links& links = GetSiblingLinks(service_id);
+    std::set<TagId> found;
+    if (links.empty()) return found;
+    std::vector<TagId> given = tag_ids;
+    std::ranges::sort(given);
+    for (std::vector<TagId> frontier = given; !frontier.empty();) {
         std::vector<TagId> next;
-        for (const char* sql : {"SELECT good_tag_id FROM tag_siblings WHERE bad_tag_id IN {}",
-                                "SELECT bad_tag_id FROM tag_siblings WHERE good_tag_id IN {}"}) {
-            for (TagId tag_id : db_.SelectFromList<TagId>(sql + condition, frontier)) {
-                if (found.insert(tag_id).second) next.push_back(tag_id);
+        for (TagId tag_id : frontier) {
+            auto link = std::ranges::lower_bound(links, std::pair(tag_id, TagId{0}));
+            for (; link != links.end() && link->first == tag_id; ++link) {
+                if (!std::ranges::binary_search(given, link->second) && found.insert(link->second).second) {
+                    next.push_back(link->second);
+                }
             }
         }
         frontier = std::move(next);
     }
-    for (TagId tag_id : tag_ids) found.erase(tag_id);
     return found;
 }
 

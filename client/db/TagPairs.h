@@ -33,6 +33,7 @@ public:
           mappings_(mappings) {}
 
     void ServeActions(ActionHandlers& actions);
+    void ForgetCached() { sibling_links_.clear(); }  // after a rollback
 
     // A new good tag replaces the one that a bad tag had. Files with one of the new bad tags or children get all
     // parents that they lack now; that takes as long for many pairs at once as for one. With content updates, views are
@@ -52,6 +53,9 @@ public:
 
 private:
     struct Family;
+    using Links = std::vector<Pair>;  // sorted; each pair both ways round
+
+    const Links& GetSiblingLinks(ServiceId service_id);
 
     void FillInParents(const Family& family, ServiceId service_id, TagId tag_id, bool make_content_updates);
 
@@ -67,6 +71,8 @@ private:
     MasterDefinitions& definitions_;
     ServiceTables& services_;
     Mappings& mappings_;
+    std::map<ServiceId, Links> sibling_links_;  // those that were asked for
+    std::vector<ServiceId> linked_services_;    // which there were then
 };
 
 }  // namespace tarvel::client

@@ -104,7 +104,12 @@ TEST_F(TagQueries, FindsOtherNamesOfATag) {
     AddFiles(1, 1);
     Tag("feline", 1, 1);
     Change(DEFAULT_LOCAL_TAG_SERVICE_KEY, CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_ADD, TagPairRow{"cat", "feline"});
+    Change(DEFAULT_LOCAL_TAG_SERVICE_KEY, CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_ADD, TagPairRow{"kitty", "cat"});
     EXPECT_EQ(Texts{"feline (1)"}, Complete("cat*"));
+    EXPECT_EQ(Texts{"feline (1)"}, Complete("kitty*"));
+
+    Change(DEFAULT_LOCAL_TAG_SERVICE_KEY, CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_ADD, TagPairRow{"kitty", "kitten"});
+    EXPECT_EQ(Texts{}, Complete("kitty*"));
 }
 
 TEST_F(TagQueries, RemembersRecentTags) {
