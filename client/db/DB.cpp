@@ -47,6 +47,7 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
     duplicates_.ServeActions(actions_);
     duplicate_queries_.ServeActions(actions_);
     maintenance_jobs_.ServeActions(actions_);
+    repository_updates_.ServeActions(actions_);
     file_search_.ServeActions(actions_);
     autocomplete_.ServeActions(actions_);
     suggestions_.ServeActions(actions_);

@@ -23,6 +23,7 @@
 #include "client/db/OlderRecords.h"
 #include "client/db/PendingContent.h"
 #include "client/db/PerceptualHashes.h"
+#include "client/db/RepositoryUpdates.h"
 #include "client/db/RunningClient.h"
 #include "client/db/ServiceCounters.h"
 #include "client/db/ServiceDirectories.h"
@@ -106,6 +107,8 @@ protected:
     DuplicateGroups duplicates_{db_, publisher_, definitions_, perceptual_hashes_, content_updates_};
     FileMaintenanceJobs maintenance_jobs_{db_,       after_job_,         definitions_, services_,
                                           counters_, perceptual_hashes_, duplicates_,  media_results_};
+    RepositoryUpdates repository_updates_{connection_, after_job_, publisher_, client_,    definitions_,
+                                          services_,   mappings_,  files_,     tag_pairs_, maintenance_jobs_};
     FilesByTag files_by_tag_{db_, definitions_, services_, client_};
     PendingContent pending_{db_, after_job_, definitions_, services_, counters_, mappings_, media_results_};
     Autocomplete autocomplete_{db_, definitions_, services_, client_, tag_pairs_};

@@ -60,6 +60,9 @@ public:
     virtual bool IsFileMissing(const Hash& /*hash*/, Mime /*mime*/) { return false; }
     // The database is about to commit: the bytes of files that it has recorded must be on the disk by then.
     virtual void SyncNewFiles() {}
+    virtual bool HasThumbnail(const Hash& /*hash*/) { return false; }
+    // An update file of a repository. Throws when it cannot be stored.
+    virtual void AddFileFromBytes(const Hash& /*hash*/, Mime /*mime*/, const Bytes& /*file_bytes*/) {}
     // The database has let go of them. The store notes these hashes before it returns, deletes the bytes a little later
     // on a thread of its own, and spares those that are stored anew meanwhile.
     virtual void DeletePhysicalFiles(std::vector<Hash> /*files*/, std::vector<Hash> /*thumbnails*/) {}
