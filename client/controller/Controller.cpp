@@ -11,6 +11,7 @@
 #include "client/core/Topics.h"
 #include "client/db/DB.h"
 #include "client/media/ClientFilesManager.h"
+#include "client/media/FileActions.h"
 #include "client/media/FileViewingStatsManager.h"
 #include "client/media/FilesMaintenanceManager.h"
 #include "client/media/LocalBooruCache.h"
@@ -317,7 +318,10 @@ void Controller::LoadOptions() {
     });
     if (new_options_.GetBoolean("use_system_ffmpeg")) UseSystemFFMPEG();
 
-    auto apply = [this] { ApplyOptions(new_options_, *tag_siblings_manager_, *tag_parents_manager_); };
+    auto apply = [this] {
+        ApplyOptions(new_options_, *tag_siblings_manager_, *tag_parents_manager_);
+        services_manager_->GetSurroundings().pause_repo_sync = legacy_options_.Load()->pause_repo_sync;
+    };
     apply();
     publisher().sub(notify_new_options, std::weak_ptr(services_manager_), apply);
 }
@@ -391,6 +395,8 @@ void Controller::InitView() {
     auto save = CallRepeating(0, 30, "save_dirty_objects", [this] { SaveDirtyObjects(); });
     save->WakeOnPubSub(publisher(), important_dirt_to_clean);
     AddDaemonJob("save_dirty_objects", save);
+    AddDaemonJob("flush_viewing_stats",
+                 CallRepeating(5, 60, "flush_viewing_stats", [this] { file_viewing_stats_manager_->Flush(); }));
     AddDaemonJob("check_mouse_idle", CallRepeatingWXSafe(services_manager_, 10, 10, "check_mouse_idle", [this] {
                      if (auto position = gui_.GetMousePosition()) idle_.CheckMouseIdle(*position);
                  }));
@@ -416,7 +422,12 @@ void Controller::ShowFirstMessages() {
     for (const std::string& message : client_db_->GetInitialMessages()) ShowText(message);
 }
 
-// ---- services
+// ---- changes
+
+void Controller::WriteContentUpdates(const ServiceKeysToContentUpdates& updates) {
+    undo_manager_->AddCommand(updates);
+    Write(content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates), true);
+}
 
 void Controller::SetServices(const std::vector<ServicePtr>& services) {
     CallToThread("services_upnp", [this, services] { services_upnp_manager_->SetServices(GetUPnPServices(services)); });

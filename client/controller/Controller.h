@@ -18,6 +18,7 @@
 #include "client/core/TagParentsManager.h"
 #include "client/core/TagSiblingsManager.h"
 #include "client/media/FileStoreHost.h"
+#include "foundation/base/ContentUpdate.h"
 #include "foundation/runtime/TarvelController.h"
 
 namespace tarvel {
@@ -81,7 +82,10 @@ public:
     bool JustWokeFromSleep() override { return TarvelController::JustWokeFromSleep(); }
     bool GoodTimeToStartBackgroundWork() override { return TarvelController::GoodTimeToStartBackgroundWork(); }
 
-    // ---- services
+    // ---- changes
+
+    // The user changed tags, files, ratings, …: the database does it soon, and the undo menu can take it back.
+    void WriteContentUpdates(const ServiceKeysToContentUpdates& updates);
 
     // Replaces the user's services by this complete list.
     void SetServices(const std::vector<ServicePtr>& services);

@@ -11,6 +11,7 @@
 #include "client/media/ImportedFile.h"
 #include "client/media/MaintenanceActions.h"
 #include "client/media/RegisterMediaObjects.h"
+#include "client/media/UndoManager.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/RegisterBaseObjects.h"
@@ -84,9 +85,15 @@ TEST_F(ClientController, KeepsWhatItWasTold) {
         services.push_back(GenerateService(service_key, LOCAL_TAG, "new tags"));
         controller.SetServices(services);
         EXPECT_EQ(controller.services_manager().GetName(service_key), "new tags");
+
+        ContentUpdate update(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"blue", {GetSHA256(Bytes("file"))}});
+        controller.WriteContentUpdates({{service_key, {update}}});
+        EXPECT_TRUE(controller.undo_manager().GetUndoRedoStrings().first);
     }));
-    EXPECT_TRUE(Run(
-        [&](Controller& controller) { EXPECT_EQ(controller.services_manager().GetName(service_key), "new tags"); }));
+    EXPECT_TRUE(Run([&](Controller& controller) {
+        EXPECT_EQ(controller.services_manager().GetName(service_key), "new tags");
+        EXPECT_EQ(controller.Read(service_info, service_key)[SERVICE_INFO_NUM_MAPPINGS], 1);
+    }));
 }
 
 TEST_F(ClientController, WaitsForAnotherOneToEnd) {
