@@ -25,8 +25,8 @@ struct TarvelRequest : HttpRequest {
     bool is_tarvel_user_agent = false;
     ParsedRequestArguments parsed_request_args;
 
-    std::shared_ptr<repository::Account> tarvel_account;                   // of the repository server's callers
-    std::shared_ptr<const client::APIPermissions> client_api_permissions;  // of the client API's callers
+    std::shared_ptr<repository::Account> tarvel_account;             // of the repository server's callers
+    std::shared_ptr<client::APIPermissions> client_api_permissions;  // of the client API's callers
 };
 
 }  // namespace tarvel

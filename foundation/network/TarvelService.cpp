@@ -6,6 +6,7 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/Constants.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/HtmlText.h"
 #include "foundation/base/HumanTexts.h"
 #include "foundation/base/PercentEncoding.h"
 #include "foundation/base/Print.h"
@@ -49,29 +50,6 @@ private:
     const std::filesystem::path file_;
     const std::string content_type_;
 };
-
-std::string EscapeHtml(std::string_view text) {
-    std::string escaped;
-    for (char letter : text) {
-        switch (letter) {
-            case '&':
-                escaped += "&amp;";
-                break;
-            case '<':
-                escaped += "&lt;";
-                break;
-            case '>':
-                escaped += "&gt;";
-                break;
-            case '"':
-                escaped += "&quot;";
-                break;
-            default:
-                escaped += letter;
-        }
-    }
-    return escaped;
-}
 
 }  // namespace
 
