@@ -7,6 +7,7 @@
 #include "client/controller/ClientGUI.h"
 #include "client/controller/Controller.h"
 #include "client/core/RegisterCoreObjects.h"
+#include "client/http/RegisterHttpObjects.h"
 #include "client/media/RegisterMediaObjects.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
@@ -98,6 +99,7 @@ int RunClient(int argc, char** argv, const std::function<std::unique_ptr<ClientG
         RegisterNetworkObjects();
         RegisterCoreObjects();
         RegisterMediaObjects();
+        RegisterHttpObjects();
         end = RunController(db_dir, *gui);
         Print("tarvel client shut down");
         FlushPrinted();

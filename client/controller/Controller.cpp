@@ -4,12 +4,16 @@
 #include "client/controller/Interrupts.h"
 #include "client/controller/TrashDaemon.h"
 #include "client/core/ApplyOptions.h"
+#include "client/core/ManagedTagRules.h"
 #include "client/core/PopupReporter.h"
 #include "client/core/ServiceActions.h"
 #include "client/core/ServiceLocalServerService.h"
 #include "client/core/StoredObjectActions.h"
 #include "client/core/Topics.h"
 #include "client/db/DB.h"
+#include "client/http/APIManager.h"
+#include "client/http/APIPermissionsRequest.h"
+#include "client/http/LocalServices.h"
 #include "client/media/ClientFilesManager.h"
 #include "client/media/FileActions.h"
 #include "client/media/FileViewingStatsManager.h"
@@ -53,7 +57,8 @@ Controller::Controller(std::filesystem::path db_dir, ClientGUI& gui)
       tag_parents_manager_(std::make_shared<TagParentsManager>(publisher(), schedulers(), *tag_siblings_manager_)),
       database_host_(
           {*this, gui_, gui_thread_, new_options_, legacy_options_, *tag_siblings_manager_, *tag_censorship_manager_}),
-      idle_(publisher(), legacy_options_, GetBootTime(), [this] { return GetLastUserAction(); }) {
+      idle_(publisher(), legacy_options_, GetBootTime(), [this] { return GetLastUserAction(); }),
+      api_permissions_request_(std::make_unique<APIPermissionsRequest>()) {
     TG::client_controller = this;
 }
 
@@ -269,6 +274,8 @@ void Controller::InitModel() {
     OpenFileStore();
 
     pub(splash_set_status_subtext, "network");
+    client_api_manager_ = LoadManager<APIManager>("client api manager", "empty one");
+    client_api_manager_->Start(publisher());
     local_booru_manager_ = std::make_shared<LocalBooruCache>(publisher(), db(), *services_manager_);
     local_booru_manager_->Start();
     file_viewing_stats_manager_ = std::make_unique<FileViewingStatsManager>(publisher(), db(), new_options_);
@@ -286,6 +293,13 @@ void Controller::InitModel() {
         new Maintenance({db(), publisher(), *services_manager_, new_options_, legacy_options_,
                          [this](auto mode, auto stop_time) { return ShouldStopThisWork(mode, stop_time); }}));
     services_upnp_manager_ = std::make_unique<ServicesUPnPManager>(GetUPnPServices(services_manager_->GetServices()));
+
+    tag_rules_ = std::make_unique<ManagedTagRules>(db(), *tag_siblings_manager_, *tag_parents_manager_,
+                                                   *tag_censorship_manager_);
+    FileImportTools import{db(), *client_files_manager_, new_options_, legacy_options_};
+    local_services_.reset(
+        new LocalServices(workers(), {db(), *services_manager_, *tag_rules_, import, *local_booru_manager_,
+                                      *client_api_manager_, *api_permissions_request_}));
 }
 
 // A damaged object must not keep the client from starting.
@@ -302,6 +316,30 @@ void Controller::LoadOrKeepDefaults(const std::string& what, const Load& load) {
                        " were missing or damaged on boot! The default ones are in force now. Please check that your "
                        "hard drive and client are ok and report the details if there is a mystery.";
     ShowMessageAndWait("Problem loading object", text);
+}
+
+// Makes a new one in the place of one that is missing or damaged.
+template <class Manager>
+std::shared_ptr<Manager> Controller::LoadManager(const std::string& what, const std::string& replacement) {
+    std::shared_ptr<Manager> manager;
+    try {
+        if (auto stored = Read(serialisable, Manager::SERIALISABLE_TYPE)) manager = ExpectSerialisable<Manager>(stored);
+    } catch (const ShutdownException&) {
+        throw;
+    } catch (const std::exception&) {
+        PrintException(std::current_exception(), false);
+    }
+    if (!manager) {
+        manager = std::make_shared<Manager>();
+        manager->SetDirty();
+        ShowMessageAndWait("Problem loading object",
+                           "Your " + what + " was missing on boot! I have recreated a new " + replacement +
+                               ". Please check that your hard drive and client are ok and report the details if there "
+                               "is a mystery.");
+    }
+    Lock lock(TG::dirty_object_lock);
+    stored_managers_.push_back(manager);
+    return manager;
 }
 
 void Controller::LoadOptions() {
@@ -361,6 +399,16 @@ void Controller::SaveDirtyObjects() {
     auto dirty = services_manager_->GetServices();
     std::erase_if(dirty, [](const auto& service) { return !service->IsDirty(); });
     if (!dirty.empty()) WriteSynchronous(dirty_services, std::move(dirty));
+    for (const auto& manager : stored_managers_) {
+        auto changes = manager->TakeChanges();
+        if (!changes) continue;
+        try {
+            WriteSynchronous(write_serialisable, std::move(*changes));
+        } catch (...) {
+            manager->SetDirty();
+            throw;
+        }
+    }
 }
 
 // ---- the view
@@ -388,6 +436,7 @@ void Controller::InitView() {
         ResetIdleTimer();
     });
     TarvelController::InitView();
+    RestartClientServerServices();
 
     if (!TG::no_daemons) StartDaemons();
     files_maintenance_manager_->Start();
@@ -431,9 +480,16 @@ void Controller::WriteContentUpdates(const ServiceKeysToContentUpdates& updates)
 
 void Controller::SetServices(const std::vector<ServicePtr>& services) {
     CallToThread("services_upnp", [this, services] { services_upnp_manager_->SetServices(GetUPnPServices(services)); });
-    Lock lock(TG::dirty_object_lock);
-    WriteSynchronous(update_services, services);
-    services_manager_->RefreshServices();
+    {
+        Lock lock(TG::dirty_object_lock);
+        WriteSynchronous(update_services, services);
+        services_manager_->RefreshServices();
+    }
+    RestartClientServerServices();
+}
+
+void Controller::RestartClientServerServices() {
+    CallToThread("local_services", [this] { local_services_->RestartClientServerServices(); });
 }
 
 void Controller::RefreshUPnP() {
@@ -506,6 +562,7 @@ void Controller::ShutdownView() {
         }
         files_maintenance_manager_->Shutdown();
     }
+    if (local_services_) local_services_->Close();
     TarvelController::ShutdownView();
 }
 

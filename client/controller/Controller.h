@@ -19,6 +19,7 @@
 #include "client/core/TagSiblingsManager.h"
 #include "client/media/FileStoreHost.h"
 #include "foundation/base/ContentUpdate.h"
+#include "foundation/base/Globals.h"
 #include "foundation/runtime/TarvelController.h"
 
 namespace tarvel {
@@ -31,8 +32,13 @@ class ClientGUI;
 class ClientFilesManager;
 class DB;
 class FilesMaintenanceManager;
+class APIManager;
+class APIPermissionsRequest;
 class FileViewingStatsManager;
 class LocalBooruCache;
+class LocalServices;
+class ManagedTagRules;
+class StoredManager;
 class UndoManager;
 
 // The client: its database, its managers, and the jobs that keep them. Made and run by the main thread, which all
@@ -89,6 +95,8 @@ public:
 
     // Replaces the user's services by this complete list.
     void SetServices(const std::vector<ServicePtr>& services);
+    // Lets the local booru and the client API listen as their settings now say. Returns at once.
+    void RestartClientServerServices();
 
     // ---- managers
 
@@ -105,6 +113,8 @@ public:
     ClientFilesManager& client_files_manager() { return *client_files_manager_; }
     FilesMaintenanceManager& files_maintenance_manager() { return *files_maintenance_manager_; }
     ParsingCache& parsing_cache() { return parsing_cache_; }
+    APIManager& client_api_manager() { return *client_api_manager_; }
+    APIPermissionsRequest& api_permissions_request() { return *api_permissions_request_; }
     LocalBooruCache& local_booru_manager() { return *local_booru_manager_; }
     FileViewingStatsManager& file_viewing_stats_manager() { return *file_viewing_stats_manager_; }
     UndoManager& undo_manager() { return *undo_manager_; }
@@ -135,6 +145,8 @@ private:
     template <class Load>
     void LoadOrKeepDefaults(const std::string& what, const Load& load);
     void LoadOptions();
+    template <class Manager>
+    std::shared_ptr<Manager> LoadManager(const std::string& what, const std::string& replacement);
     void OpenFileStore();
     void CheckPassword();
     void StartDaemons();
@@ -165,11 +177,16 @@ private:
     DB* client_db_ = nullptr;  // the controller's database, with its own type
     std::shared_ptr<ClientFilesManager> client_files_manager_;
     std::shared_ptr<FilesMaintenanceManager> files_maintenance_manager_;
+    std::vector<std::shared_ptr<StoredManager>> stored_managers_ GUARDED_BY(TG::dirty_object_lock);
+    std::shared_ptr<APIManager> client_api_manager_;
+    const std::unique_ptr<APIPermissionsRequest> api_permissions_request_;
     std::shared_ptr<LocalBooruCache> local_booru_manager_;
     std::unique_ptr<FileViewingStatsManager> file_viewing_stats_manager_;
     std::shared_ptr<UndoManager> undo_manager_;
     std::unique_ptr<Maintenance> maintenance_;
     std::unique_ptr<ServicesUPnPManager> services_upnp_manager_;
+    std::unique_ptr<ManagedTagRules> tag_rules_;
+    std::unique_ptr<LocalServices> local_services_;
 
     std::atomic<bool> last_shutdown_was_bad_{false};
     std::atomic<bool> is_booted_{false};

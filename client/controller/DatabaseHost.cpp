@@ -2,6 +2,7 @@
 
 #include "client/controller/ClientGUI.h"
 #include "client/controller/GUIThread.h"
+#include "client/http/APIManager.h"
 #include "client/media/ClientFilesManager.h"
 #include "foundation/base/Print.h"
 #include "foundation/runtime/TarvelController.h"
@@ -40,6 +41,10 @@ void DatabaseHost::SetPasswordDigest(const std::optional<Bytes>& digest) {
         changed->password = digest;
         return changed;
     });
+}
+
+std::vector<StoredObject> DatabaseHost::MakeDefaultObjects() {
+    return {StoredObject::From(APIManager())};
 }
 
 }  // namespace tarvel::client

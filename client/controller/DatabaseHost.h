@@ -44,6 +44,7 @@ public:
     void DeletePhysicalFiles(std::vector<Hash> files, std::vector<Hash> thumbnails) override;
     ClientOptions& GetOptions() override { return client_.options; }
     void SetPasswordDigest(const std::optional<Bytes>& digest) override;
+    std::vector<StoredObject> MakeDefaultObjects() override;
 
 private:
     const Client client_;

@@ -1,31 +1,38 @@
 #include "client/http/LocalServices.h"
 
 #include "client/core/ServiceLocalServerService.h"
+#include "client/core/ServicesManager.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Print.h"
 
 namespace tarvel::client {
 
-void LocalServices::SetRunningLocalServices(const std::vector<ServicePtr>& services) {
+void LocalServices::RestartClientServerServices() {
+    Lock lock(lock_);  // before the settings are read, so that the newest stay in force
+    if (closed_) return;
+    std::vector<ServicePtr> services;
+    for (const ServiceKey& service_key : {LOCAL_BOORU_SERVICE_KEY, CLIENT_API_SERVICE_KEY}) {
+        auto service = std::dynamic_pointer_cast<ServiceLocalServerService>(context_.services.GetService(service_key));
+        if (service && service->GetPort()) services.push_back(service);
+    }
+    SetRunningLocalServices(services);
+}
+
+void LocalServices::Close() {
     Lock lock(lock_);
+    closed_ = true;
+    SetRunningLocalServices({});
+}
+
+void LocalServices::SetRunningLocalServices(const std::vector<ServicePtr>& services) {
     if (!listeners_.empty()) {
         Print("stopping services…");
         listeners_.clear();
     }
-    if (closed_ || services.empty()) return;
+    if (services.empty()) return;
     Print("starting services…");
-    for (const ServicePtr& service : services) {
-        if (service->GetPort()) Start(service);
-    }
+    for (const ServicePtr& service : services) Start(service);
     Print("services started");
-}
-
-void LocalServices::Close() {
-    {
-        Lock lock(lock_);
-        closed_ = true;
-    }
-    SetRunningLocalServices({});
 }
 
 void LocalServices::Start(const ServicePtr& service) {

@@ -15,15 +15,15 @@ class LocalServices {
 public:
     LocalServices(Workers& workers, const LocalSiteContext& context) : context_(context), http_server_(workers) {}
 
-    using ServicePtr = std::shared_ptr<ServiceLocalServerService>;
-
-    // Closes all ports and opens those of these services. Requests that run get their answers. The user is told of a
-    // service that cannot be started, and the others still are.
-    void SetRunningLocalServices(const std::vector<ServicePtr>& services);
+    // Closes all ports, and opens those of the local booru and the client API as their settings now say. Requests that
+    // run get their answers. The user is told of a service that cannot be started; the other still is.
+    void RestartClientServerServices();
 
     void Close();  // for good
 
 private:
+    using ServicePtr = std::shared_ptr<ServiceLocalServerService>;
+    void SetRunningLocalServices(const std::vector<ServicePtr>& services) REQUIRES(lock_);
     void Start(const ServicePtr& service) REQUIRES(lock_);
 
     const LocalSiteContext context_;

@@ -7,6 +7,7 @@
 #include "client/controller/TrashDaemon.h"
 #include "client/core/RegisterCoreObjects.h"
 #include "client/core/ServiceActions.h"
+#include "client/http/RegisterHttpObjects.h"
 #include "client/media/FileActions.h"
 #include "client/media/ImportedFile.h"
 #include "client/media/MaintenanceActions.h"
@@ -52,6 +53,7 @@ protected:
         RegisterNetworkObjects();
         RegisterCoreObjects();
         RegisterMediaObjects();
+        RegisterHttpObjects();
     }
 
     // A whole life of a client. Calls the code on another thread once it runs, and then closes it.
