@@ -18,6 +18,7 @@
 #include "server/DB.h"
 #include "tests/server/RepositoryClient.h"
 #include "tests/server/TestServer.h"
+#include "tests/support/FreePort.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel::server {

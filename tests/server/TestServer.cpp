@@ -1,10 +1,8 @@
 #include "tests/server/TestServer.h"
 
-#include <arpa/inet.h>
 #include <csignal>
 #include <fcntl.h>
 #include <sys/mman.h>
-#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -19,6 +17,7 @@
 #include "foundation/runtime/FileDescriptor.h"
 #include "foundation/runtime/Sqlite.h"
 #include "server/Controller.h"
+#include "tests/support/FreePort.h"
 
 namespace tarvel::test {
 
@@ -46,16 +45,6 @@ void RunServer(const std::filesystem::path& folder) {
 }
 
 }  // namespace
-
-int FindFreePort() {
-    FileDescriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    socklen_t size = sizeof address;
-    bind(socket.get(), reinterpret_cast<sockaddr*>(&address), size);
-    getsockname(socket.get(), reinterpret_cast<sockaddr*>(&address), &size);
-    return ntohs(address.sin_port);
-}
 
 TestServer::TestServer(std::filesystem::path folder)
     : folder_(std::move(folder)),

@@ -8,8 +8,6 @@
 
 namespace tarvel::test {
 
-int FindFreePort();
-
 // A whole server in a process of its own, which can be killed, and whose clock can be set ahead. It looks all the time
 // whether an update is due. What it prints is in the file "output" of its folder. For tests that have no other thread
 // when it starts.

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "client/http/APIPermissions.h"
+#include "client/media/FileActions.h"
+#include "foundation/runtime/TarvelDB.h"
+#include "tests/client/controller/ClientProgram.h"
+#include "tests/support/TemporaryFolder.h"
+
+namespace tarvel::client {
+
+// What curl got back.
+struct HttpReply {
+    int status = 0;
+    std::string headers;
+    std::string body;
+    JsonValue json;  // null: the body is none
+};
+
+// The client program on an empty folder, with its API and its local booru switched on, and callers that know nothing of
+// it but its ports and their keys.
+class ClientAPI : public testing::Test {
+protected:
+    ClientAPI();
+
+    // Opens the library while the program does not run.
+    void WithLibrary(const std::function<void(TarvelDB&)>& code);
+
+    void Start(const char* sign = "services started");  // waits until the program prints that
+    void Stop();
+
+    // As the holder of a key; as nobody when there is none of that name.
+    HttpReply Get(const std::string& key_name, const std::string& path, const JsonValue& arguments = JsonMap());
+    HttpReply Post(const std::string& key_name, const std::string& path, const JsonValue& body);
+    HttpReply Upload(const std::string& key_name, const std::string& path, const std::filesystem::path& file);
+    static HttpReply Curl(std::vector<std::string> words);
+
+    std::string GetURL(const std::string& path) const;
+
+    test::TemporaryFolder folder_;
+    test::TemporaryFolder files_;
+    int port_ = 0, booru_port_ = 0;
+    std::map<std::string, std::string> keys_;  // in hexadecimal
+    std::optional<test::ClientProgram> program_;
+};
+
+}  // namespace tarvel::client
