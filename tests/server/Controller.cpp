@@ -14,30 +14,14 @@
 #include "foundation/runtime/RunningMarker.h"
 #include "foundation/runtime/WorkerPools.h"
 #include "server/LocalRequest.h"
+#include "tests/support/FreePort.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel::server {
 namespace {
 
-// Holds a port that was free.
-class TakenPort {
-public:
-    TakenPort() : server_(workers_), listener_(server_.Listen(0, nullptr)) {}
-    ~TakenPort() {
-        workers_.Shutdown();
-        workers_.Join();
-    }
-    int Get() const { return listener_->GetPort(); }
-
-private:
-    WorkerPools workers_;
-    HttpServer server_;
-    std::unique_ptr<HttpListener> listener_;
-};
-
-int FindFreePort() {
-    return TakenPort().Get();
-}
+using test::FindFreePort;
+using test::TakenPort;
 
 class ServerController : public testing::Test {
 protected:

@@ -2,7 +2,24 @@
 
 namespace tarvel::test {
 
-// A port of this machine that nobody uses now.
-int FindFreePort();
+// Keeps a port of this machine from others.
+class TakenPort {
+public:
+    TakenPort();
+    ~TakenPort();
+    TakenPort(const TakenPort&) = delete;
+    TakenPort& operator=(const TakenPort&) = delete;
+
+    int Get() const { return port_; }
+
+private:
+    int socket_;
+    int port_;
+};
+
+// A port that nobody uses now.
+inline int FindFreePort() {
+    return TakenPort().Get();
+}
 
 }  // namespace tarvel::test

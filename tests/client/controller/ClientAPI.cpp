@@ -10,6 +10,7 @@
 #include "client/db/DB.h"
 #include "client/http/APIManager.h"
 #include "client/http/RegisterHttpObjects.h"
+#include "client/media/MediaResult.h"
 #include "client/media/RegisterMediaObjects.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/PercentEncoding.h"
@@ -271,6 +272,209 @@ TEST_F(ClientAPI, ServesAWholeDay) {
     EXPECT_EQ(find("all", {}), everything);
     EXPECT_EQ(Get("all", "/get_files/file_metadata", {{"file_ids", JsonList{video_id}}}).body, video_description);
     EXPECT_EQ(Get("all", "/get_files/file", {{"file_id", video_id}}).body, ReadFile(files_ / "c video.mp4"));
+    Stop();
+}
+
+// ---- what is refused
+
+TEST_F(ClientAPI, RefusesWhatTheKeyDoesNotPermit) {
+    MakeMixedFiles(files_.path());
+    Start();
+    auto add = [&](const char* name, const char* tag) {
+        auto hash = ReadReply<std::string>(Upload("all", "/add_files/add_file", files_ / name), "hash");
+        Post("all", "/add_tags/add_tags", {{"hash", hash}, {"service_names_to_tags", {{"my tags", {tag}}}}});
+        return hash;
+    };
+    std::string cat = add("a picture.png", "cat"), dog = add("b animation.gif", "dog");
+    auto find = [&](const char* tag) {
+        return ReadReply<std::vector<int64_t>>(Get("all", "/get_files/search_files", {{"tags", {tag}}}), "file_ids")
+            .at(0);
+    };
+    int64_t cat_id = find("cat"), dog_id = find("dog");
+
+    struct Case {
+        const char* key_name;
+        const char* path;
+        JsonValue arguments;
+        int status;
+        std::string text;
+    };
+    const std::string unknown(64, 'f');
+    const Case cases[] = {
+        {"", "/get_files/search_files", JsonMap(), 401, "No access key or session key provided!"},
+        {"nothing", "/get_files/search_files", JsonMap(), 403, "You do not have permission to: search for files"},
+        {"nothing", "/add_tags/clean_tags", {{"tags", {"a"}}}, 403, "You do not have permission to: add tags to files"},
+        {"all", "/add_tags/add_tags", JsonMap(), 404, "This service does not support that request!"},
+        {"", "/request_new_permissions", {{"name", "x"}, {"basic_permissions", {0}}}, 403, "review services"},
+
+        {"all", "/get_files/file", JsonMap(), 400, "Please include a file_id or hash parameter!"},
+        {"all", "/get_files/file_metadata", JsonMap(), 400, "Please include a file_ids or hashes parameter!"},
+        {"all", "/get_files/file", {{"hash", unknown}}, 404, "One or more of those file identifiers was missing!"},
+        {"all", "/get_files/thumbnail", {{"file_id", 99999}}, 404, "One or more of those file identifiers"},
+        {"all", "/get_files/file_metadata", {{"hashes", {cat, unknown}}}, 404, "One or more of those file identifiers"},
+        {"all",
+         "/get_files/file_metadata",
+         {{"hashes", {unknown}}, {"only_return_identifiers", true}},
+         404,
+         "missing!"},
+        {"all", "/get_files/file", {{"hash", "no hash"}}, 400, "I was expecting to parse 'hash' as a hex string"},
+
+        // A key that may search for cats only.
+        {"only cats", "/get_files/file", {{"file_id", cat_id}}, 400, "please run the search again!"},
+        {"only cats", "/get_files/search_files", {{"tags", {"dog"}}}, 403, "Your tag search permissions are: only "},
+        {"only cats", "/get_files/search_files", {{"tags", {"-dog"}}}, 403, "Your tag search permissions are: only "},
+        {"only cats", "/get_files/search_files", {{"tags", {"cat"}}}, 200, ""},
+        {"only cats", "/get_files/file", {{"file_id", cat_id}}, 200, ""},
+        {"only cats", "/get_files/file", {{"hash", cat}}, 403, "You do not have permission to see all files"},
+        {"only cats",
+         "/get_files/file_metadata",
+         {{"file_ids", {cat_id, dog_id}}},
+         403,
+         "You asked to see 2 files, but you were only authorised to see 1 of them!"},
+    };
+    for (const Case& test : cases) {
+        HttpReply reply = Get(test.key_name, test.path, test.arguments);
+        EXPECT_EQ(reply.status, test.status) << test.path << DumpJson(test.arguments);
+        EXPECT_THAT(reply.body, HasSubstr(test.text));
+    }
+
+    const JsonValue tags{{"my tags", {"a"}}};
+    const Case posts[] = {
+        {"nothing", "/add_files/add_file", {{"path", "/x"}}, 403, "You do not have permission to: import files"},
+        {"all", "/add_files/add_file", JsonMap(), 400, "The required parameter \"path\" was missing!"},
+        {"all", "/add_files/add_file", {{"path", "/no/file"}}, 400, "Path \"/no/file\" does not exist!"},
+        {"all", "/add_files/add_file", {{"path", "/dev/zero"}}, 400, "Path \"/dev/zero\" is not a file!"},
+        {"all", "/add_tags/add_tags", {{"service_names_to_tags", tags}}, 400, "There were no hashes given!"},
+        {"all",
+         "/add_tags/add_tags",
+         {{"hash", ""}, {"service_names_to_tags", tags}},
+         400,
+         "There were no hashes given!"},
+        {"all",
+         "/add_tags/add_tags",
+         {{"hash", "x"}},
+         400,
+         "I was expecting to parse 'hash' as a hex string, but it failed."},
+        {"all", "/add_tags/add_tags", {{"hashes", {"x"}}}, 400, "'hashes' as a list of hex strings, but it failed."},
+        {"all",
+         "/add_tags/add_tags",
+         {{"hash", cat}, {"service_names_to_tags", {{"no tags", {"a"}}}}},
+         400,
+         "Could not find the service \"no tags\"!"},
+        {"all", "/add_urls/associate_url", {{"hash", cat}}, 400, "Did not find any URLs to add or delete!"},
+        {"all",
+         "/add_urls/associate_url",
+         {{"url_to_add", "http://a.b"}},
+         400,
+         "Did not find any hashes to apply the urls to!"},
+        {"all", "/add_tags/add_tags", JsonList{1}, 400, "The given parameter did not seem to be a JSON Object!"},
+    };
+    for (const Case& test : posts) {
+        HttpReply reply = Post(test.key_name, test.path, test.arguments);
+        EXPECT_EQ(reply.status, test.status) << test.path << DumpJson(test.arguments);
+        EXPECT_THAT(reply.body, HasSubstr(test.text));
+    }
+
+    // Keys may stand among the arguments, but a header wins.
+    std::string by_argument = GetURL("/get_files/search_files?Tarvel-Client-API-Access-Key=");
+    EXPECT_EQ(Curl({by_argument + keys_["all"]}).status, 200);
+    EXPECT_EQ(Curl({by_argument + unknown}).body, "Did not find an entry for that access key!");
+    EXPECT_EQ(Curl({"-H", "tarvel-client-api-access-key: " + keys_["nothing"], by_argument + keys_["all"]}).status,
+              403);
+    EXPECT_EQ(Curl({"-H", "Tarvel-Client-API-Session-Key: " + unknown, by_argument + keys_["all"]}).status, 419);
+    EXPECT_EQ(Curl({"-H", "Tarvel-Client-API-Access-Key: x", by_argument + keys_["all"]}).status, 500);
+    EXPECT_EQ(Curl({"-H", "Content-Type: what/ever", "-d", "{}", GetURL("/add_tags/add_tags")}).body,
+              "Did not recognise Content-Type header!");
+    Stop();
+
+    WithLibrary([&](TarvelDB& db) {  // asking for an unknown file does not make it known
+        EXPECT_TRUE(db.Read(hashes_to_hash_ids, {Bytes::FromHex(unknown)}).empty());
+    });
+}
+
+// ---- tags for others
+
+TEST_F(ClientAPI, ProposesTagsToRepositories) {
+    Start();
+    const std::string hash(64, 'a');
+    auto set = [&](const JsonValue& arguments) {
+        JsonMap all = arguments.get_object();
+        all["hash"] = hash;
+        EXPECT_EQ(Post("all", "/add_tags/add_tags", all).status, 200);
+    };
+    auto actions = [](const char* service, const JsonValue& actions) {
+        return JsonValue{{"service_names_to_actions_to_tags", {{service, actions}}}};
+    };
+    set(actions("shared tags", {{"0", {"added"}}, {"2", {"Pended", "taken back"}}}));
+    set(actions("shared tags", {{"3", {"taken back"}}}));
+    set(actions("shared tags", {{"4", {"plain", {"explained", "it is wrong"}}}}));
+    Stop();
+    WithLibrary([&](TarvelDB& db) {
+        auto file = db.Read(media_results, {Bytes::FromHex(hash)}, true).at(0);
+        auto tags = file->GetTagsManager()->GetStatusesToTags(ServiceKey("repository"));
+        EXPECT_EQ(tags[CONTENT_STATUS_PENDING], TagSet{"pended"});
+        EXPECT_EQ(tags[CONTENT_STATUS_CURRENT], TagSet());
+    });
+}
+
+// ---- the local booru
+
+TEST_F(ClientAPI, SharesFilesAsWebPages) {
+    MakeMixedFiles(files_.path());
+    Start();
+    std::vector<Hash> hashes;
+    for (const char* name : {"a picture.png", "c video.mp4", "d song.mp3"}) {
+        hashes.push_back(
+            Bytes::FromHex(ReadReply<std::string>(Upload("all", "/add_files/add_file", files_ / name), "hash")));
+    }
+    Stop();
+    Bytes open_share("open"), old_share("old");
+    WithLibrary([&](TarvelDB& db) {
+        auto add = [&](const Bytes& key, std::optional<int64_t> timeout, const std::string& name,
+                       const std::string& text) {
+            YamlValue share;
+            share.Set("name", name);
+            share.Set("text", text);
+            share.Set("timeout", timeout);
+            share.Set("hashes", hashes);
+            db.WriteSynchronous(write_local_booru_share, key, share);
+        };
+        add(open_share, {}, "<b>Cats & dogs</b>", "first\nsecond <script>alert(1)</script>");
+        add(old_share, 1000, "", "");
+    });
+    Start();
+    auto get = [&](const std::string& path, const Bytes& share_key, const std::string& more = {}) {
+        return Curl(
+            {"http://127.0.0.1:" + std::to_string(booru_port_) + path + "?share_key=" + share_key.ToHex() + more});
+    };
+    auto of = [](const Hash& hash) { return "&hash=" + hash.ToHex(); };
+
+    HttpReply gallery = get("/gallery", open_share);
+    EXPECT_THAT(gallery.headers, HasSubstr("Content-Type: text/html"));
+    EXPECT_THAT(
+        gallery.body,
+        AllOf(HasSubstr("<title>&lt;b&gt;Cats &amp; dogs&lt;/b&gt;</title>"), HasSubstr("This share does not expire."),
+              HasSubstr("<p>first</p><p>second &lt;script&gt;"), Not(HasSubstr("<script>")),
+              HasSubstr("<img src=\"thumbnail?share_key=" + open_share.ToHex() + of(hashes[2]) + "\">")));
+    EXPECT_THAT(get("/page", open_share, of(hashes[1])).body,
+                AllOf(HasSubstr("<video width=\"320\" height=\"200\" src=\"file?share_key="),
+                      HasSubstr("link to video/mp4 file")));
+    HttpReply file = get("/file", open_share, of(hashes[0]));
+    EXPECT_EQ(file.body, ReadFile(files_ / "a picture.png"));
+    EXPECT_THAT(file.headers, HasSubstr("Content-Type: image/png"));
+    EXPECT_EQ(get("/thumbnail", open_share, of(hashes[0])).status, 200);
+    HttpReply icon = get("/thumbnail", open_share, of(hashes[2]));
+    EXPECT_THAT(icon.headers, HasSubstr("Content-Type: image/png"));
+    EXPECT_THAT(icon.headers, HasSubstr("filename=\"audio.png\""));
+    EXPECT_EQ(get("/style.css", open_share).status, 200);
+
+    EXPECT_EQ(get("/gallery", Bytes("none")).body, "Did not find that share on this booru.");
+    EXPECT_EQ(get("/file", open_share, of(Bytes("none"))).body, "That file was not found in that share.");
+    for (const char* path : {"/gallery", "/page", "/file", "/thumbnail"}) {
+        HttpReply reply = get(path, old_share, of(hashes[0]));
+        EXPECT_EQ(reply.status, 403);
+        EXPECT_EQ(reply.body, "This share has expired.");
+    }
     Stop();
 }
 

@@ -7,6 +7,7 @@
 #include "client/controller/TrashDaemon.h"
 #include "client/core/RegisterCoreObjects.h"
 #include "client/core/ServiceActions.h"
+#include "client/http/APIPermissionsRequest.h"
 #include "client/http/RegisterHttpObjects.h"
 #include "client/media/FileActions.h"
 #include "client/media/ImportedFile.h"
@@ -17,9 +18,13 @@
 #include "foundation/base/Globals.h"
 #include "foundation/base/RegisterBaseObjects.h"
 #include "foundation/files/Sha256.h"
+#include "foundation/network/HttpServer.h"
 #include "foundation/network/RegisterNetworkObjects.h"
+#include "foundation/runtime/Processes.h"
 #include "foundation/runtime/RunningMarker.h"
 #include "tests/client/controller/ClientProgram.h"
+#include "tests/support/FreePort.h"
+#include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel::client {
@@ -167,6 +172,58 @@ TEST_F(ClientController, RestoresABackupOnlyIfItMayClose) {
     }));
     EXPECT_TRUE(restored_);
     EXPECT_TRUE(Run([&](Controller& controller) { EXPECT_EQ(get(controller), "old"); }));
+}
+
+TEST_F(ClientController, ServesAsItsServicesSay) {
+    test::ShownErrors shown;
+    Run([&](Controller& controller) {
+        int port = test::FindFreePort();
+        auto set_port = [&](const ServiceKey& service_key, ServiceType type, std::optional<int> new_port) {
+            auto settings = GenerateDefaultServiceDictionary(type);
+            settings.Set("port", new_port);
+            auto services = controller.services_manager().GetServices();
+            for (auto& service : services) {
+                if (service->GetServiceKey() == service_key)
+                    service = GenerateService(service_key, type, "mine", settings);
+            }
+            controller.SetServices(services);
+        };
+        auto await = [](const auto& condition) {
+            for (int i = 0; i < 5000 && !condition(); ++i) Sleep(0.001);
+            return condition();
+        };
+        set_port(CLIENT_API_SERVICE_KEY, CLIENT_API_SERVICE, port);
+        ASSERT_TRUE(await([&] { return LocalPortInUse(port); }));
+
+        // A program may ask for a key while the user has the window for it open.
+        auto ask = [&](const std::string& permissions) {
+            return RunProcess({"curl", "-s",
+                               "http://127.0.0.1:" + std::to_string(port) +
+                                   "/request_new_permissions?name=my%20script&basic_permissions=" + permissions})
+                .output;
+        };
+        auto& request = controller.api_permissions_request();
+        EXPECT_THAT(ask("%5B1%5D"), testing::HasSubstr("is not open"));
+        request.SetWindowOpen(true);
+        EXPECT_EQ(ask("%5B1,6%5D"), "There is no basic permission 6!");
+        EXPECT_EQ(request.Take(), nullptr);
+        std::string answer = ask("%5B1,3%5D");
+        auto permissions = request.Take();
+        ASSERT_TRUE(permissions);
+        EXPECT_EQ(answer, "{\"access_key\": \"" + permissions->GetAccessKey().ToHex() + "\"}");
+        EXPECT_EQ(permissions->ToHumanString(),
+                  "API Permissions (my script): import files, search for files: Can search: all tags");
+
+        // One that cannot listen does not keep the other from it.
+        test::TakenPort taken;
+        set_port(LOCAL_BOORU_SERVICE_KEY, LOCAL_BOORU, taken.Get());
+        const std::string complaint =
+            "Tried to bind port " + std::to_string(taken.Get()) + " for \"mine\" but it failed.";
+        EXPECT_TRUE(await([&] { return Contains(shown.Get(), complaint); }));
+        EXPECT_TRUE(await([&] { return LocalPortInUse(port); }));
+        set_port(CLIENT_API_SERVICE_KEY, CLIENT_API_SERVICE, std::nullopt);
+        EXPECT_TRUE(await([&] { return !LocalPortInUse(port); }));
+    });
 }
 
 TEST_F(ClientController, EmptiesTheTrashFromItsOldestFiles) {
