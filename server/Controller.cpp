@@ -201,7 +201,13 @@ void Controller::CheckServices(const std::vector<ServerServicePtr>& services) co
     if (!ports.empty() && (*ports.begin() < 1 || *ports.rbegin() > 65535)) {
         throw BadRequestException("A port must be between 1 and 65535!");  // nobody could reach the service
     }
-    if (std::ranges::count(services, SERVER_ADMIN, &ServerService::GetServiceType) != 1) {
+    // It must also be the one that runs now: another would take its place without its accounts.
+    const ServiceKey admin_key = services_.GetAdmin()->GetServiceKey();
+    bool keeps_admin =
+        service_keys.contains(admin_key) && std::ranges::all_of(services, [&](const auto& service) {
+            return (service->GetServiceType() == SERVER_ADMIN) == (service->GetServiceKey() == admin_key);
+        });
+    if (!keeps_admin) {
         throw BadRequestException("The server must have exactly one administration service!");
     }
     for (const auto& service : services_.Get()) own_ports.insert(service->GetPort());

@@ -60,6 +60,10 @@ TEST_F(ServerController, ReplacesItsServicesWholeOrNotAtAll) {
     TakenPort taken;
     EXPECT_THROW(controller.SetServices(administrator, {admin, make_repository(admin_port)}), BadRequestException);
     EXPECT_THROW(controller.SetServices(administrator, {make_repository(repository_port)}), BadRequestException);
+    auto usurper = ServerService::GenerateService(GenerateKey(), SERVER_ADMIN, "admin", FindFreePort());
+    auto former = ServerService::GenerateService(SERVER_ADMIN_KEY, TAG_REPOSITORY, "tags", admin_port);
+    EXPECT_THROW(controller.SetServices(administrator, {usurper}), BadRequestException);
+    EXPECT_THROW(controller.SetServices(administrator, {usurper, former}), BadRequestException);
     EXPECT_THROW(controller.SetServices(administrator, {admin, make_repository(0)}), BadRequestException);
     EXPECT_THROW(controller.SetServices(administrator, {admin, make_repository(65536)}), BadRequestException);
     EXPECT_THROW(controller.SetServices(administrator,
