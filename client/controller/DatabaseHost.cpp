@@ -4,6 +4,7 @@
 #include "client/controller/GUIThread.h"
 #include "client/http/APIManager.h"
 #include "client/media/ClientFilesManager.h"
+#include "foundation/base/Exceptions.h"
 #include "foundation/base/Print.h"
 #include "foundation/runtime/TarvelController.h"
 
@@ -25,6 +26,17 @@ bool DatabaseHost::ShouldStopThisWork(MaintenanceMode mode, std::optional<int64_
 bool DatabaseHost::IsFileMissing(const Hash& hash, Mime mime) {
     auto* files = files_.load();
     return files && files->LocklessIsFileMissing(hash, mime);
+}
+
+bool DatabaseHost::HasThumbnail(const Hash& hash) {
+    auto* files = files_.load();
+    return files && files->LocklessHasThumbnail(hash);
+}
+
+void DatabaseHost::AddFileFromBytes(const Hash& hash, Mime mime, const Bytes& file_bytes) {
+    auto* files = files_.load();
+    if (!files) throw FileMissingException("There is no file store yet!");
+    files->LocklessAddFileFromBytes(hash, mime, file_bytes);
 }
 
 void DatabaseHost::SyncNewFiles() {

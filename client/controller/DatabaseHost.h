@@ -40,6 +40,8 @@ public:
     const TagSiblingsManager* GetTagSiblings() override { return &client_.siblings; }
     const TagCensorshipManager* GetTagCensorship() override { return &client_.censorship; }
     bool IsFileMissing(const Hash& hash, Mime mime) override;
+    bool HasThumbnail(const Hash& hash) override;
+    void AddFileFromBytes(const Hash& hash, Mime mime, const Bytes& file_bytes) override;
     void SyncNewFiles() override;
     void DeletePhysicalFiles(std::vector<Hash> files, std::vector<Hash> thumbnails) override;
     ClientOptions& GetOptions() override { return client_.options; }

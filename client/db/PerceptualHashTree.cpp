@@ -12,7 +12,8 @@ namespace {
 
 constexpr int64_t MAX_UNBALANCED_POPULATION = 16;
 constexpr size_t NODES_READ_AT_ONCE = 1024;
-constexpr int64_t COPIED_WHILE_ONE_NODE_IS_READ = 8;
+constexpr int64_t MIN_NODES_READ_BEFORE_COPY = 1024;
+constexpr int64_t COPIED_WHILE_ONE_NODE_IS_READ = 64;
 
 // Whether the branches of a node differ so much that a search gains from making them anew.
 bool IsUnbalanced(int64_t inner, int64_t outer) {
@@ -125,7 +126,9 @@ bool PerceptualHashTree::SearchTree(uint64_t bits, int max_distance, std::map<in
                                  next.end());
         next.resize(next.size() - ids.size());
         num_nodes_read_ += static_cast<int64_t>(ids.size());
-        if (num_nodes_read_ * COPIED_WHILE_ONE_NODE_IS_READ > num_nodes) return false;
+        if (num_nodes_read_ > std::max(MIN_NODES_READ_BEFORE_COPY, num_nodes / COPIED_WHILE_ONE_NODE_IS_READ)) {
+            return false;
+        }
         for (const auto& [id, phash, radius, inner_id, outer_id] :
              db_.SelectFromList<int64_t, Bytes, OptionalId, OptionalId, OptionalId>(
                  "SELECT phash_id, phash, radius, inner_id, outer_id FROM shape_vptree CROSS JOIN "

@@ -74,7 +74,7 @@ int main(int argc, char** argv) {
             PrintFigure("files that look the same", search(0, 1000));
             PrintFigure("within 2 bits, the first search", search(2, 1), floor);
             PrintFigure("within 4 bits, the first search", search(4, 1), floor);
-            search(64, 1);
+            PrintFigure("within 12 bits, which copies all hashes once", search(12, 1), floor);
             for (int distance : {2, 4, 8}) {
                 const std::string name = "within " + std::to_string(distance) + " bits, each further search";
                 PrintFigure(name.c_str(), search(distance, 100), floor);
