@@ -15,7 +15,7 @@ namespace {
 constexpr int NUM_TYPES = 79;
 
 // As small as the best level of zlib itself, in a tenth of its time.
-constexpr int COMPRESSION_LEVEL = 5;
+constexpr int COMPRESSION_LEVEL = 4;
 
 // Written while the program starts, only read afterwards.
 std::array<std::atomic<SerialisableFactory>, NUM_TYPES>& Registry() {
