@@ -167,9 +167,10 @@ public:
 private:
     using Timer = asio::steady_timer;
     static constexpr uint32_t MAX_HEADER_SIZE = 1048576;
-    static constexpr size_t FILE_BLOCK_SIZE = 131072;  // stays in the processor's cache
-    static constexpr size_t SMALL_BLOCK_SIZE = 16384;  // as large as a piece of TLS gets
-    static constexpr double SLOWEST_TRANSFER = 2048;   // bytes a second
+    static constexpr size_t FILE_BLOCK_SIZE = 131072;     // stays in the processor's cache
+    static constexpr size_t SMALL_BLOCK_SIZE = 16384;     // as large as a piece of TLS gets
+    static constexpr double SLOWEST_TRANSFER = 2048;      // bytes a second
+    static constexpr uint64_t MAX_SEND_BUFFER = 8 << 20;  // of a socket
     static constexpr bool HAS_TLS = !std::is_same_v<Stream, tcp::socket>;
 
     tcp::socket& socket() {
@@ -203,9 +204,15 @@ private:
         });
     }
 
-    void SetTransferDeadline(double started, uint64_t bytes) {
-        double allowed = patience().transfer + static_cast<double>(bytes) / SLOWEST_TRANSFER;
-        SetDeadline(std::max(started + allowed - GetNowPrecise(), 0.0));
+    double GetTransferTime(uint64_t bytes) const {
+        return patience().transfer + static_cast<double>(bytes) / SLOWEST_TRANSFER;
+    }
+
+    // For the next step of a long transfer. Whoever was fast may not pause for all the time gained, only for as long as
+    // the given number of bytes may take, which the system holds between the peer and us.
+    void SetStepDeadline(double started, uint64_t bytes_so_far, uint64_t bytes_held = 0) {
+        double left = started + GetTransferTime(bytes_so_far) - GetNowPrecise();
+        SetDeadline(std::clamp(left, 0.0, GetTransferTime(bytes_held)));
     }
 
     asio::awaitable<void> OnWorker(std::function<void()> function) {
@@ -299,7 +306,7 @@ private:
             room.data = block.data();
             room.size = block.size();
             while (!parser.is_done() && room.size > 0) {
-                SetTransferDeadline(started, body.size() + block.size() - room.size);
+                SetStepDeadline(started, body.size() + block.size() - room.size);
                 auto [error, size] = co_await http::async_read_some(stream_, buffer_, parser, HTTP_USE_ERROR);
                 if (error && error != http::error::need_buffer) {
                     co_await OnWorker([&] { body = {}; });
@@ -342,8 +349,7 @@ private:
     asio::awaitable<bool> Send(HttpAnswer& answer, bool keep_alive) {
         double started = GetNowPrecise();
         std::string head = MakeHead(answer, keep_alive);
-        uint64_t sent = head.size() + answer.body.size();
-        SetTransferDeadline(started, sent);
+        SetDeadline(GetTransferTime(head.size() + answer.body.size()));
         std::array<asio::const_buffer, 2> buffers = {asio::buffer(head), asio::buffer(answer.body)};
         auto [error, size] = co_await asio::async_write(stream_, buffers, HTTP_USE_ERROR);
         if (error) co_return false;
@@ -361,7 +367,7 @@ private:
             if (count < 0) co_await OnWorker([&] { count = readv(file, &target, 1); });
             if (count <= 0) co_return false;  // the file got shorter
             sent += static_cast<uint64_t>(count);
-            SetTransferDeadline(started, sent);
+            SetStepDeadline(started, sent, MAX_SEND_BUFFER);
             auto piece = writer.Prepare(asio::buffer(block.data(), static_cast<size_t>(count)));
             auto [error, piece_size] = co_await asio::async_write(socket(), piece, HTTP_USE_ERROR);
             if (error) co_return false;

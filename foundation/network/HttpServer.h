@@ -51,7 +51,7 @@ public:
         double handshake = 30;
         double idle = 60;      // until its next request
         double header = 30;    // from its first byte on
-        double transfer = 60;  // for a body or an answer, and besides a second for every 2 KB
+        double transfer = 60;  // for a body or an answer, and besides a second for every 2 KB; but for no pause longer
         double linger = 5;     // to take in the last answer
     };
 

@@ -286,8 +286,10 @@ TEST_F(HttpServerTest, TellsSlowPeersAndDropsThem) {
     EXPECT_EQ(SendRaw(""), "");
     EXPECT_THAT(SendRaw("GET /get HTTP/1.1\r\nHost:"), StartsWith("HTTP/1.1 408 "));
     EXPECT_THAT(SendRaw("POST /group/both HTTP/1.1\r\nContent-Length: 10\r\n\r\nhalf"), StartsWith("HTTP/1.1 408 "));
-    EXPECT_THAT(SendRaw("POST /group/both HTTP/1.1\r\nContent-Length: 1000000000\r\n\r\nhalf"),
-                StartsWith("HTTP/1.1 408 "));
+    for (size_t size : {4, 2'000'000}) {
+        EXPECT_THAT(SendRaw("POST /group/both HTTP/1.1\r\nContent-Length: 1000000000\r\n\r\n" + std::string(size, 'x')),
+                    StartsWith("HTTP/1.1 408 "));
+    }
     EXPECT_THAT(SendRaw("GET /get HTTP/1.1\r\n\r\n"), StartsWith("HTTP/1.1 200 "));
     listener_.reset();
 }
