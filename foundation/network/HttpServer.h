@@ -49,10 +49,11 @@ public:
     // How long a peer may take, in seconds.
     struct Patience {
         double handshake = 30;
-        double idle = 60;      // until its next request
-        double header = 30;    // from its first byte on
-        double transfer = 60;  // for a body or an answer, and besides a second for every 2 KB; but for no pause longer
-        double linger = 5;     // to take in the last answer
+        double idle = 60;    // until its next request
+        double header = 30;  // from its first byte on
+        double transfer =
+            60;             // for a body or an answer, and a second more for every 2 KB; the longest pause of an upload
+        double linger = 5;  // to take in the last answer
     };
 
     explicit HttpServer(Workers& workers) : HttpServer(workers, Patience()) {}
