@@ -14,24 +14,25 @@ int main(int argc, char** argv) {
     db->Run([&](BenchDB& on) { num_files = *on.db_.QueryOne<int64_t>("SELECT max(hash_id) FROM files_info;"); });
 
     for (size_t count : {size_t{256}, size_t{10000}}) {
-        double floor = 1e9, seconds = 1e9;
-        for (int run = 0; run < 5; ++run) {
+        // Other files each time, as somebody sees who goes through search results.
+        const int runs = count > 1000 ? 5 : 100;
+        double floor = 0, seconds = 0;
+        for (int run = 0; run < runs; ++run) {
             std::vector<HashId> hash_ids;
             while (hash_ids.size() < count) hash_ids.push_back(1 + int64_t(random() % uint64_t(num_files)));
+            std::vector<MediaResultPtr> files;  // let go of outside of the measured time
+            seconds += Time([&] { files = db->Read(media_results_from_ids, hash_ids); });
             db->Run([&](BenchDB& on) {
-                auto read = [&] {
+                floor += Time([&] {
                     on.db_.SelectFromList<HashId, TagId>(
                         "SELECT hash_id, tag_id FROM external_caches.specific_current_mappings_cache_2_5 WHERE hash_id "
                         "IN {};",
                         hash_ids);
-                };
-                read();
-                floor = std::min(floor, Time(read));
-                on.definitions_.ForgetCached();
+                });
             });
-            std::vector<MediaResultPtr> files;  // let go of outside of the measured time
-            seconds = std::min(seconds, Time([&] { files = db->Read(media_results_from_ids, hash_ids); }));
         }
+        seconds /= runs;
+        floor /= runs;
         PrintFigure((std::to_string(count) + " media results").c_str(), seconds, floor);
     }
 }
