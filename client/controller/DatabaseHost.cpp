@@ -59,4 +59,8 @@ std::vector<StoredObject> DatabaseHost::MakeDefaultObjects() {
     return {StoredObject::From(APIManager())};
 }
 
+void DatabaseHost::ResetIdleTimer() {
+    client_.controller.ResetIdleTimer();
+}
+
 }  // namespace tarvel::client

@@ -37,6 +37,7 @@ public:
     void ShowMessageAndWait(const std::string& text) override;
     void ShowCatastrophe(const std::string& title, const std::string& text) override;
     bool ShouldStopThisWork(MaintenanceMode mode, std::optional<int64_t> stop_time) override;
+    void ResetIdleTimer() override;
     const TagSiblingsManager* GetTagSiblings() override { return &client_.siblings; }
     const TagCensorshipManager* GetTagCensorship() override { return &client_.censorship; }
     bool IsFileMissing(const Hash& hash, Mime mime) override;
