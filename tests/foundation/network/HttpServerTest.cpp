@@ -366,7 +366,6 @@ TEST_F(HttpServerTest, CallersThatHangUpCostNothingMore) {
 TEST_F(HttpServerTest, LogsThePathWithoutItsQuery) {
     service_->logs = true;
     Listen();
-    std::string printed;
     struct Target : PrintTarget {
         std::string text;
         Event written;
@@ -376,17 +375,15 @@ TEST_F(HttpServerTest, LogsThePathWithoutItsQuery) {
         }
         void flush() override {}
     };
-    auto target = std::make_shared<Target>();
-    SetPrintTarget(target);
-    for (auto [target_path, line] : {std::pair("/get?access_key=secret", " GET /get 200 in "),
-                                     std::pair("/nowhere?access_key=secret", " GET /nowhere 404 in ")}) {
-        target->text.clear();
-        target->written.Clear();
-        Curl({Url(target_path)});
+    for (auto [path, line] : {std::pair("/get?access_key=secret", " GET /get 200 in "),
+                              std::pair("/nowhere?access_key=secret", " GET /nowhere 404 in ")}) {
+        auto target = std::make_shared<Target>();
+        SetPrintTarget(target);
+        Curl({Url(path)});
         EXPECT_TRUE(target->written.Wait(20));
+        SetPrintTarget(nullptr);
         EXPECT_THAT(target->text, StartsWith(std::to_string(listener_->GetPort()) + line));
     }
-    SetPrintTarget(nullptr);
 }
 
 TEST_F(HttpServerTest, Tls) {
