@@ -25,12 +25,10 @@ namespace {
 
 constexpr int64_t BOMB_PIXELS = 2 * int64_t{89'478'485};
 
-std::vector<uint8_t> Encode(const PixelArray& array, const char* extension, const std::vector<int>& settings) {
+std::vector<uint8_t> Encode(const cv::Mat& picture, const char* extension, const std::vector<int>& settings) {
     std::vector<uint8_t> bytes;
     try {
-        cv::Mat mat;
-        cv::cvtColor(ViewAsMat(array), mat, array.GetNumChannels() == 4 ? cv::COLOR_RGBA2BGRA : cv::COLOR_RGB2BGR);
-        if (cv::imencode(extension, mat, bytes, settings)) return bytes;
+        if (cv::imencode(extension, picture, bytes, settings)) return bytes;
     } catch (const cv::Exception&) {
     }
     throw CantRenderWithCVException("Thumb failed to encode!");
@@ -93,8 +91,10 @@ Resolution GetThumbnailResolution(Resolution image, Resolution bounding_box) {
 }
 
 Bytes GenerateThumbnailBytesFromPixelArray(const PixelArray& array, Mime source_type) {
-    const auto bytes = source_type == IMAGE_JPEG ? Encode(array, ".jpg", {cv::IMWRITE_JPEG_QUALITY, 92})
-                                                 : Encode(array, ".png", {cv::IMWRITE_PNG_COMPRESSION, 9});
+    cv::Mat picture;
+    cv::cvtColor(ViewAsMat(array), picture, array.GetNumChannels() == 4 ? cv::COLOR_RGBA2BGRA : cv::COLOR_RGB2BGR);
+    const auto bytes = source_type == IMAGE_JPEG ? Encode(picture, ".jpg", {cv::IMWRITE_JPEG_QUALITY, 92})
+                                                 : Encode(picture, ".png", {cv::IMWRITE_PNG_COMPRESSION, 9});
     return Bytes(bytes.data(), bytes.size());
 }
 
@@ -169,7 +169,9 @@ bool IsDecompressionBomb(const std::filesystem::path& path) {
 void ConvertToPngIfBmp(const std::filesystem::path& path) {
     const auto signature = InputFile(path).ReadAt(0, 2);
     if (ReadNumber(signature, 0, 2, true) != 0x424D) return;
-    const auto png = Encode(GeneratePixelArray(path, IMAGE_BMP), ".png", {cv::IMWRITE_PNG_COMPRESSION, 6});
+    const cv::Mat picture = ReadWithOpenCV(path);
+    if (picture.empty()) throw MimeException(MALFORMED_IMAGE);
+    const auto png = Encode(picture, ".png", {cv::IMWRITE_PNG_COMPRESSION, 6});
 
     struct stat status = {};
     auto folder = path.parent_path();
@@ -181,7 +183,7 @@ void ConvertToPngIfBmp(const std::filesystem::path& path) {
     if (!kept || !converted.handle().Close()) {
         throw TarvelException(std::string("A converted image could not be written: ") + strerror(errno));
     }
-    std::filesystem::rename(converted.path(), path);
+    converted.MoveTo(path);
 }
 
 }  // namespace tarvel

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <filesystem>
+
 #include <opencv2/core/mat.hpp>
 
 #include "foundation/files/PixelArray.h"
@@ -21,7 +23,7 @@ PixelArray DrawPixelArray(Resolution resolution, int channels, Draw draw) {
     return {resolution, channels, pixels};
 }
 
-// Takes a matrix of 8 bits a channel over, without copying where it has no gaps.
-PixelArray TakeMat(const cv::Mat& mat);
+// The picture in whatever form OpenCV gives it; empty when it cannot read the file.
+cv::Mat ReadWithOpenCV(const std::filesystem::path& path);
 
 }  // namespace tarvel

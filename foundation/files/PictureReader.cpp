@@ -47,6 +47,13 @@ PixelArray DecodeFirstFrame(const std::filesystem::path& path) {
     throw MimeException(MALFORMED_IMAGE);
 }
 
+void CheckResolution(Resolution resolution) {
+    const auto [width, height] = resolution;
+    if (width <= 0 || height <= 0 || std::max(width, height) > MAX_SIDE || int64_t{width} * height > MAX_PIXELS) {
+        throw MimeException(MALFORMED_IMAGE);
+    }
+}
+
 // What the file says of itself counts more than what somebody took it for: the thumbnail of a GIF is a PNG, and a file
 // may have been replaced.
 Mime FindStillType(const std::filesystem::path& path, Mime expected) {
@@ -97,24 +104,24 @@ Resolution PictureReader::GetResolution() const {
 std::unique_ptr<PictureReader> OpenPicture(const std::filesystem::path& path, Mime type, bool force_fallback) {
     Report("Loading media: " + path.string());
     type = FindStillType(path, type);
+    bool weighted = false;
     if (type == IMAGE_TIFF) {
         const auto header = ReadTIFFHeader(path);
         if (!header || header->decoded_size > MAX_DECODED_TIFF_SIZE) throw MimeException(MALFORMED_IMAGE);
+        CheckResolution(header->resolution);
+        weighted = header->weighted;
     }
     // The libraries of JPEG, PNG and WebP are what OpenCV uses itself; called directly they spare it the memory for the
     // whole picture, and read files that it rejects.
     if (!force_fallback && (type == IMAGE_TIFF || type == IMAGE_BMP)) {
         Report("Loading with OpenCV");
-        if (PixelArray array = DecodeWithOpenCV(path)) return std::make_unique<ArrayReader>(std::move(array));
+        if (auto reader = OpenWithOpenCV(path, weighted)) return reader;
         Report("OpenCV failed, so falling back to the format's own library");
     } else {
         Report("Loading with the format's own library");
     }
     auto reader = OpenWithLibrary(path, type);
-    const auto [width, height] = reader->GetResolution();
-    if (width <= 0 || height <= 0 || std::max(width, height) > MAX_SIDE || int64_t{width} * height > MAX_PIXELS) {
-        throw MimeException(MALFORMED_IMAGE);
-    }
+    CheckResolution(reader->GetResolution());
     return reader;
 }
 
@@ -138,6 +145,16 @@ PixelArray MakePixelArrayFromRGBA(const uint8_t* pixels, Resolution resolution) 
         for (size_t i = 0; i < count; ++i) std::memcpy(copy.get() + i * 3, pixels + i * 4, 3);
     }
     return {resolution, channels, copy};
+}
+
+void DivideByAlpha(uint8_t* pixels, size_t count) {
+    for (uint8_t* end = pixels + count * 4; pixels != end; pixels += 4) {
+        const int alpha = pixels[3];
+        if (alpha == 0 || alpha == 255) continue;
+        for (int c = 0; c < 3; ++c) {
+            pixels[c] = static_cast<uint8_t>(std::min((pixels[c] * 255 + alpha / 2) / alpha, 255));
+        }
+    }
 }
 
 PixelArray TurnUpright(const PixelArray& array, int orientation) {

@@ -54,6 +54,9 @@ PixelArray TurnUpright(const PixelArray& array, int orientation);
 // A copy of pixels of four bytes, without its alpha channel when all of it is opaque.
 PixelArray MakePixelArrayFromRGBA(const uint8_t* pixels, Resolution resolution);
 
+// Undoes that the colours of pixels of four bytes were multiplied by their alpha.
+void DivideByAlpha(uint8_t* pixels, size_t count);
+
 // Whether damaged files load as far as they go.
 bool TruncatedImagesLoad();
 
@@ -92,6 +95,7 @@ private:
 
 PixelArray DecodeIcon(const std::filesystem::path& path);
 PixelArray DecodeWebP(const std::filesystem::path& path);
-PixelArray DecodeWithOpenCV(const std::filesystem::path& path);  // nothing when it cannot
+// Nothing when OpenCV cannot read it. Weighted: it gives colours that are already multiplied by the alpha channel.
+std::unique_ptr<PictureReader> OpenWithOpenCV(const std::filesystem::path& path, bool weighted);
 
 }  // namespace tarvel

@@ -26,14 +26,18 @@ std::optional<TIFFHeader> ReadTIFFHeader(const std::filesystem::path& path) {
     const Handle file = Open(path);
     if (!file) return {};
     uint32_t width = 0, height = 0;
-    uint16_t samples = 1, depth = 1;
+    uint16_t samples = 1, depth = 1, num_extra = 0;
+    uint16_t* extra = nullptr;
     TIFFGetField(file.get(), TIFFTAG_IMAGEWIDTH, &width);
     TIFFGetField(file.get(), TIFFTAG_IMAGELENGTH, &height);
     TIFFGetFieldDefaulted(file.get(), TIFFTAG_SAMPLESPERPIXEL, &samples);
     TIFFGetFieldDefaulted(file.get(), TIFFTAG_BITSPERSAMPLE, &depth);
+    TIFFGetFieldDefaulted(file.get(), TIFFTAG_EXTRASAMPLES, &num_extra, &extra);
     if (width == 0 || height == 0 || width > INT32_MAX || height > INT32_MAX) return {};
     const double decoded_size = double{1} * width * height * std::max(4.0, samples * depth / 8.0);
-    return TIFFHeader{{static_cast<int>(width), static_cast<int>(height)}, decoded_size};
+    const uint16_t alpha = num_extra > 0 ? extra[0] : EXTRASAMPLE_UNSPECIFIED;
+    const bool weighted = alpha == EXTRASAMPLE_ASSOCALPHA || (alpha == EXTRASAMPLE_UNASSALPHA && depth == 8);
+    return TIFFHeader{{static_cast<int>(width), static_cast<int>(height)}, decoded_size, weighted};
 }
 
 PixelArray DecodeTIFF(const std::filesystem::path& path) {
@@ -47,6 +51,7 @@ PixelArray DecodeTIFF(const std::filesystem::path& path) {
                                    !TruncatedImagesLoad())) {
         throw MimeException(MALFORMED_IMAGE);
     }
+    if (header->weighted) DivideByAlpha(pixels.get(), static_cast<size_t>(width) * height);
     return MakePixelArrayFromRGBA(pixels.get(), header->resolution);
 }
 

@@ -10,6 +10,9 @@ namespace tarvel {
 struct TIFFHeader {
     Resolution resolution;
     double decoded_size = 0;  // bytes
+    // Whether OpenCV gives colours that are multiplied by the alpha channel: because the file holds them so, or because
+    // libtiff does it, as it does with samples of 8 bits.
+    bool weighted = false;
 };
 
 // No value for a file without a readable header.

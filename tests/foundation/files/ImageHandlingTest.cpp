@@ -275,6 +275,38 @@ TEST(Images, BMPBecomesPNGInItsPlace) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);  // nothing is left beside it
 }
 
+// Packed, 900 million pixels take two bytes.
+TEST(Images, HugeBMP) {
+    TemporaryFolder folder;
+    const std::string header = Number(40, 4) + Number(30'000, 4) + Number(30'000, 4) + Number(1, 2) + Number(8, 2) +
+                               Number(1, 4) + Number(2, 4) + Number(0, 16);
+    WriteFile(folder / "a", "BM" + Number(1080, 4) + Number(0, 4) + Number(1078, 4) + header + Number(0, 1024) +
+                                std::string("\0\1", 2));
+    EXPECT_THROW(GeneratePixelArray(folder / "a", IMAGE_BMP), MimeException);
+    EXPECT_THROW(ConvertToPngIfBmp(folder / "a"), MimeException);
+}
+
+// libtiff multiplies colours by their alpha, which would darken what is half transparent.
+TEST(Images, TIFFsKeepTheColorsOfTransparentPixels) {
+    TemporaryFolder folder;
+    const struct {
+        int tag, type, value;
+    } entries[] = {{256, 4, 1}, {257, 4, 1}, {258, 3, 8}, {259, 3, 1}, {262, 3, 2},
+                   {273, 4, 8}, {277, 3, 4}, {278, 4, 1}, {279, 4, 4}, {338, 3, 2}};
+    std::string file = "II*" + Number(0, 1) + Number(12, 4) + "\xC8\x64\x32\x80" + Number(std::size(entries), 2);
+    for (auto [tag, type, value] : entries) {
+        file += Number(tag, 2) + Number(type, 2) + Number(1, 4) + Number(value, 4);
+    }
+    WriteFile(folder / "a.tiff", file + Number(0, 4));
+    for (bool force_fallback : {false, true}) {
+        const auto pixel = GetPixel(GeneratePixelArray(folder / "a.tiff", IMAGE_TIFF, force_fallback), 0, 0);
+        ASSERT_EQ(pixel.size(), 4);
+        EXPECT_NEAR(pixel[0], 200, 1);
+        EXPECT_NEAR(pixel[1], 100, 1);
+        EXPECT_EQ(pixel[3], 128);
+    }
+}
+
 TEST(Images, PhotoshopSize) {
     TemporaryFolder folder;
     WriteFile(folder / "a.psd", std::string("8BPS\0\1\0\0\0\0\0\0\0\3\0\0\2\x58\0\0\3\x20\0\x08\0\3", 26));
