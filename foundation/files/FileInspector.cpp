@@ -119,6 +119,7 @@ FileInfo FileInspector::Measure() {
             info.num_frames = properties.num_frames;
         }
     }
+    if (info.duration) info.duration = std::abs(*info.duration);  // of sound that begins before time 0
     return info;
 }
 

@@ -61,6 +61,8 @@ struct JPEGReader::State {
     void Start() {
         const bool printed = info.jpeg_color_space == JCS_CMYK || info.jpeg_color_space == JCS_YCCK;
         info.out_color_space = printed ? JCS_CMYK : JCS_RGB;
+        // The exact one, whatever the library's default: perceptual hashes rest on it.
+        info.dct_method = JDCT_ISLOW;
         Guard([this] { jpeg_start_decompress(&info); });
         if (printed) inks.resize(size_t{info.output_width} * 4);
         started = true;

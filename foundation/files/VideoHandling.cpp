@@ -1,5 +1,6 @@
 #include "foundation/files/VideoHandling.h"
 
+#include "foundation/base/Clock.h"
 #include "foundation/base/Constants.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Print.h"
@@ -189,7 +190,8 @@ bool AudioIsHeard(const std::filesystem::path& path) {
     const auto decoder = StartFFMPEG({"-i", MakeFFMPEGInput(path), "-loglevel", "quiet", "-f", "s16le", "-"},
                                      "Cannot render audio--FFMPEG not found!");
     std::vector<std::byte> samples(65536);
-    for (;;) {
+    // A few bytes can hold days of silence.
+    for (const double deadline = GetNowPrecise() + MAX_RUN; GetNowPrecise() < deadline;) {
         CheckIfThreadShuttingDown();
         const size_t size = decoder->Read(samples, MAX_FFMPEG_WAIT);
         // Silence swings between the smallest steps up and down from 0.
@@ -197,6 +199,7 @@ bool AudioIsHeard(const std::filesystem::path& path) {
         if (std::any_of(samples.begin(), samples.begin() + static_cast<ptrdiff_t>(size), heard)) return true;
         if (size < samples.size()) return false;
     }
+    return false;
 }
 
 }  // namespace tarvel
