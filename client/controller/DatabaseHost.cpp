@@ -2,6 +2,7 @@
 
 #include "client/controller/ClientGUI.h"
 #include "client/controller/GUIThread.h"
+#include "client/core/DefaultImageboards.h"
 #include "client/http/APIManager.h"
 #include "client/media/ClientFilesManager.h"
 #include "foundation/base/Exceptions.h"
@@ -61,6 +62,12 @@ std::vector<StoredObject> DatabaseHost::MakeDefaultObjects() {
 
 void DatabaseHost::ResetIdleTimer() {
     client_.controller.ResetIdleTimer();
+}
+
+std::map<std::string, YamlValue> DatabaseHost::GetDefaultImageboards() {
+    std::map<std::string, YamlValue> result;
+    for (const auto& [site, boards] : client::GetDefaultImageboards()) result.emplace(site, boards);
+    return result;
 }
 
 }  // namespace tarvel::client

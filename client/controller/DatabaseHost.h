@@ -48,6 +48,7 @@ public:
     ClientOptions& GetOptions() override { return client_.options; }
     void SetPasswordDigest(const std::optional<Bytes>& digest) override;
     std::vector<StoredObject> MakeDefaultObjects() override;
+    std::map<std::string, YamlValue> GetDefaultImageboards() override;
 
 private:
     const Client client_;

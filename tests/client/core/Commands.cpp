@@ -11,6 +11,7 @@
 #include "client/core/KnownServices.h"
 #include "client/core/PopupReporter.h"
 #include "client/core/RegisterCoreObjects.h"
+#include "client/core/ViewTools.h"
 #include "foundation/base/Print.h"
 #include "foundation/runtime/Publisher.h"
 #include "tests/support/TestClock.h"
@@ -89,6 +90,12 @@ TEST(Colour, Variations) {
     EXPECT_EQ(GetLighterDarkerColour({0, 0, 0}), (Colour{65, 65, 65}));
     EXPECT_EQ(GetLighterDarkerColour({1, 2, 3}, 0), (Colour{1, 2, 3}));
     EXPECT_FALSE(GetDifferentLighterDarkerColour({200, 200, 200}) == GetLighterDarkerColour({200, 200, 200}));
+}
+
+TEST(ViewTools, ZoomAsText) {
+    EXPECT_EQ(ConvertZoomToPercentage(1), "100%");
+    EXPECT_EQ(ConvertZoomToPercentage(1.0 / 3), "33.33%");
+    EXPECT_EQ(ConvertZoomToPercentage(0.999999), "100%");
 }
 
 }  // namespace
