@@ -62,23 +62,30 @@ const TagText* SiblingGroups::FindIdeal(std::string_view tag) const {
 
 TagSet SiblingGroups::Collapse(const TagSet& tags) const {
     if (members_.empty()) return tags;
-    std::vector<TagText> kept, changed;  // what is kept is still sorted
     std::vector<uint32_t> numbers = tags_->FindAll(tags);
+    for (uint32_t number : numbers) {
+        if (number != TagIndex::NONE) __builtin_prefetch(&members_[number]);
+    }
+    std::vector<TagText> kept;  // still sorted
+    kept.reserve(tags.size());
+    std::vector<uint32_t> ideals;
     auto tag = tags.begin();
     for (uint32_t number : numbers) {
         if (number == TagIndex::NONE || members_[number].ideal == number) {
             kept.push_back(*tag);
         } else {
-            changed.push_back(tags_->GetText(members_[number].ideal));
+            ideals.push_back(members_[number].ideal);
         }
         ++tag;
     }
-    if (changed.empty()) return tags;
+    if (ideals.empty()) return tags;
 
+    std::vector<TagText> changed = tags_->GetTexts(ideals);
     std::ranges::sort(changed);
     std::vector<TagText> result;
     result.reserve(tags.size());
-    std::ranges::merge(kept, changed, std::back_inserter(result));
+    std::merge(std::move_iterator(kept.begin()), std::move_iterator(kept.end()), std::move_iterator(changed.begin()),
+               std::move_iterator(changed.end()), std::back_inserter(result));
     return TagSet(std::move(result));
 }
 

@@ -52,6 +52,15 @@ std::vector<uint32_t> TagIndex::FindAll(const TagSet& tags) const {
     return result;
 }
 
+std::vector<TagText> TagIndex::GetTexts(const std::vector<uint32_t>& numbers) const {
+    for (uint32_t number : numbers) __builtin_prefetch(&texts_[number]);
+    for (uint32_t number : numbers) __builtin_prefetch(texts_[number].view().data());
+    std::vector<TagText> result;
+    result.reserve(numbers.size());
+    for (uint32_t number : numbers) result.push_back(texts_[number]);
+    return result;
+}
+
 size_t TagIndex::FindSlot(std::string_view tag, uint32_t hash) const {
     size_t mask = slots_.size() - 1;
     for (size_t at = hash & mask;; at = (at + 1) & mask) {

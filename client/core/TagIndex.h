@@ -22,6 +22,7 @@ public:
     uint32_t Find(std::string_view tag) const;  // NONE for an unknown one
     std::vector<uint32_t> FindAll(const TagSet& tags) const;
     const TagText& GetText(uint32_t number) const { return texts_[number]; }
+    std::vector<TagText> GetTexts(const std::vector<uint32_t>& numbers) const;
     uint32_t size() const { return static_cast<uint32_t>(texts_.size()); }
 
 private:

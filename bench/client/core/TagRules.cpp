@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <ctime>
 #include <random>
+#include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
 #include <unordered_map>
@@ -78,26 +79,38 @@ public:
     }
 };
 
-// How long single questions take at worst, in real time, while the work goes on.
+long CountSleeps() {
+    rusage usage{};
+    getrusage(RUSAGE_THREAD, &usage);
+    return usage.ru_nvcsw;
+}
+
+// How long single questions take, in real time, while the work goes on. On a busy machine any of them may lose the
+// processor for some milliseconds; those that wait for another thread sleep, and are told apart by that.
 template <class Work>
 void MeasureWaits(const char* what, const TagSiblingsManager& siblings, const Work& work) {
     std::atomic<bool> done = false;
-    std::vector<double> waits;
+    std::vector<double> times;
+    double longest_wait = 0;
+    size_t waits = 0;
     std::thread reader([&] {
         while (!done) {
+            long sleeps = CountSleeps();
             auto start = std::chrono::steady_clock::now();
             siblings.CollapseTag(REPOSITORY, "character:name 1");
-            waits.push_back(
+            times.push_back(
                 std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+            if (CountSleeps() == sleeps) continue;
+            ++waits;
+            longest_wait = std::max(longest_wait, times.back());
         }
     });
     work();
     done = true;
     reader.join();
-    std::ranges::sort(waits);
-    auto above = waits.end() - std::ranges::upper_bound(waits, 1.0);
-    std::printf("%-60s %9.4f ms at worst, %.5f ms usually, %td of %zu above 1 ms\n", what, waits.back(),
-                waits[waits.size() / 2], above, waits.size());
+    std::ranges::sort(times);
+    std::printf("%-60s %9.4f ms at worst, %.5f ms usually; %zu of %zu waited, %.4f ms at worst\n", what, times.back(),
+                times[times.size() / 2], waits, times.size(), longest_wait);
 }
 
 void MeasureWaitsOfSearches(const ServiceKeysToStatusesToPairs& rows) {
