@@ -16,6 +16,7 @@
 #include "foundation/files/InstallCheck.h"
 #include "foundation/network/RegisterNetworkObjects.h"
 #include "foundation/runtime/BootOptions.h"
+#include "foundation/runtime/Launching.h"
 #include "foundation/runtime/Processes.h"
 #include "foundation/runtime/TarvelLogger.h"
 
@@ -101,6 +102,7 @@ int RunClient(int argc, char** argv, const std::function<std::unique_ptr<ClientG
         RegisterMediaObjects();
         RegisterHttpObjects();
         end = RunController(db_dir, *gui);
+        FinishLaunching();
         Print("tarvel client shut down");
         FlushPrinted();
     }

@@ -2,6 +2,7 @@
 
 #include "client/core/ClientOptions.h"
 #include "client/core/LegacyOptions.h"
+#include "foundation/base/PercentEncoding.h"
 #include "foundation/runtime/Launching.h"
 #include "foundation/runtime/RecycleBin.h"
 
@@ -21,7 +22,7 @@ void LaunchURLInWebBrowser(const std::string& url, const ClientOptions& options)
 
 void LaunchPathInWebBrowser(const std::filesystem::path& path, const ClientOptions& options) {
     const std::string text = std::filesystem::absolute(path).generic_string();
-    LaunchURLInWebBrowser("file:///" + text.substr(text.starts_with('/') ? 1 : 0), options);
+    LaunchURLInWebBrowser("file:///" + PercentEncode(text.substr(text.starts_with('/') ? 1 : 0), "/:"), options);
 }
 
 }  // namespace tarvel::client

@@ -4,8 +4,12 @@
 
 #include <gmock/gmock.h>
 
+#include "client/core/ApplyOptions.h"
 #include "client/core/ClientConstants.h"
+#include "client/core/ClientOptions.h"
+#include "client/core/ManagedTagRules.h"
 #include "client/core/TagCensorshipManager.h"
+#include "client/core/TagDisplay.h"
 #include "client/core/TagParentsManager.h"
 #include "client/core/TagSiblingsManager.h"
 #include "client/core/Topics.h"
@@ -143,6 +147,9 @@ public:
         });
         Serve(tag_parents, [this](const std::optional<ServiceKey>&) { return parents; });
         Serve(tag_censorship, [this](const std::optional<ServiceKey>&) { return censorship; });
+        Serve(filter_existing_tags, [](const ServiceKey&, const std::set<std::string>& tags) {
+            return std::set<std::string>{*tags.begin()};
+        });
     }
     ~Rows() override { Stop(); }
 
@@ -237,6 +244,42 @@ TEST_F(TagManagers, OptionsMakeAllRulesHoldEverywhere) {
 
     EXPECT_THAT(siblings->CollapseTagsToCount(A, {{"old", 2}, {"new", 3}, {"z", 1}}),
                 ElementsAre(std::pair("new", 5), std::pair("z", 1)));
+}
+
+TEST_F(TagManagers, FollowTheOptions) {
+    db.siblings = OnRepository({{"old", "new"}});
+    db.parents = OnRepository({{"child", "parent"}});
+    siblings->Refresh(db);
+    parents->Refresh(db);
+    ClientOptions options;
+    options.SetBoolean("apply_all_siblings_to_all_services", true);
+    options.SetBoolean("show_namespaces", false);
+    ApplyOptions(options, *siblings, *parents);
+    EXPECT_EQ(siblings->CollapseTags(A, {"old"}), TagSet({"new"}));
+    EXPECT_EQ(parents->ExpandTags(A, {"child"}), TagSet({"child"}));
+    EXPECT_EQ(RenderTag("creator:a", true), "a");
+
+    ClientOptions other_options;
+    other_options.SetBoolean("apply_all_parents_to_all_services", true);
+    ApplyOptions(other_options, *siblings, *parents);
+    EXPECT_EQ(siblings->CollapseTags(A, {"old"}), TagSet({"old"}));
+    EXPECT_EQ(parents->ExpandTags(A, {"child"}), TagSet({"child", "parent"}));
+    EXPECT_EQ(RenderTag("creator:a", true), "creator:a");
+}
+
+// Importing and the client API ask this way.
+TEST_F(TagManagers, AnswerAsOneSetOfRules) {
+    db.siblings = OnRepository({{"old", "new"}});
+    db.parents = OnRepository({{"child", "parent"}});
+    db.censorship = {{REPOSITORY, true, {"blue"}}};
+    siblings->Refresh(db);
+    parents->Refresh(db);
+    censorship->Refresh(db);
+    ManagedTagRules rules(db, *siblings, *parents, *censorship);
+    EXPECT_THAT(rules.CollapseTags(REPOSITORY, {"new", "old", "z"}), ElementsAre("new", "z"));
+    EXPECT_THAT(rules.ExpandTags(REPOSITORY, {"child"}), ElementsAre("child", "parent"));
+    EXPECT_THAT(rules.FilterCensoredTags(REPOSITORY, {"blue", "red"}), ElementsAre("red"));
+    EXPECT_THAT(rules.FilterExistingTags(REPOSITORY, {"a", "b"}), ElementsAre("a"));
 }
 
 // The database's thread asks the managers during a search, while they read the database.
