@@ -32,6 +32,8 @@ TEST_F(Accounts, HigherActionsIncludeLowerOnes) {
     EXPECT_FALSE(type->HasPermission(CONTENT_TYPE_FILES, PERMISSION_ACTION_OVERRULE));
     EXPECT_FALSE(type->HasPermission(CONTENT_TYPE_FILES, static_cast<PermissionAction>(-1)));
     EXPECT_FALSE(type->HasPermission(CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_PETITION));
+    auto newer = MakeType({{CONTENT_TYPE_FILES, static_cast<PermissionAction>(3)}});
+    EXPECT_FALSE(newer->HasPermission(CONTENT_TYPE_FILES, PERMISSION_ACTION_PETITION));
     EXPECT_THAT(type->GetPermissionStrings(), testing::ElementsAre("can upload new files and petition existing ones"));
 }
 

@@ -149,6 +149,8 @@ TEST_F(ServerServices, StoredAndSentForms) {
         JsonValue sent = ToJson(service);
         EXPECT_EQ(sent, ToJsonList("0a", service_type, "it", 5, dictionary));
         EXPECT_EQ(ToJson(FromJson<ServerServicePtr>(sent)), sent);
+        sent.get_array()[3] = 70000;
+        EXPECT_THROW(FromJson<ServerServicePtr>(sent), SerialisationException) << "no such port";
     }
     EXPECT_THROW(ServerService::GenerateService(KEY, LOCAL_TAG, "it", 5), TarvelException);
     EXPECT_THROW(FromJson<ServerServicePtr>(ParseJson(R"(["x", 0, "it", 5, ""])")), InsufficientCredentialsException);
