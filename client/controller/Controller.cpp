@@ -8,6 +8,7 @@
 #include "client/core/PopupReporter.h"
 #include "client/core/ServiceActions.h"
 #include "client/core/ServiceLocalServerService.h"
+#include "client/core/ServiceRestricted.h"
 #include "client/core/StoredObjectActions.h"
 #include "client/core/Topics.h"
 #include "client/db/DB.h"
@@ -30,6 +31,7 @@
 #include "foundation/files/ServicesUPnPManager.h"
 #include "foundation/files/Sha256.h"
 #include "foundation/runtime/RunningMarker.h"
+#include "foundation/runtime/ThreadShutdown.h"
 
 namespace tarvel::client {
 
@@ -175,33 +177,36 @@ void Controller::Exit() {
 
 void Controller::ExitAtOnce() {
     Print("doing fast shutdown…");
-    try {
-        ShutdownView();
-        ShutdownModel();
-    } catch (...) {
-        ReportShutdownError();
-    }
-    CleanRunningFile(GetDBDir(), GetName());
+    ShutdownEverything();
     gui_.EndMainLoop();
 }
 
 void Controller::THREADExitEverything() {
     DecideOnShutdownWork();
-    try {
-        pub(splash_set_title_text, "shutting down gui…");
-        ShutdownView();
-        pub(splash_set_title_text, "shutting down db…");
-        ShutdownModel();
-    } catch (const ShutdownException&) {
-    } catch (const InsufficientCredentialsException&) {
-    } catch (...) {
-        ReportShutdownError();
-    }
-    CleanRunningFile(GetDBDir(), GetName());
+    ShutdownEverything();
+    // Only now: until the user has read them, everything else must be safe.
     gui_thread_.Post([this] {
+        for (const auto& [title, text] : shutdown_errors_) gui_.ShowMessage(title, text);
         gui_.DestroySplash();
         gui_.EndMainLoop();
     });
+}
+
+// A fault in one part must not keep the other from being saved.
+void Controller::ShutdownEverything() {
+    auto shut_down = [this](const char* title, const auto& part) {
+        pub(splash_set_title_text, title);
+        try {
+            part();
+        } catch (const ShutdownException&) {
+        } catch (const InsufficientCredentialsException&) {
+        } catch (...) {
+            ReportShutdownError();
+        }
+    };
+    shut_down("shutting down gui…", [this] { ShutdownView(); });
+    shut_down("shutting down db…", [this] { ShutdownModel(); });
+    CleanRunningFile(GetDBDir(), GetName());
 }
 
 void Controller::DecideOnShutdownWork() {
@@ -221,7 +226,8 @@ void Controller::DecideOnShutdownWork() {
 
 void Controller::ReportShutdownError() {
     failed_ = true;
-    ReportShutdownException();
+    ReportShutdownException(
+        [this](const std::string& title, const std::string& text) { shutdown_errors_.emplace_back(title, text); });
 }
 
 void Controller::RestoreDatabase() {
@@ -389,25 +395,52 @@ void Controller::ShowMessageAndWait(const std::string& title, const std::string&
 }
 
 void Controller::ShutdownModel() {
-    if (file_viewing_stats_manager_) file_viewing_stats_manager_->Flush();
-    if (client_db_) SaveDirtyObjects();
+    std::exception_ptr error;
+    try {
+        if (file_viewing_stats_manager_) file_viewing_stats_manager_->Flush();
+        if (client_db_) SaveDirtyObjects();
+    } catch (...) {
+        error = std::current_exception();
+    }
     TarvelController::ShutdownModel();
+    if (client_db_ && client_db_->HasLostChanges()) failed_ = true;  // the user was told
+    if (error) std::rethrow_exception(error);
 }
 
 void Controller::SaveDirtyObjects() {
     Lock lock(TG::dirty_object_lock);
+    std::exception_ptr error;
+    auto save = [&](const auto& write) {
+        try {
+            write();
+        } catch (...) {
+            error = std::current_exception();  // the others may be luckier
+        }
+    };
     auto dirty = services_manager_->GetServices();
     std::erase_if(dirty, [](const auto& service) { return !service->IsDirty(); });
-    if (!dirty.empty()) WriteSynchronous(dirty_services, std::move(dirty));
+    if (!dirty.empty()) save([&] { WriteSynchronous(dirty_services, std::move(dirty)); });
     for (const auto& manager : stored_managers_) {
-        auto changes = manager->TakeChanges();
-        if (!changes) continue;
-        try {
-            WriteSynchronous(write_serialisable, std::move(*changes));
-        } catch (...) {
-            manager->SetDirty();
-            throw;
-        }
+        save([&] {
+            auto changes = manager->TakeChanges();
+            if (!changes) return;
+            try {
+                WriteSynchronous(write_serialisable, std::move(*changes));
+            } catch (...) {
+                manager->SetDirty();
+                throw;
+            }
+        });
+    }
+    if (error) std::rethrow_exception(error);
+}
+
+// Does nothing until there is a network engine.
+void Controller::SynchroniseAccounts() {
+    for (const ServicePtr& service :
+         services_manager_->GetServices({RESTRICTED_SERVICES.begin(), RESTRICTED_SERVICES.end()})) {
+        CheckIfThreadShuttingDown();
+        std::static_pointer_cast<ServiceRestricted>(service)->SyncAccount();
     }
 }
 
@@ -444,6 +477,10 @@ void Controller::InitView() {
     auto save = CallRepeating(0, 30, "save_dirty_objects", [this] { SaveDirtyObjects(); });
     save->WakeOnPubSub(publisher(), important_dirt_to_clean);
     AddDaemonJob("save_dirty_objects", save);
+    auto synchronise = CallRepeating(5, 3600, "synchronise_accounts", [this] { SynchroniseAccounts(); });
+    synchronise->ShouldDelayOnWakeup(true);
+    synchronise->WakeOnPubSub(publisher(), notify_unknown_accounts);
+    AddDaemonJob("synchronise_accounts", synchronise);
     AddDaemonJob("flush_viewing_stats",
                  CallRepeating(5, 60, "flush_viewing_stats", [this] { file_viewing_stats_manager_->Flush(); }));
     AddDaemonJob("check_mouse_idle", CallRepeatingWXSafe(services_manager_, 10, 10, "check_mouse_idle", [this] {

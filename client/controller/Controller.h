@@ -121,7 +121,8 @@ public:
 
     // ---- jobs
 
-    void SaveDirtyObjects();
+    void SaveDirtyObjects();  // throws when some could not be saved; they stay dirty
+    void SynchroniseAccounts();
     void MaintainDB(MaintenanceMode mode, std::optional<int64_t> stop_time = {}) override;
     void MaintainMemoryFast() override;
     void MaintainMemorySlow() override;
@@ -155,6 +156,7 @@ private:
     void Exit();
     void ExitAtOnce();
     void THREADExitEverything();
+    void ShutdownEverything();
     void DecideOnShutdownWork();
     void ReportShutdownError();
 
@@ -190,8 +192,9 @@ private:
 
     std::atomic<bool> last_shutdown_was_bad_{false};
     std::atomic<bool> is_booted_{false};
-    std::atomic<bool> failed_{false};  // to start, or to end as it should
-    Event closing_;                    // somebody asked for it
+    std::atomic<bool> failed_{false};                                   // to start, or to end as it should
+    Event closing_;                                                     // somebody asked for it
+    std::vector<std::pair<std::string, std::string>> shutdown_errors_;  // titles and texts, for the thread that ends it
     std::optional<std::filesystem::path> backup_to_restore_;
 };
 

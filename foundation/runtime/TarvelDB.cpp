@@ -385,6 +385,7 @@ void TarvelDB::ReportLostTransaction(std::exception_ptr error) {
     commit_time_ = 0;
     PrintException(error, false);
     if (lost_writes) {
+        lost_changes_ = true;
         ShowText(
             "The database hit a serious error and had to start anew from what was last saved. Recent changes may be "
             "lost. Please restart the program as soon as is convenient.");

@@ -89,6 +89,7 @@ public:
     bool LoopIsFinished() const { return loop_finished_.IsSet(); }
     bool IsFirstStart() const { return first_start_; }      // the schema was created in this run
     bool IsDBUpdated() const { return db_updated_; }        // an upgrade step ran in this run
+    bool HasLostChanges() const { return lost_changes_; }   // some that it had accepted, such as when the disk was full
     std::pair<std::string, std::string> GetStatus() const;  // what the thread does, and for which call
     uint64_t GetApproxTotalFileSize() const;                // bytes
 
@@ -196,6 +197,7 @@ private:
     DatabaseJobQueue queue_;
     std::atomic<bool> first_start_{false};
     std::atomic<bool> db_updated_{false};
+    std::atomic<bool> lost_changes_{false};
     std::atomic<bool> could_not_initialise_{false};
     Event shutdown_asked_;
     Event ready_to_serve_;  // or could not initialise

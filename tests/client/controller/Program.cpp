@@ -102,6 +102,25 @@ TEST_F(ClientProgramTest, SaysThatTheDiskIsFull) {
     umount(folder_.path().c_str());
 }
 
+// The last changes cannot be saved then. Whoever started the client learns it, and the rest is safe.
+TEST_F(ClientProgramTest, FailsWhenTheDiskIsFullAtTheEnd) {
+    const char* disk = folder_.path().c_str();
+    if (mount("tmpfs", disk, "tmpfs", 0, "size=1g") != 0) GTEST_SKIP() << "may not mount a small disk";
+    {
+        ClientProgram client(folder_.path());
+        EXPECT_TRUE(client.AwaitOutput(RUNS)) << client.GetOutput();
+        auto space = std::filesystem::space(folder_.path());
+        std::string size = "size=" + std::to_string(space.capacity - space.free);
+        EXPECT_EQ(mount("tmpfs", disk, "tmpfs", MS_REMOUNT, size.c_str()), 0);
+        client.Signal(SIGTERM);
+        EXPECT_EQ(client.AwaitEnd(), 1) << client.GetOutput();
+        EXPECT_THAT(client.GetOutput(), HasSubstr("disk is full"));
+    }
+    EXPECT_EQ(mount("tmpfs", disk, "tmpfs", MS_REMOUNT, "size=1g"), 0);
+    ExpectHealthy(folder_.path());
+    umount(disk);
+}
+
 TEST_F(ClientProgramTest, StartsWithDamagedOptions) {
     ExpectHealthy(folder_.path());
     Sqlite(folder_ / "client.db")
