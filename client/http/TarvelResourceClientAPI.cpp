@@ -7,6 +7,7 @@ namespace tarvel::client {
 
 namespace {
 
+constexpr size_t SHA256_SIZE = 32;
 constexpr const char* ACCESS_KEY = "Tarvel-Client-API-Access-Key";
 constexpr const char* SESSION_KEY = "Tarvel-Client-API-Session-Key";
 
@@ -83,6 +84,9 @@ std::set<Hash> TarvelResourceClientAPI::GetHashes(const TarvelRequest& request) 
     const auto& arguments = request.parsed_request_args;
     auto hashes = arguments.GetValue<std::set<Hash>>("hashes", {});
     if (auto hash = arguments.GetOptional<Hash>("hash")) hashes.insert(*hash);
+    for (const Hash& hash : hashes) {  // the database would take anything for a new file
+        if (hash.size() != SHA256_SIZE) throw BadRequestException(hash.ToHex() + " is not the hash of a file!");
+    }
     return hashes;
 }
 

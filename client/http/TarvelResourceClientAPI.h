@@ -16,7 +16,7 @@ protected:
 
     static ResponseContext AnswerJson(const JsonValue& answer);
 
-    // "hash" and "hashes" together.
+    // "hash" and "hashes" together. Throws BadRequestException for what is no hash of a file.
     static std::set<Hash> GetHashes(const TarvelRequest& request);
 };
 

@@ -18,6 +18,7 @@
 #include "foundation/files/Sha256.h"
 #include "foundation/network/RegisterNetworkObjects.h"
 #include "foundation/runtime/Processes.h"
+#include "foundation/runtime/Sqlite.h"
 #include "foundation/runtime/WorkerPools.h"
 #include "tests/support/FreePort.h"
 
@@ -392,29 +393,43 @@ TEST_F(ClientAPI, RefusesWhatTheKeyDoesNotPermit) {
     });
 }
 
-// ---- tags for others
+// ---- tags and their services
 
-TEST_F(ClientAPI, ProposesTagsToRepositories) {
-    Start();
+TEST_F(ClientAPI, ChangesTagsAsEachServiceWantsIt) {
+    const ServiceKey repository("repository");
     const std::string hash(64, 'a');
-    auto set = [&](const JsonValue& arguments) {
-        JsonMap all = arguments.get_object();
-        all["hash"] = hash;
-        EXPECT_EQ(Post("all", "/add_tags/add_tags", all).status, 200);
+    auto add = [](ContentType type, ContentUpdateRow row) { return ContentUpdate(type, CONTENT_UPDATE_ADD, row); };
+    WithLibrary([&](TarvelDB& db) {
+        Hashes hashes{Bytes::FromHex(hash)};
+        ServiceKeysToContentUpdates updates{{repository,
+                                             {add(CONTENT_TYPE_MAPPINGS, MappingRow{"plain", hashes}),
+                                              add(CONTENT_TYPE_MAPPINGS, MappingRow{"explained", hashes})}},
+                                            {DEFAULT_LOCAL_TAG_SERVICE_KEY,
+                                             {add(CONTENT_TYPE_TAG_SIBLINGS, TagPairRow{"kitty", "cat"}),
+                                              add(CONTENT_TYPE_TAG_PARENTS, TagPairRow{"cat", "animal"})}}};
+        db.WriteSynchronous(content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates), true);
+    });
+    Start();
+    auto change = [&](const std::string& service, const JsonValue& actions, bool add_siblings_and_parents = true) {
+        JsonValue body{{"hash", hash},
+                       {"add_siblings_and_parents", add_siblings_and_parents},
+                       {"service_names_to_actions_to_tags", JsonMap{{service, actions}}}};
+        EXPECT_EQ(Post("all", "/add_tags/add_tags", body).status, 200);
     };
-    auto actions = [](const char* service, const JsonValue& actions) {
-        return JsonValue{{"service_names_to_actions_to_tags", {{service, actions}}}};
-    };
-    set(actions("shared tags", {{"0", {"added"}}, {"2", {"Pended", "taken back"}}}));
-    set(actions("shared tags", {{"3", {"taken back"}}}));
-    set(actions("shared tags", {{"4", {"plain", {"explained", "it is wrong"}}}}));
+    change("shared tags", {{"0", {"added"}}, {"2", {"Pended", "taken back"}}});
+    change("shared tags", {{"3", {"taken back"}}, {"4", {"plain", {"explained", "it is wrong"}}}});
+    change("my tags", {{"0", {"kitty"}}, {"2", {"pended"}}});
+    change("my tags", {{"0", {"kitty"}}}, false);
     Stop();
     WithLibrary([&](TarvelDB& db) {
-        auto file = db.Read(media_results, {Bytes::FromHex(hash)}, true).at(0);
-        auto tags = file->GetTagsManager()->GetStatusesToTags(ServiceKey("repository"));
-        EXPECT_EQ(tags[CONTENT_STATUS_PENDING], TagSet{"pended"});
-        EXPECT_EQ(tags[CONTENT_STATUS_CURRENT], TagSet());
+        auto tags = db.Read(media_results, {Bytes::FromHex(hash)}, true).at(0)->GetTagsManager();
+        EXPECT_EQ(tags->GetCurrent(repository), (TagSet{"explained", "plain"}));
+        EXPECT_EQ(tags->GetPending(repository), TagSet{"pended"});
+        EXPECT_EQ(tags->GetPetitioned(repository), (TagSet{"explained", "plain"}));
+        EXPECT_EQ(tags->GetCurrent(DEFAULT_LOCAL_TAG_SERVICE_KEY), (TagSet{"animal", "cat", "kitty"}));
     });
+    EXPECT_THAT(Sqlite(folder_ / "client.master.db").QueryList<std::string>("SELECT text FROM texts;"),
+                testing::IsSupersetOf({"Petitioned from API", "it is wrong"}));
 }
 
 // ---- the local booru
