@@ -11,6 +11,8 @@
 #include "foundation/base/Keys.h"
 #include "foundation/runtime/FileDescriptor.h"
 
+extern "C" const char* __tsan_default_suppressions();  // see tests/support/main.cpp
+
 namespace tarvel::test {
 
 namespace fs = std::filesystem;
@@ -24,11 +26,14 @@ ClientProgram::ClientProgram(const fs::path& folder, const std::vector<std::stri
     std::vector<char*> pointers;
     for (std::string& argument : arguments) pointers.push_back(argument.data());
     pointers.push_back(nullptr);
+    std::ofstream(GetSuppressions()) << __tsan_default_suppressions();
+    std::string sanitizer_options = "suppressions='" + GetSuppressions().string() + "'";
     FileDescriptor output(open(output_.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
     process_ = fork();
     if (process_ != 0) return;
     dup2(output.get(), STDOUT_FILENO);
     dup2(output.get(), STDERR_FILENO);
+    setenv("TSAN_OPTIONS", sanitizer_options.c_str(), 0);
     execv(pointers[0], pointers.data());
     _exit(127);
 }
@@ -37,6 +42,7 @@ ClientProgram::~ClientProgram() {
     Signal(SIGKILL);
     AwaitEnd();
     fs::remove(output_);
+    fs::remove(GetSuppressions());
 }
 
 bool ClientProgram::HasEnded() {

@@ -24,6 +24,8 @@ public:
 
 private:
     bool HasEnded();
+    // A file that tells the thread sanitizer of the program what is no fault.
+    std::filesystem::path GetSuppressions() const { return output_.string() + ".suppressions"; }
 
     const std::filesystem::path output_;
     pid_t process_;
