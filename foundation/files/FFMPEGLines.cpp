@@ -42,15 +42,20 @@ bool IsStream(std::string_view line, std::string_view kind) {
     return SkipBlanks(line).starts_with("Stream") && HasText(line, kind);
 }
 
+bool IsMovingStream(std::string_view line) {
+    return IsStream(line, "Video: ") && !line.substr(0, line.find_last_not_of(" \t") + 1).ends_with("(attached pic)");
+}
+
 // Cover pictures are no video.
 bool IsVideoLine(std::string_view line) {
-    return IsStream(line, "Video: ") && !HasText(line, "Video: png") && !HasText(line, "Video: jpg") &&
-           !line.substr(0, line.find_last_not_of(" \t") + 1).ends_with("(attached pic)");
+    return IsMovingStream(line) && !HasText(line, "Video: png") && !HasText(line, "Video: jpg");
 }
 
 InfoLines::const_iterator FindVideoLine(const InfoLines& lines) {
     const auto line = std::ranges::find_if(lines, IsVideoLine);
     if (line == lines.end()) throw MimeException("Could not find video information!");
+    // Only what ffmpeg itself made of the file while counting: a film of PNG pictures, whose line looks like a cover's.
+    if (HasText(*line, "Video: wrapped_avframe")) return std::ranges::find_if(lines, IsMovingStream);
     return line;
 }
 

@@ -18,6 +18,11 @@ TEST(FFMPEGLines, VideoLine) {
     const InfoLines covers(lines.begin(), lines.begin() + 4);
     EXPECT_FALSE(ParseFFMPEGHasVideo(covers));
     EXPECT_THROW(ParseFFMPEGVideoResolution(covers), MimeException);
+
+    // A film of PNG pictures, and what ffmpeg makes of it.
+    const InfoLines pngs = {"  Stream #0:0: Video: png, rgb24, 64x48 [SAR 1:1 DAR 4:3], 25 fps, 25 tbr",
+                            "  Stream #0:0: Video: wrapped_avframe, rgb24, 160x120 [SAR 1:1 DAR 4:3], 25 fps"};
+    EXPECT_EQ(ParseFFMPEGVideoResolution(pngs), (Resolution{64, 48}));
 }
 
 TEST(FFMPEGLines, Resolution) {
