@@ -455,10 +455,16 @@ std::vector<HashId> FileSearch::Find(const FileQuery& query) {
 void FileSearch::SortByArrival(std::vector<HashId>& hash_ids, const MediaSort& sort) {
     if (sort.GetType() != MediaSort::Type(SORT_FILES_BY_IMPORT_TIME)) return;
     std::vector<std::pair<int64_t, HashId>> arrivals;
-    for (auto [timestamp, hash_id] :
-         db_.Query<int64_t, HashId>("SELECT timestamp, hash_id FROM current_files WHERE service_id = ?;",
-                                    services_.GetServiceId(LOCAL_FILE_SERVICE_KEY))) {
-        if (std::ranges::binary_search(hash_ids, hash_id)) arrivals.emplace_back(timestamp, hash_id);
+    const std::string select = "SELECT timestamp, hash_id FROM current_files WHERE service_id = " +
+                               std::to_string(services_.GetServiceId(LOCAL_FILE_SERVICE_KEY));
+    if (hash_ids.size() < MAX_FILES_TO_LOOK_UP) {
+        db_.ForEachFromList<int64_t, HashId>(
+            select + " AND hash_id IN {};", hash_ids,
+            [&](int64_t timestamp, HashId hash_id) { arrivals.emplace_back(timestamp, hash_id); });
+    } else {
+        for (auto [timestamp, hash_id] : db_.Query<int64_t, HashId>(select + ";")) {
+            if (std::ranges::binary_search(hash_ids, hash_id)) arrivals.emplace_back(timestamp, hash_id);
+        }
     }
     std::ranges::sort(arrivals);
     if (sort.IsDescending()) std::ranges::reverse(arrivals);
