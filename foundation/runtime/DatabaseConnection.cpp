@@ -30,8 +30,7 @@ DatabaseConnection::DatabaseConnection(std::filesystem::path folder, std::string
       main_path_(folder_ / (WithoutExtension(name) + ".db")),
       durable_temporary_path_(folder_ / (WithoutExtension(name) + ".temp.db")) {}
 
-void DatabaseConnection::AddExternalFile(const std::string& schema, const std::string& file_name,
-                                         int cache_kilobytes) {
+void DatabaseConnection::AddExternalFile(const std::string& schema, const std::string& file_name, int cache_kilobytes) {
     cache_kilobytes_[schema] = cache_kilobytes;
     external_paths_[schema] = folder_ / file_name;
 }
@@ -155,7 +154,13 @@ void DatabaseConnection::Commit() {
         number = (number + 1) % INT32_MAX;
         SetCommitNumber(number);
     }
-    sqlite_.Execute("COMMIT;");
+    try {
+        sqlite_.Execute("COMMIT;");
+    } catch (...) {
+        // It may have reached some of the files. The next Open can undo that as long as it is only in their logs.
+        sqlite_.KeepLogsAtClose();
+        throw;
+    }
     commit_number_ = number;
     in_transaction_ = false;
     holds_writes_ = false;

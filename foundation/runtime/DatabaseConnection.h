@@ -25,8 +25,8 @@ public:
     DatabaseConnection(const DatabaseConnection&) = delete;
     DatabaseConnection& operator=(const DatabaseConnection&) = delete;
 
-    // Before the first Open: another file, and the name of its tables' schema. A file whose large tables change all over
-    // gains much from a larger cache.
+    // Before the first Open: another file, and the name of its tables' schema. A file whose large tables change all
+    // over gains much from a larger cache.
     void AddExternalFile(const std::string& schema, const std::string& file_name, int cache_kilobytes = 10000);
 
     // For all statements. Stays the same object when the connection is renewed.
@@ -36,7 +36,7 @@ public:
     void Open();
     // Commits and closes.
     void Close();
-    // Closes without committing.
+    // Closes without committing. The next Open takes back a commit that failed halfway.
     void Abandon();
     bool IsOpen() const { return sqlite_.IsOpen(); }
     int64_t GetOpenedTime() const { return opened_; }

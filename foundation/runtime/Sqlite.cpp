@@ -32,6 +32,10 @@ void Sqlite::Close() {
     connection_ = nullptr;
 }
 
+void Sqlite::KeepLogsAtClose() {
+    sqlite3_db_config(connection_, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
+}
+
 void Sqlite::Fail(int code, std::string_view sql) {
     if ((code & 0xff) == SQLITE_NOMEM) throw std::bad_alloc();
     if ((code & 0xff) == SQLITE_INTERRUPT) throw CancelledException("The search was cancelled.");

@@ -54,6 +54,8 @@ public:
     void Open(const std::string& path);
     // Rolls an open transaction back. No rows may be in use any more.
     void Close();
+    // What the write-ahead logs hold will stay in them when this connection is closed, instead of going into the files.
+    void KeepLogsAtClose();
     bool IsOpen() const { return connection_ != nullptr; }
     bool IsInTransaction() const { return connection_ && sqlite3_get_autocommit(connection_) == 0; }
     // A statement met damaged data since the file was opened. SQLite refuses to commit the transaction it ran in.
@@ -452,8 +454,8 @@ template <class... Columns, class Values>
 auto Sqlite::SelectFromList(std::string_view sql, const Values& values) {
     static_assert(!(std::is_same_v<Columns, std::string_view> || ...), "the text would be gone: read a std::string");
     std::vector<typename SqliteRows<Columns...>::Row> result;
-    ForEachFromList<Columns...>(
-        sql, values, [&result](Columns... columns) { result.emplace_back(std::move(columns)...); });
+    ForEachFromList<Columns...>(sql, values,
+                                [&result](Columns... columns) { result.emplace_back(std::move(columns)...); });
     return result;
 }
 

@@ -1,3 +1,6 @@
+#include <csignal>
+#include <sys/resource.h>
+
 #include <gmock/gmock.h>
 
 #include "foundation/runtime/DatabaseConnection.h"
@@ -71,6 +74,34 @@ TEST(DatabaseConnection, ACommitReachesAllFilesOrNone) {
         whole.push_back(number);
         EXPECT_THAT(ReadAll(after.path()), ElementsAre(whole, whole, whole));
     }
+}
+
+TEST(DatabaseConnection, ACommitThatFailsHalfwayIsTakenBackFromAllFiles) {
+    test::TemporaryFolder folder;
+    DatabaseConnection connection(folder.path(), "main");
+    Sqlite& db = Open(connection).sqlite();
+    for (const char* schema : {"main", "external_a", "external_b"}) {
+        db.Execute("CREATE TABLE " + std::string(schema) + ".numbers (number INTEGER);");
+        db.Execute("INSERT INTO " + std::string(schema) + ".numbers VALUES (1);");
+    }
+    connection.Commit();
+
+    connection.BeginImmediate();
+    db.Execute("INSERT INTO main.numbers VALUES (2);");
+    db.Execute("INSERT INTO external_a.numbers VALUES (zeroblob(3000000));");
+    db.Execute("INSERT INTO external_b.numbers VALUES (2);");
+    // As on a full disk, the small change is written and the large one is not.
+    rlimit previous;
+    getrlimit(RLIMIT_FSIZE, &previous);
+    rlimit limit = {.rlim_cur = 1000000, .rlim_max = previous.rlim_max};
+    auto handler = signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_THROW(connection.Commit(), SqliteException);
+    setrlimit(RLIMIT_FSIZE, &previous);
+    signal(SIGXFSZ, handler);
+
+    connection.Abandon();
+    EXPECT_THAT(ReadAll(folder.path()), ElementsAre(ElementsAre(1), ElementsAre(1), ElementsAre(1)));
 }
 
 }  // namespace
