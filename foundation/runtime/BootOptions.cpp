@@ -147,8 +147,9 @@ void ReportBootError(const std::filesystem::path& db_dir, std::exception_ptr err
     DebugPrint(trace);
     std::error_code ignored;
     if (db_dir.empty() || !std::filesystem::is_directory(db_dir, ignored)) return;
-    std::ofstream(db_dir / "crash.log") << trace << "\n";
-    DebugPrint("Critical boot error occurred! Details written to crash.log!");
+    std::ofstream file(db_dir / "crash.log");
+    file << trace << std::endl;
+    if (file) DebugPrint("Critical boot error occurred! Details written to crash.log!");
 }
 
 }  // namespace tarvel
