@@ -50,7 +50,7 @@ void RunFFMPEG(const std::string& arguments, const std::filesystem::path& path) 
 
 std::string Number(uint64_t number, int size) {
     std::string bytes;
-    for (int i = 0; i < size; ++i) bytes += static_cast<char>(number >> 8 * i);
+    for (int i = 0; i < size; ++i, number >>= 8) bytes += static_cast<char>(number);
     return bytes;
 }
 
