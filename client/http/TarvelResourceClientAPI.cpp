@@ -8,6 +8,7 @@ namespace tarvel::client {
 namespace {
 
 constexpr size_t SHA256_SIZE = 32;
+constexpr uint64_t MAX_JSON_SIZE = 128 << 20;  // a million hashes need half of it
 constexpr const char* ACCESS_KEY = "Tarvel-Client-API-Access-Key";
 constexpr const char* SESSION_KEY = "Tarvel-Client-API-Session-Key";
 
@@ -51,6 +52,10 @@ std::optional<JsonValue> ReadBodyArgument(std::string_view name, const JsonValue
     }
 }
 
+[[noreturn]] void ThrowNoKey() {
+    throw MissingCredentialsException("No access key or session key provided!");
+}
+
 }  // namespace
 
 // ---- arguments
@@ -60,12 +65,11 @@ void TarvelResourceClientAPI::CallbackParseGETArgs(TarvelRequest& request) {
 }
 
 void TarvelResourceClientAPI::CallbackParsePOSTArgs(TarvelRequest& request) {
-    constexpr uint64_t MAX_BODY_SIZE = 128 << 20;  // a million hashes need half of it
     constexpr JsonLimits LIMITS = {.max_values = 3'000'000};
     BodyKind kind = GetBodyKind(request);
     if (kind == BodyKind::NONE) return;
     if (kind == BodyKind::JSON) {
-        JsonValue body = ParseJson(request.body.Read(MAX_BODY_SIZE), LIMITS);
+        JsonValue body = ParseJson(request.body.Read(MAX_JSON_SIZE), LIMITS);
         if (!body.is_object()) throw BadRequestException("The given parameter did not seem to be a JSON Object!");
         for (const auto& [name, value] : body.get_object()) {
             if (auto argument = ReadBodyArgument(name, value)) {
@@ -102,15 +106,19 @@ void TarvelResourceClientAPIRestricted::CallbackEstablishAccountFromHeader(Tarve
             throw TarvelException(std::string("Problem parsing ") + name + "!");
         }
     });
+    if (request.method != "POST") return;
+    if (GetBodyKind(request) == BodyKind::JSON) {  // may hold the key
+        request.max_body_size = std::min(request.max_body_size, MAX_JSON_SIZE);
+    } else if (!request.client_api_permissions) {
+        ThrowNoKey();
+    }
 }
 
 void TarvelResourceClientAPIRestricted::CallbackEstablishAccountFromArgs(TarvelRequest& request) {
     if (request.client_api_permissions) return;
     EstablishAPIPermissions(request,
                             [&](const char* name) { return request.parsed_request_args.GetOptional<Bytes>(name); });
-    if (!request.client_api_permissions) {
-        throw MissingCredentialsException("No access key or session key provided!");
-    }
+    if (!request.client_api_permissions) ThrowNoKey();
 }
 
 void TarvelResourceClientAPIRestricted::EstablishAPIPermissions(TarvelRequest& request, const GetKey& get_key) {

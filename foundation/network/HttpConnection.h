@@ -290,6 +290,9 @@ private:
                 refusal = std::move(*answer);
                 co_return false;
             }
+            uint64_t max_size = exchange.GetMaxBodySize();
+            parser.body_limit(max_size);  // for what comes in chunks
+            if (parser.content_length().value_or(0) > max_size) ThrowReadError(http::error::body_limit);
         }
         if (awaits_permission) {
             constexpr std::string_view permission = "HTTP/1.1 100 Continue\r\n\r\n";
@@ -339,6 +342,7 @@ private:
         if (error == http::error::header_limit || error == http::error::buffer_overflow) {
             throw HttpBadRequest{431, "The request's headers are too large!"};
         }
+        if (error == http::error::body_limit) throw HttpBadRequest{413, "The request is too large!"};
         bool is_nonsense = error.category() == make_error_code(http::error::bad_method).category() &&
                            error != http::error::end_of_stream && error != http::error::partial_message;
         if (is_nonsense) throw HttpBadRequest{400, "The request is not HTTP!"};

@@ -19,6 +19,9 @@ public:
     // Asked first when the request would send much, and only its headers are there. An answer refuses it.
     virtual std::optional<HttpAnswer> Check() = 0;
 
+    // How much the request may send, now that it has passed. More is refused as soon as it comes.
+    virtual uint64_t GetMaxBodySize() const = 0;
+
     virtual HttpAnswer Answer(HttpBody body) = 0;
 };
 

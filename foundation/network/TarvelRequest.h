@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 
+#include "foundation/base/Constants.h"
 #include "foundation/network/HttpMessages.h"
 #include "foundation/network/RequestArguments.h"
 
@@ -20,7 +21,8 @@ struct TarvelRequest : HttpRequest {
     explicit TarvelRequest(HttpRequest request) : HttpRequest(std::move(request)) {}
 
     HttpBody body;
-    HttpHeaders response_headers;  // for the answer, whether it succeeds or not
+    uint64_t max_body_size = READ_BLOCK_SIZE;  // a path that takes more says so before the body comes
+    HttpHeaders response_headers;              // for the answer, whether it succeeds or not
     bool took_first_steps = false;
     bool is_tarvel_user_agent = false;
     ParsedRequestArguments parsed_request_args;

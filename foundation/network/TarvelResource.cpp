@@ -102,6 +102,7 @@ TarvelResource::TarvelResource(std::shared_ptr<ServedService> service, TarvelDom
 void TarvelResource::TakeFirstSteps(TarvelRequest& request) {
     if (std::exchange(request.took_first_steps, true)) return;
     request.response_headers.emplace_back("Server", GetServerHeader(*service_));
+    if (request.method == "POST" && has_post_job_) request.max_body_size = UINT64_MAX;
     CallbackCheckServiceRestrictions(request);
     if (request.method != "OPTIONS") CallbackEstablishAccountFromHeader(request);
 }

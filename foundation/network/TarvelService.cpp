@@ -79,6 +79,8 @@ public:
         return answer;
     }
 
+    uint64_t GetMaxBodySize() const override { return request_.max_body_size; }
+
     HttpAnswer Answer(HttpBody body) override {
         request_.body = std::move(body);
         HttpAnswer answer;

@@ -273,6 +273,13 @@ TEST_F(HttpServerTest, AnswersBadPeersAndDropsThem) {
     std::string many_fields = "GET /get HTTP/1.1\r\n";
     for (int i = 0; i < 200'000; ++i) many_fields += "A: bcdef\r\n";
     EXPECT_THAT(SendRaw(many_fields + "\r\n"), StartsWith("HTTP/1.1 431 "));
+    // Where nobody reads it, nobody can fill the disk with it.
+    for (const char* head : {"POST /favicon.ico", "POST /", "GET /group/both"}) {
+        EXPECT_THAT(SendRaw(std::string(head) + " HTTP/1.1\r\nContent-Length: 300000\r\n\r\n"),
+                    StartsWith("HTTP/1.1 413 "));
+        EXPECT_THAT(SendRaw(std::string(head) + " HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n493e0\r\n"),
+                    StartsWith("HTTP/1.1 413 "));
+    }
     // More than announced: the rest is no request.
     EXPECT_THAT(SendRaw("POST /group/both HTTP/1.1\r\nContent-Length: 3\r\n\r\nabcdefgh\r\n\r\n"),
                 AllOf(StartsWith("HTTP/1.1 200 "), HasSubstr("HTTP/1.1 400 ")));
