@@ -419,7 +419,16 @@ void Controller::SaveDirtyObjects() {
     };
     auto dirty = services_manager_->GetServices();
     std::erase_if(dirty, [](const auto& service) { return !service->IsDirty(); });
-    if (!dirty.empty()) save([&] { WriteSynchronous(dirty_services, std::move(dirty)); });
+    if (!dirty.empty()) {
+        save([&] {
+            try {
+                WriteSynchronous(dirty_services, dirty);
+            } catch (...) {
+                for (const auto& service : dirty) service->SetDirty();  // also when only the commit failed
+                throw;
+            }
+        });
+    }
     for (const auto& manager : stored_managers_) {
         save([&] {
             auto changes = manager->TakeChanges();

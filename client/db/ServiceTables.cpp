@@ -189,14 +189,9 @@ void ServiceTables::Update(Service& service) {
 }
 
 void ServiceTables::Save(const std::vector<ServicePtr>& services) {
-    try {
-        for (const ServicePtr& service : services) {
-            db_.Execute("UPDATE services SET dictionary_string = ? WHERE service_key = ?;",
-                        service->GetSerialisableDictionary()->DumpToString(), service->GetServiceKey());
-        }
-    } catch (...) {
-        for (const ServicePtr& service : services) service->SetDirty();  // to be saved the next time
-        throw;
+    for (const ServicePtr& service : services) {
+        db_.Execute("UPDATE services SET dictionary_string = ? WHERE service_key = ?;",
+                    service->GetSerialisableDictionary()->DumpToString(), service->GetServiceKey());
     }
 }
 

@@ -1,5 +1,7 @@
 #include "client/controller/Controller.h"
 
+#include <sys/mount.h>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -7,6 +9,7 @@
 #include "client/controller/TrashDaemon.h"
 #include "client/core/RegisterCoreObjects.h"
 #include "client/core/ServiceActions.h"
+#include "client/core/ServiceRemote.h"
 #include "client/http/APIPermissionsRequest.h"
 #include "client/http/RegisterHttpObjects.h"
 #include "client/media/FileActions.h"
@@ -101,6 +104,33 @@ TEST_F(ClientController, KeepsWhatItWasTold) {
         EXPECT_EQ(controller.services_manager().GetName(service_key), "new tags");
         EXPECT_EQ(controller.Read(service_info, service_key)[SERVICE_INFO_NUM_MAPPINGS], 1);
     }));
+}
+
+TEST_F(ClientController, SavesLaterWhatAFullDiskDidNotTake) {
+    const char* disk = folder_.path().c_str();
+    if (mount("tmpfs", disk, "tmpfs", 0, "size=1g") != 0) GTEST_SKIP() << "may not mount a small disk";
+    const ServiceKey service_key("daemon");
+    auto get = [&](Controller& controller) {
+        return std::dynamic_pointer_cast<ServiceRemote>(controller.services_manager().GetService(service_key));
+    };
+    const repository::Credentials credentials(std::string(4 << 20, 'a'), 1);
+    Run([&](Controller& controller) {
+        auto services = controller.services_manager().GetServices();
+        services.push_back(GenerateService(service_key, IPFS, "daemon"));
+        controller.SetServices(services);
+
+        auto space = std::filesystem::space(folder_.path());
+        std::string size = "size=" + std::to_string(space.capacity - space.free + (1 << 20));
+        EXPECT_EQ(mount("tmpfs", disk, "tmpfs", MS_REMOUNT, size.c_str()), 0);
+        get(controller)->SetCredentials(credentials);
+        EXPECT_THROW(controller.SaveDirtyObjects(), DBException);
+        EXPECT_TRUE(get(controller)->IsDirty());
+        EXPECT_EQ(mount("tmpfs", disk, "tmpfs", MS_REMOUNT, "size=1g"), 0);
+    });
+    Run([&](Controller& controller) {
+        EXPECT_EQ(get(controller)->GetCredentials().GetHost().size(), credentials.GetHost().size());
+    });
+    umount(disk);
 }
 
 TEST_F(ClientController, WaitsForAnotherOneToEnd) {
