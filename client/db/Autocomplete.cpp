@@ -38,12 +38,13 @@ Predicates Autocomplete::Find(const AutocompleteQuery& query) {
             auto counts = GetCounts(tag_service_id, query.file_service_key, tag_ids);
             std::vector<TagId> counted;
             for (const auto& [tag_id, count] : counts) counted.push_back(tag_id);
-            const auto& tags = definitions_.GetTagIdsToTags(counted);
+            const std::vector<TagText> tags = definitions_.GetTags(counted);
 
             Predicates predicates;
             predicates.reserve(counts.size());
-            for (const auto& [tag_id, count] : counts) {
-                predicates.emplace_back(PREDICATE_TYPE_TAG, tags.at(tag_id).str(), query.inclusive,
+            for (size_t i = 0; i < counts.size(); ++i) {
+                const Counts& count = counts[i].second;
+                predicates.emplace_back(PREDICATE_TYPE_TAG, tags[i].str(), query.inclusive,
                                         PredicateCount{query.include_current ? count.current : 0, {}},
                                         PredicateCount{query.include_pending ? count.pending : 0, {}});
             }
@@ -101,10 +102,7 @@ std::vector<TagId> Autocomplete::FindTagIds(const std::string& search_text) {
         if (tag_namespace.empty() || std::ranges::binary_search(namespace_ids, namespace_id)) tag_ids.push_back(tag_id);
     };
     if (any_subtag) {
-        for (auto [tag_id, namespace_id] : db_.Query<TagId, int64_t>("SELECT tag_id, namespace_id FROM tags;")) {
-            add(tag_id, namespace_id);
-        }
-        return tag_ids;
+        return db_.SelectFromList<TagId>("SELECT tag_id FROM tags WHERE namespace_id IN {};", namespace_ids);
     }
     std::vector<int64_t> subtag_ids;
     if (IsComplexWildcard(subtag)) {

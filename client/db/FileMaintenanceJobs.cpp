@@ -31,11 +31,17 @@ void FileMaintenanceJobs::ServeActions(ActionHandlers& actions) {
 
 void FileMaintenanceJobs::Add(const std::vector<HashId>& hash_ids, FileMaintenanceJobType job_type,
                               int64_t time_can_start) {
-    for (HashId hash_id : hash_ids) {
-        Delete(hash_id, job_type);
-        db_.Execute("INSERT INTO file_maintenance_jobs (hash_id, job_type, time_can_start) VALUES (?, ?, ?);", hash_id,
-                    job_type, time_can_start);
+    FillScratchFiles(db_, hash_ids);
+    for (FileMaintenanceJobType overruled : GetOverruledJobs(job_type)) {
+        db_.Execute(
+            "DELETE FROM file_maintenance_jobs WHERE job_type = ? AND hash_id IN (SELECT hash_id FROM "
+            "mem.scratch_files);",
+            overruled);
     }
+    db_.Execute(
+        "REPLACE INTO file_maintenance_jobs (hash_id, job_type, time_can_start) SELECT hash_id, ?, ? FROM "
+        "mem.scratch_files;",
+        job_type, time_can_start);
 }
 
 // With those that it does as well.

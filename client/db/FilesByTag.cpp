@@ -102,17 +102,10 @@ std::vector<TagId> FilesByTag::GetTagIdsOfWildcard(std::string_view wildcard) {
         if (!namespace_id) return {};
         namespace_ids = {*namespace_id};
     }
-    std::unordered_set<int64_t> wanted(namespace_ids.begin(), namespace_ids.end());
-    std::vector<TagId> tag_ids;
-    auto add = [&](TagId tag_id, int64_t namespace_id) {
-        if (wanted.empty() || wanted.contains(namespace_id)) tag_ids.push_back(tag_id);
-    };
-
     if (subtag == "*") {
-        for (auto [tag_id, namespace_id] : db_.Query<TagId, int64_t>("SELECT tag_id, namespace_id FROM tags;")) {
-            add(tag_id, namespace_id);
-        }
-        return Sorted(std::move(tag_ids));
+        return Sorted(namespace_ids.empty() ? db_.QueryList<TagId>("SELECT tag_id FROM tags;")
+                                            : db_.SelectFromList<TagId>(
+                                                  "SELECT tag_id FROM tags WHERE namespace_id IN {};", namespace_ids));
     }
     std::vector<int64_t> subtag_ids;
     if (subtag.find('*') != std::string::npos) {
@@ -120,8 +113,14 @@ std::vector<TagId> FilesByTag::GetTagIdsOfWildcard(std::string_view wildcard) {
     } else if (auto subtag_id = definitions_.FindSubtagId(subtag)) {
         subtag_ids = {*subtag_id};
     }
+    std::unordered_set<int64_t> wanted(namespace_ids.begin(), namespace_ids.end());
+    std::vector<TagId> tag_ids;
     db_.ForEachFromList<TagId, int64_t>("SELECT tag_id, namespace_id FROM tags WHERE subtag_id IN {};", subtag_ids,
-                                        add);
+                                        [&](TagId tag_id, int64_t namespace_id) {
+                                            if (wanted.empty() || wanted.contains(namespace_id)) {
+                                                tag_ids.push_back(tag_id);
+                                            }
+                                        });
     return Sorted(std::move(tag_ids));
 }
 

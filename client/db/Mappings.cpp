@@ -289,10 +289,9 @@ void Mappings::AddLocalTags() {
         size_t size = std::min(TAGS_AT_ONCE, tag_ids.size() - begin);
         std::vector<TagId> some(tag_ids.begin() + std::ptrdiff_t(begin),
                                 tag_ids.begin() + std::ptrdiff_t(begin + size));
-        const auto& tags = definitions_.GetTagIdsToTags(some);
-        for (TagId tag_id : some) {
-            db_.Execute("INSERT OR IGNORE INTO local_tags_cache (tag_id, tag) VALUES (?, ?);", tag_id,
-                        tags.at(tag_id).view());
+        const std::vector<TagText> tags = definitions_.GetTags(some);
+        for (size_t i = 0; i < size; ++i) {
+            db_.Execute("INSERT OR IGNORE INTO local_tags_cache (tag_id, tag) VALUES (?, ?);", some[i], tags[i].view());
         }
     }
 }

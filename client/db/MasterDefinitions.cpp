@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <charconv>
 
+#include <boost/unordered/unordered_flat_map.hpp>
+
 #include "client/core/TagSearch.h"
 #include "client/core/URLs.h"
 #include "client/media/FileActions.h"
@@ -58,6 +60,12 @@ std::optional<int64_t> GetIntegerSubtag(std::string_view subtag) {
     return negative ? -number : number;
 }
 
+// Records of files ask for millions of tags: in the standard map each would be several reads all over the memory.
+struct MasterDefinitions::TagCache : boost::unordered_flat_map<TagId, TagText> {};
+
+MasterDefinitions::MasterDefinitions(Sqlite& db) : db_(db), tags_(std::make_unique<TagCache>()) {}
+MasterDefinitions::~MasterDefinitions() = default;
+
 void MasterDefinitions::CreateDefaults() {
     db_.Execute("INSERT INTO namespaces (namespace_id, namespace) VALUES (?, ?);", NULL_NAMESPACE_ID, "");
 }
@@ -70,7 +78,7 @@ void MasterDefinitions::ServeActions(ActionHandlers& actions) {
 
 void MasterDefinitions::ForgetCached() {
     hashes_.clear();
-    tags_.clear();
+    tags_->clear();
 }
 
 // ---- hashes
@@ -246,26 +254,42 @@ TagId MasterDefinitions::GetTagId(std::string_view tag) {
     return *db_.Insert("INSERT INTO tags (namespace_id, subtag_id) VALUES (?, ?);", namespace_id, subtag_id);
 }
 
-const std::unordered_map<TagId, TagText>& MasterDefinitions::GetTagIdsToTags(const std::vector<TagId>& tag_ids) {
-    LimitCache(tags_);
-    std::vector<TagId> missing = GetMissing(tags_, tag_ids);
-    if (missing.empty()) return tags_;
+std::vector<TagText> MasterDefinitions::GetTags(const std::vector<TagId>& tag_ids) {
+    LimitCache(*tags_);
+    std::vector<TagText> tags(tag_ids.size());
+    std::vector<size_t> missing;
+    for (size_t i = 0; i < tag_ids.size(); ++i) {
+        auto found = tags_->find(tag_ids[i]);
+        if (found != tags_->end()) {
+            tags[i] = found->second;
+        } else {
+            missing.push_back(i);
+        }
+    }
+    std::vector<TagId> missing_ids;
+    for (size_t i : missing) missing_ids.push_back(tag_ids[i]);
+    FillTagCache(missing_ids);
+    for (size_t i : missing) tags[i] = tags_->at(tag_ids[i]);
+    return tags;
+}
+
+void MasterDefinitions::FillTagCache(const std::vector<TagId>& tag_ids) {
+    std::vector<TagId> missing = GetMissing(*tags_, tag_ids);
     db_.ForEachFromList<TagId, std::string_view>(
         "SELECT tag_id, tag FROM local_tags_cache WHERE tag_id IN {};", missing,
-        [this](TagId tag_id, std::string_view tag) { tags_.emplace(tag_id, TagText(tag)); });
-    missing = GetMissing(tags_, missing);
+        [this](TagId tag_id, std::string_view tag) { tags_->emplace(tag_id, TagText(tag)); });
+    missing = GetMissing(*tags_, missing);
     for (const auto& [tag_id, tag_namespace, subtag] : db_.SelectFromList<TagId, std::string, std::string>(
              "SELECT tag_id, namespace, subtag FROM tags CROSS JOIN namespaces USING (namespace_id) CROSS JOIN subtags "
              "USING (subtag_id) WHERE tag_id IN {};",
              missing)) {
-        tags_.emplace(tag_id, TagText(CombineTag(tag_namespace, subtag)));
+        tags_->emplace(tag_id, TagText(CombineTag(tag_namespace, subtag)));
     }
-    for (TagId tag_id : GetMissing(tags_, missing)) tags_.emplace(tag_id, ReplaceLostTag(tag_id));
-    return tags_;
+    for (TagId tag_id : GetMissing(*tags_, missing)) tags_->emplace(tag_id, ReplaceLostTag(tag_id));
 }
 
 TagText MasterDefinitions::GetTag(TagId tag_id) {
-    return GetTagIdsToTags({tag_id}).at(tag_id);
+    return GetTags({tag_id}).front();
 }
 
 TagText MasterDefinitions::ReplaceLostTag(TagId tag_id) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <optional>
 #include <set>
 #include <string>
@@ -22,7 +23,8 @@ namespace tarvel::client {
 // hashes and texts.
 class MasterDefinitions {
 public:
-    explicit MasterDefinitions(Sqlite& db) : db_(db) {}
+    explicit MasterDefinitions(Sqlite& db);
+    ~MasterDefinitions();
 
     void CreateDefaults();  // once, when the tables are made
     void ServeActions(ActionHandlers& actions);
@@ -61,8 +63,7 @@ public:
 
     // A tag whose row is lost gets a new one, under the namespace "unknown tag".
     TagText GetTag(TagId tag_id);
-    // Valid until the next call. Every given id is there.
-    const std::unordered_map<TagId, TagText>& GetTagIdsToTags(const std::vector<TagId>& tag_ids);
+    std::vector<TagText> GetTags(const std::vector<TagId>& tag_ids);  // in their order
 
     int64_t GetNamespaceId(std::string_view tag_namespace);
     std::optional<int64_t> FindNamespaceId(std::string_view tag_namespace);
@@ -80,13 +81,15 @@ private:
     std::vector<std::pair<HashId, Hash>> SelectHashIds(const std::vector<Hash>& hashes);
     std::vector<HashId> GetHashIdsOf(std::vector<Hash> hashes, bool add_missing);
     std::vector<HashId> FillHashCache(const std::vector<HashId>& hash_ids);
+    void FillTagCache(const std::vector<TagId>& tag_ids);
     TagText ReplaceLostTag(TagId tag_id);
     std::vector<Bytes> ConvertHashes(const std::vector<Bytes>& hashes, const std::string& given_type,
                                      const std::string& wanted_type);
 
     Sqlite& db_;
     std::unordered_map<HashId, Hash> hashes_;
-    std::unordered_map<TagId, TagText> tags_;
+    struct TagCache;
+    const std::unique_ptr<TagCache> tags_;
 };
 
 // A subtag that is a whole number small enough to be searched as one.

@@ -238,12 +238,13 @@ void MediaResults::ReadTags(Files& files) {
     for (const Rows& table : tables) {
         for (const auto& [hash_id, tag_id] : table.rows) tag_ids.push_back(tag_id);
     }
-    const auto& tag_ids_to_tags = definitions_.GetTagIdsToTags(tag_ids);
+    std::vector<TagText> texts = definitions_.GetTags(tag_ids);
 
     std::vector<std::vector<TagText>> tags(files.files.size());
+    auto text = texts.begin();
     for (const Rows& table : tables) {
         for (const auto& [hash_id, tag_id] : table.rows) {
-            tags[files.places.at(hash_id)].push_back(tag_ids_to_tags.at(tag_id));
+            tags[files.places.at(hash_id)].push_back(std::move(*text++));
         }
         for (size_t i = 0; i < tags.size(); ++i) {
             if (tags[i].empty()) continue;

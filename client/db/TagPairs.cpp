@@ -233,10 +233,11 @@ StatusesToPairs TagPairs::GetPairsOf(Kind kind, ServiceId service_id) {
         service_id);
     std::vector<TagId> tag_ids;
     for (const auto& [status, first, second] : rows) tag_ids.insert(tag_ids.end(), {first, second});
-    const auto& tags = definitions_.GetTagIdsToTags(tag_ids);
+    const std::vector<TagText> tags = definitions_.GetTags(tag_ids);
     StatusesToPairs result;
-    for (const auto& [status, first, second] : rows)
-        result[status].emplace(tags.at(first).str(), tags.at(second).str());
+    for (size_t i = 0; i < rows.size(); ++i) {
+        result[std::get<ContentStatus>(rows[i])].emplace(tags[2 * i].str(), tags[2 * i + 1].str());
+    }
     const TagCensorshipManager* censorship = client_.GetTagCensorship();
     return censorship ? censorship->FilterStatusesToPairs(services_.GetServiceKey(service_id), std::move(result))
                       : result;

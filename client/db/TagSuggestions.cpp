@@ -41,9 +41,8 @@ std::vector<std::string> TagSuggestions::GetRecentTags(const ServiceKey& service
         db_.Execute("DELETE FROM recent_tags WHERE service_id = ? AND tag_id = ?;", service_id, tag_ids.back());
         tag_ids.pop_back();
     }
-    const auto& texts = definitions_.GetTagIdsToTags(tag_ids);
     std::vector<std::string> tags;
-    for (TagId tag_id : tag_ids) tags.push_back(texts.at(tag_id).str());
+    for (const TagText& tag : definitions_.GetTags(tag_ids)) tags.push_back(tag.str());
     return tags;
 }
 
@@ -115,9 +114,9 @@ Predicates TagSuggestions::GetRelatedTags(const RelatedTagsQuery& query) {
 
     std::vector<TagId> tag_ids;
     for (auto [count, tag_id] : common) tag_ids.push_back(tag_id);
-    const auto& texts = definitions_.GetTagIdsToTags(tag_ids);
+    const std::vector<TagText> texts = definitions_.GetTags(tag_ids);
     std::map<std::string, int64_t> tags;
-    for (auto [count, tag_id] : common) tags[texts.at(tag_id).str()] = count;
+    for (size_t i = 0; i < common.size(); ++i) tags[texts[i].str()] = common[i].first;
     if (siblings) tags = siblings->CollapseTagsToCount(query.service_key, tags);
 
     Predicates predicates;

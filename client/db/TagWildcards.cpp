@@ -6,7 +6,7 @@ namespace tarvel::client {
 
 std::string ConvertWildcardToSQLiteLikeParameter(std::string_view wildcard) {
     std::string pattern;
-    for (char c : wildcard) {
+    for (char c : ToLower(wildcard)) {  // all tags are stored in lower case; LIKE knows the cases of ASCII only
         if (c == '*') {
             pattern += '%';
             continue;
@@ -24,7 +24,7 @@ std::vector<int64_t> FindNamespaceIdsByWildcard(Sqlite& db, std::string_view wil
 
 std::vector<int64_t> FindSubtagIdsByWildcard(Sqlite& db, std::string_view wildcard) {
     std::string pattern = ConvertWildcardToSQLiteLikeParameter(wildcard);
-    // All tags are stored in lower case. So those that begin with a text stand side by side in the index.
+    // Those that begin with a text stand side by side in the index.
     std::string begin = ToLower(wildcard.substr(0, wildcard.find('*')));
     if (begin.empty()) {
         return db.QueryList<int64_t>("SELECT subtag_id FROM subtags WHERE subtag LIKE ? ESCAPE '\\';", pattern);

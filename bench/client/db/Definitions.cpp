@@ -42,7 +42,7 @@ int main(int argc, char** argv) {
                     TimeBest(5,
                              [&] {
                                  db.definitions_.ForgetCached();
-                                 db.definitions_.GetTagIdsToTags(ids);
+                                 db.definitions_.GetTags(ids);
                              }),
                     floor);
         for (int64_t id : ids) tags.push_back(db.definitions_.GetTag(id).str());
