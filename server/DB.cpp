@@ -431,11 +431,13 @@ void DB::Backup(bool skip_vacuum) {
 
 bool DB::CopyToBackup(const std::filesystem::path& folder) {
     std::filesystem::create_directories(folder);
-    auto paths = connection_.GetPaths();
-    paths.insert(paths.end(), {cert_path_, key_path_});
+    auto report = [](const std::string& name) { Print("backing up: copying " + name); };
+    std::vector<std::string> names;
+    for (const auto& path : connection_.GetPaths()) names.push_back(path.filename());
+    ReplaceDatabaseFiles(db_dir_, folder, names, report);
     bool complete = true;
-    for (const auto& path : paths) {
-        Print("backing up: copying " + path.filename().string());
+    for (const auto& path : {cert_path_, key_path_}) {
+        report(path.filename());
         complete &= MirrorFile(path, folder / path.filename());
     }
     Print("backing up: copying files");

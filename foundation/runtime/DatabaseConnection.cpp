@@ -157,8 +157,9 @@ void DatabaseConnection::Commit() {
     try {
         sqlite_.Execute("COMMIT;");
     } catch (...) {
-        // It may have reached some of the files. The next Open can undo that as long as it is only in their logs.
-        sqlite_.KeepLogsAtClose();
+        // When SQLite has given up, it may have reached some of the files. The next Open can undo that as long as it is
+        // only in their logs.
+        if (!sqlite_.IsInTransaction()) sqlite_.KeepLogsAtClose();
         throw;
     }
     commit_number_ = number;

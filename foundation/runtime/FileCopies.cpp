@@ -129,22 +129,29 @@ bool MirrorFile(const fs::path& source, const fs::path& destination, OnDisk when
 void ReplaceDatabaseFiles(const fs::path& source_folder, const fs::path& destination_folder,
                           const std::vector<std::string>& names,
                           const std::function<void(const std::string&)>& progress) {
+    // A journal with changes that are not in its file yet: left by a crash, or since another program has the file open.
+    std::vector<std::string> copied = names;
+    for (const std::string& name : names) {
+        for (const char* journal : {"-wal", "-journal"}) {
+            if (fs::exists(source_folder / (name + journal))) copied.push_back(name + journal);
+        }
+    }
     // Copies beside the destinations first, so that only renames can fail once something is replaced.
     auto get_copy = [&](const std::string& name) { return destination_folder / (name + ".new"); };
     try {
-        for (const std::string& name : names) {
+        for (const std::string& name : copied) {
             if (progress) progress(name);
             CopyFile(source_folder / name, get_copy(name));
         }
     } catch (...) {
         std::error_code unimportant;
-        for (const std::string& name : names) fs::remove(get_copy(name), unimportant);
+        for (const std::string& name : copied) fs::remove(get_copy(name), unimportant);
         throw;
     }
     for (const std::string& name : names) {
         for (const char* journal : {"-wal", "-shm", "-journal"}) fs::remove(destination_folder / (name + journal));
-        fs::rename(get_copy(name), destination_folder / name);
     }
+    for (const std::string& name : copied) fs::rename(get_copy(name), destination_folder / name);
     SyncDisk(destination_folder);
 }
 

@@ -100,11 +100,12 @@ TEST_F(FileTrees, DatabaseFilesAreReplacedTogether) {
         WriteFile(current / name, "wrong");  // damaged: the same size and time
         WriteFile(current / (name + "-wal"), "journal of the damaged file");
     }
+    WriteFile(backup / "b.db-wal", "changes that are not in the file yet");
     const Files before = ReadTree(current);
     EXPECT_ANY_THROW(ReplaceDatabaseFiles(backup, current, {"a.db", "b.db", "missing.db"}));
     EXPECT_EQ(ReadTree(current), before);
     ReplaceDatabaseFiles(backup, current, {"a.db", "b.db"});
-    EXPECT_EQ(ReadTree(current), (Files{{"a.db", "whole"}, {"b.db", "whole"}}));
+    EXPECT_EQ(ReadTree(current), ReadTree(backup));
 }
 
 TEST_F(FileTrees, MergeFile) {
