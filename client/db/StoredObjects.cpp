@@ -27,6 +27,11 @@ std::string DescribeStorable(const StoredObject& object) {
     return object.name ? text + " with name " + *object.name : text;
 }
 
+// A name may be longer than that of a file.
+std::string ForFilename(const std::string& description) {
+    return std::string(CutToCodePoints(description, 50));
+}
+
 }  // namespace
 
 void StoredObjects::ServeActions(ActionHandlers& actions) {
@@ -139,7 +144,8 @@ std::string StoredObjects::Dump(const StoredObject& object) {
     } catch (const SerialisationException&) {
         PrintException(std::current_exception(), false);
         std::string description = DescribeStorable(object);
-        auto path = WriteSideFile(connection_.GetFolder(), description, Bytes(boost::json::serialize(object.info)));
+        auto path = WriteSideFile(connection_.GetFolder(), ForFilename(description),
+                                  Bytes(boost::json::serialize(object.info)));
         throw SerialisationException("Trying to json dump the object " + description +
                                      " caused an error. Its serialisable info has been written to " + path.string() +
                                      ".");
@@ -152,7 +158,7 @@ void StoredObjects::Insert(const std::string& description, const std::string& du
         insert();
     } catch (...) {
         std::exception_ptr error = std::current_exception();
-        auto path = WriteSideFile(connection_.GetFolder(), description, Bytes(dump));
+        auto path = WriteSideFile(connection_.GetFolder(), ForFilename(description), Bytes(dump));
         Print("Could not store " + description + " (" + ToHumanBytes(static_cast<int64_t>(dump.size())) + ").");
         ShowText("Had a problem saving a JSON object. The dump has been written to " + path.string() + ".");
         std::rethrow_exception(error);

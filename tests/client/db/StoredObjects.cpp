@@ -114,7 +114,8 @@ TEST_F(StoredObjectsTest, ObjectThatIsNotUnderstoodStays) {
 }
 
 TEST_F(StoredObjectsTest, SecretsOfAnObjectThatCannotBeStoredAreNotLogged) {
-    StoredObject object{SERIALISABLE_TYPE_MEDIA_SORT, std::nullopt, 1, JsonList{"secret", NAN}};
+    const std::string long_name(300, 'n');  // longer than that of a file may be
+    StoredObject object{SERIALISABLE_TYPE_MEDIA_SORT, long_name, 1, JsonList{"secret", NAN}};
     testing::internal::CaptureStdout();
     EXPECT_THROW(db_->WriteSynchronous(write_serialisable, object), DBException);
     FlushPrinted();
