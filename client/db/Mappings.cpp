@@ -111,6 +111,7 @@ void Mappings::CreateScratchTables() {
         db_.Execute(std::string("CREATE TABLE IF NOT EXISTS ") + table +
                     " (tag_id INTEGER, hash_id INTEGER, PRIMARY KEY (tag_id, hash_id)) WITHOUT ROWID;");
     }
+    db_.Execute("CREATE TABLE IF NOT EXISTS mem.changed_tags (tag_id INTEGER PRIMARY KEY, number INTEGER);");
 }
 
 void Mappings::Give(const std::vector<MappingsChanges::Mapping>& mappings) {
@@ -200,7 +201,7 @@ void Mappings::RemoveGivenPetitions(ServiceId tag_service_id) {
 
 // Whether there are any.
 bool Mappings::CountTags(const std::string& mappings) {
-    db_.Execute("CREATE TABLE IF NOT EXISTS mem.changed_tags (tag_id INTEGER PRIMARY KEY, number INTEGER);");
+    CreateScratchTables();
     db_.Execute("DELETE FROM mem.changed_tags;");
     return db_.Execute("INSERT INTO mem.changed_tags (tag_id, number) SELECT tag_id, count(*) FROM " + mappings +
                        " GROUP BY tag_id;") > 0;

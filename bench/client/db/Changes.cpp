@@ -51,7 +51,15 @@ int main(int argc, char** argv) {
          {COMBINED_LOCAL_FILE_SERVICE_KEY, LOCAL_FILE_SERVICE_KEY, TRASH_SERVICE_KEY, DEFAULT_LOCAL_TAG_SERVICE_KEY}) {
         db.Read(service_info, service_key);  // counts are kept from now on
     }
+    // Scratch tables stay, so that taking a change back does not make SQLite read the whole schema anew.
+    db.Run([](BenchDB& inner) {
+        FillScratchFiles(inner.db_, std::vector<HashId>());
+        MappingsChanges nothing;
+        nothing.add.push_back({1, {}});
+        inner.mappings_.UpdateMappings(5, nothing);
+    });
     const Hashes hashes = GetHashes(db);
+    const Hashes some(hashes.begin(), std::next(hashes.begin(), 64));
     const std::string in = " WHERE hash_id IN (SELECT hash_id FROM mem.scratch_files);";
     const std::string files = " hash_id FROM mem.scratch_files;";
 
@@ -60,10 +68,14 @@ int main(int argc, char** argv) {
             {"INSERT INTO current_mappings_5 (tag_id, hash_id) SELECT 99999999," + files,
              "INSERT INTO specific_current_mappings_cache_1_5 (tag_id, hash_id) SELECT 99999999," + files,
              "INSERT INTO specific_current_mappings_cache_2_5 (tag_id, hash_id) SELECT 99999999," + files});
+    const std::vector<std::string> to_trash = {
+        "DELETE FROM specific_current_mappings_cache_2_5" + in,
+        "INSERT INTO specific_current_mappings_cache_3_5 (hash_id, tag_id) SELECT hash_id, tag_id FROM "
+        "mem.scratch_files CROSS JOIN current_mappings_5 USING (hash_id);"};
+    Measure(db, "deleting 64 files, as windows do at a time", LOCAL_FILE_SERVICE_KEY,
+            {CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, some}, to_trash);
     Measure(db, "deleting 10,000 files", LOCAL_FILE_SERVICE_KEY, {CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, hashes},
-            {"DELETE FROM specific_current_mappings_cache_2_5" + in,
-             "INSERT INTO specific_current_mappings_cache_3_5 (hash_id, tag_id) SELECT hash_id, tag_id FROM "
-             "mem.scratch_files CROSS JOIN current_mappings_5 USING (hash_id);"});
+            to_trash);
     Measure(db, "archiving 10,000 files", LOCAL_FILE_SERVICE_KEY, {CONTENT_TYPE_FILES, CONTENT_UPDATE_ARCHIVE, hashes},
             {"DELETE FROM file_inbox" + in});
 

@@ -86,6 +86,8 @@ public:
         return seconds;
     }
 
+    void InitDiskCache() override {}  // takes as long as the user wants
+
     using DB::content_updates_;
     using DB::counters_;
     using DB::definitions_;
@@ -261,7 +263,9 @@ private:
         TableDefinition first = GetSpecificMappingsCacheTables(1, 5)[1];
         Refill(db, first, "hash_id, tag_id", by_file);
         SpecificMappingsCacheTableNames names = GenerateSpecificMappingsCacheTableNames(2, 5);
-        db.Execute("INSERT INTO " + names.current + " SELECT * FROM " + first.name + ";");
+        // Sorted as the client does it: SQLite would copy the table as it is into pages without any room, each of which
+        // then has to be split for its next row.
+        db.Execute("INSERT INTO " + names.current + " SELECT * FROM " + first.name + " ORDER BY hash_id, tag_id;");
 
         for (int service_id : {1, 2}) {
             names = GenerateSpecificMappingsCacheTableNames(service_id, 5);
