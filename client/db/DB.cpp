@@ -5,6 +5,7 @@
 #include "client/core/Topics.h"
 #include "client/db/Repair.h"
 #include "client/db/Schema.h"
+#include "foundation/base/Clock.h"
 #include "foundation/base/Constants.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/HumanTexts.h"
@@ -138,6 +139,22 @@ void DB::UpdateDB(int version) {
 }
 
 // ---- what is kept in memory
+
+// The first searches are much slower while the files are still on the disk only.
+void DB::InitDiskCache() {
+    std::optional<int64_t> seconds;
+    try {
+        if (auto stored = objects_.Get(SERIALISABLE_TYPE_CLIENT_OPTIONS)) {
+            seconds = ExpectSerialisable<ClientOptions>(stored)->GetNoneableInteger("disk_cache_init_period");
+        }
+    } catch (const std::exception&) {
+        PrintException(std::current_exception(), false);  // whoever needs the options tells the user
+    }
+    if (!seconds) return;
+    publisher_.pub(splash_set_status_text, "preparing disk cache");
+    upkeep_.LoadIntoDiskCache(GetNow() + *seconds);
+    connection_.Open();
+}
 
 void DB::InitCaches() {
     publisher_.pub(splash_set_status_text, "preparing db caches");

@@ -64,6 +64,7 @@ protected:
     void ReportOverupdatedDB(int version) override;
     void ReportUnderupdatedDB(int version) override;
     void UpdateDB(int version) override;
+    void InitDiskCache() override;
     void InitCaches() override;
     void CleanUpCaches() override { ForgetCached(); }
     void AfterRollback() override { ForgetCached(); }

@@ -35,6 +35,11 @@ public:
 
     void ServeActions(ActionHandlers& actions);
 
+    // Reads the files, so that the system has them at hand: the two that searches use most, or all of them for the
+    // processing of updates. Leaves the connection closed. Whether it came to the end, or to all that the memory holds.
+    bool LoadIntoDiskCache(std::optional<int64_t> stop_time, std::optional<int64_t> caller_limit = std::nullopt,
+                           bool for_processing = false);
+
 private:
     struct Table {
         std::string schema;
@@ -61,7 +66,6 @@ private:
     void ClearOrphanFileRecords();
     void ClearOrphanTables();
     void CullViewingStatistics();
-    bool LoadIntoDiskCache(std::optional<int64_t> stop_time, std::optional<int64_t> caller_limit, bool for_processing);
 
     int64_t GetLastShutdownWorkTime();
     void SetLastShutdownWorkTime(int64_t time);

@@ -1,5 +1,6 @@
 #include <sys/stat.h>
 
+#include "client/core/Topics.h"
 #include "foundation/base/Constants.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Keys.h"
@@ -77,6 +78,25 @@ TEST_F(Lifecycle, DatabaseOfANewerProgramOpensWithAWarning) {
     auto messages = Reopen();
     ASSERT_EQ(1u, messages.size());
     EXPECT_TRUE(messages[0].starts_with("This client's database is version 370, but the software is version 369!"));
+}
+
+TEST_F(Lifecycle, FilesAreReadAheadAtEachStartUnlessTheUserWantsNone) {
+    publisher_.Process();
+    int preparations = 0;
+    auto token = std::make_shared<int>();
+    publisher_.sub(splash_set_status_text, std::weak_ptr(token),
+                   [&](const std::string& text) { preparations += text == "preparing disk cache"; });
+    Open();
+    EXPECT_EQ(512, Ask<int>("SELECT count(*) FROM client_files_locations;"));
+    publisher_.Process();
+    EXPECT_EQ(1, preparations);
+
+    ClientOptions options;
+    options.SetNoneableInteger("disk_cache_init_period", std::nullopt);
+    db_->WriteSynchronous(write_serialisable, StoredObject::From(options));
+    Open();
+    publisher_.Process();
+    EXPECT_EQ(1, preparations);
 }
 
 TEST_F(Lifecycle, CallersLearnWhyAnActionFailed) {
