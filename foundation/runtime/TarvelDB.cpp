@@ -235,7 +235,7 @@ void TarvelDB::MainLoop() {
     try {
         connection_.Close();
     } catch (...) {
-        ReportLostTransaction(std::current_exception());
+        ReportLostTransaction(std::current_exception(), connection_.HoldsWrites());
     }
     connection_.DeleteDurableTemporaryFile();
     loop_thread_ = std::thread::id();
@@ -299,7 +299,7 @@ void TarvelDB::CommitOutsideJob() {
             // Another program reads the files just now. Nothing is lost: try again in the next idle second.
             PrintException(std::current_exception(), false);
         } else {
-            ReportLostTransaction(std::current_exception());
+            ReportLostTransaction(std::current_exception(), connection_.HoldsWrites());
         }
     }
 }
@@ -313,6 +313,7 @@ void TarvelDB::ProcessJob(JobDatabase& job) {
     bool writes = job.GetType() != JobType::READ;
     SetStatus(writes ? "db write locked" : "db read locked");
 
+    bool others_wrote = connection_.HoldsWrites();
     std::exception_ptr error;
     try {
         RunAction(job);
@@ -330,7 +331,7 @@ void TarvelDB::ProcessJob(JobDatabase& job) {
     // From here on the work is saved, or taken back. The caller must learn which, whatever else goes wrong.
     try {
         if (error) {
-            UndoJob();
+            UndoJob(others_wrote);
             ManageDBError(job, error);
         } else {
             after_job_.Run();
@@ -366,20 +367,19 @@ void TarvelDB::RunAction(JobDatabase& job) {
     handler->run(job);
 }
 
-void TarvelDB::UndoJob() {
+void TarvelDB::UndoJob(bool others_wrote) {
     try {
         connection_.Rollback();
         AfterRollback();
     } catch (...) {
         // SQLite ends the whole transaction by itself when a disk is full or fails.
         Print(ROLLBACK_FAILED);
-        ReportLostTransaction(std::current_exception());
+        ReportLostTransaction(std::current_exception(), others_wrote);
     }
 }
 
-// The changes since the last commit are gone, although their callers were told that they are done.
-void TarvelDB::ReportLostTransaction(std::exception_ptr error) {
-    bool lost_writes = connection_.HoldsWrites();
+// The changes since the last commit are gone. If there were any, their callers were told that they are done.
+void TarvelDB::ReportLostTransaction(std::exception_ptr error, bool lost_writes) {
     connection_.Abandon();
     caches_are_stale_ = true;
     commit_time_ = 0;

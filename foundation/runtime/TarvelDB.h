@@ -186,8 +186,8 @@ private:
     void CommitOutsideJob();
     void ProcessJob(JobDatabase& job);
     void RunAction(JobDatabase& job);
-    void UndoJob();
-    void ReportLostTransaction(std::exception_ptr error);
+    void UndoJob(bool others_wrote);
+    void ReportLostTransaction(std::exception_ptr error, bool lost_writes);
     void GiveUp(JobDatabase& job);
     void SetStatus(const char* status);
 

@@ -406,6 +406,8 @@ TEST_F(TarvelDBTest, FullDiskFailsTheJobAndServingGoesOn) {
             for (;; ++done) db.WriteSynchronous(fill, 1);
         } catch (const SqliteException&) {
         }
+        EXPECT_EQ(done, db.Read(names).size());
+        EXPECT_FALSE(db.HasLostChanges());
     }
     umount(disk.c_str());
 }
