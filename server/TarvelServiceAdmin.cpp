@@ -52,6 +52,7 @@ public:
         return AnswerWith("services", context_.db.Read(services_from_account, request.tarvel_account));
     }
     ResponseContext ThreadDoPOSTJob(TarvelRequest& request) override {
+        request.tarvel_account->CheckPermission(CONTENT_TYPE_SERVICES, PERMISSION_ACTION_OVERRULE);
         auto edited = request.parsed_request_args.Get<std::vector<ServerServicePtr>>("services");
         return AnswerWith("service_keys_to_access_keys", context_.set_services(request.tarvel_account, edited));
     }
