@@ -40,6 +40,10 @@ void TarvelResourceRestricted::CallbackEstablishAccountFromHeader(TarvelRequest&
     } else {
         throw MissingCredentialsException("No credentials found in request!");
     }
+    if (request.method == "POST") {
+        uint64_t needed = GetBodyKind(request) == BodyKind::JSON ? MAX_JSON_SIZE : READ_BLOCK_SIZE;
+        request.max_body_size = std::min(request.max_body_size, needed);
+    }
 }
 
 void TarvelResourceRestricted::CheckAccount(TarvelRequest& request) {

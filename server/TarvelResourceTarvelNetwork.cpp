@@ -9,12 +9,11 @@ void TarvelResourceTarvelNetwork::CallbackParseGETArgs(TarvelRequest& request) {
 }
 
 void TarvelResourceTarvelNetwork::CallbackParsePOSTArgs(TarvelRequest& request) {
-    constexpr uint64_t MAX_BODY_SIZE = 64 << 20;
     ReportDataUsed(request, static_cast<int64_t>(request.body.size()));
     if (GetBodyKind(request) != BodyKind::JSON) return;
     try {
         request.parsed_request_args =
-            repository::ParseNetworkBytesToParsedTarvelArgs(Bytes(request.body.Read(MAX_BODY_SIZE)));
+            repository::ParseNetworkBytesToParsedTarvelArgs(Bytes(request.body.Read(MAX_JSON_SIZE)));
     } catch (const SerialisationException& error) {
         throw BadRequestException(error.what());
     }

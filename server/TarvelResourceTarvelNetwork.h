@@ -17,6 +17,8 @@ public:
         : TarvelResource(std::move(service), domain), context_(context) {}
 
 protected:
+    static constexpr uint64_t MAX_JSON_SIZE = 64 << 20;
+
     void CallbackParseGETArgs(TarvelRequest& request) override;
     void CallbackParsePOSTArgs(TarvelRequest& request) override;
 

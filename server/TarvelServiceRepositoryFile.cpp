@@ -30,7 +30,7 @@ public:
             throw BadRequestException("It looks like the parameter \"hash\" was missing!");
         }
         // Nobody else's files are even looked into.
-        if (!uploader->HasPermission(CONTENT_TYPE_FILES, PERMISSION_ACTION_CREATE)) return ResponseContext(200);
+        if (!MayUpload(*uploader)) return ResponseContext(200);
         auto upload =
             std::make_shared<UploadedFile>(ParseFileArguments(request.body.GetFile(), DecompressionBombsOK(*uploader)));
         upload->file = context_.files.Stage(upload->file->path());
@@ -44,7 +44,18 @@ public:
         return ResponseContext(200);
     }
 
+protected:
+    void CallbackEstablishAccountFromHeader(TarvelRequest& request) override {
+        TarvelResourceRestricted::CallbackEstablishAccountFromHeader(request);
+        if (request.method != "POST" || GetBodyKind(request) != BodyKind::FILE) return;
+        request.max_body_size = UINT64_MAX;
+        request.keeps_body = request.tarvel_account->IsFunctional() && MayUpload(*request.tarvel_account);
+    }
+
 private:
+    static bool MayUpload(const repository::Account& account) {
+        return account.HasPermission(CONTENT_TYPE_FILES, PERMISSION_ACTION_CREATE);
+    }
     static bool DecompressionBombsOK(const repository::Account& account) {
         return account.HasPermission(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_CREATE);
     }

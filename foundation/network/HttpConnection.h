@@ -234,7 +234,7 @@ private:
         HttpBody body;
         HttpAnswer answer;
         if (!parser.is_done() && !co_await ReceiveBody(parser, *exchange, body, answer)) {
-            co_await Send(answer, false);
+            co_await Finish(answer, false);
             co_await Linger();
             co_return false;
         }
@@ -248,10 +248,7 @@ private:
             answer.file_size = 0;
         }
         bool keep_alive = parser.keep_alive() && !stopping_;
-        bool sent = co_await Send(answer, keep_alive);
-        if (answer.when_finished) co_await OnWorker(std::move(answer.when_finished));
-        if (!sent) co_return false;
-        co_return keep_alive;
+        co_return co_await Finish(answer, keep_alive) && keep_alive;
     }
 
     asio::awaitable<bool> WaitForRequest() {
@@ -317,7 +314,9 @@ private:
                 }
             }
             std::span<const char> received(block.data(), block.size() - room.size);
-            if (body.WouldUseDisk(received.size())) {
+            if (!exchange.KeepsBody()) {
+                body.Skip(received.size());
+            } else if (body.WouldUseDisk(received.size())) {
                 co_await OnWorker([&] {
                     try {
                         body.Append(received);
@@ -349,7 +348,13 @@ private:
         throw boost::system::system_error(error);  // the peer is gone
     }
 
-    // Whether all of it was sent.
+    // Whether all of the answer was sent.
+    asio::awaitable<bool> Finish(HttpAnswer& answer, bool keep_alive) {
+        bool sent = co_await Send(answer, keep_alive);
+        if (answer.when_finished) co_await OnWorker(std::move(answer.when_finished));
+        co_return sent;
+    }
+
     asio::awaitable<bool> Send(HttpAnswer& answer, bool keep_alive) {
         double started = GetNowPrecise();
         std::string head = MakeHead(answer, keep_alive);

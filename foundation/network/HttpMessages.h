@@ -24,7 +24,8 @@ using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
 // Copies share the file, which is deleted when the last of them goes: work that still reads it keeps it alive.
 class HttpBody {
 public:
-    void Append(std::span<const char> bytes);  // throws when the disk has no room
+    void Append(std::span<const char> bytes);      // throws when the disk has no room
+    void Skip(uint64_t bytes) { size_ += bytes; }  // counts what is not kept
 
     uint64_t size() const { return size_; }
 

@@ -22,6 +22,9 @@ public:
     // How much the request may send, now that it has passed. More is refused as soon as it comes.
     virtual uint64_t GetMaxBodySize() const = 0;
 
+    // Whether the answer needs what comes. If not, it is received and dropped, so that it cannot fill the disk.
+    virtual bool KeepsBody() const = 0;
+
     virtual HttpAnswer Answer(HttpBody body) = 0;
 };
 

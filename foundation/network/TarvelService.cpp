@@ -80,6 +80,7 @@ public:
     }
 
     uint64_t GetMaxBodySize() const override { return request_.max_body_size; }
+    bool KeepsBody() const override { return request_.keeps_body; }
 
     HttpAnswer Answer(HttpBody body) override {
         request_.body = std::move(body);
@@ -98,9 +99,10 @@ public:
 private:
     void AddLog(HttpAnswer& answer) {
         if (!site_.logs_requests_) return;
+        constexpr size_t MAX_LOGGED_PATH = 200;  // none of ours is longer, and strangers must not fill the log
         answer.when_finished = [start = start_, text = std::to_string(request_.local_port) + " " + request_.method +
-                                                       " " + request_.path + " " + std::to_string(answer.status) +
-                                                       " in "] {
+                                                       " " + request_.path.substr(0, MAX_LOGGED_PATH) + " " +
+                                                       std::to_string(answer.status) + " in "] {
             Print(text + TimeDeltaToPrettyTimeDelta(GetNowPrecise() - start));
         };
     }

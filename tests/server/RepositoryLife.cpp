@@ -265,6 +265,9 @@ TEST_F(RepositoryLife, FilesComeBackAsTheyWere) {
     EXPECT_EQ(files_.Request("POST", "file", "image/png", "no picture").status, 400);
     EXPECT_EQ(files_.TryPost("file", With("path", "/etc/passwd")),
               "400 It looks like the parameter \"hash\" was missing!");
+    RepositoryClient reader(file_port_);
+    AddUser(files_, reader, {});
+    EXPECT_EQ(reader.Request("POST", "file", "image/png", std::string(1'000'000, 'x')).status, 200);  // unread
 
     HttpAnswer answer = files_.Request("GET", "file?hash=" + hash.ToHex());
     EXPECT_EQ(answer.body, png);

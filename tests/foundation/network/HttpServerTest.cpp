@@ -258,6 +258,12 @@ TEST_F(HttpServerTest, TakesUploadsOfAnySize) {
         for (int i = 0; i < 100 && std::filesystem::exists(uploaded); ++i) Sleep(0.01);
         EXPECT_FALSE(std::filesystem::exists(uploaded));
     }
+    // Only counted.
+    jobs_.establish_account = [](TarvelRequest& request) { request.keeps_body = false; };
+    jobs_.post = [](TarvelRequest& request) {
+        return ResponseContext(200, TEXT_PLAIN, std::to_string(request.body.size()) + request.body.Read(UINT64_MAX));
+    };
+    EXPECT_THAT(Curl({"--data-binary", "@" + big, Url("/group/both")}), testing::EndsWith("\n\n50000000"));
     // Refused by its headers alone.
     jobs_.establish_account = [](TarvelRequest&) { throw MissingCredentialsException("Who are you?"); };
     EXPECT_THAT(Curl({"--data-binary", "@" + big, Url("/group/both")}),
@@ -382,11 +388,15 @@ TEST_F(HttpServerTest, LogsThePathWithoutItsQuery) {
         }
         void flush() override {}
     };
-    for (auto [path, line] : {std::pair("/get?access_key=secret", " GET /get 200 in "),
-                              std::pair("/nowhere?access_key=secret", " GET /nowhere 404 in ")}) {
+    using Arguments = std::vector<std::string>;
+    for (auto [arguments, line] :
+         {std::pair(Arguments{Url("/get?access_key=secret")}, " GET /get 200 in "),
+          std::pair(Arguments{Url("/nowhere?access_key=secret")}, " GET /nowhere 404 in "),
+          // refused before it was sent
+          std::pair(Arguments{"-H", "Expect: 100-continue", "-d", "x", Url("/nowhere")}, " POST /nowhere 404 in ")}) {
         auto target = std::make_shared<Target>();
         SetPrintTarget(target);
-        Curl({Url(path)});
+        Curl(arguments);
         EXPECT_TRUE(target->written.Wait(20));
         SetPrintTarget(nullptr);
         EXPECT_THAT(target->text, StartsWith(std::to_string(listener_->GetPort()) + line));
