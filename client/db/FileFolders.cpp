@@ -77,24 +77,27 @@ FileFolders::Folders FileFolders::GetFolders() {
 
 void FileFolders::Relocate(const std::string& prefix, const std::filesystem::path& source,
                            const std::filesystem::path& destination) {
-    std::filesystem::path from = source / prefix;
-    std::filesystem::path to = destination / prefix;
-    if (std::filesystem::exists(from)) {
-        try {
+    const std::filesystem::path from = source / prefix;
+    const std::filesystem::path to = destination / prefix;
+    const bool has_files = std::filesystem::exists(from);
+    try {
+        if (has_files) {
             MergeTree(from, to);
-        } catch (...) {
-            // Files in two places would seem to be lost.
-            try {
-                MergeTree(to, from);
-            } catch (const std::exception&) {
-                ShowText("Not all files of " + from.string() + " could be moved. Some are in " + to.string() + " now!");
-            }
-            throw;
+        } else {
+            MakeSureDirectoryExists(to);
         }
-    } else {
-        MakeSureDirectoryExists(to);
+        db_.Execute("UPDATE client_files_locations SET location = ? WHERE prefix = ?;", ToStored(destination), prefix);
+        connection_.Commit();  // or after a crash the files would be looked for in the old place
+        connection_.BeginImmediate();
+    } catch (...) {
+        // Files in two places would seem to be lost.
+        try {
+            if (has_files) MergeTree(to, from);
+        } catch (const std::exception&) {
+            ShowText("Not all files of " + from.string() + " could be moved. Some are in " + to.string() + " now!");
+        }
+        throw;
     }
-    db_.Execute("UPDATE client_files_locations SET location = ? WHERE prefix = ?;", ToStored(destination), prefix);
 }
 
 void FileFolders::Repair(const std::vector<RepairedLocation>& locations) {

@@ -435,6 +435,7 @@ std::optional<bool> ClientFilesManager::RegenerateThumbnailIfWrongSize(const Med
 // ---- deleting
 
 void ClientFilesManager::RemoveUnwanted(OrphanTest kind, const std::vector<Hash>& hashes, const Remove& remove) {
+    db_.CommitChanges();  // or a crash could bring back the record of a file that is gone
     std::vector<Hash> unwanted;
     for (const Hash& hash : hashes) {
         if (!claims_.Condemn(kind, hash)) continue;

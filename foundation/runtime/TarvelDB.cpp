@@ -15,6 +15,8 @@ constexpr int64_t CONNECTION_REFRESH_TIME = 1800;
 constexpr int MAX_RETRIES = 5;
 constexpr double LAST_CALLS = 3;  // seconds in which a database that should end still accepts calls
 
+constexpr ReadAction<void()> commit_changes{"commit_changes"};
+
 constexpr const char* SHUTTING_DOWN = "Application shutting down!";
 constexpr const char* ROLLBACK_FAILED =
     "When the transaction failed, attempting to rollback the database failed. Please restart the client as soon as is "
@@ -30,6 +32,9 @@ TarvelDB::TarvelDB(Publisher& publisher, Workers& workers, std::filesystem::path
       settings_(settings),
       commit_time_(settings.transaction_commit_time) {
     loop_finished_.Set();
+    actions_.Serve(commit_changes, [this] {
+        if (connection_.HoldsWrites()) connection_.Commit();
+    });
 }
 
 TarvelDB::~TarvelDB() {
@@ -164,6 +169,10 @@ void TarvelDB::DisplayCatastrophicError(const std::string& text) {
 }
 
 // ---- from any thread
+
+void TarvelDB::CommitChanges() {
+    Read(commit_changes);
+}
 
 void TarvelDB::Shutdown() {
     shutdown_asked_.Set();

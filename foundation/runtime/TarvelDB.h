@@ -80,6 +80,10 @@ public:
             ->GetResult();
     }
 
+    // Returns when all that was done before is on the disk. For whoever deletes what earlier changes no longer need: a
+    // crash must not bring those changes' old state back.
+    void CommitChanges();
+
     void Shutdown();  // asks the thread to end once all accepted calls are done
     void Stop();      // the same, and waits for it. A subclass's destructor begins with this
 

@@ -55,6 +55,20 @@ double Measure(const Work& work) {
     return GetNowPrecise() - start;
 }
 
+// How long several threads need for all pictures together.
+template <class Work>
+double Share(int num_threads, const fs::path& pictures, const Work& work) {
+    return Measure([&] {
+        std::vector<std::thread> threads;
+        for (int thread = 0; thread < num_threads; ++thread) {
+            threads.emplace_back([&, thread] {
+                for (int i = thread; i < COUNT; i += num_threads) work(pictures / (std::to_string(i) + ".jpg"));
+            });
+        }
+        for (std::thread& thread : threads) thread.join();
+    });
+}
+
 // Hashing, copying and shrinking as a short program would do it.
 void DoBareWork(const fs::path& source, const fs::path& target) {
     std::ifstream file(source, std::ios::binary);
@@ -90,32 +104,20 @@ int main() {
         client.files = std::make_shared<ClientFilesManager>(db, publisher, workers, options, legacy_options, host);
         client.files->Initialise();
 
-        double floor = 0, alone = 0;
+        double alone = 0;
         for (int num_importers : {1, 2, 4}) {
             const TemporaryDirectory pictures = GetTempDir(folder.path());
+            const TemporaryDirectory target = GetTempDir(folder.path());
             WritePictures(pictures.path(), num_importers);
-            const auto get_path = [&](int i) { return pictures.path() / (std::to_string(i) + ".jpg"); };
-            if (num_importers == 1) {
-                const TemporaryDirectory target = GetTempDir(folder.path());
-                floor = Measure([&] {
-                    for (int i = 0; i < COUNT; ++i) DoBareWork(get_path(i), target.path());
-                });
-                std::printf("bare work: %.2f ms a file\n", floor / COUNT * 1000);
-            }
-            const double time = Measure([&] {
-                std::vector<std::thread> importers;
-                for (int importer = 0; importer < num_importers; ++importer) {
-                    importers.emplace_back([&, importer] {
-                        for (int i = importer; i < COUNT; i += num_importers) {
-                            FileImportJob({db, *client.files, options, legacy_options}, get_path(i)).DoWork();
-                        }
-                    });
-                }
-                for (std::thread& importer : importers) importer.join();
+            const double floor =
+                Share(num_importers, pictures.path(), [&](const fs::path& path) { DoBareWork(path, target.path()); });
+            const double time = Share(num_importers, pictures.path(), [&](const fs::path& path) {
+                FileImportJob({db, *client.files, options, legacy_options}, path).DoWork();
             });
             if (num_importers == 1) alone = time;
-            std::printf("%d importers: %.2f ms a file, %.2f x the bare work, %.2f x as fast as one\n", num_importers,
-                        time / COUNT * 1000, time / floor, alone / time);
+            std::printf(
+                "%d importers: %.2f ms a file, %.2f x the bare work of as many threads, %.2f x as fast as one\n",
+                num_importers, time / COUNT * 1000, time / floor, alone / time);
         }
         std::printf("and onto the disk: %.0f ms\n", Measure([&] { client.files->SyncNewFiles(); }) * 1000);
         client.files = nullptr;

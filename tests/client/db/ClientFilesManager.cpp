@@ -107,6 +107,18 @@ TEST_F(ClientFiles, ADeleteSparesFilesThatAreWantedAgain) {
     EXPECT_THROW(files_->GetFilePath(gone), FileMissingException);
 }
 
+// After a crash the records are as they were last committed.
+TEST_F(ClientFiles, BytesGoOnlyWhenTheirRecordIsGoneForGood) {
+    const Hash hash = *Import(MakeJpeg(1)).hash;
+    DeleteForGood(hash);
+    const auto count_committed = [&] {
+        return Sqlite((folder_ / "client.db").string()).QueryOne<int>("SELECT count(*) FROM deleted_files;");
+    };
+    EXPECT_EQ(0, count_committed());
+    EXPECT_TRUE(PassTimeUntil([&] { return ListStore('f').empty(); }));
+    EXPECT_EQ(1, count_committed());
+}
+
 TEST_F(ClientFiles, OrphansAreClearedButNothingElse) {
     const Hash known = *Import(MakeJpeg(1)).hash;
     const fs::path folder = files_->GetFilePath(known).parent_path();

@@ -135,6 +135,11 @@ TEST_F(Files, FolderMovesWholeOrNotAtAll) {
     db_->WriteSynchronous(relocate_client_files, "f00", source, destination);
     EXPECT_TRUE(std::filesystem::is_regular_file(destination / "f00" / "two"));
     EXPECT_EQ(destination, db_->Read(client_files_locations).at("f00"));
+    Sqlite others((folder_ / "client.db").string());  // they see what a crash leaves
+    EXPECT_NE(std::string::npos,
+              others.QueryOne<std::string>("SELECT location FROM client_files_locations WHERE prefix = 'f00';")
+                  .value()
+                  .find(destination.filename().string()));
 }
 
 }  // namespace
