@@ -130,9 +130,12 @@ void FileImports::Record(HashId hash_id, const ImportedFile& file) {
     Report("File import job adding file to local file service");
     const int64_t now = GetNow();
     files_.AddFiles(services_.GetServiceId(LOCAL_FILE_SERVICE_KEY), {{hash_id, now}});
-    ContentUpdate update(CONTENT_TYPE_FILES, CONTENT_UPDATE_ADD, FileRow{file.hashes.sha256, info, now, ""});
+    std::vector<ContentUpdate> updates = {
+        {CONTENT_TYPE_FILES, CONTENT_UPDATE_ADD, FileRow{file.hashes.sha256, info, now, ""}}};
+    // To whoever shows the file already, a new one is in the inbox.
+    if (file.archive) updates.emplace_back(CONTENT_TYPE_FILES, CONTENT_UPDATE_ARCHIVE, Hashes{file.hashes.sha256});
     pub_content_updates_after_commit(after_job_, std::make_shared<const ServiceKeysToContentUpdates>(
-                                                     ServiceKeysToContentUpdates{{LOCAL_FILE_SERVICE_KEY, {update}}}));
+                                                     ServiceKeysToContentUpdates{{LOCAL_FILE_SERVICE_KEY, updates}}));
 
     if (!file.hashes.md5.empty()) {
         db_.Execute("INSERT OR IGNORE INTO local_hashes (hash_id, md5, sha1, sha512) VALUES (?, ?, ?, ?);", hash_id,

@@ -435,7 +435,6 @@ std::optional<bool> ClientFilesManager::RegenerateThumbnailIfWrongSize(const Med
 // ---- deleting
 
 void ClientFilesManager::RemoveUnwanted(OrphanTest kind, const std::vector<Hash>& hashes, const Remove& remove) {
-    db_.CommitChanges();  // or a crash could bring back the record of a file that is gone
     std::vector<Hash> unwanted;
     for (const Hash& hash : hashes) {
         if (!claims_.Condemn(kind, hash)) continue;
@@ -446,6 +445,8 @@ void ClientFilesManager::RemoveUnwanted(OrphanTest kind, const std::vector<Hash>
         }
     }
     if (unwanted.empty()) return;
+    // What made them unwanted must be on the disk, or a crash could bring back the record of a file that is gone.
+    db_.CommitChanges();
     FileRWLock::Write lock(lock_);
     for (const Hash& hash : unwanted) {
         if (claims_.Execute(kind, hash)) remove(hash);

@@ -211,7 +211,12 @@ Clauses And(Clauses a, const Clauses& b) {
 
 Clauses Or(Clauses a, const Clauses& b) {
     if (b.size() == 1) {  // long lists of tags are common
-        for (Clause& clause : a) clause.insert(b.front().begin(), b.front().end());
+        size_t num_terms = 0;
+        for (Clause& clause : a) {
+            clause.insert(b.front().begin(), b.front().end());
+            num_terms += clause.size();
+        }
+        if (a.size() > 1 && num_terms > MAX_TERMS) ThrowTooLarge();
         return a;
     }
     Clauses result;

@@ -135,7 +135,7 @@ PredicateValue ReadViewingStats(const JsonValue& json) {
 }
 
 PredicateValue ReadValue(PredicateType type, const JsonValue& json) {
-    if (json.is_null()) return {};
+    if (json.is_null() && Contains(SYSTEM_PREDICATES, type)) return {};
     switch (type) {
         case PREDICATE_TYPE_TAG:
         case PREDICATE_TYPE_NAMESPACE:

@@ -69,16 +69,24 @@ TEST_F(ImportingFiles, NothingStaysOfAFileThatTheOptionsRefuse) {
 
 TEST_F(ImportingFiles, DeletedFilesComeBackOnlyWhenWanted) {
     const Hash hash = *Import(MakeJpeg(1)).hash;
+    const MediaResultPtr shown = GetMedia(hash);  // on a page that stays open
     DeleteForGood(hash);
     ASSERT_TRUE(PassTimeUntil([&] { return ListStore('f').empty() && ListStore('t').empty(); }));
+
+    publisher_.Process();
+    EXPECT_FALSE(shown->GetLocationsManager()->IsLocal());
 
     ImportFileStatus refused = Import(MakeJpeg(1));
     EXPECT_EQ(STATUS_DELETED, refused.status);
     EXPECT_FALSE(refused.note.empty());
     FileImportOptions options;
     options.exclude_deleted = false;
+    options.automatic_archive = true;
     EXPECT_EQ(STATUS_SUCCESSFUL_AND_NEW, Import(MakeJpeg(1), options).status);
     EXPECT_EQ(1u, ListStore().size());
+    publisher_.Process();
+    EXPECT_TRUE(shown->GetLocationsManager()->IsLocal());
+    EXPECT_FALSE(shown->GetInbox());
 }
 
 TEST_F(ImportingFiles, AFileThatWasLostIsImportedAgain) {

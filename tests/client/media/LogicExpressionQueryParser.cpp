@@ -55,6 +55,9 @@ TEST(LogicExpressionQueryParser, Errors) {
     std::string doubled = "a0";
     for (int i = 1; i < 100; ++i) doubled = "a" + std::to_string(i) + " xor (" + doubled + ")";
     EXPECT_EQ(error(doubled), "The expression has too many combinations!");
+    std::string wide = "(b0";
+    for (int i = 1; i < 1000; ++i) wide += " and b" + std::to_string(i);
+    EXPECT_EQ(error(wide + ") or " + chain), "The expression has too many combinations!");
     EXPECT_EQ(error(nested + "a"), "The expression is nested too deeply!");
     EXPECT_EQ(parse_logic_expression_query(chain).front().size(), 20'000u);
 }

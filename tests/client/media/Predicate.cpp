@@ -116,6 +116,7 @@ TEST_F(PredicateTest, OlderStoredForms) {
     EXPECT_EQ(read(R"([14, 3, [18, ["=", 1, "6c696b6573"], true]])"),
               Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{"=", 1.0, LIKES}));
     EXPECT_THROW(read(R"([14, 3, [8, "many", true]])"), SerialisationException);
+    EXPECT_THROW(read(R"([14, 3, [0, null, true]])"), SerialisationException);
 }
 
 TEST_F(PredicateTest, CountsAndCopies) {
