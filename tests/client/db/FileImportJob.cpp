@@ -1,5 +1,6 @@
 #include "client/media/FileImportJob.h"
 
+#include <sys/mount.h>
 #include <thread>
 
 #include "client/media/MediaResult.h"
@@ -108,6 +109,27 @@ TEST_F(ImportingFiles, ARecordThatFailsTakesTheStoredFileAlong) {
     EXPECT_THROW(Import(MakeJpeg(1)), DBException);
     Execute("ALTER TABLE hidden RENAME TO files_info;");
     EXPECT_TRUE(PassTimeUntil([&] { return ListStore('f').empty() && ListStore('t').empty(); }));
+}
+
+TEST_F(ImportingFiles, AFullDiskKeepsWhatItHas) {
+    if (mount("tmpfs", location_.c_str(), "tmpfs", 0, "size=300k") != 0) GTEST_SKIP() << "may not mount a small disk";
+    OpenStore();  // makes the folders
+    std::vector<Hash> stored;
+    try {
+        for (int i = 0; i < 1000; ++i) stored.push_back(*Import(MakeJpeg(i)).hash);
+        ADD_FAILURE();
+    } catch (const TarvelException&) {
+    }
+    EXPECT_LT(0u, stored.size());
+    // What came half way goes again.
+    EXPECT_TRUE(PassTimeUntil([&] { return ListStore().size() == stored.size(); }));
+    for (const Hash& hash : stored) EXPECT_EQ(hash, GetHashFromPath(files_->GetFilePath(hash)));
+    EXPECT_EQ(static_cast<int64_t>(stored.size()), Ask<int64_t>("SELECT count(*) FROM files_info;"));
+
+    for (const Hash& hash : stored) DeleteForGood(hash);
+    EXPECT_TRUE(PassTimeUntil([&] { return ListStore('f').empty() && ListStore('t').empty(); }));
+    EXPECT_EQ(STATUS_SUCCESSFUL_AND_NEW, Import(MakeJpeg(1001)).status);
+    umount2(location_.c_str(), MNT_DETACH);
 }
 
 TEST_F(ImportingFiles, AFileThatChangesMeanwhileIsRefused) {
