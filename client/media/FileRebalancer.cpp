@@ -11,6 +11,7 @@
 #include "foundation/runtime/FileCopies.h"
 #include "foundation/runtime/FileTrees.h"
 #include "foundation/runtime/Paths.h"
+#include "foundation/runtime/ThreadShutdown.h"
 
 namespace tarvel::client {
 
@@ -19,7 +20,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr double PREFIX_WEIGHT = 1.0 / 256;
-constexpr double QUIET_DATABASE_WAIT = 10;  // seconds
+constexpr double CANCEL_CHECK_PERIOD = 1;  // seconds
 
 std::vector<fs::path> ListNames(const fs::path& folder) {
     std::vector<fs::path> names;
@@ -156,8 +157,13 @@ void FileRebalancer::Move(const FolderMove& move) {
             return;
         }
         // The database finishes the move, on its own thread, so that no other job of it sees the files in between. The
-        // store is locked until then: better while the database has nothing else to do.
-        files_.db_.WaitUntilIdle(QUIET_DATABASE_WAIT);
+        // store is locked until then, and windows wait for it: not while the database has anything else to do.
+        while (!files_.db_.WaitUntilIdle(CANCEL_CHECK_PERIOD)) {
+            CheckIfThreadShuttingDown();
+            if (!job_key_->IsCancelled()) continue;
+            copies.Undo();
+            return;
+        }
         FileRWLock::Write lock(files_.lock_);
         copies.DropDeleted();
         files_.db_.WriteSynchronous(relocate_client_files, move.prefix, move.source, move.destination);
