@@ -109,8 +109,9 @@ void TarvelResourceClientAPIRestricted::CallbackEstablishAccountFromHeader(Tarve
     if (request.method != "POST") return;
     if (GetBodyKind(request) == BodyKind::JSON) {  // may hold the key
         request.max_body_size = std::min(request.max_body_size, MAX_JSON_SIZE);
-    } else if (!request.client_api_permissions) {
-        ThrowNoKey();
+    } else {  // whoever may not send a file learns it before they do
+        if (!request.client_api_permissions) ThrowNoKey();
+        CheckAPIPermissions(request);
     }
 }
 

@@ -387,13 +387,15 @@ TEST_F(ClientAPI, RefusesWhatTheKeyDoesNotPermit) {
     EXPECT_EQ(Curl({"-H", "Content-Type: what/ever", "-d", "{}", GetURL("/add_tags/add_tags")}).body,
               "Did not recognise Content-Type header!");
 
-    // What is too large, or comes from nobody, is refused before it is sent.
-    auto announce = [&](const char* content_type) {
-        return Curl({"-m", "30", "-H", std::string("Content-Type: ") + content_type, "-H", "Content-Length: 1000000000",
-                     "-d", "{", GetURL("/add_files/add_file")});
+    // What is too large, or may not be sent, is refused before it is.
+    auto announce = [&](const char* content_type, const std::string& key) {
+        return Curl({"-m", "30", "-H", "Tarvel-Client-API-Access-Key:" + key, "-H",
+                     std::string("Content-Type: ") + content_type, "-H", "Content-Length: 1000000000", "-d", "{",
+                     GetURL("/add_files/add_file")});
     };
-    EXPECT_EQ(announce("image/png").body, "No access key or session key provided!");
-    EXPECT_EQ(announce("application/json").status, 413);
+    EXPECT_EQ(announce("image/png", "").body, "No access key or session key provided!");
+    EXPECT_EQ(announce("image/png", keys_["nothing"]).body, "You do not have permission to: import files");
+    EXPECT_EQ(announce("application/json", "").status, 413);
     Stop();
 
     WithLibrary([&](TarvelDB& db) {  // asking for an unknown file does not make it known
