@@ -75,16 +75,18 @@ bool ServicesManager::ServiceExists(const ServiceKey& service_key) const {
 }
 
 std::vector<ServiceKey> ServicesManager::GetServiceKeys(const Types& desired_types) const {
+    auto services = services_.Load();
     std::vector<ServiceKey> result;
-    for (const auto& [service_key, service] : services_.Load()->by_key) {
+    for (const auto& [service_key, service] : services->by_key) {
         if (IsWanted(*service, desired_types)) result.push_back(service_key);
     }
     return result;
 }
 
 std::vector<ServicePtr> ServicesManager::GetServices(const Types& desired_types, bool randomised) const {
+    auto services = services_.Load();
     std::vector<ServicePtr> result;
-    for (const ServicePtr& service : services_.Load()->by_name) {
+    for (const ServicePtr& service : services->by_name) {
         if (IsWanted(*service, desired_types)) result.push_back(service);
     }
     if (randomised) {

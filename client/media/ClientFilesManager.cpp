@@ -104,8 +104,9 @@ void ClientFilesManager::CreateFolders() {
 }
 
 void ClientFilesManager::FollowMovedFolders() {
+    auto folders = folders_.Load();
     std::set<fs::path> known_locations;
-    for (const auto& [prefix, location] : folders_.Load()->GetLocations()) known_locations.insert(location);
+    for (const auto& [prefix, location] : folders->GetLocations()) known_locations.insert(location);
     const IdealLocations ideal = db_.Read(ideal_client_files_locations);
     for (const auto& [location, weight] : ideal.weights) known_locations.insert(location);
     if (ideal.thumbnail_override) known_locations.insert(*ideal.thumbnail_override);

@@ -88,7 +88,8 @@ private:
 
     void GiveURLs(const MediaResult& from, const MediaResult& to) {
         std::set<std::string> missing = from.GetLocationsManager()->urls;
-        for (const std::string& url : to.GetLocationsManager()->urls) missing.erase(url);
+        auto locations = to.GetLocationsManager();
+        for (const std::string& url : locations->urls) missing.erase(url);
         if (missing.empty()) return;
         Add(COMBINED_LOCAL_FILE_SERVICE_KEY,
             {ContentUpdate(CONTENT_TYPE_URLS, CONTENT_UPDATE_ADD, URLsRow{std::move(missing), {to.GetHash()}})});

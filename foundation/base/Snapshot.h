@@ -10,6 +10,9 @@ namespace tarvel {
 //
 // Use this instead of std::atomic<std::shared_ptr>, whose load is a data race in the standard library of GCC 12. It is
 // as small as a shared_ptr.
+//
+// Keep what Load gives in a variable while you use references into it: in "for (auto& x : snapshot.Load()->list)" the
+// record may be gone before the loop begins.
 template <class T>
 class Snapshot {
 public:

@@ -1,8 +1,10 @@
-// The main function of every test program, and what the sanitizers are told in all of them.
+// The main function of every test program.
 
 #include <cstdlib>
 
 #include <gmock/gmock.h>
+
+#include "tests/support/SanitizerOptions.h"
 
 int main(int argc, char** argv) {
     // Numbers, dates and what other programs print are the same on every developer's machine.
@@ -10,29 +12,3 @@ int main(int argc, char** argv) {
     testing::InitGoogleMock(&argc, argv);
     return RUN_ALL_TESTS();
 }
-
-// Called by the sanitizers' run time before main.
-extern "C" {
-
-__attribute__((used)) const char* __asan_default_options() {
-    return "detect_stack_use_after_return=1:strict_string_checks=1:check_initialization_order=1";
-}
-
-__attribute__((used)) const char* __ubsan_default_options() {
-    return "print_stacktrace=1";
-}
-
-__attribute__((used)) const char* __tsan_default_options() {
-    return "second_deadlock_stack=1";
-}
-
-// What the sanitizer takes for faults in libraries that are not built with it: the counts of references to an exception
-// and to its text, and the order in which image formats are registered.
-__attribute__((used)) const char* __tsan_default_suppressions() {
-    return "race:std::__exception_ptr::exception_ptr::_M_release\n"
-           "race:std::runtime_error::~runtime_error\n"
-           "race:libtbb.so\n"
-           "deadlock:libgdal.so\n";
-}
-
-}  // extern "C"

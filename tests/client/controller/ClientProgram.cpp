@@ -11,7 +11,7 @@
 #include "foundation/base/Keys.h"
 #include "foundation/runtime/FileDescriptor.h"
 
-extern "C" const char* __tsan_default_suppressions();  // see tests/support/main.cpp
+extern "C" const char* __tsan_default_suppressions();  // see tests/support/SanitizerOptions.h
 
 namespace tarvel::test {
 

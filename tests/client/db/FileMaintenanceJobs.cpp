@@ -38,6 +38,7 @@ TEST_F(FileMaintenanceJobsTest, DueJobsComeInTheirOrder) {
     Run([](TestDB& db) { db.definitions_.ForgetCached(); });
     EXPECT_EQ(std::nullopt, db_->Read(file_maintenance_get_job, {}));
     EXPECT_EQ(Counts(), db_->Read(file_maintenance_get_job_counts));
+    Close();  // its thread looks at the clock
 }
 
 TEST_F(FileMaintenanceJobsTest, ResultsAreRecorded) {

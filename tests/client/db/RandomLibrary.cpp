@@ -282,7 +282,8 @@ struct RandomLibrary::Plain {
 
     std::set<std::string> GetTags() const {
         std::set<std::string> tags;
-        for (const auto& [service_key, statuses] : file.GetTagsManager()->GetServiceKeysToStatusesToTags()) {
+        auto tags_manager = file.GetTagsManager();
+        for (const auto& [service_key, statuses] : tags_manager->GetServiceKeysToStatusesToTags()) {
             if (context.GetTagServiceKey() != COMBINED_TAG_SERVICE_KEY && context.GetTagServiceKey() != service_key) {
                 continue;
             }

@@ -70,6 +70,7 @@ TEST_F(StoredObjectsTest, SessionsKeepTheirNewestVersions) {
     EXPECT_THROW(Load("last session", backups["last session"].back()), DBException);
     db_->WriteSynchronous(serialisables_overwrite, {TYPE}, {StoredObject::From(Session("new"))});
     EXPECT_EQ(std::set<std::string>{"new"}, db_->Read(serialisable_names, TYPE));
+    Close();  // its thread looks at the clock
 }
 
 TEST_F(StoredObjectsTest, SingleObjectsAndValuesAreReplaced) {

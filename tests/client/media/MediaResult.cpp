@@ -117,7 +117,8 @@ TEST_F(MediaResultTest, CombinedTagsFollowSiblings) {
 TEST_F(MediaResultTest, FileMovesBetweenLocalServices) {
     auto current = [this] {
         std::vector<ServiceKey> keys;
-        for (const auto& [key, timestamp] : file.GetLocationsManager()->current) keys.push_back(key);
+        auto locations = file.GetLocationsManager();
+        for (const auto& [key, timestamp] : locations->current) keys.push_back(key);
         return keys;
     };
     Files(LOCAL_FILE_SERVICE_KEY, CONTENT_UPDATE_DELETE);  // was never there
