@@ -67,8 +67,10 @@ FilenameTaggingOptions::Tags FilenameTaggingOptions::GetTags(const ServiceKey& s
 
     fs::path txt_path = path;
     txt_path += ".txt";
-    if (load_from_neighbouring_txt_files && fs::exists(txt_path))
-        std::ranges::copy(ReadTags(txt_path), back_inserter(tags));
+    // A long file name leaves no room for ".txt": then there is no such file, which is no error.
+    std::error_code error;
+    const bool has_txt = load_from_neighbouring_txt_files && fs::exists(txt_path, error);
+    if (has_txt) std::ranges::copy(ReadTags(txt_path), back_inserter(tags));
 
     if (add_filename.on) tags.push_back(AddNamespace(add_filename.tag_namespace, path.stem().string()));
 

@@ -68,7 +68,7 @@ std::string MediaSort::GetSortTypeString(const KnownServices& services) const {
 
 MediaSort::AscStrings MediaSort::GetSortAscStrings() const {
     const auto* type = std::get_if<FileSortType>(&type_);
-    return type ? FindSystemSort(*type).directions : AscStrings{"ascending", "descending", SORT_ASC};
+    return type ? FindSystemSort(*type).directions : AscStrings{"ascending", "descending", SORT_DESC};
 }
 
 JsonValue MediaSort::GetSerialisableInfo() const {
