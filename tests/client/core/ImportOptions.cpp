@@ -99,7 +99,8 @@ TEST(FileImportOptions, Limits) {
     };
     EXPECT_EQ(check_download({}, 10, false), "");
     EXPECT_EQ(check_download({}, 10, true), "Download was apparently 10B but the lower limit is 1.0KB.");
-    EXPECT_EQ(check_download(IMAGE_GIF, 6144, false), "Download was at least 6.0KB but the upper limit for gifs is 5.0KB.");
+    EXPECT_EQ(check_download(IMAGE_GIF, 6144, false),
+              "Download was at least 6.0KB but the upper limit for gifs is 5.0KB.");
 }
 
 TEST(FileImportOptions, PresentationAndSummary) {
@@ -205,7 +206,7 @@ TEST(FilenameTaggingOptions, TagsFromPathAndTextFile) {
     options.load_from_neighbouring_txt_files = true;
     EXPECT_THAT(options.GetTags(LOCAL, path, Rules()), ElementsAre("___had problem parsing .txt file"));
     // No room for ".txt" after the longest name that a file can have.
-    EXPECT_THAT(options.GetTags(LOCAL, folder.path() / std::string(255, 'a'), Rules()), IsEmpty());
+    EXPECT_THAT(options.GetTags(LOCAL, folder.path() / std::string(255, 'a'), Rules()), testing::IsEmpty());
 }
 
 class Files : public FoundFileTimes {
