@@ -50,6 +50,11 @@ LocationsManager::Ptr GetCommonLocations(const std::vector<MediaSingletonPtr>& f
     return common;
 }
 
+// None for a collection whose last file was taken out.
+RatingsManager::Ptr GetFirstRatings(const std::vector<MediaSingletonPtr>& files) {
+    return files.empty() ? std::make_shared<const RatingsManager>() : files.front()->GetRatingsManager();
+}
+
 void AddKnown(std::optional<int64_t>& sum, std::optional<int64_t> value) {
     if (value.value_or(0) != 0) sum = sum.value_or(0) + *value;
 }
@@ -150,7 +155,7 @@ std::vector<TagsManager::Ptr> MediaCollection::GetSingletonsTagsManagers() const
 
 void MediaCollection::Reorder(std::vector<MediaSingletonPtr> members) {
     members_ = std::move(members);
-    ratings_ = members_.front()->GetRatingsManager();
+    ratings_ = GetFirstRatings(members_);
 }
 
 void MediaCollection::RemoveHashes(const std::unordered_set<Hash>& hashes) {
@@ -182,7 +187,7 @@ void MediaCollection::Recalculate() {
     }
     viewing_stats_ = std::move(viewing_stats);
     locations_ = GetCommonLocations(members_);
-    ratings_ = members_.front()->GetRatingsManager();
+    ratings_ = GetFirstRatings(members_);
 }
 
 TagsManager::Ptr MediaCollection::GetTagsManager() const {
