@@ -436,21 +436,22 @@ std::optional<bool> ClientFilesManager::RegenerateThumbnailIfWrongSize(const Med
 // ---- deleting
 
 void ClientFilesManager::RemoveUnwanted(OrphanTest kind, const std::vector<Hash>& hashes, const Remove& remove) {
-    std::vector<Hash> unwanted;
+    std::vector<std::pair<Hash, FileClaims::Verdict>> unwanted;
     for (const Hash& hash : hashes) {
-        if (!claims_.Condemn(kind, hash)) continue;
+        const auto verdict = claims_.Condemn(kind, hash);
+        if (!verdict) continue;
         if (db_.Read(is_an_orphan, kind, hash)) {
-            unwanted.push_back(hash);
+            unwanted.emplace_back(hash, *verdict);
         } else {
-            claims_.Pardon(kind, hash);
+            claims_.Execute(kind, hash, *verdict);  // it stays
         }
     }
     if (unwanted.empty()) return;
     // What made them unwanted must be on the disk, or a crash could bring back the record of a file that is gone.
     db_.CommitChanges();
     FileRWLock::Write lock(lock_);
-    for (const Hash& hash : unwanted) {
-        if (claims_.Execute(kind, hash)) remove(hash);
+    for (const auto& [hash, verdict] : unwanted) {
+        if (claims_.Execute(kind, hash, verdict)) remove(hash);
     }
 }
 

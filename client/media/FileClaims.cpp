@@ -15,21 +15,18 @@ FileClaims::Import::~Import() {
     if (--import->second == 0) claims_.imports_.erase(import);
 }
 
-bool FileClaims::Condemn(OrphanTest kind, const Hash& hash) {
+std::optional<FileClaims::Verdict> FileClaims::Condemn(OrphanTest kind, const Hash& hash) {
     Lock lock(lock_);
-    if (imports_.contains(hash)) return false;
-    condemned_.insert({kind, hash});
+    if (imports_.contains(hash)) return std::nullopt;
+    return condemned_[{kind, hash}] = ++last_verdict_;
+}
+
+bool FileClaims::Execute(OrphanTest kind, const Hash& hash, Verdict verdict) {
+    Lock lock(lock_);
+    auto found = condemned_.find({kind, hash});
+    if (found == condemned_.end() || found->second != verdict) return false;
+    condemned_.erase(found);
     return true;
-}
-
-bool FileClaims::Execute(OrphanTest kind, const Hash& hash) {
-    Lock lock(lock_);
-    return condemned_.erase({kind, hash}) > 0;
-}
-
-void FileClaims::Pardon(OrphanTest kind, const Hash& hash) {
-    Lock lock(lock_);
-    condemned_.erase({kind, hash});
 }
 
 }  // namespace tarvel::client

@@ -1,7 +1,8 @@
 #pragma once
 
+#include <cstdint>
 #include <map>
-#include <set>
+#include <optional>
 #include <utility>
 
 #include "client/media/FileActions.h"
@@ -30,15 +31,18 @@ public:
         const Hash hash_;
     };
 
-    // A file and its thumbnail are condemned apart.
-    bool Condemn(OrphanTest kind, const Hash& hash);  // false: it is being imported
-    bool Execute(OrphanTest kind, const Hash& hash);  // whether it is still condemned; not any more after this
-    void Pardon(OrphanTest kind, const Hash& hash);
+    // A file and its thumbnail are condemned apart. The verdict is the caller's own: one that asked the database before
+    // an import must not delete by the verdict of another that asks after it. Of two, the later one holds.
+    using Verdict = int64_t;
+    std::optional<Verdict> Condemn(OrphanTest kind, const Hash& hash);  // none: it is being imported
+    // Whether the verdict still holds; not any more after this.
+    bool Execute(OrphanTest kind, const Hash& hash, Verdict verdict);
 
 private:
     Mutex lock_;
     std::map<Hash, int> imports_ GUARDED_BY(lock_);
-    std::set<std::pair<OrphanTest, Hash>> condemned_ GUARDED_BY(lock_);
+    std::map<std::pair<OrphanTest, Hash>, Verdict> condemned_ GUARDED_BY(lock_);
+    Verdict last_verdict_ GUARDED_BY(lock_) = 0;
 };
 
 }  // namespace tarvel::client

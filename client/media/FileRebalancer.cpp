@@ -28,6 +28,12 @@ std::vector<fs::path> ListNames(const fs::path& folder) {
     return names;
 }
 
+// Whether a file of the store is what its name says. Size and time prove nothing: a damaged copy keeps both.
+// Thumbnails have no such name, but can be made again.
+bool IsSound(const fs::path& path) {
+    return fs::is_regular_file(fs::symlink_status(path)) && path.stem() == GetHashFromPath(path).ToHex();
+}
+
 // What a move copies before the store is locked.
 class EarlyCopies {
 public:
@@ -39,7 +45,8 @@ public:
         MakeSureDirectoryExists(destination_);
         for (const fs::path& name : ListNames(source_)) {
             if (job_key_.IsCancelled()) return false;
-            if (fs::exists(destination_ / name)) continue;  // the move itself decides
+            // Left by an earlier move that lost power, perhaps before all of it was on the disk.
+            if (fs::exists(destination_ / name) && IsSound(destination_ / name)) continue;
             names_.push_back(name);
             try {
                 CopyFile(source_ / name, destination_ / name, OnDisk::LATER);
@@ -196,9 +203,13 @@ void FileRebalancer::Recover(const FolderMove& recovery) {
     for (const fs::path& name : ListNames(source)) {
         if (job_key_->IsCancelled()) return;
         const fs::path kept = destination / name;
-        const bool is_good = fs::is_regular_file(fs::symlink_status(kept)) &&
-                             (recovery.prefix.starts_with('t') || name.stem() == GetHashFromPath(kept).ToHex());
-        if (is_good) fs::remove(source / name);
+        if (!fs::exists(kept)) continue;
+        const bool is_thumbnail = recovery.prefix.starts_with('t');
+        if (!is_thumbnail && !IsSound(kept)) {
+            if (!IsSound(source / name)) continue;
+            CopyFile(source / name, kept);
+        }
+        fs::remove(source / name);
     }
     FileRWLock::Write lock(files_.lock_);
     MergeTree(source, destination);

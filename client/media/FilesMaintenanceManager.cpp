@@ -181,11 +181,13 @@ void FilesMaintenanceManager::RunJobImmediately(const std::vector<MediaResultPtr
 
 void FilesMaintenanceManager::ForceMaintenance(const std::vector<FileMaintenanceJobType>& mandated_job_types) {
     const JobKeyPtr job_key = MakePopup();
+    std::optional<HeldFlag::Holder> waiting(std::in_place, forced_run_waits_);
     TellLoop(batch_abandoned_);
     told_of_missing_drive_ = false;
     bool found_any = false;
     {
         Lock lock(maintenance_lock_);
+        waiting.reset();
         while (!job_key->IsCancelled()) {
             const auto batch = GetBatch(mandated_job_types);
             if (!batch) break;
@@ -248,8 +250,9 @@ bool FilesMaintenanceManager::RunBackgroundBatch(const Batch& batch) {
     bool goes_on = true;
     int64_t count = 0;
     for (const MediaResultPtr& media : batch.files) {
-        WaitFor(std::numeric_limits<double>::infinity(), [this] { return batch_abandoned_ || MayWorkNow(); });
-        if (batch_abandoned_.exchange(false)) break;
+        WaitFor(std::numeric_limits<double>::infinity(),
+                [this] { return forced_run_waits_ || batch_abandoned_ || MayWorkNow(); });
+        if (forced_run_waits_ || batch_abandoned_.exchange(false)) break;
         goes_on = RunJob({media}, batch.job_type, job_key);
         if (!goes_on) break;
         if (++count % 100 == 0) publisher_.pub(notify_files_maintenance_done);

@@ -13,6 +13,7 @@
 #include "client/media/FileMaintenanceWork.h"
 #include "client/media/FileStoreHost.h"
 #include "client/media/MaintenanceActions.h"
+#include "foundation/base/Globals.h"
 #include "foundation/base/Mutex.h"
 #include "foundation/base/Snapshot.h"
 #include "foundation/network/BandwidthRules.h"
@@ -100,6 +101,7 @@ private:
     std::atomic<bool> shutdown_{false};
     std::atomic<bool> work_waits_{false};       // look into the queue
     std::atomic<bool> batch_abandoned_{false};  // its jobs may have changed or been done
+    HeldFlag forced_run_waits_;                 // for the loop to let go of the maintenance lock
 };
 
 }  // namespace tarvel::client

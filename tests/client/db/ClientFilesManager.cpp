@@ -165,7 +165,11 @@ TEST_F(ClientFiles, FoldersMoveToWhereTheUserWantsThem) {
     const fs::path stray = (home.parent_path() == location_ ? second : location_) / home.filename();
     fs::create_directory(stray);
     CopyFile(files_->GetFilePath(hashes[0]), stray / (hashes[0].ToHex() + ".jpg"));
-    WriteFile(files_->GetFilePath(hashes[0]), Bytes("damaged"));
+    // The disk damaged the one in the right place, which changes neither its size nor its time.
+    const fs::path damaged = files_->GetFilePath(hashes[0]);
+    const auto time = fs::last_write_time(damaged);
+    WriteFile(damaged, Bytes(std::string(fs::file_size(damaged), 'x')));
+    fs::last_write_time(damaged, time);
     Rebalance();
     CheckAllFilesAreThere(hashes);
     EXPECT_FALSE(fs::exists(stray));
