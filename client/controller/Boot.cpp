@@ -58,6 +58,13 @@ End RunController(const std::filesystem::path& db_dir, ClientGUI& gui) {
     if (!controller->JoinThreads(SECONDS_FOR_LAST_THREADS)) {
         Print("Some threads did not end in time.");
         end.threads_are_left = true;
+        if (controller->IsRestorePending()) {
+            end.succeeded = false;
+            const std::string text = "Some work of the client did not end in time, so the backup was not restored.";
+            Print(text);
+            gui.ShowMessage("restore failed",
+                            text + " Your library is as it was. Please start the client and try again.");
+        }
         static_cast<void>(controller.release());
         return end;
     }

@@ -206,7 +206,8 @@ void Controller::ShutdownEverything() {
     };
     shut_down("shutting down gui…", [this] { ShutdownView(); });
     shut_down("shutting down db…", [this] { ShutdownModel(); });
-    CleanRunningFile(GetDBDir(), GetName());
+    // The folder stays taken until a backup is in its place.
+    if (!backup_to_restore_) CleanRunningFile(GetDBDir(), GetName());
 }
 
 void Controller::DecideOnShutdownWork() {
@@ -253,7 +254,13 @@ void Controller::RestoreDatabase() {
 bool Controller::FinishRestore() {
     if (!backup_to_restore_) return false;
     Print("restoring backup…");
-    client_db_->RestoreBackup(*backup_to_restore_);
+    try {
+        client_db_->RestoreBackup(*backup_to_restore_);
+    } catch (...) {
+        CleanRunningFile(GetDBDir(), GetName());
+        throw;
+    }
+    CleanRunningFile(GetDBDir(), GetName());
     return true;
 }
 
@@ -396,12 +403,15 @@ void Controller::ShowMessageAndWait(const std::string& title, const std::string&
 
 void Controller::ShutdownModel() {
     std::exception_ptr error;
-    try {
-        if (file_viewing_stats_manager_) file_viewing_stats_manager_->Flush();
-        if (client_db_) SaveDirtyObjects();
-    } catch (...) {
-        error = std::current_exception();
-    }
+    auto save = [&error](const auto& part) {
+        try {
+            part();
+        } catch (...) {
+            error = std::current_exception();  // the other part may be luckier
+        }
+    };
+    if (file_viewing_stats_manager_) save([this] { file_viewing_stats_manager_->Flush(); });
+    if (client_db_) save([this] { SaveDirtyObjects(); });
     TarvelController::ShutdownModel();
     if (client_db_ && client_db_->HasLostChanges()) failed_ = true;  // the user was told
     if (error) std::rethrow_exception(error);

@@ -64,6 +64,7 @@ public:
     // What the boot code calls once all threads have ended: does that. Returns whether the client should start again.
     // Throws when the backup could not be restored.
     bool FinishRestore();
+    bool IsRestorePending() const { return backup_to_restore_.has_value(); }
 
     bool IsBooted() const { return is_booted_; }
     bool LastShutdownWasBad() const { return last_shutdown_was_bad_; }  // the last run was killed, or lost power

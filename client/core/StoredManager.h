@@ -19,11 +19,16 @@ public:
     void SetDirty() { dirty_ = true; }
     bool IsDirty() const { return dirty_; }
 
-    // Its stored form, if it has changed since the last call. Who fails to save that marks it dirty again. The mark goes
-    // first: what changes from then on is saved the next time, too.
+    // Its stored form, if it has changed since the last call. Who fails to save that marks it dirty again. The mark
+    // goes first: what changes from then on is saved the next time, too.
     std::optional<StoredObject> TakeChanges() {
         if (!dirty_.exchange(false)) return std::nullopt;
-        return StoredObject::From(*this);
+        try {
+            return StoredObject::From(*this);
+        } catch (...) {
+            SetDirty();
+            throw;
+        }
     }
 
 private:
