@@ -38,14 +38,7 @@ void FileViewingStatsManager::FinishViewing(ViewType view_type, const Hash& hash
     ViewingStatsRow row{.hash = hash};
     (preview ? row.preview_views : row.media_views) = 1;
     (preview ? row.preview_viewtime : row.media_viewtime) = static_cast<double>(seconds);
-    {
-        Lock lock(lock_);
-        ViewingStatsRow& pending = pending_.try_emplace(hash, ViewingStatsRow{.hash = hash}).first->second;
-        pending.preview_views += row.preview_views;
-        pending.preview_viewtime += row.preview_viewtime;
-        pending.media_views += row.media_views;
-        pending.media_viewtime += row.media_viewtime;
-    }
+    AddPending(row);
     auto updates = std::make_shared<const ServiceKeysToContentUpdates>(
         ServiceKeysToContentUpdates{{COMBINED_LOCAL_FILE_SERVICE_KEY, {MakeUpdate(row)}}});
     publisher_.pub(content_updates_data, updates);
@@ -61,8 +54,22 @@ void FileViewingStatsManager::Flush() {
     if (pending.empty()) return;
     ServiceKeysToContentUpdates updates;
     for (const auto& [hash, row] : pending) updates[COMBINED_LOCAL_FILE_SERVICE_KEY].push_back(MakeUpdate(row));
-    db_.Write(content_updates, std::make_shared<const ServiceKeysToContentUpdates>(std::move(updates)),
-              false);  // published already
+    try {
+        db_.WriteSynchronous(content_updates, std::make_shared<const ServiceKeysToContentUpdates>(std::move(updates)),
+                             false);  // published already
+    } catch (...) {
+        for (const auto& [hash, row] : pending) AddPending(row);
+        throw;
+    }
+}
+
+void FileViewingStatsManager::AddPending(const ViewingStatsRow& row) {
+    Lock lock(lock_);
+    ViewingStatsRow& pending = pending_.try_emplace(row.hash, ViewingStatsRow{.hash = row.hash}).first->second;
+    pending.preview_views += row.preview_views;
+    pending.preview_viewtime += row.preview_viewtime;
+    pending.media_views += row.media_views;
+    pending.media_viewtime += row.media_viewtime;
 }
 
 }  // namespace tarvel::client

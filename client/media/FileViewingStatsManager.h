@@ -32,10 +32,13 @@ public:
     // A file was shown for so long. Short views do not count, and of long ones only a part does.
     void FinishViewing(ViewType view_type, const Hash& hash, int64_t seconds);
 
-    // Searches that ask for views call this first.
+    // Searches that ask for views call this first. Waits for the database when there is something to write. When that
+    // fails it throws, and the views wait for the next call; a search can go on without them.
     void Flush();
 
 private:
+    void AddPending(const ViewingStatsRow& row);
+
     Publisher& publisher_;
     TarvelDB& db_;
     const ClientOptions& options_;

@@ -45,7 +45,7 @@ void UndoManager::AddCommand(const ServiceKeysToContentUpdates& updates) {
         for (const ContentUpdate& update : of_service) {
             auto inverse = GetInverse(update.GetDataType(), update.GetAction());
             if (!inverse) continue;
-            done[service_key].emplace_back(update.GetDataType(), update.GetAction(), update.GetRow());
+            done[service_key].push_back(update);
             undone[service_key].emplace_back(update.GetDataType(), *inverse, update.GetRow());
         }
     }
@@ -67,7 +67,13 @@ void UndoManager::Undo() {
         if (current_ == 0) return;
         updates = commands_[--current_].undone;
     }
-    Write(updates);
+    try {
+        Write(updates);
+    } catch (...) {
+        Lock lock(lock_);
+        if (current_ < commands_.size() && commands_[current_].undone == updates) ++current_;
+        throw;
+    }
 }
 
 void UndoManager::Redo() {
@@ -77,7 +83,13 @@ void UndoManager::Redo() {
         if (current_ == commands_.size()) return;
         updates = commands_[current_++].done;
     }
-    Write(updates);
+    try {
+        Write(updates);
+    } catch (...) {
+        Lock lock(lock_);
+        if (current_ > 0 && commands_[current_ - 1].done == updates) --current_;
+        throw;
+    }
 }
 
 void UndoManager::Write(const ContentUpdatesPtr& updates) {

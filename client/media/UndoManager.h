@@ -32,7 +32,7 @@ public:
     // The user changed this. Ends what could be done again.
     void AddCommand(const ServiceKeysToContentUpdates& updates);
 
-    // Both wait for the database.
+    // Both wait for the database. When it fails they throw, and the same step is the next one again.
     void Undo();
     void Redo();
 

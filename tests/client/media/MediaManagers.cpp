@@ -50,6 +50,7 @@ public:
     StandInDB(Publisher& publisher, Workers& workers, const std::filesystem::path& folder)
         : TarvelDB(publisher, workers, folder, "stand_in", {.minimum_free_space = 0}) {
         Serve(content_updates, [this](const ContentUpdatesPtr& updates, bool do_pubsubs) {
+            if (disk_is_full) throw DBException("database or disk is full");
             written.emplace_back(*updates, do_pubsubs);
         });
         Serve(services, [this](const std::vector<ServiceType>&) { return std::vector<ServicePtr>{booru}; });
@@ -78,6 +79,7 @@ public:
     inline static const ServiceKey LOCAL = DEFAULT_LOCAL_TAG_SERVICE_KEY;
 
     std::vector<std::pair<ServiceKeysToContentUpdates, bool>> written;
+    std::atomic<bool> disk_is_full = false;
     std::optional<YamlValue> share;
     int share_reads = 0;
     ServicePtr booru = GenerateService(LOCAL_BOORU_SERVICE_KEY, LOCAL_BOORU, "local booru");
@@ -143,6 +145,22 @@ TEST_F(MediaManagers, EditsAreUndoneAndDoneAgain) {
     EXPECT_EQ(db.written.back().first, Change(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_DELETE, row));
 }
 
+TEST_F(MediaManagers, FailedUndoOrRedoCanBeTriedAgain) {
+    auto manager = std::make_shared<UndoManager>(publisher, db, *services);
+    manager->AddCommand(Change(CONTENT_TYPE_FILES, CONTENT_UPDATE_ARCHIVE));
+    ContentUpdate petition(CONTENT_TYPE_FILES, CONTENT_UPDATE_PETITION, Hashes{HASH}, "it is blurred");
+    manager->AddCommand({{COMBINED_LOCAL_FILE_SERVICE_KEY, {petition}}});
+    for (auto step : {&UndoManager::Undo, &UndoManager::Redo}) {
+        db.disk_is_full = true;
+        EXPECT_THROW(std::invoke(step, manager), DBException);
+        db.disk_is_full = false;
+        std::invoke(step, manager);
+    }
+    ASSERT_THAT(db.written, ElementsAre(Pair(Change(CONTENT_TYPE_FILES, CONTENT_UPDATE_RESCIND_PETITION), true),
+                                        Pair(Change(CONTENT_TYPE_FILES, CONTENT_UPDATE_PETITION), true)));
+    EXPECT_EQ(db.written.back().first.begin()->second.front().GetReason(), "it is blurred");
+}
+
 TEST_F(MediaManagers, ViewsAreGatheredAndWrittenTogether) {
     using enum FileViewingStatsManager::ViewType;
     ClientOptions options;
@@ -163,11 +181,26 @@ TEST_F(MediaManagers, ViewsAreGatheredAndWrittenTogether) {
 
     manager.Flush();
     manager.Flush();
-    db.Read(local_booru_share_keys);  // waits for what was written
     EXPECT_THAT(
         db.written,
         ElementsAre(Pair(
             Change(CONTENT_TYPE_FILE_VIEWING_STATS, CONTENT_UPDATE_ADD, ViewingStatsRow{HASH, 1, 60, 2, 15}), false)));
+}
+
+TEST_F(MediaManagers, ViewsThatCouldNotBeWrittenAreWrittenLater) {
+    using enum FileViewingStatsManager::ViewType;
+    ClientOptions options;
+    FileViewingStatsManager manager(publisher, db, options);
+    manager.FinishViewing(MEDIA, HASH, 10);
+    db.disk_is_full = true;
+    EXPECT_THROW(manager.Flush(), DBException);
+    db.disk_is_full = false;
+    manager.FinishViewing(MEDIA, HASH, 5);
+    manager.Flush();
+    EXPECT_THAT(
+        db.written,
+        ElementsAre(Pair(
+            Change(CONTENT_TYPE_FILE_VIEWING_STATS, CONTENT_UPDATE_ADD, ViewingStatsRow{HASH, 0, 0, 2, 15}), false)));
 }
 
 TEST_F(MediaManagers, SharesAreShownToWhoeverMaySeeThem) {
