@@ -4,6 +4,7 @@
 #include "client/core/LegacyOptions.h"
 #include "client/core/Topics.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/Print.h"
 #include "foundation/files/Sha256.h"
 #include "foundation/runtime/SqliteYaml.h"
 
@@ -22,16 +23,10 @@ void OlderRecords::ServeActions(ActionHandlers& actions) {
     actions.Serve(delete_imageboard, [this](const std::string& name) { Delete(YAML_DUMP_ID_IMAGEBOARD, name); });
 
     actions.Serve(local_booru_shares, &OlderRecords::GetShares, this);
-    actions.Serve(local_booru_share_keys, [this] {
-        std::vector<Bytes> keys;
-        for (const auto& [share_key, share] : GetShares()) keys.push_back(share_key);
-        return keys;
-    });
-    actions.Serve(local_booru_share, [this](const Bytes& share_key) -> std::optional<YamlValue> {
-        auto shares = GetShares();
-        auto found = shares.find(share_key);
-        if (found == shares.end()) return std::nullopt;
-        return found->second;
+    actions.Serve(local_booru_share_keys, &OlderRecords::GetShareKeys, this);
+    actions.Serve(local_booru_share, [this](const Bytes& share_key) {
+        return db_.QueryOne<YamlValue>("SELECT dump FROM yaml_dumps WHERE dump_type = ? AND dump_name = ?;",
+                                       YAML_DUMP_ID_LOCAL_BOORU, share_key.ToHex());
     });
     actions.Serve(write_local_booru_share, [this](const Bytes& share_key, const YamlValue& share) {
         Set(YAML_DUMP_ID_LOCAL_BOORU, share_key.ToHex(), share);
@@ -70,6 +65,20 @@ std::map<Bytes, YamlValue> OlderRecords::GetShares() {
         shares.emplace(Bytes::FromHex(name), std::move(share));
     }
     return shares;
+}
+
+// The client asks at its start, so a damaged share must not make this fail.
+std::vector<Bytes> OlderRecords::GetShareKeys() {
+    std::vector<Bytes> keys;
+    for (const std::string& name :
+         db_.QuerySet<std::string>("SELECT dump_name FROM yaml_dumps WHERE dump_type = ?;", YAML_DUMP_ID_LOCAL_BOORU)) {
+        try {
+            keys.push_back(Bytes::FromHex(name));
+        } catch (const TarvelException&) {
+            Print("A share of the local booru has a damaged key.");
+        }
+    }
+    return keys;
 }
 
 void OlderRecords::PublishShares() {

@@ -38,6 +38,7 @@ public:
 private:
     void SetPassword(const std::optional<std::string>& password);
     std::map<Bytes, YamlValue> GetShares();
+    std::vector<Bytes> GetShareKeys();
     void PublishShares();
 
     Sqlite& db_;

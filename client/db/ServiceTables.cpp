@@ -6,7 +6,9 @@
 #include "client/core/ClientConstants.h"
 #include "client/core/ServiceRemote.h"
 #include "client/db/Publications.h"
+#include "client/db/SideFiles.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/Print.h"
 
 namespace tarvel::client {
 
@@ -15,6 +17,11 @@ namespace {
 template <class Types>
 bool IsOneOf(ServiceType service_type, const Types& types) {
     return std::ranges::find(types, service_type) != types.end();
+}
+
+// Leaves the service dirty if it is: the job may still fail, and the object stay in use.
+std::string DumpSettings(const Service& service) {
+    return std::get<ServiceDictionaryPtr>(service.ToTuple())->DumpToString();
 }
 
 }  // namespace
@@ -57,7 +64,7 @@ const std::map<ServiceId, ServiceTables::Row>& ServiceTables::GetRows() {
         for (const auto& [service_id, service_key, service_type] : db_.QueryList<ServiceId, ServiceKey, ServiceType>(
                  "SELECT service_id, service_key, service_type FROM services;")) {
             ids_.emplace(service_key, service_id);
-            rows_.emplace(service_id, Row{service_key, service_type, nullptr});
+            rows_.emplace(service_id, Row{service_key, service_type});
         }
     }
     return rows_;
@@ -102,15 +109,30 @@ bool ServiceTables::HasCaches(ServiceId file_service_id) {
 }
 
 ServicePtr ServiceTables::GetService(ServiceId service_id) {
-    Row& row = GetRow(service_id);
-    if (!row.service) {
-        auto [name, dictionary] =
-            db_.QueryOne<std::string, std::string>("SELECT name, dictionary_string FROM services WHERE service_id = ?;",
-                                                   service_id)
-                .value();
-        row.service = GenerateService(row.key, row.type, name, *CreateFromString<SerialisableDictionary>(dictionary));
+    auto found = objects_.find(service_id);
+    if (found == objects_.end()) found = objects_.emplace(service_id, LoadService(service_id)).first;
+    return found->second;
+}
+
+ServicePtr ServiceTables::LoadService(ServiceId service_id) {
+    const Row& row = GetRow(service_id);
+    auto [name, dictionary] = db_.QueryOne<std::string, std::string>(
+                                     "SELECT name, dictionary_string FROM services WHERE service_id = ?;", service_id)
+                                  .value();
+    try {
+        return GenerateService(row.key, row.type, name, *CreateFromString<SerialisableDictionary>(dictionary));
+    } catch (const SerialisationException&) {
+        // Not logged: the error may quote an access key.
     }
-    return row.service;
+    std::filesystem::path path =
+        WriteSideFile(connection_.GetFolder(), "service " + std::to_string(service_id), Bytes(dictionary));
+    ShowText(
+        "The settings of the service \"" + name +
+        "\" were damaged! It has the default ones now, and all its content. What was left of them was written to " +
+        path.string() + ".");
+    ServicePtr service = GenerateService(row.key, row.type, name);
+    service->SetDirty();
+    return service;
 }
 
 std::vector<ServicePtr> ServiceTables::GetServices(const std::vector<ServiceType>& service_types) {
@@ -143,16 +165,17 @@ std::vector<TableDefinition> ServiceTables::GetTables(ServiceId service_id) {
     return tables;
 }
 
-ServiceId ServiceTables::Add(Service& service) {
+ServiceId ServiceTables::Add(const Service& service) {
     static std::mt19937 random{std::random_device()()};
     std::string name = service.GetName();
     while (db_.QueryOne<int>("SELECT 1 FROM services WHERE name = ?;", name)) name += '0' + char(random() % 10);
 
-    ServiceId service_id = *db_.Insert(
-        "INSERT INTO services (service_key, service_type, name, dictionary_string) VALUES (?, ?, ?, ?);",
-        service.GetServiceKey(), service.GetServiceType(), name, service.GetSerialisableDictionary()->DumpToString());
+    ServiceId service_id =
+        *db_.Insert("INSERT INTO services (service_key, service_type, name, dictionary_string) VALUES (?, ?, ?, ?);",
+                    service.GetServiceKey(), service.GetServiceType(), name, DumpSettings(service));
+    objects_.erase(service_id);  // a failed job may have had the same id
     if (!rows_.empty()) {
-        rows_.emplace(service_id, Row{service.GetServiceKey(), service.GetServiceType(), nullptr});
+        rows_.emplace(service_id, Row{service.GetServiceKey(), service.GetServiceType()});
         ids_.emplace(service.GetServiceKey(), service_id);
     }
     CreateTables(db_, GetTables(service_id));
@@ -176,16 +199,17 @@ void ServiceTables::Delete(ServiceId service_id) {
     db_.Execute("DELETE FROM services WHERE service_id = ?;", service_id);
     ids_.erase(service_key);
     rows_.erase(service_id);
+    after_job_.Do([this, service_id] { objects_.erase(service_id); });
     pub_service_updates_after_commit(after_job_, {{service_key, {{SERVICE_UPDATE_RESET, std::nullopt}}}});
 }
 
 // ---- saving
 
-void ServiceTables::Update(Service& service) {
+void ServiceTables::Update(const Service& service) {
     ServiceId service_id = GetServiceId(service.GetServiceKey());
     db_.Execute("UPDATE services SET name = ?, dictionary_string = ? WHERE service_id = ?;", service.GetName(),
-                service.GetSerialisableDictionary()->DumpToString(), service_id);
-    GetRow(service_id).service = nullptr;
+                DumpSettings(service), service_id);
+    after_job_.Do([this, service_id] { objects_.erase(service_id); });
 }
 
 void ServiceTables::Save(const std::vector<ServicePtr>& services) {

@@ -50,12 +50,14 @@ public:
     // What is there once for each service, and once for each of its pairs with another one.
     std::vector<TableDefinition> GetTables(ServiceId service_id);
 
-    ServicePtr GetService(ServiceId service_id);  // the object that the services manager has, too
+    // The object that the services manager has, too. Settings that cannot be read go to a file beside the database,
+    // the user is told, and the service has the default ones.
+    ServicePtr GetService(ServiceId service_id);
     std::vector<ServicePtr> GetServices(const std::vector<ServiceType>& service_types);
 
     // A name that is taken grows by random digits. The service's tables are made with it.
-    ServiceId Add(Service& service);
-    void Update(Service& service);  // its name and settings
+    ServiceId Add(const Service& service);
+    void Update(const Service& service);  // its name and settings
     void Save(const std::vector<ServicePtr>& services);
 
     // The rows of a deleted service in other tables go with it only while foreign keys are on, which SQLite can switch
@@ -69,11 +71,11 @@ private:
     struct Row {
         ServiceKey key;
         ServiceType type;
-        ServicePtr service;  // once asked for
     };
 
     const std::map<ServiceId, Row>& GetRows();
     Row& GetRow(ServiceId service_id);
+    ServicePtr LoadService(ServiceId service_id);
     void FillFilesCaches(ServiceId tag_service_id);
     void ReplaceAll(const std::vector<ServicePtr>& services);
     void FollowServer(const ServiceKey& admin_service_key, const ServerServicesChange& change);
@@ -85,6 +87,9 @@ private:
 
     std::map<ServiceId, Row> rows_;  // empty: not read yet
     std::map<ServiceKey, ServiceId> ids_;
+    // Those that were asked for. They may hold changes that are not saved yet, so they outlive failed jobs: one goes
+    // only when the job that replaces it has succeeded.
+    std::map<ServiceId, ServicePtr> objects_;
 };
 
 // ---- implementation

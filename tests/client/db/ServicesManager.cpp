@@ -6,6 +6,7 @@
 #include "client/core/ServiceRemote.h"
 #include "client/core/Topics.h"
 #include "tests/client/db/ClientDatabase.h"
+#include "tests/support/ShownErrors.h"
 
 namespace tarvel::client {
 namespace {
@@ -66,6 +67,42 @@ TEST_F(ServicesManagerTest, ChangedServicesAreSavedAndTold) {
     services_->Refresh(*db_);
     EXPECT_EQ(std::dynamic_pointer_cast<ServiceRemote>(services_->GetService(key))->GetBaseURL(),
               "https://example.com:1/");
+}
+
+TEST_F(ServicesManagerTest, FailedJobsLoseNoUnsavedSettings) {
+    ServiceKey key = AddService(IPFS, "a daemon");
+    publisher_.Process();
+    auto get = [&] { return std::dynamic_pointer_cast<ServiceRemote>(services_->GetService(key)); };
+    get()->SetCredentials(repository::Credentials("example.com", 1));
+
+    // It fails at the last service, after the settings of the others were taken.
+    Execute("CREATE TRIGGER fails BEFORE INSERT ON services BEGIN SELECT raise(ABORT, 'no'); END;");
+    auto list = services_->GetServices();
+    list.push_back(GenerateService(ServiceKey("new"), LOCAL_TAG, "new"));
+    EXPECT_THROW(db_->WriteSynchronous(update_services, list), DBException);
+    EXPECT_TRUE(get()->IsDirty());
+
+    services_->RefreshServices();
+    EXPECT_EQ(get()->GetBaseURL(), "https://example.com:1/");
+    EXPECT_TRUE(get()->IsDirty());
+}
+
+TEST_F(ServicesManagerTest, DamagedSettingsAreSetAside) {
+    ServiceKey key = AddService(TAG_REPOSITORY, "far tags");
+    Execute("UPDATE services SET dictionary_string = '[21, 1, [[' WHERE name = 'far tags';");
+    Open();
+    test::ShownErrors shown;
+    services_->Refresh(*db_);
+    EXPECT_TRUE(services_->GetService(key)->IsDirty());
+    EXPECT_THAT(shown.Get(), ElementsAre(testing::HasSubstr("\"far tags\"")));
+
+    std::vector<uintmax_t> copies;
+    for (const auto& file : std::filesystem::directory_iterator(folder_.path())) {
+        if (file.path().extension() != ".json") continue;
+        copies.push_back(file.file_size());
+        EXPECT_EQ(file.status().permissions(), std::filesystem::perms(0600));  // it may hold an access key
+    }
+    EXPECT_THAT(copies, ElementsAre(10));
 }
 
 }  // namespace

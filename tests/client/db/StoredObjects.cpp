@@ -142,6 +142,12 @@ TEST_F(StoredObjectsTest, SharesAndImageboards) {
     EXPECT_EQ(key.ToHex(), Ask<std::string>("SELECT dump_name FROM yaml_dumps WHERE dump_type = 8;"));
     EXPECT_EQ(share, db_->Read(local_booru_share, key));
     EXPECT_EQ(std::vector{key}, db_->Read(local_booru_share_keys));
+
+    // A damaged one keeps neither the client from starting nor the others from being served.
+    Execute("INSERT INTO yaml_dumps VALUES (8, '0b', 'x: ['), (8, 'no key', '{}');");
+    EXPECT_EQ((std::vector{key, Bytes("\x0b")}), db_->Read(local_booru_share_keys));
+    EXPECT_EQ(share, db_->Read(local_booru_share, key));
+
     db_->WriteSynchronous(delete_local_booru_share, key);
     EXPECT_EQ(std::nullopt, db_->Read(local_booru_share, key));
 
