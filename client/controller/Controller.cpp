@@ -317,7 +317,7 @@ void Controller::InitModel() {
 
 // A damaged object must not keep the client from starting.
 template <class Load>
-void Controller::LoadOrKeepDefaults(const std::string& what, const Load& load) {
+void Controller::LoadOrKeepDefaults(const std::string& what, const std::string& outcome, const Load& load) {
     try {
         if (load()) return;
     } catch (const ShutdownException&) {
@@ -325,8 +325,8 @@ void Controller::LoadOrKeepDefaults(const std::string& what, const Load& load) {
     } catch (const std::exception&) {
         PrintException(std::current_exception(), false);
     }
-    std::string text = "Your " + what +
-                       " were missing or damaged on boot! The default ones are in force now. Please check that your "
+    std::string text = "Your " + what + " were missing or damaged on boot! " + outcome +
+                       " Please check that your "
                        "hard drive and client are ok and report the details if there is a mystery.";
     ShowMessageAndWait("Problem loading object", text);
 }
@@ -356,11 +356,17 @@ std::shared_ptr<Manager> Controller::LoadManager(const std::string& what, const 
 }
 
 void Controller::LoadOptions() {
-    LoadOrKeepDefaults("older options", [this] {
-        legacy_options_.Store(std::make_shared<LegacyOptions>(LegacyOptions::FromYaml(Read(options))));
-        return true;
-    });
-    LoadOrKeepDefaults("options", [this] {
+    // The user may have had wider limits than the default ones, or none, and what leaves the trash is gone.
+    auto legacy = std::make_shared<LegacyOptions>();
+    legacy->trash_max_age = legacy->trash_max_size = std::nullopt;
+    LoadOrKeepDefaults(
+        "older options",
+        "The default ones are in force now, but the trash is not emptied until you set its limits again.", [&] {
+            *legacy = LegacyOptions::FromYaml(Read(options));
+            return true;
+        });
+    legacy_options_.Store(std::move(legacy));
+    LoadOrKeepDefaults("options", "The default ones are in force now.", [this] {
         auto stored = Read(serialisable, SERIALISABLE_TYPE_CLIENT_OPTIONS);
         if (!stored) return false;
         auto [type, name, version, info] = StoredObject::From(*stored);

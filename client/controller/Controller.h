@@ -145,7 +145,7 @@ private:
     void THREADBootEverything();
     void BecomeTheOnlyInstance();
     template <class Load>
-    void LoadOrKeepDefaults(const std::string& what, const Load& load);
+    void LoadOrKeepDefaults(const std::string& what, const std::string& outcome, const Load& load);
     void LoadOptions();
     template <class Manager>
     std::shared_ptr<Manager> LoadManager(const std::string& what, const std::string& replacement);

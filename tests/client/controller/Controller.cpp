@@ -256,6 +256,15 @@ TEST_F(ClientController, ServesAsItsServicesSay) {
     });
 }
 
+TEST_F(ClientController, LeavesTheTrashAloneWhenItsLimitsAreLost) {
+    EXPECT_TRUE(Run([](Controller& controller) { EXPECT_EQ(controller.legacy_options().Load()->trash_max_age, 72); }));
+    Sqlite(folder_ / "client.db").Execute("UPDATE options SET options = 'x: [';");
+    EXPECT_TRUE(Run([](Controller& controller) {
+        auto options = controller.legacy_options().Load();
+        EXPECT_FALSE(options->trash_max_age || options->trash_max_size);
+    }));
+}
+
 TEST_F(ClientController, EmptiesTheTrashFromItsOldestFiles) {
     Run([&](Controller& controller) {
         Hashes hashes;
