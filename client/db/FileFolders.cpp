@@ -2,6 +2,7 @@
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Print.h"
+#include "foundation/runtime/FileCopies.h"
 #include "foundation/runtime/FileTrees.h"
 #include "foundation/runtime/Paths.h"
 
@@ -80,23 +81,24 @@ void FileFolders::Relocate(const std::string& prefix, const std::filesystem::pat
     const std::filesystem::path from = source / prefix;
     const std::filesystem::path to = destination / prefix;
     const bool has_files = std::filesystem::exists(from);
+    MakeSureDirectoryExists(to);
+    if (has_files) {
+        for (const auto& entry : std::filesystem::directory_iterator(from)) {
+            if (!entry.is_regular_file() || MirrorFile(entry, to / entry.path().filename(), OnDisk::LATER)) continue;
+            throw TarvelException("Not all files could be moved from " + from.string() + " to " + to.string() + "!");
+        }
+    }
+    SyncDisk(to);
+
+    // Both places hold all files now, so it does not matter which one a failure or a crash leaves recorded.
+    db_.Execute("UPDATE client_files_locations SET location = ? WHERE prefix = ?;", ToStored(destination), prefix);
+    connection_.Commit();
     try {
-        if (has_files) {
-            MergeTree(from, to);
-        } else {
-            MakeSureDirectoryExists(to);
-        }
-        db_.Execute("UPDATE client_files_locations SET location = ? WHERE prefix = ?;", ToStored(destination), prefix);
-        connection_.Commit();  // or after a crash the files would be looked for in the old place
-        connection_.BeginImmediate();
-    } catch (...) {
-        // Files in two places would seem to be lost.
-        try {
-            if (has_files) MergeTree(to, from);
-        } catch (const std::exception&) {
-            ShowText("Not all files of " + from.string() + " could be moved. Some are in " + to.string() + " now!");
-        }
-        throw;
+        if (has_files) MergeTree(from, to);
+    } catch (const std::exception&) {
+        PrintException(std::current_exception(), false);
+        ShowText("The files of " + from.string() + " are in " + to.string() +
+                 " now, but the old folder could not be removed.");
     }
 }
 

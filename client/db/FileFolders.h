@@ -24,7 +24,8 @@ private:
 
     // Puts the default for rows that are missing, and tells the user.
     Folders GetFolders();
-    // Afterwards all files are in the destination. Or else, when that fails, back in the source.
+    // Copies what the destination lacks, commits the new place, and only then deletes the old: at any moment all files
+    // are where the database says.
     void Relocate(const std::string& prefix, const std::filesystem::path& source,
                   const std::filesystem::path& destination);
     void Repair(const std::vector<RepairedLocation>& locations);

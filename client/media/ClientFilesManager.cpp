@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "client/core/ClientPaths.h"
 #include "client/core/ServiceActions.h"
@@ -38,11 +40,16 @@ bool Exists(const fs::path& path) {
 
 // The finished copy gets its name. A prefix folder may be a link to another disk.
 void Place(TemporaryFile copy, const fs::path& destination) {
+    // What the database may already rely on does not give way to a copy that a loss of power would take.
+    if (Exists(destination)) {
+        const FileDescriptor file(open(copy.path().c_str(), O_RDONLY | O_CLOEXEC));
+        if (!file || fsync(file.get()) != 0) throw TarvelException(strerror(errno));
+    }
     try {
         copy.MoveTo(destination);
     } catch (const fs::filesystem_error& error) {
         if (error.code() != std::errc::cross_device_link) throw;
-        CopyFile(copy.path(), destination, OnDisk::LATER);
+        CopyFile(copy.path(), destination);  // SyncNewFiles does not know that disk
     }
 }
 
@@ -211,10 +218,12 @@ bool ClientFilesManager::LocklessIsFileMissing(const Hash& hash, Mime mime) cons
     try {
         LocklessGetFilePath(hash, mime);
         return false;
-    } catch (const FileMissingException&) {
-        return true;
+    } catch (const ShutdownException&) {
+        throw;
     } catch (const DirectoryMissingException&) {
         return false;
+    } catch (const TarvelException&) {
+        return true;
     }
 }
 
@@ -254,7 +263,7 @@ void ClientFilesManager::AddFile(const Hash& hash, Mime mime, const Path& source
         const fs::path unfinished = folders_.Load()->GetLocation(prefix) / UNFINISHED_FOLDER;
         fs::create_directory(unfinished);
         TemporaryFile copy = GetTempPath({}, unfinished);
-        CopyFile(source, copy.path(), OnDisk::LATER);
+        CopyFile(source, copy.path(), Exists(destination) ? OnDisk::NOW : OnDisk::LATER);
         if (unchanged_since && FileStamp(source) != *unchanged_since) {
             throw TarvelException("The file changed while it was being imported!");
         }
@@ -336,6 +345,12 @@ void ClientFilesManager::SyncNewFiles() {
 // ---- changes
 
 bool ClientFilesManager::MoveOrCopy(const Path& old_path, const Path& new_path) {
+    // Either of two may be damaged.
+    if (Exists(new_path) && Exists(old_path)) {
+        if (!IsSoundStoredFile(new_path)) CopyFile(old_path, new_path);
+        std::error_code error;
+        return !PathIsFree(old_path) || !fs::remove(old_path, error);
+    }
     if (PathIsFree(old_path) && MergeFile(old_path, new_path)) return false;
     CopyFile(old_path, new_path);
     return true;
@@ -374,6 +389,17 @@ void ClientFilesManager::MoveOut(const Path& path, const Path& folder) {
     FileRWLock::Write lock(lock_);
     if (!MergeFile(path, destination)) {
         throw TarvelException("Could not move " + path.string() + " to " + destination.string() + "!");
+    }
+}
+
+bool ClientFilesManager::IfMissing(const Hash& hash, const std::function<void()>& function) {
+    FileRWLock::Read lock(lock_);
+    try {
+        Find(hash, std::nullopt);
+        return false;
+    } catch (const FileMissingException&) {
+        function();
+        return true;
     }
 }
 
@@ -449,6 +475,12 @@ void ClientFilesManager::RemoveUnwanted(OrphanTest kind, const std::vector<Hash>
     if (unwanted.empty()) return;
     // What made them unwanted must be on the disk, or a crash could bring back the record of a file that is gone.
     db_.CommitChanges();
+    // It may be among changes that were lost instead. Since then each is committed at once.
+    if (db_.HasLostChanges()) {
+        for (const auto& [hash, verdict] : unwanted) {
+            if (!db_.Read(is_an_orphan, kind, hash)) claims_.Execute(kind, hash, verdict);  // it stays
+        }
+    }
     FileRWLock::Write lock(lock_);
     for (const auto& [hash, verdict] : unwanted) {
         if (claims_.Execute(kind, hash, verdict)) remove(hash);
@@ -527,14 +559,6 @@ void ClientFilesManager::ClearOrphans(const std::optional<Path>& move_location) 
 }
 
 void ClientFilesManager::Rebalance(const JobKeyPtr& job_key) {
-    if (bad_error_) {
-        host_.ShowMessageAndWait(
-            "Error",
-            "A serious file error has previously occurred during this session, so further file moving will not be "
-            "reattempted. Please restart the client before trying again.");
-        return;
-    }
-    WaitAfterSleep();
     FileRebalancer(*this, job_key).Run();
 }
 

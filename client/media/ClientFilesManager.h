@@ -72,7 +72,7 @@ public:
     // The path under which the file is now; nothing moves.
     Path LocklessGetFilePath(const Hash& hash, std::optional<Mime> mime = {}, bool check_file_exists = true) const;
     bool LocklessHasThumbnail(const Hash& hash) const;
-    // Whether its folder is there without it.
+    // Whether its folder is there, but the file is not to be had.
     bool LocklessIsFileMissing(const Hash& hash, Mime mime) const;
 
     std::set<Path> GetCurrentFileLocations() const { return folders_.Load()->GetFileLocations(); }
@@ -106,6 +106,9 @@ public:
 
     // Takes a damaged file out of the store. Throws when that fails; it then stays.
     void MoveOut(const Path& path, const Path& folder);
+    // Looks again, and if the file is missing calls the function, which must not wait: no importer stores the file
+    // until it has returned. Returns whether it was missing.
+    bool IfMissing(const Hash& hash, const std::function<void()>& function);
 
     void RegenerateThumbnail(const MediaResult& media);
     // Returns whether it had to; no value for types without thumbnails.
@@ -124,6 +127,7 @@ public:
     void ClearOrphans(const std::optional<Path>& move_location = {});
 
     // Moves folders until the locations hold what the user wants them to. Ends at the first failure, with its error.
+    // A second run at the same time is refused.
     void Rebalance(const JobKeyPtr& job_key);
     bool RebalanceWorkToDo();
 
@@ -162,6 +166,7 @@ private:
     FileClaims claims_;
     std::set<MissingFolder> missing_;  // unchanged after Initialise
     bool bad_error_ = false;           // the same
+    std::atomic<bool> rebalancing_{false};
 
     Mutex sync_lock_;  // one waits for the disk at a time
     Mutex new_files_lock_ ACQUIRED_AFTER(sync_lock_);

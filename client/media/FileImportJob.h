@@ -28,7 +28,8 @@ struct FileImportTools {
 // same file: one then ends as new, the others as redundant.
 //
 // The caller deletes the temporary file, whatever happened. An original that it was copied from may go once
-// ClientFilesManager::SyncNewFiles has returned.
+// ClientFilesManager::SyncNewFiles and then TarvelDB::CommitChanges have returned: bytes without a record are an
+// orphan.
 class FileImportJob {
 public:
     // Without options, the user's default ones for imports in the open count. A BMP is rewritten as PNG in its place.

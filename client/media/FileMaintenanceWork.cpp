@@ -118,27 +118,42 @@ FinishedMaintenanceJob::Data FileMaintenanceWork::RegenerateSimilarFilesMetadata
 
 // ---- integrity
 
+bool FileMaintenanceWork::MoveOutIfDamaged(const Hash& hash, const fs::path& path) {
+    Hash actual_hash;
+    try {
+        actual_hash = GetHashFromPath(path);
+    } catch (const FileMissingException& error) {
+        if (!fs::exists(path)) return true;   // it has just moved
+        throw TarvelException(error.what());  // it is there, and may well be sound
+    }
+    if (actual_hash == hash) return false;
+
+    Print("Invalid file: " + hash.ToHex() + " actually had hash " + actual_hash.ToHex() + "!");
+    MakeSureDirectoryExists(error_folder_);
+    files_.MoveOut(path, error_folder_);
+    if (!std::exchange(told_of_invalid_file_, true)) {
+        ShowText("During file maintenance, a file was found to be invalid. It has been moved to " +
+                 error_folder_.string() +
+                 ".\n\nMore files may be invalid, but this message will not appear again during this boot.");
+    }
+    return true;
+}
+
+// Whatever the store holds of a file is deleted after its record, so that goes only when nothing is left: no copy under
+// another name, and none that an importer has brought meanwhile.
 bool FileMaintenanceWork::CheckIntegrity(const MediaResult& media, bool check_data) {
     const Hash& hash = media.GetHash();
-    try {
-        const fs::path path = files_.GetFilePath(hash, media.GetMime());
-        const Hash actual_hash = check_data ? GetHashFromPath(path) : hash;
-        if (actual_hash == hash) return false;
-
-        Print("Invalid file: " + hash.ToHex() + " actually had hash " + actual_hash.ToHex() + "!");
-        MakeSureDirectoryExists(error_folder_);
-        files_.MoveOut(path, error_folder_);
-        if (!std::exchange(told_of_invalid_file_, true)) {
-            ShowText("During file maintenance, a file was found to be invalid. It has been moved to " +
-                     error_folder_.string() +
-                     ".\n\nMore files may be invalid, but this message will not appear again during this boot.");
+    for (bool was_there = false;; was_there = true) {
+        try {
+            const fs::path path = files_.GetFilePath(hash, media.GetMime());
+            if (!check_data || !MoveOutIfDamaged(hash, path)) return false;
+        } catch (const FileMissingException&) {
+            if (!was_there) Print("Missing file: " + hash.ToHex() + "!");
+            SaveURLs(media);
+            if (files_.IfMissing(hash, [&] { DeleteRecord(hash); })) break;
         }
-    } catch (const FileMissingException&) {
-        Print("Missing file: " + hash.ToHex() + "!");
     }
-
-    SaveURLs(media);
-    DeleteRecord(hash);
+    db_.Read(filter_hashes, {hash}, COMBINED_LOCAL_FILE_SERVICE_KEY);  // returns when the record has gone
     if (!std::exchange(told_of_bad_file_, true)) {
         ShowText(
             "During file maintenance, a file was found to be missing or invalid. Its record has been removed from the "
@@ -163,7 +178,7 @@ void FileMaintenanceWork::DeleteRecord(const Hash& hash) {
                                "Record deleted during File Integrity check.");
     for (const ServiceKey& service_key :
          {LOCAL_FILE_SERVICE_KEY, LOCAL_UPDATE_SERVICE_KEY, TRASH_SERVICE_KEY, COMBINED_LOCAL_FILE_SERVICE_KEY}) {
-        db_.WriteSynchronous(
+        db_.Write(
             content_updates,
             std::make_shared<const ServiceKeysToContentUpdates>(ServiceKeysToContentUpdates{{service_key, {update}}}),
             true);

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <random>
+#include <unistd.h>
 #include <vector>
 
 #include "client/media/ClientFilesManager.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Print.h"
-#include "foundation/files/FileHashes.h"
 #include "foundation/runtime/FileCopies.h"
 #include "foundation/runtime/FileTrees.h"
 #include "foundation/runtime/Paths.h"
@@ -22,16 +22,13 @@ namespace {
 constexpr double PREFIX_WEIGHT = 1.0 / 256;
 constexpr double CANCEL_CHECK_PERIOD = 1;  // seconds
 
+// Of files only.
 std::vector<fs::path> ListNames(const fs::path& folder) {
     std::vector<fs::path> names;
-    for (const auto& entry : fs::directory_iterator(folder)) names.push_back(entry.path().filename());
+    for (const auto& entry : fs::directory_iterator(folder)) {
+        if (entry.is_regular_file()) names.push_back(entry.path().filename());
+    }
     return names;
-}
-
-// Whether a file of the store is what its name says. Size and time prove nothing: a damaged copy keeps both.
-// Thumbnails have no such name, but can be made again.
-bool IsSound(const fs::path& path) {
-    return fs::is_regular_file(fs::symlink_status(path)) && path.stem() == GetHashFromPath(path).ToHex();
 }
 
 // What a move copies before the store is locked.
@@ -43,12 +40,17 @@ public:
     // False when the user cancels.
     bool Make() {
         MakeSureDirectoryExists(destination_);
+        if (fs::equivalent(source_, destination_)) return true;  // its copies would be the files themselves
         for (const fs::path& name : ListNames(source_)) {
             if (job_key_.IsCancelled()) return false;
-            // Left by an earlier move that lost power, perhaps before all of it was on the disk.
-            if (fs::exists(destination_ / name) && IsSound(destination_ / name)) continue;
-            names_.push_back(name);
             try {
+                // Left by an earlier move that lost power, perhaps before all of it was on the disk. Or the better one.
+                if (IsSoundStoredFile(destination_ / name)) {
+                    if (!IsSoundStoredFile(source_ / name)) CopyFile(destination_ / name, source_ / name);
+                    continue;
+                }
+                if (fs::exists(destination_ / name) && fs::equivalent(source_ / name, destination_ / name)) continue;
+                names_.push_back(name);
                 CopyFile(source_ / name, destination_ / name, OnDisk::LATER);
             } catch (const std::exception&) {
                 if (fs::exists(source_ / name)) throw;  // or else it was just deleted
@@ -65,13 +67,13 @@ public:
         }
     }
 
-    // After a failure, with all files in the source.
+    // Only while it is certain that the database names the source, and will go on doing so.
     void Undo() {
         std::error_code error;
         for (const fs::path& name : names_) {
             if (fs::exists(source_ / name, error)) fs::remove(destination_ / name, error);
         }
-        fs::remove(destination_, error);  // if it is empty
+        if (!fs::equivalent(source_, destination_, error)) rmdir(destination_.c_str());  // if it is empty
     }
 
 private:
@@ -103,7 +105,7 @@ std::optional<FolderMove> FindRebalanceMove(const FileStoreFolders& folders, con
     for (const auto& [location, weight] : wanted) {
         const auto used = current.find(location);
         if (used == current.end() || used->second < weight) {
-            if (!underweight) underweight = location;
+            if (!underweight && weight > 0) underweight = location;
         } else if (used->second >= weight + PREFIX_WEIGHT) {
             if (!overweight) overweight = location;
         }
@@ -135,6 +137,21 @@ void FileRebalancer::Run() {
         }
     } end{*job_key_};
 
+    if (files_.bad_error_) {
+        files_.host_.ShowMessageAndWait(
+            "Error",
+            "A serious file error has previously occurred during this session, so further file moving will not be "
+            "reattempted. Please restart the client before trying again.");
+        return;
+    }
+    // One run would take the files that the other has moved for its own spare copies.
+    if (files_.rebalancing_.exchange(true)) throw TarvelException("Files are being moved already!");
+    struct Turn {
+        std::atomic<bool>& taken;
+        ~Turn() { taken = false; }
+    } turn{files_.rebalancing_};
+    files_.WaitAfterSleep();
+
     while (!job_key_->IsCancelled()) {
         const auto move = FindRebalanceMove(*files_.folders_.Load(), files_.db_.Read(ideal_client_files_locations));
         if (!move) break;
@@ -156,8 +173,10 @@ void FileRebalancer::Show(const std::string& text) {
 }
 
 void FileRebalancer::Move(const FolderMove& move) {
-    const fs::path source = move.source / move.prefix;
-    EarlyCopies copies(source, move.destination / move.prefix, *job_key_);
+    const auto folders = files_.folders_.Load();
+    folders->CheckFolderExists(move.prefix);
+    EarlyCopies copies(move.source / move.prefix, move.destination / move.prefix, *job_key_);
+    bool handed_over = false;
     try {
         if (!copies.Make()) {
             copies.Undo();
@@ -172,11 +191,19 @@ void FileRebalancer::Move(const FolderMove& move) {
             return;
         }
         FileRWLock::Write lock(files_.lock_);
+        folders->CheckFolderExists(move.prefix);  // the files of an unplugged drive are not deleted ones
         copies.DropDeleted();
+        handed_over = true;
         files_.db_.WriteSynchronous(relocate_client_files, move.prefix, move.source, move.destination);
-        files_.ReadFolders();
+        // Without asking: the old folder is gone, whether or not the database can still answer.
+        FileStoreFolders::Locations locations = folders->GetLocations();
+        locations[move.prefix] = move.destination;
+        files_.folders_.Store(std::make_shared<FileStoreFolders>(std::move(locations)));
     } catch (...) {
-        copies.Undo();
+        // When the client ends, the database may still be at it and about to delete the originals. It does not answer
+        // then, and the copies stay.
+        if (handed_over) files_.ReadFolders();
+        if (files_.folders_.Load()->GetLocation(move.prefix) == move.source) copies.Undo();
         throw;
     }
 }
@@ -199,20 +226,25 @@ std::optional<FolderMove> FileRebalancer::FindRecovery() const {
 void FileRebalancer::Recover(const FolderMove& recovery) {
     const fs::path source = recovery.source / recovery.prefix;
     const fs::path destination = recovery.destination / recovery.prefix;
-    // Where both have a file, a sound one in the right place stays.
-    for (const fs::path& name : ListNames(source)) {
-        if (job_key_->IsCancelled()) return;
-        const fs::path kept = destination / name;
-        if (!fs::exists(kept)) continue;
-        const bool is_thumbnail = recovery.prefix.starts_with('t');
-        if (!is_thumbnail && !IsSound(kept)) {
-            if (!IsSound(source / name)) continue;
-            CopyFile(source / name, kept);
+    // Where both have a file, a sound one gets the right place. When neither is, both stay. False when cancelled.
+    const auto settle_conflicts = [&] {
+        for (const fs::path& name : ListNames(source)) {
+            if (job_key_->IsCancelled()) return false;
+            const fs::path stray = source / name, kept = destination / name;
+            if (!fs::exists(kept) || fs::equivalent(stray, kept)) continue;
+            const bool is_thumbnail = recovery.prefix.starts_with('t');
+            if (!is_thumbnail && !IsSoundStoredFile(kept)) {
+                CopyFile(stray, IsSoundStoredFile(stray) ? kept : AppendPathUntilNoConflicts(kept));
+            }
+            fs::remove(stray);
         }
-        fs::remove(source / name);
-    }
+        return true;
+    };
+    if (!settle_conflicts()) return;
     FileRWLock::Write lock(files_.lock_);
-    MergeTree(source, destination);
+    // Or a new folder with these few files would stand in for that of an unplugged drive.
+    files_.folders_.Load()->CheckFolderExists(recovery.prefix);
+    if (settle_conflicts()) MergeTree(source, destination);  // once more, for files imported meanwhile
 }
 
 }  // namespace tarvel::client

@@ -1,6 +1,7 @@
 #include "client/media/FileStoreFolders.h"
 
 #include "foundation/base/Exceptions.h"
+#include "foundation/files/FileHashes.h"
 
 namespace tarvel::client {
 
@@ -26,6 +27,10 @@ bool Exists(const fs::path& path) {
 }
 
 }  // namespace
+
+bool IsSoundStoredFile(const fs::path& path) {
+    return fs::is_regular_file(fs::symlink_status(path)) && path.stem() == GetHashFromPath(path).ToHex();
+}
 
 std::string FileStoreFolders::GetFilePrefix(const Hash& hash) {
     return "f" + hash.ToHex().substr(0, 2);
@@ -70,15 +75,22 @@ std::vector<fs::path> FileStoreFolders::FindAllCopies(const Hash& hash) const {
 }
 
 fs::path FileStoreFolders::FindFile(const Hash& hash) const {
-    std::vector<fs::path> copies = FindAllCopies(hash);
-    if (!copies.empty()) return copies.front();
+    const fs::path base = GetFolder(GetFilePrefix(hash)) / hash.ToHex();
+    std::string problem;
+    for (const std::string& extension : GetExtensions()) {
+        fs::path path = base;
+        std::error_code error;
+        if (fs::exists(path += extension, error)) return path;
+        if (error) problem = "Could not look for " + path.string() + ": " + error.message();
+    }
     CheckFolderExists(GetFilePrefix(hash));
+    if (!problem.empty()) throw TarvelException(problem);
     throw FileMissingException("File for " + hash.ToHex() + " not found!");
 }
 
 void FileStoreFolders::CheckFolderExists(const std::string& prefix) const {
     const fs::path folder = GetFolder(prefix);
-    if (Exists(folder)) return;
+    if (Exists(folder / ".")) return;  // and may be entered
     throw DirectoryMissingException("The directory " + folder.string() +
                                     " was not found! Reconnect the missing location or shut down the client "
                                     "immediately!");

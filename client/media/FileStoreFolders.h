@@ -12,6 +12,10 @@
 
 namespace tarvel::client {
 
+// Whether a file of the store is what its name says. Size and time prove nothing: a damaged copy keeps both.
+// Thumbnails have no such name, but can be made again.
+bool IsSoundStoredFile(const std::filesystem::path& path);
+
 // Where the file store keeps what. Files lie in 256 folders named "f00" to "fff", by the first byte of their hash, and
 // thumbnails in "t00" to "tff"; each of these lies in a location, a folder of the user's choice. An immutable value:
 // the store replaces it whole when folders have moved.
@@ -33,7 +37,7 @@ public:
     std::filesystem::path GetThumbnailPath(const Hash& hash) const;
 
     // Looks at the disk, under the names of all types. Throws FileMissingException, or DirectoryMissingException when
-    // the folder is gone with all that is in it.
+    // the folder is gone with all that is in it. When the disk does not say whether it is there, that is another error.
     std::filesystem::path FindFile(const Hash& hash) const;
     // All names under which it is there.
     std::vector<std::filesystem::path> FindAllCopies(const Hash& hash) const;

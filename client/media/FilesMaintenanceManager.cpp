@@ -125,7 +125,7 @@ FinishedMaintenanceJob FilesMaintenanceManager::RunJobOnFile(const MediaResult& 
 }
 
 bool FilesMaintenanceManager::RunJob(const std::vector<MediaResultPtr>& media_results, FileMaintenanceJobType job_type,
-                                     const JobKeyPtr& job_key) {
+                                     const JobKeyPtr& job_key, bool wait_for_results) {
     // What was done is recorded, however the run ends.
     struct Results {
         TarvelDB& db;
@@ -154,7 +154,7 @@ bool FilesMaintenanceManager::RunJob(const std::vector<MediaResultPtr>& media_re
             if (!told_of_missing_drive_.exchange(true)) ShowException();
             return false;
         }
-        if (results.jobs.size() > RECORDED_AT_ONCE) {
+        if (results.jobs.size() > RECORDED_AT_ONCE || (wait_for_results && number == total)) {
             db_.WriteSynchronous(file_maintenance_clear_jobs, std::exchange(results.jobs, {}));
         }
     }
@@ -175,7 +175,12 @@ void FilesMaintenanceManager::RunJobImmediately(const std::vector<MediaResultPtr
     if (pub_job_key) publisher_.pub(message, job_key);
     TellLoop(batch_abandoned_);
     told_of_missing_drive_ = false;  // who waits for it is told again
-    RunJob(media_results, job_type, job_key);
+    try {
+        RunJob(media_results, job_type, job_key);
+    } catch (...) {
+        FinishPopup(job_key);
+        throw;
+    }
     FinishPopup(job_key);
 }
 
@@ -185,15 +190,19 @@ void FilesMaintenanceManager::ForceMaintenance(const std::vector<FileMaintenance
     TellLoop(batch_abandoned_);
     told_of_missing_drive_ = false;
     bool found_any = false;
-    {
+    try {
         Lock lock(maintenance_lock_);
         waiting.reset();
         while (!job_key->IsCancelled()) {
             const auto batch = GetBatch(mandated_job_types);
             if (!batch) break;
             if (!std::exchange(found_any, true)) publisher_.pub(message, job_key);
-            if (!RunJob(batch->files, batch->job_type, job_key)) break;
+            // Jobs whose results cannot be stored would come again for ever.
+            if (!RunJob(batch->files, batch->job_type, job_key, true)) break;
         }
+    } catch (...) {
+        FinishPopup(job_key);
+        throw;
     }
     FinishPopup(job_key);
     if (!found_any) ShowText("No file maintenance due!");
@@ -233,10 +242,14 @@ void FilesMaintenanceManager::MainLoopBackgroundWork() {
     WaitFor(START_DELAY, never);
     for (;;) {
         bool goes_on = false;
-        {
+        try {
             Lock lock(maintenance_lock_);
             batch_abandoned_ = false;
             if (const auto batch = GetBatch({})) goes_on = RunBackgroundBatch(*batch);
+        } catch (const ShutdownException&) {
+            throw;
+        } catch (const std::exception&) {
+            ShowException();  // of the database; it may be better later
         }
         if (!goes_on) {
             WaitFor(QUEUE_CHECK_PERIOD, [this] { return work_waits_.exchange(false); });
@@ -253,7 +266,7 @@ bool FilesMaintenanceManager::RunBackgroundBatch(const Batch& batch) {
         WaitFor(std::numeric_limits<double>::infinity(),
                 [this] { return forced_run_waits_ || batch_abandoned_ || MayWorkNow(); });
         if (forced_run_waits_ || batch_abandoned_.exchange(false)) break;
-        goes_on = RunJob({media}, batch.job_type, job_key);
+        goes_on = RunJob({media}, batch.job_type, job_key, true);
         if (!goes_on) break;
         if (++count % 100 == 0) publisher_.pub(notify_files_maintenance_done);
     }

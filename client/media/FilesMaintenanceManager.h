@@ -68,10 +68,9 @@ private:
     std::optional<Batch> GetBatch(const std::vector<FileMaintenanceJobType>& job_types);
     // False when a drive is missing: the jobs of its files, and those after them, stay in the queue.
     bool RunJob(const std::vector<MediaResultPtr>& media_results, FileMaintenanceJobType job_type,
-                const JobKeyPtr& job_key);
+                const JobKeyPtr& job_key, bool wait_for_results = false);
     FinishedMaintenanceJob RunJobOnFile(const MediaResult& media, FileMaintenanceJobType job_type, JobKey& job_key,
                                         FileMaintenanceWork::Counts& counts);
-    void ShowMissingDrive(const std::string& text, bool user_waits);
     void FinishPopup(const JobKeyPtr& job_key);
 
     bool RunBackgroundBatch(const Batch& batch);

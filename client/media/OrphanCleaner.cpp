@@ -5,6 +5,7 @@
 #include "client/core/ClientPaths.h"
 #include "client/media/ClientFilesManager.h"
 #include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
 #include "foundation/base/HumanTexts.h"
 #include "foundation/base/Print.h"
 #include "foundation/runtime/FileCopies.h"
@@ -28,6 +29,11 @@ std::optional<Hash> ReadHash(const fs::path& path) {
     return Hash::FromHex(hex);
 }
 
+// As GetTempPath makes them.
+bool IsTemporaryName(const std::string& name) {
+    return name.starts_with("tarvel") && name.size() == std::string_view("tarvelXXXXXX").size();
+}
+
 // By when it came here: a copy keeps the time of its original.
 bool IsNewOrGone(const fs::path& path) {
     struct stat status;
@@ -45,7 +51,15 @@ void OrphanCleaner::Run() {
     job_key_->SetVariable(popup_title, "clearing orphans");
     Show("preparing");
     files_.publisher_.pub(message, job_key_);
+    try {
+        Clear();
+    } catch (...) {
+        job_key_->Cancel();
+        throw;
+    }
+}
 
+void OrphanCleaner::Clear() {
     const auto orphan_files = FindOrphans(ORPHAN_TEST_FILE);
     if (!orphan_files) return;
     Sleep(2);
@@ -82,9 +96,14 @@ std::vector<fs::path> OrphanCleaner::ListFolders(OrphanTest kind) const {
 
 std::vector<fs::path> OrphanCleaner::ListFiles(const fs::path& folder) const {
     std::vector<fs::path> paths;
+    const bool only_temporary = folder.filename() == ClientFilesManager::UNFINISHED_FOLDER;
     FileRWLock::Read lock(files_.lock_);
     std::error_code error;  // a missing folder has no orphans
     for (fs::directory_iterator file(folder, error), end; !error && file != end; file.increment(error)) {
+        // A location may be any folder of the user's: only what the store could have made counts.
+        std::error_code unknown;
+        if (file->is_directory(unknown)) continue;
+        if (only_temporary && !IsTemporaryName(file->path().filename())) continue;
         paths.push_back(file->path());
     }
     return paths;
@@ -118,7 +137,7 @@ std::optional<std::vector<fs::path>> OrphanCleaner::FindOrphans(OrphanTest kind)
 void OrphanCleaner::MoveAway(const fs::path& path) const {
     const fs::path destination = AppendPathUntilNoConflicts(*move_location_ / path.filename());
     Print("Moving the orphan " + path.string() + " to " + destination.string());
-    MergeFile(path, destination);
+    if (!MergeFile(path, destination)) throw TarvelException("Not all orphans could be cleared!");
 }
 
 bool OrphanCleaner::Delete(OrphanTest kind, const std::vector<fs::path>& orphans) {

@@ -20,12 +20,13 @@ class OrphanCleaner {
 public:
     OrphanCleaner(ClientFilesManager& files, std::optional<std::filesystem::path> move_location);
 
-    // The user sees how it goes, and may cancel.
+    // The user sees how it goes, and may cancel. Throws at the first orphan that cannot be moved.
     void Run();
 
 private:
     using Path = std::filesystem::path;
 
+    void Clear();
     std::vector<Path> ListFolders(OrphanTest kind) const;
     std::vector<Path> ListFiles(const Path& folder) const;
     // Nothing when cancelled.

@@ -52,6 +52,10 @@ void ClientDatabase::Run(std::function<void(TestDB&)> code) {
     db_->WriteSynchronous(run, [&] { code(*db_); });
 }
 
+void ClientDatabase::RunLater(std::function<void(TestDB&)> code) {
+    db_->Write(run, [this, code = std::move(code)] { code(*db_); });
+}
+
 ServiceKey ClientDatabase::AddService(ServiceType service_type, const std::string& name) {
     ServiceKey service_key = GenerateKey();
     auto services = db_->Read(tarvel::client::services, {});

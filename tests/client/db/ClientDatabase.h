@@ -56,6 +56,7 @@ protected:
 
     // Runs the code as one job. Its error arrives as the DBException that callers get.
     void Run(std::function<void(TestDB&)> code);
+    void RunLater(std::function<void(TestDB&)> code);  // returns at once
 
     template <class T, class... Arguments>
     T Ask(const std::string& sql, const Arguments&... arguments) {

@@ -1,11 +1,13 @@
 #include "client/media/ClientFilesManager.h"
 
+#include <future>
 #include <thread>
 
 #include "client/media/FilePaths.h"
 #include "client/media/FileRebalancer.h"
 #include "client/media/MediaResult.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
 #include "foundation/files/ImageHandling.h"
 #include "foundation/runtime/FileCopies.h"
 #include "tests/client/db/FileStore.h"
@@ -23,12 +25,55 @@ protected:
         for (const auto& [prefix, folder] : db_->Read(client_files_locations)) count += folder == location;
         return count;
     }
+    // As a disk does it: size and time stay.
+    static void Damage(const fs::path& path) {
+        const auto time = fs::last_write_time(path);
+        WriteFile(path, Bytes(std::string(fs::file_size(path), 'x')));
+        fs::last_write_time(path, time);
+    }
     void CheckAllFilesAreThere(const std::vector<Hash>& hashes) {
         for (const Hash& hash : hashes) {
             EXPECT_EQ(hash, GetHashFromPath(files_->GetFilePath(hash, IMAGE_JPEG)));
             EXPECT_TRUE(files_->LocklessHasThumbnail(hash));
         }
     }
+};
+
+// One folder, with one file in it, lies in a location that the user no longer wants.
+class MovingAFolder : public ClientFiles {
+protected:
+    MovingAFolder() {
+        db_->WriteSynchronous(relocate_client_files, prefix_, location_, drive_);
+        OpenStore();
+    }
+
+    static void WaitFor(const std::function<bool()>& condition) {
+        for (int i = 0; i < 5000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+
+    // Runs the move, and the code while it has copied the file and waits for a busy database.
+    void Move(const std::function<void()>& meanwhile, const JobKeyPtr& job_key = std::make_shared<JobKey>()) {
+        Event first_runs;
+        auto second_may_end = std::make_shared<Event>();
+        auto first = std::async(std::launch::async, [&] {
+            Run([&](TestDB&) {
+                first_runs.Set();
+                WaitFor([&] { return !db_->JobsQueueEmpty(); });  // the move asks what the user wants
+                RunLater([=](TestDB&) { second_may_end->Wait(60); });
+            });
+        });
+        first_runs.Wait(60);
+        auto move = std::async(std::launch::async, [&] { files_->Rebalance(job_key); });
+        WaitFor([&] { return fs::exists(location_ / name_); });
+        meanwhile();
+        second_may_end->Set();
+        move.get();
+    }
+
+    const Hash hash_ = *Import(MakeJpeg(1)).hash;
+    const std::string prefix_ = FileStoreFolders::GetFilePrefix(hash_);
+    const fs::path name_ = fs::path(prefix_) / (hash_.ToHex() + ".jpg");
+    const fs::path drive_ = folder_ / "drive";
 };
 
 TEST_F(ClientFiles, AWrongNameIsFoundAndSetRight) {
@@ -45,6 +90,14 @@ TEST_F(ClientFiles, AWrongNameIsFoundAndSetRight) {
     EXPECT_EQ(false, files_->ChangeFileExt(hash, IMAGE_JPEG, IMAGE_PNG));
     EXPECT_THROW(files_->ChangeFileExt(hash, IMAGE_JPEG, IMAGE_PNG), std::exception);  // is gone
     EXPECT_EQ(right, files_->GetFilePath(hash, IMAGE_JPEG));
+
+    // Of two, the sound one gets the name.
+    for (const fs::path& damaged : {right, wrong}) {
+        CopyFile(right, wrong);
+        Damage(damaged);
+        files_->ChangeFileExt(hash, VIDEO_WEBM, IMAGE_JPEG);
+        EXPECT_EQ(hash, GetHashFromPath(right));
+    }
 
     // A neighbour goes only if the file itself is sound.
     CopyFile(right, wrong);
@@ -146,6 +199,20 @@ TEST_F(ClientFiles, OrphansAreClearedButNothingElse) {
     EXPECT_EQ(1u, ListStore('f').size());
 }
 
+// A location is any folder of the user's, who may have had the same idea for a name.
+TEST_F(ClientFiles, WhatTheStoreNeverMadeIsNoOrphan) {
+    const fs::path paths[] = {location_ / "importing/holiday.jpg", location_ / "f00/album/holiday.jpg"};
+    for (const fs::path& path : paths) {
+        fs::create_directories(path.parent_path());
+        WriteFile(path, MakeJpeg(1));
+    }
+    files_->ClearOrphans();
+    for (const fs::path& path : paths) EXPECT_TRUE(fs::exists(path)) << path;
+
+    WriteFile(location_ / "f00/orphan", Bytes("x"));
+    EXPECT_THROW(files_->ClearOrphans(folder_ / "unplugged"), TarvelException);
+}
+
 TEST_F(ClientFiles, FoldersMoveToWhereTheUserWantsThem) {
     std::vector<Hash> hashes;
     for (int i = 0; i < 30; ++i) hashes.push_back(*Import(MakeJpeg(i)).hash);
@@ -165,11 +232,7 @@ TEST_F(ClientFiles, FoldersMoveToWhereTheUserWantsThem) {
     const fs::path stray = (home.parent_path() == location_ ? second : location_) / home.filename();
     fs::create_directory(stray);
     CopyFile(files_->GetFilePath(hashes[0]), stray / (hashes[0].ToHex() + ".jpg"));
-    // The disk damaged the one in the right place, which changes neither its size nor its time.
-    const fs::path damaged = files_->GetFilePath(hashes[0]);
-    const auto time = fs::last_write_time(damaged);
-    WriteFile(damaged, Bytes(std::string(fs::file_size(damaged), 'x')));
-    fs::last_write_time(damaged, time);
+    Damage(files_->GetFilePath(hashes[0]));
     Rebalance();
     CheckAllFilesAreThere(hashes);
     EXPECT_FALSE(fs::exists(stray));
@@ -183,6 +246,63 @@ TEST_F(ClientFiles, AMoveThatFailsEndsTheRunAndChangesNothing) {
     EXPECT_THROW(Rebalance(), std::exception);
     EXPECT_EQ(512, CountFolders(location_));
     CheckAllFilesAreThere(hashes);
+}
+
+TEST_F(MovingAFolder, ASecondRunMeanwhileIsRefused) {
+    std::future<void> second;
+    Move([&] {
+        second = std::async(std::launch::async, [&] { Rebalance(); });
+        second.wait_for(std::chrono::milliseconds(200));
+    });
+    EXPECT_THROW(second.get(), TarvelException);
+    CheckAllFilesAreThere({hash_});
+}
+
+TEST_F(MovingAFolder, ADriveThatIsUnpluggedMeanwhileKeepsItsFolder) {
+    EXPECT_THROW(Move([&] { fs::rename(drive_, folder_ / "unplugged"); }), DirectoryMissingException);
+    fs::rename(folder_ / "unplugged", drive_);
+    CheckAllFilesAreThere({hash_});
+}
+
+TEST_F(MovingAFolder, ASoundCopyInTheDestinationOutlivesADamagedFile) {
+    fs::create_directory(location_ / prefix_);
+    CopyFile(drive_ / name_, location_ / name_);
+    fs::resize_file(drive_ / name_, 10);
+    Rebalance();
+    CheckAllFilesAreThere({hash_});
+}
+
+TEST_F(MovingAFolder, ACancelledMoveToAnotherNameOfTheSameFolderDeletesNothing) {
+    Damage(drive_ / name_);
+    fs::create_directory_symlink(drive_ / prefix_, location_ / prefix_);
+    const auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
+    Move(
+        [&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(200));
+            job_key->Cancel();
+            WaitFor([&] { return job_key->IsDeleted(); });
+        },
+        job_key);
+    EXPECT_TRUE(fs::exists(drive_ / name_));
+}
+
+// The mover stops waiting then, while the database goes on.
+TEST_F(MovingAFolder, AnEndOfTheClientInTheMiddleLosesNothing) {
+    const auto job_key = std::make_shared<JobKey>();
+    const auto at_commit = [&] {
+        TG::model_shutdown = true;
+        WaitFor([&] { return job_key->IsDeleted(); });
+        // A kill here must find the file where the database still says.
+        EXPECT_TRUE(fs::exists(drive_ / name_));
+        TG::model_shutdown = false;
+    };
+    db_->CommitChanges();
+    Run([&](TestDB& db) { db.connection_.SetBeforeCommit(at_commit); });
+    EXPECT_THROW(files_->Rebalance(job_key), ShutdownException);
+    WaitFor([] { return !TG::model_shutdown; });
+    Run([&](TestDB& db) { db.connection_.SetBeforeCommit({}); });
+    OpenStore();
+    CheckAllFilesAreThere({hash_});
 }
 
 TEST_F(ClientFiles, MovedFoldersAreFoundAndMissingOnesTold) {

@@ -1,6 +1,7 @@
 #include "client/media/FilesMaintenanceManager.h"
 
 #include <fstream>
+#include <sys/resource.h>
 
 #include "client/media/FileMaintenanceJobTypes.h"
 #include "foundation/base/Exceptions.h"
@@ -81,6 +82,48 @@ TEST_F(FilesMaintenance, BadFilesLeaveTheLibraryButAreNotLost) {
 
     manager_->ForceMaintenance();
     EXPECT_EQ("No file maintenance due!", shown_.Get().back());
+}
+
+// A record that goes takes the bytes with it.
+TEST_F(FilesMaintenance, AFileThatCannotBeLookedAtIsNotMissing) {
+    const Hash hash = *Import(MakeJpeg(1)).hash;
+    const auto media = GetMedia(hash);
+    const fs::path path = files_->GetFilePath(hash);
+    FileMaintenanceWork work(*db_, *files_, folder_.path());
+    FileMaintenanceWork::Counts counts;
+    JobKey job_key;
+    const auto check = [&] { work.Do(REGENERATE_FILE_DATA_JOB_FILE_INTEGRITY_DATA, *media, job_key, counts); };
+
+    rlimit limit;
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const rlimit no_files{0, limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &no_files);
+    EXPECT_THROW(check(), TarvelException);
+    setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_TRUE(IsInLibrary(hash));
+
+    fs::remove(path);
+    fs::create_symlink(path, path);  // an error of the disk, as far as a test can make one
+    EXPECT_THROW(check(), TarvelException);
+    EXPECT_TRUE(IsInLibrary(hash));
+}
+
+TEST_F(FilesMaintenance, ASoundNeighbourTakesThePlaceOfADamagedFile) {
+    const Hash hash = *Import(MakeJpeg(1)).hash;
+    const fs::path path = files_->GetFilePath(hash);
+    CopyFile(path, fs::path(path).replace_extension(".webm"));
+    WriteFile(path, Bytes("damaged"));
+    Run(REGENERATE_FILE_DATA_JOB_FILE_INTEGRITY_DATA, hash);
+    ASSERT_TRUE(IsInLibrary(hash));
+    EXPECT_EQ(hash, GetHashFromPath(path));
+}
+
+TEST_F(FilesMaintenance, AForcedRunEndsWhenItsResultsCannotBeStored) {
+    manager_->ScheduleJob({*Import(MakeJpeg(1)).hash}, REGENERATE_FILE_DATA_JOB_FIX_PERMISSIONS);
+    Execute(
+        "CREATE TEMP TRIGGER no_room BEFORE DELETE ON file_maintenance_jobs BEGIN SELECT raise(ABORT, 'full'); END;");
+    EXPECT_THROW(manager_->ForceMaintenance(), DBException);
+    EXPECT_EQ(1, CountJobs());
 }
 
 TEST_F(FilesMaintenance, AMissingDriveStopsTheRunAndKeepsTheJobs) {
