@@ -51,7 +51,18 @@ void ContentUpdates::Apply(const ContentUpdatesPtr& updates, bool do_pubsubs) {
     if (news_.pending) after_job_.pub(notify_new_pending);
     if (news_.siblings) after_job_.pub(notify_new_siblings_data);
     if (news_.parents) after_job_.pub(notify_new_parents);
-    pub_content_updates_after_commit(after_job_, updates);
+    pub_content_updates_after_commit(after_job_, GetWhatWasDone(updates));
+}
+
+ContentUpdatesPtr ContentUpdates::GetWhatWasDone(const ContentUpdatesPtr& updates) const {
+    if (news_.done_in_part.empty()) return updates;
+    auto done = std::make_shared<ServiceKeysToContentUpdates>(*updates);
+    const std::vector<ContentUpdate>& asked = updates->at(TRASH_SERVICE_KEY);
+    for (const auto& [update, hashes] : news_.done_in_part) {
+        done->at(TRASH_SERVICE_KEY)[static_cast<size_t>(update - asked.data())] = {
+            CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, hashes, update->GetReason()};
+    }
+    return done;
 }
 
 // ---- file services
@@ -156,6 +167,10 @@ void ContentUpdates::DeleteFiles(ServiceId service_id, const ContentUpdate& upda
         // For good, but never what the user took out of the trash since the caller looked into it.
         service_id = services_.GetServiceId(COMBINED_LOCAL_FILE_SERVICE_KEY);
         hash_ids = files_.FilterCurrent(services_.GetServiceId(TRASH_SERVICE_KEY), hash_ids);
+        if (hash_ids.size() != update.GetRow<Hashes>().size()) {
+            const std::vector<Hash> hashes = definitions_.GetHashes(hash_ids);
+            news_.done_in_part[&update] = {hashes.begin(), hashes.end()};
+        }
     }
     files_.DeleteFiles(service_id, hash_ids);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <vector>
 
 #include "client/core/Topics.h"
@@ -48,6 +49,7 @@ private:
     void AddGatheredPairs(ServiceId service_id);
     void ApplyToRatings(ServiceId service_id, const ContentUpdate& update);
     void SetNotes(const NotesRow& row);
+    ContentUpdatesPtr GetWhatWasDone(const ContentUpdatesPtr& updates) const;
 
     // What to tell afterwards; each is published once.
     struct News {
@@ -55,6 +57,7 @@ private:
         bool pending = false;
         bool siblings = false;
         bool parents = false;
+        std::map<const ContentUpdate*, Hashes> done_in_part;  // of deletions from the trash: the files that did go
     };
 
     Sqlite& db_;

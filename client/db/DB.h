@@ -95,14 +95,15 @@ protected:
     FileInbox inbox_{db_, definitions_, services_, counters_};
     ServiceFiles files_{db_,       after_job_, client_, definitions_,      services_,
                         counters_, mappings_,  inbox_,  perceptual_hashes_};
-    FileImports imports_{db_, after_job_, client_, definitions_, services_, inbox_, perceptual_hashes_, files_};
+    MediaResults media_results_{db_, after_job_, definitions_, services_, client_};
+    FileImports imports_{db_,    after_job_,         client_, definitions_,  services_,
+                         inbox_, perceptual_hashes_, files_,  media_results_};
     FileFolders folders_{connection_};
     TagPairs tag_pairs_{db_, after_job_, client_, definitions_, services_, mappings_};
     ContentUpdates content_updates_{db_,          after_job_, definitions_, services_, counters_,
                                     directories_, mappings_,  inbox_,       files_,    tag_pairs_};
     StoredObjects objects_{connection_, client_};
     OlderRecords older_records_{db_, after_job_, publisher_, client_, services_, counters_};
-    MediaResults media_results_{db_, after_job_, definitions_, services_, client_};
     DatabaseUpkeep upkeep_{connection_, publisher_, client_, services_, files_, perceptual_hashes_, objects_};
     Backup backup_{connection_, publisher_};
     DuplicateGroups duplicates_{db_, publisher_, definitions_, perceptual_hashes_, content_updates_};

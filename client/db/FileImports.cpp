@@ -126,14 +126,24 @@ void FileImports::Record(HashId hash_id, const ImportedFile& file) {
     info->has_audio = file.info.has_audio;
     info->num_words = file.info.num_words;
     files_.AddFilesInfo({*info}, true);
+    // Somebody may hold a record from when the file was known by its hash alone, or as something else.
+    auto held = media_results_.GetCache().GetMediaResultsAndMissing({hash_id}).first;
+    if (!held.empty() && held.front()->GetFileInfoManager() != *info) {
+        media_results_.Forget(hash_id);
+        after_job_.pub(new_file_info, std::make_shared<const std::set<Hash>>(std::set{info->hash}));
+    }
 
     Report("File import job adding file to local file service");
     const int64_t now = GetNow();
+    const bool was_local = files_.IsCurrent(services_.GetServiceId(COMBINED_LOCAL_FILE_SERVICE_KEY), hash_id);
     files_.AddFiles(services_.GetServiceId(LOCAL_FILE_SERVICE_KEY), {{hash_id, now}});
     std::vector<ContentUpdate> updates = {
         {CONTENT_TYPE_FILES, CONTENT_UPDATE_ADD, FileRow{file.hashes.sha256, info, now, ""}}};
-    // To whoever shows the file already, a new one is in the inbox.
-    if (file.archive) updates.emplace_back(CONTENT_TYPE_FILES, CONTENT_UPDATE_ARCHIVE, Hashes{file.hashes.sha256});
+    // To whoever shows the file already, a new one is in the inbox, and one from the trash is where it was.
+    if (file.archive || was_local) {
+        updates.emplace_back(CONTENT_TYPE_FILES, file.archive ? CONTENT_UPDATE_ARCHIVE : CONTENT_UPDATE_INBOX,
+                             Hashes{file.hashes.sha256});
+    }
     pub_content_updates_after_commit(after_job_, std::make_shared<const ServiceKeysToContentUpdates>(
                                                      ServiceKeysToContentUpdates{{LOCAL_FILE_SERVICE_KEY, updates}}));
 

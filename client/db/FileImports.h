@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "client/db/MediaResults.h"
 #include "client/db/ServiceFiles.h"
 
 namespace tarvel::client {
@@ -13,7 +14,8 @@ namespace tarvel::client {
 class FileImports {
 public:
     FileImports(Sqlite& db, AfterJob& after_job, RunningClient& client, MasterDefinitions& definitions,
-                ServiceTables& services, FileInbox& inbox, PerceptualHashes& perceptual_hashes, ServiceFiles& files)
+                ServiceTables& services, FileInbox& inbox, PerceptualHashes& perceptual_hashes, ServiceFiles& files,
+                MediaResults& media_results)
         : db_(db),
           after_job_(after_job),
           client_(client),
@@ -21,7 +23,8 @@ public:
           services_(services),
           inbox_(inbox),
           perceptual_hashes_(perceptual_hashes),
-          files_(files) {}
+          files_(files),
+          media_results_(media_results) {}
 
     void ServeActions(ActionHandlers& actions);
 
@@ -44,6 +47,7 @@ private:
     FileInbox& inbox_;
     PerceptualHashes& perceptual_hashes_;
     ServiceFiles& files_;
+    MediaResults& media_results_;
 };
 
 }  // namespace tarvel::client

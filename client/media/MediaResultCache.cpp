@@ -30,6 +30,29 @@ ServiceType GetServiceType(const ContentUpdate& update) {
     }
 }
 
+// The database makes the changes to a service's mappings in a fixed order, whatever their order in the list. Records
+// must do the same, or they show a tag that is not stored.
+std::vector<const ContentUpdate*> GetInOrderOfDatabase(const std::vector<ContentUpdate>& updates) {
+    static constexpr ContentUpdateAction order[] = {CONTENT_UPDATE_CLEAR_DELETE_RECORD,
+                                                    CONTENT_UPDATE_ADD,
+                                                    CONTENT_UPDATE_DELETE,
+                                                    CONTENT_UPDATE_PEND,
+                                                    CONTENT_UPDATE_RESCIND_PEND,
+                                                    CONTENT_UPDATE_PETITION,
+                                                    CONTENT_UPDATE_RESCIND_PETITION};
+    std::vector<const ContentUpdate*> ordered;
+    for (const ContentUpdate& update : updates) {
+        if (update.GetDataType() != CONTENT_TYPE_MAPPINGS) ordered.push_back(&update);
+    }
+    for (ContentUpdateAction action : order) {
+        for (const ContentUpdate& update : updates) {
+            if (update.GetDataType() == CONTENT_TYPE_MAPPINGS && update.GetAction() == action)
+                ordered.push_back(&update);
+        }
+    }
+    return ordered;
+}
+
 }  // namespace
 
 void MediaResultCache::Connect(TarvelDB& db, Publisher& publisher, Workers& workers) {
@@ -107,13 +130,15 @@ void MediaResultCache::ClearOutDead() {
 void MediaResultCache::ProcessContentUpdates(const ContentUpdatesPtr& updates) {
     Lock lock(lock_);
     for (const auto& [service_key, service_updates] : *updates) {
-        for (const ContentUpdate& update : service_updates) {
-            for (const Hash& hash : update.GetHashes()) {
+        for (const ContentUpdate* update : GetInOrderOfDatabase(service_updates)) {
+            for (const Hash& hash : update->GetHashes()) {
                 auto hash_id = hash_ids_.find(hash);
                 if (hash_id == hash_ids_.end()) continue;
                 auto found = media_results_.find(hash_id->second);
                 MediaResultPtr media_result = found == media_results_.end() ? nullptr : found->second.lock();
-                if (media_result) media_result->ProcessContentUpdate(service_key, GetServiceType(update), update);
+                // The id of a job that failed may have gone to another file.
+                if (!media_result || media_result->GetHash() != hash) continue;
+                media_result->ProcessContentUpdate(service_key, GetServiceType(*update), *update);
             }
         }
     }
@@ -148,20 +173,30 @@ void MediaResultCache::RefreshTags() {
         Lock lock(lock_);
         for (const MediaResultPtr& media_result : GetAll()) hash_ids.push_back(media_result->GetHashId());
     }
-    for (size_t begin = 0; begin < hash_ids.size(); begin += REFRESH_CHUNK) {
+    while (!hash_ids.empty()) {
         CheckIfThreadShuttingDown();
-        std::vector<HashId> chunk(
-            hash_ids.begin() + static_cast<ptrdiff_t>(begin),
-            hash_ids.begin() + static_cast<ptrdiff_t>(std::min(begin + REFRESH_CHUNK, hash_ids.size())));
+        std::vector<HashId> chunk(hash_ids.end() - static_cast<ptrdiff_t>(std::min(REFRESH_CHUNK, hash_ids.size())),
+                                  hash_ids.end());
+        hash_ids.resize(hash_ids.size() - chunk.size());
+        std::map<MediaResultPtr, TagsManager::Ptr> before;
+        for (const MediaResultPtr& media_result : GetMediaResultsAndMissing(chunk).first) {
+            before[media_result] = media_result->GetTagsManager();
+        }
         std::map<HashId, TagsManager::Ptr> tags;
         {
             Lock lock(db_lock_);
             if (!db_) return;
             tags = db_->Read(force_refresh_tags_managers, chunk);
         }
-        for (const MediaResultPtr& media_result : GetMediaResultsAndMissing(chunk).first) {
+        Lock lock(lock_);
+        for (const auto& [media_result, old_tags] : before) {
             auto found = tags.find(media_result->GetHashId());
-            if (found != tags.end()) media_result->SetTagsManager(found->second);
+            if (found == tags.end()) continue;
+            if (media_result->GetTagsManager() == old_tags) {
+                media_result->SetTagsManager(found->second);
+            } else {
+                hash_ids.push_back(media_result->GetHashId());  // edited meanwhile, perhaps later than it was read
+            }
         }
     }
     publisher_->pub(notify_new_force_refresh_tags_gui);

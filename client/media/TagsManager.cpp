@@ -46,6 +46,8 @@ bool Apply(StatusesToTags& tags, ContentUpdateAction action, const std::string& 
             return current.contains(tag) && petitioned.insert(TagText::Shared(tag));
         case CONTENT_UPDATE_RESCIND_PETITION:
             return petitioned.erase(tag);
+        case CONTENT_UPDATE_CLEAR_DELETE_RECORD:
+            return deleted.erase(tag);
         default:
             return false;
     }

@@ -117,7 +117,11 @@ TEST_F(MediaResultsOfDatabase, ForgetsTheRecordsOfAFailedJob) {
                  DBException);
     HashId hash_id = AddFiles(2, 1).at(0);
     ASSERT_EQ(wrong->GetHashId(), hash_id);
-    EXPECT_EQ(MakeHash(2), db_->Read(media_results_from_ids, {hash_id}).at(0)->GetHash());
+    MediaResultPtr right = db_->Read(media_results_from_ids, {hash_id}).at(0);
+    EXPECT_EQ(MakeHash(2), right->GetHash());
+    publisher_.pub(content_updates_data, MakeUpdate(CONTENT_UPDATE_ADD, "blue", MakeHash(1)));
+    publisher_.Process();
+    EXPECT_FALSE(right->GetTagsManager()->HasTag("blue"));
 }
 
 TEST_F(MediaResultsOfDatabase, RecordsThatNobodyHoldsLeaveTheCache) {

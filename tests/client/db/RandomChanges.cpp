@@ -1,4 +1,5 @@
 #include <random>
+#include <ranges>
 
 #include "client/core/ClientConstants.h"
 #include "client/db/Schema.h"
@@ -306,7 +307,33 @@ protected:
         }
     }
 
+    // The records that a page holds follow the published changes, and must equal those that the tables give.
+    void CheckRecords(TestDB& db, const Library& library) {
+        for (int i = 0; i < 12; ++i) {
+            SCOPED_TRACE("record " + std::to_string(i));
+            const HashId hash_id = db.definitions_.GetHashId(MakeHash(i));
+            const MediaResultPtr held = db.media_results_.Get({hash_id}).at(0);
+            db.media_results_.Forget(hash_id);
+            const MediaResultPtr built = records_[i] = db.media_results_.Get({hash_id}).at(0);
+
+            const auto a = held->GetLocationsManager(), b = built->GetLocationsManager();
+            EXPECT_TRUE(std::ranges::equal(std::views::keys(a->current), std::views::keys(b->current)));
+            if (b->IsLocal()) {
+                EXPECT_EQ(a->inbox, b->inbox);
+                EXPECT_TRUE(held->GetFileInfoManager() == built->GetFileInfoManager());
+            }
+            for (const auto& [service_key, service] : library.tag_services) {
+                for (ContentStatus status : {CONTENT_STATUS_CURRENT, CONTENT_STATUS_PENDING, CONTENT_STATUS_DELETED}) {
+                    EXPECT_EQ(held->GetTagsManager()->GetTags(status, service_key),
+                              built->GetTagsManager()->GetTags(status, service_key))
+                        << "status " << status;
+                }
+            }
+        }
+    }
+
     std::mt19937 random_{GetParam()};
+    MediaResultPtr records_[12];
     bool has_removed_service_ = false;
 };
 
@@ -335,7 +362,9 @@ TEST_P(RandomChanges, LeaveEverythingRight) {
             db_->WriteSynchronous(content_updates,
                                   std::make_shared<const ServiceKeysToContentUpdates>(MakeChanges(library)), true);
         }
+        publisher_.Process();
         Run([&](TestDB& db) {
+            CheckRecords(db, library);
             CheckTables(db, library);
             CheckCaches(db);
             CheckCounters(db);

@@ -17,6 +17,7 @@
 #include "client/media/FileActions.h"
 #include "client/media/FileViewingStatsManager.h"
 #include "client/media/LocalBooruCache.h"
+#include "client/media/MediaResultCache.h"
 #include "client/media/TagPredicates.h"
 #include "client/media/UndoManager.h"
 #include "foundation/base/RegisterBaseObjects.h"
@@ -64,6 +65,9 @@ public:
             for (const Hash& hash : hashes) files.push_back(MakeFile(hash));
             return files;
         });
+        Serve(force_refresh_tags_managers, [this](const std::vector<HashId>& hash_ids) {
+            return std::map<HashId, TagsManager::Ptr>{{hash_ids.at(0), read_tags()}};
+        });
         Serve(tag_siblings, [](const std::optional<ServiceKey>&) {
             return ServiceKeysToStatusesToPairs{
                 {LOCAL, {{CONTENT_STATUS_CURRENT, {{"old", "new"}, {"older", "new"}, {"alone", "ideal"}}}}}};
@@ -82,6 +86,7 @@ public:
     std::atomic<bool> disk_is_full = false;
     std::optional<YamlValue> share;
     int share_reads = 0;
+    std::function<TagsManager::Ptr()> read_tags;
     ServicePtr booru = GenerateService(LOCAL_BOORU_SERVICE_KEY, LOCAL_BOORU, "local booru");
 
 protected:
@@ -116,6 +121,33 @@ protected:
 
 ServiceKeysToContentUpdates Change(ContentType type, ContentUpdateAction action, ContentUpdateRow row = Hashes{HASH}) {
     return {{COMBINED_LOCAL_FILE_SERVICE_KEY, {ContentUpdate(type, action, std::move(row))}}};
+}
+
+TEST_F(MediaManagers, RefreshOfTagsKeepsAnEditThatOvertakesIt) {
+    auto cache = std::make_shared<MediaResultCache>();
+    cache->Connect(db, publisher, workers);
+    MediaResultPtr file = MakeFile(HASH);
+    cache->AddMediaResults({file});
+
+    ServiceKeysToStatusesToTags stored;
+    TagSet& current = stored[StandInDB::LOCAL][CONTENT_STATUS_CURRENT] = {"synchronised"};
+    db.read_tags = [&] {
+        auto answer = std::make_shared<TagsManager>(stored, nullptr);
+        if (current.insert(TagText("typed"))) {
+            cache->ProcessContentUpdates(std::make_shared<ServiceKeysToContentUpdates>(ServiceKeysToContentUpdates{
+                {StandInDB::LOCAL, {{CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"typed", {HASH}}}}}}));
+        }
+        return answer;
+    };
+    auto refreshed = std::make_shared<bool>(false);
+    publisher.sub(notify_new_force_refresh_tags_gui, std::weak_ptr(refreshed), [&] { *refreshed = true; });
+    cache->NewForceRefreshTags();
+    for (int i = 0; i < 1000 && !*refreshed; ++i) {
+        publisher.WaitOnPub(0.01);
+        publisher.Process();
+    }
+    cache->Disconnect();
+    EXPECT_THAT(file->GetTagsManager()->GetCurrent(), ElementsAre("synchronised", "typed"));
 }
 
 TEST_F(MediaManagers, EditsAreUndoneAndDoneAgain) {
