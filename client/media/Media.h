@@ -70,6 +70,7 @@ public:
     virtual bool HasAudio() const = 0;
     virtual bool HasDuration() const = 0;
     virtual bool HasImages() const = 0;
+    bool IsImage() const { return !IsCollection() && HasImages(); }
 
     // For the viewer's panel.
     virtual std::vector<std::string> GetPrettyInfoLines(const KnownServices& services,
@@ -89,7 +90,6 @@ public:
 
     const MediaResultPtr& GetMediaResult() const { return media_result_; }
     std::shared_ptr<MediaSingleton> Duplicate() const;  // over a record of its own
-    bool IsImage() const { return HasImages(); }
     bool IsStaticImage() const { return media_result_->IsStaticImage(); }
 
     // The generator's summary of the file's tags, each as its ideal sibling.

@@ -47,11 +47,8 @@ std::vector<MediaSingletonPtr> MediaList::AddMedia(const std::vector<MediaPtr>& 
 }
 
 void MediaList::RemoveMediaByHashes(const std::unordered_set<Hash>& hashes) {
-    std::set<MediaPtr> touched, gone;
-    for (const Hash& hash : hashes) {
-        if (auto found = hashes_to_media_.find(hash); found != hashes_to_media_.end()) touched.insert(found->second);
-    }
-    for (const MediaPtr& media : touched) {
+    std::set<MediaPtr> gone;
+    for (const MediaPtr& media : GetMedia(hashes)) {
         std::vector<Hash> own = media->GetHashes();
         if (std::all_of(own.begin(), own.end(), [&hashes](const Hash& hash) { return hashes.contains(hash); })) {
             gone.insert(media);
@@ -66,10 +63,11 @@ void MediaList::RemoveMediaByHashes(const std::unordered_set<Hash>& hashes) {
 }
 
 void MediaList::RemoveMediaDirectly(const std::set<MediaPtr>& media) {
-    for (const MediaPtr& item : media) {
+    std::erase_if(media_, [&](const MediaPtr& item) {
+        if (!media.contains(item)) return false;
         for (const Hash& hash : item->GetHashes()) hashes_to_media_.erase(hash);
-    }
-    std::erase_if(media_, [&media](const MediaPtr& item) { return media.contains(item); });
+        return true;
+    });
     media_to_index_.clear();
 }
 
@@ -117,6 +115,14 @@ std::vector<Hash> MediaList::GetHashes(const MediaFilter& filter) const {
         for (Hash& hash : media->GetHashes(filter)) hashes.push_back(std::move(hash));
     }
     return hashes;
+}
+
+std::set<MediaPtr> MediaList::GetMedia(const std::unordered_set<Hash>& hashes) const {
+    std::set<MediaPtr> media;
+    for (const Hash& hash : hashes) {
+        if (auto found = hashes_to_media_.find(hash); found != hashes_to_media_.end()) media.insert(found->second);
+    }
+    return media;
 }
 
 std::vector<MediaResultPtr> MediaList::GenerateMediaResults(const ResultsQuery& query) const {
@@ -234,10 +240,14 @@ void MediaList::ProcessServiceUpdates(const ServiceUpdatesPtr& updates) {
             if (update.action == SERVICE_UPDATE_RESET && service_key == file_service_key_) {
                 RemoveMediaDirectly({media_.begin(), media_.end()});
             } else {
-                ForEachCollection([](MediaCollection& collection) { collection.Recalculate(); });
+                RecalculateCollections();
             }
         }
     }
+}
+
+void MediaList::RecalculateCollections() {
+    ForEachCollection([](MediaCollection& collection) { collection.Recalculate(); });
 }
 
 MediaSingletonPtr MediaList::GenerateMediaSingleton(MediaResultPtr media_result) const {
@@ -251,6 +261,7 @@ std::shared_ptr<MediaCollection> MediaList::GenerateMediaCollection(std::vector<
 void ListeningMediaList::Listen(Publisher& publisher) {
     publisher.sub(content_updates_gui, weak_from_this(), &ListeningMediaList::ProcessContentUpdates);
     publisher.sub(service_updates_gui, weak_from_this(), &ListeningMediaList::ProcessServiceUpdates);
+    publisher.sub(notify_new_force_refresh_tags_gui, weak_from_this(), &ListeningMediaList::RecalculateCollections);
 }
 
 }  // namespace tarvel::client

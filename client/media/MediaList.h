@@ -49,6 +49,8 @@ public:
     const std::vector<MediaPtr>& GetSortedMedia() const { return media_; }
     std::vector<MediaSingletonPtr> GetFlatMedia() const { return FlattenMedia(media_); }
     std::vector<Hash> GetHashes(const MediaFilter& filter = {}) const;
+    // The items that show any of these files: for a collected file, its collection.
+    std::set<MediaPtr> GetMedia(const std::unordered_set<Hash>& hashes) const;
 
     struct ResultsQuery {
         MediaFilter filter;
@@ -81,12 +83,14 @@ public:
     // Drops the files that have left what this list shows. The records of the others have changed already.
     virtual void ProcessContentUpdates(const ContentUpdatesPtr& updates);
     virtual void ProcessServiceUpdates(const ServiceUpdatesPtr& updates);
+    // For when any of the records may have changed.
+    void RecalculateCollections();
 
 protected:
     // A page makes items of its own kinds.
     virtual MediaSingletonPtr GenerateMediaSingleton(MediaResultPtr media_result) const;
     virtual std::shared_ptr<MediaCollection> GenerateMediaCollection(std::vector<MediaSingletonPtr> members) const;
-    // All removals of items end here.
+    // All removals of items end here. Those that are not in the list are skipped.
     virtual void RemoveMediaDirectly(const std::set<MediaPtr>& media);
 
 private:

@@ -137,6 +137,7 @@ TEST_F(MediaListTest, Collects) {
     query.unrated = LIKES;
     EXPECT_EQ(list.GenerateMediaResults(query).size(), 2u);
     EXPECT_TRUE(list.HasMedia(*list.GetFlatMedia().front()));
+    EXPECT_THAT(list.GetMedia({Hash("a"), Hash("b"), Hash("absent")}), ElementsAre(list.GetFirst()));
 
     collect.collect_unmatched = false;
     list.Collect(collect);
@@ -209,6 +210,11 @@ TEST_F(MediaListTest, ListensAndShrinksCollections) {
     collect.namespaces = {"x"};
     page->Collect(collect);
     page->Sort();
+    EXPECT_TRUE(page->GetFirst()->GetTagsManager()->HasTag("x:1"));
+    page->GetFlatMedia().front()->GetMediaResult()->SetTagsManager(MakeFile({"a", 1, 0, {"new"}})->GetTagsManager());
+    publisher.pubimmediate(notify_new_force_refresh_tags_gui);
+    EXPECT_TRUE(page->GetFirst()->GetTagsManager()->HasTag("new"));
+
     publisher.pubimmediate(content_updates_gui, Deletion(REPOSITORY, {Hash("a")}));
     EXPECT_EQ(Names(*page), "b c");
     EXPECT_EQ(page->GetFirst()->GetSize(), 2);
