@@ -58,8 +58,10 @@ constexpr Spelling BINARY_WORDS[] = {{"and", Op::AND}, {"or", Op::OR},     {"imp
 constexpr Spelling PREFIXES[] = {{"!", Op::NOT}, {"-", Op::NOT}};
 constexpr Spelling NOT_WORD[] = {{"not", Op::NOT}};
 
-bool IsBlank(char c) {
-    return c == ' ' || (c >= '\t' && c <= '\r');
+// The bytes of the blank that the text begins with, such as the wide one of a Japanese keyboard; 0 for anything else.
+size_t GetBlankSize(std::string_view text) {
+    std::string_view first = CutToCodePoints(text, 1);
+    return Trim(first).empty() ? first.size() : 0;
 }
 
 // What the text begins with. A word must end there, or it only begins a longer one, such as "orange".
@@ -74,13 +76,14 @@ const Spelling* FindWord(const Spelling (&spellings)[N], std::string_view text) 
     for (const Spelling& spelling : spellings) {
         if (!text.starts_with(spelling.text)) continue;
         std::string_view rest = text.substr(spelling.text.size());
-        if (rest.empty() || IsBlank(rest.front()) || rest.front() == '(') return &spelling;
+        if (rest.empty() || GetBlankSize(rest) > 0 || rest.front() == '(') return &spelling;
     }
     return nullptr;
 }
 
 bool TagEnds(std::string_view text) {
-    return FindSign(SIGNS, text) || (IsBlank(text.front()) && FindWord(BINARY_WORDS, text.substr(1)));
+    size_t blank_size = GetBlankSize(text);
+    return FindSign(SIGNS, text) || (blank_size > 0 && FindWord(BINARY_WORDS, text.substr(blank_size)));
 }
 
 std::string TakeTag(std::string_view& text, bool escaped) {

@@ -27,6 +27,8 @@ TEST(LogicExpressionQueryParser, Clauses) {
         {"this not that", {{"this not that"}}},
         {"test! and semi-gloss", {{"test!"}, {"semi-gloss"}}},
         {R"(\(a\) and \or)", {{"(a)"}, {"or"}}},
+        {"猫\u3000or\u3000voilà\u00a0and b", {{"猫", "voilà"}, {"猫", "b"}}},
+        {"voilàor b", {{"voilàor b"}}},
         {"creator:a or(b)", {{"creator:a", "b"}}},
     };
     for (const auto& [text, clauses] : cases) EXPECT_EQ(parse_logic_expression_query(text), clauses) << text;
