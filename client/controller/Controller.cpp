@@ -279,6 +279,7 @@ void Controller::InitModel() {
     pub(splash_set_status_text, "initialising managers");
     pub(splash_set_status_subtext, "services");
     services_manager_->Refresh(db());
+    SetServicesOfStoredObjects(services_manager_);
 
     pub(splash_set_status_subtext, "options");
     LoadOptions();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -26,5 +27,11 @@ public:
     virtual std::optional<KnownService> FindKnownService(const ServiceKey& service_key) const = 0;
     virtual std::vector<KnownService> GetKnownServices(const std::vector<ServiceType>& types) const = 0;  // by name
 };
+
+// Stored objects that name services leave out or replace those that are gone. They do so as they are written or read,
+// deep within other objects, where nobody can hand them the services: so the controller names these once it has them.
+// Before that, and after their end, there are none, and such objects stay as they are. Any thread may call both.
+void SetServicesOfStoredObjects(std::weak_ptr<const KnownServices> services);
+std::shared_ptr<const KnownServices> GetServicesOfStoredObjects();
 
 }  // namespace tarvel::client

@@ -10,6 +10,21 @@
 
 namespace tarvel::client {
 
+namespace {
+
+// Of older versions: a map by hexadecimal service keys, or the list of its pairs.
+std::map<ServiceKey, std::set<std::string>> ReadKeysToTexts(const JsonValue& value) {
+    using Texts = std::set<std::string>;
+    if (!value.is_object()) return FromJson<std::map<ServiceKey, Texts>>(value);
+    std::map<ServiceKey, Texts> result;
+    for (auto& [hex, texts] : FromJson<std::map<std::string, Texts>>(value)) {
+        result[ServiceKey::FromHex(hex)] = std::move(texts);
+    }
+    return result;
+}
+
+}  // namespace
+
 void TagImportOptions::CheckBlacklist(const Tags& tags, const TagRules& rules) const {
     if (tag_blacklist.AllowsEverything()) return;
     for (const Tags& tested : {tags, rules.CollapseTags(COMBINED_TAG_SERVICE_KEY, tags)}) {
@@ -28,6 +43,7 @@ ServiceKeysToContentUpdates TagImportOptions::GetServiceKeysToContentUpdates(
     const Tags clean_tags = CleanTags(parsed_tags);
     std::map<ServiceKey, Tags> service_keys_to_tags;
     for (const auto& [service_key, options] : services) {
+        if (!known_services.FindKnownService(service_key)) continue;
         auto apply_rules = [&, &key = service_key](const Tags& tags) {
             return rules.ExpandTags(key, rules.CollapseTags(key, tags));
         };
@@ -70,13 +86,11 @@ std::string TagImportOptions::GetSummary(bool show_downloader_options, const Kno
     return JoinTexts(blocks, "\n\n");
 }
 
-void TagImportOptions::DropUnknownServices(const KnownServices& known_services) {
-    std::erase_if(services, [&](const auto& service) { return !known_services.FindKnownService(service.first); });
-}
-
 JsonValue TagImportOptions::GetSerialisableInfo() const {
+    const auto known_services = GetServicesOfStoredObjects();
     JsonList stored_services;
     for (const auto& [service_key, options] : services) {
+        if (known_services && !known_services->FindKnownService(service_key)) continue;
         stored_services.push_back(ToJsonList(service_key, options.GetSerialisableTuple()));
     }
     return ToJsonList(fetch_tags_even_if_url_known_and_file_already_in_db,
@@ -95,7 +109,6 @@ void TagImportOptions::DoInitialiseFromSerialisableInfo(const JsonValue& info) {
 }
 
 std::pair<int, JsonValue> TagImportOptions::UpdateSerialisableInfo(int version, JsonValue old_info) {
-    using KeysToTexts = std::map<ServiceKey, std::set<std::string>>;
     JsonList info = version == 1 ? JsonList() : AsList(old_info);
     auto insert = [&](size_t index, JsonValue value) {
         if (info.size() < index) ThrowWrongJsonKind("tag import options", old_info);
@@ -118,10 +131,10 @@ std::pair<int, JsonValue> TagImportOptions::UpdateSerialisableInfo(int version, 
             bool fetch;
             JsonValue blacklist;
             std::set<ServiceKey> get_all;
-            KeysToTexts namespaces, additional_tags;
+            JsonValue namespaces, additional_tags;
             ReadJsonList(old_info, fetch, blacklist, get_all, namespaces, additional_tags);
             std::map<ServiceKey, ServiceTagImportOptions> updated;
-            for (const auto& [service_key, names] : namespaces) {
+            for (const auto& [service_key, names] : ReadKeysToTexts(namespaces)) {
                 // A choice of namespaces stays one.
                 if (names.contains("all namespaces")) {
                     updated[service_key].get_tags = true;
@@ -129,7 +142,9 @@ std::pair<int, JsonValue> TagImportOptions::UpdateSerialisableInfo(int version, 
                     updated[service_key].GetNamespaces(names);
                 }
             }
-            for (const auto& [service_key, tags] : additional_tags) updated[service_key].additional_tags = tags;
+            for (const auto& [service_key, tags] : ReadKeysToTexts(additional_tags)) {
+                updated[service_key].additional_tags = tags;
+            }
             for (const ServiceKey& service_key : get_all) {
                 updated[service_key].get_tags = true;
                 updated[service_key].get_tags_filter = TagFilter();

@@ -22,7 +22,7 @@ struct TagImportOptions : public Serialisable<TagImportOptions, SERIALISABLE_TYP
     bool fetch_tags_even_if_url_known_and_file_already_in_db = false;
     bool fetch_tags_even_if_hash_known_and_file_already_in_db = false;
     TagFilter tag_blacklist;
-    std::map<ServiceKey, ServiceTagImportOptions> services;
+    std::map<ServiceKey, ServiceTagImportOptions> services;  // those that are gone are skipped, and not stored
     bool is_default = false;  // stands for whatever the default for the site is when files are imported
 
     // Throws VetoException that names the blacklisted tags, also those that are it by another name.
@@ -35,9 +35,6 @@ struct TagImportOptions : public Serialisable<TagImportOptions, SERIALISABLE_TYP
     bool HasAdditionalTags() const;
     bool WorthFetchingTags() const;
     std::string GetSummary(bool show_downloader_options, const KnownServices& known_services) const;
-
-    // Done before it is stored.
-    void DropUnknownServices(const KnownServices& known_services);
 
 protected:
     JsonValue GetSerialisableInfo() const override;

@@ -44,11 +44,6 @@ void FileSearchContext::SetPredicates(Predicates predicates) {
     }
 }
 
-void FileSearchContext::FallBackFromMissingServices(const KnownServices& services) {
-    if (!services.FindKnownService(file_service_key_)) file_service_key_ = COMBINED_LOCAL_FILE_SERVICE_KEY;
-    if (!services.FindKnownService(tag_service_key_)) tag_service_key_ = COMBINED_TAG_SERVICE_KEY;
-}
-
 JsonValue FileSearchContext::GetSerialisableInfo() const {
     JsonList predicates;
     for (const Predicate& predicate : predicates_) predicates.push_back(predicate.GetSerialisableTuple());
@@ -60,6 +55,11 @@ void FileSearchContext::DoInitialiseFromSerialisableInfo(const JsonValue& info) 
     std::vector<std::shared_ptr<Predicate>> stored;
     ReadJsonList(info, file_service_key_, tag_service_key_, search_type_, include_current_tags_, include_pending_tags_,
                  stored, search_complete_);
+    // In place of a service that is gone it looks through everything.
+    if (const auto services = GetServicesOfStoredObjects()) {
+        if (!services->FindKnownService(file_service_key_)) file_service_key_ = COMBINED_LOCAL_FILE_SERVICE_KEY;
+        if (!services->FindKnownService(tag_service_key_)) tag_service_key_ = COMBINED_TAG_SERVICE_KEY;
+    }
     Predicates predicates;
     for (const auto& predicate : stored) predicates.push_back(*predicate);
     SetPredicates(std::move(predicates));

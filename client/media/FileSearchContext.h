@@ -31,9 +31,6 @@ public:
     void SetPredicates(Predicates predicates);
     void SetComplete() { search_complete_ = true; }
 
-    // A stored search may name services that are gone: then it looks through everything instead.
-    void FallBackFromMissingServices(const KnownServices& services);
-
     // ---- the terms by kind, in their order
 
     const FileSystemPredicates& GetSystemPredicates() const { return system_predicates_; }

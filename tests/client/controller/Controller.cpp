@@ -10,6 +10,7 @@
 #include "client/core/RegisterCoreObjects.h"
 #include "client/core/ServiceActions.h"
 #include "client/core/ServiceRemote.h"
+#include "client/core/TagImportOptions.h"
 #include "client/http/APIPermissionsRequest.h"
 #include "client/http/RegisterHttpObjects.h"
 #include "client/media/FileActions.h"
@@ -103,6 +104,11 @@ TEST_F(ClientController, KeepsWhatItWasTold) {
     EXPECT_TRUE(Run([&](Controller& controller) {
         EXPECT_EQ(controller.services_manager().GetName(service_key), "new tags");
         EXPECT_EQ(controller.Read(service_info, service_key)[SERVICE_INFO_NUM_MAPPINGS], 1);
+
+        TagImportOptions options;
+        options.services = {{service_key, {}}, {ServiceKey("gone"), {}}};
+        EXPECT_THAT(CreateFromString<TagImportOptions>(options.DumpToString())->services,
+                    testing::ElementsAre(testing::Key(service_key)));
     }));
 }
 

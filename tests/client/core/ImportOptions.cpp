@@ -55,7 +55,8 @@ public:
         result.erase("secret");
         return result;
     }
-    Tags FilterExistingTags(const ServiceKey&, const Tags& tags) const override {
+    Tags FilterExistingTags(const ServiceKey& service_key, const Tags& tags) const override {
+        if (!Services().FindKnownService(service_key)) throw DataMissing("No such service!");
         return tags.contains("old") ? Tags{"old"} : Tags{};
     }
 };
@@ -131,7 +132,7 @@ TEST(TagImportOptions, TagsForEachService) {
     options.services[LOCAL].additional_tags = {"More"};
     options.services[REPOSITORY].get_tags = true;
     options.services[REPOSITORY].only_add_existing_tags = true;
-    options.services[ServiceKey("gone")].get_tags = true;
+    options.services[ServiceKey("gone")] = options.services[REPOSITORY];
     auto get_tags = [&](ImportStatus status) {
         auto updates =
             options.GetServiceKeysToContentUpdates(status, true, Hash("h"), {"Bad", "old"}, Rules(), Services());
@@ -175,6 +176,8 @@ TEST(TagImportOptions, UpdatesOlderVersions) {
     EXPECT_TRUE(wanted.get_tags);
     EXPECT_THAT(wanted.get_tags_filter.Filter({"a", "creator:a", "series:a"}), UnorderedElementsAre("a", "creator:a"));
     EXPECT_TRUE(options->services[Bytes("\xaa")].get_tags_filter.AllowsEverything());
+    EXPECT_EQ(Load<TagImportOptions>(1, R"({"6c6f63616c": ["creator", ""], "aa": ["all namespaces"]})")->DumpToString(),
+              options->DumpToString());
 
     auto service = Load<ServiceTagImportOptions>(1, R"([false, ["creator"], ["x"], true, false, true, false])");
     EXPECT_THAT(service->get_tags_filter.Filter({"a", "creator:a"}), ElementsAre("creator:a"));

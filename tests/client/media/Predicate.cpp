@@ -201,7 +201,9 @@ TEST_F(PredicateTest, SearchContext) {
     EXPECT_TRUE(read->IsComplete());
     EXPECT_FALSE(read->IsJustSystemEverything());
 
-    read->FallBackFromMissingServices(Services());
+    auto services = std::make_shared<Services>();
+    SetServicesOfStoredObjects(services);
+    read = CreateFromString<FileSearchContext>(context.DumpToString());
     EXPECT_EQ(read->GetFileServiceKey(), FILES);
     EXPECT_EQ(read->GetTagServiceKey(), COMBINED_TAG_SERVICE_KEY);
 
