@@ -1,6 +1,7 @@
 #include "client/core/TagCensorshipManager.h"
 #include "client/db/Schema.h"
 #include "client/media/FileActions.h"
+#include "client/media/ImportedFile.h"
 #include "tests/client/db/ClientDatabase.h"
 
 namespace tarvel::client {
@@ -105,6 +106,26 @@ TEST_F(MediaResultsOfDatabase, RefreshTheTagsOfLiveRecords) {
     }
     EXPECT_TRUE(refreshed->IsSet());
     for (const auto& file : files) EXPECT_TRUE(file->GetTagsManager()->HasTag("blue"));
+}
+
+TEST_F(MediaResultsOfDatabase, ShowAFileImportedOutOfTheTrashInTheInbox) {
+    auto import = std::make_shared<ImportedFile>();
+    import->hashes.sha256 = MakeHash(1);
+    import->info = {.size = 100, .mime = IMAGE_PNG};
+    import->archive = true;
+    db_->WriteSynchronous(import_file, import);
+    auto file = db_->Read(media_results, {MakeHash(1)}, false).at(0);
+    ContentUpdate deletion(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{MakeHash(1)});
+    db_->WriteSynchronous(content_updates,
+                          std::make_shared<const ServiceKeysToContentUpdates>(
+                              ServiceKeysToContentUpdates{{LOCAL_FILE_SERVICE_KEY, {deletion}}}),
+                          true);
+    import->archive = false;
+    db_->WriteSynchronous(import_file, import);
+    Run([](TestDB&) {});  // all is published
+    publisher_.Process();
+    EXPECT_TRUE(file->GetInbox());
+    EXPECT_FALSE(file->GetLocationsManager()->IsTrashed());
 }
 
 // SQLite gives the ids of rows that were rolled back out again, for other files.
