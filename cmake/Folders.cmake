@@ -126,7 +126,13 @@ function(tarvel_installation_folder)
             COMMENT "")
         list(APPEND copies "${TARVEL_FOLDER}/${file}")
     endforeach()
-    add_custom_target(installation_folder ALL DEPENDS ${copies})
+    # Error messages send the user to it.
+    set(recovery "database recovery.txt")
+    add_custom_command(OUTPUT "${TARVEL_FOLDER}/db/${recovery}"
+        COMMAND "${CMAKE_COMMAND}" -E copy "${CMAKE_SOURCE_DIR}/help/${recovery}" "${TARVEL_FOLDER}/db/${recovery}"
+        DEPENDS "${CMAKE_SOURCE_DIR}/help/${recovery}"
+        COMMENT "" VERBATIM)
+    add_custom_target(installation_folder ALL DEPENDS ${copies} "${TARVEL_FOLDER}/db/${recovery}")
 endfunction()
 
 # --- Tests ---
