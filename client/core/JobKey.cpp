@@ -152,10 +152,13 @@ bool JobKey::IsWorking() {
 }
 
 void JobKey::DoPause(double seconds) {
-    // A cancel ends the pause.
+    // Every end of the job ends the pause, also those that nobody announces.
     Lock lock(lock_);
     double end = GetNowPrecise() + seconds;
-    for (double left = seconds; left > 0 && !done_; left = end - GetNowPrecise()) changed_.WaitFor(lock_, left);
+    for (double left = seconds; left > 0 && !done_; left = end - GetNowPrecise()) {
+        changed_.WaitFor(lock_, std::min(left, 0.1));
+        TestEnds();
+    }
 }
 
 std::pair<bool, bool> JobKey::WaitIfNeeded() {

@@ -10,6 +10,8 @@
 
 #include "client/core/Topics.h"
 #include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
 #include "foundation/base/HumanTexts.h"
 #include "foundation/base/Print.h"
 #include "foundation/runtime/DatabaseMaintenance.h"
@@ -209,10 +211,14 @@ void DatabaseUpkeep::Vacuum(MaintenanceMode mode, std::optional<int64_t> stop_ti
             if (!CanVacuum(file.path, stop_time)) continue;  // the others have taken the time
             ShowStep(*job_key, "vacuuming " + file.schema);
             const double start = GetNowPrecise();
-            VacuumDB(file.path);
+            // A large file takes many minutes. They are thrown away only for the sake of a client that should end.
+            VacuumDB(file.path, [&] {
+                return TG::program_is_shutting_down && (client_.ShouldStopThisWork(mode, {}) || job_key->IsCancelled());
+            });
             Print("Vacuumed " + file.path.string() + " in " + GetDuration(start));
             done.push_back(file.schema);
         }
+    } catch (const CancelledException&) {  // the rest stays due
     } catch (...) {
         error = std::current_exception();
     }

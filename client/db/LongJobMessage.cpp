@@ -2,6 +2,7 @@
 
 #include "client/core/Topics.h"
 #include "foundation/base/Clock.h"
+#include "foundation/base/Globals.h"
 #include "foundation/base/HumanTexts.h"
 
 namespace tarvel::client {
@@ -18,6 +19,7 @@ LongJobMessage::LongJobMessage(Publisher& publisher, const JobKeyPtr& job_key_of
     : publisher_(publisher),
       stop_time_(stop_time),
       job_key_(job_key_of_caller ? job_key_of_caller : std::make_shared<JobKey>(JobKeyOptions{.cancellable = true})),
+      ends_with_client_(!job_key_of_caller && !TG::program_is_shutting_down),
       is_hidden_(!job_key_of_caller) {
     job_key_->SetVariable(popup_title, title);
 }
@@ -34,6 +36,7 @@ bool LongJobMessage::ShouldStop() {
         publisher_.pub(modal_message, job_key_);
         is_hidden_ = false;
     }
+    if (ends_with_client_ && TG::program_is_shutting_down) return true;
     return job_key_->IsCancelled() || job_key_->IsPaused() || TimeHasPassed(stop_time_);
 }
 

@@ -33,6 +33,7 @@ private:
     Publisher& publisher_;
     const std::optional<int64_t> stop_time_;
     const JobKeyPtr job_key_;
+    const bool ends_with_client_;  // nobody asked for it, and it is not the work that the client does at its end
     bool is_hidden_;
 };
 

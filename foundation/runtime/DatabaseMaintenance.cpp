@@ -76,7 +76,7 @@ bool CanVacuum(const std::filesystem::path& path, std::optional<int64_t> stop_ti
     }
 }
 
-void VacuumDB(const std::filesystem::path& path) {
+void VacuumDB(const std::filesystem::path& path, const std::function<bool()>& cancelled) {
     Sqlite db(path.string());
     bool uses_wal = db.QueryOne<std::string>("PRAGMA journal_mode;") == "wal";
     // A file in WAL mode keeps its page size.
@@ -85,7 +85,10 @@ void VacuumDB(const std::filesystem::path& path) {
         db.Execute("PRAGMA page_size = " + std::to_string(PAGE_SIZE) + ";");
     }
     db.Execute("PRAGMA auto_vacuum = 0;");
-    db.Execute("VACUUM;");
+    {
+        Sqlite::CancelReads cancel(db, cancelled, true);
+        db.Execute("VACUUM;");
+    }
     if (uses_wal) db.Execute("PRAGMA journal_mode = WAL;");
 }
 

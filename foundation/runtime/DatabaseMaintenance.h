@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <utility>
@@ -25,7 +26,8 @@ std::pair<bool, std::string> HasSpaceForDBTransaction(const TransactionSpace& sp
 // Whether there is space, and time until the stop time, to vacuum a database file. An error is logged and means no.
 bool CanVacuum(const std::filesystem::path& path, std::optional<int64_t> stop_time = std::nullopt);
 
-// Rewrites a file without its unused space. Nobody else may have it open.
-void VacuumDB(const std::filesystem::path& path);
+// Rewrites a file without its unused space. Nobody else may have it open. Throws CancelledException soon after the
+// given operation says so; the file is as it was then.
+void VacuumDB(const std::filesystem::path& path, const std::function<bool()>& cancelled = {});
 
 }  // namespace tarvel

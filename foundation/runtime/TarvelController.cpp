@@ -148,7 +148,8 @@ bool TarvelController::GoodTimeToStartForegroundWork() {
 }
 
 bool TarvelController::ShouldStopThisWork(MaintenanceMode mode, std::optional<int64_t> stop_time) {
-    if (mode == MAINTENANCE_IDLE && !CurrentlyIdle()) return true;
+    // A program that ends counts as idle, but somebody waits for it.
+    if (mode == MAINTENANCE_IDLE && (TG::program_is_shutting_down || !CurrentlyIdle())) return true;
     if (mode == MAINTENANCE_SHUTDOWN && !TG::do_idle_shutdown_work) return true;
     return TimeHasPassed(stop_time);
 }

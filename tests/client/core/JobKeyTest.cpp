@@ -3,6 +3,8 @@
 #include "client/core/FileRWLock.h"
 #include "client/core/JobKey.h"
 #include "foundation/base/Clock.h"
+#include "foundation/runtime/ThreadShutdown.h"
+#include "tests/support/TestClock.h"
 
 namespace tarvel::client {
 namespace {
@@ -35,6 +37,23 @@ TEST(JobKeyTest, APausedWorkerWaitsUntilItIsResumedOrCancelled) {
         EXPECT_EQ(job_key.WaitIfNeeded(), std::pair(true, cancel));
         user.join();
     }
+}
+
+TEST(JobKeyTest, ALongPauseEndsWithItsThread) {
+    test::TestClock clock;  // stands still, so the pause never ends by itself
+    JobKey job_key;
+    clock.Advance(2000);
+    ThreadRecord record{.ends_with_view = true};
+    Event ended;
+    std::thread worker = StartThread("worker", record, [&] {
+        EXPECT_TRUE(job_key.WaitIfNeeded().second);
+        ended.Set();
+    });
+    EXPECT_FALSE(ended.Wait(0.05));
+    ShutdownThread(record);
+    EXPECT_TRUE(ended.Wait(5));
+    job_key.Cancel();
+    worker.join();
 }
 
 TEST(JobKeyTest, VariablesKeepTheirTypes) {

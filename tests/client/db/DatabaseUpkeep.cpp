@@ -3,6 +3,7 @@
 #include "client/db/Schema.h"
 #include "client/media/MaintenanceActions.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
 #include "foundation/runtime/FileCopies.h"
 #include "tests/client/db/ClientDatabase.h"
 #include "tests/support/ShownErrors.h"
@@ -87,6 +88,29 @@ TEST_F(Upkeep, OnlyVacuumedFilesCountAsVacuumed) {
     Vacuum({}, true);
     EXPECT_EQ(0, count());
     EXPECT_EQ(std::nullopt, GetDue("vacuum"));
+}
+
+TEST_F(Upkeep, AVacuumEndsWithTheClient) {
+    struct Closing : RunningClient {  // just after the first file was begun
+        bool ShouldStopThisWork(MaintenanceMode, std::optional<int64_t>) override {
+            return TG::program_is_shutting_down.exchange(true);
+        }
+    } closing;
+    Execute(
+        "WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 20000) INSERT INTO integer_subtags "
+        "SELECT i, i FROM n;");
+    Close();
+    test::ShownErrors shown;
+    {
+        TestDB db(publisher_, workers_, folder_.path(), &closing);
+        db.Start();
+        db.WriteSynchronous(vacuum, MAINTENANCE_IDLE, std::nullopt, false);
+    }
+    TG::program_is_shutting_down = false;
+    Open();
+    EXPECT_TRUE(shown.Get().empty());
+    EXPECT_EQ(0, Ask<int64_t>("SELECT count(*) FROM vacuum_timestamps;"));
+    EXPECT_EQ(20000, Ask<int64_t>("SELECT count(*) FROM integer_subtags;"));
 }
 
 TEST_F(Upkeep, AfterADamagedFileNothingIsVacuumedAnyMore) {
