@@ -76,25 +76,24 @@ int main(int argc, char** argv) {
                                    "either start this server (default), or stop an existing server, or both");
     std::filesystem::path db_dir;
     std::string action;
+    std::optional<TarvelLogger> logger;
     try {
         CheckInstallation(GetInstallation().base_dir);
         db_dir = ChooseDatabaseFolder(options);
         ApplyBootOptions(options, db_dir);
         action = server::ProcessStartingAction(db_dir, options.action);
+        logger.emplace(db_dir, "server");
     } catch (...) {
         ReportBootError(db_dir);
         return 1;
     }
 
-    bool succeeded;
-    {
-        TarvelLogger logger(db_dir, "server");
-        RegisterBaseObjects();
-        RegisterNetworkObjects();
-        succeeded = RunAction(action, db_dir);
-        Print("tarvel server shut down");
-        FlushPrinted();
-    }
+    RegisterBaseObjects();
+    RegisterNetworkObjects();
+    bool succeeded = RunAction(action, db_dir);
+    Print("tarvel server shut down");
+    FlushPrinted();
+    logger.reset();
     int code = succeeded ? 0 : 1;
     if (threads_are_left) std::_Exit(code);  // they may still use what the usual way out destroys
     return code;

@@ -87,10 +87,12 @@ int RunClient(int argc, char** argv, const std::function<std::unique_ptr<ClientG
     auto options = ReadCommandLine(argc, argv, "tarvel network client (console)");
     auto gui = make_gui();
     std::filesystem::path db_dir;
+    std::optional<TarvelLogger> logger;
     try {
         CheckInstallation(GetInstallation().base_dir);
         db_dir = ChooseDatabaseFolder(options);
         ApplyBootOptions(options, db_dir);
+        logger.emplace(db_dir, "client");
     } catch (...) {
         std::string text = DescribeError().text;
         ReportBootError(db_dir);
@@ -99,20 +101,17 @@ int RunClient(int argc, char** argv, const std::function<std::unique_ptr<ClientG
         return 1;
     }
 
-    End end;
-    {
-        TarvelLogger logger(db_dir, "client");
-        Print("tarvel client started");
-        RegisterBaseObjects();
-        RegisterNetworkObjects();
-        RegisterCoreObjects();
-        RegisterMediaObjects();
-        RegisterHttpObjects();
-        end = RunController(db_dir, *gui);
-        FinishLaunching();
-        Print("tarvel client shut down");
-        FlushPrinted();
-    }
+    Print("tarvel client started");
+    RegisterBaseObjects();
+    RegisterNetworkObjects();
+    RegisterCoreObjects();
+    RegisterMediaObjects();
+    RegisterHttpObjects();
+    End end = RunController(db_dir, *gui);
+    FinishLaunching();
+    Print("tarvel client shut down");
+    FlushPrinted();
+    logger.reset();
     TG::shutdown_complete = true;
     if (TG::restart) RestartProcess();
 

@@ -1,5 +1,9 @@
 #include "foundation/runtime/TarvelDB.h"
 
+#include <cerrno>
+#include <cstring>
+#include <unistd.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Constants.h"
 #include "foundation/base/Exceptions.h"
@@ -64,6 +68,13 @@ void TarvelDB::PrepareFiles() {
         throw DBException("Sorry, it looks like the db partition has less than 500MB, please free up some space.");
     }
     InitExternalDatabases();
+    // SQLite would open such a file all the same, and then no change of this run could be committed.
+    for (const auto& path : connection_.GetPaths()) {
+        if (access(path.c_str(), R_OK | W_OK) != 0 && errno != ENOENT) {
+            std::string reason = strerror(errno);
+            throw DBAccessException("The database file \"" + path.string() + "\" cannot be written to: " + reason);
+        }
+    }
     connection_.DeleteDurableTemporaryFile();  // left there by a crash
 
     if (std::filesystem::exists(connection_.GetMainPath())) {
@@ -231,6 +242,7 @@ void TarvelDB::MainLoop() {
         try {
             ServeJobs();
         } catch (...) {
+            lost_changes_ = true;  // those that wait, and all that follow
             DisplayCatastrophicError(DescribeError().trace);
         }
     }

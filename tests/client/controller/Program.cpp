@@ -90,6 +90,28 @@ TEST_F(ClientProgramTest, SaysWhyItCannotUseAFolder) {
     EXPECT_TRUE(std::filesystem::exists(folder_ / "crash.log"));
 }
 
+// As after one start by another user.
+TEST_F(ClientProgramTest, SaysWhichFileItCannotWrite) {
+    ExpectHealthy(folder_.path());
+    std::vector<std::filesystem::path> files{folder_ / "client.db", folder_ / "client.master.db"};
+    for (const auto& entry : std::filesystem::directory_iterator(folder_.path())) {
+        if (entry.path().extension() == ".log") files.push_back(entry);
+    }
+    for (const auto& file : files) {
+        if (mount(file.c_str(), file.c_str(), nullptr, MS_BIND, nullptr) != 0) GTEST_SKIP() << "may not mount a file";
+        EXPECT_EQ(mount(nullptr, file.c_str(), nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
+        {
+            ClientProgram client(folder_.path());
+            EXPECT_FALSE(client.AwaitOutput(RUNS)) << file;
+            client.Signal(SIGTERM);
+            EXPECT_EQ(client.AwaitEnd(), 1) << file;
+            EXPECT_THAT(client.GetOutput(), HasSubstr(file.string()));
+        }
+        umount(file.c_str());
+    }
+    ExpectHealthy(folder_.path());
+}
+
 TEST_F(ClientProgramTest, SaysThatTheDiskIsFull) {
     if (mount("tmpfs", folder_.path().c_str(), "tmpfs", 0, "size=30m") != 0)
         GTEST_SKIP() << "may not mount a small disk";

@@ -214,6 +214,7 @@ TEST_F(TarvelDBTest, TriesABrokenConnectionAgainAndThenGivesUp) {
     EXPECT_THROW(db.Read(names), ShutdownException);
     EXPECT_THROW(db.Write(add, "four"), ShutdownException);
     db.Stop();
+    EXPECT_TRUE(db.HasLostChanges());
 }
 
 TEST_F(TarvelDBTest, CommitsInTime) {
