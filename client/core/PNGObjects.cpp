@@ -95,7 +95,7 @@ Bytes ReadPayload(const cv::Mat& image) {
     const cv::Mat pixels = image.isContinuous() ? image : image.clone();
     if (pixels.total() < 2) throw TarvelException("Header bytes were invalid!");
     const size_t start = ReadNumber(pixels.data, 2) * pixels.cols;
-    if (start + 4 > pixels.total()) throw TarvelException("Header bytes were invalid!");
+    if (start + 4 > pixels.total()) throw TarvelException("Payload bytes were invalid!");
     const size_t length = ReadNumber(pixels.data + start, 4);
     if (length > pixels.total() - start - 4) throw TarvelException("Payload bytes were invalid!");
     return Bytes(pixels.data + start + 4, length);

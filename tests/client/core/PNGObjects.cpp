@@ -59,7 +59,7 @@ TEST_F(PNGObjects, SaysWhatIsWrongWithOtherPictures) {
     };
     EXPECT_THAT(write(CV_8UC3, {}), HasSubstr("The file did not appear to be monochrome!"));
     EXPECT_THAT(write(CV_16UC1, {}), HasSubstr("The file did not appear to be monochrome!"));
-    EXPECT_THAT(write(CV_8UC1, {255, 255}), HasSubstr("Header bytes were invalid!"));
+    EXPECT_THAT(write(CV_8UC1, {255, 255}), HasSubstr("Payload bytes were invalid!"));
     EXPECT_THAT(write(CV_8UC1, {0, 0, 1, 143}), HasSubstr("Payload bytes were invalid!"));  // 399, and 396 are there
     std::ofstream(path_) << "a text";
     EXPECT_EQ(GetFailure(path_), "That did not appear to be a valid image!");
