@@ -62,6 +62,10 @@ Controller::Controller(std::filesystem::path db_dir, ClientGUI& gui)
       idle_(publisher(), legacy_options_, GetBootTime(), [this] { return GetLastUserAction(); }),
       api_permissions_request_(std::make_unique<APIPermissionsRequest>()) {
     TG::client_controller = this;
+    schedulers().slots().SetMaximum("watcher_files", 15);
+    schedulers().slots().SetMaximum("watcher_check", 5);
+    schedulers().slots().SetMaximum("gallery_files", 15);
+    schedulers().slots().SetMaximum("gallery_search", 5);
 }
 
 Controller::~Controller() {
@@ -148,6 +152,10 @@ void Controller::BecomeTheOnlyInstance() {
 }
 
 bool Controller::Close() {
+    return CloseAndRestore(std::nullopt);
+}
+
+bool Controller::CloseAndRestore(const std::optional<std::filesystem::path>& backup_folder) {
     if (closing_.IsSet()) return true;
     if (!is_booted_) {
         // The thread that boots notices at its next step, and ends what it has begun.
@@ -157,6 +165,8 @@ bool Controller::Close() {
         return true;
     }
     if (!gui_.CloseMainWindow()) return false;
+    if (closing_.IsSet()) return true;   // by an interrupt, while the window asked a question
+    backup_to_restore_ = backup_folder;  // only now: it must not come back at some later end
     closing_.Set();
     Exit();
     return true;
@@ -246,9 +256,9 @@ void Controller::RestoreDatabase() {
              "Are you sure you want to restore a backup from \"" + folder->string() +
              "\"?\n\nEverything in your current database will be deleted!\n\nThe gui will shut down, and then it will "
              "take a while to complete the restore. Once it is done, the client will restart."});
-    if (!sure) return;
-    backup_to_restore_ = folder;
-    if (!Close()) backup_to_restore_.reset();  // it must not come back at some later end
+    if (sure && CloseAndRestore(folder) && !IsRestorePending()) {
+        Print("The client was closing already, so the backup is not restored.");
+    }
 }
 
 bool Controller::FinishRestore() {

@@ -154,6 +154,7 @@ private:
     void StartDaemons();
     void ShowFirstMessages();
 
+    bool CloseAndRestore(const std::optional<std::filesystem::path>& backup_folder);
     void Exit();
     void ExitAtOnce();
     void THREADExitEverything();

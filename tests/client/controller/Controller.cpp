@@ -26,6 +26,7 @@
 #include "foundation/network/RegisterNetworkObjects.h"
 #include "foundation/runtime/Processes.h"
 #include "foundation/runtime/RunningMarker.h"
+#include "foundation/runtime/Sqlite.h"
 #include "tests/client/controller/ClientProgram.h"
 #include "tests/support/FreePort.h"
 #include "tests/support/ShownErrors.h"
@@ -78,14 +79,16 @@ protected:
         });
         bool succeeded = controller.Run();
         controller.JoinThreads();
-        restored_ = controller.FinishRestore();
         ended = true;
         other.join();
+        before_restore_();
+        restored_ = controller.FinishRestore();
         return succeeded;
     }
 
     test::TemporaryFolder folder_;
     User user_;
+    std::function<void()> before_restore_ = [] {};
     bool restored_ = false;
 };
 
@@ -208,6 +211,80 @@ TEST_F(ClientController, RestoresABackupOnlyIfItMayClose) {
     }));
     EXPECT_TRUE(restored_);
     EXPECT_TRUE(Run([&](Controller& controller) { EXPECT_EQ(get(controller), "old"); }));
+}
+
+class ClientRestore : public ClientController {
+protected:
+    ClientRestore() {
+        Run([&](Controller& controller) {
+            controller.WriteSynchronous(write_serialisable_simple, "my value", "old");
+            controller.WriteSynchronous(backup, backup_folder_.path());
+            controller.WriteSynchronous(write_serialisable_simple, "my value", "new");
+        });
+        user_.choose_folder = [&] { return backup_folder_.path(); };
+        user_.answer = [](const auto& question) { return question.title == "Are you sure?"; };
+    }
+
+    static void Restore(Controller& controller) {
+        controller.gui_thread().CallBlocking([&] { controller.RestoreDatabase(); });
+    }
+
+    // After a run that left the folder free.
+    void ExpectValue(const char* value) {
+        before_restore_ = [] {};
+        EXPECT_TRUE(Run([&](Controller& controller) {
+            EXPECT_FALSE(controller.LastShutdownWasBad());
+            EXPECT_EQ(controller.Read(serialisable_simple, "my value"), value);
+        }));
+    }
+
+    test::TemporaryFolder backup_folder_;
+};
+
+TEST_F(ClientRestore, NoOtherClientStartsMeanwhile) {
+    before_restore_ = [&] {
+        test::ClientProgram other(folder_.path());
+        EXPECT_TRUE(other.AwaitOutput("another instance of this client is already running"));
+        EXPECT_EQ(other.AwaitEnd(), 1);
+    };
+    EXPECT_TRUE(Run(Restore));
+    ExpectValue("old");
+}
+
+TEST_F(ClientRestore, ABackupThatIsGoneChangesNothing) {
+    before_restore_ = [&] { std::filesystem::remove(backup_folder_ / "client.db"); };
+    EXPECT_THROW(Run(Restore), TarvelException);
+    ExpectValue("new");
+}
+
+TEST_F(ClientRestore, DoesNotComeBackAfterAWindowFailedToClose) {
+    int attempts = 0;
+    user_.close = [&] {
+        if (++attempts == 1) throw TarvelException("The pages could not be saved.");
+        return true;
+    };
+    EXPECT_TRUE(Run([](Controller& controller) { EXPECT_THROW(Restore(controller), TarvelException); }));
+    ExpectValue("new");
+}
+
+// Questions keep the main loop going, so an interrupt may be served during one.
+TEST_F(ClientRestore, GivesWayToAnInterrupt) {
+    EXPECT_TRUE(Run([&](Controller& controller) {
+        user_.answer = [&](const auto& question) { return question.title == "Are you sure?" && controller.Close(); };
+        Restore(controller);
+    }));
+    user_ = {};
+    ExpectValue("new");
+}
+
+TEST_F(ClientController, IdleWorkStopsWhenItCloses) {
+    TG::force_idle_mode = true;
+    Run([](Controller& controller) {
+        EXPECT_FALSE(controller.ShouldStopThisWork(MAINTENANCE_IDLE));
+        controller.gui_thread().CallBlocking([&] { controller.Close(); });
+        EXPECT_TRUE(controller.ShouldStopThisWork(MAINTENANCE_IDLE));
+    });
+    TG::force_idle_mode = false;
 }
 
 TEST_F(ClientController, ServesAsItsServicesSay) {
