@@ -36,11 +36,11 @@ void Backup::ServeActions(ActionHandlers& actions) {
 }
 
 void Backup::Make(const fs::path& folder) {
+    connection_.Close();  // opened again for the next job
     auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
     job_key->SetVariable(popup_title, "backing up db");
     job_key->SetVariable(popup_text_1, "closing db");
     publisher_.pub(modal_message, job_key);
-    connection_.Close();  // opened again for the next job
     std::string result;
     try {
         result = Copy(folder, *job_key);
@@ -82,6 +82,26 @@ void Backup::Check(const fs::path& folder) const {
     if (fs::equivalent(folder, connection_.GetFolder())) throw TarvelException("A database cannot be its own backup!");
 }
 
+// Of something in the file store that the backup lacks. A backup may have been cancelled, or made while the files were
+// kept elsewhere: then this is the only copy.
+bool Backup::IsWanted(const fs::path& path) {
+    if (fs::is_directory(path)) return true;
+    const std::string hex = path.stem();
+    if (hex.size() != 64 || hex.find_first_not_of("0123456789abcdef") != std::string::npos) return false;
+    try {
+        if (!connection_.IsOpen()) connection_.Open();
+        return connection_.sqlite()
+            .QueryOne<int>(
+                "SELECT 1 FROM hashes WHERE hash = ? AND (hash_id IN (SELECT hash_id FROM file_transfers) OR EXISTS "
+                "(SELECT 1 FROM services CROSS JOIN current_files AS files USING (service_id) WHERE files.hash_id = "
+                "hashes.hash_id));",
+                Bytes::FromHex(hex))
+            .has_value();
+    } catch (const std::exception&) {
+        return true;  // a damaged backup cannot tell
+    }
+}
+
 void Backup::Restore(const fs::path& folder) {
     Check(folder);
     const fs::path& db_dir = connection_.GetFolder();
@@ -96,7 +116,11 @@ void Backup::Restore(const fs::path& folder) {
     }
     ReplaceDatabaseFiles(folder, db_dir, names);
     for (const fs::path& path : missing) MoveAside(path);
-    if (fs::exists(folder / FILES_FOLDER) && !MirrorTree(folder / FILES_FOLDER, db_dir / FILES_FOLDER)) {
+    if (!fs::exists(folder / FILES_FOLDER)) return;
+    MirrorResult files = MirrorTree(folder / FILES_FOLDER, db_dir / FILES_FOLDER, {}, {},
+                                    [this](const fs::path& path) { return IsWanted(path); });
+    connection_.Abandon();
+    if (!files) {
         throw TarvelException("The database was restored, but not all of its files could be copied from " +
                               folder.string() + ".");
     }

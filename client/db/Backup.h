@@ -27,12 +27,14 @@ public:
     void Check(const std::filesystem::path& folder) const;
 
     // While the database is closed, and nobody uses the stored files. A database file that the backup lacks is moved
-    // aside, to its name with ".old"; what it held is made anew at the next start, as far as that is possible. Throws;
-    // a folder that holds no backup is refused before anything is touched.
+    // aside, to its name with ".old"; what it held is made anew at the next start, as far as that is possible. Stored
+    // files that the backup lacks are deleted, unless its database lists them. Throws; a folder that holds no backup is
+    // refused before anything is touched.
     void Restore(const std::filesystem::path& folder);
 
 private:
     std::string Copy(const std::filesystem::path& folder, JobKey& job_key);
+    bool IsWanted(const std::filesystem::path& path);
 
     DatabaseConnection& connection_;
     Publisher& publisher_;

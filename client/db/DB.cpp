@@ -74,6 +74,12 @@ void DB::InitExternalDatabases() {
 }
 
 void DB::CreateDB() {
+    if (db_.QueryOne<int>("SELECT 1 FROM external_master.sqlite_master;")) {
+        throw DBException(
+            "The main database file, \"" + connection_.GetMainPath().string() +
+            "\", is empty or damaged, although the other files hold a library! The program will now quit. "
+            "Please ask for help if you need to recover from a hard drive failure.");
+    }
     CreateTables(db_, GetMainTables());
     CreateTables(db_, GetCachesTables());
     CreateTables(db_, GetMasterTables());
@@ -105,9 +111,17 @@ void DB::CreateFileStore() {
 
 void DB::RepairDB() {
     ForgetCached();
-    Repair::Lost lost = Repair(db_, client_, definitions_, services_, objects_).Run(GetVersion());
+    Repair repair(db_, client_, definitions_, services_, objects_);
+    Repair::Lost lost = repair.Run(GetVersion());
     if (lost.tag_caches) mappings_.RegenerateCaches(false);
     if (lost.similar_files_tree) perceptual_hashes_.Regenerate();
+    connection_.Commit();
+    try {
+        repair.ReserveUsedIds();
+    } catch (const SqliteException&) {
+        PrintException(std::current_exception(), false);  // one damaged table must not keep the client from starting
+    }
+    connection_.Open();
 }
 
 void DB::ReportOverupdatedDB(int version) {

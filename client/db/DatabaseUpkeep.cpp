@@ -70,7 +70,16 @@ JobKeyPtr DatabaseUpkeep::ShowJob(const std::string& title) {
     auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
     job_key->SetVariable(popup_title, title);
     publisher_.pub(modal_message, job_key);
-    return job_key;
+    return {job_key.get(), [job_key](JobKey*) {
+                if (!job_key->IsDone()) End(*job_key, "failed!");
+            }};
+}
+
+// SQLite commits nothing that ran together with a read of damaged data, and who reads whole tables finds all damage.
+void DatabaseUpkeep::CommitEarlierJobs() {
+    if (!connection_.HoldsWrites()) return;
+    connection_.Commit();
+    connection_.BeginImmediate();
 }
 
 void DatabaseUpkeep::ShowStep(JobKey& job_key, const std::string& text) {
@@ -104,6 +113,7 @@ std::vector<std::string> DatabaseUpkeep::GetDueWork(std::optional<int64_t> stop_
 // ---- statistics for SQLite's choice of indexes
 
 std::vector<DatabaseUpkeep::Table> DatabaseUpkeep::GetTablesDue(bool force) {
+    CommitEarlierJobs();
     std::map<std::string, std::pair<int64_t, int64_t>> analysed;
     for (auto&& [name, num_rows, timestamp] :
          db_.Query<std::string, int64_t, int64_t>("SELECT name, num_rows, timestamp FROM analyze_timestamps;")) {
@@ -246,6 +256,7 @@ void DatabaseUpkeep::StopVacuuming() {
 // ---- faults
 
 void DatabaseUpkeep::CheckIntegrity() {
+    CommitEarlierJobs();
     JobKeyPtr job_key = ShowJob("checking db integrity: preparing");
     int64_t num_errors = 0;
     auto show = [&](const std::string& stage, const std::string& text) {
@@ -253,20 +264,27 @@ void DatabaseUpkeep::CheckIntegrity() {
         job_key->SetVariable(popup_text_1, text + ToHumanInt(num_errors));
     };
     show("running", "errors found so far: ");
+    auto note = [&](const std::string& line) {
+        if (line == "ok") return;
+        if (num_errors++ == 0) Print("During a db integrity check, these errors were discovered:");
+        Print(line);
+        show("running", "errors found so far: ");
+    };
     std::string stage = "completed";
     try {
         Sqlite::CancelReads cancel_reads(db_, [&] { return job_key->IsCancelled(); });
         for (const File& file : GetFiles()) {
-            for (const std::string& line : db_.Query<std::string>("PRAGMA " + file.schema + ".integrity_check;")) {
-                if (line == "ok") continue;
-                if (num_errors++ == 0) Print("During a db integrity check, these errors were discovered:");
-                Print(line);
-                show("running", "errors found so far: ");
+            try {
+                for (const std::string& line : db_.Query<std::string>("PRAGMA " + file.schema + ".integrity_check;"))
+                    note(line);
+            } catch (const SqliteException& e) {
+                note(e.what());  // too damaged to be read to its end
             }
         }
     } catch (const CancelledException&) {
         stage = "cancelled";
     }
+    if (db_.HasMetDamage()) connection_.Abandon();  // opened again for the next job
     show(stage, "errors found: ");
     Print(job_key->ToString());
     job_key->Finish();

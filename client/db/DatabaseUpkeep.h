@@ -70,6 +70,8 @@ private:
     int64_t GetLastShutdownWorkTime();
     void SetLastShutdownWorkTime(int64_t time);
 
+    void CommitEarlierJobs();
+    // A job that has not ended when the result goes is shown as failed: its window blocks all others.
     JobKeyPtr ShowJob(const std::string& title);
     void ShowStep(JobKey& job_key, const std::string& text);
     static void End(JobKey& job_key, const std::string& text = "done!");

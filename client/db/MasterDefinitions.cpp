@@ -84,12 +84,25 @@ void MasterDefinitions::ForgetCached() {
 // ---- hashes
 
 std::optional<HashId> MasterDefinitions::FindHashId(const Hash& hash) {
+    if (IsLostHash(hash)) {
+        auto found = stand_ins_.find(hash);
+        if (found == stand_ins_.end() || db_.QueryOne<int>("SELECT 1 FROM hashes WHERE hash_id = ?;", found->second))
+            return std::nullopt;
+        return found->second;
+    }
     return db_.QueryOne<HashId>("SELECT hash_id FROM hashes WHERE hash = ?;", hash);
 }
 
 HashId MasterDefinitions::GetHashId(const Hash& hash) {
     if (auto hash_id = FindHashId(hash)) return *hash_id;
-    return *db_.Insert("INSERT INTO hashes (hash) VALUES (?);", hash);
+    if (IsLostHash(hash)) throw DataMissing("That file's identifier is lost!");
+    return InsertHash(hash);
+}
+
+HashId MasterDefinitions::InsertHash(const Hash& hash) {
+    return *db_.Insert(
+        "INSERT INTO hashes (hash_id, hash) VALUES (max(?, ifnull((SELECT max(hash_id) FROM hashes), 0)) + 1, ?);",
+        used_.hash_id, hash);
 }
 
 std::vector<std::pair<HashId, Hash>> MasterDefinitions::SelectHashIds(const std::vector<Hash>& hashes) {
@@ -106,7 +119,7 @@ std::vector<HashId> MasterDefinitions::GetHashIdsOf(std::vector<Hash> hashes, bo
     hashes.erase(std::ranges::unique(hashes).begin(), hashes.end());
     std::vector<HashId> hash_ids;
     hash_ids.reserve(hashes.size());
-    if (hashes.size() == 1) {
+    if (hashes.size() == 1 && !IsLostHash(hashes.front())) {
         if (auto hash_id = add_missing ? GetHashId(hashes.front()) : FindHashId(hashes.front())) {
             hash_ids.push_back(*hash_id);
         }
@@ -117,10 +130,16 @@ std::vector<HashId> MasterDefinitions::GetHashIdsOf(std::vector<Hash> hashes, bo
         hash_ids.push_back(hash_id);
         known[static_cast<size_t>(std::ranges::lower_bound(hashes, hash) - hashes.begin())] = true;
     }
-    for (size_t i = 0; add_missing && i < hashes.size(); ++i) {
-        if (!known[i]) hash_ids.push_back(*db_.Insert("INSERT INTO hashes (hash) VALUES (?);", hashes[i]));
+    for (size_t i = 0; i < hashes.size(); ++i) {
+        if (known[i]) continue;
+        if (IsLostHash(hashes[i])) {
+            if (auto hash_id = FindHashId(hashes[i])) hash_ids.push_back(*hash_id);
+        } else if (add_missing) {
+            hash_ids.push_back(InsertHash(hashes[i]));
+        }
     }
     std::ranges::sort(hash_ids);
+    hash_ids.erase(std::ranges::unique(hash_ids).begin(), hash_ids.end());  // one file may have had several stand-ins
     return hash_ids;
 }
 
@@ -144,7 +163,7 @@ std::vector<Hash> MasterDefinitions::GetHashes(const std::vector<HashId>& hash_i
     std::vector<HashId> lost = FillHashCache(hash_ids);
     for (HashId hash_id : lost) {
         Print("Database hash error: hash_id " + std::to_string(hash_id) + " was missing!");
-        hashes_.emplace(hash_id, MakeLostHash());
+        stand_ins_.emplace(hashes_[hash_id] = MakeLostHash(), hash_id);
     }
     if (!lost.empty()) {
         ShowText(
@@ -251,7 +270,10 @@ TagId MasterDefinitions::GetTagId(std::string_view tag) {
                                           subtag_id, namespace_id)) {
         return *tag_id;
     }
-    return *db_.Insert("INSERT INTO tags (namespace_id, subtag_id) VALUES (?, ?);", namespace_id, subtag_id);
+    return *db_.Insert(
+        "INSERT INTO tags (tag_id, namespace_id, subtag_id) VALUES (max(?, ifnull((SELECT max(tag_id) FROM tags), 0)) "
+        "+ 1, ?, ?);",
+        used_.tag_id, namespace_id, subtag_id);
 }
 
 std::vector<TagText> MasterDefinitions::GetTags(const std::vector<TagId>& tag_ids) {
@@ -321,7 +343,9 @@ int64_t MasterDefinitions::GetURLId(const std::string& url) {
     } catch (const URLClassException&) {
         domain = UNKNOWN_DOMAIN;
     }
-    return *db_.Insert("INSERT INTO urls (domain, url) VALUES (?, ?);", domain, url);
+    return *db_.Insert(
+        "INSERT INTO urls (url_id, domain, url) VALUES (max(?, ifnull((SELECT max(url_id) FROM urls), 0)) + 1, ?, ?);",
+        used_.url_id, domain, url);
 }
 
 }  // namespace tarvel::client

@@ -31,6 +31,15 @@ public:
     void ForgetCached();        // after a rollback: SQLite gives the ids of rows that are gone out again
     void FillIntegerSubtags();  // anew, after the table was lost
 
+    // The highest ids that other tables use. New ones are higher, also when these have lost their rows: else a new file
+    // or tag would get all that is known of an old one.
+    struct UsedIds {
+        HashId hash_id = 0;
+        TagId tag_id = 0;
+        int64_t url_id = 0;
+    };
+    void Reserve(const UsedIds& used) { used_ = used; }
+
     // ---- hashes
 
     HashId GetHashId(const Hash& hash);
@@ -45,7 +54,8 @@ public:
     std::map<HashId, Hash> FindHashIdsToHashesByIds(const std::vector<HashId>& hash_ids);
 
     // An id whose row is lost (two files of the database may be from different moments after a power cut) gets a random
-    // stand-in of 24 bytes, and the user is told. It must never reach a path or a table.
+    // stand-in of 24 bytes, and the user is told. It is never stored: handed back in this run it means that id, so
+    // that the file can be deleted, and later nothing.
     Hash GetHash(HashId hash_id);
     std::vector<Hash> GetHashes(const std::vector<HashId>& hash_ids);  // in their order
 
@@ -78,6 +88,7 @@ public:
     int64_t GetURLId(const std::string& url);
 
 private:
+    HashId InsertHash(const Hash& hash);
     std::vector<std::pair<HashId, Hash>> SelectHashIds(const std::vector<Hash>& hashes);
     std::vector<HashId> GetHashIdsOf(std::vector<Hash> hashes, bool add_missing);
     std::vector<HashId> FillHashCache(const std::vector<HashId>& hash_ids);
@@ -87,6 +98,8 @@ private:
                                      const std::string& wanted_type);
 
     Sqlite& db_;
+    UsedIds used_;
+    std::map<Hash, HashId> stand_ins_;
     std::unordered_map<HashId, Hash> hashes_;
     struct TagCache;
     const std::unique_ptr<TagCache> tags_;

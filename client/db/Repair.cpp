@@ -35,9 +35,9 @@ Repair::Lost Repair::Run(int version) {
     Lost lost;
     CheckMaster();
     RepairLocalHashes();
-    RepairMappings();
+    const bool lost_mappings = RepairMappings();
     RepairCaches(version, lost);
-    lost.tag_caches = RepairTagCaches(version);
+    lost.tag_caches = RepairTagCaches(version) || lost_mappings;
     RepairOptions();
     return lost;
 }
@@ -79,19 +79,58 @@ void Repair::RepairLocalHashes() {
     CreateTables(db_, table);
 }
 
-void Repair::RepairMappings() {
+bool Repair::RepairMappings() {
     std::vector<TableDefinition> tables;
     for (ServiceId service_id : services_.GetTagServiceIds()) {
         for (auto& table : GetMappingsTables(service_id)) tables.push_back(std::move(table));
     }
     auto missing = GetMissingTables(db_, tables);
-    if (missing.empty()) return;
-    Tell(
-        "On boot, some important mappings tables were missing!", missing,
-        "the client will recreate these tables--empty, without data--which should at least let the client boot. If the "
-        "affected tag service(s) are tag repositories, you will want to reset the processing cache so the client can "
-        "repopulate the tables from your cached updates.");
+    if (missing.empty()) return false;
+    Tell("On boot, some important mappings tables were missing!", missing,
+         "the client will recreate these tables, with the tags of your files as far as its caches still know them. If "
+         "the "
+         "affected tag service(s) are tag repositories, you will want to reset the processing cache so the client can "
+         "repopulate the tables from your cached updates.");
     CreateTables(db_, tables);
+    for (ServiceId service_id : services_.GetTagServiceIds()) RecoverMappings(service_id, missing);
+    return true;
+}
+
+// The caches must be made anew to agree with the tables, and until then they hold the last copy of the user's tags.
+void Repair::RecoverMappings(ServiceId tag_service_id, const std::set<std::string>& lost_tables) {
+    const MappingsTableNames tables = GenerateMappingsTableNames(tag_service_id);
+    for (ServiceId file_service_id : services_.GetCachedFileServiceIds()) {
+        const SpecificMappingsCacheTableNames caches =
+            GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id);
+        for (const auto& [table, cache] : {std::pair(tables.current, caches.current),
+                                           {tables.deleted, caches.deleted},
+                                           {tables.pending, caches.pending}}) {
+            if (!lost_tables.contains(table.substr(table.find('.') + 1)) ||
+                !GetMissingTables(db_, {{cache, ""}}).empty())
+                continue;
+            db_.Execute("INSERT OR IGNORE INTO " + table + " (tag_id, hash_id) SELECT tag_id, hash_id FROM " + cache +
+                        ";");
+        }
+    }
+    db_.Execute("DELETE FROM service_info WHERE service_id = ?;", tag_service_id);
+}
+
+// A master file from a backup lacks the newest ids that the other files use. Each question is answered by an index.
+void Repair::ReserveUsedIds() {
+    MasterDefinitions::UsedIds used;
+    auto note = [&](int64_t& highest, const std::string& column, const std::string& table) {
+        highest =
+            std::max(highest, *db_.QueryOne<int64_t>("SELECT ifnull(max(" + column + "), 0) FROM " + table + ";"));
+    };
+    note(used.hash_id, "hash_id", "files_info");
+    note(used.url_id, "url_id", "url_map");
+    for (ServiceId service_id : services_.GetTagServiceIds()) {
+        for (const TableDefinition& table : GetMappingsTables(service_id)) {
+            note(used.hash_id, "hash_id", table.name);
+            note(used.tag_id, "tag_id", table.name);
+        }
+    }
+    definitions_.Reserve(used);
 }
 
 void Repair::RepairCaches(int version, Lost& lost) {

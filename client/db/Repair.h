@@ -26,11 +26,14 @@ public:
     };
     // For a database of the given version. Throws DBException when something is lost that nothing can replace.
     Lost Run(int version);
+    // Keeps ids whose rows the master file has lost from being given out again. Only reads.
+    void ReserveUsedIds();
 
 private:
     void CheckMaster();
     void RepairLocalHashes();
-    void RepairMappings();
+    bool RepairMappings();
+    void RecoverMappings(ServiceId tag_service_id, const std::set<std::string>& lost_tables);
     void RepairCaches(int version, Lost& lost);
     bool RepairTagCaches(int version);
     void RepairOptions();

@@ -145,8 +145,8 @@ private:
 
 class TreeMirror {
 public:
-    TreeMirror(const ProgressHook& progress, const std::function<bool()>& is_cancelled)
-        : walk_("copy", progress), is_cancelled_(is_cancelled) {}
+    TreeMirror(const ProgressHook& progress, const std::function<bool()>& is_cancelled, const KeepHook& keep)
+        : walk_("copy", progress), is_cancelled_(is_cancelled), keep_(keep) {}
 
     MirrorResult Mirror(const fs::path& source, const fs::path& destination) {
         fs::create_directories(fs::absolute(destination).parent_path());
@@ -175,7 +175,7 @@ private:
         }
         walk_.Leave();
         for (const auto& entry : ListFolder(destination)) {
-            if (!names.contains(entry.path().filename())) DeletePath(entry);
+            if (!names.contains(entry.path().filename()) && !(keep_ && keep_(entry))) DeletePath(entry);
         }
         return true;
     }
@@ -183,6 +183,7 @@ private:
     TreeWalk walk_;
     BigJobPauser pauser_;
     const std::function<bool()>& is_cancelled_;
+    const KeepHook& keep_;
 };
 
 }  // namespace
@@ -197,14 +198,14 @@ void MergeTree(const fs::path& source, const fs::path& destination, const Progre
 }
 
 MirrorResult MirrorTree(const fs::path& source, const fs::path& destination, const ProgressHook& progress,
-                        const std::function<bool()>& is_cancelled) {
+                        const std::function<bool()>& is_cancelled, const KeepHook& keep) {
     RequireFolder(source);
     if (IsSame(source, destination)) return {};
     if (IsInside(destination, source) || IsInside(source, destination)) {
         throw TarvelException("The folders " + source.string() + " and " + destination.string() +
                               " lie in each other, so one cannot be a copy of the other!");
     }
-    return TreeMirror(progress, is_cancelled).Mirror(source, destination);
+    return TreeMirror(progress, is_cancelled, keep).Mirror(source, destination);
 }
 
 }  // namespace tarvel

@@ -10,6 +10,7 @@ namespace tarvel {
 // these; the hooks are called on the same thread.
 
 using ProgressHook = std::function<void(std::string_view)>;  // "Copying FOLDER."
+using KeepHook = std::function<bool(const std::filesystem::path&)>;
 
 // Moves all that is in the source into the destination, file by file as MergeFile does, and deletes the source. Returns
 // only when that is complete. When a file fails (which is shown), or the source has got a new one meanwhile, it throws;
@@ -27,9 +28,10 @@ struct MirrorResult {
     explicit operator bool() const { return !cancelled && failures == 0; }  // the copy is complete
 };
 
-// Makes the destination match the source, as MirrorFile does for each file, and deletes what else is in it. The sixth
-// failure throws. A folder inside the other one is refused.
+// Makes the destination match the source, as MirrorFile does for each file, and deletes what else is in it, but for
+// the files and folders that are to be kept. The sixth failure throws. A folder inside the other one is refused.
 MirrorResult MirrorTree(const std::filesystem::path& source, const std::filesystem::path& destination,
-                        const ProgressHook& progress = {}, const std::function<bool()>& is_cancelled = {});
+                        const ProgressHook& progress = {}, const std::function<bool()>& is_cancelled = {},
+                        const KeepHook& keep = {});
 
 }  // namespace tarvel

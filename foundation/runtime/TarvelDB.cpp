@@ -352,7 +352,7 @@ void TarvelDB::ProcessJob(JobDatabase& job) {
     // From here on the work is saved, or taken back. The caller must learn which, whatever else goes wrong.
     try {
         if (error) {
-            UndoJob(others_wrote);
+            UndoJob(others_wrote && connection_.HoldsWrites());  // the job may have committed theirs
             ManageDBError(job, error);
         } else {
             after_job_.Run();

@@ -1,5 +1,9 @@
 #include "tests/client/db/ClientDatabase.h"
 
+#include <csignal>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include "client/core/ClientConstants.h"
 #include "client/core/RegisterCoreObjects.h"
 #include "client/db/Schema.h"
@@ -46,6 +50,28 @@ void ClientDatabase::Open() {
 
 void ClientDatabase::Close() {
     db_.reset();
+}
+
+void ClientDatabase::RunUntilKilled(const std::function<void()>& code) {
+    // Threads do not come along into the new process, so none may be left.
+    Close();
+    workers_.Shutdown();
+    workers_.Join();
+    std::destroy_at(&workers_);
+    std::construct_at(&workers_);
+
+    pid_t child = fork();
+    if (child == 0) {
+        try {
+            code();
+        } catch (...) {
+            PrintException(std::current_exception(), false);
+        }
+        _exit(1);
+    }
+    int status = 0;
+    ASSERT_EQ(child, waitpid(child, &status, 0));
+    EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL) << status;
 }
 
 void ClientDatabase::Run(std::function<void(TestDB&)> code) {

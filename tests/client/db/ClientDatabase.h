@@ -54,6 +54,9 @@ protected:
     void Open();  // again, as at the next start of the program
     void Close();
 
+    // Closes the database, and runs the code in a process of its own. The code must see to it that it is killed.
+    void RunUntilKilled(const std::function<void()>& code);
+
     // Runs the code as one job. Its error arrives as the DBException that callers get.
     void Run(std::function<void(TestDB&)> code);
     void RunLater(std::function<void(TestDB&)> code);  // returns at once

@@ -25,6 +25,17 @@ protected:
     void Vacuum(std::optional<int64_t> stop_time = {}, bool force = false) {
         db_->WriteSynchronous(vacuum, MAINTENANCE_FORCED, stop_time, force);
     }
+    void DamageMappings() {
+        Execute("WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 20000) INSERT INTO " +
+                GenerateMappingsTableNames(5).current + " SELECT i, i FROM n;");
+        Close();
+        {
+            std::fstream file(folder_ / "client.mappings.db", std::ios::in | std::ios::out | std::ios::binary);
+            file.seekp(static_cast<std::streamoff>(fs::file_size(folder_ / "client.mappings.db") / 2));
+            file << std::string(50000, 'x');
+        }
+        Open();
+    }
 };
 
 TEST_F(Upkeep, TablesAreAnalysedAsOftenAsTheirSizeAsks) {
@@ -114,15 +125,7 @@ TEST_F(Upkeep, AVacuumEndsWithTheClient) {
 }
 
 TEST_F(Upkeep, AfterADamagedFileNothingIsVacuumedAnyMore) {
-    Execute("WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 20000) INSERT INTO " +
-            GenerateMappingsTableNames(5).current + " SELECT i, i FROM n;");
-    Close();
-    {
-        std::fstream file(folder_ / "client.mappings.db", std::ios::in | std::ios::out | std::ios::binary);
-        file.seekp(static_cast<std::streamoff>(fs::file_size(folder_ / "client.mappings.db") / 2));
-        file << std::string(50000, 'x');
-    }
-    Open();
+    DamageMappings();
     test::ShownErrors shown;
     Vacuum();
     ASSERT_EQ(2u, shown.Get().size());
@@ -181,6 +184,39 @@ TEST_F(Upkeep, IntegrityIsChecked) {
     EXPECT_EQ("errors found: 0", jobs[0]->GetIfHasVariable(popup_text_1));
 }
 
+TEST_F(Upkeep, ATableThatCannotBeReadAtAllDoesNotStopTheStart) {
+    const auto offset =
+        Ask<int64_t>("SELECT rootpage - 1 FROM external_mappings.sqlite_master WHERE name = 'deleted_mappings_5';") *
+        Ask<int64_t>("PRAGMA external_mappings.page_size;");
+    Close();
+    std::fstream(folder_ / "client.mappings.db", std::ios::in | std::ios::out | std::ios::binary).seekp(offset)
+        << "rubbish";
+    Open();
+    Execute("INSERT INTO file_notes VALUES (1, '');");
+    Open();
+    EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM file_notes;"));
+}
+
+TEST_F(Upkeep, ADamagedFileIsFoundAndCostsNoOtherChanges) {
+    DamageMappings();
+    std::vector<JobKeyPtr> jobs;
+    auto token = std::make_shared<int>();
+    publisher_.sub(modal_message, std::weak_ptr(token), [&](const JobKeyPtr& job) { jobs.push_back(job); });
+    test::ShownErrors shown;
+    Execute("INSERT INTO file_notes VALUES (1, '');");
+    EXPECT_NO_THROW(db_->WriteSynchronous(db_integrity));
+    Execute("INSERT INTO file_notes VALUES (2, '');");
+    EXPECT_THROW(Analyze(true), DBException);
+    Open();
+    EXPECT_EQ(2, Ask<int>("SELECT count(*) FROM file_notes;"));
+
+    publisher_.Process();
+    ASSERT_EQ(2u, jobs.size());
+    EXPECT_EQ("checking db integrity: completed", jobs[0]->GetIfHasVariable(popup_title));
+    EXPECT_NE("errors found: 0", jobs[0]->GetIfHasVariable(popup_text_1));
+    for (const JobKeyPtr& job : jobs) EXPECT_TRUE(job->IsDone());  // its window blocks all others
+}
+
 // ---- backups
 
 class Backups : public ClientDatabase {
@@ -237,6 +273,22 @@ TEST_F(Backups, BringTheLibraryBack) {
     Open();
     EXPECT_EQ("old", GetNote());
     EXPECT_EQ(3u, fs::file_size(folder_ / "client_files/file"));
+}
+
+// Cancelled half way, or made while the files were kept elsewhere.
+TEST_F(Backups, ThatLackFilesOfTheirLibraryDoNotDeleteThem) {
+    auto get_path = [&](const char* prefix, int number) {
+        return folder_ / "client_files" / prefix / (MakeHash(number).ToHex() + ".png");
+    };
+    AddFiles(1, 2);
+    fs::create_directory(folder_ / "client_files/f30");
+    Make();
+    AddFiles(3, 1);
+    for (const fs::path& path : {get_path("f30", 1), get_path("t30", 2), get_path("f30", 3)}) Write(path, "bytes");
+    db_->RestoreBackup(backup_folder_.path());
+    EXPECT_TRUE(fs::exists(get_path("f30", 1)));
+    EXPECT_TRUE(fs::exists(get_path("t30", 2)));
+    EXPECT_FALSE(fs::exists(get_path("f30", 3)));  // of a later time
 }
 
 TEST_F(Backups, OfAnotherKindOfFolderAreRefused) {

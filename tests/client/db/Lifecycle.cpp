@@ -1,6 +1,10 @@
+#include <csignal>
+#include <fstream>
 #include <sys/stat.h>
 
+#include "client/core/ClientConstants.h"
 #include "client/core/Topics.h"
+#include "client/media/ImportedFile.h"
 #include "foundation/base/Constants.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Keys.h"
@@ -10,6 +14,8 @@
 namespace tarvel::client {
 namespace {
 
+namespace fs = std::filesystem;
+
 class Lifecycle : public ClientDatabase {
 protected:
     // What the user is told when the program starts the next time.
@@ -17,6 +23,16 @@ protected:
         test::ShownErrors shown;
         Open();
         return shown.Get();
+    }
+    void Change(const ServiceKey& service_key, const ContentUpdate& update) {
+        ServiceKeysToContentUpdates updates{{service_key, {update}}};
+        db_->WriteSynchronous(content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates), true);
+    }
+    void Tag(const std::string& tag, const Hashes& hashes, ContentUpdateAction action = CONTENT_UPDATE_ADD) {
+        Change(DEFAULT_LOCAL_TAG_SERVICE_KEY, {CONTENT_TYPE_MAPPINGS, action, MappingRow{tag, hashes}});
+    }
+    int64_t CountMappings() {
+        return db_->Read(service_info, DEFAULT_LOCAL_TAG_SERVICE_KEY)[SERVICE_INFO_NUM_MAPPINGS];
     }
 };
 
@@ -71,6 +87,106 @@ TEST_F(Lifecycle, NothingWorksWithoutTheMasterFile) {
     EXPECT_THROW(Open(), DBException);
     ASSERT_EQ(1u, shown.Get().size());
     EXPECT_NE(std::string::npos, shown.Get()[0].find("hashes\nnamespaces\nsubtags\ntags\ntexts"));
+}
+
+// As the message advises.
+TEST_F(Lifecycle, AMissingFileCanBePutBackAfterAKillAtTheMessage) {
+    struct : RunningClient {
+        void ShowMessageAndWait(const std::string&) override { raise(SIGKILL); }
+    } user;
+    AddFiles(1, 3);
+    Tag("blue", {MakeHash(1)});
+    for (const char* name : {"client.caches.db", "client.mappings.db", "client.master.db"}) {
+        SCOPED_TRACE(name);
+        Close();
+        fs::rename(folder_ / name, folder_ / "elsewhere");
+        RunUntilKilled([&] { TestDB(publisher_, workers_, folder_.path(), &user).Start(); });
+        fs::rename(folder_ / "elsewhere", folder_ / name);
+        EXPECT_TRUE(Reopen().empty());
+        EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM current_mappings_5 JOIN hashes USING (hash_id);"));
+    }
+}
+
+TEST_F(Lifecycle, AFileThatIsNoDatabaseAnyMoreStopsTheStartAndNothingIsLost) {
+    AddFiles(1, 3);
+    Tag("blue", {MakeHash(1)});
+    const std::tuple<const char*, std::string, const char*> cases[] = {
+        {"client.db", "", "is empty"},
+        {"client.db", std::string(5000, 'x'), "failed to read"},
+        {"client.caches.db", std::string(5000, 'x'), "failed to read"},
+        {"client.mappings.db", std::string(5000, 'x'), "failed to read"},
+        {"client.master.db", std::string(5000, 'x'), "failed to read"},
+    };
+    for (const auto& [name, content, reason] : cases) {
+        SCOPED_TRACE(name);
+        Close();
+        fs::rename(folder_ / name, folder_ / "elsewhere");
+        std::ofstream(folder_ / name) << content;
+        try {
+            Open();
+            ADD_FAILURE();
+        } catch (const std::exception& e) {
+            EXPECT_NE(std::string::npos, std::string(e.what()).find(reason)) << e.what();
+        }
+        fs::rename(folder_ / "elsewhere", folder_ / name);
+        EXPECT_TRUE(Reopen().empty());
+        EXPECT_EQ(1, CountMappings());
+    }
+}
+
+TEST_F(Lifecycle, WithoutTheMappingsFileTheTagsOfHeldFilesComeBackFromTheCaches) {
+    AddFiles(1, 3);
+    Tag("blue", {MakeHash(1), MakeHash(2), MakeHash(99)});  // the last is held nowhere
+    EXPECT_EQ(3, CountMappings());
+    Close();
+    fs::remove(folder_ / "client.mappings.db");
+    EXPECT_EQ(1u, Reopen().size());
+    EXPECT_EQ(2, Ask<int>("SELECT count(*) FROM current_mappings_5;"));
+    EXPECT_EQ(2, CountMappings());
+    Tag("blue", {MakeHash(1)}, CONTENT_UPDATE_DELETE);
+    Tag("blue", {MakeHash(2)});
+    EXPECT_EQ(1, Ask<int>("SELECT current_count FROM specific_ac_cache_2_5;"));
+    EXPECT_EQ(1, Ask<int>("SELECT current_count FROM combined_files_ac_cache_5;"));
+}
+
+TEST_F(Lifecycle, WithAnOlderMasterFileNothingNewTakesThePlaceOfWhatIsLost) {
+    AddFiles(1, 1);
+    Close();
+    fs::copy_file(folder_ / "client.master.db", folder_ / "older");
+    Open();
+    AddFiles(2, 1);
+    Tag("blue", {MakeHash(1), MakeHash(2)});
+    Change(COMBINED_LOCAL_FILE_SERVICE_KEY,
+           {CONTENT_TYPE_URLS, CONTENT_UPDATE_ADD, URLsRow{{"https://example.org/1"}, {MakeHash(1)}}});
+    Close();
+    fs::rename(folder_ / "older", folder_ / "client.master.db");
+    Open();
+
+    auto file = std::make_shared<ImportedFile>();
+    file->hashes.sha256 = MakeHash(3);
+    file->info = {.size = 5, .mime = IMAGE_PNG};
+    EXPECT_EQ(STATUS_SUCCESSFUL_AND_NEW, db_->WriteSynchronous(import_file, file).first);
+    Tag("red", {MakeHash(3)});
+    EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM current_mappings_5 JOIN tags USING (tag_id);"));
+    Run([](TestDB& db) { db.definitions_.GetURLId("https://example.org/3"); });
+    EXPECT_TRUE(db_->Read(url_statuses, "https://example.org/3").empty());
+}
+
+TEST_F(Lifecycle, AFileWhoseHashIsLostCanBeDeletedByItsStandIn) {
+    test::ShownErrors shown;
+    AddFiles(1, 2);
+    Change(LOCAL_FILE_SERVICE_KEY, {CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{MakeHash(1)}});
+    Execute("DELETE FROM hashes WHERE hash_id = 1;");
+    Open();
+    auto trash = db_->Read(trash_hashes, 10, std::nullopt);
+    ASSERT_EQ(1u, trash.size());
+    Change(TRASH_SERVICE_KEY, {CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{trash[0]}});
+    EXPECT_TRUE(db_->Read(trash_hashes, 10, std::nullopt).empty());  // else whoever empties the trash never ends
+
+    Open();  // a stand-in of an earlier run means nothing
+    Tag("blue", {trash[0], MakeHash(2)});
+    EXPECT_EQ(1, CountMappings());
+    EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM hashes;"));
 }
 
 TEST_F(Lifecycle, DatabaseOfANewerProgramOpensWithAWarning) {

@@ -1,5 +1,9 @@
+#include <csignal>
+#include <fstream>
 #include <random>
 #include <ranges>
+#include <sys/mount.h>
+#include <thread>
 
 #include "client/core/ClientConstants.h"
 #include "client/db/Schema.h"
@@ -7,6 +11,7 @@
 #include "client/media/MaintenanceActions.h"
 #include "foundation/base/Exceptions.h"
 #include "tests/client/db/ClientDatabase.h"
+#include "tests/support/ShownErrors.h"
 
 namespace tarvel::client {
 namespace {
@@ -332,6 +337,41 @@ protected:
         }
     }
 
+    // ---- faults
+
+    // One job that changes all four files: a new file with a tag and a note of its own, among random changes.
+    void MakeStep(int step) {
+        Library library;
+        library.tag_services[DEFAULT_LOCAL_TAG_SERVICE_KEY];
+        ServiceKeysToContentUpdates updates = MakeChanges(library);
+        const Hash hash = MakeHash(1000 + step);
+        updates[DEFAULT_LOCAL_TAG_SERVICE_KEY].emplace_back(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD,
+                                                            MappingRow{"step:" + hash.str(), {hash}});
+        Run([&](TestDB& db) {
+            FileInfoManager info = MakeFileInfo();
+            info.hash_id = db.definitions_.GetHashId(hash);
+            db.files_.AddFilesInfo({info});
+            db.files_.AddFiles(db.services_.GetServiceId(LOCAL_FILE_SERVICE_KEY), {{info.hash_id, 1}});
+            db.content_updates_.Apply(std::make_shared<const ServiceKeysToContentUpdates>(updates));
+            db.db_.Execute("INSERT INTO file_notes VALUES (?, ?);", info.hash_id, hash.str());
+        });
+    }
+
+    // Each is there whole or not at all.
+    int CheckAndCountSteps() {
+        Run([&](TestDB& db) {
+            CheckCaches(db);
+            CheckCounters(db);
+            ExpectSameRows(
+                db, "steps", "SELECT hash_id, notes, notes FROM file_notes",
+                "SELECT hash_id, CAST(hash AS TEXT), subtag FROM hashes JOIN current_mappings_5 USING "
+                "(hash_id) JOIN tags USING (tag_id) JOIN subtags USING (subtag_id) WHERE length(subtag) > 1");
+        });
+        int steps = Ask<int>("SELECT count(*) FROM file_notes;");
+        EXPECT_EQ(steps, Ask<int>("SELECT count(*) FROM subtags WHERE length(subtag) > 1;"));
+        return steps;
+    }
+
     std::mt19937 random_{GetParam()};
     MediaResultPtr records_[12];
     bool has_removed_service_ = false;
@@ -378,6 +418,60 @@ TEST_P(RandomChanges, LeaveEverythingRight) {
     has_removed_service_ = false;
     Run([&](TestDB& db) { CheckCaches(db); });
 }
+
+TEST_P(RandomChanges, SurviveAKillAtAnyMoment) {
+    AddFiles(0, 12);
+    int steps = CheckAndCountSteps();
+    for (int round = 0; round < 10 && !HasFailure(); ++round) {
+        const std::chrono::microseconds life(Random(30000));
+        RunUntilKilled([&] {
+            Open();
+            std::thread([life] {
+                std::this_thread::sleep_for(life);
+                raise(SIGKILL);
+            }).detach();
+            for (;; ++steps) {
+                MakeStep(steps);
+                db_->CommitChanges();
+                std::ofstream(folder_ / "committed", std::ios::app) << '.';
+            }
+        });
+        Open();
+        std::error_code none;
+        auto committed = std::filesystem::file_size(folder_ / "committed", none);
+        std::filesystem::remove(folder_ / "committed");
+        const int before = std::exchange(steps, CheckAndCountSteps());
+        EXPECT_GE(steps - before, none ? 0 : static_cast<int>(committed));
+    }
+}
+
+TEST_P(RandomChanges, SurviveAFullDisk) {
+    Close();
+    const char* disk = folder_.path().c_str();
+    if (mount("tmpfs", disk, "tmpfs", 0, "size=1g") != 0) GTEST_SKIP() << "may not mount a small disk";
+    std::shared_ptr<void> unmount(nullptr, [&](void*) {
+        Close();
+        umount(disk);
+    });
+    test::ShownErrors shown;
+    Open();
+    AddFiles(0, 12);
+    int steps = CheckAndCountSteps();
+    for (int round = 0; round < 10 && !HasFailure(); ++round) {
+        Open();
+        auto space = std::filesystem::space(folder_.path());
+        std::string size = "size=" + std::to_string(space.capacity - space.free + 4096u * unsigned(Random(150)));
+        ASSERT_EQ(0, mount("tmpfs", disk, "tmpfs", MS_REMOUNT, size.c_str()));
+        try {
+            for (;; ++steps) MakeStep(steps);
+        } catch (const DBException& e) {
+            EXPECT_NE(std::string::npos, std::string(e.what()).find("disk")) << e.what();
+        }
+        ASSERT_EQ(0, mount("tmpfs", disk, "tmpfs", MS_REMOUNT, "size=1g"));
+        EXPECT_EQ(steps, CheckAndCountSteps());  // all that was reported as done, and nothing else
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomChanges, testing::Values(1, 2, 3));
 
 }  // namespace
