@@ -58,6 +58,8 @@ void ServiceFiles::AddFiles(ServiceId service_id, const std::vector<std::pair<Ha
     std::vector<HashId> hash_ids;
     for (const auto& [hash_id, timestamp] : files) hash_ids.push_back(hash_id);
     FillScratchFiles(db_, hash_ids);
+    // Also of those that are there already, which else would be uploaded again and again.
+    db_.Execute("DELETE FROM file_transfers WHERE service_id = ? AND " + IN_SCRATCH + ";", service_id);
     db_.Execute(
         "DELETE FROM mem.scratch_files WHERE EXISTS (SELECT 1 FROM current_files AS other WHERE other.service_id = ? "
         "AND "
@@ -71,7 +73,6 @@ void ServiceFiles::AddFiles(ServiceId service_id, const std::vector<std::pair<Ha
         if (std::ranges::binary_search(hash_ids, hash_id)) rows.emplace_back(service_id, hash_id, timestamp);
     }
     db_.ExecuteMany("INSERT OR IGNORE INTO current_files (service_id, hash_id, timestamp) VALUES (?, ?, ?);", rows);
-    db_.Execute("DELETE FROM file_transfers WHERE service_id = ? AND " + IN_SCRATCH + ";", service_id);
     counters_.AddScratchFiles(service_id, 1);
     if (RemembersDeletedFiles(service_type)) {
         int64_t deleted =
@@ -93,10 +94,11 @@ void ServiceFiles::AddFiles(ServiceId service_id, const std::vector<std::pair<Ha
 // Gives those that were current.
 std::vector<HashId> ServiceFiles::RemoveFromService(ServiceId service_id, const std::vector<HashId>& hash_ids) {
     std::vector<HashId> leaving = FilterCurrent(service_id, hash_ids);
+    // Also of those that are gone already, which else would be petitioned again and again.
+    db_.Execute("DELETE FROM file_petitions WHERE service_id = ? AND " + IN_SCRATCH + ";", service_id);
     if (leaving.empty()) return leaving;
     FillScratchFiles(db_, leaving);
     db_.Execute("DELETE FROM current_files WHERE service_id = ? AND " + IN_SCRATCH + ";", service_id);
-    db_.Execute("DELETE FROM file_petitions WHERE service_id = ? AND " + IN_SCRATCH + ";", service_id);
     counters_.AddScratchFiles(service_id, -1);
     if (services_.HasCaches(service_id)) mappings_.DeleteScratchFiles(service_id);
     after_job_.pub(notify_new_pending);

@@ -188,4 +188,19 @@ TEST_F(TagQueries, HandsOutPendingContentPieceByPiece) {
     EXPECT_EQ(MakeHash(7), std::get<MediaResultPtr>(next)->GetHash());
 }
 
+// A record does not learn what a repository's updates did to its file, so the user may well ask for what is so already.
+TEST_F(TagQueries, AnUploadThatChangesNothingIsNotHandedOutAgain) {
+    ServiceKey files = AddService(FILE_REPOSITORY, "shared files");
+    AddFiles(1, 2);
+    const FileRow uploaded{MakeHash(1), nullptr, 5, ""};
+    Change(files, CONTENT_TYPE_FILES, CONTENT_UPDATE_ADD, uploaded);
+    Change(files, CONTENT_TYPE_FILES, CONTENT_UPDATE_PEND, Hashes{MakeHash(1)});
+    Change(files, CONTENT_TYPE_FILES, CONTENT_UPDATE_ADD, uploaded);
+    EXPECT_FALSE(std::holds_alternative<MediaResultPtr>(db_->Read(pending, files)));
+
+    Change(files, CONTENT_TYPE_FILES, CONTENT_UPDATE_PETITION, Hashes{MakeHash(2)}, "because");
+    Change(files, CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{MakeHash(2)});
+    EXPECT_TRUE(std::holds_alternative<std::monostate>(db_->Read(pending, files)));
+}
+
 }  // namespace tarvel::client
