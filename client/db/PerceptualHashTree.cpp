@@ -167,14 +167,14 @@ void PerceptualHashTree::MendBranches(LongJobMessage& message) {
     // Those that are not in the tree, after it was lost, would wait for ever.
     db_.Execute(
         "DELETE FROM shape_maintenance_branch_regen WHERE phash_id NOT IN (SELECT phash_id FROM shape_vptree);");
-    auto count = [this] { return *db_.QueryOne<int64_t>("SELECT count(*) FROM shape_maintenance_branch_regen;"); };
-    const int64_t total = count();
-    for (int64_t left = total; left > 0 && !message.ShouldStop(); left = count()) {
-        message.Show("rebalancing similar file metadata - ", total - left, total);
-        MendBranch(*db_.QueryOne<int64_t>("SELECT phash_id FROM shape_maintenance_branch_regen CROSS JOIN shape_vptree "
-                                          "USING (phash_id) ORDER BY inner_population + outer_population DESC LIMIT "
-                                          "1;"),
-                   message);
+    // A branch takes those inside it off the queue, and leaves the others as large as they are.
+    const auto ids = db_.QueryList<int64_t>(
+        "SELECT phash_id FROM shape_maintenance_branch_regen CROSS JOIN shape_vptree USING (phash_id) ORDER BY "
+        "inner_population + outer_population DESC;");
+    for (size_t i = 0; i < ids.size() && !message.ShouldStop(); ++i) {
+        if (!db_.QueryOne<int>("SELECT 1 FROM shape_maintenance_branch_regen WHERE phash_id = ?;", ids[i])) continue;
+        message.Show("rebalancing similar file metadata - ", static_cast<int64_t>(i), std::ssize(ids));
+        MendBranch(ids[i], message);
     }
 }
 
