@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <unordered_map>
 
 #include "client/core/ClientConstants.h"
 #include "client/core/TagCensorshipManager.h"
@@ -28,39 +27,19 @@ const PairTable& GetTable(TagPairs::Kind kind) {
     return kind == TagPairs::SIBLINGS ? siblings : parents;
 }
 
-using Connections = std::unordered_multimap<TagId, TagId>;
-
-// Everything that can be reached from the given tags, in the order in which it is found. Includes them.
-std::vector<TagId> Follow(const Connections& connections, std::vector<TagId> tag_ids) {
-    std::set<TagId> found(tag_ids.begin(), tag_ids.end());
+// Every tag that is one or more steps away from the given ones. next(tag id) tells where one step leads.
+template <class Next>
+std::set<TagId> Follow(std::vector<TagId> tag_ids, const Next& next) {
+    std::set<TagId> found;
     for (size_t i = 0; i < tag_ids.size(); ++i) {
-        auto [begin, end] = connections.equal_range(tag_ids[i]);
-        for (auto next = begin; next != end; ++next) {
-            if (found.insert(next->second).second) tag_ids.push_back(next->second);
+        for (TagId tag_id : next(tag_ids[i])) {
+            if (found.insert(tag_id).second) tag_ids.push_back(tag_id);
         }
     }
-    return tag_ids;
+    return found;
 }
 
 }  // namespace
-
-// The current pairs of all services.
-struct TagPairs::Family {
-    Connections siblings;  // in both directions
-    Connections parents;
-
-    explicit Family(Sqlite& db) {
-        for (auto [bad, good] : db.Query<TagId, TagId>(
-                 "SELECT bad_tag_id, good_tag_id FROM tag_siblings WHERE status = ?;", CONTENT_STATUS_CURRENT)) {
-            siblings.emplace(bad, good);
-            siblings.emplace(good, bad);
-        }
-        for (auto [child, parent] : db.Query<TagId, TagId>(
-                 "SELECT child_tag_id, parent_tag_id FROM tag_parents WHERE status = ?;", CONTENT_STATUS_CURRENT)) {
-            parents.emplace(child, parent);
-        }
-    }
-};
 
 void TagPairs::ServeActions(ActionHandlers& actions) {
     actions.Serve(tag_siblings, [this](const auto& service_key) { return GetPairs(SIBLINGS, service_key); });
@@ -69,14 +48,20 @@ void TagPairs::ServeActions(ActionHandlers& actions) {
     actions.Serve(write_tag_censorship, &TagPairs::SetCensorship, this);
 }
 
+void TagPairs::ForgetCached() {
+    sibling_links_.clear();
+    good_to_bad_.reset();
+}
+
 // ---- current and deleted pairs
 
 void TagPairs::Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs, bool make_content_updates) {
-    if (kind == SIBLINGS) ForgetCached();
+    if (kind == SIBLINGS) sibling_links_.clear();
     const PairTable& table = GetTable(kind);
     for (const auto& [first, second] : pairs) {
         if (kind == SIBLINGS) {
             db_.Execute("DELETE FROM tag_siblings WHERE service_id = ? AND bad_tag_id = ?;", service_id, first);
+            if (good_to_bad_) good_to_bad_->emplace(second, first);
         } else {
             db_.Execute("DELETE FROM tag_parents WHERE service_id = ? AND child_tag_id = ? AND parent_tag_id = ?;",
                         service_id, first, second);
@@ -86,15 +71,13 @@ void TagPairs::Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pai
                         ", status) VALUES (?, ?, ?, ?);",
                     service_id, first, second, CONTENT_STATUS_CURRENT);
     }
-    if (pairs.empty()) return;
-    const Family family(db_);
     std::set<TagId> tag_ids;
     for (const auto& [first, second] : pairs) tag_ids.insert(first);
-    for (TagId tag_id : tag_ids) FillInParents(family, service_id, tag_id, make_content_updates);
+    for (TagId tag_id : tag_ids) FillInParents(service_id, tag_id, make_content_updates);
 }
 
 void TagPairs::Delete(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs) {
-    if (kind == SIBLINGS) ForgetCached();
+    if (kind == SIBLINGS) sibling_links_.clear();
     const PairTable& table = GetTable(kind);
     for (const auto& [first, second] : pairs) {
         // Whoever changes a sibling adds the new pair before the old one is deleted: a new good tag stays.
@@ -136,23 +119,48 @@ void TagPairs::Rescind(Kind kind, ServiceId service_id, const Pair& pair, Conten
 
 // ---- what follows from them
 
-void TagPairs::FillInParents(const Family& family, ServiceId service_id, TagId tag_id, bool make_content_updates) {
-    std::vector<TagId> group = Follow(family.siblings, {tag_id});
-    std::vector<TagId> with_parents = Follow(family.parents, group);
-    if (with_parents.size() == group.size()) return;
+std::vector<TagId> TagPairs::GetCurrentPartners(Kind kind, TagId first) {
+    const PairTable& table = GetTable(kind);
+    return db_.QueryList<TagId>("SELECT " + table.second + " FROM services CROSS JOIN " + table.pairs +
+                                    " USING (service_id) WHERE " + table.first + " = ? AND status = ?;",
+                                first, CONTENT_STATUS_CURRENT);
+}
+
+std::vector<TagId> TagPairs::GetCurrentSiblings(TagId tag_id) {
+    if (!good_to_bad_) {
+        std::unordered_multimap<TagId, TagId> all;
+        for (auto [good, bad] : db_.Query<TagId, TagId>(
+                 "SELECT good_tag_id, bad_tag_id FROM tag_siblings WHERE status = ?;", CONTENT_STATUS_CURRENT)) {
+            all.emplace(good, bad);
+        }
+        good_to_bad_ = std::move(all);
+    }
+    std::vector<TagId> siblings = GetCurrentPartners(SIBLINGS, tag_id);
+    for (auto [pair, end] = good_to_bad_->equal_range(tag_id); pair != end; ++pair) {
+        if (std::ranges::count(GetCurrentPartners(SIBLINGS, pair->second), tag_id) > 0)
+            siblings.push_back(pair->second);
+    }
+    return siblings;
+}
+
+void TagPairs::FillInParents(ServiceId service_id, TagId tag_id, bool make_content_updates) {
+    std::set<TagId> group = Follow({tag_id}, [this](TagId other) { return GetCurrentSiblings(other); });
+    group.insert(tag_id);
+    const std::set<TagId> parents =
+        Follow({group.begin(), group.end()}, [this](TagId child) { return GetCurrentPartners(PARENTS, child); });
+    if (parents.empty()) return;
 
     const std::string current = GenerateMappingsTableNames(service_id).current;
     FillScratchFiles(db_, db_.SelectFromList<HashId>("SELECT hash_id FROM " + current + " WHERE tag_id IN {};", group));
     MappingsChanges changes;
-    for (size_t i = group.size(); i < with_parents.size(); ++i) {
+    for (TagId parent : parents) {
         changes.add.push_back(
-            {with_parents[i],
-             db_.QueryList<HashId>("SELECT hash_id FROM mem.scratch_files AS files WHERE NOT EXISTS (SELECT "
-                                   "1 FROM " +
-                                       current +
-                                       " AS other WHERE other.tag_id = ? AND other.hash_id = "
-                                       "files.hash_id);",
-                                   with_parents[i])});
+            {parent, db_.QueryList<HashId>("SELECT hash_id FROM mem.scratch_files AS files WHERE NOT EXISTS (SELECT "
+                                           "1 FROM " +
+                                               current +
+                                               " AS other WHERE other.tag_id = ? AND other.hash_id = "
+                                               "files.hash_id);",
+                                           parent)});
     }
     mappings_.UpdateMappings(service_id, changes);
     if (!make_content_updates) return;

@@ -4,6 +4,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -33,11 +34,10 @@ public:
           mappings_(mappings) {}
 
     void ServeActions(ActionHandlers& actions);
-    void ForgetCached() { sibling_links_.clear(); }  // after a rollback
+    void ForgetCached();  // after a rollback
 
     // A new good tag replaces the one that a bad tag had. Files with one of the new bad tags or children get all
-    // parents that they lack now; that takes as long for many pairs at once as for one. With content updates, views are
-    // told.
+    // parents that they lack now. With content updates, views are told.
     void Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs, bool make_content_updates = false);
     // Parents that files got stay.
     void Delete(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs);
@@ -52,12 +52,14 @@ public:
     std::set<TagId> GetSiblings(ServiceId service_id, const std::vector<TagId>& tag_ids);
 
 private:
-    struct Family;
     using Links = std::vector<Pair>;  // sorted; each pair both ways round
 
     const Links& GetSiblingLinks(ServiceId service_id);
 
-    void FillInParents(const Family& family, ServiceId service_id, TagId tag_id, bool make_content_updates);
+    // One step along the current pairs of all services: from a bad tag or a child; and either way round.
+    std::vector<TagId> GetCurrentPartners(Kind kind, TagId first);
+    std::vector<TagId> GetCurrentSiblings(TagId tag_id);
+    void FillInParents(ServiceId service_id, TagId tag_id, bool make_content_updates);
 
     ServiceKeysToStatusesToPairs GetPairs(Kind kind, const std::optional<ServiceKey>& service_key);
     StatusesToPairs GetPairsOf(Kind kind, ServiceId service_id);
@@ -73,6 +75,8 @@ private:
     Mappings& mappings_;
     std::map<ServiceId, Links> sibling_links_;  // those that were asked for
     std::vector<ServiceId> linked_services_;    // which there were then
+    // In place of an index of good tags: all current siblings, and some that no longer are.
+    std::optional<std::unordered_multimap<TagId, TagId>> good_to_bad_;
 };
 
 }  // namespace tarvel::client

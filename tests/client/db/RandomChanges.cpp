@@ -7,8 +7,11 @@
 
 #include "client/core/ClientConstants.h"
 #include "client/db/Schema.h"
+#include "client/media/FileActions.h"
+#include "client/media/FileSearchContext.h"
 #include "client/media/ImportedFile.h"
 #include "client/media/MaintenanceActions.h"
+#include "client/media/SearchActions.h"
 #include "foundation/base/Exceptions.h"
 #include "tests/client/db/ClientDatabase.h"
 #include "tests/support/ShownErrors.h"
@@ -16,13 +19,15 @@
 namespace tarvel::client {
 namespace {
 
-// Makes random changes, in jobs that succeed and in jobs that fail, and compares all tables with what a few plain sets
-// say, and all copies and counts with a recount.
+// Makes random changes, in jobs that succeed and in jobs that fail, and compares tables and searches with what a few
+// plain sets say, and all copies and counts with a recount.
 class RandomChanges : public ClientDatabase, public testing::WithParamInterface<unsigned> {
 protected:
     using Mapping = std::pair<std::string, Hash>;
     struct TagService {
         std::map<ContentStatus, std::set<Mapping>> mappings;
+        std::map<std::string, std::string> siblings;
+        std::set<std::pair<std::string, std::string>> parents;
     };
     struct File {
         bool my_files = false;
@@ -42,6 +47,9 @@ protected:
     typename Map::key_type Choose(const Map& map) {
         return std::next(map.begin(), Random(static_cast<int>(map.size())))->first;
     }
+    std::string ChooseTag() {
+        return (Random(2) ? "series:" : "") + std::string(1, static_cast<char>('a' + Random(6)));
+    }
     Hashes ChooseHashes() {
         Hashes hashes;
         for (int i = 0; i <= Random(4); ++i) hashes.insert(MakeHash(Random(12)));
@@ -51,7 +59,7 @@ protected:
     // ---- one change, and the same to the plain sets
 
     ContentUpdate ChangeMapping(ContentUpdateAction action, TagService& service) {
-        std::string tag = (Random(2) ? "series:" : "") + std::string(1, static_cast<char>('a' + Random(6)));
+        std::string tag = ChooseTag();
         Hashes hashes = ChooseHashes();
         std::set<Mapping>& current = service.mappings[CONTENT_STATUS_CURRENT];
         std::set<Mapping>& deleted = service.mappings[CONTENT_STATUS_DELETED];
@@ -88,6 +96,51 @@ protected:
             }
         }
         return {CONTENT_TYPE_MAPPINGS, action, MappingRow{tag, hashes}, "a reason"};
+    }
+
+    // The pairs of all services count.
+    static void FillInParents(Library& library, TagService& service, const std::string& tag) {
+        std::set<std::string> group{tag}, parents;
+        for (int round = 0; round < 24; ++round) {
+            for (const auto& [key, other] : library.tag_services) {
+                for (const auto& [bad, good] : other.siblings) {
+                    if (group.contains(bad) || group.contains(good)) group.insert({bad, good});
+                }
+                for (const auto& [child, parent] : other.parents) {
+                    if (group.contains(child) || parents.contains(child)) parents.insert(parent);
+                }
+            }
+        }
+        for (const auto& [its_tag, hash] : std::set(service.mappings[CONTENT_STATUS_CURRENT])) {
+            if (!group.contains(its_tag)) continue;
+            for (const std::string& parent : parents) {
+                if (!service.mappings[CONTENT_STATUS_CURRENT].emplace(parent, hash).second) continue;
+                service.mappings[CONTENT_STATUS_DELETED].erase({parent, hash});
+                service.mappings[CONTENT_STATUS_PENDING].erase({parent, hash});
+            }
+        }
+    }
+
+    ServiceKeysToContentUpdates ChangePair(Library& library) {
+        ServiceKey service_key = Choose(library.tag_services);
+        TagService& service = library.tag_services[service_key];
+        const bool is_sibling = Random(2), add = Random(3) > 0;
+        std::pair pair{ChooseTag(), ChooseTag()};
+        if (is_sibling && add) {
+            service.siblings[pair.first] = pair.second;
+        } else if (add) {
+            service.parents.insert(pair);
+        } else if (is_sibling && !service.siblings.empty()) {
+            pair = *service.siblings.begin();
+            service.siblings.erase(pair.first);
+        } else if (!is_sibling && !service.parents.empty()) {
+            pair = *service.parents.begin();
+            service.parents.erase(pair);
+        }
+        if (add) FillInParents(library, service, pair.first);
+        return {{service_key,
+                 {{is_sibling ? CONTENT_TYPE_TAG_SIBLINGS : CONTENT_TYPE_TAG_PARENTS,
+                   add ? CONTENT_UPDATE_ADD : CONTENT_UPDATE_DELETE, TagPairRow{pair.first, pair.second}}}}};
     }
 
     std::pair<ServiceKey, ContentUpdate> ChangeFiles(Library& library) {
@@ -141,6 +194,7 @@ protected:
         static constexpr ContentUpdateAction in_order[] = {CONTENT_UPDATE_ADD,      CONTENT_UPDATE_DELETE,
                                                            CONTENT_UPDATE_PEND,     CONTENT_UPDATE_RESCIND_PEND,
                                                            CONTENT_UPDATE_PETITION, CONTENT_UPDATE_RESCIND_PETITION};
+        if (Random(4) == 0) return ChangePair(library);
         ServiceKeysToContentUpdates updates;
         for (auto& [service_key, service] : library.tag_services) {
             if (Random(8) == 0) {
@@ -337,6 +391,48 @@ protected:
         }
     }
 
+    // For one tag, in every file service.
+    void CheckSearches(Library& library) {
+        const std::string tag = "series:" + std::string(1, static_cast<char>('a' + Random(6)));
+        std::map<ServiceKey, std::set<Hash>> domains = library.file_repositories;
+        for (int number = 0; number < 12; ++number) {
+            const Hash hash = MakeHash(number);
+            domains[COMBINED_FILE_SERVICE_KEY].insert(hash);
+            for (auto [service_key, flag] : {std::pair(LOCAL_FILE_SERVICE_KEY, &File::my_files),
+                                             {TRASH_SERVICE_KEY, &File::trash},
+                                             {COMBINED_LOCAL_FILE_SERVICE_KEY, &File::all_local_files}}) {
+                std::set<Hash>& files = domains[service_key];
+                if (library.files[hash].*flag) files.insert(hash);
+            }
+        }
+        const ServiceKey tags = Choose(library.tag_services);
+        for (const auto& [files, hashes] : domains) {
+            std::set<Hash> expected;
+            std::pair<int64_t, int64_t> counts, offered;  // current and pending
+            for (ContentStatus status : {CONTENT_STATUS_CURRENT, CONTENT_STATUS_PENDING}) {
+                for (const Hash& hash : hashes) {
+                    if (!library.tag_services[tags].mappings[status].contains({tag, hash})) continue;
+                    expected.insert(hash);
+                    ++(status == CONTENT_STATUS_CURRENT ? counts.first : counts.second);
+                }
+            }
+            FileQuery query;
+            query.context =
+                std::make_shared<const FileSearchContext>(files, tags, Predicates{Predicate(PREDICATE_TYPE_TAG, tag)});
+            std::set<Hash> found;
+            for (const auto& [id, hash] : db_->Read(hash_ids_to_hashes, db_->Read(file_query_ids, query))) {
+                found.insert(hash);
+            }
+            EXPECT_EQ(expected, found) << tag << " in " << files.str();
+
+            for (const Predicate& predicate : db_->Read(autocomplete_predicates, {tags, files, tag + "*"})) {
+                if (predicate.GetValue<std::string>() != tag) continue;  // a sibling
+                offered = {predicate.GetCurrentCount().minimum, predicate.GetPendingCount().minimum};
+            }
+            EXPECT_EQ(counts, offered) << tag << " in " << files.str();
+        }
+    }
+
     // ---- faults
 
     // One job that changes all four files: a new file with a tag and a note of its own, among random changes.
@@ -409,6 +505,7 @@ TEST_P(RandomChanges, LeaveEverythingRight) {
             CheckCaches(db);
             CheckCounters(db);
         });
+        CheckSearches(library);
     }
 
     // Lost copies are made again at the next start.
