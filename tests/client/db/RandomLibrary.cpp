@@ -172,7 +172,7 @@ void RandomLibrary::FillDuplicates(TestDB& db) {
 
 Predicate RandomLibrary::MakePredicate(bool in_or) {
     std::string op = Pick(OPERATORS);
-    switch (Number(in_or ? 26 : 28)) {
+    switch (Number(in_or ? 29 : 31)) {
         case 0:
         case 1:
         case 2:
@@ -245,6 +245,12 @@ Predicate RandomLibrary::MakePredicate(bool in_or) {
                                                          : std::vector<std::string>{"preview", "media"},
                                               op, double(Number(2) * 4)});
         case 26:
+            return Predicate(PREDICATE_TYPE_SYSTEM_HEIGHT, NumberTest{op, Number(5)});
+        case 27:
+            return Predicate(PREDICATE_TYPE_SYSTEM_NUM_PIXELS, UnitTest{op, Number(10), 1});
+        case 28:
+            return Predicate(PREDICATE_TYPE_SYSTEM_HAS_AUDIO, Chance(50));
+        case 29:
             return Predicate(PREDICATE_TYPE_SYSTEM_AGE, AgeTest{Pick(std::vector{"<", ">", "≈"}), 0, 0, 50, 0});
         default:
             return Predicate(PREDICATE_TYPE_SYSTEM_SIMILAR_TO,
@@ -409,7 +415,9 @@ struct RandomLibrary::Plain {
         auto is_ratio = [&](const auto& limit, auto compare) {
             return !limit || (ratio && compare(*ratio, limit->first / limit->second));
         };
-        return IsInside(file.GetSize(), terms.size) && IsInside(width, terms.width) &&
+        return IsInside(file.GetSize(), terms.size) && IsInside(width, terms.width) && IsInside(height, terms.height) &&
+               IsInside(width && height ? std::optional(*width * *height) : std::nullopt, terms.num_pixels) &&
+               (!terms.has_audio || file.HasAudio() == *terms.has_audio) &&
                IsInsideWithZero(file.GetDuration(), terms.duration) &&
                IsInsideWithZero(file.GetNumWords(), terms.num_words) && is_ratio(terms.ratio.minimum, std::greater()) &&
                is_ratio(terms.ratio.exact, std::equal_to()) && is_ratio(terms.ratio.maximum, std::less()) &&
@@ -417,7 +425,8 @@ struct RandomLibrary::Plain {
     }
     static bool HasInfoTerms(const FileSystemPredicates& terms) {
         return !terms.size.IsEmpty() || !terms.width.IsEmpty() || !terms.duration.IsEmpty() ||
-               !terms.num_words.IsEmpty() || !terms.ratio.IsEmpty() || terms.mimes;
+               !terms.num_words.IsEmpty() || !terms.ratio.IsEmpty() || terms.mimes || !terms.height.IsEmpty() ||
+               !terms.num_pixels.IsEmpty() || terms.has_audio;
     }
 
     bool MatchesSystem(const FileSystemPredicates& terms) const {
