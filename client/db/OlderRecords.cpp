@@ -24,10 +24,7 @@ void OlderRecords::ServeActions(ActionHandlers& actions) {
 
     actions.Serve(local_booru_shares, &OlderRecords::GetShares, this);
     actions.Serve(local_booru_share_keys, &OlderRecords::GetShareKeys, this);
-    actions.Serve(local_booru_share, [this](const Bytes& share_key) {
-        return db_.QueryOne<YamlValue>("SELECT dump FROM yaml_dumps WHERE dump_type = ? AND dump_name = ?;",
-                                       YAML_DUMP_ID_LOCAL_BOORU, share_key.ToHex());
-    });
+    actions.Serve(local_booru_share, &OlderRecords::GetShare, this);
     actions.Serve(write_local_booru_share, [this](const Bytes& share_key, const YamlValue& share) {
         Set(YAML_DUMP_ID_LOCAL_BOORU, share_key.ToHex(), share);
         PublishShares();
@@ -59,10 +56,20 @@ void OlderRecords::Delete(YamlDumpType type, const std::string& name) {
     db_.Execute("DELETE FROM yaml_dumps WHERE dump_type = ? AND dump_name = ?;", type, name);
 }
 
+std::optional<YamlValue> OlderRecords::GetShare(const Bytes& share_key) {
+    return db_.QueryOne<YamlValue>("SELECT dump FROM yaml_dumps WHERE dump_type = ? AND dump_name = ?;",
+                                   YAML_DUMP_ID_LOCAL_BOORU, share_key.ToHex());
+}
+
+// Without those that are damaged: the user must be able to see and end the others.
 std::map<Bytes, YamlValue> OlderRecords::GetShares() {
     std::map<Bytes, YamlValue> shares;
-    for (auto& [name, share] : Get(YAML_DUMP_ID_LOCAL_BOORU, std::nullopt)) {
-        shares.emplace(Bytes::FromHex(name), std::move(share));
+    for (const Bytes& share_key : GetShareKeys()) {
+        try {
+            if (auto share = GetShare(share_key)) shares.emplace(share_key, std::move(*share));
+        } catch (const SerialisationException&) {
+            Print("A share of the local booru is damaged.");
+        }
     }
     return shares;
 }

@@ -37,6 +37,7 @@ public:
 
 private:
     void SetPassword(const std::optional<std::string>& password);
+    std::optional<YamlValue> GetShare(const Bytes& share_key);
     std::map<Bytes, YamlValue> GetShares();
     std::vector<Bytes> GetShareKeys();
     void PublishShares();

@@ -116,13 +116,14 @@ ServicePtr ServiceTables::GetService(ServiceId service_id) {
 
 ServicePtr ServiceTables::LoadService(ServiceId service_id) {
     const Row& row = GetRow(service_id);
-    auto [name, dictionary] = db_.QueryOne<std::string, std::string>(
-                                     "SELECT name, dictionary_string FROM services WHERE service_id = ?;", service_id)
-                                  .value();
+    auto [name, dictionary] =
+        db_.QueryOne<std::string, std::string>(
+               "SELECT name, ifnull(dictionary_string, '') FROM services WHERE service_id = ?;", service_id)
+            .value();
     try {
         return GenerateService(row.key, row.type, name, *CreateFromString<SerialisableDictionary>(dictionary));
-    } catch (const SerialisationException&) {
-        // Not logged: the error may quote an access key.
+    } catch (const TarvelException&) {
+        // Of any kind: an account, for one, has its own. Not logged: the error may quote an access key.
     }
     std::filesystem::path path =
         WriteSideFile(connection_.GetFolder(), "service " + std::to_string(service_id), Bytes(dictionary));

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "client/core/ClientConstants.h"
-#include "client/core/ServiceRemote.h"
+#include "client/core/ServiceRestricted.h"
 #include "client/core/Topics.h"
 #include "tests/client/db/ClientDatabase.h"
 #include "tests/support/ShownErrors.h"
@@ -103,6 +103,20 @@ TEST_F(ServicesManagerTest, DamagedSettingsAreSetAside) {
         EXPECT_EQ(file.status().permissions(), std::filesystem::perms(0600));  // it may hold an access key
     }
     EXPECT_THAT(copies, ElementsAre(10));
+}
+
+TEST_F(ServicesManagerTest, NoDamageToSettingsStopsTheStart) {
+    ServiceKey key = AddService(TAG_REPOSITORY, "far tags");
+    auto account =
+        std::dynamic_pointer_cast<ServiceRestricted>(db_->Read(services, {TAG_REPOSITORY}).at(0))->GetAccount();
+    const std::string hex = account->GetAccountType()->GetAccountTypeKey().ToHex();
+    for (const std::string& damage : {"replace(dictionary_string, '" + hex + "', 'z')", std::string("NULL")}) {
+        Execute("UPDATE services SET dictionary_string = " + damage + " WHERE name = 'far tags';");
+        Open();
+        test::ShownErrors shown;
+        services_->Refresh(*db_);
+        EXPECT_TRUE(services_->GetService(key)->IsDirty()) << damage;
+    }
 }
 
 }  // namespace

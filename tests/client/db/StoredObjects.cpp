@@ -147,6 +147,7 @@ TEST_F(StoredObjectsTest, SharesAndImageboards) {
     Execute("INSERT INTO yaml_dumps VALUES (8, '0b', 'x: ['), (8, 'no key', '{}');");
     EXPECT_EQ((std::vector{key, Bytes("\x0b")}), db_->Read(local_booru_share_keys));
     EXPECT_EQ(share, db_->Read(local_booru_share, key));
+    EXPECT_EQ((std::map<Bytes, YamlValue>{{key, share}}), db_->Read(local_booru_shares));
 
     db_->WriteSynchronous(delete_local_booru_share, key);
     EXPECT_EQ(std::nullopt, db_->Read(local_booru_share, key));
