@@ -133,6 +133,8 @@ TEST_F(ClientController, SavesLaterWhatAFullDiskDidNotTake) {
         EXPECT_EQ(mount("tmpfs", disk, "tmpfs", MS_REMOUNT, size.c_str()), 0);
         get(controller)->SetCredentials(credentials);
         EXPECT_THROW(controller.SaveDirtyObjects(), DBException);
+        Lock lock(TG::dirty_object_lock);                 // the client tries by itself, too
+        controller.services_manager().RefreshServices();  // as the news of the new service does, which may come late
         EXPECT_TRUE(get(controller)->IsDirty());
         EXPECT_EQ(mount("tmpfs", disk, "tmpfs", MS_REMOUNT, "size=1g"), 0);
     });
