@@ -93,6 +93,13 @@ void ClientOptions::SetColour(ColourSlot slot, const std::string& colour_set, Co
     Change([&](OptionValues& values) { values.colours.at(colour_set)[slot] = colour; });
 }
 
+std::vector<std::pair<FrameName, FrameLocation>> ClientOptions::GetFrameLocations() const {
+    const OptionValues& values = Read();
+    std::vector<std::pair<FrameName, FrameLocation>> locations;
+    for (FrameName frame : FrameName::All()) locations.emplace_back(frame, values.frame_locations[frame]);
+    return locations;
+}
+
 void ClientOptions::SetFrameLocation(FrameName frame, FrameLocation location) {
     Change([&](OptionValues& values) { values.frame_locations[frame] = location; });
 }

@@ -35,6 +35,7 @@ public:
     bool GetBoolean(BooleanOption option) const { return Read().booleans[option]; }
     void SetBoolean(BooleanOption option, bool value);
     void FlipBoolean(BooleanOption option);
+    void InvertBoolean(BooleanOption option) { FlipBoolean(option); }
 
     int64_t GetInteger(IntegerOption option) const { return Read().integers[option]; }
     void SetInteger(IntegerOption option, int64_t value);
@@ -67,6 +68,7 @@ public:
     void SetColour(ColourSlot slot, const std::string& colour_set, Colour colour);
 
     FrameLocation GetFrameLocation(FrameName frame) const { return Read().frame_locations[frame]; }
+    std::vector<std::pair<FrameName, FrameLocation>> GetFrameLocations() const;
     void SetFrameLocation(FrameName frame, FrameLocation location);
 
     Ptr<TagSummaryGenerator> GetTagSummaryGenerator(TagSummaryGeneratorName name) const {

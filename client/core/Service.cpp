@@ -6,6 +6,7 @@
 #include "client/core/ServiceIPFS.h"
 #include "client/core/ServiceLocalRating.h"
 #include "client/core/ServiceLocalServerService.h"
+#include "client/core/ServiceLocalTag.h"
 #include "client/core/ServiceRepository.h"
 #include "client/core/Topics.h"
 #include "foundation/base/Exceptions.h"
@@ -123,6 +124,7 @@ ServicePtr GenerateService(ServiceKey service_key, ServiceType service_type, std
     auto generate = [&]<class T>(std::type_identity<T>) -> ServicePtr {
         return std::make_shared<T>(std::move(service_key), service_type, std::move(name), settings);
     };
+    if (service_type == LOCAL_TAG) return generate(std::type_identity<ServiceLocalTag>());
     if (service_type == LOCAL_RATING_LIKE) return generate(std::type_identity<ServiceLocalRatingLike>());
     if (service_type == LOCAL_RATING_NUMERICAL) return generate(std::type_identity<ServiceLocalRatingNumerical>());
     if (Contains(REPOSITORIES, service_type)) return generate(std::type_identity<ServiceRepository>());

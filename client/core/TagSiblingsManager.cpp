@@ -74,6 +74,18 @@ TagSet TagSiblingsManager::CollapseTags(const ServiceKey& service_key, const Tag
     return GetGroups(service_key, service_strict)->Collapse(tags);
 }
 
+std::set<TagPair> TagSiblingsManager::CollapsePairs(const ServiceKey& service_key,
+                                                    const std::set<TagPair>& pairs) const {
+    auto groups = GetGroups(service_key);
+    auto collapse = [&](const std::string& tag) {
+        const TagText* ideal = groups->FindIdeal(tag);
+        return ideal ? ideal->str() : tag;
+    };
+    std::set<TagPair> result;
+    for (const auto& [first, second] : pairs) result.emplace(collapse(first), collapse(second));
+    return result;
+}
+
 std::map<std::string, int64_t> TagSiblingsManager::CollapseTagsToCount(
     const ServiceKey& service_key, const std::map<std::string, int64_t>& tags_to_count) const {
     auto groups = GetGroups(service_key);

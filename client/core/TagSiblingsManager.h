@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -40,6 +41,7 @@ public:
     std::optional<std::string> GetSibling(const ServiceKey& service_key, std::string_view tag,
                                           bool service_strict = false) const;
     TagSet CollapseTags(const ServiceKey& service_key, const TagSet& tags, bool service_strict = false) const;
+    std::set<TagPair> CollapsePairs(const ServiceKey& service_key, const std::set<TagPair>& pairs) const;
     // Adds the counts of other names to those of their ideals.
     std::map<std::string, int64_t> CollapseTagsToCount(const ServiceKey& service_key,
                                                        const std::map<std::string, int64_t>& tags_to_count) const;

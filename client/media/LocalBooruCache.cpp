@@ -11,6 +11,16 @@
 
 namespace tarvel::client {
 
+namespace {
+
+MediaResultPtr FindFile(const LocalBooruCache::Share& share, const Hash& hash) {
+    auto found = share.hashes_to_media_results.find(hash);
+    if (found == share.hashes_to_media_results.end()) throw NotFoundException("That file was not found in that share.");
+    return found->second;
+}
+
+}  // namespace
+
 void LocalBooruCache::Start() {
     publisher_.sub(refresh_local_booru_shares, weak_from_this(), &LocalBooruCache::RefreshShares);
     RefreshShares();
@@ -44,11 +54,11 @@ LocalBooruCache::SharePtr LocalBooruCache::GetGalleryInfo(const Bytes& share_key
 
 LocalBooruCache::Page LocalBooruCache::GetPageInfo(const Bytes& share_key, const Hash& hash) {
     SharePtr share = GetGalleryInfo(share_key);
-    auto found = share->hashes_to_media_results.find(hash);
-    if (found == share->hashes_to_media_results.end()) {
-        throw NotFoundException("That file was not found in that share.");
-    }
-    return {std::move(share), found->second};
+    return {share, FindFile(*share, hash)};
+}
+
+MediaResultPtr LocalBooruCache::GetMediaResult(const Bytes& share_key, const Hash& hash) {
+    return FindFile(*GetShare(share_key), hash);
 }
 
 LocalBooruCache::SharePtr LocalBooruCache::GetShare(const Bytes& share_key) {

@@ -52,6 +52,9 @@ public:
     };
     Page GetPageInfo(const Bytes& share_key, const Hash& hash);  // after the check of the file
 
+    // Without the checks. Throws NotFoundException for what is not shared.
+    MediaResultPtr GetMediaResult(const Bytes& share_key, const Hash& hash);
+
 private:
     SharePtr GetShare(const Bytes& share_key);
     SharePtr Load(const Bytes& share_key);

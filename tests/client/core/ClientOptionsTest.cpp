@@ -64,6 +64,9 @@ TEST_F(ClientOptionsTest, EverythingThatIsSetIsStored) {
     EXPECT_THAT(loaded->GetKeyList("default_neighbouring_txt_tag_service_keys"), testing::ElementsAre(Bytes("k")));
     EXPECT_EQ(loaded->GetColour(COLOUR_MEDIA_TEXT), (Colour{1, 2, 3}));
     EXPECT_EQ(loaded->GetFrameLocation("main_gui"), location);
+    auto [frame, listed] = loaded->GetFrameLocations().at(FrameName("main_gui").GetIndex());
+    EXPECT_EQ(frame.GetText(), "main_gui");
+    EXPECT_EQ(listed, location);
     EXPECT_EQ(loaded->GetMimeLaunch(IMAGE_JPEG), "gimp %path%");
     EXPECT_EQ(loaded->GetMediaViewOptions(VIDEO_MP4), view);
     EXPECT_TRUE(loaded->GetDefaultSort()->IsDescending());

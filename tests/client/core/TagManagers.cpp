@@ -244,6 +244,8 @@ TEST_F(TagManagers, OptionsMakeAllRulesHoldEverywhere) {
 
     EXPECT_THAT(siblings->CollapseTagsToCount(A, {{"old", 2}, {"new", 3}, {"z", 1}}),
                 ElementsAre(std::pair("new", 5), std::pair("z", 1)));
+    EXPECT_THAT(siblings->CollapsePairs(A, {{"old", "z"}, {"new", "z"}, {"z", "old"}}),
+                ElementsAre(TagPair("new", "z"), TagPair("z", "new")));
 }
 
 TEST_F(TagManagers, FollowTheOptions) {

@@ -256,6 +256,7 @@ TEST_F(MediaManagers, SharesAreShownToWhoeverMaySeeThem) {
 
     clock.Advance(102);
     EXPECT_THROW(cache->CheckFileAuthorised(SHARE, HASH), InsufficientCredentialsException);
+    EXPECT_EQ(cache->GetMediaResult(SHARE, HASH)->GetHash(), HASH);
 }
 
 TEST_F(MediaManagers, TagRulesHoldForSearchTerms) {
