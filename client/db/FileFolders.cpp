@@ -1,5 +1,6 @@
 #include "client/db/FileFolders.h"
 
+#include "client/media/FileStoreFolders.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Print.h"
 #include "foundation/runtime/FileCopies.h"
@@ -27,6 +28,7 @@ std::vector<std::string> GetPrefixes() {
 
 void FileFolders::ServeActions(ActionHandlers& actions) {
     actions.Serve(client_files_locations, &FileFolders::GetFolders, this);
+    actions.Serve(client_files_in_folders, &FileFolders::GetFilesInFolders, this);
     actions.Serve(relocate_client_files, &FileFolders::Relocate, this);
     actions.Serve(repair_client_files, &FileFolders::Repair, this);
     actions.Serve(ideal_client_files_locations, &FileFolders::GetIdealLocations, this);
@@ -76,6 +78,17 @@ FileFolders::Folders FileFolders::GetFolders() {
     return folders;
 }
 
+std::map<std::string, std::vector<Hash>> FileFolders::GetFilesInFolders(const std::set<std::string>& prefixes) {
+    std::map<std::string, std::vector<Hash>> files;
+    for (const Hash& hash :
+         db_.Query<Hash>("SELECT hash FROM current_files CROSS JOIN hashes USING (hash_id) WHERE service_id = ?;",
+                         services_.GetServiceId(COMBINED_LOCAL_FILE_SERVICE_KEY))) {
+        const std::string prefix = FileStoreFolders::GetFilePrefix(hash);
+        if (prefixes.contains(prefix)) files[prefix].push_back(hash);
+    }
+    return files;
+}
+
 void FileFolders::Relocate(const std::string& prefix, const std::filesystem::path& source,
                            const std::filesystem::path& destination) {
     const std::filesystem::path from = source / prefix;
@@ -94,6 +107,8 @@ void FileFolders::Relocate(const std::string& prefix, const std::filesystem::pat
     db_.Execute("UPDATE client_files_locations SET location = ? WHERE prefix = ?;", ToStored(destination), prefix);
     connection_.Commit();
     try {
+        // Or it would be made anew under the mount point of a drive that was just unplugged.
+        if (!std::filesystem::exists(to)) throw DirectoryMissingException(to.string() + " was not found!");
         if (has_files) MergeTree(from, to);
     } catch (const std::exception&) {
         PrintException(std::current_exception(), false);

@@ -84,8 +84,9 @@ void ClientFilesManager::Initialise() {
     ReadFolders();
     missing_ = FindMissingFolders(*folders_.Load());
     if (missing_.empty()) return;
-    // A new client; also one whose first start was cut short.
-    if (db_.Read(service_info, COMBINED_LOCAL_FILE_SERVICE_KEY)[SERVICE_INFO_NUM_FILES] == 0) {
+    // A new client; also one whose first start was cut short. Any other location may be an unplugged drive.
+    if ((db_.IsFirstStart() || AllLocationsAreDefault()) &&
+        db_.Read(service_info, COMBINED_LOCAL_FILE_SERVICE_KEY)[SERVICE_INFO_NUM_FILES] == 0) {
         CreateFolders();
         missing_.clear();
         return;
@@ -118,7 +119,19 @@ void ClientFilesManager::FollowMovedFolders() {
     for (const auto& [location, weight] : ideal.weights) known_locations.insert(location);
     if (ideal.thumbnail_override) known_locations.insert(*ideal.thumbnail_override);
 
-    const std::vector<RepairedLocation> moved = FindMovedFolders(missing_, known_locations);
+    std::vector<RepairedLocation> moved = FindMovedFolders(missing_, known_locations);
+    if (moved.empty()) return;
+    // Whether a folder that lacks files is the true one, only the user can say.
+    std::set<std::string> prefixes;
+    for (const RepairedLocation& folder : moved) prefixes.insert(folder.prefix);
+    auto files = db_.Read(client_files_in_folders, prefixes);
+    std::erase_if(moved, [&](const RepairedLocation& folder) {
+        const fs::path path = folder.right_folder / folder.prefix;
+        if (HoldsAllFiles(path, files[folder.prefix])) return false;
+        Print(path.string() + " lacks some of the files of the missing folder " +
+              (folder.wrong_folder / folder.prefix).string() + ".");
+        return true;
+    });
     if (moved.empty()) return;
     if (moved.size() < missing_.size()) {
         host_.ShowMessageAndWait(
@@ -258,8 +271,11 @@ void ClientFilesManager::AddFile(const Hash& hash, Mime mime, const Path& source
     const std::string prefix = FileStoreFolders::GetFilePrefix(hash);
     fs::path destination = folders_.Load()->GetFilePath(hash, mime);
     try {
+        {
+            FileRWLock::Read lock(lock_);  // or a folder that has just moved would seem to be missing
+            folders_.Load()->CheckFolderExists(prefix);
+        }
         // The copying needs no lock: it happens beside the folders, which may move meanwhile.
-        folders_.Load()->CheckFolderExists(prefix);
         const fs::path unfinished = folders_.Load()->GetLocation(prefix) / UNFINISHED_FOLDER;
         fs::create_directory(unfinished);
         TemporaryFile copy = GetTempPath({}, unfinished);
@@ -384,12 +400,14 @@ void ClientFilesManager::DeleteNeighbourDupes(const Hash& hash, Mime true_mime) 
     for (const fs::path& path : find_dupes()) tarvel::DeletePath(path);
 }
 
-void ClientFilesManager::MoveOut(const Path& path, const Path& folder) {
+bool ClientFilesManager::MoveOut(const Path& path, const FileStamp& unchanged_since, const Path& folder) {
     const fs::path destination = AppendPathUntilNoConflicts(folder / path.filename());
     FileRWLock::Write lock(lock_);
+    if (!fs::exists(path) || FileStamp(path) != unchanged_since) return false;
     if (!MergeFile(path, destination)) {
         throw TarvelException("Could not move " + path.string() + " to " + destination.string() + "!");
     }
+    return true;
 }
 
 bool ClientFilesManager::IfMissing(const Hash& hash, const std::function<void()>& function) {

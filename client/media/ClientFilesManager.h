@@ -104,8 +104,9 @@ public:
     // Deletes copies under the names of other types, if that of the true type is sound.
     void DeleteNeighbourDupes(const Hash& hash, Mime true_mime);
 
-    // Takes a damaged file out of the store. Throws when that fails; it then stays.
-    void MoveOut(const Path& path, const Path& folder);
+    // Takes a damaged file out of the store. Throws when that fails; it then stays. False when it has moved or been
+    // replaced since it was stamped.
+    bool MoveOut(const Path& path, const FileStamp& unchanged_since, const Path& folder);
     // Looks again, and if the file is missing calls the function, which must not wait: no importer stores the file
     // until it has returned. Returns whether it was missing.
     bool IfMissing(const Hash& hash, const std::function<void()>& function);

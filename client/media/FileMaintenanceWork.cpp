@@ -58,7 +58,16 @@ FinishedMaintenanceJob::Data FileMaintenanceWork::Do(FileMaintenanceJobType job_
                 job_key.SetVariable(popup_text_2, "missing or invalid files: " + ToHumanInt(counts.bad_files));
                 return {};
             default:
-                return DoWithFile(job_type, media, files_.GetFilePath(media.GetHash(), media.GetMime()));
+                // The file is not locked while it is read. Where its folder moves meanwhile, the job follows.
+                for (fs::path path = files_.GetFilePath(media.GetHash(), media.GetMime());;) {
+                    try {
+                        return DoWithFile(job_type, media, path);
+                    } catch (const FileMissingException&) {
+                        const fs::path previous =
+                            std::exchange(path, files_.GetFilePath(media.GetHash(), media.GetMime()));
+                        if (path == previous) throw;
+                    }
+                }
         }
     } catch (const FileMissingException&) {
         return {};
@@ -119,8 +128,10 @@ FinishedMaintenanceJob::Data FileMaintenanceWork::RegenerateSimilarFilesMetadata
 // ---- integrity
 
 bool FileMaintenanceWork::MoveOutIfDamaged(const Hash& hash, const fs::path& path) {
+    std::optional<FileStamp> stamp;
     Hash actual_hash;
     try {
+        stamp.emplace(path);
         actual_hash = GetHashFromPath(path);
     } catch (const FileMissingException& error) {
         if (!fs::exists(path)) return true;   // it has just moved
@@ -130,7 +141,7 @@ bool FileMaintenanceWork::MoveOutIfDamaged(const Hash& hash, const fs::path& pat
 
     Print("Invalid file: " + hash.ToHex() + " actually had hash " + actual_hash.ToHex() + "!");
     MakeSureDirectoryExists(error_folder_);
-    files_.MoveOut(path, error_folder_);
+    if (!files_.MoveOut(path, *stamp, error_folder_)) return true;
     if (!std::exchange(told_of_invalid_file_, true)) {
         ShowText("During file maintenance, a file was found to be invalid. It has been moved to " +
                  error_folder_.string() +

@@ -35,7 +35,7 @@ private:
     Data DoWithFile(FileMaintenanceJobType job_type, const MediaResult& media, const std::filesystem::path& path);
     // Whether the file is missing or damaged; its record is gone then.
     bool CheckIntegrity(const MediaResult& media, bool check_data);
-    // Whether the file is no longer at this path.
+    // Whether that file is no longer at this path.
     bool MoveOutIfDamaged(const Hash& hash, const std::filesystem::path& path);
     void SaveURLs(const MediaResult& media) const;
     void DeleteRecord(const Hash& hash);  // does not wait

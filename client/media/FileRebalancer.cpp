@@ -1,7 +1,9 @@
 #include "client/media/FileRebalancer.h"
 
 #include <algorithm>
+#include <map>
 #include <random>
+#include <set>
 #include <unistd.h>
 #include <vector>
 
@@ -44,14 +46,7 @@ public:
         for (const fs::path& name : ListNames(source_)) {
             if (job_key_.IsCancelled()) return false;
             try {
-                // Left by an earlier move that lost power, perhaps before all of it was on the disk. Or the better one.
-                if (IsSoundStoredFile(destination_ / name)) {
-                    if (!IsSoundStoredFile(source_ / name)) CopyFile(destination_ / name, source_ / name);
-                    continue;
-                }
-                if (fs::exists(destination_ / name) && fs::equivalent(source_ / name, destination_ / name)) continue;
-                names_.push_back(name);
-                CopyFile(source_ / name, destination_ / name, OnDisk::LATER);
+                Copy(name);
             } catch (const std::exception&) {
                 if (fs::exists(source_ / name)) throw;  // or else it was just deleted
             }
@@ -60,11 +55,18 @@ public:
         return true;
     }
 
-    // Files that were deleted meanwhile must not come back.
-    void DropDeleted() {
-        for (const fs::path& name : names_) {
-            if (!fs::exists(source_ / name)) fs::remove(destination_ / name);
+    // With the store locked: files that were deleted meanwhile must not come back, and others are new or were replaced.
+    // Throws when either drive is not there.
+    void CatchUp() {
+        if (fs::equivalent(source_, destination_)) return;
+        if (!fs::exists(destination_)) throw DirectoryMissingException(destination_.string() + " was not found!");
+        std::set<fs::path> deleted = names_;
+        for (const fs::path& name : ListNames(source_)) {
+            deleted.erase(name);
+            const auto stamp = stamps_.find(name);
+            if (stamp == stamps_.end() || stamp->second != FileStamp(source_ / name)) Copy(name);
         }
+        for (const fs::path& name : deleted) fs::remove(destination_ / name);
     }
 
     // Only while it is certain that the database names the source, and will go on doing so.
@@ -77,10 +79,24 @@ public:
     }
 
 private:
+    void Copy(const fs::path& name) {
+        const fs::path original = source_ / name, copy = destination_ / name;
+        const FileStamp stamp(original);
+        // Left by an earlier move that lost power, perhaps before all of it was on the disk. Or the better one.
+        if (IsSoundStoredFile(copy)) {
+            if (!IsSoundStoredFile(original)) CopyFile(copy, original);
+        } else if (!fs::exists(copy) || !fs::equivalent(original, copy)) {
+            names_.insert(name);
+            CopyFile(original, copy, OnDisk::LATER);
+        }
+        stamps_.insert_or_assign(name, stamp);
+    }
+
     const fs::path source_;
     const fs::path destination_;
     JobKey& job_key_;
-    std::vector<fs::path> names_;
+    std::set<fs::path> names_;              // of the copies that it has made
+    std::map<fs::path, FileStamp> stamps_;  // of the originals that are in both places
 };
 
 }  // namespace
@@ -175,6 +191,12 @@ void FileRebalancer::Show(const std::string& text) {
 void FileRebalancer::Move(const FolderMove& move) {
     const auto folders = files_.folders_.Load();
     folders->CheckFolderExists(move.prefix);
+    // What went under the mount point of an unplugged drive would be hidden once that is back.
+    for (const auto& [prefix, location] : folders->GetLocations()) {
+        if (location != move.destination) continue;
+        folders->CheckFolderExists(prefix);
+        break;
+    }
     EarlyCopies copies(move.source / move.prefix, move.destination / move.prefix, *job_key_);
     bool handed_over = false;
     try {
@@ -192,7 +214,7 @@ void FileRebalancer::Move(const FolderMove& move) {
         }
         FileRWLock::Write lock(files_.lock_);
         folders->CheckFolderExists(move.prefix);  // the files of an unplugged drive are not deleted ones
-        copies.DropDeleted();
+        copies.CatchUp();
         handed_over = true;
         files_.db_.WriteSynchronous(relocate_client_files, move.prefix, move.source, move.destination);
         // Without asking: the old folder is gone, whether or not the database can still answer.

@@ -75,6 +75,7 @@ std::vector<fs::path> FileStoreFolders::FindAllCopies(const Hash& hash) const {
 }
 
 fs::path FileStoreFolders::FindFile(const Hash& hash) const {
+    CheckFolderExists(GetFilePrefix(hash));  // before and after: a drive may also come back meanwhile
     const fs::path base = GetFolder(GetFilePrefix(hash)) / hash.ToHex();
     std::string problem;
     for (const std::string& extension : GetExtensions()) {

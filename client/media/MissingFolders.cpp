@@ -1,5 +1,6 @@
 #include "client/media/MissingFolders.h"
 
+#include <algorithm>
 #include <map>
 
 #include "foundation/base/HumanTexts.h"
@@ -36,6 +37,15 @@ std::vector<RepairedLocation> FindMovedFolders(const std::set<MissingFolder>& mi
         if (candidates.size() == 1) moved.push_back({location, prefix, candidates.front()});
     }
     return moved;
+}
+
+bool HoldsAllFiles(const fs::path& folder, const std::vector<Hash>& hashes) {
+    std::set<std::string> names;
+    std::error_code error;  // as good as missing
+    for (fs::directory_iterator file(folder, error), end; !error && file != end; file.increment(error)) {
+        names.insert(file->path().stem());
+    }
+    return std::ranges::all_of(hashes, [&](const Hash& hash) { return names.contains(hash.ToHex()); });
 }
 
 std::string DescribeMovedFolders(const std::vector<RepairedLocation>& moved) {

@@ -24,6 +24,9 @@ std::set<MissingFolder> FindMissingFolders(const FileStoreFolders& folders);
 std::vector<RepairedLocation> FindMovedFolders(const std::set<MissingFolder>& missing,
                                                const std::set<std::filesystem::path>& known_locations);
 
+// Whether it has a file for each of these. What an interrupted move has left behind looks like a moved folder too.
+bool HoldsAllFiles(const std::filesystem::path& folder, const std::vector<Hash>& hashes);
+
 // For the user. One line for each pair of locations: "256 moved from A to B".
 std::string DescribeMovedFolders(const std::vector<RepairedLocation>& moved);
 // Each location with its prefixes.

@@ -10,6 +10,7 @@
 #include "foundation/base/Globals.h"
 #include "foundation/files/ImageHandling.h"
 #include "foundation/runtime/FileCopies.h"
+#include "foundation/runtime/Paths.h"
 #include "tests/client/db/FileStore.h"
 
 namespace tarvel::client {
@@ -113,6 +114,16 @@ TEST_F(ClientFiles, AWrongNameIsFoundAndSetRight) {
     EXPECT_THROW(files_->GetFilePath(hash, IMAGE_JPEG), FileMissingException);
     fs::remove(right.parent_path());
     EXPECT_THROW(files_->GetFilePath(hash), DirectoryMissingException);
+}
+
+TEST_F(ClientFiles, ADamagedFileThatWasReplacedSinceIsNotTakenOut) {
+    const Hash hash = *Import(MakeJpeg(1)).hash;
+    const fs::path path = files_->GetFilePath(hash);
+    Damage(path);
+    const FileStamp stamp(path);
+    files_->AddFile(hash, IMAGE_JPEG, WriteTemp(MakeJpeg(1)));
+    EXPECT_FALSE(files_->MoveOut(path, stamp, folder_.path()));
+    CheckAllFilesAreThere({hash});
 }
 
 TEST_F(ClientFiles, ThumbnailsAreMadeAgain) {
@@ -264,6 +275,45 @@ TEST_F(MovingAFolder, ADriveThatIsUnpluggedMeanwhileKeepsItsFolder) {
     CheckAllFilesAreThere({hash_});
 }
 
+// Its mount point stays behind, and what is put there is hidden once the drive is back.
+TEST_F(MovingAFolder, NothingMovesToADriveThatIsUnplugged) {
+    const auto unplug = [&] {
+        fs::rename(location_, folder_ / "unplugged");
+        fs::create_directory(location_);
+    };
+    const auto plug_in = [&] {
+        EXPECT_TRUE(fs::is_empty(location_));
+        fs::remove_all(location_);
+        fs::rename(folder_ / "unplugged", location_);
+    };
+    unplug();
+    EXPECT_THROW(Rebalance(), DirectoryMissingException);
+    plug_in();
+    ASSERT_EQ(1, CountFolders(drive_));
+
+    EXPECT_THROW(Move(unplug), std::exception);
+    plug_in();
+    EXPECT_EQ(1, CountFolders(drive_));
+    CheckAllFilesAreThere({hash_});
+}
+
+TEST_F(MovingAFolder, AFileThatIsMendedMeanwhileArrivesSound) {
+    CopyFile(drive_ / name_, folder_ / "original");
+    Damage(drive_ / name_);
+    Move([&] { files_->AddFile(hash_, IMAGE_JPEG, folder_ / "original"); });
+    CheckAllFilesAreThere({hash_});
+}
+
+TEST_F(MovingAFolder, WhatAnInterruptedMoveLeftDoesNotStandInForAnUnpluggedDrive) {
+    fs::create_directory(location_ / prefix_);
+    fs::rename(drive_, folder_ / "unplugged");
+    OpenStore();
+    EXPECT_EQ((std::set<MissingFolder>{{drive_, prefix_}}), files_->GetMissing());
+    fs::rename(folder_ / "unplugged", drive_);
+    OpenStore();
+    CheckAllFilesAreThere({hash_});
+}
+
 TEST_F(MovingAFolder, ASoundCopyInTheDestinationOutlivesADamagedFile) {
     fs::create_directory(location_ / prefix_);
     CopyFile(drive_ / name_, location_ / name_);
@@ -325,6 +375,20 @@ TEST_F(ClientFiles, MovedFoldersAreFoundAndMissingOnesTold) {
     Rebalance();
     ASSERT_EQ(1u, host_.messages.size());  // refused
     EXPECT_EQ(1, CountFolders(second));
+}
+
+TEST_F(ClientFiles, ALibraryWithoutFilesMakesFoldersOnlyAtHome) {
+    SetDatabaseFolder(folder_.path());
+    fs::remove(location_ / "fff");  // the first start was cut short
+    OpenStore();
+    EXPECT_TRUE(files_->GetMissing().empty());
+
+    const fs::path drive = folder_ / "drive";
+    db_->WriteSynchronous(relocate_client_files, "f00", location_, drive);
+    fs::remove(drive / "f00");  // only the mount point is left
+    OpenStore();
+    EXPECT_EQ((std::set<MissingFolder>{{drive, "f00"}}), files_->GetMissing());
+    SetDatabaseFolder(fs::current_path());
 }
 
 TEST_F(ClientFiles, AllFilesOfFoldersAreListedInHumanOrder) {
