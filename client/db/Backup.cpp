@@ -1,11 +1,14 @@
 #include "client/db/Backup.h"
 
+#include <fstream>
+
 #include "client/media/MaintenanceActions.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/HumanTexts.h"
 #include "foundation/base/Print.h"
 #include "foundation/runtime/FileCopies.h"
 #include "foundation/runtime/FileTrees.h"
+#include "foundation/runtime/HalfCommits.h"
 
 namespace tarvel::client {
 
@@ -27,6 +30,32 @@ void MoveAside(const fs::path& path) {
         if (fs::exists(path.string() + ending)) fs::rename(path.string() + ending, old + ending);
     }
     fs::remove(path.string() + "-shm");
+}
+
+[[noreturn]] void RefuseDamaged(const fs::path& path, const std::string& reason) {
+    throw TarvelException("The backup's file " + path.string() + " is damaged (" + reason + "). Nothing was changed.");
+}
+
+bool BeginsAsDatabase(const fs::path& path) {
+    char begin[15];
+    return std::ifstream(path, std::ios::binary).read(begin, sizeof(begin)) &&
+           std::string_view(begin, sizeof(begin)) == "SQLite format 3";
+}
+
+// Reads all of the copies, which are about to replace a library that may be sound.
+void CheckCopies(const fs::path& copies, const fs::path& backup_folder, const std::vector<std::string>& names) {
+    std::vector<fs::path> paths;
+    for (const std::string& name : names) paths.push_back(copies / name);
+    UndoHalfCommit(paths);  // not possible any more once they have been opened
+    for (const fs::path& path : paths) {
+        std::string verdict;
+        try {
+            verdict = Sqlite(path.string()).QueryOne<std::string>("PRAGMA quick_check(1);").value();
+        } catch (const SqliteException& e) {
+            verdict = e.what();
+        }
+        if (verdict != "ok") RefuseDamaged(backup_folder / path.filename(), verdict);
+    }
 }
 
 }  // namespace
@@ -73,6 +102,7 @@ std::string Backup::Copy(const fs::path& folder, JobKey& job_key) {
 }
 
 void Backup::Check(const fs::path& folder) const {
+    FinishReplacingDatabaseFiles(folder / connection_.GetMainPath().filename());
     for (const char* name : {"client.db", "client.master.db"}) {
         if (!fs::is_regular_file(folder / name)) {
             throw TarvelException("There is no backup in " + folder.string() + ": it has no " + name +
@@ -80,6 +110,10 @@ void Backup::Check(const fs::path& folder) const {
         }
     }
     if (fs::equivalent(folder, connection_.GetFolder())) throw TarvelException("A database cannot be its own backup!");
+    for (const fs::path& own_path : connection_.GetPaths()) {
+        const fs::path path = folder / own_path.filename();
+        if (fs::exists(path) && !BeginsAsDatabase(path)) RefuseDamaged(path, "it is no database");
+    }
 }
 
 // Of something in the file store that the backup lacks. A backup may have been cancelled, or made while the files were
@@ -114,7 +148,8 @@ void Backup::Restore(const fs::path& folder) {
             missing.push_back(path);
         }
     }
-    ReplaceDatabaseFiles(folder, db_dir, names);
+    ReplaceDatabaseFiles(folder, db_dir, names, {},
+                         [&](const fs::path& copies) { CheckCopies(copies, folder, names); });
     for (const fs::path& path : missing) MoveAside(path);
     if (!fs::exists(folder / FILES_FOLDER)) return;
     MirrorResult files = MirrorTree(folder / FILES_FOLDER, db_dir / FILES_FOLDER, {}, {},

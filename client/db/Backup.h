@@ -13,7 +13,8 @@ namespace tarvel::client {
 // elsewhere are not included.
 //
 // The four database files belong together, so they are replaced together: when one cannot be copied, the backup, or the
-// library that was to be restored, is as it was.
+// library that was to be restored, is as it was. A replacement that is killed half way is finished before the files are
+// used again.
 class Backup {
 public:
     Backup(DatabaseConnection& connection, Publisher& publisher) : connection_(connection), publisher_(publisher) {}
@@ -23,13 +24,13 @@ public:
     // On the database's thread.
     void Make(const std::filesystem::path& folder);
 
-    // Throws, with the reason, for a folder that holds no backup. Any thread.
+    // Throws, with the reason, for a folder that holds no backup, as far as a glance can tell. Any thread.
     void Check(const std::filesystem::path& folder) const;
 
     // While the database is closed, and nobody uses the stored files. A database file that the backup lacks is moved
     // aside, to its name with ".old"; what it held is made anew at the next start, as far as that is possible. Stored
-    // files that the backup lacks are deleted, unless its database lists them. Throws; a folder that holds no backup is
-    // refused before anything is touched.
+    // files that the backup lacks are deleted, unless its database lists them. Throws; a folder that holds no backup,
+    // or a damaged one, is refused before anything is touched.
     void Restore(const std::filesystem::path& folder);
 
 private:

@@ -111,17 +111,14 @@ void DB::CreateFileStore() {
 
 void DB::RepairDB() {
     ForgetCached();
-    Repair repair(db_, client_, definitions_, services_, objects_);
+    Repair repair(connection_, client_, definitions_, services_, objects_);
     Repair::Lost lost = repair.Run(GetVersion());
     if (lost.tag_caches) mappings_.RegenerateCaches(false);
     if (lost.similar_files_tree) perceptual_hashes_.Regenerate();
     connection_.Commit();
-    try {
-        repair.ReserveUsedIds();
-    } catch (const SqliteException&) {
-        PrintException(std::current_exception(), false);  // one damaged table must not keep the client from starting
-    }
-    connection_.Open();
+    repair.ReserveUsedIds();
+    if (db_.HasMetDamage()) connection_.Open();  // else nothing more could be committed
+    connection_.BeginImmediate();
 }
 
 void DB::ReportOverupdatedDB(int version) {

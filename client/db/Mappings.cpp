@@ -316,6 +316,8 @@ void Mappings::RegenerateCaches(bool cancellable) {
         std::make_shared<JobKey>(JobKeyOptions{.cancellable = cancellable, .cancel_on_shutdown = cancellable});
     job_key->SetVariable(popup_title, "regenerating autocomplete cache");
     publisher_.pub(modal_message, job_key);
+    // Also when it fails: its window blocks all others.
+    const std::shared_ptr<void> finish(nullptr, [job_key](void*) { job_key->Finish(); });
     auto show = [&](const std::string& text) {
         job_key->SetVariable(popup_text_1, text);
         publisher_.pub(splash_set_status_subtext, text);
@@ -341,7 +343,6 @@ void Mappings::RegenerateCaches(bool cancellable) {
         GenerateLocalTagsCache();
     }
     job_key->SetVariable(popup_text_1, "done!");
-    job_key->Finish();
     job_key->Delete(5);
 }
 

@@ -251,6 +251,16 @@ void MasterDefinitions::FillIntegerSubtags() {
     }
 }
 
+void MasterDefinitions::RecoverTagsFromCache() {
+    for (const auto& [tag_id, tag] : db_.QueryList<TagId, std::string>(
+             "SELECT tag_id, tag FROM local_tags_cache WHERE tag_id NOT IN (SELECT tag_id FROM tags);")) {
+        if (TagExists(tag)) continue;
+        auto [tag_namespace, subtag] = SplitTag(tag);
+        db_.Execute("INSERT INTO tags (tag_id, namespace_id, subtag_id) VALUES (?, ?, ?);", tag_id,
+                    GetNamespaceId(tag_namespace), GetSubtagId(subtag));
+    }
+}
+
 std::optional<TagId> MasterDefinitions::FindTagId(std::string_view tag) {
     auto [tag_namespace, subtag] = SplitTag(CleanTag(tag));
     auto subtag_id = FindSubtagId(subtag);

@@ -28,8 +28,9 @@ public:
 
     void CreateDefaults();  // once, when the tables are made
     void ServeActions(ActionHandlers& actions);
-    void ForgetCached();        // after a rollback: SQLite gives the ids of rows that are gone out again
-    void FillIntegerSubtags();  // anew, after the table was lost
+    void ForgetCached();          // after a rollback: SQLite gives the ids of rows that are gone out again
+    void FillIntegerSubtags();    // anew, after the table was lost
+    void RecoverTagsFromCache();  // those of local files that an older master file lacks, under their old ids
 
     // The highest ids that other tables use. New ones are higher, also when these have lost their rows: else a new file
     // or tag would get all that is known of an old one.

@@ -6,6 +6,7 @@
 #include "client/core/ClientOptions.h"
 #include "client/media/MaintenanceActions.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/Print.h"
 
 namespace tarvel::client {
 
@@ -34,10 +35,12 @@ std::string List(const std::set<std::string>& names) {
 Repair::Lost Repair::Run(int version) {
     Lost lost;
     CheckMaster();
+    const std::set<std::string> of_another_moment = CheckMoments();
     RepairLocalHashes();
     const bool lost_mappings = RepairMappings();
     RepairCaches(version, lost);
     lost.tag_caches = RepairTagCaches(version) || lost_mappings;
+    if (!of_another_moment.empty()) BringToOneMoment(of_another_moment, lost);
     RepairOptions();
     return lost;
 }
@@ -67,6 +70,83 @@ void Repair::CheckMaster() {
         "\n\nThe boot will fail once you click ok. If you do not know what happened and how to fix this, please take a "
         "screenshot and ask for help.");
     throw DBException("Master database was invalid!");
+}
+
+// Gives the schemas of the files whose last commit is not that of the main file. An empty file counts as missing.
+std::set<std::string> Repair::CheckMoments() {
+    std::set<std::string> schemas, names;
+    for (const auto& [schema, path] : connection_.GetFilesOfAnotherMoment()) {
+        if (!db_.QueryOne<int>("SELECT 1 FROM " + schema + ".sqlite_master;")) continue;
+        schemas.insert(schema);
+        names.insert(path.filename());
+    }
+    if (schemas.empty()) return {};
+    Tell(
+        "On boot, some database files were not from the same moment as client.db! This happens when only some of the "
+        "four come from a backup, or when one was rescued. They were:\n\n" +
+            List(names),
+        {},
+        "the client will make the files agree as far as it can, which may take some time. What only a newer file knew "
+        "may be lost, and you will want to reset the processing cache of your repositories.");
+    return schemas;
+}
+
+void Repair::BringToOneMoment(const std::set<std::string>& schemas, Lost& lost) {
+    // Caches that agree with the main file hold the last copy of what the other two lack.
+    if (!schemas.contains("external_caches")) {
+        if (GetMissingTables(db_, Select(GetCachesTables(), {"external_caches.local_tags_cache"})).empty())
+            definitions_.RecoverTagsFromCache();
+        if (connection_.GetCommitNumber("external_mappings") < connection_.GetCommitNumber("external_caches")) {
+            for (ServiceId service_id : services_.GetTagServiceIds()) RecoverNewerMappings(service_id);
+        }
+    }
+    lost.tag_caches |= schemas.contains("external_caches") || schemas.contains("external_mappings");
+    ReplaceLostTexts();
+    db_.Execute("DELETE FROM service_info;");
+    db_.Execute("DELETE FROM integer_subtags;");
+    definitions_.FillIntegerSubtags();
+
+    if (!schemas.contains("external_caches")) return;
+    for (const std::string table : {"shape_perceptual_hash_map", "shape_search_cache", "file_maintenance_jobs"}) {
+        db_.Execute("DELETE FROM " + table + " WHERE hash_id NOT IN (SELECT hash_id FROM files_info);");
+    }
+    db_.Execute(
+        "INSERT OR IGNORE INTO file_maintenance_jobs (hash_id, job_type, time_can_start) SELECT hash_id, ?, 0 FROM "
+        "current_files WHERE service_id = ? AND hash_id NOT IN (SELECT hash_id FROM shape_search_cache);",
+        REGENERATE_FILE_DATA_JOB_SIMILAR_FILES_METADATA, services_.GetServiceId(COMBINED_LOCAL_FILE_SERVICE_KEY));
+}
+
+// A row of the tables goes only where the caches say otherwise, not where they are silent.
+void Repair::RecoverNewerMappings(ServiceId tag_service_id) {
+    const MappingsTableNames tables = GenerateMappingsTableNames(tag_service_id);
+    for (ServiceId file_service_id : services_.GetCachedFileServiceIds()) {
+        if (!GetMissingTables(db_, GetSpecificMappingsCacheTables(file_service_id, tag_service_id)).empty()) continue;
+        const SpecificMappingsCacheTableNames caches =
+            GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id);
+        for (const auto& [table, cache] : {std::pair(tables.current, caches.deleted),
+                                           {tables.current, caches.pending},
+                                           {tables.deleted, caches.current},
+                                           {tables.pending, caches.current}}) {
+            db_.Execute("DELETE FROM " + table + " WHERE (tag_id, hash_id) IN (SELECT tag_id, hash_id FROM " + cache +
+                        ");");
+        }
+    }
+    std::set<std::string> names;
+    for (const TableDefinition& table : GetMappingsTables(tag_service_id))
+        names.insert(table.name.substr(table.name.find('.') + 1));
+    RecoverMappings(tag_service_id, names);
+}
+
+// Else the next new text would get the id, and be sent to a server as the reason of an old petition.
+void Repair::ReplaceLostTexts() {
+    std::string used = "SELECT directory_id AS text_id FROM service_directories";
+    std::vector<std::string> tables = {"file_petitions", "local_file_deletion_reasons", "tag_parent_petitions",
+                                       "tag_sibling_petitions"};
+    for (ServiceId service_id : services_.GetTagServiceIds())
+        tables.push_back(GenerateMappingsTableNames(service_id).petitioned);
+    for (const std::string& table : tables) used += " UNION SELECT reason_id FROM " + table;
+    db_.Execute("INSERT OR IGNORE INTO texts (text_id, text) SELECT text_id, 'unknown text ' || text_id FROM (" + used +
+                ") WHERE text_id NOT NULL;");
 }
 
 void Repair::RepairLocalHashes() {
@@ -119,8 +199,13 @@ void Repair::RecoverMappings(ServiceId tag_service_id, const std::set<std::strin
 void Repair::ReserveUsedIds() {
     MasterDefinitions::UsedIds used;
     auto note = [&](int64_t& highest, const std::string& column, const std::string& table) {
-        highest =
-            std::max(highest, *db_.QueryOne<int64_t>("SELECT ifnull(max(" + column + "), 0) FROM " + table + ";"));
+        try {
+            highest =
+                std::max(highest, *db_.QueryOne<int64_t>("SELECT ifnull(max(" + column + "), 0) FROM " + table + ";"));
+        } catch (const SqliteException&) {
+            PrintException(std::current_exception(),
+                           false);  // one damaged table must not keep the client from starting
+        }
     };
     note(used.hash_id, "hash_id", "files_info");
     note(used.url_id, "url_id", "url_map");

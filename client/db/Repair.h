@@ -11,13 +11,19 @@
 
 namespace tarvel::client {
 
-// Looks at each start whether all tables are there, before anything relies on them. A file may be lost, or replaced by
-// one from a backup. The user is told, and may end the program instead, before anything is made anew.
+// Looks at each start whether all tables are there and all files of one moment, before anything relies on them. A file
+// may be lost, or replaced by one from a backup. The user is told, and may end the program instead, before anything is
+// made anew.
 class Repair {
 public:
-    Repair(Sqlite& db, RunningClient& client, MasterDefinitions& definitions, ServiceTables& services,
-           StoredObjects& objects)
-        : db_(db), client_(client), definitions_(definitions), services_(services), objects_(objects) {}
+    Repair(DatabaseConnection& connection, RunningClient& client, MasterDefinitions& definitions,
+           ServiceTables& services, StoredObjects& objects)
+        : connection_(connection),
+          db_(connection.sqlite()),
+          client_(client),
+          definitions_(definitions),
+          services_(services),
+          objects_(objects) {}
 
     // What is left to be made again by the families that know how.
     struct Lost {
@@ -31,6 +37,10 @@ public:
 
 private:
     void CheckMaster();
+    std::set<std::string> CheckMoments();
+    void BringToOneMoment(const std::set<std::string>& schemas, Lost& lost);
+    void RecoverNewerMappings(ServiceId tag_service_id);
+    void ReplaceLostTexts();
     void RepairLocalHashes();
     bool RepairMappings();
     void RecoverMappings(ServiceId tag_service_id, const std::set<std::string>& lost_tables);
@@ -41,6 +51,7 @@ private:
     // The tables' names, the effect of going on, and what to do otherwise.
     void Tell(const std::string& problem, const std::set<std::string>& tables, const std::string& effect);
 
+    DatabaseConnection& connection_;
     Sqlite& db_;
     RunningClient& client_;
     MasterDefinitions& definitions_;

@@ -56,9 +56,9 @@ std::vector<const ContentUpdate*> GetInOrderOfDatabase(const std::vector<Content
 }  // namespace
 
 void MediaResultCache::Connect(TarvelDB& db, Publisher& publisher, Workers& workers) {
+    if (was_connected_.exchange(true)) return;  // without the lock: a refresh may hold it, and wait for the caller
     {
         Lock lock(db_lock_);
-        if (db_) return;
         db_ = &db;
         publisher_ = &publisher;
         workers_ = &workers;

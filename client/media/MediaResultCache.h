@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <memory>
 #include <unordered_map>
@@ -49,6 +50,7 @@ private:
     std::vector<MediaResultPtr> GetAll() REQUIRES(lock_);
     void ClearOutDead() REQUIRES(lock_);
 
+    std::atomic<bool> was_connected_ = false;
     Publisher* publisher_ = nullptr;  // both since Connect
     Workers* workers_ = nullptr;
 

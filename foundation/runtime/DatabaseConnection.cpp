@@ -52,11 +52,8 @@ void DatabaseConnection::Open() {
         ForEachFile([this](const std::string& schema) { SetUpFile(schema); });
         SetUpFile("durable_temp");
         commit_number_ = 0;
-        ForEachFile([this](const std::string& schema) {
-            auto number = sqlite_.QueryOne<int64_t>("PRAGMA " + schema + ".user_version;");
-            commit_number_ = std::max(commit_number_, number.value_or(0));
-        });
-        SetCommitNumber(commit_number_);  // a new file, or one from a backup, has another
+        ForEachFile(
+            [this](const std::string& schema) { commit_number_ = std::max(commit_number_, GetCommitNumber(schema)); });
     } catch (const std::exception&) {
         std::string message =
             TG::no_wal ? "The database failed to read any data. Please check your hard drive and perhaps 'database "
@@ -117,9 +114,19 @@ int64_t DatabaseConnection::CountChanges() {
     return sqlite_.QueryOne<int64_t>("SELECT total_changes();").value_or(0);
 }
 
+int64_t DatabaseConnection::GetCommitNumber(const std::string& schema) {
+    return sqlite_.QueryOne<int64_t>("PRAGMA " + schema + ".user_version;").value_or(0);
+}
+
+std::map<std::string, std::filesystem::path> DatabaseConnection::GetFilesOfAnotherMoment() {
+    auto files = external_paths_;
+    std::erase_if(files, [this](const auto& file) { return GetCommitNumber(file.first) == GetCommitNumber("main"); });
+    return files;
+}
+
 void DatabaseConnection::SetCommitNumber(int64_t number) {
     ForEachFile([&](const std::string& schema) {
-        if (sqlite_.QueryOne<int64_t>("PRAGMA " + schema + ".user_version;") == number) return;
+        if (GetCommitNumber(schema) == number) return;
         sqlite_.Execute("PRAGMA " + schema + ".user_version = " + std::to_string(number) + ";");
     });
 }

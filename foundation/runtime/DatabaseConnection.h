@@ -52,6 +52,10 @@ public:
     void SetBeforeCommit(std::function<void()> work) { before_commit_ = std::move(work); }
     // Whether anything was ever committed through this class. Not in files that another program has made.
     bool HasCommits() const { return commit_number_ > 0; }
+    // By their schema, the external files whose last commit is not that of the main file: they are new, or they or the
+    // main file come from a backup. After the next commit of writes there are none.
+    std::map<std::string, std::filesystem::path> GetFilesOfAnotherMoment();
+    int64_t GetCommitNumber(const std::string& schema);  // higher in a newer file; 0 in one of another program
 
     void SetHoldsWrites() { holds_writes_ = true; }
     bool HoldsWrites() const { return holds_writes_; }  // since the last commit

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <linux/fs.h>
+#include <set>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -80,6 +81,14 @@ void PutInPlace(TemporaryFile copy, const fs::path& destination, OnDisk when) {
     }
 }
 
+fs::path GetFolderOfUnfinishedCopies(const fs::path& main_path) {
+    return main_path.string() + ".copying";
+}
+
+fs::path GetFolderOfWholeCopies(const fs::path& main_path) {
+    return main_path.string() + ".copied";
+}
+
 void ShowProblem(const char* verb, const fs::path& source, const fs::path& destination) {
     ShowText(std::string("Trying to ") + verb + " " + source.string() + " to " + destination.string() +
              " caused the following problem:");
@@ -126,33 +135,53 @@ bool MirrorFile(const fs::path& source, const fs::path& destination, OnDisk when
     }
 }
 
+// The copies are made in a folder beside their places. Its new name is the one step that decides for all of them.
 void ReplaceDatabaseFiles(const fs::path& source_folder, const fs::path& destination_folder,
                           const std::vector<std::string>& names,
-                          const std::function<void(const std::string&)>& progress) {
-    // A journal with changes that are not in its file yet: left by a crash, or since another program has the file open.
-    std::vector<std::string> copied = names;
-    for (const std::string& name : names) {
-        for (const char* journal : {"-wal", "-journal"}) {
-            if (fs::exists(source_folder / (name + journal))) copied.push_back(name + journal);
-        }
-    }
-    // Copies beside the destinations first, so that only renames can fail once something is replaced.
-    auto get_copy = [&](const std::string& name) { return destination_folder / (name + ".new"); };
+                          const std::function<void(const std::string&)>& progress,
+                          const std::function<void(const fs::path&)>& check) {
+    const fs::path main_path = destination_folder / names.at(0);
+    FinishReplacingDatabaseFiles(main_path);
+    DeleteUnfinishedDatabaseCopies(main_path);
+    const fs::path copies = GetFolderOfUnfinishedCopies(main_path);
+    if (!fs::create_directory(copies)) throw TarvelException("Could not delete " + copies.string() + ".");
     try {
-        for (const std::string& name : copied) {
+        for (const std::string& name : names) {
             if (progress) progress(name);
-            CopyFile(source_folder / name, get_copy(name));
+            CopyFile(source_folder / name, copies / name);
+            // With changes that are not in the file yet: left by a crash, or since another program has it open.
+            for (const char* journal : {"-wal", "-journal"}) {
+                if (fs::exists(source_folder / (name + journal)))
+                    CopyFile(source_folder / (name + journal), copies / (name + journal));
+            }
         }
+        if (check) check(copies);
+        fs::rename(copies, GetFolderOfWholeCopies(main_path));
     } catch (...) {
-        std::error_code unimportant;
-        for (const std::string& name : copied) fs::remove(get_copy(name), unimportant);
+        DeleteUnfinishedDatabaseCopies(main_path);
         throw;
     }
-    for (const std::string& name : names) {
-        for (const char* journal : {"-wal", "-shm", "-journal"}) fs::remove(destination_folder / (name + journal));
+    FinishReplacingDatabaseFiles(main_path);
+}
+
+void FinishReplacingDatabaseFiles(const fs::path& main_path) {
+    const fs::path copies = GetFolderOfWholeCopies(main_path), folder = GetFolder(main_path);
+    if (!fs::is_directory(copies)) return;
+    SyncDisk(folder);
+    const std::set<fs::path> paths(fs::directory_iterator(copies), fs::directory_iterator{});
+    // A file comes before its journals, so one that is still here has only old journals at its place.
+    for (const fs::path& path : paths) {
+        const fs::path destination = folder / path.filename();
+        for (const char* journal : {"-wal", "-shm", "-journal"}) fs::remove(destination.string() + journal);
+        fs::rename(path, destination);
     }
-    for (const std::string& name : copied) fs::rename(get_copy(name), destination_folder / name);
-    SyncDisk(destination_folder);
+    fs::remove(copies);
+    SyncDisk(folder);
+}
+
+void DeleteUnfinishedDatabaseCopies(const fs::path& main_path) {
+    std::error_code unimportant;
+    fs::remove_all(GetFolderOfUnfinishedCopies(main_path), unimportant);
 }
 
 MergedSource StartMergeFile(const fs::path& source, const fs::path& destination) {

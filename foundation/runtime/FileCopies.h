@@ -33,12 +33,20 @@ bool MirrorFile(const std::filesystem::path& source, const std::filesystem::path
                 OnDisk when = OnDisk::NOW);
 
 // Puts copies of database files that belong together into another folder: all of them, or none when one cannot be
-// copied. They replace those there whatever their size and time, which a damaged file keeps. The journals of a replaced
-// file go, since they would damage the new one; those beside a copied file come with it, since they belong to its
-// content. Both databases must be closed. Throws.
+// copied, or the check throws that is given the folder of the copies. They replace those there whatever their size and
+// time, which a damaged file keeps. The journals of a replaced file go, since they would damage the new one; those
+// beside a copied file come with it, since they belong to its content. The main file is named first. Both databases
+// must be closed. Throws.
 void ReplaceDatabaseFiles(const std::filesystem::path& source_folder, const std::filesystem::path& destination_folder,
                           const std::vector<std::string>& names,
-                          const std::function<void(const std::string& name)>& progress = {});
+                          const std::function<void(const std::string& name)>& progress = {},
+                          const std::function<void(const std::filesystem::path& copies)>& check = {});
+
+// Where that was interrupted with only some of the files in place, puts the others there. Before anything opens or
+// copies them. Throws.
+void FinishReplacingDatabaseFiles(const std::filesystem::path& main_path);
+// Where it was killed earlier, while it copied, frees the space. Not while it runs.
+void DeleteUnfinishedDatabaseCopies(const std::filesystem::path& main_path);
 
 // Moves a file onto the destination, to another disk too. A source that has the destination's size and time counts as
 // moved and is deleted; when both names mean one file, nothing happens. A failure is shown and gives false.

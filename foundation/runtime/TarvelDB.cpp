@@ -9,6 +9,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/Print.h"
+#include "foundation/runtime/FileCopies.h"
 #include "foundation/runtime/Machine.h"
 
 namespace tarvel {
@@ -64,6 +65,10 @@ void TarvelDB::Start() {
 }
 
 void TarvelDB::PrepareFiles() {
+    // Of a restore that was killed.
+    DeleteUnfinishedDatabaseCopies(connection_.GetMainPath());
+    FinishReplacingDatabaseFiles(connection_.GetMainPath());
+
     if (GetFreeSpace(connection_.GetFolder()) < settings_.minimum_free_space) {
         throw DBException("Sorry, it looks like the db partition has less than 500MB, please free up some space.");
     }
@@ -82,6 +87,8 @@ void TarvelDB::PrepareFiles() {
         connection_.Close();
     }
     InitDB();
+    // Only the commit of the repair makes them count as of one moment, so a start that ends before it hides nothing.
+    if (!connection_.GetFilesOfAnotherMoment().empty()) connection_.SetHoldsWrites();
     RepairDB();
     UpdateToSoftwareVersion();
     connection_.Close();

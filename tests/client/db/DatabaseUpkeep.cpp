@@ -207,11 +207,12 @@ TEST_F(Upkeep, ADamagedFileIsFoundAndCostsNoOtherChanges) {
     EXPECT_NO_THROW(db_->WriteSynchronous(db_integrity));
     Execute("INSERT INTO file_notes VALUES (2, '');");
     EXPECT_THROW(Analyze(true), DBException);
+    EXPECT_THROW(db_->WriteSynchronous(regenerate_ac_cache), DBException);
     Open();
     EXPECT_EQ(2, Ask<int>("SELECT count(*) FROM file_notes;"));
 
     publisher_.Process();
-    ASSERT_EQ(2u, jobs.size());
+    ASSERT_EQ(3u, jobs.size());
     EXPECT_EQ("checking db integrity: completed", jobs[0]->GetIfHasVariable(popup_title));
     EXPECT_NE("errors found: 0", jobs[0]->GetIfHasVariable(popup_text_1));
     for (const JobKeyPtr& job : jobs) EXPECT_TRUE(job->IsDone());  // its window blocks all others
@@ -300,6 +301,51 @@ TEST_F(Backups, OfAnotherKindOfFolderAreRefused) {
     EXPECT_EQ("kept", GetNote());
 }
 
+TEST_F(Backups, ThatAreDamagedAreRefused) {
+    AddFiles(1, 500);
+    const std::function<void(const fs::path&)> damages[] = {
+        [](const fs::path& path) { Write(path, std::string(5000, 'x')); },
+        [](const fs::path& path) { fs::resize_file(path, 0); },
+        [](const fs::path& path) { fs::resize_file(path, fs::file_size(path) / 2); },
+        [](const fs::path& path) {
+            std::fstream(path, std::ios::in | std::ios::out | std::ios::binary).seekp(-5000, std::ios::end)
+                << std::string(5000, 'x');
+        },
+    };
+    for (const char* name : {"client.db", "client.mappings.db", "client.master.db"}) {
+        for (const auto& damage : damages) {
+            SCOPED_TRACE(name + (" " + std::to_string(&damage - damages)));
+            SetNote("old");
+            Make();
+            SetNote("kept");
+            damage(backup_folder_ / name);
+            ASSERT_ANY_THROW(db_->RestoreBackup(backup_folder_.path()));
+            Open();
+            ASSERT_EQ("kept", GetNote());
+        }
+    }
+}
+
+TEST_F(Backups, ThatWereInterruptedAreWholeAllTheSame) {
+    // Something in the way stops the files' replacement half way, as a kill would.
+    auto interrupt = [](const fs::path& folder, const std::function<void()>& replace) {
+        Write(folder / "client.mappings.db-journal/in the way", "");
+        replace();
+        fs::remove_all(folder / "client.mappings.db-journal");
+    };
+    test::ShownErrors shown;
+    Make();
+    AddFiles(1, 1);
+    interrupt(backup_folder_.path(), [&] { EXPECT_EQ("backup finished with 1 error", Make()); });
+    AddFiles(2, 1);
+    db_->Stop();
+    interrupt(folder_.path(), [&] { EXPECT_ANY_THROW(db_->RestoreBackup(backup_folder_.path())); });
+    Open();
+    EXPECT_EQ(1u, shown.Get().size());
+    EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM files_info;"));
+    EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM hashes;"));
+}
+
 TEST_F(Backups, WithoutCachesMakeThemAnew) {
     AddFiles(1, 3);
     Make();
@@ -322,7 +368,7 @@ TEST_F(Backups, ThatFailLeaveTheEarlierOne) {
     EXPECT_EQ("first", GetNoteInBackup());
 
     cancel_ = false;
-    Write(backup_folder_ / "client.master.db.new/in the way", "");
+    Write(backup_folder_ / "client.db.copied", "in the way");
     {
         test::ShownErrors shown;
         EXPECT_EQ("backup finished with 1 error", Make());
@@ -332,7 +378,7 @@ TEST_F(Backups, ThatFailLeaveTheEarlierOne) {
     EXPECT_EQ("second", GetNote());  // the database goes on
 
     // A stored file that cannot be read.
-    fs::remove_all(backup_folder_ / "client.master.db.new");
+    fs::remove(backup_folder_ / "client.db.copied");
     fs::create_symlink("missing", folder_ / "client_files/broken");
     test::ShownErrors shown;
     EXPECT_EQ("backup finished with 1 error", Make());

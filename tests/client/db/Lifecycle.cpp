@@ -167,9 +167,72 @@ TEST_F(Lifecycle, WithAnOlderMasterFileNothingNewTakesThePlaceOfWhatIsLost) {
     file->info = {.size = 5, .mime = IMAGE_PNG};
     EXPECT_EQ(STATUS_SUCCESSFUL_AND_NEW, db_->WriteSynchronous(import_file, file).first);
     Tag("red", {MakeHash(3)});
-    EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM current_mappings_5 JOIN tags USING (tag_id);"));
+    EXPECT_EQ(2, Ask<int>("SELECT count(DISTINCT tag_id) FROM current_mappings_5;"));
     Run([](TestDB& db) { db.definitions_.GetURLId("https://example.org/3"); });
     EXPECT_TRUE(db_->Read(url_statuses, "https://example.org/3").empty());
+}
+
+TEST_F(Lifecycle, AFileOfAnotherMomentIsNoticedAndCostsNoTags) {
+    struct : RunningClient {
+        void ShowMessageAndWait(const std::string&) override { raise(SIGKILL); }
+    } user;
+    AddFiles(1, 2);
+    int round = 0;
+    for (const std::string name : {"client.caches.db", "client.mappings.db", "client.master.db", "client.db"}) {
+        SCOPED_TRACE(name);
+        const std::string gone = "gone", added = std::to_string(++round);
+        Tag(gone, {MakeHash(1)});
+        Close();
+        fs::copy_file(folder_ / name, folder_ / "older");
+        Open();
+        Tag(gone, {MakeHash(1)}, CONTENT_UPDATE_DELETE);
+        Tag(added, {MakeHash(2)});
+        Close();
+        fs::rename(folder_ / "older", folder_ / name);
+        RunUntilKilled([&] { TestDB(publisher_, workers_, folder_.path(), &user).Start(); });
+
+        auto messages = Reopen();
+        ASSERT_EQ(1u, messages.size());
+        EXPECT_NE(std::string::npos, messages[0].find(name)) << messages[0];
+        EXPECT_EQ(round, CountMappings());
+        for (const char* table : {"current_mappings_5", "specific_current_mappings_cache_2_5"}) {
+            EXPECT_EQ(round, Ask<int>(std::string("SELECT count(*) FROM ") + table + ";"));
+            EXPECT_EQ(round, Ask<int>(std::string("SELECT max(integer_subtag) FROM ") + table +
+                                      " JOIN tags USING (tag_id) JOIN integer_subtags USING (subtag_id);"));
+        }
+        EXPECT_TRUE(Reopen().empty());
+    }
+}
+
+TEST_F(Lifecycle, OlderCachesDoNotOverruleNewerMappings) {
+    AddFiles(1, 1);
+    Tag("blue", {MakeHash(1)}, CONTENT_UPDATE_DELETE);
+    Close();
+    for (const std::string name : {"client.db", "client.caches.db"})
+        fs::copy_file(folder_ / name, folder_ / ("old " + name));
+    Open();
+    Tag("blue", {MakeHash(1)});
+    Close();
+    for (const std::string name : {"client.db", "client.caches.db"})
+        fs::rename(folder_ / ("old " + name), folder_ / name);
+    EXPECT_EQ(1u, Reopen().size());
+    EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM specific_current_mappings_cache_2_5;"));
+}
+
+TEST_F(Lifecycle, WithAnOlderMasterFileNoNewTextBecomesAnOldReason) {
+    AddFiles(1, 1);
+    Close();
+    fs::copy_file(folder_ / "client.master.db", folder_ / "older");
+    Open();
+    Change(LOCAL_FILE_SERVICE_KEY, {CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{MakeHash(1)}, "blurred"});
+    Close();
+    fs::rename(folder_ / "older", folder_ / "client.master.db");
+    Reopen();
+    const auto reason_id = Ask<int64_t>("SELECT reason_id FROM local_file_deletion_reasons;");
+    Run([&](TestDB& db) {
+        EXPECT_NE(reason_id, db.definitions_.GetTextId("private"));
+        EXPECT_NO_THROW(db.definitions_.GetText(reason_id));
+    });
 }
 
 TEST_F(Lifecycle, AFileWhoseHashIsLostCanBeDeletedByItsStandIn) {

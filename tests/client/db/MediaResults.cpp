@@ -3,6 +3,7 @@
 #include "client/media/FileActions.h"
 #include "client/media/ImportedFile.h"
 #include "tests/client/db/ClientDatabase.h"
+#include "tests/support/ShownErrors.h"
 
 namespace tarvel::client {
 
@@ -106,6 +107,27 @@ TEST_F(MediaResultsOfDatabase, RefreshTheTagsOfLiveRecords) {
     }
     EXPECT_TRUE(refreshed->IsSet());
     for (const auto& file : files) EXPECT_TRUE(file->GetTagsManager()->HasTag("blue"));
+}
+
+TEST_F(MediaResultsOfDatabase, AreRefreshedThoughTheDatabaseHasToStartAnew) {
+    auto files = db_->Read(media_results_from_ids, AddFiles(1, 1));
+    auto refreshed = std::make_shared<Event>();
+    publisher_.sub(notify_new_force_refresh_tags_gui, std::weak_ptr(refreshed), [&] { refreshed->Set(); });
+    test::ShownErrors shown;
+    Event asked;
+    RunLater([&](TestDB& db) {
+        asked.Wait(10);
+        db.db_.Execute("ROLLBACK;");  // as SQLite does when the disk is full
+    });
+    publisher_.pub(notify_new_force_refresh_tags_data);
+    publisher_.Process();
+    refreshed->Wait(0.1);  // its question waits behind that job
+    asked.Set();
+    for (int i = 0; i < 1000 && !refreshed->IsSet(); ++i) {
+        publisher_.Process();
+        publisher_.WaitOnPub(0.01);
+    }
+    EXPECT_TRUE(refreshed->IsSet());
 }
 
 TEST_F(MediaResultsOfDatabase, ShowAFileImportedOutOfTheTrashInTheInbox) {
