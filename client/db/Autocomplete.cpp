@@ -104,15 +104,17 @@ std::vector<TagId> Autocomplete::FindTagIds(const std::string& search_text) {
     if (any_subtag) {
         return db_.SelectFromList<TagId>("SELECT tag_id FROM tags WHERE namespace_id IN {};", namespace_ids);
     }
-    std::vector<int64_t> subtag_ids;
     if (IsComplexWildcard(subtag)) {
-        subtag_ids = FindSubtagIdsByWildcard(db_, subtag);
-    } else {
-        std::erase(subtag, '"');  // would end the phrase
-        subtag_ids = db_.QueryList<int64_t>("SELECT docid FROM subtags_fts4 WHERE subtag MATCH ?;", '"' + subtag + '"');
+        db_.ForEachFromList<TagId, int64_t>("SELECT tag_id, namespace_id FROM tags WHERE subtag_id IN {};",
+                                            FindSubtagIdsByWildcard(db_, subtag), add);
+        return tag_ids;
     }
-    db_.ForEachFromList<TagId, int64_t>("SELECT tag_id, namespace_id FROM tags WHERE subtag_id IN {};", subtag_ids,
-                                        add);
+    std::erase(subtag, '"');  // would end the phrase
+    for (auto [tag_id, namespace_id] : db_.Query<TagId, int64_t>(
+             "SELECT tag_id, namespace_id FROM subtags_fts4 CROSS JOIN tags ON subtag_id = docid WHERE subtag MATCH ?;",
+             '"' + subtag + '"')) {
+        add(tag_id, namespace_id);
+    }
     return tag_ids;
 }
 

@@ -1,6 +1,7 @@
 #include "client/db/DB.h"
 
 #include <new>
+#include <utility>
 
 #include "client/core/Topics.h"
 #include "client/db/Repair.h"
@@ -68,9 +69,14 @@ void DB::RestoreBackup(const std::filesystem::path& folder) {
 // ---- files and schema
 
 void DB::InitExternalDatabases() {
-    connection_.AddExternalFile("external_caches", "client.caches.db", 60000);
+    connection_.AddExternalFile("external_caches", "client.caches.db");
     connection_.AddExternalFile("external_mappings", "client.mappings.db");
     connection_.AddExternalFile("external_master", "client.master.db");
+    // Chosen by bench/client/db/Settings.cpp. Only a large library fills them.
+    connection_.SetCacheSize("main", 60000);
+    connection_.SetCacheSize("external_caches", 200000);
+    connection_.SetCacheSize("external_mappings", 60000);
+    connection_.SetCacheSize("external_master", 60000);
 }
 
 void DB::CreateDB() {
@@ -171,7 +177,19 @@ void DB::InitCaches() {
     publisher_.pub(splash_set_status_text, "preparing db caches");
     publisher_.pub(splash_set_status_subtext, "services");
     ForgetCached();
+    if (!std::exchange(has_loaded_local_tags_, true)) LoadLocalTags();
     media_results_.GetCache().Connect(*this, publisher_, workers_);
+}
+
+// Damage there must not keep the user from starting the client and making the caches anew.
+void DB::LoadLocalTags() {
+    try {
+        definitions_.LoadLocalTags();
+    } catch (const SqliteException&) {
+        PrintException(std::current_exception(), false);
+        connection_.Abandon();  // a transaction that met damage cannot be committed
+        connection_.Open();
+    }
 }
 
 void DB::ForgetCached() {

@@ -76,6 +76,7 @@ protected:
 
 private:
     void CreateFileStore();
+    void LoadLocalTags();
     void ForgetCached();
 
     Publisher& publisher_;
@@ -83,6 +84,7 @@ private:
     RunningClient alone_;
     RunningClient& client_;
     std::vector<std::string> initial_messages_;
+    bool has_loaded_local_tags_ = false;
 
 protected:
     // ---- the families, in the order in which they build on each other

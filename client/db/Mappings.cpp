@@ -271,7 +271,7 @@ bool Mappings::SelectThoseOfScratchFiles(const std::string& table) {
     return db_.Execute(
                "INSERT INTO mem.changed_mappings (tag_id, hash_id) SELECT tag_id, hash_id FROM mem.scratch_files CROSS "
                "JOIN " +
-               table + " USING (hash_id);") > 0;
+               table + " USING (hash_id) ORDER BY tag_id, hash_id;") > 0;
 }
 
 // ---- texts of the tags of local files
@@ -377,6 +377,7 @@ void Mappings::GenerateCombinedFilesCache(ServiceId tag_service_id) {
 }
 
 void Mappings::GenerateLocalTagsCache() {
+    definitions_.ForgetLocalTags();
     for (const TableDefinition& table : GetCachesTables()) {
         if (!table.name.ends_with(".local_tags_cache")) continue;
         DropTables(db_, {table});

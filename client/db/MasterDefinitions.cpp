@@ -19,6 +19,7 @@ namespace {
 
 constexpr int64_t NULL_NAMESPACE_ID = 1;
 constexpr size_t MAX_CACHED = 25000;
+constexpr int64_t MAX_LOCAL_TAGS = 2000000;               // about 70 bytes each
 constexpr const char* UNKNOWN_DOMAIN = "unknown.domain";  // of URLs without one
 
 // A lookup may fill the cache beyond its limit, and keeps all that it needs; the next one begins anew.
@@ -63,7 +64,8 @@ std::optional<int64_t> GetIntegerSubtag(std::string_view subtag) {
 // Records of files ask for millions of tags: in the standard map each would be several reads all over the memory.
 struct MasterDefinitions::TagCache : boost::unordered_flat_map<TagId, TagText> {};
 
-MasterDefinitions::MasterDefinitions(Sqlite& db) : db_(db), tags_(std::make_unique<TagCache>()) {}
+MasterDefinitions::MasterDefinitions(Sqlite& db)
+    : db_(db), tags_(std::make_unique<TagCache>()), local_tags_(std::make_unique<TagCache>()) {}
 MasterDefinitions::~MasterDefinitions() = default;
 
 void MasterDefinitions::CreateDefaults() {
@@ -79,6 +81,20 @@ void MasterDefinitions::ServeActions(ActionHandlers& actions) {
 void MasterDefinitions::ForgetCached() {
     hashes_.clear();
     tags_->clear();
+}
+
+void MasterDefinitions::ForgetLocalTags() {
+    local_tags_->clear();
+    tags_->clear();
+}
+
+void MasterDefinitions::LoadLocalTags() {
+    int64_t num_tags = std::min(*db_.QueryOne<int64_t>("SELECT count(*) FROM local_tags_cache;"), MAX_LOCAL_TAGS);
+    local_tags_->reserve(static_cast<size_t>(num_tags));
+    for (auto [tag_id, tag] :
+         db_.Query<TagId, std::string_view>("SELECT tag_id, tag FROM local_tags_cache LIMIT ?;", num_tags)) {
+        local_tags_->emplace(tag_id, TagText(tag));
+    }
 }
 
 // ---- hashes
@@ -288,20 +304,20 @@ TagId MasterDefinitions::GetTagId(std::string_view tag) {
 
 std::vector<TagText> MasterDefinitions::GetTags(const std::vector<TagId>& tag_ids) {
     LimitCache(*tags_);
-    std::vector<TagText> tags(tag_ids.size());
-    std::vector<size_t> missing;
+    // In two passes: counting an owner of a text makes the processor wait until it has fetched all before it.
+    std::vector<const TagText*> local(tag_ids.size());
+    std::vector<TagId> others;
     for (size_t i = 0; i < tag_ids.size(); ++i) {
-        auto found = tags_->find(tag_ids[i]);
-        if (found != tags_->end()) {
-            tags[i] = found->second;
+        if (auto found = local_tags_->find(tag_ids[i]); found != local_tags_->end()) {
+            local[i] = &found->second;
         } else {
-            missing.push_back(i);
+            others.push_back(tag_ids[i]);
         }
     }
-    std::vector<TagId> missing_ids;
-    for (size_t i : missing) missing_ids.push_back(tag_ids[i]);
-    FillTagCache(missing_ids);
-    for (size_t i : missing) tags[i] = tags_->at(tag_ids[i]);
+    FillTagCache(others);
+    std::vector<TagText> tags;
+    tags.reserve(tag_ids.size());
+    for (size_t i = 0; i < tag_ids.size(); ++i) tags.push_back(local[i] ? *local[i] : tags_->at(tag_ids[i]));
     return tags;
 }
 

@@ -40,6 +40,10 @@ public:
         int64_t url_id = 0;
     };
     void Reserve(const UsedIds& used) { used_ = used; }
+    // Keeps the texts of the tags that local files have now in memory, where all records of files share them. Only
+    // right after the files were opened: then no rollback can take one of these ids back.
+    void LoadLocalTags();
+    void ForgetLocalTags();  // when their table is not trusted any more
 
     // ---- hashes
 
@@ -103,7 +107,8 @@ private:
     std::map<Hash, HashId> stand_ins_;
     std::unordered_map<HashId, Hash> hashes_;
     struct TagCache;
-    const std::unique_ptr<TagCache> tags_;
+    const std::unique_ptr<TagCache> tags_;        // those asked for lately
+    const std::unique_ptr<TagCache> local_tags_;  // as LoadLocalTags found them
 };
 
 // A subtag that is a whole number small enough to be searched as one.

@@ -30,8 +30,7 @@ DatabaseConnection::DatabaseConnection(std::filesystem::path folder, std::string
       main_path_(folder_ / (WithoutExtension(name) + ".db")),
       durable_temporary_path_(folder_ / (WithoutExtension(name) + ".temp.db")) {}
 
-void DatabaseConnection::AddExternalFile(const std::string& schema, const std::string& file_name, int cache_kilobytes) {
-    cache_kilobytes_[schema] = cache_kilobytes;
+void DatabaseConnection::AddExternalFile(const std::string& schema, const std::string& file_name) {
     external_paths_[schema] = folder_ / file_name;
 }
 

@@ -25,9 +25,10 @@ public:
     DatabaseConnection(const DatabaseConnection&) = delete;
     DatabaseConnection& operator=(const DatabaseConnection&) = delete;
 
-    // Before the first Open: another file, and the name of its tables' schema. A file whose large tables change all
-    // over gains much from a larger cache.
-    void AddExternalFile(const std::string& schema, const std::string& file_name, int cache_kilobytes = 10000);
+    // Before the first Open: another file, and the name of its tables' schema.
+    void AddExternalFile(const std::string& schema, const std::string& file_name);
+    // From the next Open on, instead of 10 MB. A file whose large tables change all over gains much from more.
+    void SetCacheSize(const std::string& schema, int kilobytes) { cache_kilobytes_[schema] = kilobytes; }
 
     // For all statements. Stays the same object when the connection is renewed.
     Sqlite& sqlite() { return sqlite_; }
@@ -80,7 +81,7 @@ private:
     const std::filesystem::path main_path_;
     const std::filesystem::path durable_temporary_path_;
     std::map<std::string, std::filesystem::path> external_paths_;
-    std::map<std::string, int> cache_kilobytes_;  // of the external files
+    std::map<std::string, int> cache_kilobytes_;
 
     std::function<void()> before_commit_;
 

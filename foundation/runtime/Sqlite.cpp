@@ -10,9 +10,15 @@ namespace {
 constexpr size_t MAX_KEPT_STATEMENTS = 1000;
 constexpr int STEPS_BETWEEN_CANCEL_CHECKS = 10000;  // some tenths of a millisecond
 
+// Counting its memory makes SQLite take one lock for each allocation. Must come before its first use.
+void ConfigureOnce() {
+    [[maybe_unused]] static const int code = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+}
+
 }  // namespace
 
 void Sqlite::Open(const std::string& path) {
+    ConfigureOnce();
     Close();
     met_damage_ = false;
     int code = sqlite3_open_v2(path.c_str(), &connection_,

@@ -53,17 +53,11 @@ double TimeCalls(const std::vector<std::string>& paths) {
     return best;
 }
 
-// A copy that may be changed, with folders for its files, and with the API switched on.
-std::filesystem::path PrepareLibrary() {
-    std::filesystem::path library = GetLargeLibrary(), copy = library;
-    copy += ".api";
-    std::filesystem::remove_all(copy);
-    std::filesystem::copy(library, copy, std::filesystem::copy_options::recursive);
+void CreateFileFolders(const std::filesystem::path& library) {
     for (const std::string& prefix : IterateHexPrefixes()) {
         for (const char* kind : {"f", "t"})
-            std::filesystem::create_directories(copy / "client_files" / (kind + prefix));
+            std::filesystem::create_directories(library / "client_files" / (kind + prefix));
     }
-    return copy;
 }
 
 void SwitchOn(TarvelDB& db) {
@@ -170,7 +164,9 @@ int main() {
     RegisterCoreObjects();
     RegisterMediaObjects();
     RegisterHttpObjects();
-    std::filesystem::path folder = PrepareLibrary();
+    const LibraryCopy copy(GetLargeLibrary(1000000));
+    const std::filesystem::path& folder = copy.GetFolder();
+    CreateFileFolders(folder);
     Floors floors;
     {
         Publisher publisher;
@@ -198,5 +194,4 @@ int main() {
         }
         MeasureLargeFile(folder);
     }
-    std::filesystem::remove_all(folder);
 }

@@ -1,4 +1,4 @@
-// How long the list of matching tags takes at each key stroke, beside the bare full-text search.
+// How long the list of matching tags takes at each key stroke, beside the bare statement that finds them.
 
 #include "bench/client/db/LargeLibrary.h"
 #include "client/media/SearchActions.h"
@@ -6,6 +6,24 @@
 using namespace tarvel;
 using namespace tarvel::client;
 using namespace tarvel::client::bench;
+
+namespace {
+
+void FindTags(Sqlite& db, const std::string& text) {
+    auto [tag_namespace, subtag] = SplitTag(text);
+    if (subtag.empty()) {
+        db.QueryList<TagId>("SELECT tag_id FROM tags NATURAL JOIN namespaces WHERE namespace = ?;", tag_namespace);
+    } else if (IsComplexWildcard(subtag)) {
+        db.QueryList<TagId>("SELECT tag_id FROM subtags CROSS JOIN tags USING (subtag_id) WHERE subtag GLOB ?;",
+                            subtag);
+    } else {
+        db.QueryList<TagId>(
+            "SELECT tag_id FROM subtags_fts4 CROSS JOIN tags ON subtag_id = docid WHERE subtag MATCH ?;",
+            '"' + subtag + '"');
+    }
+}
+
+}  // namespace
 
 int main(int argc, char** argv) {
     OpenLibrary db(argc, argv);
@@ -18,11 +36,7 @@ int main(int argc, char** argv) {
         double first = Time([&] { found = db->Read(autocomplete_predicates, query).size(); });
         double seconds = TimeBest(5, [&] { found = db->Read(autocomplete_predicates, query).size(); });
         double floor = 0;
-        db->Run([&](BenchDB& on) {
-            std::string phrase = '"' + SplitTag(text).second + '"';
-            floor = TimeBest(
-                5, [&] { on.db_.QueryList<int64_t>("SELECT docid FROM subtags_fts4 WHERE subtag MATCH ?;", phrase); });
-        });
+        db->Run([&](BenchDB& on) { floor = TimeBest(5, [&] { FindTags(on.db_, text); }); });
         PrintFigure((std::string(text) + ": " + std::to_string(found)).c_str(), seconds, floor);
         PrintFigure("    the first time", first);
     }

@@ -8,7 +8,8 @@ using namespace tarvel::client::bench;
 
 int main(int argc, char** argv) {
     OpenLibrary db(argc, argv);
-    PrintFigure("boot", db.GetBootTime());
+    double inbox = Time([&] { db->Run([](BenchDB& on) { on.inbox_.GetHashIds(); }); });
+    PrintFigure("boot, and reading the inbox", db.GetBootTime() + inbox);
 
     db->WriteSynchronous(delete_service_info);
     for (const ServiceKey& service_key : {COMBINED_LOCAL_FILE_SERVICE_KEY, DEFAULT_LOCAL_TAG_SERVICE_KEY}) {

@@ -1,5 +1,5 @@
 // How long changes take in a large library: a tag for many files, deleting and archiving, and imports. Beside each
-// stands what the same rows take as bare statements. Everything is taken back.
+// stands what the same rows take as bare statements, and below it the next commit, which brings it to the disk.
 
 #include "bench/client/db/LargeLibrary.h"
 #include "client/core/Topics.h"
@@ -16,36 +16,50 @@ namespace {
 
 constexpr int NUM_FILES = 10000;
 
-Hashes GetHashes(BenchDB& db) {
+// Spread over the whole library, as the result of a search is. Others each time.
+Hashes GetOtherFiles(BenchDB& db, int count) {
+    static int64_t first = 0;
+    first += 7;
     Hashes hashes;
     db.Run([&](BenchDB& inner) {
-        // Spread over the library, as the result of a search is.
-        auto hash_ids = inner.db_.QueryList<HashId>(
-            "SELECT hash_id FROM files_info WHERE hash_id % ((SELECT max(hash_id) FROM files_info) / ?) = 0 LIMIT ?;",
-            NUM_FILES, NUM_FILES);
+        int64_t step = *inner.db_.QueryOne<int64_t>("SELECT max(hash_id) FROM files_info;") / count;
+        std::vector<HashId> hash_ids;
+        for (int i = 0; i < count; ++i) hash_ids.push_back(1 + first % step + i * step);
         auto list = inner.definitions_.GetHashes(hash_ids);
         hashes = {list.begin(), list.end()};
     });
     return hashes;
 }
 
-void Measure(BenchDB& db, const char* name, const ServiceKey& service_key, const ContentUpdate& update,
+// The middle one of three runs.
+void Measure(BenchDB& db, const char* name, int num_files, const ServiceKey& service_key,
+             const std::function<ContentUpdate(const Hashes&)>& make_update,
              const std::vector<std::string>& statements) {
-    auto updates =
-        std::make_shared<const ServiceKeysToContentUpdates>(ServiceKeysToContentUpdates{{service_key, {update}}});
-    Hashes hashes = update.GetHashes();
-    auto run = [&](const auto& work) { return std::min(db.TimeAndUndo(work), db.TimeAndUndo(work)); };
-    double floor = run([&](BenchDB& inner) {
-        FillScratchFiles(inner.db_, inner.definitions_.GetHashIds(hashes));
-        for (const std::string& statement : statements) inner.db_.Execute(statement);
-    });
-    PrintFigure(name, run([&](BenchDB& inner) { inner.content_updates_.Apply(updates); }), floor);
+    std::vector<double> floors, changes, commits;
+    for (int run = 0; run < 3; ++run) {
+        const Hashes hashes = GetOtherFiles(db, num_files);
+        floors.push_back(db.TimeAndUndo([&](BenchDB& inner) {
+            FillScratchFiles(inner.db_, inner.definitions_.GetHashIds(hashes));
+            for (const std::string& statement : statements) inner.db_.Execute(statement);
+        }));
+    }
+    for (int run = 0; run < 3; ++run) {
+        auto updates = std::make_shared<const ServiceKeysToContentUpdates>(
+            ServiceKeysToContentUpdates{{service_key, {make_update(GetOtherFiles(db, num_files))}}});
+        db.CommitChanges();
+        changes.push_back(Time([&] { db.WriteSynchronous(content_updates, updates, true); }));
+        commits.push_back(Time([&] { db.CommitChanges(); }));
+    }
+    for (auto* times : {&floors, &changes, &commits}) std::ranges::sort(*times);
+    PrintFigure(name, changes[1], floors[1]);
+    PrintFigure("    its commit", commits[1]);
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-    OpenLibrary library(argc, argv);
+    LibraryCopy copy(GetLargeLibrary(argc, argv));
+    OpenLibrary library(copy.GetFolder());
     BenchDB& db = *library;
     for (const ServiceKey& service_key :
          {COMBINED_LOCAL_FILE_SERVICE_KEY, LOCAL_FILE_SERVICE_KEY, TRASH_SERVICE_KEY, DEFAULT_LOCAL_TAG_SERVICE_KEY}) {
@@ -58,13 +72,17 @@ int main(int argc, char** argv) {
         nothing.add.push_back({1, {}});
         inner.mappings_.UpdateMappings(5, nothing);
     });
-    const Hashes hashes = GetHashes(db);
-    const Hashes some(hashes.begin(), std::next(hashes.begin(), 64));
+    auto tag = [](const Hashes& hashes) {
+        return ContentUpdate(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{GenerateKey().ToHex(), hashes});
+    };
+    auto remove = [](const Hashes& hashes) { return ContentUpdate(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, hashes); };
+    auto archive = [](const Hashes& hashes) {
+        return ContentUpdate(CONTENT_TYPE_FILES, CONTENT_UPDATE_ARCHIVE, hashes);
+    };
     const std::string in = " WHERE hash_id IN (SELECT hash_id FROM mem.scratch_files);";
     const std::string files = " hash_id FROM mem.scratch_files;";
 
-    Measure(db, "a new tag on 10,000 files", DEFAULT_LOCAL_TAG_SERVICE_KEY,
-            {CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"a new tag", hashes}},
+    Measure(db, "a new tag on 10,000 files", NUM_FILES, DEFAULT_LOCAL_TAG_SERVICE_KEY, tag,
             {"INSERT INTO current_mappings_5 (tag_id, hash_id) SELECT 99999999," + files,
              "INSERT INTO specific_current_mappings_cache_1_5 (tag_id, hash_id) SELECT 99999999," + files,
              "INSERT INTO specific_current_mappings_cache_2_5 (tag_id, hash_id) SELECT 99999999," + files});
@@ -72,12 +90,9 @@ int main(int argc, char** argv) {
         "DELETE FROM specific_current_mappings_cache_2_5" + in,
         "INSERT INTO specific_current_mappings_cache_3_5 (hash_id, tag_id) SELECT hash_id, tag_id FROM "
         "mem.scratch_files CROSS JOIN current_mappings_5 USING (hash_id);"};
-    Measure(db, "deleting 64 files, as windows do at a time", LOCAL_FILE_SERVICE_KEY,
-            {CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, some}, to_trash);
-    Measure(db, "deleting 10,000 files", LOCAL_FILE_SERVICE_KEY, {CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, hashes},
-            to_trash);
-    Measure(db, "archiving 10,000 files", LOCAL_FILE_SERVICE_KEY, {CONTENT_TYPE_FILES, CONTENT_UPDATE_ARCHIVE, hashes},
-            {"DELETE FROM file_inbox" + in});
+    Measure(db, "deleting 64 files, as windows do at a time", 64, LOCAL_FILE_SERVICE_KEY, remove, to_trash);
+    Measure(db, "deleting 10,000 files", NUM_FILES, LOCAL_FILE_SERVICE_KEY, remove, to_trash);
+    Measure(db, "archiving 10,000 files", NUM_FILES, LOCAL_FILE_SERVICE_KEY, archive, {"DELETE FROM file_inbox" + in});
 
     constexpr int imports = 200;
     auto import = [&](int number) {

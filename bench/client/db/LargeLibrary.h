@@ -11,6 +11,7 @@
 #include <random>
 #include <string>
 #include <thread>
+#include <unistd.h>
 #include <utility>
 #include <vector>
 
@@ -24,6 +25,7 @@
 #include "foundation/base/RegisterBaseObjects.h"
 #include "foundation/base/Tags.h"
 #include "foundation/network/RegisterNetworkObjects.h"
+#include "foundation/runtime/DatabaseMaintenance.h"
 #include "foundation/runtime/WorkerPools.h"
 
 // The library that the database's benchmarks run on: a million files in "my files" (or as many as asked for), all of
@@ -93,6 +95,7 @@ public:
     using DB::definitions_;
     using DB::directories_;
     using DB::imports_;
+    using DB::inbox_;
     using DB::mappings_;
     using DB::media_results_;
     using DB::perceptual_hashes_;
@@ -121,6 +124,10 @@ public:
         }
         workers.Shutdown();
         workers.Join();
+        // As a client does when it is first idle. That chooses the size of the pages.
+        for (const auto& file : std::filesystem::directory_iterator(folder_)) {
+            if (file.path().extension() == ".db") VacuumDB(file.path());
+        }
 
         CountTags();
         std::thread main([this] { FillMain(); });
@@ -305,7 +312,7 @@ private:
 
 // The folder of the library, which is made when it is missing. Benchmarks that write take their changes back, or work
 // on a copy.
-inline std::filesystem::path GetLargeLibrary(int64_t num_files = 1000000) {
+inline std::filesystem::path GetLargeLibrary(int64_t num_files) {
     const char* folder = std::getenv("TARVEL_BENCH_FOLDER");
     const char* home = std::getenv("HOME");
     std::filesystem::path base =
@@ -322,16 +329,35 @@ inline std::filesystem::path GetLargeLibrary(int64_t num_files = 1000000) {
     return library;
 }
 
-// An open library, for a benchmark's main. The first argument of the program is the number of files.
+// For a benchmark's main. The first argument of the program is the number of files.
+inline std::filesystem::path GetLargeLibrary(int argc, char** argv) {
+    RegisterBaseObjects();
+    RegisterNetworkObjects();
+    RegisterCoreObjects();
+    RegisterMediaObjects();
+    return GetLargeLibrary(argc > 1 ? std::atoll(argv[1]) : 1000000);
+}
+
+// A copy of a library, for as long as this object lives.
+class LibraryCopy {
+public:
+    explicit LibraryCopy(const std::filesystem::path& library) : folder_(library.string() + ".copy") {
+        std::filesystem::remove_all(folder_);
+        std::filesystem::copy(library, folder_, std::filesystem::copy_options::recursive);
+        sync();
+    }
+    ~LibraryCopy() { std::filesystem::remove_all(folder_); }
+
+    const std::filesystem::path& GetFolder() const { return folder_; }
+
+private:
+    const std::filesystem::path folder_;
+};
+
 class OpenLibrary {
 public:
-    explicit OpenLibrary(int argc, char** argv) : OpenLibrary(argc > 1 ? std::atoll(argv[1]) : 1000000) {}
-    explicit OpenLibrary(int64_t num_files) {
-        RegisterBaseObjects();
-        RegisterNetworkObjects();
-        RegisterCoreObjects();
-        RegisterMediaObjects();
-        folder_ = GetLargeLibrary(num_files);
+    OpenLibrary(int argc, char** argv) : OpenLibrary(GetLargeLibrary(argc, argv)) {}
+    explicit OpenLibrary(std::filesystem::path folder) : folder_(std::move(folder)) {
         db_ = std::make_unique<BenchDB>(publisher_, workers_, folder_);
         boot_time_ = Time([this] { db_->Start(); });
     }

@@ -1,6 +1,9 @@
 #include "client/db/MasterDefinitions.h"
 
+#include <fstream>
+
 #include "client/media/FileActions.h"
+#include "client/media/MaintenanceActions.h"
 #include "foundation/base/Exceptions.h"
 #include "tests/client/db/ClientDatabase.h"
 #include "tests/support/ShownErrors.h"
@@ -72,6 +75,45 @@ TEST_F(MasterDefinitionsTest, LostRowsAreRepairedOrToldOf) {
     EXPECT_EQ(1u, shown.Get().size());
     EXPECT_EQ((std::map<HashId, Hash>{{hash_ids[0], MakeHash(1)}}),
               db_->Read(hash_ids_to_hashes, {hash_ids[0], hash_ids[1], 1000}));
+}
+
+TEST_F(MasterDefinitionsTest, TextsOfLocalTagsAreReadAtTheStartButNotTrustedWhenCachesAreMadeAnew) {
+    const std::vector<HashId> hash_ids = AddFiles(1, 1);
+    std::vector<TagId> tag_ids;
+    Run([&](TestDB& db) {
+        tag_ids = {db.definitions_.GetTagId("on no file"), db.definitions_.GetTagId("local")};
+        MappingsChanges changes;
+        changes.add = {{tag_ids[1], hash_ids}};
+        db.mappings_.UpdateMappings(5, changes);
+    });
+    auto get_texts = [&] {
+        std::vector<std::string> texts;
+        Run([&](TestDB& db) {
+            for (const TagText& tag : db.definitions_.GetTags(tag_ids)) texts.push_back(tag.str());
+        });
+        return texts;
+    };
+    Execute("UPDATE local_tags_cache SET tag = 'wrong';");
+    Open();
+    Execute("DELETE FROM local_tags_cache;");
+    EXPECT_EQ((std::vector<std::string>{"on no file", "wrong"}), get_texts());
+    db_->WriteSynchronous(regenerate_ac_cache);
+    EXPECT_EQ((std::vector<std::string>{"on no file", "local"}), get_texts());
+}
+
+TEST_F(MasterDefinitionsTest, DamageAmongTheTextsOfLocalTagsStopsNeitherTheStartNorOtherWork) {
+    const auto page =
+        Ask<int64_t>("SELECT rootpage FROM external_caches.sqlite_master WHERE name = 'local_tags_cache';");
+    const auto page_size = Ask<int64_t>("PRAGMA external_caches.page_size;");
+    Execute("INSERT INTO local_tags_cache VALUES (1, 'tag');");
+    Close();
+    std::fstream(folder_ / "client.caches.db", std::ios::in | std::ios::out | std::ios::binary)
+            .seekp((page - 1) * page_size)
+        << std::string(100, 'x');
+    Open();
+    AddFiles(1, 1);
+    Open();
+    EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM files_info;"));
 }
 
 TEST_F(MasterDefinitionsTest, FailedJobLeavesNoIdsInMemory) {
