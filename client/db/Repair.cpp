@@ -102,6 +102,7 @@ void Repair::BringToOneMoment(const std::set<std::string>& schemas, Lost& lost) 
     }
     lost.tag_caches |= schemas.contains("external_caches") || schemas.contains("external_mappings");
     ReplaceLostTexts();
+    ReserveIdsOfLostServices();
     db_.Execute("DELETE FROM service_info;");
     db_.Execute("DELETE FROM integer_subtags;");
     definitions_.FillIntegerSubtags();
@@ -147,6 +148,18 @@ void Repair::ReplaceLostTexts() {
     for (const std::string& table : tables) used += " UNION SELECT reason_id FROM " + table;
     db_.Execute("INSERT OR IGNORE INTO texts (text_id, text) SELECT text_id, 'unknown text ' || text_id FROM (" + used +
                 ") WHERE text_id NOT NULL;");
+}
+
+// An older main file does not know the newest services. Else the next new one would get the id, and the tables.
+void Repair::ReserveIdsOfLostServices() {
+    for (const auto& [schema, prefix] : {std::pair<std::string, std::string>("external_mappings", "current_mappings_"),
+                                         {"external_master", "repository_hash_id_map_"}}) {
+        for (int64_t service_id : db_.QueryList<int64_t>("SELECT CAST(replace(name, ?1, '') AS INTEGER) FROM " +
+                                                             schema + ".sqlite_master WHERE name GLOB ?1 || '*';",
+                                                         prefix)) {
+            db_.Execute("UPDATE main.sqlite_sequence SET seq = max(seq, ?) WHERE name = 'services';", service_id);
+        }
+    }
 }
 
 void Repair::RepairLocalHashes() {

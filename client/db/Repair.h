@@ -41,6 +41,7 @@ private:
     void BringToOneMoment(const std::set<std::string>& schemas, Lost& lost);
     void RecoverNewerMappings(ServiceId tag_service_id);
     void ReplaceLostTexts();
+    void ReserveIdsOfLostServices();
     void RepairLocalHashes();
     bool RepairMappings();
     void RecoverMappings(ServiceId tag_service_id, const std::set<std::string>& lost_tables);

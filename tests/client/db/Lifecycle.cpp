@@ -8,6 +8,7 @@
 #include "foundation/base/Constants.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Keys.h"
+#include "foundation/runtime/DatabaseMaintenance.h"
 #include "tests/client/db/ClientDatabase.h"
 #include "tests/support/ShownErrors.h"
 
@@ -217,6 +218,35 @@ TEST_F(Lifecycle, OlderCachesDoNotOverruleNewerMappings) {
         fs::rename(folder_ / ("old " + name), folder_ / name);
     EXPECT_EQ(1u, Reopen().size());
     EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM specific_current_mappings_cache_2_5;"));
+}
+
+TEST_F(Lifecycle, WithAnOlderMainFileANewServiceInheritsNothingOfALostOne) {
+    AddFiles(1, 1);
+    for (ServiceType type : {LOCAL_TAG, FILE_REPOSITORY}) {
+        Close();
+        fs::copy_file(folder_ / "client.db", folder_ / "older");
+        Open();
+        AddService(type, "lost");
+        const int lost_id = Ask<int>("SELECT max(service_id) FROM services;");
+        Close();
+        fs::rename(folder_ / "older", folder_ / "client.db");
+        Reopen();
+        AddService(type, "new");
+        EXPECT_GT(Ask<int>("SELECT max(service_id) FROM services;"), lost_id);
+    }
+}
+
+TEST_F(Lifecycle, ASoundLibraryIsOfOneMoment) {
+    AddFiles(1, 1);
+    Close();
+    const char* names[] = {"client.db", "client.caches.db", "client.mappings.db", "client.master.db"};
+    VacuumDB(folder_ / "client.mappings.db");
+    EXPECT_TRUE(Reopen().empty());
+    Close();
+    for (const char* name : names) Sqlite(folder_ / name).Execute("PRAGMA user_version = 0;");  // of another program
+    EXPECT_TRUE(Reopen().empty());
+    Tag("blue", {MakeHash(1)});
+    EXPECT_TRUE(Reopen().empty());
 }
 
 TEST_F(Lifecycle, WithAnOlderMasterFileNoNewTextBecomesAnOldReason) {

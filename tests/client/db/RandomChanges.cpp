@@ -13,6 +13,7 @@
 #include "client/media/MaintenanceActions.h"
 #include "client/media/SearchActions.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
 #include "tests/client/db/ClientDatabase.h"
 #include "tests/support/ShownErrors.h"
 
@@ -522,6 +523,10 @@ TEST_P(RandomChanges, SurviveAKillAtAnyMoment) {
     for (int round = 0; round < 10 && !HasFailure(); ++round) {
         const std::chrono::microseconds life(Random(30000));
         RunUntilKilled([&] {
+            if (round % 2 == 1) {
+                TG::no_wal = true;
+                TG::db_synchronous_override = 1;  // below that, SQLite does not keep the files together
+            }
             Open();
             std::thread([life] {
                 std::this_thread::sleep_for(life);
@@ -533,7 +538,9 @@ TEST_P(RandomChanges, SurviveAKillAtAnyMoment) {
                 std::ofstream(folder_ / "committed", std::ios::app) << '.';
             }
         });
+        test::ShownErrors shown;
         Open();
+        EXPECT_EQ(std::vector<std::string>(), shown.Get());  // nothing to repair
         std::error_code none;
         auto committed = std::filesystem::file_size(folder_ / "committed", none);
         std::filesystem::remove(folder_ / "committed");
