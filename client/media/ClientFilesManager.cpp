@@ -121,17 +121,9 @@ void ClientFilesManager::FollowMovedFolders() {
 
     std::vector<RepairedLocation> moved = FindMovedFolders(missing_, known_locations);
     if (moved.empty()) return;
-    // Whether a folder that lacks files is the true one, only the user can say.
     std::set<std::string> prefixes;
     for (const RepairedLocation& folder : moved) prefixes.insert(folder.prefix);
-    auto files = db_.Read(client_files_in_folders, prefixes);
-    std::erase_if(moved, [&](const RepairedLocation& folder) {
-        const fs::path path = folder.right_folder / folder.prefix;
-        if (HoldsAllFiles(path, files[folder.prefix])) return false;
-        Print(path.string() + " lacks some of the files of the missing folder " +
-              (folder.wrong_folder / folder.prefix).string() + ".");
-        return true;
-    });
+    DropUnfinishedMoves(moved, db_.Read(client_files_in_folders, prefixes));
     if (moved.empty()) return;
     if (moved.size() < missing_.size()) {
         host_.ShowMessageAndWait(

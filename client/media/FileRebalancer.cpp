@@ -1,6 +1,7 @@
 #include "client/media/FileRebalancer.h"
 
 #include <algorithm>
+#include <fcntl.h>
 #include <map>
 #include <random>
 #include <set>
@@ -10,9 +11,12 @@
 #include "client/media/ClientFilesManager.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Print.h"
+#include "foundation/files/FileHashes.h"
 #include "foundation/runtime/FileCopies.h"
+#include "foundation/runtime/FileDescriptor.h"
 #include "foundation/runtime/FileTrees.h"
 #include "foundation/runtime/Paths.h"
+#include "foundation/runtime/TemporaryFiles.h"
 #include "foundation/runtime/ThreadShutdown.h"
 
 namespace tarvel::client {
@@ -33,40 +37,54 @@ std::vector<fs::path> ListNames(const fs::path& folder) {
     return names;
 }
 
-// What a move copies before the store is locked.
-class EarlyCopies {
+// Reads a copy that is on the disk back from there, not from memory. A failing drive or cable reports no error.
+void CheckCopy(const fs::path& original, const fs::path& copy) {
+    posix_fadvise(FileDescriptor(open(copy.c_str(), O_RDONLY | O_CLOEXEC)).get(), 0, 0, POSIX_FADV_DONTNEED);
+    const Hash hash = GetHashFromPath(copy);
+    // Thumbnails, and files that were damaged before, are not what their names say.
+    if (copy.stem() == hash.ToHex() || hash == GetHashFromPath(original)) return;
+    throw TarvelException("The copy of " + original.string() + " in " + copy.parent_path().string() +
+                          " differs from it, so the file has not been moved. This event could indicate hard drive "
+                          "corruption. Please check everything is ok.");
+}
+
+// The checked copies of a folder that moves.
+class FolderCopies {
 public:
-    EarlyCopies(fs::path source, fs::path destination, JobKey& job_key)
+    FolderCopies(fs::path source, fs::path destination, JobKey& job_key)
         : source_(std::move(source)), destination_(std::move(destination)), job_key_(job_key) {}
 
-    // False when the user cancels.
-    bool Make() {
-        MakeSureDirectoryExists(destination_);
+    // Copies and checks the files that are new or were replaced since the last call, and drops the copies of deleted
+    // ones. All of them only if the store is locked. False when the user cancels; throws when a drive is not there.
+    bool Update() {
+        if (!fs::exists(destination_)) throw DirectoryMissingException(destination_.string() + " was not found!");
         if (fs::equivalent(source_, destination_)) return true;  // its copies would be the files themselves
+        std::set<fs::path> deleted = names_;
+        std::map<fs::path, FileStamp> unchecked;
         for (const fs::path& name : ListNames(source_)) {
             if (job_key_.IsCancelled()) return false;
+            deleted.erase(name);
             try {
+                const FileStamp stamp(source_ / name);
+                if (checked_.contains(name) && checked_.at(name) == stamp) continue;
                 Copy(name);
+                unchecked.emplace(name, stamp);
             } catch (const std::exception&) {
-                if (fs::exists(source_ / name)) throw;  // or else it was just deleted
+                if (!WasDeleted(name)) throw;
             }
         }
-        if (!names_.empty()) SyncDisk(destination_);
-        return true;
-    }
-
-    // With the store locked: files that were deleted meanwhile must not come back, and others are new or were replaced.
-    // Throws when either drive is not there.
-    void CatchUp() {
-        if (fs::equivalent(source_, destination_)) return;
-        if (!fs::exists(destination_)) throw DirectoryMissingException(destination_.string() + " was not found!");
-        std::set<fs::path> deleted = names_;
-        for (const fs::path& name : ListNames(source_)) {
-            deleted.erase(name);
-            const auto stamp = stamps_.find(name);
-            if (stamp == stamps_.end() || stamp->second != FileStamp(source_ / name)) Copy(name);
-        }
         for (const fs::path& name : deleted) fs::remove(destination_ / name);
+        if (!unchecked.empty()) SyncDisk(destination_);
+        for (const auto& [name, stamp] : unchecked) {
+            if (job_key_.IsCancelled()) return false;
+            try {
+                CheckCopy(source_ / name, destination_ / name);
+                checked_.insert_or_assign(name, stamp);
+            } catch (const std::exception&) {
+                if (!WasDeleted(name) && FileStamp(source_ / name) == stamp) throw;
+            }
+        }
+        return true;
     }
 
     // Only while it is certain that the database names the source, and will go on doing so.
@@ -81,7 +99,6 @@ public:
 private:
     void Copy(const fs::path& name) {
         const fs::path original = source_ / name, copy = destination_ / name;
-        const FileStamp stamp(original);
         // Left by an earlier move that lost power, perhaps before all of it was on the disk. Or the better one.
         if (IsSoundStoredFile(copy)) {
             if (!IsSoundStoredFile(original)) CopyFile(copy, original);
@@ -89,14 +106,16 @@ private:
             names_.insert(name);
             CopyFile(original, copy, OnDisk::LATER);
         }
-        stamps_.insert_or_assign(name, stamp);
     }
+
+    // Not so when its whole drive has gone.
+    bool WasDeleted(const fs::path& name) const { return !fs::exists(source_ / name) && fs::exists(source_); }
 
     const fs::path source_;
     const fs::path destination_;
     JobKey& job_key_;
-    std::set<fs::path> names_;              // of the copies that it has made
-    std::map<fs::path, FileStamp> stamps_;  // of the originals that are in both places
+    std::set<fs::path> names_;               // of the copies that it has made
+    std::map<fs::path, FileStamp> checked_;  // the originals, as they were when copied
 };
 
 }  // namespace
@@ -197,24 +216,20 @@ void FileRebalancer::Move(const FolderMove& move) {
         folders->CheckFolderExists(prefix);
         break;
     }
-    EarlyCopies copies(move.source / move.prefix, move.destination / move.prefix, *job_key_);
+    MakeSureDirectoryExists(move.destination / move.prefix);
+    FolderCopies copies(move.source / move.prefix, move.destination / move.prefix, *job_key_);
     bool handed_over = false;
     try {
-        if (!copies.Make()) {
-            copies.Undo();
-            return;
-        }
+        if (!copies.Update()) return copies.Undo();
         // The database finishes the move, on its own thread, so that no other job of it sees the files in between. The
         // store is locked until then, and windows wait for it: not while the database has anything else to do.
         while (!files_.db_.WaitUntilIdle(CANCEL_CHECK_PERIOD)) {
             CheckIfThreadShuttingDown();
-            if (!job_key_->IsCancelled()) continue;
-            copies.Undo();
-            return;
+            if (job_key_->IsCancelled()) return copies.Undo();
         }
         FileRWLock::Write lock(files_.lock_);
         folders->CheckFolderExists(move.prefix);  // the files of an unplugged drive are not deleted ones
-        copies.CatchUp();
+        if (!copies.Update()) return copies.Undo();
         handed_over = true;
         files_.db_.WriteSynchronous(relocate_client_files, move.prefix, move.source, move.destination);
         // Without asking: the old folder is gone, whether or not the database can still answer.
@@ -248,25 +263,36 @@ std::optional<FolderMove> FileRebalancer::FindRecovery() const {
 void FileRebalancer::Recover(const FolderMove& recovery) {
     const fs::path source = recovery.source / recovery.prefix;
     const fs::path destination = recovery.destination / recovery.prefix;
-    // Where both have a file, a sound one gets the right place. When neither is, both stay. False when cancelled.
-    const auto settle_conflicts = [&] {
-        for (const fs::path& name : ListNames(source)) {
-            if (job_key_->IsCancelled()) return false;
-            const fs::path stray = source / name, kept = destination / name;
-            if (!fs::exists(kept) || fs::equivalent(stray, kept)) continue;
-            const bool is_thumbnail = recovery.prefix.starts_with('t');
-            if (!is_thumbnail && !IsSoundStoredFile(kept)) {
-                CopyFile(stray, IsSoundStoredFile(stray) ? kept : AppendPathUntilNoConflicts(kept));
-            }
-            fs::remove(stray);
-        }
-        return true;
-    };
-    if (!settle_conflicts()) return;
-    FileRWLock::Write lock(files_.lock_);
     // Or a new folder with these few files would stand in for that of an unplugged drive.
-    files_.folders_.Load()->CheckFolderExists(recovery.prefix);
-    if (settle_conflicts()) MergeTree(source, destination);  // once more, for files imported meanwhile
+    const auto check_destination = [&] { files_.folders_.Load()->CheckFolderExists(recovery.prefix); };
+    check_destination();
+    std::vector<fs::path> copied;
+    for (const fs::path& name : ListNames(source)) {
+        if (job_key_->IsCancelled()) break;
+        const fs::path stray = source / name;
+        fs::path kept = destination / name;
+        if (fs::exists(kept)) {
+            // A sound one gets the right place. When neither is, both stay.
+            if (fs::equivalent(stray, kept)) continue;
+            if (recovery.prefix.starts_with('t') || IsSoundStoredFile(kept)) {
+                fs::remove(stray);
+                continue;
+            }
+            if (!IsSoundStoredFile(stray)) kept = AppendPathUntilNoConflicts(kept);
+        }
+        TemporaryFile copy = GetTempPath({}, destination);
+        CopyFile(stray, copy.path());
+        CheckCopy(stray, copy.path());
+        FileRWLock::Write lock(files_.lock_);
+        if (!IsSoundStoredFile(kept)) copy.MoveTo(kept);  // it may have been imported meanwhile
+        copied.push_back(stray);
+    }
+    SyncDisk(destination);
+    for (const fs::path& stray : copied) fs::remove(stray);
+    if (job_key_->IsCancelled()) return;
+    FileRWLock::Write lock(files_.lock_);
+    check_destination();
+    MergeTree(source, destination);  // what is no plain file
 }
 
 }  // namespace tarvel::client

@@ -23,8 +23,8 @@ struct FolderMove {
 // few, chosen at random; then the thumbnails. Nothing when all is well.
 std::optional<FolderMove> FindRebalanceMove(const FileStoreFolders& folders, const IdealLocations& ideal);
 
-// One run of ClientFilesManager::Rebalance, on a worker's thread. Each folder is copied while others use the store,
-// which is locked only to finish the move.
+// One run of ClientFilesManager::Rebalance, on a worker's thread. Each folder is copied and read back while others use
+// the store, which is locked only to finish the move.
 class FileRebalancer {
 public:
     FileRebalancer(ClientFilesManager& files, JobKeyPtr job_key) : files_(files), job_key_(std::move(job_key)) {}

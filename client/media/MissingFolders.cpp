@@ -4,6 +4,7 @@
 #include <map>
 
 #include "foundation/base/HumanTexts.h"
+#include "foundation/base/Print.h"
 
 namespace tarvel::client {
 
@@ -14,6 +15,15 @@ namespace {
 bool IsFolder(const fs::path& path) {
     std::error_code error;  // as good as missing
     return fs::is_directory(path, error);
+}
+
+int64_t CountLackingFiles(const fs::path& folder, const std::vector<Hash>& hashes) {
+    std::set<std::string> names;
+    std::error_code error;  // as good as missing
+    for (fs::directory_iterator file(folder, error), end; !error && file != end; file.increment(error)) {
+        names.insert(file->path().stem());
+    }
+    return std::ranges::count_if(hashes, [&](const Hash& hash) { return !names.contains(hash.ToHex()); });
 }
 
 }  // namespace
@@ -39,13 +49,27 @@ std::vector<RepairedLocation> FindMovedFolders(const std::set<MissingFolder>& mi
     return moved;
 }
 
-bool HoldsAllFiles(const fs::path& folder, const std::vector<Hash>& hashes) {
-    std::set<std::string> names;
-    std::error_code error;  // as good as missing
-    for (fs::directory_iterator file(folder, error), end; !error && file != end; file.increment(error)) {
-        names.insert(file->path().stem());
+void DropUnfinishedMoves(std::vector<RepairedLocation>& moved, const std::map<std::string, std::vector<Hash>>& files) {
+    constexpr int64_t files_for_each_lost_one = 10;
+    struct Count {
+        int64_t wanted = 0;
+        int64_t lacking = 0;
+    };
+    std::map<std::pair<fs::path, fs::path>, Count> counts;
+    for (const auto& [wrong_folder, prefix, right_folder] : moved) {
+        if (!files.contains(prefix)) continue;
+        Count& count = counts[{wrong_folder, right_folder}];
+        count.wanted += std::ssize(files.at(prefix));
+        count.lacking += CountLackingFiles(right_folder / prefix, files.at(prefix));
     }
-    return std::ranges::all_of(hashes, [&](const Hash& hash) { return names.contains(hash.ToHex()); });
+    for (const auto& [locations, count] : counts) {
+        if (count.lacking * files_for_each_lost_one <= count.wanted) continue;
+        Print(locations.second.string() + " has folders that are missing in " + locations.first.string() +
+              ", but lacks " + ToHumanInt(count.lacking) + " of their " + ToHumanInt(count.wanted) + " files.");
+        std::erase_if(moved, [&](const RepairedLocation& folder) {
+            return std::pair(folder.wrong_folder, folder.right_folder) == locations;
+        });
+    }
 }
 
 std::string DescribeMovedFolders(const std::vector<RepairedLocation>& moved) {

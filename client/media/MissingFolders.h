@@ -2,6 +2,7 @@
 
 #include <compare>
 #include <filesystem>
+#include <map>
 #include <set>
 #include <string>
 #include <vector>
@@ -24,8 +25,9 @@ std::set<MissingFolder> FindMissingFolders(const FileStoreFolders& folders);
 std::vector<RepairedLocation> FindMovedFolders(const std::set<MissingFolder>& missing,
                                                const std::set<std::filesystem::path>& known_locations);
 
-// Whether it has a file for each of these. What an interrupted move has left behind looks like a moved folder too.
-bool HoldsAllFiles(const std::filesystem::path& folder, const std::vector<Hash>& hashes);
+// What an interrupted move has left behind looks like a moved folder too, but lacks many of the library's files, which
+// are given by prefix; whether it is the true one, only the user can say. A few files may have been lost at any time.
+void DropUnfinishedMoves(std::vector<RepairedLocation>& moved, const std::map<std::string, std::vector<Hash>>& files);
 
 // For the user. One line for each pair of locations: "256 moved from A to B".
 std::string DescribeMovedFolders(const std::vector<RepairedLocation>& moved);

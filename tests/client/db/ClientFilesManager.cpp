@@ -314,6 +314,44 @@ TEST_F(MovingAFolder, WhatAnInterruptedMoveLeftDoesNotStandInForAnUnpluggedDrive
     CheckAllFilesAreThere({hash_});
 }
 
+TEST_F(MovingAFolder, NoOriginalGoesWhoseCopyReadsBackWrong) {
+    const fs::path bad = fs::path(prefix_) / "bad";
+    const auto add_bad = [&] { fs::create_symlink("/proc/sys/kernel/random/uuid", drive_ / bad); };  // never the same
+    const auto check_it_stayed = [&] {
+        EXPECT_FALSE(fs::exists(location_ / bad));
+        EXPECT_TRUE(fs::remove(drive_ / bad));
+        CheckAllFilesAreThere({hash_});
+    };
+    add_bad();
+    EXPECT_THROW(Rebalance(), TarvelException);
+    check_it_stayed();
+    ASSERT_EQ(1, CountFolders(drive_));
+
+    // One that comes while the others are copied.
+    EXPECT_THROW(Move([&] {
+                     std::this_thread::sleep_for(std::chrono::milliseconds(100));
+                     add_bad();
+                 }),
+                 TarvelException);
+    check_it_stayed();
+    ASSERT_EQ(1, CountFolders(drive_));
+
+    // One in a stray folder.
+    SetIdeal({{{location_, 255}, {drive_, 1}}, location_});
+    fs::create_directory(drive_ / "t00");
+    fs::create_symlink("/proc/sys/kernel/random/uuid", drive_ / "t00/bad");
+    EXPECT_THROW(Rebalance(), TarvelException);
+    EXPECT_TRUE(fs::exists(drive_ / "t00/bad"));
+    EXPECT_FALSE(fs::exists(location_ / "t00/bad"));
+}
+
+TEST_F(MovingAFolder, AFileThatWasDamagedBeforeMovesAsItIs) {
+    Damage(drive_ / name_);
+    Rebalance();
+    EXPECT_EQ(0, CountFolders(drive_));
+    EXPECT_TRUE(fs::exists(location_ / name_));
+}
+
 TEST_F(MovingAFolder, ASoundCopyInTheDestinationOutlivesADamagedFile) {
     fs::create_directory(location_ / prefix_);
     CopyFile(drive_ / name_, location_ / name_);
@@ -375,6 +413,18 @@ TEST_F(ClientFiles, MovedFoldersAreFoundAndMissingOnesTold) {
     Rebalance();
     ASSERT_EQ(1u, host_.messages.size());  // refused
     EXPECT_EQ(1, CountFolders(second));
+}
+
+TEST_F(ClientFiles, MovedFoldersAreFoundThoughAFileWasLostLongAgo) {
+    std::vector<Hash> hashes;
+    for (int i = 0; i < 30; ++i) hashes.push_back(*Import(MakeJpeg(i)).hash);
+    fs::remove(files_->GetFilePath(hashes.back()));
+    hashes.pop_back();
+    SetIdeal({{{folder_ / "second", 1}}, {}});
+    fs::rename(location_, folder_ / "second");
+    OpenStore();
+    EXPECT_TRUE(files_->GetMissing().empty());
+    CheckAllFilesAreThere(hashes);
 }
 
 TEST_F(ClientFiles, ALibraryWithoutFilesMakesFoldersOnlyAtHome) {
