@@ -34,6 +34,7 @@ public:
         return body_ ? std::string_view(reinterpret_cast<const char*>(body_ + 1), body_->size) : std::string_view();
     }
     operator std::string_view() const { return view(); }
+    void Prefetch() const { __builtin_prefetch(body_, 1); }  // some steps before it is read or copied, of very many
     std::string str() const { return std::string(view()); }
 
     friend bool operator==(const TagText& a, const TagText& b) { return a.body_ == b.body_ || a.view() == b.view(); }

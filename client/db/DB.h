@@ -97,7 +97,7 @@ protected:
     FileInbox inbox_{db_, definitions_, services_, counters_};
     ServiceFiles files_{db_,       after_job_, client_, definitions_,      services_,
                         counters_, mappings_,  inbox_,  perceptual_hashes_};
-    MediaResults media_results_{db_, after_job_, definitions_, services_, client_};
+    MediaResults media_results_{db_, after_job_, definitions_, services_, inbox_, client_};
     FileImports imports_{db_,    after_job_,         client_, definitions_,  services_,
                          inbox_, perceptual_hashes_, files_,  media_results_};
     FileFolders folders_{connection_, services_};

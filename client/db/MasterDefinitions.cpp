@@ -310,6 +310,7 @@ std::vector<TagText> MasterDefinitions::GetTags(const std::vector<TagId>& tag_id
     for (size_t i = 0; i < tag_ids.size(); ++i) {
         if (auto found = local_tags_->find(tag_ids[i]); found != local_tags_->end()) {
             local[i] = &found->second;
+            found->second.Prefetch();
         } else {
             others.push_back(tag_ids[i]);
         }

@@ -175,10 +175,7 @@ void MediaResults::ReadLocations(Files& files) {
     read_services("file_transfers WHERE", &LocationsManager::pending);
     read_services("file_petitions WHERE", &LocationsManager::petitioned);
 
-    for (HashId hash_id :
-         db_.SelectFromList<HashId>("SELECT hash_id FROM file_inbox WHERE hash_id IN {};", files.hash_ids)) {
-        files[hash_id].locations.inbox = true;
-    }
+    for (auto& file : files.files) file.locations.inbox = inbox_.Contains(file.info.hash_id);
     for (auto& [hash_id, url] : db_.SelectFromList<HashId, std::string>(
              "SELECT hash_id, url FROM url_map CROSS JOIN urls USING (url_id) WHERE hash_id IN {};", files.hash_ids)) {
         files[hash_id].locations.urls.insert(std::move(url));

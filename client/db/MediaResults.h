@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "client/db/FileInbox.h"
 #include "client/db/MasterDefinitions.h"
 #include "client/db/RunningClient.h"
 #include "client/db/ServiceTables.h"
@@ -21,8 +22,13 @@ namespace tarvel::client {
 class MediaResults {
 public:
     MediaResults(Sqlite& db, AfterJob& after_job, MasterDefinitions& definitions, ServiceTables& services,
-                 RunningClient& client)
-        : db_(db), after_job_(after_job), definitions_(definitions), services_(services), client_(client) {}
+                 FileInbox& inbox, RunningClient& client)
+        : db_(db),
+          after_job_(after_job),
+          definitions_(definitions),
+          services_(services),
+          inbox_(inbox),
+          client_(client) {}
 
     void ServeActions(ActionHandlers& actions);
     void ForgetOfFailedJob();  // its ids may be given out again for other files
@@ -49,6 +55,7 @@ private:
     AfterJob& after_job_;
     MasterDefinitions& definitions_;
     ServiceTables& services_;
+    FileInbox& inbox_;
     RunningClient& client_;
     const std::shared_ptr<MediaResultCache> cache_ = std::make_shared<MediaResultCache>();
     std::vector<HashId> built_by_this_job_;

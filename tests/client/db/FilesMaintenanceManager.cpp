@@ -1,7 +1,7 @@
 #include "client/media/FilesMaintenanceManager.h"
 
 #include <fstream>
-#include <sys/resource.h>
+#include <sys/fsuid.h>
 
 #include "client/media/FileMaintenanceJobTypes.h"
 #include "foundation/base/Exceptions.h"
@@ -94,12 +94,15 @@ TEST_F(FilesMaintenance, AFileThatCannotBeLookedAtIsNotMissing) {
     JobKey job_key;
     const auto check = [&] { work.Do(REGENERATE_FILE_DATA_JOB_FILE_INTEGRITY_DATA, *media, job_key, counts); };
 
-    rlimit limit;
-    getrlimit(RLIMIT_NOFILE, &limit);
-    const rlimit no_files{0, limit.rlim_max};
-    setrlimit(RLIMIT_NOFILE, &no_files);
+    // It can be seen, but not opened. Root would open it all the same, so this thread is somebody else for a moment.
+    for (const fs::path& folder : {folder_.path(), path.parent_path().parent_path(), path.parent_path()}) {
+        fs::permissions(folder, fs::perms::group_exec | fs::perms::others_exec, fs::perm_options::add);
+    }
+    fs::permissions(path, fs::perms::none);
+    setfsuid(65534);
+    EXPECT_TRUE(fs::exists(path));
     EXPECT_THROW(check(), TarvelException);
-    setrlimit(RLIMIT_NOFILE, &limit);
+    setfsuid(geteuid());
     EXPECT_TRUE(IsInLibrary(hash));
 
     fs::remove(path);

@@ -1,3 +1,5 @@
+#include <cstdio>
+#include <fcntl.h>
 #include <fstream>
 #include <sys/mount.h>
 #include <sys/wait.h>
@@ -204,8 +206,10 @@ TEST_F(TarvelDBTest, TriesABrokenConnectionAgainAndThenGivesUp) {
     TestDB& db = Open();
     EXPECT_THROW(db.WriteSynchronous(lose_file), DataMissing);
     db.Write(add, "one");
-    std::filesystem::remove(folder_ / "test.db");
-    std::filesystem::rename(folder_ / "lost.db", folder_ / "test.db");
+    // In one step: a try in between would make a new, empty file.
+    ASSERT_EQ(0, renameat2(AT_FDCWD, (folder_ / "lost.db").c_str(), AT_FDCWD, (folder_ / "test.db").c_str(),
+                           RENAME_EXCHANGE));
+    std::filesystem::remove(folder_ / "lost.db");
     db.Write(add, "two");
     EXPECT_EQ((Names{"one", "two"}), db.Read(names));
 
