@@ -75,7 +75,7 @@ Result Process(BenchDB& db, const Action& action, const ServiceKey& service_key,
     while (!rows->IsFinished()) {
         const double seconds =
             Time([&] { result.num_rows += db.WriteSynchronous(action, service_key, hash, rows, nullptr, WORK_TIME); });
-        result.seconds += seconds;
+        result.seconds += seconds + Time([&] { db.CommitChanges(); });
         result.longest_call = std::max(result.longest_call, seconds);
         Sleep(0.05);
     }
