@@ -1,6 +1,5 @@
 #include "client/db/FileFolders.h"
 
-#include "client/media/FileStoreFolders.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Print.h"
 #include "foundation/runtime/FileCopies.h"
@@ -28,7 +27,6 @@ std::vector<std::string> GetPrefixes() {
 
 void FileFolders::ServeActions(ActionHandlers& actions) {
     actions.Serve(client_files_locations, &FileFolders::GetFolders, this);
-    actions.Serve(client_files_in_folders, &FileFolders::GetFilesInFolders, this);
     actions.Serve(relocate_client_files, &FileFolders::Relocate, this);
     actions.Serve(repair_client_files, &FileFolders::Repair, this);
     actions.Serve(ideal_client_files_locations, &FileFolders::GetIdealLocations, this);
@@ -76,17 +74,6 @@ FileFolders::Folders FileFolders::GetFolders() {
         db_.Execute("INSERT INTO client_files_locations (prefix, location) VALUES (?, ?);", prefix, ToStored(folder));
     }
     return folders;
-}
-
-std::map<std::string, std::vector<Hash>> FileFolders::GetFilesInFolders(const std::set<std::string>& prefixes) {
-    std::map<std::string, std::vector<Hash>> files;
-    for (const Hash& hash :
-         db_.Query<Hash>("SELECT hash FROM current_files CROSS JOIN hashes USING (hash_id) WHERE service_id = ?;",
-                         services_.GetServiceId(COMBINED_LOCAL_FILE_SERVICE_KEY))) {
-        const std::string prefix = FileStoreFolders::GetFilePrefix(hash);
-        if (prefixes.contains(prefix)) files[prefix].push_back(hash);
-    }
-    return files;
 }
 
 void FileFolders::Relocate(const std::string& prefix, const std::filesystem::path& source,

@@ -2,11 +2,9 @@
 
 #include <filesystem>
 #include <map>
-#include <set>
 #include <string>
 #include <vector>
 
-#include "client/db/ServiceTables.h"
 #include "client/media/FileActions.h"
 #include "foundation/runtime/ActionHandlers.h"
 #include "foundation/runtime/DatabaseConnection.h"
@@ -17,8 +15,7 @@ namespace tarvel::client {
 // in which a subfolder of that name lies. Owned by the database and used on its thread.
 class FileFolders {
 public:
-    FileFolders(DatabaseConnection& connection, ServiceTables& services)
-        : connection_(connection), db_(connection.sqlite()), services_(services) {}
+    explicit FileFolders(DatabaseConnection& connection) : connection_(connection), db_(connection.sqlite()) {}
 
     void ServeActions(ActionHandlers& actions);
 
@@ -27,7 +24,6 @@ private:
 
     // Puts the default for rows that are missing, and tells the user.
     Folders GetFolders();
-    std::map<std::string, std::vector<Hash>> GetFilesInFolders(const std::set<std::string>& prefixes);
     // Copies what the destination lacks, commits the new place, and only then deletes the old: at any moment all files
     // are where the database says.
     void Relocate(const std::string& prefix, const std::filesystem::path& source,
@@ -42,7 +38,6 @@ private:
 
     DatabaseConnection& connection_;
     Sqlite& db_;
-    ServiceTables& services_;
 };
 
 }  // namespace tarvel::client

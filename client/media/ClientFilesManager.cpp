@@ -121,10 +121,6 @@ void ClientFilesManager::FollowMovedFolders() {
 
     std::vector<RepairedLocation> moved = FindMovedFolders(missing_, known_locations);
     if (moved.empty()) return;
-    std::set<std::string> prefixes;
-    for (const RepairedLocation& folder : moved) prefixes.insert(folder.prefix);
-    DropUnfinishedMoves(moved, db_.Read(client_files_in_folders, prefixes));
-    if (moved.empty()) return;
     if (moved.size() < missing_.size()) {
         host_.ShowMessageAndWait(
             "Multiple file location problems.",

@@ -79,10 +79,6 @@ inline constexpr ReadAction<bool(OrphanTest, Hash)> is_an_orphan{"is_an_orphan"}
 inline constexpr ReadAction<std::map<std::string, std::filesystem::path>()> client_files_locations{
     "client_files_locations"};
 
-// The files that the library has in these folders. Looks at all its files.
-inline constexpr ReadAction<std::map<std::string, std::vector<Hash>>(std::set<std::string> prefixes)>
-    client_files_in_folders{"client_files_in_folders"};
-
 struct IdealLocations {
     std::map<std::filesystem::path, double> weights;
     std::optional<std::filesystem::path> thumbnail_override;

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "client/media/ClientFilesManager.h"
+#include "client/media/MissingFolders.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Print.h"
 #include "foundation/files/FileHashes.h"
@@ -216,31 +217,39 @@ void FileRebalancer::Move(const FolderMove& move) {
         folders->CheckFolderExists(prefix);
         break;
     }
-    MakeSureDirectoryExists(move.destination / move.prefix);
+    MakeSureDirectoryExists(move.destination);
+    MarkAsMoving(move.destination, move.prefix);
     FolderCopies copies(move.source / move.prefix, move.destination / move.prefix, *job_key_);
+    const auto undo = [&] {
+        copies.Undo();
+        UnmarkAsMoving(move.source, move.destination, move.prefix);
+    };
     bool handed_over = false;
     try {
-        if (!copies.Update()) return copies.Undo();
+        MarkAsMoving(move.source, move.prefix);
+        MakeSureDirectoryExists(move.destination / move.prefix);
+        if (!copies.Update()) return undo();
         // The database finishes the move, on its own thread, so that no other job of it sees the files in between. The
         // store is locked until then, and windows wait for it: not while the database has anything else to do.
         while (!files_.db_.WaitUntilIdle(CANCEL_CHECK_PERIOD)) {
             CheckIfThreadShuttingDown();
-            if (job_key_->IsCancelled()) return copies.Undo();
+            if (job_key_->IsCancelled()) return undo();
         }
         FileRWLock::Write lock(files_.lock_);
         folders->CheckFolderExists(move.prefix);  // the files of an unplugged drive are not deleted ones
-        if (!copies.Update()) return copies.Undo();
+        if (!copies.Update()) return undo();
         handed_over = true;
         files_.db_.WriteSynchronous(relocate_client_files, move.prefix, move.source, move.destination);
         // Without asking: the old folder is gone, whether or not the database can still answer.
         FileStoreFolders::Locations locations = folders->GetLocations();
         locations[move.prefix] = move.destination;
         files_.folders_.Store(std::make_shared<FileStoreFolders>(std::move(locations)));
+        UnmarkAsMoving(move.destination, move.source, move.prefix);
     } catch (...) {
         // When the client ends, the database may still be at it and about to delete the originals. It does not answer
         // then, and the copies stay.
         if (handed_over) files_.ReadFolders();
-        if (files_.folders_.Load()->GetLocation(move.prefix) == move.source) copies.Undo();
+        if (files_.folders_.Load()->GetLocation(move.prefix) == move.source) undo();
         throw;
     }
 }
@@ -293,6 +302,7 @@ void FileRebalancer::Recover(const FolderMove& recovery) {
     FileRWLock::Write lock(files_.lock_);
     check_destination();
     MergeTree(source, destination);  // what is no plain file
+    UnmarkAsMoving(recovery.destination, recovery.source, recovery.prefix);
 }
 
 }  // namespace tarvel::client

@@ -1,10 +1,13 @@
 #include "client/media/MissingFolders.h"
 
-#include <algorithm>
+#include <cerrno>
+#include <fcntl.h>
 #include <map>
 
+#include "foundation/base/Exceptions.h"
 #include "foundation/base/HumanTexts.h"
 #include "foundation/base/Print.h"
+#include "foundation/runtime/FileDescriptor.h"
 
 namespace tarvel::client {
 
@@ -17,13 +20,8 @@ bool IsFolder(const fs::path& path) {
     return fs::is_directory(path, error);
 }
 
-int64_t CountLackingFiles(const fs::path& folder, const std::vector<Hash>& hashes) {
-    std::set<std::string> names;
-    std::error_code error;  // as good as missing
-    for (fs::directory_iterator file(folder, error), end; !error && file != end; file.increment(error)) {
-        names.insert(file->path().stem());
-    }
-    return std::ranges::count_if(hashes, [&](const Hash& hash) { return !names.contains(hash.ToHex()); });
+fs::path GetMark(const fs::path& location, const std::string& prefix) {
+    return location / (prefix + ".moving");
 }
 
 }  // namespace
@@ -42,34 +40,29 @@ std::vector<RepairedLocation> FindMovedFolders(const std::set<MissingFolder>& mi
     for (const auto& [location, prefix] : missing) {
         std::vector<fs::path> candidates;
         for (const fs::path& other : known_locations) {
-            if (other != location && IsFolder(other / prefix)) candidates.push_back(other);
+            if (other == location || !IsFolder(other / prefix)) continue;
+            if (std::error_code error; !fs::exists(GetMark(other, prefix), error) && !error) {
+                candidates.push_back(other);
+            } else {
+                Print((other / prefix).string() + " may lack files: " + GetMark(other, prefix).string() +
+                      " says that it was left by a move that did not end.");
+            }
         }
         if (candidates.size() == 1) moved.push_back({location, prefix, candidates.front()});
     }
     return moved;
 }
 
-void DropUnfinishedMoves(std::vector<RepairedLocation>& moved, const std::map<std::string, std::vector<Hash>>& files) {
-    constexpr int64_t files_for_each_lost_one = 10;
-    struct Count {
-        int64_t wanted = 0;
-        int64_t lacking = 0;
-    };
-    std::map<std::pair<fs::path, fs::path>, Count> counts;
-    for (const auto& [wrong_folder, prefix, right_folder] : moved) {
-        if (!files.contains(prefix)) continue;
-        Count& count = counts[{wrong_folder, right_folder}];
-        count.wanted += std::ssize(files.at(prefix));
-        count.lacking += CountLackingFiles(right_folder / prefix, files.at(prefix));
-    }
-    for (const auto& [locations, count] : counts) {
-        if (count.lacking * files_for_each_lost_one <= count.wanted) continue;
-        Print(locations.second.string() + " has folders that are missing in " + locations.first.string() +
-              ", but lacks " + ToHumanInt(count.lacking) + " of their " + ToHumanInt(count.wanted) + " files.");
-        std::erase_if(moved, [&](const RepairedLocation& folder) {
-            return std::pair(folder.wrong_folder, folder.right_folder) == locations;
-        });
-    }
+void MarkAsMoving(const fs::path& location, const std::string& prefix) {
+    const FileDescriptor mark(open(GetMark(location, prefix).c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
+    // Files must be able to leave a drive that is full or cannot be written any more.
+    if (!mark && errno == ENOENT) throw DirectoryMissingException(location.string() + " was not found!");
+}
+
+void UnmarkAsMoving(const fs::path& location, const fs::path& other, const std::string& prefix) {
+    std::error_code ignored;
+    fs::remove(GetMark(location, prefix), ignored);
+    if (!IsFolder(other / prefix)) fs::remove(GetMark(other, prefix), ignored);
 }
 
 std::string DescribeMovedFolders(const std::vector<RepairedLocation>& moved) {

@@ -2,7 +2,6 @@
 
 #include <compare>
 #include <filesystem>
-#include <map>
 #include <set>
 #include <string>
 #include <vector>
@@ -25,9 +24,12 @@ std::set<MissingFolder> FindMissingFolders(const FileStoreFolders& folders);
 std::vector<RepairedLocation> FindMovedFolders(const std::set<MissingFolder>& missing,
                                                const std::set<std::filesystem::path>& known_locations);
 
-// What an interrupted move has left behind looks like a moved folder too, but lacks many of the library's files, which
-// are given by prefix; whether it is the true one, only the user can say. A few files may have been lost at any time.
-void DropUnfinishedMoves(std::vector<RepairedLocation>& moved, const std::map<std::string, std::vector<Hash>>& files);
+// What an interrupted move leaves behind, at either end, looks like a folder that the user has moved. So a move marks
+// both ends first, with an empty file such as "f3a.moving" beside the folder, and FindMovedFolders passes them over.
+void MarkAsMoving(const std::filesystem::path& location, const std::string& prefix);
+// When the database is known to name this location. The other end stays marked as long as it has such a folder.
+void UnmarkAsMoving(const std::filesystem::path& location, const std::filesystem::path& other,
+                    const std::string& prefix);
 
 // For the user. One line for each pair of locations: "256 moved from A to B".
 std::string DescribeMovedFolders(const std::vector<RepairedLocation>& moved);

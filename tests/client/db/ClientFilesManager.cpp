@@ -305,13 +305,18 @@ TEST_F(MovingAFolder, AFileThatIsMendedMeanwhileArrivesSound) {
 }
 
 TEST_F(MovingAFolder, WhatAnInterruptedMoveLeftDoesNotStandInForAnUnpluggedDrive) {
-    fs::create_directory(location_ / prefix_);
-    fs::rename(drive_, folder_ / "unplugged");
+    // The copies stay, since nothing says that their originals are safe.
+    EXPECT_THROW(Move([&] { fs::rename(drive_, folder_ / "unplugged"); }), std::exception);
+    ASSERT_TRUE(fs::exists(location_ / name_));
     OpenStore();
     EXPECT_EQ((std::set<MissingFolder>{{drive_, prefix_}}), files_->GetMissing());
     fs::rename(folder_ / "unplugged", drive_);
     OpenStore();
     CheckAllFilesAreThere({hash_});
+
+    Rebalance();
+    EXPECT_TRUE(fs::is_empty(drive_));
+    EXPECT_FALSE(fs::exists(location_ / (prefix_ + ".moving")));
 }
 
 TEST_F(MovingAFolder, NoOriginalGoesWhoseCopyReadsBackWrong) {
