@@ -92,11 +92,13 @@ std::set<std::string> Repair::CheckMoments() {
 }
 
 void Repair::BringToOneMoment(const std::set<std::string>& schemas, Lost& lost) {
-    // Caches that agree with the main file hold the last copy of what the other two lack.
-    if (!schemas.contains("external_caches")) {
+    // Caches that agree with the main file, or with the mappings, hold the last copy of what the others lack.
+    const int64_t of_caches = connection_.GetCommitNumber("external_caches");
+    const int64_t of_mappings = connection_.GetCommitNumber("external_mappings");
+    if (!schemas.contains("external_caches") || of_caches == of_mappings) {
         if (GetMissingTables(db_, Select(GetCachesTables(), {"external_caches.local_tags_cache"})).empty())
             definitions_.RecoverTagsFromCache();
-        if (connection_.GetCommitNumber("external_mappings") < connection_.GetCommitNumber("external_caches")) {
+        if (of_mappings < of_caches) {
             for (ServiceId service_id : services_.GetTagServiceIds()) RecoverNewerMappings(service_id);
         }
     }
@@ -153,7 +155,9 @@ void Repair::ReplaceLostTexts() {
 // An older main file does not know the newest services. Else the next new one would get the id, and the tables.
 void Repair::ReserveIdsOfLostServices() {
     for (const auto& [schema, prefix] : {std::pair<std::string, std::string>("external_mappings", "current_mappings_"),
-                                         {"external_master", "repository_hash_id_map_"}}) {
+                                         {"external_master", "repository_hash_id_map_"},
+                                         {"external_caches", "combined_files_ac_cache_"},
+                                         {"external_caches", "specific_files_cache_"}}) {
         for (int64_t service_id : db_.QueryList<int64_t>("SELECT CAST(replace(name, ?1, '') AS INTEGER) FROM " +
                                                              schema + ".sqlite_master WHERE name GLOB ?1 || '*';",
                                                          prefix)) {
@@ -220,7 +224,16 @@ void Repair::ReserveUsedIds() {
                            false);  // one damaged table must not keep the client from starting
         }
     };
-    note(used.hash_id, "hash_id", "files_info");
+    for (const char* table : {"files_info", "file_inbox", "file_notes", "file_petitions", "file_transfers",
+                              "file_viewing_stats", "local_ratings", "url_map"}) {
+        note(used.hash_id, "hash_id", table);
+    }
+    for (ServiceId service_id : services_.GetServiceIds(FILE_SERVICES)) {
+        for (const std::string table : {"current_files", "deleted_files"})
+            note(used.hash_id, "hash_id", table + " WHERE service_id = " + std::to_string(service_id));
+    }
+    for (ServiceId service_id : services_.GetServiceIds(REPOSITORIES))
+        note(used.hash_id, "hash_id", GenerateRepositoryRepositoryUpdatesTableName(service_id));
     note(used.url_id, "url_id", "url_map");
     for (ServiceId service_id : services_.GetTagServiceIds()) {
         for (const TableDefinition& table : GetMappingsTables(service_id)) {

@@ -236,6 +236,51 @@ TEST_F(Lifecycle, WithAnOlderMainFileANewServiceInheritsNothingOfALostOne) {
     }
 }
 
+TEST_F(Lifecycle, WithNewerCachesANewServiceInheritsNothingOfALostOne) {
+    AddFiles(1, 1);
+    const std::string names[] = {"client.db", "client.mappings.db", "client.master.db"};
+    for (ServiceType type : {LOCAL_TAG, FILE_REPOSITORY}) {
+        Close();
+        for (const std::string& name : names) fs::copy_file(folder_ / name, folder_ / ("old " + name));
+        Open();
+        AddService(type, "lost");
+        const int lost_id = Ask<int>("SELECT max(service_id) FROM services;");
+        Close();
+        for (const std::string& name : names) fs::rename(folder_ / ("old " + name), folder_ / name);
+        Reopen();
+        AddService(type, "new");
+        EXPECT_GT(Ask<int>("SELECT max(service_id) FROM services;"), lost_id);
+    }
+}
+
+TEST_F(Lifecycle, WithOlderMainAndMasterFilesNewerTagsKeepTheirTexts) {
+    AddFiles(1, 1);
+    Close();
+    const std::string names[] = {"client.db", "client.master.db"};
+    for (const std::string& name : names) fs::copy_file(folder_ / name, folder_ / ("old " + name));
+    Open();
+    Tag("blue", {MakeHash(1)});
+    Close();
+    for (const std::string& name : names) fs::rename(folder_ / ("old " + name), folder_ / name);
+    Reopen();
+    EXPECT_EQ("blue",
+              Ask<std::string>("SELECT subtag FROM current_mappings_5 NATURAL JOIN tags NATURAL JOIN subtags;"));
+}
+
+TEST_F(Lifecycle, WithAnOlderMasterFileNoNewFileGetsWhatWasSaidOfALostHash) {
+    AddFiles(1, 1);
+    Close();
+    fs::copy_file(folder_ / "client.master.db", folder_ / "older");
+    Open();
+    Change(COMBINED_LOCAL_FILE_SERVICE_KEY,
+           {CONTENT_TYPE_URLS, CONTENT_UPDATE_ADD, URLsRow{{"https://example.org/1"}, {MakeHash(2)}}});
+    Change(COMBINED_LOCAL_FILE_SERVICE_KEY, {CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{MakeHash(2)}});
+    Close();
+    fs::rename(folder_ / "older", folder_ / "client.master.db");
+    Reopen();
+    EXPECT_EQ(3, AddFiles(3, 1).at(0));
+}
+
 TEST_F(Lifecycle, ASoundLibraryIsOfOneMoment) {
     AddFiles(1, 1);
     Close();
