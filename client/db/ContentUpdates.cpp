@@ -316,6 +316,7 @@ void ContentUpdates::ApplyToTagPairs(ServiceId service_id, const ContentUpdate& 
 }
 
 void ContentUpdates::AddGatheredPairs(ServiceId service_id) {
+    if (gathered_pairs_.empty()) return;  // else each edit of a tag would cost autocomplete its siblings in memory
     tag_pairs_.Add(gathered_kind_, service_id, std::exchange(gathered_pairs_, {}), true);
 }
 
