@@ -177,7 +177,11 @@ void DB::InitCaches() {
     publisher_.pub(splash_set_status_text, "preparing db caches");
     publisher_.pub(splash_set_status_subtext, "services");
     ForgetCached();
-    if (!std::exchange(has_loaded_local_tags_, true)) LoadLocalTags();
+    if (std::exchange(has_started_, true)) {
+        media_results_.DistrustIds();
+    } else {
+        LoadLocalTags();
+    }
     media_results_.GetCache().Connect(*this, publisher_, workers_);
 }
 

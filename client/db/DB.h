@@ -84,7 +84,7 @@ private:
     RunningClient alone_;
     RunningClient& client_;
     std::vector<std::string> initial_messages_;
-    bool has_loaded_local_tags_ = false;
+    bool has_started_ = false;  // InitCaches runs again after changes were lost
 
 protected:
     // ---- the families, in the order in which they build on each other

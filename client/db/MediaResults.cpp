@@ -51,7 +51,16 @@ void MediaResults::ForgetOfFailedJob() {
     built_by_this_job_.clear();
 }
 
+void MediaResults::ForgetThoseOfOtherFiles(const std::vector<HashId>& hash_ids) {
+    const std::map<HashId, Hash> hashes = definitions_.FindHashIdsToHashesByIds(hash_ids);
+    for (const MediaResultPtr& held : cache_->GetMediaResultsAndMissing(hash_ids).first) {
+        auto found = hashes.find(held->GetHashId());
+        if (found != hashes.end() && found->second != held->GetHash()) Forget(found->first);
+    }
+}
+
 std::vector<MediaResultPtr> MediaResults::Get(const std::vector<HashId>& hash_ids) {
+    if (distrusts_ids_) ForgetThoseOfOtherFiles(hash_ids);
     auto [media_results, missing] = cache_->GetMediaResultsAndMissing(hash_ids);
     if (missing.empty()) return media_results;
     std::vector<MediaResultPtr> built = Build(DedupeList(std::move(missing)));

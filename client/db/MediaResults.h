@@ -32,6 +32,8 @@ public:
 
     void ServeActions(ActionHandlers& actions);
     void ForgetOfFailedJob();  // its ids may be given out again for other files
+    // After changes were lost, so may those of earlier jobs. Their records go once the id names another file.
+    void DistrustIds() { distrusts_ids_ = true; }
 
     // The records that somebody held already, then the new ones. Ids that the database never gave out are left out.
     std::vector<MediaResultPtr> Get(const std::vector<HashId>& hash_ids);
@@ -44,6 +46,8 @@ private:
 
     std::vector<MediaResultPtr> GetByHashes(const std::vector<Hash>& hashes, bool sorted);
     std::map<HashId, TagsManager::Ptr> GetTagsManagers(const std::vector<HashId>& hash_ids);
+
+    void ForgetThoseOfOtherFiles(const std::vector<HashId>& hash_ids);
 
     std::vector<MediaResultPtr> Build(const std::vector<HashId>& hash_ids);
     void ReadInfo(Files& files);
@@ -59,6 +63,7 @@ private:
     RunningClient& client_;
     const std::shared_ptr<MediaResultCache> cache_ = std::make_shared<MediaResultCache>();
     std::vector<HashId> built_by_this_job_;
+    bool distrusts_ids_ = false;
 };
 
 }  // namespace tarvel::client

@@ -167,6 +167,19 @@ TEST_F(MediaResultsOfDatabase, ForgetsTheRecordsOfAFailedJob) {
     EXPECT_FALSE(right->GetTagsManager()->HasTag("blue"));
 }
 
+TEST_F(MediaResultsOfDatabase, OfLostChangesAreNotTakenForOtherFiles) {
+    test::ShownErrors shown;
+    MediaResultPtr kept = db_->Read(media_results_from_ids, AddFiles(1, 1)).at(0);
+    db_->CommitChanges();
+    MediaResultPtr lost = db_->Read(media_results_from_ids, AddFiles(2, 1)).at(0);
+    EXPECT_THROW(Execute("ROLLBACK;"), DBException);  // as SQLite does when the disk fails
+    ASSERT_EQ(lost->GetHashId(), AddFiles(3, 1).at(0));
+    auto files = db_->Read(media_results, {MakeHash(1), MakeHash(3)}, false);
+    ASSERT_EQ(2u, files.size());
+    EXPECT_EQ(kept, files[0]);
+    EXPECT_EQ(MakeHash(3), files[1]->GetHash());
+}
+
 TEST_F(MediaResultsOfDatabase, RecordsThatNobodyHoldsLeaveTheCache) {
     std::vector<HashId> ids = AddFiles(1, 3000);
     for (HashId hash_id : ids) db_->Read(media_results_from_ids, {hash_id});
