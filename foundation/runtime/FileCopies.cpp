@@ -155,6 +155,11 @@ void ReplaceDatabaseFiles(const fs::path& source_folder, const fs::path& destina
                     CopyFile(source_folder / (name + journal), copies / (name + journal));
             }
         }
+        // Also when the backup is write-protected, or on a drive where everybody may read everything.
+        for (const auto& copy : fs::directory_iterator(copies)) {
+            std::error_code has_no_permissions;
+            fs::permissions(copy, fs::perms::owner_read | fs::perms::owner_write, has_no_permissions);
+        }
         if (check) check(copies);
         fs::rename(copies, GetFolderOfWholeCopies(main_path));
     } catch (...) {

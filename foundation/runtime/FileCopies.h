@@ -35,8 +35,8 @@ bool MirrorFile(const std::filesystem::path& source, const std::filesystem::path
 // Puts copies of database files that belong together into another folder: all of them, or none when one cannot be
 // copied, or the check throws that is given the folder of the copies. They replace those there whatever their size and
 // time, which a damaged file keeps. The journals of a replaced file go, since they would damage the new one; those
-// beside a copied file come with it, since they belong to its content. The main file is named first. Both databases
-// must be closed. Throws.
+// beside a copied file come with it, since they belong to its content. The copies are their owner's alone. The
+// main file is named first. Both databases must be closed. Throws.
 void ReplaceDatabaseFiles(const std::filesystem::path& source_folder, const std::filesystem::path& destination_folder,
                           const std::vector<std::string>& names,
                           const std::function<void(const std::string& name)>& progress = {},

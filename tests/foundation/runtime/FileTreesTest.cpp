@@ -104,8 +104,10 @@ TEST_F(FileTrees, DatabaseFilesAreReplacedTogether) {
     const Files before = ReadTree(current);
     EXPECT_ANY_THROW(ReplaceDatabaseFiles(backup, current, {"a.db", "b.db", "missing.db"}));
     EXPECT_EQ(ReadTree(current), before);
+    fs::permissions(backup / "a.db", fs::perms::owner_read | fs::perms::others_read);
     ReplaceDatabaseFiles(backup, current, {"a.db", "b.db"});
     EXPECT_EQ(ReadTree(current), ReadTree(backup));
+    EXPECT_EQ(fs::status(current / "a.db").permissions(), fs::perms::owner_read | fs::perms::owner_write);
 }
 
 TEST_F(FileTrees, MergeFile) {
