@@ -3,12 +3,14 @@
 #include <fstream>
 
 #include "client/media/MaintenanceActions.h"
+#include "client/media/MissingFolders.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/HumanTexts.h"
 #include "foundation/base/Print.h"
 #include "foundation/runtime/FileCopies.h"
 #include "foundation/runtime/FileTrees.h"
 #include "foundation/runtime/HalfCommits.h"
+#include "foundation/runtime/Paths.h"
 
 namespace tarvel::client {
 
@@ -58,13 +60,38 @@ void CheckCopies(const fs::path& copies, const fs::path& backup_folder, const st
     }
 }
 
+// Their drive may be dead, and the earlier backup all that is left of them.
+void CheckNothingWouldBeLost(const fs::path& backup_folder, const fs::path& db_dir,
+                             const std::vector<fs::path>& missing) {
+    for (const fs::path& path : missing) {
+        if (!fs::exists(backup_folder / FILES_FOLDER / path)) continue;
+        throw DirectoryMissingException("The directory " + (db_dir / FILES_FOLDER / path).string() +
+                                        " was not found! The backup would lose its files, so it was not changed.");
+    }
+}
+
 }  // namespace
 
 void Backup::ServeActions(ActionHandlers& actions) {
     actions.Serve(backup, &Backup::Make, this);
 }
 
+// Those of the file store that belong into a backup, by their paths in its folder of files.
+std::vector<fs::path> Backup::FindMissingFolders() {
+    const fs::path files_folder = ConvertPortablePathToAbsPath(FILES_FOLDER, connection_.GetFolder());
+    std::vector<fs::path> missing;
+    for (const auto& [prefix, location] :
+         connection_.sqlite().Query<std::string, std::string>("SELECT prefix, location FROM client_files_locations;")) {
+        const fs::path path = ConvertPortablePathToAbsPath(location, connection_.GetFolder()) / prefix;
+        const fs::path inside = path.lexically_relative(files_folder);
+        std::error_code error;  // as good as missing
+        if (!inside.empty() && *inside.begin() != ".." && !fs::is_directory(path, error)) missing.push_back(inside);
+    }
+    return missing;
+}
+
 void Backup::Make(const fs::path& folder) {
+    const std::vector<fs::path> missing = FindMissingFolders();
     connection_.Close();  // opened again for the next job
     auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
     job_key->SetVariable(popup_title, "backing up db");
@@ -72,6 +99,7 @@ void Backup::Make(const fs::path& folder) {
     publisher_.pub(modal_message, job_key);
     std::string result;
     try {
+        CheckNothingWouldBeLost(folder, connection_.GetFolder(), missing);
         result = Copy(folder, *job_key);
     } catch (const std::exception&) {
         ShowException(std::current_exception());
@@ -119,7 +147,7 @@ void Backup::Check(const fs::path& folder) const {
 // Of something in the file store that the backup lacks. A backup may have been cancelled, or made while the files were
 // kept elsewhere: then this is the only copy.
 bool Backup::IsWanted(const fs::path& path) {
-    if (fs::is_directory(path)) return true;
+    if (fs::is_directory(path) || IsMovingMark(path)) return true;
     const std::string hex = path.stem();
     if (hex.size() != 64 || hex.find_first_not_of("0123456789abcdef") != std::string::npos) return false;
     try {

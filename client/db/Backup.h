@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <vector>
 
 #include "client/core/JobKey.h"
 #include "foundation/runtime/ActionHandlers.h"
@@ -21,7 +22,7 @@ public:
 
     void ServeActions(ActionHandlers& actions);
 
-    // On the database's thread.
+    // On the database's thread. An earlier backup stays as it is while the file store misses a folder that it holds.
     void Make(const std::filesystem::path& folder);
 
     // Throws, with the reason, for a folder that holds no backup, as far as a glance can tell. Any thread.
@@ -34,6 +35,7 @@ public:
     void Restore(const std::filesystem::path& folder);
 
 private:
+    std::vector<std::filesystem::path> FindMissingFolders();
     std::string Copy(const std::filesystem::path& folder, JobKey& job_key);
     bool IsWanted(const std::filesystem::path& path);
 

@@ -15,13 +15,15 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr const char* MARK_EXTENSION = ".moving";
+
 bool IsFolder(const fs::path& path) {
     std::error_code error;  // as good as missing
     return fs::is_directory(path, error);
 }
 
 fs::path GetMark(const fs::path& location, const std::string& prefix) {
-    return location / (prefix + ".moving");
+    return location / (prefix + MARK_EXTENSION);
 }
 
 }  // namespace
@@ -63,6 +65,10 @@ void UnmarkAsMoving(const fs::path& location, const fs::path& other, const std::
     std::error_code ignored;
     fs::remove(GetMark(location, prefix), ignored);
     if (!IsFolder(other / prefix)) fs::remove(GetMark(other, prefix), ignored);
+}
+
+bool IsMovingMark(const fs::path& path) {
+    return path.extension() == MARK_EXTENSION;
 }
 
 std::string DescribeMovedFolders(const std::vector<RepairedLocation>& moved) {

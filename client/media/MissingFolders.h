@@ -30,6 +30,7 @@ void MarkAsMoving(const std::filesystem::path& location, const std::string& pref
 // When the database is known to name this location. The other end stays marked as long as it has such a folder.
 void UnmarkAsMoving(const std::filesystem::path& location, const std::filesystem::path& other,
                     const std::string& prefix);
+bool IsMovingMark(const std::filesystem::path& path);
 
 // For the user. One line for each pair of locations: "256 moved from A to B".
 std::string DescribeMovedFolders(const std::vector<RepairedLocation>& moved);

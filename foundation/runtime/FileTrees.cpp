@@ -165,7 +165,10 @@ private:
             if (is_cancelled_ && is_cancelled_()) return false;
             fs::path target = destination / entry.path().filename();
             names.insert(entry.path().filename());
-            if (fs::exists(target) && fs::is_directory(target) != entry.is_directory()) DeletePath(target);
+            // Not for a link to a drive that is gone, which is no file either.
+            if (fs::exists(target) && fs::is_directory(target) != entry.is_directory() && fs::exists(entry)) {
+                DeletePath(target);
+            }
             if (entry.is_directory()) {
                 if (!MirrorFolder(entry, target)) return false;
             } else if (!MirrorFile(entry, target, OnDisk::LATER)) {

@@ -286,10 +286,36 @@ TEST_F(Backups, ThatLackFilesOfTheirLibraryDoNotDeleteThem) {
     Make();
     AddFiles(3, 1);
     for (const fs::path& path : {get_path("f30", 1), get_path("t30", 2), get_path("f30", 3)}) Write(path, "bytes");
+    Write(folder_ / "client_files/t30.moving", "");
     db_->RestoreBackup(backup_folder_.path());
+    EXPECT_TRUE(fs::exists(folder_ / "client_files/t30.moving"));  // or its folder would pass for a whole one
     EXPECT_TRUE(fs::exists(get_path("f30", 1)));
     EXPECT_TRUE(fs::exists(get_path("t30", 2)));
     EXPECT_FALSE(fs::exists(get_path("f30", 3)));  // of a later time
+}
+
+// The drive may be dead, and the backup all that is left of its files.
+TEST_F(Backups, KeepTheFilesOfADriveThatIsGone) {
+    const fs::path files = folder_ / "client_files", drive = folder_ / "drive";
+    Write(files / "f30/file", "bytes");
+    SetNote("first");
+    Make();
+    SetNote("second");
+    test::ShownErrors shown;
+
+    fs::rename(files, drive);
+    fs::create_directory(files);  // its mount point
+    EXPECT_EQ("backup finished with 1 error", Make());
+    EXPECT_TRUE(fs::exists(backup_folder_ / "client_files/f30/file"));
+    EXPECT_EQ("first", GetNoteInBackup());
+
+    // A link to it, where the database does not expect a folder.
+    fs::create_directory(files / "f30");
+    fs::create_directory_symlink(drive / "f30", files / "link");
+    EXPECT_EQ("backup complete!", Make());
+    fs::remove_all(drive);
+    EXPECT_EQ("backup finished with 1 error", Make());
+    EXPECT_TRUE(fs::exists(backup_folder_ / "client_files/link/file"));
 }
 
 TEST_F(Backups, OfAnotherKindOfFolderAreRefused) {
