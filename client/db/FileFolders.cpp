@@ -107,8 +107,11 @@ void FileFolders::Relocate(const std::string& prefix, const std::filesystem::pat
 void FileFolders::Repair(const std::vector<RepairedLocation>& locations) {
     for (const auto& [wrong_folder, prefix, right_folder] : locations) {
         MakeSureDirectoryExists(right_folder / prefix);
-        db_.Execute("UPDATE client_files_locations SET location = ? WHERE location = ? AND prefix = ?;",
-                    ToStored(right_folder), ToStored(wrong_folder), prefix);
+        // One folder can be stored in several ways.
+        const auto stored =
+            db_.QueryOne<std::string>("SELECT location FROM client_files_locations WHERE prefix = ?;", prefix);
+        if (!stored || FromStored(*stored) != FromStored(ToStored(wrong_folder))) continue;
+        db_.Execute("UPDATE client_files_locations SET location = ? WHERE prefix = ?;", ToStored(right_folder), prefix);
     }
 }
 

@@ -88,6 +88,20 @@ public:
         return true;
     }
 
+    // The database copies a file again, unchecked, if its copy has another time, as on a drive that rounds them. Only
+    // while the store is locked, after Update.
+    void AlignTimes() const {
+        for (const auto& [name, stamp] : checked_) {
+            const fs::path original = source_ / name, copy = destination_ / name;
+            std::error_code error;
+            const auto time = fs::last_write_time(original, error);
+            if (error || FileStamp(original) != stamp || HaveSameSizeAndTime(original, copy)) continue;
+            fs::last_write_time(copy, time, error);
+            const auto rounded = fs::last_write_time(copy, error);
+            if (!error && rounded != time) fs::last_write_time(original, rounded, error);
+        }
+    }
+
     // Only while it is certain that the database names the source, and will go on doing so.
     void Undo() {
         std::error_code error;
@@ -238,6 +252,7 @@ void FileRebalancer::Move(const FolderMove& move) {
         FileRWLock::Write lock(files_.lock_);
         folders->CheckFolderExists(move.prefix);  // the files of an unplugged drive are not deleted ones
         if (!copies.Update()) return undo();
+        copies.AlignTimes();
         handed_over = true;
         files_.db_.WriteSynchronous(relocate_client_files, move.prefix, move.source, move.destination);
         // Without asking: the old folder is gone, whether or not the database can still answer.

@@ -46,12 +46,6 @@ void CopyContent(int source, int destination, const fs::path& source_path, const
     }
 }
 
-bool HaveSameSizeAndTime(const fs::path& source, const fs::path& destination) {
-    struct stat first, second;
-    return stat(source.c_str(), &first) == 0 && stat(destination.c_str(), &second) == 0 && S_ISREG(first.st_mode) &&
-           S_ISREG(second.st_mode) && first.st_size == second.st_size && first.st_mtime == second.st_mtime;
-}
-
 fs::path GetFolder(const fs::path& path) {
     return path.has_parent_path() ? path.parent_path() : ".";
 }
@@ -122,6 +116,12 @@ void WriteFile(const fs::path& destination, const Bytes& content, OnDisk when) {
 void SyncDisk(const fs::path& folder) {
     FileDescriptor descriptor(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!descriptor || syncfs(descriptor.get()) != 0) Fail("Could not write all to the disk of", folder);
+}
+
+bool HaveSameSizeAndTime(const fs::path& source, const fs::path& destination) {
+    struct stat first, second;
+    return stat(source.c_str(), &first) == 0 && stat(destination.c_str(), &second) == 0 && S_ISREG(first.st_mode) &&
+           S_ISREG(second.st_mode) && first.st_size == second.st_size && first.st_mtime == second.st_mtime;
 }
 
 bool MirrorFile(const fs::path& source, const fs::path& destination, OnDisk when) {

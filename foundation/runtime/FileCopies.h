@@ -27,8 +27,10 @@ void WriteFile(const std::filesystem::path& destination, const Bytes& content, O
 // Returns when all that was written to the disk of this folder is on it. Throws when some of it cannot be.
 void SyncDisk(const std::filesystem::path& folder);
 
-// CopyFile, unless the destination has the same size and, in whole seconds, the same time. A failure is shown and gives
-// false.
+// The time in whole seconds. False when either is no file.
+bool HaveSameSizeAndTime(const std::filesystem::path& source, const std::filesystem::path& destination);
+
+// CopyFile, unless the destination has the same size and time. A failure is shown and gives false.
 bool MirrorFile(const std::filesystem::path& source, const std::filesystem::path& destination,
                 OnDisk when = OnDisk::NOW);
 

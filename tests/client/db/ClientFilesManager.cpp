@@ -350,6 +350,17 @@ TEST_F(MovingAFolder, NoOriginalGoesWhoseCopyReadsBackWrong) {
     EXPECT_FALSE(fs::exists(location_ / "t00/bad"));
 }
 
+// Some drives round times, and a copy with another time looks like another file.
+TEST_F(MovingAFolder, TheCopyThatWasReadBackIsTheOneThatStays) {
+    fs::create_directory(location_ / prefix_);
+    CopyFile(drive_ / name_, location_ / name_);
+    fs::last_write_time(location_ / name_, fs::last_write_time(drive_ / name_) - std::chrono::seconds(1));
+    fs::create_hard_link(location_ / name_, folder_ / "checked");
+    Rebalance();
+    EXPECT_EQ(0, CountFolders(drive_));
+    EXPECT_TRUE(fs::equivalent(location_ / name_, folder_ / "checked"));
+}
+
 TEST_F(MovingAFolder, AFileThatWasDamagedBeforeMovesAsItIs) {
     Damage(drive_ / name_);
     Rebalance();
@@ -418,6 +429,16 @@ TEST_F(ClientFiles, MovedFoldersAreFoundAndMissingOnesTold) {
     Rebalance();
     ASSERT_EQ(1u, host_.messages.size());  // refused
     EXPECT_EQ(1, CountFolders(second));
+}
+
+// Or the client could never start again.
+TEST_F(ClientFiles, AFolderIsRepairedHoweverItsOldPlaceWasWritten) {
+    // With a slash at its end, from before the database moved beside it, from another platform.
+    for (const std::string& stored : {std::string("/gone/"), (folder_ / "gone").string(), std::string("D:\\gone")}) {
+        Execute("UPDATE client_files_locations SET location = '" + stored + "' WHERE prefix = 'f00';");
+        OpenStore();
+        EXPECT_TRUE(files_->GetMissing().empty()) << stored;
+    }
 }
 
 TEST_F(ClientFiles, MovedFoldersAreFoundThoughAFileWasLostLongAgo) {
