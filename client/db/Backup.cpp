@@ -20,8 +20,9 @@ namespace fs = std::filesystem;
 
 constexpr const char* FILES_FOLDER = "client_files";
 
-std::string DescribeErrors(int number) {
-    return "backup finished with " + ToHumanInt(number) + (number == 1 ? " error" : " errors");
+std::string DescribeEnd(int errors) {
+    if (errors == 0) return "backup complete!";
+    return "backup finished with " + ToHumanInt(errors) + (errors == 1 ? " error" : " errors");
 }
 
 // With its journal, if a crash has left one: only together they hold all that was saved.
@@ -70,6 +71,18 @@ void CheckNothingWouldBeLost(const fs::path& backup_folder, const fs::path& db_d
     }
 }
 
+// A damaged copy must not replace a sound one, neither in the backup nor in the library.
+bool IsSounder(const fs::path& file, const fs::path& than) {
+    const auto is_sound = [](const fs::path& path) {
+        try {
+            return IsSoundStoredFile(fs::canonical(path));
+        } catch (const std::exception&) {
+            return false;  // it cannot be read
+        }
+    };
+    return !is_sound(than) && is_sound(file);
+}
+
 }  // namespace
 
 void Backup::ServeActions(ActionHandlers& actions) {
@@ -100,16 +113,20 @@ void Backup::Make(const fs::path& folder) {
     std::string result;
     try {
         CheckNothingWouldBeLost(folder, connection_.GetFolder(), missing);
-        result = Copy(folder, *job_key);
+        if (!missing.empty()) {
+            ShowText("The directory " + (connection_.GetFolder() / FILES_FOLDER / missing.front()).string() +
+                     " was not found, so the backup will lack its files!");
+        }
+        result = Copy(folder, *job_key, missing.empty() ? 0 : 1);
     } catch (const std::exception&) {
         ShowException(std::current_exception());
-        result = DescribeErrors(1);
+        result = DescribeEnd(1);
     }
     job_key->SetVariable(popup_text_1, result);
     job_key->Finish();
 }
 
-std::string Backup::Copy(const fs::path& folder, JobKey& job_key) {
+std::string Backup::Copy(const fs::path& folder, JobKey& job_key, int errors) {
     if (job_key.IsCancelled()) return "backup cancelled";
     const fs::path& db_dir = connection_.GetFolder();
     fs::create_directories(folder);
@@ -120,13 +137,20 @@ std::string Backup::Copy(const fs::path& folder, JobKey& job_key) {
                          [&](const std::string& name) { job_key.SetVariable(popup_text_1, "copying " + name); });
 
     if (job_key.IsCancelled()) return "backup cancelled";
-    if (!fs::exists(db_dir / FILES_FOLDER)) return "backup complete!";
+    if (!fs::exists(db_dir / FILES_FOLDER)) return DescribeEnd(errors);
+    const auto is_sounder = [&](const fs::path& copy, const fs::path& original) {
+        if (!IsSounder(copy, original)) return false;
+        ShowText("The file " + original.string() + " is damaged! The backup keeps its sound copy, " + copy.string() +
+                 ".");
+        ++errors;
+        return true;
+    };
     MirrorResult files = MirrorTree(
         db_dir / FILES_FOLDER, folder / FILES_FOLDER,
         [&](std::string_view text) { job_key.SetVariable(popup_text_1, std::string(text)); },
-        [&] { return job_key.IsCancelled(); });
+        [&] { return job_key.IsCancelled(); }, {}, is_sounder);
     if (files.cancelled) return "backup cancelled";
-    return files.failures > 0 ? DescribeErrors(files.failures) : "backup complete!";
+    return DescribeEnd(errors + files.failures);
 }
 
 void Backup::Check(const fs::path& folder) const {
@@ -180,8 +204,9 @@ void Backup::Restore(const fs::path& folder) {
                          [&](const fs::path& copies) { CheckCopies(copies, folder, names); });
     for (const fs::path& path : missing) MoveAside(path);
     if (!fs::exists(folder / FILES_FOLDER)) return;
-    MirrorResult files = MirrorTree(folder / FILES_FOLDER, db_dir / FILES_FOLDER, {}, {},
-                                    [this](const fs::path& path) { return IsWanted(path); });
+    MirrorResult files = MirrorTree(
+        folder / FILES_FOLDER, db_dir / FILES_FOLDER, {}, {}, [this](const fs::path& path) { return IsWanted(path); },
+        IsSounder);
     connection_.Abandon();
     if (!files) {
         throw TarvelException("The database was restored, but not all of its files could be copied from " +

@@ -36,7 +36,7 @@ public:
 
 private:
     std::vector<std::filesystem::path> FindMissingFolders();
-    std::string Copy(const std::filesystem::path& folder, JobKey& job_key);
+    std::string Copy(const std::filesystem::path& folder, JobKey& job_key, int errors);  // those so far
     bool IsWanted(const std::filesystem::path& path);
 
     DatabaseConnection& connection_;

@@ -145,8 +145,9 @@ private:
 
 class TreeMirror {
 public:
-    TreeMirror(const ProgressHook& progress, const std::function<bool()>& is_cancelled, const KeepHook& keep)
-        : walk_("copy", progress), is_cancelled_(is_cancelled), keep_(keep) {}
+    TreeMirror(const ProgressHook& progress, const std::function<bool()>& is_cancelled, const KeepHook& keep,
+               const IsBetterHook& is_better)
+        : walk_("copy", progress), is_cancelled_(is_cancelled), keep_(keep), is_better_(is_better) {}
 
     MirrorResult Mirror(const fs::path& source, const fs::path& destination) {
         fs::create_directories(fs::absolute(destination).parent_path());
@@ -171,7 +172,7 @@ private:
             }
             if (entry.is_directory()) {
                 if (!MirrorFolder(entry, target)) return false;
-            } else if (!MirrorFile(entry, target, OnDisk::LATER)) {
+            } else if (!Stays(target, entry) && !MirrorFile(entry, target, OnDisk::LATER)) {
                 walk_.CountFailure();
             }
             pauser_.Pause();
@@ -183,10 +184,15 @@ private:
         return true;
     }
 
+    bool Stays(const fs::path& target, const fs::path& source) const {
+        return is_better_ && fs::exists(target) && !HaveSameSizeAndTime(source, target) && is_better_(target, source);
+    }
+
     TreeWalk walk_;
     BigJobPauser pauser_;
     const std::function<bool()>& is_cancelled_;
     const KeepHook& keep_;
+    const IsBetterHook& is_better_;
 };
 
 }  // namespace
@@ -201,14 +207,15 @@ void MergeTree(const fs::path& source, const fs::path& destination, const Progre
 }
 
 MirrorResult MirrorTree(const fs::path& source, const fs::path& destination, const ProgressHook& progress,
-                        const std::function<bool()>& is_cancelled, const KeepHook& keep) {
+                        const std::function<bool()>& is_cancelled, const KeepHook& keep,
+                        const IsBetterHook& is_better) {
     RequireFolder(source);
     if (IsSame(source, destination)) return {};
     if (IsInside(destination, source) || IsInside(source, destination)) {
         throw TarvelException("The folders " + source.string() + " and " + destination.string() +
                               " lie in each other, so one cannot be a copy of the other!");
     }
-    return TreeMirror(progress, is_cancelled, keep).Mirror(source, destination);
+    return TreeMirror(progress, is_cancelled, keep, is_better).Mirror(source, destination);
 }
 
 }  // namespace tarvel

@@ -11,6 +11,7 @@ namespace tarvel {
 
 using ProgressHook = std::function<void(std::string_view)>;  // "Copying FOLDER."
 using KeepHook = std::function<bool(const std::filesystem::path&)>;
+using IsBetterHook = std::function<bool(const std::filesystem::path& file, const std::filesystem::path& than)>;
 
 // Moves all that is in the source into the destination, file by file as MergeFile does, and deletes the source. Returns
 // only when that is complete. When a file fails (which is shown), or the source has got a new one meanwhile, it throws;
@@ -29,9 +30,10 @@ struct MirrorResult {
 };
 
 // Makes the destination match the source, as MirrorFile does for each file, and deletes what else is in it, but for
-// the files and folders that are to be kept. The sixth failure throws. A folder inside the other one is refused.
+// the files and folders that are to be kept. A file that is better than the source's stays too. The sixth failure
+// throws. A folder inside the other one is refused.
 MirrorResult MirrorTree(const std::filesystem::path& source, const std::filesystem::path& destination,
                         const ProgressHook& progress = {}, const std::function<bool()>& is_cancelled = {},
-                        const KeepHook& keep = {});
+                        const KeepHook& keep = {}, const IsBetterHook& is_better = {});
 
 }  // namespace tarvel

@@ -1,9 +1,11 @@
 #include <fstream>
 
 #include "client/db/Schema.h"
+#include "client/media/FileActions.h"
 #include "client/media/MaintenanceActions.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
+#include "foundation/files/FileHashes.h"
 #include "foundation/runtime/FileCopies.h"
 #include "tests/client/db/ClientDatabase.h"
 #include "tests/support/ShownErrors.h"
@@ -228,6 +230,8 @@ protected:
             job_ = job;
             if (cancel_) job->Cancel();
         });
+        for (const auto& [prefix, location] : db_->Read(client_files_locations))
+            fs::create_directories(location / prefix);
     }
 
     std::string Make() {
@@ -308,14 +312,33 @@ TEST_F(Backups, KeepTheFilesOfADriveThatIsGone) {
     EXPECT_EQ("backup finished with 1 error", Make());
     EXPECT_TRUE(fs::exists(backup_folder_ / "client_files/f30/file"));
     EXPECT_EQ("first", GetNoteInBackup());
+    fs::remove_all(backup_folder_ / "client_files");  // then there is nothing to lose, but the backup is not whole
+    EXPECT_EQ("backup finished with 1 error", Make());
+    EXPECT_EQ("second", GetNoteInBackup());
 
     // A link to it, where the database does not expect a folder.
-    fs::create_directory(files / "f30");
+    fs::copy(drive, files, fs::copy_options::recursive);
     fs::create_directory_symlink(drive / "f30", files / "link");
     EXPECT_EQ("backup complete!", Make());
     fs::remove_all(drive);
     EXPECT_EQ("backup finished with 1 error", Make());
     EXPECT_TRUE(fs::exists(backup_folder_ / "client_files/link/file"));
+}
+
+TEST_F(Backups, ReplaceNoSoundFileWithADamagedOne) {
+    Write(folder_ / "new", "bytes");
+    const std::string name = "client_files/f30/" + GetHashFromPath(folder_ / "new").ToHex() + ".png";
+    fs::rename(folder_ / "new", folder_ / name);
+    Make();
+
+    Write(folder_ / name, "byt");
+    EXPECT_EQ("backup finished with 1 error", Make());
+    db_->RestoreBackup(backup_folder_.path());
+    EXPECT_EQ(5, fs::file_size(folder_ / name));
+
+    Write(backup_folder_ / name, "byt");
+    db_->RestoreBackup(backup_folder_.path());
+    EXPECT_EQ(5, fs::file_size(folder_ / name));
 }
 
 TEST_F(Backups, OfAnotherKindOfFolderAreRefused) {
