@@ -2,6 +2,8 @@
 
 #include <fstream>
 
+#include "client/core/ClientConstants.h"
+#include "client/media/FileStoreFolders.h"
 #include "client/media/MaintenanceActions.h"
 #include "client/media/MissingFolders.h"
 #include "foundation/base/Exceptions.h"
@@ -19,6 +21,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr const char* FILES_FOLDER = "client_files";
+constexpr int MAX_SHOWN_ERRORS = 5;
 
 std::string DescribeEnd(int errors) {
     if (errors == 0) return "backup complete!";
@@ -61,6 +64,28 @@ void CheckCopies(const fs::path& copies, const fs::path& backup_folder, const st
     }
 }
 
+// Written as the locations of the file store are.
+fs::path GetFilesFolder(const DatabaseConnection& connection) {
+    return ConvertPortablePathToAbsPath(FILES_FOLDER, connection.GetFolder());
+}
+
+// The missing folders of the file store that belong into this folder, by their paths in it.
+std::vector<fs::path> FindMissingWithin(const fs::path& folder, const FileStoreFolders& store) {
+    std::vector<fs::path> missing;
+    for (const auto& [prefix, location] : store.GetLocations()) {
+        const fs::path path = location / prefix, inside = path.lexically_relative(folder);
+        std::error_code error;  // as good as missing
+        if (!inside.empty() && *inside.begin() != ".." && !fs::is_directory(path, error)) missing.push_back(inside);
+    }
+    return missing;
+}
+
+std::optional<Hash> ReadHashInName(const fs::path& path) {
+    const std::string hex = path.stem();
+    if (hex.size() != 64 || hex.find_first_not_of("0123456789abcdef") != std::string::npos) return std::nullopt;
+    return Bytes::FromHex(hex);
+}
+
 // Their drive may be dead, and the earlier backup all that is left of them.
 void CheckNothingWouldBeLost(const fs::path& backup_folder, const fs::path& db_dir,
                              const std::vector<fs::path>& missing) {
@@ -89,22 +114,18 @@ void Backup::ServeActions(ActionHandlers& actions) {
     actions.Serve(backup, &Backup::Make, this);
 }
 
-// Those of the file store that belong into a backup, by their paths in its folder of files.
-std::vector<fs::path> Backup::FindMissingFolders() {
-    const fs::path files_folder = ConvertPortablePathToAbsPath(FILES_FOLDER, connection_.GetFolder());
-    std::vector<fs::path> missing;
+FileStoreFolders Backup::ReadFolders() {
+    FileStoreFolders::Locations locations;
     for (const auto& [prefix, location] :
          connection_.sqlite().Query<std::string, std::string>("SELECT prefix, location FROM client_files_locations;")) {
-        const fs::path path = ConvertPortablePathToAbsPath(location, connection_.GetFolder()) / prefix;
-        const fs::path inside = path.lexically_relative(files_folder);
-        std::error_code error;  // as good as missing
-        if (!inside.empty() && *inside.begin() != ".." && !fs::is_directory(path, error)) missing.push_back(inside);
+        locations[prefix] = ConvertPortablePathToAbsPath(location, connection_.GetFolder());
     }
-    return missing;
+    return FileStoreFolders(std::move(locations));
 }
 
 void Backup::Make(const fs::path& folder) {
-    const std::vector<fs::path> missing = FindMissingFolders();
+    const FileStoreFolders store = ReadFolders();
+    const std::vector<fs::path> missing = FindMissingWithin(GetFilesFolder(connection_), store);
     connection_.Close();  // opened again for the next job
     auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
     job_key->SetVariable(popup_title, "backing up db");
@@ -117,7 +138,7 @@ void Backup::Make(const fs::path& folder) {
             ShowText("The directory " + (connection_.GetFolder() / FILES_FOLDER / missing.front()).string() +
                      " was not found, so the backup will lack its files!");
         }
-        result = Copy(folder, *job_key, missing.empty() ? 0 : 1);
+        result = Copy(folder, store, *job_key, missing.empty() ? 0 : 1);
     } catch (const std::exception&) {
         ShowException(std::current_exception());
         result = DescribeEnd(1);
@@ -126,7 +147,7 @@ void Backup::Make(const fs::path& folder) {
     job_key->Finish();
 }
 
-std::string Backup::Copy(const fs::path& folder, JobKey& job_key, int errors) {
+std::string Backup::Copy(const fs::path& folder, const FileStoreFolders& store, JobKey& job_key, int errors) {
     if (job_key.IsCancelled()) return "backup cancelled";
     const fs::path& db_dir = connection_.GetFolder();
     fs::create_directories(folder);
@@ -138,19 +159,42 @@ std::string Backup::Copy(const fs::path& folder, JobKey& job_key, int errors) {
 
     if (job_key.IsCancelled()) return "backup cancelled";
     if (!fs::exists(db_dir / FILES_FOLDER)) return DescribeEnd(errors);
+    const auto report = [&](const std::string& text) {
+        if (++errors <= MAX_SHOWN_ERRORS) return ShowText(text);
+        if (errors == MAX_SHOWN_ERRORS + 1) ShowText("More files are damaged or missing! They are listed in the log.");
+        Print(text);
+    };
+    const auto is_last_copy = [&, files_folder = GetFilesFolder(connection_)](const fs::path& copy) {
+        const fs::path original = files_folder / copy.lexically_relative(folder / FILES_FOLDER);
+        if (fs::is_directory(copy) ? FindMissingWithin(original, store).empty() : !IsListed(original, store))
+            return false;
+        report(original.string() + " is missing! The backup keeps its copy, " + copy.string() + ".");
+        return true;
+    };
     const auto is_sounder = [&](const fs::path& copy, const fs::path& original) {
         if (!IsSounder(copy, original)) return false;
-        ShowText("The file " + original.string() + " is damaged! The backup keeps its sound copy, " + copy.string() +
-                 ".");
-        ++errors;
+        report("The file " + original.string() + " is damaged! The backup keeps its sound copy, " + copy.string() +
+               ".");
         return true;
     };
     MirrorResult files = MirrorTree(
         db_dir / FILES_FOLDER, folder / FILES_FOLDER,
         [&](std::string_view text) { job_key.SetVariable(popup_text_1, std::string(text)); },
-        [&] { return job_key.IsCancelled(); }, {}, is_sounder);
+        [&] { return job_key.IsCancelled(); }, is_last_copy, is_sounder);
     if (files.cancelled) return "backup cancelled";
     return DescribeEnd(errors + files.failures);
+}
+
+// Whether the library should have a file under this very path.
+bool Backup::IsListed(const fs::path& path, const FileStoreFolders& store) {
+    const std::optional<Hash> hash = ReadHashInName(path);
+    if (!hash || path.parent_path().filename() != FileStoreFolders::GetFilePrefix(*hash)) return false;
+    if (!connection_.IsOpen()) connection_.Open();
+    const auto mime = connection_.sqlite().QueryOne<Mime>(
+        "SELECT mime FROM hashes CROSS JOIN services CROSS JOIN current_files USING (service_id, hash_id) CROSS JOIN "
+        "files_info USING (hash_id) WHERE hash = ? AND service_key = ? AND mime NOT NULL;",
+        *hash, COMBINED_LOCAL_FILE_SERVICE_KEY);
+    return mime && store.GetFilePath(*hash, *mime) == path;
 }
 
 void Backup::Check(const fs::path& folder) const {
@@ -172,8 +216,8 @@ void Backup::Check(const fs::path& folder) const {
 // kept elsewhere: then this is the only copy.
 bool Backup::IsWanted(const fs::path& path) {
     if (fs::is_directory(path) || IsMovingMark(path)) return true;
-    const std::string hex = path.stem();
-    if (hex.size() != 64 || hex.find_first_not_of("0123456789abcdef") != std::string::npos) return false;
+    const std::optional<Hash> hash = ReadHashInName(path);
+    if (!hash) return false;
     try {
         if (!connection_.IsOpen()) connection_.Open();
         return connection_.sqlite()
@@ -181,7 +225,7 @@ bool Backup::IsWanted(const fs::path& path) {
                 "SELECT 1 FROM hashes WHERE hash = ? AND (hash_id IN (SELECT hash_id FROM file_transfers) OR EXISTS "
                 "(SELECT 1 FROM services CROSS JOIN current_files AS files USING (service_id) WHERE files.hash_id = "
                 "hashes.hash_id));",
-                Bytes::FromHex(hex))
+                *hash)
             .has_value();
     } catch (const std::exception&) {
         return true;  // a damaged backup cannot tell

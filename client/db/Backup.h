@@ -1,7 +1,6 @@
 #pragma once
 
 #include <filesystem>
-#include <vector>
 
 #include "client/core/JobKey.h"
 #include "foundation/runtime/ActionHandlers.h"
@@ -9,6 +8,8 @@
 #include "foundation/runtime/Publisher.h"
 
 namespace tarvel::client {
+
+class FileStoreFolders;
 
 // Copies of the database, and of the files that are stored beside it, in another folder. Files that the user keeps
 // elsewhere are not included.
@@ -23,6 +24,7 @@ public:
     void ServeActions(ActionHandlers& actions);
 
     // On the database's thread. An earlier backup stays as it is while the file store misses a folder that it holds.
+    // It keeps its copies of files that the library lists, but has lost or holds damaged; each counts as an error.
     void Make(const std::filesystem::path& folder);
 
     // Throws, with the reason, for a folder that holds no backup, as far as a glance can tell. Any thread.
@@ -35,8 +37,10 @@ public:
     void Restore(const std::filesystem::path& folder);
 
 private:
-    std::vector<std::filesystem::path> FindMissingFolders();
-    std::string Copy(const std::filesystem::path& folder, JobKey& job_key, int errors);  // those so far
+    FileStoreFolders ReadFolders();
+    std::string Copy(const std::filesystem::path& folder, const FileStoreFolders& store, JobKey& job_key,
+                     int errors);  // those so far
+    bool IsListed(const std::filesystem::path& path, const FileStoreFolders& store);
     bool IsWanted(const std::filesystem::path& path);
 
     DatabaseConnection& connection_;

@@ -341,6 +341,54 @@ TEST_F(Backups, ReplaceNoSoundFileWithADamagedOne) {
     EXPECT_EQ(5, fs::file_size(folder_ / name));
 }
 
+// As when another program has written into all pictures.
+TEST_F(Backups, TellOfManyDamagedFilesInFewMessages) {
+    std::vector<fs::path> paths;
+    for (int i = 0; i < 40; ++i) {
+        Write(folder_ / "new", std::to_string(i));
+        paths.push_back(folder_ / "client_files/f30" / (GetHashFromPath(folder_ / "new").ToHex() + ".png"));
+        fs::rename(folder_ / "new", paths.back());
+    }
+    Make();
+    for (const fs::path& path : paths) Write(path, "other bytes");
+    test::ShownErrors shown;
+    EXPECT_EQ("backup finished with 40 errors", Make());
+    EXPECT_LT(shown.Get().size(), 10u);
+}
+
+TEST_F(Backups, KeepTheLastCopyOfAFileThatTheLibraryHasLost) {
+    auto get_name = [](int number, const char* extension) {
+        return "client_files/f30/" + MakeHash(number).ToHex() + extension;
+    };
+    FileInfoManager info = MakeFileInfo();
+    info.mime = IMAGE_PNG;
+    AddFiles(1, 3, info);
+    const std::string lost = get_name(1, ".png"), deleted = get_name(2, ".png"), renamed = get_name(3, ".jpg");
+    for (const std::string& name : {lost, deleted, renamed}) Write(folder_ / name, "bytes");
+    Make();
+    test::ShownErrors shown;
+
+    fs::remove(folder_ / lost);
+    Execute("DELETE FROM current_files WHERE hash_id = 2;");
+    fs::remove(folder_ / deleted);
+    fs::rename(folder_ / renamed, folder_ / get_name(3, ".png"));
+    EXPECT_EQ("backup finished with 1 error", Make());
+    EXPECT_TRUE(fs::exists(backup_folder_ / lost));
+    EXPECT_FALSE(fs::exists(backup_folder_ / deleted));
+    EXPECT_FALSE(fs::exists(backup_folder_ / renamed));
+
+    // Its drive goes while the backup is being made.
+    publisher_.sub(modal_message, std::weak_ptr(token_),
+                   [this](const JobKeyPtr&) { fs::remove_all(folder_ / "client_files/f30"); });
+    EXPECT_EQ("backup finished with 1 error", Make());
+    EXPECT_TRUE(fs::exists(backup_folder_ / lost));
+
+    // Files that are kept elsewhere are not lost.
+    Execute("UPDATE client_files_locations SET location = 'elsewhere' WHERE prefix = 'f30';");
+    EXPECT_EQ("backup complete!", Make());
+    EXPECT_FALSE(fs::exists(backup_folder_ / "client_files/f30"));
+}
+
 TEST_F(Backups, OfAnotherKindOfFolderAreRefused) {
     SetNote("kept");
     fs::copy_file(folder_ / "client.db", backup_folder_ / "client.db");  // without the master file
