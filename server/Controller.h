@@ -6,11 +6,11 @@
 #include <string>
 #include <vector>
 
-#include "foundation/base/Constants.h"
 #include "foundation/base/Mutex.h"
+#include "foundation/base/model/Constants.h"
 #include "foundation/runtime/TarvelController.h"
-#include "server/DatabaseActions.h"
-#include "server/LiveServices.h"
+#include "server/db/DatabaseActions.h"
+#include "server/http/LiveServices.h"
 
 namespace tarvel {
 class HttpServer;

@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <string>
 
-#include "foundation/network/HttpMessages.h"
+#include "foundation/network/http/HttpMessages.h"
 
 namespace tarvel::server {
 

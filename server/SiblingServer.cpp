@@ -4,8 +4,8 @@
 
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
-#include "foundation/base/Print.h"
-#include "foundation/runtime/RunningMarker.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/system/RunningMarker.h"
 #include "server/LocalRequest.h"
 
 namespace tarvel::server {

@@ -12,16 +12,16 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
-#include "foundation/base/Keys.h"
-#include "foundation/base/RegisterBaseObjects.h"
-#include "foundation/network/ClientToServerUpdate.h"
+#include "foundation/base/model/Keys.h"
+#include "foundation/base/serialisation/RegisterBaseObjects.h"
 #include "foundation/network/RegisterNetworkObjects.h"
-#include "foundation/network/RepositoryProtocol.h"
-#include "foundation/runtime/DatabaseTables.h"
-#include "foundation/runtime/Publisher.h"
-#include "foundation/runtime/WorkerPools.h"
-#include "server/DB.h"
-#include "server/Sites.h"
+#include "foundation/network/repository/ClientToServerUpdate.h"
+#include "foundation/network/repository/RepositoryProtocol.h"
+#include "foundation/runtime/database/DatabaseTables.h"
+#include "foundation/runtime/threads/Publisher.h"
+#include "foundation/runtime/threads/WorkerPools.h"
+#include "server/db/DB.h"
+#include "server/http/Sites.h"
 
 using namespace tarvel;
 using namespace tarvel::server;

@@ -11,14 +11,14 @@
 #include "client/media/RegisterMediaObjects.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
-#include "foundation/base/Print.h"
-#include "foundation/base/RegisterBaseObjects.h"
-#include "foundation/files/InstallCheck.h"
+#include "foundation/base/serialisation/RegisterBaseObjects.h"
+#include "foundation/base/text/Print.h"
 #include "foundation/network/RegisterNetworkObjects.h"
 #include "foundation/runtime/BootOptions.h"
-#include "foundation/runtime/Launching.h"
-#include "foundation/runtime/Processes.h"
+#include "foundation/runtime/InstallCheck.h"
 #include "foundation/runtime/TarvelLogger.h"
+#include "foundation/runtime/system/Launching.h"
+#include "foundation/runtime/system/Processes.h"
 
 namespace tarvel::client {
 

@@ -1,6 +1,6 @@
 #include "client/controller/ClientGUI.h"
 
-#include "foundation/base/Print.h"
+#include "foundation/base/text/Print.h"
 
 namespace tarvel::client {
 

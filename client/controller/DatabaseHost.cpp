@@ -2,11 +2,11 @@
 
 #include "client/controller/ClientGUI.h"
 #include "client/controller/GUIThread.h"
-#include "client/core/DefaultImageboards.h"
-#include "client/http/APIManager.h"
-#include "client/media/ClientFilesManager.h"
+#include "client/core/stored/DefaultImageboards.h"
+#include "client/http/api/APIManager.h"
+#include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/Exceptions.h"
-#include "foundation/base/Print.h"
+#include "foundation/base/text/Print.h"
 #include "foundation/runtime/TarvelController.h"
 
 namespace tarvel::client {

@@ -2,8 +2,8 @@
 
 #include <atomic>
 
-#include "client/core/LegacyOptions.h"
-#include "client/db/RunningClient.h"
+#include "client/core/options/LegacyOptions.h"
+#include "client/db/common/RunningClient.h"
 
 namespace tarvel {
 class TarvelController;

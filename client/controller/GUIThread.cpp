@@ -1,7 +1,7 @@
 #include "client/controller/GUIThread.h"
 
 #include "client/controller/ClientGUI.h"
-#include "foundation/base/Print.h"
+#include "foundation/base/text/Print.h"
 
 namespace tarvel::client {
 

@@ -5,8 +5,8 @@
 #include "client/core/Topics.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Globals.h"
-#include "foundation/runtime/Publisher.h"
 #include "foundation/runtime/RuntimeTopics.h"
+#include "foundation/runtime/threads/Publisher.h"
 
 namespace tarvel::client {
 

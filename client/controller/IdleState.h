@@ -6,9 +6,9 @@
 #include <optional>
 #include <utility>
 
-#include "client/core/LegacyOptions.h"
+#include "client/core/options/LegacyOptions.h"
 #include "foundation/base/Mutex.h"
-#include "foundation/runtime/Machine.h"
+#include "foundation/runtime/system/Machine.h"
 
 namespace tarvel {
 class Publisher;

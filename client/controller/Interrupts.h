@@ -3,7 +3,7 @@
 #include <functional>
 #include <thread>
 
-#include "foundation/runtime/ThreadShutdown.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
 
 namespace tarvel::client {
 

@@ -1,16 +1,16 @@
 #include "client/controller/Maintenance.h"
 
-#include "client/core/ClientOptions.h"
-#include "client/core/ServiceActions.h"
-#include "client/core/ServicesManager.h"
 #include "client/core/Topics.h"
-#include "client/media/DuplicateActions.h"
-#include "client/media/MaintenanceActions.h"
+#include "client/core/db_actions/ServiceActions.h"
+#include "client/core/options/ClientOptions.h"
+#include "client/core/services/ServicesManager.h"
+#include "client/media/db_actions/DuplicateActions.h"
+#include "client/media/db_actions/MaintenanceActions.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
-#include "foundation/base/HumanTexts.h"
-#include "foundation/runtime/Publisher.h"
-#include "foundation/runtime/TarvelDB.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/threads/Publisher.h"
 
 namespace tarvel::client {
 

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "client/core/LegacyOptions.h"
-#include "foundation/base/Enumerations.h"
+#include "client/core/options/LegacyOptions.h"
+#include "foundation/base/model/Enumerations.h"
 
 namespace tarvel {
 class Publisher;

@@ -1,10 +1,10 @@
 #include "client/controller/TrashDaemon.h"
 
 #include "client/core/ClientConstants.h"
-#include "client/core/ServiceActions.h"
-#include "client/media/FileActions.h"
-#include "foundation/runtime/TarvelDB.h"
-#include "foundation/runtime/ThreadShutdown.h"
+#include "client/core/db_actions/ServiceActions.h"
+#include "client/media/db_actions/FileActions.h"
+#include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
 
 namespace tarvel::client {
 

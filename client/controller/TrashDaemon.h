@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "client/core/LegacyOptions.h"
+#include "client/core/options/LegacyOptions.h"
 
 namespace tarvel {
 class TarvelDB;

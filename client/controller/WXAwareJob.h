@@ -1,8 +1,8 @@
 #pragma once
 
 #include "client/controller/GUIThread.h"
-#include "foundation/runtime/RepeatingJob.h"
-#include "foundation/runtime/SchedulableJob.h"
+#include "foundation/runtime/threads/RepeatingJob.h"
+#include "foundation/runtime/threads/SchedulableJob.h"
 
 namespace tarvel::client {
 

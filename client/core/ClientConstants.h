@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "foundation/base/Bytes.h"
-#include "foundation/base/Enumerations.h"
-#include "foundation/base/Mimes.h"
 #include "foundation/base/TextLookup.h"
+#include "foundation/base/model/Enumerations.h"
+#include "foundation/base/model/Mimes.h"
 
 // The client's own enumerations and reserved keys. Their values are stored and never change their meaning.
 

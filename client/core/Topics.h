@@ -5,7 +5,7 @@
 #include <string>
 
 #include "foundation/base/Actions.h"
-#include "foundation/base/ContentUpdate.h"
+#include "foundation/base/model/ContentUpdate.h"
 
 namespace tarvel::client {
 

@@ -4,14 +4,14 @@
 #include <utility>
 
 #include "client/core/Topics.h"
-#include "client/db/Repair.h"
-#include "client/db/Schema.h"
+#include "client/db/common/Schema.h"
+#include "client/db/maintenance/Repair.h"
 #include "foundation/base/Clock.h"
-#include "foundation/base/Constants.h"
 #include "foundation/base/Exceptions.h"
-#include "foundation/base/HumanTexts.h"
-#include "foundation/base/Print.h"
-#include "foundation/runtime/Paths.h"
+#include "foundation/base/model/Constants.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {
 

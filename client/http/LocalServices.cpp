@@ -1,9 +1,9 @@
 #include "client/http/LocalServices.h"
 
-#include "client/core/ServiceLocalServerService.h"
-#include "client/core/ServicesManager.h"
+#include "client/core/services/ServiceLocalServerService.h"
+#include "client/core/services/ServicesManager.h"
 #include "foundation/base/Exceptions.h"
-#include "foundation/base/Print.h"
+#include "foundation/base/text/Print.h"
 
 namespace tarvel::client {
 

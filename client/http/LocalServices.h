@@ -5,7 +5,7 @@
 
 #include "client/http/LocalSites.h"
 #include "foundation/base/Mutex.h"
-#include "foundation/network/HttpServer.h"
+#include "foundation/network/http/HttpServer.h"
 
 namespace tarvel::client {
 

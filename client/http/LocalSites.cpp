@@ -1,7 +1,7 @@
 #include "client/http/LocalSites.h"
 
-#include "client/http/TarvelServiceBooru.h"
-#include "client/http/TarvelServiceClientAPI.h"
+#include "client/http/api/TarvelServiceClientAPI.h"
+#include "client/http/booru/TarvelServiceBooru.h"
 
 namespace tarvel::client {
 

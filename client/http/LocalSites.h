@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "client/media/FileImportJob.h"
+#include "client/media/store/FileImportJob.h"
 
 namespace tarvel {
 class HttpHandler;

@@ -1,6 +1,6 @@
 #include "client/http/RegisterHttpObjects.h"
 
-#include "client/http/APIManager.h"
+#include "client/http/api/APIManager.h"
 
 namespace tarvel::client {
 

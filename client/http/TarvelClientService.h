@@ -1,8 +1,8 @@
 #pragma once
 
-#include "client/core/ServiceLocalServerService.h"
+#include "client/core/services/ServiceLocalServerService.h"
 #include "client/http/LocalSites.h"
-#include "foundation/network/TarvelService.h"
+#include "foundation/network/http/TarvelService.h"
 
 namespace tarvel::client {
 

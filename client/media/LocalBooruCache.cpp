@@ -1,13 +1,13 @@
 #include "client/media/LocalBooruCache.h"
 
 #include "client/core/ClientConstants.h"
-#include "client/core/ServicesManager.h"
-#include "client/core/StoredObjectActions.h"
 #include "client/core/Topics.h"
-#include "client/media/FileActions.h"
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/core/services/ServicesManager.h"
+#include "client/media/db_actions/FileActions.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
-#include "foundation/runtime/TarvelDB.h"
+#include "foundation/runtime/database/TarvelDB.h"
 
 namespace tarvel::client {
 

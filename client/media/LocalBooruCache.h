@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "client/media/MediaResult.h"
+#include "client/media/results/MediaResult.h"
 #include "foundation/base/Mutex.h"
 
 namespace tarvel {

@@ -1,7 +1,7 @@
 #include "client/media/RegisterMediaObjects.h"
 
-#include "client/media/FileSearchContext.h"
-#include "client/media/Predicate.h"
+#include "client/media/search/FileSearchContext.h"
+#include "client/media/search/Predicate.h"
 
 namespace tarvel::client {
 

@@ -1,9 +1,9 @@
 #include "client/media/UndoManager.h"
 
-#include "client/core/ContentUpdateTools.h"
-#include "client/media/FileActions.h"
-#include "foundation/runtime/Publisher.h"
-#include "foundation/runtime/TarvelDB.h"
+#include "client/core/commands/ContentUpdateTools.h"
+#include "client/media/db_actions/FileActions.h"
+#include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/threads/Publisher.h"
 
 namespace tarvel::client {
 

@@ -5,9 +5,9 @@
 #include <optional>
 
 #include "foundation/base/Bytes.h"
-#include "foundation/base/Mimes.h"
-#include "foundation/files/FileHashes.h"
-#include "foundation/files/PixelArray.h"
+#include "foundation/base/model/Mimes.h"
+#include "foundation/files/images/PixelArray.h"
+#include "foundation/files/reading/FileHashes.h"
 
 namespace tarvel {
 

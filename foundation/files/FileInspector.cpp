@@ -1,12 +1,12 @@
 #include "foundation/files/FileInspector.h"
 
 #include "foundation/base/Exceptions.h"
-#include "foundation/files/FlashHandling.h"
-#include "foundation/files/ImageHandling.h"
-#include "foundation/files/InputFile.h"
-#include "foundation/files/PictureReader.h"
-#include "foundation/files/PictureScan.h"
-#include "foundation/files/VideoHandling.h"
+#include "foundation/files/images/ImageHandling.h"
+#include "foundation/files/images/PictureReader.h"
+#include "foundation/files/images/PictureScan.h"
+#include "foundation/files/reading/InputFile.h"
+#include "foundation/files/video/FlashHandling.h"
+#include "foundation/files/video/VideoHandling.h"
 
 namespace tarvel {
 

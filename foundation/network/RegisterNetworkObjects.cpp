@@ -1,15 +1,15 @@
 #include "foundation/network/RegisterNetworkObjects.h"
 
-#include "foundation/network/AccountIdentifier.h"
-#include "foundation/network/BandwidthRules.h"
-#include "foundation/network/BandwidthTracker.h"
-#include "foundation/network/ClientToServerUpdate.h"
-#include "foundation/network/Content.h"
-#include "foundation/network/ContentUpdate.h"
-#include "foundation/network/Credentials.h"
-#include "foundation/network/DefinitionsUpdate.h"
-#include "foundation/network/Metadata.h"
-#include "foundation/network/Petition.h"
+#include "foundation/network/bandwidth/BandwidthRules.h"
+#include "foundation/network/bandwidth/BandwidthTracker.h"
+#include "foundation/network/repository/AccountIdentifier.h"
+#include "foundation/network/repository/ClientToServerUpdate.h"
+#include "foundation/network/repository/Content.h"
+#include "foundation/network/repository/ContentUpdate.h"
+#include "foundation/network/repository/Credentials.h"
+#include "foundation/network/repository/DefinitionsUpdate.h"
+#include "foundation/network/repository/Metadata.h"
+#include "foundation/network/repository/Petition.h"
 
 namespace tarvel {
 

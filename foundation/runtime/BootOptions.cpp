@@ -6,12 +6,12 @@
 #include <getopt.h>
 #include <iostream>
 
-#include "foundation/base/Constants.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
-#include "foundation/base/Print.h"
-#include "foundation/runtime/Paths.h"
-#include "foundation/runtime/TemporaryFiles.h"
+#include "foundation/base/model/Constants.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/system/Paths.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
 
 namespace tarvel {
 

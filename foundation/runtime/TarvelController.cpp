@@ -7,7 +7,7 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
-#include "foundation/base/Print.h"
+#include "foundation/base/text/Print.h"
 #include "foundation/runtime/RuntimeTopics.h"
 
 namespace tarvel {

@@ -11,14 +11,14 @@
 #include <utility>
 #include <vector>
 
-#include "foundation/base/Enumerations.h"
 #include "foundation/base/Mutex.h"
-#include "foundation/runtime/DAEMONWorker.h"
-#include "foundation/runtime/JobSchedulers.h"
-#include "foundation/runtime/Publisher.h"
-#include "foundation/runtime/TarvelDB.h"
-#include "foundation/runtime/TemporaryFiles.h"
-#include "foundation/runtime/WorkerPools.h"
+#include "foundation/base/model/Enumerations.h"
+#include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
+#include "foundation/runtime/threads/DAEMONWorker.h"
+#include "foundation/runtime/threads/JobSchedulers.h"
+#include "foundation/runtime/threads/Publisher.h"
+#include "foundation/runtime/threads/WorkerPools.h"
 
 namespace tarvel {
 

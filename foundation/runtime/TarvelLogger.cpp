@@ -17,8 +17,8 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Mutex.h"
-#include "foundation/base/Print.h"
-#include "foundation/runtime/FileDescriptor.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/system/FileDescriptor.h"
 
 namespace tarvel {
 

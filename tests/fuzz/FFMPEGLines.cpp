@@ -1,9 +1,10 @@
 // What ffmpeg prints holds names and titles from inside the file that it describes.
 
+#include "foundation/files/video/FFMPEGLines.h"
+
 #include <cstdint>
 
 #include "foundation/base/Exceptions.h"
-#include "foundation/files/FFMPEGLines.h"
 
 namespace {
 

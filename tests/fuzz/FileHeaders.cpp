@@ -3,9 +3,9 @@
 #include <cstdint>
 
 #include "foundation/base/Exceptions.h"
-#include "foundation/files/ExifOrientation.h"
-#include "foundation/files/FileTypes.h"
-#include "foundation/files/SWFHeader.h"
+#include "foundation/files/images/ExifOrientation.h"
+#include "foundation/files/reading/FileTypes.h"
+#include "foundation/files/video/SWFHeader.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     tarvel::FindMagicMime({data, size});

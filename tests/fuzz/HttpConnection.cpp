@@ -5,8 +5,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include "foundation/network/TarvelService.h"
-#include "foundation/runtime/WorkerPools.h"
+#include "foundation/network/http/TarvelService.h"
+#include "foundation/runtime/threads/WorkerPools.h"
 
 using namespace tarvel;
 

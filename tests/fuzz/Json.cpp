@@ -1,6 +1,6 @@
 // Any text that is read must be written so that it reads back the same.
 
-#include "foundation/base/Json.h"
+#include "foundation/base/serialisation/Json.h"
 
 #include <cstdlib>
 

@@ -2,8 +2,8 @@
 
 #include <cstdlib>
 
-#include "foundation/base/RegisterBaseObjects.h"
-#include "foundation/base/Serialisable.h"
+#include "foundation/base/serialisation/RegisterBaseObjects.h"
+#include "foundation/base/serialisation/Serialisable.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     constexpr size_t LIMIT = 1 << 20;

@@ -4,8 +4,8 @@
 
 #include "client/core/RegisterCoreObjects.h"
 #include "client/media/RegisterMediaObjects.h"
-#include "foundation/base/RegisterBaseObjects.h"
-#include "foundation/base/Serialisable.h"
+#include "foundation/base/serialisation/RegisterBaseObjects.h"
+#include "foundation/base/serialisation/Serialisable.h"
 #include "foundation/network/RegisterNetworkObjects.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

@@ -7,9 +7,9 @@
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/files/FileInspector.h"
-#include "foundation/files/FileTypes.h"
-#include "foundation/files/ImageHandling.h"
-#include "foundation/files/InputFile.h"
+#include "foundation/files/images/ImageHandling.h"
+#include "foundation/files/reading/FileTypes.h"
+#include "foundation/files/reading/InputFile.h"
 
 using namespace tarvel;
 

@@ -1,10 +1,10 @@
 // What a stranger may send as the body of a request to a repository, behind its packing.
 
 #include "foundation/base/Exceptions.h"
-#include "foundation/base/RegisterBaseObjects.h"
-#include "foundation/network/Account.h"
+#include "foundation/base/serialisation/RegisterBaseObjects.h"
 #include "foundation/network/RegisterNetworkObjects.h"
-#include "foundation/network/RepositoryProtocol.h"
+#include "foundation/network/repository/Account.h"
+#include "foundation/network/repository/RepositoryProtocol.h"
 
 using namespace tarvel;
 

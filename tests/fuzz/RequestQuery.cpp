@@ -2,7 +2,7 @@
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/network/RegisterNetworkObjects.h"
-#include "foundation/network/RepositoryProtocol.h"
+#include "foundation/network/repository/RepositoryProtocol.h"
 
 using namespace tarvel;
 

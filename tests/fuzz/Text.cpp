@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "foundation/base/Tags.h"
+#include "foundation/base/text/Tags.h"
 
 using namespace tarvel;
 

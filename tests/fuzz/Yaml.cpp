@@ -1,6 +1,6 @@
 // Any text that is read must be written so that it reads back the same.
 
-#include "foundation/base/Yaml.h"
+#include "foundation/base/serialisation/Yaml.h"
 
 #include <cstdlib>
 

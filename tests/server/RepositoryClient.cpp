@@ -7,7 +7,7 @@
 #include <openssl/ssl.h>
 
 #include "foundation/base/Exceptions.h"
-#include "foundation/runtime/FileDescriptor.h"
+#include "foundation/runtime/system/FileDescriptor.h"
 
 namespace tarvel::test {
 

@@ -4,8 +4,8 @@
 #include <optional>
 #include <string>
 
-#include "foundation/network/HttpMessages.h"
-#include "foundation/network/RepositoryProtocol.h"
+#include "foundation/network/http/HttpMessages.h"
+#include "foundation/network/repository/RepositoryProtocol.h"
 
 namespace tarvel::test {
 

@@ -10,12 +10,12 @@
 
 #include "foundation/base/Clock.h"
 #include "foundation/base/Globals.h"
-#include "foundation/base/Print.h"
-#include "foundation/base/RegisterBaseObjects.h"
-#include "foundation/network/HttpServer.h"
+#include "foundation/base/serialisation/RegisterBaseObjects.h"
+#include "foundation/base/text/Print.h"
 #include "foundation/network/RegisterNetworkObjects.h"
-#include "foundation/runtime/FileDescriptor.h"
-#include "foundation/runtime/Sqlite.h"
+#include "foundation/network/http/HttpServer.h"
+#include "foundation/runtime/database/Sqlite.h"
+#include "foundation/runtime/system/FileDescriptor.h"
 #include "server/Controller.h"
 #include "tests/support/FreePort.h"
 

@@ -5,7 +5,7 @@
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Mutex.h"
-#include "foundation/base/Print.h"
+#include "foundation/base/text/Print.h"
 
 namespace tarvel::test {
 

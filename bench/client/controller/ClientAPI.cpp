@@ -7,17 +7,17 @@
 #include <opencv2/imgcodecs.hpp>
 
 #include "bench/client/db/LargeLibrary.h"
-#include "client/core/MediaSort.h"
-#include "client/core/ServiceActions.h"
-#include "client/http/APIManager.h"
+#include "client/core/db_actions/ServiceActions.h"
+#include "client/core/options/MediaSort.h"
 #include "client/http/RegisterHttpObjects.h"
-#include "client/media/FileActions.h"
-#include "client/media/FileSearchContext.h"
-#include "client/media/SearchActions.h"
+#include "client/http/api/APIManager.h"
+#include "client/media/db_actions/FileActions.h"
+#include "client/media/db_actions/SearchActions.h"
+#include "client/media/search/FileSearchContext.h"
 #include "foundation/base/Collections.h"
-#include "foundation/base/PercentEncoding.h"
-#include "foundation/network/HttpServer.h"
-#include "foundation/runtime/Processes.h"
+#include "foundation/base/text/PercentEncoding.h"
+#include "foundation/network/http/HttpServer.h"
+#include "foundation/runtime/system/Processes.h"
 
 using namespace tarvel;
 using namespace tarvel::client;

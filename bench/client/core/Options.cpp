@@ -8,7 +8,7 @@
 #include <thread>
 #include <vector>
 
-#include "client/core/ClientOptions.h"
+#include "client/core/options/ClientOptions.h"
 
 namespace {
 

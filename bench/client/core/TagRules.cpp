@@ -14,13 +14,13 @@
 #include <unordered_map>
 
 #include "client/core/ClientConstants.h"
-#include "client/core/ParentMaps.h"
-#include "client/core/SiblingMaps.h"
-#include "client/core/TagSiblingsManager.h"
-#include "foundation/base/Constants.h"
-#include "foundation/runtime/JobSchedulers.h"
-#include "foundation/runtime/TarvelDB.h"
-#include "foundation/runtime/WorkerPools.h"
+#include "client/core/tag_rules/ParentMaps.h"
+#include "client/core/tag_rules/SiblingMaps.h"
+#include "client/core/tag_rules/TagSiblingsManager.h"
+#include "foundation/base/model/Constants.h"
+#include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/threads/JobSchedulers.h"
+#include "foundation/runtime/threads/WorkerPools.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // How long the list of matching tags takes at each key stroke, beside the bare statement that finds them.
 
 #include "bench/client/db/LargeLibrary.h"
-#include "client/media/SearchActions.h"
+#include "client/media/db_actions/SearchActions.h"
 
 using namespace tarvel;
 using namespace tarvel::client;

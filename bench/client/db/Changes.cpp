@@ -3,10 +3,10 @@
 
 #include "bench/client/db/LargeLibrary.h"
 #include "client/core/Topics.h"
-#include "client/db/ScratchFiles.h"
-#include "client/media/FileActions.h"
-#include "client/media/ImportedFile.h"
-#include "foundation/base/Keys.h"
+#include "client/db/common/ScratchFiles.h"
+#include "client/media/db_actions/FileActions.h"
+#include "client/media/db_actions/ImportedFile.h"
+#include "foundation/base/model/Keys.h"
 
 using namespace tarvel;
 using namespace tarvel::client;

@@ -1,7 +1,7 @@
 // What ids cost in a large library: texts for ids, ids for texts, and new ones.
 
 #include "bench/client/db/LargeLibrary.h"
-#include "foundation/base/Keys.h"
+#include "foundation/base/model/Keys.h"
 
 using namespace tarvel;
 using namespace tarvel::client;

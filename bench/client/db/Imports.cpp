@@ -14,12 +14,12 @@
 
 #include "client/core/RegisterCoreObjects.h"
 #include "client/db/DB.h"
-#include "client/media/FileImportJob.h"
 #include "client/media/RegisterMediaObjects.h"
-#include "foundation/base/RegisterBaseObjects.h"
+#include "client/media/store/FileImportJob.h"
+#include "foundation/base/serialisation/RegisterBaseObjects.h"
 #include "foundation/network/RegisterNetworkObjects.h"
-#include "foundation/runtime/TemporaryFiles.h"
-#include "foundation/runtime/WorkerPools.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
+#include "foundation/runtime/threads/WorkerPools.h"
 
 using namespace tarvel;
 using namespace tarvel::client;

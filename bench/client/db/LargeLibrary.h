@@ -17,16 +17,16 @@
 
 #include "client/core/ClientConstants.h"
 #include "client/core/RegisterCoreObjects.h"
-#include "client/core/TagSearch.h"
+#include "client/core/tag_rules/TagSearch.h"
 #include "client/db/DB.h"
-#include "client/db/Schema.h"
+#include "client/db/common/Schema.h"
 #include "client/media/RegisterMediaObjects.h"
-#include "foundation/base/Mimes.h"
-#include "foundation/base/RegisterBaseObjects.h"
-#include "foundation/base/Tags.h"
+#include "foundation/base/model/Mimes.h"
+#include "foundation/base/serialisation/RegisterBaseObjects.h"
+#include "foundation/base/text/Tags.h"
 #include "foundation/network/RegisterNetworkObjects.h"
-#include "foundation/runtime/DatabaseMaintenance.h"
-#include "foundation/runtime/WorkerPools.h"
+#include "foundation/runtime/database/DatabaseMaintenance.h"
+#include "foundation/runtime/threads/WorkerPools.h"
 
 // The library that the database's benchmarks run on: a million files in "my files" (or as many as asked for), all of
 // them in the inbox, as many tags on "my tags", and 50 mappings for each file. A few tags are on many files, most on

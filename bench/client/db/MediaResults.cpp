@@ -1,7 +1,7 @@
 // How long the records of files take, beside plain reads of the rows of as many files, without the texts of tags.
 
 #include "bench/client/db/LargeLibrary.h"
-#include "client/media/FileActions.h"
+#include "client/media/db_actions/FileActions.h"
 
 using namespace tarvel;
 using namespace tarvel::client;

@@ -4,10 +4,10 @@
 #include <random>
 
 #include "bench/client/db/LargeLibrary.h"
-#include "client/media/RepositoryActions.h"
-#include "client/media/RepositoryUpdateRows.h"
-#include "foundation/base/Keys.h"
-#include "foundation/network/Metadata.h"
+#include "client/media/db_actions/RepositoryActions.h"
+#include "client/media/db_actions/RepositoryUpdateRows.h"
+#include "foundation/base/model/Keys.h"
+#include "foundation/network/repository/Metadata.h"
 
 using namespace tarvel;
 using namespace tarvel::client;

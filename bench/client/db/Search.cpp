@@ -1,9 +1,9 @@
 // How long searches of a large library take, each beside the bare statement for its files.
 
 #include "bench/client/db/LargeLibrary.h"
-#include "client/core/JobKey.h"
-#include "client/media/FileSearchContext.h"
-#include "client/media/SearchActions.h"
+#include "client/core/jobs/JobKey.h"
+#include "client/media/db_actions/SearchActions.h"
+#include "client/media/search/FileSearchContext.h"
 
 using namespace tarvel;
 using namespace tarvel::client;

@@ -3,8 +3,8 @@
 #include <random>
 
 #include "bench/client/db/LargeLibrary.h"
-#include "client/media/DuplicateActions.h"
-#include "foundation/runtime/TemporaryFiles.h"
+#include "client/media/db_actions/DuplicateActions.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
 
 using namespace tarvel;
 using namespace tarvel::client;

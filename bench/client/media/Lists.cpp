@@ -7,9 +7,9 @@
 #include <malloc.h>
 #include <random>
 
-#include "client/core/KnownServices.h"
-#include "client/media/MediaList.h"
-#include "client/media/MediaListOptions.h"
+#include "client/core/services/KnownServices.h"
+#include "client/media/lists/MediaList.h"
+#include "client/media/lists/MediaListOptions.h"
 
 namespace {
 

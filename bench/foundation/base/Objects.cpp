@@ -6,9 +6,9 @@
 
 #include <boost/json.hpp>
 
-#include "foundation/base/RegisterBaseObjects.h"
-#include "foundation/base/SerialisableDictionary.h"
-#include "foundation/base/SerialisableList.h"
+#include "foundation/base/serialisation/RegisterBaseObjects.h"
+#include "foundation/base/serialisation/SerialisableDictionary.h"
+#include "foundation/base/serialisation/SerialisableList.h"
 
 namespace {
 

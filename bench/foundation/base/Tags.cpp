@@ -1,6 +1,6 @@
 // Cleaning tags and sorting names, each beside the least that such work could cost.
 
-#include "foundation/base/Tags.h"
+#include "foundation/base/text/Tags.h"
 
 #include <algorithm>
 #include <cstdio>

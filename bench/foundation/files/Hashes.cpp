@@ -6,8 +6,8 @@
 
 #include "foundation/base/Clock.h"
 #include "foundation/files/FileHandling.h"
-#include "foundation/files/InputFile.h"
-#include "foundation/runtime/TemporaryFiles.h"
+#include "foundation/files/reading/InputFile.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
 
 namespace {
 

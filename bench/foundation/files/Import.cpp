@@ -9,7 +9,7 @@
 
 #include "foundation/base/Clock.h"
 #include "foundation/files/FileInspector.h"
-#include "foundation/runtime/TemporaryFiles.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
 
 namespace {
 

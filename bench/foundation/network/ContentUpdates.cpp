@@ -6,8 +6,8 @@
 
 #include <boost/json.hpp>
 
-#include "foundation/network/ContentUpdate.h"
 #include "foundation/network/RegisterNetworkObjects.h"
+#include "foundation/network/repository/ContentUpdate.h"
 
 namespace {
 

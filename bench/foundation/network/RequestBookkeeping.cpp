@@ -4,9 +4,9 @@
 #include <cstdio>
 
 #include "foundation/base/Clock.h"
-#include "foundation/network/Account.h"
-#include "foundation/network/RepositoryProtocol.h"
-#include "foundation/network/ServerService.h"
+#include "foundation/network/repository/Account.h"
+#include "foundation/network/repository/RepositoryProtocol.h"
+#include "foundation/network/repository/ServerService.h"
 
 using namespace tarvel;
 using namespace tarvel::repository;

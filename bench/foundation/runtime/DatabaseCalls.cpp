@@ -8,9 +8,9 @@
 #include <thread>
 #include <unistd.h>
 
-#include "foundation/base/Constants.h"
-#include "foundation/runtime/TarvelDB.h"
-#include "foundation/runtime/WorkerPools.h"
+#include "foundation/base/model/Constants.h"
+#include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/threads/WorkerPools.h"
 
 using namespace tarvel;
 

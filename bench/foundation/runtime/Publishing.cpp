@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "foundation/base/Clock.h"
-#include "foundation/runtime/Publisher.h"
+#include "foundation/runtime/threads/Publisher.h"
 
 using namespace tarvel;
 

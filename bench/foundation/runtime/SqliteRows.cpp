@@ -3,7 +3,7 @@
 #include <chrono>
 #include <cstdio>
 
-#include "foundation/runtime/Sqlite.h"
+#include "foundation/runtime/database/Sqlite.h"
 
 using namespace tarvel;
 

@@ -9,9 +9,9 @@
 
 #include <gtest/gtest.h>
 
-#include "client/http/APIPermissions.h"
-#include "client/media/FileActions.h"
-#include "foundation/runtime/TarvelDB.h"
+#include "client/http/api/APIPermissions.h"
+#include "client/media/db_actions/FileActions.h"
+#include "foundation/runtime/database/TarvelDB.h"
 #include "tests/client/controller/ClientProgram.h"
 #include "tests/support/TemporaryFolder.h"
 

@@ -8,8 +8,8 @@
 #include <unistd.h>
 
 #include "foundation/base/Clock.h"
-#include "foundation/base/Keys.h"
-#include "foundation/runtime/FileDescriptor.h"
+#include "foundation/base/model/Keys.h"
+#include "foundation/runtime/system/FileDescriptor.h"
 
 extern "C" const char* __tsan_default_suppressions();  // see tests/support/SanitizerOptions.h
 

@@ -2,11 +2,11 @@
 
 #include <gmock/gmock.h>
 
-#include "client/core/ClientOptions.h"
 #include "client/core/RegisterCoreObjects.h"
-#include "foundation/base/HumanTexts.h"
-#include "foundation/base/RegisterBaseObjects.h"
-#include "foundation/runtime/Paths.h"
+#include "client/core/options/ClientOptions.h"
+#include "foundation/base/serialisation/RegisterBaseObjects.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {
 namespace {

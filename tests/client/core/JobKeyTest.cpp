@@ -1,9 +1,9 @@
 #include <thread>
 
-#include "client/core/FileRWLock.h"
-#include "client/core/JobKey.h"
+#include "client/core/jobs/FileRWLock.h"
+#include "client/core/jobs/JobKey.h"
 #include "foundation/base/Clock.h"
-#include "foundation/runtime/ThreadShutdown.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
 #include "tests/support/TestClock.h"
 
 namespace tarvel::client {

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "client/core/LegacyOptions.h"
+#include "client/core/options/LegacyOptions.h"
 
 namespace tarvel::client {
 namespace {

@@ -6,11 +6,11 @@
 
 #include "client/core/ClientConstants.h"
 #include "client/core/RegisterCoreObjects.h"
-#include "client/db/Schema.h"
+#include "client/db/common/Schema.h"
 #include "client/media/RegisterMediaObjects.h"
 #include "foundation/base/Globals.h"
-#include "foundation/base/Keys.h"
-#include "foundation/base/RegisterBaseObjects.h"
+#include "foundation/base/model/Keys.h"
+#include "foundation/base/serialisation/RegisterBaseObjects.h"
 #include "foundation/network/RegisterNetworkObjects.h"
 
 namespace tarvel::client {

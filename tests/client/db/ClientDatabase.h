@@ -7,8 +7,8 @@
 #include <gtest/gtest.h>
 
 #include "client/db/DB.h"
-#include "client/media/FileInfoManager.h"
-#include "foundation/runtime/WorkerPools.h"
+#include "client/media/results/FileInfoManager.h"
+#include "foundation/runtime/threads/WorkerPools.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel::client {

@@ -1,8 +1,8 @@
 #include "tests/client/db/FileStore.h"
 
-#include "client/media/MediaResult.h"
-#include "foundation/files/ImageHandling.h"
-#include "foundation/runtime/FileCopies.h"
+#include "client/media/results/MediaResult.h"
+#include "foundation/files/images/ImageHandling.h"
+#include "foundation/runtime/system/FileCopies.h"
 
 namespace tarvel::client {
 

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "client/media/ClientFilesManager.h"
-#include "client/media/FileImportJob.h"
+#include "client/media/store/ClientFilesManager.h"
+#include "client/media/store/FileImportJob.h"
 #include "tests/client/db/ClientDatabase.h"
 #include "tests/support/TestClock.h"
 

@@ -5,10 +5,10 @@
 #include <cmath>
 #include <set>
 
-#include "client/db/Schema.h"
-#include "client/media/FileActions.h"
-#include "foundation/base/Regex.h"
-#include "foundation/base/Tags.h"
+#include "client/db/common/Schema.h"
+#include "client/media/db_actions/FileActions.h"
+#include "foundation/base/text/Regex.h"
+#include "foundation/base/text/Tags.h"
 
 namespace tarvel::client {
 

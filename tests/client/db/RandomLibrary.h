@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
-#include "client/media/FileSearchContext.h"
-#include "client/media/MediaResult.h"
+#include "client/media/results/MediaResult.h"
+#include "client/media/search/FileSearchContext.h"
 #include "tests/client/db/ClientDatabase.h"
 
 namespace tarvel::client {

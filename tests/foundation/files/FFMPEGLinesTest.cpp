@@ -1,5 +1,5 @@
 #include "foundation/base/Exceptions.h"
-#include "foundation/files/FFMPEGLines.h"
+#include "foundation/files/video/FFMPEGLines.h"
 
 namespace tarvel {
 namespace {

@@ -5,10 +5,10 @@
 
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
-#include "foundation/base/Serialisable.h"
+#include "foundation/base/serialisation/Serialisable.h"
 #include "foundation/files/FileInspector.h"
-#include "foundation/files/ImageHandling.h"
-#include "foundation/files/PerceptualHashes.h"
+#include "foundation/files/images/ImageHandling.h"
+#include "foundation/files/images/PerceptualHashes.h"
 #include "tests/foundation/files/Samples.h"
 #include "tests/support/TemporaryFolder.h"
 

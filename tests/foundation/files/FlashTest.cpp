@@ -1,11 +1,11 @@
 #include <lzma.h>
 #include <zlib.h>
 
-#include "foundation/base/Constants.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/model/Constants.h"
 #include "foundation/files/FileHandling.h"
-#include "foundation/files/FlashHandling.h"
-#include "foundation/files/SWFHeader.h"
+#include "foundation/files/video/FlashHandling.h"
+#include "foundation/files/video/SWFHeader.h"
 #include "tests/foundation/files/Samples.h"
 #include "tests/support/TemporaryFolder.h"
 

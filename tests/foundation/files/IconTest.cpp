@@ -1,5 +1,5 @@
 #include "foundation/base/Exceptions.h"
-#include "foundation/files/ImageHandling.h"
+#include "foundation/files/images/ImageHandling.h"
 #include "tests/foundation/files/Samples.h"
 #include "tests/support/TemporaryFolder.h"
 

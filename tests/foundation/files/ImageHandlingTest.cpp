@@ -7,7 +7,7 @@
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/files/FileHandling.h"
-#include "foundation/files/ImageHandling.h"
+#include "foundation/files/images/ImageHandling.h"
 #include "tests/foundation/files/Samples.h"
 #include "tests/support/TemporaryFolder.h"
 

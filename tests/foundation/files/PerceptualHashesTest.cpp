@@ -1,9 +1,9 @@
 #include <opencv2/imgproc.hpp>
 
-#include "foundation/base/Keys.h"
+#include "foundation/base/model/Keys.h"
 #include "foundation/files/FileHandling.h"
-#include "foundation/files/PerceptualHasher.h"
-#include "foundation/files/PerceptualHashes.h"
+#include "foundation/files/images/PerceptualHasher.h"
+#include "foundation/files/images/PerceptualHashes.h"
 #include "tests/foundation/files/Samples.h"
 #include "tests/support/TemporaryFolder.h"
 

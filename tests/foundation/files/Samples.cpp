@@ -5,7 +5,7 @@
 
 #include <opencv2/imgcodecs.hpp>
 
-#include "foundation/runtime/Processes.h"
+#include "foundation/runtime/system/Processes.h"
 
 namespace tarvel::test {
 

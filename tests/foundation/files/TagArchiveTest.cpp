@@ -1,5 +1,5 @@
-#include "foundation/files/TarvelTagArchive.h"
-#include "foundation/files/TarvelTagPairArchive.h"
+#include "foundation/files/tag_archives/TarvelTagArchive.h"
+#include "foundation/files/tag_archives/TarvelTagPairArchive.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel {

@@ -1,10 +1,10 @@
 #include <future>
 
 #include "foundation/base/Exceptions.h"
-#include "foundation/base/Text.h"
+#include "foundation/base/text/Text.h"
 #include "foundation/files/FileHandling.h"
-#include "foundation/files/VideoHandling.h"
-#include "foundation/files/VideoRendererFFMPEG.h"
+#include "foundation/files/video/VideoHandling.h"
+#include "foundation/files/video/VideoRendererFFMPEG.h"
 #include "tests/foundation/files/Samples.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"

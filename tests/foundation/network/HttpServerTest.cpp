@@ -6,11 +6,11 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
-#include "foundation/base/Print.h"
-#include "foundation/network/TarvelService.h"
-#include "foundation/runtime/Processes.h"
-#include "foundation/runtime/TemporaryFiles.h"
-#include "foundation/runtime/WorkerPools.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/network/http/TarvelService.h"
+#include "foundation/runtime/system/Processes.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
+#include "foundation/runtime/threads/WorkerPools.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel {

@@ -3,7 +3,7 @@
 
 #include <gmock/gmock.h>
 
-#include "foundation/runtime/DatabaseConnection.h"
+#include "foundation/runtime/database/DatabaseConnection.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel {

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "foundation/runtime/DatabaseMaintenance.h"
-#include "foundation/runtime/DatabaseTables.h"
+#include "foundation/runtime/database/DatabaseMaintenance.h"
+#include "foundation/runtime/database/DatabaseTables.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel {

@@ -4,9 +4,9 @@
 #include <sys/stat.h>
 
 #include "foundation/base/Exceptions.h"
-#include "foundation/base/Print.h"
-#include "foundation/runtime/FileCopies.h"
-#include "foundation/runtime/FileTrees.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/FileTrees.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel {

@@ -2,8 +2,8 @@
 
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
-#include "foundation/runtime/JobSchedulers.h"
-#include "foundation/runtime/WorkerPools.h"
+#include "foundation/runtime/threads/JobSchedulers.h"
+#include "foundation/runtime/threads/WorkerPools.h"
 #include "tests/support/ShownErrors.h"
 
 namespace tarvel {

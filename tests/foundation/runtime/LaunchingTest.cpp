@@ -6,11 +6,11 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Mutex.h"
-#include "foundation/base/Print.h"
-#include "foundation/runtime/Launching.h"
-#include "foundation/runtime/Processes.h"
-#include "foundation/runtime/RecycleBin.h"
-#include "foundation/runtime/RunningMarker.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/system/Launching.h"
+#include "foundation/runtime/system/Processes.h"
+#include "foundation/runtime/system/RecycleBin.h"
+#include "foundation/runtime/system/RunningMarker.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel {

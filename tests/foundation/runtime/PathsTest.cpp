@@ -3,9 +3,9 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/runtime/BootOptions.h"
-#include "foundation/runtime/Machine.h"
-#include "foundation/runtime/Paths.h"
-#include "foundation/runtime/TemporaryFiles.h"
+#include "foundation/runtime/system/Machine.h"
+#include "foundation/runtime/system/Paths.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel {

@@ -4,7 +4,7 @@
 
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
-#include "foundation/runtime/Processes.h"
+#include "foundation/runtime/system/Processes.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel {

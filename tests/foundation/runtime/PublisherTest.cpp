@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "foundation/base/Exceptions.h"
-#include "foundation/runtime/Publisher.h"
+#include "foundation/runtime/threads/Publisher.h"
 #include "tests/support/ShownErrors.h"
 
 namespace tarvel {

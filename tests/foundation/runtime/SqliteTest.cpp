@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "foundation/runtime/Sqlite.h"
-#include "foundation/runtime/SqliteYaml.h"
+#include "foundation/runtime/database/Sqlite.h"
+#include "foundation/runtime/database/SqliteYaml.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel {

@@ -3,10 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "foundation/base/Clock.h"
-#include "foundation/base/Constants.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
-#include "foundation/base/Print.h"
+#include "foundation/base/model/Constants.h"
+#include "foundation/base/text/Print.h"
 #include "foundation/runtime/RuntimeTopics.h"
 #include "foundation/runtime/TarvelController.h"
 #include "tests/support/ShownErrors.h"

@@ -8,9 +8,9 @@
 #include <gtest/gtest.h>
 
 #include "foundation/base/Clock.h"
-#include "foundation/base/Constants.h"
-#include "foundation/runtime/TarvelDB.h"
-#include "foundation/runtime/WorkerPools.h"
+#include "foundation/base/model/Constants.h"
+#include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/threads/WorkerPools.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"
 

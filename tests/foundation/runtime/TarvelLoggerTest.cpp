@@ -6,9 +6,9 @@
 #include <unistd.h>
 
 #include "foundation/base/Clock.h"
-#include "foundation/base/Print.h"
-#include "foundation/runtime/Processes.h"
+#include "foundation/base/text/Print.h"
 #include "foundation/runtime/TarvelLogger.h"
+#include "foundation/runtime/system/Processes.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel {

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "foundation/base/Exceptions.h"
-#include "foundation/runtime/ThreadShutdown.h"
-#include "foundation/runtime/WorkerPool.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
+#include "foundation/runtime/threads/WorkerPool.h"
 #include "tests/support/ShownErrors.h"
 
 namespace tarvel {

@@ -1,0 +1,48 @@
+#include "client/core/commands/ContentUpdateTools.h"
+
+#include <vector>
+
+#include "client/core/services/KnownServices.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Text.h"
+
+namespace tarvel::client {
+
+ServiceKeysToContentUpdates ConvertServiceKeysToTagsToServiceKeysToContentUpdates(
+    const Hashes& hashes, const std::map<ServiceKey, std::set<std::string>>& service_keys_to_tags,
+    const KnownServices& services) {
+    ServiceKeysToContentUpdates result;
+    for (const auto& [service_key, tags] : service_keys_to_tags) {
+        auto service = services.FindKnownService(service_key);
+        if (!service) continue;  // deleted meanwhile
+        const auto action = service->type == LOCAL_TAG ? CONTENT_UPDATE_ADD : CONTENT_UPDATE_PEND;
+        for (const std::string& tag : tags) {
+            result[service_key].emplace_back(CONTENT_TYPE_MAPPINGS, action, MappingRow{tag, hashes});
+        }
+    }
+    return result;
+}
+
+std::string ConvertServiceKeysToContentUpdatesToPrettyString(const ServiceKeysToContentUpdates& updates,
+                                                             const KnownServices& services) {
+    size_t num_files = 0;
+    bool changes_tags = false;
+    std::set<std::string> actions;
+    std::vector<std::string> names;
+    for (const auto& [service_key, service_updates] : updates) {
+        if (service_updates.empty()) continue;
+        auto service = services.FindKnownService(service_key);
+        names.push_back(service ? service->name : "unknown service");
+        for (const ContentUpdate& update : service_updates) {
+            changes_tags |= update.GetDataType() == CONTENT_TYPE_MAPPINGS;
+            if (update.IsInboxRelated()) names.clear();  // the inbox is of no service that the user thinks of
+            actions.insert(content_update_string_lookup[update.GetAction()]);
+            num_files += update.GetWeight();
+        }
+    }
+    std::string text = names.empty() ? "" : JoinTexts(names, ", ") + "->";
+    return text + JoinTexts(actions, ", ") + (changes_tags ? " tags for " : " ") +
+           ToHumanInt(static_cast<int64_t>(num_files)) + " files";
+}
+
+}  // namespace tarvel::client

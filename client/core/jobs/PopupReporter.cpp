@@ -1,0 +1,62 @@
+#include "client/core/jobs/PopupReporter.h"
+
+#include <thread>
+
+#include "client/core/jobs/JobKey.h"
+#include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/threads/Publisher.h"
+
+namespace tarvel::client {
+
+PopupReporter::PopupReporter(Publisher& publisher) {
+    auto show_exception = [&publisher, window_thread = std::this_thread::get_id()](std::exception_ptr error) {
+        ShowExceptionClient(publisher, error);
+        // A loop that fails again and again must not flood the user; a window must not freeze.
+        if (std::this_thread::get_id() != window_thread) Sleep(1);
+    };
+    SetShowHooks({[&publisher](std::string_view text) { ShowTextClient(publisher, text); }, show_exception});
+}
+
+PopupReporter::~PopupReporter() {
+    SetShowHooks({});
+}
+
+void ShowTextClient(Publisher& publisher, std::string_view text) {
+    auto job_key = std::make_shared<JobKey>();
+    job_key->SetVariable(popup_text_1, std::string(text));
+    Print(text);
+    publisher.pub(message, job_key);
+}
+
+void ShowExceptionClient(Publisher& publisher, std::exception_ptr error) {
+    try {
+        if (error) std::rethrow_exception(error);
+        return;
+    } catch (const ShutdownException&) {
+        return;
+    } catch (...) {
+    }
+    // The first line says what happened; the trace has the rest, for those who look closer.
+    const ErrorDescription description = DescribeError(error);
+    auto job_key = std::make_shared<JobKey>();
+    job_key->SetVariable(popup_title, description.kind);
+    job_key->SetVariable(popup_text_1, description.text.substr(0, description.text.find('\n')));
+    job_key->SetVariable(popup_traceback, description.trace);
+    DebugPrint("Exception:\n" + job_key->ToString());
+    publisher.pub(message, job_key);
+}
+
+void ReportShutdownException(const ShowMessageBox& show, std::exception_ptr error) {
+    const std::string text =
+        "A serious error occurred while trying to exit the program. Its traceback may be shown next. It should have "
+        "also been written to client.log. You may need to quit the program from task manager.";
+    const std::string trace = DescribeError(error).trace;
+    DebugPrint(text + "\n" + trace);
+    if (!show) return;
+    show("shutdown error", text);
+    show("shutdown error", trace);
+}
+
+}  // namespace tarvel::client

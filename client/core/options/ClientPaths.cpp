@@ -1,0 +1,28 @@
+#include "client/core/options/ClientPaths.h"
+
+#include "client/core/options/ClientOptions.h"
+#include "client/core/options/LegacyOptions.h"
+#include "foundation/base/text/PercentEncoding.h"
+#include "foundation/runtime/system/Launching.h"
+#include "foundation/runtime/system/RecycleBin.h"
+
+namespace tarvel::client {
+
+void DeletePath(const std::filesystem::path& path, const LegacyOptions& options, bool always_delete_fully) {
+    if (options.delete_to_recycle_bin && !always_delete_fully) {
+        RecyclePath(path);
+    } else {
+        tarvel::DeletePath(path);
+    }
+}
+
+void LaunchURLInWebBrowser(const std::string& url, const ClientOptions& options) {
+    LaunchURL(url, options.GetNoneableString("web_browser_path"));
+}
+
+void LaunchPathInWebBrowser(const std::filesystem::path& path, const ClientOptions& options) {
+    const std::string text = std::filesystem::absolute(path).generic_string();
+    LaunchURLInWebBrowser("file:///" + PercentEncode(text.substr(text.starts_with('/') ? 1 : 0), "/:"), options);
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "foundation/base/Bytes.h"
+#include "foundation/base/model/Enumerations.h"
+#include "foundation/network/bandwidth/BandwidthRules.h"
+
+namespace tarvel::client {
+
+// One request to the server of a service.
+struct ServiceRequest {
+    ServiceKey service_key;
+    QueryType method = GET;
+    std::string url;
+    Bytes body;
+    std::vector<std::pair<std::string, std::string>> headers;
+    std::optional<std::filesystem::path> temp_path;  // where the answer goes instead of into memory
+
+    bool urgent = false;  // passes over the bandwidth rules, and tries one connection only
+    bool login = false;   // needs no session
+};
+
+struct ServiceResponse {
+    std::string content_type;
+    Bytes body;
+    int64_t total_data_used = 0;
+};
+
+// What services need of the network engine, which counts their traffic and keeps their sessions. Any thread may call.
+class ServiceNetwork {
+public:
+    virtual ~ServiceNetwork() = default;
+
+    // Waits for the answer. Throws what kept it from coming as the exception of its kind, and ShutdownException when
+    // the client ends meanwhile.
+    virtual ServiceResponse Request(const ServiceRequest& request) = 0;
+
+    // Whether the bandwidth rules let the service send requests, looking past rules of a span up to the threshold.
+    virtual bool CanDoWork(const ServiceKey& service_key, int64_t threshold) = 0;
+
+    // The next request logs in again.
+    virtual void DropSession(const ServiceKey& service_key) = 0;
+
+    virtual std::string GetBandwidthCurrentMonthSummary(const ServiceKey& service_key) = 0;
+    virtual std::vector<BandwidthGauge> GetBandwidthStringsAndGaugeTuples(const ServiceKey& service_key) = 0;
+};
+
+}  // namespace tarvel::client

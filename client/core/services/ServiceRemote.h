@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "client/core/services/Service.h"
+#include "foundation/network/bandwidth/BandwidthRules.h"
+#include "foundation/network/repository/Credentials.h"
+
+namespace tarvel::client {
+
+// A service on another machine. After an error it waits, and tells why: nothing it does talks to the server then.
+class ServiceRemote : public Service {
+public:
+    ServiceRemote(ServiceKey service_key, ServiceType service_type, std::string name,
+                  const SerialisableDictionary& dictionary);
+
+    repository::Credentials GetCredentials() const;
+    void SetCredentials(repository::Credentials credentials);
+    std::string GetBaseURL() const;  // "https://host:port/"
+
+    // Sends nothing for so many seconds; without a number, for as long as an error of this kind of service calls for. A
+    // longer delay that is under way stays.
+    void DelayFutureRequests(std::string reason, std::optional<int64_t> duration = std::nullopt);
+
+    using Service::CheckFunctional;
+    void CheckFunctional(Tests tests) const override;
+
+    // What the client's network engine counted; nothing without one.
+    std::string GetBandwidthCurrentMonthSummary() const;
+    std::vector<BandwidthGauge> GetBandwidthStringsAndGaugeTuples() const;
+
+protected:
+    SerialisableDictionary CollectSettings() const override REQUIRES(lock_);
+    virtual int64_t GetErrorWaitPeriod() const REQUIRES(lock_);
+
+    void ClearDelay() REQUIRES(lock_);
+    ServiceNetwork* GetNetwork() const EXCLUDES(lock_);
+
+private:
+    // Replaced whole, never changed: others hold it too.
+    std::shared_ptr<const repository::Credentials> credentials_ GUARDED_BY(lock_);
+    std::string no_requests_reason_ GUARDED_BY(lock_);
+    int64_t no_requests_until_ GUARDED_BY(lock_);
+};
+
+}  // namespace tarvel::client

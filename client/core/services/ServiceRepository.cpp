@@ -1,0 +1,53 @@
+#include "client/core/services/ServiceRepository.h"
+
+#include "client/core/Topics.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/runtime/threads/Publisher.h"
+
+namespace tarvel::client {
+
+ServiceRepository::ServiceRepository(ServiceKey service_key, ServiceType service_type, std::string name,
+                                     const SerialisableDictionary& dictionary)
+    : ServiceRestricted(std::move(service_key), service_type, std::move(name), dictionary),
+      metadata_(dictionary.Get<repository::Metadata>("metadata")),
+      paused_(dictionary.Get<bool>("paused")) {}
+
+std::shared_ptr<repository::Metadata> ServiceRepository::GetMetadata() const {
+    Lock lock(lock_);
+    return metadata_;
+}
+
+bool ServiceRepository::IsPaused() const {
+    Lock lock(lock_);
+    return paused_;
+}
+
+void ServiceRepository::PausePlay() {
+    bool paused;
+    {
+        Lock lock(lock_);
+        paused = paused_ = !paused_;
+        MarkDirty();
+    }
+    PublishImportantDirt();
+    auto surroundings = GetSurroundings();
+    if (!paused && surroundings) surroundings->publisher.pub(notify_new_permissions);
+}
+
+void ServiceRepository::CheckFunctional(Tests tests) const {
+    if (IsPaused()) throw InsufficientCredentialsException("Repository is paused!");
+    auto surroundings = GetSurroundings();
+    if (surroundings && surroundings->pause_repo_sync) {
+        throw InsufficientCredentialsException("All repositories are paused!");
+    }
+    ServiceRestricted::CheckFunctional(tests);
+}
+
+SerialisableDictionary ServiceRepository::CollectSettings() const {
+    SerialisableDictionary dictionary = ServiceRestricted::CollectSettings();
+    dictionary.Set("metadata", metadata_);
+    dictionary.Set("paused", paused_);
+    return dictionary;
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "client/core/services/ServiceRestricted.h"
+#include "foundation/network/repository/Metadata.h"
+
+namespace tarvel::client {
+
+// A tag or file repository: what the client knows of its updates, and whether the user paused it. Synchronisation works
+// with these.
+class ServiceRepository : public ServiceRestricted {
+public:
+    ServiceRepository(ServiceKey service_key, ServiceType service_type, std::string name,
+                      const SerialisableDictionary& dictionary);
+
+    std::shared_ptr<repository::Metadata> GetMetadata() const;
+
+    bool IsPaused() const;
+    void PausePlay();
+
+    // A paused repository, and each of them while the user paused them all, does not work.
+    using ServiceRestricted::CheckFunctional;
+    void CheckFunctional(Tests tests) const override;
+
+protected:
+    SerialisableDictionary CollectSettings() const override REQUIRES(lock_);
+
+private:
+    std::shared_ptr<repository::Metadata> metadata_ GUARDED_BY(lock_);
+    bool paused_ GUARDED_BY(lock_);
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,231 @@
+#include "client/core/services/ServiceRestricted.h"
+
+#include "client/core/Topics.h"
+#include "client/core/services/ServiceNetwork.h"
+#include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/model/Constants.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/network/repository/RepositoryProtocol.h"
+#include "foundation/runtime/threads/Publisher.h"
+
+namespace tarvel::client {
+
+using repository::Account;
+using repository::AccountPtr;
+
+const ParsedRequestArguments& ServiceAnswer::GetArguments() const {
+    if (auto arguments = std::get_if<ParsedRequestArguments>(&content_)) return *arguments;
+    throw ServerException("The server sent data where it should have sent information!");
+}
+
+const Bytes& ServiceAnswer::GetBytes() const {
+    if (auto bytes = std::get_if<Bytes>(&content_)) return *bytes;
+    throw ServerException("The server sent information where it should have sent data!");
+}
+
+ServiceRestricted::ServiceRestricted(ServiceKey service_key, ServiceType service_type, std::string name,
+                                     const SerialisableDictionary& dictionary)
+    : ServiceRemote(std::move(service_key), service_type, std::move(name), dictionary),
+      account_(dictionary.Get<AccountPtr>("account")),
+      next_account_sync_(dictionary.Get<int64_t>("next_account_sync")) {}
+
+AccountPtr ServiceRestricted::GetAccount() const {
+    Lock lock(lock_);
+    return account_;
+}
+
+bool ServiceRestricted::HasPermission(ContentType content_type, PermissionAction action) const {
+    return GetAccount()->HasPermission(content_type, action);
+}
+
+void ServiceRestricted::CheckFunctional(Tests tests) const {
+    if (tests.account) GetAccount()->CheckFunctional();
+    if (tests.external_communication && !GetCredentials().HasAccessKey()) {
+        throw MissingCredentialsException("this service has no access key set");
+    }
+    ServiceRemote::CheckFunctional(tests);
+}
+
+std::string ServiceRestricted::GetStatusString() const {
+    return ServiceRemote::GetStatusString({.account = false});
+}
+
+bool ServiceRestricted::CanSyncAccount(bool including_external_communication) const {
+    return IsFunctional({.external_communication = including_external_communication, .account = false});
+}
+
+std::string ServiceRestricted::GetNextAccountSyncStatus() const {
+    Lock lock(lock_);
+    return "next account sync " +
+           (TimeHasPassed(next_account_sync_) ? "imminently" : TimestampToPrettyTimeDelta(next_account_sync_));
+}
+
+ServiceAnswer ServiceRestricted::Request(QueryType method, std::string_view command,
+                                         const SerialisableDictionary& arguments,
+                                         std::optional<std::filesystem::path> temp_path) {
+    ServiceNetwork* network = GetNetwork();
+    if (!network) throw ConnectionException("The client has no network engine, so it cannot reach " + GetName() + "!");
+
+    try {
+        return DoRequest(*network, method, command, arguments, std::move(temp_path));
+    } catch (const ShutdownException&) {
+        throw;
+    } catch (const ServerBusyException&) {
+        DelayFutureRequests("server was busy", 300);
+        throw;
+    } catch (const SessionException&) {
+        network->DropSession(GetServiceKey());
+        throw;
+    } catch (const MissingCredentialsException&) {
+        ForgetAccount(GetNow());
+        network->DropSession(GetServiceKey());
+        throw;
+    } catch (const InsufficientCredentialsException&) {
+        ForgetAccount(GetNow());
+        network->DropSession(GetServiceKey());
+        throw;
+    } catch (const NetworkVersionException&) {
+        ForgetAccount(GetNow() + 10 * UPDATE_DURATION);
+        throw;
+    } catch (const NotFoundException&) {
+        DelayFutureRequests("got an unexpected 404", UPDATE_DURATION);
+        throw;
+    } catch (const BandwidthException&) {
+        DelayFutureRequests("service has exceeded bandwidth", 5 * UPDATE_DURATION);
+        throw;
+    } catch (...) {
+        DelayFutureRequests(DescribeError().text);
+        throw;
+    }
+}
+
+ServiceAnswer ServiceRestricted::DoRequest(ServiceNetwork& network, QueryType method, std::string_view command,
+                                           SerialisableDictionary arguments,
+                                           std::optional<std::filesystem::path> temp_path) {
+    ServiceRequest request;
+    request.service_key = GetServiceKey();
+    request.method = method;
+    request.url = GetBaseURL().append(command);
+    request.temp_path = std::move(temp_path);
+    request.urgent = command != "update" && command != "metadata" && command != "file" && command != "thumbnail";
+    request.login = command.empty() || command == "access_key" || command == "access_key_verification";
+
+    if (method == GET) {
+        std::string query = repository::DumpToGETQuery(arguments);
+        if (!query.empty()) request.url += "?" + query;
+    } else if (command == "file") {
+        request.body = arguments.Get<Bytes>("file");
+        request.headers.emplace_back("Content-Type", "application/octet-stream");
+    } else {
+        request.body = repository::DumpTarvelArgsToNetworkBytes(arguments);
+        request.headers.emplace_back("Content-Type", "application/json");
+    }
+    if (command == "access_key_verification") {
+        auto access_key = GetCredentials().GetAccessKey();
+        if (!access_key) throw MissingCredentialsException("this service has no access key set");
+        request.headers.emplace_back("Tarvel-Key", access_key->ToHex());
+    }
+
+    ServiceResponse response = network.Request(request);
+    if (response.content_type != "application/json") return ServiceAnswer(std::move(response.body));
+
+    ParsedRequestArguments answer = repository::ParseNetworkBytesToParsedTarvelArgs(response.body);
+    if (command == "account" && answer.Has("account")) {
+        auto account = answer.Get<AccountPtr>("account");
+        account->ReportDataUsed(response.total_data_used);
+        account->ReportRequestUsed();
+        answer.Set("account", account);
+    }
+    return ServiceAnswer(std::move(answer));
+}
+
+void ServiceRestricted::SyncAccount(bool force) {
+    if (!GetNetwork() && !force) return;
+
+    if (force) {
+        Lock lock(lock_);
+        ClearDelay();
+        account_ = Account::GenerateUnknownAccount();
+    } else if (!CanSyncAccount()) {
+        SetNextAccountSync(GetNow() + UPDATE_DURATION);
+        return;
+    } else {
+        Lock lock(lock_);
+        if (!TimeHasPassed(next_account_sync_)) return;
+    }
+
+    std::exception_ptr failure;
+    try {
+        auto account = Request(GET, "account").GetArguments().Get<AccountPtr>("account");
+        {
+            Lock lock(lock_);
+            account_ = std::move(account);
+            if (force) ClearDelay();
+        }
+        if (auto surroundings = GetSurroundings()) surroundings->publisher.pub(notify_new_permissions);
+    } catch (const ShutdownException&) {
+    } catch (...) {
+        failure = std::current_exception();
+    }
+
+    SetNextAccountSync(GetNow() + 5 * UPDATE_DURATION);
+    PublishImportantDirt();
+    if (!failure) return;
+
+    auto [kind, text, trace] = DescribeError(failure);
+    bool expected = false;
+    try {
+        std::rethrow_exception(failure);
+    } catch (const CancelledException&) {
+        expected = true;
+    } catch (const NetworkException&) {
+        expected = true;
+    } catch (...) {
+    }
+    Print("Failed to refresh account for " + GetName() + ":");
+    Print(expected ? text : trace);
+    if (force) std::rethrow_exception(failure);
+}
+
+void ServiceRestricted::ForgetAccount(int64_t next_account_sync) {
+    {
+        Lock lock(lock_);
+        account_ = Account::GenerateUnknownAccount(account_->GetAccountKey());
+    }
+    SetNextAccountSync(next_account_sync);
+    PublishImportantDirt();
+}
+
+void ServiceRestricted::SetNextAccountSync(int64_t next_account_sync) {
+    {
+        Lock lock(lock_);
+        next_account_sync_ = next_account_sync;
+        MarkDirty();
+    }
+    PublishUpdated();
+}
+
+SerialisableDictionary ServiceRestricted::CollectSettings() const {
+    SerialisableDictionary dictionary = ServiceRemote::CollectSettings();
+    dictionary.Set("account", account_);
+    dictionary.Set("next_account_sync", next_account_sync_);
+    return dictionary;
+}
+
+bool ServiceRestricted::HasChanges() const {
+    return ServiceRemote::HasChanges() || account_->IsDirty();
+}
+
+void ServiceRestricted::ForgetChanges() {
+    ServiceRemote::ForgetChanges();
+    account_->SetClean();
+}
+
+int64_t ServiceRestricted::GetErrorWaitPeriod() const {
+    bool administrator = account_->HasPermission(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_OVERRULE);
+    return administrator ? 900 : UPDATE_DURATION;
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+
+#include "client/core/services/ServiceRemote.h"
+#include "foundation/network/http/RequestArguments.h"
+#include "foundation/network/repository/Account.h"
+
+namespace tarvel::client {
+
+// The answer of a server: named arguments, or plain bytes such as a file. Asking for the other one throws
+// ServerException: the server is not what it seems.
+class ServiceAnswer {
+public:
+    explicit ServiceAnswer(ParsedRequestArguments arguments) : content_(std::move(arguments)) {}
+    explicit ServiceAnswer(Bytes bytes) : content_(std::move(bytes)) {}
+
+    const ParsedRequestArguments& GetArguments() const;
+    const Bytes& GetBytes() const;
+
+private:
+    std::variant<ParsedRequestArguments, Bytes> content_;
+};
+
+// A service of a repository server, which knows this user by an account. The service keeps a copy of the account and
+// refreshes it now and then.
+class ServiceRestricted : public ServiceRemote {
+public:
+    ServiceRestricted(ServiceKey service_key, ServiceType service_type, std::string name,
+                      const SerialisableDictionary& dictionary);
+
+    repository::AccountPtr GetAccount() const;
+    bool HasPermission(ContentType content_type, PermissionAction action) const;
+
+    using ServiceRemote::CheckFunctional;
+    void CheckFunctional(Tests tests) const override;
+    std::string GetStatusString() const override;  // leaves the account out
+
+    bool CanSyncAccount(bool including_external_communication = true) const;
+    std::string GetNextAccountSyncStatus() const;
+
+    // Asks the server and waits for its answer; "command" is the path after the base URL. Each kind of failure delays
+    // later requests or resets the account as it calls for, and reaches the caller. The end of the client does neither.
+    // Throws ConnectionException when the client has no network engine.
+    ServiceAnswer Request(QueryType method, std::string_view command, const SerialisableDictionary& arguments = {},
+                          std::optional<std::filesystem::path> temp_path = std::nullopt);
+
+    // Fetches the account when it is due. With force it does so whatever the service's state, and throws what failed.
+    void SyncAccount(bool force = false);
+
+protected:
+    SerialisableDictionary CollectSettings() const override REQUIRES(lock_);
+    bool HasChanges() const override REQUIRES(lock_);
+    void ForgetChanges() override REQUIRES(lock_);
+    int64_t GetErrorWaitPeriod() const override REQUIRES(lock_);
+
+private:
+    // The account is unknown again, but keeps its key.
+    void ForgetAccount(int64_t next_account_sync);
+    void SetNextAccountSync(int64_t next_account_sync);
+    ServiceAnswer DoRequest(ServiceNetwork& network, QueryType method, std::string_view command,
+                            SerialisableDictionary arguments, std::optional<std::filesystem::path> temp_path);
+
+    repository::AccountPtr account_ GUARDED_BY(lock_);
+    int64_t next_account_sync_ GUARDED_BY(lock_);
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,181 @@
+#include "client/core/stored/PNGObjects.h"
+
+#include <algorithm>
+#include <sstream>
+
+#include <opencv2/imgcodecs.hpp>
+#include <opencv2/imgproc.hpp>
+
+#include "foundation/base/InsertionOrderedMap.h"
+#include "foundation/base/serialisation/SerialisableList.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/base/text/Text.h"
+#include "foundation/files/FileHandling.h"
+#include "foundation/files/images/Mats.h"
+#include "foundation/files/images/PictureReader.h"
+#include "foundation/files/reading/InputFile.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/Paths.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr int FONT = cv::FONT_HERSHEY_SIMPLEX;
+constexpr double FONT_SCALE = 0.4;
+
+// ---- the card
+
+struct Card {
+    int height;
+    std::vector<CardPainter::Line> lines;
+};
+
+std::vector<std::string> WrapText(const std::string& text, double scale, int width, const CardPainter& painter) {
+    std::vector<std::string> lines;
+    std::string line, word;
+    for (std::istringstream words(text); std::getline(words, word, ' ');) {
+        if (word.empty()) continue;
+        const std::string longer = line.empty() ? word : line + " " + word;
+        if (line.empty() || painter.MeasureText(longer, scale).width <= width) {
+            line = longer;
+        } else {
+            lines.push_back(std::exchange(line, word));
+        }
+    }
+    if (!line.empty()) lines.push_back(line);
+    return lines;
+}
+
+Card LayOutCard(int width, const std::string& title, const std::string& payload_description, const std::string& text,
+                const CardPainter& painter) {
+    Card card{6, {}};
+    for (const auto& [paragraph, scale] : {std::pair(title, 2.0), {payload_description, 1.4}, {text, 1.0}}) {
+        const auto lines = WrapText(paragraph, scale, width - 20, painter);
+        const int line_height = painter.MeasureText("abcdefghijklmnopqrstuvwxyz", scale).height;
+        if (!lines.empty()) card.height += 10;
+        for (const std::string& line : lines) {
+            card.lines.push_back({line, scale, (width - painter.MeasureText(line, scale).width) / 2, card.height});
+            card.height += line_height + 4;
+        }
+    }
+    card.height += 6;
+    return card;
+}
+
+// ---- numbers in pixels
+
+void WriteNumber(uint8_t* pixels, size_t number, int num_bytes) {
+    for (int i = num_bytes; i-- > 0; number >>= 8) pixels[i] = static_cast<uint8_t>(number);
+}
+
+size_t ReadNumber(const uint8_t* pixels, int num_bytes) {
+    size_t number = 0;
+    for (int i = 0; i < num_bytes; ++i) number = number << 8 | pixels[i];
+    return number;
+}
+
+cv::Mat DecodeUnchanged(const std::filesystem::path& path) {
+    try {
+        OpenPicture(path, GetMime(path));  // refuses what would fill the memory
+        InputFile file(path);
+        cv::Mat image = cv::imdecode(file.ReadAt(0, static_cast<size_t>(file.GetSize())), cv::IMREAD_UNCHANGED);
+        if (!image.empty()) return image;
+    } catch (const ShutdownException&) {
+        throw;
+    } catch (const std::exception&) {
+        PrintException(std::current_exception(), false);
+    }
+    throw TarvelException("That did not appear to be a valid image!");
+}
+
+Bytes ReadPayload(const cv::Mat& image) {
+    if (image.type() != CV_8UC1) throw TarvelException("The file did not appear to be monochrome!");
+    const cv::Mat pixels = image.isContinuous() ? image : image.clone();
+    if (pixels.total() < 2) throw TarvelException("Header bytes were invalid!");
+    const size_t start = ReadNumber(pixels.data, 2) * pixels.cols;
+    if (start + 4 > pixels.total()) throw TarvelException("Payload bytes were invalid!");
+    const size_t length = ReadNumber(pixels.data + start, 4);
+    if (length > pixels.total() - start - 4) throw TarvelException("Payload bytes were invalid!");
+    return Bytes(pixels.data + start + 4, length);
+}
+
+}  // namespace
+
+Resolution CardPainter::MeasureText(const std::string& text, double scale) const {
+    int below = 0;
+    const cv::Size size = cv::getTextSize(text, FONT, FONT_SCALE * scale, 1, &below);
+    return {size.width, size.height + below};
+}
+
+PixelArray CardPainter::Paint(Resolution resolution, const std::vector<Line>& lines) const {
+    return DrawPixelArray(resolution, 3, [&](cv::Mat& card) {
+        card.setTo(cv::Scalar::all(255));
+        for (const Line& line : lines) {
+            int below = 0;
+            const cv::Size size = cv::getTextSize(line.text, FONT, FONT_SCALE * line.scale, 1, &below);
+            cv::putText(card, line.text, {line.x, line.y + size.height}, FONT, FONT_SCALE * line.scale,
+                        cv::Scalar::all(0), 1, cv::LINE_AA);
+        }
+    });
+}
+
+void DumpToPng(int width, const Bytes& payload, const std::string& title, const std::string& payload_description,
+               const std::string& text, const std::filesystem::path& path, const CardPainter& painter) {
+    try {
+        const Card card = LayOutCard(width, title, payload_description, text, painter);
+        if (card.height > UINT16_MAX) throw TarvelException("The text is too long!");
+        if (payload.size() > UINT32_MAX) throw TarvelException("The object is too large!");
+        const size_t payload_rows = (payload.size() + 4 + width - 1) / width;
+
+        cv::Mat image = cv::Mat::zeros(card.height + static_cast<int>(payload_rows), width, CV_8UC1);
+        const PixelArray painted = painter.Paint({width, card.height}, card.lines);
+        cv::cvtColor(ViewAsMat(painted), image.rowRange(0, card.height), cv::COLOR_RGB2GRAY);
+        WriteNumber(image.data, card.height, 2);
+        uint8_t* area = image.ptr(card.height);
+        WriteNumber(area, payload.size(), 4);
+        std::ranges::copy_n(payload.udata(), static_cast<std::ptrdiff_t>(payload.size()), area + 4);
+
+        std::vector<uint8_t> file;
+        if (!cv::imencode(".png", image, file, {cv::IMWRITE_PNG_COMPRESSION, 9})) throw TarvelException("No PNG!");
+        WriteFile(path, Bytes(file.data(), file.size()));
+        MakeFileWritable(path);  // it is to be shared
+    } catch (const std::exception&) {
+        ShowException();
+        throw TarvelException("Could not save the png!");
+    }
+}
+
+Bytes LoadFromPng(const std::filesystem::path& path) {
+    const cv::Mat image = DecodeUnchanged(path);
+    try {
+        return ReadPayload(image);
+    } catch (const std::exception& error) {
+        throw TarvelException(
+            "The image loaded, but it did not seem to be a tarvel serialised png! The error was: " +
+            std::string(error.what()) +
+            "\n\nIf you believe this is a legit non-resized, non-converted tarvel serialised png, please report it.");
+    }
+}
+
+std::string GetPayloadTypeString(const SerialisableBase& object) {
+    auto list = dynamic_cast<const SerialisableList*>(&object);
+    if (!list) return GetSerialisableTypeName(static_cast<SerialisableType>(object.GetSerialisableType()));
+
+    InsertionOrderedMap<std::string, int64_t> counts;
+    for (const SerialisablePtr& member : *list) {
+        const std::string type = GetPayloadTypeString(*member);
+        const int64_t* count = counts.Find(type);
+        counts.Set(type, count ? *count + 1 : 1);
+    }
+    std::vector<std::string> texts;
+    for (const auto& [type, count] : counts) texts.push_back(ToHumanInt(count) + " " + type);
+    return "A list of " + JoinTexts(texts, ", ");
+}
+
+std::string GetPayloadDescription(const std::string& type, const Bytes& payload) {
+    return type + " - " + ToHumanBytes(static_cast<int64_t>(payload.size()));
+}
+
+}  // namespace tarvel::client

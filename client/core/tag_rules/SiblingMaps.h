@@ -1,0 +1,67 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "client/core/db_actions/TagActions.h"
+#include "client/core/tags/TagIndex.h"
+#include "client/core/tags/TagSet.h"
+
+namespace tarvel::client {
+
+// The pairs that count, sorted and each once. They point into the map.
+std::vector<const TagPair*> GetCurrentAndPending(const StatusesToPairs& statuses_to_pairs);
+
+// The siblings of one service: groups of tags that mean the same, each with one ideal tag.
+class SiblingGroups {
+public:
+    // The tag's ideal sibling; null for a tag that has none, as the ideal itself. Lives as long as the SiblingMaps.
+    const TagText* FindIdeal(std::string_view tag) const;
+
+    // Every tag in its ideal form.
+    TagSet Collapse(const TagSet& tags) const;
+
+    // The tag's whole group, the ideal last; just the tag when it has none.
+    std::vector<std::string> GetAll(std::string_view tag) const;
+
+private:
+    friend class SiblingMaps;
+    using NumberPairs = std::vector<std::pair<uint32_t, uint32_t>>;  // bad and good tag
+    struct Member {
+        uint32_t ideal;  // itself for an ideal, and for a tag without siblings
+        uint32_t next;   // goes round the group
+    };
+
+    SiblingGroups() = default;
+    SiblingGroups(const TagIndex& tags, const std::vector<const NumberPairs*>& pairs);
+    uint32_t GetIdeal(uint32_t tag);
+
+    const TagIndex* tags_ = nullptr;
+    std::vector<Member> members_;  // by the tag's number
+};
+
+// The siblings of all tag services, and those of all of them together under "all known tags". Never changes once made.
+//
+// Stored pairs may contradict each other. A tag's first pair counts, by text, and a pair that would close a circle does
+// not. Under "all known tags" local services come first, in the given order, and then all repositories together.
+class SiblingMaps {
+public:
+    SiblingMaps() = default;
+    SiblingMaps(const ServiceKeysToStatusesToPairs& rows, const std::vector<ServiceKey>& local_services,
+                const std::vector<ServiceKey>& repositories);
+    SiblingMaps(const SiblingMaps&) = delete;
+    SiblingMaps& operator=(const SiblingMaps&) = delete;
+
+    const SiblingGroups& Get(const ServiceKey& service_key) const;  // without any siblings for an unknown key
+
+private:
+    TagIndex tags_;
+    std::map<ServiceKey, SiblingGroups> services_;
+    SiblingGroups none_;
+};
+
+}  // namespace tarvel::client

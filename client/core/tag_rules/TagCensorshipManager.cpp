@@ -1,0 +1,98 @@
+#include "client/core/tag_rules/TagCensorshipManager.h"
+
+#include <algorithm>
+
+#include "client/core/ClientConstants.h"
+#include "client/core/Topics.h"
+#include "foundation/base/text/Tags.h"
+#include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/threads/Publisher.h"
+
+namespace tarvel::client {
+
+// What holds for the tags of one service.
+class TagCensorshipManager::Rules {
+public:
+    Rules(const ServiceKeysToRules& rules, const ServiceKey& service_key) {
+        auto add = [&](const ServiceKey& key) {
+            auto found = rules.find(key);
+            return found == rules.end() ? nullptr : &found->second;
+        };
+        of_all_ = add(COMBINED_TAG_SERVICE_KEY);
+        if (service_key != COMBINED_TAG_SERVICE_KEY) own_ = add(service_key);
+    }
+
+    bool AllowEverything() const { return !of_all_ && !own_; }
+    bool TagOK(std::string_view tag) const { return Allows(of_all_, tag) && Allows(own_, tag); }
+
+    TagSet Filter(const TagSet& tags) const {
+        if (AllowEverything()) return tags;
+        std::vector<TagText> result;
+        std::ranges::copy_if(tags, std::back_inserter(result), [this](const TagText& tag) { return TagOK(tag); });
+        return TagSet(std::move(result));
+    }
+
+private:
+    static bool Allows(const TagCensorshipRule* rule, std::string_view tag) {
+        return !rule || CensorshipMatch(tag, rule->tags) != rule->blacklist;
+    }
+
+    const TagCensorshipRule* of_all_ = nullptr;
+    const TagCensorshipRule* own_ = nullptr;
+};
+
+void TagCensorshipManager::Refresh(TarvelDB& db) {
+    bool first = db_.exchange(&db) == nullptr;
+    if (first) publisher_.sub(notify_new_tag_censorship, weak_from_this(), &TagCensorshipManager::RefreshData);
+    RefreshData();
+}
+
+void TagCensorshipManager::RefreshData() {
+    Lock lock(refresh_lock_);
+    auto rules = std::make_shared<ServiceKeysToRules>();
+    for (TagCensorshipRule& rule : db_.load()->Read(tag_censorship, std::nullopt)) {
+        ServiceKey service_key = rule.service_key;
+        rules->insert_or_assign(std::move(service_key), std::move(rule));
+    }
+    rules_.Store(std::move(rules));
+}
+
+TagCensorshipRule TagCensorshipManager::GetInfo(const ServiceKey& service_key) const {
+    auto rules = rules_.Load();
+    auto found = rules->find(service_key);
+    return found == rules->end() ? TagCensorshipRule{service_key, true, {}} : found->second;
+}
+
+bool TagCensorshipManager::TagOK(const ServiceKey& service_key, std::string_view tag) const {
+    auto rules = rules_.Load();
+    return Rules(*rules, service_key).TagOK(tag);
+}
+
+TagSet TagCensorshipManager::FilterTags(const ServiceKey& service_key, const TagSet& tags) const {
+    auto rules = rules_.Load();
+    return Rules(*rules, service_key).Filter(tags);
+}
+
+StatusesToPairs TagCensorshipManager::FilterStatusesToPairs(const ServiceKey& service_key,
+                                                            StatusesToPairs statuses_to_pairs) const {
+    auto all_rules = rules_.Load();
+    Rules rules(*all_rules, service_key);
+    if (rules.AllowEverything()) return statuses_to_pairs;
+    for (auto& [status, pairs] : statuses_to_pairs) {
+        std::erase_if(pairs,
+                      [&](const TagPair& pair) { return !rules.TagOK(pair.first) || !rules.TagOK(pair.second); });
+    }
+    return statuses_to_pairs;
+}
+
+void TagCensorshipManager::FilterServiceKeysToStatusesToTags(std::map<ServiceKey, StatusesToTags>& tags) const {
+    auto all_rules = rules_.Load();
+    if (all_rules->empty()) return;
+    for (auto& [service_key, statuses_to_tags] : tags) {
+        Rules rules(*all_rules, service_key);
+        if (rules.AllowEverything()) continue;
+        for (TagSet& of_status : statuses_to_tags.tags) of_status = rules.Filter(of_status);
+    }
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "client/core/db_actions/TagActions.h"
+#include "client/core/tags/TagSet.h"
+#include "foundation/base/Mutex.h"
+#include "foundation/base/Snapshot.h"
+
+namespace tarvel {
+class Publisher;
+class TarvelDB;
+}  // namespace tarvel
+
+namespace tarvel::client {
+
+// Which tags the user wants to see of each tag service. The rules of "all known tags" hold for every service, and come
+// first. Owned by the controller. Any thread may ask, and none waits.
+class TagCensorshipManager : public std::enable_shared_from_this<TagCensorshipManager> {
+public:
+    explicit TagCensorshipManager(Publisher& publisher) : publisher_(publisher) {}
+
+    // Reads the rules. From the first call on they are read again at each change, so the database must outlive the
+    // publisher's last message. Not for the database's thread.
+    void Refresh(TarvelDB& db);
+    void RefreshData();
+
+    TagCensorshipRule GetInfo(const ServiceKey& service_key) const;  // an empty blacklist when there is none
+
+    bool TagOK(const ServiceKey& service_key, std::string_view tag) const;
+    TagSet FilterTags(const ServiceKey& service_key, const TagSet& tags) const;
+    // Keeps the pairs of which both tags pass.
+    StatusesToPairs FilterStatusesToPairs(const ServiceKey& service_key, StatusesToPairs statuses_to_pairs) const;
+    // Each service's tags by its own rules.
+    void FilterServiceKeysToStatusesToTags(std::map<ServiceKey, StatusesToTags>& tags) const;
+
+private:
+    class Rules;
+
+    Publisher& publisher_;
+    std::atomic<TarvelDB*> db_{nullptr};
+    Mutex refresh_lock_;  // one refresh at a time, so that the newest stays. The database's thread never takes it
+
+    using ServiceKeysToRules = std::map<ServiceKey, TagCensorshipRule>;
+    Snapshot<ServiceKeysToRules> rules_{std::make_shared<ServiceKeysToRules>()};
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,147 @@
+#include "client/core/tag_rules/TagSearch.h"
+
+#include <algorithm>
+
+#include "client/core/tag_rules/TagSiblings.h"
+#include "foundation/base/text/Tags.h"
+
+namespace tarvel::client {
+
+namespace {
+
+// Texts with any run of characters between them.
+class Wildcard {
+public:
+    explicit Wildcard(std::string_view text) {
+        for (size_t star; (star = text.find('*')) != std::string_view::npos; text.remove_prefix(star + 1)) {
+            pieces_.push_back(text.substr(0, star));
+        }
+        pieces_.push_back(text);
+    }
+
+    // Where the shortest match that begins at the start of the text ends; npos when there is none.
+    size_t FindEnd(std::string_view text) const {
+        size_t end = MatchAllButLast(text);
+        if (end == std::string_view::npos || pieces_.size() == 1) return end;
+        size_t last = text.find(pieces_.back(), end);
+        return last == std::string_view::npos ? last : last + pieces_.back().size();
+    }
+
+    bool MatchesWhole(std::string_view text) const {
+        size_t end = MatchAllButLast(text);
+        if (end == std::string_view::npos) return false;
+        if (pieces_.size() == 1) return end == text.size();
+        return text.substr(end).ends_with(pieces_.back());
+    }
+
+    // Whether a match begins at the start of the text and ends at the end of a word.
+    bool MatchesWords(std::string_view text) const {
+        size_t end = MatchAllButLast(text);
+        if (end == std::string_view::npos) return false;
+        if (pieces_.size() == 1) return end == text.size() || text[end] == ' ';
+        if (pieces_.back().empty()) return true;
+        for (size_t at = text.find(pieces_.back(), end); at != std::string_view::npos;
+             at = text.find(pieces_.back(), at + 1)) {
+            size_t last = at + pieces_.back().size();
+            if (last == text.size() || text[last] == ' ') return true;
+        }
+        return false;
+    }
+
+private:
+    // Of a single piece: the end of that.
+    size_t MatchAllButLast(std::string_view text) const {
+        if (!text.starts_with(pieces_.front())) return std::string_view::npos;
+        size_t end = pieces_.front().size();
+        for (size_t i = 1; i + 1 < pieces_.size(); ++i) {
+            size_t at = text.find(pieces_[i], end);
+            if (at == std::string_view::npos) return at;
+            end = at + pieces_[i].size();
+        }
+        return end;
+    }
+
+    std::vector<std::string_view> pieces_;
+};
+
+class SearchText {
+public:
+    explicit SearchText(std::string_view text)
+        : colon_(text.find(':')),
+          start_(text.substr(0, std::min(colon_, text.size()))),
+          rest_(colon_ == std::string_view::npos ? text : text.substr(colon_ + 1)) {}
+
+    bool Matches(std::string_view tag) const {
+        if (colon_ == std::string_view::npos) {
+            return MatchesAfterEach(tag, [](size_t at, char c) { return at == 0 || c == ':' || c == ' '; });
+        }
+        // Somebody who types a colon may mean the end of a namespace, or just a blank somewhere.
+        size_t end = start_.FindEnd(tag);
+        if (end == std::string_view::npos) return false;
+        return MatchesAfterEach(tag, [&](size_t at, char c) {
+            return at > 0 && ((c == ' ' && at > end) || (c == ':' && start_.MatchesWhole(tag.substr(0, at - 1))));
+        });
+    }
+
+private:
+    // Tries every place, with the character before it, that may be a start.
+    template <class IsStart>
+    bool MatchesAfterEach(std::string_view tag, const IsStart& is_start) const {
+        for (size_t at = 0; at <= tag.size(); ++at) {
+            if (is_start(at, at > 0 ? tag[at - 1] : '\0') && rest_.MatchesWords(tag.substr(at))) return true;
+        }
+        return false;
+    }
+
+    size_t colon_;
+    Wildcard start_;  // up to the first colon
+    Wildcard rest_;
+};
+
+}  // namespace
+
+bool IsComplexWildcard(std::string_view text) {
+    size_t star = text.find('*');
+    return star != std::string_view::npos && star + 1 != text.size();
+}
+
+std::string ConvertTagToSearchable(std::string_view tag) {
+    std::string searchable;
+    searchable.reserve(tag.size());
+    for (char c : tag) {
+        if (c != '*' || !searchable.ends_with('*')) searchable += c;
+    }
+    if (!IsComplexWildcard(searchable)) {
+        std::erase_if(searchable,
+                      [](char c) { return IGNORED_TAG_SEARCH_CHARACTERS.find(c) != std::string_view::npos; });
+    }
+    return searchable;
+}
+
+SearchTexts ConvertEntryTextToSearchText(std::string_view entry_text) {
+    std::string wildcard_text = ConvertTagToSearchable(CleanTag(entry_text));
+    std::string subtag = SplitTag(wildcard_text).second;
+    bool open = !subtag.empty() && !subtag.ends_with('*');
+    return {wildcard_text, open ? wildcard_text + "*" : wildcard_text};
+}
+
+std::vector<std::string> FilterTagsBySearchText(const ServiceKey& tag_service_key, std::string_view search_text,
+                                                const std::vector<std::string>& tags, const TagSiblings* siblings) {
+    SearchText search(search_text);
+    bool to_the_letter = IsComplexWildcard(search_text);
+    auto matches = [&](const std::string& tag) {
+        return search.Matches(to_the_letter ? tag : ConvertTagToSearchable(tag));
+    };
+    std::vector<std::string> found;
+    for (const std::string& tag : tags) {
+        if (siblings) {
+            std::vector<std::string> names = siblings->GetAllSiblings(tag_service_key, tag);
+            if (std::any_of(names.begin(), names.end(), matches)) found.push_back(tag);
+        } else if (matches(tag)) {
+            found.push_back(tag);
+        }
+    }
+    return found;
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "client/core/services/KnownServices.h"
+#include "client/core/tag_rules/DelayedRefresh.h"
+#include "client/core/tag_rules/SiblingMaps.h"
+#include "client/core/tag_rules/TagSiblings.h"
+#include "foundation/base/Snapshot.h"
+
+namespace tarvel {
+class Publisher;
+}
+
+namespace tarvel::client {
+
+// The siblings of all tags in memory: which tags mean the same, and which of them is the ideal one. Owned by the
+// controller. Any thread may ask, and none waits.
+//
+// While the option "apply_all_siblings_to_all_services" is on, every service answers with the siblings of all of them,
+// unless the caller is strict about the service.
+class TagSiblingsManager : public TagSiblings, public DelayedRefresh {
+public:
+    // The services must outlive this object.
+    TagSiblingsManager(Publisher& publisher, JobSchedulers& schedulers, const KnownServices& services);
+
+    void SetApplyAllToAllServices(bool apply);  // the option, see ApplyOptions.h
+
+    uint64_t GetGeneration() const override { return generation_; }
+    std::string CollapseTag(const ServiceKey& service_key, std::string_view tag) const override;
+    StatusesToTags CollapseStatusesToTags(const ServiceKey& service_key, const StatusesToTags& tags) const override;
+    std::vector<std::string> GetAllSiblings(const ServiceKey& service_key, std::string_view tag) const override;
+
+    std::optional<std::string> GetSibling(const ServiceKey& service_key, std::string_view tag,
+                                          bool service_strict = false) const;
+    TagSet CollapseTags(const ServiceKey& service_key, const TagSet& tags, bool service_strict = false) const;
+    std::set<TagPair> CollapsePairs(const ServiceKey& service_key, const std::set<TagPair>& pairs) const;
+    // Adds the counts of other names to those of their ideals.
+    std::map<std::string, int64_t> CollapseTagsToCount(const ServiceKey& service_key,
+                                                       const std::map<std::string, int64_t>& tags_to_count) const;
+
+    // For a whole series of questions. They stay as they are for as long as the caller holds them, which should not be
+    // long: the next refresh waits for that.
+    std::shared_ptr<const SiblingGroups> GetGroups(const ServiceKey& service_key, bool service_strict = false) const;
+
+private:
+    void Subscribe() override;
+    void NotifyNewSiblings() { SetDirty(); }
+    void DoRefresh(TarvelDB& db) override;
+
+    Publisher& publisher_;
+    const KnownServices& services_;
+    std::atomic<bool> apply_all_to_all_services_{false};
+    Snapshot<SiblingMaps> maps_{std::make_shared<SiblingMaps>()};
+    std::atomic<uint64_t> generation_{0};  // rises after the maps have changed, so that no old answer passes for new
+};
+
+}  // namespace tarvel::client

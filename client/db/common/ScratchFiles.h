@@ -1,0 +1,18 @@
+#pragma once
+
+#include "client/core/Ids.h"
+#include "foundation/runtime/database/Sqlite.h"
+
+namespace tarvel::client {
+
+// The files that an operation works on, as the table mem.scratch_files to join with. There is one for all operations,
+// so that statements on it are compiled once. An operation fills it anew, and is done with it before it calls another
+// one that does the same.
+template <class HashIds>
+void FillScratchFiles(Sqlite& db, const HashIds& hash_ids) {
+    db.Execute("CREATE TABLE IF NOT EXISTS mem.scratch_files (hash_id INTEGER PRIMARY KEY);");
+    db.Execute("DELETE FROM mem.scratch_files;");
+    db.ExecuteMany("INSERT OR IGNORE INTO mem.scratch_files (hash_id) VALUES (?);", hash_ids);
+}
+
+}  // namespace tarvel::client

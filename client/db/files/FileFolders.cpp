@@ -1,0 +1,145 @@
+#include "client/db/files/FileFolders.h"
+
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/FileTrees.h"
+#include "foundation/runtime/system/Paths.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr size_t NUM_PREFIXES = 512;
+
+std::vector<std::string> GetPrefixes() {
+    constexpr std::string_view digits = "0123456789abcdef";
+    std::vector<std::string> prefixes;
+    for (char kind : {'f', 't'}) {
+        for (char first : digits) {
+            for (char second : digits) prefixes.push_back({kind, first, second});
+        }
+    }
+    return prefixes;
+}
+
+}  // namespace
+
+void FileFolders::ServeActions(ActionHandlers& actions) {
+    actions.Serve(client_files_locations, &FileFolders::GetFolders, this);
+    actions.Serve(relocate_client_files, &FileFolders::Relocate, this);
+    actions.Serve(repair_client_files, &FileFolders::Repair, this);
+    actions.Serve(ideal_client_files_locations, &FileFolders::GetIdealLocations, this);
+    actions.Serve(write_ideal_client_files_locations, &FileFolders::SetIdealLocations, this);
+}
+
+std::string FileFolders::ToStored(const std::filesystem::path& path) const {
+    return ConvertAbsPathToPortablePath(path, connection_.GetFolder());
+}
+
+std::filesystem::path FileFolders::FromStored(const std::string& path) const {
+    return ConvertPortablePathToAbsPath(path, connection_.GetFolder());
+}
+
+std::filesystem::path FileFolders::MakeDefaultFolder() const {
+    std::filesystem::path folder = connection_.GetFolder() / "client_files";
+    MakeSureDirectoryExists(folder);
+    return folder;
+}
+
+// ---- where they are
+
+FileFolders::Folders FileFolders::GetFolders() {
+    Folders folders;
+    for (const auto& [prefix, location] :
+         db_.Query<std::string, std::string>("SELECT prefix, location FROM client_files_locations;")) {
+        folders[prefix] = FromStored(location);
+    }
+    if (folders.size() >= NUM_PREFIXES) return folders;
+
+    std::string text =
+        "The db encountered a serious error! This is going to be written to the log as well, but here it is for a "
+        "screenshot:\n\nWhen fetching the directories where your files are stored, the database discovered some "
+        "entries "
+        "were missing!\n\nDefault values will now be inserted. If you have previously migrated your files or "
+        "thumbnails, "
+        "and assuming this is occuring on boot, you will next be presented with a dialog to remap them to the correct "
+        "location.\n\nIf this is not happening on client boot, you should kill the tarvel process right now, as a "
+        "serious "
+        "hard drive fault has likely recently occurred.";
+    ShowText(text);
+    std::filesystem::path folder = MakeDefaultFolder();
+    for (const std::string& prefix : GetPrefixes()) {
+        if (!folders.emplace(prefix, folder).second) continue;
+        db_.Execute("INSERT INTO client_files_locations (prefix, location) VALUES (?, ?);", prefix, ToStored(folder));
+    }
+    return folders;
+}
+
+void FileFolders::Relocate(const std::string& prefix, const std::filesystem::path& source,
+                           const std::filesystem::path& destination) {
+    const std::filesystem::path from = source / prefix;
+    const std::filesystem::path to = destination / prefix;
+    const bool has_files = std::filesystem::exists(from);
+    MakeSureDirectoryExists(to);
+    if (has_files) {
+        for (const auto& entry : std::filesystem::directory_iterator(from)) {
+            if (!entry.is_regular_file() || MirrorFile(entry, to / entry.path().filename(), OnDisk::LATER)) continue;
+            throw TarvelException("Not all files could be moved from " + from.string() + " to " + to.string() + "!");
+        }
+    }
+    SyncDisk(to);
+
+    // Both places hold all files now, so it does not matter which one a failure or a crash leaves recorded.
+    db_.Execute("UPDATE client_files_locations SET location = ? WHERE prefix = ?;", ToStored(destination), prefix);
+    connection_.Commit();
+    try {
+        // Or it would be made anew under the mount point of a drive that was just unplugged.
+        if (!std::filesystem::exists(to)) throw DirectoryMissingException(to.string() + " was not found!");
+        if (has_files) MergeTree(from, to);
+    } catch (const std::exception&) {
+        PrintException(std::current_exception(), false);
+        ShowText("The files of " + from.string() + " are in " + to.string() +
+                 " now, but the old folder could not be removed.");
+    }
+}
+
+void FileFolders::Repair(const std::vector<RepairedLocation>& locations) {
+    for (const auto& [wrong_folder, prefix, right_folder] : locations) {
+        MakeSureDirectoryExists(right_folder / prefix);
+        // One folder can be stored in several ways.
+        const auto stored =
+            db_.QueryOne<std::string>("SELECT location FROM client_files_locations WHERE prefix = ?;", prefix);
+        if (!stored || FromStored(*stored) != FromStored(ToStored(wrong_folder))) continue;
+        db_.Execute("UPDATE client_files_locations SET location = ? WHERE prefix = ?;", ToStored(right_folder), prefix);
+    }
+}
+
+// ---- where they should be
+
+IdealLocations FileFolders::GetIdealLocations() {
+    IdealLocations locations;
+    for (const auto& [location, weight] :
+         db_.Query<std::string, double>("SELECT location, weight FROM ideal_client_files_locations;")) {
+        locations.weights[FromStored(location)] = weight;
+    }
+    auto location = db_.QueryOne<std::string>("SELECT location FROM ideal_thumbnail_override_location;");
+    if (location) locations.thumbnail_override = FromStored(*location);
+    return locations;
+}
+
+void FileFolders::SetIdealLocations(const IdealLocations& locations) {
+    if (locations.weights.empty()) throw DataMissing("No locations passed in ideal locations list!");
+    db_.Execute("DELETE FROM ideal_client_files_locations;");
+    db_.Execute("DELETE FROM ideal_thumbnail_override_location;");
+    for (const auto& [folder, weight] : locations.weights) {
+        db_.Execute("INSERT INTO ideal_client_files_locations (location, weight) VALUES (?, ?);", ToStored(folder),
+                    weight);
+    }
+    if (locations.thumbnail_override) {
+        db_.Execute("INSERT INTO ideal_thumbnail_override_location (location) VALUES (?);",
+                    ToStored(*locations.thumbnail_override));
+    }
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "client/media/db_actions/FileActions.h"
+#include "foundation/runtime/database/ActionHandlers.h"
+#include "foundation/runtime/database/DatabaseConnection.h"
+
+namespace tarvel::client {
+
+// In which folders the file store keeps its files: for each of 512 prefixes ("f00" to "fff", "t00" to "tff") the folder
+// in which a subfolder of that name lies. Owned by the database and used on its thread.
+class FileFolders {
+public:
+    explicit FileFolders(DatabaseConnection& connection) : connection_(connection), db_(connection.sqlite()) {}
+
+    void ServeActions(ActionHandlers& actions);
+
+private:
+    using Folders = std::map<std::string, std::filesystem::path>;
+
+    // Puts the default for rows that are missing, and tells the user.
+    Folders GetFolders();
+    // Copies what the destination lacks, commits the new place, and only then deletes the old: at any moment all files
+    // are where the database says.
+    void Relocate(const std::string& prefix, const std::filesystem::path& source,
+                  const std::filesystem::path& destination);
+    void Repair(const std::vector<RepairedLocation>& locations);
+    IdealLocations GetIdealLocations();
+    void SetIdealLocations(const IdealLocations& locations);
+
+    std::string ToStored(const std::filesystem::path& path) const;
+    std::filesystem::path FromStored(const std::string& path) const;
+    std::filesystem::path MakeDefaultFolder() const;
+
+    DatabaseConnection& connection_;
+    Sqlite& db_;
+};
+
+}  // namespace tarvel::client

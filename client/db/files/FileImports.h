@@ -1,0 +1,53 @@
+#pragma once
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "client/db/files/MediaResults.h"
+#include "client/db/files/ServiceFiles.h"
+
+namespace tarvel::client {
+
+// What importers ask before they fetch or store a file, and how a new one is recorded. Owned by the database and used
+// on its thread.
+class FileImports {
+public:
+    FileImports(Sqlite& db, AfterJob& after_job, RunningClient& client, MasterDefinitions& definitions,
+                ServiceTables& services, FileInbox& inbox, PerceptualHashes& perceptual_hashes, ServiceFiles& files,
+                MediaResults& media_results)
+        : db_(db),
+          after_job_(after_job),
+          client_(client),
+          definitions_(definitions),
+          services_(services),
+          inbox_(inbox),
+          perceptual_hashes_(perceptual_hashes),
+          files_(files),
+          media_results_(media_results) {}
+
+    void ServeActions(ActionHandlers& actions);
+
+    ImportFileStatus GetHashIdStatus(HashId hash_id, const std::string& prefix = "");
+    // Changes nothing for a file that is there already.
+    std::pair<ImportStatus, std::string> ImportFile(const std::shared_ptr<const ImportedFile>& file);
+
+private:
+    ImportFileStatus GetHashStatus(const std::string& hash_type, const Bytes& hash, const std::string& prefix);
+    std::vector<ImportFileStatus> GetURLStatuses(const std::string& url);
+    void Record(HashId hash_id, const ImportedFile& file);
+    std::optional<int64_t> GetTimeIn(const ServiceKey& service_key, HashId hash_id);
+    bool IsMissing(HashId hash_id, const Hash& hash);
+
+    Sqlite& db_;
+    AfterJob& after_job_;
+    RunningClient& client_;
+    MasterDefinitions& definitions_;
+    ServiceTables& services_;
+    FileInbox& inbox_;
+    PerceptualHashes& perceptual_hashes_;
+    ServiceFiles& files_;
+    MediaResults& media_results_;
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <optional>
+#include <unordered_set>
+#include <vector>
+
+#include "client/db/common/MasterDefinitions.h"
+#include "client/db/services/ServiceCounters.h"
+#include "client/db/services/ServiceTables.h"
+
+namespace tarvel::client {
+
+// The files that wait to be looked at. All others are archived. Owned by the database and used on its thread.
+class FileInbox {
+public:
+    FileInbox(Sqlite& db, MasterDefinitions& definitions, ServiceTables& services, ServiceCounters& counters)
+        : db_(db), definitions_(definitions), services_(services), counters_(counters) {}
+
+    void ServeActions(ActionHandlers& actions);
+    void ForgetCached() { hash_ids_.reset(); }  // after a rollback
+
+    const std::unordered_set<HashId>& GetHashIds();  // kept in memory
+    bool Contains(HashId hash_id) { return GetHashIds().contains(hash_id); }
+
+    void ArchiveFiles(const std::vector<HashId>& hash_ids);
+    void InboxFiles(const std::vector<HashId>& hash_ids);
+
+private:
+    std::vector<Hash> Filter(const std::vector<Hash>& hashes);
+    void AddToCounters(int sign);
+
+    Sqlite& db_;
+    MasterDefinitions& definitions_;
+    ServiceTables& services_;
+    ServiceCounters& counters_;
+    std::optional<std::unordered_set<HashId>> hash_ids_;
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "client/db/common/MasterDefinitions.h"
+#include "client/db/common/RunningClient.h"
+#include "client/db/files/FileInbox.h"
+#include "client/db/services/ServiceTables.h"
+#include "client/media/results/MediaResultCache.h"
+#include "foundation/runtime/database/ActionHandlers.h"
+#include "foundation/runtime/database/AfterJob.h"
+
+namespace tarvel::client {
+
+// Builds the records of files: what a file is, its tags, places, ratings and views. Owned by the database and used on
+// its thread.
+//
+// A file that somebody holds a record of gets that one. Whoever changes what a file is (not its tags, places or
+// ratings, whose updates are published) says so to Forget.
+class MediaResults {
+public:
+    MediaResults(Sqlite& db, AfterJob& after_job, MasterDefinitions& definitions, ServiceTables& services,
+                 FileInbox& inbox, RunningClient& client)
+        : db_(db),
+          after_job_(after_job),
+          definitions_(definitions),
+          services_(services),
+          inbox_(inbox),
+          client_(client) {}
+
+    void ServeActions(ActionHandlers& actions);
+    void ForgetOfFailedJob();  // its ids may be given out again for other files
+    // After changes were lost, so may those of earlier jobs. Their records go once the id names another file.
+    void DistrustIds() { distrusts_ids_ = true; }
+
+    // The records that somebody held already, then the new ones. Ids that the database never gave out are left out.
+    std::vector<MediaResultPtr> Get(const std::vector<HashId>& hash_ids);
+    void Forget(HashId hash_id) { cache_->DropMediaResult(hash_id); }
+
+    MediaResultCache& GetCache() { return *cache_; }
+
+private:
+    struct Files;
+
+    std::vector<MediaResultPtr> GetByHashes(const std::vector<Hash>& hashes, bool sorted);
+    std::map<HashId, TagsManager::Ptr> GetTagsManagers(const std::vector<HashId>& hash_ids);
+
+    void ForgetThoseOfOtherFiles(const std::vector<HashId>& hash_ids);
+
+    std::vector<MediaResultPtr> Build(const std::vector<HashId>& hash_ids);
+    void ReadInfo(Files& files);
+    void ReadLocations(Files& files);
+    void ReadCurrentFiles(Files& files);
+    void ReadTags(Files& files);
+
+    Sqlite& db_;
+    AfterJob& after_job_;
+    MasterDefinitions& definitions_;
+    ServiceTables& services_;
+    FileInbox& inbox_;
+    RunningClient& client_;
+    const std::shared_ptr<MediaResultCache> cache_ = std::make_shared<MediaResultCache>();
+    std::vector<HashId> built_by_this_job_;
+    bool distrusts_ids_ = false;
+};
+
+}  // namespace tarvel::client

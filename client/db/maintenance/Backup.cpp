@@ -1,0 +1,261 @@
+#include "client/db/maintenance/Backup.h"
+
+#include <fstream>
+
+#include "client/core/ClientConstants.h"
+#include "client/media/db_actions/MaintenanceActions.h"
+#include "client/media/store/FileStoreFolders.h"
+#include "client/media/store/MissingFolders.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/database/HalfCommits.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/FileTrees.h"
+#include "foundation/runtime/system/Paths.h"
+
+namespace tarvel::client {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* FILES_FOLDER = "client_files";
+constexpr int MAX_SHOWN_ERRORS = 5;
+
+std::string DescribeEnd(int errors) {
+    if (errors == 0) return "backup complete!";
+    return "backup finished with " + ToHumanInt(errors) + (errors == 1 ? " error" : " errors");
+}
+
+// With its journal, if a crash has left one: only together they hold all that was saved.
+void MoveAside(const fs::path& path) {
+    std::string old = path.string() + ".old";
+    for (int number = 2; fs::exists(old); ++number) old = path.string() + ".old" + std::to_string(number);
+    for (const char* ending : {"", "-wal", "-journal"}) {
+        if (fs::exists(path.string() + ending)) fs::rename(path.string() + ending, old + ending);
+    }
+    fs::remove(path.string() + "-shm");
+}
+
+[[noreturn]] void RefuseDamaged(const fs::path& path, const std::string& reason) {
+    throw TarvelException("The backup's file " + path.string() + " is damaged (" + reason + "). Nothing was changed.");
+}
+
+bool BeginsAsDatabase(const fs::path& path) {
+    char begin[15];
+    return std::ifstream(path, std::ios::binary).read(begin, sizeof(begin)) &&
+           std::string_view(begin, sizeof(begin)) == "SQLite format 3";
+}
+
+// Reads all of the copies, which are about to replace a library that may be sound.
+void CheckCopies(const fs::path& copies, const fs::path& backup_folder, const std::vector<std::string>& names) {
+    std::vector<fs::path> paths;
+    for (const std::string& name : names) paths.push_back(copies / name);
+    UndoHalfCommit(paths);  // not possible any more once they have been opened
+    for (const fs::path& path : paths) {
+        std::string verdict;
+        try {
+            verdict = Sqlite(path.string()).QueryOne<std::string>("PRAGMA quick_check(1);").value();
+        } catch (const SqliteException& e) {
+            verdict = e.what();
+        }
+        if (verdict != "ok") RefuseDamaged(backup_folder / path.filename(), verdict);
+    }
+}
+
+// Written as the locations of the file store are.
+fs::path GetFilesFolder(const DatabaseConnection& connection) {
+    return ConvertPortablePathToAbsPath(FILES_FOLDER, connection.GetFolder());
+}
+
+// The missing folders of the file store that belong into this folder, by their paths in it.
+std::vector<fs::path> FindMissingWithin(const fs::path& folder, const FileStoreFolders& store) {
+    std::vector<fs::path> missing;
+    for (const auto& [prefix, location] : store.GetLocations()) {
+        const fs::path path = location / prefix, inside = path.lexically_relative(folder);
+        std::error_code error;  // as good as missing
+        if (!inside.empty() && *inside.begin() != ".." && !fs::is_directory(path, error)) missing.push_back(inside);
+    }
+    return missing;
+}
+
+std::optional<Hash> ReadHashInName(const fs::path& path) {
+    const std::string hex = path.stem();
+    if (hex.size() != 64 || hex.find_first_not_of("0123456789abcdef") != std::string::npos) return std::nullopt;
+    return Bytes::FromHex(hex);
+}
+
+// Their drive may be dead, and the earlier backup all that is left of them.
+void CheckNothingWouldBeLost(const fs::path& backup_folder, const fs::path& db_dir,
+                             const std::vector<fs::path>& missing) {
+    for (const fs::path& path : missing) {
+        if (!fs::exists(backup_folder / FILES_FOLDER / path)) continue;
+        throw DirectoryMissingException("The directory " + (db_dir / FILES_FOLDER / path).string() +
+                                        " was not found! The backup would lose its files, so it was not changed.");
+    }
+}
+
+// A damaged copy must not replace a sound one, neither in the backup nor in the library.
+bool IsSounder(const fs::path& file, const fs::path& than) {
+    const auto is_sound = [](const fs::path& path) {
+        try {
+            return IsSoundStoredFile(fs::canonical(path));
+        } catch (const std::exception&) {
+            return false;  // it cannot be read
+        }
+    };
+    return !is_sound(than) && is_sound(file);
+}
+
+}  // namespace
+
+void Backup::ServeActions(ActionHandlers& actions) {
+    actions.Serve(backup, &Backup::Make, this);
+}
+
+FileStoreFolders Backup::ReadFolders() {
+    FileStoreFolders::Locations locations;
+    for (const auto& [prefix, location] :
+         connection_.sqlite().Query<std::string, std::string>("SELECT prefix, location FROM client_files_locations;")) {
+        locations[prefix] = ConvertPortablePathToAbsPath(location, connection_.GetFolder());
+    }
+    return FileStoreFolders(std::move(locations));
+}
+
+void Backup::Make(const fs::path& folder) {
+    const FileStoreFolders store = ReadFolders();
+    const std::vector<fs::path> missing = FindMissingWithin(GetFilesFolder(connection_), store);
+    connection_.Close();  // opened again for the next job
+    auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
+    job_key->SetVariable(popup_title, "backing up db");
+    job_key->SetVariable(popup_text_1, "closing db");
+    publisher_.pub(modal_message, job_key);
+    std::string result;
+    try {
+        CheckNothingWouldBeLost(folder, connection_.GetFolder(), missing);
+        if (!missing.empty()) {
+            ShowText("The directory " + (connection_.GetFolder() / FILES_FOLDER / missing.front()).string() +
+                     " was not found, so the backup will lack its files!");
+        }
+        result = Copy(folder, store, *job_key, missing.empty() ? 0 : 1);
+    } catch (const std::exception&) {
+        ShowException(std::current_exception());
+        result = DescribeEnd(1);
+    }
+    job_key->SetVariable(popup_text_1, result);
+    job_key->Finish();
+}
+
+std::string Backup::Copy(const fs::path& folder, const FileStoreFolders& store, JobKey& job_key, int errors) {
+    if (job_key.IsCancelled()) return "backup cancelled";
+    const fs::path& db_dir = connection_.GetFolder();
+    fs::create_directories(folder);
+    if (fs::equivalent(folder, db_dir)) throw TarvelException("A database cannot be its own backup!");
+    std::vector<std::string> names;
+    for (const fs::path& path : connection_.GetPaths()) names.push_back(path.filename());
+    ReplaceDatabaseFiles(db_dir, folder, names,
+                         [&](const std::string& name) { job_key.SetVariable(popup_text_1, "copying " + name); });
+
+    if (job_key.IsCancelled()) return "backup cancelled";
+    if (!fs::exists(db_dir / FILES_FOLDER)) return DescribeEnd(errors);
+    const auto report = [&](const std::string& text) {
+        if (++errors <= MAX_SHOWN_ERRORS) return ShowText(text);
+        if (errors == MAX_SHOWN_ERRORS + 1) ShowText("More files are damaged or missing! They are listed in the log.");
+        Print(text);
+    };
+    const auto is_last_copy = [&, files_folder = GetFilesFolder(connection_)](const fs::path& copy) {
+        const fs::path original = files_folder / copy.lexically_relative(folder / FILES_FOLDER);
+        if (fs::is_directory(copy) ? FindMissingWithin(original, store).empty() : !IsListed(original, store))
+            return false;
+        report(original.string() + " is missing! The backup keeps its copy, " + copy.string() + ".");
+        return true;
+    };
+    const auto is_sounder = [&](const fs::path& copy, const fs::path& original) {
+        if (!IsSounder(copy, original)) return false;
+        report("The file " + original.string() + " is damaged! The backup keeps its sound copy, " + copy.string() +
+               ".");
+        return true;
+    };
+    MirrorResult files = MirrorTree(
+        db_dir / FILES_FOLDER, folder / FILES_FOLDER,
+        [&](std::string_view text) { job_key.SetVariable(popup_text_1, std::string(text)); },
+        [&] { return job_key.IsCancelled(); }, is_last_copy, is_sounder);
+    if (files.cancelled) return "backup cancelled";
+    return DescribeEnd(errors + files.failures);
+}
+
+// Whether the library should have a file under this very path.
+bool Backup::IsListed(const fs::path& path, const FileStoreFolders& store) {
+    const std::optional<Hash> hash = ReadHashInName(path);
+    if (!hash || path.parent_path().filename() != FileStoreFolders::GetFilePrefix(*hash)) return false;
+    if (!connection_.IsOpen()) connection_.Open();
+    const auto mime = connection_.sqlite().QueryOne<Mime>(
+        "SELECT mime FROM hashes CROSS JOIN services CROSS JOIN current_files USING (service_id, hash_id) CROSS JOIN "
+        "files_info USING (hash_id) WHERE hash = ? AND service_key = ? AND mime NOT NULL;",
+        *hash, COMBINED_LOCAL_FILE_SERVICE_KEY);
+    return mime && store.GetFilePath(*hash, *mime) == path;
+}
+
+void Backup::Check(const fs::path& folder) const {
+    FinishReplacingDatabaseFiles(folder / connection_.GetMainPath().filename());
+    for (const char* name : {"client.db", "client.master.db"}) {
+        if (!fs::is_regular_file(folder / name)) {
+            throw TarvelException("There is no backup in " + folder.string() + ": it has no " + name +
+                                  ". Nothing was changed.");
+        }
+    }
+    if (fs::equivalent(folder, connection_.GetFolder())) throw TarvelException("A database cannot be its own backup!");
+    for (const fs::path& own_path : connection_.GetPaths()) {
+        const fs::path path = folder / own_path.filename();
+        if (fs::exists(path) && !BeginsAsDatabase(path)) RefuseDamaged(path, "it is no database");
+    }
+}
+
+// Of something in the file store that the backup lacks. A backup may have been cancelled, or made while the files were
+// kept elsewhere: then this is the only copy.
+bool Backup::IsWanted(const fs::path& path) {
+    if (fs::is_directory(path) || IsMovingMark(path)) return true;
+    const std::optional<Hash> hash = ReadHashInName(path);
+    if (!hash) return false;
+    try {
+        if (!connection_.IsOpen()) connection_.Open();
+        return connection_.sqlite()
+            .QueryOne<int>(
+                "SELECT 1 FROM hashes WHERE hash = ? AND (hash_id IN (SELECT hash_id FROM file_transfers) OR EXISTS "
+                "(SELECT 1 FROM services CROSS JOIN current_files AS files USING (service_id) WHERE files.hash_id = "
+                "hashes.hash_id));",
+                *hash)
+            .has_value();
+    } catch (const std::exception&) {
+        return true;  // a damaged backup cannot tell
+    }
+}
+
+void Backup::Restore(const fs::path& folder) {
+    Check(folder);
+    const fs::path& db_dir = connection_.GetFolder();
+    std::vector<std::string> names;
+    std::vector<fs::path> missing;
+    for (const fs::path& path : connection_.GetPaths()) {
+        if (fs::exists(folder / path.filename())) {
+            names.push_back(path.filename());
+        } else {
+            missing.push_back(path);
+        }
+    }
+    ReplaceDatabaseFiles(folder, db_dir, names, {},
+                         [&](const fs::path& copies) { CheckCopies(copies, folder, names); });
+    for (const fs::path& path : missing) MoveAside(path);
+    if (!fs::exists(folder / FILES_FOLDER)) return;
+    MirrorResult files = MirrorTree(
+        folder / FILES_FOLDER, db_dir / FILES_FOLDER, {}, {}, [this](const fs::path& path) { return IsWanted(path); },
+        IsSounder);
+    connection_.Abandon();
+    if (!files) {
+        throw TarvelException("The database was restored, but not all of its files could be copied from " +
+                              folder.string() + ".");
+    }
+}
+
+}  // namespace tarvel::client

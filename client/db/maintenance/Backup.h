@@ -1,0 +1,50 @@
+#pragma once
+
+#include <filesystem>
+
+#include "client/core/jobs/JobKey.h"
+#include "foundation/runtime/database/ActionHandlers.h"
+#include "foundation/runtime/database/DatabaseConnection.h"
+#include "foundation/runtime/threads/Publisher.h"
+
+namespace tarvel::client {
+
+class FileStoreFolders;
+
+// Copies of the database, and of the files that are stored beside it, in another folder. Files that the user keeps
+// elsewhere are not included.
+//
+// The four database files belong together, so they are replaced together: when one cannot be copied, the backup, or the
+// library that was to be restored, is as it was. A replacement that is killed half way is finished before the files are
+// used again.
+class Backup {
+public:
+    Backup(DatabaseConnection& connection, Publisher& publisher) : connection_(connection), publisher_(publisher) {}
+
+    void ServeActions(ActionHandlers& actions);
+
+    // On the database's thread. An earlier backup stays as it is while the file store misses a folder that it holds.
+    // It keeps its copies of files that the library lists, but has lost or holds damaged; each counts as an error.
+    void Make(const std::filesystem::path& folder);
+
+    // Throws, with the reason, for a folder that holds no backup, as far as a glance can tell. Any thread.
+    void Check(const std::filesystem::path& folder) const;
+
+    // While the database is closed, and nobody uses the stored files. A database file that the backup lacks is moved
+    // aside, to its name with ".old"; what it held is made anew at the next start, as far as that is possible. Stored
+    // files that the backup lacks are deleted, unless its database lists them. Throws; a folder that holds no backup,
+    // or a damaged one, is refused before anything is touched.
+    void Restore(const std::filesystem::path& folder);
+
+private:
+    FileStoreFolders ReadFolders();
+    std::string Copy(const std::filesystem::path& folder, const FileStoreFolders& store, JobKey& job_key,
+                     int errors);  // those so far
+    bool IsListed(const std::filesystem::path& path, const FileStoreFolders& store);
+    bool IsWanted(const std::filesystem::path& path);
+
+    DatabaseConnection& connection_;
+    Publisher& publisher_;
+};
+
+}  // namespace tarvel::client

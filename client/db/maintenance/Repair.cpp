@@ -1,0 +1,306 @@
+#include "client/db/maintenance/Repair.h"
+
+#include <algorithm>
+
+#include "client/core/ClientConstants.h"
+#include "client/core/options/ClientOptions.h"
+#include "client/media/db_actions/MaintenanceActions.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/text/Print.h"
+
+namespace tarvel::client {
+
+namespace {
+
+// When these tables came. Before that they are not missed.
+constexpr int VERSION_OF_LOCAL_TAGS_CACHE = 351;
+constexpr int VERSION_OF_FILE_MAINTENANCE_JOBS = 353;
+
+std::vector<TableDefinition> Select(const std::vector<TableDefinition>& tables,
+                                    const std::set<std::string>& names_with_schema) {
+    std::vector<TableDefinition> selected;
+    std::ranges::copy_if(tables, std::back_inserter(selected),
+                         [&](const TableDefinition& table) { return names_with_schema.contains(table.name); });
+    return selected;
+}
+
+std::string List(const std::set<std::string>& names) {
+    std::string list;
+    for (const std::string& name : names) list += (list.empty() ? "" : "\n") + name;
+    return list;
+}
+
+}  // namespace
+
+Repair::Lost Repair::Run(int version) {
+    Lost lost;
+    CheckMaster();
+    const std::set<std::string> of_another_moment = CheckMoments();
+    RepairLocalHashes();
+    const bool lost_mappings = RepairMappings();
+    RepairCaches(version, lost);
+    lost.tag_caches = RepairTagCaches(version) || lost_mappings;
+    if (!of_another_moment.empty()) BringToOneMoment(of_another_moment, lost);
+    RepairOptions();
+    return lost;
+}
+
+void Repair::Tell(const std::string& problem, const std::set<std::string>& tables, const std::string& effect) {
+    std::string text = problem;
+    if (!tables.empty()) text += " The exact missing tables were:\n\n" + List(tables);
+    client_.ShowMessageAndWait(
+        text + "\n\nIf you click ok, " + effect +
+        " But if you want to solve this problem otherwise, kill the tarvel process now.\n\nIf you do not already know "
+        "what caused this, it was likely a hard drive fault--either due to a recent abrupt power cut or actual "
+        "hardware "
+        "failure. Check 'database recovery.txt' in the install_dir/db directory as soon as you can.");
+}
+
+void Repair::CheckMaster() {
+    auto missing = GetMissingTables(
+        db_, Select(GetMasterTables(), {"external_master.hashes", "external_master.namespaces",
+                                        "external_master.subtags", "external_master.tags", "external_master.texts"}));
+    if (missing.empty()) return;
+    client_.ShowMessageAndWait(
+        "On boot, some required master tables were missing. This could be due to the entire 'master' database file "
+        "being "
+        "missing or due to some other problem. Critical data is missing, so the client cannot boot! The exact missing "
+        "tables were:\n\n" +
+        List(missing) +
+        "\n\nThe boot will fail once you click ok. If you do not know what happened and how to fix this, please take a "
+        "screenshot and ask for help.");
+    throw DBException("Master database was invalid!");
+}
+
+// Gives the schemas of the files whose last commit is not that of the main file. An empty file counts as missing.
+std::set<std::string> Repair::CheckMoments() {
+    std::set<std::string> schemas, names;
+    for (const auto& [schema, path] : connection_.GetFilesOfAnotherMoment()) {
+        if (!db_.QueryOne<int>("SELECT 1 FROM " + schema + ".sqlite_master;")) continue;
+        schemas.insert(schema);
+        names.insert(path.filename());
+    }
+    if (schemas.empty()) return {};
+    Tell(
+        "On boot, some database files were not from the same moment as client.db! This happens when only some of the "
+        "four come from a backup, or when one was rescued. They were:\n\n" +
+            List(names),
+        {},
+        "the client will make the files agree as far as it can, which may take some time. What only a newer file knew "
+        "may be lost, and you will want to reset the processing cache of your repositories.");
+    return schemas;
+}
+
+void Repair::BringToOneMoment(const std::set<std::string>& schemas, Lost& lost) {
+    // Caches that agree with the main file, or with the mappings, hold the last copy of what the others lack.
+    const int64_t of_caches = connection_.GetCommitNumber("external_caches");
+    const int64_t of_mappings = connection_.GetCommitNumber("external_mappings");
+    if (!schemas.contains("external_caches") || of_caches == of_mappings) {
+        if (GetMissingTables(db_, Select(GetCachesTables(), {"external_caches.local_tags_cache"})).empty())
+            definitions_.RecoverTagsFromCache();
+        if (of_mappings < of_caches) {
+            for (ServiceId service_id : services_.GetTagServiceIds()) RecoverNewerMappings(service_id);
+        }
+    }
+    lost.tag_caches |= schemas.contains("external_caches") || schemas.contains("external_mappings");
+    ReplaceLostTexts();
+    ReserveIdsOfLostServices();
+    db_.Execute("DELETE FROM service_info;");
+    db_.Execute("DELETE FROM integer_subtags;");
+    definitions_.FillIntegerSubtags();
+
+    if (!schemas.contains("external_caches")) return;
+    for (const std::string table : {"shape_perceptual_hash_map", "shape_search_cache", "file_maintenance_jobs"}) {
+        db_.Execute("DELETE FROM " + table + " WHERE hash_id NOT IN (SELECT hash_id FROM files_info);");
+    }
+    db_.Execute(
+        "INSERT OR IGNORE INTO file_maintenance_jobs (hash_id, job_type, time_can_start) SELECT hash_id, ?, 0 FROM "
+        "current_files WHERE service_id = ? AND hash_id NOT IN (SELECT hash_id FROM shape_search_cache);",
+        REGENERATE_FILE_DATA_JOB_SIMILAR_FILES_METADATA, services_.GetServiceId(COMBINED_LOCAL_FILE_SERVICE_KEY));
+}
+
+// A row of the tables goes only where the caches say otherwise, not where they are silent.
+void Repair::RecoverNewerMappings(ServiceId tag_service_id) {
+    const MappingsTableNames tables = GenerateMappingsTableNames(tag_service_id);
+    for (ServiceId file_service_id : services_.GetCachedFileServiceIds()) {
+        if (!GetMissingTables(db_, GetSpecificMappingsCacheTables(file_service_id, tag_service_id)).empty()) continue;
+        const SpecificMappingsCacheTableNames caches =
+            GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id);
+        for (const auto& [table, cache] : {std::pair(tables.current, caches.deleted),
+                                           {tables.current, caches.pending},
+                                           {tables.deleted, caches.current},
+                                           {tables.pending, caches.current}}) {
+            db_.Execute("DELETE FROM " + table + " WHERE (tag_id, hash_id) IN (SELECT tag_id, hash_id FROM " + cache +
+                        ");");
+        }
+    }
+    std::set<std::string> names;
+    for (const TableDefinition& table : GetMappingsTables(tag_service_id))
+        names.insert(table.name.substr(table.name.find('.') + 1));
+    RecoverMappings(tag_service_id, names);
+}
+
+// Else the next new text would get the id, and be sent to a server as the reason of an old petition.
+void Repair::ReplaceLostTexts() {
+    std::string used = "SELECT directory_id AS text_id FROM service_directories";
+    std::vector<std::string> tables = {"file_petitions", "local_file_deletion_reasons", "tag_parent_petitions",
+                                       "tag_sibling_petitions"};
+    for (ServiceId service_id : services_.GetTagServiceIds())
+        tables.push_back(GenerateMappingsTableNames(service_id).petitioned);
+    for (const std::string& table : tables) used += " UNION SELECT reason_id FROM " + table;
+    db_.Execute("INSERT OR IGNORE INTO texts (text_id, text) SELECT text_id, 'unknown text ' || text_id FROM (" + used +
+                ") WHERE text_id NOT NULL;");
+}
+
+// An older main file does not know the newest services. Else the next new one would get the id, and the tables.
+void Repair::ReserveIdsOfLostServices() {
+    for (const auto& [schema, prefix] : {std::pair<std::string, std::string>("external_mappings", "current_mappings_"),
+                                         {"external_master", "repository_hash_id_map_"},
+                                         {"external_caches", "combined_files_ac_cache_"},
+                                         {"external_caches", "specific_files_cache_"}}) {
+        for (int64_t service_id : db_.QueryList<int64_t>("SELECT CAST(replace(name, ?1, '') AS INTEGER) FROM " +
+                                                             schema + ".sqlite_master WHERE name GLOB ?1 || '*';",
+                                                         prefix)) {
+            db_.Execute("UPDATE main.sqlite_sequence SET seq = max(seq, ?) WHERE name = 'services';", service_id);
+        }
+    }
+}
+
+void Repair::RepairLocalHashes() {
+    auto table = Select(GetMasterTables(), {"external_master.local_hashes"});
+    if (GetMissingTables(db_, table).empty()) return;
+    Tell("On boot, the 'local_hashes' tables was missing.", {},
+         "the client will recreate it--empty, without data--which should at least let the client boot. The client may "
+         "be "
+         "able to repopulate the table in its own maintenance routines.");
+    CreateTables(db_, table);
+}
+
+bool Repair::RepairMappings() {
+    std::vector<TableDefinition> tables;
+    for (ServiceId service_id : services_.GetTagServiceIds()) {
+        for (auto& table : GetMappingsTables(service_id)) tables.push_back(std::move(table));
+    }
+    auto missing = GetMissingTables(db_, tables);
+    if (missing.empty()) return false;
+    Tell("On boot, some important mappings tables were missing!", missing,
+         "the client will recreate these tables, with the tags of your files as far as its caches still know them. If "
+         "the "
+         "affected tag service(s) are tag repositories, you will want to reset the processing cache so the client can "
+         "repopulate the tables from your cached updates.");
+    CreateTables(db_, tables);
+    for (ServiceId service_id : services_.GetTagServiceIds()) RecoverMappings(service_id, missing);
+    return true;
+}
+
+// The caches must be made anew to agree with the tables, and until then they hold the last copy of the user's tags.
+void Repair::RecoverMappings(ServiceId tag_service_id, const std::set<std::string>& lost_tables) {
+    const MappingsTableNames tables = GenerateMappingsTableNames(tag_service_id);
+    for (ServiceId file_service_id : services_.GetCachedFileServiceIds()) {
+        const SpecificMappingsCacheTableNames caches =
+            GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id);
+        for (const auto& [table, cache] : {std::pair(tables.current, caches.current),
+                                           {tables.deleted, caches.deleted},
+                                           {tables.pending, caches.pending}}) {
+            if (!lost_tables.contains(table.substr(table.find('.') + 1)) ||
+                !GetMissingTables(db_, {{cache, ""}}).empty())
+                continue;
+            db_.Execute("INSERT OR IGNORE INTO " + table + " (tag_id, hash_id) SELECT tag_id, hash_id FROM " + cache +
+                        ";");
+        }
+    }
+    db_.Execute("DELETE FROM service_info WHERE service_id = ?;", tag_service_id);
+}
+
+// A master file from a backup lacks the newest ids that the other files use. Each question is answered by an index.
+void Repair::ReserveUsedIds() {
+    MasterDefinitions::UsedIds used;
+    auto note = [&](int64_t& highest, const std::string& column, const std::string& table) {
+        try {
+            highest =
+                std::max(highest, *db_.QueryOne<int64_t>("SELECT ifnull(max(" + column + "), 0) FROM " + table + ";"));
+        } catch (const SqliteException&) {
+            PrintException(std::current_exception(),
+                           false);  // one damaged table must not keep the client from starting
+        }
+    };
+    for (const char* table : {"files_info", "file_inbox", "file_notes", "file_petitions", "file_transfers",
+                              "file_viewing_stats", "local_ratings", "url_map"}) {
+        note(used.hash_id, "hash_id", table);
+    }
+    for (ServiceId service_id : services_.GetServiceIds(FILE_SERVICES)) {
+        for (const std::string table : {"current_files", "deleted_files"})
+            note(used.hash_id, "hash_id", table + " WHERE service_id = " + std::to_string(service_id));
+    }
+    for (ServiceId service_id : services_.GetServiceIds(REPOSITORIES))
+        note(used.hash_id, "hash_id", GenerateRepositoryRepositoryUpdatesTableName(service_id));
+    note(used.url_id, "url_id", "url_map");
+    for (ServiceId service_id : services_.GetTagServiceIds()) {
+        for (const TableDefinition& table : GetMappingsTables(service_id)) {
+            note(used.hash_id, "hash_id", table.name);
+            note(used.tag_id, "tag_id", table.name);
+        }
+    }
+    definitions_.Reserve(used);
+}
+
+void Repair::RepairCaches(int version, Lost& lost) {
+    const std::string schema = "external_caches.";
+    std::set<std::string> names = {
+        schema + "shape_perceptual_hashes",        schema + "shape_perceptual_hash_map", schema + "shape_vptree",
+        schema + "shape_maintenance_branch_regen", schema + "shape_search_cache",        schema + "integer_subtags"};
+    if (version >= VERSION_OF_FILE_MAINTENANCE_JOBS) names.insert(schema + "file_maintenance_jobs");
+    auto tables = Select(GetCachesTables(), names);
+    auto missing = GetMissingTables(db_, tables);
+    if (missing.empty()) return;
+    Tell("On boot, some important caches tables were missing!", missing,
+         "the client will recreate these tables and fill them again.");
+    CreateTables(db_, tables);
+
+    if (missing.contains("integer_subtags")) definitions_.FillIntegerSubtags();
+    if (missing.contains("shape_perceptual_hashes") || missing.contains("shape_perceptual_hash_map")) {
+        SearchAllForSimilarFilesAgain();
+    } else {
+        lost.similar_files_tree = missing.contains("shape_vptree");
+    }
+}
+
+// Ids that are left over in the other tables would soon stand for other perceptual hashes.
+void Repair::SearchAllForSimilarFilesAgain() {
+    for (const char* table : {"shape_perceptual_hashes", "shape_perceptual_hash_map", "shape_vptree",
+                              "shape_maintenance_branch_regen", "shape_search_cache"}) {
+        db_.Execute("DELETE FROM " + std::string(table) + ";");
+    }
+    CreateTables(db_, Select(GetCachesTables(), {"external_caches.file_maintenance_jobs"}));
+    db_.Execute(
+        "INSERT OR IGNORE INTO file_maintenance_jobs (hash_id, job_type, time_can_start) SELECT hash_id, ?, 0 FROM "
+        "current_files WHERE service_id = ?;",
+        REGENERATE_FILE_DATA_JOB_SIMILAR_FILES_METADATA, services_.GetServiceId(COMBINED_LOCAL_FILE_SERVICE_KEY));
+}
+
+bool Repair::RepairTagCaches(int version) {
+    std::vector<TableDefinition> tables;
+    if (version >= VERSION_OF_LOCAL_TAGS_CACHE)
+        tables = Select(GetCachesTables(), {"external_caches.local_tags_cache"});
+    for (ServiceId tag_service_id : services_.GetTagServiceIds()) {
+        tables.push_back(GetCombinedFilesMappingsCacheTable(tag_service_id));
+        for (ServiceId file_service_id : services_.GetCachedFileServiceIds()) {
+            for (auto& table : GetSpecificMappingsCacheTables(file_service_id, tag_service_id)) {
+                tables.push_back(std::move(table));
+            }
+        }
+    }
+    auto missing = GetMissingTables(db_, tables);
+    if (missing.empty()) return false;
+    Tell("On boot, some mapping caches tables were missing!", missing,
+         "the client will recreate these tables. Their data can be regenerated, which may take some time.");
+    return true;
+}
+
+void Repair::RepairOptions() {
+    if (objects_.Has(SERIALISABLE_TYPE_CLIENT_OPTIONS)) return;
+    Tell("On boot, your main options object was missing!", {}, "the client will recreate it with the defaults.");
+    objects_.Set(StoredObject::From(*client_.MakeDefaultClientOptions()));
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <set>
+#include <string>
+
+#include "client/db/common/MasterDefinitions.h"
+#include "client/db/common/RunningClient.h"
+#include "client/db/common/Schema.h"
+#include "client/db/objects/StoredObjects.h"
+#include "client/db/services/ServiceTables.h"
+
+namespace tarvel::client {
+
+// Looks at each start whether all tables are there and all files of one moment, before anything relies on them. A file
+// may be lost, or replaced by one from a backup. The user is told, and may end the program instead, before anything is
+// made anew.
+class Repair {
+public:
+    Repair(DatabaseConnection& connection, RunningClient& client, MasterDefinitions& definitions,
+           ServiceTables& services, StoredObjects& objects)
+        : connection_(connection),
+          db_(connection.sqlite()),
+          client_(client),
+          definitions_(definitions),
+          services_(services),
+          objects_(objects) {}
+
+    // What is left to be made again by the families that know how.
+    struct Lost {
+        bool tag_caches = false;
+        bool similar_files_tree = false;
+    };
+    // For a database of the given version. Throws DBException when something is lost that nothing can replace.
+    Lost Run(int version);
+    // Keeps ids whose rows the master file has lost from being given out again. Only reads.
+    void ReserveUsedIds();
+
+private:
+    void CheckMaster();
+    std::set<std::string> CheckMoments();
+    void BringToOneMoment(const std::set<std::string>& schemas, Lost& lost);
+    void RecoverNewerMappings(ServiceId tag_service_id);
+    void ReplaceLostTexts();
+    void ReserveIdsOfLostServices();
+    void RepairLocalHashes();
+    bool RepairMappings();
+    void RecoverMappings(ServiceId tag_service_id, const std::set<std::string>& lost_tables);
+    void RepairCaches(int version, Lost& lost);
+    bool RepairTagCaches(int version);
+    void RepairOptions();
+    void SearchAllForSimilarFilesAgain();
+    // The tables' names, the effect of going on, and what to do otherwise.
+    void Tell(const std::string& problem, const std::set<std::string>& tables, const std::string& effect);
+
+    DatabaseConnection& connection_;
+    Sqlite& db_;
+    RunningClient& client_;
+    MasterDefinitions& definitions_;
+    ServiceTables& services_;
+    StoredObjects& objects_;
+};
+
+}  // namespace tarvel::client

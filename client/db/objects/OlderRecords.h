@@ -1,0 +1,53 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/db/common/RunningClient.h"
+#include "client/db/common/YamlDumps.h"
+#include "client/db/services/ServiceCounters.h"
+
+namespace tarvel::client {
+
+// What is still stored as YAML: the older options with the password that the client asks for when it starts, the
+// imageboards, and the shares of the local booru. Owned by the database and used on its thread.
+class OlderRecords {
+public:
+    OlderRecords(Sqlite& db, AfterJob& after_job, Publisher& publisher, RunningClient& client, ServiceTables& services,
+                 ServiceCounters& counters)
+        : db_(db),
+          after_job_(after_job),
+          publisher_(publisher),
+          client_(client),
+          services_(services),
+          counters_(counters) {}
+
+    void ServeActions(ActionHandlers& actions);
+
+    // Those of one kind, by name. With a name: only that one, and DataMissing when there is none.
+    std::map<std::string, YamlValue> Get(YamlDumpType type, const std::optional<std::string>& name);
+    void Set(YamlDumpType type, const std::string& name, const YamlValue& record);
+    void Delete(YamlDumpType type, const std::string& name);
+
+    YamlValue GetOptions();  // complete: a missing key has its default
+    void SaveOptions(const YamlValue& options);
+
+private:
+    void SetPassword(const std::optional<std::string>& password);
+    std::optional<YamlValue> GetShare(const Bytes& share_key);
+    std::map<Bytes, YamlValue> GetShares();
+    std::vector<Bytes> GetShareKeys();
+    void PublishShares();
+
+    Sqlite& db_;
+    AfterJob& after_job_;
+    Publisher& publisher_;
+    RunningClient& client_;
+    ServiceTables& services_;
+    ServiceCounters& counters_;
+};
+
+}  // namespace tarvel::client

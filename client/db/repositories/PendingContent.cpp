@@ -1,0 +1,167 @@
+#include "client/db/repositories/PendingContent.h"
+
+#include "client/core/Topics.h"
+#include "client/core/db_actions/ServiceActions.h"
+#include "client/db/common/Publications.h"
+#include "foundation/network/repository/ClientToServerUpdate.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr int64_t MAX_ROWS = 100;  // of each kind in one update
+
+}  // namespace
+
+void PendingContent::ServeActions(ActionHandlers& actions) {
+    actions.Serve(delete_pending, &PendingContent::Delete, this);
+    actions.ServeWriting(pending, &PendingContent::GetNext, this);     // replaces rows of lost tags
+    actions.ServeWriting(nums_pending, &PendingContent::Count, this);  // keeps the counts that it had to make
+}
+
+std::map<ServiceKey, std::map<ServiceInfo, int64_t>> PendingContent::Count() {
+    std::map<ServiceKey, std::map<ServiceInfo, int64_t>> counts;
+    for (ServiceId service_id : services_.GetServiceIds({TAG_REPOSITORY, FILE_REPOSITORY, IPFS})) {
+        std::vector<ServiceInfo> types = {SERVICE_INFO_NUM_PENDING_FILES, SERVICE_INFO_NUM_PETITIONED_FILES};
+        if (services_.GetServiceType(service_id) == TAG_REPOSITORY) {
+            types = {SERVICE_INFO_NUM_PENDING_MAPPINGS,     SERVICE_INFO_NUM_PETITIONED_MAPPINGS,
+                     SERVICE_INFO_NUM_PENDING_TAG_SIBLINGS, SERVICE_INFO_NUM_PETITIONED_TAG_SIBLINGS,
+                     SERVICE_INFO_NUM_PENDING_TAG_PARENTS,  SERVICE_INFO_NUM_PETITIONED_TAG_PARENTS};
+        }
+        counts[services_.GetServiceKey(service_id)] = counters_.Get(service_id, types);
+    }
+    return counts;
+}
+
+// ---- uploading
+
+PendingUpload PendingContent::GetNext(const ServiceKey& service_key) {
+    ServiceId service_id = services_.GetServiceId(service_key);
+    ServiceType service_type = services_.GetServiceType(service_id);
+    auto update = std::make_shared<Update>();
+    if (service_type == TAG_REPOSITORY) {
+        AddMappings(*update, service_id);
+        AddPairs(*update, service_id);
+    } else if (service_type == FILE_REPOSITORY || service_type == IPFS) {
+        if (auto hash_id =
+                db_.QueryOne<HashId>("SELECT hash_id FROM file_transfers WHERE service_id = ?;", service_id)) {
+            return media_results_.Get({*hash_id}).at(0);
+        }
+        if (service_type == FILE_REPOSITORY) {
+            AddFilePetitions(*update, service_id);
+        } else if (auto file = db_.QueryOne<HashId, std::string>(
+                       "SELECT hash_id, filename FROM file_petitions CROSS JOIN service_filenames USING (service_id, "
+                       "hash_id) WHERE service_id = ?;",
+                       service_id)) {
+            auto& [hash_id, multihash] = *file;
+            return UnpinRequest{definitions_.GetHash(hash_id), multihash};
+        }
+    }
+    if (!update->HasContent()) return {};
+    return update;
+}
+
+void PendingContent::AddMappings(Update& update, ServiceId service_id) {
+    MappingsTableNames names = GenerateMappingsTableNames(service_id);
+    std::map<TagId, std::vector<HashId>> added;
+    for (auto [tag_id, hash_id] : db_.Query<TagId, HashId>(
+             "SELECT tag_id, hash_id FROM " + names.pending + " ORDER BY tag_id LIMIT ?;", MAX_ROWS)) {
+        added[tag_id].push_back(hash_id);
+    }
+    std::map<std::pair<int64_t, TagId>, std::vector<HashId>> deleted;  // by reason and tag
+    for (auto [reason_id, tag_id, hash_id] : db_.Query<int64_t, TagId, HashId>(
+             "SELECT reason_id, tag_id, hash_id FROM " + names.petitioned + " ORDER BY reason_id LIMIT ?;", MAX_ROWS)) {
+        deleted[{reason_id, tag_id}].push_back(hash_id);
+    }
+    auto make_content = [&](TagId tag_id, const std::vector<HashId>& hash_ids) {
+        return std::make_shared<repository::Content>(
+            CONTENT_TYPE_MAPPINGS,
+            repository::Content::Mappings{definitions_.GetTag(tag_id).str(), definitions_.GetHashes(hash_ids)});
+    };
+    for (const auto& [tag_id, hash_ids] : added) {
+        update.AddContent(CONTENT_UPDATE_PEND, make_content(tag_id, hash_ids));
+    }
+    for (const auto& [reason_and_tag, hash_ids] : deleted) {
+        update.AddContent(CONTENT_UPDATE_PETITION, make_content(reason_and_tag.second, hash_ids),
+                          definitions_.GetText(reason_and_tag.first));
+    }
+}
+
+void PendingContent::AddPairs(Update& update, ServiceId service_id) {
+    auto add = [&](ContentType type, const std::string& columns_and_table, ContentStatus status, int64_t max_rows) {
+        for (const auto& [first, second, reason_id] : db_.QueryList<TagId, TagId, int64_t>(
+                 "SELECT " + columns_and_table + " WHERE service_id = ? AND status = ? ORDER BY reason_id LIMIT ?;",
+                 service_id, status, max_rows)) {
+            update.AddContent(status == CONTENT_STATUS_PENDING ? CONTENT_UPDATE_PEND : CONTENT_UPDATE_PETITION,
+                              std::make_shared<repository::Content>(
+                                  type, repository::Content::TagPair{definitions_.GetTag(first).str(),
+                                                                     definitions_.GetTag(second).str()}),
+                              definitions_.GetText(reason_id));
+        }
+    };
+    const std::string parents = "child_tag_id, parent_tag_id, reason_id FROM tag_parent_petitions";
+    const std::string siblings = "bad_tag_id, good_tag_id, reason_id FROM tag_sibling_petitions";
+    // A new parent is much work for the server, which adds it to all files of the child.
+    add(CONTENT_TYPE_TAG_PARENTS, parents, CONTENT_STATUS_PENDING, 1);
+    add(CONTENT_TYPE_TAG_PARENTS, parents, CONTENT_STATUS_PETITIONED, MAX_ROWS);
+    add(CONTENT_TYPE_TAG_SIBLINGS, siblings, CONTENT_STATUS_PENDING, MAX_ROWS);
+    add(CONTENT_TYPE_TAG_SIBLINGS, siblings, CONTENT_STATUS_PETITIONED, MAX_ROWS);
+}
+
+void PendingContent::AddFilePetitions(Update& update, ServiceId service_id) {
+    std::map<int64_t, std::vector<HashId>> files;  // by reason
+    for (auto [reason_id, hash_id] : db_.Query<int64_t, HashId>(
+             "SELECT reason_id, hash_id FROM file_petitions WHERE service_id = ? ORDER BY reason_id LIMIT ?;",
+             service_id, MAX_ROWS)) {
+        files[reason_id].push_back(hash_id);
+    }
+    for (const auto& [reason_id, hash_ids] : files) {
+        update.AddContent(CONTENT_UPDATE_PETITION,
+                          std::make_shared<repository::Content>(CONTENT_TYPE_FILES, definitions_.GetHashes(hash_ids)),
+                          definitions_.GetText(reason_id));
+    }
+}
+
+// ---- dropping
+
+std::vector<MappingsChanges::Mapping> PendingContent::GetMappings(const std::string& table) {
+    std::vector<MappingsChanges::Mapping> mappings;
+    for (auto [tag_id, hash_id] :
+         db_.Query<TagId, HashId>("SELECT tag_id, hash_id FROM " + table + " ORDER BY tag_id;")) {
+        if (mappings.empty() || mappings.back().tag_id != tag_id) mappings.push_back({tag_id, {}});
+        mappings.back().hash_ids.push_back(hash_id);
+    }
+    return mappings;
+}
+
+void PendingContent::Delete(const ServiceKey& service_key) {
+    ServiceId service_id = services_.GetServiceId(service_key);
+    auto delete_from = [&](const char* table) {
+        db_.Execute("DELETE FROM " + std::string(table) + " WHERE service_id = ?;", service_id);
+    };
+    switch (services_.GetServiceType(service_id)) {
+        case TAG_REPOSITORY: {
+            MappingsTableNames names = GenerateMappingsTableNames(service_id);
+            MappingsChanges changes;
+            changes.rescind_pend = GetMappings(names.pending);
+            changes.rescind_petition = GetMappings(names.petitioned);
+            mappings_.UpdateMappings(service_id, changes);
+            delete_from("tag_sibling_petitions");
+            delete_from("tag_parent_petitions");
+            break;
+        }
+        case FILE_REPOSITORY:
+        case IPFS:
+            delete_from("file_transfers");
+            delete_from("file_petitions");
+            break;
+        default:
+            break;
+    }
+    after_job_.pub(notify_new_pending);
+    after_job_.pub(notify_new_siblings_data);
+    after_job_.pub(notify_new_parents);
+    pub_service_updates_after_commit(after_job_, {{service_key, {{SERVICE_UPDATE_DELETE_PENDING, std::nullopt}}}});
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "client/db/search/HashIds.h"
+#include "foundation/base/model/Enumerations.h"
+#include "foundation/runtime/database/Sqlite.h"
+
+namespace tarvel::client {
+
+// What searches ask about duplicates. Relations are between groups of duplicates; a file has those of its group. Used
+// on the database's thread.
+class FileRelationships {
+public:
+    explicit FileRelationships(Sqlite& db) : db_(db) {}
+
+    // Every file with relations of the type to other files of the file service (none: to any), and to how many groups;
+    // for DUPLICATE_MEMBER, to how many files. Files without any are left out.
+    std::vector<std::pair<HashId, int64_t>> Count(DuplicateType type, std::optional<ServiceId> file_service_id);
+
+    // The files that are in a group without being its best one.
+    HashIds GetNotBest();
+
+private:
+    struct Groups;
+    Groups GetGroups(std::optional<ServiceId> file_service_id);
+
+    Sqlite& db_;
+};
+
+}  // namespace tarvel::client

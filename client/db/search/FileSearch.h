@@ -1,0 +1,52 @@
+#pragma once
+
+#include <vector>
+
+#include "client/db/common/MasterDefinitions.h"
+#include "client/db/common/RunningClient.h"
+#include "client/db/search/FileRelationships.h"
+#include "client/db/search/FilesByTag.h"
+#include "client/db/search/HashIds.h"
+#include "client/db/services/ServiceTables.h"
+#include "client/db/similarity/PerceptualHashes.h"
+#include "client/media/db_actions/SearchActions.h"
+#include "foundation/runtime/database/ActionHandlers.h"
+
+namespace tarvel::client {
+
+// Answers which files a search finds. Owned by the database and used on its thread.
+//
+// The terms are worked off one after another, the cheap and selective ones first, so that the later ones have only few
+// files left to look at.
+class FileSearch {
+public:
+    FileSearch(Sqlite& db, MasterDefinitions& definitions, ServiceTables& services, RunningClient& client,
+               FilesByTag& tags, PerceptualHashes& perceptual_hashes)
+        : db_(db),
+          definitions_(definitions),
+          services_(services),
+          client_(client),
+          tags_(tags),
+          perceptual_hashes_(perceptual_hashes),
+          relationships_(db) {}
+
+    void ServeActions(ActionHandlers& actions);
+
+    // Nothing once the job is cancelled. A limit without a sort leaves a random choice, in random order; otherwise the
+    // order is that of the ids, or of the arrival in "my files" when the search sorts by that.
+    std::vector<HashId> Find(const FileQuery& query);
+
+private:
+    class Run;
+    void SortByArrival(std::vector<HashId>& hash_ids, const MediaSort& sort);
+
+    Sqlite& db_;
+    MasterDefinitions& definitions_;
+    ServiceTables& services_;
+    RunningClient& client_;
+    FilesByTag& tags_;
+    PerceptualHashes& perceptual_hashes_;
+    FileRelationships relationships_;
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,234 @@
+#include "client/db/search/FilesByTag.h"
+
+#include <algorithm>
+#include <optional>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "client/core/tag_rules/TagSiblingsManager.h"
+#include "client/db/common/Schema.h"
+#include "client/db/tags/TagWildcards.h"
+#include "foundation/base/text/Tags.h"
+#include "foundation/runtime/database/DatabaseTables.h"
+
+namespace tarvel::client {
+
+namespace {
+
+// Finding one row by its key takes about as long as reading so many that stand side by side.
+constexpr int64_t LOOKUP_COST = 8;
+constexpr size_t MAX_TAGS_TO_COUNT = 1024;
+constexpr size_t MAX_FILES_TO_LOOK_UP = 25600;
+constexpr size_t MAX_FILES_IN_MEMORY_TABLE = 50000;  // filling it cannot be cancelled
+
+std::vector<TagId> Sorted(std::vector<TagId> tag_ids) {
+    std::ranges::sort(tag_ids);
+    tag_ids.erase(std::ranges::unique(tag_ids).begin(), tag_ids.end());
+    return tag_ids;
+}
+
+}  // namespace
+
+FilesByTag::Domain FilesByTag::GetDomain(const ServiceKey& file_service_key, const ServiceKey& tag_service_key,
+                                         bool include_current, bool include_pending) {
+    Domain domain;
+    domain.tag_service_key = tag_service_key;
+    auto file_service_id = services_.FindServiceId(file_service_key);
+    domain.is_within_files = file_service_id && Contains(AUTOCOMPLETE_CACHE_SPECIFIC_FILE_SERVICES,
+                                                         services_.GetServiceType(*file_service_id));
+    size_t used_services = 0;
+    for (ServiceId tag_service_id : services_.GetTagServiceIds()) {
+        if (tag_service_key != COMBINED_TAG_SERVICE_KEY && tag_service_key != services_.GetServiceKey(tag_service_id)) {
+            continue;
+        }
+        MappingsTableNames names = GenerateMappingsTableNames(tag_service_id);
+        std::string counts = GenerateCombinedFilesMappingsCacheTableName(tag_service_id);
+        std::string files = "external_master.hashes";
+        if (domain.is_within_files) {
+            auto specific = GenerateSpecificMappingsCacheTableNames(*file_service_id, tag_service_id);
+            names.current = specific.current;
+            names.pending = specific.pending;
+            counts = specific.ac;
+            files = specific.files;
+        }
+        size_t before = domain.mappings.size();
+        if (include_current && !TableIsEmpty(db_, names.current)) domain.mappings.push_back(names.current);
+        if (include_pending && !TableIsEmpty(db_, names.pending)) domain.mappings.push_back(names.pending);
+        if (domain.mappings.size() == before) continue;
+        ++used_services;
+        domain.counts.push_back(counts);
+        domain.files = {files};  // the same files for each tag service
+    }
+    // On one service no file has a tag both current and pending.
+    domain.counts_each_tag_once = used_services <= 1;
+    return domain;
+}
+
+// ---- tags
+
+std::vector<TagId> FilesByTag::GetTagIds(const Domain& domain, std::string_view tag) {
+    std::vector<std::string> names = {CleanTag(tag)};
+    if (const TagSiblingsManager* siblings = client_.GetTagSiblings()) {
+        names = siblings->GetAllSiblings(domain.tag_service_key, names.front());
+    }
+    std::vector<TagId> tag_ids;
+    for (const std::string& name : names) {
+        auto [tag_namespace, subtag] = SplitTag(name);
+        if (!tag_namespace.empty()) {
+            if (auto tag_id = definitions_.FindTagId(name)) tag_ids.push_back(*tag_id);
+        } else if (auto subtag_id = definitions_.FindSubtagId(subtag)) {
+            for (TagId tag_id : db_.Query<TagId>("SELECT tag_id FROM tags WHERE subtag_id = ?;", *subtag_id)) {
+                tag_ids.push_back(tag_id);
+            }
+        }
+    }
+    return Sorted(std::move(tag_ids));
+}
+
+std::vector<TagId> FilesByTag::GetTagIdsOfNamespace(std::string_view tag_namespace) {
+    auto namespace_id = definitions_.FindNamespaceId(tag_namespace);
+    if (!namespace_id) return {};
+    return Sorted(db_.QueryList<TagId>("SELECT tag_id FROM tags WHERE namespace_id = ?;", *namespace_id));
+}
+
+std::vector<TagId> FilesByTag::GetTagIdsOfWildcard(std::string_view wildcard) {
+    auto [tag_namespace, subtag] = SplitTag(wildcard);
+    std::vector<int64_t> namespace_ids;  // empty: any
+    if (tag_namespace.find('*') != std::string::npos) {
+        namespace_ids = FindNamespaceIdsByWildcard(db_, tag_namespace);
+        if (namespace_ids.empty()) return {};
+    } else if (!tag_namespace.empty()) {
+        auto namespace_id = definitions_.FindNamespaceId(tag_namespace);
+        if (!namespace_id) return {};
+        namespace_ids = {*namespace_id};
+    }
+    if (subtag == "*") {
+        return Sorted(namespace_ids.empty() ? db_.QueryList<TagId>("SELECT tag_id FROM tags;")
+                                            : db_.SelectFromList<TagId>(
+                                                  "SELECT tag_id FROM tags WHERE namespace_id IN {};", namespace_ids));
+    }
+    std::vector<int64_t> subtag_ids;
+    if (subtag.find('*') != std::string::npos) {
+        subtag_ids = FindSubtagIdsByWildcard(db_, subtag);
+    } else if (auto subtag_id = definitions_.FindSubtagId(subtag)) {
+        subtag_ids = {*subtag_id};
+    }
+    std::unordered_set<int64_t> wanted(namespace_ids.begin(), namespace_ids.end());
+    std::vector<TagId> tag_ids;
+    db_.ForEachFromList<TagId, int64_t>("SELECT tag_id, namespace_id FROM tags WHERE subtag_id IN {};", subtag_ids,
+                                        [&](TagId tag_id, int64_t namespace_id) {
+                                            if (wanted.empty() || wanted.contains(namespace_id)) {
+                                                tag_ids.push_back(tag_id);
+                                            }
+                                        });
+    return Sorted(std::move(tag_ids));
+}
+
+std::vector<TagId> FilesByTag::SelectTagIds(const std::string& condition, int64_t number,
+                                            std::string_view tag_namespace) {
+    std::string sql =
+        "SELECT tag_id FROM integer_subtags CROSS JOIN tags USING (subtag_id) WHERE integer_subtag " + condition;
+    if (tag_namespace.empty()) return Sorted(db_.QueryList<TagId>(sql + ";", number));
+    auto namespace_id = definitions_.FindNamespaceId(tag_namespace);
+    if (!namespace_id) return {};
+    return Sorted(db_.QueryList<TagId>(sql + " AND namespace_id = ?;", number, *namespace_id));
+}
+
+std::vector<TagId> FilesByTag::GetTagIdsAbove(std::string_view tag_namespace, int64_t minimum) {
+    return SelectTagIds("> ?", minimum, tag_namespace);
+}
+
+std::vector<TagId> FilesByTag::GetTagIdsBelow(std::string_view tag_namespace, int64_t maximum) {
+    return SelectTagIds("< ?", maximum, tag_namespace);
+}
+
+// ---- files
+
+int64_t FilesByTag::CountFiles(const Domain& domain, const std::vector<TagId>& tag_ids) {
+    int64_t count = 0;
+    for (const std::string& table : domain.counts) {
+        db_.ForEachFromList<int64_t>("SELECT current_count + pending_count FROM " + table + " WHERE tag_id IN {};",
+                                     tag_ids, [&count](int64_t files) { count += files; });
+    }
+    return count;
+}
+
+HashIds FilesByTag::Find(const Domain& domain, const std::vector<TagId>& tag_ids, const HashIds* among) {
+    if (tag_ids.empty() || (among && among->empty())) return {};
+    bool look_up_each_file = among && among->size() <= MAX_FILES_TO_LOOK_UP;
+    if (look_up_each_file && tag_ids.size() <= MAX_TAGS_TO_COUNT) {
+        look_up_each_file = CountFiles(domain, tag_ids) > static_cast<int64_t>(among->size()) * LOOKUP_COST;
+    }
+    std::vector<HashId> found;
+    auto add = [&found](HashId hash_id) { found.push_back(hash_id); };
+    if (look_up_each_file) {
+        TemporaryIntegerTable files(db_, *among, "hash_id");
+        std::unordered_set<TagId> wanted(tag_ids.begin(), tag_ids.end());
+        for (const std::string& table : domain.mappings) {
+            std::string from = " FROM " + files.name() + " CROSS JOIN " + table + " USING (hash_id)";
+            if (tag_ids.size() == 1) {
+                for (HashId hash_id : db_.Query<HashId>("SELECT hash_id" + from + " WHERE tag_id = ?;", tag_ids[0])) {
+                    add(hash_id);
+                }
+                continue;
+            }
+            for (auto [hash_id, tag_id] : db_.Query<HashId, TagId>("SELECT hash_id, tag_id" + from + ";")) {
+                if (wanted.contains(tag_id)) add(hash_id);
+            }
+        }
+        return MakeHashIds(std::move(found));
+    }
+    for (const std::string& table : domain.mappings) {
+        db_.ForEachFromList<HashId>("SELECT hash_id FROM " + table + " WHERE tag_id IN {};", tag_ids, add);
+    }
+    HashIds all = MakeHashIds(std::move(found));
+    return among ? Intersect(*among, all) : all;
+}
+
+HashIds FilesByTag::FindTagged(const Domain& domain, const HashIds* among) {
+    if (domain.mappings.empty() || (among && among->empty())) return {};
+    std::string conditions;
+    for (const std::string& table : domain.mappings) {
+        conditions +=
+            (conditions.empty() ? "" : " OR ") + ("EXISTS (SELECT 1 FROM " + table) + " WHERE hash_id = files.hash_id)";
+    }
+    auto select = [&](const std::string& table) {
+        return MakeHashIds(
+            db_.QueryList<HashId>("SELECT hash_id FROM " + table + " AS files WHERE " + conditions + ";"));
+    };
+    if (among && among->size() <= MAX_FILES_IN_MEMORY_TABLE) {
+        return select(TemporaryIntegerTable(db_, *among, "hash_id").name());
+    }
+    HashIds all = select(domain.files.front());
+    return among ? Intersect(*among, all) : all;
+}
+
+std::vector<std::pair<HashId, int64_t>> FilesByTag::CountTags(const Domain& domain, const HashIds& hash_ids) {
+    if (domain.mappings.empty() || hash_ids.empty()) return {};
+    std::optional<TemporaryIntegerTable> files;
+    if (hash_ids.size() <= MAX_FILES_IN_MEMORY_TABLE) files.emplace(db_, hash_ids, "hash_id");
+    auto select = [&](const char* columns, const std::string& table) {
+        return std::string("SELECT ") + columns + " FROM " +
+               (files ? files->name() + " CROSS JOIN " + table + " USING (hash_id)" : table);
+    };
+    std::unordered_map<HashId, int64_t> counts;
+    auto read = [&](const std::string& sql) {
+        for (auto [hash_id, count] : db_.Query<HashId, int64_t>(sql + " GROUP BY hash_id;")) counts[hash_id] += count;
+    };
+    if (domain.counts_each_tag_once) {
+        for (const std::string& table : domain.mappings) read(select("hash_id, count(*)", table));
+    } else {
+        std::string selects;
+        for (const std::string& table : domain.mappings) {
+            selects += (selects.empty() ? "" : " UNION ") + select("hash_id, tag_id", table);
+        }
+        read("SELECT hash_id, count(*) FROM (" + selects + ")");
+    }
+    std::vector<std::pair<HashId, int64_t>> result;
+    for (HashId hash_id : hash_ids) {
+        if (auto found = counts.find(hash_id); found != counts.end()) result.push_back(*found);
+    }
+    return result;
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "client/db/common/MasterDefinitions.h"
+#include "client/db/common/RunningClient.h"
+#include "client/db/search/HashIds.h"
+#include "client/db/services/ServiceTables.h"
+
+namespace tarvel::client {
+
+// Finds files by their tags, in whichever tables and order answer soonest. Owned by the database and used on its
+// thread.
+//
+// Where an operation takes a set of files to look among, null means all. Unknown tags, subtags and namespaces find
+// nothing.
+class FilesByTag {
+public:
+    FilesByTag(Sqlite& db, MasterDefinitions& definitions, ServiceTables& services, RunningClient& client)
+        : db_(db), definitions_(definitions), services_(services), client_(client) {}
+
+    // Which tags count, and the tables that hold them.
+    struct Domain {
+        ServiceKey tag_service_key;
+        bool is_within_files = false;       // the tables hold the files of the file service only
+        std::vector<std::string> mappings;  // without empty tables
+        std::vector<std::string> counts;    // by tag
+        std::vector<std::string> files;     // every file that may have tags
+        bool counts_each_tag_once = false;  // no file has the same tag in two of the tables
+    };
+    Domain GetDomain(const ServiceKey& file_service_key, const ServiceKey& tag_service_key, bool include_current,
+                     bool include_pending);
+
+    // The tags that a tag of a search stands for: with its siblings, and without a namespace those of every namespace.
+    std::vector<TagId> GetTagIds(const Domain& domain, std::string_view tag);
+    std::vector<TagId> GetTagIdsOfNamespace(std::string_view tag_namespace);
+    std::vector<TagId> GetTagIdsOfWildcard(std::string_view wildcard);
+    // Of numbers above the minimum or below the maximum. An empty namespace: any.
+    std::vector<TagId> GetTagIdsAbove(std::string_view tag_namespace, int64_t minimum);
+    std::vector<TagId> GetTagIdsBelow(std::string_view tag_namespace, int64_t maximum);
+
+    // How many files have the tags, at most: one that has several of them is counted several times.
+    int64_t CountFiles(const Domain& domain, const std::vector<TagId>& tag_ids);
+
+    // The files that have at least one of the tags; that have any tag; and how many tags each of them has.
+    HashIds Find(const Domain& domain, const std::vector<TagId>& tag_ids, const HashIds* among);
+    HashIds FindTagged(const Domain& domain, const HashIds* among);
+    std::vector<std::pair<HashId, int64_t>> CountTags(const Domain& domain, const HashIds& hash_ids);
+
+private:
+    std::vector<TagId> SelectTagIds(const std::string& condition, int64_t number, std::string_view tag_namespace);
+
+    Sqlite& db_;
+    MasterDefinitions& definitions_;
+    ServiceTables& services_;
+    RunningClient& client_;
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <vector>
+
+#include "client/db/services/ServiceTables.h"
+
+namespace tarvel::client {
+
+// How much each service holds: its files, tags, mappings, bytes, … Most counts are kept in "service_info" from the
+// first time that somebody asks for them. Owned by the database and used on its thread.
+class ServiceCounters {
+public:
+    using Counts = std::map<ServiceInfo, int64_t>;
+
+    ServiceCounters(Sqlite& db, AfterJob& after_job, ServiceTables& services)
+        : db_(db), after_job_(after_job), services_(services) {}
+
+    void ServeActions(ActionHandlers& actions);
+
+    Counts GetAll(const ServiceKey& service_key);  // those that the service's type is described by
+    Counts Get(ServiceId service_id, const std::vector<ServiceInfo>& types);
+
+    // Whoever changes what is counted says so here. A count that is not kept stays so: it is made when it is asked for.
+    void Add(ServiceId service_id, ServiceInfo type, int64_t change);
+    // The files in mem.scratch_files came to the service (1) or leave it (-1). Before they leave the inbox.
+    void AddScratchFiles(ServiceId file_service_id, int sign);
+    void Forget(ServiceId service_id, ServiceInfo type);  // for changes that are hard to follow
+    void ForgetService(ServiceId service_id);
+    void ForgetAll();
+
+private:
+    int64_t Count(ServiceId service_id, ServiceType service_type, ServiceInfo type);
+    int64_t CountTagService(ServiceId service_id, ServiceInfo type);
+    int64_t CountFileService(ServiceId service_id, ServiceInfo type);
+
+    Sqlite& db_;
+    AfterJob& after_job_;
+    ServiceTables& services_;
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <set>
+#include <string>
+#include <vector>
+
+#include "client/core/db_actions/ServiceActions.h"
+#include "client/db/common/MasterDefinitions.h"
+#include "client/db/services/ServiceTables.h"
+
+namespace tarvel::client {
+
+// The names of files on a service, and its directories: what an IPFS daemon calls them. Owned by the database and used
+// on its thread.
+class ServiceDirectories {
+public:
+    ServiceDirectories(Sqlite& db, MasterDefinitions& definitions, ServiceTables& services)
+        : db_(db), definitions_(definitions), services_(services) {}
+
+    void ServeActions(ActionHandlers& actions);
+
+    void SetServiceFilename(ServiceId service_id, HashId hash_id, const std::string& filename);
+    std::string GetServiceFilename(ServiceId service_id, HashId hash_id);  // throws DataMissing when it has none
+
+    // Replaces a directory of the same name.
+    void SetServiceDirectory(ServiceId service_id, const std::vector<HashId>& hash_ids, const std::string& name,
+                             const std::string& note);
+    void DeleteServiceDirectory(ServiceId service_id, const std::string& name);
+
+private:
+    std::vector<std::string> GetFilenames(const ServiceKey& service_key, const std::set<Hash>& hashes);
+    std::vector<ServiceDirectory> GetDirectories(const ServiceKey& service_key);
+    std::vector<Hash> GetDirectoryFiles(const ServiceKey& service_key, const std::string& name);
+
+    Sqlite& db_;
+    MasterDefinitions& definitions_;
+    ServiceTables& services_;
+};
+
+}  // namespace tarvel::client

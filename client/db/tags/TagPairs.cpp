@@ -1,0 +1,277 @@
+#include "client/db/tags/TagPairs.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "client/core/ClientConstants.h"
+#include "client/core/Topics.h"
+#include "client/core/tag_rules/TagCensorshipManager.h"
+#include "client/db/common/Publications.h"
+#include "client/db/common/ScratchFiles.h"
+#include "foundation/runtime/database/SqliteYaml.h"
+
+namespace tarvel::client {
+
+namespace {
+
+struct PairTable {
+    std::string pairs;
+    std::string petitions;
+    std::string first;
+    std::string second;
+};
+
+const PairTable& GetTable(TagPairs::Kind kind) {
+    static const PairTable siblings{"tag_siblings", "tag_sibling_petitions", "bad_tag_id", "good_tag_id"};
+    static const PairTable parents{"tag_parents", "tag_parent_petitions", "child_tag_id", "parent_tag_id"};
+    return kind == TagPairs::SIBLINGS ? siblings : parents;
+}
+
+// Every tag that is one or more steps away from the given ones. next(tag id) tells where one step leads.
+template <class Next>
+std::set<TagId> Follow(std::vector<TagId> tag_ids, const Next& next) {
+    std::set<TagId> found;
+    for (size_t i = 0; i < tag_ids.size(); ++i) {
+        for (TagId tag_id : next(tag_ids[i])) {
+            if (found.insert(tag_id).second) tag_ids.push_back(tag_id);
+        }
+    }
+    return found;
+}
+
+}  // namespace
+
+void TagPairs::ServeActions(ActionHandlers& actions) {
+    actions.Serve(tag_siblings, [this](const auto& service_key) { return GetPairs(SIBLINGS, service_key); });
+    actions.Serve(tag_parents, [this](const auto& service_key) { return GetPairs(PARENTS, service_key); });
+    actions.Serve(tag_censorship, &TagPairs::GetCensorship, this);
+    actions.Serve(write_tag_censorship, &TagPairs::SetCensorship, this);
+}
+
+void TagPairs::ForgetCached() {
+    sibling_links_.clear();
+    good_to_bad_.reset();
+}
+
+// ---- current and deleted pairs
+
+void TagPairs::Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs, bool make_content_updates) {
+    if (kind == SIBLINGS) sibling_links_.clear();
+    const PairTable& table = GetTable(kind);
+    for (const auto& [first, second] : pairs) {
+        if (kind == SIBLINGS) {
+            db_.Execute("DELETE FROM tag_siblings WHERE service_id = ? AND bad_tag_id = ?;", service_id, first);
+            if (good_to_bad_) good_to_bad_->emplace(second, first);
+        } else {
+            db_.Execute("DELETE FROM tag_parents WHERE service_id = ? AND child_tag_id = ? AND parent_tag_id = ?;",
+                        service_id, first, second);
+        }
+        Rescind(kind, service_id, {first, second}, CONTENT_STATUS_PENDING);
+        db_.Execute("INSERT INTO " + table.pairs + " (service_id, " + table.first + ", " + table.second +
+                        ", status) VALUES (?, ?, ?, ?);",
+                    service_id, first, second, CONTENT_STATUS_CURRENT);
+    }
+    std::set<TagId> tag_ids;
+    for (const auto& [first, second] : pairs) tag_ids.insert(first);
+    for (TagId tag_id : tag_ids) FillInParents(service_id, tag_id, make_content_updates);
+}
+
+void TagPairs::Delete(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs) {
+    if (kind == SIBLINGS) sibling_links_.clear();
+    const PairTable& table = GetTable(kind);
+    for (const auto& [first, second] : pairs) {
+        // Whoever changes a sibling adds the new pair before the old one is deleted: a new good tag stays.
+        db_.Execute("DELETE FROM " + table.pairs + " WHERE service_id = ? AND " + table.first + " = ? AND " +
+                        table.second + " = ?;",
+                    service_id, first, second);
+        Rescind(kind, service_id, {first, second}, CONTENT_STATUS_PETITIONED);
+        db_.Execute("REPLACE INTO " + table.pairs + " (service_id, " + table.first + ", " + table.second +
+                        ", status) VALUES (?, ?, ?, ?);",
+                    service_id, first, second, CONTENT_STATUS_DELETED);
+    }
+}
+
+// ---- pending and petitioned pairs
+
+void TagPairs::Propose(Kind kind, ServiceId service_id, const Pair& pair, ContentStatus status,
+                       const std::string& reason) {
+    const PairTable& table = GetTable(kind);
+    db_.Execute("DELETE FROM " + table.petitions + " WHERE service_id = ? AND " + table.first + " = ? AND " +
+                    table.second + " = ?;",
+                service_id, pair.first, pair.second);
+    db_.Execute("REPLACE INTO " + table.petitions + " (service_id, " + table.first + ", " + table.second +
+                    ", status, reason_id) VALUES (?, ?, ?, ?, ?);",
+                service_id, pair.first, pair.second, status, definitions_.GetTextId(reason));
+}
+
+void TagPairs::Rescind(Kind kind, ServiceId service_id, const Pair& pair, ContentStatus status) {
+    if (kind == SIBLINGS) {
+        db_.Execute("DELETE FROM tag_sibling_petitions WHERE service_id = ? AND bad_tag_id = ? AND status = ?;",
+                    service_id, pair.first, status);
+    } else {
+        db_.Execute(
+            "DELETE FROM tag_parent_petitions WHERE service_id = ? AND child_tag_id = ? AND parent_tag_id = ? AND "
+            "status = "
+            "?;",
+            service_id, pair.first, pair.second, status);
+    }
+}
+
+// ---- what follows from them
+
+std::vector<TagId> TagPairs::GetCurrentPartners(Kind kind, TagId first) {
+    const PairTable& table = GetTable(kind);
+    return db_.QueryList<TagId>("SELECT " + table.second + " FROM services CROSS JOIN " + table.pairs +
+                                    " USING (service_id) WHERE " + table.first + " = ? AND status = ?;",
+                                first, CONTENT_STATUS_CURRENT);
+}
+
+std::vector<TagId> TagPairs::GetCurrentSiblings(TagId tag_id) {
+    if (!good_to_bad_) {
+        std::unordered_multimap<TagId, TagId> all;
+        for (auto [good, bad] : db_.Query<TagId, TagId>(
+                 "SELECT good_tag_id, bad_tag_id FROM tag_siblings WHERE status = ?;", CONTENT_STATUS_CURRENT)) {
+            all.emplace(good, bad);
+        }
+        good_to_bad_ = std::move(all);
+    }
+    std::vector<TagId> siblings = GetCurrentPartners(SIBLINGS, tag_id);
+    for (auto [pair, end] = good_to_bad_->equal_range(tag_id); pair != end; ++pair) {
+        if (std::ranges::count(GetCurrentPartners(SIBLINGS, pair->second), tag_id) > 0)
+            siblings.push_back(pair->second);
+    }
+    return siblings;
+}
+
+void TagPairs::FillInParents(ServiceId service_id, TagId tag_id, bool make_content_updates) {
+    std::set<TagId> group = Follow({tag_id}, [this](TagId other) { return GetCurrentSiblings(other); });
+    group.insert(tag_id);
+    const std::set<TagId> parents =
+        Follow({group.begin(), group.end()}, [this](TagId child) { return GetCurrentPartners(PARENTS, child); });
+    if (parents.empty()) return;
+
+    const std::string current = GenerateMappingsTableNames(service_id).current;
+    FillScratchFiles(db_, db_.SelectFromList<HashId>("SELECT hash_id FROM " + current + " WHERE tag_id IN {};", group));
+    MappingsChanges changes;
+    for (TagId parent : parents) {
+        changes.add.push_back(
+            {parent, db_.QueryList<HashId>("SELECT hash_id FROM mem.scratch_files AS files WHERE NOT EXISTS (SELECT "
+                                           "1 FROM " +
+                                               current +
+                                               " AS other WHERE other.tag_id = ? AND other.hash_id = "
+                                               "files.hash_id);",
+                                           parent)});
+    }
+    mappings_.UpdateMappings(service_id, changes);
+    if (!make_content_updates) return;
+    std::vector<ContentUpdate> updates;
+    for (const auto& [parent, hash_ids] : changes.add) {
+        std::vector<Hash> hashes = definitions_.GetHashes(hash_ids);
+        updates.emplace_back(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD,
+                             MappingRow{definitions_.GetTag(parent).str(), Hashes(hashes.begin(), hashes.end())});
+    }
+    pub_content_updates_after_commit(
+        after_job_, std::make_shared<const ServiceKeysToContentUpdates>(
+                        ServiceKeysToContentUpdates{{services_.GetServiceKey(service_id), std::move(updates)}}));
+}
+
+// Each key stroke in a tag box asks this for thousands of tags, and the table has no index of good tags.
+const TagPairs::Links& TagPairs::GetSiblingLinks(ServiceId service_id) {
+    std::vector<ServiceId> tag_services = services_.GetTagServiceIds();  // pairs go with their service
+    if (tag_services != linked_services_) sibling_links_.clear();
+    linked_services_ = std::move(tag_services);
+    auto known = sibling_links_.find(service_id);
+    if (known != sibling_links_.end()) return known->second;
+    bool of_all = services_.GetServiceType(service_id) == COMBINED_TAG;
+    Links links;
+    for (auto [bad, good] : db_.Query<TagId, TagId>(
+             "SELECT bad_tag_id, good_tag_id FROM tag_siblings WHERE ? OR service_id = ?;", of_all, service_id)) {
+        links.emplace_back(bad, good);
+        links.emplace_back(good, bad);
+    }
+    std::ranges::sort(links);
+    return sibling_links_[service_id] = std::move(links);
+}
+
+std::set<TagId> TagPairs::GetSiblings(ServiceId service_id, const std::vector<TagId>& tag_ids) {
+    const Links& links = GetSiblingLinks(service_id);
+    std::set<TagId> found;
+    if (links.empty()) return found;
+    std::vector<TagId> given = tag_ids;
+    std::ranges::sort(given);
+    for (std::vector<TagId> frontier = given; !frontier.empty();) {
+        std::vector<TagId> next;
+        for (TagId tag_id : frontier) {
+            auto link = std::ranges::lower_bound(links, std::pair(tag_id, TagId{0}));
+            for (; link != links.end() && link->first == tag_id; ++link) {
+                if (!std::ranges::binary_search(given, link->second) && found.insert(link->second).second) {
+                    next.push_back(link->second);
+                }
+            }
+        }
+        frontier = std::move(next);
+    }
+    return found;
+}
+
+// ---- reading
+
+ServiceKeysToStatusesToPairs TagPairs::GetPairs(Kind kind, const std::optional<ServiceKey>& service_key) {
+    if (service_key) return {{*service_key, GetPairsOf(kind, services_.GetServiceId(*service_key))}};
+    ServiceKeysToStatusesToPairs result;
+    const PairTable& table = GetTable(kind);
+    for (ServiceId service_id : db_.QueryList<ServiceId>("SELECT service_id FROM " + table.pairs +
+                                                         " UNION SELECT service_id FROM " + table.petitions + ";")) {
+        if (services_.HasService(service_id)) {
+            result.emplace(services_.GetServiceKey(service_id), GetPairsOf(kind, service_id));
+            continue;
+        }
+        for (const std::string& name : {table.pairs, table.petitions}) {
+            db_.Execute("DELETE FROM " + name + " WHERE service_id = ?;", service_id);
+        }
+    }
+    return result;
+}
+
+StatusesToPairs TagPairs::GetPairsOf(Kind kind, ServiceId service_id) {
+    const PairTable& table = GetTable(kind);
+    const std::string select = "SELECT status, " + table.first + ", " + table.second + " FROM ";
+    auto rows = db_.QueryList<ContentStatus, TagId, TagId>(
+        select + table.pairs + " WHERE service_id = ?1 UNION " + select + table.petitions + " WHERE service_id = ?1;",
+        service_id);
+    std::vector<TagId> tag_ids;
+    for (const auto& [status, first, second] : rows) tag_ids.insert(tag_ids.end(), {first, second});
+    const std::vector<TagText> tags = definitions_.GetTags(tag_ids);
+    StatusesToPairs result;
+    for (size_t i = 0; i < rows.size(); ++i) {
+        result[std::get<ContentStatus>(rows[i])].emplace(tags[2 * i].str(), tags[2 * i + 1].str());
+    }
+    const TagCensorshipManager* censorship = client_.GetTagCensorship();
+    return censorship ? censorship->FilterStatusesToPairs(services_.GetServiceKey(service_id), std::move(result))
+                      : result;
+}
+
+// ---- hidden tags
+
+std::vector<TagCensorshipRule> TagPairs::GetCensorship(const std::optional<ServiceKey>& service_key) {
+    std::vector<TagCensorshipRule> rules;
+    for (const auto& [service_id, blacklist, tags] :
+         db_.QueryList<ServiceId, bool, YamlValue>("SELECT service_id, blacklist, tags FROM tag_censorship;")) {
+        if (!services_.HasService(service_id)) continue;
+        const ServiceKey& key = services_.GetServiceKey(service_id);
+        if (!service_key || *service_key == key) rules.push_back({key, blacklist, tags.As<std::set<std::string>>()});
+    }
+    if (service_key && rules.empty()) rules.push_back({*service_key, true, {}});
+    return rules;
+}
+
+void TagPairs::SetCensorship(const std::vector<TagCensorshipRule>& rules) {
+    db_.Execute("DELETE FROM tag_censorship;");
+    for (const auto& [service_key, blacklist, tags] : rules) {
+        db_.Execute("INSERT INTO tag_censorship (service_id, blacklist, tags) VALUES (?, ?, ?);",
+                    services_.GetServiceId(service_key), blacklist, YamlValue(tags));
+    }
+    after_job_.pub(notify_new_tag_censorship);
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "client/core/db_actions/TagActions.h"
+#include "client/db/common/MasterDefinitions.h"
+#include "client/db/common/RunningClient.h"
+#include "client/db/services/ServiceTables.h"
+#include "client/db/tags/Mappings.h"
+
+namespace tarvel::client {
+
+// Rules between tags, as each tag service has them: siblings (a bad tag and the good one that it stands for) and
+// parents (a child, and a parent that its files have, too). Which tags are hidden. Owned by the database and used on
+// its thread.
+class TagPairs {
+public:
+    enum Kind { SIBLINGS, PARENTS };
+    using Pair = std::pair<TagId, TagId>;  // bad and good; child and parent
+
+    TagPairs(Sqlite& db, AfterJob& after_job, RunningClient& client, MasterDefinitions& definitions,
+             ServiceTables& services, Mappings& mappings)
+        : db_(db),
+          after_job_(after_job),
+          client_(client),
+          definitions_(definitions),
+          services_(services),
+          mappings_(mappings) {}
+
+    void ServeActions(ActionHandlers& actions);
+    void ForgetCached();  // after a rollback
+
+    // A new good tag replaces the one that a bad tag had. Files with one of the new bad tags or children get all
+    // parents that they lack now. With content updates, views are told.
+    void Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs, bool make_content_updates = false);
+    // Parents that files got stay.
+    void Delete(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs);
+
+    // What waits for upload: pairs to be added (pending) or deleted (petitioned).
+    void Propose(Kind kind, ServiceId service_id, const Pair& pair, ContentStatus status, const std::string& reason);
+    // For siblings the good tag does not count.
+    void Rescind(Kind kind, ServiceId service_id, const Pair& pair, ContentStatus status);
+
+    // All tags that the given ones are connected to by siblings of any status on the service, or on any for the service
+    // "all known tags". Without the given ones.
+    std::set<TagId> GetSiblings(ServiceId service_id, const std::vector<TagId>& tag_ids);
+
+private:
+    using Links = std::vector<Pair>;  // sorted; each pair both ways round
+
+    const Links& GetSiblingLinks(ServiceId service_id);
+
+    // One step along the current pairs of all services: from a bad tag or a child; and either way round.
+    std::vector<TagId> GetCurrentPartners(Kind kind, TagId first);
+    std::vector<TagId> GetCurrentSiblings(TagId tag_id);
+    void FillInParents(ServiceId service_id, TagId tag_id, bool make_content_updates);
+
+    ServiceKeysToStatusesToPairs GetPairs(Kind kind, const std::optional<ServiceKey>& service_key);
+    StatusesToPairs GetPairsOf(Kind kind, ServiceId service_id);
+
+    std::vector<TagCensorshipRule> GetCensorship(const std::optional<ServiceKey>& service_key);
+    void SetCensorship(const std::vector<TagCensorshipRule>& rules);
+
+    Sqlite& db_;
+    AfterJob& after_job_;
+    RunningClient& client_;
+    MasterDefinitions& definitions_;
+    ServiceTables& services_;
+    Mappings& mappings_;
+    std::map<ServiceId, Links> sibling_links_;  // those that were asked for
+    std::vector<ServiceId> linked_services_;    // which there were then
+    // In place of an index of good tags: all current siblings, and some that no longer are.
+    std::optional<std::unordered_multimap<TagId, TagId>> good_to_bad_;
+};
+
+}  // namespace tarvel::client

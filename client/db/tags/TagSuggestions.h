@@ -1,0 +1,44 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "client/db/common/MasterDefinitions.h"
+#include "client/db/common/RunningClient.h"
+#include "client/db/services/ServiceTables.h"
+#include "client/media/db_actions/SearchActions.h"
+#include "client/media/search/Predicate.h"
+#include "foundation/runtime/database/ActionHandlers.h"
+
+namespace tarvel::client {
+
+// Tags that somebody who tags a file may want next: those used last, and those that often come together with the tags
+// that the file has. Owned by the database and used on its thread.
+class TagSuggestions {
+public:
+    TagSuggestions(Sqlite& db, MasterDefinitions& definitions, ServiceTables& services, RunningClient& client)
+        : db_(db), definitions_(definitions), services_(services), client_(client) {}
+
+    void ServeActions(ActionHandlers& actions);
+
+    // As many as the options say, newest first. The others are forgotten.
+    std::vector<std::string> GetRecentTags(const ServiceKey& service_key);
+    void PushRecentTags(const ServiceKey& service_key, const std::optional<std::vector<std::string>>& tags);
+
+    // Looks at as many files as the time allows, in random order. So two calls may differ.
+    Predicates GetRelatedTags(const RelatedTagsQuery& query);
+
+private:
+    using IsLate = std::function<bool()>;
+    std::vector<HashId> FindMostAlike(const std::string& mappings, std::vector<TagId> tag_ids,
+                                      std::optional<HashId> skip, const IsLate& is_late);
+
+    Sqlite& db_;
+    MasterDefinitions& definitions_;
+    ServiceTables& services_;
+    RunningClient& client_;
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,62 @@
+#include "client/http/api/TarvelResourceClientAPI.h"
+#include "client/http/api/TarvelServiceClientAPI.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
+
+namespace tarvel::client {
+
+namespace {
+
+class TarvelResourceClientAPIRestrictedAddFile
+    : public TarvelResourceClientAPIPermitted<CLIENT_API_PERMISSION_ADD_FILES> {
+public:
+    using TarvelResourceClientAPIPermitted::TarvelResourceClientAPIPermitted;
+    ResponseContext ThreadDoPOSTJob(TarvelRequest& request) override {
+        std::shared_ptr<TemporaryFile> file =
+            GetBodyKind(request) == BodyKind::FILE ? request.body.GetFile() : CopyNamedFile(request);
+        ImportFileStatus result = Import(file->path());
+        return AnswerJson({{"status", ToJson(result.status)},
+                           {"hash", result.hash ? result.hash->ToHex() : ""},
+                           {"note", result.note}});
+    }
+
+private:
+    static std::shared_ptr<TemporaryFile> CopyNamedFile(const TarvelRequest& request) {
+        std::filesystem::path path = request.parsed_request_args.GetValue<std::string>("path");
+        std::error_code error;
+        auto type = std::filesystem::status(path, error).type();
+        if (type == std::filesystem::file_type::not_found || type == std::filesystem::file_type::none) {
+            throw BadRequestException("Path \"" + path.string() + "\" does not exist!");
+        }
+        // Reading a device or a pipe might never end.
+        if (type != std::filesystem::file_type::regular) {
+            throw BadRequestException("Path \"" + path.string() + "\" is not a file!");
+        }
+        auto file = std::make_shared<TemporaryFile>(GetTempPath());
+        CopyFile(path, file->path(), OnDisk::LATER);
+        return file;
+    }
+
+    // A file that cannot be imported is an answer, too.
+    ImportFileStatus Import(const std::filesystem::path& path) const {
+        FileImportJob job(context_.import, path, context_.import.options.GetDefaultFileImportOptions("quiet"));
+        try {
+            return job.DoWork();
+        } catch (const ShutdownException&) {
+            throw;
+        } catch (...) {
+            std::optional<Hash> hash;
+            if (!job.GetHash().empty()) hash = job.GetHash();
+            return {.status = STATUS_ERROR, .hash = hash, .note = DescribeError().trace};
+        }
+    }
+};
+
+}  // namespace
+
+void TarvelServiceClientAPI::AddAddFilesPaths() {
+    AddClientResource<TarvelResourceClientAPIRestrictedAddFile>("add_files/add_file");
+}
+
+}  // namespace tarvel::client

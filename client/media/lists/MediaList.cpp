@@ -1,0 +1,267 @@
+#include "client/media/lists/MediaList.h"
+
+#include <algorithm>
+#include <map>
+
+#include "client/core/services/KnownServices.h"
+#include "client/media/lists/MediaListOptions.h"
+#include "client/media/lists/MediaSorter.h"
+#include "foundation/runtime/threads/Publisher.h"
+
+namespace tarvel::client {
+
+MediaList::MediaList(const KnownServices& services, const MediaListOptions& options, ServiceKey file_service_key)
+    : services_(services), options_(options), file_service_key_(std::move(file_service_key)) {}
+
+template <class Act>
+void MediaList::ForEachCollection(const Act& act) const {
+    for (const MediaPtr& media : media_) {
+        if (media->IsCollection()) act(static_cast<MediaCollection&>(*media));
+    }
+}
+
+void MediaList::Append(const MediaPtr& media) {
+    for (Hash& hash : media->GetHashes()) hashes_to_media_[std::move(hash)] = media;
+    media_.push_back(media);
+    if (!media_to_index_.empty()) media_to_index_.emplace(media.get(), media_.size() - 1);
+}
+
+std::vector<MediaSingletonPtr> MediaList::AddMediaResults(const std::vector<MediaResultPtr>& media_results) {
+    std::vector<MediaSingletonPtr> added;
+    for (const MediaResultPtr& media_result : media_results) {
+        if (hashes_to_media_.contains(media_result->GetHash())) continue;
+        added.push_back(GenerateMediaSingleton(media_result));
+        Append(added.back());
+    }
+    return added;
+}
+
+std::vector<MediaSingletonPtr> MediaList::AddMedia(const std::vector<MediaPtr>& media) {
+    std::vector<MediaSingletonPtr> added;
+    for (MediaSingletonPtr& file : FlattenMedia(media)) {
+        if (hashes_to_media_.contains(file->GetHash())) continue;
+        Append(file);
+        added.push_back(std::move(file));
+    }
+    return added;
+}
+
+void MediaList::RemoveMediaByHashes(const std::unordered_set<Hash>& hashes) {
+    std::set<MediaPtr> gone;
+    for (const MediaPtr& media : GetMedia(hashes)) {
+        std::vector<Hash> own = media->GetHashes();
+        if (std::all_of(own.begin(), own.end(), [&hashes](const Hash& hash) { return hashes.contains(hash); })) {
+            gone.insert(media);
+            continue;
+        }
+        static_cast<MediaCollection&>(*media).RemoveHashes(hashes);
+        for (const Hash& hash : own) {
+            if (hashes.contains(hash)) hashes_to_media_.erase(hash);
+        }
+    }
+    if (!gone.empty()) RemoveMediaDirectly(gone);
+}
+
+void MediaList::RemoveMediaDirectly(const std::set<MediaPtr>& media) {
+    std::erase_if(media_, [&](const MediaPtr& item) {
+        if (!media.contains(item)) return false;
+        for (const Hash& hash : item->GetHashes()) hashes_to_media_.erase(hash);
+        return true;
+    });
+    media_to_index_.clear();
+}
+
+void MediaList::Collect(std::optional<MediaCollect> collect) {
+    if (collect) collect_ = std::move(*collect);
+    std::vector<MediaSingletonPtr> files = GetFlatMedia();
+    media_.clear();
+    hashes_to_media_.clear();
+    media_to_index_.clear();
+    if (!collect_.DoesACollect()) {
+        for (const MediaSingletonPtr& file : files) Append(file);
+        return;
+    }
+    using Key = std::pair<TagSet, std::set<std::pair<ServiceKey, double>>>;
+    std::map<Key, std::vector<MediaSingletonPtr>> groups;
+    for (MediaSingletonPtr& file : files) {
+        Key key = {file->GetTagsManager()->GetNamespaceSlice(collect_.namespaces),
+                   file->GetRatingsManager()->GetRatingSlice(collect_.rating_service_keys)};
+        groups[std::move(key)].push_back(std::move(file));
+    }
+    if (!collect_.collect_unmatched) {
+        if (auto unmatched = groups.extract(Key())) {
+            for (const MediaSingletonPtr& file : unmatched.mapped()) Append(file);
+        }
+    }
+    for (auto& [key, members] : groups) Append(GenerateMediaCollection(std::move(members)));
+}
+
+void MediaList::Sort(std::optional<MediaSort> sort) {
+    if (sort) sort_ = std::move(*sort);
+    MediaSorter sorter(sort_, options_.GetFallbackSort(), file_service_key_, services_);
+    ForEachCollection([&sorter](MediaCollection& collection) {
+        std::vector<MediaSingletonPtr> members = collection.GetMembers();
+        sorter.Sort(members);
+        collection.Reorder(std::move(members));
+    });
+    sorter.Sort(media_);
+    media_to_index_.clear();
+}
+
+std::vector<Hash> MediaList::GetHashes(const MediaFilter& filter) const {
+    std::vector<Hash> hashes;
+    hashes.reserve(filter.IsEmpty() ? GetNumFiles() : 0);
+    for (const MediaPtr& media : media_) {
+        for (Hash& hash : media->GetHashes(filter)) hashes.push_back(std::move(hash));
+    }
+    return hashes;
+}
+
+std::set<MediaPtr> MediaList::GetMedia(const std::unordered_set<Hash>& hashes) const {
+    std::set<MediaPtr> media;
+    for (const Hash& hash : hashes) {
+        if (auto found = hashes_to_media_.find(hash); found != hashes_to_media_.end()) media.insert(found->second);
+    }
+    return media;
+}
+
+std::vector<MediaResultPtr> MediaList::GenerateMediaResults(const ResultsQuery& query) const {
+    std::vector<MediaResultPtr> results;
+    auto add = [&](const MediaResultPtr& file) {
+        if (!query.filter.IsEmpty() && !query.filter.Matches(*file)) return;
+        if (query.unrated && file->GetRatingsManager()->GetRating(*query.unrated)) return;
+        if (query.for_media_viewer) {
+            MediaViewerAction action = options_.GetMediaShowAction(file->GetMime());
+            if (action == MEDIA_VIEWER_ACTION_DO_NOT_SHOW_ON_ACTIVATION_OPEN_EXTERNALLY ||
+                action == MEDIA_VIEWER_ACTION_DO_NOT_SHOW) {
+                return;
+            }
+        }
+        results.push_back(file);
+    };
+    for (const MediaPtr& media : media_) {
+        if (query.selected && !query.selected->contains(media.get())) continue;
+        if (!media->IsCollection()) {
+            add(static_cast<const MediaSingleton&>(*media).GetMediaResult());
+            continue;
+        }
+        const auto& has_location = query.filter.has_location;
+        if (has_location && !media->GetLocationsManager()->current.contains(*has_location)) continue;
+        for (const MediaSingletonPtr& member : static_cast<const MediaCollection&>(*media).GetMembers()) {
+            add(member->GetMediaResult());
+        }
+    }
+    return results;
+}
+
+size_t MediaList::GetNumInbox() const {
+    size_t num_inbox = 0;
+    for (const MediaPtr& media : media_) num_inbox += media->GetNumInbox();
+    return num_inbox;
+}
+
+bool MediaList::HasMedia(const Media& media) const {
+    for (const Hash& hash : media.GetHashes()) {
+        auto found = hashes_to_media_.find(hash);
+        if (found == hashes_to_media_.end()) continue;
+        if (found->second.get() == &media) return true;
+        if (!found->second->IsCollection()) continue;
+        const auto& members = static_cast<const MediaCollection&>(*found->second).GetMembers();
+        return std::any_of(members.begin(), members.end(),
+                           [&media](const MediaSingletonPtr& member) { return member.get() == &media; });
+    }
+    return false;
+}
+
+bool MediaList::HasAnyOfTheseHashes(const std::unordered_set<Hash>& hashes) const {
+    return std::any_of(hashes.begin(), hashes.end(),
+                       [this](const Hash& hash) { return hashes_to_media_.contains(hash); });
+}
+
+size_t MediaList::GetMediaIndex(const Media& media) const {
+    if (media_to_index_.empty()) {
+        media_to_index_.reserve(media_.size());
+        for (size_t i = 0; i < media_.size(); ++i) media_to_index_.emplace(media_[i].get(), i);
+    }
+    auto found = media_to_index_.find(&media);
+    if (found == media_to_index_.end()) throw DataMissing("That file is not in this list!");
+    return found->second;
+}
+
+MediaPtr MediaList::GetNeighbour(const Media* media, size_t distance) const {
+    return media ? media_[(GetMediaIndex(*media) + distance) % media_.size()] : nullptr;
+}
+
+JsonValue MediaList::GetAPIInfoDict(bool simple) const {
+    JsonMap info;
+    info["num_files"] = GetNumFiles();
+    if (!simple) info["hashes"] = ToJson(GetHashes());
+    return info;
+}
+
+bool MediaList::IsLocalFileDomain(const ServiceKey& service_key) const {
+    auto service = services_.FindKnownService(service_key);
+    return service && service->type == LOCAL_FILE_DOMAIN;
+}
+
+bool MediaList::LeavesView(const ServiceKey& deleted_from) const {
+    auto is_combined_or_trash = [](const ServiceKey& service_key) {
+        return service_key == TRASH_SERVICE_KEY || service_key == COMBINED_LOCAL_FILE_SERVICE_KEY;
+    };
+    if (is_combined_or_trash(deleted_from)) {  // its bytes are gone
+        return is_combined_or_trash(file_service_key_) || IsLocalFileDomain(file_service_key_);
+    }
+    if (deleted_from != file_service_key_) return false;
+    return !IsLocalFileDomain(deleted_from) || options_.RemoveTrashedFiles();
+}
+
+void MediaList::ProcessContentUpdates(const ContentUpdatesPtr& updates) {
+    std::set<MediaPtr> changed_collections;
+    std::unordered_set<Hash> gone;
+    for (const auto& [service_key, service_updates] : *updates) {
+        bool leaves_view = LeavesView(service_key);
+        for (const ContentUpdate& update : service_updates) {
+            bool deletes = update.GetDataType() == CONTENT_TYPE_FILES && update.GetAction() == CONTENT_UPDATE_DELETE;
+            for (const Hash& hash : update.GetHashes()) {
+                auto found = hashes_to_media_.find(hash);
+                if (found == hashes_to_media_.end()) continue;
+                if (found->second->IsCollection()) changed_collections.insert(found->second);
+                if (deletes && leaves_view) gone.insert(hash);
+            }
+        }
+    }
+    for (const MediaPtr& collection : changed_collections) static_cast<MediaCollection&>(*collection).Recalculate();
+    if (!gone.empty()) RemoveMediaByHashes(gone);
+}
+
+void MediaList::ProcessServiceUpdates(const ServiceUpdatesPtr& updates) {
+    for (const auto& [service_key, service_updates] : *updates) {
+        for (const ServiceUpdate& update : service_updates) {
+            if (update.action == SERVICE_UPDATE_RESET && service_key == file_service_key_) {
+                RemoveMediaDirectly({media_.begin(), media_.end()});
+            } else {
+                RecalculateCollections();
+            }
+        }
+    }
+}
+
+void MediaList::RecalculateCollections() {
+    ForEachCollection([](MediaCollection& collection) { collection.Recalculate(); });
+}
+
+MediaSingletonPtr MediaList::GenerateMediaSingleton(MediaResultPtr media_result) const {
+    return std::make_shared<MediaSingleton>(std::move(media_result));
+}
+
+std::shared_ptr<MediaCollection> MediaList::GenerateMediaCollection(std::vector<MediaSingletonPtr> members) const {
+    return std::make_shared<MediaCollection>(std::move(members));
+}
+
+void ListeningMediaList::Listen(Publisher& publisher) {
+    publisher.sub(content_updates_gui, weak_from_this(), &ListeningMediaList::ProcessContentUpdates);
+    publisher.sub(service_updates_gui, weak_from_this(), &ListeningMediaList::ProcessServiceUpdates);
+    publisher.sub(notify_new_force_refresh_tags_gui, weak_from_this(), &ListeningMediaList::RecalculateCollections);
+}
+
+}  // namespace tarvel::client

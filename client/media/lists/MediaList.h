@@ -1,0 +1,121 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <set>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "client/core/Topics.h"
+#include "client/core/options/MediaCollect.h"
+#include "client/core/options/MediaSort.h"
+#include "client/media/lists/Media.h"
+#include "foundation/base/serialisation/Json.h"
+
+namespace tarvel {
+class Publisher;
+}
+
+namespace tarvel::client {
+
+// What a page shows: files of one file service in an order, some of them perhaps collected into one item. It belongs to
+// the window's thread, or to a test's.
+//
+// Each hash is in it once. Its order holds after Sort; AddMedia appends, and Collect leaves any order, so that the
+// owner sorts when all is done.
+class MediaList {
+public:
+    MediaList(const KnownServices& services, const MediaListOptions& options, ServiceKey file_service_key);
+    virtual ~MediaList() = default;
+    MediaList(const MediaList&) = delete;
+    MediaList& operator=(const MediaList&) = delete;
+
+    const ServiceKey& GetFileServiceKey() const { return file_service_key_; }
+
+    // Both skip hashes that are there already, and return the new files.
+    std::vector<MediaSingletonPtr> AddMediaResults(const std::vector<MediaResultPtr>& media_results);
+    std::vector<MediaSingletonPtr> AddMedia(const std::vector<MediaPtr>& media);
+    void RemoveMediaByHashes(const std::unordered_set<Hash>& hashes);
+
+    // By the current settings, or by new ones, which then stay.
+    void Collect(std::optional<MediaCollect> collect = std::nullopt);
+    void Sort(std::optional<MediaSort> sort = std::nullopt);
+    const MediaSort& GetSort() const { return sort_; }
+    const MediaCollect& GetCollect() const { return collect_; }
+
+    // ---- what is in it
+
+    const std::vector<MediaPtr>& GetSortedMedia() const { return media_; }
+    std::vector<MediaSingletonPtr> GetFlatMedia() const { return FlattenMedia(media_); }
+    std::vector<Hash> GetHashes(const MediaFilter& filter = {}) const;
+    // The items that show any of these files: for a collected file, its collection.
+    std::set<MediaPtr> GetMedia(const std::unordered_set<Hash>& hashes) const;
+
+    struct ResultsQuery {
+        MediaFilter filter;
+        const std::set<const Media*>* selected = nullptr;  // only these items
+        std::optional<ServiceKey> unrated;                 // only files without a rating on this service
+        bool for_media_viewer = false;                     // only files that the viewer shows
+    };
+    std::vector<MediaResultPtr> GenerateMediaResults(const ResultsQuery& query) const;
+    std::vector<MediaResultPtr> GenerateMediaResults() const { return GenerateMediaResults(ResultsQuery()); }
+
+    size_t GetNumFiles() const { return hashes_to_media_.size(); }
+    size_t GetNumInbox() const;
+    size_t GetNumArchive() const { return GetNumFiles() - GetNumInbox(); }
+    bool HasNoMedia() const { return media_.empty(); }
+    bool HasMedia(const Media& media) const;  // also within a collection
+    bool HasAnyOfTheseHashes(const std::unordered_set<Hash>& hashes) const;
+
+    // ---- going through it. Next and previous go round.
+
+    MediaPtr GetFirst() const { return media_.empty() ? nullptr : media_.front(); }
+    MediaPtr GetLast() const { return media_.empty() ? nullptr : media_.back(); }
+    MediaPtr GetNext(const Media* media) const { return GetNeighbour(media, 1); }
+    MediaPtr GetPrevious(const Media* media) const { return GetNeighbour(media, media_.size() - 1); }
+    size_t GetMediaIndex(const Media& media) const;  // throws DataMissing when it is not there
+
+    JsonValue GetAPIInfoDict(bool simple) const;
+
+    // ---- changes elsewhere
+
+    // Drops the files that have left what this list shows. The records of the others have changed already.
+    virtual void ProcessContentUpdates(const ContentUpdatesPtr& updates);
+    virtual void ProcessServiceUpdates(const ServiceUpdatesPtr& updates);
+    // For when any of the records may have changed.
+    void RecalculateCollections();
+
+protected:
+    // A page makes items of its own kinds.
+    virtual MediaSingletonPtr GenerateMediaSingleton(MediaResultPtr media_result) const;
+    virtual std::shared_ptr<MediaCollection> GenerateMediaCollection(std::vector<MediaSingletonPtr> members) const;
+    // All removals of items end here. Those that are not in the list are skipped.
+    virtual void RemoveMediaDirectly(const std::set<MediaPtr>& media);
+
+private:
+    void Append(const MediaPtr& media);
+    MediaPtr GetNeighbour(const Media* media, size_t distance) const;
+    bool LeavesView(const ServiceKey& deleted_from) const;
+    bool IsLocalFileDomain(const ServiceKey& service_key) const;
+    template <class Act>
+    void ForEachCollection(const Act& act) const;
+
+    const KnownServices& services_;
+    const MediaListOptions& options_;
+    const ServiceKey file_service_key_;
+    MediaSort sort_;
+    MediaCollect collect_;
+    std::vector<MediaPtr> media_;
+    std::unordered_map<Hash, MediaPtr> hashes_to_media_;               // to the collection of a collected file
+    mutable std::unordered_map<const Media*, size_t> media_to_index_;  // empty: to be made when next needed
+};
+
+// A list that follows the changes by itself: call Listen once a shared_ptr holds it.
+class ListeningMediaList : public MediaList, public std::enable_shared_from_this<ListeningMediaList> {
+public:
+    using MediaList::MediaList;
+    void Listen(Publisher& publisher);
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,199 @@
+#include "client/media/maintenance/FileMaintenanceWork.h"
+
+#include <fstream>
+
+#include "client/core/ClientConstants.h"
+#include "client/media/db_actions/FileActions.h"
+#include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/files/FileInspector.h"
+#include "foundation/runtime/system/Paths.h"
+
+namespace tarvel::client {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int64_t NEIGHBOUR_LIFETIME = 604800;  // a week
+
+bool IsRepositoryUpdate(Mime mime) {
+    return mime == APPLICATION_TARVEL_UPDATE_DEFINITIONS || mime == APPLICATION_TARVEL_UPDATE_CONTENT;
+}
+
+void WriteLines(const fs::path& path, const std::set<std::string>& lines, std::ios::openmode mode) {
+    std::ofstream file(path, mode);
+    for (const std::string& line : lines) file << line << '\n';
+    if (!file.flush()) throw TarvelException("Could not write " + path.string());
+}
+
+}  // namespace
+
+FileMaintenanceWork::FileMaintenanceWork(TarvelDB& db, ClientFilesManager& files, const fs::path& db_dir)
+    : db_(db), files_(files), error_folder_(db_dir / "missing_and_invalid_files") {}
+
+FinishedMaintenanceJob::Data FileMaintenanceWork::Do(FileMaintenanceJobType job_type, const MediaResult& media,
+                                                     JobKey& job_key, Counts& counts) {
+    try {
+        switch (job_type) {
+            case REGENERATE_FILE_DATA_JOB_FORCE_THUMBNAIL:
+                files_.RegenerateThumbnail(media);
+                return {};
+            case REGENERATE_FILE_DATA_JOB_REFIT_THUMBNAIL:
+                if (files_.RegenerateThumbnailIfWrongSize(media).value_or(false)) ++counts.new_thumbnails;
+                job_key.SetVariable(popup_text_2, "thumbs needing regen: " + ToHumanInt(counts.new_thumbnails));
+                return {};
+            case REGENERATE_FILE_DATA_JOB_DELETE_NEIGHBOUR_DUPES:
+                files_.DeleteNeighbourDupes(media.GetHash(), media.GetMime());
+                return {};
+            case REGENERATE_FILE_DATA_JOB_CHECK_SIMILAR_FILES_MEMBERSHIP:
+                return FinishedMaintenanceJob::SimilarFilesMembership{Contains(MIMES_WE_CAN_PHASH, media.GetMime())};
+            case REGENERATE_FILE_DATA_JOB_FILE_INTEGRITY_PRESENCE:
+            case REGENERATE_FILE_DATA_JOB_FILE_INTEGRITY_DATA:
+                if (CheckIntegrity(media, job_type == REGENERATE_FILE_DATA_JOB_FILE_INTEGRITY_DATA)) {
+                    ++counts.bad_files;
+                }
+                job_key.SetVariable(popup_text_2, "missing or invalid files: " + ToHumanInt(counts.bad_files));
+                return {};
+            default:
+                // The file is not locked while it is read. Where its folder moves meanwhile, the job follows.
+                for (fs::path path = files_.GetFilePath(media.GetHash(), media.GetMime());;) {
+                    try {
+                        return DoWithFile(job_type, media, path);
+                    } catch (const FileMissingException&) {
+                        const fs::path previous =
+                            std::exchange(path, files_.GetFilePath(media.GetHash(), media.GetMime()));
+                        if (path == previous) throw;
+                    }
+                }
+        }
+    } catch (const FileMissingException&) {
+        return {};
+    }
+}
+
+FinishedMaintenanceJob::Data FileMaintenanceWork::DoWithFile(FileMaintenanceJobType job_type, const MediaResult& media,
+                                                             const fs::path& path) {
+    switch (job_type) {
+        case REGENERATE_FILE_DATA_JOB_FILE_METADATA:
+            return RegenerateMetadata(media, path);
+        case REGENERATE_FILE_DATA_JOB_SIMILAR_FILES_METADATA:
+            return RegenerateSimilarFilesMetadata(media, path);
+        case REGENERATE_FILE_DATA_JOB_FIX_PERMISSIONS:
+            MakeFileWritable(path);
+            return {};
+        case REGENERATE_FILE_DATA_JOB_OTHER_HASHES:
+            if (IsRepositoryUpdate(media.GetMime())) return {};
+            return GetHashesFromPath(path);
+        case REGENERATE_FILE_DATA_JOB_FILE_MODIFIED_TIMESTAMP:
+            if (IsRepositoryUpdate(media.GetMime())) return {};
+            return FinishedMaintenanceJob::ModifiedTimestamp{GetFileModifiedTimestamp(path)};
+        default:
+            return {};
+    }
+}
+
+FinishedMaintenanceJob::Data FileMaintenanceWork::RegenerateMetadata(const MediaResult& media, const fs::path& path) {
+    const auto read = [&]() -> std::optional<FileInfo> {
+        try {
+            return GetFileInfo(path, {}, true);
+        } catch (const MimeException&) {
+            return std::nullopt;
+        } catch (const SizeException&) {  // it is empty
+            return std::nullopt;
+        }
+    };
+    const std::optional<FileInfo> info = read();
+    if (!info) {
+        CheckIntegrity(media, true);
+        return {};
+    }
+    if (info->mime != media.GetMime() &&
+        files_.ChangeFileExt(media.GetHash(), media.GetMime(), info->mime).value_or(false)) {
+        db_.Write(file_maintenance_add_jobs_hashes, {media.GetHash()}, REGENERATE_FILE_DATA_JOB_DELETE_NEIGHBOUR_DUPES,
+                  GetNow() + NEIGHBOUR_LIFETIME);
+    }
+    return *info;
+}
+
+FinishedMaintenanceJob::Data FileMaintenanceWork::RegenerateSimilarFilesMetadata(const MediaResult& media,
+                                                                                 const fs::path& path) {
+    // It may have been another type once. A queued check would go together with this job, which overrules it.
+    if (!Contains(MIMES_WE_CAN_PHASH, media.GetMime())) return FinishedMaintenanceJob::SimilarFilesMembership{false};
+    return FileInspector(path, {.mime = media.GetMime(), .perceptual_hashes = true}).GetPerceptualHashes();
+}
+
+// ---- integrity
+
+bool FileMaintenanceWork::MoveOutIfDamaged(const Hash& hash, const fs::path& path) {
+    std::optional<FileStamp> stamp;
+    Hash actual_hash;
+    try {
+        stamp.emplace(path);
+        actual_hash = GetHashFromPath(path);
+    } catch (const FileMissingException& error) {
+        if (!fs::exists(path)) return true;   // it has just moved
+        throw TarvelException(error.what());  // it is there, and may well be sound
+    }
+    if (actual_hash == hash) return false;
+
+    Print("Invalid file: " + hash.ToHex() + " actually had hash " + actual_hash.ToHex() + "!");
+    MakeSureDirectoryExists(error_folder_);
+    if (!files_.MoveOut(path, *stamp, error_folder_)) return true;
+    if (!std::exchange(told_of_invalid_file_, true)) {
+        ShowText("During file maintenance, a file was found to be invalid. It has been moved to " +
+                 error_folder_.string() +
+                 ".\n\nMore files may be invalid, but this message will not appear again during this boot.");
+    }
+    return true;
+}
+
+// Whatever the store holds of a file is deleted after its record, so that goes only when nothing is left: no copy under
+// another name, and none that an importer has brought meanwhile.
+bool FileMaintenanceWork::CheckIntegrity(const MediaResult& media, bool check_data) {
+    const Hash& hash = media.GetHash();
+    for (bool was_there = false;; was_there = true) {
+        try {
+            const fs::path path = files_.GetFilePath(hash, media.GetMime());
+            if (!check_data || !MoveOutIfDamaged(hash, path)) return false;
+        } catch (const FileMissingException&) {
+            if (!was_there) Print("Missing file: " + hash.ToHex() + "!");
+            SaveURLs(media);
+            if (files_.IfMissing(hash, [&] { DeleteRecord(hash); })) break;
+        }
+    }
+    db_.Read(filter_hashes, {hash}, COMBINED_LOCAL_FILE_SERVICE_KEY);  // returns when the record has gone
+    if (!std::exchange(told_of_bad_file_, true)) {
+        ShowText(
+            "During file maintenance, a file was found to be missing or invalid. Its record has been removed from the "
+            "database. More information has been been written to the log, and any known URLs for the file have been "
+            "written to " +
+            error_folder_.string() +
+            ".\n\nMore files may be missing or invalid, but this message will not appear again during this boot.");
+    }
+    return true;
+}
+
+void FileMaintenanceWork::SaveURLs(const MediaResult& media) const {
+    const auto locations = media.GetLocationsManager();
+    if (locations->urls.empty()) return;
+    MakeSureDirectoryExists(error_folder_);
+    WriteLines(error_folder_ / (media.GetHash().ToHex() + ".urls.txt"), locations->urls, std::ios::trunc);
+    WriteLines(error_folder_ / "all_urls.txt", locations->urls, std::ios::app);
+}
+
+void FileMaintenanceWork::DeleteRecord(const Hash& hash) {
+    const ContentUpdate update(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{hash},
+                               "Record deleted during File Integrity check.");
+    for (const ServiceKey& service_key :
+         {LOCAL_FILE_SERVICE_KEY, LOCAL_UPDATE_SERVICE_KEY, TRASH_SERVICE_KEY, COMBINED_LOCAL_FILE_SERVICE_KEY}) {
+        db_.Write(
+            content_updates,
+            std::make_shared<const ServiceKeysToContentUpdates>(ServiceKeysToContentUpdates{{service_key, {update}}}),
+            true);
+    }
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,81 @@
+#include "client/media/search/FileSearchContext.h"
+
+#include "client/core/services/KnownServices.h"
+
+namespace tarvel::client {
+
+FileSearchContext::FileSearchContext(ServiceKey file_service_key, ServiceKey tag_service_key, Predicates predicates)
+    : file_service_key_(std::move(file_service_key)), tag_service_key_(std::move(tag_service_key)) {
+    SetPredicates(std::move(predicates));
+}
+
+bool FileSearchContext::IsJustSystemEverything() const {
+    return predicates_.size() == 1 && system_predicates_.everything;
+}
+
+void FileSearchContext::SetPredicates(Predicates predicates) {
+    predicates_ = std::move(predicates);
+    system_predicates_ = FileSystemPredicates(predicates_);
+    or_predicates_.clear();
+    for (auto* texts : {&tags_to_include_, &tags_to_exclude_, &namespaces_to_include_, &namespaces_to_exclude_,
+                        &wildcards_to_include_, &wildcards_to_exclude_}) {
+        texts->clear();
+    }
+    for (const Predicate& predicate : predicates_) {
+        auto add = [&predicate](std::vector<std::string>& included, std::vector<std::string>& excluded) {
+            (predicate.IsInclusive() ? included : excluded).push_back(predicate.GetValue<std::string>());
+        };
+        switch (predicate.GetType()) {
+            case PREDICATE_TYPE_TAG:
+                add(tags_to_include_, tags_to_exclude_);
+                break;
+            case PREDICATE_TYPE_NAMESPACE:
+                add(namespaces_to_include_, namespaces_to_exclude_);
+                break;
+            case PREDICATE_TYPE_WILDCARD:
+                add(wildcards_to_include_, wildcards_to_exclude_);
+                break;
+            case PREDICATE_TYPE_OR_CONTAINER:
+                or_predicates_.push_back(predicate.GetORMembers());
+                break;
+            default:
+                break;
+        }
+    }
+}
+
+JsonValue FileSearchContext::GetSerialisableInfo() const {
+    JsonList predicates;
+    for (const Predicate& predicate : predicates_) predicates.push_back(predicate.GetSerialisableTuple());
+    return ToJsonList(file_service_key_, tag_service_key_, search_type_, include_current_tags_, include_pending_tags_,
+                      JsonValue(predicates), search_complete_);
+}
+
+void FileSearchContext::DoInitialiseFromSerialisableInfo(const JsonValue& info) {
+    std::vector<std::shared_ptr<Predicate>> stored;
+    ReadJsonList(info, file_service_key_, tag_service_key_, search_type_, include_current_tags_, include_pending_tags_,
+                 stored, search_complete_);
+    // In place of a service that is gone it looks through everything.
+    if (const auto services = GetServicesOfStoredObjects()) {
+        if (!services->FindKnownService(file_service_key_)) file_service_key_ = COMBINED_LOCAL_FILE_SERVICE_KEY;
+        if (!services->FindKnownService(tag_service_key_)) tag_service_key_ = COMBINED_TAG_SERVICE_KEY;
+    }
+    Predicates predicates;
+    for (const auto& predicate : stored) predicates.push_back(*predicate);
+    SetPredicates(std::move(predicates));
+}
+
+std::pair<int, JsonValue> FileSearchContext::UpdateSerialisableInfo(int version, JsonValue old_info) {
+    JsonList info = AsList(old_info);
+    if (version == 1) {
+        if (info.size() < 2) throw SerialisationException("A stored search lacks its services!");
+        info.insert(info.begin() + 2, JsonValue(0));
+        return {2, info};
+    }
+    if (info.size() < 4) throw SerialisationException("A stored search lacks its settings!");
+    info[2] = 0;
+    info[3] = true;
+    return {3, info};
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,161 @@
+#include "client/media/search/FileSystemPredicates.h"
+
+#include <algorithm>
+#include <ctime>
+
+#include "foundation/base/Clock.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr int64_t DAY = 86400;
+
+// Beyond everything that is measured here, and safe to calculate with. Stored searches may hold any number.
+constexpr int64_t MAX_VALUE = int64_t{1} << 53;
+int64_t Limit(double value) {
+    return static_cast<int64_t>(std::clamp(value, -static_cast<double>(MAX_VALUE), static_cast<double>(MAX_VALUE)));
+}
+
+// "About": 15 % either side, but at least so much that the limits, which do not match themselves, enclose the value.
+std::pair<int64_t, int64_t> GetRangeAround(int64_t value) {
+    auto low = static_cast<int64_t>(static_cast<double>(value) * 0.85);
+    auto high = static_cast<int64_t>(static_cast<double>(value) * 1.15);
+    if (value >= 1) {
+        low = std::min(low, value - 1);
+        high = std::max(high, value + 1);
+    }
+    return {low, high};
+}
+
+void Apply(RangeTest<int64_t>& range, const std::string& op, int64_t value) {
+    value = std::clamp(value, -MAX_VALUE, MAX_VALUE);
+    if (op == "<") {
+        range.maximum = value;
+    } else if (op == ">") {
+        range.minimum = value;
+    } else if (op == "=") {
+        range.exact = value;
+    } else if (op == "≈") {
+        auto [low, high] = GetRangeAround(value);
+        range.minimum = low;
+        range.maximum = high;
+    }
+}
+
+// For values of which most files have none: about 0 means 0.
+void ApplyWithZero(RangeTest<int64_t>& range, const NumberTest& test) {
+    Apply(range, test.op == "≈" && test.value == 0 ? "=" : test.op, test.value);
+}
+
+void ApplyRatio(RangeTest<std::pair<double, double>>& ratio, const RatioTest& test) {
+    auto width = static_cast<double>(test.width);
+    auto height = static_cast<double>(test.height);
+    if (test.op == "=") {
+        ratio.exact = {width, height};
+    } else if (test.op == "wider than") {
+        ratio.minimum = {width, height};
+    } else if (test.op == "taller than") {
+        ratio.maximum = {width, height};
+    } else if (test.op == "≈") {
+        ratio.minimum = {width * 0.85, height};
+        ratio.maximum = {width * 1.15, height};
+    }
+}
+
+// A younger file arrived later.
+void ApplyAge(RangeTest<int64_t>& timestamp, const AgeTest& test) {
+    int64_t days = (int64_t{test.years} * 12 + test.months) * 30 + test.days;
+    int64_t age = (days * 24 + test.hours) * 3600;
+    int64_t now = GetNow();
+    if (test.op == "<") {
+        timestamp.minimum = now - age;
+    } else if (test.op == ">") {
+        timestamp.maximum = now - age;
+    } else if (test.op == "≈") {
+        auto [youngest, oldest] = GetRangeAround(age);
+        timestamp.minimum = now - oldest;
+        timestamp.maximum = now - youngest;
+    }
+}
+
+void ApplyDate(RangeTest<int64_t>& timestamp, const DateTest& test) {
+    std::tm midnight{};
+    midnight.tm_year = std::clamp(test.year, 1, 9999) - 1900;
+    midnight.tm_mon = std::clamp(test.month, 1, 12) - 1;
+    midnight.tm_mday = std::clamp(test.day, 1, 31);
+    midnight.tm_isdst = -1;
+    int64_t start = std::mktime(&midnight);
+    if (test.op == "<") {
+        timestamp.maximum = start;
+    } else if (test.op == ">") {
+        timestamp.minimum = start + DAY;
+    } else if (test.op == "=") {
+        timestamp.minimum = start;
+        timestamp.maximum = start + DAY;
+    } else if (test.op == "≈") {
+        timestamp.minimum = start - 30 * DAY;
+        timestamp.maximum = start + 30 * DAY;
+    }
+}
+
+void ApplyTagAsNumber(FileSystemPredicates& digest, const TagAsNumberTest& test) {
+    RangeTest<int64_t> range;
+    Apply(range, test.op, test.number);
+    if (range.minimum) digest.min_tag_as_number = {test.tag_namespace, *range.minimum};
+    if (range.maximum) digest.max_tag_as_number = {test.tag_namespace, *range.maximum};
+}
+
+// Menu entries, whose value is not chosen yet, change nothing.
+struct ValueReader {
+    FileSystemPredicates& digest;
+    PredicateType type;
+
+    void operator()(const NumberTest& test) const {
+        if (type == PREDICATE_TYPE_SYSTEM_NUM_TAGS) Apply(digest.num_tags, test.op, test.value);
+        if (type == PREDICATE_TYPE_SYSTEM_WIDTH) ApplyWithZero(digest.width, test);
+        if (type == PREDICATE_TYPE_SYSTEM_HEIGHT) ApplyWithZero(digest.height, test);
+        if (type == PREDICATE_TYPE_SYSTEM_DURATION) ApplyWithZero(digest.duration, test);
+        if (type == PREDICATE_TYPE_SYSTEM_NUM_WORDS) ApplyWithZero(digest.num_words, test);
+    }
+    void operator()(const UnitTest& test) const {
+        Apply(type == PREDICATE_TYPE_SYSTEM_SIZE ? digest.size : digest.num_pixels, test.op,
+              Limit(static_cast<double>(test.number) * static_cast<double>(test.unit)));
+    }
+    void operator()(int64_t limit) const { digest.limit = std::min(digest.limit.value_or(limit), limit); }
+    void operator()(bool value) const {
+        (type == PREDICATE_TYPE_SYSTEM_HAS_AUDIO ? digest.has_audio : digest.king_filter) = value;
+    }
+    void operator()(const AgeTest& test) const { ApplyAge(digest.timestamp, test); }
+    void operator()(const DateTest& test) const { ApplyDate(digest.timestamp, test); }
+    void operator()(const RatioTest& test) const { ApplyRatio(digest.ratio, test); }
+    void operator()(const TagAsNumberTest& test) const { ApplyTagAsNumber(digest, test); }
+    void operator()(const Mimes& mimes) const { digest.mimes = mimes; }
+    void operator()(const HashTest& test) const { digest.hash = test; }
+    void operator()(const SimilarToTest& test) const { digest.similar_to = test; }
+    void operator()(const KnownURLsTest& test) const { digest.known_url_rules.push_back(test); }
+    void operator()(const FileServiceTest& test) const { digest.file_services.push_back(test); }
+    void operator()(const RatingTest& test) const { digest.ratings.push_back(test); }
+    void operator()(const RelationshipCountTest& test) const { digest.relationship_counts.push_back(test); }
+    void operator()(const ViewingStatsTest& test) const { digest.viewing_stats.push_back(test); }
+    void operator()(const std::string&) const {}
+    void operator()(const std::shared_ptr<const Predicates>&) const {}
+    void operator()(std::monostate) const {
+        if (type == PREDICATE_TYPE_SYSTEM_EVERYTHING) digest.everything = true;
+        if (type == PREDICATE_TYPE_SYSTEM_INBOX) digest.inbox = true;
+        if (type == PREDICATE_TYPE_SYSTEM_ARCHIVE) digest.archive = true;
+        if (type == PREDICATE_TYPE_SYSTEM_LOCAL) digest.local = true;
+        if (type == PREDICATE_TYPE_SYSTEM_NOT_LOCAL) digest.not_local = true;
+    }
+};
+
+}  // namespace
+
+FileSystemPredicates::FileSystemPredicates(const Predicates& predicates) {
+    for (const Predicate& predicate : predicates) {
+        if (!predicate.IsSystemPredicate()) continue;
+        std::visit(ValueReader{*this, predicate.GetType()}, predicate.GetValue());
+    }
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,266 @@
+// How predicates read to people.
+
+#include "client/core/display/Ratings.h"
+#include "client/core/services/KnownServices.h"
+#include "client/core/tag_rules/TagSiblings.h"
+#include "client/core/tags/TagDisplay.h"
+#include "client/media/search/Predicate.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Tags.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr const char* ABOUT = "≈";
+
+std::string GetCountText(const PredicateCount& count, const char* sign) {
+    if (count.minimum <= 0) return "";
+    std::string text = std::string(" (") + sign + ToHumanInt(count.minimum);
+    if (count.maximum) text += "-" + ToHumanInt(*count.maximum);
+    return text + ")";
+}
+
+const char* GetComparisonWords(const std::string& op) {
+    if (op == "<") return " less than ";
+    if (op == ">") return " more than ";
+    if (op == ABOUT) return " about ";
+    return " ";
+}
+
+std::string Pad(int number, size_t width) {
+    std::string text = std::to_string(number);
+    return std::string(width - std::min(width, text.size()), '0') + text;
+}
+
+std::string GetName(PredicateType type) {
+    switch (type) {
+        case PREDICATE_TYPE_SYSTEM_EVERYTHING:
+            return "everything";
+        case PREDICATE_TYPE_SYSTEM_INBOX:
+            return "inbox";
+        case PREDICATE_TYPE_SYSTEM_ARCHIVE:
+            return "archive";
+        case PREDICATE_TYPE_SYSTEM_UNTAGGED:
+            return "untagged";
+        case PREDICATE_TYPE_SYSTEM_LOCAL:
+            return "local";
+        case PREDICATE_TYPE_SYSTEM_NOT_LOCAL:
+            return "not local";
+        case PREDICATE_TYPE_SYSTEM_DIMENSIONS:
+            return "dimensions";
+        case PREDICATE_TYPE_SYSTEM_FILE_RELATIONSHIPS:
+            return "file relationships";
+        case PREDICATE_TYPE_SYSTEM_NUM_TAGS:
+            return "number of tags";
+        case PREDICATE_TYPE_SYSTEM_WIDTH:
+            return "width";
+        case PREDICATE_TYPE_SYSTEM_HEIGHT:
+            return "height";
+        case PREDICATE_TYPE_SYSTEM_NUM_WORDS:
+            return "number of words";
+        case PREDICATE_TYPE_SYSTEM_DURATION:
+            return "duration";
+        case PREDICATE_TYPE_SYSTEM_RATIO:
+            return "ratio";
+        case PREDICATE_TYPE_SYSTEM_SIZE:
+            return "filesize";
+        case PREDICATE_TYPE_SYSTEM_LIMIT:
+            return "limit";
+        case PREDICATE_TYPE_SYSTEM_AGE:
+            return "time imported";
+        case PREDICATE_TYPE_SYSTEM_NUM_PIXELS:
+            return "num_pixels";
+        case PREDICATE_TYPE_SYSTEM_KNOWN_URLS:
+            return "known url";
+        case PREDICATE_TYPE_SYSTEM_HAS_AUDIO:
+            return "has audio";
+        case PREDICATE_TYPE_SYSTEM_HASH:
+            return "hash";
+        case PREDICATE_TYPE_SYSTEM_MIME:
+            return "filetype";
+        case PREDICATE_TYPE_SYSTEM_RATING:
+            return "rating";
+        case PREDICATE_TYPE_SYSTEM_SIMILAR_TO:
+            return "similar to";
+        case PREDICATE_TYPE_SYSTEM_FILE_SERVICE:
+            return "file service";
+        case PREDICATE_TYPE_SYSTEM_TAG_AS_NUMBER:
+            return "tag as number";
+        case PREDICATE_TYPE_SYSTEM_FILE_RELATIONSHIPS_COUNT:
+            return "num file relationships";
+        case PREDICATE_TYPE_SYSTEM_FILE_VIEWING_STATS:
+            return "file viewing statistics";
+        default:
+            return "";
+    }
+}
+
+std::string GetMimesText(const Mimes& mimes) {
+    std::set<Mime> wanted(mimes.begin(), mimes.end());
+    if (wanted == std::set<Mime>(SEARCHABLE_MIMES.begin(), SEARCHABLE_MIMES.end())) return "anything";
+    for (std::span<const Mime> group : {std::span<const Mime>(APPLICATIONS), std::span<const Mime>(AUDIO),
+                                        std::span<const Mime>(IMAGES), std::span<const Mime>(VIDEO)}) {
+        std::set<Mime> searchable;
+        for (Mime mime : group) {
+            if (Contains(SEARCHABLE_MIMES, mime)) searchable.insert(mime);
+        }
+        if (wanted == searchable) return GetMimeGroupText(group);
+    }
+    std::string text;
+    for (Mime mime : mimes) text += (text.empty() ? "" : ", ") + std::string(mime_string_lookup[mime]);
+    return text;
+}
+
+std::string GetRatingValueText(const RatingTest& test, const KnownService& service) {
+    if (const auto* words = std::get_if<std::string>(&test.value)) return *words;
+    double rating = std::get<double>(test.value);
+    if (service.type == LOCAL_RATING_LIKE || service.type == RATING_LIKE_REPOSITORY) {
+        if (rating == 0) return "dislike";
+        if (rating == 1) return "like";
+    }
+    if (service.num_stars <= 0) return DumpJson(rating);
+    int stars = GetNumStarsOn(rating, service.num_stars, service.allow_zero);
+    return ConvertValueRangeToPrettyString(stars, service.num_stars);
+}
+
+// The text of a value, after "system:".
+struct ValueText {
+    PredicateType type;
+    const KnownServices* services;
+
+    std::string operator()(std::monostate) const { return GetName(type); }
+    std::string operator()(const std::string& text) const { return text; }
+    std::string operator()(int64_t limit) const { return "limit is " + ToHumanInt(limit); }
+    std::string operator()(bool value) const {
+        if (type == PREDICATE_TYPE_SYSTEM_HAS_AUDIO) return value ? "has audio" : "does not have audio";
+        return std::string(value ? "is" : "is not") + " the best quality file of its duplicate group";
+    }
+    std::string operator()(const NumberTest& test) const {
+        std::string value = type == PREDICATE_TYPE_SYSTEM_DURATION ? ConvertMillisecondsToPrettyTime(test.value)
+                                                                   : ToHumanInt(test.value);
+        return GetName(type) + " " + test.op + " " + value;
+    }
+    std::string operator()(const UnitTest& test) const {
+        std::string value = GetName(type) + " " + test.op + " " + ToHumanInt(test.number);
+        if (type == PREDICATE_TYPE_SYSTEM_NUM_PIXELS) return value + " " + ConvertIntToPixels(test.unit);
+        return value + ConvertIntToUnit(test.unit).value_or("B");
+    }
+    std::string operator()(const AgeTest& age) const {
+        const char* when = age.op == "<" ? "since " : age.op == ">" ? "before " : "around ";
+        double seconds = age.hours * 3600.0 + age.days * 86400.0 + age.months * 2592000.0 + age.years * 31104000.0;
+        return GetName(type) + ": " + when + TimeDeltaToPrettyTimeDelta(seconds) + " ago";
+    }
+    std::string operator()(const DateTest& date) const {
+        const char* when = date.op == "<"   ? "before "
+                           : date.op == ">" ? "since "
+                           : date.op == "=" ? "on the day of "
+                                            : "a month either side of ";
+        return GetName(type) + ": " + when + Pad(date.year, 4) + "/" + Pad(date.month, 2) + "/" + Pad(date.day, 2);
+    }
+    std::string operator()(const HashTest& test) const {
+        if (test.hashes.size() == 1) return test.hash_type + " hash is " + test.hashes.front().ToHex();
+        return test.hash_type + " hash is in " + ToHumanInt(static_cast<int64_t>(test.hashes.size())) + " hashes";
+    }
+    std::string operator()(const RatioTest& test) const {
+        return "ratio " + test.op + " " + std::to_string(test.width) + ":" + std::to_string(test.height);
+    }
+    std::string operator()(const Mimes& mimes) const { return "filetype is " + GetMimesText(mimes); }
+    std::string operator()(const RatingTest& test) const {
+        auto service = services ? services->FindKnownService(test.service_key) : std::nullopt;
+        if (!service) return "unknown rating service system predicate";
+        return "rating for " + service->name + " " + test.op + " " + GetRatingValueText(test, *service);
+    }
+    std::string operator()(const SimilarToTest& test) const {
+        return "similar to " + ToHumanInt(static_cast<int64_t>(test.hashes.size())) + " files using max hamming of " +
+               std::to_string(test.max_hamming);
+    }
+    std::string operator()(const FileServiceTest& test) const {
+        auto service = services ? services->FindKnownService(test.service_key) : std::nullopt;
+        if (!service) return "unknown file service system predicate";
+        return std::string(test.is ? "is" : "is not") +
+               (test.status == CONTENT_STATUS_PENDING ? " pending to " : " currently in ") + service->name;
+    }
+    std::string operator()(const RelationshipCountTest& test) const {
+        return "num file relationships - has" + std::string(GetComparisonWords(test.op)) + ToHumanInt(test.count) +
+               " " + duplicate_type_string_lookup[test.duplicate_type];
+    }
+    std::string operator()(const TagAsNumberTest& test) const {
+        return (test.tag_namespace.empty() ? "tag" : test.tag_namespace) + GetComparisonWords(test.op) +
+               ToHumanInt(test.number);
+    }
+    std::string operator()(const KnownURLsTest& test) const { return test.description; }
+    std::string operator()(const ViewingStatsTest& test) const {
+        std::string domain = "unknown ";
+        if (test.locations.size() == 2) domain = "all ";
+        if (test.locations.size() == 1) domain = test.locations.front() + " ";
+        std::string value = test.view_type == "views" ? ToHumanInt(static_cast<int64_t>(test.value))
+                                                      : TimeDeltaToPrettyTimeDelta(test.value);
+        return domain + test.view_type + test.op + value;
+    }
+    std::string operator()(const std::shared_ptr<const Predicates>&) const { return ""; }
+};
+
+}  // namespace
+
+std::string Predicate::ToString() const {
+    return ToString(TextContext());
+}
+
+std::string Predicate::ToString(const TextContext& context) const {
+    std::string count;
+    if (context.with_count) count = GetCountText(current_, "") + GetCountText(pending_, "+");
+    if (IsSystemPredicate()) {
+        std::string text = std::visit(ValueText{type_, context.services}, value_);
+        return RenderTag(CombineTag("system", text), context.render_for_user) + count;
+    }
+
+    if (type_ == PREDICATE_TYPE_OR_CONTAINER) {
+        std::string text = context.or_under_construction ? "OR: " : "";
+        TextContext member_context = context;
+        member_context.or_under_construction = false;
+        const char* separator = "";
+        for (const Predicate& member : GetORMembers()) {
+            text += separator + member.ToString(member_context);
+            separator = " OR ";
+        }
+        return text;
+    }
+
+    const auto* value = std::get_if<std::string>(&value_);
+    if (!value) return "";
+    std::string sign = inclusive_ ? "" : "-";
+    switch (type_) {
+        case PREDICATE_TYPE_TAG: {
+            std::string text = sign + RenderTag(*value, context.render_for_user) + count;
+            if (!context.siblings || !context.sibling_service_key) return text;
+            std::string sibling = context.siblings->CollapseTag(*context.sibling_service_key, *value);
+            if (sibling == *value) return text;
+            return text + " (will display as " + RenderTag(sibling, context.render_for_user) + ")";
+        }
+        case PREDICATE_TYPE_PARENT:
+            return "    " + RenderTag(*value, context.render_for_user) + count;
+        case PREDICATE_TYPE_NAMESPACE:
+            return sign + RenderTag(CombineTag(*value, "*anything*"), context.render_for_user);
+        case PREDICATE_TYPE_WILDCARD:
+            return sign + *value + " (wildcard search)";
+        default:
+            return *value;
+    }
+}
+
+std::vector<std::pair<std::string, std::string>> Predicate::GetTextsAndNamespaces(const TextContext& context) const {
+    if (type_ != PREDICATE_TYPE_OR_CONTAINER) return {{ToString(context), GetNamespace()}};
+    std::vector<std::pair<std::string, std::string>> texts;
+    if (context.or_under_construction) texts.emplace_back("OR: ", "system");
+    TextContext member_context = context;
+    member_context.or_under_construction = false;
+    bool first = true;
+    for (const Predicate& member : GetORMembers()) {
+        if (!std::exchange(first, false)) texts.emplace_back(" OR ", "system");
+        texts.emplace_back(member.ToString(member_context), member.GetNamespace());
+    }
+    return texts;
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,575 @@
+#include "client/media/store/ClientFilesManager.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "client/core/db_actions/ServiceActions.h"
+#include "client/core/options/ClientPaths.h"
+#include "client/media/db_actions/FileActions.h"
+#include "client/media/results/MediaResult.h"
+#include "client/media/store/FileRebalancer.h"
+#include "client/media/store/FileStoreTopics.h"
+#include "client/media/store/OrphanCleaner.h"
+#include "foundation/base/BigJobPauser.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/files/FileHandling.h"
+#include "foundation/files/images/ImageHandling.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/Paths.h"
+#include "foundation/runtime/system/RecycleBin.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
+
+namespace tarvel::client {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr double DELETION_DELAY = 2;  // seconds
+
+bool Exists(const fs::path& path) {
+    std::error_code error;  // as good as missing
+    return fs::exists(path, error);
+}
+
+// The finished copy gets its name. A prefix folder may be a link to another disk.
+void Place(TemporaryFile copy, const fs::path& destination) {
+    // What the database may already rely on does not give way to a copy that a loss of power would take.
+    if (Exists(destination)) {
+        const FileDescriptor file(open(copy.path().c_str(), O_RDONLY | O_CLOEXEC));
+        if (!file || fsync(file.get()) != 0) throw TarvelException(strerror(errno));
+    }
+    try {
+        copy.MoveTo(destination);
+    } catch (const fs::filesystem_error& error) {
+        if (error.code() != std::errc::cross_device_link) throw;
+        CopyFile(copy.path(), destination);  // SyncNewFiles does not know that disk
+    }
+}
+
+}  // namespace
+
+FileStamp::FileStamp(const fs::path& path) {
+    struct stat status;
+    if (stat(path.c_str(), &status) != 0) {
+        throw FileMissingException("Could not open " + path.string() + ": " + strerror(errno));
+    }
+    constexpr int64_t second = 1'000'000'000;
+    inode = status.st_ino;
+    size = status.st_size;
+    modified = status.st_mtim.tv_sec * second + status.st_mtim.tv_nsec;
+    changed = status.st_ctim.tv_sec * second + status.st_ctim.tv_nsec;
+}
+
+ClientFilesManager::ClientFilesManager(TarvelDB& db, Publisher& publisher, Workers& workers,
+                                       const ClientOptions& options, const LegacyOptionsSnapshot& legacy_options,
+                                       FileStoreHost& host)
+    : db_(db),
+      publisher_(publisher),
+      workers_(workers),
+      options_(options),
+      legacy_options_(legacy_options),
+      host_(host),
+      folders_(std::make_shared<FileStoreFolders>()) {}
+
+// ---- the folders at start
+
+void ClientFilesManager::Initialise() {
+    ReadFolders();
+    missing_ = FindMissingFolders(*folders_.Load());
+    if (missing_.empty()) return;
+    // A new client; also one whose first start was cut short. Any other location may be an unplugged drive.
+    if ((db_.IsFirstStart() || AllLocationsAreDefault()) &&
+        db_.Read(service_info, COMBINED_LOCAL_FILE_SERVICE_KEY)[SERVICE_INFO_NUM_FILES] == 0) {
+        CreateFolders();
+        missing_.clear();
+        return;
+    }
+    FollowMovedFolders();
+    if (missing_.empty()) return;
+    bad_error_ = true;
+    ReportMissingFolders();
+}
+
+void ClientFilesManager::CreateFolders() {
+    const FoldersPtr folders = folders_.Load();
+    for (const auto& [prefix, location] : folders->GetLocations()) {
+        try {
+            MakeSureDirectoryExists(location / prefix);
+        } catch (const std::exception&) {
+            host_.ShowMessageAndWait("unable to create file structure",
+                                     "Attempting to create the database's client_files folder structure in " +
+                                         location.string() + " failed!");
+            throw;
+        }
+    }
+}
+
+void ClientFilesManager::FollowMovedFolders() {
+    auto folders = folders_.Load();
+    std::set<fs::path> known_locations;
+    for (const auto& [prefix, location] : folders->GetLocations()) known_locations.insert(location);
+    const IdealLocations ideal = db_.Read(ideal_client_files_locations);
+    for (const auto& [location, weight] : ideal.weights) known_locations.insert(location);
+    if (ideal.thumbnail_override) known_locations.insert(*ideal.thumbnail_override);
+
+    std::vector<RepairedLocation> moved = FindMovedFolders(missing_, known_locations);
+    if (moved.empty()) return;
+    if (moved.size() < missing_.size()) {
+        host_.ShowMessageAndWait(
+            "Multiple file location problems.",
+            "Tarvel found multiple missing locations in your file storage. Some of these locations seemed to be "
+            "fixable, others did not. The client will now inform you about both problems.");
+    }
+    const std::string text =
+        "Some client file folders were missing, but they seem to be in other known locations! The folders are:\n\n" +
+        DescribeMovedFolders(moved) +
+        "\n\nAssuming you did this on purpose, Tarvel is ready to update its internal knowledge to reflect these new "
+        "mappings as soon as this dialog closes. If you know these proposed fixes are incorrect, terminate the program "
+        "now.";
+    Print(text);
+    host_.ShowMessageAndWait("About to auto-heal client file folders.", text);
+    db_.WriteSynchronous(repair_client_files, moved);
+    ReadFolders();
+    missing_ = FindMissingFolders(*folders_.Load());
+}
+
+void ClientFilesManager::ReportMissingFolders() {
+    constexpr size_t few = 4;
+    const std::string what_next =
+        "If this is happening on client boot, you should now be presented with a dialog to correct this manually!";
+    const std::string list = DescribeMissingFolders(missing_);
+    if (missing_.size() <= few) {
+        const std::string text = "When initialising the client files manager, these file locations did not exist:\n\n" +
+                                 list + "\n\n" + what_next;
+        Print(text);
+        host_.ShowMessageAndWait("missing locations", text);
+        return;
+    }
+    const std::string text =
+        "When initialising the client files manager, some file locations did not exist! They have all been written to "
+        "the log!\n\n" +
+        what_next;
+    Print(text + "\nMissing locations follow:\n" + list);
+    host_.ShowMessageAndWait("missing locations", text);
+}
+
+void ClientFilesManager::ReadFolders() {
+    folders_.Store(std::make_shared<FileStoreFolders>(db_.Read(client_files_locations)));
+}
+
+void ClientFilesManager::WaitAfterSleep() const {
+    if (!options_.GetBoolean("file_system_waits_on_wakeup")) return;
+    while (host_.JustWokeFromSleep()) SleepUnlessShuttingDown(1);
+}
+
+// ---- where files are
+
+fs::path ClientFilesManager::LocklessGetFilePath(const Hash& hash, std::optional<Mime> mime,
+                                                 bool check_file_exists) const {
+    WaitAfterSleep();
+    return Find(hash, mime, check_file_exists);
+}
+
+fs::path ClientFilesManager::Find(const Hash& hash, std::optional<Mime> mime, bool check_file_exists) const {
+    const FoldersPtr folders = folders_.Load();
+    if (!mime) return folders->FindFile(hash);
+    const fs::path expected = folders->GetFilePath(hash, *mime);
+    if (!check_file_exists || Exists(expected)) return expected;
+    try {
+        return folders->FindFile(hash);
+    } catch (const FileMissingException&) {
+        throw FileMissingException("No file found at path " + expected.string() + "!");
+    }
+}
+
+fs::path ClientFilesManager::GetFilePath(const Hash& hash, std::optional<Mime> mime, bool check_file_exists) {
+    WaitAfterSleep();
+    {
+        FileRWLock::Read lock(lock_);
+        const fs::path path = Find(hash, mime, check_file_exists);
+        if (!mime || path == folders_.Load()->GetFilePath(hash, *mime)) return path;
+    }
+    // Found under the name of another type. It may have moved before the lock is ours.
+    FileRWLock::Write lock(lock_);
+    const fs::path path = Find(hash, mime);
+    const fs::path expected = folders_.Load()->GetFilePath(hash, *mime);
+    if (path == expected) return path;
+    try {
+        MoveOrCopy(path, expected);
+        return expected;
+    } catch (const std::exception&) {
+        PrintException(std::current_exception(), false);
+        return path;  // it can be read all the same
+    }
+}
+
+bool ClientFilesManager::LocklessHasThumbnail(const Hash& hash) const {
+    WaitAfterSleep();
+    return Exists(folders_.Load()->GetThumbnailPath(hash));
+}
+
+bool ClientFilesManager::LocklessIsFileMissing(const Hash& hash, Mime mime) const {
+    try {
+        LocklessGetFilePath(hash, mime);
+        return false;
+    } catch (const ShutdownException&) {
+        throw;
+    } catch (const DirectoryMissingException&) {
+        return false;
+    } catch (const TarvelException&) {
+        return true;
+    }
+}
+
+fs::path ClientFilesManager::GetThumbnailPath(const MediaResult& media) {
+    const Hash& hash = media.GetHash();
+    if (!Contains(MIMES_WITH_THUMBNAILS, media.GetMime())) {
+        throw FileMissingException("There is no thumbnail for file " + hash.ToHex() + "!");
+    }
+    WaitAfterSleep();
+    bool exists;
+    {
+        FileRWLock::Read lock(lock_);
+        exists = Exists(folders_.Load()->GetThumbnailPath(hash));
+    }
+    if (!exists) RegenerateThumbnail(media);
+    return folders_.Load()->GetThumbnailPath(hash);
+}
+
+bool ClientFilesManager::AllLocationsAreDefault() const {
+    const fs::path default_location = GetDatabaseFolder() / "client_files";
+    return std::ranges::all_of(folders_.Load()->GetLocations(), [&](const auto& entry) {
+        const fs::path inside = entry.second.lexically_relative(default_location);
+        return !inside.empty() && *inside.begin() != "..";
+    });
+}
+
+// ---- new files
+
+void ClientFilesManager::AddFile(const Hash& hash, Mime mime, const Path& source, const Bytes& thumbnail_bytes,
+                                 const std::optional<FileStamp>& unchanged_since) {
+    WaitAfterSleep();
+    const std::string prefix = FileStoreFolders::GetFilePrefix(hash);
+    fs::path destination = folders_.Load()->GetFilePath(hash, mime);
+    try {
+        {
+            FileRWLock::Read lock(lock_);  // or a folder that has just moved would seem to be missing
+            folders_.Load()->CheckFolderExists(prefix);
+        }
+        // The copying needs no lock: it happens beside the folders, which may move meanwhile.
+        const fs::path unfinished = folders_.Load()->GetLocation(prefix) / UNFINISHED_FOLDER;
+        fs::create_directory(unfinished);
+        TemporaryFile copy = GetTempPath({}, unfinished);
+        CopyFile(source, copy.path(), Exists(destination) ? OnDisk::NOW : OnDisk::LATER);
+        if (unchanged_since && FileStamp(source) != *unchanged_since) {
+            throw TarvelException("The file changed while it was being imported!");
+        }
+        FileRWLock::Write lock(lock_);
+        destination = folders_.Load()->GetFilePath(hash, mime);
+        Place(std::move(copy), destination);
+        NoteNewFile(folders_.Load()->GetLocation(prefix));
+    } catch (const ShutdownException&) {
+        throw;
+    } catch (const std::exception& error) {
+        throw TarvelException("There was a problem copying the file from " + source.string() + " to " +
+                              destination.string() + "!\n" + error.what());
+    }
+    if (thumbnail_bytes.empty()) return;
+    FileRWLock::Write lock(lock_);
+    WriteThumbnail(hash, thumbnail_bytes);
+}
+
+void ClientFilesManager::WriteThumbnail(const Hash& hash, const Bytes& thumbnail_bytes) {
+    const FoldersPtr folders = folders_.Load();
+    const fs::path path = folders->GetThumbnailPath(hash);
+    try {
+        WriteFile(path, thumbnail_bytes, OnDisk::LATER);
+    } catch (const std::exception&) {
+        PrintException(std::current_exception(), false);
+        folders->CheckFolderExists(FileStoreFolders::GetThumbnailPrefix(hash));
+        throw FileMissingException("The thumbnail for file \"" + hash.ToHex() + "\" failed to write to path \"" +
+                                   path.string() +
+                                   "\". This event suggests that tarvel does not have permission to write to its "
+                                   "thumbnail folder. Please check everything is ok.");
+    }
+}
+
+void ClientFilesManager::AddThumbnailFromBytes(const Hash& hash, const Bytes& thumbnail_bytes, bool silent) {
+    WaitAfterSleep();
+    {
+        FileRWLock::Write lock(lock_);
+        WriteThumbnail(hash, thumbnail_bytes);
+    }
+    if (silent) return;
+    publisher_.pub(clear_thumbnails, {hash});
+    publisher_.pub(new_thumbnails, {hash});
+}
+
+void ClientFilesManager::LocklessAddFileFromBytes(const Hash& hash, Mime mime, const Bytes& file_bytes) {
+    const Import import(*this, hash);
+    const fs::path path = LocklessGetFilePath(hash, mime, false);
+    WriteFile(path, file_bytes, OnDisk::LATER);
+    NoteNewFile(path.parent_path().parent_path());
+}
+
+void ClientFilesManager::NoteNewFile(const Path& location) {
+    Lock lock(new_files_lock_);
+    locations_to_sync_.insert(location);
+}
+
+void ClientFilesManager::SyncNewFiles() {
+    Lock sync_lock(sync_lock_);
+    std::set<fs::path> locations;
+    {
+        Lock lock(new_files_lock_);
+        locations.swap(locations_to_sync_);
+    }
+    std::set<uint64_t> disks;
+    for (const fs::path& location : locations) {
+        struct stat status;
+        if (stat(location.c_str(), &status) != 0) continue;  // unplugged
+        if (!disks.insert(status.st_dev).second) continue;
+        try {
+            SyncDisk(location);
+        } catch (...) {
+            Lock lock(new_files_lock_);
+            locations_to_sync_.merge(locations);  // next time
+            throw;
+        }
+    }
+}
+
+// ---- changes
+
+bool ClientFilesManager::MoveOrCopy(const Path& old_path, const Path& new_path) {
+    // Either of two may be damaged.
+    if (Exists(new_path) && Exists(old_path)) {
+        if (!IsSoundStoredFile(new_path)) CopyFile(old_path, new_path);
+        std::error_code error;
+        return !PathIsFree(old_path) || !fs::remove(old_path, error);
+    }
+    if (PathIsFree(old_path) && MergeFile(old_path, new_path)) return false;
+    CopyFile(old_path, new_path);
+    return true;
+}
+
+std::optional<bool> ClientFilesManager::ChangeFileExt(const Hash& hash, Mime old_mime, Mime new_mime) {
+    WaitAfterSleep();
+    FileRWLock::Write lock(lock_);
+    const fs::path old_path = folders_.Load()->GetFilePath(hash, old_mime);
+    const fs::path new_path = folders_.Load()->GetFilePath(hash, new_mime);
+    if (old_path == new_path) return std::nullopt;
+    return MoveOrCopy(old_path, new_path);
+}
+
+void ClientFilesManager::DeleteNeighbourDupes(const Hash& hash, Mime true_mime) {
+    WaitAfterSleep();
+    const auto find_dupes = [&] {
+        std::vector<fs::path> copies = folders_.Load()->FindAllCopies(hash);
+        const auto true_copy = std::ranges::find(copies, folders_.Load()->GetFilePath(hash, true_mime));
+        if (true_copy == copies.end()) return std::vector<fs::path>();
+        copies.erase(true_copy);
+        return copies;
+    };
+    if (find_dupes().empty()) return;
+    // The dupe may be the only good one.
+    if (GetHashFromPath(LocklessGetFilePath(hash, true_mime)) != hash) {
+        Print("The file " + hash.ToHex() + " is damaged, so its duplicate neighbours stay.");
+        return;
+    }
+    FileRWLock::Write lock(lock_);
+    for (const fs::path& path : find_dupes()) tarvel::DeletePath(path);
+}
+
+bool ClientFilesManager::MoveOut(const Path& path, const FileStamp& unchanged_since, const Path& folder) {
+    const fs::path destination = AppendPathUntilNoConflicts(folder / path.filename());
+    FileRWLock::Write lock(lock_);
+    if (!fs::exists(path) || FileStamp(path) != unchanged_since) return false;
+    if (!MergeFile(path, destination)) {
+        throw TarvelException("Could not move " + path.string() + " to " + destination.string() + "!");
+    }
+    return true;
+}
+
+bool ClientFilesManager::IfMissing(const Hash& hash, const std::function<void()>& function) {
+    FileRWLock::Read lock(lock_);
+    try {
+        Find(hash, std::nullopt);
+        return false;
+    } catch (const FileMissingException&) {
+        function();
+        return true;
+    }
+}
+
+// Decoding may take long, so the file is not locked meanwhile. It may get another name.
+Bytes ClientFilesManager::MakeThumbnail(const MediaResult& media) {
+    const Mime mime = media.GetMime();
+    const auto [width, height] = media.GetResolution();
+    const auto [box_width, box_height] = legacy_options_.Load()->thumbnail_dimensions;
+    const Resolution target = GetThumbnailResolution({width.value_or(0), height.value_or(0)}, {box_width, box_height});
+    const std::string start =
+        "The thumbnail for file " + media.GetHash().ToHex() + " could not be regenerated from the original file ";
+    const std::string end = " This event could indicate hard drive corruption. Please check everything is ok.";
+    fs::path path;
+    for (;;) {
+        const fs::path previous = path;
+        try {
+            path = GetFilePath(media.GetHash(), mime);
+        } catch (const FileMissingException&) {
+            throw FileMissingException(start + "because the original file is missing!" + end);
+        }
+        try {
+            return GenerateThumbnailBytes(path, target, mime, media.GetDuration(), media.GetNumFrames(),
+                                          static_cast<double>(options_.GetInteger("video_thumbnail_percentage_in")));
+        } catch (const ShutdownException&) {
+            throw;
+        } catch (const std::exception&) {
+            if (!Exists(path) && path != previous) continue;
+            PrintException(std::current_exception(), false);
+            throw FileMissingException(start + "for the above reason." + end);
+        }
+    }
+}
+
+void ClientFilesManager::RegenerateThumbnail(const MediaResult& media) {
+    if (!Contains(MIMES_WITH_THUMBNAILS, media.GetMime())) return;
+    AddThumbnailFromBytes(media.GetHash(), MakeThumbnail(media));
+}
+
+std::optional<bool> ClientFilesManager::RegenerateThumbnailIfWrongSize(const MediaResult& media) {
+    if (!Contains(MIMES_WITH_THUMBNAILS, media.GetMime())) return std::nullopt;
+    WaitAfterSleep();
+    try {
+        const fs::path path = folders_.Load()->GetThumbnailPath(media.GetHash());
+        const PixelArray thumbnail = GeneratePixelArray(path, tarvel::GetMime(path));
+        const auto [width, height] = media.GetResolution();
+        const auto [box_width, box_height] = legacy_options_.Load()->thumbnail_dimensions;
+        if (thumbnail.GetResolution() ==
+            GetThumbnailResolution({width.value_or(0), height.value_or(0)}, {box_width, box_height})) {
+            return false;
+        }
+    } catch (const ShutdownException&) {
+        throw;
+    } catch (const std::exception&) {
+        // It cannot be read.
+    }
+    RegenerateThumbnail(media);
+    return true;
+}
+
+// ---- deleting
+
+void ClientFilesManager::RemoveUnwanted(OrphanTest kind, const std::vector<Hash>& hashes, const Remove& remove) {
+    std::vector<std::pair<Hash, FileClaims::Verdict>> unwanted;
+    for (const Hash& hash : hashes) {
+        const auto verdict = claims_.Condemn(kind, hash);
+        if (!verdict) continue;
+        if (db_.Read(is_an_orphan, kind, hash)) {
+            unwanted.emplace_back(hash, *verdict);
+        } else {
+            claims_.Execute(kind, hash, *verdict);  // it stays
+        }
+    }
+    if (unwanted.empty()) return;
+    // What made them unwanted must be on the disk, or a crash could bring back the record of a file that is gone.
+    db_.CommitChanges();
+    // It may be among changes that were lost instead. Since then each is committed at once.
+    if (db_.HasLostChanges()) {
+        for (const auto& [hash, verdict] : unwanted) {
+            if (!db_.Read(is_an_orphan, kind, hash)) claims_.Execute(kind, hash, verdict);  // it stays
+        }
+    }
+    FileRWLock::Write lock(lock_);
+    for (const auto& [hash, verdict] : unwanted) {
+        if (claims_.Execute(kind, hash, verdict)) remove(hash);
+    }
+}
+
+void ClientFilesManager::DeleteUnwanted(OrphanTest kind, const std::vector<Hash>& hashes) {
+    const size_t chunk_size = kind == ORPHAN_TEST_FILE ? 10 : 20;
+    BigJobPauser pauser(1);
+    for (size_t start = 0; start < hashes.size(); start += chunk_size) {
+        CheckIfThreadShuttingDown();
+        const auto begin = hashes.begin() + static_cast<ptrdiff_t>(start);
+        const auto end = hashes.begin() + static_cast<ptrdiff_t>(std::min(start + chunk_size, hashes.size()));
+        RemoveUnwanted(kind, {begin, end}, [&](const Hash& hash) {
+            if (kind == ORPHAN_TEST_THUMBNAIL) {
+                tarvel::DeletePath(folders_.Load()->GetThumbnailPath(hash));
+                return;
+            }
+            for (const fs::path& path : folders_.Load()->FindAllCopies(hash)) {
+                DeletePath(path, *legacy_options_.Load());
+            }
+        });
+        pauser.Pause();
+    }
+}
+
+void ClientFilesManager::DelayedDeleteFiles(const std::vector<Hash>& hashes) {
+    SleepUnlessShuttingDown(DELETION_DELAY);
+    DeleteUnwanted(ORPHAN_TEST_FILE, hashes);
+}
+
+void ClientFilesManager::DelayedDeleteThumbnails(const std::vector<Hash>& hashes) {
+    SleepUnlessShuttingDown(DELETION_DELAY);
+    DeleteUnwanted(ORPHAN_TEST_THUMBNAIL, hashes);
+}
+
+void ClientFilesManager::DeletePhysicalFiles(std::vector<Hash> files, std::vector<Hash> thumbnails) {
+    {
+        Lock lock(doomed_lock_);
+        doomed_files_.insert(doomed_files_.end(), files.begin(), files.end());
+        doomed_thumbnails_.insert(doomed_thumbnails_.end(), thumbnails.begin(), thumbnails.end());
+        if (std::exchange(deleting_, true)) return;
+    }
+    workers_.CallToThread("deleting files", [self = shared_from_this()] { self->DeleteDoomed(); });
+}
+
+// One worker for all, however many small calls there are.
+void ClientFilesManager::DeleteDoomed() {
+    for (;;) {
+        std::vector<Hash> files, thumbnails;
+        {
+            Lock lock(doomed_lock_);
+            files.swap(doomed_files_);
+            thumbnails.swap(doomed_thumbnails_);
+            if (files.empty() && thumbnails.empty()) {
+                deleting_ = false;
+                return;
+            }
+        }
+        try {
+            DelayedDeleteFiles(files);
+            DeleteUnwanted(ORPHAN_TEST_THUMBNAIL, thumbnails);
+        } catch (const ShutdownException&) {
+            throw;
+        } catch (const std::exception&) {
+            ShowException();
+        }
+    }
+}
+
+// ---- long work
+
+void ClientFilesManager::ClearOrphans(const std::optional<Path>& move_location) {
+    WaitAfterSleep();
+    OrphanCleaner(*this, move_location).Run();
+}
+
+void ClientFilesManager::Rebalance(const JobKeyPtr& job_key) {
+    FileRebalancer(*this, job_key).Run();
+}
+
+bool ClientFilesManager::RebalanceWorkToDo() {
+    return FindRebalanceMove(*folders_.Load(), db_.Read(ideal_client_files_locations)).has_value();
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,40 @@
+#include "client/media/store/FilePaths.h"
+
+#include <set>
+#include <string>
+
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/base/text/Text.h"
+
+namespace tarvel::client {
+
+namespace fs = std::filesystem;
+
+std::vector<fs::path> GetAllFilePaths(const std::vector<fs::path>& raw_paths, bool do_human_sort) {
+    std::vector<std::string> files;
+    std::set<fs::path> seen_folders;  // links may lead in circles
+    std::vector<fs::path> level = raw_paths;
+    while (!level.empty()) {
+        std::vector<fs::path> next_level;
+        for (const fs::path& path : level) {
+            if (TG::view_shutdown) throw ShutdownException("The window is closing!");
+            std::error_code error;
+            if (!fs::is_directory(path, error)) {
+                if (fs::exists(path, error)) files.push_back(path.string());
+                continue;
+            }
+            if (!seen_folders.insert(fs::canonical(path, error)).second) continue;
+            for (fs::directory_iterator entry(path, error), end; !error && entry != end; entry.increment(error)) {
+                next_level.push_back(entry->path());
+            }
+            if (error) Print("Could not list " + path.string() + ": " + error.message());
+        }
+        level = std::move(next_level);
+    }
+    if (do_human_sort) HumanTextSort(files);
+    return {files.begin(), files.end()};
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,323 @@
+#include "client/media/store/FileRebalancer.h"
+
+#include <algorithm>
+#include <fcntl.h>
+#include <map>
+#include <random>
+#include <set>
+#include <unistd.h>
+#include <vector>
+
+#include "client/media/store/ClientFilesManager.h"
+#include "client/media/store/MissingFolders.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/files/reading/FileHashes.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/FileDescriptor.h"
+#include "foundation/runtime/system/FileTrees.h"
+#include "foundation/runtime/system/Paths.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
+
+namespace tarvel::client {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr double PREFIX_WEIGHT = 1.0 / 256;
+constexpr double CANCEL_CHECK_PERIOD = 1;  // seconds
+
+// Of files only.
+std::vector<fs::path> ListNames(const fs::path& folder) {
+    std::vector<fs::path> names;
+    for (const auto& entry : fs::directory_iterator(folder)) {
+        if (entry.is_regular_file()) names.push_back(entry.path().filename());
+    }
+    return names;
+}
+
+// Reads a copy that is on the disk back from there, not from memory. A failing drive or cable reports no error.
+void CheckCopy(const fs::path& original, const fs::path& copy) {
+    posix_fadvise(FileDescriptor(open(copy.c_str(), O_RDONLY | O_CLOEXEC)).get(), 0, 0, POSIX_FADV_DONTNEED);
+    const Hash hash = GetHashFromPath(copy);
+    // Thumbnails, and files that were damaged before, are not what their names say.
+    if (copy.stem() == hash.ToHex() || hash == GetHashFromPath(original)) return;
+    throw TarvelException("The copy of " + original.string() + " in " + copy.parent_path().string() +
+                          " differs from it, so the file has not been moved. This event could indicate hard drive "
+                          "corruption. Please check everything is ok.");
+}
+
+// The checked copies of a folder that moves.
+class FolderCopies {
+public:
+    FolderCopies(fs::path source, fs::path destination, JobKey& job_key)
+        : source_(std::move(source)), destination_(std::move(destination)), job_key_(job_key) {}
+
+    // Copies and checks the files that are new or were replaced since the last call, and drops the copies of deleted
+    // ones. All of them only if the store is locked. False when the user cancels; throws when a drive is not there.
+    bool Update() {
+        if (!fs::exists(destination_)) throw DirectoryMissingException(destination_.string() + " was not found!");
+        if (fs::equivalent(source_, destination_)) return true;  // its copies would be the files themselves
+        std::set<fs::path> deleted = names_;
+        std::map<fs::path, FileStamp> unchecked;
+        for (const fs::path& name : ListNames(source_)) {
+            if (job_key_.IsCancelled()) return false;
+            deleted.erase(name);
+            try {
+                const FileStamp stamp(source_ / name);
+                if (checked_.contains(name) && checked_.at(name) == stamp) continue;
+                Copy(name);
+                unchecked.emplace(name, stamp);
+            } catch (const std::exception&) {
+                if (!WasDeleted(name)) throw;
+            }
+        }
+        for (const fs::path& name : deleted) fs::remove(destination_ / name);
+        if (!unchecked.empty()) SyncDisk(destination_);
+        for (const auto& [name, stamp] : unchecked) {
+            if (job_key_.IsCancelled()) return false;
+            try {
+                CheckCopy(source_ / name, destination_ / name);
+                checked_.insert_or_assign(name, stamp);
+            } catch (const std::exception&) {
+                if (!WasDeleted(name) && FileStamp(source_ / name) == stamp) throw;
+            }
+        }
+        return true;
+    }
+
+    // The database copies a file again, unchecked, if its copy has another time, as on a drive that rounds them. Only
+    // while the store is locked, after Update.
+    void AlignTimes() const {
+        for (const auto& [name, stamp] : checked_) {
+            const fs::path original = source_ / name, copy = destination_ / name;
+            std::error_code error;
+            const auto time = fs::last_write_time(original, error);
+            if (error || FileStamp(original) != stamp || HaveSameSizeAndTime(original, copy)) continue;
+            fs::last_write_time(copy, time, error);
+            const auto rounded = fs::last_write_time(copy, error);
+            if (!error && rounded != time) fs::last_write_time(original, rounded, error);
+        }
+    }
+
+    // Only while it is certain that the database names the source, and will go on doing so.
+    void Undo() {
+        std::error_code error;
+        for (const fs::path& name : names_) {
+            if (fs::exists(source_ / name, error)) fs::remove(destination_ / name, error);
+        }
+        if (!fs::equivalent(source_, destination_, error)) rmdir(destination_.c_str());  // if it is empty
+    }
+
+private:
+    void Copy(const fs::path& name) {
+        const fs::path original = source_ / name, copy = destination_ / name;
+        // Left by an earlier move that lost power, perhaps before all of it was on the disk. Or the better one.
+        if (IsSoundStoredFile(copy)) {
+            if (!IsSoundStoredFile(original)) CopyFile(copy, original);
+        } else if (!fs::exists(copy) || !fs::equivalent(original, copy)) {
+            names_.insert(name);
+            CopyFile(original, copy, OnDisk::LATER);
+        }
+    }
+
+    // Not so when its whole drive has gone.
+    bool WasDeleted(const fs::path& name) const { return !fs::exists(source_ / name) && fs::exists(source_); }
+
+    const fs::path source_;
+    const fs::path destination_;
+    JobKey& job_key_;
+    std::set<fs::path> names_;               // of the copies that it has made
+    std::map<fs::path, FileStamp> checked_;  // the originals, as they were when copied
+};
+
+}  // namespace
+
+std::optional<FolderMove> FindRebalanceMove(const FileStoreFolders& folders, const IdealLocations& ideal) {
+    double sum = 0;
+    for (const auto& [location, weight] : ideal.weights) sum += weight;
+    if (sum <= 0) return std::nullopt;
+
+    std::map<fs::path, double> current;
+    std::vector<std::string> file_prefixes;
+    for (const auto& [prefix, location] : folders.GetLocations()) {
+        if (!prefix.starts_with('f')) continue;
+        current[location] += PREFIX_WEIGHT;
+        file_prefixes.push_back(prefix);
+    }
+    std::map<fs::path, double> wanted;
+    for (const auto& [location, weight] : current) wanted[location] = 0;
+    for (const auto& [location, weight] : ideal.weights) wanted[location] = weight / sum;
+
+    std::optional<fs::path> overweight, underweight;
+    for (const auto& [location, weight] : wanted) {
+        const auto used = current.find(location);
+        if (used == current.end() || used->second < weight) {
+            if (!underweight && weight > 0) underweight = location;
+        } else if (used->second >= weight + PREFIX_WEIGHT) {
+            if (!overweight) overweight = location;
+        }
+    }
+    if (overweight && underweight) {
+        std::ranges::shuffle(file_prefixes, std::mt19937(std::random_device()()));
+        for (const std::string& prefix : file_prefixes) {
+            if (folders.GetLocation(prefix) == *overweight) return FolderMove{prefix, *overweight, *underweight};
+        }
+    }
+
+    for (const auto& [prefix, location] : folders.GetLocations()) {
+        if (!prefix.starts_with('t')) continue;
+        const fs::path& right =
+            ideal.thumbnail_override ? *ideal.thumbnail_override : folders.GetLocation("f" + prefix.substr(1));
+        if (location != right) return FolderMove{prefix, location, right};
+    }
+    return std::nullopt;
+}
+
+void FileRebalancer::Run() {
+    struct End {
+        JobKey& job_key;
+        ~End() {
+            job_key.SetVariable(popup_text_1, "done!");
+            job_key.DeleteVariable(popup_gauge_1);
+            job_key.Finish();
+            job_key.Delete();
+        }
+    } end{*job_key_};
+
+    if (files_.bad_error_) {
+        files_.host_.ShowMessageAndWait(
+            "Error",
+            "A serious file error has previously occurred during this session, so further file moving will not be "
+            "reattempted. Please restart the client before trying again.");
+        return;
+    }
+    // One run would take the files that the other has moved for its own spare copies.
+    if (files_.rebalancing_.exchange(true)) throw TarvelException("Files are being moved already!");
+    struct Turn {
+        std::atomic<bool>& taken;
+        ~Turn() { taken = false; }
+    } turn{files_.rebalancing_};
+    files_.WaitAfterSleep();
+
+    while (!job_key_->IsCancelled()) {
+        const auto move = FindRebalanceMove(*files_.folders_.Load(), files_.db_.Read(ideal_client_files_locations));
+        if (!move) break;
+        Show("Moving '" + move->prefix + "' from " + move->source.string() + " to " + move->destination.string());
+        Move(*move);
+    }
+    while (!job_key_->IsCancelled()) {
+        const auto recovery = FindRecovery();
+        if (!recovery) break;
+        Show("Recovering '" + recovery->prefix + "' from " + recovery->source.string() + " to " +
+             recovery->destination.string());
+        Recover(*recovery);
+    }
+}
+
+void FileRebalancer::Show(const std::string& text) {
+    Print(text);
+    job_key_->SetVariable(popup_text_1, text);
+}
+
+void FileRebalancer::Move(const FolderMove& move) {
+    const auto folders = files_.folders_.Load();
+    folders->CheckFolderExists(move.prefix);
+    // What went under the mount point of an unplugged drive would be hidden once that is back.
+    for (const auto& [prefix, location] : folders->GetLocations()) {
+        if (location != move.destination) continue;
+        folders->CheckFolderExists(prefix);
+        break;
+    }
+    MakeSureDirectoryExists(move.destination);
+    MarkAsMoving(move.destination, move.prefix);
+    FolderCopies copies(move.source / move.prefix, move.destination / move.prefix, *job_key_);
+    const auto undo = [&] {
+        copies.Undo();
+        UnmarkAsMoving(move.source, move.destination, move.prefix);
+    };
+    bool handed_over = false;
+    try {
+        MarkAsMoving(move.source, move.prefix);
+        MakeSureDirectoryExists(move.destination / move.prefix);
+        if (!copies.Update()) return undo();
+        // The database finishes the move, on its own thread, so that no other job of it sees the files in between. The
+        // store is locked until then, and windows wait for it: not while the database has anything else to do.
+        while (!files_.db_.WaitUntilIdle(CANCEL_CHECK_PERIOD)) {
+            CheckIfThreadShuttingDown();
+            if (job_key_->IsCancelled()) return undo();
+        }
+        FileRWLock::Write lock(files_.lock_);
+        folders->CheckFolderExists(move.prefix);  // the files of an unplugged drive are not deleted ones
+        if (!copies.Update()) return undo();
+        copies.AlignTimes();
+        handed_over = true;
+        files_.db_.WriteSynchronous(relocate_client_files, move.prefix, move.source, move.destination);
+        // Without asking: the old folder is gone, whether or not the database can still answer.
+        FileStoreFolders::Locations locations = folders->GetLocations();
+        locations[move.prefix] = move.destination;
+        files_.folders_.Store(std::make_shared<FileStoreFolders>(std::move(locations)));
+        UnmarkAsMoving(move.destination, move.source, move.prefix);
+    } catch (...) {
+        // When the client ends, the database may still be at it and about to delete the originals. It does not answer
+        // then, and the copies stay.
+        if (handed_over) files_.ReadFolders();
+        if (files_.folders_.Load()->GetLocation(move.prefix) == move.source) undo();
+        throw;
+    }
+}
+
+// A folder that lies in a location where it does not belong: left by a failure, or put there by the user.
+std::optional<FolderMove> FileRebalancer::FindRecovery() const {
+    const auto folders = files_.folders_.Load();
+    std::set<fs::path> locations;
+    for (const auto& [prefix, location] : folders->GetLocations()) locations.insert(location);
+    for (const fs::path& location : locations) {
+        for (const auto& [prefix, right] : folders->GetLocations()) {
+            if (location == right || !fs::exists(location / prefix)) continue;
+            if (fs::equivalent(location / prefix, right / prefix)) continue;
+            return FolderMove{prefix, location, right};
+        }
+    }
+    return std::nullopt;
+}
+
+void FileRebalancer::Recover(const FolderMove& recovery) {
+    const fs::path source = recovery.source / recovery.prefix;
+    const fs::path destination = recovery.destination / recovery.prefix;
+    // Or a new folder with these few files would stand in for that of an unplugged drive.
+    const auto check_destination = [&] { files_.folders_.Load()->CheckFolderExists(recovery.prefix); };
+    check_destination();
+    std::vector<fs::path> copied;
+    for (const fs::path& name : ListNames(source)) {
+        if (job_key_->IsCancelled()) break;
+        const fs::path stray = source / name;
+        fs::path kept = destination / name;
+        if (fs::exists(kept)) {
+            // A sound one gets the right place. When neither is, both stay.
+            if (fs::equivalent(stray, kept)) continue;
+            if (recovery.prefix.starts_with('t') || IsSoundStoredFile(kept)) {
+                fs::remove(stray);
+                continue;
+            }
+            if (!IsSoundStoredFile(stray)) kept = AppendPathUntilNoConflicts(kept);
+        }
+        TemporaryFile copy = GetTempPath({}, destination);
+        CopyFile(stray, copy.path());
+        CheckCopy(stray, copy.path());
+        FileRWLock::Write lock(files_.lock_);
+        if (!IsSoundStoredFile(kept)) copy.MoveTo(kept);  // it may have been imported meanwhile
+        copied.push_back(stray);
+    }
+    SyncDisk(destination);
+    for (const fs::path& stray : copied) fs::remove(stray);
+    if (job_key_->IsCancelled()) return;
+    FileRWLock::Write lock(files_.lock_);
+    check_destination();
+    MergeTree(source, destination);  // what is no plain file
+    UnmarkAsMoving(recovery.destination, recovery.source, recovery.prefix);
+}
+
+}  // namespace tarvel::client

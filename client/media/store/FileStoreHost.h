@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+
+#include "foundation/base/text/Print.h"
+
+namespace tarvel::client {
+
+// What the file store and its upkeep ask of the client around them. Called on any thread, never with the store locked.
+// The defaults are those of a client without a window.
+class FileStoreHost {
+public:
+    virtual ~FileStoreHost() = default;
+
+    // Returns when the user has read it.
+    virtual void ShowMessageAndWait(const std::string& title, const std::string& text) {
+        ShowText(title + "\n" + text);
+    }
+
+    virtual bool JustWokeFromSleep() { return false; }  // the computer did; network drives may not be there yet
+    virtual bool CurrentlyIdle() { return true; }       // the user is away
+    virtual bool GoodTimeToStartBackgroundWork() { return true; }
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,104 @@
+#include "client/media/store/MissingFolders.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <map>
+
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/system/FileDescriptor.h"
+
+namespace tarvel::client {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* MARK_EXTENSION = ".moving";
+
+bool IsFolder(const fs::path& path) {
+    std::error_code error;  // as good as missing
+    return fs::is_directory(path, error);
+}
+
+fs::path GetMark(const fs::path& location, const std::string& prefix) {
+    return location / (prefix + MARK_EXTENSION);
+}
+
+}  // namespace
+
+std::set<MissingFolder> FindMissingFolders(const FileStoreFolders& folders) {
+    std::set<MissingFolder> missing;
+    for (const auto& [prefix, location] : folders.GetLocations()) {
+        if (!IsFolder(location / prefix)) missing.insert({location, prefix});
+    }
+    return missing;
+}
+
+std::vector<RepairedLocation> FindMovedFolders(const std::set<MissingFolder>& missing,
+                                               const std::set<fs::path>& known_locations) {
+    std::vector<RepairedLocation> moved;
+    for (const auto& [location, prefix] : missing) {
+        std::vector<fs::path> candidates;
+        for (const fs::path& other : known_locations) {
+            if (other == location || !IsFolder(other / prefix)) continue;
+            if (std::error_code error; !fs::exists(GetMark(other, prefix), error) && !error) {
+                candidates.push_back(other);
+            } else {
+                Print((other / prefix).string() + " may lack files: " + GetMark(other, prefix).string() +
+                      " says that it was left by a move that did not end.");
+            }
+        }
+        if (candidates.size() == 1) moved.push_back({location, prefix, candidates.front()});
+    }
+    return moved;
+}
+
+void MarkAsMoving(const fs::path& location, const std::string& prefix) {
+    const FileDescriptor mark(open(GetMark(location, prefix).c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
+    // Files must be able to leave a drive that is full or cannot be written any more.
+    if (!mark && errno == ENOENT) throw DirectoryMissingException(location.string() + " was not found!");
+}
+
+void UnmarkAsMoving(const fs::path& location, const fs::path& other, const std::string& prefix) {
+    std::error_code ignored;
+    fs::remove(GetMark(location, prefix), ignored);
+    if (!IsFolder(other / prefix)) fs::remove(GetMark(other, prefix), ignored);
+}
+
+bool IsMovingMark(const fs::path& path) {
+    return path.extension() == MARK_EXTENSION;
+}
+
+std::string DescribeMovedFolders(const std::vector<RepairedLocation>& moved) {
+    std::map<std::pair<fs::path, fs::path>, int64_t> counts;
+    for (const auto& [wrong_folder, prefix, right_folder] : moved) ++counts[{wrong_folder, right_folder}];
+    std::set<std::string> lines;
+    for (const auto& [locations, count] : counts) {
+        lines.insert(ToHumanInt(count) + " moved from " + locations.first.string() + " to " +
+                     locations.second.string());
+    }
+    std::string text;
+    for (const std::string& line : lines) text += (text.empty() ? "" : "\n") + line;
+    return text;
+}
+
+std::string DescribeMissingFolders(const std::set<MissingFolder>& missing) {
+    constexpr int prefixes_in_line = 32;
+    std::string text;
+    fs::path current;
+    int count = 0;
+    for (const auto& [location, prefix] : missing) {  // sorted by location
+        if (count == 0 || location != current) {
+            text += (text.empty() ? "" : "\n") + location.string() + "\n    " + prefix;
+            current = location;
+            count = 1;
+        } else {
+            text += (count++ % prefixes_in_line == 0 ? "\n" : ", ") + prefix;
+        }
+    }
+    return text;
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,177 @@
+#include "client/media/store/OrphanCleaner.h"
+
+#include <sys/stat.h>
+
+#include "client/core/options/ClientPaths.h"
+#include "client/media/store/ClientFilesManager.h"
+#include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/Paths.h"
+#include "foundation/runtime/system/RecycleBin.h"
+
+namespace tarvel::client {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int64_t IMPORT_TIME = 3600;  // seconds
+constexpr size_t HEX_SIZE = 64;
+
+std::optional<Hash> ReadHash(const fs::path& path) {
+    const std::string hex = path.filename().string().substr(0, HEX_SIZE);
+    if (hex.size() < HEX_SIZE || hex.find_first_not_of("0123456789abcdefABCDEF") != std::string::npos) {
+        return std::nullopt;
+    }
+    return Hash::FromHex(hex);
+}
+
+// As GetTempPath makes them.
+bool IsTemporaryName(const std::string& name) {
+    return name.starts_with("tarvel") && name.size() == std::string_view("tarvelXXXXXX").size();
+}
+
+// By when it came here: a copy keeps the time of its original.
+bool IsNewOrGone(const fs::path& path) {
+    struct stat status;
+    return lstat(path.c_str(), &status) != 0 || status.st_ctime > GetNow() - IMPORT_TIME;
+}
+
+}  // namespace
+
+OrphanCleaner::OrphanCleaner(ClientFilesManager& files, std::optional<fs::path> move_location)
+    : files_(files),
+      move_location_(std::move(move_location)),
+      job_key_(std::make_shared<JobKey>(JobKeyOptions{.cancellable = true})) {}
+
+void OrphanCleaner::Run() {
+    job_key_->SetVariable(popup_title, "clearing orphans");
+    Show("preparing");
+    files_.publisher_.pub(message, job_key_);
+    try {
+        Clear();
+    } catch (...) {
+        job_key_->Cancel();
+        throw;
+    }
+}
+
+void OrphanCleaner::Clear() {
+    const auto orphan_files = FindOrphans(ORPHAN_TEST_FILE);
+    if (!orphan_files) return;
+    Sleep(2);
+    const auto orphan_thumbnails = FindOrphans(ORPHAN_TEST_THUMBNAIL);
+    if (!orphan_thumbnails) return;
+    Sleep(2);
+
+    if (!move_location_ && !Delete(ORPHAN_TEST_FILE, *orphan_files)) return;
+    if (!Delete(ORPHAN_TEST_THUMBNAIL, *orphan_thumbnails)) return;
+
+    if (orphan_files->empty() && orphan_thumbnails->empty()) {
+        Show("no orphans found!");
+    } else {
+        Show(ToHumanInt(static_cast<int64_t>(orphan_files->size())) + " orphan files and " +
+             ToHumanInt(static_cast<int64_t>(orphan_thumbnails->size())) + " orphan thumbnails cleared!");
+    }
+    Print(job_key_->ToString());
+    job_key_->Finish();
+}
+
+std::vector<fs::path> OrphanCleaner::ListFolders(OrphanTest kind) const {
+    const auto folders = files_.folders_.Load();
+    std::vector<fs::path> result;
+    for (const auto& [prefix, location] : folders->GetLocations()) {
+        if (prefix.starts_with(kind == ORPHAN_TEST_FILE ? 'f' : 't')) result.push_back(location / prefix);
+    }
+    if (kind == ORPHAN_TEST_FILE) {
+        for (const fs::path& location : folders->GetFileLocations()) {
+            result.push_back(location / ClientFilesManager::UNFINISHED_FOLDER);
+        }
+    }
+    return result;
+}
+
+std::vector<fs::path> OrphanCleaner::ListFiles(const fs::path& folder) const {
+    std::vector<fs::path> paths;
+    const bool only_temporary = folder.filename() == ClientFilesManager::UNFINISHED_FOLDER;
+    FileRWLock::Read lock(files_.lock_);
+    std::error_code error;  // a missing folder has no orphans
+    for (fs::directory_iterator file(folder, error), end; !error && file != end; file.increment(error)) {
+        // A location may be any folder of the user's: only what the store could have made counts.
+        std::error_code unknown;
+        if (file->is_directory(unknown)) continue;
+        if (only_temporary && !IsTemporaryName(file->path().filename())) continue;
+        paths.push_back(file->path());
+    }
+    return paths;
+}
+
+bool OrphanCleaner::IsOrphan(OrphanTest kind, const fs::path& path) const {
+    if (IsNewOrGone(path)) return false;
+    const auto hash = ReadHash(path);
+    return !hash || files_.db_.Read(is_an_orphan, kind, *hash);
+}
+
+std::optional<std::vector<fs::path>> OrphanCleaner::FindOrphans(OrphanTest kind) {
+    const std::string name = kind == ORPHAN_TEST_FILE ? " files" : " thumbnails";
+    std::vector<fs::path> orphans;
+    int64_t count = 0;
+    for (const fs::path& folder : ListFolders(kind)) {
+        for (const fs::path& path : ListFiles(folder)) {
+            if (job_key_->IsCancelled()) return std::nullopt;
+            if (count++ % 100 == 0) {
+                Show("reviewed " + ToHumanInt(count - 1) + name + ", found " +
+                     ToHumanInt(static_cast<int64_t>(orphans.size())) + " orphans");
+            }
+            if (!IsOrphan(kind, path)) continue;
+            orphans.push_back(path);
+            if (kind == ORPHAN_TEST_FILE && move_location_) Remove(kind, path, [&] { MoveAway(path); });
+        }
+    }
+    return orphans;
+}
+
+void OrphanCleaner::MoveAway(const fs::path& path) const {
+    const fs::path destination = AppendPathUntilNoConflicts(*move_location_ / path.filename());
+    Print("Moving the orphan " + path.string() + " to " + destination.string());
+    if (!MergeFile(path, destination)) throw TarvelException("Not all orphans could be cleared!");
+}
+
+bool OrphanCleaner::Delete(OrphanTest kind, const std::vector<fs::path>& orphans) {
+    if (orphans.empty()) return true;
+    const std::string total = ToHumanInt(static_cast<int64_t>(orphans.size()));
+    const std::string name = kind == ORPHAN_TEST_FILE ? "orphan files" : "orphan thumbnails";
+    Show("found " + total + (kind == ORPHAN_TEST_FILE ? " orphans" : " orphan thumbnails") + ", now deleting");
+    Sleep(5);
+    int64_t number = 0;
+    for (const fs::path& path : orphans) {
+        if (job_key_->IsCancelled()) return false;
+        Show("deleting " + name + ": " + ToHumanInt(++number) + "/" + total);
+        Remove(kind, path, [&] {
+            Print("Deleting the orphan " + path.string());
+            if (kind == ORPHAN_TEST_FILE) {
+                DeletePath(path, *files_.legacy_options_.Load());
+            } else {
+                tarvel::DeletePath(path);
+            }
+        });
+    }
+    return true;
+}
+
+void OrphanCleaner::Remove(OrphanTest kind, const fs::path& path, const std::function<void()>& remove) const {
+    const auto remove_old = [&] {
+        if (!IsNewOrGone(path)) remove();
+    };
+    if (const auto hash = ReadHash(path)) {
+        files_.RemoveUnwanted(kind, {*hash}, [&](const Hash&) { remove_old(); });
+    } else {
+        FileRWLock::Write lock(files_.lock_);
+        remove_old();
+    }
+}
+
+}  // namespace tarvel::client

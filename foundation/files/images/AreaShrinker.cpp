@@ -1,0 +1,56 @@
+#include "foundation/files/images/AreaShrinker.h"
+
+namespace tarvel {
+
+// Lengths are counted in units in which both sides are whole: a source row is target.height units high and a target row
+// source.height units; likewise for columns. A target pixel then weighs source.width * source.height in all.
+
+AreaShrinker::AreaShrinker(Resolution source, Resolution target, int channels)
+    : source_(source),
+      target_(target),
+      channels_(channels),
+      sums_(static_cast<size_t>(source.width) * channels),
+      missing_(source.height),
+      pixels_(new uint8_t[static_cast<size_t>(target.width) * target.height * channels]) {}
+
+void AreaShrinker::AddRow(const uint8_t* row) {
+    for (int64_t left = target_.height; left > 0;) {
+        const auto weight = static_cast<uint32_t>(std::min(left, missing_));
+        uint32_t* sums = sums_.data();
+        const size_t count = sums_.size();
+        for (size_t i = 0; i < count; ++i) sums[i] += weight * row[i];
+        left -= weight;
+        missing_ -= weight;
+        if (missing_ == 0) FinishRow();
+    }
+}
+
+void AreaShrinker::FinishRow() {
+    const uint64_t whole = static_cast<uint64_t>(source_.width) * source_.height;
+    uint8_t* out = pixels_.get() + static_cast<size_t>(row_) * target_.width * channels_;
+    int64_t left = target_.width;  // of the source's column in work
+    const uint32_t* column = sums_.data();
+    for (int x = 0; x < target_.width; ++x) {
+        uint64_t totals[4] = {};
+        for (int64_t missing = source_.width; missing > 0;) {
+            const int64_t weight = std::min(left, missing);
+            for (int c = 0; c < channels_; ++c) totals[c] += static_cast<uint64_t>(weight) * column[c];
+            left -= weight;
+            missing -= weight;
+            if (left == 0) {
+                left = target_.width;
+                column += channels_;
+            }
+        }
+        for (int c = 0; c < channels_; ++c) {
+            const uint64_t quotient = totals[c] / whole;
+            const uint64_t rest = 2 * (totals[c] % whole);
+            *out++ = static_cast<uint8_t>(quotient + (rest > whole || (rest == whole && quotient % 2)));
+        }
+    }
+    std::ranges::fill(sums_, 0);
+    missing_ = source_.height;
+    ++row_;
+}
+
+}  // namespace tarvel

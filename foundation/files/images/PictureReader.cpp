@@ -1,0 +1,186 @@
+#include "foundation/files/images/PictureReader.h"
+
+#include <atomic>
+
+#include <opencv2/core.hpp>
+
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/files/images/GIFReader.h"
+#include "foundation/files/images/ImageHandling.h"
+#include "foundation/files/images/Mats.h"
+#include "foundation/files/images/TIFF.h"
+#include "foundation/files/reading/FileTypes.h"
+#include "foundation/files/reading/InputFile.h"
+
+namespace tarvel {
+
+namespace {
+
+constexpr int MAX_SIDE = 1 << 20;
+constexpr double MAX_DECODED_TIFF_SIZE = 2147483648.0;  // bytes; its samples may be long
+
+std::atomic<bool> truncated_images_load{false};
+
+// A picture that had to be decoded whole.
+class ArrayReader : public PictureReader {
+public:
+    explicit ArrayReader(PixelArray array) : array_(std::move(array)) {
+        resolution_ = array_.GetResolution();
+        channels_ = array_.GetNumChannels();
+    }
+
+    void ReadRows(uint8_t* rows, int count) override {
+        const size_t size = static_cast<size_t>(resolution_.width) * channels_ * count;
+        std::memcpy(rows, array_.data() + next_, size);
+        next_ += size;
+    }
+
+private:
+    PixelArray array_;
+    size_t next_ = 0;
+};
+
+PixelArray DecodeFirstFrame(const std::filesystem::path& path) {
+    if (auto frame = GIFReader(path).ReadFrame()) return *frame;
+    throw MimeException(MALFORMED_IMAGE);
+}
+
+void CheckResolution(Resolution resolution) {
+    const auto [width, height] = resolution;
+    if (width <= 0 || height <= 0 || std::max(width, height) > MAX_SIDE || int64_t{width} * height > MAX_PIXELS) {
+        throw MimeException(MALFORMED_IMAGE);
+    }
+}
+
+// What the file says of itself counts more than what somebody took it for: the thumbnail of a GIF is a PNG, and a file
+// may have been replaced.
+Mime FindStillType(const std::filesystem::path& path, Mime expected) {
+    const auto mime = FindMagicMime(InputFile(path).ReadAt(0, MAGIC_SIZE));
+    if (mime == UNDETERMINED_PNG) return IMAGE_PNG;
+    return mime && Contains(IMAGES, *mime) ? *mime : expected;
+}
+
+void Report(const std::string& text) {
+    if (TG::media_load_report_mode) ShowText(text);
+}
+
+std::unique_ptr<PictureReader> OpenWithLibrary(const std::filesystem::path& path, Mime type) {
+    switch (type) {
+        case IMAGE_JPEG:
+            return std::make_unique<JPEGReader>(path);
+        case IMAGE_PNG:
+        case IMAGE_APNG:
+            return std::make_unique<PNGReader>(path);
+        case IMAGE_GIF:
+            return std::make_unique<ArrayReader>(DecodeFirstFrame(path));
+        case IMAGE_ICON:
+            return std::make_unique<ArrayReader>(DecodeIcon(path));
+        case IMAGE_WEBP:
+            return std::make_unique<ArrayReader>(DecodeWebP(path));
+        case IMAGE_TIFF:
+            return std::make_unique<ArrayReader>(DecodeTIFF(path));
+        default:
+            throw MimeException(MALFORMED_IMAGE);
+    }
+}
+
+}  // namespace
+
+bool EnableLoadTruncatedImages() {
+    truncated_images_load = true;
+    return true;
+}
+
+bool TruncatedImagesLoad() {
+    return truncated_images_load;
+}
+
+Resolution PictureReader::GetResolution() const {
+    return orientation_ >= 5 ? Resolution{resolution_.height, resolution_.width} : resolution_;
+}
+
+std::unique_ptr<PictureReader> OpenPicture(const std::filesystem::path& path, Mime type, bool force_fallback) {
+    Report("Loading media: " + path.string());
+    type = FindStillType(path, type);
+    bool weighted = false;
+    if (type == IMAGE_TIFF) {
+        const auto header = ReadTIFFHeader(path);
+        if (!header || header->decoded_size > MAX_DECODED_TIFF_SIZE) throw MimeException(MALFORMED_IMAGE);
+        CheckResolution(header->resolution);
+        weighted = header->weighted;
+    }
+    // The libraries of JPEG, PNG and WebP are what OpenCV uses itself; called directly they spare it the memory for the
+    // whole picture, and read files that it rejects.
+    if (!force_fallback && (type == IMAGE_TIFF || type == IMAGE_BMP)) {
+        Report("Loading with OpenCV");
+        if (auto reader = OpenWithOpenCV(path, weighted)) return reader;
+        Report("OpenCV failed, so falling back to the format's own library");
+    } else {
+        Report("Loading with the format's own library");
+    }
+    auto reader = OpenWithLibrary(path, type);
+    CheckResolution(reader->GetResolution());
+    return reader;
+}
+
+PixelArray ReadPicture(PictureReader& reader) {
+    const Resolution resolution = reader.GetStoredResolution();
+    const int channels = reader.GetNumChannels();
+    const auto data = AllocatePixels(static_cast<size_t>(resolution.width) * resolution.height * channels);
+    reader.ReadRows(data.get(), resolution.height);
+    return TurnUpright({resolution, channels, data}, reader.GetOrientation());
+}
+
+PixelArray MakePixelArrayFromRGBA(const uint8_t* pixels, Resolution resolution) {
+    const size_t count = static_cast<size_t>(resolution.width) * resolution.height;
+    uint8_t all = 255;
+    for (size_t i = 0; i < count; ++i) all &= pixels[i * 4 + 3];
+    const int channels = all == 255 ? 3 : 4;
+    const auto copy = AllocatePixels(count * channels);
+    if (channels == 4) {
+        std::memcpy(copy.get(), pixels, count * 4);
+    } else {
+        for (size_t i = 0; i < count; ++i) std::memcpy(copy.get() + i * 3, pixels + i * 4, 3);
+    }
+    return {resolution, channels, copy};
+}
+
+void DivideByAlpha(uint8_t* pixels, size_t count) {
+    for (uint8_t* end = pixels + count * 4; pixels != end; pixels += 4) {
+        const int alpha = pixels[3];
+        if (alpha == 0 || alpha == 255) continue;
+        for (int c = 0; c < 3; ++c) {
+            pixels[c] = static_cast<uint8_t>(std::min((pixels[c] * 255 + alpha / 2) / alpha, 255));
+        }
+    }
+}
+
+PixelArray TurnUpright(const PixelArray& array, int orientation) {
+    if (orientation <= 1) return array;
+    Resolution size = array.GetResolution();
+    if (orientation >= 5) std::swap(size.width, size.height);
+    return DrawPixelArray(size, array.GetNumChannels(), [&](cv::Mat& turned) {
+        const cv::Mat stored = ViewAsMat(array);
+        constexpr int both = -1, upside_down = 0, left_right = 1;
+        switch (orientation) {
+            case 2:
+                cv::flip(stored, turned, left_right);
+                break;
+            case 3:
+                cv::flip(stored, turned, both);
+                break;
+            case 4:
+                cv::flip(stored, turned, upside_down);
+                break;
+            default:
+                cv::transpose(stored, turned);
+                if (orientation == 6) cv::flip(turned, turned, left_right);
+                if (orientation == 7) cv::flip(turned, turned, both);
+                if (orientation == 8) cv::flip(turned, turned, upside_down);
+        }
+    });
+}
+
+}  // namespace tarvel

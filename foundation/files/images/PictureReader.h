@@ -1,0 +1,101 @@
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+#include <filesystem>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "foundation/base/model/Mimes.h"
+#include "foundation/files/images/PixelArray.h"
+
+namespace tarvel {
+
+inline constexpr const char* MALFORMED_IMAGE = "Could not load the image--it was likely malformed!";
+
+// A still picture that is decoded row by row, so that its thumbnail and hashes need no memory for the whole of it.
+// Construction reads the header only. Everything here throws MimeException for a file that cannot be read. For one
+// thread at a time.
+class PictureReader {
+public:
+    virtual ~PictureReader() = default;
+
+    // As stored in the file, before it is turned.
+    Resolution GetStoredResolution() const { return resolution_; }
+    int GetNumChannels() const { return channels_; }  // 3 or 4
+
+    // How the picture must be turned to be upright: 1 (not at all) to 8, as cameras number it.
+    int GetOrientation() const { return orientation_; }
+    Resolution GetResolution() const;  // upright
+
+    // Before the first row is read: lets a decoder that can work at a fraction of the size, several times as fast,
+    // choose one that is still clearly larger than what is wanted. The resolutions are those of the result from then
+    // on.
+    virtual void ReduceTo(Resolution wanted_upright) { static_cast<void>(wanted_upright); }
+
+    // Decodes the next rows, from top to bottom, without gaps. Never more than there are.
+    virtual void ReadRows(uint8_t* rows, int count) = 0;
+
+protected:
+    Resolution resolution_;
+    int channels_ = 3;
+    int orientation_ = 1;
+};
+
+// Opens a picture of any still type. JPEG and PNG are decoded as their rows are read, the others already here. Refuses
+// pictures of more than MAX_PIXELS before it decodes anything.
+std::unique_ptr<PictureReader> OpenPicture(const std::filesystem::path& path, Mime type, bool force_fallback = false);
+
+// All rows, upright.
+PixelArray ReadPicture(PictureReader& reader);
+PixelArray TurnUpright(const PixelArray& array, int orientation);
+
+// A copy of pixels of four bytes, without its alpha channel when all of it is opaque.
+PixelArray MakePixelArrayFromRGBA(const uint8_t* pixels, Resolution resolution);
+
+// Undoes that the colours of pixels of four bytes were multiplied by their alpha.
+void DivideByAlpha(uint8_t* pixels, size_t count);
+
+// Whether damaged files load as far as they go.
+bool TruncatedImagesLoad();
+
+// ---- the formats
+
+class JPEGReader : public PictureReader {
+public:
+    explicit JPEGReader(const std::filesystem::path& path);
+    ~JPEGReader() override;
+
+    void ReduceTo(Resolution wanted_upright) override;
+    void ReadRows(uint8_t* rows, int count) override;
+
+    // The sum of the entries of each quantization table.
+    std::vector<int> GetQuantizationSums() const;
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+class PNGReader : public PictureReader {
+public:
+    explicit PNGReader(const std::filesystem::path& path);
+    // A picture inside another file. The bytes must stay while it is read.
+    explicit PNGReader(std::span<const uint8_t> bytes);
+    ~PNGReader() override;
+
+    void ReadRows(uint8_t* rows, int count) override;
+
+private:
+    struct State;
+    explicit PNGReader(std::FILE* file);
+    std::unique_ptr<State> state_;
+};
+
+PixelArray DecodeIcon(const std::filesystem::path& path);
+PixelArray DecodeWebP(const std::filesystem::path& path);
+// Nothing when OpenCV cannot read it. Weighted: it gives colours that are already multiplied by the alpha channel.
+std::unique_ptr<PictureReader> OpenWithOpenCV(const std::filesystem::path& path, bool weighted);
+
+}  // namespace tarvel

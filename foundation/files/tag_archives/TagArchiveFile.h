@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <initializer_list>
+#include <limits>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "foundation/runtime/database/Sqlite.h"
+
+namespace tarvel {
+
+// Reads an archive bit by bit from its first row on. Nothing stays open in between, so the archive may be written to.
+// Must not outlive the archive.
+template <class Row>
+class ArchiveRows {
+public:
+    using Reader = std::function<std::vector<Row>(int64_t& last_id, size_t n)>;
+
+    explicit ArchiveRows(Reader reader) : reader_(std::move(reader)) {}
+
+    std::vector<Row> Pull(size_t n) { return reader_(last_id_, n); }  // up to n next rows; none at the end
+
+private:
+    Reader reader_;
+    int64_t last_id_ = std::numeric_limits<int64_t>::min();
+};
+
+// What tag archives and tag pair archives have in common: a SQLite file that other programs make and read, too, with a
+// table of tags. For one thread at a time. Every operation is saved at once unless a big job is begun.
+class TagArchiveFile {
+public:
+    TagArchiveFile(const TagArchiveFile&) = delete;
+    TagArchiveFile& operator=(const TagArchiveFile&) = delete;
+
+    std::string GetName() const;  // the file's name up to its first "."
+
+    // Wrap these around much writing. What was not committed when the archive closes is gone.
+    void BeginBigJob();
+    void CommitBigJob();
+    void Optimise();  // makes the file small and quick; not inside a big job
+    void Close();
+
+protected:
+    // Opens the file, or makes it with the given statements. Throws when it is something else than an archive that has
+    // the given table.
+    TagArchiveFile(const std::string& path, std::string_view table, std::initializer_list<std::string_view> creation);
+    ~TagArchiveFile() = default;
+
+    // All of the work or, when it throws, nothing of it. Inside a big job it is that job which is kept or lost whole:
+    // a savepoint for each small piece of work would make it three times as slow.
+    void Atomically(const std::function<void()>& work);
+
+    std::optional<int64_t> FindTag(std::string_view tag);
+
+    Sqlite db_;
+
+private:
+    std::string path_;
+};
+
+}  // namespace tarvel

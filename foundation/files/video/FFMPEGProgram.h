@@ -1,0 +1,26 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "foundation/runtime/system/Processes.h"
+
+namespace tarvel {
+
+// How ffmpeg is started.
+
+inline constexpr double MAX_FFMPEG_WAIT = 60;  // seconds for the next piece of decoded data
+
+// The one in the installation's bin folder, else the one on the search path.
+std::string GetFFMPEGPath();
+void UseSystemFFMPEG();  // from now on always the one on the search path
+
+// A file as an argument: absolute, so that no name can pass for an option or another protocol.
+std::string MakeFFMPEGInput(const std::filesystem::path& path);
+
+// Starts decoding to standard output. When ffmpeg is missing, the text is shown and the error passed on.
+std::unique_ptr<ChildProcess> StartFFMPEG(std::vector<std::string> arguments, const std::string& text_when_missing);
+
+}  // namespace tarvel

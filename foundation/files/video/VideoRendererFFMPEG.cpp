@@ -1,0 +1,109 @@
+#include "foundation/files/video/VideoRendererFFMPEG.h"
+
+#include <cstdio>
+
+#include "foundation/base/Exceptions.h"
+#include "foundation/files/video/FFMPEGProgram.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
+
+namespace tarvel {
+
+namespace {
+
+constexpr int64_t MAX_SKIPPED = 60;  // frames; beyond that, starting anew is quicker
+
+double GetFPS(std::optional<int64_t> duration, int64_t num_frames) {
+    const double seconds = static_cast<double>(duration.value_or(0)) / 1000;
+    return seconds > 0 && num_frames > 0 ? static_cast<double>(num_frames) / seconds : 24;
+}
+
+// With three decimals and a point, whatever the locale.
+std::string FormatSeconds(double seconds) {
+    std::string fraction = std::to_string(1000 + std::llround(seconds * 1000) % 1000).substr(1);
+    return std::to_string(std::llround(seconds * 1000) / 1000) + "." + fraction;
+}
+
+}  // namespace
+
+VideoRendererFFMPEG::VideoRendererFFMPEG(std::filesystem::path path, Mime mime, std::optional<int64_t> duration,
+                                         std::optional<int64_t> num_frames, Resolution target, PixelFormat pixel_format)
+    : path_(std::move(path)),
+      mime_(mime),
+      num_frames_(num_frames.value_or(0)),
+      target_{std::max(target.width, 1), std::max(target.height, 1)},
+      pixel_format_(pixel_format),
+      fps_(GetFPS(duration, num_frames_)) {
+    initialize(0);
+}
+
+VideoRendererFFMPEG::~VideoRendererFFMPEG() = default;
+
+void VideoRendererFFMPEG::initialize(int64_t start_frame) {
+    Stop();
+    start_pending_ = true;
+    position_ = start_frame;
+}
+
+void VideoRendererFFMPEG::Start() {
+    start_pending_ = false;
+    // ffmpeg cannot seek in animated pictures: the frames before the wanted one are decoded and thrown away.
+    const bool seeks = mime_ != IMAGE_APNG && mime_ != IMAGE_GIF;
+    std::vector<std::string> arguments;
+    if (seeks && position_ > 0) arguments = {"-ss", FormatSeconds(static_cast<double>(position_) / fps_)};
+    const std::string size = std::to_string(target_.width) + "x" + std::to_string(target_.height);
+    const char* format = pixel_format_ == PixelFormat::RGBA ? "rgba" : "rgb24";
+    arguments.insert(arguments.end(), {"-i", MakeFFMPEGInput(path_), "-loglevel", "quiet", "-f", "image2pipe",
+                                       "-pix_fmt", format, "-s", size, "-vsync", "0", "-vcodec", "rawvideo", "-"});
+    process_ = StartFFMPEG(std::move(arguments), "Cannot render video--FFMPEG not found!");
+    if (!seeks) {
+        const int64_t wanted = std::exchange(position_, 0);
+        skip_frames(wanted);
+    }
+}
+
+void VideoRendererFFMPEG::Stop() {
+    process_.reset();
+    start_pending_ = false;
+}
+
+PixelArray VideoRendererFFMPEG::read_frame() {
+    if (num_frames_ > 0 && position_ == num_frames_) initialize(0);
+    if (start_pending_) Start();
+    if (process_ && !ReadOneFrame()) Stop();
+    if (!last_frame_ && position_ != 0) {
+        initialize(0);
+        Start();
+        if (!ReadOneFrame()) Stop();
+    }
+    if (!last_frame_) throw TarvelException("Unable to render that video! Please report it!");
+    ++position_;
+    return last_frame_;
+}
+
+bool VideoRendererFFMPEG::ReadOneFrame() {
+    const int channels = pixel_format_ == PixelFormat::RGBA ? 4 : 3;
+    const size_t size = static_cast<size_t>(target_.width) * target_.height * channels;
+    const auto data = AllocatePixels(size);
+    if (process_->Read(std::as_writable_bytes(std::span(data.get(), size)), MAX_FFMPEG_WAIT) < size) return false;
+    last_frame_ = {target_, channels, data};
+    return true;
+}
+
+void VideoRendererFFMPEG::set_position(int64_t frame) {
+    if (frame < position_ || frame > position_ + MAX_SKIPPED) {
+        initialize(frame);
+    } else {
+        skip_frames(frame - position_);
+    }
+}
+
+void VideoRendererFFMPEG::skip_frames(int64_t count) {
+    if (start_pending_ && count > 0) Start();
+    for (int64_t i = 0; i < count && process_; ++i) {
+        CheckIfThreadShuttingDown();
+        if (!ReadOneFrame()) Stop();
+    }
+    position_ += count;
+}
+
+}  // namespace tarvel

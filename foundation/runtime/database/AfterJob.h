@@ -1,0 +1,59 @@
+#pragma once
+
+#include <functional>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "foundation/base/Actions.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/threads/Publisher.h"
+
+namespace tarvel {
+
+// What the current job of a database wants done as soon as its changes are saved; nothing of it if the job fails. Used
+// on the database's thread.
+class AfterJob {
+public:
+    explicit AfterJob(Publisher& publisher) : publisher_(publisher) {}
+    AfterJob(const AfterJob&) = delete;
+    AfterJob& operator=(const AfterJob&) = delete;
+
+    // A topic without arguments is published once however often it is asked for.
+    template <class... Arguments>
+    void pub(const Topic<Arguments...>& topic, std::type_identity_t<Arguments>... arguments) {
+        if constexpr (sizeof...(Arguments) == 0) {
+            for (const auto& other : steps_) {
+                if (other.topic == &topic) return;
+            }
+        }
+        steps_.push_back(
+            {&topic, [this, &topic, ... values = std::move(arguments)] { publisher_.pub(topic, values...); }});
+    }
+
+    // Something quick, such as waking a worker.
+    void Do(std::function<void()> function) { steps_.push_back({nullptr, std::move(function)}); }
+
+    // ---- for the database
+    void Run() const {
+        for (const auto& step : steps_) {
+            try {
+                step.run();
+            } catch (...) {
+                PrintException(std::current_exception(), false);  // the others are still due
+            }
+        }
+    }
+    void Forget() { steps_.clear(); }
+
+private:
+    struct Step {
+        const void* topic;
+        std::function<void()> run;
+    };
+
+    Publisher& publisher_;
+    std::vector<Step> steps_;
+};
+
+}  // namespace tarvel

@@ -1,0 +1,199 @@
+#include "foundation/runtime/database/DatabaseConnection.h"
+
+#include <fcntl.h>
+
+#include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/database/HalfCommits.h"
+#include "foundation/runtime/system/FileDescriptor.h"
+
+namespace tarvel {
+
+namespace {
+
+std::string WithoutExtension(const std::string& name) {
+    return name.ends_with(".db") ? name.substr(0, name.size() - 3) : name;
+}
+
+// The files hold keys and passwords: nobody but their owner may read them. SQLite gives its journals the permissions of
+// their files.
+void CreatePrivateFile(const std::filesystem::path& path) {
+    FileDescriptor(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+}
+
+}  // namespace
+
+DatabaseConnection::DatabaseConnection(std::filesystem::path folder, std::string name)
+    : folder_(std::move(folder)),
+      main_path_(folder_ / (WithoutExtension(name) + ".db")),
+      durable_temporary_path_(folder_ / (WithoutExtension(name) + ".temp.db")) {}
+
+void DatabaseConnection::AddExternalFile(const std::string& schema, const std::string& file_name) {
+    external_paths_[schema] = folder_ / file_name;
+}
+
+void DatabaseConnection::Open() {
+    Close();
+    try {
+        UndoHalfCommit(GetPaths());
+        for (const auto& path : GetPaths()) CreatePrivateFile(path);
+        CreatePrivateFile(durable_temporary_path_);
+        sqlite_.Open(main_path_.string());
+        opened_ = GetNow();
+        if (TG::no_db_temp_files) sqlite_.Execute("PRAGMA temp_store = 2;");
+        sqlite_.Execute("ATTACH ':memory:' AS mem;");
+        for (const auto& [schema, path] : external_paths_)
+            sqlite_.Execute("ATTACH ? AS " + schema + ";", path.string());
+        sqlite_.Execute("ATTACH ? AS durable_temp;", durable_temporary_path_.string());
+
+        ForEachFile([this](const std::string& schema) { SetUpFile(schema); });
+        SetUpFile("durable_temp");
+        commit_number_ = 0;
+        ForEachFile(
+            [this](const std::string& schema) { commit_number_ = std::max(commit_number_, GetCommitNumber(schema)); });
+    } catch (const std::exception&) {
+        std::string message =
+            TG::no_wal ? "The database failed to read any data. Please check your hard drive and perhaps 'database "
+                         "recovery.txt' in the db directory. Full error information:"
+                       : "The database failed to read some data. You may need to run the program in no-wal mode using "
+                         "the --no_wal command parameter. Full error information:";
+        message += "\n\n" + DescribeError().trace;
+        Abandon();
+        DebugPrint(message);
+        throw DBAccessException(message);
+    }
+    try {
+        BeginImmediate();
+    } catch (const std::exception& e) {
+        std::string message = e.what();
+        Abandon();
+        throw DBAccessException(message);
+    }
+}
+
+void DatabaseConnection::ForEachFile(const std::function<void(const std::string&)>& work) const {
+    work("main");
+    for (const auto& [schema, path] : external_paths_) work(schema);
+}
+
+void DatabaseConnection::SetUpFile(const std::string& schema) {
+    const char* journal = TG::db_memory_journaling ? "MEMORY" : TG::no_wal ? "TRUNCATE" : "WAL";
+    int synchronous = TG::db_synchronous_override >= 0 ? TG::db_synchronous_override.load() : 2;
+    auto cache = cache_kilobytes_.find(schema);
+    sqlite_.Execute("PRAGMA " + schema + ".cache_size = -" +
+                    std::to_string(cache == cache_kilobytes_.end() ? 10000 : cache->second) + ";");
+    sqlite_.Execute("PRAGMA " + schema + ".journal_mode = " + journal + ";");
+    sqlite_.Execute("PRAGMA " + schema + ".synchronous = " + std::to_string(synchronous) + ";");
+    sqlite_.QueryOne<std::string>("SELECT name FROM " + schema + ".sqlite_master LIMIT 1;");
+}
+
+void DatabaseConnection::Close() {
+    if (in_transaction_) Commit();
+    sqlite_.Close();
+}
+
+void DatabaseConnection::Abandon() {
+    in_transaction_ = false;
+    holds_writes_ = false;
+    sqlite_.Close();
+}
+
+void DatabaseConnection::BeginImmediate() {
+    if (in_transaction_) return;
+    sqlite_.Execute("BEGIN IMMEDIATE;");
+    in_transaction_ = true;
+    transaction_started_ = GetNow();
+    changes_before_ = CountChanges();
+    sqlite_.Execute("SAVEPOINT tarvel_savepoint;");
+}
+
+int64_t DatabaseConnection::CountChanges() {
+    return sqlite_.QueryOne<int64_t>("SELECT total_changes();").value_or(0);
+}
+
+int64_t DatabaseConnection::GetCommitNumber(const std::string& schema) {
+    return sqlite_.QueryOne<int64_t>("PRAGMA " + schema + ".user_version;").value_or(0);
+}
+
+std::map<std::string, std::filesystem::path> DatabaseConnection::GetFilesOfAnotherMoment() {
+    auto files = external_paths_;
+    std::erase_if(files, [this](const auto& file) { return GetCommitNumber(file.first) == GetCommitNumber("main"); });
+    return files;
+}
+
+void DatabaseConnection::SetCommitNumber(int64_t number) {
+    ForEachFile([&](const std::string& schema) {
+        if (GetCommitNumber(schema) == number) return;
+        sqlite_.Execute("PRAGMA " + schema + ".user_version = " + std::to_string(number) + ";");
+    });
+}
+
+void DatabaseConnection::CheckCanCommit() const {
+    if (sqlite_.HasMetDamage()) throw SqliteException("The transaction met damaged data and cannot be committed!");
+}
+
+void DatabaseConnection::Save() {
+    CheckCanCommit();
+    sqlite_.Execute("RELEASE tarvel_savepoint;");
+    sqlite_.Execute("SAVEPOINT tarvel_savepoint;");
+}
+
+void DatabaseConnection::Rollback() {
+    if (!in_transaction_) {
+        Print("Received a call to rollback, but was not in a transaction!");
+        return;
+    }
+    CheckCanCommit();
+    sqlite_.Execute("ROLLBACK TO tarvel_savepoint;");
+}
+
+void DatabaseConnection::Commit() {
+    if (!in_transaction_) {
+        Print("Received a call to commit, but was not in a transaction!");
+        return;
+    }
+    int64_t number = commit_number_;
+    if (holds_writes_ || CountChanges() != changes_before_) {
+        if (before_commit_) before_commit_();
+        number = (number + 1) % INT32_MAX;
+        SetCommitNumber(number);
+    }
+    try {
+        sqlite_.Execute("COMMIT;");
+    } catch (...) {
+        // When SQLite has given up, it may have reached some of the files. The next Open can undo that as long as it is
+        // only in their logs.
+        if (!sqlite_.IsInTransaction()) sqlite_.KeepLogsAtClose();
+        throw;
+    }
+    commit_number_ = number;
+    in_transaction_ = false;
+    holds_writes_ = false;
+}
+
+bool DatabaseConnection::IsCommitDue(int64_t seconds) const {
+    return in_transaction_ && holds_writes_ && GetNow() - transaction_started_ >= seconds;
+}
+
+std::vector<std::filesystem::path> DatabaseConnection::GetExternalPaths() const {
+    std::vector<std::filesystem::path> paths;
+    for (const auto& [schema, path] : external_paths_) paths.push_back(path);
+    return paths;
+}
+
+std::vector<std::filesystem::path> DatabaseConnection::GetPaths() const {
+    std::vector<std::filesystem::path> paths = GetExternalPaths();
+    paths.insert(paths.begin(), main_path_);
+    return paths;
+}
+
+void DatabaseConnection::DeleteDurableTemporaryFile() const {
+    for (const char* ending : {"", "-wal", "-shm", "-journal"}) {
+        std::error_code ignored;
+        std::filesystem::remove(durable_temporary_path_.string() + ending, ignored);
+    }
+}
+
+}  // namespace tarvel

@@ -1,0 +1,155 @@
+#include "foundation/runtime/database/Sqlite.h"
+
+#include <algorithm>
+#include <new>
+
+namespace tarvel {
+
+namespace {
+
+constexpr size_t MAX_KEPT_STATEMENTS = 1000;
+constexpr int STEPS_BETWEEN_CANCEL_CHECKS = 10000;  // some tenths of a millisecond
+
+// Counting its memory makes SQLite take one lock for each allocation. Must come before its first use.
+void ConfigureOnce() {
+    [[maybe_unused]] static const int code = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+}
+
+}  // namespace
+
+void Sqlite::Open(const std::string& path) {
+    ConfigureOnce();
+    Close();
+    met_damage_ = false;
+    int code = sqlite3_open_v2(path.c_str(), &connection_,
+                               SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr);
+    if (code != SQLITE_OK) {
+        std::string message = connection_ ? sqlite3_errmsg(connection_) : sqlite3_errstr(code);
+        Close();
+        throw SqliteException(message + ": \"" + path + "\"");
+    }
+    sqlite3_busy_timeout(connection_, 5000);
+    if (cancelled_) SetCancelled(std::move(cancelled_));
+}
+
+void Sqlite::Close() {
+    statements_.clear();
+    sqlite3_close_v2(connection_);
+    connection_ = nullptr;
+}
+
+void Sqlite::KeepLogsAtClose() {
+    sqlite3_db_config(connection_, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
+}
+
+void Sqlite::Fail(int code, std::string_view sql) {
+    if ((code & 0xff) == SQLITE_NOMEM) throw std::bad_alloc();
+    if ((code & 0xff) == SQLITE_INTERRUPT) throw CancelledException("The search was cancelled.");
+    if ((code & 0xff) == SQLITE_CORRUPT) met_damage_ = true;
+    // The connection keeps the message of its last error, which is not the one of a code that we found ourselves.
+    std::string message = sqlite3_errcode(connection_) == code ? sqlite3_errmsg(connection_) : sqlite3_errstr(code);
+    throw SqliteException(message + " (" + std::string(sql) + ")");
+}
+
+std::unique_ptr<Sqlite::Statement> Sqlite::Prepare(std::string_view sql) {
+    if (!connection_) throw SqliteException("The database is not open!");
+    auto statement = std::make_unique<Statement>();
+    const char* rest = nullptr;
+    int code = sqlite3_prepare_v3(connection_, sql.data(), static_cast<int>(sql.size()), SQLITE_PREPARE_PERSISTENT,
+                                  &statement->handle, &rest);
+    if (code != SQLITE_OK) Fail(code, sql);
+    if (!statement->handle ||
+        std::any_of(rest, sql.data() + sql.size(), [](char c) { return c != ' ' && c != '\n'; })) {
+        throw SqliteException("Expected exactly one statement! (" + std::string(sql) + ")");
+    }
+    statement->arguments = sqlite3_bind_parameter_count(statement->handle);
+    statement->columns = sqlite3_column_count(statement->handle);
+    statement->read_only = sqlite3_stmt_readonly(statement->handle) != 0;
+    return statement;
+}
+
+Sqlite::Statement& Sqlite::Acquire(std::string_view sql) {
+    auto found = statements_.find(sql);
+    if (found == statements_.end()) {
+        auto statement = Prepare(sql);
+        if (statements_.size() >= MAX_KEPT_STATEMENTS) ForgetOldStatements();
+        found = statements_.emplace(std::string(sql), std::move(statement)).first;
+    }
+    Statement* statement = found->second.get();
+    statement->last_use = ++uses_;
+    while (statement->in_use) {
+        if (!statement->twin) statement->twin = Prepare(sql);
+        statement = statement->twin.get();
+    }
+    return *statement;
+}
+
+std::string Sqlite::InsertPlaceholders(std::string_view sql, size_t count) {
+    size_t at = sql.find("{}");
+    if (at == std::string_view::npos) throw SqliteException("Expected a {} in: " + std::string(sql));
+    std::string text(sql.substr(0, at));
+    for (size_t i = 0; i < count; ++i) text += i == 0 ? "(?" : ",?";
+    return text.append(")").append(sql.substr(at + 2));
+}
+
+void Sqlite::ForgetOldStatements() {
+    std::vector<uint64_t> uses;
+    for (const auto& [sql, statement] : statements_) uses.push_back(statement->last_use);
+    auto middle = uses.begin() + static_cast<std::ptrdiff_t>(uses.size() / 2);
+    std::nth_element(uses.begin(), middle, uses.end());
+    std::erase_if(statements_, [oldest_kept = *middle](const auto& entry) {
+        if (entry.second->last_use >= oldest_kept) return false;
+        for (auto* statement = entry.second.get(); statement; statement = statement->twin.get()) {
+            if (statement->in_use) return false;
+        }
+        return true;
+    });
+}
+
+Sqlite::Run::Run(Sqlite& db, std::string_view sql, int arguments, int columns) : db_(db), statement_(&db.Acquire(sql)) {
+    if (statement_->arguments != arguments || (columns != 0 && statement_->columns != columns)) {
+        throw SqliteException("Expected " + std::to_string(statement_->arguments) + " arguments and " +
+                              std::to_string(statement_->columns) + " columns! (" + std::string(sql) + ")");
+    }
+    statement_->in_use = true;
+}
+
+Sqlite::Run::~Run() {
+    if (!statement_) return;
+    // The arguments stay bound, but are bound anew before the next run reads them.
+    sqlite3_reset(statement_->handle);
+    statement_->in_use = false;
+}
+
+int Sqlite::ShouldStop(void* self) {
+    auto* db = static_cast<Sqlite*>(self);
+    return (db->reading_ || db->cancels_writes_) && db->cancelled_();
+}
+
+void Sqlite::SetCancelled(std::function<bool()> cancelled) {
+    cancelled_ = std::move(cancelled);
+    if (!connection_) return;
+    if (cancelled_) {
+        sqlite3_progress_handler(connection_, STEPS_BETWEEN_CANCEL_CHECKS, &Sqlite::ShouldStop, this);
+    } else {
+        sqlite3_progress_handler(connection_, 0, nullptr, nullptr);
+    }
+}
+
+Sqlite::CancelReads::CancelReads(Sqlite& db, std::function<bool()> cancelled, bool writes_too)
+    : db_(db), previous_(db.cancelled_), previous_writes_too_(db.cancels_writes_) {
+    db_.SetCancelled(std::move(cancelled));
+    db_.cancels_writes_ = writes_too;
+}
+
+Sqlite::CancelReads::~CancelReads() {
+    db_.SetCancelled(std::move(previous_));
+    db_.cancels_writes_ = previous_writes_too_;
+}
+
+void ThrowSqliteValue(sqlite3_stmt* statement, int column, const char* problem) {
+    throw SqliteException("Column " + std::to_string(column + 1) + " " + problem + "! (" + sqlite3_sql(statement) +
+                          ")");
+}
+
+}  // namespace tarvel

@@ -1,0 +1,440 @@
+#include "foundation/runtime/database/TarvelDB.h"
+
+#include <cerrno>
+#include <cstring>
+#include <unistd.h>
+
+#include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/model/Constants.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/Machine.h"
+
+namespace tarvel {
+
+namespace {
+
+constexpr int64_t CONNECTION_REFRESH_TIME = 1800;
+constexpr int MAX_RETRIES = 5;
+constexpr double LAST_CALLS = 3;  // seconds in which a database that should end still accepts calls
+
+constexpr ReadAction<void()> commit_changes{"commit_changes"};
+
+constexpr const char* SHUTTING_DOWN = "Application shutting down!";
+constexpr const char* ROLLBACK_FAILED =
+    "When the transaction failed, attempting to rollback the database failed. Please restart the client as soon as is "
+    "convenient.";
+
+}  // namespace
+
+TarvelDB::TarvelDB(Publisher& publisher, Workers& workers, std::filesystem::path folder, std::string name,
+                   TarvelDBSettings settings)
+    : connection_(std::move(folder), std::move(name)),
+      after_job_(publisher),
+      workers_(workers),
+      settings_(settings),
+      commit_time_(settings.transaction_commit_time) {
+    loop_finished_.Set();
+    actions_.Serve(commit_changes, [this] {
+        if (connection_.HoldsWrites()) connection_.Commit();
+    });
+}
+
+TarvelDB::~TarvelDB() {
+    Stop();
+}
+
+// ---- starting
+
+void TarvelDB::Start() {
+    loop_finished_.Clear();  // before it looks for a shutdown: Stop waits for all that this does to the files
+    try {
+        if (IsEnding()) throw ShutdownException(SHUTTING_DOWN);
+        PrepareFiles();
+        workers_.CallToThreadLongRunning("database", [this] { MainLoop(); });
+    } catch (...) {
+        connection_.Abandon();
+        loop_finished_.Set();
+        throw;
+    }
+    while (!ready_to_serve_.Wait(60)) {
+    }
+    if (could_not_initialise_) throw DBException("Could not initialise the db! Error written to the log!");
+}
+
+void TarvelDB::PrepareFiles() {
+    // Of a restore that was killed.
+    DeleteUnfinishedDatabaseCopies(connection_.GetMainPath());
+    FinishReplacingDatabaseFiles(connection_.GetMainPath());
+
+    if (GetFreeSpace(connection_.GetFolder()) < settings_.minimum_free_space) {
+        throw DBException("Sorry, it looks like the db partition has less than 500MB, please free up some space.");
+    }
+    InitExternalDatabases();
+    // SQLite would open such a file all the same, and then no change of this run could be committed.
+    for (const auto& path : connection_.GetPaths()) {
+        if (access(path.c_str(), R_OK | W_OK) != 0 && errno != ENOENT) {
+            std::string reason = strerror(errno);
+            throw DBAccessException("The database file \"" + path.string() + "\" cannot be written to: " + reason);
+        }
+    }
+    connection_.DeleteDurableTemporaryFile();  // left there by a crash
+
+    if (std::filesystem::exists(connection_.GetMainPath())) {
+        InitDB();
+        connection_.Close();
+    }
+    InitDB();
+    // Only the commit of the repair makes them count as of one moment, so a start that ends before it hides nothing.
+    if (!connection_.GetFilesOfAnotherMoment().empty()) connection_.SetHoldsWrites();
+    RepairDB();
+    UpdateToSoftwareVersion();
+    connection_.Close();
+}
+
+// The second is raised at once, also by a signal, when nobody can call Shutdown yet.
+bool TarvelDB::IsEnding() const {
+    return shutdown_asked_.IsSet() || TG::program_is_shutting_down;
+}
+
+void TarvelDB::InitDB() {
+    if (!std::filesystem::exists(connection_.GetMainPath())) {
+        std::string existing;
+        for (const auto& path : connection_.GetExternalPaths()) {
+            if (!std::filesystem::exists(path)) continue;
+            existing += (existing.empty() ? "\"" : ", \"") + path.string() + "\"";
+        }
+        if (!existing.empty()) {
+            throw DBException("Although the external files, " + existing + " do exist, the main database file, \"" +
+                              connection_.GetMainPath().string() +
+                              "\", does not! This makes for an invalid database, and the program will now quit. Please "
+                              "ask for help if you need to recover from a hard drive failure.");
+        }
+    }
+    connection_.Open();
+    if (!db_.QueryOne<int>("SELECT 1 FROM main.sqlite_master WHERE type = 'table' AND name = 'version';")) {
+        first_start_ = true;
+        CreateDB();
+        connection_.Commit();
+        connection_.BeginImmediate();
+    }
+}
+
+int TarvelDB::GetVersion() {
+    auto version = db_.QueryOne<int>("SELECT version FROM version;");
+    if (!version) throw DBException("The database does not know its version!");
+    return *version;
+}
+
+void TarvelDB::UpdateToSoftwareVersion() {
+    int version = GetVersion();
+    if (version > SOFTWARE_VERSION) ReportOverupdatedDB(version);
+    if (version < SOFTWARE_VERSION - 15) ReportUnderupdatedDB(version);
+    if (version < SOFTWARE_VERSION - 50) {
+        throw DBException("Your current database version of tarvel " + std::to_string(version) +
+                          " is too old for this software version " + std::to_string(SOFTWARE_VERSION) +
+                          " to update. Please try updating with version " + std::to_string(version + 45) +
+                          " or earlier first.");
+    }
+
+    // What the repair did stays when a step fails.
+    if (version < SOFTWARE_VERSION) connection_.Commit();
+    while (version < SOFTWARE_VERSION) {
+        Sleep(settings_.update_wait);
+        if (IsEnding()) throw ShutdownException(SHUTTING_DOWN);
+        UpdateOneStep(version);
+        db_updated_ = true;
+        version = GetVersion();
+    }
+}
+
+void TarvelDB::UpdateOneStep(int version) {
+    try {
+        connection_.BeginImmediate();
+    } catch (const std::exception& e) {
+        throw DBAccessException(e.what());
+    }
+    try {
+        Sqlite::CancelReads cancel(db_, [this] { return IsEnding(); }, true);
+        UpdateDB(version);
+        if (GetVersion() == version) throw DBException("The step did not write the new version!");
+        connection_.Commit();
+    } catch (...) {
+        std::string trace = DescribeError().trace;
+        if (IsEnding()) {
+            connection_.Abandon();
+            throw ShutdownException(SHUTTING_DOWN);
+        }
+        try {
+            connection_.Rollback();
+        } catch (...) {
+            Print("When the update failed, attempting to rollback the database failed.");
+            PrintException(std::current_exception(), false);
+        }
+        connection_.Abandon();
+        throw DBException("Updating the " + connection_.GetMainPath().stem().string() + " db to version " +
+                          std::to_string(version + 1) + " caused this error:\n" + trace);
+    }
+}
+
+void TarvelDB::DisplayCatastrophicError(const std::string& text) {
+    DebugPrint(
+        "The db encountered a serious error! This is going to be written to the log as well, but here it is for a "
+        "screenshot:\n\n" +
+        text);
+}
+
+// ---- from any thread
+
+void TarvelDB::CommitChanges() {
+    Read(commit_changes);
+}
+
+void TarvelDB::Shutdown() {
+    shutdown_asked_.Set();
+    queue_.Wake();
+}
+
+void TarvelDB::Stop() {
+    Shutdown();
+    while (!loop_finished_.Wait(60)) {
+    }
+    for (const auto& job : queue_.Close()) GiveUp(*job);  // the loop has never begun
+}
+
+JobType TarvelDB::GetReadType(const void* action) const {
+    const ActionHandlers::Handler* handler = actions_.Find(action);
+    return handler && handler->writes ? JobType::READ_WRITE : JobType::READ;
+}
+
+void TarvelDB::Add(std::shared_ptr<JobDatabase> job) {
+    if (job->IsSynchronous() && loop_thread_ == std::this_thread::get_id()) {
+        throw DBException("The database cannot wait for itself: " + job->ToString());
+    }
+    if (TG::model_shutdown || !queue_.Add(std::move(job))) throw ShutdownException("Application has shut down!");
+}
+
+std::pair<std::string, std::string> TarvelDB::GetStatus() const {
+    Lock lock(status_lock_);
+    return {status_, current_job_ ? current_job_->ToString() : ""};
+}
+
+uint64_t TarvelDB::GetApproxTotalFileSize() const {
+    uint64_t total = 0;
+    for (const auto& path : connection_.GetPaths()) {
+        std::error_code error;
+        auto size = std::filesystem::file_size(path, error);
+        if (!error) total += size;
+    }
+    return total;
+}
+
+// ---- the database's thread
+
+void TarvelDB::MainLoop() {
+    loop_thread_ = std::this_thread::get_id();
+    try {
+        connection_.Open();
+        InitDiskCache();
+        InitCaches();
+    } catch (...) {
+        could_not_initialise_ = true;
+        DisplayCatastrophicError(DescribeError().trace);
+    }
+    ready_to_serve_.Set();
+
+    if (!could_not_initialise_) {
+        try {
+            ServeJobs();
+        } catch (...) {
+            lost_changes_ = true;  // those that wait, and all that follow
+            DisplayCatastrophicError(DescribeError().trace);
+        }
+    }
+    for (const auto& job : queue_.Close()) GiveUp(*job);
+
+    try {
+        CleanUpCaches();
+    } catch (...) {
+        PrintException(std::current_exception(), false);
+    }
+    try {
+        connection_.Close();
+    } catch (...) {
+        ReportLostTransaction(std::current_exception(), connection_.HoldsWrites());
+    }
+    connection_.DeleteDurableTemporaryFile();
+    loop_thread_ = std::thread::id();
+    loop_finished_.Set();
+}
+
+void TarvelDB::ServeJobs() {
+    int failures = 0;
+    std::optional<double> last_call;
+    while (true) {
+        if (shutdown_asked_.IsSet() || TG::model_shutdown) {
+            // Others may need answers in order to end. But several that go on and on would keep the queue from ever
+            // being empty.
+            if (!last_call) last_call = GetNowPrecise() + LAST_CALLS;
+            if (queue_.Finish(TimeHasPassedPrecise(last_call))) return;
+        }
+        try {
+            MakeReady();
+            failures = 0;
+        } catch (...) {
+            // The jobs stay in the queue, in their order.
+            if (!queue_.IsEmpty() && ++failures > MAX_RETRIES) throw;
+            PrintException(std::current_exception(), false);
+            shutdown_asked_.Wait(settings_.retry_wait);
+            continue;
+        }
+
+        if (auto job = queue_.Take(1)) {
+            if (TG::db_profile_mode) {
+                Profile("Profiling " + job->ToString(), [&] { ProcessJob(*job); });
+            } else {
+                ProcessJob(*job);
+            }
+            queue_.SetDone();
+        } else if (connection_.IsCommitDue(commit_time_)) {
+            CommitOutsideJob();
+        }
+        if (GetNow() - connection_.GetOpenedTime() > CONNECTION_REFRESH_TIME) {
+            CommitOutsideJob();
+            if (!connection_.IsInTransaction()) connection_.Abandon();  // and opened again by the next pass
+        }
+    }
+}
+
+// Opens the connection again after it broke or became old.
+void TarvelDB::MakeReady() {
+    if (!connection_.IsOpen()) connection_.Open();
+    connection_.BeginImmediate();
+    if (caches_are_stale_) {
+        InitCaches();
+        caches_are_stale_ = false;
+    }
+}
+
+void TarvelDB::CommitOutsideJob() {
+    if (!connection_.IsInTransaction()) return;
+    try {
+        connection_.Commit();
+    } catch (...) {
+        if (db_.IsInTransaction()) {
+            // Another program reads the files just now. Nothing is lost: try again in the next idle second.
+            PrintException(std::current_exception(), false);
+        } else {
+            ReportLostTransaction(std::current_exception(), connection_.HoldsWrites());
+        }
+    }
+}
+
+void TarvelDB::ProcessJob(JobDatabase& job) {
+    {
+        Lock lock(status_lock_);
+        current_job_ = &job;
+    }
+    if (TG::db_report_mode) ShowText("Running " + job.ToString());
+    bool writes = job.GetType() != JobType::READ;
+    SetStatus(writes ? "db write locked" : "db read locked");
+
+    bool others_wrote = connection_.HoldsWrites();
+    std::exception_ptr error;
+    try {
+        RunAction(job);
+        if (writes) connection_.SetHoldsWrites();
+        if (connection_.IsCommitDue(writes && MustCommitNow() ? 0 : commit_time_)) {
+            SetStatus("db committing");
+            connection_.Commit();
+        } else if (connection_.IsInTransaction()) {
+            connection_.Save();
+        }
+    } catch (...) {
+        error = std::current_exception();
+    }
+
+    // From here on the work is saved, or taken back. The caller must learn which, whatever else goes wrong.
+    try {
+        if (error) {
+            UndoJob(others_wrote && connection_.HoldsWrites());  // the job may have committed theirs
+            ManageDBError(job, error);
+        } else {
+            after_job_.Run();
+        }
+    } catch (...) {
+        PrintException(std::current_exception(), false);
+    }
+    job.PutResult(error);
+
+    after_job_.Forget();
+    {
+        Lock lock(status_lock_);
+        current_job_ = nullptr;
+    }
+    SetStatus("");
+}
+
+// A full disk makes SQLite undo the whole transaction. So when the disk is nearly full, no job waits for others.
+bool TarvelDB::MustCommitNow() {
+    try {
+        return GetFreeSpace(connection_.GetFolder()) < settings_.minimum_free_space;
+    } catch (const std::exception&) {
+        return true;
+    }
+}
+
+void TarvelDB::RunAction(JobDatabase& job) {
+    const ActionHandlers::Handler* handler = actions_.Find(job.GetAction());
+    if (!handler) {
+        throw DBException(std::string("db received an unknown ") +
+                          (job.GetType() == JobType::WRITE ? "write" : "read") + " command: " + job.GetActionName());
+    }
+    handler->run(job);
+}
+
+void TarvelDB::UndoJob(bool others_wrote) {
+    try {
+        connection_.Rollback();
+        AfterRollback();
+    } catch (...) {
+        // SQLite ends the whole transaction by itself when a disk is full or fails.
+        Print(ROLLBACK_FAILED);
+        ReportLostTransaction(std::current_exception(), others_wrote);
+    }
+}
+
+// The changes since the last commit are gone. If there were any, their callers were told that they are done.
+void TarvelDB::ReportLostTransaction(std::exception_ptr error, bool lost_writes) {
+    connection_.Abandon();
+    caches_are_stale_ = true;
+    commit_time_ = 0;
+    PrintException(error, false);
+    if (lost_writes) {
+        lost_changes_ = true;
+        ShowText(
+            "The database hit a serious error and had to start anew from what was last saved. Recent changes may be "
+            "lost. Please restart the program as soon as is convenient.");
+    }
+}
+
+void TarvelDB::GiveUp(JobDatabase& job) {
+    if (!job.IsSynchronous()) Print("The database ended before it could do this: " + job.ToString());
+    job.PutResult(std::make_exception_ptr(ShutdownException("Application quit before db could serve result!")));
+}
+
+void TarvelDB::SetStatus(const char* status) {
+    {
+        Lock lock(status_lock_);
+        status_ = status;
+    }
+    try {
+        publish_status_update();
+    } catch (...) {
+        PrintException(std::current_exception(), false);
+    }
+}
+
+}  // namespace tarvel

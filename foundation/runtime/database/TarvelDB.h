@@ -1,0 +1,219 @@
+#pragma once
+
+#include <atomic>
+#include <exception>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <thread>
+#include <type_traits>
+#include <utility>
+
+#include "foundation/base/Actions.h"
+#include "foundation/base/Mutex.h"
+#include "foundation/runtime/database/ActionHandlers.h"
+#include "foundation/runtime/database/AfterJob.h"
+#include "foundation/runtime/database/DatabaseConnection.h"
+#include "foundation/runtime/database/DatabaseJobQueue.h"
+#include "foundation/runtime/database/JobDatabase.h"
+#include "foundation/runtime/threads/Publisher.h"
+#include "foundation/runtime/threads/Workers.h"
+
+namespace tarvel {
+
+struct TarvelDBSettings {
+    int64_t transaction_commit_time = 30;     // seconds that written data may wait for its commit
+    double update_wait = 2;                   // pause before each upgrade step, so that the user can see and stop it
+    double retry_wait = 5;                    // pause before trying a broken connection again
+    uint64_t minimum_free_space = 524288000;  // bytes, without which the database does not start
+};
+
+// A program's database. One thread of its own has the connection; the other threads call actions, which it runs one by
+// one in the order in which they were called:
+//
+//     auto ids = db.Read(file_query_ids, context, job_key);    // waits for the result
+//     db.Write(content_updates, updates);                      // returns at once; an error is shown
+//     db.WriteSynchronous(import_file, job);                   // waits for the result
+//
+// All of an action's changes are made, or none. They are on disk after at most `transaction_commit_time` seconds, and
+// when the program ends. A waiting caller gets the error of its action.
+//
+// A subclass supplies the schema, the steps that upgrade it, and the actions, each with the operation that serves it:
+//
+//     ClientDB::ClientDB(…) : TarvelDB(…) {
+//         Serve(file_query_ids, &ClientDB::GetHashIdsFromQuery);
+//         ServeWriting(service_info, &ClientDB::GetServiceInfo);  // a read that also writes
+//     }
+//     ClientDB::~ClientDB() { Stop(); }
+//
+// Its operations run on the database's thread, and during Start on the thread that calls Start.
+class TarvelDB {
+public:
+    // The publisher and the workers must outlive this object. The name is that of the main file, without ".db".
+    TarvelDB(Publisher& publisher, Workers& workers, std::filesystem::path folder, std::string name,
+             TarvelDBSettings settings = {});
+    virtual ~TarvelDB();
+    TarvelDB(const TarvelDB&) = delete;
+    TarvelDB& operator=(const TarvelDB&) = delete;
+
+    // Creates or upgrades the files and starts the thread. Throws when the database cannot serve, and ShutdownException
+    // soon after the program was told to end; an upgrade then goes on from its last whole step at the next start.
+    void Start();
+
+    // All three throw ShutdownException once the database takes no calls any more. What was accepted is done first.
+    template <class Result, class... Parameters>
+    Result Read(const ReadAction<Result(Parameters...)>& action, std::type_identity_t<Parameters>... arguments) {
+        return Call<Result, Parameters...>(GetReadType(&action), true, &action, action.name, std::move(arguments)...)
+            ->GetResult();
+    }
+
+    template <class Result, class... Parameters>
+    void Write(const WriteAction<Result(Parameters...)>& action, std::type_identity_t<Parameters>... arguments) {
+        Call<Result, Parameters...>(JobType::WRITE, false, &action, action.name, std::move(arguments)...);
+    }
+
+    template <class Result, class... Parameters>
+    Result WriteSynchronous(const WriteAction<Result(Parameters...)>& action,
+                            std::type_identity_t<Parameters>... arguments) {
+        return Call<Result, Parameters...>(JobType::WRITE, true, &action, action.name, std::move(arguments)...)
+            ->GetResult();
+    }
+
+    // Returns when all that was done before is on the disk. For whoever deletes what earlier changes no longer need: a
+    // crash must not bring those changes' old state back.
+    void CommitChanges();
+
+    void Shutdown();  // asks the thread to end once all accepted calls are done
+    void Stop();      // the same, and waits for it. A subclass's destructor begins with this
+
+    bool CurrentlyDoingJob() const { return queue_.IsDoingJob(); }
+    bool JobsQueueEmpty() const { return queue_.IsEmpty(); }
+    bool WaitUntilIdle(double seconds) { return queue_.WaitUntilIdle(seconds); }  // neither of the two
+    bool LoopIsFinished() const { return loop_finished_.IsSet(); }
+    bool IsFirstStart() const { return first_start_; }      // the schema was created in this run
+    bool IsDBUpdated() const { return db_updated_; }        // an upgrade step ran in this run
+    bool HasLostChanges() const { return lost_changes_; }   // some that it had accepted, such as when the disk was full
+    std::pair<std::string, std::string> GetStatus() const;  // what the thread does, and for which call
+    uint64_t GetApproxTotalFileSize() const;                // bytes
+
+protected:
+    // ---- for the constructor of a subclass
+
+    // An operation of the subclass, or any function.
+    template <template <class> class Action, class Signature, class Function>
+    void Serve(const Action<Signature>& action, Function function) {
+        if constexpr (std::is_member_function_pointer_v<Function>) {
+            actions_.Serve(action, function, static_cast<ClassOf<Function>*>(this));
+        } else {
+            actions_.Serve(action, std::move(function));
+        }
+    }
+
+    // For read actions that also write.
+    template <class Signature, class Function>
+    void ServeWriting(const ReadAction<Signature>& action, Function function) {
+        if constexpr (std::is_member_function_pointer_v<Function>) {
+            actions_.ServeWriting(action, function, static_cast<ClassOf<Function>*>(this));
+        } else {
+            actions_.ServeWriting(action, std::move(function));
+        }
+    }
+
+    // ---- what a subclass supplies, in the order of their calls
+
+    virtual void InitExternalDatabases() {}  // connection_.AddExternalFile(…)
+    virtual void CreateDB() = 0;             // build the schema and insert the row of "version"
+    virtual void RepairDB() {}               // before the version is looked at
+    virtual void ReportOverupdatedDB(int /*version*/) {}
+    virtual void ReportUnderupdatedDB(int /*version*/) {}
+    virtual void UpdateDB(int version) = 0;  // one step up from this version; also writes the next one into "version"
+
+    virtual void InitDiskCache() {}  // on the database's thread when it starts
+    virtual void InitCaches() {}     // the same, and when changes that were already reported as done have been lost
+    virtual void CleanUpCaches() {}  // when it ends
+
+    // After the changes of a failed action were taken back. SQLite gives the ids of removed rows out again, so whatever
+    // memory holds of them must go.
+    virtual void AfterRollback() {}
+
+    // Hands the error of an action to its waiting caller by job.PutResult(error), or shows it.
+    virtual void ManageDBError(JobDatabase& job, std::exception_ptr error) = 0;
+    virtual void DisplayCatastrophicError(const std::string& text);
+    virtual void publish_status_update() {}  // GetStatus gives something else
+
+    // ---- what actions use
+
+    // Publishes when the current job is done and saved; nothing if it fails. A topic without arguments is published
+    // once however often it is asked for.
+    template <class... Arguments>
+    void pub_after_job(const Topic<Arguments...>& topic, std::type_identity_t<Arguments>... arguments) {
+        after_job_.pub(topic, std::move(arguments)...);
+    }
+
+    int GetVersion();
+
+    DatabaseConnection connection_;
+    Sqlite& db_ = connection_.sqlite();
+    ActionHandlers actions_;  // unchanged after Start
+    AfterJob after_job_;      // what the current job asked for
+
+private:
+    template <class Member>
+    struct MemberClass;
+    template <class Member, class Class>
+    struct MemberClass<Member Class::*> : std::type_identity<Class> {};
+    template <class Member>
+    using ClassOf = typename MemberClass<Member>::type;
+
+    template <class Result, class... Parameters>
+    auto Call(JobType type, bool synchronous, const void* action, const char* name, Parameters&&... arguments) {
+        using Job = TypedJobDatabase<Result, std::decay_t<Parameters>...>;
+        auto job = std::make_shared<Job>(type, synchronous, action, name, std::move(arguments)...);
+        Add(job);
+        return job;
+    }
+
+    JobType GetReadType(const void* action) const;
+    void Add(std::shared_ptr<JobDatabase> job);
+
+    bool IsEnding() const;
+    void PrepareFiles();
+    void InitDB();
+    void UpdateToSoftwareVersion();
+    void UpdateOneStep(int version);
+    bool MustCommitNow();
+
+    void MainLoop();
+    void ServeJobs();
+    void MakeReady();
+    void CommitOutsideJob();
+    void ProcessJob(JobDatabase& job);
+    void RunAction(JobDatabase& job);
+    void UndoJob(bool others_wrote);
+    void ReportLostTransaction(std::exception_ptr error, bool lost_writes);
+    void GiveUp(JobDatabase& job);
+    void SetStatus(const char* status);
+
+    Workers& workers_;
+    const TarvelDBSettings settings_;
+
+    DatabaseJobQueue queue_;
+    std::atomic<bool> first_start_{false};
+    std::atomic<bool> db_updated_{false};
+    std::atomic<bool> lost_changes_{false};
+    std::atomic<bool> could_not_initialise_{false};
+    Event shutdown_asked_;
+    Event ready_to_serve_;  // or could not initialise
+    Event loop_finished_;   // also set before Start and after it failed
+    std::atomic<std::thread::id> loop_thread_;
+
+    mutable Mutex status_lock_;
+    const char* status_ GUARDED_BY(status_lock_) = "";
+    const JobDatabase* current_job_ GUARDED_BY(status_lock_) = nullptr;
+
+    bool caches_are_stale_ = false;  // reported changes were lost, and memory may still show them
+    int64_t commit_time_;            // the setting; 0 once changes were lost: the next ones are not put at risk
+};
+
+}  // namespace tarvel

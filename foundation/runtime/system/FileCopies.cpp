@@ -1,0 +1,220 @@
+#include "foundation/runtime/system/FileCopies.h"
+
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <set>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/system/FileDescriptor.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
+
+namespace tarvel {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+[[noreturn]] void Fail(const char* what, const fs::path& path) {
+    throw TarvelException(std::string(what) + " " + path.string() + ": " + strerror(errno));
+}
+
+void WriteAll(int destination, const char* data, ssize_t size, const fs::path& path) {
+    while (size > 0) {
+        ssize_t step = write(destination, data, static_cast<size_t>(size));
+        if (step < 0 && errno != EINTR) Fail("Could not write", path);
+        if (step < 0) continue;
+        data += step;
+        size -= step;
+    }
+}
+
+void CopyContent(int source, int destination, const fs::path& source_path, const fs::path& destination_path) {
+    if (ioctl(destination, FICLONE, source) == 0) return;  // some disks share the blocks: no time and no space
+    std::vector<char> buffer(1 << 20);
+    for (;;) {
+        ssize_t count = read(source, buffer.data(), buffer.size());
+        if (count == 0) return;
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) Fail("Could not read", source_path);
+        WriteAll(destination, buffer.data(), count, destination_path);
+    }
+}
+
+fs::path GetFolder(const fs::path& path) {
+    return path.has_parent_path() ? path.parent_path() : ".";
+}
+
+// What a merge finds of the source at the destination, if anything.
+std::optional<MergedSource> FindAtDestination(const fs::path& source, const fs::path& destination) {
+    // A link may stand for the source itself: it is always replaced.
+    if (fs::is_symlink(destination)) return std::nullopt;
+    std::error_code missing;
+    if (fs::equivalent(source, destination, missing)) {
+        // Of two names in different folders one can go.
+        bool one_name = !fs::is_symlink(source) && fs::equivalent(GetFolder(source), GetFolder(destination));
+        return one_name ? MergedSource::IS_DESTINATION : MergedSource::SPARE;
+    }
+    if (HaveSameSizeAndTime(source, destination)) return MergedSource::SPARE;
+    return std::nullopt;
+}
+
+// The finished copy takes the destination's place.
+void PutInPlace(TemporaryFile copy, const fs::path& destination, OnDisk when) {
+    if (when == OnDisk::NOW && fsync(copy.handle().get()) != 0) Fail("Could not write", destination);
+    if (!copy.handle().Close()) Fail("Could not write", destination);
+    copy.MoveTo(destination);
+    if (when == OnDisk::NOW) {
+        FileDescriptor folder(open(GetFolder(destination).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        fsync(folder.get());  // the new name; some network disks cannot do this
+    }
+}
+
+fs::path GetFolderOfUnfinishedCopies(const fs::path& main_path) {
+    return main_path.string() + ".copying";
+}
+
+fs::path GetFolderOfWholeCopies(const fs::path& main_path) {
+    return main_path.string() + ".copied";
+}
+
+void ShowProblem(const char* verb, const fs::path& source, const fs::path& destination) {
+    ShowText(std::string("Trying to ") + verb + " " + source.string() + " to " + destination.string() +
+             " caused the following problem:");
+    ShowException();
+}
+
+}  // namespace
+
+void CopyFile(const fs::path& source, const fs::path& destination, OnDisk when) {
+    // Without waiting for a writer, should it be a pipe.
+    FileDescriptor input(open(source.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    struct stat status;
+    if (!input || fstat(input.get(), &status) != 0) Fail("Could not open", source);
+    if (!S_ISREG(status.st_mode)) throw TarvelException(source.string() + " is not a file.");
+
+    TemporaryFile copy = GetTempPath({}, GetFolder(destination));
+    int output = copy.handle().get();
+    CopyContent(input.get(), output, source, destination);
+    fchmod(output, status.st_mode & 07777);  // not every disk knows permissions
+    timespec times[] = {status.st_atim, status.st_mtim};
+    if (futimens(output, times) != 0) Fail("Could not set the time of", destination);
+    PutInPlace(std::move(copy), destination, when);
+}
+
+void WriteFile(const fs::path& destination, const Bytes& content, OnDisk when) {
+    TemporaryFile file = GetTempPath({}, GetFolder(destination));
+    WriteAll(file.handle().get(), content.data(), static_cast<ssize_t>(content.size()), destination);
+    PutInPlace(std::move(file), destination, when);
+}
+
+void SyncDisk(const fs::path& folder) {
+    FileDescriptor descriptor(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!descriptor || syncfs(descriptor.get()) != 0) Fail("Could not write all to the disk of", folder);
+}
+
+bool HaveSameSizeAndTime(const fs::path& source, const fs::path& destination) {
+    struct stat first, second;
+    return stat(source.c_str(), &first) == 0 && stat(destination.c_str(), &second) == 0 && S_ISREG(first.st_mode) &&
+           S_ISREG(second.st_mode) && first.st_size == second.st_size && first.st_mtime == second.st_mtime;
+}
+
+bool MirrorFile(const fs::path& source, const fs::path& destination, OnDisk when) {
+    if (HaveSameSizeAndTime(source, destination)) return true;
+    try {
+        CopyFile(source, destination, when);
+        return true;
+    } catch (const std::exception&) {
+        ShowProblem("copy", source, destination);
+        return false;
+    }
+}
+
+// The copies are made in a folder beside their places. Its new name is the one step that decides for all of them.
+void ReplaceDatabaseFiles(const fs::path& source_folder, const fs::path& destination_folder,
+                          const std::vector<std::string>& names,
+                          const std::function<void(const std::string&)>& progress,
+                          const std::function<void(const fs::path&)>& check) {
+    const fs::path main_path = destination_folder / names.at(0);
+    FinishReplacingDatabaseFiles(main_path);
+    DeleteUnfinishedDatabaseCopies(main_path);
+    const fs::path copies = GetFolderOfUnfinishedCopies(main_path);
+    if (!fs::create_directory(copies)) throw TarvelException("Could not delete " + copies.string() + ".");
+    try {
+        for (const std::string& name : names) {
+            if (progress) progress(name);
+            CopyFile(source_folder / name, copies / name);
+            // With changes that are not in the file yet: left by a crash, or since another program has it open.
+            for (const char* journal : {"-wal", "-journal"}) {
+                if (fs::exists(source_folder / (name + journal)))
+                    CopyFile(source_folder / (name + journal), copies / (name + journal));
+            }
+        }
+        // Also when the backup is write-protected, or on a drive where everybody may read everything.
+        for (const auto& copy : fs::directory_iterator(copies)) {
+            std::error_code has_no_permissions;
+            fs::permissions(copy, fs::perms::owner_read | fs::perms::owner_write, has_no_permissions);
+        }
+        if (check) check(copies);
+        fs::rename(copies, GetFolderOfWholeCopies(main_path));
+    } catch (...) {
+        DeleteUnfinishedDatabaseCopies(main_path);
+        throw;
+    }
+    FinishReplacingDatabaseFiles(main_path);
+}
+
+void FinishReplacingDatabaseFiles(const fs::path& main_path) {
+    const fs::path copies = GetFolderOfWholeCopies(main_path), folder = GetFolder(main_path);
+    if (!fs::is_directory(copies)) return;
+    SyncDisk(folder);
+    const std::set<fs::path> paths(fs::directory_iterator(copies), fs::directory_iterator{});
+    // A file comes before its journals, so one that is still here has only old journals at its place.
+    for (const fs::path& path : paths) {
+        const fs::path destination = folder / path.filename();
+        for (const char* journal : {"-wal", "-shm", "-journal"}) fs::remove(destination.string() + journal);
+        fs::rename(path, destination);
+    }
+    fs::remove(copies);
+    SyncDisk(folder);
+}
+
+void DeleteUnfinishedDatabaseCopies(const fs::path& main_path) {
+    std::error_code unimportant;
+    fs::remove_all(GetFolderOfUnfinishedCopies(main_path), unimportant);
+}
+
+MergedSource StartMergeFile(const fs::path& source, const fs::path& destination) {
+    if (auto found = FindAtDestination(source, destination)) return *found;
+    if (!fs::is_symlink(source)) {
+        if (link(source.c_str(), destination.c_str()) == 0) return MergedSource::SPARE;
+        bool has_links = errno == EXDEV || errno == EEXIST;
+        if (!has_links && rename(source.c_str(), destination.c_str()) == 0) return MergedSource::GONE;
+    }
+    CopyFile(source, destination, OnDisk::LATER);
+    return MergedSource::SPARE;
+}
+
+bool MergeFile(const fs::path& source, const fs::path& destination) {
+    try {
+        auto found = FindAtDestination(source, destination);
+        if (found == MergedSource::IS_DESTINATION) return true;
+        if (!found) {
+            if (!fs::is_symlink(source) && rename(source.c_str(), destination.c_str()) == 0) return true;
+            CopyFile(source, destination, OnDisk::LATER);
+        }
+        SyncDisk(GetFolder(destination));
+        fs::remove(source);
+        return true;
+    } catch (const std::exception&) {
+        ShowProblem("move", source, destination);
+        return false;
+    }
+}
+
+}  // namespace tarvel

@@ -1,0 +1,221 @@
+#include "foundation/runtime/system/FileTrees.h"
+
+#include <cstdio>
+
+#include "foundation/base/BigJobPauser.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/RecycleBin.h"
+
+namespace tarvel {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int MAX_FAILURES = 5;
+
+bool IsSame(const fs::path& first, const fs::path& second) {
+    std::error_code missing;
+    return fs::equivalent(first, second, missing);
+}
+
+// Looks at the folders themselves: one may have several names.
+bool IsInside(const fs::path& path, const fs::path& folder) {
+    for (fs::path above = fs::weakly_canonical(fs::absolute(path)); above.has_relative_path();) {
+        above = above.parent_path();
+        if (IsSame(above, folder)) return true;
+    }
+    return false;
+}
+
+void RequireFolder(const fs::path& source) {
+    if (!fs::is_directory(source)) throw DirectoryMissingException("The folder " + source.string() + " was not found!");
+}
+
+std::vector<fs::directory_entry> ListFolder(const fs::path& folder) {
+    return {fs::directory_iterator(folder), fs::directory_iterator()};
+}
+
+// Walks a source folder and the matching destination folder together.
+class TreeWalk {
+public:
+    TreeWalk(std::string work, const ProgressHook& progress) : work_(std::move(work)), progress_(progress) {}
+
+    // Runs the work of one file or folder, counts it when it fails, and gives up after too many.
+    void Try(const fs::path& source, const fs::path& destination, const std::function<void()>& work) {
+        try {
+            work();
+            return;
+        } catch (const std::exception&) {
+            ShowText("Trying to " + work_ + " " + source.string() + " to " + destination.string() +
+                     " caused the following problem:");
+            ShowException();
+        }
+        CountFailure();
+    }
+
+    void CountFailure() {
+        if (++failures_ > MAX_FAILURES) {
+            throw TarvelException("Too many errors, directory " + work_ + " abandoned.");
+        }
+    }
+
+    // The entries of a source folder; none when it cannot be read or is one that the walk is already in.
+    std::optional<std::vector<fs::directory_entry>> Enter(const fs::path& source, const fs::path& destination) {
+        if (progress_) progress_("Copying " + source.string() + ".");
+        std::optional<std::vector<fs::directory_entry>> entries;
+        Try(source, destination, [&] {
+            for (const auto& folder : inside_) {
+                if (IsSame(folder, source)) throw TarvelException("The folder is linked into itself.");
+            }
+            fs::create_directory(destination);
+            entries = ListFolder(source);
+        });
+        if (entries) inside_.push_back(source);
+        return entries;
+    }
+    void Leave() { inside_.pop_back(); }
+
+    int failures() const { return failures_; }
+
+private:
+    const std::string work_;  // "move" or "copy"
+    const ProgressHook& progress_;
+    int failures_ = 0;
+    std::vector<fs::path> inside_;
+};
+
+class TreeMerger {
+public:
+    explicit TreeMerger(const ProgressHook& progress) : walk_("move", progress) {}
+
+    void Merge(const fs::path& source, const fs::path& destination) {
+        fs::create_directories(fs::absolute(destination).parent_path());
+        bool can_move_whole = !fs::exists(fs::symlink_status(destination)) && !fs::is_symlink(source);
+        if (can_move_whole && rename(source.c_str(), destination.c_str()) == 0) {
+            SyncDisk(destination);
+            return;
+        }
+        MergeFolder(source, destination);
+        if (walk_.failures() == 0) {
+            SyncDisk(destination);
+            for (const auto& file : spare_) fs::remove(file);
+            // What has come into them meanwhile stays.
+            std::error_code unimportant;
+            for (const auto& folder : emptied_) {
+                if (fs::is_empty(folder, unimportant)) fs::remove(folder, unimportant);
+            }
+        }
+        if (!fs::exists(fs::symlink_status(source))) return;
+        throw TarvelException("Not all files could be moved from " + source.string() + " to " + destination.string() +
+                              "!");
+    }
+
+private:
+    void MergeFolder(const fs::path& source, const fs::path& destination) {
+        if (IsSame(source, destination)) return;
+        auto entries = walk_.Enter(source, destination);
+        if (!entries) return;
+        for (const auto& entry : *entries) {
+            fs::path target = destination / entry.path().filename();
+            if (entry.is_directory()) {
+                MergeFolder(entry, target);
+            } else {
+                walk_.Try(entry, target, [&] {
+                    if (StartMergeFile(entry, target) == MergedSource::SPARE) spare_.push_back(entry);
+                });
+            }
+            pauser_.Pause();
+        }
+        walk_.Leave();
+        emptied_.push_back(source);
+
+        std::error_code unimportant;
+        fs::permissions(destination, fs::status(source).permissions(), unimportant);
+        fs::last_write_time(destination, fs::last_write_time(source, unimportant), unimportant);
+    }
+
+    TreeWalk walk_;
+    BigJobPauser pauser_;
+    std::vector<fs::path> spare_;    // files to delete when their copies are on the disk
+    std::vector<fs::path> emptied_;  // folders, those inside others first
+};
+
+class TreeMirror {
+public:
+    TreeMirror(const ProgressHook& progress, const std::function<bool()>& is_cancelled, const KeepHook& keep,
+               const IsBetterHook& is_better)
+        : walk_("copy", progress), is_cancelled_(is_cancelled), keep_(keep), is_better_(is_better) {}
+
+    MirrorResult Mirror(const fs::path& source, const fs::path& destination) {
+        fs::create_directories(fs::absolute(destination).parent_path());
+        bool finished = MirrorFolder(source, destination);
+        SyncDisk(destination);
+        return {!finished, walk_.failures()};
+    }
+
+private:
+    // False when cancelled.
+    bool MirrorFolder(const fs::path& source, const fs::path& destination) {
+        auto entries = walk_.Enter(source, destination);
+        if (!entries) return true;
+        std::set<fs::path> names;
+        for (const auto& entry : *entries) {
+            if (is_cancelled_ && is_cancelled_()) return false;
+            fs::path target = destination / entry.path().filename();
+            names.insert(entry.path().filename());
+            // Not for a link to a drive that is gone, which is no file either.
+            if (fs::exists(target) && fs::is_directory(target) != entry.is_directory() && fs::exists(entry)) {
+                DeletePath(target);
+            }
+            if (entry.is_directory()) {
+                if (!MirrorFolder(entry, target)) return false;
+            } else if (!Stays(target, entry) && !MirrorFile(entry, target, OnDisk::LATER)) {
+                walk_.CountFailure();
+            }
+            pauser_.Pause();
+        }
+        walk_.Leave();
+        for (const auto& entry : ListFolder(destination)) {
+            if (!names.contains(entry.path().filename()) && !(keep_ && keep_(entry))) DeletePath(entry);
+        }
+        return true;
+    }
+
+    bool Stays(const fs::path& target, const fs::path& source) const {
+        return is_better_ && fs::exists(target) && !HaveSameSizeAndTime(source, target) && is_better_(target, source);
+    }
+
+    TreeWalk walk_;
+    BigJobPauser pauser_;
+    const std::function<bool()>& is_cancelled_;
+    const KeepHook& keep_;
+    const IsBetterHook& is_better_;
+};
+
+}  // namespace
+
+void MergeTree(const fs::path& source, const fs::path& destination, const ProgressHook& progress) {
+    RequireFolder(source);
+    if (IsSame(source, destination)) return;
+    if (IsInside(destination, source)) {
+        throw TarvelException("The folder " + source.string() + " cannot be moved into itself!");
+    }
+    TreeMerger(progress).Merge(source, destination);
+}
+
+MirrorResult MirrorTree(const fs::path& source, const fs::path& destination, const ProgressHook& progress,
+                        const std::function<bool()>& is_cancelled, const KeepHook& keep,
+                        const IsBetterHook& is_better) {
+    RequireFolder(source);
+    if (IsSame(source, destination)) return {};
+    if (IsInside(destination, source) || IsInside(source, destination)) {
+        throw TarvelException("The folders " + source.string() + " and " + destination.string() +
+                              " lie in each other, so one cannot be a copy of the other!");
+    }
+    return TreeMirror(progress, is_cancelled, keep, is_better).Mirror(source, destination);
+}
+
+}  // namespace tarvel

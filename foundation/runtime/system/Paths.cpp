@@ -1,0 +1,102 @@
+#include "foundation/runtime/system/Paths.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <sys/stat.h>
+
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/Mutex.h"
+#include "foundation/base/model/Constants.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
+
+namespace tarvel {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+Mutex database_folder_lock;
+fs::path database_folder GUARDED_BY(database_folder_lock);
+
+fs::path Normalise(const fs::path& path) {
+    fs::path normal = fs::absolute(path).lexically_normal();
+    return normal.has_filename() || !normal.has_relative_path() ? normal : normal.parent_path();
+}
+
+}  // namespace
+
+void SetDatabaseFolder(const fs::path& folder) {
+    Lock lock(database_folder_lock);
+    database_folder = Normalise(folder);
+}
+
+fs::path GetDatabaseFolder() {
+    Lock lock(database_folder_lock);
+    return database_folder.empty() ? fs::current_path() : database_folder;
+}
+
+std::string ConvertAbsPathToPortablePath(const fs::path& path, const fs::path& base) {
+    try {
+        fs::path portable = Normalise(path).lexically_relative(Normalise(base));
+        if (!portable.empty() && *portable.begin() != "..") return portable.generic_string();
+    } catch (const fs::filesystem_error&) {
+    }
+    return path.generic_string();
+}
+
+fs::path ConvertPortablePathToAbsPath(std::string_view portable_path, const fs::path& base) {
+    fs::path path = Normalise(base / portable_path);
+    std::error_code ignored;
+    if (PLATFORM_WINDOWS || fs::exists(path, ignored)) return path;
+    std::string slashes(portable_path);
+    std::ranges::replace(slashes, '\\', '/');
+    return Normalise(base / slashes);
+}
+
+fs::path AppendPathUntilNoConflicts(const fs::path& path) {
+    fs::path candidate = path;
+    for (int number = 0; fs::exists(fs::symlink_status(candidate)); ++number) {
+        candidate = path;
+        candidate.replace_filename(path.stem().string() + "_" + std::to_string(number) + path.extension().string());
+    }
+    return candidate;
+}
+
+std::string SanitizeFilename(std::string_view name) {
+    constexpr std::string_view forbidden = PLATFORM_WINDOWS ? "\\/:*?\"<>|" : "/";
+    std::string safe(name);
+    std::ranges::replace_if(safe, [&](char letter) { return forbidden.find(letter) != std::string_view::npos; }, '_');
+    return safe;
+}
+
+void MakeSureDirectoryExists(const fs::path& folder) {
+    fs::create_directories(folder);
+}
+
+void MakeFileWritable(const fs::path& path) {
+    struct stat status;
+    // A link has no permissions of its own, and those of its target are not ours to change.
+    if (lstat(path.c_str(), &status) != 0 || S_ISLNK(status.st_mode)) return;
+    mode_t wanted = status.st_mode | S_IRUSR | S_IWUSR | S_IRGRP | S_IROTH;
+    if (wanted == status.st_mode || chmod(path.c_str(), wanted & 07777) == 0) return;
+    Print("Wanted to add write permission to \"" + path.string() + "\", but had an error: " + strerror(errno));
+}
+
+bool PathIsFree(const fs::path& path) {
+    if (rename(path.c_str(), path.c_str()) == 0) return true;
+    Print("Already in use/inaccessible: " + path.string());
+    return false;
+}
+
+std::vector<fs::path> FilterFreePaths(const std::vector<fs::path>& paths) {
+    std::vector<fs::path> free_paths;
+    for (const auto& path : paths) {
+        CheckIfThreadShuttingDown();
+        if (PathIsFree(path)) free_paths.push_back(path);
+    }
+    return free_paths;
+}
+
+}  // namespace tarvel

@@ -1,0 +1,142 @@
+#include "foundation/runtime/system/RecycleBin.h"
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/system/FileDescriptor.h"
+#include "foundation/runtime/system/Paths.h"
+
+namespace tarvel {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Desktops agree on how a recycle bin looks: "files" holds what was deleted, and "info" a note for each, with the place
+// that it came from and the time. The user's own bin takes what is on its disk; every other disk has one at its top.
+
+std::string EscapePath(const fs::path& path) {
+    std::string escaped;
+    for (unsigned char letter : path.string()) {
+        if (isalnum(letter) || strchr("/-_.~", letter)) {
+            escaped += static_cast<char>(letter);
+        } else {
+            char code[4];
+            snprintf(code, sizeof(code), "%%%02X", letter);
+            escaped += code;
+        }
+    }
+    return escaped;
+}
+
+// Makes the note that reserves a name, and returns that name.
+std::string WriteNote(const fs::path& bin, const fs::path& name, const fs::path& original_path) {
+    time_t now = GetNow();
+    tm local = {};
+    localtime_r(&now, &local);
+    char date[32];
+    strftime(date, sizeof(date), "%Y-%m-%dT%H:%M:%S", &local);
+    std::string note = "[Trash Info]\nPath=" + EscapePath(original_path) + "\nDeletionDate=" + date + "\n";
+
+    for (int number = 1;; ++number) {
+        std::string free_name = name.stem();
+        if (number > 1) free_name += "_" + std::to_string(number);
+        free_name += name.extension();
+        fs::path path = bin / "info" / (free_name + ".trashinfo");
+        FileDescriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+        if (!file && errno == EEXIST) continue;
+        if (file && write(file.get(), note.data(), note.size()) == static_cast<ssize_t>(note.size())) return free_name;
+        std::string reason = strerror(errno);
+        if (file) unlink(path.c_str());
+        throw TarvelException("Could not write " + path.string() + ": " + reason);
+    }
+}
+
+void MoveToBin(const fs::path& bin, const fs::path& path, const fs::path& original_path) {
+    for (auto folder : {"info", "files"}) {
+        fs::create_directories(bin / folder);
+        fs::permissions(bin / folder, fs::perms::owner_all);
+    }
+    std::string name = WriteNote(bin, path.filename(), original_path);
+    std::error_code error;
+    fs::rename(path, bin / "files" / name, error);
+    if (!error) return;
+    fs::remove(bin / "info" / (name + ".trashinfo"));
+    throw fs::filesystem_error("Could not be moved to the recycle bin", path, bin, error);
+}
+
+dev_t GetDeviceNumber(const fs::path& path) {
+    struct stat status;
+    if (lstat(path.c_str(), &status) != 0) throw TarvelException("Could not examine " + path.string());
+    return status.st_dev;
+}
+
+fs::path GetOwnBin() {
+    const char* data = getenv("XDG_DATA_HOME");
+    if (data && *data) return fs::path(data) / "Trash";
+    const char* home = getenv("HOME");
+    if (!home || !*home) throw TarvelException("There is no home folder.");
+    return fs::path(home) / ".local/share/Trash";
+}
+
+// The administrator may have made one for all users, which must then be safe from them.
+fs::path GetBinOfDisk(const fs::path& top) {
+    std::string user = std::to_string(getuid());
+    struct stat shared;
+    bool is_safe = lstat((top / ".Trash").c_str(), &shared) == 0 && S_ISDIR(shared.st_mode) && shared.st_mode & S_ISVTX;
+    return is_safe ? top / ".Trash" / user : top / (".Trash-" + user);
+}
+
+void MoveToRecycleBin(const fs::path& path) {
+    fs::path own_bin = GetOwnBin();
+    fs::create_directories(own_bin);
+    dev_t device = GetDeviceNumber(path);
+    if (device == GetDeviceNumber(own_bin)) return MoveToBin(own_bin, path, path);
+
+    fs::path top = path.parent_path();
+    while (top.has_relative_path() && GetDeviceNumber(top.parent_path()) == device) top = top.parent_path();
+    fs::path bin = GetBinOfDisk(top);
+    fs::create_directories(bin);
+    fs::permissions(bin, fs::perms::owner_all);
+    MoveToBin(bin, path, path.lexically_relative(top));
+}
+
+}  // namespace
+
+void DeletePath(const fs::path& path) {
+    if (!fs::exists(fs::symlink_status(path))) return;
+    MakeFileWritable(path);
+    std::error_code error;
+    fs::remove_all(path, error);
+    if (error == std::errc::device_or_resource_busy || error == std::errc::text_file_busy) {
+        Print("Trying to delete " + path.string() + " failed because it was in use by another process.");
+    } else if (error) {
+        ShowText("Trying to delete " + path.string() + " caused the following error:");
+        ShowText(error.message());
+    }
+}
+
+void RecyclePath(const fs::path& path) {
+    if (!fs::exists(fs::symlink_status(path))) return;
+    try {
+        // The folder's real place, but a link itself, not what it stands for.
+        fs::path absolute = fs::absolute(path).lexically_normal();
+        if (!absolute.has_filename()) absolute = absolute.parent_path();
+        MoveToRecycleBin(fs::canonical(absolute.parent_path()) / absolute.filename());
+    } catch (const std::exception&) {
+        Print("Trying to recycle " + path.string() + " caused the following error:");
+        PrintException(std::current_exception(), false);
+        Print("It has been fully deleted instead.");
+        DeletePath(path);
+    }
+}
+
+}  // namespace tarvel

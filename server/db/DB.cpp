@@ -1,0 +1,447 @@
+#include "server/db/DB.h"
+
+#include <algorithm>
+#include <ctime>
+#include <random>
+
+#include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/model/Keys.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/network/http/Certificates.h"
+#include "foundation/network/repository/ClientToServerUpdate.h"
+#include "foundation/runtime/database/DatabaseMaintenance.h"
+#include "foundation/runtime/database/DatabaseTables.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/FileTrees.h"
+#include "server/db/UpdateFiles.h"
+
+namespace tarvel::server {
+
+namespace {
+
+constexpr int64_t TABLE_ANALYZE_PERIOD = 30 * 86400;
+constexpr int64_t BACKUP_VACUUM_TIME = 300;
+constexpr int64_t MAX_NEW_REGISTRATION_KEYS = 10000;  // at once, as everybody waits meanwhile
+
+void MakeSureCertificateExists(const std::filesystem::path& cert_path, const std::filesystem::path& key_path) {
+    bool has_cert = std::filesystem::exists(cert_path);
+    bool has_key = std::filesystem::exists(key_path);
+    if (has_cert != has_key) {
+        throw DBException("While creating the server database, only one of the paths \"" + cert_path.string() +
+                          "\" and \"" + key_path.string() +
+                          "\" existed. You can create a server db with these files already in place, but please either "
+                          "delete the existing file (to have tarvel generate its own pair) or find the other in the "
+                          "pair (to use your own).");
+    }
+    if (!has_cert) {
+        Print("Generating new cert/key files.");
+        GenerateOpenSSLCertAndKeyFile(cert_path, key_path);
+    }
+}
+
+}  // namespace
+
+DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_dir, DBSettings settings)
+    : TarvelDB(publisher, workers, db_dir, "server", {.transaction_commit_time = 120}),
+      db_dir_(db_dir),
+      files_dir_(db_dir / "server_files"),
+      cert_path_(db_dir / "server.crt"),
+      key_path_(db_dir / "server.key"),
+      settings_(std::move(settings)),
+      files_(files_dir_) {
+    MakeSureCertificateExists(cert_path_, key_path_);
+
+    Serve(services, std::bind_front(&ServiceTable::GetServices, &services_));
+    Serve(services_from_account, &DB::GetServicesFromAccount);
+    Serve(write_services, &DB::SetServices);
+    Serve(dirty_services, &DB::SaveServices);
+
+    ServeWriting(registration_keys, &DB::MakeRegistrationKeys);
+    ServeWriting(access_key, [this](const ServiceKey& service_key, const Bytes& registration_key) {
+        return accounts_.MakeAccessKey(services_.GetServiceId(service_key), registration_key);
+    });
+    Serve(verify_access_key, [this](const ServiceKey& service_key, const Bytes& key) {
+        return accounts_.VerifyAccessKey(services_.GetServiceId(service_key), key);
+    });
+    Serve(account_key_from_access_key, [this](const ServiceKey& service_key, const Bytes& key) {
+        return accounts_.GetAccountKeyFromAccessKey(services_.GetServiceId(service_key), key);
+    });
+
+    Serve(account, [this](const ServiceKey& service_key, const Bytes& account_key) {
+        return accounts_.GetAccount(accounts_.GetAccountId(services_.GetServiceId(service_key), account_key));
+    });
+    Serve(dirty_accounts, &DB::SaveAccounts);
+    Serve(account_types, &DB::GetAccountTypes);
+    Serve(write_account_types, &DB::SetAccountTypes);
+    Serve(sessions, &DB::GetSessions);
+    Serve(session,
+          [this](const Bytes& session_key, const ServiceKey& service_key, const Bytes& account_key, int64_t expires) {
+              int64_t service_id = services_.GetServiceId(service_key);
+              accounts_.AddSession(session_key, service_id, accounts_.GetAccountId(service_id, account_key), expires);
+          });
+
+    Serve(create_update, &DB::CreateUpdate);
+    Serve(service_has_file, [this](const ServiceKey& service_key, const Hash& hash) {
+        return GetRepositoryTables(services_.GetServiceId(service_key)).GetCurrentFileMime(hash);
+    });
+
+    Serve(file, &DB::AddFile);
+    Serve(update, &DB::ProcessUpdate);
+    Serve(account_info, &DB::GetAccountInfo);
+    Serve(petition, [this](const ServiceKey& service_key, const AccountPtr& account, ContentType content_type,
+                           ContentStatus status) {
+        account->CheckPermission(content_type, PERMISSION_ACTION_OVERRULE);
+        return GetPetitions(service_key).GetPetition(content_type, status);
+    });
+    Serve(num_petitions, [this](const ServiceKey& service_key, const AccountPtr& account) {
+        return GetPetitions(service_key).GetNumPetitions(*account);
+    });
+    Serve(ip, [this](const ServiceKey& service_key, const AccountPtr& account, const Hash& hash) {
+        account->CheckPermission(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_OVERRULE);
+        return GetPetitions(service_key).GetIP(hash);
+    });
+
+    Serve(analyze, &DB::Analyze);
+    Serve(backup, [this](bool skip_vacuum, const std::shared_ptr<HeldFlag::Holder>&) { Backup(skip_vacuum); });
+    Serve(delete_orphans, [] {});
+}
+
+// ---- files and schema
+
+void DB::InitExternalDatabases() {
+    connection_.AddExternalFile("external_mappings", "server.mappings.db");
+    connection_.AddExternalFile("external_master", "server.master.db");
+}
+
+void DB::CreateDB() {
+    services_.CreateTable();
+    accounts_.CreateTables();
+    definitions_.CreateTables();
+    db_.Execute("CREATE TABLE analyze_timestamps (name TEXT, timestamp INTEGER);");
+    db_.Execute(
+        "CREATE TABLE files_info (master_hash_id INTEGER PRIMARY KEY, size INTEGER, mime INTEGER, width INTEGER, "
+        "height INTEGER, duration INTEGER, num_frames INTEGER, num_words INTEGER);");
+
+    db_.Execute("CREATE TABLE version (version INTEGER, year INTEGER, month INTEGER);");
+    std::time_t now = GetNow();
+    std::tm local{};
+    localtime_r(&now, &local);
+    db_.Execute("INSERT INTO version (version, year, month) VALUES (?, ?, ?);", SOFTWARE_VERSION, local.tm_year + 1900,
+                local.tm_mon + 1);
+
+    AddService(
+        *ServerService::GenerateService(SERVER_ADMIN_KEY, SERVER_ADMIN, "server admin", DEFAULT_SERVER_ADMIN_PORT));
+}
+
+// Other programs stored the access keys of future accounts as they are.
+void DB::RepairDB() {
+    if (!connection_.HasCommits()) accounts_.HashAccessKeys();
+}
+
+void DB::UpdateDB(int version) {
+    Print("The server is updating to version " + std::to_string(version + 1));
+    if (version == 367) {
+        for (const auto& [service_id, service] : services_.GetServicesWithIds()) {
+            if (!IsRepository(*service)) continue;
+            CoarsenTimestamps(service_id, *static_cast<const ServerServiceRepository&>(*service).GetMetadata());
+        }
+    }
+    Print("The server has updated to version " + std::to_string(version + 1));
+    db_.Execute("UPDATE version SET version = ?;", version + 1);
+}
+
+// The exact times of changes told which uploads one person had made in one go. Only the period of each remains.
+void DB::CoarsenTimestamps(int64_t service_id, const repository::Metadata& metadata) {
+    RepositoryTables tables = GetRepositoryTables(service_id);
+    const std::pair<std::string, std::string> columns[] = {
+        {tables.hash_id_map, "hash_id_timestamp"},
+        {tables.tag_id_map, "tag_id_timestamp"},
+        {tables.current_files, "file_timestamp"},
+        {tables.deleted_files, "file_timestamp"},
+        {tables.ip_addresses, "ip_timestamp"},
+        {tables.current_mappings, "mapping_timestamp"},
+        {tables.deleted_mappings, "mapping_timestamp"},
+        {tables.current_tag_parents, "parent_timestamp"},
+        {tables.deleted_tag_parents, "parent_timestamp"},
+        {tables.current_tag_siblings, "sibling_timestamp"},
+        {tables.deleted_tag_siblings, "sibling_timestamp"},
+    };
+    int64_t next_commit = GetNow() + 60;
+    for (const auto& [index, begin, end] : metadata.GetUpdateIndicesAndTimes()) {
+        for (const auto& [table, column] : columns) {
+            db_.Execute("UPDATE " + table + " SET " + column + " = ? WHERE " + column + " BETWEEN ? AND ?;", begin + 1,
+                        begin, end);
+            if (TimeHasPassed(next_commit)) {
+                connection_.Commit();
+                connection_.BeginImmediate();
+                next_commit = GetNow() + 60;
+            }
+        }
+    }
+}
+
+void DB::ForgetCached() {
+    total_file_sizes_.clear();
+    services_.ForgetCached();
+    accounts_.ForgetCached();
+}
+
+void DB::ManageDBError(JobDatabase& job, std::exception_ptr error) {
+    if (!job.IsSynchronous()) {
+        Print("The database could not " + job.ToString() + ":");
+        PrintException(error, false);
+        return;
+    }
+    try {
+        std::rethrow_exception(error);
+    } catch (const NetworkException&) {
+        job.PutResult(error);
+    } catch (const TarvelException& e) {
+        job.PutResult(e.WithText(DescribeError(error).trace));
+    } catch (...) {
+        job.PutResult(error);
+    }
+}
+
+// ---- services
+
+std::vector<ServerServicePtr> DB::GetServicesFromAccount(const AccountPtr& account) {
+    account->CheckPermission(CONTENT_TYPE_SERVICES, PERMISSION_ACTION_OVERRULE);
+    return services_.GetServices({});
+}
+
+Bytes DB::AddService(const ServerService& service) {
+    int64_t service_id = services_.Add(service);
+    int64_t account_type_id = accounts_.AddAccountType(
+        service_id, *repository::AccountType::GenerateAdminAccountType(service.GetServiceType()));
+    bool is_admin = service.GetServiceType() == SERVER_ADMIN;
+    Bytes registration_key = is_admin ? Bytes(settings_.initial_registration_key) : GenerateKey();
+    accounts_.AddRegistrationKey(service_id, registration_key, account_type_id, std::nullopt);
+    if (IsRepository(service)) GetRepositoryTables(service_id).Create();
+    return accounts_.MakeAccessKey(service_id, registration_key);
+}
+
+std::map<ServiceKey, Bytes> DB::SetServices(const AccountPtr& account, const std::vector<ServerServicePtr>& services) {
+    account->CheckPermission(CONTENT_TYPE_SERVICES, PERMISSION_ACTION_OVERRULE);
+    connection_.Commit();
+    connection_.BeginImmediate();
+
+    for (const auto& [service_id, service] : services_.GetServicesWithIds()) {
+        const ServiceKey& service_key = service->GetServiceKey();
+        if (std::ranges::any_of(services, [&](const auto& kept) { return kept->GetServiceKey() == service_key; })) {
+            continue;
+        }
+        if (IsRepository(*service)) GetRepositoryTables(service_id).Drop();
+        accounts_.DeleteService(service_id);
+        services_.Delete(service_id);
+        total_file_sizes_.erase(service_id);
+    }
+
+    std::map<ServiceKey, Bytes> access_keys;
+    for (const ServerServicePtr& service : services) {
+        if (auto service_id = services_.FindServiceId(service->GetServiceKey())) {
+            services_.Save(*service_id, *service);
+        } else {
+            access_keys[service->GetServiceKey()] = AddService(*service);
+        }
+    }
+    connection_.Open();
+    return access_keys;
+}
+
+void DB::SaveServices(const std::vector<ServerServicePtr>& services) {
+    for (const ServerServicePtr& service : services) {
+        if (auto service_id = services_.FindServiceId(service->GetServiceKey())) services_.Save(*service_id, *service);
+    }
+}
+
+// ---- accounts
+
+std::vector<Bytes> DB::MakeRegistrationKeys(const ServiceKey& service_key, const AccountPtr& account, int64_t num,
+                                            const Bytes& account_type_key, std::optional<int64_t> expires) {
+    account->CheckPermission(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_CREATE);
+    if (num > MAX_NEW_REGISTRATION_KEYS) {
+        throw BadRequestException("Please ask for at most " + ToHumanInt(MAX_NEW_REGISTRATION_KEYS) +
+                                  " registration keys at a time!");
+    }
+    int64_t service_id = services_.GetServiceId(service_key);
+    int64_t account_type_id = accounts_.GetAccountTypeId(service_id, account_type_key);
+    std::vector<Bytes> keys;
+    for (int64_t i = 0; i < num; ++i) {
+        keys.push_back(GenerateKey());
+        accounts_.AddRegistrationKey(service_id, keys.back(), account_type_id, expires);
+    }
+    return keys;
+}
+
+std::vector<AccountTypePtr> DB::GetAccountTypes(const ServiceKey& service_key, const AccountPtr& account) {
+    account->CheckPermission(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_CREATE);
+    return accounts_.GetAccountTypes(services_.GetServiceId(service_key));
+}
+
+void DB::SetAccountTypes(const ServiceKey& service_key, const AccountPtr& account,
+                         const std::vector<AccountTypePtr>& account_types,
+                         const std::map<Bytes, Bytes>& replacement_keys) {
+    account->CheckPermission(CONTENT_TYPE_ACCOUNT_TYPES, PERMISSION_ACTION_OVERRULE);
+    accounts_.SetAccountTypes(services_.GetServiceId(service_key), account_types, replacement_keys);
+    pub_after_job(update_all_session_accounts, service_key);
+}
+
+void DB::SaveAccounts(const std::map<ServiceKey, std::vector<AccountPtr>>& accounts) {
+    for (const auto& [service_key, service_accounts] : accounts) {
+        auto service_id = services_.FindServiceId(service_key);
+        if (!service_id) continue;
+        for (const AccountPtr& account : service_accounts) accounts_.SaveAccount(*service_id, *account);
+    }
+}
+
+std::vector<StoredSession> DB::GetSessions(const std::optional<ServiceKey>& service_key) {
+    if (!service_key) return accounts_.GetSessions(std::nullopt);
+    auto service_id = services_.FindServiceId(*service_key);
+    if (!service_id) return {};  // deleted a moment ago
+    return accounts_.GetSessions(service_id);
+}
+
+// ---- repositories
+
+std::vector<Hash> DB::CreateUpdate(const ServiceKey& service_key, int64_t begin, int64_t end) {
+    int64_t service_id = services_.GetServiceId(service_key);
+    Print("Creating update for '" + services_.GetService(service_id)->GetName() + "' from " +
+          ConvertTimestampToPrettyTime(begin, true) + " to " + ConvertTimestampToPrettyTime(end, true));
+
+    RepositoryTables tables = GetRepositoryTables(service_id);
+    UpdateFiles update = WriteUpdateFiles(db_, tables, files_, begin, end);
+    for (const Hash& hash : update.hashes) {
+        db_.Execute("INSERT OR IGNORE INTO " + tables.updates + " (master_hash_id) VALUES (?);",
+                    definitions_.GetMasterHashId(hash));
+    }
+    services_.AppendUpdate(service_id, update.hashes, begin, end);
+
+    // From now on clients may hold this update: it must outlive a crash.
+    connection_.Commit();
+    connection_.BeginImmediate();
+
+    Print("Update OK. " + ToHumanInt(static_cast<int64_t>(update.num_definition_rows)) + " definition rows and " +
+          ToHumanInt(static_cast<int64_t>(update.num_content_rows)) + " content rows in " +
+          ToHumanInt(static_cast<int64_t>(update.hashes.size())) + " update files.");
+    return update.hashes;
+}
+
+void DB::AddFile(const std::shared_ptr<ServerServiceRepositoryFile>& service, const AccountPtr& account,
+                 const std::shared_ptr<const UploadedFile>& upload, const std::optional<std::string>& ip,
+                 int64_t timestamp) {
+    int64_t service_id = services_.GetServiceId(service->GetServiceKey());
+    RepositoryUploads uploads(db_, definitions_, service_id);
+    RepositoryUploads::FileOptions options{.free_storage = std::nullopt, .ip = ip};
+    auto total = total_file_sizes_.find(service_id);
+    if (auto max_storage = service->GetMaxStorage()) {
+        if (total == total_file_sizes_.end()) {
+            total = total_file_sizes_.emplace(service_id, uploads.GetTotalFileSize()).first;
+        }
+        options.free_storage = *max_storage - total->second;
+    }
+    int64_t growth = uploads.AddFile(*account, MakeChange(service_id, account, timestamp), *upload, options, files_);
+    if (total != total_file_sizes_.end()) total->second += growth;
+}
+
+void DB::ProcessUpdate(const ServiceKey& service_key, const AccountPtr& account,
+                       const std::shared_ptr<const repository::ClientToServerUpdate>& update, int64_t timestamp) {
+    int64_t service_id = services_.GetServiceId(service_key);
+    RepositoryUploads(db_, definitions_, service_id)
+        .ProcessUpdate(*account, MakeChange(service_id, account, timestamp), *update);
+    // Files may have been deleted.
+    if (!update->GetContentDataIterator(CONTENT_TYPE_FILES, CONTENT_UPDATE_PETITION).empty()) {
+        total_file_sizes_.erase(service_id);
+    }
+}
+
+// Never stamps a change into a period that is frozen: no client would hear of it.
+ContentChange DB::MakeChange(int64_t service_id, const AccountPtr& account, int64_t timestamp) {
+    return {accounts_.GetAccountId(service_id, account->GetAccountKey()),
+            std::max(timestamp, services_.GetLastUpdateEnd(service_id) + 2)};
+}
+
+RepositoryPetitions DB::GetPetitions(const ServiceKey& service_key) {
+    return {db_, definitions_, services_.GetServiceId(service_key),
+            [this](int64_t account_id) { return accounts_.GetAccount(account_id); }};
+}
+
+std::map<std::string, int64_t> DB::GetAccountInfo(const ServiceKey& service_key, const AccountPtr& account,
+                                                  const AccountPtr& subject) {
+    account->CheckPermission(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_OVERRULE);
+    if (service_key == SERVER_ADMIN_KEY) return {};
+    int64_t service_id = services_.GetServiceId(service_key);
+    return GetPetitions(service_key).GetAccountInfo(accounts_.GetAccountId(service_id, subject->GetAccountKey()));
+}
+
+// ---- maintenance
+
+void DB::Analyze(MaintenanceMode maintenance_mode, int64_t stop_time) {
+    std::map<std::string, int64_t> analyzed;
+    for (auto [name, timestamp] : db_.Query<std::string, int64_t>("SELECT name, timestamp FROM analyze_timestamps;")) {
+        analyzed[name] = timestamp;
+    }
+    std::vector<std::string> due;
+    for (std::string schema : {"main", "external_mappings", "external_master"}) {
+        for (auto name : db_.Query<std::string>("SELECT name FROM " + schema +
+                                                ".sqlite_master WHERE type = 'table' AND name != 'sqlite_stat1';")) {
+            auto found = analyzed.find(name);
+            if (found == analyzed.end() || TimeHasPassed(found->second + TABLE_ANALYZE_PERIOD)) due.push_back(name);
+        }
+    }
+    if (due.empty()) return;
+
+    HeldFlag::Holder busy(TG::server_busy);
+    std::ranges::shuffle(due, std::mt19937_64(std::random_device()()));
+    for (const std::string& name : due) {
+        double started = GetNowPrecise();
+        db_.Execute("ANALYZE " + name + ";");
+        db_.Execute("DELETE FROM analyze_timestamps WHERE name = ?;", name);
+        db_.Execute("INSERT INTO analyze_timestamps (name, timestamp) VALUES (?, ?);", name, GetNow());
+        double duration = GetNowPrecise() - started;
+        if (duration > 1) Print("Analyzed " + name + " in " + TimeDeltaToPrettyTimeDelta(duration));
+
+        bool stop = settings_.should_stop_this_work ? settings_.should_stop_this_work(maintenance_mode, stop_time)
+                                                    : TimeHasPassed(stop_time);
+        if (stop) break;
+    }
+    db_.Execute("ANALYZE sqlite_master;");
+}
+
+void DB::Backup(bool skip_vacuum) {
+    connection_.Close();  // opened again for the next job
+    bool complete = false;
+    try {
+        if (!skip_vacuum) {
+            int64_t stop_time = GetNow() + BACKUP_VACUUM_TIME;
+            for (const auto& path : connection_.GetPaths()) {
+                if (!CanVacuum(path, stop_time)) continue;
+                Print("backing up: vacuuming " + path.filename().string());
+                VacuumDB(path);
+            }
+        }
+        complete = CopyToBackup(db_dir_ / "server_backup");
+    } catch (...) {
+        PrintException(std::current_exception(), false);
+    }
+    Print(complete ? "backing up: done!" : "backing up: failed!");
+}
+
+bool DB::CopyToBackup(const std::filesystem::path& folder) {
+    std::filesystem::create_directories(folder);
+    auto report = [](const std::string& name) { Print("backing up: copying " + name); };
+    std::vector<std::string> names;
+    for (const auto& path : connection_.GetPaths()) names.push_back(path.filename());
+    ReplaceDatabaseFiles(db_dir_, folder, names, report);
+    bool complete = true;
+    for (const auto& path : {cert_path_, key_path_}) {
+        report(path.filename());
+        complete &= MirrorFile(path, folder / path.filename());
+    }
+    Print("backing up: copying files");
+    return MirrorTree(files_dir_, folder / "server_files") && complete;
+}
+
+}  // namespace tarvel::server

@@ -1,0 +1,52 @@
+#include "server/db/FileStore.h"
+
+#include "foundation/base/Collections.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/network/http/UploadedFile.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
+
+namespace tarvel::server {
+
+void FileStore::CreateFolders() const {
+    for (const std::string& prefix : IterateHexPrefixes()) std::filesystem::create_directories(files_dir_ / prefix);
+    for (const auto& entry : std::filesystem::directory_iterator(files_dir_)) {
+        if (entry.is_regular_file()) std::filesystem::remove(entry.path());
+    }
+}
+
+std::shared_ptr<TemporaryFile> FileStore::Stage(const std::filesystem::path& upload) const {
+    auto staged = std::make_shared<TemporaryFile>(GetTempPath({}, files_dir_));
+    CopyFile(upload, staged->path());
+    return staged;
+}
+
+void FileStore::Store(const UploadedFile& upload) const {
+    std::filesystem::path path = GetExpectedFilePath(upload.hash);
+    if (!std::filesystem::exists(path)) upload.file->MoveTo(path);
+    std::filesystem::path thumbnail_path = GetExpectedThumbnailPath(upload.hash);
+    if (upload.thumbnail && !std::filesystem::exists(thumbnail_path)) WriteFile(thumbnail_path, *upload.thumbnail);
+}
+
+std::filesystem::path FileStore::GetExpectedFilePath(const Hash& hash) const {
+    std::string name = hash.ToHex();
+    return files_dir_ / name.substr(0, 2) / name;
+}
+
+std::filesystem::path FileStore::GetExpectedThumbnailPath(const Hash& hash) const {
+    return GetExpectedFilePath(hash) += ".thumbnail";
+}
+
+std::filesystem::path FileStore::GetFilePath(const Hash& hash) const {
+    std::filesystem::path path = GetExpectedFilePath(hash);
+    if (!std::filesystem::exists(path)) throw NotFoundException("File not found!");
+    return path;
+}
+
+std::filesystem::path FileStore::GetThumbnailPath(const Hash& hash) const {
+    std::filesystem::path path = GetExpectedThumbnailPath(hash);
+    if (!std::filesystem::exists(path)) throw NotFoundException("Thumbnail not found!");
+    return path;
+}
+
+}  // namespace tarvel::server

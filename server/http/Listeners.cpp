@@ -1,0 +1,39 @@
+#include "server/http/Listeners.h"
+
+#include "foundation/base/text/Print.h"
+
+namespace tarvel::server {
+
+void Listeners::SetRunningListeners(const std::vector<ServerServicePtr>& services) {
+    Lock lock(lock_);
+    if (!service_keys_to_connected_ports_.empty()) {
+        Print("Stopping services…");
+        service_keys_to_connected_ports_.clear();
+    }
+    if (closed_) return;
+    Print("Starting services…");
+    for (const auto& service : services) Start(service);
+    Print("Services started");
+}
+
+void Listeners::Close() {
+    {
+        Lock lock(lock_);
+        closed_ = true;
+    }
+    SetRunningListeners({});
+}
+
+void Listeners::Start(const ServerServicePtr& service) {
+    try {
+        auto& port = service_keys_to_connected_ports_[service->GetServiceKey()];
+        port = http_server_.Listen(service->GetPort(), make_site_(service), certificate_);
+    } catch (...) {
+        service_keys_to_connected_ports_.erase(service->GetServiceKey());
+        Print("Tried to bind port " + std::to_string(service->GetPort()) + " for \"" + service->GetName() +
+              "\" but it failed.");
+        PrintException(std::current_exception(), false);
+    }
+}
+
+}  // namespace tarvel::server

@@ -1,0 +1,22 @@
+#include "server/http/TarvelResourceTarvelNetwork.h"
+
+#include "foundation/base/Exceptions.h"
+
+namespace tarvel::server {
+
+void TarvelResourceTarvelNetwork::CallbackParseGETArgs(TarvelRequest& request) {
+    request.parsed_request_args = repository::ParseTarvelNetworkGETArgs(request.query);
+}
+
+void TarvelResourceTarvelNetwork::CallbackParsePOSTArgs(TarvelRequest& request) {
+    ReportDataUsed(request, static_cast<int64_t>(request.body.size()));
+    if (GetBodyKind(request) != BodyKind::JSON) return;
+    try {
+        request.parsed_request_args =
+            repository::ParseNetworkBytesToParsedTarvelArgs(Bytes(request.body.Read(MAX_JSON_SIZE)));
+    } catch (const SerialisationException& error) {
+        throw BadRequestException(error.what());
+    }
+}
+
+}  // namespace tarvel::server

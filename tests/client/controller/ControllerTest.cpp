@@ -1,0 +1,381 @@
+#include <sys/mount.h>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "client/controller/Controller.h"
+#include "client/controller/HeadlessGUI.h"
+#include "client/controller/TrashDaemon.h"
+#include "client/core/RegisterCoreObjects.h"
+#include "client/core/db_actions/ServiceActions.h"
+#include "client/core/import_options/TagImportOptions.h"
+#include "client/core/services/ServiceRemote.h"
+#include "client/http/RegisterHttpObjects.h"
+#include "client/http/api/APIPermissionsRequest.h"
+#include "client/media/RegisterMediaObjects.h"
+#include "client/media/UndoManager.h"
+#include "client/media/db_actions/FileActions.h"
+#include "client/media/db_actions/ImportedFile.h"
+#include "client/media/db_actions/MaintenanceActions.h"
+#include "foundation/base/Clock.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/serialisation/RegisterBaseObjects.h"
+#include "foundation/files/reading/Sha256.h"
+#include "foundation/network/RegisterNetworkObjects.h"
+#include "foundation/network/http/HttpServer.h"
+#include "foundation/runtime/database/Sqlite.h"
+#include "foundation/runtime/system/Processes.h"
+#include "foundation/runtime/system/RunningMarker.h"
+#include "tests/client/controller/ClientProgram.h"
+#include "tests/support/FreePort.h"
+#include "tests/support/ShownErrors.h"
+#include "tests/support/TemporaryFolder.h"
+
+namespace tarvel::client {
+namespace {
+
+struct User {
+    std::function<bool(const ClientGUI::Question&)> answer = [](const auto&) { return false; };
+    std::function<std::optional<std::string>()> give_password = [] { return std::nullopt; };
+    std::function<std::filesystem::path()> choose_folder;
+    std::function<bool()> close = [] { return true; };
+};
+
+// Windows with a user who does as told.
+class ScriptedGUI : public HeadlessGUI {
+public:
+    explicit ScriptedGUI(const User& user) : user_(user) {}
+    bool AskYesNo(const Question& question) override { return user_.answer(question); }
+    std::optional<std::string> AskPassword() override { return user_.give_password(); }
+    std::optional<std::filesystem::path> AskFolder(const std::string&) override { return user_.choose_folder(); }
+    bool CloseMainWindow() override { return user_.close(); }
+
+private:
+    const User& user_;
+};
+
+class ClientController : public testing::Test {
+protected:
+    ClientController() {
+        TG::db_synchronous_override = 0;  // nobody pulls the plug here
+        RegisterBaseObjects();
+        RegisterNetworkObjects();
+        RegisterCoreObjects();
+        RegisterMediaObjects();
+        RegisterHttpObjects();
+    }
+
+    // A whole life of a client. Calls the code on another thread once it runs, and then closes it.
+    bool Run(const std::function<void(Controller&)>& code = [](Controller&) {}) {
+        ScriptedGUI gui(user_);
+        Controller controller(folder_.path(), gui);
+        std::atomic<bool> ended = false;
+        std::thread other([&] {
+            while (!controller.IsBooted() && !ended) Sleep(0.001);
+            if (ended) return;
+            code(controller);
+            controller.gui_thread().Post([&] { controller.Close(); });
+        });
+        bool succeeded = controller.Run();
+        controller.JoinThreads();
+        ended = true;
+        other.join();
+        before_restore_();
+        restored_ = controller.FinishRestore();
+        return succeeded;
+    }
+
+    test::TemporaryFolder folder_;
+    User user_;
+    std::function<void()> before_restore_ = [] {};
+    bool restored_ = false;
+};
+
+TEST_F(ClientController, KeepsWhatItWasTold) {
+    ServiceKey service_key("my service");
+    EXPECT_TRUE(Run([&](Controller& controller) {
+        auto services = controller.services_manager().GetServices();
+        services.push_back(GenerateService(service_key, LOCAL_TAG, "new tags"));
+        controller.SetServices(services);
+        EXPECT_EQ(controller.services_manager().GetName(service_key), "new tags");
+
+        ContentUpdate update(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"blue", {GetSHA256(Bytes("file"))}});
+        controller.WriteContentUpdates({{service_key, {update}}});
+        EXPECT_TRUE(controller.undo_manager().GetUndoRedoStrings().first);
+    }));
+    EXPECT_TRUE(Run([&](Controller& controller) {
+        EXPECT_EQ(controller.services_manager().GetName(service_key), "new tags");
+        EXPECT_EQ(controller.Read(service_info, service_key)[SERVICE_INFO_NUM_MAPPINGS], 1);
+
+        TagImportOptions options;
+        options.services = {{service_key, {}}, {ServiceKey("gone"), {}}};
+        EXPECT_THAT(CreateFromString<TagImportOptions>(options.DumpToString())->services,
+                    testing::ElementsAre(testing::Key(service_key)));
+    }));
+}
+
+TEST_F(ClientController, SavesLaterWhatAFullDiskDidNotTake) {
+    const char* disk = folder_.path().c_str();
+    if (mount("tmpfs", disk, "tmpfs", 0, "size=1g") != 0) GTEST_SKIP() << "may not mount a small disk";
+    const ServiceKey service_key("daemon");
+    auto get = [&](Controller& controller) {
+        return std::dynamic_pointer_cast<ServiceRemote>(controller.services_manager().GetService(service_key));
+    };
+    const repository::Credentials credentials(std::string(4 << 20, 'a'), 1);
+    Run([&](Controller& controller) {
+        auto services = controller.services_manager().GetServices();
+        services.push_back(GenerateService(service_key, IPFS, "daemon"));
+        controller.SetServices(services);
+
+        auto space = std::filesystem::space(folder_.path());
+        std::string size = "size=" + std::to_string(space.capacity - space.free + (1 << 20));
+        EXPECT_EQ(mount("tmpfs", disk, "tmpfs", MS_REMOUNT, size.c_str()), 0);
+        get(controller)->SetCredentials(credentials);
+        EXPECT_THROW(controller.SaveDirtyObjects(), DBException);
+        Lock lock(TG::dirty_object_lock);                 // the client tries by itself, too
+        controller.services_manager().RefreshServices();  // as the news of the new service does, which may come late
+        EXPECT_TRUE(get(controller)->IsDirty());
+        EXPECT_EQ(mount("tmpfs", disk, "tmpfs", MS_REMOUNT, "size=1g"), 0);
+    });
+    Run([&](Controller& controller) {
+        EXPECT_EQ(get(controller)->GetCredentials().GetHost().size(), credentials.GetHost().size());
+    });
+    umount(disk);
+}
+
+TEST_F(ClientController, WaitsForAnotherOneToEnd) {
+    auto other = std::make_unique<test::ClientProgram>(folder_.path());
+    ASSERT_TRUE(other->AwaitOutput("client is running"));
+    int questions = 0;
+    user_.answer = [&](const auto& question) {
+        if (question.title != "The client is already running.") return false;
+        ++questions;
+        other->Signal(SIGTERM);
+        return true;
+    };
+    EXPECT_TRUE(Run());
+    EXPECT_EQ(questions, 1);
+    EXPECT_EQ(other->AwaitEnd(), 0);
+}
+
+TEST_F(ClientController, AsksForThePassword) {
+    EXPECT_TRUE(Run([](Controller& controller) { controller.WriteSynchronous(set_password, "sésame"); }));
+    EXPECT_FALSE(Run());  // nobody knows it
+    std::vector<std::string> attempts{"sésame", "Sésame", ""};
+    user_.give_password = [&] {
+        std::string attempt = attempts.back();
+        attempts.pop_back();
+        return attempt;
+    };
+    EXPECT_TRUE(Run());
+    EXPECT_TRUE(attempts.empty());
+}
+
+TEST_F(ClientController, StaysWhenTheUserWantsToStay) {
+    int refusals = 0;
+    user_.close = [&] { return ++refusals > 1; };
+    EXPECT_TRUE(Run([&](Controller& controller) {
+        EXPECT_FALSE(controller.gui_thread().CallBlocking([&] { return controller.Close(); }));
+        EXPECT_FALSE(TG::program_is_shutting_down);
+        EXPECT_TRUE(controller.Read(services, {}).size() > 0);
+    }));
+}
+
+TEST_F(ClientController, RestoresABackupOnlyIfItMayClose) {
+    test::TemporaryFolder backup_folder;
+    auto set = [](Controller& controller, const char* value) {
+        controller.WriteSynchronous(write_serialisable_simple, "my value", value);
+    };
+    auto get = [](Controller& controller) { return controller.Read(serialisable_simple, "my value"); };
+    auto restore = [](Controller& controller) {
+        controller.gui_thread().CallBlocking([&] { controller.RestoreDatabase(); });
+    };
+    user_.answer = [](const auto& question) { return question.title == "Are you sure?"; };
+
+    user_.choose_folder = [&] { return folder_.path(); };  // no backup
+    EXPECT_TRUE(Run([&](Controller& controller) {
+        set(controller, "old");
+        controller.WriteSynchronous(backup, backup_folder.path());
+        set(controller, "new");
+        restore(controller);
+        EXPECT_FALSE(TG::program_is_shutting_down);
+    }));
+
+    user_.choose_folder = [&] { return backup_folder.path(); };
+    int refusals = 0;
+    user_.close = [&] { return ++refusals > 1; };
+    EXPECT_TRUE(Run(restore));
+    EXPECT_FALSE(restored_);
+    EXPECT_TRUE(Run([&](Controller& controller) {
+        EXPECT_EQ(get(controller), "new");
+        restore(controller);
+    }));
+    EXPECT_TRUE(restored_);
+    EXPECT_TRUE(Run([&](Controller& controller) { EXPECT_EQ(get(controller), "old"); }));
+}
+
+class ClientRestore : public ClientController {
+protected:
+    ClientRestore() {
+        Run([&](Controller& controller) {
+            controller.WriteSynchronous(write_serialisable_simple, "my value", "old");
+            controller.WriteSynchronous(backup, backup_folder_.path());
+            controller.WriteSynchronous(write_serialisable_simple, "my value", "new");
+        });
+        user_.choose_folder = [&] { return backup_folder_.path(); };
+        user_.answer = [](const auto& question) { return question.title == "Are you sure?"; };
+    }
+
+    static void Restore(Controller& controller) {
+        controller.gui_thread().CallBlocking([&] { controller.RestoreDatabase(); });
+    }
+
+    // After a run that left the folder free.
+    void ExpectValue(const char* value) {
+        before_restore_ = [] {};
+        EXPECT_TRUE(Run([&](Controller& controller) {
+            EXPECT_FALSE(controller.LastShutdownWasBad());
+            EXPECT_EQ(controller.Read(serialisable_simple, "my value"), value);
+        }));
+    }
+
+    test::TemporaryFolder backup_folder_;
+};
+
+TEST_F(ClientRestore, NoOtherClientStartsMeanwhile) {
+    before_restore_ = [&] {
+        test::ClientProgram other(folder_.path());
+        EXPECT_TRUE(other.AwaitOutput("another instance of this client is already running"));
+        EXPECT_EQ(other.AwaitEnd(), 1);
+    };
+    EXPECT_TRUE(Run(Restore));
+    ExpectValue("old");
+}
+
+TEST_F(ClientRestore, ABackupThatIsGoneChangesNothing) {
+    before_restore_ = [&] { std::filesystem::remove(backup_folder_ / "client.db"); };
+    EXPECT_THROW(Run(Restore), TarvelException);
+    ExpectValue("new");
+}
+
+TEST_F(ClientRestore, DoesNotComeBackAfterAWindowFailedToClose) {
+    int attempts = 0;
+    user_.close = [&] {
+        if (++attempts == 1) throw TarvelException("The pages could not be saved.");
+        return true;
+    };
+    EXPECT_TRUE(Run([](Controller& controller) { EXPECT_THROW(Restore(controller), TarvelException); }));
+    ExpectValue("new");
+}
+
+// Questions keep the main loop going, so an interrupt may be served during one.
+TEST_F(ClientRestore, GivesWayToAnInterrupt) {
+    EXPECT_TRUE(Run([&](Controller& controller) {
+        user_.answer = [&](const auto& question) { return question.title == "Are you sure?" && controller.Close(); };
+        Restore(controller);
+    }));
+    user_ = {};
+    ExpectValue("new");
+}
+
+TEST_F(ClientController, IdleWorkStopsWhenItCloses) {
+    TG::force_idle_mode = true;
+    Run([](Controller& controller) {
+        EXPECT_FALSE(controller.ShouldStopThisWork(MAINTENANCE_IDLE));
+        controller.gui_thread().CallBlocking([&] { controller.Close(); });
+        EXPECT_TRUE(controller.ShouldStopThisWork(MAINTENANCE_IDLE));
+    });
+    TG::force_idle_mode = false;
+}
+
+TEST_F(ClientController, ServesAsItsServicesSay) {
+    test::ShownErrors shown;
+    Run([&](Controller& controller) {
+        int port = test::FindFreePort();
+        auto set_port = [&](const ServiceKey& service_key, ServiceType type, std::optional<int> new_port) {
+            auto settings = GenerateDefaultServiceDictionary(type);
+            settings.Set("port", new_port);
+            auto services = controller.services_manager().GetServices();
+            for (auto& service : services) {
+                if (service->GetServiceKey() == service_key)
+                    service = GenerateService(service_key, type, "mine", settings);
+            }
+            controller.SetServices(services);
+        };
+        auto await = [](const auto& condition) {
+            for (int i = 0; i < 5000 && !condition(); ++i) Sleep(0.001);
+            return condition();
+        };
+        set_port(CLIENT_API_SERVICE_KEY, CLIENT_API_SERVICE, port);
+        ASSERT_TRUE(await([&] { return LocalPortInUse(port); }));
+
+        // A program may ask for a key while the user has the window for it open.
+        auto ask = [&](const std::string& permissions) {
+            return RunProcess({"curl", "-s",
+                               "http://127.0.0.1:" + std::to_string(port) +
+                                   "/request_new_permissions?name=my%20script&basic_permissions=" + permissions})
+                .output;
+        };
+        auto& request = controller.api_permissions_request();
+        EXPECT_THAT(ask("%5B1%5D"), testing::HasSubstr("is not open"));
+        request.SetWindowOpen(true);
+        EXPECT_EQ(ask("%5B1,6%5D"), "There is no basic permission 6!");
+        EXPECT_EQ(request.Take(), nullptr);
+        std::string answer = ask("%5B1,3%5D");
+        auto permissions = request.Take();
+        ASSERT_TRUE(permissions);
+        EXPECT_EQ(answer, "{\"access_key\": \"" + permissions->GetAccessKey().ToHex() + "\"}");
+        EXPECT_EQ(permissions->ToHumanString(),
+                  "API Permissions (my script): import files, search for files: Can search: all tags");
+
+        // One that cannot listen does not keep the other from it.
+        test::TakenPort taken;
+        set_port(LOCAL_BOORU_SERVICE_KEY, LOCAL_BOORU, taken.Get());
+        const std::string complaint =
+            "Tried to bind port " + std::to_string(taken.Get()) + " for \"mine\" but it failed.";
+        EXPECT_TRUE(await([&] { return Contains(shown.Get(), complaint); }));
+        EXPECT_TRUE(await([&] { return LocalPortInUse(port); }));
+        set_port(CLIENT_API_SERVICE_KEY, CLIENT_API_SERVICE, std::nullopt);
+        EXPECT_TRUE(await([&] { return !LocalPortInUse(port); }));
+    });
+}
+
+TEST_F(ClientController, LeavesTheTrashAloneWhenItsLimitsAreLost) {
+    EXPECT_TRUE(Run([](Controller& controller) { EXPECT_EQ(controller.legacy_options().Load()->trash_max_age, 72); }));
+    Sqlite(folder_ / "client.db").Execute("UPDATE options SET options = 'x: [';");
+    EXPECT_TRUE(Run([](Controller& controller) {
+        auto options = controller.legacy_options().Load();
+        EXPECT_FALSE(options->trash_max_age || options->trash_max_size);
+    }));
+}
+
+TEST_F(ClientController, EmptiesTheTrashFromItsOldestFiles) {
+    Run([&](Controller& controller) {
+        Hashes hashes;
+        for (int i = 0; i < 12; ++i) {
+            ImportedFile file;
+            file.hashes.sha256 = GetSHA256(Bytes(std::to_string(i)));
+            file.info = {.size = 1 << 20, .mime = IMAGE_PNG, .width = 1, .height = 1};
+            controller.WriteSynchronous(import_file, std::make_shared<const ImportedFile>(file));
+            hashes.insert(file.hashes.sha256);
+        }
+        ContentUpdate update(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, hashes);
+        ServiceKeysToContentUpdates updates{{LOCAL_FILE_SERVICE_KEY, {update}}};
+        controller.WriteSynchronous(content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates),
+                                    true);
+
+        auto maintain = [&](std::optional<int64_t> max_size, std::optional<int64_t> max_age) {
+            auto options = std::make_shared<LegacyOptions>();
+            options->trash_max_size = max_size;
+            options->trash_max_age = max_age;
+            MaintainTrash(controller.db(), LegacyOptionsSnapshot(options), [&] { controller.WaitUntilModelFree(); });
+            return controller.Read(trash_hashes, {}, {}).size();
+        };
+        EXPECT_EQ(maintain({}, {}), 12);
+        EXPECT_EQ(maintain(12, 1), 12);
+        EXPECT_EQ(maintain(11, {}), 2);  // ten at a time
+    });
+}
+
+}  // namespace
+}  // namespace tarvel::client

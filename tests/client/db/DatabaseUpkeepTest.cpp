@@ -1,0 +1,485 @@
+#include <fstream>
+
+#include "client/db/common/Schema.h"
+#include "client/media/db_actions/FileActions.h"
+#include "client/media/db_actions/MaintenanceActions.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
+#include "foundation/files/reading/FileHashes.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "tests/client/db/ClientDatabase.h"
+#include "tests/support/ShownErrors.h"
+#include "tests/support/TestClock.h"
+
+namespace tarvel::client {
+
+namespace fs = std::filesystem;
+
+class Upkeep : public ClientDatabase {
+protected:
+    std::optional<std::string> GetDue(const std::string& kind) {
+        for (const std::string& work : db_->Read(maintenance_due, std::nullopt)) {
+            if (work.starts_with(kind)) return work;
+        }
+        return std::nullopt;
+    }
+    void Analyze(bool force = false) { db_->WriteSynchronous(analyze, MAINTENANCE_FORCED, std::nullopt, force); }
+    void Vacuum(std::optional<int64_t> stop_time = {}, bool force = false) {
+        db_->WriteSynchronous(vacuum, MAINTENANCE_FORCED, stop_time, force);
+    }
+    void DamageMappings() {
+        Execute("WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 20000) INSERT INTO " +
+                GenerateMappingsTableNames(5).current + " SELECT i, i FROM n;");
+        Close();
+        {
+            std::fstream file(folder_ / "client.mappings.db", std::ios::in | std::ios::out | std::ios::binary);
+            file.seekp(static_cast<std::streamoff>(fs::file_size(folder_ / "client.mappings.db") / 2));
+            file << std::string(50000, 'x');
+        }
+        Open();
+    }
+};
+
+TEST_F(Upkeep, TablesAreAnalysedAsOftenAsTheirSizeAsks) {
+    EXPECT_TRUE(GetDue("analyze"));
+    Analyze();
+    EXPECT_EQ(std::nullopt, GetDue("analyze"));
+    constexpr int64_t HOUR = 3600;
+    struct Case {
+        int64_t num_rows;
+        int64_t hours_ago;
+        int real_rows;
+        bool analysed_at_once;
+        bool due;
+    };
+    const Case cases[] = {
+        {50, 5, 50, false, false},
+        {50, 7, 50, true, false},
+        {50, 7, 150, false, true},
+        {5000, 48, 150, false, false},
+        {5000, 4 * 24, 150, true, false},
+        {500000, 80 * 24, 150, false, false},
+        {500000, 100 * 24, 150, false, true},
+        {5000000, 500 * 24, 150, false, false},
+        {5000000, 600 * 24, 150, false, true},
+    };
+    for (const Case& test : cases) {
+        const std::string num_rows = std::to_string(test.num_rows);
+        SCOPED_TRACE(num_rows + " rows, " + std::to_string(test.hours_ago) + " hours ago");
+        Execute("DELETE FROM file_notes;");
+        Execute("WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT " +
+                std::to_string(test.real_rows) + ") INSERT INTO file_notes SELECT i, '' FROM n;");
+        const int64_t then = GetNow() - test.hours_ago * HOUR;
+        Execute("UPDATE analyze_timestamps SET num_rows = " + num_rows + ", timestamp = " + std::to_string(then) +
+                " WHERE name = 'file_notes';");
+        EXPECT_EQ(test.due ? std::optional<std::string>("analyze 1 tables") : std::nullopt, GetDue("analyze"));
+        auto get_time = [&] {
+            return Ask<int64_t>("SELECT timestamp FROM analyze_timestamps WHERE name = 'file_notes';");
+        };
+        EXPECT_EQ(test.analysed_at_once, get_time() > then);
+        Analyze();
+        EXPECT_EQ(test.analysed_at_once || test.due, get_time() > then);
+    }
+    // A table that is only empty for now keeps what is known of it.
+    Execute("DELETE FROM file_notes;");
+    Analyze(true);
+    EXPECT_EQ(150, Ask<int64_t>("SELECT num_rows FROM analyze_timestamps WHERE name = 'file_notes';"));
+    EXPECT_EQ(1, Ask<int64_t>("SELECT count(*) FROM analyze_timestamps WHERE name = 'file_notes';"));
+}
+
+TEST_F(Upkeep, OnlyVacuumedFilesCountAsVacuumed) {
+    auto count = [&] { return Ask<int64_t>("SELECT count(*) FROM vacuum_timestamps;"); };
+    EXPECT_EQ("vacuum external_caches, external_mappings, external_master, main", GetDue("vacuum"));
+    Vacuum(GetNow() - 10);  // no time left
+    EXPECT_EQ(0, count());
+    Vacuum();
+    EXPECT_EQ(4, count());
+    EXPECT_EQ(std::nullopt, GetDue("vacuum"));
+
+    client_.GetOptions().SetNoneableInteger("maintenance_vacuum_period_days", std::nullopt);
+    Execute("DELETE FROM vacuum_timestamps;");
+    Vacuum({}, true);
+    EXPECT_EQ(0, count());
+    EXPECT_EQ(std::nullopt, GetDue("vacuum"));
+}
+
+TEST_F(Upkeep, AVacuumEndsWithTheClient) {
+    struct Closing : RunningClient {  // just after the first file was begun
+        bool ShouldStopThisWork(MaintenanceMode, std::optional<int64_t>) override {
+            return TG::program_is_shutting_down.exchange(true);
+        }
+    } closing;
+    Execute(
+        "WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 20000) INSERT INTO integer_subtags "
+        "SELECT i, i FROM n;");
+    Close();
+    test::ShownErrors shown;
+    {
+        TestDB db(publisher_, workers_, folder_.path(), &closing);
+        db.Start();
+        db.WriteSynchronous(vacuum, MAINTENANCE_IDLE, std::nullopt, false);
+    }
+    TG::program_is_shutting_down = false;
+    Open();
+    EXPECT_TRUE(shown.Get().empty());
+    EXPECT_EQ(0, Ask<int64_t>("SELECT count(*) FROM vacuum_timestamps;"));
+    EXPECT_EQ(20000, Ask<int64_t>("SELECT count(*) FROM integer_subtags;"));
+}
+
+TEST_F(Upkeep, AfterADamagedFileNothingIsVacuumedAnyMore) {
+    DamageMappings();
+    test::ShownErrors shown;
+    Vacuum();
+    ASSERT_EQ(2u, shown.Get().size());
+    EXPECT_EQ("An attempt to vacuum the database failed.", shown.Get()[1].substr(0, 41));
+    EXPECT_EQ(1, Ask<int64_t>("SELECT count(*) FROM vacuum_timestamps;"));  // the one before it
+    EXPECT_EQ(std::nullopt, client_.GetOptions().GetNoneableInteger("maintenance_vacuum_period_days"));
+    auto stored = std::dynamic_pointer_cast<ClientOptions>(db_->Read(serialisable, SERIALISABLE_TYPE_CLIENT_OPTIONS));
+    EXPECT_EQ(std::nullopt, stored->GetNoneableInteger("maintenance_vacuum_period_days"));
+}
+
+TEST_F(Upkeep, LeftoversOfFaultsGo) {
+    AddFiles(1, 4);
+    test::ShownErrors shown;
+    db_->WriteSynchronous(clear_orphan_file_records);
+    Execute("DELETE FROM current_files WHERE service_id = 1 AND hash_id = 1;");
+    Execute("DELETE FROM current_files WHERE service_id = 2 AND hash_id IN (2, 3);");
+    Execute("CREATE TABLE repository_updates_77 (a);");
+    Execute("CREATE TABLE external_master.repository_tag_id_map_77 (a);");
+    AddService(TAG_REPOSITORY, "public");
+    db_->WriteSynchronous(clear_orphan_file_records);
+    db_->WriteSynchronous(clear_orphan_tables);
+    EXPECT_EQ((std::vector<std::string>{"No orphan file records found!",
+                                        "Found and deleted 1 local domain orphan file records.",
+                                        "Found and deleted 2 combined domain orphan file records.",
+                                        "Dropping repository_tag_id_map_77", "Dropping repository_updates_77"}),
+              shown.Get());
+    EXPECT_EQ(2, Ask<int64_t>("SELECT count(*) FROM current_files;"));
+    EXPECT_EQ(1, Ask<int64_t>("SELECT count(*) FROM sqlite_master WHERE type = 'table' AND name LIKE "
+                              "'repository_updates_%';"));
+}
+
+TEST_F(Upkeep, ViewingStatisticsAreCulledToTheLimits) {
+    // The defaults: at least 2 and at most 600 seconds in the viewer, 5 and 60 as a preview.
+    Execute("INSERT INTO file_viewing_stats VALUES (1, 4, 11, 10, 5), (2, 1, 70, 2, 5000), (3, 2, 20, 3, 30);");
+    db_->WriteSynchronous(cull_file_viewing_statistics);
+    EXPECT_EQ("2 11 2 5, 1 60 2 1200, 2 20 3 30",
+              Ask<std::string>("SELECT group_concat(preview_views || ' ' || preview_viewtime || ' ' || media_views || "
+                               "' ' || media_viewtime, ', ') FROM file_viewing_stats;"));
+    client_.GetOptions().SetNoneableInteger("file_viewing_statistics_media_min_time", 700);
+    EXPECT_THROW(db_->WriteSynchronous(cull_file_viewing_statistics), DBException);
+}
+
+TEST_F(Upkeep, IntegrityIsChecked) {
+    std::vector<JobKeyPtr> jobs;
+    auto token = std::make_shared<int>();
+    publisher_.sub(modal_message, std::weak_ptr(token), [&](const JobKeyPtr& job) { jobs.push_back(job); });
+    db_->WriteSynchronous(db_integrity);
+    EXPECT_TRUE(db_->Read(load_into_disk_cache, std::nullopt, std::nullopt, true));
+    EXPECT_FALSE(db_->Read(load_into_disk_cache, std::nullopt, 1000, true));
+    EXPECT_EQ(0, db_->Read(last_shutdown_work_time));
+    db_->WriteSynchronous(write_last_shutdown_work_time, 12);
+    EXPECT_EQ(12, db_->Read(last_shutdown_work_time));
+    publisher_.Process();
+    ASSERT_EQ(1u, jobs.size());
+    EXPECT_EQ("checking db integrity: completed", jobs[0]->GetIfHasVariable(popup_title));
+    EXPECT_EQ("errors found: 0", jobs[0]->GetIfHasVariable(popup_text_1));
+}
+
+TEST_F(Upkeep, ATableThatCannotBeReadAtAllDoesNotStopTheStart) {
+    const auto offset =
+        Ask<int64_t>("SELECT rootpage - 1 FROM external_mappings.sqlite_master WHERE name = 'deleted_mappings_5';") *
+        Ask<int64_t>("PRAGMA external_mappings.page_size;");
+    Close();
+    std::fstream(folder_ / "client.mappings.db", std::ios::in | std::ios::out | std::ios::binary).seekp(offset)
+        << "rubbish";
+    Open();
+    Execute("INSERT INTO file_notes VALUES (1, '');");
+    Open();
+    EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM file_notes;"));
+}
+
+TEST_F(Upkeep, ADamagedFileIsFoundAndCostsNoOtherChanges) {
+    DamageMappings();
+    std::vector<JobKeyPtr> jobs;
+    auto token = std::make_shared<int>();
+    publisher_.sub(modal_message, std::weak_ptr(token), [&](const JobKeyPtr& job) { jobs.push_back(job); });
+    test::ShownErrors shown;
+    Execute("INSERT INTO file_notes VALUES (1, '');");
+    EXPECT_NO_THROW(db_->WriteSynchronous(db_integrity));
+    Execute("INSERT INTO file_notes VALUES (2, '');");
+    EXPECT_THROW(Analyze(true), DBException);
+    EXPECT_THROW(db_->WriteSynchronous(regenerate_ac_cache), DBException);
+    Open();
+    EXPECT_EQ(2, Ask<int>("SELECT count(*) FROM file_notes;"));
+
+    publisher_.Process();
+    ASSERT_EQ(3u, jobs.size());
+    EXPECT_EQ("checking db integrity: completed", jobs[0]->GetIfHasVariable(popup_title));
+    EXPECT_NE("errors found: 0", jobs[0]->GetIfHasVariable(popup_text_1));
+    for (const JobKeyPtr& job : jobs) EXPECT_TRUE(job->IsDone());  // its window blocks all others
+}
+
+// ---- backups
+
+class Backups : public ClientDatabase {
+protected:
+    Backups() {
+        publisher_.Close();  // messages arrive at once
+        publisher_.sub(modal_message, std::weak_ptr(token_), [this](const JobKeyPtr& job) {
+            job_ = job;
+            if (cancel_) job->Cancel();
+        });
+        for (const auto& [prefix, location] : db_->Read(client_files_locations))
+            fs::create_directories(location / prefix);
+    }
+
+    std::string Make() {
+        db_->WriteSynchronous(backup, backup_folder_.path());
+        return job_->GetIfHasVariable(popup_text_1).value_or("");
+    }
+    void SetNote(const std::string& text) { Execute("REPLACE INTO file_notes VALUES (1, '" + text + "');"); }
+    std::string GetNote() { return Ask<std::string>("SELECT notes FROM file_notes WHERE hash_id = 1;"); }
+    std::string GetNoteInBackup() {
+        Sqlite db((backup_folder_ / "client.db").string());
+        return db.QueryOne<std::string>("SELECT notes FROM file_notes;").value_or("");
+    }
+    static void Write(const fs::path& path, const std::string& text) {
+        fs::create_directories(path.parent_path());
+        WriteFile(path, Bytes(text));
+    }
+
+    test::TemporaryFolder backup_folder_;
+    std::shared_ptr<int> token_ = std::make_shared<int>();
+    JobKeyPtr job_;
+    bool cancel_ = false;
+};
+
+TEST_F(Backups, BringTheLibraryBack) {
+    SetNote("old");
+    Write(folder_ / "client_files/file", "old");
+    EXPECT_EQ("backup complete!", Make());
+    EXPECT_EQ(fs::perms::owner_read | fs::perms::owner_write,
+              fs::status(backup_folder_ / "client.master.db").permissions());
+
+    SetNote("new");
+    Write(folder_ / "client_files/file", "new!");
+    db_->Stop();
+    // The disk damaged a file, which keeps its size and time, and a crash has left a journal.
+    const fs::path damaged = folder_ / "client.master.db";
+    fs::copy_file(backup_folder_ / "client.master.db", damaged, fs::copy_options::overwrite_existing);
+    {
+        std::fstream file(damaged, std::ios::in | std::ios::out | std::ios::binary);
+        file << std::string(1000, 'x');
+    }
+    fs::last_write_time(damaged, fs::last_write_time(backup_folder_ / "client.master.db"));
+    Write(folder_ / "client.db-wal", "of the replaced file");
+    db_->RestoreBackup(backup_folder_.path());
+    Open();
+    EXPECT_EQ("old", GetNote());
+    EXPECT_EQ(3u, fs::file_size(folder_ / "client_files/file"));
+}
+
+// Cancelled half way, or made while the files were kept elsewhere.
+TEST_F(Backups, ThatLackFilesOfTheirLibraryDoNotDeleteThem) {
+    auto get_path = [&](const char* prefix, int number) {
+        return folder_ / "client_files" / prefix / (MakeHash(number).ToHex() + ".png");
+    };
+    AddFiles(1, 2);
+    fs::create_directory(folder_ / "client_files/f30");
+    Make();
+    AddFiles(3, 1);
+    for (const fs::path& path : {get_path("f30", 1), get_path("t30", 2), get_path("f30", 3)}) Write(path, "bytes");
+    Write(folder_ / "client_files/t30.moving", "");
+    db_->RestoreBackup(backup_folder_.path());
+    EXPECT_TRUE(fs::exists(folder_ / "client_files/t30.moving"));  // or its folder would pass for a whole one
+    EXPECT_TRUE(fs::exists(get_path("f30", 1)));
+    EXPECT_TRUE(fs::exists(get_path("t30", 2)));
+    EXPECT_FALSE(fs::exists(get_path("f30", 3)));  // of a later time
+}
+
+// The drive may be dead, and the backup all that is left of its files.
+TEST_F(Backups, KeepTheFilesOfADriveThatIsGone) {
+    const fs::path files = folder_ / "client_files", drive = folder_ / "drive";
+    Write(files / "f30/file", "bytes");
+    SetNote("first");
+    Make();
+    SetNote("second");
+    test::ShownErrors shown;
+
+    fs::rename(files, drive);
+    fs::create_directory(files);  // its mount point
+    EXPECT_EQ("backup finished with 1 error", Make());
+    EXPECT_TRUE(fs::exists(backup_folder_ / "client_files/f30/file"));
+    EXPECT_EQ("first", GetNoteInBackup());
+    fs::remove_all(backup_folder_ / "client_files");  // then there is nothing to lose, but the backup is not whole
+    EXPECT_EQ("backup finished with 1 error", Make());
+    EXPECT_EQ("second", GetNoteInBackup());
+
+    // A link to it, where the database does not expect a folder.
+    fs::copy(drive, files, fs::copy_options::recursive);
+    fs::create_directory_symlink(drive / "f30", files / "link");
+    EXPECT_EQ("backup complete!", Make());
+    fs::remove_all(drive);
+    EXPECT_EQ("backup finished with 1 error", Make());
+    EXPECT_TRUE(fs::exists(backup_folder_ / "client_files/link/file"));
+}
+
+TEST_F(Backups, ReplaceNoSoundFileWithADamagedOne) {
+    Write(folder_ / "new", "bytes");
+    const std::string name = "client_files/f30/" + GetHashFromPath(folder_ / "new").ToHex() + ".png";
+    fs::rename(folder_ / "new", folder_ / name);
+    Make();
+
+    Write(folder_ / name, "byt");
+    EXPECT_EQ("backup finished with 1 error", Make());
+    db_->RestoreBackup(backup_folder_.path());
+    EXPECT_EQ(5, fs::file_size(folder_ / name));
+
+    Write(backup_folder_ / name, "byt");
+    db_->RestoreBackup(backup_folder_.path());
+    EXPECT_EQ(5, fs::file_size(folder_ / name));
+}
+
+// As when another program has written into all pictures.
+TEST_F(Backups, TellOfManyDamagedFilesInFewMessages) {
+    std::vector<fs::path> paths;
+    for (int i = 0; i < 40; ++i) {
+        Write(folder_ / "new", std::to_string(i));
+        paths.push_back(folder_ / "client_files/f30" / (GetHashFromPath(folder_ / "new").ToHex() + ".png"));
+        fs::rename(folder_ / "new", paths.back());
+    }
+    Make();
+    for (const fs::path& path : paths) Write(path, "other bytes");
+    test::ShownErrors shown;
+    EXPECT_EQ("backup finished with 40 errors", Make());
+    EXPECT_LT(shown.Get().size(), 10u);
+}
+
+TEST_F(Backups, KeepTheLastCopyOfAFileThatTheLibraryHasLost) {
+    auto get_name = [](int number, const char* extension) {
+        return "client_files/f30/" + MakeHash(number).ToHex() + extension;
+    };
+    FileInfoManager info = MakeFileInfo();
+    info.mime = IMAGE_PNG;
+    AddFiles(1, 3, info);
+    const std::string lost = get_name(1, ".png"), deleted = get_name(2, ".png"), renamed = get_name(3, ".jpg");
+    for (const std::string& name : {lost, deleted, renamed}) Write(folder_ / name, "bytes");
+    Make();
+    test::ShownErrors shown;
+
+    fs::remove(folder_ / lost);
+    Execute("DELETE FROM current_files WHERE hash_id = 2;");
+    fs::remove(folder_ / deleted);
+    fs::rename(folder_ / renamed, folder_ / get_name(3, ".png"));
+    EXPECT_EQ("backup finished with 1 error", Make());
+    EXPECT_TRUE(fs::exists(backup_folder_ / lost));
+    EXPECT_FALSE(fs::exists(backup_folder_ / deleted));
+    EXPECT_FALSE(fs::exists(backup_folder_ / renamed));
+
+    // Its drive goes while the backup is being made.
+    publisher_.sub(modal_message, std::weak_ptr(token_),
+                   [this](const JobKeyPtr&) { fs::remove_all(folder_ / "client_files/f30"); });
+    EXPECT_EQ("backup finished with 1 error", Make());
+    EXPECT_TRUE(fs::exists(backup_folder_ / lost));
+
+    // Files that are kept elsewhere are not lost.
+    Execute("UPDATE client_files_locations SET location = 'elsewhere' WHERE prefix = 'f30';");
+    EXPECT_EQ("backup complete!", Make());
+    EXPECT_FALSE(fs::exists(backup_folder_ / "client_files/f30"));
+}
+
+TEST_F(Backups, OfAnotherKindOfFolderAreRefused) {
+    SetNote("kept");
+    fs::copy_file(folder_ / "client.db", backup_folder_ / "client.db");  // without the master file
+    EXPECT_ANY_THROW(db_->RestoreBackup(backup_folder_.path()));
+    EXPECT_FALSE(fs::exists(folder_ / "client.caches.db.old"));
+    Open();
+    EXPECT_EQ("kept", GetNote());
+}
+
+TEST_F(Backups, ThatAreDamagedAreRefused) {
+    AddFiles(1, 500);
+    const std::function<void(const fs::path&)> damages[] = {
+        [](const fs::path& path) { Write(path, std::string(5000, 'x')); },
+        [](const fs::path& path) { fs::resize_file(path, 0); },
+        [](const fs::path& path) { fs::resize_file(path, fs::file_size(path) / 2); },
+        [](const fs::path& path) {
+            std::fstream(path, std::ios::in | std::ios::out | std::ios::binary).seekp(-5000, std::ios::end)
+                << std::string(5000, 'x');
+        },
+    };
+    for (const char* name : {"client.db", "client.mappings.db", "client.master.db"}) {
+        for (const auto& damage : damages) {
+            SCOPED_TRACE(name + (" " + std::to_string(&damage - damages)));
+            SetNote("old");
+            Make();
+            SetNote("kept");
+            damage(backup_folder_ / name);
+            ASSERT_ANY_THROW(db_->RestoreBackup(backup_folder_.path()));
+            Open();
+            ASSERT_EQ("kept", GetNote());
+        }
+    }
+}
+
+TEST_F(Backups, ThatWereInterruptedAreWholeAllTheSame) {
+    // Something in the way stops the files' replacement half way, as a kill would.
+    auto interrupt = [](const fs::path& folder, const std::function<void()>& replace) {
+        Write(folder / "client.mappings.db-journal/in the way", "");
+        replace();
+        fs::remove_all(folder / "client.mappings.db-journal");
+    };
+    test::ShownErrors shown;
+    Make();
+    AddFiles(1, 1);
+    interrupt(backup_folder_.path(), [&] { EXPECT_EQ("backup finished with 1 error", Make()); });
+    AddFiles(2, 1);
+    db_->Stop();
+    interrupt(folder_.path(), [&] { EXPECT_ANY_THROW(db_->RestoreBackup(backup_folder_.path())); });
+    Open();
+    EXPECT_EQ(1u, shown.Get().size());
+    EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM files_info;"));
+    EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM hashes;"));
+}
+
+TEST_F(Backups, WithoutCachesMakeThemAnew) {
+    AddFiles(1, 3);
+    Make();
+    fs::remove(backup_folder_ / "client.caches.db");
+    for (int i = 0; i < 2; ++i) {
+        db_->RestoreBackup(backup_folder_.path());
+        Open();
+        EXPECT_EQ(3, Ask<int64_t>("SELECT count(*) FROM specific_files_cache_2_5;"));
+    }
+    EXPECT_TRUE(fs::exists(folder_ / "client.caches.db.old"));
+    EXPECT_TRUE(fs::exists(folder_ / "client.caches.db.old2"));
+}
+
+TEST_F(Backups, ThatFailLeaveTheEarlierOne) {
+    SetNote("first");
+    EXPECT_EQ("backup complete!", Make());
+    SetNote("second");
+    cancel_ = true;
+    EXPECT_EQ("backup cancelled", Make());
+    EXPECT_EQ("first", GetNoteInBackup());
+
+    cancel_ = false;
+    Write(backup_folder_ / "client.db.copied", "in the way");
+    {
+        test::ShownErrors shown;
+        EXPECT_EQ("backup finished with 1 error", Make());
+        EXPECT_EQ(1u, shown.Get().size());
+    }
+    EXPECT_EQ("first", GetNoteInBackup());
+    EXPECT_EQ("second", GetNote());  // the database goes on
+
+    // A stored file that cannot be read.
+    fs::remove(backup_folder_ / "client.db.copied");
+    fs::create_symlink("missing", folder_ / "client_files/broken");
+    test::ShownErrors shown;
+    EXPECT_EQ("backup finished with 1 error", Make());
+    EXPECT_EQ("second", GetNoteInBackup());
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,100 @@
+#include <algorithm>
+
+#include "client/core/jobs/JobKey.h"
+#include "client/core/options/MediaSort.h"
+#include "client/media/db_actions/SearchActions.h"
+#include "tests/client/db/RandomLibrary.h"
+
+namespace tarvel::client {
+
+class FileSearches : public RandomLibrary {
+protected:
+    std::vector<HashId> Find(const FileSearchContext& context) {
+        FileQuery query;
+        query.context = std::make_shared<const FileSearchContext>(context);
+        return db_->Read(file_query_ids, query);
+    }
+};
+
+std::string Describe(const FileSearchContext& context) {
+    std::string text = context.GetFileServiceKey().str() + " / " + context.GetTagServiceKey().str() +
+                       (context.IncludeCurrentTags() ? " current" : "") +
+                       (context.IncludePendingTags() ? " pending" : "");
+    for (const Predicate& predicate : context.GetPredicates()) text += "; " + predicate.ToString();
+    return text;
+}
+
+TEST_F(FileSearches, FindWhatTheRecordsOfTheFilesSay) {
+    Fill(1);
+    size_t found_something = 0;
+    for (int i = 0; i < 600; ++i) {
+        FileSearchContext context = MakeSearch();
+        std::vector<HashId> expected = FindPlainly(context);
+        ASSERT_EQ(expected, Find(context)) << "search " << i << ": " << Describe(context);
+        found_something += !expected.empty();
+    }
+    EXPECT_GT(found_something, 150u);
+}
+
+TEST_F(FileSearches, ALimitKeepsSomeOfTheFiles) {
+    AddFiles(1, 50);
+    FileSearchContext everything(LOCAL_FILE_SERVICE_KEY);
+    FileSearchContext ten = everything;
+    ten.SetPredicates({Predicate(PREDICATE_TYPE_SYSTEM_LIMIT, int64_t{10})});
+    std::vector<HashId> all = Find(everything);
+    ASSERT_EQ(50u, all.size());
+
+    std::set<HashId> chosen;
+    for (int i = 0; i < 100; ++i) {
+        std::vector<HashId> some = Find(ten);
+        EXPECT_EQ(10u, std::set<HashId>(some.begin(), some.end()).size());
+        chosen.insert(some.begin(), some.end());
+    }
+    EXPECT_EQ(50u, chosen.size());  // not always the same ones
+
+    // The newest first. What is not in "my files" has no place in this order.
+    Execute("DELETE FROM current_files WHERE service_id = 2 AND hash_id = " + std::to_string(all[49]) + ";");
+    FileQuery query;
+    ten.SetFileServiceKey(COMBINED_LOCAL_FILE_SERVICE_KEY);
+    query.context = std::make_shared<const FileSearchContext>(ten);
+    query.sort_by = std::make_shared<const MediaSort>(SORT_FILES_BY_IMPORT_TIME, SORT_DESC);
+    EXPECT_EQ(std::vector(all.rbegin() + 1, all.rbegin() + 11), db_->Read(file_query_ids, query));
+}
+
+// The general limit is for the whole search. A random choice for each member would lose files that match.
+TEST_F(FileSearches, TheGeneralLimitDoesNotTouchTheMembersOfAnOr) {
+    std::vector<HashId> ids = AddFiles(1, 50);
+    client_.GetOptions().SetNoneableInteger("forced_search_limit", 5);
+    Predicate any = Predicate::Or({Predicate(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{"=", 1000, 1}),
+                                   Predicate(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{"=", 7, 1})});
+    HashTest one{{MakeHash(33)}, "sha256"};
+    FileSearchContext context(LOCAL_FILE_SERVICE_KEY, COMBINED_TAG_SERVICE_KEY,
+                              {any, Predicate(PREDICATE_TYPE_SYSTEM_HASH, one)});
+    EXPECT_EQ(std::vector{ids[32]}, Find(context));
+    context.SetPredicates({any});
+    EXPECT_EQ(5u, Find(context).size());
+}
+
+TEST_F(FileSearches, ACancelledSearchFindsNothing) {
+    AddFiles(1, 5);
+    FileQuery query;
+    query.context = std::make_shared<const FileSearchContext>(LOCAL_FILE_SERVICE_KEY);
+    query.job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
+    EXPECT_EQ(5u, db_->Read(file_query_ids, query).size());
+    query.job_key->Cancel();
+    EXPECT_TRUE(db_->Read(file_query_ids, query).empty());
+}
+
+TEST_F(FileSearches, WhatComesFromOutsideIsRefusedOrFails) {
+    AddFiles(1, 1);
+    FileSearchContext context(LOCAL_FILE_SERVICE_KEY);
+    context.SetPredicates({Predicate(PREDICATE_TYPE_SYSTEM_HASH, HashTest{{MakeHash(1)}, "md5 IS NULL OR sha1"})});
+    EXPECT_THROW(Find(context), DBException);
+    Run([](TestDB& db) {
+        db.db_.Execute("INSERT INTO url_map VALUES (1, ?);", db.definitions_.GetURLId("https://site.example/1"));
+    });
+    context.SetPredicates({Predicate(PREDICATE_TYPE_SYSTEM_KNOWN_URLS, KnownURLsTest{true, "regex", "(unclosed", ""})});
+    EXPECT_THROW(Find(context), DBException);
+}
+
+}  // namespace tarvel::client

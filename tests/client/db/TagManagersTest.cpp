@@ -1,0 +1,113 @@
+// The managers of tag rules with the real database, which they follow and which asks them.
+
+#include <gmock/gmock.h>
+
+#include "client/core/ClientConstants.h"
+#include "client/core/services/ServicesManager.h"
+#include "client/core/tag_rules/TagCensorshipManager.h"
+#include "client/core/tag_rules/TagParentsManager.h"
+#include "client/core/tag_rules/TagSiblingsManager.h"
+#include "client/media/db_actions/FileActions.h"
+#include "client/media/db_actions/SearchActions.h"
+#include "client/media/search/FileSearchContext.h"
+#include "foundation/runtime/threads/JobSchedulers.h"
+#include "tests/client/db/ClientDatabase.h"
+
+namespace tarvel::client {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class TagManagersTest : public ClientDatabase {
+protected:
+    struct Client : RunningClient {
+        const TagSiblingsManager* GetTagSiblings() override { return siblings; }
+        const TagCensorshipManager* GetTagCensorship() override { return censorship; }
+        const TagSiblingsManager* siblings = nullptr;
+        const TagCensorshipManager* censorship = nullptr;
+    };
+
+    TagManagersTest() {
+        with_rules_.siblings = siblings_.get();
+        with_rules_.censorship = censorship_.get();
+        Close();
+        db_ = std::make_unique<TestDB>(publisher_, workers_, folder_.path(), &with_rules_);
+        db_->Start();
+        services_->Refresh(*db_);
+        siblings_->Refresh(*db_);
+        parents_->Refresh(*db_);
+        censorship_->Refresh(*db_);
+    }
+    ~TagManagersTest() override {
+        Close();
+        schedulers_.Shutdown();
+    }
+
+    void Change(ContentType type, ContentUpdateAction action, const ContentUpdateRow& row) {
+        ServiceKeysToContentUpdates updates{{DEFAULT_LOCAL_TAG_SERVICE_KEY, {ContentUpdate(type, action, row)}}};
+        db_->WriteSynchronous(content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates), true);
+        publisher_.Process();
+    }
+
+    Client with_rules_;
+    JobSchedulers schedulers_{workers_};
+    std::shared_ptr<ServicesManager> services_ = std::make_shared<ServicesManager>(publisher_);
+    std::shared_ptr<TagSiblingsManager> siblings_ =
+        std::make_shared<TagSiblingsManager>(publisher_, schedulers_, *services_);
+    std::shared_ptr<TagParentsManager> parents_ =
+        std::make_shared<TagParentsManager>(publisher_, schedulers_, *siblings_);
+    std::shared_ptr<TagCensorshipManager> censorship_ = std::make_shared<TagCensorshipManager>(publisher_);
+};
+
+TEST_F(TagManagersTest, FollowTheDatabase) {
+    Change(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_ADD, TagPairRow{"old", "new"});
+    Change(CONTENT_TYPE_TAG_PARENTS, CONTENT_UPDATE_ADD, TagPairRow{"child", "old"});
+    parents_->RefreshIfDirty();
+    EXPECT_EQ(siblings_->CollapseTag(COMBINED_TAG_SERVICE_KEY, "old"), "new");
+    EXPECT_THAT(parents_->GetParents(COMBINED_TAG_SERVICE_KEY, "child"), ElementsAre(TagText("new")));
+
+    Change(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_DELETE, TagPairRow{"old", "new"});
+    parents_->RefreshIfDirty();
+    EXPECT_THAT(parents_->GetParents(DEFAULT_LOCAL_TAG_SERVICE_KEY, "child"), ElementsAre(TagText("old")));
+    Change(CONTENT_TYPE_TAG_PARENTS, CONTENT_UPDATE_DELETE, TagPairRow{"child", "old"});
+    parents_->RefreshIfDirty();
+    EXPECT_THAT(parents_->GetParents(DEFAULT_LOCAL_TAG_SERVICE_KEY, "child"), IsEmpty());
+
+    db_->WriteSynchronous(write_tag_censorship, {{DEFAULT_LOCAL_TAG_SERVICE_KEY, true, {"old"}}});
+    publisher_.Process();
+    EXPECT_FALSE(censorship_->TagOK(DEFAULT_LOCAL_TAG_SERVICE_KEY, "old"));
+}
+
+TEST_F(TagManagersTest, AreAskedBySearchesAndSuggestions) {
+    const ServiceKey& tags = DEFAULT_LOCAL_TAG_SERVICE_KEY;
+    const std::vector<HashId> ids = AddFiles(1, 3);
+    Change(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"old", {MakeHash(1)}});
+    Change(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"series:new", {MakeHash(2)}});
+    Change(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"oldest", {MakeHash(1), MakeHash(3)}});
+    Change(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"sea", {MakeHash(1)}});
+    Change(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_ADD, TagPairRow{"old", "series:new"});
+    parents_->RefreshIfDirty();
+    db_->WriteSynchronous(write_tag_censorship, {{tags, true, {"oldest"}}});
+    publisher_.Process();
+
+    auto find = [&](const std::string& tag, bool inclusive) {
+        FileQuery query;
+        query.context =
+            std::make_shared<const FileSearchContext>(LOCAL_FILE_SERVICE_KEY, COMBINED_TAG_SERVICE_KEY,
+                                                      Predicates{Predicate(PREDICATE_TYPE_TAG, tag, inclusive)});
+        return db_->Read(file_query_ids, query);
+    };
+    EXPECT_THAT(find("old", true), ElementsAre(ids[0], ids[1]));
+    EXPECT_THAT(find("series:new", false), ElementsAre(ids[2]));
+
+    auto shown = [](const std::string& text) {
+        return testing::ResultOf([](const Predicate& predicate) { return predicate.ToString(); }, text);
+    };
+    EXPECT_THAT(db_->Read(autocomplete_predicates, {.search_text = "old*", .collapse_siblings = true}),
+                ElementsAre(shown("series:new (1-2)")));
+    EXPECT_THAT(db_->Read(related_tags, {tags, MakeHash(3), {"sea"}, 10, 5}), ElementsAre(shown("series:new (1)")));
+}
+
+}  // namespace
+}  // namespace tarvel::client

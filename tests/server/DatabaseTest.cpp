@@ -1,0 +1,309 @@
+#include <fstream>
+
+#include <gtest/gtest.h>
+
+#include "foundation/base/Clock.h"
+#include "foundation/base/model/Keys.h"
+#include "foundation/base/serialisation/RegisterBaseObjects.h"
+#include "foundation/files/reading/Sha256.h"
+#include "foundation/network/RegisterNetworkObjects.h"
+#include "foundation/network/repository/ContentUpdate.h"
+#include "foundation/network/repository/DefinitionsUpdate.h"
+#include "foundation/runtime/threads/Publisher.h"
+#include "foundation/runtime/threads/WorkerPools.h"
+#include "server/db/DB.h"
+#include "tests/support/ShownErrors.h"
+#include "tests/support/TemporaryFolder.h"
+#include "tests/support/TestClock.h"
+
+namespace tarvel::server {
+namespace {
+
+using repository::AccountType;
+using repository::ContentUpdate;
+using repository::DefinitionsUpdate;
+
+constexpr WriteAction<void(std::function<void(Sqlite&)>)> run{"run"};
+
+// Lets a test look into the tables.
+class TestDB : public DB {
+public:
+    TestDB(Publisher& publisher, Workers& workers, const std::filesystem::path& folder)
+        : DB(publisher, workers, folder) {
+        Serve(run, [this](const std::function<void(Sqlite&)>& code) { code(db_); });
+    }
+    ~TestDB() override { Stop(); }
+};
+
+class ServerDatabase : public testing::Test {
+protected:
+    ServerDatabase() {
+        TG::db_synchronous_override = 0;  // nobody pulls the plug here
+        RegisterBaseObjects();
+        RegisterNetworkObjects();
+        for (const char* name : {"server.crt", "server.key"}) std::ofstream(folder_ / name) << name;
+        Open();
+    }
+    ~ServerDatabase() override {
+        db_.reset();
+        workers_.Shutdown();
+        workers_.Join();
+    }
+
+    void Open() {
+        db_.reset();
+        db_ = std::make_unique<TestDB>(publisher_, workers_, folder_.path());
+        db_->Start();
+    }
+
+    template <class T, class... Arguments>
+    T Ask(const std::string& sql, const Arguments&... arguments) {
+        T result{};
+        db_->WriteSynchronous(run, [&](Sqlite& db) { result = db.QueryOne<T>(sql, arguments...).value_or(T{}); });
+        return result;
+    }
+
+    AccountPtr GetAdministrator() {
+        Bytes key = db_->Read(access_key, SERVER_ADMIN_KEY, Bytes("open"));
+        return db_->Read(account, SERVER_ADMIN_KEY, db_->Read(account_key_from_access_key, SERVER_ADMIN_KEY, key));
+    }
+
+    // Adds a repository and gives its administrator.
+    AccountPtr AddRepository(ServiceType service_type) {
+        if (!administrator_) administrator_ = GetAdministrator();
+        auto services = db_->Read(tarvel::server::services, {});
+        services.push_back(ServerService::GenerateService(repository_key_, service_type, "repository", 45871));
+        Bytes key = db_->WriteSynchronous(write_services, administrator_, services).at(repository_key_);
+        return db_->Read(account, repository_key_, db_->Read(account_key_from_access_key, repository_key_, key));
+    }
+
+    template <class Update>
+    std::shared_ptr<Update> ReadUpdate(const Hash& hash) {
+        std::ifstream file(FileStore(db_->GetFilesDir()).GetFilePath(hash), std::ios::binary);
+        Bytes bytes(std::string(std::istreambuf_iterator<char>(file), {}));
+        EXPECT_EQ(hash, GetSHA256(bytes));
+        return CreateFromNetworkBytes<Update>(bytes);
+    }
+
+    const Bytes repository_key_ = GenerateKey();
+    test::TemporaryFolder folder_;
+    Publisher publisher_;
+    WorkerPools workers_;
+    std::unique_ptr<TestDB> db_;
+    AccountPtr administrator_;
+};
+
+TEST_F(ServerDatabase, NewServerIsClaimedByItsFirstAdministrator) {
+    auto services = db_->Read(tarvel::server::services, {});
+    ASSERT_EQ(1u, services.size());
+    EXPECT_EQ("server admin", services[0]->GetName());
+    EXPECT_EQ(45870, services[0]->GetPort());
+    EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM accounts;"));
+
+    Bytes first = db_->Read(access_key, SERVER_ADMIN_KEY, Bytes("open"));
+    Bytes second = db_->Read(access_key, SERVER_ADMIN_KEY, Bytes("open"));
+    EXPECT_FALSE(db_->Read(verify_access_key, SERVER_ADMIN_KEY, first));
+    EXPECT_TRUE(db_->Read(verify_access_key, SERVER_ADMIN_KEY, second));
+    EXPECT_THROW(db_->Read(account_key_from_access_key, SERVER_ADMIN_KEY, first), InsufficientCredentialsException);
+    Bytes account_key = db_->Read(account_key_from_access_key, SERVER_ADMIN_KEY, second);
+    EXPECT_EQ(account_key, db_->Read(account_key_from_access_key, SERVER_ADMIN_KEY, second));
+    EXPECT_TRUE(db_->Read(verify_access_key, SERVER_ADMIN_KEY, second));
+    EXPECT_THROW(db_->Read(access_key, SERVER_ADMIN_KEY, Bytes("open")), InsufficientCredentialsException);
+
+    AccountPtr administrator = db_->Read(account, SERVER_ADMIN_KEY, account_key);
+    EXPECT_TRUE(administrator->HasPermission(CONTENT_TYPE_SERVICES, PERMISSION_ACTION_OVERRULE));
+    EXPECT_THROW(db_->Read(account, SERVER_ADMIN_KEY, Bytes("other")), InsufficientCredentialsException);
+    // No key that lets somebody in stands in the files.
+    EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM accounts WHERE hashed_access_key = ?;", second));
+}
+
+TEST_F(ServerDatabase, ServicesComeAndGoWithAllTheyHave) {
+    int64_t tables = Ask<int64_t>("SELECT count(*) FROM sqlite_master;");
+    AccountPtr user = AddRepository(TAG_REPOSITORY);
+    EXPECT_THROW(db_->Read(services_from_account, user), InsufficientCredentialsException);
+    EXPECT_THROW(db_->Read(account, SERVER_ADMIN_KEY, user->GetAccountKey()), InsufficientCredentialsException);
+    db_->WriteSynchronous(session, GenerateKey(), repository_key_, user->GetAccountKey(), GetNow() + 100);
+    db_->WriteSynchronous(session, GenerateKey(), repository_key_, user->GetAccountKey(), GetNow() + 100);
+    db_->WriteSynchronous(session, GenerateKey(), repository_key_, user->GetAccountKey(), GetNow() - 100);
+
+    Open();
+    auto sessions = db_->Read(tarvel::server::sessions, std::nullopt);
+    ASSERT_EQ(2u, sessions.size());
+    EXPECT_EQ(sessions[0].account, sessions[1].account);
+    EXPECT_EQ(repository_key_, sessions[0].service_key);
+
+    auto services = db_->Read(services_from_account, administrator_);
+    services[1]->SetName("new name");
+    db_->WriteSynchronous(write_services, administrator_, services);
+    EXPECT_EQ("new name", db_->Read(tarvel::server::services, {TAG_REPOSITORY})[0]->GetName());
+    services.pop_back();
+    db_->WriteSynchronous(write_services, administrator_, services);
+    EXPECT_EQ(tables, Ask<int64_t>("SELECT count(*) FROM sqlite_master;"));
+    EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM accounts;"));
+    EXPECT_TRUE(db_->Read(tarvel::server::sessions, repository_key_).empty());
+    EXPECT_THROW(db_->Read(service_has_file, repository_key_, Hash("x")), DataMissing);
+    db_->WriteSynchronous(dirty_accounts, {{repository_key_, {user}}});  // still in somebody's hands
+}
+
+TEST_F(ServerDatabase, DeletedAccountTypesPassTheirAccountsOn) {
+    AccountPtr user = AddRepository(TAG_REPOSITORY);
+    auto types = db_->Read(account_types, repository_key_, user);
+    ASSERT_EQ(1u, types.size());
+    Bytes old_key = types[0]->GetAccountTypeKey();
+    Bytes registration_key = db_->Read(registration_keys, repository_key_, user, 2, old_key, std::nullopt)[1];
+    EXPECT_THROW(db_->Read(registration_keys, repository_key_, user, 1000000000, old_key, std::nullopt),
+                 BadRequestException);
+
+    auto new_type = AccountType::GenerateNewAccountTypeFromParameters(
+        "reader", {{CONTENT_TYPE_ACCOUNT_TYPES, PERMISSION_ACTION_OVERRULE}}, std::make_shared<BandwidthRules>());
+    for (std::map<Bytes, Bytes> replacements : {std::map<Bytes, Bytes>(), {{old_key, old_key}}}) {
+        try {
+            db_->WriteSynchronous(write_account_types, repository_key_, user, {new_type}, replacements);
+            FAIL();
+        } catch (const NotFoundException& e) {
+            EXPECT_STREQ("Was missing a replacement account_type_key.", e.what());
+        }
+    }
+    EXPECT_EQ("administrator",
+              db_->Read(account, repository_key_, user->GetAccountKey())->GetAccountType()->GetTitle());
+
+    db_->WriteSynchronous(write_account_types, repository_key_, user, {new_type},
+                          {{old_key, new_type->GetAccountTypeKey()}});
+    EXPECT_EQ("reader", db_->Read(account, repository_key_, user->GetAccountKey())->GetAccountType()->GetTitle());
+    Bytes key = db_->Read(access_key, repository_key_, registration_key);
+    Bytes account_key = db_->Read(account_key_from_access_key, repository_key_, key);
+    EXPECT_EQ("reader", db_->Read(account, repository_key_, account_key)->GetAccountType()->GetTitle());
+
+    // What an account has used is saved, but not the type that it was loaded with.
+    user->ReportDataUsed(1000);
+    user->Ban("spam", GetNow(), std::nullopt);
+    db_->WriteSynchronous(dirty_accounts, {{repository_key_, {user}}});
+    EXPECT_FALSE(user->IsDirty());
+    AccountPtr saved = db_->Read(account, repository_key_, user->GetAccountKey());
+    EXPECT_EQ("reader", saved->GetAccountType()->GetTitle());
+    EXPECT_THROW(saved->CheckFunctional(), InsufficientCredentialsException);
+}
+
+TEST_F(ServerDatabase, UpdatesHoldTheChangesOfTheirPeriod) {
+    AddRepository(FILE_REPOSITORY);
+    db_->WriteSynchronous(run, [](Sqlite& db) {
+        // 60,000 files with one tag, of which one file and two more mappings changed in another way.
+        db.Execute(
+            "WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 60000) INSERT INTO hashes (hash) "
+            "SELECT CAST(printf('%032d', i) AS BLOB) FROM n;");
+        db.Execute("INSERT INTO tags VALUES (7, 'tag');");
+        db.Execute(
+            "INSERT INTO repository_hash_id_map_2 SELECT master_hash_id + 100, master_hash_id, 1001 FROM hashes;");
+        db.Execute("INSERT INTO repository_tag_id_map_2 VALUES (3, 7, 1001);");
+        db.Execute("INSERT INTO current_mappings_2 SELECT 3, service_hash_id, 1, 1001 FROM repository_hash_id_map_2;");
+        db.Execute("INSERT INTO deleted_mappings_2 VALUES (4, 101, 1, 2000), (4, 102, 1, 2000), (4, 103, 1, 2001);");
+        db.Execute("INSERT INTO files_info VALUES (1, 100, 2, 30, 40, NULL, NULL, NULL);");
+        db.Execute("INSERT INTO current_files_2 VALUES (101, 1, 1000);");
+        db.Execute("INSERT INTO deleted_files_2 VALUES (102, 1, 1000), (103, 1, 999);");
+        db.Execute("INSERT INTO current_tag_parents_2 VALUES (3, 4, 1, 1001);");
+        db.Execute("INSERT INTO deleted_tag_siblings_2 VALUES (5, 6, 1, 1001);");
+    });
+    std::vector<Hash> hashes = db_->WriteSynchronous(create_update, repository_key_, 1000, 2000);
+    ASSERT_EQ(3u, hashes.size());
+
+    auto definitions = ReadUpdate<DefinitionsUpdate>(hashes[0]);
+    EXPECT_EQ(50001u, definitions->GetNumRows());
+    EXPECT_EQ(Hash(std::string(31, '0') + "1"), definitions->GetHashIdsToHashes().at(101));
+    EXPECT_EQ("tag", ReadUpdate<DefinitionsUpdate>(hashes[1])->GetTagIdsToTags().at(3));
+
+    auto content = ReadUpdate<ContentUpdate>(hashes[2]);
+    ContentUpdate::FileRow file{101, 100, static_cast<Mime>(2), 1000, 30, 40};
+    EXPECT_EQ(std::vector{file}, content->GetNewFiles());
+    EXPECT_EQ(std::vector<int64_t>{102}, content->GetDeletedFiles());
+    ASSERT_EQ(3u, content->GetNewMappings().size());
+    std::vector<size_t> sizes;
+    for (const auto& [tag_id, hash_ids] : content->GetNewMappings()) sizes.push_back(hash_ids.size());
+    EXPECT_EQ((std::vector<size_t>{25000, 25000, 10000}), sizes);
+    EXPECT_EQ((std::vector<ContentUpdate::MappingsRow>{{4, {101, 102}}}), content->GetDeletedMappings());
+    EXPECT_EQ((std::vector<ContentUpdate::TagPairRow>{{3, 4}}), content->GetNewTagParents());
+    EXPECT_EQ((std::vector<ContentUpdate::TagPairRow>{{5, 6}}), content->GetDeletedTagSiblings());
+
+    EXPECT_TRUE(db_->WriteSynchronous(create_update, repository_key_, 3000, 4000).empty());
+    EXPECT_EQ(3, Ask<int>("SELECT count(*) FROM updates_2;"));
+    EXPECT_EQ(static_cast<Mime>(2), db_->Read(service_has_file, repository_key_, Hash(std::string(31, '0') + "1")));
+    EXPECT_EQ(std::nullopt, db_->Read(service_has_file, repository_key_, Hash(std::string(31, '0') + "2")));
+    EXPECT_EQ(std::nullopt, db_->Read(service_has_file, repository_key_, Hash("unknown")));
+}
+
+TEST_F(ServerDatabase, AnUpdateIsInTheStoredIndexAtOnce) {
+    AddRepository(TAG_REPOSITORY);
+    auto get_service = [this] {
+        return std::static_pointer_cast<ServerServiceRepository>(db_->Read(services, {TAG_REPOSITORY})[0]);
+    };
+    auto live = get_service();
+    int64_t begin = live->GetMetadata()->GetNextUpdateBegin();
+    db_->WriteSynchronous(create_update, repository_key_, begin, begin + 1000);
+    db_->WriteSynchronous(dirty_services, {live});  // has not heard of it yet
+    EXPECT_EQ(begin + 1001, get_service()->GetMetadata()->GetNextUpdateBegin());
+    ServerServiceRepository::AppendUpdate(*live->GetMetadata(), {Hash("update")}, begin, begin + 1000);
+    db_->WriteSynchronous(dirty_services, {live});
+    EXPECT_TRUE(get_service()->HasUpdateHash(Hash("update")));
+}
+
+TEST_F(ServerDatabase, BacksUpWhileNobodyWrites) {
+    test::ShownErrors shown;
+    std::ofstream(db_->GetFilesDir() / "ab" / "file") << "content";
+    db_->Write(backup, false, std::make_shared<HeldFlag::Holder>(TG::server_busy));
+    EXPECT_TRUE(TG::server_busy);
+    GetAdministrator();
+    EXPECT_FALSE(TG::server_busy);
+    auto folder = folder_ / "server_backup";
+    EXPECT_TRUE(std::filesystem::exists(folder / "server_files" / "ab" / "file"));
+    EXPECT_TRUE(std::filesystem::exists(folder / "server.key"));
+    EXPECT_EQ(1, Sqlite((folder / "server.db").string()).QueryOne<int>("SELECT count(*) FROM services;"));
+    EXPECT_TRUE(shown.Get().empty());
+}
+
+TEST_F(ServerDatabase, AnalyzesEachTableOnceAMonth) {
+    db_->WriteSynchronous(analyze, MAINTENANCE_IDLE, GetNow() + 100);
+    int64_t analyzed = Ask<int64_t>("SELECT count(*) FROM analyze_timestamps;");
+    EXPECT_EQ(analyzed, Ask<int64_t>("SELECT count(DISTINCT name) FROM analyze_timestamps;"));
+    EXPECT_LT(10, analyzed);
+    EXPECT_FALSE(TG::server_busy);
+}
+
+TEST_F(ServerDatabase, OldExactTimestampsBecomePeriods) {
+    AddRepository(TAG_REPOSITORY);
+    int64_t begin = GetNow() + 1000;
+    db_->WriteSynchronous(create_update, repository_key_, begin, begin + 1000);
+    db_->WriteSynchronous(run, [&](Sqlite& db) {
+        db.Execute("INSERT INTO current_mappings_2 VALUES (1, 1, 1, ?), (1, 2, 1, ?);", begin + 500, begin + 1001);
+        db.Execute("UPDATE version SET version = 367;");
+    });
+    db_.reset();
+    test::TestClock clock(static_cast<double>(begin));  // each step waits for two seconds
+    Open();
+    EXPECT_TRUE(db_->IsDBUpdated());
+    EXPECT_EQ(begin + 1, Ask<int64_t>("SELECT mapping_timestamp FROM current_mappings_2 WHERE service_hash_id = 1;"));
+    EXPECT_EQ(begin + 1001,
+              Ask<int64_t>("SELECT mapping_timestamp FROM current_mappings_2 WHERE service_hash_id = 2;"));
+    db_.reset();
+}
+
+TEST_F(ServerDatabase, AccessKeysFromOtherProgramsStayGood) {
+    const Bytes key = GenerateKey();
+    db_.reset();
+    for (std::string file : {"server.db", "server.mappings.db", "server.master.db"}) {
+        Sqlite(folder_ / file).Execute("PRAGMA user_version = 0;");
+    }
+    Sqlite(folder_ / "server.db").Execute("UPDATE registration_keys SET access_key = ?;", key);
+    for (int starts = 0; starts < 2; ++starts) {
+        Open();
+        EXPECT_TRUE(db_->Read(verify_access_key, SERVER_ADMIN_KEY, key));
+        EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM registration_keys WHERE access_key = ?;", key));
+    }
+}
+
+TEST_F(ServerDatabase, RefusesHalfACertificate) {
+    db_.reset();
+    std::filesystem::remove(folder_ / "server.key");
+    EXPECT_THROW(Open(), DBException);
+}
+
+}  // namespace
+}  // namespace tarvel::server
