@@ -8,10 +8,10 @@ build += && cmake --build --preset $(1) $(if $(2),--target $(2))
 
 check = ctest --preset $(1) --parallel $$(nproc)
 
-.PHONY: run test asan tsan bench format
+.PHONY: run test asan tsan bench format lint
 
 run:
-	$(call build,release)
+	$(call build,release,client_program server_program)
 	@exec build/tarvel/client
 
 test:
@@ -30,3 +30,8 @@ bench:
 format:
 	@scripts/install-dependencies
 	@git ls-files '*.h' '*.cpp' | xargs clang-format-19 -i
+
+lint:
+	@scripts/install-dependencies clang-tidy-19
+	$(call build,debug)
+	@scripts/lint $(BASE)

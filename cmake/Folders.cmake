@@ -19,10 +19,13 @@ endfunction()
 set(standard_headers
     <algorithm> <array> <atomic> <charconv> <chrono> <cstdint> <deque> <exception> <filesystem> <functional> <map>
     <memory> <mutex> <optional> <ranges> <set> <span> <sstream> <stdexcept> <string> <string_view> <thread> <tuple>
-    <unordered_map> <unordered_set> <utility> <variant> <vector> <boost/json.hpp>)
-tarvel_precompiled(standard HEADERS ${standard_headers} LINKS Boost::json)
-tarvel_precompiled(window HEADERS ${standard_headers} <wx/wx.h> LINKS Boost::json package::wx)
-tarvel_precompiled(test HEADERS ${standard_headers} <gmock/gmock.h> <gtest/gtest.h> LINKS Boost::json GTest::gmock)
+    <unordered_map> <unordered_set> <utility> <variant> <vector> <boost/json.hpp> <fmt/format.h>)
+set(test_headers <gmock/gmock.h> <gtest/gtest.h>)
+tarvel_precompiled(standard HEADERS ${standard_headers} LINKS Boost::json fmt::fmt)
+tarvel_precompiled(window HEADERS ${standard_headers} <wx/wx.h> LINKS Boost::json fmt::fmt package::wx)
+tarvel_precompiled(test HEADERS ${standard_headers} ${test_headers} LINKS Boost::json fmt::fmt GTest::gmock)
+tarvel_precompiled(window_test HEADERS ${standard_headers} ${test_headers} <wx/wx.h>
+    LINKS Boost::json fmt::fmt GTest::gmock package::wx)
 
 function(tarvel_target_name out folder)
     string(REPLACE "/" "_" name "${folder}")
@@ -74,8 +77,23 @@ function(tarvel_library folder)
     add_dependencies(${name} ${name}_includes)
 endfunction()
 
+# tarvel_libraries(root IN_ORDER folder... USES folder... [LINKS package...] [PRECOMPILED standard|window])
+# A library for each folder under the root. Each may use those named before it.
+function(tarvel_libraries root)
+    cmake_parse_arguments(arg "" "PRECOMPILED" "IN_ORDER;USES;LINKS" ${ARGN})
+    foreach(folder ${arg_IN_ORDER})
+        tarvel_library(${root}/${folder} USES ${arg_USES} LINKS ${arg_LINKS} PRECOMPILED ${arg_PRECOMPILED})
+        set(arg_USES ${root}/${folder})
+    endforeach()
+endfunction()
+
 # Sets out to the library of a folder or of the nearest folder above it, or to all libraries without windows.
+# Windows are tested and measured in the whole client.
 function(tarvel_library_for out folder)
+    if(folder MATCHES "^client/gui(/|$)")
+        set(${out} client_gui_shell PARENT_SCOPE)
+        return()
+    endif()
     get_property(libraries GLOBAL PROPERTY tarvel_libraries)
     while(folder)
         tarvel_target_name(name ${folder})
@@ -85,7 +103,7 @@ function(tarvel_library_for out folder)
         endif()
         cmake_path(GET folder PARENT_PATH folder)
     endwhile()
-    list(REMOVE_ITEM libraries client_gui)
+    list(FILTER libraries EXCLUDE REGEX "^client_gui_")
     set(${out} ${libraries} PARENT_SCOPE)
 endfunction()
 
@@ -107,6 +125,7 @@ function(tarvel_program name)
     if(main)
         tarvel_target_name(library ${arg_USES})
         add_executable(${name}_program ${main})
+        add_dependencies(${name}_program installation_folder)
         target_link_libraries(${name}_program PRIVATE ${library})
         set_target_properties(${name}_program PROPERTIES
             OUTPUT_NAME ${name}
@@ -144,12 +163,54 @@ endfunction()
 file(WRITE "${CMAKE_BINARY_DIR}/tests.cmake" "include(\"${CMAKE_SOURCE_DIR}/cmake/TestSuites.cmake\")\n")
 set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES "${CMAKE_BINARY_DIR}/tests.cmake")
 
+# tarvel_test_support(name USES folder): the fixtures in tests/support/NAME/, for all tests and benchmarks that may use
+# that folder. Each such library may use those declared before it.
+function(tarvel_test_support name)
+    cmake_parse_arguments(arg "" "USES" "" ${ARGN})
+    file(GLOB sources CONFIGURE_DEPENDS "tests/support/${name}/*.cpp")
+    if(NOT sources)
+        return()
+    endif()
+    tarvel_target_name(library ${arg_USES})
+    add_library(test_support_${name} STATIC ${sources})
+    tarvel_link_for_tests(test_support_${name} ${library})
+    set_property(GLOBAL PROPERTY tarvel_test_support_${name} ${arg_USES})
+    set_property(GLOBAL APPEND PROPERTY tarvel_test_supports ${name})
+endfunction()
+
+# Links the target with the libraries, and with the fixtures that go with them. Later fixtures come first, so that the
+# main function of the window tests is the one that the linker finds.
+function(tarvel_link_for_tests target)
+    set(layers "")
+    foreach(library ${ARGN})
+        get_property(library_layers GLOBAL PROPERTY tarvel_layers_${library})
+        list(APPEND layers ${library_layers})
+    endforeach()
+    set(links test_support ${ARGN})
+    get_property(supports GLOBAL PROPERTY tarvel_test_supports)
+    foreach(support ${supports})
+        get_property(needed GLOBAL PROPERTY tarvel_test_support_${support})
+        if(needed IN_LIST layers)
+            list(PREPEND links test_support_${support})
+        endif()
+    endforeach()
+    target_link_libraries(${target} PUBLIC ${links})
+    if(client/gui/shell IN_LIST layers)
+        target_precompile_headers(${target} REUSE_FROM precompiled_window_test)
+    else()
+        target_precompile_headers(${target} REUSE_FROM precompiled_test)
+    endif()
+    if(client/controller IN_LIST layers)
+        add_dependencies(${target} installation_folder)
+    endif()
+endfunction()
+
 # Each folder under tests/ that holds sources is one program, linked with the library that it mirrors. Each of its test
 # suites is one entry for CTest, labelled with the folder's name.
 function(tarvel_tests)
     file(GLOB support CONFIGURE_DEPENDS "tests/support/*.cpp")
     add_library(test_support STATIC ${support})
-    target_link_libraries(test_support PUBLIC GTest::gmock)
+    target_link_libraries(test_support PUBLIC GTest::gmock fmt::fmt)
     target_precompile_headers(test_support REUSE_FROM precompiled_test)
 
     file(GLOB_RECURSE sources RELATIVE "${CMAKE_SOURCE_DIR}/tests" CONFIGURE_DEPENDS "tests/*.cpp")
@@ -166,8 +227,7 @@ function(tarvel_tests)
         tarvel_target_name(name ${folder})
         tarvel_library_for(library "${folder}")
         add_executable(test_${name} ${sources\ of\ ${folder}})
-        target_link_libraries(test_${name} PRIVATE test_support ${library})
-        target_precompile_headers(test_${name} REUSE_FROM precompiled_test)
+        tarvel_link_for_tests(test_${name} ${library})
         set_target_properties(test_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/tests")
         tarvel_at_test_time("tarvel_add_suites(${name} \"${CMAKE_BINARY_DIR}/tests/test_${name}\")")
     endforeach()
@@ -206,7 +266,7 @@ endfunction()
 # --- Benchmarks ---
 
 # Each .cpp under bench/ is one program, linked with the library that its folder mirrors. They are built on demand:
-# --target benchmarks, or one by name.
+# --target benchmarks, or one by name. They may use the fixtures of the tests.
 function(tarvel_benchmarks)
     add_custom_target(benchmarks)
     file(GLOB_RECURSE sources RELATIVE "${CMAKE_SOURCE_DIR}/bench" CONFIGURE_DEPENDS "bench/*.cpp")
@@ -216,8 +276,7 @@ function(tarvel_benchmarks)
         tarvel_target_name(name ${stem})
         tarvel_library_for(library "${folder}")
         add_executable(bench_${name} EXCLUDE_FROM_ALL "bench/${source}")
-        target_link_libraries(bench_${name} PRIVATE ${library} benchmark::benchmark)
-        target_precompile_headers(bench_${name} REUSE_FROM precompiled_standard)
+        tarvel_link_for_tests(bench_${name} ${library})
         set_target_properties(bench_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/bench")
         add_dependencies(benchmarks bench_${name})
     endforeach()

@@ -8,7 +8,8 @@ find_package(OpenSSL REQUIRED)
 find_package(SQLite3 REQUIRED)
 find_package(ZLIB REQUIRED)
 find_package(GTest CONFIG REQUIRED)
-find_package(benchmark CONFIG REQUIRED)
+find_package(fmt CONFIG REQUIRED)
+find_package(PkgConfig REQUIRED)
 
 # tarvel_package(NAME HEADER header [SUFFIX folder] LIBRARIES library...)
 # Makes package::NAME from a header to find and the libraries to link.
@@ -39,7 +40,8 @@ tarvel_package(webp HEADER webp/decode.h LIBRARIES webpdemux webp)
 tarvel_package(yaml HEADER yaml-cpp/yaml.h LIBRARIES yaml-cpp)
 
 find_package(wxWidgets 3.2 REQUIRED COMPONENTS core base adv html aui)
+pkg_check_modules(GTK REQUIRED IMPORTED_TARGET gtk+-3.0)  # with cairo, for what wxWidgets does not offer
 add_library(package::wx INTERFACE IMPORTED)
 target_include_directories(package::wx INTERFACE ${wxWidgets_INCLUDE_DIRS})
 target_compile_definitions(package::wx INTERFACE ${wxWidgets_DEFINITIONS})
-target_link_libraries(package::wx INTERFACE ${wxWidgets_LIBRARIES})
+target_link_libraries(package::wx INTERFACE ${wxWidgets_LIBRARIES} PkgConfig::GTK)

@@ -121,7 +121,7 @@ std::unique_ptr<TarvelDB> Controller::InitDB() {
 
 void Controller::InitModel() {
     TarvelController::InitModel();
-    services_.Set(Read(services, {}));
+    services_.Set(Read(action::services, {}));
     services_upnp_manager_ = std::make_unique<ServicesUPnPManager>(GetUPnPServices(services_.Get()));
     server_session_manager_ = std::make_shared<TarvelSessionManagerServer>(db());
     server_session_manager_->Start(publisher());
@@ -151,7 +151,7 @@ void Controller::InitView() {
     AddDaemonJob("sync_repositories", CallRepeating(5, 600, "sync_repositories", [this] { SyncRepositories(); }));
     AddDaemonJob("save_dirty_objects", CallRepeating(0, 30, "save_dirty_objects", [this] { SaveDirtyObjects(); }));
     AddDaemonJob("delete_orphans",
-                 CallRepeating(0, 86400, "delete_orphans", [this] { WriteSynchronous(delete_orphans); }));
+                 CallRepeating(0, 86400, "delete_orphans", [this] { WriteSynchronous(action::delete_orphans); }));
 }
 
 void Controller::ShutdownView() {
@@ -177,7 +177,7 @@ std::map<ServiceKey, Bytes> Controller::SetServices(const AccountPtr& account,
             replacements.push_back(live ? live->WithSettingsOf(*service) : service);
             service_keys.insert(service->GetServiceKey());
         }
-        access_keys = WriteSynchronous(write_services, account, replacements);
+        access_keys = WriteSynchronous(action::write_services, account, replacements);
         services_.Set(replacements);
     }
     server_session_manager_->KeepOnlyServices(service_keys);
@@ -237,9 +237,9 @@ void Controller::SaveDirtyObjects() {
     Lock lock(TG::dirty_object_lock);
     auto dirty = services_.Get();
     std::erase_if(dirty, [](const auto& service) { return !service->IsDirty(); });
-    if (!dirty.empty()) WriteSynchronous(dirty_services, std::move(dirty));
+    if (!dirty.empty()) WriteSynchronous(action::dirty_services, std::move(dirty));
     auto accounts = server_session_manager_->GetDirtyAccounts();
-    if (!accounts.empty()) WriteSynchronous(dirty_accounts, std::move(accounts));
+    if (!accounts.empty()) WriteSynchronous(action::dirty_accounts, std::move(accounts));
 }
 
 void Controller::SyncRepositories() {
@@ -249,7 +249,7 @@ void Controller::SyncRepositories() {
         if (!repository) continue;
         try {
             repository->Sync([this](const ServiceKey& service_key, int64_t begin, int64_t end) {
-                return WriteSynchronous(create_update, service_key, begin, end);
+                return WriteSynchronous(action::create_update, service_key, begin, end);
             });
         } catch (const ShutdownException&) {
             throw;
@@ -260,7 +260,7 @@ void Controller::SyncRepositories() {
 }
 
 void Controller::MaintainDB(MaintenanceMode mode, std::optional<int64_t>) {
-    WriteSynchronous(analyze, mode, GetNow() + 10);
+    WriteSynchronous(action::analyze, mode, GetNow() + 10);
 }
 
 }  // namespace tarvel::server

@@ -91,19 +91,20 @@ int main(int argc, char** argv) {
         db.ServeRun();
         db.Start();
         auto get_account = [&](const ServiceKey& service_key, const Bytes& key) {
-            return db.Read(account, service_key, db.Read(account_key_from_access_key, service_key, key));
+            return db.Read(action::account, service_key,
+                           db.Read(action::account_key_from_access_key, service_key, key));
         };
-        AccountPtr administrator =
-            get_account(SERVER_ADMIN_KEY,
-                        db.Read(access_key, SERVER_ADMIN_KEY, Bytes(std::string(DEFAULT_INITIAL_REGISTRATION_KEY))));
+        AccountPtr administrator = get_account(
+            SERVER_ADMIN_KEY,
+            db.Read(action::access_key, SERVER_ADMIN_KEY, Bytes(std::string(DEFAULT_INITIAL_REGISTRATION_KEY))));
         ServiceKey service_key = GenerateKey();
-        auto all = db.Read(services, {});
+        auto all = db.Read(action::services, {});
         all.push_back(ServerService::GenerateService(service_key, TAG_REPOSITORY, "large", 45871));
-        Bytes key = db.WriteSynchronous(write_services, administrator, all)[service_key];
+        Bytes key = db.WriteSynchronous(action::write_services, administrator, all)[service_key];
 
         double seconds = Time([&] {
             db.WriteSynchronous(run, [&](Sqlite& sqlite) { Generate(sqlite, num_mappings); });
-            db.WriteSynchronous(create_update, service_key, 1, 2);  // puts all of it on the disk
+            db.WriteSynchronous(action::create_update, service_key, 1, 2);  // puts all of it on the disk
         });
         std::printf("%lld mappings made in %.0f s\n", static_cast<long long>(num_mappings), seconds);
 
@@ -120,13 +121,13 @@ int main(int argc, char** argv) {
                 ids.push_back(sum);
             });
         });
-        seconds = Time([&] { db.WriteSynchronous(create_update, service_key, NEW, NEW + 1); });
+        seconds = Time([&] { db.WriteSynchronous(action::create_update, service_key, NEW, NEW + 1); });
         std::printf("an update of a million mappings: %.2f s, reading them alone %.2f s; %lld MB more memory\n",
                     seconds, floor, static_cast<long long>(GetMemory() - memory));
 
         auto sessions = std::make_shared<TarvelSessionManagerServer>(db);
         LiveServices live;
-        live.Set(db.Read(services, {}));
+        live.Set(db.Read(action::services, {}));
         SiteContext context{db, *sessions, live, FileStore(db.GetFilesDir()), {}, {}};
         auto site = MakeSite(live.Find(service_key), context);
         std::string session_key = sessions->AddSession(service_key, key).first.ToHex();

@@ -130,7 +130,7 @@ void Controller::BecomeTheOnlyInstance() {
         last_shutdown_was_bad_ = tarvel::LastShutdownWasBad(GetDBDir(), GetName());
         if (RecordRunningStart(GetDBDir(), GetName())) return;
 
-        pub(splash_set_status_text, "client already running");
+        pub(topic::splash_set_status_text, "client already running");
         bool wait = gui_thread_.CallBlocking([&gui = gui_] {
             return gui.AskYesNo({.title = "The client is already running.",
                                  .text = "It looks like another instance of this client is already running, so this "
@@ -145,7 +145,7 @@ void Controller::BecomeTheOnlyInstance() {
             throw ShutdownException("This client did not start, since another one is there.");
         }
         for (int i = 10; i > 0 && IsAlreadyRunning(GetDBDir(), GetName()); --i) {
-            pub(splash_set_status_text, "waiting " + std::to_string(i) + " seconds");
+            pub(topic::splash_set_status_text, "waiting " + std::to_string(i) + " seconds");
             if (closing_.Wait(1)) throw ShutdownException("Application shutting down!");
         }
     }
@@ -205,7 +205,7 @@ void Controller::THREADExitEverything() {
 // A fault in one part must not keep the other from being saved.
 void Controller::ShutdownEverything() {
     auto shut_down = [this](const char* title, const auto& part) {
-        pub(splash_set_title_text, title);
+        pub(topic::splash_set_title_text, title);
         try {
             part();
         } catch (const ShutdownException&) {
@@ -283,32 +283,32 @@ std::unique_ptr<TarvelDB> Controller::InitDB() {
 }
 
 void Controller::InitModel() {
-    pub(splash_set_title_text, "booting db…");
+    pub(topic::splash_set_title_text, "booting db…");
     TarvelController::InitModel();
 
-    pub(splash_set_status_text, "initialising managers");
-    pub(splash_set_status_subtext, "services");
+    pub(topic::splash_set_status_text, "initialising managers");
+    pub(topic::splash_set_status_subtext, "services");
     services_manager_->Refresh(db());
     SetServicesOfStoredObjects(services_manager_);
 
-    pub(splash_set_status_subtext, "options");
+    pub(topic::splash_set_status_subtext, "options");
     LoadOptions();
 
-    pub(splash_set_status_subtext, "client files");
+    pub(topic::splash_set_status_subtext, "client files");
     OpenFileStore();
 
-    pub(splash_set_status_subtext, "network");
+    pub(topic::splash_set_status_subtext, "network");
     client_api_manager_ = LoadManager<APIManager>("client api manager", "empty one");
     client_api_manager_->Start(publisher());
     local_booru_manager_ = std::make_shared<LocalBooruCache>(publisher(), db(), *services_manager_);
     local_booru_manager_->Start();
     file_viewing_stats_manager_ = std::make_unique<FileViewingStatsManager>(publisher(), db(), new_options_);
 
-    pub(splash_set_status_subtext, "tag censorship");
+    pub(topic::splash_set_status_subtext, "tag censorship");
     tag_censorship_manager_->Refresh(db());
-    pub(splash_set_status_subtext, "tag siblings");
+    pub(topic::splash_set_status_subtext, "tag siblings");
     tag_siblings_manager_->Refresh(db());
-    pub(splash_set_status_subtext, "tag parents");  // they follow the siblings
+    pub(topic::splash_set_status_subtext, "tag parents");  // they follow the siblings
     tag_parents_manager_->Refresh(db());
     undo_manager_ = std::make_shared<UndoManager>(publisher(), db(), *services_manager_);
     undo_manager_->Start();
@@ -347,7 +347,8 @@ template <class Manager>
 std::shared_ptr<Manager> Controller::LoadManager(const std::string& what, const std::string& replacement) {
     std::shared_ptr<Manager> manager;
     try {
-        if (auto stored = Read(serialisable, Manager::SERIALISABLE_TYPE)) manager = ExpectSerialisable<Manager>(stored);
+        if (auto stored = Read(action::serialisable, Manager::SERIALISABLE_TYPE))
+            manager = ExpectSerialisable<Manager>(stored);
     } catch (const ShutdownException&) {
         throw;
     } catch (const std::exception&) {
@@ -373,12 +374,12 @@ void Controller::LoadOptions() {
     LoadOrKeepDefaults(
         "older options",
         "The default ones are in force now, but the trash is not emptied until you set its limits again.", [&] {
-            *legacy = LegacyOptions::FromYaml(Read(options));
+            *legacy = LegacyOptions::FromYaml(Read(action::options));
             return true;
         });
     legacy_options_.Store(std::move(legacy));
     LoadOrKeepDefaults("options", "The default ones are in force now.", [this] {
-        auto stored = Read(serialisable, SERIALISABLE_TYPE_CLIENT_OPTIONS);
+        auto stored = Read(action::serialisable, SERIALISABLE_TYPE_CLIENT_OPTIONS);
         if (!stored) return false;
         auto [type, name, version, info] = StoredObject::From(*stored);
         new_options_.InitialiseFromSerialisableInfo(version, info);
@@ -391,7 +392,7 @@ void Controller::LoadOptions() {
         services_manager_->GetSurroundings().pause_repo_sync = legacy_options_.Load()->pause_repo_sync;
     };
     apply();
-    publisher().sub(notify_new_options, std::weak_ptr(services_manager_), apply);
+    publisher().sub(topic::notify_new_options, std::weak_ptr(services_manager_), apply);
 }
 
 void Controller::OpenFileStore() {
@@ -449,7 +450,7 @@ void Controller::SaveDirtyObjects() {
     if (!dirty.empty()) {
         save([&] {
             try {
-                WriteSynchronous(dirty_services, dirty);
+                WriteSynchronous(action::dirty_services, dirty);
             } catch (...) {
                 for (const auto& service : dirty) service->SetDirty();  // also when only the commit failed
                 throw;
@@ -461,7 +462,7 @@ void Controller::SaveDirtyObjects() {
             auto changes = manager->TakeChanges();
             if (!changes) return;
             try {
-                WriteSynchronous(write_serialisable, std::move(*changes));
+                WriteSynchronous(action::write_serialisable, std::move(*changes));
             } catch (...) {
                 manager->SetDirty();
                 throw;
@@ -489,7 +490,7 @@ void Controller::ProcessPubSub() {
 void Controller::CheckPassword() {
     auto digest = legacy_options_.Load()->password;
     if (!digest) return;
-    pub(splash_set_status_text, "waiting for password");
+    pub(topic::splash_set_status_text, "waiting for password");
     std::optional<std::string> password;
     do {
         password = gui_thread_.CallBlocking([&gui = gui_] { return gui.AskPassword(); });
@@ -499,7 +500,7 @@ void Controller::CheckPassword() {
 
 void Controller::InitView() {
     CheckPassword();
-    pub(splash_set_title_text, "booting gui…");
+    pub(topic::splash_set_title_text, "booting gui…");
     gui_thread_.CallBlocking([this] {
         gui_.CreateMainWindow(*this);
         ResetIdleTimer();
@@ -511,11 +512,11 @@ void Controller::InitView() {
     files_maintenance_manager_->Start();
 
     auto save = CallRepeating(0, 30, "save_dirty_objects", [this] { SaveDirtyObjects(); });
-    save->WakeOnPubSub(publisher(), important_dirt_to_clean);
+    save->WakeOnPubSub(publisher(), topic::important_dirt_to_clean);
     AddDaemonJob("save_dirty_objects", save);
     auto synchronise = CallRepeating(5, 3600, "synchronise_accounts", [this] { SynchroniseAccounts(); });
     synchronise->ShouldDelayOnWakeup(true);
-    synchronise->WakeOnPubSub(publisher(), notify_unknown_accounts);
+    synchronise->WakeOnPubSub(publisher(), topic::notify_unknown_accounts);
     AddDaemonJob("synchronise_accounts", synchronise);
     AddDaemonJob("flush_viewing_stats",
                  CallRepeating(5, 60, "flush_viewing_stats", [this] { file_viewing_stats_manager_->Flush(); }));
@@ -548,14 +549,14 @@ void Controller::ShowFirstMessages() {
 
 void Controller::WriteContentUpdates(const ServiceKeysToContentUpdates& updates) {
     undo_manager_->AddCommand(updates);
-    Write(content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates), true);
+    Write(action::content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates), true);
 }
 
 void Controller::SetServices(const std::vector<ServicePtr>& services) {
     CallToThread("services_upnp", [this, services] { services_upnp_manager_->SetServices(GetUPnPServices(services)); });
     {
         Lock lock(TG::dirty_object_lock);
-        WriteSynchronous(update_services, services);
+        WriteSynchronous(action::update_services, services);
         services_manager_->RefreshServices();
     }
     RestartClientServerServices();
@@ -603,12 +604,12 @@ void Controller::MaintainMemoryFast() {
 void Controller::MaintainMemorySlow() {
     TarvelController::MaintainMemorySlow();
     if (TimeHasPassed(last_page_change_ + 1800)) {
-        pub(delete_old_closed_pages);
+        pub(topic::delete_old_closed_pages);
         ResetPageChangeTimer();
     }
     auto megabytes = new_options_.GetNoneableInteger("disk_cache_maintenance_mb");
     if (megabytes && !TG::view_shutdown && TimeHasPassed(last_disk_cache_population_ + 3600)) {
-        Read(load_into_disk_cache, GetNow() + 2, *megabytes << 20, false);
+        Read(action::load_into_disk_cache, GetNow() + 2, *megabytes << 20, false);
         last_disk_cache_population_ = GetNow();
     }
 }
@@ -624,7 +625,7 @@ void Controller::ShutdownView() {
         // The main thread may be the one that waits for the daemons here, so they must not wait for it.
         gui_thread_.Close();
     } else {
-        pub(splash_set_status_text, "waiting for daemons to exit");
+        pub(topic::splash_set_status_text, "waiting for daemons to exit");
         ShutdownDaemons();
         if (TG::do_idle_shutdown_work) {
             try {
@@ -643,7 +644,7 @@ void Controller::ReportShutdownDaemonsStatus(const std::vector<std::string>& nam
     std::set<std::string> sorted(names.begin(), names.end());
     std::string text;
     for (const auto& name : sorted) text += (text.empty() ? "" : ", ") + name;
-    pub(splash_set_status_subtext, text);
+    pub(topic::splash_set_status_subtext, text);
 }
 
 }  // namespace tarvel::client

@@ -36,7 +36,7 @@ bool IdleState::CurrentlyIdle() {
         return false;
     }
     int64_t not_idle = NOT_IDLE;
-    if (idle_since_.compare_exchange_strong(not_idle, GetNow())) publisher_.pub(wake_daemons);
+    if (idle_since_.compare_exchange_strong(not_idle, GetNow())) publisher_.pub(topic::wake_daemons);
     return true;
 }
 
@@ -50,7 +50,7 @@ void IdleState::CheckMouseIdle(std::pair<int, int> position) {
     if (last_mouse_position_ && last_mouse_position_ != position) {
         bool was_idle = CurrentlyIdle();
         last_mouse_action_ = GetNow();
-        if (was_idle && !CurrentlyIdle()) publisher_.pub(set_status_bar_dirty);
+        if (was_idle && !CurrentlyIdle()) publisher_.pub(topic::set_status_bar_dirty);
     }
     last_mouse_position_ = position;
 }

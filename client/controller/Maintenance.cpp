@@ -18,29 +18,29 @@ void Maintenance::MaintainDB(MaintenanceMode mode, std::optional<int64_t> stop_t
     TarvelDB& db = client_.db;
     auto stop = [&] { return client_.should_stop(mode, stop_time); };
     if (stop()) return;
-    db.WriteSynchronous(maintain_similar_files_tree, nullptr, stop_time.value_or(GetNow() + 30));
+    db.WriteSynchronous(action::maintain_similar_files_tree, nullptr, stop_time.value_or(GetNow() + 30));
     if (stop()) return;
     if (client_.options.GetBoolean("maintain_similar_files_duplicate_pairs_during_idle")) {
         db.WriteSynchronous(
-            maintain_similar_files_search_for_potential_duplicates,
+            action::maintain_similar_files_search_for_potential_duplicates,
             static_cast<int>(client_.options.GetInteger("similar_files_duplicate_pairs_search_distance")), nullptr,
             stop_time.value_or(GetNow() + 60));
         if (stop()) return;
     }
-    db.WriteSynchronous(vacuum, mode, stop_time, false);
+    db.WriteSynchronous(action::vacuum, mode, stop_time, false);
     if (stop()) return;
-    db.WriteSynchronous(analyze, mode, stop_time, false);
+    db.WriteSynchronous(action::analyze, mode, stop_time, false);
     if (stop()) return;
     if (TimeHasPassed(last_service_info_cache_fatten_ + 1200)) FattenServiceInfo(mode, stop_time);
 }
 
 // Reading the counts of a service makes the database keep them, so that the user need not wait for them later.
 void Maintenance::FattenServiceInfo(MaintenanceMode mode, std::optional<int64_t> stop_time) {
-    client_.publisher.pub(splash_set_status_text, "fattening service info");
+    client_.publisher.pub(topic::splash_set_status_text, "fattening service info");
     for (const ServicePtr& service : client_.services.GetServices()) {
-        client_.publisher.pub(splash_set_status_subtext, service->GetName());
+        client_.publisher.pub(topic::splash_set_status_subtext, service->GetName());
         try {
-            client_.db.Read(service_info, service->GetServiceKey());
+            client_.db.Read(action::service_info, service->GetServiceKey());
         } catch (const DBException&) {  // such as for a service that was just deleted
         }
         if (client_.should_stop(mode, stop_time)) return;
@@ -55,13 +55,13 @@ int64_t Maintenance::GetShutdownStopTime() const {
 }
 
 std::vector<std::string> Maintenance::GetIdleShutdownWorkDue(int64_t stop_time) {
-    return client_.db.Read(maintenance_due, stop_time);
+    return client_.db.Read(action::maintenance_due, stop_time);
 }
 
 bool Maintenance::DecideOnShutdownWork(const Ask& ask) {
     auto options = client_.legacy_options.Load();
     if (options->idle_shutdown == IDLE_NOT_ON_SHUTDOWN) return false;
-    int64_t last_time = client_.db.Read(last_shutdown_work_time);
+    int64_t last_time = client_.db.Read(action::last_shutdown_work_time);
     if (!TimeHasPassed(last_time + client_.options.GetInteger("shutdown_work_period"))) return false;
     auto work = GetIdleShutdownWorkDue(GetShutdownStopTime());
     if (work.empty()) return false;
@@ -73,13 +73,13 @@ bool Maintenance::DecideOnShutdownWork(const Ask& ask) {
                            "be:\n";
     for (const std::string& text : work) question += "\n" + text;
     if (ask(question)) return true;
-    client_.db.WriteSynchronous(write_last_shutdown_work_time, GetNow());  // not asked again for a while
+    client_.db.WriteSynchronous(action::write_last_shutdown_work_time, GetNow());  // not asked again for a while
     return false;
 }
 
 void Maintenance::DoIdleShutdownWork() {
     MaintainDB(MAINTENANCE_SHUTDOWN, GetShutdownStopTime());
-    client_.db.WriteSynchronous(write_last_shutdown_work_time, GetNow());
+    client_.db.WriteSynchronous(action::write_last_shutdown_work_time, GetNow());
 }
 
 }  // namespace tarvel::client

@@ -12,12 +12,13 @@ void MaintainTrash(TarvelDB& db, const LegacyOptionsSnapshot& options, const std
     // Returns whether there were any.
     auto delete_oldest = [&](std::optional<int64_t> minimum_age) {
         CheckIfThreadShuttingDown();
-        std::vector<Hash> hashes = db.Read(trash_hashes, 10, minimum_age);
+        std::vector<Hash> hashes = db.Read(action::trash_hashes, 10, minimum_age);
         if (hashes.empty()) return false;
         wait_until_free();
         ContentUpdate update(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes(hashes.begin(), hashes.end()));
         ServiceKeysToContentUpdates updates{{TRASH_SERVICE_KEY, {update}}};
-        db.WriteSynchronous(content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates), true);
+        db.WriteSynchronous(action::content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates),
+                            true);
         SleepUnlessShuttingDown(2);
         return true;
     };
@@ -25,7 +26,8 @@ void MaintainTrash(TarvelDB& db, const LegacyOptionsSnapshot& options, const std
     auto limits = options.Load();
     if (limits->trash_max_size) {
         int64_t max_size = *limits->trash_max_size << 20;
-        while (db.Read(service_info, TRASH_SERVICE_KEY)[SERVICE_INFO_TOTAL_SIZE] > max_size && delete_oldest({})) {
+        while (db.Read(action::service_info, TRASH_SERVICE_KEY)[SERVICE_INFO_TOTAL_SIZE] > max_size &&
+               delete_oldest({})) {
         }
     }
     if (limits->trash_max_age) {

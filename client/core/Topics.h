@@ -15,6 +15,9 @@ class Service;
 // date; the "gui" topics follow, so that a view always finds them changed.
 using ContentUpdatesPtr = std::shared_ptr<const ServiceKeysToContentUpdates>;
 using ServiceUpdatesPtr = std::shared_ptr<const ServiceKeysToServiceUpdates>;
+
+namespace topic {
+
 inline constexpr Topic<ContentUpdatesPtr> content_updates_data{"content_updates_data"};
 inline constexpr Topic<ContentUpdatesPtr> content_updates_gui{"content_updates_gui"};
 inline constexpr Topic<ServiceUpdatesPtr> service_updates_data{"service_updates_data"};
@@ -54,4 +57,5 @@ inline constexpr Topic<std::string> splash_set_title_text{"splash_set_title_text
 inline constexpr Topic<std::string> splash_set_status_text{"splash_set_status_text"};
 inline constexpr Topic<std::string> splash_set_status_subtext{"splash_set_status_subtext"};
 
+}  // namespace topic
 }  // namespace tarvel::client

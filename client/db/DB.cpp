@@ -168,14 +168,14 @@ void DB::InitDiskCache() {
         PrintException(std::current_exception(), false);  // whoever needs the options tells the user
     }
     if (!seconds) return;
-    publisher_.pub(splash_set_status_text, "preparing disk cache");
+    publisher_.pub(topic::splash_set_status_text, "preparing disk cache");
     upkeep_.LoadIntoDiskCache(GetNow() + *seconds);
     connection_.Open();
 }
 
 void DB::InitCaches() {
-    publisher_.pub(splash_set_status_text, "preparing db caches");
-    publisher_.pub(splash_set_status_subtext, "services");
+    publisher_.pub(topic::splash_set_status_text, "preparing db caches");
+    publisher_.pub(topic::splash_set_status_subtext, "services");
     ForgetCached();
     if (std::exchange(has_started_, true)) {
         media_results_.DistrustIds();
@@ -247,7 +247,7 @@ void DB::ManageDBError(JobDatabase& job, std::exception_ptr error) {
 }
 
 void DB::publish_status_update() {
-    publisher_.pub(set_status_bar_dirty);
+    publisher_.pub(topic::set_status_bar_dirty);
 }
 
 }  // namespace tarvel::client

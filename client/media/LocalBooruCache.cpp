@@ -22,12 +22,12 @@ MediaResultPtr FindFile(const LocalBooruCache::Share& share, const Hash& hash) {
 }  // namespace
 
 void LocalBooruCache::Start() {
-    publisher_.sub(refresh_local_booru_shares, weak_from_this(), &LocalBooruCache::RefreshShares);
+    publisher_.sub(topic::refresh_local_booru_shares, weak_from_this(), &LocalBooruCache::RefreshShares);
     RefreshShares();
 }
 
 void LocalBooruCache::RefreshShares() {
-    std::vector<Bytes> share_keys = db_.Read(local_booru_share_keys);
+    std::vector<Bytes> share_keys = db_.Read(action::local_booru_share_keys);
     Lock lock(lock_);
     shares_.clear();
     for (const Bytes& share_key : share_keys) shares_.emplace(share_key, nullptr);
@@ -77,14 +77,14 @@ LocalBooruCache::SharePtr LocalBooruCache::GetShare(const Bytes& share_key) {
 }
 
 LocalBooruCache::SharePtr LocalBooruCache::Load(const Bytes& share_key) {
-    std::optional<YamlValue> record = db_.Read(local_booru_share, share_key);
+    std::optional<YamlValue> record = db_.Read(action::local_booru_share, share_key);
     if (!record) throw NotFoundException("Did not find that share on this booru.");
 
     auto share = std::make_shared<Share>();
     share->name = record->Get<std::string>("name");
     share->text = record->Get<std::string>("text");
     share->timeout = record->Get<std::optional<int64_t>>("timeout");
-    share->media_results = db_.Read(media_results, record->Get<std::vector<Hash>>("hashes"), true);
+    share->media_results = db_.Read(action::media_results, record->Get<std::vector<Hash>>("hashes"), true);
     for (const MediaResultPtr& media_result : share->media_results) {
         share->hashes_to_media_results.emplace(media_result->GetHash(), media_result);
     }

@@ -35,8 +35,8 @@ std::optional<ContentUpdateAction> GetInverse(ContentType data_type, ContentUpda
 }  // namespace
 
 void UndoManager::Start() {
-    publisher_.sub(undo, weak_from_this(), &UndoManager::Undo);
-    publisher_.sub(redo, weak_from_this(), &UndoManager::Redo);
+    publisher_.sub(topic::undo, weak_from_this(), &UndoManager::Undo);
+    publisher_.sub(topic::redo, weak_from_this(), &UndoManager::Redo);
 }
 
 void UndoManager::AddCommand(const ServiceKeysToContentUpdates& updates) {
@@ -57,7 +57,7 @@ void UndoManager::AddCommand(const ServiceKeysToContentUpdates& updates) {
                              std::make_shared<ServiceKeysToContentUpdates>(std::move(undone))});
         current_ = commands_.size();
     }
-    publisher_.pub(notify_new_undo);
+    publisher_.pub(topic::notify_new_undo);
 }
 
 void UndoManager::Undo() {
@@ -93,8 +93,8 @@ void UndoManager::Redo() {
 }
 
 void UndoManager::Write(const ContentUpdatesPtr& updates) {
-    db_.WriteSynchronous(content_updates, updates, true);
-    publisher_.pub(notify_new_undo);
+    db_.WriteSynchronous(action::content_updates, updates, true);
+    publisher_.pub(topic::notify_new_undo);
 }
 
 std::pair<std::optional<std::string>, std::optional<std::string>> UndoManager::GetUndoRedoStrings() const {

@@ -5,9 +5,12 @@ namespace tarvel {
 // The typed names at which separate parts of a program meet. Each is declared once, as a constant in a header, so that
 // the compiler checks both ends:
 //
-//     inline constexpr ReadAction<std::vector<HashId>(FileSearchContextPtr)> file_query_ids{"file_query_ids"};
-//     inline constexpr Topic<std::shared_ptr<const ServiceKeysToContentUpdates>>
-//     content_updates_gui{"content_updates_gui"};
+//     namespace action {
+//     inline constexpr ReadAction<std::string(Hash)> file_notes{"file_notes"};
+//     }
+//     namespace topic {
+//     inline constexpr Topic<ContentUpdatesPtr> content_updates_gui{"content_updates_gui"};
+//     }
 //
 // Arguments are values or shared_ptr<const T>: another thread reads them later. A name's address identifies it, so
 // always pass the constant itself, never a copy.
@@ -28,5 +31,11 @@ template <class... Arguments>
 struct Topic {
     const char* name;
 };
+
+// Within the client, topic::name also finds the foundation's topics.
+namespace topic {}
+namespace client::topic {
+using namespace tarvel::topic;
+}
 
 }  // namespace tarvel

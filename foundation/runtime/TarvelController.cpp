@@ -85,7 +85,7 @@ void TarvelController::InitModel() {
 void TarvelController::InitView() {
     auto maintain_db = CallRepeating(60, 300, "maintain_db", [this] { MaintainDB(MAINTENANCE_IDLE); });
     maintain_db->ShouldDelayOnWakeup(true);
-    maintain_db->WakeOnPubSub(publisher_, wake_idle_workers);
+    maintain_db->WakeOnPubSub(publisher_, topic::wake_idle_workers);
     AddDaemonJob("maintain_db", maintain_db);
 
     AddDaemonJob("sleep_check", CallRepeating(10, 120, "sleep_check", [this] { SleepCheck(); }));
@@ -99,7 +99,7 @@ void TarvelController::InitView() {
 void TarvelController::ShutdownView() {
     RaiseViewShutdown();
     try {
-        publisher_.pubimmediate(shutdown_topic);
+        publisher_.pubimmediate(topic::shutdown);
     } catch (...) {
         ShowException();
     }
@@ -185,7 +185,7 @@ void TarvelController::SimulateWakeFromSleepEvent() {
 
 void TarvelController::MaintainMemoryFast() {
     FlushPrinted();
-    pub(memory_maintenance_pulse);
+    pub(topic::memory_maintenance_pulse);
     schedulers_.ClearOutDead();
     publisher_.ClearOutDead();
 }
@@ -213,7 +213,7 @@ void TarvelController::WakeDaemon(const std::string& name) {
 std::shared_ptr<DAEMONWorker> TarvelController::StartDaemon(std::string name, std::function<void()> function,
                                                             DAEMONWorker::Settings settings) {
     auto daemon = std::make_shared<DAEMONWorker>(std::move(name), std::move(function), std::move(settings));
-    daemon->WakeOnPubSub(publisher_, wake_daemons);
+    daemon->WakeOnPubSub(publisher_, topic::wake_daemons);
     Lock lock(daemons_lock_);
     if (TG::view_shutdown) throw ShutdownException("Application shutting down!");
     daemon->Start();

@@ -53,59 +53,59 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
       files_(files_dir_) {
     MakeSureCertificateExists(cert_path_, key_path_);
 
-    Serve(services, std::bind_front(&ServiceTable::GetServices, &services_));
-    Serve(services_from_account, &DB::GetServicesFromAccount);
-    Serve(write_services, &DB::SetServices);
-    Serve(dirty_services, &DB::SaveServices);
+    Serve(action::services, std::bind_front(&ServiceTable::GetServices, &services_));
+    Serve(action::services_from_account, &DB::GetServicesFromAccount);
+    Serve(action::write_services, &DB::SetServices);
+    Serve(action::dirty_services, &DB::SaveServices);
 
-    ServeWriting(registration_keys, &DB::MakeRegistrationKeys);
-    ServeWriting(access_key, [this](const ServiceKey& service_key, const Bytes& registration_key) {
+    ServeWriting(action::registration_keys, &DB::MakeRegistrationKeys);
+    ServeWriting(action::access_key, [this](const ServiceKey& service_key, const Bytes& registration_key) {
         return accounts_.MakeAccessKey(services_.GetServiceId(service_key), registration_key);
     });
-    Serve(verify_access_key, [this](const ServiceKey& service_key, const Bytes& key) {
+    Serve(action::verify_access_key, [this](const ServiceKey& service_key, const Bytes& key) {
         return accounts_.VerifyAccessKey(services_.GetServiceId(service_key), key);
     });
-    Serve(account_key_from_access_key, [this](const ServiceKey& service_key, const Bytes& key) {
+    Serve(action::account_key_from_access_key, [this](const ServiceKey& service_key, const Bytes& key) {
         return accounts_.GetAccountKeyFromAccessKey(services_.GetServiceId(service_key), key);
     });
 
-    Serve(account, [this](const ServiceKey& service_key, const Bytes& account_key) {
+    Serve(action::account, [this](const ServiceKey& service_key, const Bytes& account_key) {
         return accounts_.GetAccount(accounts_.GetAccountId(services_.GetServiceId(service_key), account_key));
     });
-    Serve(dirty_accounts, &DB::SaveAccounts);
-    Serve(account_types, &DB::GetAccountTypes);
-    Serve(write_account_types, &DB::SetAccountTypes);
-    Serve(sessions, &DB::GetSessions);
-    Serve(session,
+    Serve(action::dirty_accounts, &DB::SaveAccounts);
+    Serve(action::account_types, &DB::GetAccountTypes);
+    Serve(action::write_account_types, &DB::SetAccountTypes);
+    Serve(action::sessions, &DB::GetSessions);
+    Serve(action::session,
           [this](const Bytes& session_key, const ServiceKey& service_key, const Bytes& account_key, int64_t expires) {
               int64_t service_id = services_.GetServiceId(service_key);
               accounts_.AddSession(session_key, service_id, accounts_.GetAccountId(service_id, account_key), expires);
           });
 
-    Serve(create_update, &DB::CreateUpdate);
-    Serve(service_has_file, [this](const ServiceKey& service_key, const Hash& hash) {
+    Serve(action::create_update, &DB::CreateUpdate);
+    Serve(action::service_has_file, [this](const ServiceKey& service_key, const Hash& hash) {
         return GetRepositoryTables(services_.GetServiceId(service_key)).GetCurrentFileMime(hash);
     });
 
-    Serve(file, &DB::AddFile);
-    Serve(update, &DB::ProcessUpdate);
-    Serve(account_info, &DB::GetAccountInfo);
-    Serve(petition, [this](const ServiceKey& service_key, const AccountPtr& account, ContentType content_type,
-                           ContentStatus status) {
+    Serve(action::file, &DB::AddFile);
+    Serve(action::update, &DB::ProcessUpdate);
+    Serve(action::account_info, &DB::GetAccountInfo);
+    Serve(action::petition, [this](const ServiceKey& service_key, const AccountPtr& account, ContentType content_type,
+                                   ContentStatus status) {
         account->CheckPermission(content_type, PERMISSION_ACTION_OVERRULE);
         return GetPetitions(service_key).GetPetition(content_type, status);
     });
-    Serve(num_petitions, [this](const ServiceKey& service_key, const AccountPtr& account) {
+    Serve(action::num_petitions, [this](const ServiceKey& service_key, const AccountPtr& account) {
         return GetPetitions(service_key).GetNumPetitions(*account);
     });
-    Serve(ip, [this](const ServiceKey& service_key, const AccountPtr& account, const Hash& hash) {
+    Serve(action::ip, [this](const ServiceKey& service_key, const AccountPtr& account, const Hash& hash) {
         account->CheckPermission(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_OVERRULE);
         return GetPetitions(service_key).GetIP(hash);
     });
 
-    Serve(analyze, &DB::Analyze);
-    Serve(backup, [this](bool skip_vacuum, const std::shared_ptr<HeldFlag::Holder>&) { Backup(skip_vacuum); });
-    Serve(delete_orphans, [] {});
+    Serve(action::analyze, &DB::Analyze);
+    Serve(action::backup, [this](bool skip_vacuum, const std::shared_ptr<HeldFlag::Holder>&) { Backup(skip_vacuum); });
+    Serve(action::delete_orphans, [] {});
 }
 
 // ---- files and schema
@@ -286,7 +286,7 @@ void DB::SetAccountTypes(const ServiceKey& service_key, const AccountPtr& accoun
                          const std::map<Bytes, Bytes>& replacement_keys) {
     account->CheckPermission(CONTENT_TYPE_ACCOUNT_TYPES, PERMISSION_ACTION_OVERRULE);
     accounts_.SetAccountTypes(services_.GetServiceId(service_key), account_types, replacement_keys);
-    pub_after_job(update_all_session_accounts, service_key);
+    pub_after_job(topic::update_all_session_accounts, service_key);
 }
 
 void DB::SaveAccounts(const std::map<ServiceKey, std::vector<AccountPtr>>& accounts) {

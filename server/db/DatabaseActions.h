@@ -36,6 +36,17 @@ using ServerServicePtr = std::shared_ptr<ServerService>;
 using AccountPtr = std::shared_ptr<repository::Account>;
 using AccountTypePtr = std::shared_ptr<const repository::AccountType>;
 
+struct StoredSession {
+    Bytes session_key;
+    ServiceKey service_key;
+    AccountPtr account;  // one object for all sessions of an account
+    int64_t expires;
+};
+
+using PetitionCount = std::tuple<ContentType, ContentStatus, int64_t>;
+
+namespace action {
+
 // ---- services
 
 inline constexpr ReadAction<std::vector<ServerServicePtr>(std::vector<ServiceType> types /* none: all */)> services{
@@ -71,17 +82,8 @@ inline constexpr WriteAction<void(ServiceKey, AccountPtr, std::vector<AccountTyp
                                   std::map<Bytes, Bytes> deletee_account_type_keys_to_new_account_type_keys)>
     write_account_types{"account_types"};
 
-// Published when the types of a service have changed: its accounts must be loaded anew.
-inline constexpr Topic<ServiceKey> update_all_session_accounts{"update_all_session_accounts"};
-
 // ---- sessions
 
-struct StoredSession {
-    Bytes session_key;
-    ServiceKey service_key;
-    AccountPtr account;  // one object for all sessions of an account
-    int64_t expires;
-};
 inline constexpr ReadAction<std::vector<StoredSession>(std::optional<ServiceKey> /* none: all */)> sessions{"sessions"};
 inline constexpr WriteAction<void(Bytes session_key, ServiceKey, Bytes account_key, int64_t expires)> session{
     "session"};
@@ -99,8 +101,6 @@ inline constexpr WriteAction<void(std::shared_ptr<ServerServiceRepositoryFile>, 
 inline constexpr WriteAction<void(ServiceKey, AccountPtr, std::shared_ptr<const repository::ClientToServerUpdate>,
                                   int64_t timestamp)>
     update{"update"};
-
-using PetitionCount = std::tuple<ContentType, ContentStatus, int64_t>;
 inline constexpr ReadAction<std::vector<PetitionCount>(ServiceKey, AccountPtr)> num_petitions{"num_petitions"};
 inline constexpr ReadAction<std::shared_ptr<repository::Petition>(ServiceKey, AccountPtr, ContentType, ContentStatus)>
     petition{"petition"};
@@ -113,4 +113,12 @@ inline constexpr WriteAction<void(MaintenanceMode, int64_t stop_time)> analyze{"
 inline constexpr WriteAction<void(bool skip_vacuum, std::shared_ptr<HeldFlag::Holder> busy)> backup{"backup"};
 inline constexpr WriteAction<void()> delete_orphans{"delete_orphans"};
 
+}  // namespace action
+
+namespace topic {
+using namespace tarvel::topic;
+
+// Published when the types of a service have changed: its accounts must be loaded anew.
+inline constexpr Topic<ServiceKey> update_all_session_accounts{"update_all_session_accounts"};
+}  // namespace topic
 }  // namespace tarvel::server

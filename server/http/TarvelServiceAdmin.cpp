@@ -40,7 +40,7 @@ public:
     ResponseContext ThreadDoPOSTJob(TarvelRequest& request) override {
         request.tarvel_account->CheckPermission(CONTENT_TYPE_SERVICES, PERMISSION_ACTION_OVERRULE);
         bool skip_vacuum = request.parsed_request_args.GetValue<bool>("skip_vacuum", false);
-        context_.db.Write(backup, skip_vacuum, std::make_shared<HeldFlag::Holder>(TG::server_busy));
+        context_.db.Write(action::backup, skip_vacuum, std::make_shared<HeldFlag::Holder>(TG::server_busy));
         return ResponseContext(200);
     }
 };
@@ -49,7 +49,7 @@ class TarvelResourceRestrictedServices : public TarvelResourceRestricted {
 public:
     using TarvelResourceRestricted::TarvelResourceRestricted;
     ResponseContext ThreadDoGETJob(TarvelRequest& request) override {
-        return AnswerWith("services", context_.db.Read(services_from_account, request.tarvel_account));
+        return AnswerWith("services", context_.db.Read(action::services_from_account, request.tarvel_account));
     }
     ResponseContext ThreadDoPOSTJob(TarvelRequest& request) override {
         request.tarvel_account->CheckPermission(CONTENT_TYPE_SERVICES, PERMISSION_ACTION_OVERRULE);

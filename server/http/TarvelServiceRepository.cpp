@@ -15,7 +15,8 @@ class TarvelResourceRestrictedNumPetitions : public TarvelResourceRestricted {
 public:
     using TarvelResourceRestricted::TarvelResourceRestricted;
     ResponseContext ThreadDoGETJob(TarvelRequest& request) override {
-        return AnswerWith("num_petitions", context_.db.Read(num_petitions, GetServiceKey(), request.tarvel_account));
+        return AnswerWith("num_petitions",
+                          context_.db.Read(action::num_petitions, GetServiceKey(), request.tarvel_account));
     }
 };
 
@@ -25,8 +26,8 @@ public:
     ResponseContext ThreadDoGETJob(TarvelRequest& request) override {
         auto content_type = request.parsed_request_args.Get<ContentType>("content_type");
         auto status = request.parsed_request_args.Get<ContentStatus>("status");
-        return AnswerWith("petition",
-                          context_.db.Read(petition, GetServiceKey(), request.tarvel_account, content_type, status));
+        return AnswerWith("petition", context_.db.Read(action::petition, GetServiceKey(), request.tarvel_account,
+                                                       content_type, status));
     }
 };
 
@@ -46,7 +47,7 @@ public:
             request.parsed_request_args.Get<repository::ClientToServerUpdate>("client_to_server_update");
         auto repository = GetLiveService<ServerServiceRepository>();
         ServerServiceRepository::UploadStamp stamp(*repository);
-        context_.db.WriteSynchronous(update, GetServiceKey(), request.tarvel_account,
+        context_.db.WriteSynchronous(action::update, GetServiceKey(), request.tarvel_account,
                                      std::move(client_to_server_update), stamp.GetTimestamp());
         return ResponseContext(200);
     }

@@ -19,7 +19,7 @@ public:
     ResponseContext ThreadDoGETJob(TarvelRequest& request) override {
         CheckBandwidth();
         Hash hash = request.parsed_request_args.Get<Bytes>("hash");
-        auto mime = context_.db.Read(service_has_file, GetServiceKey(), hash);
+        auto mime = context_.db.Read(action::service_has_file, GetServiceKey(), hash);
         if (!mime) throw NotFoundException("File not found on this service!");
         return ResponseContext(200, *mime, context_.files.GetFilePath(hash));
     }
@@ -39,7 +39,7 @@ public:
         std::optional<std::string> uploader_ip;
         if (repository->LogUploaderIPs()) uploader_ip = request.client_address;
         ServerServiceRepository::UploadStamp stamp(*repository);
-        context_.db.WriteSynchronous(file, repository, uploader, std::move(upload), std::move(uploader_ip),
+        context_.db.WriteSynchronous(action::file, repository, uploader, std::move(upload), std::move(uploader_ip),
                                      stamp.GetTimestamp());
         return ResponseContext(200);
     }
@@ -67,7 +67,7 @@ public:
     ResponseContext ThreadDoGETJob(TarvelRequest& request) override {
         CheckBandwidth();
         Hash hash = request.parsed_request_args.Get<Bytes>("hash");
-        auto mime = context_.db.Read(service_has_file, GetServiceKey(), hash);
+        auto mime = context_.db.Read(action::service_has_file, GetServiceKey(), hash);
         if (!mime) throw NotFoundException("Thumbnail not found on this service!");
         if (!Contains(MIMES_WITH_THUMBNAILS, *mime)) {
             throw NotFoundException("That mime should not have a thumbnail!");
@@ -81,7 +81,7 @@ public:
     using TarvelResourceRestricted::TarvelResourceRestricted;
     ResponseContext ThreadDoGETJob(TarvelRequest& request) override {
         Hash hash = request.parsed_request_args.Get<Bytes>("hash");
-        auto [address, timestamp] = context_.db.Read(ip, GetServiceKey(), request.tarvel_account, hash);
+        auto [address, timestamp] = context_.db.Read(action::ip, GetServiceKey(), request.tarvel_account, hash);
         SerialisableDictionary answer;
         answer.Set("ip", address);
         answer.Set("timestamp", timestamp);

@@ -17,7 +17,7 @@ public:
     using TarvelResourceTarvelNetwork::TarvelResourceTarvelNetwork;
     ResponseContext ThreadDoGETJob(TarvelRequest& request) override {
         Bytes registration_key = request.parsed_request_args.Get<Bytes>("registration_key");
-        return AnswerWith("access_key", context_.db.Read(access_key, GetServiceKey(), registration_key));
+        return AnswerWith("access_key", context_.db.Read(action::access_key, GetServiceKey(), registration_key));
     }
 };
 
@@ -26,7 +26,7 @@ public:
     using TarvelResourceTarvelNetwork::TarvelResourceTarvelNetwork;
     ResponseContext ThreadDoGETJob(TarvelRequest& request) override {
         Bytes key = *ParseTarvelNetworkAccessKey(request);
-        return AnswerWith("verified", context_.db.Read(verify_access_key, GetServiceKey(), key));
+        return AnswerWith("verified", context_.db.Read(action::verify_access_key, GetServiceKey(), key));
     }
 };
 
@@ -62,9 +62,9 @@ public:
         if (!subject->HasAccountKey()) {
             throw MissingCredentialsException("I was expecting an account key, but did not get one!");
         }
-        AccountPtr subject_account = context_.db.Read(account, GetServiceKey(), subject->GetAccountKey());
-        return AnswerWith("account_info",
-                          context_.db.Read(account_info, GetServiceKey(), request.tarvel_account, subject_account));
+        AccountPtr subject_account = context_.db.Read(action::account, GetServiceKey(), subject->GetAccountKey());
+        return AnswerWith("account_info", context_.db.Read(action::account_info, GetServiceKey(),
+                                                           request.tarvel_account, subject_account));
     }
 };
 
@@ -72,13 +72,14 @@ class TarvelResourceRestrictedAccountTypes : public TarvelResourceRestricted {
 public:
     using TarvelResourceRestricted::TarvelResourceRestricted;
     ResponseContext ThreadDoGETJob(TarvelRequest& request) override {
-        return AnswerWith("account_types", context_.db.Read(account_types, GetServiceKey(), request.tarvel_account));
+        return AnswerWith("account_types",
+                          context_.db.Read(action::account_types, GetServiceKey(), request.tarvel_account));
     }
     ResponseContext ThreadDoPOSTJob(TarvelRequest& request) override {
         const auto& arguments = request.parsed_request_args;
         auto types = arguments.Get<std::vector<AccountTypePtr>>("account_types");
-        context_.db.WriteSynchronous(write_account_types, GetServiceKey(), request.tarvel_account, std::move(types),
-                                     GetReplacements(arguments));
+        context_.db.WriteSynchronous(action::write_account_types, GetServiceKey(), request.tarvel_account,
+                                     std::move(types), GetReplacements(arguments));
         context_.session_manager.RefreshAccounts(GetServiceKey());
         return ResponseContext(200);
     }
@@ -103,7 +104,7 @@ public:
         auto account_type_key = arguments.Get<Bytes>("account_type_key");
         auto expires = arguments.GetOptional<int64_t>("expires");
         return AnswerWith("registration_keys",
-                          context_.db.Read(registration_keys, GetServiceKey(), request.tarvel_account, num,
+                          context_.db.Read(action::registration_keys, GetServiceKey(), request.tarvel_account, num,
                                            account_type_key, expires));
     }
 };

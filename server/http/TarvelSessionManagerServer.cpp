@@ -12,7 +12,8 @@ namespace tarvel::server {
 
 void TarvelSessionManagerServer::Start(Publisher& publisher) {
     RefreshAllAccounts();
-    publisher.sub(update_all_session_accounts, weak_from_this(), &TarvelSessionManagerServer::RefreshAllAccounts);
+    publisher.sub(topic::update_all_session_accounts, weak_from_this(),
+                  &TarvelSessionManagerServer::RefreshAllAccounts);
 }
 
 std::pair<Bytes, int64_t> TarvelSessionManagerServer::AddSession(const ServiceKey& service_key,
@@ -21,7 +22,7 @@ std::pair<Bytes, int64_t> TarvelSessionManagerServer::AddSession(const ServiceKe
     AccountPtr account = FindAccount(service_key, access_key);
     Bytes session_key = GenerateKey();
     int64_t expires = GetNow() + SESSION_LIFETIME;
-    db_.Write(session, session_key, service_key, account->GetAccountKey(), expires);
+    db_.Write(action::session, session_key, service_key, account->GetAccountKey(), expires);
 
     Lock lock(lock_);
     service_keys_to_accounts_[service_key].sessions[session_key] = {account->GetAccountKey(), expires};
@@ -48,14 +49,14 @@ AccountPtr TarvelSessionManagerServer::GetAccountFromAccessKey(const ServiceKey&
 }
 
 AccountPtr TarvelSessionManagerServer::FindAccount(const ServiceKey& service_key, const Bytes& access_key) {
-    Bytes account_key = db_.Read(account_key_from_access_key, service_key, access_key);
+    Bytes account_key = db_.Read(action::account_key_from_access_key, service_key, access_key);
     {
         Lock lock(lock_);
         const auto& accounts = service_keys_to_accounts_[service_key].accounts;
         auto known = accounts.find(account_key);
         if (known != accounts.end()) return known->second;
     }
-    AccountPtr loaded = db_.Read(account, service_key, account_key);
+    AccountPtr loaded = db_.Read(action::account, service_key, account_key);
     // Another request may have been faster; its object counts.
     Lock lock(lock_);
     return service_keys_to_accounts_[service_key].accounts.try_emplace(account_key, std::move(loaded)).first->second;
@@ -77,7 +78,7 @@ void TarvelSessionManagerServer::SaveDirtyAccounts(const std::optional<ServiceKe
     if (service_key) std::erase_if(dirty, [&](const auto& service) { return service.first != *service_key; });
     if (dirty.empty()) return;
     try {
-        db_.WriteSynchronous(dirty_accounts, std::move(dirty));
+        db_.WriteSynchronous(action::dirty_accounts, std::move(dirty));
     } catch (const TarvelException&) {
         // New permissions matter more than a little usage.
         PrintException(std::current_exception(), false);
@@ -96,7 +97,8 @@ void TarvelSessionManagerServer::RefreshAccounts(const ServiceKey& service_key) 
         }
     }
     std::unordered_map<Bytes, AccountPtr> accounts;
-    for (const Bytes& account_key : account_keys) accounts[account_key] = db_.Read(account, service_key, account_key);
+    for (const Bytes& account_key : account_keys)
+        accounts[account_key] = db_.Read(action::account, service_key, account_key);
 
     Lock lock(lock_);
     service_keys_to_accounts_[service_key].accounts = std::move(accounts);
@@ -107,7 +109,7 @@ void TarvelSessionManagerServer::RefreshAllAccounts(std::optional<ServiceKey> se
     WriteLock loading(loading_);
     SaveDirtyAccounts(service_key);
     std::unordered_map<ServiceKey, ServiceAccounts> loaded;
-    for (StoredSession& session : db_.Read(sessions, service_key)) {
+    for (StoredSession& session : db_.Read(action::sessions, service_key)) {
         auto& [sessions, accounts] = loaded[session.service_key];
         const Bytes& account_key = session.account->GetAccountKey();
         sessions[std::move(session.session_key)] = {account_key, session.expires};

@@ -33,9 +33,9 @@ protected:
 
     // The account that claims the server.
     static AccountPtr Claim(Controller& controller) {
-        Bytes key = controller.Read(access_key, SERVER_ADMIN_KEY, Bytes("my key"));
-        Bytes account_key = controller.Read(account_key_from_access_key, SERVER_ADMIN_KEY, key);
-        return controller.Read(account, SERVER_ADMIN_KEY, account_key);
+        Bytes key = controller.Read(action::access_key, SERVER_ADMIN_KEY, Bytes("my key"));
+        Bytes account_key = controller.Read(action::account_key_from_access_key, SERVER_ADMIN_KEY, key);
+        return controller.Read(action::account, SERVER_ADMIN_KEY, account_key);
     }
 
     test::TemporaryFolder folder_;
@@ -48,7 +48,7 @@ TEST_F(ServerController, ReplacesItsServicesWholeOrNotAtAll) {
     AccountPtr administrator = Claim(controller);
     auto certificate = folder_ / "server.crt";
 
-    auto admin = controller.Read(services, {}).front();
+    auto admin = controller.Read(action::services, {}).front();
     int admin_port = FindFreePort(), repository_port = FindFreePort();
     admin->SetPort(admin_port);
     ServiceKey repository_key = GenerateKey();
@@ -72,10 +72,10 @@ TEST_F(ServerController, ReplacesItsServicesWholeOrNotAtAll) {
     EXPECT_THROW(controller.SetServices(repository::Account::GenerateUnknownAccount(), {admin}),
                  InsufficientCredentialsException);
     EXPECT_FALSE(LocalPortInUse(admin_port));
-    EXPECT_EQ(controller.Read(services, {}).size(), 1);
+    EXPECT_EQ(controller.Read(action::services, {}).size(), 1);
 
     auto access_keys = controller.SetServices(administrator, {admin, make_repository(repository_port)});
-    EXPECT_TRUE(controller.Read(verify_access_key, repository_key, access_keys.at(repository_key)));
+    EXPECT_TRUE(controller.Read(action::verify_access_key, repository_key, access_keys.at(repository_key)));
     EXPECT_EQ(SendLocalRequest(repository_port, "GET", "/", certificate).status, 200);
     EXPECT_EQ(SendLocalRequest(admin_port, "GET", "/busy", certificate).body, "0");
 
@@ -100,7 +100,7 @@ TEST_F(ServerController, ProgramStartsStopsAndRestarts) {
         Controller controller(folder_.path(), "my key");
         controller.Start();
         controller.InitModel();
-        auto admin = controller.Read(services, {}).front();
+        auto admin = controller.Read(action::services, {}).front();
         admin->SetPort(port);
         controller.SetServices(Claim(controller), {admin});
     }

@@ -64,17 +64,19 @@ protected:
     }
 
     AccountPtr GetAdministrator() {
-        Bytes key = db_->Read(access_key, SERVER_ADMIN_KEY, Bytes("open"));
-        return db_->Read(account, SERVER_ADMIN_KEY, db_->Read(account_key_from_access_key, SERVER_ADMIN_KEY, key));
+        Bytes key = db_->Read(action::access_key, SERVER_ADMIN_KEY, Bytes("open"));
+        return db_->Read(action::account, SERVER_ADMIN_KEY,
+                         db_->Read(action::account_key_from_access_key, SERVER_ADMIN_KEY, key));
     }
 
     // Adds a repository and gives its administrator.
     AccountPtr AddRepository(ServiceType service_type) {
         if (!administrator_) administrator_ = GetAdministrator();
-        auto services = db_->Read(tarvel::server::services, {});
+        auto services = db_->Read(action::services, {});
         services.push_back(ServerService::GenerateService(repository_key_, service_type, "repository", 45871));
-        Bytes key = db_->WriteSynchronous(write_services, administrator_, services).at(repository_key_);
-        return db_->Read(account, repository_key_, db_->Read(account_key_from_access_key, repository_key_, key));
+        Bytes key = db_->WriteSynchronous(action::write_services, administrator_, services).at(repository_key_);
+        return db_->Read(action::account, repository_key_,
+                         db_->Read(action::account_key_from_access_key, repository_key_, key));
     }
 
     template <class Update>
@@ -94,25 +96,26 @@ protected:
 };
 
 TEST_F(ServerDatabase, NewServerIsClaimedByItsFirstAdministrator) {
-    auto services = db_->Read(tarvel::server::services, {});
+    auto services = db_->Read(action::services, {});
     ASSERT_EQ(1u, services.size());
     EXPECT_EQ("server admin", services[0]->GetName());
     EXPECT_EQ(45870, services[0]->GetPort());
     EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM accounts;"));
 
-    Bytes first = db_->Read(access_key, SERVER_ADMIN_KEY, Bytes("open"));
-    Bytes second = db_->Read(access_key, SERVER_ADMIN_KEY, Bytes("open"));
-    EXPECT_FALSE(db_->Read(verify_access_key, SERVER_ADMIN_KEY, first));
-    EXPECT_TRUE(db_->Read(verify_access_key, SERVER_ADMIN_KEY, second));
-    EXPECT_THROW(db_->Read(account_key_from_access_key, SERVER_ADMIN_KEY, first), InsufficientCredentialsException);
-    Bytes account_key = db_->Read(account_key_from_access_key, SERVER_ADMIN_KEY, second);
-    EXPECT_EQ(account_key, db_->Read(account_key_from_access_key, SERVER_ADMIN_KEY, second));
-    EXPECT_TRUE(db_->Read(verify_access_key, SERVER_ADMIN_KEY, second));
-    EXPECT_THROW(db_->Read(access_key, SERVER_ADMIN_KEY, Bytes("open")), InsufficientCredentialsException);
+    Bytes first = db_->Read(action::access_key, SERVER_ADMIN_KEY, Bytes("open"));
+    Bytes second = db_->Read(action::access_key, SERVER_ADMIN_KEY, Bytes("open"));
+    EXPECT_FALSE(db_->Read(action::verify_access_key, SERVER_ADMIN_KEY, first));
+    EXPECT_TRUE(db_->Read(action::verify_access_key, SERVER_ADMIN_KEY, second));
+    EXPECT_THROW(db_->Read(action::account_key_from_access_key, SERVER_ADMIN_KEY, first),
+                 InsufficientCredentialsException);
+    Bytes account_key = db_->Read(action::account_key_from_access_key, SERVER_ADMIN_KEY, second);
+    EXPECT_EQ(account_key, db_->Read(action::account_key_from_access_key, SERVER_ADMIN_KEY, second));
+    EXPECT_TRUE(db_->Read(action::verify_access_key, SERVER_ADMIN_KEY, second));
+    EXPECT_THROW(db_->Read(action::access_key, SERVER_ADMIN_KEY, Bytes("open")), InsufficientCredentialsException);
 
-    AccountPtr administrator = db_->Read(account, SERVER_ADMIN_KEY, account_key);
+    AccountPtr administrator = db_->Read(action::account, SERVER_ADMIN_KEY, account_key);
     EXPECT_TRUE(administrator->HasPermission(CONTENT_TYPE_SERVICES, PERMISSION_ACTION_OVERRULE));
-    EXPECT_THROW(db_->Read(account, SERVER_ADMIN_KEY, Bytes("other")), InsufficientCredentialsException);
+    EXPECT_THROW(db_->Read(action::account, SERVER_ADMIN_KEY, Bytes("other")), InsufficientCredentialsException);
     // No key that lets somebody in stands in the files.
     EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM accounts WHERE hashed_access_key = ?;", second));
 }
@@ -120,66 +123,67 @@ TEST_F(ServerDatabase, NewServerIsClaimedByItsFirstAdministrator) {
 TEST_F(ServerDatabase, ServicesComeAndGoWithAllTheyHave) {
     int64_t tables = Ask<int64_t>("SELECT count(*) FROM sqlite_master;");
     AccountPtr user = AddRepository(TAG_REPOSITORY);
-    EXPECT_THROW(db_->Read(services_from_account, user), InsufficientCredentialsException);
-    EXPECT_THROW(db_->Read(account, SERVER_ADMIN_KEY, user->GetAccountKey()), InsufficientCredentialsException);
-    db_->WriteSynchronous(session, GenerateKey(), repository_key_, user->GetAccountKey(), GetNow() + 100);
-    db_->WriteSynchronous(session, GenerateKey(), repository_key_, user->GetAccountKey(), GetNow() + 100);
-    db_->WriteSynchronous(session, GenerateKey(), repository_key_, user->GetAccountKey(), GetNow() - 100);
+    EXPECT_THROW(db_->Read(action::services_from_account, user), InsufficientCredentialsException);
+    EXPECT_THROW(db_->Read(action::account, SERVER_ADMIN_KEY, user->GetAccountKey()), InsufficientCredentialsException);
+    db_->WriteSynchronous(action::session, GenerateKey(), repository_key_, user->GetAccountKey(), GetNow() + 100);
+    db_->WriteSynchronous(action::session, GenerateKey(), repository_key_, user->GetAccountKey(), GetNow() + 100);
+    db_->WriteSynchronous(action::session, GenerateKey(), repository_key_, user->GetAccountKey(), GetNow() - 100);
 
     Open();
-    auto sessions = db_->Read(tarvel::server::sessions, std::nullopt);
+    auto sessions = db_->Read(action::sessions, std::nullopt);
     ASSERT_EQ(2u, sessions.size());
     EXPECT_EQ(sessions[0].account, sessions[1].account);
     EXPECT_EQ(repository_key_, sessions[0].service_key);
 
-    auto services = db_->Read(services_from_account, administrator_);
+    auto services = db_->Read(action::services_from_account, administrator_);
     services[1]->SetName("new name");
-    db_->WriteSynchronous(write_services, administrator_, services);
-    EXPECT_EQ("new name", db_->Read(tarvel::server::services, {TAG_REPOSITORY})[0]->GetName());
+    db_->WriteSynchronous(action::write_services, administrator_, services);
+    EXPECT_EQ("new name", db_->Read(action::services, {TAG_REPOSITORY})[0]->GetName());
     services.pop_back();
-    db_->WriteSynchronous(write_services, administrator_, services);
+    db_->WriteSynchronous(action::write_services, administrator_, services);
     EXPECT_EQ(tables, Ask<int64_t>("SELECT count(*) FROM sqlite_master;"));
     EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM accounts;"));
-    EXPECT_TRUE(db_->Read(tarvel::server::sessions, repository_key_).empty());
-    EXPECT_THROW(db_->Read(service_has_file, repository_key_, Hash("x")), DataMissing);
-    db_->WriteSynchronous(dirty_accounts, {{repository_key_, {user}}});  // still in somebody's hands
+    EXPECT_TRUE(db_->Read(action::sessions, repository_key_).empty());
+    EXPECT_THROW(db_->Read(action::service_has_file, repository_key_, Hash("x")), DataMissing);
+    db_->WriteSynchronous(action::dirty_accounts, {{repository_key_, {user}}});  // still in somebody's hands
 }
 
 TEST_F(ServerDatabase, DeletedAccountTypesPassTheirAccountsOn) {
     AccountPtr user = AddRepository(TAG_REPOSITORY);
-    auto types = db_->Read(account_types, repository_key_, user);
+    auto types = db_->Read(action::account_types, repository_key_, user);
     ASSERT_EQ(1u, types.size());
     Bytes old_key = types[0]->GetAccountTypeKey();
-    Bytes registration_key = db_->Read(registration_keys, repository_key_, user, 2, old_key, std::nullopt)[1];
-    EXPECT_THROW(db_->Read(registration_keys, repository_key_, user, 1000000000, old_key, std::nullopt),
+    Bytes registration_key = db_->Read(action::registration_keys, repository_key_, user, 2, old_key, std::nullopt)[1];
+    EXPECT_THROW(db_->Read(action::registration_keys, repository_key_, user, 1000000000, old_key, std::nullopt),
                  BadRequestException);
 
     auto new_type = AccountType::GenerateNewAccountTypeFromParameters(
         "reader", {{CONTENT_TYPE_ACCOUNT_TYPES, PERMISSION_ACTION_OVERRULE}}, std::make_shared<BandwidthRules>());
     for (std::map<Bytes, Bytes> replacements : {std::map<Bytes, Bytes>(), {{old_key, old_key}}}) {
         try {
-            db_->WriteSynchronous(write_account_types, repository_key_, user, {new_type}, replacements);
+            db_->WriteSynchronous(action::write_account_types, repository_key_, user, {new_type}, replacements);
             FAIL();
         } catch (const NotFoundException& e) {
             EXPECT_STREQ("Was missing a replacement account_type_key.", e.what());
         }
     }
     EXPECT_EQ("administrator",
-              db_->Read(account, repository_key_, user->GetAccountKey())->GetAccountType()->GetTitle());
+              db_->Read(action::account, repository_key_, user->GetAccountKey())->GetAccountType()->GetTitle());
 
-    db_->WriteSynchronous(write_account_types, repository_key_, user, {new_type},
+    db_->WriteSynchronous(action::write_account_types, repository_key_, user, {new_type},
                           {{old_key, new_type->GetAccountTypeKey()}});
-    EXPECT_EQ("reader", db_->Read(account, repository_key_, user->GetAccountKey())->GetAccountType()->GetTitle());
-    Bytes key = db_->Read(access_key, repository_key_, registration_key);
-    Bytes account_key = db_->Read(account_key_from_access_key, repository_key_, key);
-    EXPECT_EQ("reader", db_->Read(account, repository_key_, account_key)->GetAccountType()->GetTitle());
+    EXPECT_EQ("reader",
+              db_->Read(action::account, repository_key_, user->GetAccountKey())->GetAccountType()->GetTitle());
+    Bytes key = db_->Read(action::access_key, repository_key_, registration_key);
+    Bytes account_key = db_->Read(action::account_key_from_access_key, repository_key_, key);
+    EXPECT_EQ("reader", db_->Read(action::account, repository_key_, account_key)->GetAccountType()->GetTitle());
 
     // What an account has used is saved, but not the type that it was loaded with.
     user->ReportDataUsed(1000);
     user->Ban("spam", GetNow(), std::nullopt);
-    db_->WriteSynchronous(dirty_accounts, {{repository_key_, {user}}});
+    db_->WriteSynchronous(action::dirty_accounts, {{repository_key_, {user}}});
     EXPECT_FALSE(user->IsDirty());
-    AccountPtr saved = db_->Read(account, repository_key_, user->GetAccountKey());
+    AccountPtr saved = db_->Read(action::account, repository_key_, user->GetAccountKey());
     EXPECT_EQ("reader", saved->GetAccountType()->GetTitle());
     EXPECT_THROW(saved->CheckFunctional(), InsufficientCredentialsException);
 }
@@ -203,7 +207,7 @@ TEST_F(ServerDatabase, UpdatesHoldTheChangesOfTheirPeriod) {
         db.Execute("INSERT INTO current_tag_parents_2 VALUES (3, 4, 1, 1001);");
         db.Execute("INSERT INTO deleted_tag_siblings_2 VALUES (5, 6, 1, 1001);");
     });
-    std::vector<Hash> hashes = db_->WriteSynchronous(create_update, repository_key_, 1000, 2000);
+    std::vector<Hash> hashes = db_->WriteSynchronous(action::create_update, repository_key_, 1000, 2000);
     ASSERT_EQ(3u, hashes.size());
 
     auto definitions = ReadUpdate<DefinitionsUpdate>(hashes[0]);
@@ -223,32 +227,33 @@ TEST_F(ServerDatabase, UpdatesHoldTheChangesOfTheirPeriod) {
     EXPECT_EQ((std::vector<ContentUpdate::TagPairRow>{{3, 4}}), content->GetNewTagParents());
     EXPECT_EQ((std::vector<ContentUpdate::TagPairRow>{{5, 6}}), content->GetDeletedTagSiblings());
 
-    EXPECT_TRUE(db_->WriteSynchronous(create_update, repository_key_, 3000, 4000).empty());
+    EXPECT_TRUE(db_->WriteSynchronous(action::create_update, repository_key_, 3000, 4000).empty());
     EXPECT_EQ(3, Ask<int>("SELECT count(*) FROM updates_2;"));
-    EXPECT_EQ(static_cast<Mime>(2), db_->Read(service_has_file, repository_key_, Hash(std::string(31, '0') + "1")));
-    EXPECT_EQ(std::nullopt, db_->Read(service_has_file, repository_key_, Hash(std::string(31, '0') + "2")));
-    EXPECT_EQ(std::nullopt, db_->Read(service_has_file, repository_key_, Hash("unknown")));
+    EXPECT_EQ(static_cast<Mime>(2),
+              db_->Read(action::service_has_file, repository_key_, Hash(std::string(31, '0') + "1")));
+    EXPECT_EQ(std::nullopt, db_->Read(action::service_has_file, repository_key_, Hash(std::string(31, '0') + "2")));
+    EXPECT_EQ(std::nullopt, db_->Read(action::service_has_file, repository_key_, Hash("unknown")));
 }
 
 TEST_F(ServerDatabase, AnUpdateIsInTheStoredIndexAtOnce) {
     AddRepository(TAG_REPOSITORY);
     auto get_service = [this] {
-        return std::static_pointer_cast<ServerServiceRepository>(db_->Read(services, {TAG_REPOSITORY})[0]);
+        return std::static_pointer_cast<ServerServiceRepository>(db_->Read(action::services, {TAG_REPOSITORY})[0]);
     };
     auto live = get_service();
     int64_t begin = live->GetMetadata()->GetNextUpdateBegin();
-    db_->WriteSynchronous(create_update, repository_key_, begin, begin + 1000);
-    db_->WriteSynchronous(dirty_services, {live});  // has not heard of it yet
+    db_->WriteSynchronous(action::create_update, repository_key_, begin, begin + 1000);
+    db_->WriteSynchronous(action::dirty_services, {live});  // has not heard of it yet
     EXPECT_EQ(begin + 1001, get_service()->GetMetadata()->GetNextUpdateBegin());
     ServerServiceRepository::AppendUpdate(*live->GetMetadata(), {Hash("update")}, begin, begin + 1000);
-    db_->WriteSynchronous(dirty_services, {live});
+    db_->WriteSynchronous(action::dirty_services, {live});
     EXPECT_TRUE(get_service()->HasUpdateHash(Hash("update")));
 }
 
 TEST_F(ServerDatabase, BacksUpWhileNobodyWrites) {
     test::ShownErrors shown;
     std::ofstream(db_->GetFilesDir() / "ab" / "file") << "content";
-    db_->Write(backup, false, std::make_shared<HeldFlag::Holder>(TG::server_busy));
+    db_->Write(action::backup, false, std::make_shared<HeldFlag::Holder>(TG::server_busy));
     EXPECT_TRUE(TG::server_busy);
     GetAdministrator();
     EXPECT_FALSE(TG::server_busy);
@@ -260,7 +265,7 @@ TEST_F(ServerDatabase, BacksUpWhileNobodyWrites) {
 }
 
 TEST_F(ServerDatabase, AnalyzesEachTableOnceAMonth) {
-    db_->WriteSynchronous(analyze, MAINTENANCE_IDLE, GetNow() + 100);
+    db_->WriteSynchronous(action::analyze, MAINTENANCE_IDLE, GetNow() + 100);
     int64_t analyzed = Ask<int64_t>("SELECT count(*) FROM analyze_timestamps;");
     EXPECT_EQ(analyzed, Ask<int64_t>("SELECT count(DISTINCT name) FROM analyze_timestamps;"));
     EXPECT_LT(10, analyzed);
@@ -270,7 +275,7 @@ TEST_F(ServerDatabase, AnalyzesEachTableOnceAMonth) {
 TEST_F(ServerDatabase, OldExactTimestampsBecomePeriods) {
     AddRepository(TAG_REPOSITORY);
     int64_t begin = GetNow() + 1000;
-    db_->WriteSynchronous(create_update, repository_key_, begin, begin + 1000);
+    db_->WriteSynchronous(action::create_update, repository_key_, begin, begin + 1000);
     db_->WriteSynchronous(run, [&](Sqlite& db) {
         db.Execute("INSERT INTO current_mappings_2 VALUES (1, 1, 1, ?), (1, 2, 1, ?);", begin + 500, begin + 1001);
         db.Execute("UPDATE version SET version = 367;");
@@ -294,7 +299,7 @@ TEST_F(ServerDatabase, AccessKeysFromOtherProgramsStayGood) {
     Sqlite(folder_ / "server.db").Execute("UPDATE registration_keys SET access_key = ?;", key);
     for (int starts = 0; starts < 2; ++starts) {
         Open();
-        EXPECT_TRUE(db_->Read(verify_access_key, SERVER_ADMIN_KEY, key));
+        EXPECT_TRUE(db_->Read(action::verify_access_key, SERVER_ADMIN_KEY, key));
         EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM registration_keys WHERE access_key = ?;", key));
     }
 }

@@ -221,7 +221,7 @@ TEST_F(RepositoryLife, IsSharedModeratedBackedUpAndRestored) {
         controller.Start();
         controller.InitModel();
         troll_account->Ban("spam", 1, std::nullopt);
-        controller.WriteSynchronous(dirty_accounts, {{services_[1]->GetServiceKey(), {troll_account}}});
+        controller.WriteSynchronous(action::dirty_accounts, {{services_[1]->GetServiceKey(), {troll_account}}});
     });
     server_.Start({tag_port_, file_port_});
     EXPECT_THAT(troll.TryGet("metadata", With("since", 0)),

@@ -24,15 +24,15 @@ class AccountsDB : public TarvelDB {
 public:
     AccountsDB(Publisher& publisher, Workers& workers, const std::filesystem::path& folder)
         : TarvelDB(publisher, workers, folder, "accounts") {
-        Serve(account_key_from_access_key, [](const ServiceKey&, const Bytes& access_key) {
+        Serve(action::account_key_from_access_key, [](const ServiceKey&, const Bytes& access_key) {
             if (!access_key.str().starts_with("access ")) throw InsufficientCredentialsException("unknown");
             return Bytes(access_key.str().substr(7));
         });
-        Serve(account, [this](const ServiceKey&, const Bytes& account_key) { return Load(account_key); });
-        Serve(session,
+        Serve(action::account, [this](const ServiceKey&, const Bytes& account_key) { return Load(account_key); });
+        Serve(action::session,
               [this](const Bytes& session_key, const ServiceKey& service_key, const Bytes& account_key,
                      int64_t expires) { stored_.push_back({session_key, service_key, Load(account_key), expires}); });
-        Serve(sessions, [this](const std::optional<ServiceKey>& service_key) {
+        Serve(action::sessions, [this](const std::optional<ServiceKey>& service_key) {
             std::vector<StoredSession> result;
             for (StoredSession stored : stored_) {
                 stored.account = Load(stored.account->GetAccountKey());
@@ -40,7 +40,7 @@ public:
             }
             return result;
         });
-        Serve(dirty_accounts, [this](const std::map<ServiceKey, std::vector<AccountPtr>>& accounts) {
+        Serve(action::dirty_accounts, [this](const std::map<ServiceKey, std::vector<AccountPtr>>& accounts) {
             for (const auto& [service_key, dirty] : accounts) {
                 for (const AccountPtr& account : dirty) {
                     account->SetClean();
@@ -122,7 +122,7 @@ TEST_F(SessionManager, ChangedTypesReachCachedAccountsWithoutLosingTheirUsage) {
     EXPECT_THAT(manager->GetDirtyAccounts(), testing::SizeIs(2));
 
     db.title_ = "new type";
-    publisher.pub(update_all_session_accounts, SERVICE);
+    publisher.pub(topic::update_all_session_accounts, SERVICE);
     publisher.Process();
     EXPECT_THAT(db.saved_, testing::ElementsAre(Bytes("a")));
     EXPECT_EQ(manager->GetAccount(SERVICE, session_key)->GetAccountType()->GetTitle(), "new type");

@@ -45,13 +45,15 @@ protected:
         RegisterNetworkObjects();
         db_.Start();
 
-        Bytes key = db_.Read(access_key, SERVER_ADMIN_KEY, Bytes(std::string(DEFAULT_INITIAL_REGISTRATION_KEY)));
+        Bytes key =
+            db_.Read(action::access_key, SERVER_ADMIN_KEY, Bytes(std::string(DEFAULT_INITIAL_REGISTRATION_KEY)));
         AccountPtr server_admin = GetAccount(SERVER_ADMIN_KEY, key);
-        auto all = db_.Read(services, {});
+        auto all = db_.Read(action::services, {});
         service_ = std::static_pointer_cast<ServerServiceRepositoryFile>(
             ServerService::GenerateService(service_key_, FILE_REPOSITORY, "all", 45871));
         all.push_back(service_);
-        moderator_ = GetAccount(service_key_, db_.WriteSynchronous(write_services, server_admin, all).at(service_key_));
+        moderator_ =
+            GetAccount(service_key_, db_.WriteSynchronous(action::write_services, server_admin, all).at(service_key_));
         stamp_ = service_->GetMetadata()->GetNextUpdateBegin() + 1;
         petitioner_ = AddAccount(PERMISSION_ACTION_PETITION);
         creator_ = AddAccount(PERMISSION_ACTION_CREATE);
@@ -69,26 +71,26 @@ protected:
     }
 
     AccountPtr GetAccount(const ServiceKey& service_key, const Bytes& key) {
-        return db_.Read(account, service_key, db_.Read(account_key_from_access_key, service_key, key));
+        return db_.Read(action::account, service_key, db_.Read(action::account_key_from_access_key, service_key, key));
     }
 
     AccountPtr AddAccount(PermissionAction action) {
         AccountType::Permissions permissions;
         for (ContentType content_type : REPOSITORY_CONTENT_TYPES) permissions[content_type] = action;
-        auto types = db_.Read(account_types, service_key_, moderator_);
+        auto types = db_.Read(action::account_types, service_key_, moderator_);
         types.push_back(
             AccountType::GenerateNewAccountTypeFromParameters("type", permissions, std::make_shared<BandwidthRules>()));
-        db_.WriteSynchronous(write_account_types, service_key_, moderator_, types, {});
-        Bytes key = db_.Read(registration_keys, service_key_, moderator_, 1, types.back()->GetAccountTypeKey(),
+        db_.WriteSynchronous(action::write_account_types, service_key_, moderator_, types, {});
+        Bytes key = db_.Read(action::registration_keys, service_key_, moderator_, 1, types.back()->GetAccountTypeKey(),
                              std::nullopt)[0];
-        return GetAccount(service_key_, db_.Read(access_key, service_key_, key));
+        return GetAccount(service_key_, db_.Read(action::access_key, service_key_, key));
     }
 
     void Send(const AccountPtr& account, ContentUpdateAction action, const Content& content,
               const std::string& reason = "reason") {
         auto sent = std::make_shared<ClientToServerUpdate>();
         sent->AddContent(action, std::make_shared<Content>(content), reason);
-        db_.WriteSynchronous(update, service_key_, account, sent, stamp_);
+        db_.WriteSynchronous(action::update, service_key_, account, sent, stamp_);
     }
 
     static Content Mappings(const std::string& tag, const std::vector<int>& files) {
@@ -114,14 +116,14 @@ protected:
         return upload;
     }
     void Upload(const AccountPtr& account, int number, std::optional<std::string> ip = std::nullopt) {
-        db_.WriteSynchronous(file, service_, account, MakeUpload(number), ip, stamp_);
+        db_.WriteSynchronous(action::file, service_, account, MakeUpload(number), ip, stamp_);
     }
 
     // What the clients learn of the changes since the last call: "+tag: 1 2", "-child > parent" and the like.
     std::vector<std::string> Publish() {
         std::vector<std::string> changes;
         auto add = [&](char sign, const std::string& text) { changes.push_back(sign + text); };
-        for (const Hash& hash : db_.WriteSynchronous(create_update, service_key_, stamp_, stamp_)) {
+        for (const Hash& hash : db_.WriteSynchronous(action::create_update, service_key_, stamp_, stamp_)) {
             std::ifstream stored(store_.GetFilePath(hash), std::ios::binary);
             auto object = CreateFromNetworkBytes(Bytes(std::string(std::istreambuf_iterator<char>(stored), {})));
             if (auto definitions = std::dynamic_pointer_cast<DefinitionsUpdate>(object)) {
@@ -158,11 +160,11 @@ protected:
     }
 
     int64_t GetScore(const AccountPtr& account) {
-        return db_.Read(account_info, service_key_, moderator_, account).at("petition_score");
+        return db_.Read(action::account_info, service_key_, moderator_, account).at("petition_score");
     }
 
     std::vector<std::string> GetPetition(ContentType content_type, ContentStatus status) {
-        auto found = db_.Read(petition, service_key_, moderator_, content_type, status);
+        auto found = db_.Read(action::petition, service_key_, moderator_, content_type, status);
         std::vector<std::string> texts;
         for (const ContentPtr& content : found->GetContents()) texts.push_back(content->ToString());
         return texts;
@@ -262,10 +264,10 @@ TEST_F(Uploads, FilesAreStoredOnceAndByPermission) {
     EXPECT_THAT(Publish(), ElementsAre("+file 1"));
     EXPECT_EQ(std::filesystem::file_size(store_.GetFilePath(GetHash(1))), 1u);
     EXPECT_TRUE(std::filesystem::exists(store_.GetThumbnailPath(GetHash(1))));
-    EXPECT_EQ(db_.Read(ip, service_key_, moderator_, GetHash(1)),
+    EXPECT_EQ(db_.Read(action::ip, service_key_, moderator_, GetHash(1)),
               (std::pair<std::string, int64_t>("1.2.3.4", stamp_ - 2)));
-    EXPECT_THROW(db_.Read(ip, service_key_, creator_, GetHash(1)), InsufficientCredentialsException);
-    EXPECT_THROW(db_.Read(ip, service_key_, moderator_, GetHash(2)), NotFoundException);
+    EXPECT_THROW(db_.Read(action::ip, service_key_, creator_, GetHash(1)), InsufficientCredentialsException);
+    EXPECT_THROW(db_.Read(action::ip, service_key_, moderator_, GetHash(2)), NotFoundException);
 
     // A file that got lost comes back with the next upload.
     std::filesystem::remove(store_.GetFilePath(GetHash(1)));
@@ -291,7 +293,7 @@ TEST_F(Uploads, FilesAreStoredOnceAndByPermission) {
     EXPECT_THAT(Publish(), IsEmpty());
     Upload(moderator_, 2);
     EXPECT_THAT(Publish(), ElementsAre("+file 2"));
-    EXPECT_THAT(db_.Read(account_info, service_key_, moderator_, creator_),
+    EXPECT_THAT(db_.Read(action::account_info, service_key_, moderator_, creator_),
                 ElementsAre(testing::Pair("num_files", 1), testing::Pair("num_files_bytes", 1),
                             testing::Pair("num_mappings", 0), testing::Pair("petition_score", 0)));
 }
@@ -315,7 +317,7 @@ TEST_F(Uploads, AFullRepositoryTakesFilesOfItsModeratorsOnly) {
 TEST_F(Uploads, ModeratorsSeeWhatBelongsTogether) {
     EXPECT_THROW(GetPetition(CONTENT_TYPE_FILES, CONTENT_STATUS_PETITIONED), NotFoundException);
     EXPECT_THROW(GetPetition(CONTENT_TYPE_ACCOUNTS, CONTENT_STATUS_PETITIONED), BadRequestException);
-    EXPECT_THROW(db_.Read(petition, service_key_, creator_, CONTENT_TYPE_FILES, CONTENT_STATUS_PETITIONED),
+    EXPECT_THROW(db_.Read(action::petition, service_key_, creator_, CONTENT_TYPE_FILES, CONTENT_STATUS_PETITIONED),
                  InsufficientCredentialsException);
 
     const std::pair<const char*, std::vector<int>> mappings[] = {
@@ -337,20 +339,21 @@ TEST_F(Uploads, ModeratorsSeeWhatBelongsTogether) {
 
     Send(petitioner_, CONTENT_UPDATE_PEND, Sibling("x", "y"), "typo");
     Send(petitioner_, CONTENT_UPDATE_PEND, Sibling("x", "z"), "typo");  // replaces the first
-    auto found = db_.Read(petition, service_key_, moderator_, CONTENT_TYPE_TAG_SIBLINGS, CONTENT_STATUS_PENDING);
+    auto found =
+        db_.Read(action::petition, service_key_, moderator_, CONTENT_TYPE_TAG_SIBLINGS, CONTENT_STATUS_PENDING);
     EXPECT_EQ(found->GetReason(), "typo");
     EXPECT_EQ(found->GetAction(), CONTENT_UPDATE_PEND);
     EXPECT_EQ(found->GetPetitionerAccount()->GetAccountKey(), petitioner_->GetAccountKey());
     EXPECT_THAT(GetPetition(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_STATUS_PENDING), ElementsAre("SIBLING: \"x\" -> \"z\""));
 
-    EXPECT_THAT(db_.Read(num_petitions, service_key_, moderator_),
+    EXPECT_THAT(db_.Read(action::num_petitions, service_key_, moderator_),
                 ElementsAre(PetitionCount(CONTENT_TYPE_FILES, CONTENT_STATUS_PETITIONED, 0),
                             PetitionCount(CONTENT_TYPE_MAPPINGS, CONTENT_STATUS_PETITIONED, 5),
                             PetitionCount(CONTENT_TYPE_TAG_PARENTS, CONTENT_STATUS_PENDING, 0),
                             PetitionCount(CONTENT_TYPE_TAG_PARENTS, CONTENT_STATUS_PETITIONED, 0),
                             PetitionCount(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_STATUS_PENDING, 1),
                             PetitionCount(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_STATUS_PETITIONED, 0)));
-    EXPECT_THAT(db_.Read(num_petitions, service_key_, creator_), IsEmpty());
+    EXPECT_THAT(db_.Read(action::num_petitions, service_key_, creator_), IsEmpty());
 }
 
 }  // namespace

@@ -67,16 +67,16 @@ void SwitchOn(TarvelDB& db) {
     access_key = permissions->GetAccessKey().ToHex();
     APIManager manager;
     manager.AddAccess(permissions);
-    db.WriteSynchronous(write_serialisable, StoredObject::From(manager));
+    db.WriteSynchronous(action::write_serialisable, StoredObject::From(manager));
 
-    auto all = db.Read(services, {});
+    auto all = db.Read(action::services, {});
     for (auto& service : all) {
         if (service->GetServiceType() != CLIENT_API_SERVICE) continue;
         auto settings = GenerateDefaultServiceDictionary(CLIENT_API_SERVICE);
         settings.Set("port", PORT);
         service = GenerateService(service->GetServiceKey(), CLIENT_API_SERVICE, service->GetName(), settings);
     }
-    db.WriteSynchronous(update_services, all);
+    db.WriteSynchronous(action::update_services, all);
 }
 
 struct Floors {
@@ -99,8 +99,8 @@ Floors MeasureDatabase(TarvelDB& db) {
     query.sort_by = std::make_shared<const MediaSort>(SORT_FILES_BY_IMPORT_TIME, SORT_DESC);
     for (int i = 0; i < 20; ++i) {
         auto hash_ids = ChooseFiles(random);
-        floors.metadata = std::min(floors.metadata, Time([&] { db.Read(media_results_from_ids, hash_ids); }));
-        floors.search = std::min(floors.search, Time([&] { db.Read(file_query_ids, query); }));
+        floors.metadata = std::min(floors.metadata, Time([&] { db.Read(action::media_results_from_ids, hash_ids); }));
+        floors.search = std::min(floors.search, Time([&] { db.Read(action::file_query_ids, query); }));
     }
     return floors;
 }

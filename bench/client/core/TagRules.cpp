@@ -57,7 +57,7 @@ public:
     Rows(Publisher& publisher, Workers& workers, const std::filesystem::path& folder,
          const ServiceKeysToStatusesToPairs& pairs)
         : TarvelDB(publisher, workers, folder, "rows", {.minimum_free_space = 0}) {
-        Serve(tag_siblings, [&pairs](const std::optional<ServiceKey>&) { return pairs; });
+        Serve(action::tag_siblings, [&pairs](const std::optional<ServiceKey>&) { return pairs; });
     }
     ~Rows() override { Stop(); }
 

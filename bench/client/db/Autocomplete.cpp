@@ -33,8 +33,8 @@ int main(int argc, char** argv) {
         query.file_service_key = LOCAL_FILE_SERVICE_KEY;
         query.search_text = text;
         size_t found = 0;
-        double first = Time([&] { found = db->Read(autocomplete_predicates, query).size(); });
-        double seconds = TimeBest(5, [&] { found = db->Read(autocomplete_predicates, query).size(); });
+        double first = Time([&] { found = db->Read(action::autocomplete_predicates, query).size(); });
+        double seconds = TimeBest(5, [&] { found = db->Read(action::autocomplete_predicates, query).size(); });
         double floor = 0;
         db->Run([&](BenchDB& on) { floor = TimeBest(5, [&] { FindTags(on.db_, text); }); });
         PrintFigure((std::string(text) + ": " + std::to_string(found)).c_str(), seconds, floor);

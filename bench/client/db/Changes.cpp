@@ -47,7 +47,7 @@ void Measure(BenchDB& db, const char* name, int num_files, const ServiceKey& ser
         auto updates = std::make_shared<const ServiceKeysToContentUpdates>(
             ServiceKeysToContentUpdates{{service_key, {make_update(GetOtherFiles(db, num_files))}}});
         db.CommitChanges();
-        changes.push_back(Time([&] { db.WriteSynchronous(content_updates, updates, true); }));
+        changes.push_back(Time([&] { db.WriteSynchronous(action::content_updates, updates, true); }));
         commits.push_back(Time([&] { db.CommitChanges(); }));
     }
     for (auto* times : {&floors, &changes, &commits}) std::ranges::sort(*times);
@@ -63,7 +63,7 @@ int main(int argc, char** argv) {
     BenchDB& db = *library;
     for (const ServiceKey& service_key :
          {COMBINED_LOCAL_FILE_SERVICE_KEY, LOCAL_FILE_SERVICE_KEY, TRASH_SERVICE_KEY, DEFAULT_LOCAL_TAG_SERVICE_KEY}) {
-        db.Read(service_info, service_key);  // counts are kept from now on
+        db.Read(action::service_info, service_key);  // counts are kept from now on
     }
     // Scratch tables stay, so that taking a change back does not make SQLite read the whole schema anew.
     db.Run([](BenchDB& inner) {

@@ -42,7 +42,7 @@ int main(int argc, char** argv) {
         for (int run = 0; run < runs; ++run) {
             const std::vector<HashId> hash_ids = choose(count), others = choose(count);
             std::vector<MediaResultPtr> files;  // let go of outside of the measured time
-            seconds += Time([&] { files = db->Read(media_results_from_ids, hash_ids); });
+            seconds += Time([&] { files = db->Read(action::media_results_from_ids, hash_ids); });
             db->Run([&](BenchDB& on) { floor += Time([&] { ReadRows(on.db_, others); }); });
         }
         seconds /= runs;

@@ -22,16 +22,16 @@ constexpr double WORK_TIME = 0.45;  // as while the user works with the client
 
 ServiceKey AddRepository(BenchDB& db) {
     const ServiceKey service_key = GenerateKey();
-    auto services = db.Read(client::services, {});
+    auto services = db.Read(action::services, {});
     services.push_back(GenerateService(service_key, TAG_REPOSITORY, "bench"));
-    db.WriteSynchronous(update_services, services);
+    db.WriteSynchronous(action::update_services, services);
     return service_key;
 }
 
 void RemoveRepository(BenchDB& db, const ServiceKey& service_key) {
-    auto services = db.Read(client::services, {});
+    auto services = db.Read(action::services, {});
     std::erase_if(services, [&](const ServicePtr& service) { return service->GetServiceKey() == service_key; });
-    db.WriteSynchronous(update_services, services);
+    db.WriteSynchronous(action::update_services, services);
 }
 
 repository::DefinitionsUpdate MakeDefinitions() {
@@ -101,7 +101,7 @@ int main(int argc, char** argv) {
     double longest_wait = 0;
     std::thread user([&] {
         while (!is_done) {
-            longest_wait = std::max(longest_wait, Time([&] { db.Read(file_notes, Hash()); }));
+            longest_wait = std::max(longest_wait, Time([&] { db.Read(action::file_notes, Hash()); }));
             Sleep(0.01);
         }
     });

@@ -17,7 +17,7 @@ int main(int argc, char** argv) {
         query.context = std::make_shared<const FileSearchContext>(LOCAL_FILE_SERVICE_KEY, COMBINED_TAG_SERVICE_KEY,
                                                                   std::move(predicates));
         size_t found = 0;
-        double seconds = TimeBest(5, [&] { found = db->Read(file_query_ids, query).size(); });
+        double seconds = TimeBest(5, [&] { found = db->Read(action::file_query_ids, query).size(); });
         double floor = 0;
         if (!floor_sql.empty()) {
             db->Run([&](BenchDB& on) { floor = TimeBest(5, [&] { on.db_.QueryList<HashId>(floor_sql); }); });
@@ -61,7 +61,7 @@ int main(int argc, char** argv) {
             cancelled = GetNowPrecise();
             query.job_key->Cancel();
         });
-        db->Read(file_query_ids, query);
+        db->Read(action::file_query_ids, query);
         double end = GetNowPrecise();
         canceller.join();
         worst = std::max(worst, end - cancelled);

@@ -51,7 +51,7 @@ int main(int argc, char** argv) {
                 "INSERT INTO shape_perceptual_hash_map SELECT phash_id, phash_id FROM shape_perceptual_hashes;");
             db.db_.Execute("INSERT INTO current_files SELECT 1, phash_id, 0 FROM shape_perceptual_hashes;");
         });
-        PrintFigure("making the whole tree", Time([&] { db.WriteSynchronous(regenerate_similar_files); }));
+        PrintFigure("making the whole tree", Time([&] { db.WriteSynchronous(action::regenerate_similar_files); }));
 
         db.Run([&](BenchDB& db) {
             auto search = [&](int distance, int count) {

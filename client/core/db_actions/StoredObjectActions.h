@@ -26,6 +26,8 @@ struct StoredObject {
     static StoredObject From(const SerialisableBase& object);
 };
 
+namespace action {
+
 // One object of each type. Absent: null.
 inline constexpr ReadAction<SerialisablePtr(int type)> serialisable{"serialisable"};
 inline constexpr WriteAction<void(StoredObject)> write_serialisable{"serialisable"};
@@ -63,4 +65,5 @@ inline constexpr ReadAction<std::map<Bytes, YamlValue>()> local_booru_shares{"lo
 inline constexpr WriteAction<void(Bytes share_key, YamlValue)> write_local_booru_share{"local_booru_share"};
 inline constexpr WriteAction<void(Bytes share_key)> delete_local_booru_share{"delete_local_booru_share"};
 
+}  // namespace action
 }  // namespace tarvel::client

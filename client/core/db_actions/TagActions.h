@@ -19,16 +19,18 @@ using TagPair = std::pair<std::string, std::string>;  // bad and good tag of sib
 using StatusesToPairs = std::map<ContentStatus, std::set<TagPair>>;
 using ServiceKeysToStatusesToPairs = std::map<ServiceKey, StatusesToPairs>;
 
-// For one service, or for every service that has pairs.
-inline constexpr ReadAction<ServiceKeysToStatusesToPairs(std::optional<ServiceKey>)> tag_siblings{"tag_siblings"};
-inline constexpr ReadAction<ServiceKeysToStatusesToPairs(std::optional<ServiceKey>)> tag_parents{"tag_parents"};
-
 struct TagCensorshipRule {
     ServiceKey service_key;
     bool blacklist = true;
     std::set<std::string> tags;
     bool operator==(const TagCensorshipRule&) const = default;
 };
+
+namespace action {
+
+// For one service, or for every service that has pairs.
+inline constexpr ReadAction<ServiceKeysToStatusesToPairs(std::optional<ServiceKey>)> tag_siblings{"tag_siblings"};
+inline constexpr ReadAction<ServiceKeysToStatusesToPairs(std::optional<ServiceKey>)> tag_parents{"tag_parents"};
 // For one service (an empty blacklist when it has none), or all rules.
 inline constexpr ReadAction<std::vector<TagCensorshipRule>(std::optional<ServiceKey>)> tag_censorship{"tag_censorship"};
 inline constexpr WriteAction<void(std::vector<TagCensorshipRule>)> write_tag_censorship{"tag_censorship"};
@@ -40,4 +42,5 @@ inline constexpr WriteAction<void(ServiceKey, std::optional<std::vector<std::str
 inline constexpr ReadAction<std::set<std::string>(ServiceKey, std::set<std::string>)> filter_existing_tags{
     "filter_existing_tags"};
 
+}  // namespace action
 }  // namespace tarvel::client

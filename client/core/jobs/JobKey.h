@@ -53,9 +53,11 @@ inline constexpr JobVariable<FilesButton> popup_files{"popup_files"};
 inline constexpr JobVariable<bool> popup_files_mergable{"popup_files_mergable"};
 inline constexpr JobVariable<std::string> popup_traceback{"popup_traceback"};
 
+namespace topic {
 // Publishing a job here shows it to the user.
 inline constexpr Topic<JobKeyPtr> message{"message"};
 inline constexpr Topic<JobKeyPtr> modal_message{"modal_message"};
+}  // namespace topic
 
 struct JobKeyOptions {
     bool pausable = false;

@@ -27,7 +27,7 @@ void ShowTextClient(Publisher& publisher, std::string_view text) {
     auto job_key = std::make_shared<JobKey>();
     job_key->SetVariable(popup_text_1, std::string(text));
     Print(text);
-    publisher.pub(message, job_key);
+    publisher.pub(topic::message, job_key);
 }
 
 void ShowExceptionClient(Publisher& publisher, std::exception_ptr error) {
@@ -45,7 +45,7 @@ void ShowExceptionClient(Publisher& publisher, std::exception_ptr error) {
     job_key->SetVariable(popup_text_1, description.text.substr(0, description.text.find('\n')));
     job_key->SetVariable(popup_traceback, description.trace);
     DebugPrint("Exception:\n" + job_key->ToString());
-    publisher.pub(message, job_key);
+    publisher.pub(topic::message, job_key);
 }
 
 void ReportShutdownException(const ShowMessageBox& show, std::exception_ptr error) {

@@ -108,12 +108,12 @@ void Service::ForgetChanges() {
 }
 
 void Service::PublishUpdated() {
-    if (auto surroundings = GetSurroundings()) surroundings->publisher.pub(service_updated, shared_from_this());
+    if (auto surroundings = GetSurroundings()) surroundings->publisher.pub(topic::service_updated, shared_from_this());
 }
 
 void Service::PublishImportantDirt() {
     PublishUpdated();
-    if (auto surroundings = GetSurroundings()) surroundings->publisher.pub(important_dirt_to_clean);
+    if (auto surroundings = GetSurroundings()) surroundings->publisher.pub(topic::important_dirt_to_clean);
 }
 
 ServicePtr GenerateService(ServiceKey service_key, ServiceType service_type, std::string name,

@@ -31,7 +31,7 @@ void ServiceRepository::PausePlay() {
     }
     PublishImportantDirt();
     auto surroundings = GetSurroundings();
-    if (!paused && surroundings) surroundings->publisher.pub(notify_new_permissions);
+    if (!paused && surroundings) surroundings->publisher.pub(topic::notify_new_permissions);
 }
 
 void ServiceRepository::CheckFunctional(Tests tests) const {

@@ -164,7 +164,7 @@ void ServiceRestricted::SyncAccount(bool force) {
             account_ = std::move(account);
             if (force) ClearDelay();
         }
-        if (auto surroundings = GetSurroundings()) surroundings->publisher.pub(notify_new_permissions);
+        if (auto surroundings = GetSurroundings()) surroundings->publisher.pub(topic::notify_new_permissions);
     } catch (const ShutdownException&) {
     } catch (...) {
         failure = std::current_exception();

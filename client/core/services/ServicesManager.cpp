@@ -39,13 +39,13 @@ ServicesManager::ServicesManager(Publisher& publisher)
 
 void ServicesManager::Refresh(TarvelDB& db) {
     bool first = db_.exchange(&db) == nullptr;
-    if (first) publisher_.sub(notify_new_services_data, weak_from_this(), &ServicesManager::RefreshServices);
+    if (first) publisher_.sub(topic::notify_new_services_data, weak_from_this(), &ServicesManager::RefreshServices);
     RefreshServices();
 }
 
 void ServicesManager::RefreshServices() {
     Lock lock(refresh_lock_);
-    SetServices(db_.load()->Read(services, {}));
+    SetServices(db_.load()->Read(action::services, {}));
 }
 
 void ServicesManager::SetServices(std::vector<ServicePtr> services) {

@@ -35,7 +35,7 @@ TagRules::Tags ManagedTagRules::FilterCensoredTags(const ServiceKey& service_key
 }
 
 TagRules::Tags ManagedTagRules::FilterExistingTags(const ServiceKey& service_key, const Tags& tags) const {
-    return db_.Read(filter_existing_tags, service_key, tags);
+    return db_.Read(action::filter_existing_tags, service_key, tags);
 }
 
 }  // namespace tarvel::client

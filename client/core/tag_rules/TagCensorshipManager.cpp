@@ -43,14 +43,14 @@ private:
 
 void TagCensorshipManager::Refresh(TarvelDB& db) {
     bool first = db_.exchange(&db) == nullptr;
-    if (first) publisher_.sub(notify_new_tag_censorship, weak_from_this(), &TagCensorshipManager::RefreshData);
+    if (first) publisher_.sub(topic::notify_new_tag_censorship, weak_from_this(), &TagCensorshipManager::RefreshData);
     RefreshData();
 }
 
 void TagCensorshipManager::RefreshData() {
     Lock lock(refresh_lock_);
     auto rules = std::make_shared<ServiceKeysToRules>();
-    for (TagCensorshipRule& rule : db_.load()->Read(tag_censorship, std::nullopt)) {
+    for (TagCensorshipRule& rule : db_.load()->Read(action::tag_censorship, std::nullopt)) {
         ServiceKey service_key = rule.service_key;
         rules->insert_or_assign(std::move(service_key), std::move(rule));
     }

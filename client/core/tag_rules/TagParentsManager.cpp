@@ -12,15 +12,15 @@ TagParentsManager::TagParentsManager(Publisher& publisher, JobSchedulers& schedu
     : DelayedRefresh(schedulers, "refresh tag parents"), publisher_(publisher), siblings_(siblings) {}
 
 void TagParentsManager::Subscribe() {
-    publisher_.sub(notify_new_parents, weak_from_this(), &TagParentsManager::NotifyNewParents);
-    publisher_.sub(notify_new_siblings_data, weak_from_this(), &TagParentsManager::NotifyNewParents);
-    publisher_.sub(notify_new_services_data, weak_from_this(), &TagParentsManager::NotifyNewParents);
+    publisher_.sub(topic::notify_new_parents, weak_from_this(), &TagParentsManager::NotifyNewParents);
+    publisher_.sub(topic::notify_new_siblings_data, weak_from_this(), &TagParentsManager::NotifyNewParents);
+    publisher_.sub(topic::notify_new_services_data, weak_from_this(), &TagParentsManager::NotifyNewParents);
 }
 
 void TagParentsManager::DoRefresh(TarvelDB& db) {
     siblings_.RefreshIfDirty();  // both may have changed, and parents are those of ideal tags
 
-    auto rows = db.Read(tag_parents, std::nullopt);
+    auto rows = db.Read(action::tag_parents, std::nullopt);
     auto maps = std::make_shared<const ParentMaps>(
         rows, [this](const ServiceKey& service_key) { return siblings_.GetGroups(service_key); });
     DestroyUnused(maps_.Exchange(std::move(maps)));

@@ -11,16 +11,16 @@ TagSiblingsManager::TagSiblingsManager(Publisher& publisher, JobSchedulers& sche
     : DelayedRefresh(schedulers, "refresh tag siblings"), publisher_(publisher), services_(services) {}
 
 void TagSiblingsManager::Subscribe() {
-    publisher_.sub(notify_new_siblings_data, weak_from_this(), &TagSiblingsManager::NotifyNewSiblings);
+    publisher_.sub(topic::notify_new_siblings_data, weak_from_this(), &TagSiblingsManager::NotifyNewSiblings);
     // A deleted service takes its pairs along, and the names of the others say whose pairs come first.
-    publisher_.sub(notify_new_services_data, weak_from_this(), &TagSiblingsManager::NotifyNewSiblings);
+    publisher_.sub(topic::notify_new_services_data, weak_from_this(), &TagSiblingsManager::NotifyNewSiblings);
 }
 
 void TagSiblingsManager::SetApplyAllToAllServices(bool apply) {
     if (apply_all_to_all_services_.exchange(apply) == apply) return;
     ++generation_;
-    publisher_.pub(notify_new_siblings_gui);
-    publisher_.pub(notify_new_siblings_data);  // parents are those of ideal tags, and have to follow
+    publisher_.pub(topic::notify_new_siblings_gui);
+    publisher_.pub(topic::notify_new_siblings_data);  // parents are those of ideal tags, and have to follow
 }
 
 void TagSiblingsManager::DoRefresh(TarvelDB& db) {
@@ -29,11 +29,11 @@ void TagSiblingsManager::DoRefresh(TarvelDB& db) {
         for (const KnownService& service : services_.GetKnownServices({type})) keys.push_back(service.key);
         return keys;
     };
-    auto maps = std::make_shared<const SiblingMaps>(db.Read(tag_siblings, std::nullopt), get_keys(LOCAL_TAG),
+    auto maps = std::make_shared<const SiblingMaps>(db.Read(action::tag_siblings, std::nullopt), get_keys(LOCAL_TAG),
                                                     get_keys(TAG_REPOSITORY));
     auto old_maps = maps_.Exchange(std::move(maps));
     ++generation_;
-    publisher_.pub(notify_new_siblings_gui);
+    publisher_.pub(topic::notify_new_siblings_gui);
     DestroyUnused(std::move(old_maps));
 }
 

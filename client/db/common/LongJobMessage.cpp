@@ -33,7 +33,7 @@ LongJobMessage::~LongJobMessage() {
 
 bool LongJobMessage::ShouldStop() {
     if (is_hidden_ && job_key_->TimeRunning() > SECONDS_UNTIL_SHOWN) {
-        publisher_.pub(modal_message, job_key_);
+        publisher_.pub(topic::modal_message, job_key_);
         is_hidden_ = false;
     }
     if (ends_with_client_ && TG::program_is_shutting_down) return true;
@@ -42,7 +42,7 @@ bool LongJobMessage::ShouldStop() {
 
 void LongJobMessage::Show(const std::string& text) {
     job_key_->SetVariable(popup_text_1, text);
-    publisher_.pub(splash_set_status_subtext, text);
+    publisher_.pub(topic::splash_set_status_subtext, text);
 }
 
 void LongJobMessage::Show(const std::string& text, int64_t done, int64_t total, const std::string& text_after) {

@@ -73,9 +73,9 @@ void MasterDefinitions::CreateDefaults() {
 }
 
 void MasterDefinitions::ServeActions(ActionHandlers& actions) {
-    actions.Serve(hash_ids_to_hashes, &MasterDefinitions::FindHashIdsToHashesByIds, this);
-    actions.Serve(hashes_to_hash_ids, &MasterDefinitions::FindHashIdsToHashes, this);
-    actions.Serve(file_hashes, &MasterDefinitions::ConvertHashes, this);
+    actions.Serve(action::hash_ids_to_hashes, &MasterDefinitions::FindHashIdsToHashesByIds, this);
+    actions.Serve(action::hashes_to_hash_ids, &MasterDefinitions::FindHashIdsToHashes, this);
+    actions.Serve(action::file_hashes, &MasterDefinitions::ConvertHashes, this);
 }
 
 void MasterDefinitions::ForgetCached() {

@@ -12,30 +12,32 @@ constexpr int64_t FILES_BETWEEN_PROGRESS = 25;
 }  // namespace
 
 void DuplicateGroups::ServeActions(ActionHandlers& actions) {
-    actions.Serve(duplicate_pair_status, [this](const std::vector<DuplicatePairDecision>& decisions) {
+    actions.Serve(action::duplicate_pair_status, [this](const std::vector<DuplicatePairDecision>& decisions) {
         for (const DuplicatePairDecision& decision : decisions) Decide(decision);
     });
-    actions.Serve(duplicate_set_king, [this](const Hash& hash) {
+    actions.Serve(action::duplicate_set_king, [this](const Hash& hash) {
         const HashId hash_id = definitions_.GetHashId(hash);
         SetKing(GetMediaId(hash_id), hash_id);
     });
-    actions.Serve(clear_false_positive_relations, &DuplicateGroups::ClearFalsePositives, this);
-    actions.Serve(clear_false_positive_relations_between_groups, &DuplicateGroups::ClearFalsePositivesBetween, this);
-    actions.Serve(dissolve_alternates_group, &DuplicateGroups::DissolveAlternates, this);
-    actions.Serve(dissolve_duplicates_group, [this](const std::vector<Hash>& hashes) {
+    actions.Serve(action::clear_false_positive_relations, &DuplicateGroups::ClearFalsePositives, this);
+    actions.Serve(action::clear_false_positive_relations_between_groups, &DuplicateGroups::ClearFalsePositivesBetween,
+                  this);
+    actions.Serve(action::dissolve_alternates_group, &DuplicateGroups::DissolveAlternates, this);
+    actions.Serve(action::dissolve_duplicates_group, [this](const std::vector<Hash>& hashes) {
         ForEachMedia(hashes, [this](MediaId media_id) { Dissolve(media_id); });
     });
-    actions.Serve(remove_alternates_member, [this](const std::vector<Hash>& hashes) {
+    actions.Serve(action::remove_alternates_member, [this](const std::vector<Hash>& hashes) {
         ForEachMedia(hashes, [this](MediaId media_id) { LeaveAlternates(media_id); });
     });
-    actions.Serve(remove_duplicates_member, [this](const std::vector<Hash>& hashes) {
+    actions.Serve(action::remove_duplicates_member, [this](const std::vector<Hash>& hashes) {
         for (HashId hash_id : definitions_.FindHashIds(hashes)) RemoveFile(hash_id);
     });
-    actions.Serve(remove_potential_pairs, [this](const std::vector<Hash>& hashes) {
+    actions.Serve(action::remove_potential_pairs, [this](const std::vector<Hash>& hashes) {
         ForEachMedia(hashes, [this](MediaId media_id) { potentials_.DeleteAll(media_id); });
     });
-    actions.Serve(delete_potential_duplicate_pairs, &DuplicateGroups::DeleteAllPotentials, this);
-    actions.Serve(maintain_similar_files_search_for_potential_duplicates, &DuplicateGroups::SearchForPotentials, this);
+    actions.Serve(action::delete_potential_duplicate_pairs, &DuplicateGroups::DeleteAllPotentials, this);
+    actions.Serve(action::maintain_similar_files_search_for_potential_duplicates, &DuplicateGroups::SearchForPotentials,
+                  this);
 }
 
 // Files without a group are skipped.

@@ -58,11 +58,11 @@ std::vector<PotentialPair> ChooseIndependentPairs(const std::vector<PotentialPai
 }  // namespace
 
 void DuplicateQueries::ServeActions(ActionHandlers& actions) {
-    actions.Serve(file_duplicate_info, &DuplicateQueries::GetInfo, this);
-    actions.Serve(file_duplicate_hashes, &DuplicateQueries::GetRelatedHashes, this);
-    actions.Serve(potential_duplicates_count, &DuplicateQueries::CountPotentials, this);
-    actions.Serve(duplicate_pairs_for_filtering, &DuplicateQueries::GetPairsForFiltering, this);
-    actions.Serve(random_potential_duplicate_hashes, &DuplicateQueries::GetRandomPotentials, this);
+    actions.Serve(action::file_duplicate_info, &DuplicateQueries::GetInfo, this);
+    actions.Serve(action::file_duplicate_hashes, &DuplicateQueries::GetRelatedHashes, this);
+    actions.Serve(action::potential_duplicates_count, &DuplicateQueries::CountPotentials, this);
+    actions.Serve(action::duplicate_pairs_for_filtering, &DuplicateQueries::GetPairsForFiltering, this);
+    actions.Serve(action::random_potential_duplicate_hashes, &DuplicateQueries::GetRandomPotentials, this);
 }
 
 // ---- the best file of a group

@@ -22,7 +22,7 @@ const std::string IN_SCRATCH = "hash_id IN (SELECT hash_id FROM mem.scratch_file
 }  // namespace
 
 void ContentUpdates::ServeActions(ActionHandlers& actions) {
-    actions.Serve(content_updates, &ContentUpdates::Apply, this);
+    actions.Serve(action::content_updates, &ContentUpdates::Apply, this);
 }
 
 void ContentUpdates::Apply(const ContentUpdatesPtr& updates, bool do_pubsubs) {
@@ -47,10 +47,10 @@ void ContentUpdates::Apply(const ContentUpdatesPtr& updates, bool do_pubsubs) {
         }
     }
     if (!do_pubsubs) return;
-    if (news_.downloads) after_job_.pub(notify_new_downloads);
-    if (news_.pending) after_job_.pub(notify_new_pending);
-    if (news_.siblings) after_job_.pub(notify_new_siblings_data);
-    if (news_.parents) after_job_.pub(notify_new_parents);
+    if (news_.downloads) after_job_.pub(topic::notify_new_downloads);
+    if (news_.pending) after_job_.pub(topic::notify_new_pending);
+    if (news_.siblings) after_job_.pub(topic::notify_new_siblings_data);
+    if (news_.parents) after_job_.pub(topic::notify_new_parents);
     pub_content_updates_after_commit(after_job_, GetWhatWasDone(updates));
 }
 

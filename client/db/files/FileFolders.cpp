@@ -26,11 +26,11 @@ std::vector<std::string> GetPrefixes() {
 }  // namespace
 
 void FileFolders::ServeActions(ActionHandlers& actions) {
-    actions.Serve(client_files_locations, &FileFolders::GetFolders, this);
-    actions.Serve(relocate_client_files, &FileFolders::Relocate, this);
-    actions.Serve(repair_client_files, &FileFolders::Repair, this);
-    actions.Serve(ideal_client_files_locations, &FileFolders::GetIdealLocations, this);
-    actions.Serve(write_ideal_client_files_locations, &FileFolders::SetIdealLocations, this);
+    actions.Serve(action::client_files_locations, &FileFolders::GetFolders, this);
+    actions.Serve(action::relocate_client_files, &FileFolders::Relocate, this);
+    actions.Serve(action::repair_client_files, &FileFolders::Repair, this);
+    actions.Serve(action::ideal_client_files_locations, &FileFolders::GetIdealLocations, this);
+    actions.Serve(action::write_ideal_client_files_locations, &FileFolders::SetIdealLocations, this);
 }
 
 std::string FileFolders::ToStored(const std::filesystem::path& path) const {

@@ -26,9 +26,9 @@ std::string DescribeTime(int64_t timestamp) {
 }  // namespace
 
 void FileImports::ServeActions(ActionHandlers& actions) {
-    actions.Serve(hash_status, &FileImports::GetHashStatus, this);
-    actions.Serve(url_statuses, &FileImports::GetURLStatuses, this);
-    actions.Serve(import_file, &FileImports::ImportFile, this);
+    actions.Serve(action::hash_status, &FileImports::GetHashStatus, this);
+    actions.Serve(action::url_statuses, &FileImports::GetURLStatuses, this);
+    actions.Serve(action::import_file, &FileImports::ImportFile, this);
 }
 
 // ---- what is known of a file
@@ -130,7 +130,7 @@ void FileImports::Record(HashId hash_id, const ImportedFile& file) {
     auto held = media_results_.GetCache().GetMediaResultsAndMissing({hash_id}).first;
     if (!held.empty() && held.front()->GetFileInfoManager() != *info) {
         media_results_.Forget(hash_id);
-        after_job_.pub(new_file_info, std::make_shared<const std::set<Hash>>(std::set{info->hash}));
+        after_job_.pub(topic::new_file_info, std::make_shared<const std::set<Hash>>(std::set{info->hash}));
     }
 
     Report("File import job adding file to local file service");

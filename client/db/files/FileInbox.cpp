@@ -6,7 +6,7 @@
 namespace tarvel::client {
 
 void FileInbox::ServeActions(ActionHandlers& actions) {
-    actions.Serve(in_inbox, &FileInbox::Filter, this);
+    actions.Serve(action::in_inbox, &FileInbox::Filter, this);
 }
 
 const std::unordered_set<HashId>& FileInbox::GetHashIds() {

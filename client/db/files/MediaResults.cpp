@@ -41,9 +41,9 @@ struct MediaResults::Files {
 
 void MediaResults::ServeActions(ActionHandlers& actions) {
     // All of them write when they replace the row of a lost tag.
-    actions.ServeWriting(media_results_from_ids, &MediaResults::Get, this);
-    actions.ServeWriting(media_results, &MediaResults::GetByHashes, this);
-    actions.ServeWriting(force_refresh_tags_managers, &MediaResults::GetTagsManagers, this);
+    actions.ServeWriting(action::media_results_from_ids, &MediaResults::Get, this);
+    actions.ServeWriting(action::media_results, &MediaResults::GetByHashes, this);
+    actions.ServeWriting(action::force_refresh_tags_managers, &MediaResults::GetTagsManagers, this);
 }
 
 void MediaResults::ForgetOfFailedJob() {

@@ -20,11 +20,11 @@ const std::string IN_SCRATCH = "hash_id IN (SELECT hash_id FROM mem.scratch_file
 }  // namespace
 
 void ServiceFiles::ServeActions(ActionHandlers& actions) {
-    actions.Serve(filter_hashes, &ServiceFiles::FilterHashes, this);
-    actions.Serve(trash_hashes, &ServiceFiles::GetTrashHashes, this);
-    actions.Serve(is_an_orphan, &ServiceFiles::IsAnOrphan, this);
-    actions.Serve(file_notes, &ServiceFiles::GetNotes, this);
-    actions.Serve(library_stats, &ServiceFiles::GetLibraryStats, this);
+    actions.Serve(action::filter_hashes, &ServiceFiles::FilterHashes, this);
+    actions.Serve(action::trash_hashes, &ServiceFiles::GetTrashHashes, this);
+    actions.Serve(action::is_an_orphan, &ServiceFiles::IsAnOrphan, this);
+    actions.Serve(action::file_notes, &ServiceFiles::GetNotes, this);
+    actions.Serve(action::library_stats, &ServiceFiles::GetLibraryStats, this);
 }
 
 // ---- files that come
@@ -101,7 +101,7 @@ std::vector<HashId> ServiceFiles::RemoveFromService(ServiceId service_id, const 
     db_.Execute("DELETE FROM current_files WHERE service_id = ? AND " + IN_SCRATCH + ";", service_id);
     counters_.AddScratchFiles(service_id, -1);
     if (services_.HasCaches(service_id)) mappings_.DeleteScratchFiles(service_id);
-    after_job_.pub(notify_new_pending);
+    after_job_.pub(topic::notify_new_pending);
     return leaving;
 }
 

@@ -111,7 +111,7 @@ bool IsSounder(const fs::path& file, const fs::path& than) {
 }  // namespace
 
 void Backup::ServeActions(ActionHandlers& actions) {
-    actions.Serve(backup, &Backup::Make, this);
+    actions.Serve(action::backup, &Backup::Make, this);
 }
 
 FileStoreFolders Backup::ReadFolders() {
@@ -130,7 +130,7 @@ void Backup::Make(const fs::path& folder) {
     auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
     job_key->SetVariable(popup_title, "backing up db");
     job_key->SetVariable(popup_text_1, "closing db");
-    publisher_.pub(modal_message, job_key);
+    publisher_.pub(topic::modal_message, job_key);
     std::string result;
     try {
         CheckNothingWouldBeLost(folder, connection_.GetFolder(), missing);

@@ -54,22 +54,22 @@ std::string GetDuration(double start) {
 }  // namespace
 
 void DatabaseUpkeep::ServeActions(ActionHandlers& actions) {
-    actions.ServeWriting(maintenance_due, &DatabaseUpkeep::GetDueWork, this);
-    actions.Serve(analyze, &DatabaseUpkeep::Analyze, this);
-    actions.Serve(vacuum, &DatabaseUpkeep::Vacuum, this);
-    actions.Serve(db_integrity, &DatabaseUpkeep::CheckIntegrity, this);
-    actions.Serve(clear_orphan_file_records, &DatabaseUpkeep::ClearOrphanFileRecords, this);
-    actions.Serve(clear_orphan_tables, &DatabaseUpkeep::ClearOrphanTables, this);
-    actions.Serve(cull_file_viewing_statistics, &DatabaseUpkeep::CullViewingStatistics, this);
-    actions.Serve(load_into_disk_cache, &DatabaseUpkeep::LoadIntoDiskCache, this);
-    actions.Serve(last_shutdown_work_time, &DatabaseUpkeep::GetLastShutdownWorkTime, this);
-    actions.Serve(write_last_shutdown_work_time, &DatabaseUpkeep::SetLastShutdownWorkTime, this);
+    actions.ServeWriting(action::maintenance_due, &DatabaseUpkeep::GetDueWork, this);
+    actions.Serve(action::analyze, &DatabaseUpkeep::Analyze, this);
+    actions.Serve(action::vacuum, &DatabaseUpkeep::Vacuum, this);
+    actions.Serve(action::db_integrity, &DatabaseUpkeep::CheckIntegrity, this);
+    actions.Serve(action::clear_orphan_file_records, &DatabaseUpkeep::ClearOrphanFileRecords, this);
+    actions.Serve(action::clear_orphan_tables, &DatabaseUpkeep::ClearOrphanTables, this);
+    actions.Serve(action::cull_file_viewing_statistics, &DatabaseUpkeep::CullViewingStatistics, this);
+    actions.Serve(action::load_into_disk_cache, &DatabaseUpkeep::LoadIntoDiskCache, this);
+    actions.Serve(action::last_shutdown_work_time, &DatabaseUpkeep::GetLastShutdownWorkTime, this);
+    actions.Serve(action::write_last_shutdown_work_time, &DatabaseUpkeep::SetLastShutdownWorkTime, this);
 }
 
 JobKeyPtr DatabaseUpkeep::ShowJob(const std::string& title) {
     auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
     job_key->SetVariable(popup_title, title);
-    publisher_.pub(modal_message, job_key);
+    publisher_.pub(topic::modal_message, job_key);
     return {job_key.get(), [job_key](JobKey*) {
                 if (!job_key->IsDone()) End(*job_key, "failed!");
             }};
@@ -83,7 +83,7 @@ void DatabaseUpkeep::CommitEarlierJobs() {
 }
 
 void DatabaseUpkeep::ShowStep(JobKey& job_key, const std::string& text) {
-    publisher_.pub(splash_set_status_text, text);
+    publisher_.pub(topic::splash_set_status_text, text);
     job_key.SetVariable(popup_text_1, text);
 }
 
@@ -400,7 +400,7 @@ bool DatabaseUpkeep::LoadIntoDiskCache(std::optional<int64_t> stop_time, std::op
             if (!stop_time || !TimeHasPassed(next_check)) continue;
             if (TimeHasPassed(stop_time)) return false;
             next_check = GetNow();
-            publisher_.pub(splash_set_status_subtext, "cached " + TimestampToPrettyTimeDelta(stop_time, "ok"));
+            publisher_.pub(topic::splash_set_status_subtext, "cached " + TimestampToPrettyTimeDelta(stop_time, "ok"));
         }
     }
     return true;

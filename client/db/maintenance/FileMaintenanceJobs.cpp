@@ -16,15 +16,15 @@ constexpr int MAX_FILES_AT_ONCE = 256;
 }  // namespace
 
 void FileMaintenanceJobs::ServeActions(ActionHandlers& actions) {
-    actions.Serve(file_maintenance_add_jobs, &FileMaintenanceJobs::Add, this);
-    actions.Serve(file_maintenance_add_jobs_hashes,
+    actions.Serve(action::file_maintenance_add_jobs, &FileMaintenanceJobs::Add, this);
+    actions.Serve(action::file_maintenance_add_jobs_hashes,
                   [this](const std::vector<Hash>& hashes, FileMaintenanceJobType job_type, int64_t time_can_start) {
                       Add(definitions_.GetHashIds(hashes), job_type, time_can_start);
                   });
-    actions.Serve(file_maintenance_cancel_jobs, &FileMaintenanceJobs::Cancel, this);
-    actions.Serve(file_maintenance_clear_jobs, &FileMaintenanceJobs::Clear, this);
-    actions.ServeWriting(file_maintenance_get_job, &FileMaintenanceJobs::GetJob, this);
-    actions.Serve(file_maintenance_get_job_counts, &FileMaintenanceJobs::GetCounts, this);
+    actions.Serve(action::file_maintenance_cancel_jobs, &FileMaintenanceJobs::Cancel, this);
+    actions.Serve(action::file_maintenance_clear_jobs, &FileMaintenanceJobs::Clear, this);
+    actions.ServeWriting(action::file_maintenance_get_job, &FileMaintenanceJobs::GetJob, this);
+    actions.Serve(action::file_maintenance_get_job_counts, &FileMaintenanceJobs::GetCounts, this);
 }
 
 // ---- the queue
@@ -110,7 +110,8 @@ void FileMaintenanceJobs::Clear(const std::vector<FinishedMaintenanceJob>& jobs)
         }
         Delete(*hash_id, job.job_type);
     }
-    if (!changed.empty()) after_job_.pub(new_file_info, std::make_shared<const std::set<Hash>>(std::move(changed)));
+    if (!changed.empty())
+        after_job_.pub(topic::new_file_info, std::make_shared<const std::set<Hash>>(std::move(changed)));
 }
 
 bool FileMaintenanceJobs::Record(HashId hash_id, const FinishedMaintenanceJob& job) {

@@ -11,25 +11,26 @@
 namespace tarvel::client {
 
 void OlderRecords::ServeActions(ActionHandlers& actions) {
-    actions.Serve(options, &OlderRecords::GetOptions, this);
-    actions.Serve(save_options, &OlderRecords::SaveOptions, this);
-    actions.Serve(set_password, &OlderRecords::SetPassword, this);
+    actions.Serve(action::options, &OlderRecords::GetOptions, this);
+    actions.Serve(action::save_options, &OlderRecords::SaveOptions, this);
+    actions.Serve(action::set_password, &OlderRecords::SetPassword, this);
 
-    actions.Serve(imageboards,
+    actions.Serve(action::imageboards,
                   [this](const std::optional<std::string>& name) { return Get(YAML_DUMP_ID_IMAGEBOARD, name); });
-    actions.Serve(imageboard, [this](const std::string& name, const YamlValue& record) {
+    actions.Serve(action::imageboard, [this](const std::string& name, const YamlValue& record) {
         Set(YAML_DUMP_ID_IMAGEBOARD, name, record);
     });
-    actions.Serve(delete_imageboard, [this](const std::string& name) { Delete(YAML_DUMP_ID_IMAGEBOARD, name); });
+    actions.Serve(action::delete_imageboard,
+                  [this](const std::string& name) { Delete(YAML_DUMP_ID_IMAGEBOARD, name); });
 
-    actions.Serve(local_booru_shares, &OlderRecords::GetShares, this);
-    actions.Serve(local_booru_share_keys, &OlderRecords::GetShareKeys, this);
-    actions.Serve(local_booru_share, &OlderRecords::GetShare, this);
-    actions.Serve(write_local_booru_share, [this](const Bytes& share_key, const YamlValue& share) {
+    actions.Serve(action::local_booru_shares, &OlderRecords::GetShares, this);
+    actions.Serve(action::local_booru_share_keys, &OlderRecords::GetShareKeys, this);
+    actions.Serve(action::local_booru_share, &OlderRecords::GetShare, this);
+    actions.Serve(action::write_local_booru_share, [this](const Bytes& share_key, const YamlValue& share) {
         Set(YAML_DUMP_ID_LOCAL_BOORU, share_key.ToHex(), share);
         PublishShares();
     });
-    actions.Serve(delete_local_booru_share, [this](const Bytes& share_key) {
+    actions.Serve(action::delete_local_booru_share, [this](const Bytes& share_key) {
         Delete(YAML_DUMP_ID_LOCAL_BOORU, share_key.ToHex());
         PublishShares();
     });
@@ -90,7 +91,7 @@ std::vector<Bytes> OlderRecords::GetShareKeys() {
 
 void OlderRecords::PublishShares() {
     counters_.Forget(services_.GetServiceId(LOCAL_BOORU_SERVICE_KEY), SERVICE_INFO_NUM_SHARES);
-    publisher_.pub(refresh_local_booru_shares);
+    publisher_.pub(topic::refresh_local_booru_shares);
 }
 
 // ---- options
@@ -112,8 +113,8 @@ void OlderRecords::SaveOptions(const YamlValue& options) {
     if (db_.Execute("UPDATE options SET options = ?;", options) == 0) {
         db_.Execute("INSERT INTO options (options) VALUES (?);", options);
     }
-    after_job_.pub(clear_all_thumbnails);
-    after_job_.pub(notify_new_options);
+    after_job_.pub(topic::clear_all_thumbnails);
+    after_job_.pub(topic::notify_new_options);
 }
 
 void OlderRecords::SetPassword(const std::optional<std::string>& password) {

@@ -35,15 +35,15 @@ std::string ForFilename(const std::string& description) {
 }  // namespace
 
 void StoredObjects::ServeActions(ActionHandlers& actions) {
-    actions.Serve(serialisable, &StoredObjects::Get, this);
-    actions.Serve(write_serialisable, &StoredObjects::Set, this);
-    actions.Serve(serialisable_named, &StoredObjects::GetNamed, this);
-    actions.Serve(serialisable_names, &StoredObjects::GetNames, this);
-    actions.Serve(serialisable_names_to_backup_timestamps, &StoredObjects::GetNamesToBackupTimestamps, this);
-    actions.Serve(delete_serialisable_named, &StoredObjects::DeleteNamed, this);
-    actions.Serve(serialisables_overwrite, &StoredObjects::Overwrite, this);
-    actions.Serve(serialisable_simple, &StoredObjects::GetSimple, this);
-    actions.Serve(write_serialisable_simple, &StoredObjects::SetSimple, this);
+    actions.Serve(action::serialisable, &StoredObjects::Get, this);
+    actions.Serve(action::write_serialisable, &StoredObjects::Set, this);
+    actions.Serve(action::serialisable_named, &StoredObjects::GetNamed, this);
+    actions.Serve(action::serialisable_names, &StoredObjects::GetNames, this);
+    actions.Serve(action::serialisable_names_to_backup_timestamps, &StoredObjects::GetNamesToBackupTimestamps, this);
+    actions.Serve(action::delete_serialisable_named, &StoredObjects::DeleteNamed, this);
+    actions.Serve(action::serialisables_overwrite, &StoredObjects::Overwrite, this);
+    actions.Serve(action::serialisable_simple, &StoredObjects::GetSimple, this);
+    actions.Serve(action::write_serialisable_simple, &StoredObjects::SetSimple, this);
 }
 
 // ---- reading

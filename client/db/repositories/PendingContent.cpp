@@ -14,9 +14,9 @@ constexpr int64_t MAX_ROWS = 100;  // of each kind in one update
 }  // namespace
 
 void PendingContent::ServeActions(ActionHandlers& actions) {
-    actions.Serve(delete_pending, &PendingContent::Delete, this);
-    actions.ServeWriting(pending, &PendingContent::GetNext, this);     // replaces rows of lost tags
-    actions.ServeWriting(nums_pending, &PendingContent::Count, this);  // keeps the counts that it had to make
+    actions.Serve(action::delete_pending, &PendingContent::Delete, this);
+    actions.ServeWriting(action::pending, &PendingContent::GetNext, this);     // replaces rows of lost tags
+    actions.ServeWriting(action::nums_pending, &PendingContent::Count, this);  // keeps the counts that it had to make
 }
 
 std::map<ServiceKey, std::map<ServiceInfo, int64_t>> PendingContent::Count() {
@@ -158,9 +158,9 @@ void PendingContent::Delete(const ServiceKey& service_key) {
         default:
             break;
     }
-    after_job_.pub(notify_new_pending);
-    after_job_.pub(notify_new_siblings_data);
-    after_job_.pub(notify_new_parents);
+    after_job_.pub(topic::notify_new_pending);
+    after_job_.pub(topic::notify_new_siblings_data);
+    after_job_.pub(topic::notify_new_parents);
     pub_service_updates_after_commit(after_job_, {{service_key, {{SERVICE_UPDATE_DELETE_PENDING, std::nullopt}}}});
 }
 

@@ -43,17 +43,17 @@ int64_t CountRows(const std::vector<repository::ContentUpdate::MappingsRow>& row
 }  // namespace
 
 void RepositoryUpdates::ServeActions(ActionHandlers& actions) {
-    actions.Serve(associate_repository_update_hashes, &RepositoryUpdates::Associate, this);
-    actions.Serve(import_update, &RepositoryUpdates::Import, this);
-    actions.Serve(missing_repository_update_hashes, &RepositoryUpdates::GetMissing, this);
-    actions.Serve(repository_unprocessed_hashes, &RepositoryUpdates::GetUnprocessed, this);
-    actions.Serve(repository_update_hashes_to_process, &RepositoryUpdates::GetWork, this);
-    actions.Serve(repository_progress, &RepositoryUpdates::GetProgress, this);
-    actions.Serve(schedule_repository_update_file_maintenance, &RepositoryUpdates::ScheduleMaintenance, this);
-    actions.Serve(process_repository_definitions, &RepositoryUpdates::ProcessDefinitions, this);
-    actions.Serve(process_repository_content, &RepositoryUpdates::ProcessContent, this);
-    actions.ServeWriting(missing_thumbnail_hashes, &RepositoryUpdates::GetMissingThumbnails, this);
-    actions.Serve(reset_repository, &RepositoryUpdates::Reset, this);
+    actions.Serve(action::associate_repository_update_hashes, &RepositoryUpdates::Associate, this);
+    actions.Serve(action::import_update, &RepositoryUpdates::Import, this);
+    actions.Serve(action::missing_repository_update_hashes, &RepositoryUpdates::GetMissing, this);
+    actions.Serve(action::repository_unprocessed_hashes, &RepositoryUpdates::GetUnprocessed, this);
+    actions.Serve(action::repository_update_hashes_to_process, &RepositoryUpdates::GetWork, this);
+    actions.Serve(action::repository_progress, &RepositoryUpdates::GetProgress, this);
+    actions.Serve(action::schedule_repository_update_file_maintenance, &RepositoryUpdates::ScheduleMaintenance, this);
+    actions.Serve(action::process_repository_definitions, &RepositoryUpdates::ProcessDefinitions, this);
+    actions.Serve(action::process_repository_content, &RepositoryUpdates::ProcessContent, this);
+    actions.ServeWriting(action::missing_thumbnail_hashes, &RepositoryUpdates::GetMissingThumbnails, this);
+    actions.Serve(action::reset_repository, &RepositoryUpdates::Reset, this);
 }
 
 // ---- update files
@@ -378,7 +378,7 @@ void RepositoryUpdates::Reset(const ServicePtr& service) {
         job_key->SetVariable(popup_text_1, "resetting " + service->GetName() + ": " + step);
     };
     show("deleting service");
-    publisher_.pub(modal_message, job_key);
+    publisher_.pub(topic::modal_message, job_key);
     try {
         services_.WithForeignKeys([&] {
             services_.Delete(services_.GetServiceId(service->GetServiceKey()));
@@ -390,10 +390,10 @@ void RepositoryUpdates::Reset(const ServicePtr& service) {
         job_key->Finish();
         throw;
     }
-    after_job_.pub(notify_unknown_accounts);
-    after_job_.pub(notify_new_pending);
-    after_job_.pub(notify_new_services_data);
-    after_job_.pub(notify_new_services_gui);
+    after_job_.pub(topic::notify_unknown_accounts);
+    after_job_.pub(topic::notify_new_pending);
+    after_job_.pub(topic::notify_new_services_data);
+    after_job_.pub(topic::notify_new_services_gui);
     show("done!");
     job_key->Finish();
 }

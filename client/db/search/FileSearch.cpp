@@ -421,7 +421,7 @@ private:
 };
 
 void FileSearch::ServeActions(ActionHandlers& actions) {
-    actions.Serve(file_query_ids, &FileSearch::Find, this);
+    actions.Serve(action::file_query_ids, &FileSearch::Find, this);
 }
 
 std::vector<HashId> FileSearch::Find(const FileQuery& query) {

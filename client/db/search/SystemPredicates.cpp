@@ -30,7 +30,8 @@ std::pair<int, std::string> GetSortKey(const Predicate& predicate) {
 }  // namespace
 
 void SystemPredicates::ServeActions(ActionHandlers& actions) {
-    actions.ServeWriting(file_system_predicates, &SystemPredicates::Get, this);  // keeps counts that it had to make
+    actions.ServeWriting(action::file_system_predicates, &SystemPredicates::Get,
+                         this);  // keeps counts that it had to make
 }
 
 void SystemPredicates::AddEverything(Predicates& predicates, int64_t num_files) {

@@ -69,8 +69,8 @@ const std::string& GetSearchableMimes() {
 }  // namespace
 
 void ServiceCounters::ServeActions(ActionHandlers& actions) {
-    actions.ServeWriting(service_info, &ServiceCounters::GetAll, this);
-    actions.Serve(delete_service_info, &ServiceCounters::ForgetAll, this);
+    actions.ServeWriting(action::service_info, &ServiceCounters::GetAll, this);
+    actions.Serve(action::delete_service_info, &ServiceCounters::ForgetAll, this);
 }
 
 ServiceCounters::Counts ServiceCounters::GetAll(const ServiceKey& service_key) {
@@ -213,7 +213,7 @@ void ServiceCounters::ForgetService(ServiceId service_id) {
 
 void ServiceCounters::ForgetAll() {
     db_.Execute("DELETE FROM service_info;");
-    after_job_.pub(notify_new_pending);
+    after_job_.pub(topic::notify_new_pending);
 }
 
 }  // namespace tarvel::client

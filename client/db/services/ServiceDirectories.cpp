@@ -8,9 +8,9 @@
 namespace tarvel::client {
 
 void ServiceDirectories::ServeActions(ActionHandlers& actions) {
-    actions.Serve(service_filenames, &ServiceDirectories::GetFilenames, this);
-    actions.Serve(service_directories, &ServiceDirectories::GetDirectories, this);
-    actions.Serve(service_directory, &ServiceDirectories::GetDirectoryFiles, this);
+    actions.Serve(action::service_filenames, &ServiceDirectories::GetFilenames, this);
+    actions.Serve(action::service_directories, &ServiceDirectories::GetDirectories, this);
+    actions.Serve(action::service_directory, &ServiceDirectories::GetDirectoryFiles, this);
 }
 
 // ---- names of files

@@ -45,10 +45,10 @@ void ServiceTables::CreateDefaults() {
 }
 
 void ServiceTables::ServeActions(ActionHandlers& actions) {
-    actions.Serve(services, &ServiceTables::GetServices, this);
-    actions.Serve(update_services, &ServiceTables::ReplaceAll, this);
-    actions.Serve(update_server_services, &ServiceTables::FollowServer, this);
-    actions.Serve(dirty_services, &ServiceTables::Save, this);
+    actions.Serve(action::services, &ServiceTables::GetServices, this);
+    actions.Serve(action::update_services, &ServiceTables::ReplaceAll, this);
+    actions.Serve(action::update_server_services, &ServiceTables::FollowServer, this);
+    actions.Serve(action::dirty_services, &ServiceTables::Save, this);
 }
 
 void ServiceTables::ForgetCached() {
@@ -269,10 +269,10 @@ void ServiceTables::FollowServer(const ServiceKey& admin_service_key, const Serv
 }
 
 void ServiceTables::PublishNewServices() {
-    after_job_.pub(notify_unknown_accounts);
-    after_job_.pub(notify_new_services_data);
-    after_job_.pub(notify_new_services_gui);
-    after_job_.pub(notify_new_pending);
+    after_job_.pub(topic::notify_unknown_accounts);
+    after_job_.pub(topic::notify_new_services_data);
+    after_job_.pub(topic::notify_new_services_gui);
+    after_job_.pub(topic::notify_new_pending);
 }
 
 }  // namespace tarvel::client

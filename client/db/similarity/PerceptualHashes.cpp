@@ -14,10 +14,10 @@ constexpr int64_t MIN_FILES_DUE = 100;
 }  // namespace
 
 void PerceptualHashes::ServeActions(ActionHandlers& actions) {
-    actions.Serve(similar_files_maintenance_status, &PerceptualHashes::GetStatus, this);
-    actions.Serve(maintain_similar_files_tree, &PerceptualHashes::MaintainTree, this);
-    actions.Serve(regenerate_similar_files, &PerceptualHashes::Regenerate, this);
-    actions.Serve(reset_potential_search_status,
+    actions.Serve(action::similar_files_maintenance_status, &PerceptualHashes::GetStatus, this);
+    actions.Serve(action::maintain_similar_files_tree, &PerceptualHashes::MaintainTree, this);
+    actions.Serve(action::regenerate_similar_files, &PerceptualHashes::Regenerate, this);
+    actions.Serve(action::reset_potential_search_status,
                   [this](const std::vector<Hash>& hashes) { ResetSearch(definitions_.FindHashIds(hashes)); });
 }
 
@@ -124,7 +124,7 @@ void PerceptualHashes::MaintainTree(const JobKeyPtr& job_key, std::optional<int6
 void PerceptualHashes::Regenerate() {
     auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancel_on_shutdown = false});
     LongJobMessage message(publisher_, job_key, "regenerating similar file search data", std::nullopt);
-    publisher_.pub(modal_message, job_key);
+    publisher_.pub(topic::modal_message, job_key);
     message.Show("purging search info of orphans");
     db_.Execute("DELETE FROM shape_perceptual_hash_map WHERE hash_id NOT IN (SELECT hash_id FROM current_files);");
     tree_.MakeAnew(message);

@@ -16,8 +16,8 @@ namespace tarvel::client {
 
 void Autocomplete::ServeActions(ActionHandlers& actions) {
     // It writes when it replaces the row of a lost tag.
-    actions.ServeWriting(autocomplete_predicates, &Autocomplete::Find, this);
-    actions.Serve(filter_existing_tags, &Autocomplete::FilterExistingTags, this);
+    actions.ServeWriting(action::autocomplete_predicates, &Autocomplete::Find, this);
+    actions.Serve(action::filter_existing_tags, &Autocomplete::FilterExistingTags, this);
 }
 
 Predicates Autocomplete::Find(const AutocompleteQuery& query) {

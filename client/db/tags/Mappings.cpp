@@ -55,7 +55,7 @@ std::string SelectedOf(ServiceId file_service_id, ServiceId tag_service_id) {
 }  // namespace
 
 void Mappings::ServeActions(ActionHandlers& actions) {
-    actions.Serve(regenerate_ac_cache, [this] { RegenerateCaches(true); });
+    actions.Serve(action::regenerate_ac_cache, [this] { RegenerateCaches(true); });
 }
 
 // ---- changes of mappings
@@ -315,12 +315,12 @@ void Mappings::RegenerateCaches(bool cancellable) {
     auto job_key =
         std::make_shared<JobKey>(JobKeyOptions{.cancellable = cancellable, .cancel_on_shutdown = cancellable});
     job_key->SetVariable(popup_title, "regenerating autocomplete cache");
-    publisher_.pub(modal_message, job_key);
+    publisher_.pub(topic::modal_message, job_key);
     // Also when it fails: its window blocks all others.
     const std::shared_ptr<void> finish(nullptr, [job_key](void*) { job_key->Finish(); });
     auto show = [&](const std::string& text) {
         job_key->SetVariable(popup_text_1, text);
-        publisher_.pub(splash_set_status_subtext, text);
+        publisher_.pub(topic::splash_set_status_subtext, text);
     };
     auto is_cancelled = [&] { return cancellable && job_key->IsCancelled(); };
 

@@ -42,10 +42,10 @@ std::set<TagId> Follow(std::vector<TagId> tag_ids, const Next& next) {
 }  // namespace
 
 void TagPairs::ServeActions(ActionHandlers& actions) {
-    actions.Serve(tag_siblings, [this](const auto& service_key) { return GetPairs(SIBLINGS, service_key); });
-    actions.Serve(tag_parents, [this](const auto& service_key) { return GetPairs(PARENTS, service_key); });
-    actions.Serve(tag_censorship, &TagPairs::GetCensorship, this);
-    actions.Serve(write_tag_censorship, &TagPairs::SetCensorship, this);
+    actions.Serve(action::tag_siblings, [this](const auto& service_key) { return GetPairs(SIBLINGS, service_key); });
+    actions.Serve(action::tag_parents, [this](const auto& service_key) { return GetPairs(PARENTS, service_key); });
+    actions.Serve(action::tag_censorship, &TagPairs::GetCensorship, this);
+    actions.Serve(action::write_tag_censorship, &TagPairs::SetCensorship, this);
 }
 
 void TagPairs::ForgetCached() {
@@ -271,7 +271,7 @@ void TagPairs::SetCensorship(const std::vector<TagCensorshipRule>& rules) {
         db_.Execute("INSERT INTO tag_censorship (service_id, blacklist, tags) VALUES (?, ?, ?);",
                     services_.GetServiceId(service_key), blacklist, YamlValue(tags));
     }
-    after_job_.pub(notify_new_tag_censorship);
+    after_job_.pub(topic::notify_new_tag_censorship);
 }
 
 }  // namespace tarvel::client

@@ -25,9 +25,9 @@ void Shuffle(Ids& ids) {
 }  // namespace
 
 void TagSuggestions::ServeActions(ActionHandlers& actions) {
-    actions.ServeWriting(recent_tags, &TagSuggestions::GetRecentTags, this);
-    actions.Serve(push_recent_tags, &TagSuggestions::PushRecentTags, this);
-    actions.ServeWriting(related_tags, &TagSuggestions::GetRelatedTags, this);
+    actions.ServeWriting(action::recent_tags, &TagSuggestions::GetRecentTags, this);
+    actions.Serve(action::push_recent_tags, &TagSuggestions::PushRecentTags, this);
+    actions.ServeWriting(action::related_tags, &TagSuggestions::GetRelatedTags, this);
 }
 
 // ---- recent tags

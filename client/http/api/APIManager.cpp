@@ -7,7 +7,7 @@
 namespace tarvel::client {
 
 void APIManager::Start(Publisher& publisher) {
-    publisher.sub(memory_maintenance_pulse, weak_from_this(), &APIManager::MaintainMemory);
+    publisher.sub(topic::memory_maintenance_pulse, weak_from_this(), &APIManager::MaintainMemory);
 }
 
 // ---- access keys

@@ -45,7 +45,7 @@ public:
 
         if (!changes.updates.empty()) {
             auto updates = std::make_shared<const ServiceKeysToContentUpdates>(std::move(changes.updates));
-            context_.db.WriteSynchronous(content_updates, updates, true);
+            context_.db.WriteSynchronous(action::content_updates, updates, true);
         }
         return ResponseContext(200);
     }

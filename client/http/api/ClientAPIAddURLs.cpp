@@ -33,7 +33,7 @@ public:
         add(CONTENT_UPDATE_ADD, urls_to_add);
         add(CONTENT_UPDATE_DELETE, urls_to_delete);
         ServiceKeysToContentUpdates all{{COMBINED_LOCAL_FILE_SERVICE_KEY, std::move(updates)}};
-        context_.db.WriteSynchronous(content_updates,
+        context_.db.WriteSynchronous(action::content_updates,
                                      std::make_shared<const ServiceKeysToContentUpdates>(std::move(all)), true);
         return ResponseContext(200);
     }

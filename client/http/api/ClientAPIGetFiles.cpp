@@ -28,7 +28,8 @@ protected:
     // In the order of the ids. Throws when one is missing; files that nobody knows stay unknown.
     std::vector<MediaResultPtr> ReadRecords(const std::vector<HashId>& hash_ids) const {
         std::unordered_map<HashId, MediaResultPtr> by_id;
-        for (auto& record : context_.db.Read(media_results_from_ids, hash_ids)) by_id[record->GetHashId()] = record;
+        for (auto& record : context_.db.Read(action::media_results_from_ids, hash_ids))
+            by_id[record->GetHashId()] = record;
         std::vector<MediaResultPtr> records;
         for (HashId hash_id : hash_ids) {
             auto found = by_id.find(hash_id);
@@ -38,7 +39,7 @@ protected:
         return records;
     }
     std::vector<MediaResultPtr> ReadRecords(const std::vector<Hash>& hashes) const {
-        auto records = context_.db.Read(media_results, hashes, true);
+        auto records = context_.db.Read(action::media_results, hashes, true);
         if (records.size() != hashes.size()) ThrowMissingRecord();
         return records;
     }
@@ -93,7 +94,7 @@ public:
         query.context = std::make_shared<const FileSearchContext>(LOCAL_FILE_SERVICE_KEY, COMBINED_TAG_SERVICE_KEY,
                                                                   std::move(predicates));
         query.sort_by = std::make_shared<const MediaSort>(SORT_FILES_BY_IMPORT_TIME, SORT_DESC);
-        std::vector<HashId> hash_ids = context_.db.Read(file_query_ids, query);
+        std::vector<HashId> hash_ids = context_.db.Read(action::file_query_ids, query);
         request.client_api_permissions->SetLastSearchResults(hash_ids);
         return AnswerJson({{"file_ids", ToJson(hash_ids)}});
     }
@@ -110,11 +111,11 @@ public:
         };
         if (auto hash_ids = arguments.GetOptional<std::vector<HashId>>("file_ids")) {
             request.client_api_permissions->CheckPermissionToSeeFiles(*hash_ids);
-            return answer(*hash_ids, hash_ids_to_hashes);
+            return answer(*hash_ids, action::hash_ids_to_hashes);
         }
         if (auto hashes = arguments.GetOptional<std::vector<Hash>>("hashes")) {
             request.client_api_permissions->CheckCanSeeAllFiles();
-            return answer(*hashes, hashes_to_hash_ids);
+            return answer(*hashes, action::hashes_to_hash_ids);
         }
         throw BadRequestException("Please include a file_ids or hashes parameter!");
     }

@@ -22,7 +22,6 @@ struct FileDuplicateInfo {
     std::map<DuplicateType, int64_t> counts;
     bool operator==(const FileDuplicateInfo&) const = default;
 };
-inline constexpr ReadAction<FileDuplicateInfo(ServiceKey, Hash)> file_duplicate_info{"file_duplicate_info"};
 
 struct DuplicateHashesQuery {
     ServiceKey file_service_key;
@@ -31,6 +30,17 @@ struct DuplicateHashesQuery {
     std::optional<std::set<HashId>> allowed_hash_ids;
     std::optional<std::set<HashId>> preferred_hash_ids;
 };
+
+struct DuplicatePairDecision {
+    DuplicateType duplicate_type;
+    Hash hash_a;
+    Hash hash_b;
+    std::shared_ptr<const ServiceKeysToContentUpdates> updates;  // may be null
+};
+
+namespace action {
+
+inline constexpr ReadAction<FileDuplicateInfo(ServiceKey, Hash)> file_duplicate_info{"file_duplicate_info"};
 // The given file first.
 inline constexpr ReadAction<std::vector<Hash>(DuplicateHashesQuery)> file_duplicate_hashes{"file_duplicate_hashes"};
 
@@ -40,13 +50,6 @@ inline constexpr ReadAction<int64_t(FileSearchContextPtr, bool both_files_match)
     "potential_duplicates_count"};
 inline constexpr ReadAction<std::vector<Hash>(FileSearchContextPtr, bool both_files_match)>
     random_potential_duplicate_hashes{"random_potential_duplicate_hashes"};
-
-struct DuplicatePairDecision {
-    DuplicateType duplicate_type;
-    Hash hash_a;
-    Hash hash_b;
-    std::shared_ptr<const ServiceKeysToContentUpdates> updates;  // may be null
-};
 inline constexpr WriteAction<void(std::vector<DuplicatePairDecision>)> duplicate_pair_status{"duplicate_pair_status"};
 inline constexpr WriteAction<void(Hash)> duplicate_set_king{"duplicate_set_king"};
 
@@ -73,4 +76,5 @@ inline constexpr WriteAction<void(int search_distance, JobKeyPtr, std::optional<
 inline constexpr WriteAction<void()> regenerate_similar_files{"regenerate_similar_files"};
 inline constexpr WriteAction<void(std::vector<Hash>)> reset_potential_search_status{"reset_potential_search_status"};
 
+}  // namespace action
 }  // namespace tarvel::client

@@ -24,6 +24,30 @@ class MediaResult;
 class TagsManager;
 struct ImportedFile;
 
+struct ImportFileStatus {
+    ImportStatus status = STATUS_UNKNOWN;
+    std::optional<Hash> hash;
+    std::string note;
+    bool operator==(const ImportFileStatus&) const = default;
+};
+
+// Whether nothing in the database wants the bytes any more.
+enum OrphanTest : int { ORPHAN_TEST_FILE, ORPHAN_TEST_THUMBNAIL };
+
+struct IdealLocations {
+    std::map<std::filesystem::path, double> weights;
+    std::optional<std::filesystem::path> thumbnail_override;
+    bool operator==(const IdealLocations&) const = default;
+};
+
+struct RepairedLocation {
+    std::filesystem::path wrong_folder;
+    std::string prefix;
+    std::filesystem::path right_folder;
+};
+
+namespace action {
+
 // ---- records
 
 // Files that nobody holds yet are built anew; unknown ids and hashes are left out.
@@ -44,12 +68,6 @@ inline constexpr ReadAction<std::vector<Bytes>(std::vector<Bytes>, std::string g
 
 // ---- importing
 
-struct ImportFileStatus {
-    ImportStatus status = STATUS_UNKNOWN;
-    std::optional<Hash> hash;
-    std::string note;
-    bool operator==(const ImportFileStatus&) const = default;
-};
 inline constexpr ReadAction<ImportFileStatus(std::string hash_type, Bytes hash, std::string prefix)> hash_status{
     "hash_status"};
 inline constexpr ReadAction<std::vector<ImportFileStatus>(std::string url)> url_statuses{"url_statuses"};
@@ -72,29 +90,16 @@ inline constexpr ReadAction<std::map<std::string, JsonValue>()> library_stats{"l
 
 // ---- folders of the file store: prefix "f00" to "fff" of files and "t00" to "tff" of thumbnails
 
-// Whether nothing in the database wants the bytes any more.
-enum OrphanTest : int { ORPHAN_TEST_FILE, ORPHAN_TEST_THUMBNAIL };
 inline constexpr ReadAction<bool(OrphanTest, Hash)> is_an_orphan{"is_an_orphan"};
 
 inline constexpr ReadAction<std::map<std::string, std::filesystem::path>()> client_files_locations{
     "client_files_locations"};
-
-struct IdealLocations {
-    std::map<std::filesystem::path, double> weights;
-    std::optional<std::filesystem::path> thumbnail_override;
-    bool operator==(const IdealLocations&) const = default;
-};
 inline constexpr ReadAction<IdealLocations()> ideal_client_files_locations{"ideal_client_files_locations"};
 inline constexpr WriteAction<void(IdealLocations)> write_ideal_client_files_locations{"ideal_client_files_locations"};
 
 inline constexpr WriteAction<void(std::string prefix, std::filesystem::path source, std::filesystem::path destination)>
     relocate_client_files{"relocate_client_files"};
-
-struct RepairedLocation {
-    std::filesystem::path wrong_folder;
-    std::string prefix;
-    std::filesystem::path right_folder;
-};
 inline constexpr WriteAction<void(std::vector<RepairedLocation>)> repair_client_files{"repair_client_files"};
 
+}  // namespace action
 }  // namespace tarvel::client

@@ -18,8 +18,6 @@
 
 namespace tarvel::client {
 
-// ---- the queue of file maintenance
-
 enum FileMaintenanceJobType : int {
     REGENERATE_FILE_DATA_JOB_FILE_METADATA = 0,
     REGENERATE_FILE_DATA_JOB_FORCE_THUMBNAIL = 1,
@@ -35,6 +33,10 @@ enum FileMaintenanceJobType : int {
 };
 
 struct FinishedMaintenanceJob;
+
+namespace action {
+
+// ---- the queue of file maintenance
 
 inline constexpr WriteAction<void(std::vector<HashId>, FileMaintenanceJobType, int64_t time_can_start)>
     file_maintenance_add_jobs{"file_maintenance_add_jobs"};
@@ -68,4 +70,5 @@ inline constexpr ReadAction<bool(std::optional<int64_t> stop_time, std::optional
     load_into_disk_cache{"load_into_disk_cache"};
 inline constexpr WriteAction<void(std::filesystem::path)> backup{"backup"};
 
+}  // namespace action
 }  // namespace tarvel::client

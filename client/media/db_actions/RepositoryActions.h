@@ -27,6 +27,31 @@ namespace tarvel::client {
 class MediaResult;
 class RepositoryUpdateRows;  // an update file that is processed piece by piece; keeps its place between calls
 
+struct RepositoryProgress {
+    int64_t num_held = 0;
+    int64_t num_processed = 0;
+    int64_t num_known = 0;
+    bool operator==(const RepositoryProgress&) const = default;
+};
+
+struct RepositoryWork {
+    bool first_definitions_work = false;
+    std::vector<Hash> definition_hashes;  // both in the order of the updates
+    bool first_content_work = false;
+    std::vector<Hash> content_hashes;
+};
+
+// The next piece of upload work: content for a tag or file repository, a file, a file that an IPFS daemon should let go
+// of, or nothing.
+struct UnpinRequest {
+    Hash hash;
+    std::string multihash;
+};
+using PendingUpload = std::variant<std::monostate, std::shared_ptr<repository::ClientToServerUpdate>,
+                                   std::shared_ptr<MediaResult>, UnpinRequest>;
+
+namespace action {
+
 inline constexpr WriteAction<void(ServiceKey, std::shared_ptr<const repository::Metadata> slice)>
     associate_repository_update_hashes{"associate_repository_update_hashes"};
 inline constexpr WriteAction<void(Bytes update, Hash, Mime)> import_update{"import_update"};
@@ -35,21 +60,7 @@ inline constexpr ReadAction<std::vector<Hash>(ServiceKey)> missing_repository_up
 inline constexpr ReadAction<std::vector<Hash>(ServiceKey)> repository_unprocessed_hashes{
     "repository_unprocessed_hashes"};
 inline constexpr ReadAction<std::vector<Hash>(ServiceKey)> missing_thumbnail_hashes{"missing_thumbnail_hashes"};
-
-struct RepositoryProgress {
-    int64_t num_held = 0;
-    int64_t num_processed = 0;
-    int64_t num_known = 0;
-    bool operator==(const RepositoryProgress&) const = default;
-};
 inline constexpr ReadAction<RepositoryProgress(ServiceKey)> repository_progress{"repository_progress"};
-
-struct RepositoryWork {
-    bool first_definitions_work = false;
-    std::vector<Hash> definition_hashes;  // both in the order of the updates
-    bool first_content_work = false;
-    std::vector<Hash> content_hashes;
-};
 inline constexpr ReadAction<RepositoryWork(ServiceKey)> repository_update_hashes_to_process{
     "repository_update_hashes_to_process"};
 
@@ -64,15 +75,7 @@ inline constexpr WriteAction<int64_t(ServiceKey, Hash, std::shared_ptr<Repositor
 inline constexpr WriteAction<void(ServiceKey, FileMaintenanceJobType)> schedule_repository_update_file_maintenance{
     "schedule_repository_update_file_maintenance"};
 inline constexpr WriteAction<void(ServicePtr)> reset_repository{"reset_repository"};
-
-// The next piece of upload work: content for a tag or file repository, a file, a file that an IPFS daemon should let go
-// of, or nothing.
-struct UnpinRequest {
-    Hash hash;
-    std::string multihash;
-};
-using PendingUpload = std::variant<std::monostate, std::shared_ptr<repository::ClientToServerUpdate>,
-                                   std::shared_ptr<MediaResult>, UnpinRequest>;
 inline constexpr ReadAction<PendingUpload(ServiceKey)> pending{"pending"};
 
+}  // namespace action
 }  // namespace tarvel::client

@@ -30,7 +30,6 @@ struct FileQuery {
     bool apply_implicit_limit = true;
     std::shared_ptr<const MediaSort> sort_by;  // which files a limit keeps
 };
-inline constexpr ReadAction<std::vector<HashId>(FileQuery)> file_query_ids{"file_query_ids"};
 
 struct AutocompleteQuery {
     ServiceKey tag_service_key = COMBINED_TAG_SERVICE_KEY;
@@ -44,9 +43,6 @@ struct AutocompleteQuery {
     bool collapse_siblings = false;
     JobKeyPtr job_key = {};
 };
-inline constexpr ReadAction<std::vector<Predicate>(AutocompleteQuery)> autocomplete_predicates{
-    "autocomplete_predicates"};
-inline constexpr ReadAction<std::vector<Predicate>(ServiceKey)> file_system_predicates{"file_system_predicates"};
 
 struct RelatedTagsQuery {
     ServiceKey service_key;
@@ -55,6 +51,14 @@ struct RelatedTagsQuery {
     size_t max_results;
     double max_time_to_take;  // seconds
 };
+
+namespace action {
+
+inline constexpr ReadAction<std::vector<HashId>(FileQuery)> file_query_ids{"file_query_ids"};
+inline constexpr ReadAction<std::vector<Predicate>(AutocompleteQuery)> autocomplete_predicates{
+    "autocomplete_predicates"};
+inline constexpr ReadAction<std::vector<Predicate>(ServiceKey)> file_system_predicates{"file_system_predicates"};
 inline constexpr ReadAction<std::vector<Predicate>(RelatedTagsQuery)> related_tags{"related_tags"};
 
+}  // namespace action
 }  // namespace tarvel::client

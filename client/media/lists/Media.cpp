@@ -137,7 +137,7 @@ std::vector<std::string> MediaSingleton::GetPrettyInfoLines(const KnownServices&
 }
 
 void MediaSingleton::RefreshFileInfo(TarvelDB& db) {
-    auto results = db.Read(media_results, {GetHash()}, false);
+    auto results = db.Read(action::media_results, {GetHash()}, false);
     if (!results.empty()) media_result_ = results.front();
 }
 

@@ -259,9 +259,10 @@ std::shared_ptr<MediaCollection> MediaList::GenerateMediaCollection(std::vector<
 }
 
 void ListeningMediaList::Listen(Publisher& publisher) {
-    publisher.sub(content_updates_gui, weak_from_this(), &ListeningMediaList::ProcessContentUpdates);
-    publisher.sub(service_updates_gui, weak_from_this(), &ListeningMediaList::ProcessServiceUpdates);
-    publisher.sub(notify_new_force_refresh_tags_gui, weak_from_this(), &ListeningMediaList::RecalculateCollections);
+    publisher.sub(topic::content_updates_gui, weak_from_this(), &ListeningMediaList::ProcessContentUpdates);
+    publisher.sub(topic::service_updates_gui, weak_from_this(), &ListeningMediaList::ProcessServiceUpdates);
+    publisher.sub(topic::notify_new_force_refresh_tags_gui, weak_from_this(),
+                  &ListeningMediaList::RecalculateCollections);
 }
 
 }  // namespace tarvel::client

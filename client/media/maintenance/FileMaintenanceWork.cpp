@@ -112,8 +112,8 @@ FinishedMaintenanceJob::Data FileMaintenanceWork::RegenerateMetadata(const Media
     }
     if (info->mime != media.GetMime() &&
         files_.ChangeFileExt(media.GetHash(), media.GetMime(), info->mime).value_or(false)) {
-        db_.Write(file_maintenance_add_jobs_hashes, {media.GetHash()}, REGENERATE_FILE_DATA_JOB_DELETE_NEIGHBOUR_DUPES,
-                  GetNow() + NEIGHBOUR_LIFETIME);
+        db_.Write(action::file_maintenance_add_jobs_hashes, {media.GetHash()},
+                  REGENERATE_FILE_DATA_JOB_DELETE_NEIGHBOUR_DUPES, GetNow() + NEIGHBOUR_LIFETIME);
     }
     return *info;
 }
@@ -164,7 +164,7 @@ bool FileMaintenanceWork::CheckIntegrity(const MediaResult& media, bool check_da
             if (files_.IfMissing(hash, [&] { DeleteRecord(hash); })) break;
         }
     }
-    db_.Read(filter_hashes, {hash}, COMBINED_LOCAL_FILE_SERVICE_KEY);  // returns when the record has gone
+    db_.Read(action::filter_hashes, {hash}, COMBINED_LOCAL_FILE_SERVICE_KEY);  // returns when the record has gone
     if (!std::exchange(told_of_bad_file_, true)) {
         ShowText(
             "During file maintenance, a file was found to be missing or invalid. Its record has been removed from the "
@@ -190,7 +190,7 @@ void FileMaintenanceWork::DeleteRecord(const Hash& hash) {
     for (const ServiceKey& service_key :
          {LOCAL_FILE_SERVICE_KEY, LOCAL_UPDATE_SERVICE_KEY, TRASH_SERVICE_KEY, COMBINED_LOCAL_FILE_SERVICE_KEY}) {
         db_.Write(
-            content_updates,
+            action::content_updates,
             std::make_shared<const ServiceKeysToContentUpdates>(ServiceKeysToContentUpdates{{service_key, {update}}}),
             true);
     }

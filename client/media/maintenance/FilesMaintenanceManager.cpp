@@ -46,8 +46,8 @@ FilesMaintenanceManager::FilesMaintenanceManager(TarvelDB& db, Publisher& publis
 }
 
 void FilesMaintenanceManager::Start() {
-    publisher_.sub(shutdown_topic, weak_from_this(), &FilesMaintenanceManager::Shutdown);
-    publisher_.sub(notify_new_options, weak_from_this(), &FilesMaintenanceManager::NotifyNewOptions);
+    publisher_.sub(topic::shutdown, weak_from_this(), &FilesMaintenanceManager::Shutdown);
+    publisher_.sub(topic::notify_new_options, weak_from_this(), &FilesMaintenanceManager::NotifyNewOptions);
     workers_.CallToThreadLongRunning("file maintenance",
                                      [self = shared_from_this()] { self->MainLoopBackgroundWork(); });
 }
@@ -65,37 +65,37 @@ void FilesMaintenanceManager::NotifyNewOptions() {
 
 void FilesMaintenanceManager::ScheduleJob(const std::vector<Hash>& hashes, FileMaintenanceJobType job_type,
                                           int64_t time_can_start) {
-    db_.Write(file_maintenance_add_jobs_hashes, hashes, job_type, time_can_start);
+    db_.Write(action::file_maintenance_add_jobs_hashes, hashes, job_type, time_can_start);
     TellLoop(work_waits_);
 }
 
 void FilesMaintenanceManager::ScheduleJobHashIds(const std::vector<HashId>& hash_ids, FileMaintenanceJobType job_type,
                                                  int64_t time_can_start) {
-    db_.Write(file_maintenance_add_jobs, hash_ids, job_type, time_can_start);
+    db_.Write(action::file_maintenance_add_jobs, hash_ids, job_type, time_can_start);
     TellLoop(work_waits_);
 }
 
 void FilesMaintenanceManager::ClearJobs(const std::vector<Hash>& hashes, FileMaintenanceJobType job_type) {
-    if (!hashes.empty()) db_.WriteSynchronous(file_maintenance_clear_jobs, MakeEmptyResults(hashes, job_type));
+    if (!hashes.empty()) db_.WriteSynchronous(action::file_maintenance_clear_jobs, MakeEmptyResults(hashes, job_type));
     TellLoop(batch_abandoned_);
 }
 
 void FilesMaintenanceManager::CancelJobs(FileMaintenanceJobType job_type) {
-    db_.WriteSynchronous(file_maintenance_cancel_jobs, job_type);
+    db_.WriteSynchronous(action::file_maintenance_cancel_jobs, job_type);
     TellLoop(batch_abandoned_);
 }
 
 std::optional<FilesMaintenanceManager::Batch> FilesMaintenanceManager::GetBatch(
     const std::vector<FileMaintenanceJobType>& job_types) {
-    const auto job = db_.Read(file_maintenance_get_job, job_types);
+    const auto job = db_.Read(action::file_maintenance_get_job, job_types);
     if (!job) return std::nullopt;
     const auto& [hashes, job_type] = *job;
-    Batch batch{db_.Read(media_results, hashes, false), job_type};
+    Batch batch{db_.Read(action::media_results, hashes, false), job_type};
 
     std::set<Hash> without_record(hashes.begin(), hashes.end());
     for (const MediaResultPtr& media : batch.files) without_record.erase(media->GetHash());
     if (!without_record.empty()) {
-        db_.WriteSynchronous(file_maintenance_clear_jobs,
+        db_.WriteSynchronous(action::file_maintenance_clear_jobs,
                              MakeEmptyResults({without_record.begin(), without_record.end()}, job_type));
     }
     return batch;
@@ -132,7 +132,7 @@ bool FilesMaintenanceManager::RunJob(const std::vector<MediaResultPtr>& media_re
         std::vector<FinishedMaintenanceJob> jobs;
         ~Results() {
             try {
-                if (!jobs.empty()) db.Write(file_maintenance_clear_jobs, std::move(jobs));
+                if (!jobs.empty()) db.Write(action::file_maintenance_clear_jobs, std::move(jobs));
             } catch (...) {
                 PrintException(std::current_exception(), false);
             }
@@ -155,7 +155,7 @@ bool FilesMaintenanceManager::RunJob(const std::vector<MediaResultPtr>& media_re
             return false;
         }
         if (results.jobs.size() > RECORDED_AT_ONCE || (wait_for_results && number == total)) {
-            db_.WriteSynchronous(file_maintenance_clear_jobs, std::exchange(results.jobs, {}));
+            db_.WriteSynchronous(action::file_maintenance_clear_jobs, std::exchange(results.jobs, {}));
         }
     }
     return true;
@@ -166,13 +166,13 @@ void FilesMaintenanceManager::FinishPopup(const JobKeyPtr& job_key) {
     job_key->DeleteVariable(popup_gauge_1);
     job_key->Finish();
     job_key->Delete(POPUP_LIFETIME);
-    publisher_.pub(notify_files_maintenance_done);
+    publisher_.pub(topic::notify_files_maintenance_done);
 }
 
 void FilesMaintenanceManager::RunJobImmediately(const std::vector<MediaResultPtr>& media_results,
                                                 FileMaintenanceJobType job_type, bool pub_job_key) {
     const JobKeyPtr job_key = MakePopup();
-    if (pub_job_key) publisher_.pub(message, job_key);
+    if (pub_job_key) publisher_.pub(topic::message, job_key);
     TellLoop(batch_abandoned_);
     told_of_missing_drive_ = false;  // who waits for it is told again
     try {
@@ -196,7 +196,7 @@ void FilesMaintenanceManager::ForceMaintenance(const std::vector<FileMaintenance
         while (!job_key->IsCancelled()) {
             const auto batch = GetBatch(mandated_job_types);
             if (!batch) break;
-            if (!std::exchange(found_any, true)) publisher_.pub(message, job_key);
+            if (!std::exchange(found_any, true)) publisher_.pub(topic::message, job_key);
             // Jobs whose results cannot be stored would come again for ever.
             if (!RunJob(batch->files, batch->job_type, job_key, true)) break;
         }
@@ -268,9 +268,9 @@ bool FilesMaintenanceManager::RunBackgroundBatch(const Batch& batch) {
         if (forced_run_waits_ || batch_abandoned_.exchange(false)) break;
         goes_on = RunJob({media}, batch.job_type, job_key, true);
         if (!goes_on) break;
-        if (++count % 100 == 0) publisher_.pub(notify_files_maintenance_done);
+        if (++count % 100 == 0) publisher_.pub(topic::notify_files_maintenance_done);
     }
-    publisher_.pub(notify_files_maintenance_done);
+    publisher_.pub(topic::notify_files_maintenance_done);
     return goes_on;
 }
 

@@ -41,8 +41,8 @@ void FileViewingStatsManager::FinishViewing(ViewType view_type, const Hash& hash
     AddPending(row);
     auto updates = std::make_shared<const ServiceKeysToContentUpdates>(
         ServiceKeysToContentUpdates{{COMBINED_LOCAL_FILE_SERVICE_KEY, {MakeUpdate(row)}}});
-    publisher_.pub(content_updates_data, updates);
-    publisher_.pub(content_updates_gui, updates);
+    publisher_.pub(topic::content_updates_data, updates);
+    publisher_.pub(topic::content_updates_gui, updates);
 }
 
 void FileViewingStatsManager::Flush() {
@@ -55,7 +55,8 @@ void FileViewingStatsManager::Flush() {
     ServiceKeysToContentUpdates updates;
     for (const auto& [hash, row] : pending) updates[COMBINED_LOCAL_FILE_SERVICE_KEY].push_back(MakeUpdate(row));
     try {
-        db_.WriteSynchronous(content_updates, std::make_shared<const ServiceKeysToContentUpdates>(std::move(updates)),
+        db_.WriteSynchronous(action::content_updates,
+                             std::make_shared<const ServiceKeysToContentUpdates>(std::move(updates)),
                              false);  // published already
     } catch (...) {
         for (const auto& [hash, row] : pending) AddPending(row);

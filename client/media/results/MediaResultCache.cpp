@@ -63,9 +63,9 @@ void MediaResultCache::Connect(TarvelDB& db, Publisher& publisher, Workers& work
         publisher_ = &publisher;
         workers_ = &workers;
     }
-    publisher.sub(content_updates_data, weak_from_this(), &MediaResultCache::ProcessContentUpdates);
-    publisher.sub(service_updates_data, weak_from_this(), &MediaResultCache::ProcessServiceUpdates);
-    publisher.sub(notify_new_force_refresh_tags_data, weak_from_this(), &MediaResultCache::NewForceRefreshTags);
+    publisher.sub(topic::content_updates_data, weak_from_this(), &MediaResultCache::ProcessContentUpdates);
+    publisher.sub(topic::service_updates_data, weak_from_this(), &MediaResultCache::ProcessServiceUpdates);
+    publisher.sub(topic::notify_new_force_refresh_tags_data, weak_from_this(), &MediaResultCache::NewForceRefreshTags);
 }
 
 void MediaResultCache::Disconnect() {
@@ -186,7 +186,7 @@ void MediaResultCache::RefreshTags() {
         {
             Lock lock(db_lock_);
             if (!db_) return;
-            tags = db_->Read(force_refresh_tags_managers, chunk);
+            tags = db_->Read(action::force_refresh_tags_managers, chunk);
         }
         Lock lock(lock_);
         for (const auto& [media_result, old_tags] : before) {
@@ -199,7 +199,7 @@ void MediaResultCache::RefreshTags() {
             }
         }
     }
-    publisher_->pub(notify_new_force_refresh_tags_gui);
+    publisher_->pub(topic::notify_new_force_refresh_tags_gui);
 }
 
 }  // namespace tarvel::client

@@ -86,7 +86,7 @@ void ClientFilesManager::Initialise() {
     if (missing_.empty()) return;
     // A new client; also one whose first start was cut short. Any other location may be an unplugged drive.
     if ((db_.IsFirstStart() || AllLocationsAreDefault()) &&
-        db_.Read(service_info, COMBINED_LOCAL_FILE_SERVICE_KEY)[SERVICE_INFO_NUM_FILES] == 0) {
+        db_.Read(action::service_info, COMBINED_LOCAL_FILE_SERVICE_KEY)[SERVICE_INFO_NUM_FILES] == 0) {
         CreateFolders();
         missing_.clear();
         return;
@@ -115,7 +115,7 @@ void ClientFilesManager::FollowMovedFolders() {
     auto folders = folders_.Load();
     std::set<fs::path> known_locations;
     for (const auto& [prefix, location] : folders->GetLocations()) known_locations.insert(location);
-    const IdealLocations ideal = db_.Read(ideal_client_files_locations);
+    const IdealLocations ideal = db_.Read(action::ideal_client_files_locations);
     for (const auto& [location, weight] : ideal.weights) known_locations.insert(location);
     if (ideal.thumbnail_override) known_locations.insert(*ideal.thumbnail_override);
 
@@ -135,7 +135,7 @@ void ClientFilesManager::FollowMovedFolders() {
         "now.";
     Print(text);
     host_.ShowMessageAndWait("About to auto-heal client file folders.", text);
-    db_.WriteSynchronous(repair_client_files, moved);
+    db_.WriteSynchronous(action::repair_client_files, moved);
     ReadFolders();
     missing_ = FindMissingFolders(*folders_.Load());
 }
@@ -161,7 +161,7 @@ void ClientFilesManager::ReportMissingFolders() {
 }
 
 void ClientFilesManager::ReadFolders() {
-    folders_.Store(std::make_shared<FileStoreFolders>(db_.Read(client_files_locations)));
+    folders_.Store(std::make_shared<FileStoreFolders>(db_.Read(action::client_files_locations)));
 }
 
 void ClientFilesManager::WaitAfterSleep() const {
@@ -308,8 +308,8 @@ void ClientFilesManager::AddThumbnailFromBytes(const Hash& hash, const Bytes& th
         WriteThumbnail(hash, thumbnail_bytes);
     }
     if (silent) return;
-    publisher_.pub(clear_thumbnails, {hash});
-    publisher_.pub(new_thumbnails, {hash});
+    publisher_.pub(topic::clear_thumbnails, {hash});
+    publisher_.pub(topic::new_thumbnails, {hash});
 }
 
 void ClientFilesManager::LocklessAddFileFromBytes(const Hash& hash, Mime mime, const Bytes& file_bytes) {
@@ -472,7 +472,7 @@ void ClientFilesManager::RemoveUnwanted(OrphanTest kind, const std::vector<Hash>
     for (const Hash& hash : hashes) {
         const auto verdict = claims_.Condemn(kind, hash);
         if (!verdict) continue;
-        if (db_.Read(is_an_orphan, kind, hash)) {
+        if (db_.Read(action::is_an_orphan, kind, hash)) {
             unwanted.emplace_back(hash, *verdict);
         } else {
             claims_.Execute(kind, hash, *verdict);  // it stays
@@ -484,7 +484,7 @@ void ClientFilesManager::RemoveUnwanted(OrphanTest kind, const std::vector<Hash>
     // It may be among changes that were lost instead. Since then each is committed at once.
     if (db_.HasLostChanges()) {
         for (const auto& [hash, verdict] : unwanted) {
-            if (!db_.Read(is_an_orphan, kind, hash)) claims_.Execute(kind, hash, verdict);  // it stays
+            if (!db_.Read(action::is_an_orphan, kind, hash)) claims_.Execute(kind, hash, verdict);  // it stays
         }
     }
     FileRWLock::Write lock(lock_);
@@ -569,7 +569,7 @@ void ClientFilesManager::Rebalance(const JobKeyPtr& job_key) {
 }
 
 bool ClientFilesManager::RebalanceWorkToDo() {
-    return FindRebalanceMove(*folders_.Load(), db_.Read(ideal_client_files_locations)).has_value();
+    return FindRebalanceMove(*folders_.Load(), db_.Read(action::ideal_client_files_locations)).has_value();
 }
 
 }  // namespace tarvel::client

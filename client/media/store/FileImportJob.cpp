@@ -51,7 +51,7 @@ ImportFileStatus FileImportJob::GenerateHashAndStatus() {
     stamp_.emplace(temp_path_);
     hashes_ = GetHashesFromPath(temp_path_);
     Report("File import job hash: " + hashes_.sha256.ToHex());
-    pre_import_ = tools_.db.Read(hash_status, "sha256", hashes_.sha256, "file recognised");
+    pre_import_ = tools_.db.Read(action::hash_status, "sha256", hashes_.sha256, "file recognised");
     Report("File import job pre-import status: " + std::string(status_string_lookup[pre_import_.status]) + ", " +
            pre_import_.note);
     return pre_import_;
@@ -111,7 +111,7 @@ ImportFileStatus FileImportJob::Store() {
     try {
         ClientFilesManager::Import import(tools_.files, hashes_.sha256);
         tools_.files.AddFile(hashes_.sha256, info_.mime, temp_path_, thumbnail_bytes_, stamp_);
-        const auto [status, note] = tools_.db.WriteSynchronous(import_file, file);
+        const auto [status, note] = tools_.db.WriteSynchronous(action::import_file, file);
         return {status, hashes_.sha256, note};
     } catch (...) {
         // What was stored goes again, unless another importer was luckier.
@@ -127,7 +127,7 @@ ImportFileStatus FileImportJob::Store() {
 void FileImportJob::PubsubContentUpdates() {
     if (pre_import_.status != STATUS_SUCCESSFUL_BUT_REDUNDANT || !file_import_options_->automatic_archive) return;
     ContentUpdate archive(CONTENT_TYPE_FILES, CONTENT_UPDATE_ARCHIVE, Hashes{hashes_.sha256});
-    tools_.db.Write(content_updates,
+    tools_.db.Write(action::content_updates,
                     std::make_shared<const ServiceKeysToContentUpdates>(
                         ServiceKeysToContentUpdates{{COMBINED_LOCAL_FILE_SERVICE_KEY, {archive}}}),
                     true);

@@ -203,7 +203,8 @@ void FileRebalancer::Run() {
     files_.WaitAfterSleep();
 
     while (!job_key_->IsCancelled()) {
-        const auto move = FindRebalanceMove(*files_.folders_.Load(), files_.db_.Read(ideal_client_files_locations));
+        const auto move =
+            FindRebalanceMove(*files_.folders_.Load(), files_.db_.Read(action::ideal_client_files_locations));
         if (!move) break;
         Show("Moving '" + move->prefix + "' from " + move->source.string() + " to " + move->destination.string());
         Move(*move);
@@ -254,7 +255,7 @@ void FileRebalancer::Move(const FolderMove& move) {
         if (!copies.Update()) return undo();
         copies.AlignTimes();
         handed_over = true;
-        files_.db_.WriteSynchronous(relocate_client_files, move.prefix, move.source, move.destination);
+        files_.db_.WriteSynchronous(action::relocate_client_files, move.prefix, move.source, move.destination);
         // Without asking: the old folder is gone, whether or not the database can still answer.
         FileStoreFolders::Locations locations = folders->GetLocations();
         locations[move.prefix] = move.destination;

@@ -50,7 +50,7 @@ OrphanCleaner::OrphanCleaner(ClientFilesManager& files, std::optional<fs::path> 
 void OrphanCleaner::Run() {
     job_key_->SetVariable(popup_title, "clearing orphans");
     Show("preparing");
-    files_.publisher_.pub(message, job_key_);
+    files_.publisher_.pub(topic::message, job_key_);
     try {
         Clear();
     } catch (...) {
@@ -112,7 +112,7 @@ std::vector<fs::path> OrphanCleaner::ListFiles(const fs::path& folder) const {
 bool OrphanCleaner::IsOrphan(OrphanTest kind, const fs::path& path) const {
     if (IsNewOrGone(path)) return false;
     const auto hash = ReadHash(path);
-    return !hash || files_.db_.Read(is_an_orphan, kind, *hash);
+    return !hash || files_.db_.Read(action::is_an_orphan, kind, *hash);
 }
 
 std::optional<std::vector<fs::path>> OrphanCleaner::FindOrphans(OrphanTest kind) {

@@ -32,9 +32,9 @@ struct TarvelDBSettings {
 // A program's database. One thread of its own has the connection; the other threads call actions, which it runs one by
 // one in the order in which they were called:
 //
-//     auto ids = db.Read(file_query_ids, context, job_key);    // waits for the result
-//     db.Write(content_updates, updates);                      // returns at once; an error is shown
-//     db.WriteSynchronous(import_file, job);                   // waits for the result
+//     std::string notes = db.Read(action::file_notes, hash);     // waits for the result
+//     db.Write(action::content_updates, updates, true);          // returns at once; an error is shown
+//     db.WriteSynchronous(action::import_file, imported_file);   // waits for the result
 //
 // All of an action's changes are made, or none. They are on disk after at most `transaction_commit_time` seconds, and
 // when the program ends. A waiting caller gets the error of its action.
@@ -42,8 +42,8 @@ struct TarvelDBSettings {
 // A subclass supplies the schema, the steps that upgrade it, and the actions, each with the operation that serves it:
 //
 //     ClientDB::ClientDB(…) : TarvelDB(…) {
-//         Serve(file_query_ids, &ClientDB::GetHashIdsFromQuery);
-//         ServeWriting(service_info, &ClientDB::GetServiceInfo);  // a read that also writes
+//         Serve(action::file_query_ids, &ClientDB::GetHashIdsFromQuery);
+//         ServeWriting(action::service_info, &ClientDB::GetServiceInfo);  // a read that also writes
 //     }
 //     ClientDB::~ClientDB() { Stop(); }
 //

@@ -18,8 +18,8 @@ namespace tarvel {
 
 // Carries messages between parts of a program that do not know each other:
 //
-//     publisher.sub(content_updates_gui, weak_from_this(), &MediaPanel::ProcessContentUpdates);
-//     publisher.pub(content_updates_gui, updates);
+//     publisher.sub(topic::content_updates_gui, weak_from_this(), &MediaPanel::ProcessContentUpdates);
+//     publisher.pub(topic::content_updates_gui, updates);
 //
 // Messages are delivered one after another, in the order in which they were published, by whoever calls Process: a
 // thread of the controller, or the window's thread. Any thread may subscribe and publish, also from within a

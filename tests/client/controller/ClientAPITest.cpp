@@ -18,8 +18,8 @@
 #include "foundation/runtime/database/Sqlite.h"
 #include "foundation/runtime/system/Processes.h"
 #include "foundation/runtime/threads/WorkerPools.h"
-#include "tests/client/controller/ClientAPI.h"
 #include "tests/support/FreePort.h"
+#include "tests/support/controller/ClientAPI.h"
 
 namespace tarvel::client {
 
@@ -53,7 +53,7 @@ ClientAPI::ClientAPI() : port_(test::FindFreePort()), booru_port_(test::FindFree
     Start("client is running");  // makes the library
     Stop();
     WithLibrary([&](TarvelDB& db) {
-        auto all = db.Read(services, {});
+        auto all = db.Read(action::services, {});
         for (auto& service : all) {
             ServiceType type = service->GetServiceType();
             if (type != CLIENT_API_SERVICE && type != LOCAL_BOORU) continue;
@@ -62,8 +62,8 @@ ClientAPI::ClientAPI() : port_(test::FindFreePort()), booru_port_(test::FindFree
             service = GenerateService(service->GetServiceKey(), type, service->GetName(), settings);
         }
         all.push_back(GenerateService(ServiceKey("repository"), TAG_REPOSITORY, "shared tags"));
-        db.WriteSynchronous(update_services, all);
-        db.WriteSynchronous(write_serialisable, StoredObject::From(manager));
+        db.WriteSynchronous(action::update_services, all);
+        db.WriteSynchronous(action::write_serialisable, StoredObject::From(manager));
     });
 }
 
@@ -398,7 +398,7 @@ TEST_F(ClientAPI, RefusesWhatTheKeyDoesNotPermit) {
     Stop();
 
     WithLibrary([&](TarvelDB& db) {  // asking for an unknown file does not make it known
-        EXPECT_TRUE(db.Read(hashes_to_hash_ids, {Bytes::FromHex(unknown)}).empty());
+        EXPECT_TRUE(db.Read(action::hashes_to_hash_ids, {Bytes::FromHex(unknown)}).empty());
     });
 }
 
@@ -416,7 +416,8 @@ TEST_F(ClientAPI, ChangesTagsAsEachServiceWantsIt) {
                                             {DEFAULT_LOCAL_TAG_SERVICE_KEY,
                                              {add(CONTENT_TYPE_TAG_SIBLINGS, TagPairRow{"kitty", "cat"}),
                                               add(CONTENT_TYPE_TAG_PARENTS, TagPairRow{"cat", "animal"})}}};
-        db.WriteSynchronous(content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates), true);
+        db.WriteSynchronous(action::content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates),
+                            true);
     });
     Start();
     auto change = [&](const std::string& service, const JsonValue& actions, bool add_siblings_and_parents = true) {
@@ -431,7 +432,7 @@ TEST_F(ClientAPI, ChangesTagsAsEachServiceWantsIt) {
     change("my tags", {{"0", {"kitty"}}}, false);
     Stop();
     WithLibrary([&](TarvelDB& db) {
-        auto tags = db.Read(media_results, {Bytes::FromHex(hash)}, true).at(0)->GetTagsManager();
+        auto tags = db.Read(action::media_results, {Bytes::FromHex(hash)}, true).at(0)->GetTagsManager();
         EXPECT_EQ(tags->GetCurrent(repository), (TagSet{"explained", "plain"}));
         EXPECT_EQ(tags->GetPending(repository), TagSet{"pended"});
         EXPECT_EQ(tags->GetPetitioned(repository), (TagSet{"explained", "plain"}));
@@ -461,7 +462,7 @@ TEST_F(ClientAPI, SharesFilesAsWebPages) {
             share.Set("text", text);
             share.Set("timeout", timeout);
             share.Set("hashes", hashes);
-            db.WriteSynchronous(write_local_booru_share, key, share);
+            db.WriteSynchronous(action::write_local_booru_share, key, share);
         };
         add(open_share, {}, "<b>Cats & dogs</b>", "first\nsecond <script>alert(1)</script>");
         add(old_share, 1000, "", "");

@@ -26,10 +26,10 @@
 #include "foundation/runtime/database/Sqlite.h"
 #include "foundation/runtime/system/Processes.h"
 #include "foundation/runtime/system/RunningMarker.h"
-#include "tests/client/controller/ClientProgram.h"
 #include "tests/support/FreePort.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/controller/ClientProgram.h"
 
 namespace tarvel::client {
 namespace {
@@ -105,7 +105,7 @@ TEST_F(ClientController, KeepsWhatItWasTold) {
     }));
     EXPECT_TRUE(Run([&](Controller& controller) {
         EXPECT_EQ(controller.services_manager().GetName(service_key), "new tags");
-        EXPECT_EQ(controller.Read(service_info, service_key)[SERVICE_INFO_NUM_MAPPINGS], 1);
+        EXPECT_EQ(controller.Read(action::service_info, service_key)[SERVICE_INFO_NUM_MAPPINGS], 1);
 
         TagImportOptions options;
         options.services = {{service_key, {}}, {ServiceKey("gone"), {}}};
@@ -159,7 +159,7 @@ TEST_F(ClientController, WaitsForAnotherOneToEnd) {
 }
 
 TEST_F(ClientController, AsksForThePassword) {
-    EXPECT_TRUE(Run([](Controller& controller) { controller.WriteSynchronous(set_password, "sésame"); }));
+    EXPECT_TRUE(Run([](Controller& controller) { controller.WriteSynchronous(action::set_password, "sésame"); }));
     EXPECT_FALSE(Run());  // nobody knows it
     std::vector<std::string> attempts{"sésame", "Sésame", ""};
     user_.give_password = [&] {
@@ -177,16 +177,16 @@ TEST_F(ClientController, StaysWhenTheUserWantsToStay) {
     EXPECT_TRUE(Run([&](Controller& controller) {
         EXPECT_FALSE(controller.gui_thread().CallBlocking([&] { return controller.Close(); }));
         EXPECT_FALSE(TG::program_is_shutting_down);
-        EXPECT_TRUE(controller.Read(services, {}).size() > 0);
+        EXPECT_TRUE(controller.Read(action::services, {}).size() > 0);
     }));
 }
 
 TEST_F(ClientController, RestoresABackupOnlyIfItMayClose) {
     test::TemporaryFolder backup_folder;
     auto set = [](Controller& controller, const char* value) {
-        controller.WriteSynchronous(write_serialisable_simple, "my value", value);
+        controller.WriteSynchronous(action::write_serialisable_simple, "my value", value);
     };
-    auto get = [](Controller& controller) { return controller.Read(serialisable_simple, "my value"); };
+    auto get = [](Controller& controller) { return controller.Read(action::serialisable_simple, "my value"); };
     auto restore = [](Controller& controller) {
         controller.gui_thread().CallBlocking([&] { controller.RestoreDatabase(); });
     };
@@ -195,7 +195,7 @@ TEST_F(ClientController, RestoresABackupOnlyIfItMayClose) {
     user_.choose_folder = [&] { return folder_.path(); };  // no backup
     EXPECT_TRUE(Run([&](Controller& controller) {
         set(controller, "old");
-        controller.WriteSynchronous(backup, backup_folder.path());
+        controller.WriteSynchronous(action::backup, backup_folder.path());
         set(controller, "new");
         restore(controller);
         EXPECT_FALSE(TG::program_is_shutting_down);
@@ -218,9 +218,9 @@ class ClientRestore : public ClientController {
 protected:
     ClientRestore() {
         Run([&](Controller& controller) {
-            controller.WriteSynchronous(write_serialisable_simple, "my value", "old");
-            controller.WriteSynchronous(backup, backup_folder_.path());
-            controller.WriteSynchronous(write_serialisable_simple, "my value", "new");
+            controller.WriteSynchronous(action::write_serialisable_simple, "my value", "old");
+            controller.WriteSynchronous(action::backup, backup_folder_.path());
+            controller.WriteSynchronous(action::write_serialisable_simple, "my value", "new");
         });
         user_.choose_folder = [&] { return backup_folder_.path(); };
         user_.answer = [](const auto& question) { return question.title == "Are you sure?"; };
@@ -235,7 +235,7 @@ protected:
         before_restore_ = [] {};
         EXPECT_TRUE(Run([&](Controller& controller) {
             EXPECT_FALSE(controller.LastShutdownWasBad());
-            EXPECT_EQ(controller.Read(serialisable_simple, "my value"), value);
+            EXPECT_EQ(controller.Read(action::serialisable_simple, "my value"), value);
         }));
     }
 
@@ -356,20 +356,20 @@ TEST_F(ClientController, EmptiesTheTrashFromItsOldestFiles) {
             ImportedFile file;
             file.hashes.sha256 = GetSHA256(Bytes(std::to_string(i)));
             file.info = {.size = 1 << 20, .mime = IMAGE_PNG, .width = 1, .height = 1};
-            controller.WriteSynchronous(import_file, std::make_shared<const ImportedFile>(file));
+            controller.WriteSynchronous(action::import_file, std::make_shared<const ImportedFile>(file));
             hashes.insert(file.hashes.sha256);
         }
         ContentUpdate update(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, hashes);
         ServiceKeysToContentUpdates updates{{LOCAL_FILE_SERVICE_KEY, {update}}};
-        controller.WriteSynchronous(content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates),
-                                    true);
+        controller.WriteSynchronous(action::content_updates,
+                                    std::make_shared<const ServiceKeysToContentUpdates>(updates), true);
 
         auto maintain = [&](std::optional<int64_t> max_size, std::optional<int64_t> max_age) {
             auto options = std::make_shared<LegacyOptions>();
             options->trash_max_size = max_size;
             options->trash_max_age = max_age;
             MaintainTrash(controller.db(), LegacyOptionsSnapshot(options), [&] { controller.WaitUntilModelFree(); });
-            return controller.Read(trash_hashes, {}, {}).size();
+            return controller.Read(action::trash_hashes, {}, {}).size();
         };
         EXPECT_EQ(maintain({}, {}), 12);
         EXPECT_EQ(maintain(12, 1), 12);

@@ -13,8 +13,8 @@ namespace {
 class Idleness : public testing::Test {
 protected:
     Idleness() {
-        publisher_.sub(wake_daemons, std::weak_ptr(owner_), [this] { ++wake_ups_; });
-        publisher_.sub(set_status_bar_dirty, std::weak_ptr(owner_), [this] { ++status_changes_; });
+        publisher_.sub(topic::wake_daemons, std::weak_ptr(owner_), [this] { ++wake_ups_; });
+        publisher_.sub(topic::set_status_bar_dirty, std::weak_ptr(owner_), [this] { ++status_changes_; });
     }
 
     void SetOptions(const std::function<void(LegacyOptions&)>& change) {

@@ -9,8 +9,8 @@
 #include "foundation/base/serialisation/SerialisableTypes.h"
 #include "foundation/runtime/database/Sqlite.h"
 #include "foundation/runtime/system/RunningMarker.h"
-#include "tests/client/controller/ClientProgram.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/controller/ClientProgram.h"
 
 namespace tarvel::client {
 namespace {

@@ -66,7 +66,7 @@ TEST(PopupReporter, ErrorsBecomeMessages) {
     Publisher publisher;
     std::vector<JobKeyPtr> shown;
     auto window = std::make_shared<int>();
-    publisher.sub(message, std::weak_ptr(window), [&](const JobKeyPtr& job_key) { shown.push_back(job_key); });
+    publisher.sub(topic::message, std::weak_ptr(window), [&](const JobKeyPtr& job_key) { shown.push_back(job_key); });
     {
         PopupReporter reporter(publisher);
         ShowText("some text");

@@ -160,8 +160,8 @@ protected:
         surroundings->network = &network;
         service->SetCredentials(Credentials("example.com", 45871, Bytes(std::string(32, 'k'))));
         service->SetSurroundings(surroundings);
-        publisher.sub(important_dirt_to_clean, std::weak_ptr(surroundings), [this] { ++times_saved; });
-        publisher.sub(notify_new_permissions, std::weak_ptr(surroundings), [this] { ++new_permissions; });
+        publisher.sub(topic::important_dirt_to_clean, std::weak_ptr(surroundings), [this] { ++times_saved; });
+        publisher.sub(topic::notify_new_permissions, std::weak_ptr(surroundings), [this] { ++new_permissions; });
     }
 
     test::TestClock clock;

@@ -141,13 +141,13 @@ class Rows : public TarvelDB {
 public:
     Rows(Publisher& publisher, Workers& workers, const std::filesystem::path& folder)
         : TarvelDB(publisher, workers, folder, "rows", {.minimum_free_space = 0}) {
-        Serve(tag_siblings, [this](const std::optional<ServiceKey>&) {
+        Serve(action::tag_siblings, [this](const std::optional<ServiceKey>&) {
             ++sibling_reads;
             return siblings;
         });
-        Serve(tag_parents, [this](const std::optional<ServiceKey>&) { return parents; });
-        Serve(tag_censorship, [this](const std::optional<ServiceKey>&) { return censorship; });
-        Serve(filter_existing_tags, [](const ServiceKey&, const std::set<std::string>& tags) {
+        Serve(action::tag_parents, [this](const std::optional<ServiceKey>&) { return parents; });
+        Serve(action::tag_censorship, [this](const std::optional<ServiceKey>&) { return censorship; });
+        Serve(action::filter_existing_tags, [](const ServiceKey&, const std::set<std::string>& tags) {
             return std::set<std::string>{*tags.begin()};
         });
     }
@@ -201,7 +201,7 @@ protected:
 
 TEST_F(TagManagers, ABurstOfChangesIsReadOnce) {
     int shown = 0;
-    publisher.sub(notify_new_siblings_gui, std::weak_ptr(siblings), [&] { ++shown; });
+    publisher.sub(topic::notify_new_siblings_gui, std::weak_ptr(siblings), [&] { ++shown; });
     siblings->Refresh(db);
     parents->Refresh(db);
     uint64_t generation = siblings->GetGeneration();
@@ -209,8 +209,8 @@ TEST_F(TagManagers, ABurstOfChangesIsReadOnce) {
     db.siblings = OnRepository({{"old", "new"}});
     db.parents = OnRepository({{"child", "old"}});
     for (int i = 0; i < 10; ++i) {
-        publisher.pub(notify_new_siblings_data);
-        publisher.pub(notify_new_parents);
+        publisher.pub(topic::notify_new_siblings_data);
+        publisher.pub(topic::notify_new_parents);
     }
     publisher.Process();
     schedulers.ClearOutDead();
@@ -325,7 +325,7 @@ TEST_F(TagManagers, CensorshipHidesWhatTheRulesSay) {
     EXPECT_EQ(file[B][CONTENT_STATUS_PENDING], TagSet({"creator:me"}));
 
     db.censorship = {};
-    publisher.pub(notify_new_tag_censorship);
+    publisher.pub(topic::notify_new_tag_censorship);
     publisher.Process();
     EXPECT_EQ(censorship->FilterTags(A, tags), tags);
 }

@@ -10,7 +10,7 @@
 #include "foundation/files/images/ImageHandling.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Paths.h"
-#include "tests/client/db/FileStore.h"
+#include "tests/support/client/FileStore.h"
 
 namespace tarvel::client {
 
@@ -18,11 +18,13 @@ namespace fs = std::filesystem;
 
 class ClientFiles : public FileStore {
 protected:
-    void SetIdeal(const IdealLocations& ideal) { db_->WriteSynchronous(write_ideal_client_files_locations, ideal); }
+    void SetIdeal(const IdealLocations& ideal) {
+        db_->WriteSynchronous(action::write_ideal_client_files_locations, ideal);
+    }
     void Rebalance() { files_->Rebalance(std::make_shared<JobKey>()); }
     int CountFolders(const fs::path& location) {
         int count = 0;
-        for (const auto& [prefix, folder] : db_->Read(client_files_locations)) count += folder == location;
+        for (const auto& [prefix, folder] : db_->Read(action::client_files_locations)) count += folder == location;
         return count;
     }
     // As a disk does it: size and time stay.
@@ -43,7 +45,7 @@ protected:
 class MovingAFolder : public ClientFiles {
 protected:
     MovingAFolder() {
-        db_->WriteSynchronous(relocate_client_files, prefix_, location_, drive_);
+        db_->WriteSynchronous(action::relocate_client_files, prefix_, location_, drive_);
         OpenStore();
     }
 
@@ -459,7 +461,7 @@ TEST_F(ClientFiles, ALibraryWithoutFilesMakesFoldersOnlyAtHome) {
     EXPECT_TRUE(files_->GetMissing().empty());
 
     const fs::path drive = folder_ / "drive";
-    db_->WriteSynchronous(relocate_client_files, "f00", location_, drive);
+    db_->WriteSynchronous(action::relocate_client_files, "f00", location_, drive);
     fs::remove(drive / "f00");  // only the mount point is left
     OpenStore();
     EXPECT_EQ((std::set<MissingFolder>{{drive, "f00"}}), files_->GetMissing());

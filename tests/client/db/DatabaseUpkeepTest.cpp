@@ -7,9 +7,9 @@
 #include "foundation/base/Globals.h"
 #include "foundation/files/reading/FileHashes.h"
 #include "foundation/runtime/system/FileCopies.h"
-#include "tests/client/db/ClientDatabase.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/TestClock.h"
+#include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 
@@ -18,14 +18,16 @@ namespace fs = std::filesystem;
 class Upkeep : public ClientDatabase {
 protected:
     std::optional<std::string> GetDue(const std::string& kind) {
-        for (const std::string& work : db_->Read(maintenance_due, std::nullopt)) {
+        for (const std::string& work : db_->Read(action::maintenance_due, std::nullopt)) {
             if (work.starts_with(kind)) return work;
         }
         return std::nullopt;
     }
-    void Analyze(bool force = false) { db_->WriteSynchronous(analyze, MAINTENANCE_FORCED, std::nullopt, force); }
+    void Analyze(bool force = false) {
+        db_->WriteSynchronous(action::analyze, MAINTENANCE_FORCED, std::nullopt, force);
+    }
     void Vacuum(std::optional<int64_t> stop_time = {}, bool force = false) {
-        db_->WriteSynchronous(vacuum, MAINTENANCE_FORCED, stop_time, force);
+        db_->WriteSynchronous(action::vacuum, MAINTENANCE_FORCED, stop_time, force);
     }
     void DamageMappings() {
         Execute("WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 20000) INSERT INTO " +
@@ -117,7 +119,7 @@ TEST_F(Upkeep, AVacuumEndsWithTheClient) {
     {
         TestDB db(publisher_, workers_, folder_.path(), &closing);
         db.Start();
-        db.WriteSynchronous(vacuum, MAINTENANCE_IDLE, std::nullopt, false);
+        db.WriteSynchronous(action::vacuum, MAINTENANCE_IDLE, std::nullopt, false);
     }
     TG::program_is_shutting_down = false;
     Open();
@@ -134,21 +136,22 @@ TEST_F(Upkeep, AfterADamagedFileNothingIsVacuumedAnyMore) {
     EXPECT_EQ("An attempt to vacuum the database failed.", shown.Get()[1].substr(0, 41));
     EXPECT_EQ(1, Ask<int64_t>("SELECT count(*) FROM vacuum_timestamps;"));  // the one before it
     EXPECT_EQ(std::nullopt, client_.GetOptions().GetNoneableInteger("maintenance_vacuum_period_days"));
-    auto stored = std::dynamic_pointer_cast<ClientOptions>(db_->Read(serialisable, SERIALISABLE_TYPE_CLIENT_OPTIONS));
+    auto stored =
+        std::dynamic_pointer_cast<ClientOptions>(db_->Read(action::serialisable, SERIALISABLE_TYPE_CLIENT_OPTIONS));
     EXPECT_EQ(std::nullopt, stored->GetNoneableInteger("maintenance_vacuum_period_days"));
 }
 
 TEST_F(Upkeep, LeftoversOfFaultsGo) {
     AddFiles(1, 4);
     test::ShownErrors shown;
-    db_->WriteSynchronous(clear_orphan_file_records);
+    db_->WriteSynchronous(action::clear_orphan_file_records);
     Execute("DELETE FROM current_files WHERE service_id = 1 AND hash_id = 1;");
     Execute("DELETE FROM current_files WHERE service_id = 2 AND hash_id IN (2, 3);");
     Execute("CREATE TABLE repository_updates_77 (a);");
     Execute("CREATE TABLE external_master.repository_tag_id_map_77 (a);");
     AddService(TAG_REPOSITORY, "public");
-    db_->WriteSynchronous(clear_orphan_file_records);
-    db_->WriteSynchronous(clear_orphan_tables);
+    db_->WriteSynchronous(action::clear_orphan_file_records);
+    db_->WriteSynchronous(action::clear_orphan_tables);
     EXPECT_EQ((std::vector<std::string>{"No orphan file records found!",
                                         "Found and deleted 1 local domain orphan file records.",
                                         "Found and deleted 2 combined domain orphan file records.",
@@ -162,24 +165,24 @@ TEST_F(Upkeep, LeftoversOfFaultsGo) {
 TEST_F(Upkeep, ViewingStatisticsAreCulledToTheLimits) {
     // The defaults: at least 2 and at most 600 seconds in the viewer, 5 and 60 as a preview.
     Execute("INSERT INTO file_viewing_stats VALUES (1, 4, 11, 10, 5), (2, 1, 70, 2, 5000), (3, 2, 20, 3, 30);");
-    db_->WriteSynchronous(cull_file_viewing_statistics);
+    db_->WriteSynchronous(action::cull_file_viewing_statistics);
     EXPECT_EQ("2 11 2 5, 1 60 2 1200, 2 20 3 30",
               Ask<std::string>("SELECT group_concat(preview_views || ' ' || preview_viewtime || ' ' || media_views || "
                                "' ' || media_viewtime, ', ') FROM file_viewing_stats;"));
     client_.GetOptions().SetNoneableInteger("file_viewing_statistics_media_min_time", 700);
-    EXPECT_THROW(db_->WriteSynchronous(cull_file_viewing_statistics), DBException);
+    EXPECT_THROW(db_->WriteSynchronous(action::cull_file_viewing_statistics), DBException);
 }
 
 TEST_F(Upkeep, IntegrityIsChecked) {
     std::vector<JobKeyPtr> jobs;
     auto token = std::make_shared<int>();
-    publisher_.sub(modal_message, std::weak_ptr(token), [&](const JobKeyPtr& job) { jobs.push_back(job); });
-    db_->WriteSynchronous(db_integrity);
-    EXPECT_TRUE(db_->Read(load_into_disk_cache, std::nullopt, std::nullopt, true));
-    EXPECT_FALSE(db_->Read(load_into_disk_cache, std::nullopt, 1000, true));
-    EXPECT_EQ(0, db_->Read(last_shutdown_work_time));
-    db_->WriteSynchronous(write_last_shutdown_work_time, 12);
-    EXPECT_EQ(12, db_->Read(last_shutdown_work_time));
+    publisher_.sub(topic::modal_message, std::weak_ptr(token), [&](const JobKeyPtr& job) { jobs.push_back(job); });
+    db_->WriteSynchronous(action::db_integrity);
+    EXPECT_TRUE(db_->Read(action::load_into_disk_cache, std::nullopt, std::nullopt, true));
+    EXPECT_FALSE(db_->Read(action::load_into_disk_cache, std::nullopt, 1000, true));
+    EXPECT_EQ(0, db_->Read(action::last_shutdown_work_time));
+    db_->WriteSynchronous(action::write_last_shutdown_work_time, 12);
+    EXPECT_EQ(12, db_->Read(action::last_shutdown_work_time));
     publisher_.Process();
     ASSERT_EQ(1u, jobs.size());
     EXPECT_EQ("checking db integrity: completed", jobs[0]->GetIfHasVariable(popup_title));
@@ -203,13 +206,13 @@ TEST_F(Upkeep, ADamagedFileIsFoundAndCostsNoOtherChanges) {
     DamageMappings();
     std::vector<JobKeyPtr> jobs;
     auto token = std::make_shared<int>();
-    publisher_.sub(modal_message, std::weak_ptr(token), [&](const JobKeyPtr& job) { jobs.push_back(job); });
+    publisher_.sub(topic::modal_message, std::weak_ptr(token), [&](const JobKeyPtr& job) { jobs.push_back(job); });
     test::ShownErrors shown;
     Execute("INSERT INTO file_notes VALUES (1, '');");
-    EXPECT_NO_THROW(db_->WriteSynchronous(db_integrity));
+    EXPECT_NO_THROW(db_->WriteSynchronous(action::db_integrity));
     Execute("INSERT INTO file_notes VALUES (2, '');");
     EXPECT_THROW(Analyze(true), DBException);
-    EXPECT_THROW(db_->WriteSynchronous(regenerate_ac_cache), DBException);
+    EXPECT_THROW(db_->WriteSynchronous(action::regenerate_ac_cache), DBException);
     Open();
     EXPECT_EQ(2, Ask<int>("SELECT count(*) FROM file_notes;"));
 
@@ -226,16 +229,16 @@ class Backups : public ClientDatabase {
 protected:
     Backups() {
         publisher_.Close();  // messages arrive at once
-        publisher_.sub(modal_message, std::weak_ptr(token_), [this](const JobKeyPtr& job) {
+        publisher_.sub(topic::modal_message, std::weak_ptr(token_), [this](const JobKeyPtr& job) {
             job_ = job;
             if (cancel_) job->Cancel();
         });
-        for (const auto& [prefix, location] : db_->Read(client_files_locations))
+        for (const auto& [prefix, location] : db_->Read(action::client_files_locations))
             fs::create_directories(location / prefix);
     }
 
     std::string Make() {
-        db_->WriteSynchronous(backup, backup_folder_.path());
+        db_->WriteSynchronous(action::backup, backup_folder_.path());
         return job_->GetIfHasVariable(popup_text_1).value_or("");
     }
     void SetNote(const std::string& text) { Execute("REPLACE INTO file_notes VALUES (1, '" + text + "');"); }
@@ -378,7 +381,7 @@ TEST_F(Backups, KeepTheLastCopyOfAFileThatTheLibraryHasLost) {
     EXPECT_FALSE(fs::exists(backup_folder_ / renamed));
 
     // Its drive goes while the backup is being made.
-    publisher_.sub(modal_message, std::weak_ptr(token_),
+    publisher_.sub(topic::modal_message, std::weak_ptr(token_),
                    [this](const JobKeyPtr&) { fs::remove_all(folder_ / "client_files/f30"); });
     EXPECT_EQ("backup finished with 1 error", Make());
     EXPECT_TRUE(fs::exists(backup_folder_ / lost));

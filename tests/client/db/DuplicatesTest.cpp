@@ -4,26 +4,29 @@
 #include "client/media/db_actions/DuplicateActions.h"
 #include "client/media/search/FileSearchContext.h"
 #include "client/media/search/Predicate.h"
-#include "tests/client/db/ClientDatabase.h"
+#include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 
 class DuplicatesTest : public ClientDatabase {
 protected:
     void Decide(DuplicateType type, int a, int b) {
-        db_->WriteSynchronous(duplicate_pair_status, {{type, MakeHash(a), MakeHash(b), nullptr}});
+        db_->WriteSynchronous(action::duplicate_pair_status, {{type, MakeHash(a), MakeHash(b), nullptr}});
     }
     std::set<int> GetRelated(DuplicateType type, int number) {
-        auto hashes = db_->Read(file_duplicate_hashes, {LOCAL_FILE_SERVICE_KEY, MakeHash(number), type, {}, {}});
+        auto hashes =
+            db_->Read(action::file_duplicate_hashes, {LOCAL_FILE_SERVICE_KEY, MakeHash(number), type, {}, {}});
         EXPECT_EQ(MakeHash(number), hashes.at(0));
         std::set<int> numbers;
         for (size_t i = 1; i < hashes.size(); ++i) numbers.insert(std::stoi(hashes[i].str()));
         return numbers;
     }
     std::map<DuplicateType, int64_t> GetCounts(int number) {
-        return db_->Read(file_duplicate_info, LOCAL_FILE_SERVICE_KEY, MakeHash(number)).counts;
+        return db_->Read(action::file_duplicate_info, LOCAL_FILE_SERVICE_KEY, MakeHash(number)).counts;
     }
-    bool IsKing(int number) { return db_->Read(file_duplicate_info, LOCAL_FILE_SERVICE_KEY, MakeHash(number)).is_king; }
+    bool IsKing(int number) {
+        return db_->Read(action::file_duplicate_info, LOCAL_FILE_SERVICE_KEY, MakeHash(number)).is_king;
+    }
 
     // What the header promises of the tables, by plain SQL. Gives the number of rows that break it.
     int64_t CountFaults() {
@@ -101,9 +104,10 @@ TEST_F(DuplicatesTest, BetterFilesTakeOverWholeGroups) {
 
     Decide(DUPLICATE_BETTER, 7, 6);
     EXPECT_TRUE(IsKing(7));
-    db_->WriteSynchronous(duplicate_set_king, MakeHash(5));
+    db_->WriteSynchronous(action::duplicate_set_king, MakeHash(5));
     EXPECT_TRUE(IsKing(5));
-    db_->WriteSynchronous(remove_duplicates_member, {MakeHash(5)});  // without its best file a group falls apart
+    db_->WriteSynchronous(action::remove_duplicates_member,
+                          {MakeHash(5)});  // without its best file a group falls apart
     EXPECT_TRUE(GetCounts(7).empty());
     EXPECT_EQ(0, CountFaults());
 }
@@ -120,12 +124,12 @@ TEST_F(DuplicatesTest, RelationsAreThoseOfGroups) {
     EXPECT_EQ((std::set{1, 2, 3}), GetRelated(DUPLICATE_FALSE_POSITIVE, 4));
     Decide(DUPLICATE_POTENTIAL, 4, 1);  // the user has said already that they are not
     Decide(DUPLICATE_POTENTIAL, 1, 2);
-    EXPECT_EQ(0, db_->Read(potential_duplicates_count, MakeSearch(), true));
+    EXPECT_EQ(0, db_->Read(action::potential_duplicates_count, MakeSearch(), true));
 
-    db_->WriteSynchronous(clear_false_positive_relations_between_groups, {MakeHash(1), MakeHash(4)});
+    db_->WriteSynchronous(action::clear_false_positive_relations_between_groups, {MakeHash(1), MakeHash(4)});
     Decide(DUPLICATE_POTENTIAL, 4, 1);
     EXPECT_EQ((std::set{4}), GetRelated(DUPLICATE_POTENTIAL, 1));
-    db_->WriteSynchronous(dissolve_alternates_group, {MakeHash(3)});
+    db_->WriteSynchronous(action::dissolve_alternates_group, {MakeHash(3)});
     EXPECT_TRUE(GetCounts(1).empty());
     EXPECT_EQ(0, CountFaults());
 }
@@ -139,15 +143,15 @@ TEST_F(DuplicatesTest, StayConsistentWhateverTheUserDoes) {
                                    DUPLICATE_FALSE_POSITIVE, DUPLICATE_SAME_QUALITY, DUPLICATE_ALTERNATE,
                                    DUPLICATE_BETTER,         DUPLICATE_WORSE};
     const WriteAction<void(std::vector<Hash>)>* actions[] = {
-        &clear_false_positive_relations, &clear_false_positive_relations_between_groups,
-        &dissolve_alternates_group,      &dissolve_duplicates_group,
-        &remove_alternates_member,       &remove_duplicates_member,
-        &remove_potential_pairs};
+        &action::clear_false_positive_relations, &action::clear_false_positive_relations_between_groups,
+        &action::dissolve_alternates_group,      &action::dissolve_duplicates_group,
+        &action::remove_alternates_member,       &action::remove_duplicates_member,
+        &action::remove_potential_pairs};
     for (int step = 0; step < 1500; ++step) {
         if (random() % 8 == 0) {
             db_->WriteSynchronous(*actions[random() % std::size(actions)], {pick(), pick()});
         } else {
-            db_->WriteSynchronous(duplicate_pair_status,
+            db_->WriteSynchronous(action::duplicate_pair_status,
                                   {{types[random() % std::size(types)], pick(), pick(), nullptr}});
         }
         if (step % 10 == 0) ASSERT_EQ(0, CountFaults()) << step;
@@ -163,30 +167,31 @@ TEST_F(DuplicatesTest, SimilarFilesBecomePotentialPairs) {
         }
     });
     auto search = [&](int distance) {
-        db_->WriteSynchronous(maintain_similar_files_search_for_potential_duplicates, distance, nullptr, std::nullopt);
-        return db_->Read(potential_duplicates_count, MakeSearch(), true);
+        db_->WriteSynchronous(action::maintain_similar_files_search_for_potential_duplicates, distance, nullptr,
+                              std::nullopt);
+        return db_->Read(action::potential_duplicates_count, MakeSearch(), true);
     };
     using Status = std::map<std::optional<int>, int64_t>;
-    EXPECT_EQ((Status{{std::nullopt, 5}}), db_->Read(similar_files_maintenance_status));
+    EXPECT_EQ((Status{{std::nullopt, 5}}), db_->Read(action::similar_files_maintenance_status));
     EXPECT_EQ(1, search(0));
     EXPECT_EQ(3, search(2));
     EXPECT_EQ(3, search(1));
-    EXPECT_EQ((Status{{2, 5}}), db_->Read(similar_files_maintenance_status));
+    EXPECT_EQ((Status{{2, 5}}), db_->Read(action::similar_files_maintenance_status));
 
     // What was dissolved is looked for again.
     Decide(DUPLICATE_BETTER, 4, 5);
     EXPECT_EQ(2, search(2));
-    db_->WriteSynchronous(dissolve_duplicates_group, {MakeHash(4)});
-    EXPECT_EQ((Status{{std::nullopt, 2}, {2, 3}}), db_->Read(similar_files_maintenance_status));
+    db_->WriteSynchronous(action::dissolve_duplicates_group, {MakeHash(4)});
+    EXPECT_EQ((Status{{std::nullopt, 2}, {2, 3}}), db_->Read(action::similar_files_maintenance_status));
     EXPECT_EQ(3, search(2));
-    db_->WriteSynchronous(delete_potential_duplicate_pairs);
+    db_->WriteSynchronous(action::delete_potential_duplicate_pairs);
     EXPECT_EQ(3, search(2));
 }
 
 TEST_F(DuplicatesTest, TheFilterGetsPairsThatDoNotDependOnEachOther) {
     const std::vector<HashId> ids = AddFiles(1, 8);
     for (auto [a, b] : {std::pair(1, 2), {2, 3}, {1, 3}, {3, 4}, {5, 6}, {7, 8}}) Decide(DUPLICATE_POTENTIAL, a, b);
-    auto pairs = db_->Read(duplicate_pairs_for_filtering, MakeSearch(), true);
+    auto pairs = db_->Read(action::duplicate_pairs_for_filtering, MakeSearch(), true);
     EXPECT_EQ(4u, pairs.size());  // 4 has fewer partners than the others, and leaves 1 and 2
 
     Run([&](TestDB& db) {
@@ -195,18 +200,18 @@ TEST_F(DuplicatesTest, TheFilterGetsPairsThatDoNotDependOnEachOther) {
         db.mappings_.UpdateMappings(db.services_.GetServiceId(DEFAULT_LOCAL_TAG_SERVICE_KEY), changes);
     });
     auto blue = MakeSearch("blue");
-    EXPECT_EQ(1, db_->Read(potential_duplicates_count, blue, true));
-    EXPECT_EQ(2, db_->Read(potential_duplicates_count, blue, false));
-    pairs = db_->Read(duplicate_pairs_for_filtering, blue, true);
+    EXPECT_EQ(1, db_->Read(action::potential_duplicates_count, blue, true));
+    EXPECT_EQ(2, db_->Read(action::potential_duplicates_count, blue, false));
+    pairs = db_->Read(action::duplicate_pairs_for_filtering, blue, true);
     EXPECT_EQ((std::vector{std::pair(MakeHash(7), MakeHash(8))}), pairs);
-    auto random = db_->Read(random_potential_duplicate_hashes, blue, true);
+    auto random = db_->Read(action::random_potential_duplicate_hashes, blue, true);
     std::ranges::sort(random);
     EXPECT_EQ((std::vector{MakeHash(7), MakeHash(8)}), random);
-    EXPECT_TRUE(db_->Read(random_potential_duplicate_hashes, MakeSearch("red"), true).empty());
+    EXPECT_TRUE(db_->Read(action::random_potential_duplicate_hashes, MakeSearch("red"), true).empty());
 
     // Only groups with a file in the domain count.
     Run([&](TestDB& db) { db.files_.DeleteFiles(db.services_.GetServiceId(LOCAL_FILE_SERVICE_KEY), {ids[7]}); });
-    EXPECT_EQ(5, db_->Read(potential_duplicates_count, MakeSearch(), true));
+    EXPECT_EQ(5, db_->Read(action::potential_duplicates_count, MakeSearch(), true));
     EXPECT_TRUE(GetCounts(7).empty());
 }
 

@@ -7,7 +7,7 @@
 #include "foundation/base/Globals.h"
 #include "foundation/files/images/ImageHandling.h"
 #include "foundation/runtime/system/FileCopies.h"
-#include "tests/client/db/FileStore.h"
+#include "tests/support/client/FileStore.h"
 
 namespace tarvel::client {
 
@@ -112,7 +112,8 @@ TEST_F(ImportingFiles, ARecordThatFailsTakesTheStoredFileAlong) {
 
 TEST_F(ImportingFiles, AFullDiskKeepsWhatItHas) {
     if (mount("tmpfs", location_.c_str(), "tmpfs", 0, "size=300k") != 0) GTEST_SKIP() << "may not mount a small disk";
-    for (const auto& [prefix, location] : db_->Read(client_files_locations)) fs::create_directory(location / prefix);
+    for (const auto& [prefix, location] : db_->Read(action::client_files_locations))
+        fs::create_directory(location / prefix);
     std::vector<Hash> stored;
     try {
         for (int i = 0; i < 1000; ++i) stored.push_back(*Import(MakeJpeg(i)).hash);

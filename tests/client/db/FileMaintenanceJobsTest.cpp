@@ -1,6 +1,6 @@
 #include "client/db/maintenance/FileMaintenanceJobs.h"
-#include "tests/client/db/ClientDatabase.h"
 #include "tests/support/TestClock.h"
+#include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 namespace {
@@ -13,30 +13,31 @@ protected:
 TEST_F(FileMaintenanceJobsTest, DueJobsComeInTheirOrder) {
     test::TestClock clock;
     auto hash_ids = AddFiles(1, 300);
-    db_->WriteSynchronous(file_maintenance_add_jobs, hash_ids, REGENERATE_FILE_DATA_JOB_REFIT_THUMBNAIL, 0);
-    db_->WriteSynchronous(file_maintenance_add_jobs_hashes, {MakeHash(1)}, REGENERATE_FILE_DATA_JOB_FORCE_THUMBNAIL, 0);
-    db_->WriteSynchronous(file_maintenance_add_jobs, {hash_ids[5]}, REGENERATE_FILE_DATA_JOB_FILE_METADATA,
+    db_->WriteSynchronous(action::file_maintenance_add_jobs, hash_ids, REGENERATE_FILE_DATA_JOB_REFIT_THUMBNAIL, 0);
+    db_->WriteSynchronous(action::file_maintenance_add_jobs_hashes, {MakeHash(1)},
+                          REGENERATE_FILE_DATA_JOB_FORCE_THUMBNAIL, 0);
+    db_->WriteSynchronous(action::file_maintenance_add_jobs, {hash_ids[5]}, REGENERATE_FILE_DATA_JOB_FILE_METADATA,
                           GetNow() + 10);
     Counts counts = {{REGENERATE_FILE_DATA_JOB_REFIT_THUMBNAIL, 299}, {REGENERATE_FILE_DATA_JOB_FORCE_THUMBNAIL, 1}};
-    EXPECT_EQ(counts, db_->Read(file_maintenance_get_job_counts));
-    auto job = db_->Read(file_maintenance_get_job, {});
+    EXPECT_EQ(counts, db_->Read(action::file_maintenance_get_job_counts));
+    auto job = db_->Read(action::file_maintenance_get_job, {});
     ASSERT_TRUE(job);
     EXPECT_EQ(REGENERATE_FILE_DATA_JOB_REFIT_THUMBNAIL, job->second);
     EXPECT_EQ(256u, job->first.size());
 
     clock.Advance(20);
     EXPECT_EQ(std::pair(std::vector{MakeHash(6)}, REGENERATE_FILE_DATA_JOB_FILE_METADATA),
-              db_->Read(file_maintenance_get_job, {}));
+              db_->Read(action::file_maintenance_get_job, {}));
     EXPECT_EQ(REGENERATE_FILE_DATA_JOB_FORCE_THUMBNAIL,
-              db_->Read(file_maintenance_get_job, {REGENERATE_FILE_DATA_JOB_FORCE_THUMBNAIL})->second);
+              db_->Read(action::file_maintenance_get_job, {REGENERATE_FILE_DATA_JOB_FORCE_THUMBNAIL})->second);
     for (auto type : {REGENERATE_FILE_DATA_JOB_REFIT_THUMBNAIL, REGENERATE_FILE_DATA_JOB_FORCE_THUMBNAIL}) {
-        db_->WriteSynchronous(file_maintenance_cancel_jobs, type);
+        db_->WriteSynchronous(action::file_maintenance_cancel_jobs, type);
     }
     // Its file's hash is lost: it must not come back for ever.
     Execute("DELETE FROM hashes;");
     Run([](TestDB& db) { db.definitions_.ForgetCached(); });
-    EXPECT_EQ(std::nullopt, db_->Read(file_maintenance_get_job, {}));
-    EXPECT_EQ(Counts(), db_->Read(file_maintenance_get_job_counts));
+    EXPECT_EQ(std::nullopt, db_->Read(action::file_maintenance_get_job, {}));
+    EXPECT_EQ(Counts(), db_->Read(action::file_maintenance_get_job_counts));
     Close();  // its thread looks at the clock
 }
 
@@ -44,26 +45,27 @@ TEST_F(FileMaintenanceJobsTest, ResultsAreRecorded) {
     HashId hash_id = AddFiles(1, 1)[0];
     Hash hash = MakeHash(1);
     auto clear = [&](FileMaintenanceJobType type, FinishedMaintenanceJob::Data data) {
-        db_->WriteSynchronous(file_maintenance_add_jobs, {hash_id}, type, 0);
-        db_->WriteSynchronous(file_maintenance_clear_jobs, {{.hash = hash, .job_type = type, .data = std::move(data)}});
+        db_->WriteSynchronous(action::file_maintenance_add_jobs, {hash_id}, type, 0);
+        db_->WriteSynchronous(action::file_maintenance_clear_jobs,
+                              {{.hash = hash, .job_type = type, .data = std::move(data)}});
     };
     clear(REGENERATE_FILE_DATA_JOB_FILE_METADATA, FileInfo{.size = 5, .mime = IMAGE_JPEG, .width = 7});
     EXPECT_EQ(7, Ask<int>("SELECT width FROM files_info WHERE size = 5;"));
     EXPECT_EQ(
         (Counts{{REGENERATE_FILE_DATA_JOB_OTHER_HASHES, 1}, {REGENERATE_FILE_DATA_JOB_FILE_MODIFIED_TIMESTAMP, 1}}),
-        db_->Read(file_maintenance_get_job_counts));
+        db_->Read(action::file_maintenance_get_job_counts));
 
     clear(REGENERATE_FILE_DATA_JOB_OTHER_HASHES,
           FileHashes{.sha256 = hash, .md5 = Bytes("1"), .sha1 = Bytes("2"), .sha512 = Bytes("3")});
     clear(REGENERATE_FILE_DATA_JOB_FILE_MODIFIED_TIMESTAMP, FinishedMaintenanceJob::ModifiedTimestamp{123});
-    EXPECT_EQ(Counts(), db_->Read(file_maintenance_get_job_counts));
+    EXPECT_EQ(Counts(), db_->Read(action::file_maintenance_get_job_counts));
     EXPECT_EQ(123, Ask<int>("SELECT file_modified_timestamp FROM file_modified_timestamps;"));
     EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM local_hashes WHERE md5 = x'31';"));
 
     clear(REGENERATE_FILE_DATA_JOB_CHECK_SIMILAR_FILES_MEMBERSHIP,
           FinishedMaintenanceJob::SimilarFilesMembership{true});
     EXPECT_EQ((Counts{{REGENERATE_FILE_DATA_JOB_SIMILAR_FILES_METADATA, 1}}),
-              db_->Read(file_maintenance_get_job_counts));
+              db_->Read(action::file_maintenance_get_job_counts));
     for (const char* perceptual_hash : {"12345678", "abcdefgh"}) {
         clear(REGENERATE_FILE_DATA_JOB_SIMILAR_FILES_METADATA,
               FinishedMaintenanceJob::PerceptualHashes{Bytes(perceptual_hash)});

@@ -12,7 +12,7 @@ protected:
     std::vector<HashId> Find(const FileSearchContext& context) {
         FileQuery query;
         query.context = std::make_shared<const FileSearchContext>(context);
-        return db_->Read(file_query_ids, query);
+        return db_->Read(action::file_query_ids, query);
     }
 };
 
@@ -58,7 +58,7 @@ TEST_F(FileSearches, ALimitKeepsSomeOfTheFiles) {
     ten.SetFileServiceKey(COMBINED_LOCAL_FILE_SERVICE_KEY);
     query.context = std::make_shared<const FileSearchContext>(ten);
     query.sort_by = std::make_shared<const MediaSort>(SORT_FILES_BY_IMPORT_TIME, SORT_DESC);
-    EXPECT_EQ(std::vector(all.rbegin() + 1, all.rbegin() + 11), db_->Read(file_query_ids, query));
+    EXPECT_EQ(std::vector(all.rbegin() + 1, all.rbegin() + 11), db_->Read(action::file_query_ids, query));
 }
 
 // The general limit is for the whole search. A random choice for each member would lose files that match.
@@ -80,9 +80,9 @@ TEST_F(FileSearches, ACancelledSearchFindsNothing) {
     FileQuery query;
     query.context = std::make_shared<const FileSearchContext>(LOCAL_FILE_SERVICE_KEY);
     query.job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
-    EXPECT_EQ(5u, db_->Read(file_query_ids, query).size());
+    EXPECT_EQ(5u, db_->Read(action::file_query_ids, query).size());
     query.job_key->Cancel();
-    EXPECT_TRUE(db_->Read(file_query_ids, query).empty());
+    EXPECT_TRUE(db_->Read(action::file_query_ids, query).empty());
 }
 
 TEST_F(FileSearches, WhatComesFromOutsideIsRefusedOrFails) {

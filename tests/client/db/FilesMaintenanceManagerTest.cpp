@@ -5,8 +5,8 @@
 #include "client/media/maintenance/FilesMaintenanceManager.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/runtime/system/FileCopies.h"
-#include "tests/client/db/FileStore.h"
 #include "tests/support/ShownErrors.h"
+#include "tests/support/client/FileStore.h"
 
 namespace tarvel::client {
 
@@ -19,11 +19,11 @@ protected:
 
     void Run(FileMaintenanceJobType job_type, const Hash& hash) {
         manager_->RunJobImmediately({GetMedia(hash)}, job_type);
-        db_->Read(file_maintenance_get_job_counts);  // behind what was written
+        db_->Read(action::file_maintenance_get_job_counts);  // behind what was written
     }
     int64_t CountJobs() { return Ask<int64_t>("SELECT count(*) FROM file_maintenance_jobs;"); }
     bool IsInLibrary(const Hash& hash) {
-        return !db_->Read(filter_hashes, {hash}, COMBINED_LOCAL_FILE_SERVICE_KEY).empty();
+        return !db_->Read(action::filter_hashes, {hash}, COMBINED_LOCAL_FILE_SERVICE_KEY).empty();
     }
 
     test::ShownErrors shown_;
@@ -59,7 +59,7 @@ TEST_F(FilesMaintenance, BadFilesLeaveTheLibraryButAreNotLost) {
     const Hash damaged = *Import(MakeJpeg(2)).hash;
     const Hash missing = *Import(MakeJpeg(3)).hash;
     ContentUpdate urls(CONTENT_TYPE_URLS, CONTENT_UPDATE_ADD, URLsRow{{"https://site.example/3"}, {missing}});
-    db_->WriteSynchronous(content_updates,
+    db_->WriteSynchronous(action::content_updates,
                           std::make_shared<const ServiceKeysToContentUpdates>(
                               ServiceKeysToContentUpdates{{COMBINED_LOCAL_FILE_SERVICE_KEY, {urls}}}),
                           true);

@@ -5,7 +5,7 @@
 #include "client/media/db_actions/ImportedFile.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/runtime/system/Paths.h"
-#include "tests/client/db/ClientDatabase.h"
+#include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 namespace {
@@ -33,7 +33,7 @@ protected:
 
     void Change(const ServiceKey& service_key, ContentUpdate update) {
         db_->WriteSynchronous(
-            content_updates,
+            action::content_updates,
             std::make_shared<const ServiceKeysToContentUpdates>(ServiceKeysToContentUpdates{{service_key, {update}}}),
             true);
     }
@@ -45,10 +45,10 @@ protected:
         file->hashes = {MakeHash(number), Bytes("md5"), Bytes("sha1"), Bytes("sha512")};
         file->info = {.size = 5, .mime = IMAGE_PNG};
         file->was_missing = was_missing;
-        return db_->WriteSynchronous(import_file, file);
+        return db_->WriteSynchronous(action::import_file, file);
     }
     ImportFileStatus GetStatus(int number) {
-        return db_->Read(hash_status, "sha256", MakeHash(number), "file recognised");
+        return db_->Read(action::hash_status, "sha256", MakeHash(number), "file recognised");
     }
 
     NotingClient store_;
@@ -60,7 +60,7 @@ TEST_F(Files, AreDeletedInTwoSteps) {
     ChangeFiles(repository, CONTENT_UPDATE_PEND, {MakeHash(2)});
     ChangeFiles(LOCAL_FILE_SERVICE_KEY, CONTENT_UPDATE_DELETE, {MakeHash(1), MakeHash(2), MakeHash(3)});
     EXPECT_TRUE(store_.deleted.empty());
-    EXPECT_EQ(3u, db_->Read(trash_hashes, std::nullopt, std::nullopt).size());
+    EXPECT_EQ(3u, db_->Read(action::trash_hashes, std::nullopt, std::nullopt).size());
     EXPECT_TRUE(GetStatus(1).note.starts_with("file recognised: Currently in trash (not good). Sent there at "))
         << GetStatus(1).note;
 
@@ -68,12 +68,13 @@ TEST_F(Files, AreDeletedInTwoSteps) {
     ChangeFiles(LOCAL_FILE_SERVICE_KEY, CONTENT_UPDATE_UNDELETE, {MakeHash(3)});
     ChangeFiles(TRASH_SERVICE_KEY, CONTENT_UPDATE_DELETE, {MakeHash(1), MakeHash(2), MakeHash(3)});
     EXPECT_EQ(std::set{MakeHash(1)}, store_.deleted);  // the second waits for its upload
-    EXPECT_FALSE(db_->Read(is_an_orphan, ORPHAN_TEST_FILE, MakeHash(2)));
-    EXPECT_TRUE(db_->Read(is_an_orphan, ORPHAN_TEST_FILE, MakeHash(1)));
+    EXPECT_FALSE(db_->Read(action::is_an_orphan, ORPHAN_TEST_FILE, MakeHash(2)));
+    EXPECT_TRUE(db_->Read(action::is_an_orphan, ORPHAN_TEST_FILE, MakeHash(1)));
     EXPECT_EQ((std::set{MakeHash(1), MakeHash(2)}), store_.deleted_thumbnails);
     EXPECT_EQ((ImportFileStatus{STATUS_DELETED, MakeHash(1), "file recognised: not good"}), GetStatus(1));
     EXPECT_EQ((std::vector{MakeHash(4), MakeHash(3)}),
-              db_->Read(filter_hashes, {MakeHash(4), MakeHash(1), MakeHash(3), MakeHash(99)}, LOCAL_FILE_SERVICE_KEY));
+              db_->Read(action::filter_hashes, {MakeHash(4), MakeHash(1), MakeHash(3), MakeHash(99)},
+                        LOCAL_FILE_SERVICE_KEY));
 }
 
 TEST_F(Files, OfAFailedJobKeepTheirBytes) {
@@ -88,7 +89,7 @@ TEST_F(Files, OfAFailedJobKeepTheirBytes) {
 
 TEST_F(Files, AreImportedAgainWhenTheirBytesAreLost) {
     EXPECT_EQ(std::pair(STATUS_SUCCESSFUL_AND_NEW, std::string()), Import(1));
-    EXPECT_EQ(std::vector{MakeHash(1)}, db_->Read(in_inbox, {MakeHash(1), MakeHash(2)}));
+    EXPECT_EQ(std::vector{MakeHash(1)}, db_->Read(action::in_inbox, {MakeHash(1), MakeHash(2)}));
     auto [status, note] = Import(1);
     EXPECT_EQ(STATUS_SUCCESSFUL_BUT_REDUNDANT, status);
     EXPECT_TRUE(note.starts_with("file recognised: Imported at ") && note.ends_with(" before this check.")) << note;
@@ -100,18 +101,19 @@ TEST_F(Files, AreImportedAgainWhenTheirBytesAreLost) {
 
 TEST_F(Files, AreFoundByOtherHashesAndURLs) {
     Import(1);
-    EXPECT_EQ(MakeHash(1), db_->Read(hash_status, "md5", Bytes("md5"), "").hash);
-    EXPECT_EQ((ImportFileStatus{STATUS_UNKNOWN, std::nullopt, ""}), db_->Read(hash_status, "sha1", Bytes("other"), ""));
-    EXPECT_THROW(db_->Read(hash_status, "hash_id = 1 OR md5", Bytes("md5"), ""), DBException);
+    EXPECT_EQ(MakeHash(1), db_->Read(action::hash_status, "md5", Bytes("md5"), "").hash);
+    EXPECT_EQ((ImportFileStatus{STATUS_UNKNOWN, std::nullopt, ""}),
+              db_->Read(action::hash_status, "sha1", Bytes("other"), ""));
+    EXPECT_THROW(db_->Read(action::hash_status, "hash_id = 1 OR md5", Bytes("md5"), ""), DBException);
     Change(LOCAL_FILE_SERVICE_KEY,
            {CONTENT_TYPE_URLS, CONTENT_UPDATE_ADD, URLsRow{{"https://example.com/post/1"}, {MakeHash(1)}}});
-    EXPECT_EQ(1u, db_->Read(url_statuses, "http://www.example.com/post/1/").size());
-    EXPECT_TRUE(db_->Read(url_statuses, "http://www.example.com/post/2").empty());
+    EXPECT_EQ(1u, db_->Read(action::url_statuses, "http://www.example.com/post/1/").size());
+    EXPECT_TRUE(db_->Read(action::url_statuses, "http://www.example.com/post/2").empty());
 }
 
 TEST_F(Files, LostFolderIsReplaced) {
     Execute("DELETE FROM client_files_locations WHERE prefix = 'f07';");
-    auto folders = db_->Read(client_files_locations);
+    auto folders = db_->Read(action::client_files_locations);
     EXPECT_EQ(512u, folders.size());
     EXPECT_EQ(folder_.path() / "client_files", folders.at("f07"));
     EXPECT_EQ(512, Ask<int>("SELECT count(*) FROM client_files_locations;"));
@@ -127,14 +129,14 @@ TEST_F(Files, FolderMovesWholeOrNotAtAll) {
     write(source / "f00" / "one");
     write(source / "f00" / "two");
     write(destination / "f00" / "two" / "in its place");  // a folder where a file should go
-    EXPECT_THROW(db_->WriteSynchronous(relocate_client_files, "f00", source, destination), DBException);
+    EXPECT_THROW(db_->WriteSynchronous(action::relocate_client_files, "f00", source, destination), DBException);
     EXPECT_TRUE(std::filesystem::is_regular_file(source / "f00" / "one"));
-    EXPECT_EQ(source, db_->Read(client_files_locations).at("f00"));
+    EXPECT_EQ(source, db_->Read(action::client_files_locations).at("f00"));
 
     std::filesystem::remove_all(destination);
-    db_->WriteSynchronous(relocate_client_files, "f00", source, destination);
+    db_->WriteSynchronous(action::relocate_client_files, "f00", source, destination);
     EXPECT_TRUE(std::filesystem::is_regular_file(destination / "f00" / "two"));
-    EXPECT_EQ(destination, db_->Read(client_files_locations).at("f00"));
+    EXPECT_EQ(destination, db_->Read(action::client_files_locations).at("f00"));
     Sqlite others((folder_ / "client.db").string());  // they see what a crash leaves
     EXPECT_NE(std::string::npos,
               others.QueryOne<std::string>("SELECT location FROM client_files_locations WHERE prefix = 'f00';")

@@ -9,8 +9,8 @@
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/model/Keys.h"
 #include "foundation/runtime/database/DatabaseMaintenance.h"
-#include "tests/client/db/ClientDatabase.h"
 #include "tests/support/ShownErrors.h"
+#include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 namespace {
@@ -27,13 +27,14 @@ protected:
     }
     void Change(const ServiceKey& service_key, const ContentUpdate& update) {
         ServiceKeysToContentUpdates updates{{service_key, {update}}};
-        db_->WriteSynchronous(content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates), true);
+        db_->WriteSynchronous(action::content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates),
+                              true);
     }
     void Tag(const std::string& tag, const Hashes& hashes, ContentUpdateAction action = CONTENT_UPDATE_ADD) {
         Change(DEFAULT_LOCAL_TAG_SERVICE_KEY, {CONTENT_TYPE_MAPPINGS, action, MappingRow{tag, hashes}});
     }
     int64_t CountMappings() {
-        return db_->Read(service_info, DEFAULT_LOCAL_TAG_SERVICE_KEY)[SERVICE_INFO_NUM_MAPPINGS];
+        return db_->Read(action::service_info, DEFAULT_LOCAL_TAG_SERVICE_KEY)[SERVICE_INFO_NUM_MAPPINGS];
     }
 };
 
@@ -166,11 +167,11 @@ TEST_F(Lifecycle, WithAnOlderMasterFileNothingNewTakesThePlaceOfWhatIsLost) {
     auto file = std::make_shared<ImportedFile>();
     file->hashes.sha256 = MakeHash(3);
     file->info = {.size = 5, .mime = IMAGE_PNG};
-    EXPECT_EQ(STATUS_SUCCESSFUL_AND_NEW, db_->WriteSynchronous(import_file, file).first);
+    EXPECT_EQ(STATUS_SUCCESSFUL_AND_NEW, db_->WriteSynchronous(action::import_file, file).first);
     Tag("red", {MakeHash(3)});
     EXPECT_EQ(2, Ask<int>("SELECT count(DISTINCT tag_id) FROM current_mappings_5;"));
     Run([](TestDB& db) { db.definitions_.GetURLId("https://example.org/3"); });
-    EXPECT_TRUE(db_->Read(url_statuses, "https://example.org/3").empty());
+    EXPECT_TRUE(db_->Read(action::url_statuses, "https://example.org/3").empty());
 }
 
 TEST_F(Lifecycle, AFileOfAnotherMomentIsNoticedAndCostsNoTags) {
@@ -316,10 +317,11 @@ TEST_F(Lifecycle, AFileWhoseHashIsLostCanBeDeletedByItsStandIn) {
     Change(LOCAL_FILE_SERVICE_KEY, {CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{MakeHash(1)}});
     Execute("DELETE FROM hashes WHERE hash_id = 1;");
     Open();
-    auto trash = db_->Read(trash_hashes, 10, std::nullopt);
+    auto trash = db_->Read(action::trash_hashes, 10, std::nullopt);
     ASSERT_EQ(1u, trash.size());
     Change(TRASH_SERVICE_KEY, {CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{trash[0]}});
-    EXPECT_TRUE(db_->Read(trash_hashes, 10, std::nullopt).empty());  // else whoever empties the trash never ends
+    EXPECT_TRUE(
+        db_->Read(action::trash_hashes, 10, std::nullopt).empty());  // else whoever empties the trash never ends
 
     Open();  // a stand-in of an earlier run means nothing
     Tag("blue", {trash[0], MakeHash(2)});
@@ -338,7 +340,7 @@ TEST_F(Lifecycle, FilesAreReadAheadAtEachStartUnlessTheUserWantsNone) {
     publisher_.Process();
     int preparations = 0;
     auto token = std::make_shared<int>();
-    publisher_.sub(splash_set_status_text, std::weak_ptr(token),
+    publisher_.sub(topic::splash_set_status_text, std::weak_ptr(token),
                    [&](const std::string& text) { preparations += text == "preparing disk cache"; });
     Open();
     EXPECT_EQ(512, Ask<int>("SELECT count(*) FROM client_files_locations;"));
@@ -347,7 +349,7 @@ TEST_F(Lifecycle, FilesAreReadAheadAtEachStartUnlessTheUserWantsNone) {
 
     ClientOptions options;
     options.SetNoneableInteger("disk_cache_init_period", std::nullopt);
-    db_->WriteSynchronous(write_serialisable, StoredObject::From(options));
+    db_->WriteSynchronous(action::write_serialisable, StoredObject::From(options));
     Open();
     publisher_.Process();
     EXPECT_EQ(1, preparations);
@@ -355,7 +357,7 @@ TEST_F(Lifecycle, FilesAreReadAheadAtEachStartUnlessTheUserWantsNone) {
 
 TEST_F(Lifecycle, CallersLearnWhyAnActionFailed) {
     try {
-        db_->Read(service_info, GenerateKey());
+        db_->Read(action::service_info, GenerateKey());
         FAIL();
     } catch (const DBException& e) {
         EXPECT_EQ("DataMissing: Service id error in database", e.GetArguments().at(0));

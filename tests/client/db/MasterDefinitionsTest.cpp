@@ -4,8 +4,8 @@
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/db_actions/MaintenanceActions.h"
 #include "foundation/base/Exceptions.h"
-#include "tests/client/db/ClientDatabase.h"
 #include "tests/support/ShownErrors.h"
+#include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 namespace {
@@ -73,7 +73,7 @@ TEST_F(MasterDefinitionsTest, LostRowsAreRepairedOrToldOf) {
     });
     EXPECT_EQ(1u, shown.Get().size());
     EXPECT_EQ((std::map<HashId, Hash>{{hash_ids[0], MakeHash(1)}}),
-              db_->Read(hash_ids_to_hashes, {hash_ids[0], hash_ids[1], 1000}));
+              db_->Read(action::hash_ids_to_hashes, {hash_ids[0], hash_ids[1], 1000}));
 }
 
 TEST_F(MasterDefinitionsTest, TextsOfLocalTagsAreReadAtTheStartButNotTrustedWhenCachesAreMadeAnew) {
@@ -96,7 +96,7 @@ TEST_F(MasterDefinitionsTest, TextsOfLocalTagsAreReadAtTheStartButNotTrustedWhen
     Open();
     Execute("DELETE FROM local_tags_cache;");
     EXPECT_EQ((std::vector<std::string>{"on no file", "wrong"}), get_texts());
-    db_->WriteSynchronous(regenerate_ac_cache);
+    db_->WriteSynchronous(action::regenerate_ac_cache);
     EXPECT_EQ((std::vector<std::string>{"on no file", "local"}), get_texts());
 }
 
@@ -136,14 +136,14 @@ TEST_F(MasterDefinitionsTest, HashesOfOtherTypes) {
                        Bytes("sha512"));
     });
     using Hashes = std::vector<Bytes>;
-    EXPECT_EQ(Hashes{MakeHash(1)}, db_->Read(file_hashes, {Bytes("md5"), Bytes("other")}, "md5", "sha256"));
-    EXPECT_EQ(Hashes{Bytes("sha512")}, db_->Read(file_hashes, {MakeHash(1), MakeHash(2)}, "sha256", "sha512"));
-    EXPECT_EQ(Hashes{Bytes("sha1")}, db_->Read(file_hashes, {Bytes("md5")}, "md5", "sha1"));
+    EXPECT_EQ(Hashes{MakeHash(1)}, db_->Read(action::file_hashes, {Bytes("md5"), Bytes("other")}, "md5", "sha256"));
+    EXPECT_EQ(Hashes{Bytes("sha512")}, db_->Read(action::file_hashes, {MakeHash(1), MakeHash(2)}, "sha256", "sha512"));
+    EXPECT_EQ(Hashes{Bytes("sha1")}, db_->Read(action::file_hashes, {Bytes("md5")}, "md5", "sha1"));
     for (const char* type : {"MD5", "hash_id", "md5 = 1 OR md5"}) {
-        EXPECT_THROW(db_->Read(file_hashes, {Bytes("md5")}, type, "sha256"), DBException) << type;
+        EXPECT_THROW(db_->Read(action::file_hashes, {Bytes("md5")}, type, "sha256"), DBException) << type;
     }
     // Questions about unknown files leave no trace.
-    EXPECT_TRUE(db_->Read(hashes_to_hash_ids, {MakeHash(9)}).empty());
+    EXPECT_TRUE(db_->Read(action::hashes_to_hash_ids, {MakeHash(9)}).empty());
     EXPECT_EQ(2, Ask<int>("SELECT count(*) FROM hashes;"));
 }
 

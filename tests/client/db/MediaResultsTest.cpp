@@ -2,8 +2,8 @@
 #include "client/db/common/Schema.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/db_actions/ImportedFile.h"
-#include "tests/client/db/ClientDatabase.h"
 #include "tests/support/ShownErrors.h"
+#include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 
@@ -53,7 +53,7 @@ TEST_F(MediaResultsOfDatabase, ReadsEveryTable) {
         db.definitions_.GetHashId(MakeHash(9));  // only heard of
     });
 
-    auto files = db_->Read(media_results, {MakeHash(9), MakeHash(8), MakeHash(2), MakeHash(1)}, true);
+    auto files = db_->Read(action::media_results, {MakeHash(9), MakeHash(8), MakeHash(2), MakeHash(1)}, true);
     ASSERT_EQ(3u, files.size());  // nobody knows number 8, and asking does not change that
     EXPECT_EQ(3, Ask<int64_t>("SELECT count(*) FROM hashes;"));
     EXPECT_EQ(MakeHash(9), files[0]->GetHash());
@@ -79,28 +79,28 @@ TEST_F(MediaResultsOfDatabase, ReadsEveryTable) {
 
 TEST_F(MediaResultsOfDatabase, ShareOneLiveRecord) {
     std::vector<HashId> ids = AddFiles(1, 2);
-    auto first = db_->Read(media_results_from_ids, {ids[0]}).at(0);
-    auto both = db_->Read(media_results_from_ids, {ids[1], ids[0]});
+    auto first = db_->Read(action::media_results_from_ids, {ids[0]}).at(0);
+    auto both = db_->Read(action::media_results_from_ids, {ids[1], ids[0]});
     EXPECT_EQ(first, both.at(0));  // those that somebody holds come first
 
     // Changes reach the record that is held, and a new one shows the tables.
-    publisher_.pub(content_updates_data, MakeUpdate(CONTENT_UPDATE_ADD, "blue", MakeHash(1)));
+    publisher_.pub(topic::content_updates_data, MakeUpdate(CONTENT_UPDATE_ADD, "blue", MakeHash(1)));
     publisher_.Process();
     EXPECT_EQ(TagSet({"blue"}), first->GetTagsManager()->GetCurrent());
     std::weak_ptr<MediaResult> gone = first;
     first.reset();
     both.clear();
     EXPECT_TRUE(gone.expired());
-    EXPECT_TRUE(db_->Read(media_results_from_ids, {ids[0]}).at(0)->GetTagsManager()->GetCurrent().empty());
+    EXPECT_TRUE(db_->Read(action::media_results_from_ids, {ids[0]}).at(0)->GetTagsManager()->GetCurrent().empty());
 }
 
 TEST_F(MediaResultsOfDatabase, RefreshTheTagsOfLiveRecords) {
     std::vector<HashId> ids = AddFiles(1, 300);
-    auto files = db_->Read(media_results_from_ids, ids);
+    auto files = db_->Read(action::media_results_from_ids, ids);
     AddTag("blue", ids);
     auto refreshed = std::make_shared<Event>();
-    publisher_.sub(notify_new_force_refresh_tags_gui, std::weak_ptr(refreshed), [&] { refreshed->Set(); });
-    publisher_.pub(notify_new_force_refresh_tags_data);
+    publisher_.sub(topic::notify_new_force_refresh_tags_gui, std::weak_ptr(refreshed), [&] { refreshed->Set(); });
+    publisher_.pub(topic::notify_new_force_refresh_tags_data);
     for (int i = 0; i < 1000 && !refreshed->IsSet(); ++i) {
         publisher_.Process();
         publisher_.WaitOnPub(0.01);
@@ -110,16 +110,16 @@ TEST_F(MediaResultsOfDatabase, RefreshTheTagsOfLiveRecords) {
 }
 
 TEST_F(MediaResultsOfDatabase, AreRefreshedThoughTheDatabaseHasToStartAnew) {
-    auto files = db_->Read(media_results_from_ids, AddFiles(1, 1));
+    auto files = db_->Read(action::media_results_from_ids, AddFiles(1, 1));
     auto refreshed = std::make_shared<Event>();
-    publisher_.sub(notify_new_force_refresh_tags_gui, std::weak_ptr(refreshed), [&] { refreshed->Set(); });
+    publisher_.sub(topic::notify_new_force_refresh_tags_gui, std::weak_ptr(refreshed), [&] { refreshed->Set(); });
     test::ShownErrors shown;
     Event asked;
     RunLater([&](TestDB& db) {
         asked.Wait(10);
         db.db_.Execute("ROLLBACK;");  // as SQLite does when the disk is full
     });
-    publisher_.pub(notify_new_force_refresh_tags_data);
+    publisher_.pub(topic::notify_new_force_refresh_tags_data);
     publisher_.Process();
     refreshed->Wait(0.1);  // its question waits behind that job
     asked.Set();
@@ -135,15 +135,15 @@ TEST_F(MediaResultsOfDatabase, ShowAFileImportedOutOfTheTrashInTheInbox) {
     import->hashes.sha256 = MakeHash(1);
     import->info = {.size = 100, .mime = IMAGE_PNG};
     import->archive = true;
-    db_->WriteSynchronous(import_file, import);
-    auto file = db_->Read(media_results, {MakeHash(1)}, false).at(0);
+    db_->WriteSynchronous(action::import_file, import);
+    auto file = db_->Read(action::media_results, {MakeHash(1)}, false).at(0);
     ContentUpdate deletion(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{MakeHash(1)});
-    db_->WriteSynchronous(content_updates,
+    db_->WriteSynchronous(action::content_updates,
                           std::make_shared<const ServiceKeysToContentUpdates>(
                               ServiceKeysToContentUpdates{{LOCAL_FILE_SERVICE_KEY, {deletion}}}),
                           true);
     import->archive = false;
-    db_->WriteSynchronous(import_file, import);
+    db_->WriteSynchronous(action::import_file, import);
     Run([](TestDB&) {});  // all is published
     publisher_.Process();
     EXPECT_TRUE(file->GetInbox());
@@ -160,21 +160,21 @@ TEST_F(MediaResultsOfDatabase, ForgetsTheRecordsOfAFailedJob) {
                  DBException);
     HashId hash_id = AddFiles(2, 1).at(0);
     ASSERT_EQ(wrong->GetHashId(), hash_id);
-    MediaResultPtr right = db_->Read(media_results_from_ids, {hash_id}).at(0);
+    MediaResultPtr right = db_->Read(action::media_results_from_ids, {hash_id}).at(0);
     EXPECT_EQ(MakeHash(2), right->GetHash());
-    publisher_.pub(content_updates_data, MakeUpdate(CONTENT_UPDATE_ADD, "blue", MakeHash(1)));
+    publisher_.pub(topic::content_updates_data, MakeUpdate(CONTENT_UPDATE_ADD, "blue", MakeHash(1)));
     publisher_.Process();
     EXPECT_FALSE(right->GetTagsManager()->HasTag("blue"));
 }
 
 TEST_F(MediaResultsOfDatabase, OfLostChangesAreNotTakenForOtherFiles) {
     test::ShownErrors shown;
-    MediaResultPtr kept = db_->Read(media_results_from_ids, AddFiles(1, 1)).at(0);
+    MediaResultPtr kept = db_->Read(action::media_results_from_ids, AddFiles(1, 1)).at(0);
     db_->CommitChanges();
-    MediaResultPtr lost = db_->Read(media_results_from_ids, AddFiles(2, 1)).at(0);
+    MediaResultPtr lost = db_->Read(action::media_results_from_ids, AddFiles(2, 1)).at(0);
     EXPECT_THROW(Execute("ROLLBACK;"), DBException);  // as SQLite does when the disk fails
     ASSERT_EQ(lost->GetHashId(), AddFiles(3, 1).at(0));
-    auto files = db_->Read(media_results, {MakeHash(1), MakeHash(3)}, false);
+    auto files = db_->Read(action::media_results, {MakeHash(1), MakeHash(3)}, false);
     ASSERT_EQ(2u, files.size());
     EXPECT_EQ(kept, files[0]);
     EXPECT_EQ(MakeHash(3), files[1]->GetHash());
@@ -182,7 +182,7 @@ TEST_F(MediaResultsOfDatabase, OfLostChangesAreNotTakenForOtherFiles) {
 
 TEST_F(MediaResultsOfDatabase, RecordsThatNobodyHoldsLeaveTheCache) {
     std::vector<HashId> ids = AddFiles(1, 3000);
-    for (HashId hash_id : ids) db_->Read(media_results_from_ids, {hash_id});
+    for (HashId hash_id : ids) db_->Read(action::media_results_from_ids, {hash_id});
     Run([](TestDB& db) { EXPECT_LT(db.media_results_.GetCache().GetSize(), 1100u); });
 }
 
@@ -193,8 +193,8 @@ TEST_F(MediaResultsOfDatabase, TagsAreTheSameFromEitherTable) {
     AddTag("red", {ids[1]});
     HashId remote = 0;
     Run([&](TestDB& db) { remote = db.definitions_.GetHashId(MakeHash(3)); });
-    auto from_copies = db_->Read(force_refresh_tags_managers, ids);
-    auto from_mappings = db_->Read(force_refresh_tags_managers, {ids[0], ids[1], remote});
+    auto from_copies = db_->Read(action::force_refresh_tags_managers, ids);
+    auto from_mappings = db_->Read(action::force_refresh_tags_managers, {ids[0], ids[1], remote});
     for (HashId hash_id : ids) {
         EXPECT_EQ(from_copies.at(hash_id)->GetServiceKeysToStatusesToTags(),
                   from_mappings.at(hash_id)->GetServiceKeysToStatusesToTags());

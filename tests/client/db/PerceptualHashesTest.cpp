@@ -3,7 +3,7 @@
 
 #include "client/db/similarity/PerceptualHashes.h"
 #include "client/media/db_actions/DuplicateActions.h"
-#include "tests/client/db/ClientDatabase.h"
+#include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 
@@ -107,7 +107,7 @@ TEST_F(PerceptualHashesTest, AreFoundHoweverTheTreeGrew) {
         CheckTree(db);
         CheckSearches(db);
     });
-    db_->WriteSynchronous(maintain_similar_files_tree, nullptr, std::nullopt);
+    db_->WriteSynchronous(action::maintain_similar_files_tree, nullptr, std::nullopt);
     Run([&](TestDB& db) {
         EXPECT_EQ(0, db.db_.QueryOne<int64_t>("SELECT count(*) FROM shape_maintenance_branch_regen;"));
         CheckTree(db);
@@ -119,7 +119,7 @@ TEST_F(PerceptualHashesTest, AreFoundHoweverTheTreeGrew) {
         // Left over from a tree that was lost: must not be waited for.
         db.db_.Execute("INSERT INTO shape_maintenance_branch_regen VALUES (999999);");
     });
-    db_->WriteSynchronous(maintain_similar_files_tree, nullptr, std::nullopt);
+    db_->WriteSynchronous(action::maintain_similar_files_tree, nullptr, std::nullopt);
     Run([&](TestDB& db) {
         CheckTree(db);
         CheckSearches(db);
@@ -128,7 +128,7 @@ TEST_F(PerceptualHashesTest, AreFoundHoweverTheTreeGrew) {
         EXPECT_EQ(static_cast<int64_t>(used.size()),
                   db.db_.QueryOne<int64_t>("SELECT count(*) FROM shape_perceptual_hashes;"));
     });
-    db_->WriteSynchronous(regenerate_similar_files);
+    db_->WriteSynchronous(action::regenerate_similar_files);
     Run([&](TestDB& db) {
         CheckTree(db);
         CheckSearches(db);

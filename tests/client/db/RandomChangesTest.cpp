@@ -14,8 +14,8 @@
 #include "client/media/search/FileSearchContext.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
-#include "tests/client/db/ClientDatabase.h"
 #include "tests/support/ShownErrors.h"
+#include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 namespace {
@@ -227,7 +227,7 @@ protected:
         import->archive = Random(2);
         import->perceptual_hashes = {Bytes("phash 0" + std::to_string(Random(9)))};
         EXPECT_EQ(is_new ? STATUS_SUCCESSFUL_AND_NEW : STATUS_SUCCESSFUL_BUT_REDUNDANT,
-                  db_->WriteSynchronous(import_file, import).first);
+                  db_->WriteSynchronous(action::import_file, import).first);
         if (is_new) file = {.my_files = true, .all_local_files = true, .inbox = !import->archive};
     }
 
@@ -242,11 +242,11 @@ protected:
             }
             return;
         }
-        auto services = db_->Read(tarvel::client::services, {});
+        auto services = db_->Read(action::services, {});
         if (services.size() <= 11) return;
         ServiceKey service_key = services.back()->GetServiceKey();
         services.pop_back();
-        db_->WriteSynchronous(update_services, services);
+        db_->WriteSynchronous(action::update_services, services);
         library.tag_services.erase(service_key);
         library.file_repositories.erase(service_key);
         has_removed_service_ = true;
@@ -421,12 +421,13 @@ protected:
             query.context =
                 std::make_shared<const FileSearchContext>(files, tags, Predicates{Predicate(PREDICATE_TYPE_TAG, tag)});
             std::set<Hash> found;
-            for (const auto& [id, hash] : db_->Read(hash_ids_to_hashes, db_->Read(file_query_ids, query))) {
+            for (const auto& [id, hash] :
+                 db_->Read(action::hash_ids_to_hashes, db_->Read(action::file_query_ids, query))) {
                 found.insert(hash);
             }
             EXPECT_EQ(expected, found) << tag << " in " << files.str();
 
-            for (const Predicate& predicate : db_->Read(autocomplete_predicates, {tags, files, tag + "*"})) {
+            for (const Predicate& predicate : db_->Read(action::autocomplete_predicates, {tags, files, tag + "*"})) {
                 if (predicate.GetValue<std::string>() != tag) continue;  // a sibling
                 offered = {predicate.GetCurrentCount().minimum, predicate.GetPendingCount().minimum};
             }
@@ -483,7 +484,7 @@ TEST_P(RandomChanges, LeaveEverythingRight) {
         if (int kind = Random(20); kind == 0) {
             AddOrRemoveService(library);
         } else if (kind == 1) {
-            db_->WriteSynchronous(regenerate_ac_cache);
+            db_->WriteSynchronous(action::regenerate_ac_cache);
             has_removed_service_ = false;
         } else if (kind < 6) {
             Import(library);
@@ -496,7 +497,7 @@ TEST_P(RandomChanges, LeaveEverythingRight) {
                          }),
                          DBException);
         } else {
-            db_->WriteSynchronous(content_updates,
+            db_->WriteSynchronous(action::content_updates,
                                   std::make_shared<const ServiceKeysToContentUpdates>(MakeChanges(library)), true);
         }
         publisher_.Process();

@@ -25,7 +25,7 @@
 #include "foundation/network/RegisterNetworkObjects.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
-#include "tests/client/db/FileStore.h"
+#include "tests/support/client/FileStore.h"
 
 namespace tarvel::client {
 namespace {
@@ -116,8 +116,8 @@ protected:
         fs::create_directory(folder_ / "orphans");
         Library library(folder_.path());
         for (int number = 0; number < NUM_FOLDERS; ++number) {
-            library.db.WriteSynchronous(relocate_client_files, "f0" + std::to_string(number), folder_ / "client_files",
-                                        GetLocation(0));
+            library.db.WriteSynchronous(action::relocate_client_files, "f0" + std::to_string(number),
+                                        folder_ / "client_files", GetLocation(0));
         }
     }
     ~RandomFileStore() override {
@@ -155,7 +155,7 @@ protected:
                                    Hashes{hashes_[dice.Below(NUM_DELETABLE)]});
         const ServiceKey service = dice.Below(3) ? COMBINED_LOCAL_FILE_SERVICE_KEY : LOCAL_FILE_SERVICE_KEY;
         library.db.WriteSynchronous(
-            content_updates,
+            action::content_updates,
             std::make_shared<const ServiceKeysToContentUpdates>(ServiceKeysToContentUpdates{{service, {update}}}),
             true);
         ThreadRecord nobody{false};
@@ -165,7 +165,7 @@ protected:
     void Rebalance(Library& library, Dice& dice) {
         IdealLocations ideal{{{folder_ / "client_files", 256 - NUM_FOLDERS}}, {}};
         for (int i = 0; i < NUM_FOLDERS; ++i) ideal.weights[GetLocation(dice.Below(NUM_DRIVES))] += 1;
-        library.db.WriteSynchronous(write_ideal_client_files_locations, ideal);
+        library.db.WriteSynchronous(action::write_ideal_client_files_locations, ideal);
         const auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
         std::jthread user([&] {
             dice.Pause(30);
@@ -177,7 +177,7 @@ protected:
     void Maintain(Library& library, FilesMaintenanceManager& maintenance, Dice& dice) {
         std::vector<Hash> some;
         for (int i = 0; i < 10; ++i) some.push_back(hashes_[dice.Below(i < 2 ? NUM_DELETABLE : NUM_FILES)]);
-        some = library.db.Read(filter_hashes, some, COMBINED_LOCAL_FILE_SERVICE_KEY);
+        some = library.db.Read(action::filter_hashes, some, COMBINED_LOCAL_FILE_SERVICE_KEY);
         const auto& types = ALL_REGEN_JOBS_IN_PREFERRED_ORDER;  // the checks come first
         maintenance.ScheduleJob(some, types[dice.Below(dice.Below(2) ? 2 : static_cast<int>(types.size()))]);
         if (!some.empty() && dice.Below(2)) library.files->ChangeFileExt(some.front(), IMAGE_JPEG, IMAGE_PNG);
@@ -267,7 +267,7 @@ protected:
         for (int drive = 0; drive < NUM_DRIVES; ++drive) Plug(drive, true);
         Library library(folder_.path());
         ASSERT_TRUE(library.files->GetMissing().empty());
-        const auto listed = library.db.Read(filter_hashes, hashes_, COMBINED_LOCAL_FILE_SERVICE_KEY);
+        const auto listed = library.db.Read(action::filter_hashes, hashes_, COMBINED_LOCAL_FILE_SERVICE_KEY);
         for (int number = 0; number < NUM_FILES; ++number) {
             const Hash& hash = hashes_[number];
             SCOPED_TRACE("file " + std::to_string(number) + ", " + hash.ToHex());
@@ -275,7 +275,7 @@ protected:
                 ASSERT_EQ(hash, GetHashFromPath(library.files->LocklessGetFilePath(hash)));
             } else if (number >= NUM_DELETABLE) {
                 ASSERT_FALSE(committed_[number]);
-                ASSERT_EQ(STATUS_UNKNOWN, library.db.Read(hash_status, "sha256", hash, "").status);
+                ASSERT_EQ(STATUS_UNKNOWN, library.db.Read(action::hash_status, "sha256", hash, "").status);
             }
         }
         ASSERT_FALSE(fs::exists(folder_ / "missing_and_invalid_files"));

@@ -560,7 +560,7 @@ struct RandomLibrary::Plain {
 };
 
 std::vector<HashId> RandomLibrary::FindPlainly(const FileSearchContext& context) {
-    auto all = db_->Read(media_results_from_ids, hash_ids_);
+    auto all = db_->Read(action::media_results_from_ids, hash_ids_);
     std::vector<HashId> found;
     for (const auto& file : all) {
         if (Plain{*this, context, *file, all}.Matches()) found.push_back(file->GetHashId());

@@ -8,7 +8,7 @@
 
 #include "client/media/results/MediaResult.h"
 #include "client/media/search/FileSearchContext.h"
-#include "tests/client/db/ClientDatabase.h"
+#include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 

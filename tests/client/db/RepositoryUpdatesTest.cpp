@@ -3,8 +3,8 @@
 #include "client/media/db_actions/RepositoryUpdateRows.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/network/repository/Metadata.h"
-#include "tests/client/db/ClientDatabase.h"
 #include "tests/support/ShownErrors.h"
+#include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 
@@ -40,17 +40,17 @@ protected:
     void Announce(const ServiceKey& service_key, const std::vector<std::vector<Hash>>& updates) {
         auto metadata = std::make_shared<repository::Metadata>();
         for (const auto& hashes : updates) metadata->AppendUpdate(hashes, 1, 2, 3);
-        db_->WriteSynchronous(associate_repository_update_hashes, service_key, metadata);
+        db_->WriteSynchronous(action::associate_repository_update_hashes, service_key, metadata);
     }
     void Import(const Hash& hash, const SerialisableBase& update) {
         const bool is_content = dynamic_cast<const Content*>(&update) != nullptr;
-        db_->WriteSynchronous(import_update, update.DumpToNetworkBytes(), hash,
+        db_->WriteSynchronous(action::import_update, update.DumpToNetworkBytes(), hash,
                               is_content ? APPLICATION_TARVEL_UPDATE_CONTENT : APPLICATION_TARVEL_UPDATE_DEFINITIONS);
     }
     template <class Update>
     int64_t Process(const ServiceKey& service_key, const Hash& hash, const Update& update) {
-        const auto& action =
-            std::is_same_v<Update, Content> ? process_repository_content : process_repository_definitions;
+        const auto& action = std::is_same_v<Update, Content> ? action::process_repository_content
+                                                             : action::process_repository_definitions;
         auto rows = std::make_shared<RepositoryUpdateRows>(update);
         int64_t count = 0;
         do {
@@ -75,24 +75,25 @@ TEST_F(RepositoryUpdatesTest, AreProcessedUpToTheFirstMissingOne) {
     for (int i : {1, 2, 4}) Import(hashes[static_cast<size_t>(i)], Definitions());
     Import(hashes[1], Definitions());  // again
     EXPECT_EQ(4u, store_.files.size());
-    EXPECT_EQ((std::vector{hashes[3]}), db_->Read(missing_repository_update_hashes, tags_));
-    RepositoryWork work = db_->Read(repository_update_hashes_to_process, tags_);
+    EXPECT_EQ((std::vector{hashes[3]}), db_->Read(action::missing_repository_update_hashes, tags_));
+    RepositoryWork work = db_->Read(action::repository_update_hashes_to_process, tags_);
     EXPECT_TRUE(work.first_definitions_work && work.first_content_work);
     EXPECT_EQ((std::vector{hashes[1]}), work.definition_hashes);
     EXPECT_EQ((std::vector{hashes[0]}), work.content_hashes);
 
     Process(tags_, hashes[1], Definitions());  // empty, yet done after one call
-    EXPECT_EQ((RepositoryProgress{4, 1, 5}), db_->Read(repository_progress, tags_));
+    EXPECT_EQ((RepositoryProgress{4, 1, 5}), db_->Read(action::repository_progress, tags_));
     Import(hashes[3], Content());
-    work = db_->Read(repository_update_hashes_to_process, tags_);
+    work = db_->Read(action::repository_update_hashes_to_process, tags_);
     EXPECT_FALSE(work.first_definitions_work);
     EXPECT_EQ((std::vector{hashes[2], hashes[4]}), work.definition_hashes);
     EXPECT_EQ((std::vector{hashes[0], hashes[3]}), work.content_hashes);
-    EXPECT_EQ(4u, db_->Read(repository_unprocessed_hashes, tags_).size());
+    EXPECT_EQ(4u, db_->Read(action::repository_unprocessed_hashes, tags_).size());
 
     test::ShownErrors shown;
-    EXPECT_THROW(db_->WriteSynchronous(import_update, Bytes("rubbish"), MakeHash(1), APPLICATION_TARVEL_UPDATE_CONTENT),
-                 DBException);
+    EXPECT_THROW(
+        db_->WriteSynchronous(action::import_update, Bytes("rubbish"), MakeHash(1), APPLICATION_TARVEL_UPDATE_CONTENT),
+        DBException);
     EXPECT_EQ((std::vector<std::string>{"Was unable to parse an incoming update!"}), shown.Get());
 }
 
@@ -100,13 +101,13 @@ TEST_F(RepositoryUpdatesTest, GoOnWhereTheTimeWasUp) {
     Announce(tags_, {{MakeHash(9000)}});
     auto rows = std::make_shared<RepositoryUpdateRows>(MakeDefinitions(1000));
     auto process = [&] {
-        return db_->WriteSynchronous(process_repository_definitions, tags_, MakeHash(9000), rows, nullptr, 0.0);
+        return db_->WriteSynchronous(action::process_repository_definitions, tags_, MakeHash(9000), rows, nullptr, 0.0);
     };
     EXPECT_EQ(50, process());
     EXPECT_EQ(50, process());
     EXPECT_EQ(100, Ask<int64_t>("SELECT count(*) FROM repository_hash_id_map_" + std::to_string(GetId(tags_)) + ";"));
     while (!rows->IsFinished()) process();
-    EXPECT_EQ((RepositoryProgress{0, 1, 1}), db_->Read(repository_progress, tags_));
+    EXPECT_EQ((RepositoryProgress{0, 1, 1}), db_->Read(action::repository_progress, tags_));
     EXPECT_EQ(1000, Ask<int64_t>("SELECT max(service_hash_id) FROM repository_hash_id_map_" +
                                  std::to_string(GetId(tags_)) + ";"));
 }
@@ -133,7 +134,7 @@ TEST_F(RepositoryUpdatesTest, BringTagsAndFiles) {
         EXPECT_EQ(2, count("blue"));
         EXPECT_LE(2, count("colour"));  // from the parent
     });
-    EXPECT_EQ(1u, db_->Read(tag_siblings, std::optional(tags_)).at(tags_).at(CONTENT_STATUS_CURRENT).size());
+    EXPECT_EQ(1u, db_->Read(action::tag_siblings, std::optional(tags_)).at(tags_).at(CONTENT_STATUS_CURRENT).size());
 
     Announce(files_, {{MakeHash(902)}, {MakeHash(903)}});
     Process(files_, MakeHash(902), MakeDefinitions(3));
@@ -144,10 +145,10 @@ TEST_F(RepositoryUpdatesTest, BringTagsAndFiles) {
     }
     files.AddRow({CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Content::HashId{3}});
     EXPECT_EQ(4, Process(files_, MakeHash(903), files));
-    EXPECT_EQ(20, db_->Read(service_info, files_).at(SERVICE_INFO_TOTAL_SIZE));
+    EXPECT_EQ(20, db_->Read(action::service_info, files_).at(SERVICE_INFO_TOTAL_SIZE));
 
     store_.thumbnails = {MakeHash(1)};
-    EXPECT_EQ((std::vector{MakeHash(2)}), db_->Read(missing_thumbnail_hashes, files_));
+    EXPECT_EQ((std::vector{MakeHash(2)}), db_->Read(action::missing_thumbnail_hashes, files_));
     EXPECT_EQ(1, Ask<int64_t>("SELECT count(*) FROM remote_thumbnails;"));
 }
 
@@ -169,7 +170,7 @@ TEST_F(RepositoryUpdatesTest, LostDefinitionsAreProcessedAgain) {
     } catch (const DBException& e) {
         EXPECT_NE(std::string::npos, std::string(e.what()).find("definition reference is in an invalid state"));
     }
-    EXPECT_EQ((std::vector{definitions, second}), db_->Read(repository_unprocessed_hashes, tags_));
+    EXPECT_EQ((std::vector{definitions, second}), db_->Read(action::repository_unprocessed_hashes, tags_));
     EXPECT_EQ(6, Ask<int64_t>("SELECT count(*) FROM file_maintenance_jobs;"));  // two for each file
     EXPECT_EQ(0, Ask<int64_t>("SELECT count(*) FROM " + GenerateMappingsTableNames(GetId(tags_)).current + ";"));
 
@@ -182,14 +183,15 @@ TEST_F(RepositoryUpdatesTest, AResetRepositoryBeginsAnew) {
     Import(MakeHash(900), MakeDefinitions(3));
     Process(tags_, MakeHash(900), MakeDefinitions(3, {"blue"}));
     const ServiceId old_id = GetId(tags_);
-    for (const ServicePtr& service : db_->Read(services, {TAG_REPOSITORY})) {
-        db_->WriteSynchronous(reset_repository, service);
+    for (const ServicePtr& service : db_->Read(action::services, {TAG_REPOSITORY})) {
+        db_->WriteSynchronous(action::reset_repository, service);
     }
     EXPECT_NE(old_id, GetId(tags_));
-    EXPECT_EQ("public tags", db_->Read(services, {TAG_REPOSITORY}).at(0)->GetName());
-    EXPECT_EQ((RepositoryProgress{}), db_->Read(repository_progress, tags_));
+    EXPECT_EQ("public tags", db_->Read(action::services, {TAG_REPOSITORY}).at(0)->GetName());
+    EXPECT_EQ((RepositoryProgress{}), db_->Read(action::repository_progress, tags_));
     Announce(tags_, {{MakeHash(900)}});
-    EXPECT_EQ(1u, db_->Read(repository_update_hashes_to_process, tags_).definition_hashes.size());  // still held
+    EXPECT_EQ(1u,
+              db_->Read(action::repository_update_hashes_to_process, tags_).definition_hashes.size());  // still held
 }
 
 }  // namespace tarvel::client

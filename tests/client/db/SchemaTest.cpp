@@ -1,5 +1,5 @@
 #include "client/db/common/Schema.h"
-#include "tests/client/db/ClientDatabase.h"
+#include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 namespace {
@@ -18,7 +18,7 @@ protected:
 };
 
 TEST_F(Schema, NewDatabaseHasTheBuiltInServicesAndTheirTables) {
-    auto services = db_->Read(tarvel::client::services, {});
+    auto services = db_->Read(action::services, {});
     ASSERT_EQ(10u, services.size());
     EXPECT_EQ("all local files", services[0]->GetName());
     EXPECT_EQ("client api", services[9]->GetName());

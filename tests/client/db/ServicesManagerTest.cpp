@@ -4,8 +4,8 @@
 #include "client/core/Topics.h"
 #include "client/core/services/ServiceRestricted.h"
 #include "client/core/services/ServicesManager.h"
-#include "tests/client/db/ClientDatabase.h"
 #include "tests/support/ShownErrors.h"
+#include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 namespace {
@@ -38,7 +38,7 @@ TEST_F(ServicesManagerTest, FollowsTheDatabase) {
 
     auto kept = services_->GetServices();
     std::erase_if(kept, [&](const ServicePtr& service) { return service->GetServiceKey() == a; });
-    db_->WriteSynchronous(update_services, kept);
+    db_->WriteSynchronous(action::update_services, kept);
     publisher_.Process();
     EXPECT_THROW(services_->GetService(a), DataMissing);
     EXPECT_TRUE(services_->ServiceExists(b));
@@ -54,13 +54,13 @@ TEST_F(ServicesManagerTest, ChangedServicesAreSavedAndTold) {
     ServiceKey key = AddService(IPFS, "a daemon");
     publisher_.Process();
     int updates = 0;
-    publisher_.sub(service_updated, std::weak_ptr(services_), [&](const ServicePtr&) { ++updates; });
+    publisher_.sub(topic::service_updated, std::weak_ptr(services_), [&](const ServicePtr&) { ++updates; });
     auto service = std::dynamic_pointer_cast<ServiceRemote>(services_->GetService(key));
     service->SetCredentials(repository::Credentials("example.com", 1));
     publisher_.Process();
     EXPECT_EQ(updates, 1);
 
-    db_->WriteSynchronous(dirty_services, {service});
+    db_->WriteSynchronous(action::dirty_services, {service});
     EXPECT_FALSE(service->IsDirty());
     Open();
     services_->Refresh(*db_);
@@ -78,7 +78,7 @@ TEST_F(ServicesManagerTest, FailedJobsLoseNoUnsavedSettings) {
     Execute("CREATE TRIGGER fails BEFORE INSERT ON services BEGIN SELECT raise(ABORT, 'no'); END;");
     auto list = services_->GetServices();
     list.push_back(GenerateService(ServiceKey("new"), LOCAL_TAG, "new"));
-    EXPECT_THROW(db_->WriteSynchronous(update_services, list), DBException);
+    EXPECT_THROW(db_->WriteSynchronous(action::update_services, list), DBException);
     EXPECT_TRUE(get()->IsDirty());
 
     services_->RefreshServices();
@@ -107,7 +107,7 @@ TEST_F(ServicesManagerTest, DamagedSettingsAreSetAside) {
 TEST_F(ServicesManagerTest, NoDamageToSettingsStopsTheStart) {
     ServiceKey key = AddService(TAG_REPOSITORY, "far tags");
     auto account =
-        std::dynamic_pointer_cast<ServiceRestricted>(db_->Read(services, {TAG_REPOSITORY}).at(0))->GetAccount();
+        std::dynamic_pointer_cast<ServiceRestricted>(db_->Read(action::services, {TAG_REPOSITORY}).at(0))->GetAccount();
     const std::string hex = account->GetAccountType()->GetAccountTypeKey().ToHex();
     for (const std::string& damage : {"replace(dictionary_string, '" + hex + "', 'z')", std::string("NULL")}) {
         Execute("UPDATE services SET dictionary_string = " + damage + " WHERE name = 'far tags';");

@@ -5,14 +5,14 @@
 #include "client/core/services/ServiceRemote.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/model/Keys.h"
-#include "tests/client/db/ClientDatabase.h"
+#include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 namespace {
 
 class Services : public ClientDatabase {
 protected:
-    std::vector<ServicePtr> Get() { return db_->Read(tarvel::client::services, {}); }
+    std::vector<ServicePtr> Get() { return db_->Read(action::services, {}); }
 
     std::set<std::string> GetTableNames() {
         std::set<std::string> names;
@@ -47,7 +47,7 @@ TEST_F(Services, ComeAndGoWithAllTheyHave) {
     auto services = Get();
     services.resize(10);
     services[4]->SetName("new name");
-    db_->WriteSynchronous(update_services, services);
+    db_->WriteSynchronous(action::update_services, services);
     EXPECT_EQ(tables, GetTableNames());
     EXPECT_EQ(8, Ask<int>("SELECT sum(info) FROM service_info;"));
     EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM tag_siblings;"));
@@ -77,7 +77,7 @@ TEST_F(Services, SettingsAreSavedAsTheyAreAtThatMoment) {
     ServiceKey service_key = AddService(LOCAL_RATING_NUMERICAL, "stars");
     ServicePtr stars = Get().back();
     stars->SetDirty();
-    db_->WriteSynchronous(dirty_services, {stars});
+    db_->WriteSynchronous(action::dirty_services, {stars});
     EXPECT_FALSE(stars->IsDirty());
     Open();
     EXPECT_EQ(5, Get().back()->GetSerialisableDictionary()->Get<int>("num_stars"));
@@ -99,7 +99,7 @@ TEST_F(Services, FollowWhatAnAdministratorChangesOnTheServer) {
         return server::ServerService::GenerateService(service_key, TAG_REPOSITORY, name, port);
     };
     ServiceKey new_key = GenerateKey();
-    db_->WriteSynchronous(update_server_services, admin,
+    db_->WriteSynchronous(action::update_server_services, admin,
                           {.services = {on_server(old_tags, "tags", 45871), on_server(new_key, "new", 45872),
                                         on_server(GenerateKey(), "somebody else's", 45873)},
                            .access_keys = {{new_key, Bytes("new key")}},
@@ -124,14 +124,14 @@ TEST_F(Services, PendingContentCanBeDropped) {
     });
     Execute("INSERT INTO tag_sibling_petitions VALUES (11, 1, 2, 1, 1);");
     Execute("INSERT INTO file_transfers VALUES (12, 1);");
-    db_->WriteSynchronous(delete_pending, tags);
+    db_->WriteSynchronous(action::delete_pending, tags);
     EXPECT_EQ(3, Ask<int>("SELECT count(*) FROM current_mappings_11;"));
     EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM pending_mappings_11;"));
     EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM petitioned_mappings_11;"));
     EXPECT_EQ(0, Ask<int>("SELECT sum(pending_count) FROM combined_files_ac_cache_11;"));
     EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM tag_sibling_petitions;"));
     EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM file_transfers;"));
-    db_->WriteSynchronous(delete_pending, files);
+    db_->WriteSynchronous(action::delete_pending, files);
     EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM file_transfers;"));
 }
 
@@ -141,13 +141,13 @@ TEST_F(Services, CountsAreMadeOnceAndThenKept) {
                    {SERVICE_INFO_NUM_VIEWABLE_FILES, 0},
                    {SERVICE_INFO_TOTAL_SIZE, 0},
                    {SERVICE_INFO_NUM_DELETED_FILES, 0}};
-    EXPECT_EQ(none, db_->Read(service_info, COMBINED_LOCAL_FILE_SERVICE_KEY));
+    EXPECT_EQ(none, db_->Read(action::service_info, COMBINED_LOCAL_FILE_SERVICE_KEY));
     Run([](TestDB& db) { db.counters_.Add(2, SERVICE_INFO_NUM_FILES, 100); });  // not kept yet
     AddFiles(1, 3);
-    EXPECT_EQ(3, db_->Read(service_info, COMBINED_LOCAL_FILE_SERVICE_KEY)[SERVICE_INFO_NUM_FILES]);
+    EXPECT_EQ(3, db_->Read(action::service_info, COMBINED_LOCAL_FILE_SERVICE_KEY)[SERVICE_INFO_NUM_FILES]);
     EXPECT_EQ(
         (Counts{{SERVICE_INFO_NUM_FILES, 3}, {SERVICE_INFO_NUM_VIEWABLE_FILES, 3}, {SERVICE_INFO_TOTAL_SIZE, 3000}}),
-        db_->Read(service_info, LOCAL_FILE_SERVICE_KEY));
+        db_->Read(action::service_info, LOCAL_FILE_SERVICE_KEY));
 
     ServiceKey repository = AddService(FILE_REPOSITORY, "files");
     for (int i = 0; i < 2; ++i) {
@@ -156,8 +156,8 @@ TEST_F(Services, CountsAreMadeOnceAndThenKept) {
             EXPECT_EQ(i + 1, db.counters_.Get(11, {SERVICE_INFO_NUM_PENDING_FILES})[SERVICE_INFO_NUM_PENDING_FILES]);
         });
     }
-    db_->WriteSynchronous(delete_service_info);
-    EXPECT_EQ(3, db_->Read(service_info, COMBINED_LOCAL_FILE_SERVICE_KEY)[SERVICE_INFO_NUM_VIEWABLE_FILES]);
+    db_->WriteSynchronous(action::delete_service_info);
+    EXPECT_EQ(3, db_->Read(action::service_info, COMBINED_LOCAL_FILE_SERVICE_KEY)[SERVICE_INFO_NUM_VIEWABLE_FILES]);
 }
 
 TEST_F(Services, DirectoriesOfIPFS) {
@@ -169,13 +169,13 @@ TEST_F(Services, DirectoriesOfIPFS) {
         db.directories_.SetServiceFilename(11, hash_ids[0], "QmB");
         db.directories_.SetServiceFilename(11, hash_ids[1], "QmA");
     });
-    auto directories = db_->Read(service_directories, ipfs);
+    auto directories = db_->Read(action::service_directories, ipfs);
     ASSERT_EQ(1u, directories.size());
     EXPECT_EQ(1000, directories[0].total_size);
     EXPECT_EQ("note", directories[0].note);
-    EXPECT_EQ(std::vector{MakeHash(2)}, db_->Read(service_directory, ipfs, "Qm"));
+    EXPECT_EQ(std::vector{MakeHash(2)}, db_->Read(action::service_directory, ipfs, "Qm"));
     EXPECT_EQ((std::vector<std::string>{"QmA", "QmB"}),
-              db_->Read(service_filenames, ipfs, {MakeHash(1), MakeHash(2), MakeHash(99)}));
+              db_->Read(action::service_filenames, ipfs, {MakeHash(1), MakeHash(2), MakeHash(99)}));
     EXPECT_EQ(3, Ask<int>("SELECT count(*) FROM hashes;"));
 }
 

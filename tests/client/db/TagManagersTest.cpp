@@ -11,7 +11,7 @@
 #include "client/media/db_actions/SearchActions.h"
 #include "client/media/search/FileSearchContext.h"
 #include "foundation/runtime/threads/JobSchedulers.h"
-#include "tests/client/db/ClientDatabase.h"
+#include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 namespace {
@@ -46,7 +46,8 @@ protected:
 
     void Change(ContentType type, ContentUpdateAction action, const ContentUpdateRow& row) {
         ServiceKeysToContentUpdates updates{{DEFAULT_LOCAL_TAG_SERVICE_KEY, {ContentUpdate(type, action, row)}}};
-        db_->WriteSynchronous(content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates), true);
+        db_->WriteSynchronous(action::content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates),
+                              true);
         publisher_.Process();
     }
 
@@ -74,7 +75,7 @@ TEST_F(TagManagersTest, FollowTheDatabase) {
     parents_->RefreshIfDirty();
     EXPECT_THAT(parents_->GetParents(DEFAULT_LOCAL_TAG_SERVICE_KEY, "child"), IsEmpty());
 
-    db_->WriteSynchronous(write_tag_censorship, {{DEFAULT_LOCAL_TAG_SERVICE_KEY, true, {"old"}}});
+    db_->WriteSynchronous(action::write_tag_censorship, {{DEFAULT_LOCAL_TAG_SERVICE_KEY, true, {"old"}}});
     publisher_.Process();
     EXPECT_FALSE(censorship_->TagOK(DEFAULT_LOCAL_TAG_SERVICE_KEY, "old"));
 }
@@ -88,7 +89,7 @@ TEST_F(TagManagersTest, AreAskedBySearchesAndSuggestions) {
     Change(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"sea", {MakeHash(1)}});
     Change(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_ADD, TagPairRow{"old", "series:new"});
     parents_->RefreshIfDirty();
-    db_->WriteSynchronous(write_tag_censorship, {{tags, true, {"oldest"}}});
+    db_->WriteSynchronous(action::write_tag_censorship, {{tags, true, {"oldest"}}});
     publisher_.Process();
 
     auto find = [&](const std::string& tag, bool inclusive) {
@@ -96,7 +97,7 @@ TEST_F(TagManagersTest, AreAskedBySearchesAndSuggestions) {
         query.context =
             std::make_shared<const FileSearchContext>(LOCAL_FILE_SERVICE_KEY, COMBINED_TAG_SERVICE_KEY,
                                                       Predicates{Predicate(PREDICATE_TYPE_TAG, tag, inclusive)});
-        return db_->Read(file_query_ids, query);
+        return db_->Read(action::file_query_ids, query);
     };
     EXPECT_THAT(find("old", true), ElementsAre(ids[0], ids[1]));
     EXPECT_THAT(find("series:new", false), ElementsAre(ids[2]));
@@ -104,9 +105,10 @@ TEST_F(TagManagersTest, AreAskedBySearchesAndSuggestions) {
     auto shown = [](const std::string& text) {
         return testing::ResultOf([](const Predicate& predicate) { return predicate.ToString(); }, text);
     };
-    EXPECT_THAT(db_->Read(autocomplete_predicates, {.search_text = "old*", .collapse_siblings = true}),
+    EXPECT_THAT(db_->Read(action::autocomplete_predicates, {.search_text = "old*", .collapse_siblings = true}),
                 ElementsAre(shown("series:new (1-2)")));
-    EXPECT_THAT(db_->Read(related_tags, {tags, MakeHash(3), {"sea"}, 10, 5}), ElementsAre(shown("series:new (1)")));
+    EXPECT_THAT(db_->Read(action::related_tags, {tags, MakeHash(3), {"sea"}, 10, 5}),
+                ElementsAre(shown("series:new (1)")));
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 #include "client/core/ClientConstants.h"
 #include "client/core/Topics.h"
-#include "tests/client/db/ClientDatabase.h"
+#include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 namespace {
@@ -9,7 +9,7 @@ class TagPairsTest : public ClientDatabase {
 protected:
     void Change(const std::vector<ContentUpdate>& updates, const ServiceKey& service = DEFAULT_LOCAL_TAG_SERVICE_KEY) {
         db_->WriteSynchronous(
-            content_updates,
+            action::content_updates,
             std::make_shared<const ServiceKeysToContentUpdates>(ServiceKeysToContentUpdates{{service, updates}}), true);
     }
     static ContentUpdate Sibling(ContentUpdateAction action, const char* bad, const char* good) {
@@ -19,7 +19,7 @@ protected:
         return {CONTENT_TYPE_TAG_PARENTS, action, TagPairRow{child, parent}};
     }
     StatusesToPairs GetSiblings() {
-        return db_->Read(tag_siblings, DEFAULT_LOCAL_TAG_SERVICE_KEY)[DEFAULT_LOCAL_TAG_SERVICE_KEY];
+        return db_->Read(action::tag_siblings, DEFAULT_LOCAL_TAG_SERVICE_KEY)[DEFAULT_LOCAL_TAG_SERVICE_KEY];
     }
 };
 
@@ -55,29 +55,29 @@ TEST_F(TagPairsTest, FilesGetAllParentsOfTheirTags) {
 
 TEST_F(TagPairsTest, CensorshipIsReplacedWhole) {
     std::vector<TagCensorshipRule> rules = {{DEFAULT_LOCAL_TAG_SERVICE_KEY, false, {"series:", "a"}}};
-    db_->WriteSynchronous(write_tag_censorship, rules);
-    EXPECT_EQ(rules, db_->Read(tag_censorship, std::nullopt));
+    db_->WriteSynchronous(action::write_tag_censorship, rules);
+    EXPECT_EQ(rules, db_->Read(action::tag_censorship, std::nullopt));
     EXPECT_EQ((std::vector<TagCensorshipRule>{{COMBINED_TAG_SERVICE_KEY, true, {}}}),
-              db_->Read(tag_censorship, COMBINED_TAG_SERVICE_KEY));
+              db_->Read(action::tag_censorship, COMBINED_TAG_SERVICE_KEY));
 }
 
 TEST_F(TagPairsTest, RatingsNotesAndViews) {
     ServiceKey stars = AddService(LOCAL_RATING_NUMERICAL, "stars");
     AddFiles(1, 2);
-    db_->Read(service_info, stars);
+    db_->Read(action::service_info, stars);
     Change({{CONTENT_TYPE_RATINGS, CONTENT_UPDATE_ADD, RatingRow{0.5, {MakeHash(1), MakeHash(2)}}},
             {CONTENT_TYPE_RATINGS, CONTENT_UPDATE_ADD, RatingRow{std::nullopt, {MakeHash(1)}}}},
            stars);
-    EXPECT_EQ(1, db_->Read(service_info, stars)[SERVICE_INFO_NUM_FILES]);
+    EXPECT_EQ(1, db_->Read(action::service_info, stars)[SERVICE_INFO_NUM_FILES]);
     Change({{CONTENT_TYPE_NOTES, CONTENT_UPDATE_SET, NotesRow{"a note", MakeHash(1)}}}, LOCAL_NOTES_SERVICE_KEY);
-    EXPECT_EQ("a note", db_->Read(file_notes, MakeHash(1)));
+    EXPECT_EQ("a note", db_->Read(action::file_notes, MakeHash(1)));
     Change({{CONTENT_TYPE_NOTES, CONTENT_UPDATE_SET, NotesRow{"", MakeHash(1)}}}, LOCAL_NOTES_SERVICE_KEY);
     EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM file_notes;"));
     for (int i = 0; i < 2; ++i) {
         Change({{CONTENT_TYPE_FILE_VIEWING_STATS, CONTENT_UPDATE_ADD, ViewingStatsRow{MakeHash(1), 1, 2, 3, 4}}},
                LOCAL_FILE_SERVICE_KEY);
     }
-    EXPECT_EQ((JsonList{6, 8, 2, 4}), db_->Read(library_stats)["total_viewtime"]);
+    EXPECT_EQ((JsonList{6, 8, 2, 4}), db_->Read(action::library_stats)["total_viewtime"]);
 }
 
 }  // namespace

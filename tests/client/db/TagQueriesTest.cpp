@@ -7,7 +7,7 @@
 #include "client/media/db_actions/RepositoryActions.h"
 #include "client/media/db_actions/SearchActions.h"
 #include "foundation/network/repository/ClientToServerUpdate.h"
-#include "tests/client/db/ClientDatabase.h"
+#include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 
@@ -16,7 +16,7 @@ class TagQueries : public ClientDatabase {
 protected:
     void Change(const ServiceKey& service_key, ContentType type, ContentUpdateAction action, ContentUpdateRow row,
                 std::optional<std::string> reason = {}) {
-        db_->WriteSynchronous(content_updates,
+        db_->WriteSynchronous(action::content_updates,
                               std::make_shared<const ServiceKeysToContentUpdates>(ServiceKeysToContentUpdates{
                                   {service_key, {ContentUpdate(type, action, std::move(row), std::move(reason))}}}),
                               true);
@@ -31,7 +31,7 @@ protected:
     // "tag (current) (+pending)", sorted.
     std::vector<std::string> Complete(AutocompleteQuery query) {
         std::vector<std::string> texts;
-        for (const Predicate& predicate : db_->Read(autocomplete_predicates, query))
+        for (const Predicate& predicate : db_->Read(action::autocomplete_predicates, query))
             texts.push_back(predicate.ToString());
         std::ranges::sort(texts);
         return texts;
@@ -96,8 +96,9 @@ TEST_F(TagQueries, CountsByServiceAndStatus) {
     EXPECT_EQ(Texts{"blue (6)"}, Complete({.search_text = "blue", .include_pending = false}));
 
     std::set<std::string> tags = {"blue", "red"};
-    EXPECT_EQ(std::set<std::string>{"blue"}, db_->Read(filter_existing_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY, tags));
-    EXPECT_TRUE(db_->Read(filter_existing_tags, repository, tags).empty());  // pending is not there yet
+    EXPECT_EQ(std::set<std::string>{"blue"},
+              db_->Read(action::filter_existing_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY, tags));
+    EXPECT_TRUE(db_->Read(action::filter_existing_tags, repository, tags).empty());  // pending is not there yet
 }
 
 TEST_F(TagQueries, FindsOtherNamesOfATag) {
@@ -114,12 +115,12 @@ TEST_F(TagQueries, FindsOtherNamesOfATag) {
 
 TEST_F(TagQueries, RemembersRecentTags) {
     client_.GetOptions().SetNoneableInteger("num_recent_tags", 3);
-    db_->WriteSynchronous(push_recent_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY, Texts{"1", "2", "3", "4"});
-    db_->WriteSynchronous(push_recent_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY, Texts{"2"});
-    EXPECT_EQ((Texts{"2", "4", "3"}), db_->Read(recent_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY));
+    db_->WriteSynchronous(action::push_recent_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY, Texts{"1", "2", "3", "4"});
+    db_->WriteSynchronous(action::push_recent_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY, Texts{"2"});
+    EXPECT_EQ((Texts{"2", "4", "3"}), db_->Read(action::recent_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY));
     EXPECT_EQ(3, Ask<int64_t>("SELECT count(*) FROM recent_tags;"));
-    db_->WriteSynchronous(push_recent_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY, std::nullopt);
-    EXPECT_EQ(Texts{}, db_->Read(recent_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY));
+    db_->WriteSynchronous(action::push_recent_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY, std::nullopt);
+    EXPECT_EQ(Texts{}, db_->Read(action::recent_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY));
 }
 
 TEST_F(TagQueries, SuggestsTagsOfFilesThatAreAlike) {
@@ -131,7 +132,7 @@ TEST_F(TagQueries, SuggestsTagsOfFilesThatAreAlike) {
     Tag("desert", 6, 10);
     Texts texts;
     for (const Predicate& predicate :
-         db_->Read(related_tags, {DEFAULT_LOCAL_TAG_SERVICE_KEY, MakeHash(1), {"sea", "sky"}, 10, 5})) {
+         db_->Read(action::related_tags, {DEFAULT_LOCAL_TAG_SERVICE_KEY, MakeHash(1), {"sea", "sky"}, 10, 5})) {
         texts.push_back(predicate.ToString());
     }
     std::ranges::sort(texts);
@@ -143,7 +144,7 @@ TEST_F(TagQueries, OffersSystemPredicates) {
     Change(LOCAL_FILE_SERVICE_KEY, CONTENT_TYPE_FILES, CONTENT_UPDATE_INBOX, Hashes{MakeHash(1)});
     auto get_first = [&](const ServiceKey& service_key) {
         Texts texts;
-        for (const Predicate& predicate : db_->Read(file_system_predicates, service_key))
+        for (const Predicate& predicate : db_->Read(action::file_system_predicates, service_key))
             texts.push_back(predicate.ToString());
         texts.resize(std::min<size_t>(texts.size(), 4));
         return texts;
@@ -163,7 +164,7 @@ TEST_F(TagQueries, HandsOutPendingContentPieceByPiece) {
     ServiceKey tags = AddService(TAG_REPOSITORY, "shared tags");
     ServiceKey files = AddService(FILE_REPOSITORY, "shared files");
     AddFiles(1, 150);
-    EXPECT_TRUE(std::holds_alternative<std::monostate>(db_->Read(pending, tags)));
+    EXPECT_TRUE(std::holds_alternative<std::monostate>(db_->Read(action::pending, tags)));
     Tag("blue", 1, 150, CONTENT_UPDATE_PEND, tags);
     for (const char* child : {"a", "b", "c"}) {
         Change(tags, CONTENT_TYPE_TAG_PARENTS, CONTENT_UPDATE_PEND, TagPairRow{child, "parent"}, "because");
@@ -171,12 +172,12 @@ TEST_F(TagQueries, HandsOutPendingContentPieceByPiece) {
     }
     Change(files, CONTENT_TYPE_FILES, CONTENT_UPDATE_PEND, Hashes{MakeHash(7)});
 
-    auto counts = db_->Read(nums_pending);
+    auto counts = db_->Read(action::nums_pending);
     EXPECT_EQ(150, counts[tags][SERVICE_INFO_NUM_PENDING_MAPPINGS]);
     EXPECT_EQ(3, counts[tags][SERVICE_INFO_NUM_PENDING_TAG_PARENTS]);
     EXPECT_EQ(1, counts[files][SERVICE_INFO_NUM_PENDING_FILES]);
 
-    PendingUpload next = db_->Read(pending, tags);
+    PendingUpload next = db_->Read(action::pending, tags);
     auto update = std::get<std::shared_ptr<repository::ClientToServerUpdate>>(next);
     EXPECT_EQ(100u, update->GetHashes().size());
     EXPECT_EQ(1u, update->GetContentDataIterator(CONTENT_TYPE_TAG_PARENTS, CONTENT_UPDATE_PEND).size());
@@ -184,7 +185,7 @@ TEST_F(TagQueries, HandsOutPendingContentPieceByPiece) {
     ASSERT_EQ(3u, siblings.size());
     EXPECT_EQ("because", siblings[0].second);
 
-    next = db_->Read(pending, files);
+    next = db_->Read(action::pending, files);
     EXPECT_EQ(MakeHash(7), std::get<MediaResultPtr>(next)->GetHash());
 }
 
@@ -196,11 +197,11 @@ TEST_F(TagQueries, AnUploadThatChangesNothingIsNotHandedOutAgain) {
     Change(files, CONTENT_TYPE_FILES, CONTENT_UPDATE_ADD, uploaded);
     Change(files, CONTENT_TYPE_FILES, CONTENT_UPDATE_PEND, Hashes{MakeHash(1)});
     Change(files, CONTENT_TYPE_FILES, CONTENT_UPDATE_ADD, uploaded);
-    EXPECT_FALSE(std::holds_alternative<MediaResultPtr>(db_->Read(pending, files)));
+    EXPECT_FALSE(std::holds_alternative<MediaResultPtr>(db_->Read(action::pending, files)));
 
     Change(files, CONTENT_TYPE_FILES, CONTENT_UPDATE_PETITION, Hashes{MakeHash(2)}, "because");
     Change(files, CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{MakeHash(2)});
-    EXPECT_TRUE(std::holds_alternative<std::monostate>(db_->Read(pending, files)));
+    EXPECT_TRUE(std::holds_alternative<std::monostate>(db_->Read(action::pending, files)));
 }
 
 }  // namespace tarvel::client

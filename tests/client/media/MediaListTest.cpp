@@ -211,16 +211,16 @@ TEST_F(MediaListTest, ListensAndShrinksCollections) {
     page->Sort();
     EXPECT_TRUE(page->GetFirst()->GetTagsManager()->HasTag("x:1"));
     page->GetFlatMedia().front()->GetMediaResult()->SetTagsManager(MakeFile({"a", 1, 0, {"new"}})->GetTagsManager());
-    publisher.pubimmediate(notify_new_force_refresh_tags_gui);
+    publisher.pubimmediate(topic::notify_new_force_refresh_tags_gui);
     EXPECT_TRUE(page->GetFirst()->GetTagsManager()->HasTag("new"));
 
-    publisher.pubimmediate(content_updates_gui, Deletion(REPOSITORY, {Hash("a")}));
+    publisher.pubimmediate(topic::content_updates_gui, Deletion(REPOSITORY, {Hash("a")}));
     EXPECT_EQ(Names(*page), "b c");
     EXPECT_EQ(page->GetFirst()->GetSize(), 2);
-    publisher.pubimmediate(content_updates_gui, Deletion(REPOSITORY, {Hash("b")}));
+    publisher.pubimmediate(topic::content_updates_gui, Deletion(REPOSITORY, {Hash("b")}));
     EXPECT_EQ(Names(*page), "c");
     EXPECT_EQ(page->GetNumFiles(), 1u);
-    publisher.pubimmediate(service_updates_gui,
+    publisher.pubimmediate(topic::service_updates_gui,
                            std::make_shared<ServiceKeysToServiceUpdates>(
                                ServiceKeysToServiceUpdates{{REPOSITORY, {{SERVICE_UPDATE_RESET, std::nullopt}}}}));
     EXPECT_TRUE(page->HasNoMedia());

@@ -50,32 +50,32 @@ class StandInDB : public TarvelDB {
 public:
     StandInDB(Publisher& publisher, Workers& workers, const std::filesystem::path& folder)
         : TarvelDB(publisher, workers, folder, "stand_in", {.minimum_free_space = 0}) {
-        Serve(content_updates, [this](const ContentUpdatesPtr& updates, bool do_pubsubs) {
+        Serve(action::content_updates, [this](const ContentUpdatesPtr& updates, bool do_pubsubs) {
             if (disk_is_full) throw DBException("database or disk is full");
             written.emplace_back(*updates, do_pubsubs);
         });
-        Serve(services, [this](const std::vector<ServiceType>&) { return std::vector<ServicePtr>{booru}; });
-        Serve(local_booru_share_keys, [this] { return share ? std::vector{SHARE} : std::vector<Bytes>(); });
-        Serve(local_booru_share, [this](const Bytes&) {
+        Serve(action::services, [this](const std::vector<ServiceType>&) { return std::vector<ServicePtr>{booru}; });
+        Serve(action::local_booru_share_keys, [this] { return share ? std::vector{SHARE} : std::vector<Bytes>(); });
+        Serve(action::local_booru_share, [this](const Bytes&) {
             ++share_reads;
             return share;
         });
-        Serve(media_results, [](const std::vector<Hash>& hashes, bool) {
+        Serve(action::media_results, [](const std::vector<Hash>& hashes, bool) {
             std::vector<MediaResultPtr> files;
             for (const Hash& hash : hashes) files.push_back(MakeFile(hash));
             return files;
         });
-        Serve(force_refresh_tags_managers, [this](const std::vector<HashId>& hash_ids) {
+        Serve(action::force_refresh_tags_managers, [this](const std::vector<HashId>& hash_ids) {
             return std::map<HashId, TagsManager::Ptr>{{hash_ids.at(0), read_tags()}};
         });
-        Serve(tag_siblings, [](const std::optional<ServiceKey>&) {
+        Serve(action::tag_siblings, [](const std::optional<ServiceKey>&) {
             return ServiceKeysToStatusesToPairs{
                 {LOCAL, {{CONTENT_STATUS_CURRENT, {{"old", "new"}, {"older", "new"}, {"alone", "ideal"}}}}}};
         });
-        Serve(tag_parents, [](const std::optional<ServiceKey>&) {
+        Serve(action::tag_parents, [](const std::optional<ServiceKey>&) {
             return ServiceKeysToStatusesToPairs{{LOCAL, {{CONTENT_STATUS_CURRENT, {{"child", "parent"}}}}}};
         });
-        Serve(tag_censorship,
+        Serve(action::tag_censorship,
               [](const std::optional<ServiceKey>&) { return std::vector{TagCensorshipRule{LOCAL, true, {"hidden"}}}; });
     }
     ~StandInDB() override { Stop(); }
@@ -140,7 +140,7 @@ TEST_F(MediaManagers, RefreshOfTagsKeepsAnEditThatOvertakesIt) {
         return answer;
     };
     auto refreshed = std::make_shared<bool>(false);
-    publisher.sub(notify_new_force_refresh_tags_gui, std::weak_ptr(refreshed), [&] { *refreshed = true; });
+    publisher.sub(topic::notify_new_force_refresh_tags_gui, std::weak_ptr(refreshed), [&] { *refreshed = true; });
     cache->NewForceRefreshTags();
     for (int i = 0; i < 1000 && !*refreshed; ++i) {
         publisher.WaitOnPub(0.01);
@@ -157,14 +157,14 @@ TEST_F(MediaManagers, EditsAreUndoneAndDoneAgain) {
     auto inbox = Change(CONTENT_TYPE_FILES, CONTENT_UPDATE_INBOX);
     manager->AddCommand(archive);
     manager->AddCommand(Change(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE));  // for good
-    publisher.pub(undo);
-    publisher.pub(undo);
+    publisher.pub(topic::undo);
+    publisher.pub(topic::undo);
     publisher.Process();
     EXPECT_THAT(db.written, ElementsAre(Pair(inbox, true)));
     EXPECT_FALSE(manager->GetUndoRedoStrings().first);
     EXPECT_THAT(manager->GetUndoRedoStrings().second, testing::Optional(testing::HasSubstr("redo archive")));
 
-    publisher.pub(redo);
+    publisher.pub(topic::redo);
     publisher.Process();
     EXPECT_EQ(db.written.back().first, archive);
 
@@ -198,7 +198,7 @@ TEST_F(MediaManagers, ViewsAreGatheredAndWrittenTogether) {
     ClientOptions options;
     FileViewingStatsManager manager(publisher, db, options);
     int shown = 0;
-    publisher.sub(content_updates_gui, std::weak_ptr(services), [&] { ++shown; });
+    publisher.sub(topic::content_updates_gui, std::weak_ptr(services), [&] { ++shown; });
 
     manager.FinishViewing(PREVIEW, HASH, 3);  // too short
     manager.FinishViewing(PREVIEW, HASH, 200);
@@ -247,7 +247,7 @@ TEST_F(MediaManagers, SharesAreShownToWhoeverMaySeeThem) {
     share.Set("timeout", GetNow() + 100);
     share.Set("hashes", std::vector{HASH});
     db.share = share;
-    publisher.pub(refresh_local_booru_shares);
+    publisher.pub(topic::refresh_local_booru_shares);
     publisher.Process();
     EXPECT_EQ(cache->GetGalleryInfo(SHARE)->name, "holidays");
     EXPECT_EQ(cache->GetPageInfo(SHARE, HASH).media_result->GetHash(), HASH);

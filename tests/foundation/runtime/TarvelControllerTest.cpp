@@ -114,7 +114,7 @@ TEST(TarvelControllerTest, DaemonsRunWhenWokenAndOutliveErrors) {
                                          {.period = 1000, .initial_wait = 0});
     for (int run = 1; run <= 3; ++run) {
         while (runs < run) Sleep(0.001);
-        controller.pub(wake_daemons);
+        controller.pub(topic::wake_daemons);
     }
     controller.ShutdownView();
     EXPECT_FALSE(daemon->IsAlive());

@@ -1,4 +1,4 @@
-#include "tests/client/db/FileStore.h"
+#include "tests/support/client/FileStore.h"
 
 #include "client/media/results/MediaResult.h"
 #include "foundation/files/images/ImageHandling.h"
@@ -73,7 +73,7 @@ std::vector<fs::path> FileStore::ListStore(char kind) const {
 
 void FileStore::DeleteForGood(const Hash& hash) {
     ContentUpdate update(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{hash});
-    db_->WriteSynchronous(content_updates,
+    db_->WriteSynchronous(action::content_updates,
                           std::make_shared<const ServiceKeysToContentUpdates>(
                               ServiceKeysToContentUpdates{{COMBINED_LOCAL_FILE_SERVICE_KEY, {update}}}),
                           true);

@@ -8,8 +8,8 @@
 
 #include "client/media/store/ClientFilesManager.h"
 #include "client/media/store/FileImportJob.h"
-#include "tests/client/db/ClientDatabase.h"
 #include "tests/support/TestClock.h"
+#include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 
@@ -33,7 +33,7 @@ protected:
 
     std::filesystem::path WriteTemp(const Bytes& content);
     ImportFileStatus Import(const Bytes& content, const FileImportOptions& options = {});
-    MediaResultPtr GetMedia(const Hash& hash) { return db_->Read(media_results, {hash}, true).at(0); }
+    MediaResultPtr GetMedia(const Hash& hash) { return db_->Read(action::media_results, {hash}, true).at(0); }
     std::vector<std::filesystem::path> ListStore(char kind = 'f') const;  // all files
     void DeleteForGood(const Hash& hash);
 

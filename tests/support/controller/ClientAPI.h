@@ -12,8 +12,8 @@
 #include "client/http/api/APIPermissions.h"
 #include "client/media/db_actions/FileActions.h"
 #include "foundation/runtime/database/TarvelDB.h"
-#include "tests/client/controller/ClientProgram.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/controller/ClientProgram.h"
 
 namespace tarvel::client {
 

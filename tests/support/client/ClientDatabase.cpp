@@ -1,4 +1,4 @@
-#include "tests/client/db/ClientDatabase.h"
+#include "tests/support/client/ClientDatabase.h"
 
 #include <csignal>
 #include <sys/wait.h>
@@ -84,9 +84,9 @@ void ClientDatabase::RunLater(std::function<void(TestDB&)> code) {
 
 ServiceKey ClientDatabase::AddService(ServiceType service_type, const std::string& name) {
     ServiceKey service_key = GenerateKey();
-    auto services = db_->Read(tarvel::client::services, {});
+    auto services = db_->Read(action::services, {});
     services.push_back(GenerateService(service_key, service_type, name));
-    db_->WriteSynchronous(update_services, services);
+    db_->WriteSynchronous(action::update_services, services);
     return service_key;
 }
 

@@ -22,7 +22,7 @@ FileInfoManager MakeFileInfo();
 //
 //     class Siblings : public ClientDatabase {};
 //     TEST_F(Siblings, …) {
-//         db_->WriteSynchronous(content_updates, …);
+//         db_->WriteSynchronous(action::content_updates, …);
 //         EXPECT_EQ(1, Ask<int64_t>("SELECT count(*) FROM tag_siblings;"));
 class ClientDatabase : public testing::Test {
 protected:

@@ -1,4 +1,4 @@
-#include "tests/client/controller/ClientProgram.h"
+#include "tests/support/controller/ClientProgram.h"
 
 #include <csignal>
 #include <fcntl.h>

@@ -1,0 +1,118 @@
+#include "client/gui/widgets/base/GUIContext.h"
+
+#include "client/controller/Controller.h"
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/media/lists/MediaOptions.h"
+
+namespace tarvel::client {
+
+namespace {
+std::atomic<GUIContext*> current{nullptr};
+}
+
+GUIContext::GUIContext(Controller& controller)
+    : controller_(controller),
+      media_options_(std::make_unique<MediaOptions>(controller.new_options(), controller.legacy_options())) {
+    current = this;
+}
+
+GUIContext::~GUIContext() {
+    GUIContext* self = this;
+    current.compare_exchange_strong(self, nullptr);
+}
+
+GUIContext& GUIContext::Current() {
+    GUIContext* context = current;
+    if (!context) throw ShutdownException("The client is not running.");
+    return *context;
+}
+
+bool GUIContext::Exists() {
+    return current != nullptr;
+}
+
+TarvelDB& GUIContext::db() const {
+    return controller_.db();
+}
+
+Publisher& GUIContext::publisher() const {
+    return controller_.publisher();
+}
+
+Workers& GUIContext::workers() const {
+    return controller_.workers();
+}
+
+JobSchedulers& GUIContext::schedulers() const {
+    return controller_.schedulers();
+}
+
+GUIThread& GUIContext::gui_thread() const {
+    return controller_.gui_thread();
+}
+
+ClientOptions& GUIContext::options() const {
+    return controller_.new_options();
+}
+
+Snapshot<LegacyOptions>& GUIContext::legacy_options() const {
+    return controller_.legacy_options();
+}
+
+ServicesManager& GUIContext::services() const {
+    return controller_.services_manager();
+}
+
+TagCensorshipManager& GUIContext::tag_censorship() const {
+    return controller_.tag_censorship_manager();
+}
+
+TagSiblingsManager& GUIContext::tag_siblings() const {
+    return controller_.tag_siblings_manager();
+}
+
+TagParentsManager& GUIContext::tag_parents() const {
+    return controller_.tag_parents_manager();
+}
+
+ClientFilesManager& GUIContext::files() const {
+    return controller_.client_files_manager();
+}
+
+FilesMaintenanceManager& GUIContext::files_maintenance() const {
+    return controller_.files_maintenance_manager();
+}
+
+FileViewingStatsManager& GUIContext::viewing_stats() const {
+    return controller_.file_viewing_stats_manager();
+}
+
+UndoManager& GUIContext::undo_manager() const {
+    return controller_.undo_manager();
+}
+
+APIManager& GUIContext::api_manager() const {
+    return controller_.client_api_manager();
+}
+
+PageKeys& GUIContext::page_keys() const {
+    return controller_.page_keys();
+}
+
+void GUIContext::WriteContentUpdates(const ServiceKeysToContentUpdates& updates) const {
+    controller_.WriteContentUpdates(updates);
+}
+
+void GUIContext::SaveOptions() const {
+    db().Write(action::save_options, legacy_options().Load()->ToYaml());
+}
+
+void GUIContext::SaveClientOptions() const {
+    db().Write(action::write_serialisable, StoredObject::From(options()));
+}
+
+void GUIContext::ResetIdleTimer() const {
+    controller_.ResetIdleTimer();
+}
+
+}  // namespace tarvel::client

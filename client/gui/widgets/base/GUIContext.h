@@ -1,0 +1,120 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "foundation/base/Snapshot.h"
+#include "foundation/base/model/ContentUpdate.h"
+
+namespace tarvel {
+class JobSchedulers;
+class Publisher;
+class TarvelDB;
+class Workers;
+}  // namespace tarvel
+
+namespace tarvel::client {
+
+class APIManager;
+class BitmapManager;
+class ClientFilesManager;
+class ClientOptions;
+class Controller;
+class Downloader;
+class DuplicateComparison;
+class FilesMaintenanceManager;
+class FileViewingStatsManager;
+class GUIThread;
+class MainWindow;
+class MediaOptions;
+class NetworkBandwidthManager;
+class NetworkDomainManager;
+class NetworkEngine;
+class NetworkLoginManager;
+class NetworkSessionManager;
+class PageKeys;
+class RenderedImageCache;
+class ServicesManager;
+class ShortcutsManager;
+class TagCensorshipManager;
+class TagParentsManager;
+class TagSiblingsManager;
+class ThumbnailCache;
+class UndoManager;
+struct LegacyOptions;
+
+// What windows work with, behind forward declarations: a panel includes the headers of only those parts that it uses.
+// Panels take it in their constructor. The kit's generic dialogs and controls use Current(), so that asking a question
+// stays one line.
+//
+// There is one from the splash to the end of the program. It outlives all windows and workers, so a worker's function
+// may keep a reference. Thread-safe unless noted. The managers exist once the client's model is booted.
+class GUIContext {
+public:
+    explicit GUIContext(Controller& controller);
+    ~GUIContext();
+    GUIContext(const GUIContext&) = delete;
+    GUIContext& operator=(const GUIContext&) = delete;
+
+    static GUIContext& Current();  // throws when there is none
+    static bool Exists();
+
+    TarvelDB& db() const;
+    Publisher& publisher() const;
+    Workers& workers() const;
+    JobSchedulers& schedulers() const;
+    GUIThread& gui_thread() const;
+
+    ClientOptions& options() const;
+    // Load() reads them. After a change, SaveOptions stores them.
+    Snapshot<LegacyOptions>& legacy_options() const;
+    const MediaOptions& media_options() const { return *media_options_; }
+
+    ServicesManager& services() const;
+    TagCensorshipManager& tag_censorship() const;
+    TagSiblingsManager& tag_siblings() const;
+    TagParentsManager& tag_parents() const;
+    ClientFilesManager& files() const;
+    FilesMaintenanceManager& files_maintenance() const;
+    FileViewingStatsManager& viewing_stats() const;
+    UndoManager& undo_manager() const;
+    APIManager& api_manager() const;
+    PageKeys& page_keys() const;
+    ShortcutsManager& shortcuts() const;
+    DuplicateComparison& duplicate_comparison() const;
+
+    ThumbnailCache& thumbnail_cache() const;
+    RenderedImageCache& image_cache() const;
+    BitmapManager& bitmaps() const;  // GUI thread only
+
+    Downloader& downloader() const;
+    NetworkEngine& network_engine() const;
+    NetworkBandwidthManager& bandwidth_manager() const;
+    NetworkSessionManager& session_manager() const;
+    NetworkDomainManager& domain_manager() const;
+    NetworkLoginManager& login_manager() const;
+
+    // For the main window's commands, and for the few dialogs that change the client as a whole.
+    Controller& controller() const { return controller_; }
+
+    // GUI thread only. Null before the main window opens and after it has closed.
+    MainWindow* main_window() const { return main_window_; }
+    void SetMainWindow(MainWindow* main_window) { main_window_ = main_window; }
+
+    // Writes a change that the user made, so that the undo menu can take it back. Returns at once.
+    void WriteContentUpdates(const ServiceKeysToContentUpdates& updates) const;
+
+    // Each queues a write and returns at once. SaveOptions stores the legacy options; the database then publishes
+    // notify_new_options and clear_all_thumbnails.
+    void SaveOptions() const;
+    void SaveClientOptions() const;
+
+    void ResetIdleTimer() const;  // the user did something
+
+private:
+    Controller& controller_;
+    const std::unique_ptr<MediaOptions> media_options_;
+    MainWindow* main_window_ = nullptr;
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,17 @@
+#include "client/media/db_actions/WriteContentUpdates.h"
+
+#include "client/media/db_actions/FileActions.h"
+#include "foundation/runtime/database/TarvelDB.h"
+
+namespace tarvel::client {
+
+void WriteContentUpdates(TarvelDB& db, ServiceKeysToContentUpdates updates) {
+    db.Write(action::content_updates, std::make_shared<const ServiceKeysToContentUpdates>(std::move(updates)), true);
+}
+
+void WriteContentUpdatesSynchronous(TarvelDB& db, ServiceKeysToContentUpdates updates) {
+    db.WriteSynchronous(action::content_updates,
+                        std::make_shared<const ServiceKeysToContentUpdates>(std::move(updates)), true);
+}
+
+}  // namespace tarvel::client
