@@ -1,0 +1,32 @@
+#pragma once
+
+#include "client/downloader/network/NetworkJob.h"
+
+namespace tarvel::client {
+
+class ServiceRestricted;
+
+// A service's server showed another certificate than the pinned one, so nothing was sent to it. The user accepts the
+// new one through NetworkSessionManager::ClearPinnedCertificate.
+TARVEL_EXCEPTION(CertificateChangedException, ConnectionException);
+
+// A request to the server of one of the client's services. It checks the server's pinned certificate, type and network
+// version, and counts towards the service's account.
+class NetworkJobTarvel : public NetworkJob {
+public:
+    NetworkJobTarvel(ServiceKey service_key, std::string method, std::string url, NetworkJobArguments arguments = {});
+
+    bool WillingToWaitOnInvalidLogin() const override { return false; }
+    bool IsTarvelJob() const override { return true; }
+
+protected:
+    void PrepareRequest(NetworkEngine& engine, HttpClientRequest& request) override;
+    void CheckResponse(const HttpClientResponse& response) override;
+    void ReportDataUsed(NetworkEngine& engine, int64_t num_bytes) override;
+
+private:
+    const ServiceKey service_key_;
+    std::shared_ptr<ServiceRestricted> restricted_service_;  // null for other services; only the worker uses it
+};
+
+}  // namespace tarvel::client
