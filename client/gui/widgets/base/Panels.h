@@ -1,0 +1,119 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <set>
+#include <string>
+#include <utility>
+
+#include <wx/scrolwin.h>
+
+// The contents of dialogs and child frames; see Dialogs.h and Frames.h for how to open them. A panel refuses to close
+// by throwing VetoException, whose text is shown unless it is empty. GUI thread only.
+
+namespace tarvel::client {
+
+class ApplicationCommand;
+
+// Scrolls when its window is smaller than the minimum of its sizer.
+class ResizingScrolledPanel : public wxScrolledWindow {
+public:
+    explicit ResizingScrolledPanel(wxWindow* parent);
+
+    // False keeps the dialog open without a message.
+    virtual bool CanCancel() { return true; }
+    virtual bool CanOK() { return true; }
+    virtual void TryToClose() {}          // may veto; asked by DialogNullipotent and by frames
+    virtual void CleanBeforeDestroy() {}  // stop timers and jobs here
+
+    wxSize GetContentSize() const;  // the size at which nothing scrolls
+
+protected:
+    void OKParent();             // asks the window to close as if OK were pressed, after the current event
+    void EndParent(int answer);  // tries to end the enclosing dialog with wxID_YES, wxID_CANCEL, …
+    wxSize DoGetBestSize() const override;
+
+private:
+    void EventSizeChanged(wxCommandEvent& event);
+};
+
+// What DialogEdit needs of an EditPanel of any value type.
+class EditPanelBase : public ResizingScrolledPanel {
+public:
+    using ResizingScrolledPanel::ResizingScrolledPanel;
+    virtual void KeepValue() = 0;  // calls GetValue and keeps the result
+};
+
+// Edits a value. It never changes the object that it was given: GetValue builds a new one, or vetoes.
+template <class T>
+class EditPanel : public EditPanelBase {
+public:
+    using Value = T;
+    using EditPanelBase::EditPanelBase;
+
+    // Called once for each press of "apply", so it may ask questions.
+    virtual T GetValue() = 0;
+
+    void KeepValue() final { kept_value_.emplace(GetValue()); }
+    std::optional<T> TakeKeptValue() { return std::exchange(kept_value_, std::nullopt); }
+
+private:
+    std::optional<T> kept_value_;
+};
+
+// Writes its changes itself.
+class ManagePanel : public ResizingScrolledPanel {
+public:
+    using ResizingScrolledPanel::ResizingScrolledPanel;
+    virtual void CommitChanges() = 0;  // or vetoes
+};
+
+// Shows something, or acts at once; there is nothing to apply.
+class ReviewPanel : public ResizingScrolledPanel {
+public:
+    using ResizingScrolledPanel::ResizingScrolledPanel;
+};
+
+// A review panel that one child fills.
+class ReviewSinglePanelPanel : public ReviewPanel {
+public:
+    using ReviewPanel::ReviewPanel;
+    void SetPanel(wxWindow* panel);
+};
+
+// The part of EditSingleCtrlPanel that does not depend on the value type.
+void FillWithSingleControl(wxWindow* panel, wxWindow* control);
+void OKOnCommands(wxWindow* panel, std::set<std::string> actions);
+
+// An edit panel that one control fills. Shortcuts of the set "media" that run one of the given actions press OK.
+//
+//     DialogEdit dialog(this, "edit notes");
+//     auto* panel = new EditSingleCtrlPanel<std::string>(&dialog);
+//     panel->SetControl(new SaneMultilineTextCtrl(panel, notes));
+//     if (auto edited = dialog.Edit(panel)) …
+template <class T>
+class EditSingleCtrlPanel : public EditPanel<T> {
+public:
+    explicit EditSingleCtrlPanel(wxWindow* parent, std::set<std::string> ok_on_these_commands = {})
+        : EditPanel<T>(parent) {
+        OKOnCommands(this, std::move(ok_on_these_commands));
+    }
+
+    template <class Control>
+    Control* SetControl(Control* control) {
+        if constexpr (requires { T(control->GetText()); }) {
+            get_value_ = [control] { return control->GetText(); };
+        } else {
+            get_value_ = [control] { return control->GetValue(); };
+        }
+        FillWithSingleControl(this, control);
+        return control;
+    }
+
+    T GetValue() override { return get_value_(); }
+
+private:
+    std::function<T()> get_value_;
+};
+
+}  // namespace tarvel::client
