@@ -1,0 +1,64 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include <wx/scrolwin.h>
+
+#include "client/core/options/MediaCollect.h"
+#include "client/core/options/MediaSort.h"
+#include "client/gui/pages/sidebars/PageHost.h"
+#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/media/search/Predicate.h"
+
+class wxBoxSizer;
+
+namespace tarvel::client {
+
+class CheckboxCollect;
+class ChoiceSort;
+class ListBoxTagsSelectionManagementPanel;
+class ManagementController;
+
+// The upper left part of a page: the controls that decide what its media panel shows. All state that a session stores
+// lives in the ManagementController. GUI thread only.
+//
+// The base puts the sort and collect controls at the top of `sizer_`. The constructor of a subclass adds its own boxes
+// and usually ends with MakeCurrentSelectionTagsBox.
+class ManagementPanel : public wxScrolledWindow {
+public:
+    MediaSort GetMediaSort() const;
+    MediaCollect GetMediaCollect() const;  // collects nothing while the control is hidden
+
+    // ---- the page calls these
+
+    virtual void CheckAbleToClose() {}  // throws VetoException with the reason
+    virtual void CleanBeforeClose() {}
+    virtual void CleanBeforeDestroy() {}
+    virtual void PageHidden() {}
+    virtual void PageShown();
+    virtual void SetSearchFocus() {}
+    virtual void Start() {}                // once the page shows its initial files
+    virtual void REPEATINGPageUpdate() {}  // every 0.25 s while the page is current
+
+protected:
+    ManagementPanel(wxWindow* parent, PageHost& page, GUIContext& context,
+                    std::shared_ptr<ManagementController> management_controller);
+
+    // Adds the box "selection tags", which takes all remaining height. With a source of predicates, the menu of its
+    // list offers to change the search.
+    ListBoxTagsSelectionManagementPanel* MakeCurrentSelectionTagsBox(std::function<Predicates()> get_predicates = {});
+
+    bool ShouldScrollToChildOnFocus(wxWindow*) override { return false; }
+
+    PageHost& page_;
+    GUIContext& context_;
+    WindowTasks tasks_{this};
+    const std::shared_ptr<ManagementController> management_controller_;
+    const Bytes page_key_;
+    wxBoxSizer* sizer_;
+    ChoiceSort* media_sort_;
+    CheckboxCollect* media_collect_;
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,111 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include <wx/panel.h>
+#include <wx/timer.h>
+
+#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/tags/AutocompleteFetch.h"
+
+class wxBoxSizer;
+class wxNotebook;
+class wxTextCtrl;
+
+namespace tarvel::client {
+
+class FloatingDropdown;
+class ListBoxTagsAC;
+
+// An autocomplete queues these on itself while its text box and its list are empty: for Up and Down or the wheel, and
+// for Page Up and Page Down.
+wxDECLARE_EVENT(EVT_SELECT_UP, wxCommandEvent);
+wxDECLARE_EVENT(EVT_SELECT_DOWN, wxCommandEvent);
+wxDECLARE_EVENT(EVT_SHOW_PREVIOUS, wxCommandEvent);
+wxDECLARE_EVENT(EVT_SHOW_NEXT, wxCommandEvent);
+
+// A text box above a notebook of lists. Each change of the text starts a fetch on a worker and cancels the one before;
+// only the newest answer reaches the list. GUI thread only.
+class AutoCompleteDropdown : public wxPanel {
+public:
+    ~AutoCompleteDropdown() override;
+
+    // Takes the predicates as if the user had chosen them from a list.
+    void BroadcastChoices(Predicates predicates, bool shift_down = false);
+    void CancelCurrentResultsFetchJob();
+    void DoDropdownHideShow();
+    void ForceSizeCalcNow() { DoDropdownHideShow(); }
+    void SetFocus() override;
+
+    wxTextCtrl* GetTextCtrl() const { return text_ctrl_; }
+    ListBoxTagsAC* GetSearchResultsList() const { return search_results_list_; }
+    bool IsFetching() const { return refresh_is_due_ || current_fetch_job_key_; }
+
+protected:
+    // The predicates to show if the fetch is slow, and the work of the fetch, which must not touch the window.
+    struct Fetch {
+        Predicates stub_predicates;
+        std::function<AutocompleteAnswer()> work;
+    };
+
+    AutoCompleteDropdown(wxWindow* parent, GUIContext& context);
+    // The constructor of the concrete class calls this last, after it has added its rows to dropdown_sizer_.
+    void Init(ListBoxTagsAC* search_results_list, ListBoxTagsAC* favourites_list);
+
+    virtual void DoBroadcastChoices(Predicates predicates, bool shift_down) = 0;
+    virtual Fetch MakeResultsFetch(JobKeyPtr job_key) = 0;
+    virtual bool ShouldTakeResponsibilityForEnter() const = 0;
+    virtual void TakeResponsibilityForEnter(bool shift_down) = 0;
+    virtual bool HandleEscape();  // returns whether the key was used
+    virtual void ResultsWereFetched() {}
+
+    std::string GetText() const;
+    bool IsResultsPageShowing() const;
+    bool IsListStale() const { return GetText() != current_list_raw_entry_; }
+    bool IsShowingStubs() const { return showing_stubs_; }
+    void ClearInput();
+    void SetListDirty();  // forgets the cache and fetches again
+    void ScheduleListRefresh(double delay = 0);
+    void LayOutDropdown();
+
+    GUIContext& context_;
+    WindowTasks tasks_{this};
+    AutocompleteCache cache_;
+    int list_height_num_chars_;
+    wxBoxSizer* text_sizer_;  // the row of the text box
+    wxWindow* dropdown_window_;
+    wxBoxSizer* dropdown_sizer_;
+    wxNotebook* dropdown_notebook_;
+
+private:
+    ListBoxTagsAC& GetCurrentList() const;
+    void UpdateSearchResultsList();
+    void SetStubPredicates();
+    void SetFetchedResults(const JobKeyPtr& job_key, const std::string& raw_entry, AutocompleteAnswer answer);
+    void SetResultsToList(const Predicates& results, const std::string& raw_entry);
+    void MoveNotebookPageFocus(int direction);
+    void QueueCommand(wxEventType type);
+    void UpdateBackgroundColour();
+    bool HandleKeyInEmptyBox(int key_code);
+    void EventCharHook(wxKeyEvent& event);
+    void EventMouseWheel(wxMouseEvent& event);
+    void EventText();
+
+    wxTextCtrl* text_ctrl_;
+    ListBoxTagsAC* search_results_list_ = nullptr;
+    std::unique_ptr<FloatingDropdown> floating_dropdown_;  // null while the dropdown is embedded
+    bool intercept_key_events_ = true;
+    int wheel_rotation_ = 0;  // the part of a notch that a touchpad has scrolled so far
+
+    JobKeyPtr current_fetch_job_key_;
+    Predicates stub_predicates_;
+    std::string current_fetch_raw_entry_;
+    std::string current_list_raw_entry_;
+    bool showing_stubs_ = false;
+    bool refresh_is_due_ = false;
+    wxTimer refresh_timer_, stub_timer_;
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,111 @@
+#include "client/gui/widgets/tags/AutocompleteEntry.h"
+
+#include <algorithm>
+
+#include "client/core/tag_rules/TagSearch.h"
+#include "client/core/tag_rules/TagSiblings.h"
+#include "client/media/search/TagPredicates.h"
+#include "foundation/base/text/Tags.h"
+
+namespace tarvel::client {
+
+namespace {
+
+AutocompleteEntry ParseTexts(std::string raw_entry, std::string_view text) {
+    AutocompleteEntry entry;
+    auto [wildcard_text, search_text] = ConvertEntryTextToSearchText(text);
+    entry.raw_entry = std::move(raw_entry);
+    entry.explicit_wildcard = HasText(text, "*");
+    if (!entry.explicit_wildcard) entry.cache_text = wildcard_text;
+    entry.wildcard_text = std::move(wildcard_text);
+    entry.search_text = std::move(search_text);
+    return entry;
+}
+
+// A predicate that is in the list keeps its counts. Returns whether it was there.
+bool MoveToTop(Predicates& predicates, const Predicate& predicate) {
+    auto found = std::ranges::find(predicates, predicate);
+    if (found == predicates.end()) return false;
+    std::rotate(predicates.begin(), found, found + 1);
+    return true;
+}
+
+void PutAtTop(Predicates& predicates, const Predicate& predicate) {
+    if (!MoveToTop(predicates, predicate)) predicates.insert(predicates.begin(), predicate);
+}
+
+}  // namespace
+
+bool AutocompleteEntry::HasSubtag() const {
+    return !IsBlank() && !SplitTag(search_text).second.empty();
+}
+
+std::optional<Predicate> AutocompleteEntry::GetNamespacePredicate() const {
+    auto [tag_namespace, subtag] = SplitTag(search_text);
+    if (tag_namespace.empty() || (!subtag.empty() && subtag != "*")) return std::nullopt;
+    return Predicate(PREDICATE_TYPE_NAMESPACE, tag_namespace, inclusive);
+}
+
+std::optional<Predicate> AutocompleteEntry::GetTypedPredicate() const {
+    if (SplitTag(entry_predicate.GetValue<std::string>()).second.empty()) return std::nullopt;
+    return entry_predicate;
+}
+
+AutocompleteEntry ParseReadEntry(std::string raw_entry, const ServiceKey& tag_service_key,
+                                 const TagSiblings& siblings) {
+    const bool inclusive = !raw_entry.starts_with('-');
+    const std::string text = raw_entry.substr(inclusive ? 0 : 1);
+    AutocompleteEntry entry = ParseTexts(std::move(raw_entry), text);
+    entry.inclusive = inclusive;
+    entry.entry_predicate =
+        entry.explicit_wildcard
+            ? Predicate(PREDICATE_TYPE_WILDCARD, entry.search_text, inclusive)
+            : Predicate(PREDICATE_TYPE_TAG, siblings.CollapseTag(tag_service_key, CleanTag(text)), inclusive);
+    return entry;
+}
+
+AutocompleteEntry ParseWriteEntry(std::string raw_entry, const ServiceKey& tag_service_key,
+                                  const TagSiblings& siblings) {
+    AutocompleteEntry entry = ParseTexts(raw_entry, raw_entry);
+    const std::string tag = CleanTag(raw_entry);
+    entry.entry_predicate = Predicate(PREDICATE_TYPE_TAG, tag);
+    const std::string sibling = siblings.CollapseTag(tag_service_key, tag);
+    if (sibling != tag) entry.sibling_predicate = Predicate(PREDICATE_TYPE_TAG, sibling);
+    return entry;
+}
+
+bool CacheCanBeUsedForInput(const std::optional<std::string>& cache_text, const std::optional<std::string>& new_text) {
+    if (!cache_text || !new_text) return false;
+    return HasText(*cache_text, ":") == HasText(*new_text, ":") && new_text->starts_with(*cache_text);
+}
+
+bool ShouldDoExactSearch(const std::optional<std::string>& cache_text, std::optional<int64_t> threshold) {
+    if (!cache_text || !threshold) return false;
+    return static_cast<int64_t>(CountCodePoints(SplitTag(*cache_text).second)) <= *threshold;
+}
+
+void InsertStaticPredicatesForRead(Predicates& predicates, const AutocompleteEntry& entry,
+                                   bool include_unusual_predicate_types,
+                                   const std::optional<Predicate>& or_under_construction) {
+    if (!entry.IsBlank()) {
+        if (include_unusual_predicate_types && entry.explicit_wildcard) {
+            PutAtTop(predicates, Predicate(PREDICATE_TYPE_WILDCARD, entry.search_text, entry.inclusive));
+            PutAtTop(predicates, Predicate(PREDICATE_TYPE_WILDCARD, entry.wildcard_text, entry.inclusive));
+        } else if (auto whole_namespace = entry.GetNamespacePredicate();
+                   include_unusual_predicate_types && whole_namespace) {
+            PutAtTop(predicates, *whole_namespace);
+        }
+        MoveToTop(predicates, entry.entry_predicate);
+    }
+    if (or_under_construction) predicates.insert(predicates.begin(), *or_under_construction);
+}
+
+void InsertStaticPredicatesForWrite(Predicates& predicates, const AutocompleteEntry& entry,
+                                    const ServiceKey& tag_service_key, const TagParentsManager* parents) {
+    if (!entry.HasSubtag()) return;
+    PutAtTop(predicates, entry.entry_predicate);
+    if (entry.sibling_predicate) PutAtTop(predicates, *entry.sibling_predicate);
+    if (parents) predicates = ExpandPredicates(*parents, tag_service_key, predicates);
+}
+
+}  // namespace tarvel::client
