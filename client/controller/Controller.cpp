@@ -20,6 +20,7 @@
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/db_actions/MaintenanceActions.h"
 #include "client/media/maintenance/FilesMaintenanceManager.h"
+#include "client/media/rendering/ThumbnailCache.h"
 #include "client/media/results/FileViewingStatsManager.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/Clock.h"
@@ -312,6 +313,11 @@ void Controller::InitModel() {
     tag_parents_manager_->Refresh(db());
     undo_manager_ = std::make_shared<UndoManager>(publisher(), db(), *services_manager_);
     undo_manager_->Start();
+
+    pub(topic::splash_set_status_subtext, "image caches");
+    thumbnail_cache_ = std::make_shared<ThumbnailCache>(publisher(), new_options_, legacy_options_,
+                                                        *client_files_manager_, *files_maintenance_manager_);
+    thumbnail_cache_->Start(workers());
 
     maintenance_.reset(
         new Maintenance({db(), publisher(), *services_manager_, new_options_, legacy_options_,
@@ -614,6 +620,10 @@ void Controller::MaintainMemorySlow() {
     }
 }
 
+void Controller::ClearCaches() {
+    thumbnail_cache_->Clear();
+}
+
 void Controller::ResetPageChangeTimer() {
     last_page_change_ = GetNow();
 }
@@ -621,6 +631,7 @@ void Controller::ResetPageChangeTimer() {
 // ---- the end
 
 void Controller::ShutdownView() {
+    if (thumbnail_cache_) thumbnail_cache_->Shutdown();
     if (TG::emergency_exit) {
         // The main thread may be the one that waits for the daemons here, so they must not wait for it.
         gui_thread_.Close();

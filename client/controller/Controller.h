@@ -39,6 +39,7 @@ class LocalBooruCache;
 class LocalServices;
 class ManagedTagRules;
 class StoredManager;
+class ThumbnailCache;
 class UndoManager;
 
 // The client: its database, its managers, and the jobs that keep them. Made and run by the main thread, which all
@@ -119,6 +120,7 @@ public:
     LocalBooruCache& local_booru_manager() { return *local_booru_manager_; }
     FileViewingStatsManager& file_viewing_stats_manager() { return *file_viewing_stats_manager_; }
     UndoManager& undo_manager() { return *undo_manager_; }
+    ThumbnailCache& thumbnail_cache() { return *thumbnail_cache_; }
 
     // ---- jobs
 
@@ -127,6 +129,7 @@ public:
     void MaintainDB(MaintenanceMode mode, std::optional<int64_t> stop_time = {}) override;
     void MaintainMemoryFast() override;
     void MaintainMemorySlow() override;
+    void ClearCaches() override;
 
     void InitModel() override;
     void InitView() override;
@@ -187,6 +190,7 @@ private:
     std::shared_ptr<LocalBooruCache> local_booru_manager_;
     std::unique_ptr<FileViewingStatsManager> file_viewing_stats_manager_;
     std::shared_ptr<UndoManager> undo_manager_;
+    std::shared_ptr<ThumbnailCache> thumbnail_cache_;
     std::unique_ptr<Maintenance> maintenance_;
     std::unique_ptr<ServicesUPnPManager> services_upnp_manager_;
     std::unique_ptr<ManagedTagRules> tag_rules_;

@@ -243,6 +243,11 @@ void TarvelController::ShutdownDaemons() {
 
 // ---- what is going on
 
+std::optional<std::filesystem::path> TarvelController::GetTemporaryFolder() const {
+    Lock lock(model_lock_);
+    return temp_dir_ ? std::optional(temp_dir_->path()) : std::nullopt;
+}
+
 bool TarvelController::IsFirstStart() const {
     auto* db = db_.load();
     return db && db->IsFirstStart();

@@ -127,6 +127,7 @@ public:
     bool IsFirstStart() const;  // the database was created in this run
     int64_t GetBootTime() const { return boot_time_; }
     const std::filesystem::path& GetDBDir() const { return db_dir_; }
+    std::optional<std::filesystem::path> GetTemporaryFolder() const;  // this run's; deleted at shutdown
     const std::string& GetName() const { return name_; }
     bool CurrentlyPubSubbing() const { return publisher_.WorkToDo() || publisher_.DoingWork(); }
     bool DBCurrentlyDoingJob() const;

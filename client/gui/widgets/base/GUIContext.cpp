@@ -2,7 +2,10 @@
 
 #include "client/controller/Controller.h"
 #include "client/core/db_actions/StoredObjectActions.h"
+#include "client/gui/widgets/base/BitmapManager.h"
 #include "client/media/lists/MediaOptions.h"
+#include "client/media/store/ClientFilesManager.h"
+#include "foundation/runtime/RuntimeTopics.h"
 
 namespace tarvel::client {
 
@@ -12,7 +15,9 @@ std::atomic<GUIContext*> current{nullptr};
 
 GUIContext::GUIContext(Controller& controller)
     : controller_(controller),
-      media_options_(std::make_unique<MediaOptions>(controller.new_options(), controller.legacy_options())) {
+      media_options_(std::make_unique<MediaOptions>(controller.new_options(), controller.legacy_options())),
+      duplicate_comparison_(std::make_unique<DuplicateComparison>(
+          [this](const MediaResult& file) { return files().GetFilePath(file.GetHash(), file.GetMime()); })) {
     current = this;
 }
 
@@ -97,6 +102,18 @@ APIManager& GUIContext::api_manager() const {
 
 PageKeys& GUIContext::page_keys() const {
     return controller_.page_keys();
+}
+
+ThumbnailCache& GUIContext::thumbnail_cache() const {
+    return controller_.thumbnail_cache();
+}
+
+BitmapManager& GUIContext::bitmaps() const {
+    if (!bitmaps_) {
+        bitmaps_ = std::make_shared<BitmapManager>(options());
+        publisher().sub(topic::memory_maintenance_pulse, std::weak_ptr(bitmaps_), &BitmapManager::MaintainMemory);
+    }
+    return *bitmaps_;
 }
 
 void GUIContext::WriteContentUpdates(const ServiceKeysToContentUpdates& updates) const {

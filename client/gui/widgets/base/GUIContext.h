@@ -81,7 +81,7 @@ public:
     APIManager& api_manager() const;
     PageKeys& page_keys() const;
     ShortcutsManager& shortcuts() const;
-    DuplicateComparison& duplicate_comparison() const;
+    DuplicateComparison& duplicate_comparison() const { return *duplicate_comparison_; }
 
     ThumbnailCache& thumbnail_cache() const;
     RenderedImageCache& image_cache() const;
@@ -114,6 +114,8 @@ public:
 private:
     Controller& controller_;
     const std::unique_ptr<MediaOptions> media_options_;
+    const std::unique_ptr<DuplicateComparison> duplicate_comparison_;
+    mutable std::shared_ptr<BitmapManager> bitmaps_;  // made when first used
     MainWindow* main_window_ = nullptr;
 };
 

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "client/media/results/MediaResult.h"
+
+// The ways in which some files can be deleted, and the content updates of each.
+
+namespace tarvel::client {
+
+struct DeleteChoice {
+    enum Kind {
+        FROM_SERVICE,     // "my files", the trash or a file repository
+        PHYSICAL_DELETE,  // from "my files" and from the trash
+        CLEAR_DELETE,     // the same, without a deletion record
+    };
+
+    Kind kind;
+    ServiceKey service_key;
+    std::vector<Hash> hashes;
+    std::string text;
+
+    bool SendsToTrash() const { return kind == FROM_SERVICE && service_key == LOCAL_FILE_SERVICE_KEY; }
+    bool TakesReason() const { return SendsToTrash() || kind == PHYSICAL_DELETE; }
+};
+
+struct DeleteJobs {
+    bool involves_physical_delete = false;
+    std::vector<ServiceKeysToContentUpdates> jobs;  // to be written in this order
+};
+
+// Without a suggested service, the choices of all local services. The first choice is the default one.
+std::vector<DeleteChoice> GetDeleteChoices(const std::vector<MediaResultPtr>& files,
+                                           const std::optional<ServiceKey>& suggested_service_key, bool advanced);
+DeleteJobs MakeDeleteJobs(const DeleteChoice& choice, const std::string& reason);
+
+}  // namespace tarvel::client

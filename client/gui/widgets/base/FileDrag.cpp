@@ -1,0 +1,71 @@
+#include "client/gui/widgets/base/FileDrag.h"
+
+#include "client/controller/Controller.h"
+#include "client/gui/widgets/base/GUIContext.h"
+#include "client/media/results/MediaResult.h"
+#include "client/media/store/ClientFilesManager.h"
+#include "foundation/base/serialisation/Json.h"
+#include "foundation/runtime/system/FileCopies.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr size_t MAX_COPIED_FILES = 50;
+constexpr int64_t MAX_COPIED_BYTES = 200 << 20;
+
+}  // namespace
+
+std::string DraggedMedia::Encode() const {
+    return WriteJson(ToJsonList(page_key, hashes));
+}
+
+DraggedMedia DraggedMedia::Decode(std::string_view text) {
+    DraggedMedia media;
+    ReadJsonList(ReadJson(text), media.page_key, media.hashes);
+    return media;
+}
+
+DraggedPaths PrepareDraggedPaths(GUIContext& context, const std::vector<MediaResultPtr>& files, bool alt_down) {
+    DraggedPaths stored;
+    int64_t total_size = 0;
+    for (const MediaResultPtr& file : files) {
+        stored.paths.push_back(context.files().LocklessGetFilePath(file->GetHash(), file->GetMime(), false));
+        total_size += file->GetSize().value_or(0);
+    }
+
+    // Some programs only accept files that they may move.
+    const ClientOptions& options = context.options();
+    const bool wanted = options.GetBoolean("discord_dnd_fix") || (alt_down && options.GetBoolean("secret_discord_dnd_fix"));
+    if (!wanted || files.size() > MAX_COPIED_FILES || total_size >= MAX_COPIED_BYTES) return stored;
+    const auto folder = context.controller().GetTemporaryFolder();
+    if (!folder || !std::filesystem::is_directory(*folder)) return stored;
+
+    DraggedPaths copies{.paths = {}, .movable = true};
+    for (const std::filesystem::path& path : stored.paths) {
+        const std::filesystem::path& copy = copies.paths.emplace_back(*folder / path.filename());
+        if (!std::filesystem::exists(copy) && !MirrorFile(path, copy, OnDisk::LATER)) return stored;
+    }
+    return copies;
+}
+
+wxDragResult DoFileExportDragDrop(wxWindow* window, GUIContext& context, const std::optional<Bytes>& page_key,
+                                  const std::vector<MediaResultPtr>& files, bool alt_down) {
+    DraggedMedia media{page_key, {}};
+    for (const MediaResultPtr& file : files) media.hashes.push_back(file->GetHash());
+    const std::string encoded = media.Encode();
+    const DraggedPaths offered = PrepareDraggedPaths(context, files, alt_down);
+
+    wxDataObjectComposite data;
+    auto* media_data = new wxCustomDataObject(wxDataFormat(MEDIA_DRAG_FORMAT));
+    media_data->SetData(encoded.size(), encoded.data());
+    data.Add(media_data, true);
+    auto* file_data = new wxFileDataObject;
+    for (const std::filesystem::path& path : offered.paths) file_data->AddFile(wxString::FromUTF8(path.string()));
+    data.Add(file_data);
+
+    wxDropSource source(data, window);
+    return source.DoDragDrop(offered.movable ? wxDrag_AllowMove : wxDrag_CopyOnly);
+}
+
+}  // namespace tarvel::client

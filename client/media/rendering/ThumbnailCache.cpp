@@ -1,0 +1,222 @@
+#include "client/media/rendering/ThumbnailCache.h"
+
+#include <fmt/format.h>
+
+#include "client/core/Topics.h"
+#include "client/core/options/ClientOptions.h"
+#include "client/media/maintenance/FilesMaintenanceManager.h"
+#include "client/media/store/FileStoreTopics.h"
+#include "foundation/base/ReportErrors.h"
+#include "foundation/files/images/ImageHandling.h"
+#include "foundation/runtime/RuntimeTopics.h"
+#include "foundation/runtime/threads/Publisher.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
+#include "foundation/runtime/threads/Workers.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr double BATCH_SECONDS = 0.005;
+
+// A lower score is quicker to render.
+int GetEaseScore(Mime mime) {
+    if (Contains(VIDEO, mime)) return 3;
+    if (mime == IMAGE_APNG || mime == IMAGE_GIF) return 2;
+    if (Contains(IMAGES, mime)) return 1;
+    if (mime == APPLICATION_UNKNOWN || Contains(APPLICATIONS, mime) || Contains(AUDIO, mime)) return 0;
+    return 5;
+}
+
+// Null for a file that has a thumbnail of its own.
+const char* GetIconName(const MediaResult& file) {
+    const Mime mime = file.GetMime();
+    if (!file.GetLocationsManager()->ShouldIdeallyHaveThumbnail()) return "tarvel";
+    if (Contains(MIMES_WITH_THUMBNAILS, mime)) return nullptr;
+    if (Contains(AUDIO, mime)) return "audio";
+    if (Contains(VIDEO, mime)) return "video";
+    if (mime == APPLICATION_PDF) return "pdf";
+    if (mime == APPLICATION_PSD) return "psd";
+    return Contains(ARCHIVES, mime) ? "zip" : "tarvel";
+}
+
+}  // namespace
+
+ThumbnailCache::ThumbnailCache(Publisher& publisher, const ClientOptions& options,
+                               const LegacyOptionsSnapshot& legacy_options, ClientFilesManager& files,
+                               FilesMaintenanceManager& maintenance)
+    : publisher_(publisher),
+      maintenance_(maintenance),
+      loader_(options, legacy_options, files, maintenance),
+      cache_(legacy_options.Load()->thumbnail_cache_size, options.GetInteger("thumbnail_cache_timeout")) {
+    LoadIcons();
+}
+
+void ThumbnailCache::Start(Workers& workers) {
+    publisher_.sub(topic::clear_all_thumbnails, weak_from_this(), &ThumbnailCache::Clear);
+    publisher_.sub(topic::clear_thumbnails, weak_from_this(), &ThumbnailCache::ClearThumbnails);
+    publisher_.sub(topic::memory_maintenance_pulse, weak_from_this(), [this] { cache_.MaintainCache(); });
+    workers.CallToThreadLongRunning("DAEMONWaterfall", [self = shared_from_this()] { self->DAEMONWaterfall(); });
+}
+
+void ThumbnailCache::Shutdown() {
+    Lock lock(lock_);
+    shutdown_ = true;
+    changed_.NotifyAll();
+}
+
+// ---- icons
+
+void ThumbnailCache::LoadIcons() {
+    auto icons = std::make_shared<Icons>();
+    for (const char* name : {"tarvel", "pdf", "psd", "audio", "video", "zip"}) {
+        PixelArray pixels({1, 1}, 4, AllocateEmptyPixels(4));  // a missing icon file leaves the tile empty
+        LogErrors([&] {
+            const PixelArray icon =
+                GeneratePixelArray(GetInstallation().static_dir / fmt::format("{}.png", name), IMAGE_PNG);
+            pixels = ResizePixelArray(icon, GetThumbnailResolution(icon.GetResolution(), loader_.GetBoundingBox()));
+        });
+        icons->emplace(name, GenerateTarvelBitmapFromPixelArray(pixels));
+    }
+    icons_.Store(std::move(icons));
+}
+
+TarvelBitmapPtr ThumbnailCache::GetIcon(std::string_view name) const {
+    return icons_.Load()->find(name)->second;
+}
+
+// ---- the cache
+
+TarvelBitmapPtr ThumbnailCache::GetCachedThumbnail(const MediaResult& file) {
+    const char* icon = GetIconName(file);
+    return icon ? GetIcon(icon) : cache_.GetIfHasData(file.GetHash());
+}
+
+bool ThumbnailCache::HasThumbnailCached(const MediaResult& file) const {
+    return GetIconName(file) || cache_.HasData(file.GetHash());
+}
+
+TarvelBitmapPtr ThumbnailCache::GetThumbnail(const MediaResultPtr& file) {
+    while (true) {
+        if (TarvelBitmapPtr cached = GetCachedThumbnail(*file)) return cached;
+        uint64_t generation;
+        {
+            Lock lock(lock_);
+            generation = generation_;
+        }
+        ThumbnailLoader::Result loaded;
+        LogErrors([&] { loaded = loader_.Load(file); });
+        TarvelBitmapPtr bitmap = loaded.pixels ? GenerateTarvelBitmapFromPixelArray(loaded.pixels) : GetIcon("tarvel");
+
+        Lock lock(lock_);
+        if (generation != generation_) continue;  // the thumbnail size may have changed
+        if (loaded.needs_regeneration) {
+            regeneration_queue_.emplace(MakeKey(*file), file);
+            changed_.NotifyAll();
+        }
+        return cache_.AddData(file->GetHash(), std::move(bitmap));
+    }
+}
+
+void ThumbnailCache::Clear() {
+    LoadIcons();
+    {
+        Lock lock(lock_);
+        ++generation_;
+        cache_.Clear();
+        waterfall_queue_.clear();
+        regeneration_queue_.clear();
+        changed_.NotifyAll();
+    }
+    publisher_.pub(topic::redraw_all_thumbnails);
+}
+
+void ThumbnailCache::ClearThumbnails(const std::vector<Hash>& hashes) {
+    for (const Hash& hash : hashes) cache_.DeleteData(hash);
+}
+
+// ---- the waterfall
+
+ThumbnailCache::QueueKey ThumbnailCache::MakeKey(const MediaResult& file, const Bytes& page_key) {
+    return {GetEaseScore(file.GetMime()), file.GetHash(), page_key};
+}
+
+void ThumbnailCache::Waterfall(const Bytes& page_key, const std::vector<MediaResultPtr>& files) {
+    if (files.empty()) return;
+    Lock lock(lock_);
+    for (const MediaResultPtr& file : files) waterfall_queue_.insert_or_assign(MakeKey(*file, page_key), file);
+    changed_.NotifyAll();
+}
+
+void ThumbnailCache::CancelWaterfall(const Bytes& page_key, const std::vector<MediaResultPtr>& files) {
+    std::vector<Hash> postponed;
+    {
+        Lock lock(lock_);
+        if (waterfall_queue_.empty() && regeneration_queue_.empty()) return;
+        for (const MediaResultPtr& file : files) {
+            waterfall_queue_.erase(MakeKey(*file, page_key));
+            if (regeneration_queue_.erase(MakeKey(*file)) && !shutdown_) postponed.push_back(file->GetHash());
+        }
+        changed_.NotifyAll();
+    }
+    if (!postponed.empty()) maintenance_.ScheduleJob(postponed, REGENERATE_FILE_DATA_JOB_FORCE_THUMBNAIL);
+}
+
+bool ThumbnailCache::DoingWork() const {
+    Lock lock(lock_);
+    return !waterfall_queue_.empty();
+}
+
+void ThumbnailCache::WaitUntilFree() const {
+    Lock lock(lock_);
+    while (!waterfall_queue_.empty() && !shutdown_ && !IsThreadShuttingDown()) changed_.WaitFor(lock_, 1);
+}
+
+void ThumbnailCache::DAEMONWaterfall() {
+    while (WaitForWork()) {
+        ReportErrors([this] {
+            RenderBatch();
+            RegenerateOne();
+        });
+    }
+}
+
+// Returns false when the thread should end.
+bool ThumbnailCache::WaitForWork() {
+    Lock lock(lock_);
+    while (!shutdown_ && !IsThreadShuttingDown()) {
+        if (!waterfall_queue_.empty()) return true;
+        // Regeneration yields to the GUI thread, which draws the published batches.
+        if (!regeneration_queue_.empty() && !publisher_.WorkToDo() && !publisher_.DoingWork()) return true;
+        changed_.WaitFor(lock_, regeneration_queue_.empty() ? 1 : 0.02);
+    }
+    return false;
+}
+
+void ThumbnailCache::RenderBatch() {
+    std::map<Bytes, std::vector<LoadedThumbnail>> pages;
+    const double stop_time = GetNowPrecise() + BATCH_SECONDS;
+    do {
+        Queue::node_type item;
+        {
+            Lock lock(lock_);
+            if (waterfall_queue_.empty() || shutdown_) break;
+            item = waterfall_queue_.extract(waterfall_queue_.begin());
+            if (waterfall_queue_.empty()) changed_.NotifyAll();
+        }
+        pages[item.key().page_key].push_back({item.mapped(), GetThumbnail(item.mapped())});
+    } while (!TimeHasPassedPrecise(stop_time));
+    for (auto& [page_key, thumbnails] : pages) publisher_.pub(topic::waterfall_thumbnails, page_key, std::move(thumbnails));
+}
+
+void ThumbnailCache::RegenerateOne() {
+    MediaResultPtr file;
+    {
+        Lock lock(lock_);
+        if (!waterfall_queue_.empty() || regeneration_queue_.empty() || publisher_.WorkToDo()) return;
+        file = regeneration_queue_.extract(regeneration_queue_.begin()).mapped();
+    }
+    loader_.Regenerate(file);
+}
+
+}  // namespace tarvel::client
