@@ -6,10 +6,8 @@
 #include "client/core/services/KnownServices.h"
 #include "client/core/tag_rules/TagSiblings.h"
 #include "client/core/tags/TagSummaryGenerator.h"
-#include "client/media/db_actions/FileActions.h"
 #include "client/media/lists/MediaListOptions.h"
 #include "foundation/base/text/HumanTexts.h"
-#include "foundation/runtime/database/TarvelDB.h"
 
 namespace tarvel::client {
 
@@ -136,9 +134,8 @@ std::vector<std::string> MediaSingleton::GetPrettyInfoLines(const KnownServices&
     return lines;
 }
 
-void MediaSingleton::RefreshFileInfo(TarvelDB& db) {
-    auto results = db.Read(action::media_results, {GetHash()}, false);
-    if (!results.empty()) media_result_ = results.front();
+void MediaSingleton::RefreshFileInfo(const Records& records) {
+    if (auto found = records.find(GetHash()); found != records.end()) media_result_ = found->second;
 }
 
 // ---- several files
@@ -213,8 +210,8 @@ std::vector<std::string> MediaCollection::GetPrettyInfoLines(const KnownServices
             ToHumanInt(static_cast<int64_t>(members_.size())) + " files)"};
 }
 
-void MediaCollection::RefreshFileInfo(TarvelDB& db) {
-    for (const MediaSingletonPtr& member : members_) member->RefreshFileInfo(db);
+void MediaCollection::RefreshFileInfo(const Records& records) {
+    for (const MediaSingletonPtr& member : members_) member->RefreshFileInfo(records);
     Recalculate();
 }
 

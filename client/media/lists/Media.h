@@ -4,15 +4,12 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 #include <vector>
 
 #include "client/media/results/MediaResult.h"
-
-namespace tarvel {
-class TarvelDB;
-}
 
 namespace tarvel::client {
 
@@ -76,8 +73,9 @@ public:
     virtual std::vector<std::string> GetPrettyInfoLines(const KnownServices& services,
                                                         const MediaListOptions& options) const = 0;
 
-    // Reads the records anew. Waits for the database.
-    virtual void RefreshFileInfo(TarvelDB& db) = 0;
+    // Replaces the records of those of its files that are among these newly read ones.
+    using Records = std::unordered_map<Hash, MediaResultPtr>;
+    virtual void RefreshFileInfo(const Records& records) = 0;
 };
 
 using MediaPtr = std::shared_ptr<Media>;
@@ -116,7 +114,7 @@ public:
     bool HasImages() const override { return Contains(IMAGES, GetMime()) && !HasDuration(); }
     std::vector<std::string> GetPrettyInfoLines(const KnownServices& services,
                                                 const MediaListOptions& options) const override;
-    void RefreshFileInfo(TarvelDB& db) override;
+    void RefreshFileInfo(const Records& records) override;
 
 private:
     MediaResultPtr media_result_;
@@ -155,7 +153,7 @@ public:
     bool HasImages() const override;
     std::vector<std::string> GetPrettyInfoLines(const KnownServices& services,
                                                 const MediaListOptions& options) const override;
-    void RefreshFileInfo(TarvelDB& db) override;
+    void RefreshFileInfo(const Records& records) override;
 
 private:
     std::vector<MediaSingletonPtr> members_;

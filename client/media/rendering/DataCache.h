@@ -1,11 +1,11 @@
 #pragma once
 
-#include <fmt/format.h>
-
 #include <cstdint>
 #include <list>
 #include <memory>
 #include <unordered_map>
+
+#include <fmt/format.h>
 
 #include "foundation/base/Bytes.h"
 #include "foundation/base/Clock.h"

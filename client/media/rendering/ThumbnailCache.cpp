@@ -206,7 +206,8 @@ void ThumbnailCache::RenderBatch() {
         }
         pages[item.key().page_key].push_back({item.mapped(), GetThumbnail(item.mapped())});
     } while (!TimeHasPassedPrecise(stop_time));
-    for (auto& [page_key, thumbnails] : pages) publisher_.pub(topic::waterfall_thumbnails, page_key, std::move(thumbnails));
+    for (auto& [page_key, thumbnails] : pages)
+        publisher_.pub(topic::waterfall_thumbnails, page_key, std::move(thumbnails));
 }
 
 void ThumbnailCache::RegenerateOne() {

@@ -65,12 +65,12 @@ ThumbnailLoader::Result ThumbnailLoader::Load(const MediaResultPtr& file) {
 
 PixelArray ThumbnailLoader::Read(const MediaResultPtr& file) {
     std::filesystem::path path;
-    const bool found = ReportErrors([&] { path = files_.GetThumbnailPath(*file); },
-                                    [&] {
-                                        if (!file->GetLocationsManager()->IsLocal()) return;
-                                        ReportError(fmt::format("Unable to get thumbnail for file {}.",
-                                                                file->GetHash().ToHex()));
-                                    });
+    const bool found =
+        ReportErrors([&] { path = files_.GetThumbnailPath(*file); },
+                     [&] {
+                         if (!file->GetLocationsManager()->IsLocal()) return;
+                         ReportError(fmt::format("Unable to get thumbnail for file {}.", file->GetHash().ToHex()));
+                     });
     if (!found) return {};
 
     PixelArray pixels;

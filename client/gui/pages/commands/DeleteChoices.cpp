@@ -1,8 +1,8 @@
 #include "client/gui/pages/commands/DeleteChoices.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
+
+#include <fmt/format.h>
 
 #include "foundation/base/Collections.h"
 #include "foundation/base/text/HumanTexts.h"
@@ -52,7 +52,8 @@ std::vector<DeleteChoice> GetDeleteChoices(const std::vector<MediaResultPtr>& fi
 
 DeleteJobs MakeDeleteJobs(const DeleteChoice& choice, const std::string& reason) {
     std::vector<Hashes> chunks;
-    for (const auto& chunk : SplitListIntoChunks(choice.hashes, CHUNK_SIZE)) chunks.emplace_back(chunk.begin(), chunk.end());
+    for (const auto& chunk : SplitListIntoChunks(choice.hashes, CHUNK_SIZE))
+        chunks.emplace_back(chunk.begin(), chunk.end());
 
     DeleteJobs result;
     auto add = [&](const ServiceKey& service_key, ContentUpdate update) {

@@ -1,9 +1,9 @@
 #pragma once
 
-#include <wx/gdicmn.h>
-
 #include <optional>
 #include <utility>
+
+#include <wx/gdicmn.h>
 
 namespace tarvel::client {
 

@@ -1,9 +1,9 @@
 #include "client/gui/pages/thumbnails/PageStatus.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <set>
+
+#include <fmt/format.h>
 
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"

@@ -1,14 +1,14 @@
 #pragma once
 
-#include <wx/bitmap.h>
-#include <wx/image.h>
-
 #include <cstdint>
 #include <map>
 #include <optional>
 #include <string>
 #include <tuple>
 #include <vector>
+
+#include <wx/bitmap.h>
+#include <wx/image.h>
 
 namespace tarvel {
 class PixelArray;

@@ -17,12 +17,12 @@ constexpr int64_t MAX_COPIED_BYTES = 200 << 20;
 }  // namespace
 
 std::string DraggedMedia::Encode() const {
-    return WriteJson(ToJsonList(page_key, hashes));
+    return DumpJson(ToJsonList(page_key, hashes));
 }
 
 DraggedMedia DraggedMedia::Decode(std::string_view text) {
     DraggedMedia media;
-    ReadJsonList(ReadJson(text), media.page_key, media.hashes);
+    ReadJsonList(ParseJson(text), media.page_key, media.hashes);
     return media;
 }
 
@@ -36,7 +36,8 @@ DraggedPaths PrepareDraggedPaths(GUIContext& context, const std::vector<MediaRes
 
     // Some programs only accept files that they may move.
     const ClientOptions& options = context.options();
-    const bool wanted = options.GetBoolean("discord_dnd_fix") || (alt_down && options.GetBoolean("secret_discord_dnd_fix"));
+    const bool wanted =
+        options.GetBoolean("discord_dnd_fix") || (alt_down && options.GetBoolean("secret_discord_dnd_fix"));
     if (!wanted || files.size() > MAX_COPIED_FILES || total_size >= MAX_COPIED_BYTES) return stored;
     const auto folder = context.controller().GetTemporaryFolder();
     if (!folder || !std::filesystem::is_directory(*folder)) return stored;

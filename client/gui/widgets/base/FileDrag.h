@@ -1,13 +1,13 @@
 #pragma once
 
-#include <wx/dnd.h>
-
 #include <filesystem>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include <wx/dnd.h>
 
 #include "foundation/base/Bytes.h"
 
