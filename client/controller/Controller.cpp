@@ -12,6 +12,7 @@
 #include "client/core/services/ServiceRestricted.h"
 #include "client/core/tag_rules/ManagedTagRules.h"
 #include "client/db/DB.h"
+#include "client/downloader/parsing/ParsingCache.h"
 #include "client/http/LocalServices.h"
 #include "client/http/api/APIManager.h"
 #include "client/http/api/APIPermissionsRequest.h"
@@ -604,7 +605,7 @@ void Controller::MaintainDB(MaintenanceMode mode, std::optional<int64_t> stop_ti
 
 void Controller::MaintainMemoryFast() {
     TarvelController::MaintainMemoryFast();
-    parsing_cache_.CleanCache();
+    ParsingCache::Shared().CleanCache();
 }
 
 void Controller::MaintainMemorySlow() {

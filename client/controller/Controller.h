@@ -16,7 +16,6 @@
 #include "client/core/tag_rules/TagCensorshipManager.h"
 #include "client/core/tag_rules/TagParentsManager.h"
 #include "client/core/tag_rules/TagSiblingsManager.h"
-#include "client/downloader/parsing/ParsingCache.h"
 #include "client/media/store/FileStoreHost.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/model/ContentUpdate.h"
@@ -114,7 +113,6 @@ public:
     TagParentsManager& tag_parents_manager() { return *tag_parents_manager_; }
     ClientFilesManager& client_files_manager() { return *client_files_manager_; }
     FilesMaintenanceManager& files_maintenance_manager() { return *files_maintenance_manager_; }
-    ParsingCache& parsing_cache() { return parsing_cache_; }
     APIManager& client_api_manager() { return *client_api_manager_; }
     APIPermissionsRequest& api_permissions_request() { return *api_permissions_request_; }
     LocalBooruCache& local_booru_manager() { return *local_booru_manager_; }
@@ -174,7 +172,6 @@ private:
     const std::shared_ptr<TagCensorshipManager> tag_censorship_manager_;
     const std::shared_ptr<TagSiblingsManager> tag_siblings_manager_;
     const std::shared_ptr<TagParentsManager> tag_parents_manager_;
-    ParsingCache parsing_cache_;
     DatabaseHost database_host_;
     IdleState idle_;
     PageKeys page_keys_;

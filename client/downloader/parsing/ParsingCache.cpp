@@ -1,20 +1,40 @@
 #include "client/downloader/parsing/ParsingCache.h"
 
+#include "client/downloader/parsing/HtmlDocument.h"
+#include "foundation/base/Clock.h"
+#include "foundation/base/serialisation/WebJson.h"
+
 namespace tarvel::client {
 
-ParsingCache::JsonPtr ParsingCache::GetJSON(const std::string& text) {
+ParsingCache& ParsingCache::Shared() {
+    static ParsingCache cache;
+    return cache;
+}
+
+template <class Pointer, class Parse>
+Pointer ParsingCache::Get(const std::string& text, Pointer Entry::* field, const Parse& parse) {
     {
         Lock lock(lock_);
-        if (auto found = json_.find(text); found != json_.end()) {
+        if (auto found = entries_.find(text); found != entries_.end() && found->second.*field) {
             found->second.last_access = GetNow();
-            return found->second.parsed;
+            return found->second.*field;
         }
     }
-    auto parsed = std::make_shared<const JsonValue>(ParseJson(text));  // others need not wait for it
+    Pointer parsed = parse();  // without the lock, so that other threads need not wait
     Lock lock(lock_);
-    json_.insert_or_assign(text, Entry{GetNow(), parsed});
-    if (json_.size() > 10) Clean();
+    Entry& entry = entries_[text];
+    entry.last_access = GetNow();
+    entry.*field = parsed;
+    if (entries_.size() > 10) Clean();
     return parsed;
+}
+
+ParsingCache::HtmlPtr ParsingCache::GetSoup(const std::string& text) {
+    return Get(text, &Entry::html, [&] { return std::make_shared<const HtmlDocument>(text); });
+}
+
+ParsingCache::JsonPtr ParsingCache::GetJSON(const std::string& text) {
+    return Get(text, &Entry::json, [&] { return std::make_shared<const JsonValue>(ParseWebJson(text)); });
 }
 
 void ParsingCache::CleanCache() {
@@ -25,7 +45,7 @@ void ParsingCache::CleanCache() {
 void ParsingCache::Clean() {
     int64_t now = GetNow();
     if (now <= next_clean_time_) return;
-    std::erase_if(json_, [now](const auto& entry) { return entry.second.last_access + 10 < now; });
+    std::erase_if(entries_, [now](const auto& entry) { return entry.second.last_access + 10 < now; });
     next_clean_time_ = now + 5;
 }
 

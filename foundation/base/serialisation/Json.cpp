@@ -7,9 +7,15 @@
 #include <unicode/utf16.h>
 #include <unicode/utf8.h>
 
+#include "foundation/base/serialisation/WebJson.h"
+
 namespace tarvel {
 
 namespace {
+
+// Stands before the digits of an integer beyond 64 bits (WebJson.h). This byte never occurs in UTF-8.
+constexpr char LONG_INTEGER_MARKER = '\xff';
+enum class LongIntegers { AS_FLOATS, MARKED };
 
 // Builds the value while the parser walks the text. Numbers are kept as text and converted here, since the library's
 // own conversion of floats may miss the nearest one.
@@ -23,7 +29,8 @@ public:
     using error_code = boost::system::error_code;
     using string_view = boost::json::string_view;
 
-    explicit ValueBuilder(size_t max_values) : values_left_(max_values) {}
+    ValueBuilder(size_t max_values, LongIntegers long_integers)
+        : values_left_(max_values), long_integers_(long_integers) {}
 
     bool on_document_begin(error_code&) {
         stack_.reset();
@@ -76,6 +83,11 @@ public:
             number_.append(whole);
             whole = number_;
         }
+        if (long_integers_ == LongIntegers::MARKED && whole.find_first_of(".eE") == std::string_view::npos) {
+            stack_.push_string(LONG_INTEGER_MARKER + std::string(whole));
+            number_.clear();
+            return Count(error);
+        }
         double exact = rough;
         std::from_chars(whole.data(), whole.data() + whole.size(), exact);
         number_.clear();
@@ -112,12 +124,14 @@ private:
     boost::json::value_stack stack_;
     std::string number_;
     size_t values_left_;
+    LongIntegers long_integers_;
 };
 
-JsonValue TryParse(std::string_view text, const JsonLimits& limits, boost::system::error_code& error) {
+JsonValue TryParse(std::string_view text, const JsonLimits& limits, LongIntegers long_integers,
+                   boost::system::error_code& error) {
     boost::json::parse_options options;
     options.max_depth = limits.max_depth;
-    boost::json::basic_parser<ValueBuilder> parser(options, limits.max_values);
+    boost::json::basic_parser<ValueBuilder> parser(options, limits.max_values, long_integers);
     error.clear();
     size_t read = parser.write_some(false, text.data(), text.size(), error);
     if (!error && read < text.size()) error = boost::json::error::extra_data;
@@ -152,6 +166,8 @@ std::optional<std::string> ReplaceHalfPairs(std::string_view text) {
 
 class Writer {
 public:
+    explicit Writer(LongIntegers long_integers) : long_integers_(long_integers) {}
+
     std::string Write(const JsonValue& value) {
         out_.reserve(EstimateSize(value));
         Add(value);
@@ -195,6 +211,10 @@ private:
                 AddFloat(value.get_double());
                 break;
             case boost::json::kind::string:
+                if (long_integers_ == LongIntegers::MARKED && IsLongInteger(value)) {
+                    out_ += AsText(value).substr(1);
+                    break;
+                }
                 AddText({value.get_string().data(), value.get_string().size()});
                 break;
             case boost::json::kind::array: {
@@ -311,25 +331,43 @@ private:
         for (int shift = 12; shift >= 0; shift -= 4) out_ += DIGITS[(unit >> shift) & 15];
     }
 
+    LongIntegers long_integers_;
     std::string out_;
     size_t depth_ = 0;
 };
 
-}  // namespace
-
-JsonValue ParseJson(std::string_view text, const JsonLimits& limits) {
+JsonValue Parse(std::string_view text, const JsonLimits& limits, LongIntegers long_integers) {
     if (text.size() > limits.max_size) throw SerialisationException("A JSON text is too large!");
     boost::system::error_code error;
-    JsonValue value = TryParse(text, limits, error);
+    JsonValue value = TryParse(text, limits, long_integers, error);
     if (error) {
-        if (auto mended = ReplaceHalfPairs(text)) value = TryParse(*mended, limits, error);
+        if (auto mended = ReplaceHalfPairs(text)) value = TryParse(*mended, limits, long_integers, error);
     }
     if (error) throw SerialisationException("Could not read JSON: " + error.message() + "!");
     return value;
 }
 
+}  // namespace
+
+JsonValue ParseJson(std::string_view text, const JsonLimits& limits) {
+    return Parse(text, limits, LongIntegers::AS_FLOATS);
+}
+
 std::string DumpJson(const JsonValue& value) {
-    return Writer().Write(value);
+    return Writer(LongIntegers::AS_FLOATS).Write(value);
+}
+
+JsonValue ParseWebJson(std::string_view text) {
+    if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+    return Parse(text, {.max_values = 10'000'000}, LongIntegers::MARKED);
+}
+
+std::string DumpWebJson(const JsonValue& value) {
+    return Writer(LongIntegers::MARKED).Write(value);
+}
+
+bool IsLongInteger(const JsonValue& value) {
+    return value.is_string() && AsText(value).starts_with(LONG_INTEGER_MARKER);
 }
 
 void ThrowWrongJsonKind(const char* wanted, const JsonValue& value, std::source_location where) {

@@ -12,6 +12,7 @@ namespace {
 // A pathological pattern gives up after a fraction of a second.
 constexpr uint32_t MATCH_LIMIT = 5'000'000;
 constexpr uint32_t HEAP_LIMIT = 100'000;  // kibibytes
+constexpr size_t MAX_REPLACED_SIZE = size_t{256} << 20;
 
 struct Free {
     void operator()(pcre2_match_data* data) const { pcre2_match_data_free(data); }
@@ -168,6 +169,7 @@ std::string Regex::ReplaceAll(std::string_view text, std::string_view replacemen
         for (size_t i = 0; i < pieces.size(); ++i) {
             result += pieces[i].first;
             if (i + 1 < pieces.size()) result += match[pieces[i].second];
+            if (result.size() > MAX_REPLACED_SIZE) throw RegexException("The replacement makes the text too long!");
         }
         copied = start + match[0].size();
     });
