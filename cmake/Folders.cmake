@@ -145,6 +145,14 @@ function(tarvel_installation_folder)
             COMMENT "")
         list(APPEND copies "${TARVEL_FOLDER}/${file}")
     endforeach()
+    # Tests and benchmarks look for the data beside themselves, as the programs do.
+    foreach(folder tests bench)
+        file(MAKE_DIRECTORY "${CMAKE_BINARY_DIR}/${folder}")
+        foreach(name static help license.txt)
+            file(REMOVE_RECURSE "${CMAKE_BINARY_DIR}/${folder}/${name}")
+            file(CREATE_LINK "../tarvel/${name}" "${CMAKE_BINARY_DIR}/${folder}/${name}" SYMBOLIC)
+        endforeach()
+    endforeach()
     # Error messages send the user to it.
     set(recovery "database recovery.txt")
     add_custom_command(OUTPUT "${TARVEL_FOLDER}/db/${recovery}"

@@ -40,7 +40,7 @@ tarvel_package(webp HEADER webp/decode.h LIBRARIES webpdemux webp)
 tarvel_package(yaml HEADER yaml-cpp/yaml.h LIBRARIES yaml-cpp)
 
 find_package(wxWidgets 3.2 REQUIRED COMPONENTS core base adv html aui)
-pkg_check_modules(GTK REQUIRED IMPORTED_TARGET gtk+-3.0)  # with cairo, for what wxWidgets does not offer
+pkg_check_modules(GTK REQUIRED IMPORTED_TARGET gtk+-3.0 x11)  # with cairo, for what wxWidgets does not offer
 add_library(package::wx INTERFACE IMPORTED)
 target_include_directories(package::wx INTERFACE ${wxWidgets_INCLUDE_DIRS})
 target_compile_definitions(package::wx INTERFACE ${wxWidgets_DEFINITIONS})

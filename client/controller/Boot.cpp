@@ -6,6 +6,7 @@
 
 #include "client/controller/ClientGUI.h"
 #include "client/controller/Controller.h"
+#include "client/controller/sessions/GUISession.h"
 #include "client/core/RegisterCoreObjects.h"
 #include "client/http/RegisterHttpObjects.h"
 #include "client/media/RegisterMediaObjects.h"
@@ -79,34 +80,45 @@ End RunController(const std::filesystem::path& db_dir, ClientGUI& gui) {
 
 }  // namespace
 
+void RegisterClientObjects() {
+    RegisterBaseObjects();
+    RegisterNetworkObjects();
+    RegisterCoreObjects();
+    RegisterMediaObjects();
+    RegisterHttpObjects();
+    RegisterSessionObjects();
+}
+
 int RunClient(int argc, char** argv, const std::function<std::unique_ptr<ClientGUI>()>& make_gui) {
     std::setlocale(LC_ALL, "");
     std::setlocale(LC_NUMERIC, "C");  // data is written with a decimal point everywhere
     std::signal(SIGPIPE, SIG_IGN);
 
     auto options = ReadCommandLine(argc, argv, "tarvel network client (console)");
-    auto gui = make_gui();
+    std::unique_ptr<ClientGUI> gui;
     std::filesystem::path db_dir;
     std::optional<TarvelLogger> logger;
     try {
+        gui = make_gui();
         CheckInstallation(GetInstallation().base_dir);
         db_dir = ChooseDatabaseFolder(options);
         ApplyBootOptions(options, db_dir);
+        if (!gui) {
+            DebugPrint("The client needs a display, and could not open one (see DISPLAY).");
+            return 1;
+        }
         logger.emplace(db_dir, "client");
     } catch (...) {
         std::string text = DescribeError().text;
         ReportBootError(db_dir);
+        if (!gui) return 1;
         gui->ShowMessage("critical boot error!",
                          "Critical boot error occurred! Details written to crash.log!\n\n" + text);
         return 1;
     }
 
     Print("tarvel client started");
-    RegisterBaseObjects();
-    RegisterNetworkObjects();
-    RegisterCoreObjects();
-    RegisterMediaObjects();
-    RegisterHttpObjects();
+    RegisterClientObjects();
     End end = RunController(db_dir, *gui);
     FinishLaunching();
     Print("tarvel client shut down");

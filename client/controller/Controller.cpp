@@ -83,12 +83,20 @@ Controller::~Controller() {
 bool Controller::Run() {
     {
         Interrupts interrupts([this] { gui_thread_.Post([this] { Close(); }); });
-        Print("booting controller…");
-        gui_.CreateSplash(*this);
-        Start();
-        CallToThreadLongRunning("THREADBootEverything", [this] { THREADBootEverything(); });
+        BeginRun();
         gui_.RunMainLoop();
     }
+    return FinishRun();
+}
+
+void Controller::BeginRun() {
+    Print("booting controller…");
+    gui_.CreateSplash(*this);
+    Start();
+    CallToThreadLongRunning("THREADBootEverything", [this] { THREADBootEverything(); });
+}
+
+bool Controller::FinishRun() {
     gui_thread_.Close();
     Print("shutting down controller…");
     return !failed_;
@@ -187,13 +195,30 @@ void Controller::Exit() {
     }
 }
 
+void Controller::RunBeforeShutdown(std::string name, std::function<void()> work) {
+    before_shutdown_.emplace_back(std::move(name), std::move(work));
+}
+
+void Controller::DoWorkBeforeShutdown() {
+    for (const auto& [name, work] : std::exchange(before_shutdown_, {})) {
+        pub(topic::splash_set_status_text, name);
+        try {
+            work();
+        } catch (...) {
+            PrintException(std::current_exception(), false);
+        }
+    }
+}
+
 void Controller::ExitAtOnce() {
     Print("doing fast shutdown…");
+    DoWorkBeforeShutdown();
     ShutdownEverything();
     gui_.EndMainLoop();
 }
 
 void Controller::THREADExitEverything() {
+    DoWorkBeforeShutdown();
     DecideOnShutdownWork();
     ShutdownEverything();
     // Only now: until the user has read them, everything else must be safe.

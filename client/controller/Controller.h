@@ -54,10 +54,16 @@ public:
 
     // The whole life of the client. Returns whether it started and ended as it should.
     bool Run();
+    // The steps of Run before and after the main loop, for tests that run the loop themselves.
+    void BeginRun();
+    bool FinishRun();
 
     // The user, or the system, wants the client to end: by the window's close button, a menu or an interrupt. False
     // when the user wants to stay after all. On the main thread.
     bool Close();
+    // For the closing main window: the work is the first thing that the thread which ends the client does, so that the
+    // windows do not wait for the database. An error is logged.
+    void RunBeforeShutdown(std::string name, std::function<void()> work);
 
     // Lets the user choose a backup, and closes the client to put it in the place of the library. On the main thread.
     void RestoreDatabase();
@@ -157,6 +163,7 @@ private:
 
     bool CloseAndRestore(const std::optional<std::filesystem::path>& backup_folder);
     void Exit();
+    void DoWorkBeforeShutdown();
     void ExitAtOnce();
     void THREADExitEverything();
     void ShutdownEverything();
@@ -198,6 +205,7 @@ private:
     std::atomic<bool> failed_{false};                                   // to start, or to end as it should
     Event closing_;                                                     // somebody asked for it
     std::vector<std::pair<std::string, std::string>> shutdown_errors_;  // titles and texts, for the thread that ends it
+    std::vector<std::pair<std::string, std::function<void()>>> before_shutdown_;
     std::optional<std::filesystem::path> backup_to_restore_;
 };
 

@@ -53,6 +53,9 @@ void IdleState::CheckMouseIdle(std::pair<int, int> position) {
         if (was_idle && !CurrentlyIdle()) publisher_.pub(topic::set_status_bar_dirty);
     }
     last_mouse_position_ = position;
+    // Nothing else asks regularly, and the change to idle is only noticed by asking.
+    const bool was_idle = idle_since_ != NOT_IDLE;
+    if (CurrentlyIdle() != was_idle) publisher_.pub(topic::set_status_bar_dirty);
 }
 
 bool IdleState::SystemBusy() {

@@ -2,6 +2,10 @@
 
 // What the sanitizers are told in every test program. To be included by its main file alone.
 
+#ifndef TARVEL_MORE_TSAN_OPTIONS
+#define TARVEL_MORE_TSAN_OPTIONS ""
+#endif
+
 // Called by the sanitizers' run time before main.
 extern "C" {
 
@@ -14,7 +18,7 @@ __attribute__((used)) const char* __ubsan_default_options() {
 }
 
 __attribute__((used)) const char* __tsan_default_options() {
-    return "second_deadlock_stack=1";
+    return "second_deadlock_stack=1" TARVEL_MORE_TSAN_OPTIONS;
 }
 
 // What the sanitizer takes for faults in libraries that are not built with it: the counts of references to an exception

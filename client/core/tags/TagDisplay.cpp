@@ -1,7 +1,8 @@
 #include "client/core/tags/TagDisplay.h"
 
 #include <algorithm>
-#include <tuple>
+#include <compare>
+#include <numeric>
 #include <utility>
 
 #include "foundation/base/Snapshot.h"
@@ -18,7 +19,6 @@ Snapshot<TagDisplay>& GetTagDisplay() {
 }
 
 struct SortedTag {
-    std::string tag;
     std::pair<std::string, std::string> text_key;
     std::string tag_namespace;
     int64_t count;
@@ -29,8 +29,8 @@ constexpr const char* NO_NAMESPACE = "{";
 
 enum class TextKey { NAMESPACE_AND_SUBTAG, GROUPED_BY_NAMESPACE, SUBTAG };
 
-SortedTag MakeSortedTag(std::string tag, TextKey text_key) {
-    auto [tag_namespace, subtag] = SplitTag(tag);
+SortedTag MakeSortedTag(const CountedTag& tag, TextKey text_key) {
+    auto [tag_namespace, subtag] = SplitTag(tag.tag);
     std::string subtag_key = ConvertTagToSortable(subtag);
     std::string first_key;
     if (text_key == TextKey::GROUPED_BY_NAMESPACE) {
@@ -38,18 +38,13 @@ SortedTag MakeSortedTag(std::string tag, TextKey text_key) {
     } else if (text_key == TextKey::NAMESPACE_AND_SUBTAG) {
         first_key = tag_namespace.empty() ? subtag_key : ConvertTagToSortable(tag_namespace);
     }
-    return {std::move(tag),
-            {std::move(first_key), std::move(subtag_key)},
+    return {{std::move(first_key), std::move(subtag_key)},
             tag_namespace.empty() ? NO_NAMESPACE : std::move(tag_namespace),
-            1};
+            tag.count};
 }
 
-// Equal ones keep their order, whatever the direction.
-template <class Member>
-void SortBy(std::vector<SortedTag>& tags, Member SortedTag::* key, bool descending) {
-    StableSort(tags, [key, descending](const SortedTag& a, const SortedTag& b) {
-        return descending ? b.*key < a.*key : a.*key < b.*key;
-    });
+std::strong_ordering Directed(std::strong_ordering order, bool descending) {
+    return descending ? 0 <=> order : order;
 }
 
 }  // namespace
@@ -72,6 +67,19 @@ std::string RenderNamespaceForUser(std::string_view tag_namespace) {
 
 void SortTags(TagSortType sort_type, std::vector<std::string>& tags,
               const std::map<std::string, int64_t>* tags_to_count) {
+    std::vector<CountedTag> counted;
+    counted.reserve(tags.size());
+    for (const std::string& tag : tags) {
+        const bool has_count = tags_to_count && tags_to_count->contains(tag);
+        counted.push_back({tag, has_count ? tags_to_count->at(tag) : 0});
+    }
+    std::vector<std::string> sorted;
+    sorted.reserve(tags.size());
+    for (size_t index : GetTagSortOrder(sort_type, counted)) sorted.push_back(std::move(tags[index]));
+    tags = std::move(sorted);
+}
+
+std::vector<size_t> GetTagSortOrder(TagSortType sort_type, const std::vector<CountedTag>& tags) {
     TextKey text_key = TextKey::NAMESPACE_AND_SUBTAG;
     if (sort_type == SORT_BY_LEXICOGRAPHIC_NAMESPACE_ASC || sort_type == SORT_BY_LEXICOGRAPHIC_NAMESPACE_DESC) {
         text_key = TextKey::GROUPED_BY_NAMESPACE;
@@ -83,23 +91,23 @@ void SortTags(TagSortType sort_type, std::vector<std::string>& tags,
     bool by_incidence = by_namespace || sort_type == SORT_BY_INCIDENCE_ASC || sort_type == SORT_BY_INCIDENCE_DESC;
     bool descending = sort_type % 2 == 1;
 
-    std::vector<SortedTag> sorted;
-    sorted.reserve(tags.size());
-    for (std::string& tag : tags) {
-        SortedTag& item = sorted.emplace_back(MakeSortedTag(std::move(tag), text_key));
-        if (!tags_to_count) continue;
-        auto count = tags_to_count->find(item.tag);
-        item.count = count == tags_to_count->end() ? 0 : count->second;
-    }
-    if (by_incidence) {
+    std::vector<SortedTag> keys;
+    keys.reserve(tags.size());
+    for (const CountedTag& tag : tags) keys.push_back(MakeSortedTag(tag, text_key));
+
+    auto compare = [&](const SortedTag& a, const SortedTag& b) {
+        if (!by_incidence) return Directed(a.text_key <=> b.text_key, descending);
+        if (by_namespace && a.tag_namespace != b.tag_namespace) {
+            return Directed(a.tag_namespace <=> b.tag_namespace, !descending);
+        }
+        if (a.count != b.count) return Directed(a.count <=> b.count, descending);
         // Where counts are equal, the most frequent first reads from A to Z, and the reverse from Z to A.
-        SortBy(sorted, &SortedTag::text_key, !descending);
-        SortBy(sorted, &SortedTag::count, descending);
-        if (by_namespace) SortBy(sorted, &SortedTag::tag_namespace, !descending);
-    } else {
-        SortBy(sorted, &SortedTag::text_key, descending);
-    }
-    std::transform(sorted.begin(), sorted.end(), tags.begin(), [](SortedTag& item) { return std::move(item.tag); });
+        return Directed(a.text_key <=> b.text_key, !descending);
+    };
+    std::vector<size_t> order(tags.size());
+    std::iota(order.begin(), order.end(), 0);
+    StableSort(order, [&](size_t a, size_t b) { return compare(keys[a], keys[b]) < 0; });
+    return order;
 }
 
 }  // namespace tarvel::client

@@ -28,4 +28,11 @@ std::string RenderNamespaceForUser(std::string_view tag_namespace);  // "unnames
 void SortTags(TagSortType sort_type, std::vector<std::string>& tags,
               const std::map<std::string, int64_t>* tags_to_count = nullptr);
 
+// The indices of the tags in the order of SortTags, for callers that keep more than a text for each.
+struct CountedTag {
+    std::string_view tag;
+    int64_t count;
+};
+std::vector<size_t> GetTagSortOrder(TagSortType sort_type, const std::vector<CountedTag>& tags);
+
 }  // namespace tarvel::client

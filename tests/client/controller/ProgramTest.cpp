@@ -68,7 +68,7 @@ TEST_F(ClientProgramTest, AnEndAtAnyMomentOfTheFirstStartLosesNothing) {
         {
             ClientProgram client(folder.path());
             ASSERT_TRUE(client.AwaitOutput("booting controller"));  // from here on it catches interrupts
-            Sleep(0.05 * i);
+            Sleep(0.02 * i * i);
             client.Signal(killed ? SIGKILL : SIGINT);
             EXPECT_EQ(client.AwaitEnd(), killed ? 128 + SIGKILL : 0) << client.GetOutput();
             if (!killed) EXPECT_FALSE(LastShutdownWasBad(folder.path(), "client")) << i;
@@ -88,6 +88,16 @@ TEST_F(ClientProgramTest, SaysWhyItCannotUseAFolder) {
     EXPECT_EQ(wrong_switch.AwaitEnd(), 1);
     EXPECT_THAT(wrong_switch.GetOutput(), HasSubstr("db_synchronous_override must be in the range 0-3"));
     EXPECT_TRUE(std::filesystem::exists(folder_ / "crash.log"));
+}
+
+TEST_F(ClientProgramTest, SaysInOneLineThatThereIsNoDisplay) {
+    ClientProgram client(folder_.path(), {}, false);
+    EXPECT_EQ(client.AwaitEnd(), 1);
+    EXPECT_EQ(client.GetOutput(), "The client needs a display, and could not open one (see DISPLAY).\n");
+
+    ClientProgram wrong_switch(folder_.path(), {"--db_synchronous_override", "4"}, false);
+    EXPECT_EQ(wrong_switch.AwaitEnd(), 1);
+    EXPECT_THAT(wrong_switch.GetOutput(), HasSubstr("db_synchronous_override must be in the range 0-3"));
 }
 
 // As after one start by another user.

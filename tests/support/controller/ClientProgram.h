@@ -1,16 +1,21 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <string>
 #include <sys/types.h>
 #include <vector>
 
 namespace tarvel::test {
 
-// The client itself, as people and scripts start it, on a database folder.
+class VirtualDisplay;
+
+// The client itself, as people and scripts start it, on a database folder and a virtual display. While a test waits for
+// it, Escape is pressed now and then, which closes its message boxes and declines its questions.
 class ClientProgram {
 public:
-    explicit ClientProgram(const std::filesystem::path& folder, const std::vector<std::string>& switches = {});
+    explicit ClientProgram(const std::filesystem::path& folder, const std::vector<std::string>& switches = {},
+                           bool with_display = true);
     ~ClientProgram();  // kills it
     ClientProgram(const ClientProgram&) = delete;
     ClientProgram& operator=(const ClientProgram&) = delete;
@@ -24,10 +29,12 @@ public:
 
 private:
     bool HasEnded();
+    void Pause(double& next_escape);
     // A file that tells the thread sanitizer of the program what is no fault.
     std::filesystem::path GetSuppressions() const { return output_.string() + ".suppressions"; }
 
     const std::filesystem::path output_;
+    std::unique_ptr<VirtualDisplay> display_;
     pid_t process_;
     int status_ = 0;
 };

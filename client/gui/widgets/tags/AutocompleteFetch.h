@@ -23,10 +23,10 @@ class TagSiblingsManager;
 struct AutocompleteCache {
     using Files = std::vector<TagsManager::Ptr>;
 
-    std::optional<std::string> search_text;  // what `results` answers
-    std::shared_ptr<const Predicates> results;
-    std::shared_ptr<const Files> files;  // the files whose tags `results` counts; null for the database
-    std::shared_ptr<const Predicates> system_predicates;
+    std::optional<std::string> search_text = {};  // what `results` answers
+    std::shared_ptr<const Predicates> results = {};
+    std::shared_ptr<const Files> files = {};  // the files whose tags `results` counts; null for the database
+    std::shared_ptr<const Predicates> system_predicates = {};
 };
 
 struct AutocompleteRequest {
@@ -40,11 +40,11 @@ struct AutocompleteRequest {
     // These count in ReadFetch only.
     bool include_current = true;
     bool include_pending = true;
-    std::shared_ptr<const AutocompleteCache::Files> files;  // count the tags of these; null: ask the database
+    std::shared_ptr<const AutocompleteCache::Files> files = {};  // count the tags of these; null: ask the database
 };
 
 struct AutocompleteAnswer {
-    Predicates matches;  // the most frequent first, without the static predicates
+    Predicates matches = {};  // the most frequent first, without the static predicates
     AutocompleteCache cache;
     bool next_search_is_probably_fast = false;
 };

@@ -1,0 +1,103 @@
+#include "client/gui/shell/App.h"
+
+#include <clocale>
+#include <cstdlib>
+
+#include <X11/Xlib.h>  // last, because of its macros
+#include <fmt/format.h>
+#include <gtk/gtk.h>
+#include <wx/image.h>
+#include <wx/init.h>
+#include <wx/log.h>
+
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/ScopeExit.h"
+#include "foundation/base/text/Print.h"
+
+namespace tarvel::client {
+
+namespace {
+
+void ReportCurrentException() {
+    try {
+        throw;
+    } catch (const ShutdownException&) {
+    } catch (const CancelledException&) {  // the user cancelled a dialog, which ends the command that opened it
+    } catch (...) {
+        ShowException();
+    }
+}
+
+// The toolkit's own handler opens a modal box in the middle of whatever failed.
+void LogAssertion(const wxString& file, int line, const wxString& function, const wxString& condition,
+                  const wxString& text) {
+    Print(fmt::format("Toolkit assertion \"{}\" failed in {} ({}:{}): {}", condition.utf8_string(),
+                      function.utf8_string(), file.utf8_string(), line, text.utf8_string()));
+}
+
+// The toolkit's own log target shows each warning in a message box.
+class ToolkitLog : public wxLog {
+protected:
+    void DoLogTextAtLevel(wxLogLevel level, const wxString& text) override {
+        if (level <= wxLOG_Warning) Print(fmt::format("Toolkit: {}", text.utf8_string()));
+    }
+};
+
+}  // namespace
+
+App::App() {
+    auto end_session = [this](wxCloseEvent&) {
+        if (on_end_session_) on_end_session_();
+    };
+    Bind(wxEVT_QUERY_END_SESSION, end_session);
+    Bind(wxEVT_END_SESSION, end_session);
+}
+
+bool App::Start() {
+    // Popups and hover windows are placed by screen position, which only X11 (or XWayland) allows.
+    gdk_set_allowed_backends("x11");
+    g_set_prgname("tarvel");
+    // The toolkit would fail with several lines of its own.
+    Display* display = XOpenDisplay(nullptr);
+    if (!display) return false;
+    ScopeExit close_display([&] { XCloseDisplay(display); });
+
+    wxConvLibcPtr = &wxConvUTF8;  // std::string and literals are UTF-8, whatever the locale
+    wxSetAssertHandler(LogAssertion);
+    wxApp::SetInstance(new App);
+    int argc = 1;
+    char name[] = "tarvel";
+    char* argv[] = {name, nullptr};
+    if (!wxEntryStart(argc, argv)) return false;
+    std::setlocale(LC_NUMERIC, "C");
+
+    delete wxLog::SetActiveTarget(new ToolkitLog);
+    wxLog::DisableTimestamp();
+    wxTheApp->SetExitOnFrameDelete(false);  // the controller ends the main loop
+    wxInitAllImageHandlers();
+    // No window uses update events, and sending them to every window of 200 pages would cost time on each idle pass.
+    wxUpdateUIEvent::SetMode(wxUPDATE_UI_PROCESS_SPECIFIED);
+    return true;
+}
+
+void App::Stop() {
+    wxEntryCleanup();
+}
+
+bool App::OnExceptionInMainLoop() {
+    ReportCurrentException();
+    return true;
+}
+
+// OnExceptionInMainLoop is not called for posted calls and queued events.
+void App::ProcessPendingEvents() {
+    while (true) {
+        try {
+            return wxApp::ProcessPendingEvents();
+        } catch (...) {
+            ReportCurrentException();
+        }
+    }
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <functional>
+
+#include <wx/app.h>
+
+namespace tarvel::client {
+
+// The toolkit's application object. It turns an exception that leaves any handler, timer or posted call into an error
+// popup, so no handler needs a guard of its own. GUI thread only.
+//
+// Two places are not covered and must not throw: wxTimer::Notify (bind wxEVT_TIMER instead) and drop targets.
+class App : public wxApp {
+public:
+    // Connects to the display and makes the application object. Returns false if there is no display.
+    static bool Start();
+    static void Stop();  // destroys the remaining windows
+
+    // The callback runs when the desktop session ends.
+    void SetEndSessionCallback(std::function<void()> callback) { on_end_session_ = std::move(callback); }
+
+    bool OnExceptionInMainLoop() override;
+    void ProcessPendingEvents() override;
+
+private:
+    App();
+
+    std::function<void()> on_end_session_;
+};
+
+}  // namespace tarvel::client

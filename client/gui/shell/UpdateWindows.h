@@ -1,0 +1,46 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+
+#include <wx/timer.h>
+#include <wx/weakref.h>
+
+namespace tarvel::client {
+
+// One of the main window's clocks: it calls the registered windows regularly, and runs only while there are any.
+// Windows in a minimised top-level window are skipped. GUI thread only.
+class UpdateWindows : private wxEvtHandler {
+public:
+    enum class OnError { SHOW, IGNORE };  // either way the window is unregistered
+
+    // The name appears in the summaries of the ui timer profile mode.
+    UpdateWindows(std::string name, int period_ms, OnError on_error);
+
+    void Register(wxWindow* window, std::function<void()> update);
+    void Unregister(wxWindow* window) { entries_.erase(window); }
+    void Stop();  // for good
+
+private:
+    struct Entry {
+        wxWeakRef<wxWindow> window;
+        std::function<void()> update;
+        bool running = false;  // its callback may open a dialog, in whose event loop the clock goes on
+    };
+
+    void Tick();
+
+    const std::string name_;
+    const int period_ms_;
+    const OnError on_error_;
+    std::map<wxWindow*, std::shared_ptr<Entry>> entries_;
+    wxTimer timer_{this};
+    bool stopped_ = false;
+};
+
+// Runs the callback of a clock; in the ui timer profile mode, under the profiler.
+void RunTimerCallback(const std::string& clock_name, const wxWindow& window, const std::function<void()>& callback);
+
+}  // namespace tarvel::client

@@ -1,0 +1,194 @@
+#include "client/gui/shell/WindowedGUI.h"
+
+#include <gtk/gtk.h>
+#include <wx/evtloop.h>
+#include <wx/wx.h>
+
+#include "client/controller/Controller.h"
+#include "client/gui/shell/App.h"
+#include "client/gui/shell/FrameGUI.h"
+#include "client/gui/shell/FrameSplash.h"
+#include "client/gui/widgets/base/GUIContext.h"
+#include "foundation/base/text/Text.h"
+
+namespace tarvel::client {
+
+namespace {
+
+std::vector<wxWeakRef<wxWindow>> GetTopLevelWindows() {
+    return {wxTopLevelWindows.begin(), wxTopLevelWindows.end()};
+}
+
+// Cancels the menu or dialog that has the input.
+void CancelInnermostLoop() {
+    GtkWidget* grabbing = gtk_grab_get_current();
+    if (grabbing && GTK_IS_MENU_SHELL(grabbing)) return gtk_menu_shell_cancel(GTK_MENU_SHELL(grabbing));
+    if (grabbing && GTK_IS_DIALOG(grabbing)) return gtk_dialog_response(GTK_DIALOG(grabbing), GTK_RESPONSE_CANCEL);
+    auto windows = GetTopLevelWindows();
+    for (auto window = windows.rbegin(); window != windows.rend(); ++window) {
+        auto* dialog = dynamic_cast<wxDialog*>(window->get());
+        if (dialog && dialog->IsModal()) return dialog->EndModal(wxID_CANCEL);
+    }
+}
+
+}  // namespace
+
+WindowedGUI::WindowedGUI() {
+    handler_.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { UnwindOneLoop(); });
+}
+
+WindowedGUI::~WindowedGUI() {
+    static_cast<App*>(wxTheApp)->SetEndSessionCallback({});
+}
+
+// ---- the loop
+
+void WindowedGUI::RunMainLoop() {
+    if (HasEnded()) return;
+    wxGUIEventLoop loop;
+    loop_ = &loop;
+    loop.Run();
+    loop_ = nullptr;
+}
+
+void WindowedGUI::EndMainLoop() {
+    Post([this] { AfterNestedLoops([this] { End(); }); });
+}
+
+// Nothing that refers to the controller may be left afterwards: message boxes can still follow, and run the event loop.
+void WindowedGUI::End() {
+    std::deque<std::function<void()>> dropped;
+    {
+        Lock lock(lock_);
+        ended_ = true;
+        dropped.swap(calls_);
+    }
+    for (const auto& window : GetTopLevelWindows()) delete window.get();
+    static_cast<App*>(wxTheApp)->SetEndSessionCallback({});
+    if (loop_) loop_->ScheduleExit();
+}
+
+bool WindowedGUI::HasEnded() const {
+    Lock lock(lock_);
+    return ended_;
+}
+
+void WindowedGUI::Post(std::function<void()> call) {
+    Lock lock(lock_);
+    if (ended_) return;
+    calls_.push_back(std::move(call));
+    handler_.CallAfter([this] { RunPostedCall(); });
+}
+
+void WindowedGUI::RunPostedCall() {
+    std::function<void()> call;
+    {
+        Lock lock(lock_);
+        if (calls_.empty()) return;
+        call = std::move(calls_.front());
+        calls_.pop_front();
+    }
+    call();
+}
+
+void WindowedGUI::AfterNestedLoops(std::function<void()> callback) {
+    after_nested_loops_.push_back(std::move(callback));
+    if (!unwind_timer_.IsRunning()) unwind_timer_.Start(10);
+}
+
+void WindowedGUI::UnwindOneLoop() {
+    if (g_main_depth() > 1) return CancelInnermostLoop();
+    unwind_timer_.Stop();
+    for (const auto& callback : std::exchange(after_nested_loops_, {})) callback();
+}
+
+// ---- the windows
+
+void WindowedGUI::CreateSplash(Controller& controller) {
+    if (!context_) context_ = std::make_unique<GUIContext>(controller);
+    try {
+        if (!splash_) splash_ = new FrameSplash(*context_);
+    } catch (...) {
+        Print("There was an error trying to start the splash screen!");
+        PrintException(std::current_exception(), false);
+        throw;
+    }
+}
+
+void WindowedGUI::DestroySplash() {
+    if (!splash_) return;
+    splash_->Hide();
+    splash_->Destroy();
+    splash_ = nullptr;
+}
+
+void WindowedGUI::OfferToStopShutdownWork() {
+    if (splash_) static_cast<FrameSplash*>(splash_.get())->MakeCancelShutdownButton();
+}
+
+void WindowedGUI::CreateMainWindow(Controller& controller) {
+    main_window_ = new FrameGUI(*context_);
+    static_cast<App*>(wxTheApp)->SetEndSessionCallback([&controller] {
+        TG::emergency_exit = true;
+        controller.Close();
+    });
+}
+
+bool WindowedGUI::CloseMainWindow() {
+    if (!main_window_) return true;
+    if (!GetMainWindow()->PrepareToClose()) return false;
+    if (!main_window_) return true;  // by an interrupt, while the window asked its question
+    main_window_ = nullptr;
+    const auto windows = GetTopLevelWindows();
+    for (const auto& window : windows) {
+        if (!dynamic_cast<wxDialog*>(window.get())) window->Hide();
+    }
+    AfterNestedLoops([windows] {
+        for (const auto& window : windows) {
+            if (window) window->Destroy();
+        }
+    });
+    splash_ = nullptr;  // that of the start may still have been there
+    if (!TG::emergency_exit) CreateSplash(context_->controller());
+    return true;
+}
+
+FrameGUI* WindowedGUI::GetMainWindow() const {
+    return static_cast<FrameGUI*>(main_window_.get());
+}
+
+// ---- questions and messages
+
+wxWindow* WindowedGUI::GetDialogParent() const {
+    return main_window_ ? main_window_.get() : splash_.get();
+}
+
+void WindowedGUI::ShowMessage(const std::string& title, const std::string& text) {
+    wxMessageBox(ReplaceInvalidUTF8(text), title, wxOK | wxICON_WARNING, GetDialogParent());
+}
+
+bool WindowedGUI::AskYesNo(const Question& question) {
+    Print(question.text);
+    wxMessageDialog dialog(GetDialogParent(), question.text, question.title, wxYES_NO);
+    dialog.SetYesNoLabels(wxString(question.yes), wxString(question.no));
+    return dialog.ShowModal() == wxID_YES;
+}
+
+std::optional<std::filesystem::path> WindowedGUI::AskFolder(const std::string& message) {
+    wxDirDialog dialog(GetDialogParent(), message);
+    if (dialog.ShowModal() != wxID_OK) return std::nullopt;
+    return dialog.GetPath().utf8_string();
+}
+
+std::optional<std::string> WindowedGUI::AskPassword() {
+    wxPasswordEntryDialog dialog(GetDialogParent(), "Enter your password", "Enter password");
+    if (dialog.ShowModal() != wxID_OK) return std::nullopt;
+    return dialog.GetValue().utf8_string();
+}
+
+std::optional<std::pair<int, int>> WindowedGUI::GetMousePosition() {
+    const wxPoint position = wxGetMousePosition();
+    return std::pair(position.x, position.y);
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+class wxWindow;
+
+// The toolkit in a test process. All of the window test kit is for the main thread; WindowTest.h shows its use.
+
+namespace tarvel::test {
+
+// Starts the toolkit on a virtual display of this process. From then on a toolkit warning or assertion fails the test.
+// Calling it again does nothing.
+void StartToolkit();
+void StopToolkit();
+
+// Runs the event loop until the condition holds. Returns false if it still does not after the time.
+[[nodiscard]] bool WaitFor(const std::function<bool()>& condition, double seconds = 30);
+
+// Runs the calls that were posted so far, and destroys the windows that wait for it.
+void RunPostedCalls();
+
+// Waits until the top-level window of this window is on the screen, laid out and painted.
+void WaitUntilPainted(wxWindow& window);
+
+// Raises the window's top-level window and waits until it has the keyboard, as wxUIActionSimulator needs.
+void Activate(wxWindow& window);
+
+// Saves a picture of the window, or of the whole display, as build/PRESET/screenshots/NAME.png.
+void Screenshot(wxWindow& window, const std::string& name);
+void Screenshot(const std::string& name);
+
+}  // namespace tarvel::test
