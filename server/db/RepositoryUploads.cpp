@@ -127,7 +127,19 @@ void RepositoryUploads::ProcessTagPairs(ContentType content_type, const Level& l
     };
     using Pair = RepositoryTagPairs::Pair;
 
+    auto process_petitions = [&] {
+    for_each(CONTENT_UPDATE_PETITION, [&](const Pair& pair, const std::string& reason) {
+        if (level.overrule) {
+            pairs.Delete(pair, change);
+        } else {
+            pairs.Petition(pair, change.account_id, definitions_.GetReasonId(reason));
+        }
+    });
+    };
+
     if (!level.petition) return;
+    // A tag has one sibling, so the old pair must go before the one that replaces it is added.
+    if (content_type == CONTENT_TYPE_TAG_SIBLINGS) process_petitions();
     for_each(CONTENT_UPDATE_PEND, [&](const Pair& pair, const std::string& reason) {
         if (!level.create) {
             pairs.Pend(pair, change.account_id, definitions_.GetReasonId(reason));
@@ -139,13 +151,7 @@ void RepositoryUploads::ProcessTagPairs(ContentType content_type, const Level& l
             mappings_.AddToFilesOf(added->first, added->second, change);
         }
     });
-    for_each(CONTENT_UPDATE_PETITION, [&](const Pair& pair, const std::string& reason) {
-        if (level.overrule) {
-            pairs.Delete(pair, change);
-        } else {
-            pairs.Petition(pair, change.account_id, definitions_.GetReasonId(reason));
-        }
-    });
+    if (content_type == CONTENT_TYPE_TAG_PARENTS) process_petitions();
     if (!level.overrule) return;
     for_each(CONTENT_UPDATE_DENY_PEND, [&](const Pair& pair, const std::string&) { pairs.DenyPends(pair); });
     for_each(CONTENT_UPDATE_DENY_PETITION, [&](const Pair& pair, const std::string&) { pairs.DenyPetitions(pair); });

@@ -41,6 +41,7 @@ void TarvelResourceRestricted::CallbackEstablishAccountFromHeader(TarvelRequest&
         throw MissingCredentialsException("No credentials found in request!");
     }
     if (request.method == "POST") {
+        CheckAccount(request);  // before the body is received and unpacked
         uint64_t needed = GetBodyKind(request) == BodyKind::JSON ? MAX_JSON_SIZE : READ_BLOCK_SIZE;
         request.max_body_size = std::min(request.max_body_size, needed);
     }

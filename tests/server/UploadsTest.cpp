@@ -255,6 +255,16 @@ TEST_F(Uploads, ABadTagHasOneGoodTag) {
     EXPECT_THAT(Publish(), IsEmpty());
 }
 
+TEST_F(Uploads, OneUpdateCanChangeASibling) {
+    Send(moderator_, CONTENT_UPDATE_PEND, Sibling("a", "c"));
+    Publish();
+    auto change = std::make_shared<ClientToServerUpdate>();
+    change->AddContent(CONTENT_UPDATE_PEND, std::make_shared<Content>(Sibling("a", "b")), "reason");
+    change->AddContent(CONTENT_UPDATE_PETITION, std::make_shared<Content>(Sibling("a", "c")), "reason");
+    db_.WriteSynchronous(action::update, service_key_, moderator_, change, stamp_);
+    EXPECT_THAT(Publish(), testing::UnorderedElementsAre("-a = c", "+a = b"));
+}
+
 TEST_F(Uploads, FilesAreStoredOnceAndByPermission) {
     Upload(petitioner_, 1);
     EXPECT_THAT(Publish(), IsEmpty());

@@ -9,6 +9,7 @@ namespace {
 
 constexpr size_t SHA256_SIZE = 32;
 constexpr uint64_t MAX_JSON_SIZE = 128 << 20;  // a million hashes need half of it
+constexpr uint64_t LARGE_JSON_SIZE = 256 << 10;
 constexpr const char* ACCESS_KEY = "Tarvel-Client-API-Access-Key";
 constexpr const char* SESSION_KEY = "Tarvel-Client-API-Session-Key";
 
@@ -52,6 +53,18 @@ std::optional<JsonValue> ReadBodyArgument(std::string_view name, const JsonValue
     }
 }
 
+// Finds "name": "hex" in a JSON text without building its tree.
+std::optional<Bytes> ScanForKey(std::string_view json, std::string_view name) {
+    const std::string quoted = fmt::format("\"{}\"", name);
+    const size_t found = json.find(quoted);
+    if (found == json.npos) return std::nullopt;
+    const size_t quote = json.find_first_not_of(": \t\r\n", found + quoted.size());
+    if (quote == json.npos || json[quote] != '"') return std::nullopt;
+    const std::string_view hex = json.substr(quote + 1, 2 * SHA256_SIZE);
+    if (hex.size() % 2 != 0 || hex.find_first_not_of("0123456789abcdefABCDEF") != hex.npos) return std::nullopt;
+    return Bytes::FromHex(hex);
+}
+
 [[noreturn]] void ThrowNoKey() {
     throw MissingCredentialsException("No access key or session key provided!");
 }
@@ -69,6 +82,7 @@ void TarvelResourceClientAPI::CallbackParsePOSTArgs(TarvelRequest& request) {
     BodyKind kind = GetBodyKind(request);
     if (kind == BodyKind::NONE) return;
     if (kind == BodyKind::JSON) {
+        if (request.body.size() > LARGE_JSON_SIZE) WaitForLargeBodyTurn(request);
         JsonValue body = ParseJson(request.body.Read(MAX_JSON_SIZE), LIMITS);
         if (!body.is_object()) throw BadRequestException("The given parameter did not seem to be a JSON Object!");
         for (const auto& [name, value] : body.get_object()) {
@@ -113,6 +127,20 @@ void TarvelResourceClientAPIRestricted::CallbackEstablishAccountFromHeader(Tarve
         if (!request.client_api_permissions) ThrowNoKey();
         CheckAPIPermissions(request);
     }
+}
+
+// Parsing takes several times the size of the text, so a large body is parsed only for a caller who is admitted.
+void TarvelResourceClientAPIRestricted::CallbackParsePOSTArgs(TarvelRequest& request) {
+    if (GetBodyKind(request) == BodyKind::JSON && request.body.size() > LARGE_JSON_SIZE) {
+        if (!request.client_api_permissions) {
+            WaitForLargeBodyTurn(request);
+            const std::string body = request.body.Read(MAX_JSON_SIZE);
+            EstablishAPIPermissions(request, [&](const char* name) { return ScanForKey(body, name); });
+            if (!request.client_api_permissions) ThrowNoKey();
+        }
+        CheckAPIPermissions(request);
+    }
+    TarvelResourceClientAPI::CallbackParsePOSTArgs(request);
 }
 
 void TarvelResourceClientAPIRestricted::CallbackEstablishAccountFromArgs(TarvelRequest& request) {

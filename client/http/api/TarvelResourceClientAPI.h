@@ -27,6 +27,7 @@ public:
 
 protected:
     void CallbackEstablishAccountFromHeader(TarvelRequest& request) override;
+    void CallbackParsePOSTArgs(TarvelRequest& request) override;
     void CallbackEstablishAccountFromArgs(TarvelRequest& request) override;
     void CallbackCheckAccountRestrictions(TarvelRequest& request) override { CheckAPIPermissions(request); }
 

@@ -17,6 +17,8 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Mutex.h"
 #include "foundation/base/model/Constants.h"
+#include "foundation/network/http/HttpAnyConnection.h"
+#include "foundation/network/http/HttpHeadScanner.h"
 #include "foundation/network/http/HttpNetwork.h"
 #include "foundation/network/http/HttpServer.h"
 
@@ -32,13 +34,6 @@ using TlsStream = asio::ssl::stream<tcp::socket>;
 // For operations whose failure is no surprise: they return it.
 inline constexpr auto HTTP_USE_ERROR = asio::as_tuple(asio::use_awaitable);
 
-// A connection that its port can end.
-class HttpAnyConnection {
-public:
-    virtual ~HttpAnyConnection() = default;
-    virtual void Stop() = 0;  // as soon as its running request is answered
-};
-
 // What the connections of one port share. They may outlive its listener.
 struct HttpPort {
     HttpPort(HttpNetwork& network, std::shared_ptr<HttpHandler> handler)
@@ -52,12 +47,6 @@ struct HttpPort {
     Mutex lock;
     bool closed GUARDED_BY(lock) = false;
     std::map<HttpAnyConnection*, std::weak_ptr<HttpAnyConnection>> connections GUARDED_BY(lock);
-};
-
-// What went wrong with a request before a handler saw it; ends the connection.
-struct HttpBadRequest {
-    int status;
-    const char* text;
 };
 
 inline bool HasHungUp(int socket) {
@@ -139,6 +128,15 @@ public:
         });
     }
 
+    void Drop() override {
+        asio::post(stream_.get_executor(), [self = this->shared_from_this()] {
+            if (!self->GetSilentSince()) return;  // a request has arrived meanwhile
+            error_code ignored;
+            self->socket().shutdown(tcp::socket::shutdown_both, ignored);
+            self->socket().cancel(ignored);
+        });
+    }
+
     asio::any_io_executor GetExecutor() { return stream_.get_executor(); }
 
     asio::awaitable<void> Serve() {
@@ -166,7 +164,7 @@ public:
 
 private:
     using Timer = asio::steady_timer;
-    static constexpr uint32_t MAX_HEADER_SIZE = 1048576;
+    static constexpr uint32_t MAX_HEADER_SIZE = HttpHeadScanner::MAX_SIZE;
     static constexpr size_t FILE_BLOCK_SIZE = 131072;     // stays in the processor's cache
     static constexpr size_t SMALL_BLOCK_SIZE = 16384;     // as large as a piece of TLS gets
     static constexpr double SLOWEST_TRANSFER = 2048;      // bytes a second
@@ -186,6 +184,7 @@ private:
     // Ends what the connection waits for when the time is up. Setting it often costs nothing: the timer looks at it
     // only when it fires.
     void SetDeadline(double seconds) {
+        SetWaitingForPeer(true);
         expired_ = false;
         deadline_ = Timer::clock_type::now() + std::chrono::milliseconds(static_cast<int64_t>(seconds * 1000));
         if (deadline_ < timer_.expiry() || !timer_runs_) StartTimer();
@@ -216,6 +215,7 @@ private:
     }
 
     asio::awaitable<void> OnWorker(std::function<void()> function) {
+        SetWaitingForPeer(false);
         return port_->network.OnWorker(std::move(function));
     }
 
@@ -226,9 +226,14 @@ private:
         http::request_parser<http::buffer_body> parser;
         parser.header_limit(MAX_HEADER_SIZE);
         parser.body_limit(boost::none);
+        HttpHeadScanner head;
         SetDeadline(patience().header);
-        auto [error, size] = co_await http::async_read_header(stream_, buffer_, parser, HTTP_USE_ERROR);
-        if (error) ThrowReadError(error);
+        while (!head.IsComplete({static_cast<const char*>(buffer_.data().data()), buffer_.size()})) {
+            auto [error, size] = co_await stream_.async_read_some(buffer_.prepare(SMALL_BLOCK_SIZE), HTTP_USE_ERROR);
+            if (error) ThrowReadError(error);
+            buffer_.commit(size);
+        }
+        ParseHead(parser);
 
         auto exchange = port_->handler->Begin(MakeRequest(parser.get()));
         HttpBody body;
@@ -249,6 +254,16 @@ private:
         }
         bool keep_alive = parser.keep_alive() && !stopping_;
         co_return co_await Finish(answer, keep_alive) && keep_alive;
+    }
+
+    void ParseHead(http::request_parser<http::buffer_body>& parser) {
+        error_code error;
+        try {
+            buffer_.consume(parser.put(buffer_.data(), error));
+        } catch (const std::length_error&) {  // a field of more than 64 KB
+            error = http::error::header_limit;
+        }
+        if (error) ThrowReadError(error);
     }
 
     asio::awaitable<bool> WaitForRequest() {

@@ -24,6 +24,7 @@ void StartConnection(const std::shared_ptr<HttpPort>& port, Arguments&&... strea
         if (port->closed) return;
         port->connections[connection.get()] = connection;
     }
+    HttpAnyConnection::Register(connection);
     auto executor = connection->GetExecutor();
     asio::co_spawn(executor, connection->Serve(), [connection](std::exception_ptr error) {
         try {
@@ -45,6 +46,10 @@ asio::awaitable<void> Accept(std::shared_ptr<HttpPort> port, std::shared_ptr<tcp
             asio::steady_timer pause(co_await asio::this_coro::executor, std::chrono::milliseconds(100));
             co_await pause.async_wait(HTTP_USE_ERROR);
             continue;
+        }
+        while (!HttpAnyConnection::MakeRoom() && acceptor->is_open()) {
+            asio::steady_timer pause(co_await asio::this_coro::executor, std::chrono::microseconds(200));
+            co_await pause.async_wait(HTTP_USE_ERROR);
         }
         // Moved to its own thread.
         tcp::socket socket(port->network.GetNextExecutor(), tcp::v4(), accepted.release());

@@ -26,6 +26,7 @@ struct TarvelRequest : HttpRequest {
     HttpHeaders response_headers;              // for the answer, whether it succeeds or not
     bool took_first_steps = false;
     bool is_tarvel_user_agent = false;
+    std::shared_ptr<const void> large_body_turn;  // released after the arguments below
     ParsedRequestArguments parsed_request_args;
 
     std::shared_ptr<repository::Account> tarvel_account;             // of the repository server's callers

@@ -125,7 +125,13 @@ HttpAnswer TarvelResource::Render(TarvelRequest& request) {
         take(&TarvelResource::TakeFirstSteps);
         if (request.method == "OPTIONS") return RenderResponseContext(request, DoOPTIONSJob(request));
         bool is_get = request.method == "GET";
-        take(is_get ? &TarvelResource::CallbackParseGETArgs : &TarvelResource::CallbackParsePOSTArgs);
+        if (is_get) {
+            take(&TarvelResource::CallbackParseGETArgs);
+        } else if (has_post_job_) {
+            take(&TarvelResource::CallbackParsePOSTArgs);
+        } else {
+            ReportDataUsed(request, static_cast<int64_t>(request.body.size()));
+        }
         take(&TarvelResource::CallbackEstablishAccountFromArgs);
         take(&TarvelResource::CallbackCheckAccountRestrictions);
         auto context = take(is_get ? &TarvelResource::ThreadDoGETJob : &TarvelResource::ThreadDoPOSTJob);
@@ -230,6 +236,24 @@ void TarvelResource::ReportDataUsed(TarvelRequest&, int64_t num_bytes) {
 void TarvelResource::ReportRequestUsed(TarvelRequest&) {
     service_->ReportRequestUsed();
     if (auto* controller = TG::controller.load()) controller->ReportRequestUsed();
+}
+
+void TarvelResource::WaitForLargeBodyTurn(TarvelRequest& request) {
+    struct Turns {
+        Mutex lock;
+        Condition released;
+        bool taken GUARDED_BY(lock) = false;
+    };
+    static auto* const turns = new Turns;  // never destroyed: workers may outlive main
+    if (request.large_body_turn) return;
+    Lock lock(turns->lock);
+    while (turns->taken) turns->released.Wait(turns->lock);
+    turns->taken = true;
+    request.large_body_turn.reset(turns, [](Turns* held) {
+        Lock releasing(held->lock);
+        held->taken = false;
+        held->released.NotifyOne();
+    });
 }
 
 std::optional<Bytes> TarvelResource::ParseTarvelNetworkAccessKey(const TarvelRequest& request, bool key_required) {

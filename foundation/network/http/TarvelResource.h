@@ -84,6 +84,10 @@ protected:
     virtual void ReportDataUsed(TarvelRequest& request, int64_t num_bytes);
     virtual void ReportRequestUsed(TarvelRequest& request);
 
+    // Call before parsing a body that may take much memory. Waits until no other such request is at work, in any
+    // service of the process.
+    static void WaitForLargeBodyTurn(TarvelRequest& request);
+
     // The key in the header "Tarvel-Key". Without one: MissingCredentialsException if it is required, else no value.
     static std::optional<Bytes> ParseTarvelNetworkAccessKey(const TarvelRequest& request, bool key_required = true);
 

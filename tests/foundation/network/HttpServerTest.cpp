@@ -1,11 +1,14 @@
 #include <arpa/inet.h>
 #include <fstream>
+#include <poll.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
+#include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/network/http/TarvelService.h"
 #include "foundation/runtime/system/Processes.h"
@@ -277,8 +280,9 @@ TEST_F(HttpServerTest, AnswersBadPeersAndDropsThem) {
                 StartsWith("HTTP/1.1 431 "));
     EXPECT_THAT(SendRaw("POST /get HTTP/1.1\r\nContent-Length: -5\r\n\r\n"), StartsWith("HTTP/1.1 400 "));
     std::string many_fields = "GET /get HTTP/1.1\r\n";
-    for (int i = 0; i < 200'000; ++i) many_fields += "A: bcdef\r\n";
+    for (int i = 0; i < 1000; ++i) many_fields += "A: bcdef\r\n";
     EXPECT_THAT(SendRaw(many_fields + "\r\n"), StartsWith("HTTP/1.1 431 "));
+    EXPECT_THAT(SendRaw("GET /get HTTP/1.1\r\nA: " + std::string(70'000, 'b') + "\r\n\r\n"), StartsWith("HTTP/1.1 431 "));
     // Where nobody reads it, nobody can fill the disk with it.
     for (const char* head : {"POST /favicon.ico", "POST /", "GET /group/both"}) {
         EXPECT_THAT(SendRaw(std::string(head) + " HTTP/1.1\r\nContent-Length: 300000\r\n\r\n"),
@@ -291,6 +295,25 @@ TEST_F(HttpServerTest, AnswersBadPeersAndDropsThem) {
                 AllOf(StartsWith("HTTP/1.1 200 "), HasSubstr("HTTP/1.1 400 ")));
     // A long query is none of these.
     EXPECT_THAT(Curl({Url("/get?hashes=" + std::string(100'000, 'a'))}), StartsWith("HTTP/1.1 200 "));
+}
+
+TEST_F(HttpServerTest, SilentConnectionsMakeRoomAndLeaveDescriptors) {
+    rlimit usual;
+    getrlimit(RLIMIT_NOFILE, &usual);
+    ScopeExit restore([&] { setrlimit(RLIMIT_NOFILE, &usual); });
+    const rlimit low = {600, usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &low);
+    jobs_.get = [](TarvelRequest&) { return ResponseContext(200, TEXT_PLAIN, "here"); };
+
+    std::vector<FileDescriptor> silent;  // with the server's ends, these would be more than the limit
+    for (int i = 0; i < 320; ++i) silent.emplace_back(Connect());
+    EXPECT_THAT(SendRaw("GET /get HTTP/1.0\r\n\r\n"), StartsWith("HTTP/1.1 200 "));
+    const auto is_closed = [](const FileDescriptor& connection) {
+        pollfd wait = {connection.get(), POLLIN, 0};
+        return poll(&wait, 1, 0) > 0;
+    };
+    EXPECT_TRUE(is_closed(silent.front()));
+    EXPECT_FALSE(is_closed(silent.back()));
 }
 
 TEST_F(HttpServerTest, TellsSlowPeersAndDropsThem) {
