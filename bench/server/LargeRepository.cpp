@@ -12,6 +12,7 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include "bench/Stopwatch.h"
 #include "foundation/base/model/Keys.h"
 #include "foundation/base/serialisation/RegisterBaseObjects.h"
 #include "foundation/network/RegisterNetworkObjects.h"
@@ -45,11 +46,6 @@ public:
     ~BenchDB() override { Stop(); }
 };
 
-double Time(const std::function<void()>& work) {
-    auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 int64_t GetMemory() {
     rusage usage{};
@@ -102,7 +98,7 @@ int main(int argc, char** argv) {
         all.push_back(ServerService::GenerateService(service_key, TAG_REPOSITORY, "large", 45871));
         Bytes key = db.WriteSynchronous(action::write_services, administrator, all)[service_key];
 
-        double seconds = Time([&] {
+        double seconds = MeasureSeconds([&] {
             db.WriteSynchronous(run, [&](Sqlite& sqlite) { Generate(sqlite, num_mappings); });
             db.WriteSynchronous(action::create_update, service_key, 1, 2);  // puts all of it on the disk
         });
@@ -110,7 +106,7 @@ int main(int argc, char** argv) {
 
         int64_t memory = GetMemory();
         std::vector<int64_t> ids;
-        double floor = Time([&] {
+        double floor = MeasureSeconds([&] {
             db.WriteSynchronous(run, [&](Sqlite& sqlite) {
                 int64_t sum = 0;
                 for (auto [tag_id, hash_id] : sqlite.Query<int64_t, int64_t>(
@@ -121,7 +117,7 @@ int main(int argc, char** argv) {
                 ids.push_back(sum);
             });
         });
-        seconds = Time([&] { db.WriteSynchronous(action::create_update, service_key, NEW, NEW + 1); });
+        seconds = MeasureSeconds([&] { db.WriteSynchronous(action::create_update, service_key, NEW, NEW + 1); });
         std::printf("an update of a million mappings: %.2f s, reading them alone %.2f s; %lld MB more memory\n",
                     seconds, floor, static_cast<long long>(GetMemory() - memory));
 
@@ -144,7 +140,7 @@ int main(int argc, char** argv) {
         auto print_times = [](const char* what, const std::function<void(int)>& work) {
             double slowest = 0, total = 0;
             for (int i = 0; i < REQUESTS; ++i) {
-                double seconds = Time([&] { work(i); });
+                double seconds = MeasureSeconds([&] { work(i); });
                 slowest = std::max(slowest, seconds);
                 total += seconds;
             }

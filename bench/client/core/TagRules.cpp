@@ -13,6 +13,7 @@
 #include <unistd.h>
 #include <unordered_map>
 
+#include "tests/support/client/FakeServices.h"
 #include "client/core/ClientConstants.h"
 #include "client/core/tag_rules/ParentMaps.h"
 #include "client/core/tag_rules/SiblingMaps.h"
@@ -70,13 +71,8 @@ protected:
     void ManageDBError(JobDatabase& job, std::exception_ptr error) override { job.PutResult(error); }
 };
 
-class OneRepository : public KnownServices {
-public:
-    std::optional<KnownService> FindKnownService(const ServiceKey&) const override { return std::nullopt; }
-    std::vector<KnownService> GetKnownServices(const std::vector<ServiceType>& types) const override {
-        if (types != std::vector{TAG_REPOSITORY}) return {};
-        return {{REPOSITORY, TAG_REPOSITORY, "repository"}};
-    }
+struct OneRepository : test::FakeServices {
+OneRepository() : FakeServices({{REPOSITORY, TAG_REPOSITORY, "repository"}}) {}
 };
 
 long CountSleeps() {

@@ -12,6 +12,7 @@
 #include <opencv2/imgproc.hpp>
 #include <openssl/evp.h>
 
+#include "bench/Stopwatch.h"
 #include "client/core/RegisterCoreObjects.h"
 #include "client/db/DB.h"
 #include "client/media/RegisterMediaObjects.h"
@@ -48,17 +49,11 @@ void WritePictures(const fs::path& folder, int run) {
     }
 }
 
-template <class Work>
-double Measure(const Work& work) {
-    const double start = GetNowPrecise();
-    work();
-    return GetNowPrecise() - start;
-}
 
 // How long several threads need for all pictures together.
 template <class Work>
 double Share(int num_threads, const fs::path& pictures, const Work& work) {
-    return Measure([&] {
+    return MeasureSeconds([&] {
         std::vector<std::thread> threads;
         for (int thread = 0; thread < num_threads; ++thread) {
             threads.emplace_back([&, thread] {
@@ -119,7 +114,7 @@ int main() {
                 "%d importers: %.2f ms a file, %.2f x the bare work of as many threads, %.2f x as fast as one\n",
                 num_importers, time / COUNT * 1000, time / floor, alone / time);
         }
-        std::printf("and onto the disk: %.0f ms\n", Measure([&] { client.files->SyncNewFiles(); }) * 1000);
+        std::printf("and onto the disk: %.0f ms\n", MeasureSeconds([&] { client.files->SyncNewFiles(); }) * 1000);
         client.files = nullptr;
     }
     workers.Shutdown();

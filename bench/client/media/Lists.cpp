@@ -7,6 +7,8 @@
 #include <malloc.h>
 #include <random>
 
+#include "bench/Stopwatch.h"
+#include "tests/support/client/FakeServices.h"
 #include "client/core/services/KnownServices.h"
 #include "client/media/lists/MediaList.h"
 #include "client/media/lists/MediaListOptions.h"
@@ -19,11 +21,7 @@ using namespace tarvel::client;
 constexpr int NUM_FILES = 100'000;
 const ServiceKey TAG_REPOSITORY_KEY{std::string(32, 'r')};
 
-class NoServices : public KnownServices {
-public:
-    std::optional<KnownService> FindKnownService(const ServiceKey&) const override { return std::nullopt; }
-    std::vector<KnownService> GetKnownServices(const std::vector<ServiceType>&) const override { return {}; }
-};
+using NoServices = test::FakeServices;
 
 std::mt19937 random_numbers(1);
 
@@ -57,18 +55,12 @@ MediaResultPtr MakeFile(int number) {
                                          locations, no_ratings, no_views);
 }
 
-template <class Work>
-double Measure(const Work& work) {
-    auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-}
 
 template <class Key>
 double MeasureFloor(const std::vector<Key>& keys) {
     std::vector<std::pair<Key, size_t>> items;
     for (const Key& key : keys) items.emplace_back(key, items.size());
-    return Measure([&items] { std::sort(items.begin(), items.end()); });
+    return MeasureMilliseconds([&items] { std::sort(items.begin(), items.end()); });
 }
 
 }  // namespace
@@ -94,7 +86,7 @@ int main() {
     NoServices services;
     MediaListOptions options;
     MediaList list(services, options, COMBINED_LOCAL_FILE_SERVICE_KEY);
-    std::printf("add to the list         %7.1f ms\n", Measure([&] { list.AddMediaResults(files); }));
+    std::printf("add to the list         %7.1f ms\n", MeasureMilliseconds([&] { list.AddMediaResults(files); }));
     const std::pair<const char*, MediaSort> sorts[] = {
         {"sort by size", MediaSort(SORT_FILES_BY_FILESIZE, SORT_DESC)},
         {"sort by number of tags", MediaSort(SORT_FILES_BY_NUM_TAGS)},
@@ -103,10 +95,10 @@ int main() {
         {"sort by series-page", MediaSort(MediaSort::Namespaces{"series", "page"})},
     };
     for (const auto& [name, sort] : sorts) {
-        std::printf("%-23s %7.1f ms\n", name, Measure([&] { list.Sort(sort); }));
+        std::printf("%-23s %7.1f ms\n", name, MeasureMilliseconds([&] { list.Sort(sort); }));
     }
     MediaCollect collect;
     collect.namespaces = {"series"};
-    std::printf("collect by series       %7.1f ms\n", Measure([&] { list.Collect(collect); }));
-    std::printf("sort the collections    %7.1f ms\n", Measure([&] { list.Sort(); }));
+    std::printf("collect by series       %7.1f ms\n", MeasureMilliseconds([&] { list.Collect(collect); }));
+    std::printf("sort the collections    %7.1f ms\n", MeasureMilliseconds([&] { list.Sort(); }));
 }

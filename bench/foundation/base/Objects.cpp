@@ -6,6 +6,7 @@
 
 #include <boost/json.hpp>
 
+#include "bench/Stopwatch.h"
 #include "foundation/base/serialisation/RegisterBaseObjects.h"
 #include "foundation/base/serialisation/SerialisableDictionary.h"
 #include "foundation/base/serialisation/SerialisableList.h"
@@ -14,18 +15,6 @@ namespace {
 
 using namespace tarvel;
 
-// Best of some runs, in milliseconds.
-template <class F>
-double Measure(F&& work) {
-    double best = 1e9;
-    for (int i = 0; i < 7; ++i) {
-        auto start = std::chrono::steady_clock::now();
-        work();
-        best =
-            std::min(best, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
-    }
-    return best;
-}
 
 // As wide as the rows of import queues.
 class Rows : public Serialisable<Rows, SERIALISABLE_TYPE_MEDIA_SORT, 1> {
@@ -41,10 +30,10 @@ void Report(const char* name, const SerialisableBase& object) {
     std::string text = object.DumpToString();
     boost::json::value parsed = boost::json::parse(text);
     std::printf("%-40s %6.1f MB\n", name, static_cast<double>(text.size()) / 1e6);
-    std::printf("  write  %7.1f ms    the library's serialise  %7.1f ms\n", Measure([&] { object.DumpToString(); }),
-                Measure([&] { boost::json::serialize(parsed); }));
-    std::printf("  read   %7.1f ms    the library's parse      %7.1f ms\n", Measure([&] { CreateFromString(text); }),
-                Measure([&] { boost::json::parse(text); }));
+    std::printf("  write  %7.1f ms    the library's serialise  %7.1f ms\n", MeasureMilliseconds([&] { object.DumpToString(); }, 7),
+                MeasureMilliseconds([&] { boost::json::serialize(parsed); }, 7));
+    std::printf("  read   %7.1f ms    the library's parse      %7.1f ms\n", MeasureMilliseconds([&] { CreateFromString(text); }, 7),
+                MeasureMilliseconds([&] { boost::json::parse(text); }, 7));
 }
 
 }  // namespace

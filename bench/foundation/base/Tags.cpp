@@ -1,5 +1,6 @@
 // Cleaning tags and sorting names, each beside the least that such work could cost.
 
+#include "bench/Stopwatch.h"
 #include "foundation/base/text/Tags.h"
 
 #include <algorithm>
@@ -22,29 +23,19 @@ std::vector<std::string> MakeTexts(size_t count, const std::vector<std::string>&
     return texts;
 }
 
-template <class Work>
-double Best(Work work) {
-    double best = 1e9;
-    for (int i = 0; i < 5; ++i) {
-        double start = GetNowPrecise();
-        work();
-        best = std::min(best, GetNowPrecise() - start);
-    }
-    return best;
-}
 
 void CleanAll(const char* what, const std::vector<std::string>& tags) {
     size_t bytes = 0;
-    double floor = Best([&] {
+    double floor = MeasureSeconds([&] {
         for (const std::string& tag : tags) {
             std::string copy = tag;
             for (char& byte : copy) byte = static_cast<char>(std::tolower(static_cast<unsigned char>(byte)));
             bytes += copy.size();
         }
-    });
-    double time = Best([&] {
+    }, 5);
+    double time = MeasureSeconds([&] {
         for (const std::string& tag : tags) bytes += CleanTag(tag).size();
-    });
+    }, 5);
     auto count = static_cast<double>(tags.size());
     std::printf("%-24s %6.2f million/s   copied and lower-cased by bytes: %6.2f million/s\n", what, count / time / 1e6,
                 count / floor / 1e6);
@@ -58,13 +49,13 @@ int main() {
     CleanAll("tags cleaned, Unicode", MakeTexts(200000, {"Серия", "blå", "キャラクター", "character", "Ö", "page"}));
 
     const auto names = MakeTexts(100000, {"IMG", "holiday", "Scan", "page"});
-    double plain = Best([&] {
+    double plain = MeasureSeconds([&] {
         auto copy = names;
         std::sort(copy.begin(), copy.end());
-    });
-    double human = Best([&] {
+    }, 5);
+    double human = MeasureSeconds([&] {
         auto copy = names;
         HumanTextSort(copy);
-    });
+    }, 5);
     std::printf("%-24s %6.3f s           sorted by bytes: %6.3f s\n", "100,000 names sorted", human, plain);
 }

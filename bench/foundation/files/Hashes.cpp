@@ -4,6 +4,7 @@
 
 #include <openssl/evp.h>
 
+#include "bench/Stopwatch.h"
 #include "foundation/base/Clock.h"
 #include "foundation/files/FileHandling.h"
 #include "foundation/files/reading/InputFile.h"
@@ -15,16 +16,6 @@ using namespace tarvel;
 
 constexpr int ROUNDS = 7;
 
-template <class Work>
-double GetBestTime(Work work) {
-    double best = 1e9;
-    for (int i = 0; i < ROUNDS; ++i) {
-        const double start = GetNowPrecise();
-        work();
-        best = std::min(best, GetNowPrecise() - start);
-    }
-    return best * 1000;
-}
 
 void HashAlone(const std::filesystem::path& path, const EVP_MD* kind) {
     const InputFile file(path);
@@ -47,11 +38,11 @@ int main() {
         std::filesystem::resize_file(file.path(), static_cast<uintmax_t>(megabytes) << 20);
         double slowest = 0;
         for (const EVP_MD* kind : {EVP_sha256(), EVP_md5(), EVP_sha1(), EVP_sha512()}) {
-            const double time = GetBestTime([&] { HashAlone(file.path(), kind); });
+            const double time = MeasureMilliseconds([&] { HashAlone(file.path(), kind); }, ROUNDS);
             slowest = std::max(slowest, time);
             std::printf("%4d MB  %-10s %8.2f ms\n", megabytes, EVP_MD_get0_name(kind), time);
         }
-        const double together = GetBestTime([&] { GetHashesFromPath(file.path()); });
+        const double together = MeasureMilliseconds([&] { GetHashesFromPath(file.path()); }, ROUNDS);
         std::printf("%4d MB  all four   %8.2f ms, %.2f of the slowest (at most 1.2)\n", megabytes, together,
                     together / slowest);
     }

@@ -6,6 +6,7 @@
 
 #include <boost/json.hpp>
 
+#include "bench/Stopwatch.h"
 #include "foundation/network/RegisterNetworkObjects.h"
 #include "foundation/network/repository/ContentUpdate.h"
 
@@ -14,18 +15,6 @@ namespace {
 using namespace tarvel;
 using repository::ContentUpdate;
 
-// Best of some runs, in milliseconds.
-template <class F>
-double Measure(F&& work) {
-    double best = 1e9;
-    for (int i = 0; i < 5; ++i) {
-        auto start = std::chrono::steady_clock::now();
-        work();
-        std::chrono::duration<double, std::milli> spent = std::chrono::steady_clock::now() - start;
-        best = std::min(best, spent.count());
-    }
-    return best;
-}
 
 void Report(const char* name, ContentUpdate (*build)()) {
     ContentUpdate update = build();
@@ -35,11 +24,11 @@ void Report(const char* name, ContentUpdate (*build)()) {
     std::printf("%s: %zu rows, %.1f MB, packed %.1f MB\n", name, update.GetNumRows(),
                 static_cast<double>(text.size()) / 1e6, static_cast<double>(packed.size()) / 1e6);
     std::printf("  build and write  %6.1f ms    the library's serialise  %6.1f ms\n",
-                Measure([&] { build().DumpToString(); }), Measure([&] { boost::json::serialize(parsed); }));
-    std::printf("  pack             %6.1f ms\n", Measure([&] { CompressText(text); }));
+                MeasureMilliseconds([&] { build().DumpToString(); }, 5), MeasureMilliseconds([&] { boost::json::serialize(parsed); }, 5));
+    std::printf("  pack             %6.1f ms\n", MeasureMilliseconds([&] { CompressText(text); }, 5));
     std::printf("  unpack and read  %6.1f ms    unpack alone %6.1f ms, the library's parse  %6.1f ms\n",
-                Measure([&] { CreateFromNetworkBytes(packed); }), Measure([&] { DecompressText(packed); }),
-                Measure([&] { boost::json::parse(text); }));
+                MeasureMilliseconds([&] { CreateFromNetworkBytes(packed); }, 5), MeasureMilliseconds([&] { DecompressText(packed); }, 5),
+                MeasureMilliseconds([&] { boost::json::parse(text); }, 5));
 }
 
 // Numbers that do not pack too well.

@@ -21,8 +21,13 @@ void LaunchURLInWebBrowser(const std::string& url, const ClientOptions& options)
 }
 
 void LaunchPathInWebBrowser(const std::filesystem::path& path, const ClientOptions& options) {
-    const std::string text = std::filesystem::absolute(path).generic_string();
-    LaunchURLInWebBrowser("file:///" + PercentEncode(text.substr(text.starts_with('/') ? 1 : 0), "/:"), options);
+    std::string text = std::filesystem::absolute(path).generic_string();
+    std::string anchor;
+    if (const size_t page_end = text.rfind(".html#"); page_end != text.npos && text.find('/', page_end) == text.npos) {
+        anchor = "#" + PercentEncode(text.substr(page_end + 6), "");
+        text.resize(page_end + 5);
+    }
+    LaunchURLInWebBrowser(fmt::format("file:///{}{}", PercentEncode(text.substr(text.starts_with('/') ? 1 : 0), "/:"), anchor), options);
 }
 
 }  // namespace tarvel::client

@@ -51,6 +51,8 @@ TEST(ClientPaths, TheUsersBrowserGetsOneWholeAddress) {
     EXPECT_EQ(get_arguments(), "--new|https://site/a\" --evil 'b|");
     LaunchPathInWebBrowser("/help/100% of #1.html", options);
     EXPECT_EQ(get_arguments(), "--new|file:///help/100%25%20of%20%231.html|");
+    LaunchPathInWebBrowser("/help #2/a.html#top", options);
+    EXPECT_EQ(get_arguments(), "--new|file:///help%20%232/a.html#top|");
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include "tests/support/client/FakeServices.h"
 #include "client/core/RegisterCoreObjects.h"
 #include "client/core/commands/ApplicationCommand.h"
 #include "client/core/commands/ContentUpdateTools.h"
@@ -21,15 +22,8 @@ namespace {
 
 const ServiceKey TAGS{"tags"}, REPOSITORY{"repository"}, FILES{"files"};
 
-class Services : public KnownServices {
-public:
-    std::optional<KnownService> FindKnownService(const ServiceKey& key) const override {
-        if (key == TAGS) return KnownService{key, LOCAL_TAG, "my tags"};
-        if (key == REPOSITORY) return KnownService{key, TAG_REPOSITORY, "their tags"};
-        if (key == FILES) return KnownService{key, LOCAL_FILE_DOMAIN, "my files"};
-        return std::nullopt;
-    }
-    std::vector<KnownService> GetKnownServices(const std::vector<ServiceType>&) const override { return {}; }
+struct Services : test::FakeServices {
+Services() : FakeServices({{TAGS, LOCAL_TAG, "my tags"}, {REPOSITORY, TAG_REPOSITORY, "their tags"}, {FILES, LOCAL_FILE_DOMAIN, "my files"}}) {}
 };
 
 TEST(ApplicationCommand, TextsAndStoredForms) {

@@ -5,6 +5,7 @@
 
 #include <gmock/gmock.h>
 
+#include "tests/support/client/FakeServices.h"
 #include "client/core/RegisterCoreObjects.h"
 #include "client/core/import_options/CheckerOptions.h"
 #include "client/core/import_options/FileImportOptions.h"
@@ -27,14 +28,8 @@ using testing::UnorderedElementsAre;
 
 const ServiceKey LOCAL{"local"}, REPOSITORY{"repository"};
 
-class Services : public KnownServices {
-public:
-    std::optional<KnownService> FindKnownService(const ServiceKey& key) const override {
-        if (key == LOCAL) return KnownService{key, LOCAL_TAG, "my tags"};
-        if (key == REPOSITORY) return KnownService{key, TAG_REPOSITORY, "their tags"};
-        return std::nullopt;
-    }
-    std::vector<KnownService> GetKnownServices(const std::vector<ServiceType>&) const override { return {}; }
+struct Services : test::FakeServices {
+Services() : FakeServices({{LOCAL, LOCAL_TAG, "my tags"}, {REPOSITORY, TAG_REPOSITORY, "their tags"}}) {}
 };
 
 // "bad" is another name of "good", whose parent is "parent". Only "old" tags exist; "secret" is censored.

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "tests/support/client/FakeServices.h"
 #include "client/core/RegisterCoreObjects.h"
 #include "client/core/display/Ratings.h"
 #include "client/core/options/DuplicateActionOptions.h"
@@ -18,14 +19,8 @@ namespace {
 const ServiceKey TAGS{"tags"};
 const ServiceKey STARS{"stars"};
 
-class Services : public KnownServices {
-public:
-    std::optional<KnownService> FindKnownService(const ServiceKey& key) const override {
-        if (key == TAGS) return KnownService{key, LOCAL_TAG, "my tags"};
-        if (key == STARS) return KnownService{key, LOCAL_RATING_NUMERICAL, "my stars", 5, true};
-        return std::nullopt;
-    }
-    std::vector<KnownService> GetKnownServices(const std::vector<ServiceType>&) const override { return {}; }
+struct Services : test::FakeServices {
+Services() : FakeServices({{TAGS, LOCAL_TAG, "my tags"}, {STARS, LOCAL_RATING_NUMERICAL, "my stars", 5, true}}) {}
 };
 
 template <class T>

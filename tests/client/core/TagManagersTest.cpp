@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include "tests/support/client/FakeServices.h"
 #include "client/core/ClientConstants.h"
 #include "client/core/Topics.h"
 #include "client/core/options/ApplyOptions.h"
@@ -168,13 +169,8 @@ protected:
     void ManageDBError(JobDatabase& job, std::exception_ptr error) override { job.PutResult(error); }
 };
 
-class NamedServices : public KnownServices {
-public:
-    std::optional<KnownService> FindKnownService(const ServiceKey&) const override { return std::nullopt; }
-    std::vector<KnownService> GetKnownServices(const std::vector<ServiceType>& types) const override {
-        if (types == std::vector{LOCAL_TAG}) return {{A, LOCAL_TAG, "a"}, {B, LOCAL_TAG, "b"}};
-        return {{REPOSITORY, TAG_REPOSITORY, "repository"}};
-    }
+struct NamedServices : test::FakeServices {
+NamedServices() : FakeServices({{A, LOCAL_TAG, "a"}, {B, LOCAL_TAG, "b"}, {REPOSITORY, TAG_REPOSITORY, "repository"}}) {}
 };
 
 class TagManagers : public testing::Test {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <opencv2/imgcodecs.hpp>
 
+#include "tests/support/client/FakeServices.h"
 #include "client/core/services/KnownServices.h"
 #include "client/media/duplicates/DuplicateComparison.h"
 #include "client/media/duplicates/MergeDuplicates.h"
@@ -21,15 +22,8 @@ const ServiceKey STARS{"stars"};
 const Hash A{"a"};
 const Hash B{"b"};
 
-class Services : public KnownServices {
-public:
-    std::optional<KnownService> FindKnownService(const ServiceKey& key) const override {
-        if (key == TAGS) return KnownService{key, LOCAL_TAG, ""};
-        if (key == REPOSITORY) return KnownService{key, TAG_REPOSITORY, ""};
-        if (key == STARS) return KnownService{key, LOCAL_RATING_NUMERICAL, ""};
-        return std::nullopt;
-    }
-    std::vector<KnownService> GetKnownServices(const std::vector<ServiceType>&) const override { return {}; }
+struct Services : test::FakeServices {
+Services() : FakeServices({{TAGS, LOCAL_TAG, ""}, {REPOSITORY, TAG_REPOSITORY, ""}, {STARS, LOCAL_RATING_NUMERICAL, ""}}) {}
 };
 
 MediaResult MakeFile(FileInfoManager info, const ServiceKeysToStatusesToTags& tags = {},

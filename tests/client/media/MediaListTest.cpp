@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "tests/support/client/FakeServices.h"
 #include "client/core/services/KnownServices.h"
 #include "client/media/lists/MediaList.h"
 #include "client/media/lists/MediaListOptions.h"
@@ -18,16 +19,8 @@ const ServiceKey REPOSITORY{"repository"};
 const ServiceKey LIKES{"likes"};
 const ServiceKey MORE_LIKES{"more likes"};
 
-class Services : public KnownServices {
-public:
-    std::optional<KnownService> FindKnownService(const ServiceKey& key) const override {
-        if (key == LOCAL_FILE_SERVICE_KEY) return KnownService{key, LOCAL_FILE_DOMAIN, "my files"};
-        if (key == REPOSITORY) return KnownService{key, FILE_REPOSITORY, "repository"};
-        return std::nullopt;
-    }
-    std::vector<KnownService> GetKnownServices(const std::vector<ServiceType>&) const override {
-        return {*FindKnownService(REPOSITORY)};
-    }
+struct Services : test::FakeServices {
+Services() : FakeServices({{LOCAL_FILE_SERVICE_KEY, LOCAL_FILE_DOMAIN, "my files"}, {REPOSITORY, FILE_REPOSITORY, "repository"}}) {}
 };
 
 class Options : public MediaListOptions {

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "tests/support/client/FakeServices.h"
 #include "client/core/services/KnownServices.h"
 #include "client/media/RegisterMediaObjects.h"
 #include "client/media/search/FileSearchContext.h"
@@ -17,15 +18,8 @@ const ServiceKey LIKES{"likes"};
 const ServiceKey FILES{"files"};
 const Hash HASH{"\x01\xff"};
 
-class Services : public KnownServices {
-public:
-    std::optional<KnownService> FindKnownService(const ServiceKey& key) const override {
-        if (key == STARS) return KnownService{key, LOCAL_RATING_NUMERICAL, "stars", 5, false};
-        if (key == LIKES) return KnownService{key, LOCAL_RATING_LIKE, "likes"};
-        if (key == FILES) return KnownService{key, FILE_REPOSITORY, "files"};
-        return std::nullopt;
-    }
-    std::vector<KnownService> GetKnownServices(const std::vector<ServiceType>&) const override { return {}; }
+struct Services : test::FakeServices {
+Services() : FakeServices({{STARS, LOCAL_RATING_NUMERICAL, "stars", 5, false}, {LIKES, LOCAL_RATING_LIKE, "likes"}, {FILES, FILE_REPOSITORY, "files"}}) {}
 };
 
 class PredicateTest : public testing::Test {
