@@ -46,7 +46,6 @@ public:
     ~BenchDB() override { Stop(); }
 };
 
-
 int64_t GetMemory() {
     rusage usage{};
     getrusage(RUSAGE_SELF, &usage);

@@ -21,6 +21,7 @@
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/db_actions/MaintenanceActions.h"
 #include "client/media/maintenance/FilesMaintenanceManager.h"
+#include "client/media/rendering/RenderedImageCache.h"
 #include "client/media/rendering/ThumbnailCache.h"
 #include "client/media/results/FileViewingStatsManager.h"
 #include "client/media/store/ClientFilesManager.h"
@@ -32,6 +33,7 @@
 #include "foundation/files/reading/Sha256.h"
 #include "foundation/files/video/FFMPEGProgram.h"
 #include "foundation/network/upnp/ServicesUPnPManager.h"
+#include "foundation/runtime/RuntimeTopics.h"
 #include "foundation/runtime/system/RunningMarker.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
 
@@ -243,6 +245,7 @@ void Controller::ShutdownEverything() {
     };
     shut_down("shutting down gui…", [this] { ShutdownView(); });
     shut_down("shutting down db…", [this] { ShutdownModel(); });
+    pub(topic::splash_set_title_text, "cleaning up…");
     // The folder stays taken until a backup is in its place.
     if (!backup_to_restore_) CleanRunningFile(GetDBDir(), GetName());
 }
@@ -341,6 +344,9 @@ void Controller::InitModel() {
     undo_manager_->Start();
 
     pub(topic::splash_set_status_subtext, "image caches");
+    image_cache_ =
+        std::make_shared<RenderedImageCache>(workers(), *client_files_manager_, new_options_, *legacy_options_.Load());
+    publisher().sub(topic::memory_maintenance_pulse, std::weak_ptr(image_cache_), &RenderedImageCache::MaintainCache);
     thumbnail_cache_ = std::make_shared<ThumbnailCache>(publisher(), new_options_, legacy_options_,
                                                         *client_files_manager_, *files_maintenance_manager_);
     thumbnail_cache_->Start(workers());
@@ -647,6 +653,7 @@ void Controller::MaintainMemorySlow() {
 }
 
 void Controller::ClearCaches() {
+    image_cache_->Clear();
     thumbnail_cache_->Clear();
 }
 

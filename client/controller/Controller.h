@@ -38,6 +38,7 @@ class LocalBooruCache;
 class LocalServices;
 class ManagedTagRules;
 class StoredManager;
+class RenderedImageCache;
 class ThumbnailCache;
 class UndoManager;
 
@@ -124,6 +125,7 @@ public:
     LocalBooruCache& local_booru_manager() { return *local_booru_manager_; }
     FileViewingStatsManager& file_viewing_stats_manager() { return *file_viewing_stats_manager_; }
     UndoManager& undo_manager() { return *undo_manager_; }
+    RenderedImageCache& image_cache() { return *image_cache_; }
     ThumbnailCache& thumbnail_cache() { return *thumbnail_cache_; }
 
     // ---- jobs
@@ -194,6 +196,7 @@ private:
     std::shared_ptr<LocalBooruCache> local_booru_manager_;
     std::unique_ptr<FileViewingStatsManager> file_viewing_stats_manager_;
     std::shared_ptr<UndoManager> undo_manager_;
+    std::shared_ptr<RenderedImageCache> image_cache_;
     std::shared_ptr<ThumbnailCache> thumbnail_cache_;
     std::unique_ptr<Maintenance> maintenance_;
     std::unique_ptr<ServicesUPnPManager> services_upnp_manager_;

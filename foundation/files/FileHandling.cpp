@@ -78,7 +78,8 @@ int64_t GetFileModifiedTimestamp(const std::filesystem::path& path) {
 }
 
 Bytes GenerateThumbnailBytes(const std::filesystem::path& path, Resolution target, Mime mime,
-                             std::optional<int64_t> duration, std::optional<int64_t> num_frames, double percentage_in) {
+                             std::optional<int64_t> duration, std::optional<int64_t> num_frames, double percentage_in,
+                             bool force_fallback) {
     switch (mime) {
         case IMAGE_JPEG:
         case IMAGE_PNG:
@@ -87,7 +88,7 @@ Bytes GenerateThumbnailBytes(const std::filesystem::path& path, Resolution targe
         case IMAGE_WEBP:
         case IMAGE_TIFF:
         case IMAGE_ICON:
-            return GenerateThumbnailBytesFromStaticImagePath(path, target, mime);
+            return GenerateThumbnailBytesFromStaticImagePath(path, target, mime, force_fallback);
         case APPLICATION_FLASH:
             try {
                 const TemporaryFile page = GetTempPath(".png");

@@ -40,6 +40,6 @@ int64_t GetFileModifiedTimestamp(const std::filesystem::path& path);  // seconds
 // The encoded thumbnail of a file of a type with thumbnails. Videos show the frame at the given percentage.
 Bytes GenerateThumbnailBytes(const std::filesystem::path& path, Resolution target, Mime mime,
                              std::optional<int64_t> duration, std::optional<int64_t> num_frames,
-                             double percentage_in = 35);
+                             double percentage_in = 35, bool force_fallback = false);
 
 }  // namespace tarvel

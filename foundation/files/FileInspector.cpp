@@ -69,7 +69,7 @@ const std::set<Bytes>& FileInspector::GetPerceptualHashes() {
 void FileInspector::DecodePicture() {
     if (picture_resolution_) return;
     const Mime mime = GetMime();
-    const auto reader = OpenPicture(path_, mime);
+    const auto reader = OpenPicture(path_, mime, options_.force_fallback);
     const Resolution resolution = reader->GetResolution();
     PictureScanOptions wanted;
     if (options_.thumbnail_bounding_box) {

@@ -22,6 +22,7 @@ public:
         std::optional<Resolution> thumbnail_bounding_box = {};  // none: no thumbnail will be asked for
         double thumbnail_percentage_in = 35;                    // which frame of a video
         bool perceptual_hashes = false;
+        bool force_fallback = false;  // as for GeneratePixelArray
     };
 
     FileInspector(std::filesystem::path path, Options options);

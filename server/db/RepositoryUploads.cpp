@@ -128,13 +128,13 @@ void RepositoryUploads::ProcessTagPairs(ContentType content_type, const Level& l
     using Pair = RepositoryTagPairs::Pair;
 
     auto process_petitions = [&] {
-    for_each(CONTENT_UPDATE_PETITION, [&](const Pair& pair, const std::string& reason) {
-        if (level.overrule) {
-            pairs.Delete(pair, change);
-        } else {
-            pairs.Petition(pair, change.account_id, definitions_.GetReasonId(reason));
-        }
-    });
+        for_each(CONTENT_UPDATE_PETITION, [&](const Pair& pair, const std::string& reason) {
+            if (level.overrule) {
+                pairs.Delete(pair, change);
+            } else {
+                pairs.Petition(pair, change.account_id, definitions_.GetReasonId(reason));
+            }
+        });
     };
 
     if (!level.petition) return;

@@ -13,7 +13,6 @@
 #include <unistd.h>
 #include <unordered_map>
 
-#include "tests/support/client/FakeServices.h"
 #include "client/core/ClientConstants.h"
 #include "client/core/tag_rules/ParentMaps.h"
 #include "client/core/tag_rules/SiblingMaps.h"
@@ -22,6 +21,7 @@
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/JobSchedulers.h"
 #include "foundation/runtime/threads/WorkerPools.h"
+#include "tests/support/client/FakeServices.h"
 
 namespace {
 
@@ -72,7 +72,7 @@ protected:
 };
 
 struct OneRepository : test::FakeServices {
-OneRepository() : FakeServices({{REPOSITORY, TAG_REPOSITORY, "repository"}}) {}
+    OneRepository() : FakeServices({{REPOSITORY, TAG_REPOSITORY, "repository"}}) {}
 };
 
 long CountSleeps() {

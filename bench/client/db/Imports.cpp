@@ -49,7 +49,6 @@ void WritePictures(const fs::path& folder, int run) {
     }
 }
 
-
 // How long several threads need for all pictures together.
 template <class Work>
 double Share(int num_threads, const fs::path& pictures, const Work& work) {

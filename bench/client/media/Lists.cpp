@@ -8,10 +8,10 @@
 #include <random>
 
 #include "bench/Stopwatch.h"
-#include "tests/support/client/FakeServices.h"
 #include "client/core/services/KnownServices.h"
 #include "client/media/lists/MediaList.h"
 #include "client/media/lists/MediaListOptions.h"
+#include "tests/support/client/FakeServices.h"
 
 namespace {
 
@@ -54,7 +54,6 @@ MediaResultPtr MakeFile(int number) {
     return std::make_shared<MediaResult>(info, std::make_shared<TagsManager>(std::move(service_keys_to_tags), nullptr),
                                          locations, no_ratings, no_views);
 }
-
 
 template <class Key>
 double MeasureFloor(const std::vector<Key>& keys) {

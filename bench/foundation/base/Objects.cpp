@@ -15,7 +15,6 @@ namespace {
 
 using namespace tarvel;
 
-
 // As wide as the rows of import queues.
 class Rows : public Serialisable<Rows, SERIALISABLE_TYPE_MEDIA_SORT, 1> {
 public:
@@ -30,9 +29,11 @@ void Report(const char* name, const SerialisableBase& object) {
     std::string text = object.DumpToString();
     boost::json::value parsed = boost::json::parse(text);
     std::printf("%-40s %6.1f MB\n", name, static_cast<double>(text.size()) / 1e6);
-    std::printf("  write  %7.1f ms    the library's serialise  %7.1f ms\n", MeasureMilliseconds([&] { object.DumpToString(); }, 7),
+    std::printf("  write  %7.1f ms    the library's serialise  %7.1f ms\n",
+                MeasureMilliseconds([&] { object.DumpToString(); }, 7),
                 MeasureMilliseconds([&] { boost::json::serialize(parsed); }, 7));
-    std::printf("  read   %7.1f ms    the library's parse      %7.1f ms\n", MeasureMilliseconds([&] { CreateFromString(text); }, 7),
+    std::printf("  read   %7.1f ms    the library's parse      %7.1f ms\n",
+                MeasureMilliseconds([&] { CreateFromString(text); }, 7),
                 MeasureMilliseconds([&] { boost::json::parse(text); }, 7));
 }
 

@@ -16,7 +16,6 @@ using namespace tarvel;
 
 constexpr int ROUNDS = 7;
 
-
 void HashAlone(const std::filesystem::path& path, const EVP_MD* kind) {
     const InputFile file(path);
     std::vector<uint8_t> block(262'144);

@@ -15,7 +15,6 @@ namespace {
 using namespace tarvel;
 using repository::ContentUpdate;
 
-
 void Report(const char* name, ContentUpdate (*build)()) {
     ContentUpdate update = build();
     std::string text = update.DumpToString();
@@ -24,10 +23,12 @@ void Report(const char* name, ContentUpdate (*build)()) {
     std::printf("%s: %zu rows, %.1f MB, packed %.1f MB\n", name, update.GetNumRows(),
                 static_cast<double>(text.size()) / 1e6, static_cast<double>(packed.size()) / 1e6);
     std::printf("  build and write  %6.1f ms    the library's serialise  %6.1f ms\n",
-                MeasureMilliseconds([&] { build().DumpToString(); }, 5), MeasureMilliseconds([&] { boost::json::serialize(parsed); }, 5));
+                MeasureMilliseconds([&] { build().DumpToString(); }, 5),
+                MeasureMilliseconds([&] { boost::json::serialize(parsed); }, 5));
     std::printf("  pack             %6.1f ms\n", MeasureMilliseconds([&] { CompressText(text); }, 5));
     std::printf("  unpack and read  %6.1f ms    unpack alone %6.1f ms, the library's parse  %6.1f ms\n",
-                MeasureMilliseconds([&] { CreateFromNetworkBytes(packed); }, 5), MeasureMilliseconds([&] { DecompressText(packed); }, 5),
+                MeasureMilliseconds([&] { CreateFromNetworkBytes(packed); }, 5),
+                MeasureMilliseconds([&] { DecompressText(packed); }, 5),
                 MeasureMilliseconds([&] { boost::json::parse(text); }, 5));
 }
 

@@ -27,7 +27,8 @@ void LaunchPathInWebBrowser(const std::filesystem::path& path, const ClientOptio
         anchor = "#" + PercentEncode(text.substr(page_end + 6), "");
         text.resize(page_end + 5);
     }
-    LaunchURLInWebBrowser(fmt::format("file:///{}{}", PercentEncode(text.substr(text.starts_with('/') ? 1 : 0), "/:"), anchor), options);
+    LaunchURLInWebBrowser(
+        fmt::format("file:///{}{}", PercentEncode(text.substr(text.starts_with('/') ? 1 : 0), "/:"), anchor), options);
 }
 
 }  // namespace tarvel::client

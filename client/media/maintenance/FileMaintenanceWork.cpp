@@ -31,8 +31,9 @@ void WriteLines(const fs::path& path, const std::set<std::string>& lines, std::i
 
 }  // namespace
 
-FileMaintenanceWork::FileMaintenanceWork(TarvelDB& db, ClientFilesManager& files, const fs::path& db_dir)
-    : db_(db), files_(files), error_folder_(db_dir / "missing_and_invalid_files") {}
+FileMaintenanceWork::FileMaintenanceWork(TarvelDB& db, ClientFilesManager& files, const ClientOptions& options,
+                                         const fs::path& db_dir)
+    : db_(db), files_(files), options_(options), error_folder_(db_dir / "missing_and_invalid_files") {}
 
 FinishedMaintenanceJob::Data FileMaintenanceWork::Do(FileMaintenanceJobType job_type, const MediaResult& media,
                                                      JobKey& job_key, Counts& counts) {
@@ -122,7 +123,10 @@ FinishedMaintenanceJob::Data FileMaintenanceWork::RegenerateSimilarFilesMetadata
                                                                                  const fs::path& path) {
     // It may have been another type once. A queued check would go together with this job, which overrules it.
     if (!Contains(MIMES_WE_CAN_PHASH, media.GetMime())) return FinishedMaintenanceJob::SimilarFilesMembership{false};
-    return FileInspector(path, {.mime = media.GetMime(), .perceptual_hashes = true}).GetPerceptualHashes();
+    return FileInspector(path, {.mime = media.GetMime(),
+                                .perceptual_hashes = true,
+                                .force_fallback = options_.GetBoolean("load_images_with_fallback_library")})
+        .GetPerceptualHashes();
 }
 
 // ---- integrity

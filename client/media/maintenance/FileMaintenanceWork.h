@@ -20,7 +20,8 @@ public:
     };
 
     // Damaged files, and the URLs of those and of missing ones, go into a folder in the database's folder.
-    FileMaintenanceWork(TarvelDB& db, ClientFilesManager& files, const std::filesystem::path& db_dir);
+    FileMaintenanceWork(TarvelDB& db, ClientFilesManager& files, const ClientOptions& options,
+                        const std::filesystem::path& db_dir);
 
     // Returns what the database should record. Throws DirectoryMissingException when the file's drive is not there:
     // then nothing is known of the file, and the job must wait.
@@ -42,6 +43,7 @@ private:
 
     TarvelDB& db_;
     ClientFilesManager& files_;
+    const ClientOptions& options_;
     const std::filesystem::path error_folder_;
     bool told_of_invalid_file_ = false;  // once is enough
     bool told_of_bad_file_ = false;

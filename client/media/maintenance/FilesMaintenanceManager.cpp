@@ -41,7 +41,12 @@ JobKeyPtr MakePopup() {
 FilesMaintenanceManager::FilesMaintenanceManager(TarvelDB& db, Publisher& publisher, Workers& workers,
                                                  const ClientOptions& options, ClientFilesManager& files,
                                                  FileStoreHost& host, const std::filesystem::path& db_dir)
-    : db_(db), publisher_(publisher), workers_(workers), options_(options), host_(host), work_(db, files, db_dir) {
+    : db_(db),
+      publisher_(publisher),
+      workers_(workers),
+      options_(options),
+      host_(host),
+      work_(db, files, options, db_dir) {
     NotifyNewOptions();
 }
 

@@ -16,6 +16,7 @@
 #include "client/media/store/OrphanCleaner.h"
 #include "foundation/base/BigJobPauser.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/files/FileHandling.h"
 #include "foundation/files/images/ImageHandling.h"
@@ -178,6 +179,7 @@ fs::path ClientFilesManager::LocklessGetFilePath(const Hash& hash, std::optional
 }
 
 fs::path ClientFilesManager::Find(const Hash& hash, std::optional<Mime> mime, bool check_file_exists) const {
+    if (TG::file_report_mode) ShowText(fmt::format("File path request: {}", hash.ToHex()));
     const FoldersPtr folders = folders_.Load();
     if (!mime) return folders->FindFile(hash);
     const fs::path expected = folders->GetFilePath(hash, *mime);
@@ -230,6 +232,7 @@ bool ClientFilesManager::LocklessIsFileMissing(const Hash& hash, Mime mime) cons
 
 fs::path ClientFilesManager::GetThumbnailPath(const MediaResult& media) {
     const Hash& hash = media.GetHash();
+    if (TG::file_report_mode) ShowText(fmt::format("Thumbnail path request: {}", hash.ToHex()));
     if (!Contains(MIMES_WITH_THUMBNAILS, media.GetMime())) {
         throw FileMissingException("There is no thumbnail for file " + hash.ToHex() + "!");
     }
@@ -428,7 +431,8 @@ Bytes ClientFilesManager::MakeThumbnail(const MediaResult& media) {
         }
         try {
             return GenerateThumbnailBytes(path, target, mime, media.GetDuration(), media.GetNumFrames(),
-                                          static_cast<double>(options_.GetInteger("video_thumbnail_percentage_in")));
+                                          static_cast<double>(options_.GetInteger("video_thumbnail_percentage_in")),
+                                          options_.GetBoolean("load_images_with_fallback_library"));
         } catch (const ShutdownException&) {
             throw;
         } catch (const std::exception&) {

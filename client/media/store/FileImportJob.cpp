@@ -68,7 +68,8 @@ void FileImportJob::GenerateInfo() {
         temp_path_,
         {.thumbnail_bounding_box = Resolution{width, height},
          .thumbnail_percentage_in = static_cast<double>(tools_.options.GetInteger("video_thumbnail_percentage_in")),
-         .perceptual_hashes = true});
+         .perceptual_hashes = true,
+         .force_fallback = tools_.options.GetBoolean("load_images_with_fallback_library")});
     const Mime mime = inspector.GetMime();
     Report("File import job mime: " + std::string(mime_string_lookup[mime]));
     if (Contains(DECOMPRESSION_BOMB_IMAGES, mime) && !file_import_options_->allow_decompression_bombs) {

@@ -9,7 +9,8 @@ AreaShrinker::AreaShrinker(Resolution source, Resolution target, int channels)
     : source_(source),
       target_(target),
       channels_(channels),
-      sums_(static_cast<size_t>(source.width) * channels),
+      sums_(channels == 4 ? 0 : static_cast<size_t>(source.width) * channels),
+      alpha_weighted_sums_(channels == 4 ? static_cast<size_t>(source.width) * 4 : 0),
       missing_(source.height),
       pixels_(new uint8_t[static_cast<size_t>(target.width) * target.height * channels]) {}
 
@@ -19,17 +20,23 @@ void AreaShrinker::AddRow(const uint8_t* row) {
         uint32_t* sums = sums_.data();
         const size_t count = sums_.size();
         for (size_t i = 0; i < count; ++i) sums[i] += weight * row[i];
+        for (size_t i = 0; i < alpha_weighted_sums_.size(); i += 4) {
+            const uint64_t alpha = uint64_t{weight} * row[i + 3];
+            for (size_t c = i; c < i + 3; ++c) alpha_weighted_sums_[c] += alpha * row[c];
+            alpha_weighted_sums_[i + 3] += alpha;
+        }
         left -= weight;
         missing_ -= weight;
-        if (missing_ == 0) FinishRow();
+        if (missing_ == 0) channels_ == 4 ? FinishRow(alpha_weighted_sums_) : FinishRow(sums_);
     }
 }
 
-void AreaShrinker::FinishRow() {
-    const uint64_t whole = static_cast<uint64_t>(source_.width) * source_.height;
+template <class Sum>
+void AreaShrinker::FinishRow(std::vector<Sum>& sums) {
+    const uint64_t area = static_cast<uint64_t>(source_.width) * source_.height;
     uint8_t* out = pixels_.get() + static_cast<size_t>(row_) * target_.width * channels_;
     int64_t left = target_.width;  // of the source's column in work
-    const uint32_t* column = sums_.data();
+    const Sum* column = sums.data();
     for (int x = 0; x < target_.width; ++x) {
         uint64_t totals[4] = {};
         for (int64_t missing = source_.width; missing > 0;) {
@@ -43,12 +50,13 @@ void AreaShrinker::FinishRow() {
             }
         }
         for (int c = 0; c < channels_; ++c) {
+            const uint64_t whole = channels_ == 4 && c < 3 ? std::max<uint64_t>(totals[3], 1) : area;
             const uint64_t quotient = totals[c] / whole;
             const uint64_t rest = 2 * (totals[c] % whole);
             *out++ = static_cast<uint8_t>(quotient + (rest > whole || (rest == whole && quotient % 2)));
         }
     }
-    std::ranges::fill(sums_, 0);
+    std::ranges::fill(sums, 0);
     missing_ = source_.height;
     ++row_;
 }

@@ -34,6 +34,12 @@ std::vector<uint8_t> Encode(const cv::Mat& picture, const char* extension, const
     throw CantRenderWithCVException("Thumb failed to encode!");
 }
 
+cv::Mat ToBGR(const PixelArray& array) {
+    cv::Mat picture;
+    cv::cvtColor(ViewAsMat(array), picture, array.GetNumChannels() == 4 ? cv::COLOR_RGBA2BGRA : cv::COLOR_RGB2BGR);
+    return picture;
+}
+
 void WriteAll(int file, std::span<const uint8_t> bytes) {
     while (!bytes.empty()) {
         const ssize_t count = write(file, bytes.data(), bytes.size());
@@ -50,6 +56,21 @@ PixelArray GeneratePixelArray(const std::filesystem::path& path, Mime type, bool
     return ReadPicture(*OpenPicture(path, type, force_fallback));
 }
 
+int GetOpenCVInterpolation(Interpolation interpolation) {
+    switch (interpolation) {
+        case Interpolation::NEAREST:
+            return cv::INTER_NEAREST;
+        case Interpolation::LINEAR:
+            return cv::INTER_LINEAR;
+        case Interpolation::AREA:
+            return cv::INTER_AREA;
+        case Interpolation::CUBIC:
+            return cv::INTER_CUBIC;
+        default:
+            return cv::INTER_LANCZOS4;
+    }
+}
+
 PixelArray ResizePixelArray(const PixelArray& array, Resolution target) {
     const auto [width, height] = array.GetResolution();
     const bool grows = target.width > width || target.height > height;
@@ -58,20 +79,7 @@ PixelArray ResizePixelArray(const PixelArray& array, Resolution target) {
 
 PixelArray ResizePixelArray(const PixelArray& array, Resolution target, Interpolation interpolation) {
     if (array.GetResolution() == target) return array;
-    const int method = [&] {
-        switch (interpolation) {
-            case Interpolation::NEAREST:
-                return cv::INTER_NEAREST;
-            case Interpolation::LINEAR:
-                return cv::INTER_LINEAR;
-            case Interpolation::AREA:
-                return cv::INTER_AREA;
-            case Interpolation::CUBIC:
-                return cv::INTER_CUBIC;
-            default:
-                return cv::INTER_LANCZOS4;
-        }
-    }();
+    const int method = GetOpenCVInterpolation(interpolation);
     const Resolution size = {std::max(target.width, 1), std::max(target.height, 1)};
     return DrawPixelArray(size, array.GetNumChannels(), [&](cv::Mat& resized) {
         cv::resize(ViewAsMat(array), resized, resized.size(), 0, 0, method);
@@ -91,15 +99,15 @@ Resolution GetThumbnailResolution(Resolution image, Resolution bounding_box) {
 }
 
 Bytes GenerateThumbnailBytesFromPixelArray(const PixelArray& array, Mime source_type) {
-    cv::Mat picture;
-    cv::cvtColor(ViewAsMat(array), picture, array.GetNumChannels() == 4 ? cv::COLOR_RGBA2BGRA : cv::COLOR_RGB2BGR);
+    const cv::Mat picture = ToBGR(array);
     const auto bytes = source_type == IMAGE_JPEG ? Encode(picture, ".jpg", {cv::IMWRITE_JPEG_QUALITY, 92})
                                                  : Encode(picture, ".png", {cv::IMWRITE_PNG_COMPRESSION, 9});
     return Bytes(bytes.data(), bytes.size());
 }
 
-Bytes GenerateThumbnailBytesFromStaticImagePath(const std::filesystem::path& path, Resolution target, Mime type) {
-    const auto reader = OpenPicture(path, type);
+Bytes GenerateThumbnailBytesFromStaticImagePath(const std::filesystem::path& path, Resolution target, Mime type,
+                                                bool force_fallback) {
+    const auto reader = OpenPicture(path, type, force_fallback);
     const auto [width, height] = reader->GetResolution();
     const bool grows = target.width > width || target.height > height;
     return GenerateThumbnailBytesFromPixelArray(
@@ -169,9 +177,7 @@ bool IsDecompressionBomb(const std::filesystem::path& path) {
 void ConvertToPngIfBmp(const std::filesystem::path& path) {
     const auto signature = InputFile(path).ReadAt(0, 2);
     if (ReadNumber(signature, 0, 2, true) != 0x424D) return;
-    const cv::Mat picture = ReadWithOpenCV(path);
-    if (picture.empty()) throw MimeException(MALFORMED_IMAGE);
-    const auto png = Encode(picture, ".png", {cv::IMWRITE_PNG_COMPRESSION, 6});
+    const auto png = Encode(ToBGR(DecodeBMP(path)), ".png", {cv::IMWRITE_PNG_COMPRESSION, 6});
 
     struct stat status = {};
     auto folder = path.parent_path();

@@ -43,7 +43,8 @@ Resolution GetThumbnailResolution(Resolution image, Resolution bounding_box);
 
 // JPEG for pictures that came as JPEG, else PNG. Throws CantRenderWithCVException when it cannot be encoded.
 Bytes GenerateThumbnailBytesFromPixelArray(const PixelArray& array, Mime source_type);
-Bytes GenerateThumbnailBytesFromStaticImagePath(const std::filesystem::path& path, Resolution target, Mime type);
+Bytes GenerateThumbnailBytesFromStaticImagePath(const std::filesystem::path& path, Resolution target, Mime type,
+                                                bool force_fallback = false);
 
 // ---- measuring
 

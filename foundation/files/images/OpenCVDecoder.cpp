@@ -2,11 +2,8 @@
 #include <opencv2/imgcodecs.hpp>
 #include <opencv2/imgproc.hpp>
 
-#include "foundation/files/images/ImageHandling.h"
 #include "foundation/files/images/Mats.h"
 #include "foundation/files/images/PictureReader.h"
-#include "foundation/files/reading/ByteReader.h"
-#include "foundation/files/reading/InputFile.h"
 
 namespace tarvel {
 
@@ -61,22 +58,11 @@ private:
     int next_ = 0;      // row
 };
 
-// A packed BMP of a few bytes unfolds to any size. That of other formats is known before they come here.
-bool IsLargeBMP(const std::filesystem::path& path) {
-    const auto header = InputFile(path).ReadAt(0, 26);
-    if (ReadNumber(header, 0, 2, true) != 0x424D || ReadNumber(header, 14, 4, false) == 12) return false;
-    const auto read = [&](size_t offset) {
-        return std::abs(int64_t{static_cast<int32_t>(ReadNumber(header, offset, 4, false))});
-    };
-    return read(18) * read(22) > MAX_PIXELS;
-}
-
 }  // namespace
 
 cv::Mat ReadWithOpenCV(const std::filesystem::path& path) {
     static const auto quiet = cv::utils::logging::setLogLevel(cv::utils::logging::LOG_LEVEL_SILENT);
     static_cast<void>(quiet);
-    if (IsLargeBMP(path)) return {};
     try {
         return cv::imread(path, cv::IMREAD_UNCHANGED);
     } catch (const cv::Exception&) {

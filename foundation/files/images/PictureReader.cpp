@@ -75,6 +75,8 @@ std::unique_ptr<PictureReader> OpenWithLibrary(const std::filesystem::path& path
             return std::make_unique<PNGReader>(path);
         case IMAGE_GIF:
             return std::make_unique<ArrayReader>(DecodeFirstFrame(path));
+        case IMAGE_BMP:
+            return std::make_unique<ArrayReader>(DecodeBMP(path));
         case IMAGE_ICON:
             return std::make_unique<ArrayReader>(DecodeIcon(path));
         case IMAGE_WEBP:
@@ -105,15 +107,17 @@ std::unique_ptr<PictureReader> OpenPicture(const std::filesystem::path& path, Mi
     Report("Loading media: " + path.string());
     type = FindStillType(path, type);
     bool weighted = false;
+    bool suits_opencv = false;
     if (type == IMAGE_TIFF) {
         const auto header = ReadTIFFHeader(path);
         if (!header || header->decoded_size > MAX_DECODED_TIFF_SIZE) throw MimeException(MALFORMED_IMAGE);
         CheckResolution(header->resolution);
         weighted = header->weighted;
+        suits_opencv = header->suits_opencv;
     }
     // The libraries of JPEG, PNG and WebP are what OpenCV uses itself; called directly they spare it the memory for the
     // whole picture, and read files that it rejects.
-    if (!force_fallback && (type == IMAGE_TIFF || type == IMAGE_BMP)) {
+    if (!force_fallback && suits_opencv) {
         Report("Loading with OpenCV");
         if (auto reader = OpenWithOpenCV(path, weighted)) return reader;
         Report("OpenCV failed, so falling back to the format's own library");

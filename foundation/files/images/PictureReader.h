@@ -93,6 +93,7 @@ private:
     std::unique_ptr<State> state_;
 };
 
+PixelArray DecodeBMP(const std::filesystem::path& path);
 PixelArray DecodeIcon(const std::filesystem::path& path);
 PixelArray DecodeWebP(const std::filesystem::path& path);
 // Nothing when OpenCV cannot read it. Weighted: it gives colours that are already multiplied by the alpha channel.

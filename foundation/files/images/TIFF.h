@@ -13,6 +13,8 @@ struct TIFFHeader {
     // Whether OpenCV gives colours that are multiplied by the alpha channel: because the file holds them so, or because
     // libtiff does it, as it does with samples of 8 bits.
     bool weighted = false;
+    // Interleaved RGB, RGBA or plain grey. OpenCV misreads the other kinds, some as uninitialised memory.
+    bool suits_opencv = false;
 };
 
 // No value for a file without a readable header.

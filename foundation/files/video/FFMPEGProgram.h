@@ -13,6 +13,9 @@ namespace tarvel {
 
 inline constexpr double MAX_FFMPEG_WAIT = 60;  // seconds for the next piece of decoded data
 
+// For "-map": the stream whose size is recorded, if there is one. By itself ffmpeg would choose the largest.
+inline constexpr const char* FIRST_VIDEO_STREAM = "0:V:0?";
+
 // The one in the installation's bin folder, else the one on the search path.
 std::string GetFFMPEGPath();
 void UseSystemFFMPEG();  // from now on always the one on the search path

@@ -91,8 +91,8 @@ InfoLines GetFFMPEGInfoLines(const std::filesystem::path& path, bool count_frame
     if (only_first_second) arguments.insert(arguments.end(), {"-t", "1"});
     arguments.insert(arguments.end(), {"-i", MakeFFMPEGInput(path)});
     if (count_frames) {
-        arguments.insert(arguments.end(),
-                         {"-vf", "scale=-2:120", "-an", "-f", "null", PLATFORM_WINDOWS ? "NUL" : "/dev/null"});
+        arguments.insert(arguments.end(), {"-map", FIRST_VIDEO_STREAM, "-vf", "scale=-2:120", "-an", "-f", "null",
+                                           PLATFORM_WINDOWS ? "NUL" : "/dev/null"});
     }
 
     ProcessResult result;

@@ -49,11 +49,13 @@ void VideoRendererFFMPEG::Start() {
     // ffmpeg cannot seek in animated pictures: the frames before the wanted one are decoded and thrown away.
     const bool seeks = mime_ != IMAGE_APNG && mime_ != IMAGE_GIF;
     std::vector<std::string> arguments;
-    if (seeks && position_ > 0) arguments = {"-ss", FormatSeconds(static_cast<double>(position_) / fps_)};
+    // ffmpeg starts with the first frame at or after the time, so a time that is rounded up would lose the wanted one.
+    if (seeks && position_ > 0) arguments = {"-ss", FormatSeconds((static_cast<double>(position_) - 0.5) / fps_)};
     const std::string size = std::to_string(target_.width) + "x" + std::to_string(target_.height);
     const char* format = pixel_format_ == PixelFormat::RGBA ? "rgba" : "rgb24";
-    arguments.insert(arguments.end(), {"-i", MakeFFMPEGInput(path_), "-loglevel", "quiet", "-f", "image2pipe",
-                                       "-pix_fmt", format, "-s", size, "-vsync", "0", "-vcodec", "rawvideo", "-"});
+    arguments.insert(arguments.end(),
+                     {"-i", MakeFFMPEGInput(path_), "-map", FIRST_VIDEO_STREAM, "-loglevel", "quiet", "-f",
+                      "image2pipe", "-pix_fmt", format, "-s", size, "-vsync", "0", "-vcodec", "rawvideo", "-"});
     process_ = StartFFMPEG(std::move(arguments), "Cannot render video--FFMPEG not found!");
     if (!seeks) {
         const int64_t wanted = std::exchange(position_, 0);

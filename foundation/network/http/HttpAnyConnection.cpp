@@ -1,8 +1,7 @@
 #include "foundation/network/http/HttpAnyConnection.h"
 
-#include <sys/resource.h>
-
 #include <algorithm>
+#include <sys/resource.h>
 #include <unordered_map>
 
 #include "foundation/base/Mutex.h"

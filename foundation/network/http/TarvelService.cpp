@@ -101,8 +101,9 @@ private:
         if (!site_.logs_requests_) return;
         constexpr size_t MAX_LOGGED_PATH = 200;  // none of ours is longer, and strangers must not fill the log
         constexpr size_t MAX_LOGGED_METHOD = 16;
-        answer.when_finished = [start = start_, text = std::to_string(request_.local_port) + " " + request_.method.substr(0, MAX_LOGGED_METHOD) +
-                                                       " " + request_.path.substr(0, MAX_LOGGED_PATH) + " " +
+        answer.when_finished = [start = start_, text = std::to_string(request_.local_port) + " " +
+                                                       request_.method.substr(0, MAX_LOGGED_METHOD) + " " +
+                                                       request_.path.substr(0, MAX_LOGGED_PATH) + " " +
                                                        std::to_string(answer.status) + " in "] {
             Print(text + TimeDeltaToPrettyTimeDelta(GetNowPrecise() - start));
         };

@@ -407,9 +407,12 @@ TEST_F(ClientAPI, RefusesWhatTheKeyDoesNotPermit) {
 TEST_F(ClientAPI, ParsesALargeBodyOnlyForAnAdmittedCaller) {
     Start();
     const auto post = [&](const std::string& key, const char* end) {
-        std::ofstream(files_ / "body") << fmt::format(R"({{"padding": "{}", "Tarvel-Client-API-Access-Key" : "{}", "hash": "{}", "service_names_to_tags": {{"my tags": ["a"]}}{})",
+        std::ofstream(files_ / "body") << fmt::format(
+            R"({{"padding": "{}", "Tarvel-Client-API-Access-Key" : "{}", "hash": "{}", "service_names_to_tags": {{"my tags": ["a"]}}{})",
             std::string(400'000, 'x'), key, std::string(64, 'a'), end);
-        return Curl({"-H", "Content-Type: application/json", "--data-binary", "@" + (files_ / "body").string(), GetURL("/add_tags/add_tags")}).status;
+        return Curl({"-H", "Content-Type: application/json", "--data-binary", "@" + (files_ / "body").string(),
+                     GetURL("/add_tags/add_tags")})
+            .status;
     };
     EXPECT_EQ(post(keys_["all"], "}"), 200);
     EXPECT_EQ(post(std::string(64, '0'), "no JSON"), 403);

@@ -4,7 +4,6 @@
 
 #include <gmock/gmock.h>
 
-#include "tests/support/client/FakeServices.h"
 #include "client/core/RegisterCoreObjects.h"
 #include "client/core/commands/ApplicationCommand.h"
 #include "client/core/commands/ContentUpdateTools.h"
@@ -16,6 +15,7 @@
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/threads/Publisher.h"
 #include "tests/support/TestClock.h"
+#include "tests/support/client/FakeServices.h"
 
 namespace tarvel::client {
 namespace {
@@ -23,7 +23,10 @@ namespace {
 const ServiceKey TAGS{"tags"}, REPOSITORY{"repository"}, FILES{"files"};
 
 struct Services : test::FakeServices {
-Services() : FakeServices({{TAGS, LOCAL_TAG, "my tags"}, {REPOSITORY, TAG_REPOSITORY, "their tags"}, {FILES, LOCAL_FILE_DOMAIN, "my files"}}) {}
+    Services()
+        : FakeServices({{TAGS, LOCAL_TAG, "my tags"},
+                        {REPOSITORY, TAG_REPOSITORY, "their tags"},
+                        {FILES, LOCAL_FILE_DOMAIN, "my files"}}) {}
 };
 
 TEST(ApplicationCommand, TextsAndStoredForms) {

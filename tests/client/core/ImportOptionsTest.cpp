@@ -5,7 +5,6 @@
 
 #include <gmock/gmock.h>
 
-#include "tests/support/client/FakeServices.h"
 #include "client/core/RegisterCoreObjects.h"
 #include "client/core/import_options/CheckerOptions.h"
 #include "client/core/import_options/FileImportOptions.h"
@@ -16,6 +15,7 @@
 #include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"
 #include "tests/support/TestClock.h"
+#include "tests/support/client/FakeServices.h"
 
 namespace tarvel::client {
 namespace {
@@ -29,7 +29,7 @@ using testing::UnorderedElementsAre;
 const ServiceKey LOCAL{"local"}, REPOSITORY{"repository"};
 
 struct Services : test::FakeServices {
-Services() : FakeServices({{LOCAL, LOCAL_TAG, "my tags"}, {REPOSITORY, TAG_REPOSITORY, "their tags"}}) {}
+    Services() : FakeServices({{LOCAL, LOCAL_TAG, "my tags"}, {REPOSITORY, TAG_REPOSITORY, "their tags"}}) {}
 };
 
 // "bad" is another name of "good", whose parent is "parent". Only "old" tags exist; "secret" is censored.

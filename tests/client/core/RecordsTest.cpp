@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include "tests/support/client/FakeServices.h"
 #include "client/core/RegisterCoreObjects.h"
 #include "client/core/display/Ratings.h"
 #include "client/core/options/DuplicateActionOptions.h"
@@ -12,6 +11,7 @@
 #include "client/core/tags/ServiceKeysToTags.h"
 #include "client/core/tags/TagFilter.h"
 #include "client/core/tags/TagSummaryGenerator.h"
+#include "tests/support/client/FakeServices.h"
 
 namespace tarvel::client {
 namespace {
@@ -20,7 +20,7 @@ const ServiceKey TAGS{"tags"};
 const ServiceKey STARS{"stars"};
 
 struct Services : test::FakeServices {
-Services() : FakeServices({{TAGS, LOCAL_TAG, "my tags"}, {STARS, LOCAL_RATING_NUMERICAL, "my stars", 5, true}}) {}
+    Services() : FakeServices({{TAGS, LOCAL_TAG, "my tags"}, {STARS, LOCAL_RATING_NUMERICAL, "my stars", 5, true}}) {}
 };
 
 template <class T>

@@ -4,7 +4,6 @@
 
 #include <gmock/gmock.h>
 
-#include "tests/support/client/FakeServices.h"
 #include "client/core/ClientConstants.h"
 #include "client/core/Topics.h"
 #include "client/core/options/ApplyOptions.h"
@@ -18,6 +17,7 @@
 #include "foundation/runtime/threads/JobSchedulers.h"
 #include "foundation/runtime/threads/WorkerPools.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/client/FakeServices.h"
 
 namespace tarvel::client {
 namespace {
@@ -170,7 +170,8 @@ protected:
 };
 
 struct NamedServices : test::FakeServices {
-NamedServices() : FakeServices({{A, LOCAL_TAG, "a"}, {B, LOCAL_TAG, "b"}, {REPOSITORY, TAG_REPOSITORY, "repository"}}) {}
+    NamedServices()
+        : FakeServices({{A, LOCAL_TAG, "a"}, {B, LOCAL_TAG, "b"}, {REPOSITORY, TAG_REPOSITORY, "repository"}}) {}
 };
 
 class TagManagers : public testing::Test {

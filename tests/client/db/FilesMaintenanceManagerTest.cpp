@@ -88,7 +88,7 @@ TEST_F(FilesMaintenance, AFileThatCannotBeLookedAtIsNotMissing) {
     const Hash hash = *Import(MakeJpeg(1)).hash;
     const auto media = GetMedia(hash);
     const fs::path path = files_->GetFilePath(hash);
-    FileMaintenanceWork work(*db_, *files_, folder_.path());
+    FileMaintenanceWork work(*db_, *files_, options_, folder_.path());
     FileMaintenanceWork::Counts counts;
     JobKey job_key;
     const auto check = [&] { work.Do(REGENERATE_FILE_DATA_JOB_FILE_INTEGRITY_DATA, *media, job_key, counts); };

@@ -3,12 +3,12 @@
 #include <gmock/gmock.h>
 #include <opencv2/imgcodecs.hpp>
 
-#include "tests/support/client/FakeServices.h"
 #include "client/core/services/KnownServices.h"
 #include "client/media/duplicates/DuplicateComparison.h"
 #include "client/media/duplicates/MergeDuplicates.h"
 #include "tests/support/TemporaryFolder.h"
 #include "tests/support/TestClock.h"
+#include "tests/support/client/FakeServices.h"
 
 namespace tarvel::client {
 namespace {
@@ -23,7 +23,9 @@ const Hash A{"a"};
 const Hash B{"b"};
 
 struct Services : test::FakeServices {
-Services() : FakeServices({{TAGS, LOCAL_TAG, ""}, {REPOSITORY, TAG_REPOSITORY, ""}, {STARS, LOCAL_RATING_NUMERICAL, ""}}) {}
+    Services()
+        : FakeServices({{TAGS, LOCAL_TAG, ""}, {REPOSITORY, TAG_REPOSITORY, ""}, {STARS, LOCAL_RATING_NUMERICAL, ""}}) {
+    }
 };
 
 MediaResult MakeFile(FileInfoManager info, const ServiceKeysToStatusesToTags& tags = {},

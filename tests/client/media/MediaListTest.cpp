@@ -1,12 +1,12 @@
 #include <gmock/gmock.h>
 
-#include "tests/support/client/FakeServices.h"
 #include "client/core/services/KnownServices.h"
 #include "client/media/lists/MediaList.h"
 #include "client/media/lists/MediaListOptions.h"
 #include "client/media/lists/MediaTagCounts.h"
 #include "foundation/runtime/threads/Publisher.h"
 #include "tests/support/TestClock.h"
+#include "tests/support/client/FakeServices.h"
 
 namespace tarvel::client {
 namespace {
@@ -20,7 +20,9 @@ const ServiceKey LIKES{"likes"};
 const ServiceKey MORE_LIKES{"more likes"};
 
 struct Services : test::FakeServices {
-Services() : FakeServices({{LOCAL_FILE_SERVICE_KEY, LOCAL_FILE_DOMAIN, "my files"}, {REPOSITORY, FILE_REPOSITORY, "repository"}}) {}
+    Services()
+        : FakeServices(
+              {{LOCAL_FILE_SERVICE_KEY, LOCAL_FILE_DOMAIN, "my files"}, {REPOSITORY, FILE_REPOSITORY, "repository"}}) {}
 };
 
 class Options : public MediaListOptions {

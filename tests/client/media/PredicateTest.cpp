@@ -1,12 +1,12 @@
 #include <gmock/gmock.h>
 
-#include "tests/support/client/FakeServices.h"
 #include "client/core/services/KnownServices.h"
 #include "client/media/RegisterMediaObjects.h"
 #include "client/media/search/FileSearchContext.h"
 #include "client/media/search/Predicate.h"
 #include "foundation/base/serialisation/RegisterBaseObjects.h"
 #include "tests/support/TestClock.h"
+#include "tests/support/client/FakeServices.h"
 
 namespace tarvel::client {
 namespace {
@@ -19,7 +19,10 @@ const ServiceKey FILES{"files"};
 const Hash HASH{"\x01\xff"};
 
 struct Services : test::FakeServices {
-Services() : FakeServices({{STARS, LOCAL_RATING_NUMERICAL, "stars", 5, false}, {LIKES, LOCAL_RATING_LIKE, "likes"}, {FILES, FILE_REPOSITORY, "files"}}) {}
+    Services()
+        : FakeServices({{STARS, LOCAL_RATING_NUMERICAL, "stars", 5, false},
+                        {LIKES, LOCAL_RATING_LIKE, "likes"},
+                        {FILES, FILE_REPOSITORY, "files"}}) {}
 };
 
 class PredicateTest : public testing::Test {

@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <tiffio.h>
 #include <zlib.h>
 
 #include <opencv2/imgcodecs.hpp>
@@ -7,6 +8,7 @@
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/files/FileHandling.h"
+#include "foundation/files/images/AreaShrinker.h"
 #include "foundation/files/images/ImageHandling.h"
 #include "tests/foundation/files/Samples.h"
 #include "tests/support/TemporaryFolder.h"
@@ -273,6 +275,94 @@ TEST(Images, BMPBecomesPNGInItsPlace) {
     EXPECT_THROW(ConvertToPngIfBmp(path), MimeException);
     EXPECT_EQ(ReadFile(path), "BMW is no picture");
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);  // nothing is left beside it
+}
+
+TEST(Images, BMPsOfEveryKind) {
+    TemporaryFolder folder;
+    const std::string palette = Number(0x0000FF, 4) + Number(0xFF0000, 4);  // blue, red
+    const auto masks = [](uint32_t red, uint32_t green, uint32_t blue) {
+        return Number(red, 4) + Number(green, 4) + Number(blue, 4);
+    };
+    // Each is a red pixel and a blue one.
+    const struct {
+        const char* name;
+        int header_size, depth, compression;
+        std::string after_header, pixels;
+        int blue_alpha = 255;
+    } cases[] = {
+        {"oldest header", 12, 8, 0, Number(0x0000FF, 3) + Number(0xFF0000, 3), Number(1, 4)},
+        {"1 bit", 40, 1, 0, palette, Number(0x80, 4)},
+        {"runs", 40, 8, 1, palette, Number(0x0101, 2) + Number(0x0001, 2) + Number(0x0100, 2)},
+        {"runs beyond the row", 40, 8, 1, palette, Number(0x0101, 2) + Number(0x0003, 2) + Number(0x0100, 2)},
+        {"4-bit runs", 40, 4, 2, palette, Number(0x1002, 2) + Number(0x0100, 2)},
+        {"555", 40, 16, 0, "", Number(0x7C00, 2) + Number(0x1F, 2)},
+        {"565", 40, 16, 3, masks(0xF800, 0x7E0, 0x1F), Number(0xF800, 2) + Number(0x1F, 2)},
+        {"4444", 56, 16, 3, masks(0xF00, 0xF0, 0xF) + Number(0xF000, 4), Number(0xFF00, 2) + Number(0x800F, 2), 136},
+        {"spare byte", 40, 32, 3, masks(0xFF0000, 0xFF00, 0xFF), Number(0xFF0000, 4) + Number(0xFF, 4)},
+        {"other masks", 40, 32, 3, masks(0xFF00, 0xFF0000, 0xFF000000), Number(0xFF00, 4) + Number(0xFF000000, 4)},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const int side = c.header_size == 12 ? 2 : 4;
+        std::string header =
+            Number(c.header_size, 4) + Number(2, side) + Number(1, side) + Number(1, 2) + Number(c.depth, 2);
+        if (c.header_size > 12) header += Number(c.compression, 4) + std::string(20, '\0');
+        header += c.after_header;
+        WriteFile(folder / "a", "BM" + Number(0, 8) + Number(14 + header.size(), 4) + header + c.pixels);
+        ConvertToPngIfBmp(folder / "a");
+        const PixelArray array = GeneratePixelArray(folder / "a", IMAGE_PNG);
+        std::vector red{255, 0, 0}, blue{0, 0, 255};
+        if (c.blue_alpha != 255) red.push_back(255), blue.push_back(c.blue_alpha);
+        EXPECT_EQ(GetPixel(array, 0, 0), red);
+        EXPECT_EQ(GetPixel(array, 1, 0), blue);
+
+        WriteFile(folder / "cut", "BM" + Number(0, 8) + Number(14 + header.size(), 4) + header);
+        EXPECT_THROW(ConvertToPngIfBmp(folder / "cut"), MimeException);
+    }
+}
+
+TEST(Images, RarerTIFFs) {
+    TemporaryFolder folder;
+    const struct {
+        const char* name;
+        int photometric, planar;
+        std::vector<uint16_t> samples;
+        std::vector<int> expected;
+    } cases[] = {
+        {"planar", PHOTOMETRIC_RGB, PLANARCONFIG_SEPARATE, {0xFFFF, 0x8080, 0}, {255, 128, 0}},
+        {"0 is white", PHOTOMETRIC_MINISWHITE, PLANARCONFIG_CONTIG, {0}, {255, 255, 255}},
+        {"grey with alpha", PHOTOMETRIC_MINISBLACK, PLANARCONFIG_CONTIG, {0xC8C8, 0x8080}, {200, 200, 200, 128}},
+        {"CMYK", PHOTOMETRIC_SEPARATED, PLANARCONFIG_CONTIG, {0, 0xFFFF, 0xFFFF, 0}, {255, 0, 0}},
+        {"planar CMYK", PHOTOMETRIC_SEPARATED, PLANARCONFIG_SEPARATE, {0xFFFF, 0, 0xFFFF, 0}, {0, 255, 0}},
+    };
+    constexpr int WIDTH = 7, HEIGHT = 5;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        TIFF* file = TIFFOpen((folder / "a.tiff").c_str(), "w");
+        const int count = static_cast<int>(c.samples.size());
+        const std::pair<int, int> fields[] = {
+            {TIFFTAG_IMAGEWIDTH, WIDTH},      {TIFFTAG_IMAGELENGTH, HEIGHT},        {TIFFTAG_BITSPERSAMPLE, 16},
+            {TIFFTAG_SAMPLESPERPIXEL, count}, {TIFFTAG_PHOTOMETRIC, c.photometric}, {TIFFTAG_PLANARCONFIG, c.planar},
+            {TIFFTAG_ROWSPERSTRIP, 2}};
+        for (auto [tag, value] : fields) TIFFSetField(file, tag, value);
+        const uint16_t alpha = EXTRASAMPLE_UNASSALPHA;
+        if (count == 2) TIFFSetField(file, TIFFTAG_EXTRASAMPLES, 1, &alpha);
+        const int planes = c.planar == PLANARCONFIG_SEPARATE ? count : 1;
+        for (int plane = 0; plane < planes; ++plane) {
+            std::vector<uint16_t> row;
+            for (int i = 0; i < WIDTH * count / planes; ++i) row.push_back(c.samples[planes > 1 ? plane : i % count]);
+            for (int y = 0; y < HEIGHT; ++y) TIFFWriteScanline(file, row.data(), y, plane);
+        }
+        TIFFClose(file);
+        EXPECT_EQ(GetPixel(GeneratePixelArray(folder / "a.tiff", IMAGE_TIFF), WIDTH - 1, HEIGHT - 1), c.expected);
+    }
+}
+
+TEST(Images, InvisiblePixelsDoNotTintAThumbnail) {
+    const uint8_t white_and_nothing[] = {255, 255, 255, 255, 0, 0, 0, 0};
+    AreaShrinker shrinker({2, 1}, {1, 1}, 4);
+    shrinker.AddRow(white_and_nothing);
+    EXPECT_EQ(GetPixel(shrinker.GetPixelArray(), 0, 0), (std::vector{255, 255, 255, 128}));
 }
 
 // Packed, 900 million pixels take two bytes.

@@ -18,6 +18,17 @@ constexpr const char* RED = "-f lavfi -i color=red:s=64x48:r=25:d=1 ";
 constexpr const char* TONE = "-f lavfi -i sine=d=1 ";
 constexpr const char* SILENCE = "-f lavfi -i anullsrc=r=8000:cl=mono -t 1 ";
 
+TEST(Video, SizeAndFramesComeFromOneStream) {
+    TemporaryFolder folder;
+    RunFFMPEG(
+        std::string(RED) + "-f lavfi -i color=blue:s=480x640:d=0.04 -map 0 -map 1 -disposition:v:0 0 -pix_fmt yuv420p",
+        folder / "a.mkv");
+    const VideoProperties properties = GetFFMPEGVideoProperties(folder / "a.mkv", true);
+    EXPECT_EQ(properties.resolution, (Resolution{64, 48}));
+    EXPECT_EQ(properties.num_frames, 25);
+    EXPECT_GT(VideoRendererFFMPEG(folder / "a.mkv", VIDEO_MKV, 1000, 25, {8, 6}).read_frame().data()[0], 200);
+}
+
 TEST(Video, TypesAndMeasures) {
     TemporaryFolder folder;
     const struct {

@@ -282,7 +282,8 @@ TEST_F(HttpServerTest, AnswersBadPeersAndDropsThem) {
     std::string many_fields = "GET /get HTTP/1.1\r\n";
     for (int i = 0; i < 1000; ++i) many_fields += "A: bcdef\r\n";
     EXPECT_THAT(SendRaw(many_fields + "\r\n"), StartsWith("HTTP/1.1 431 "));
-    EXPECT_THAT(SendRaw("GET /get HTTP/1.1\r\nA: " + std::string(70'000, 'b') + "\r\n\r\n"), StartsWith("HTTP/1.1 431 "));
+    EXPECT_THAT(SendRaw("GET /get HTTP/1.1\r\nA: " + std::string(70'000, 'b') + "\r\n\r\n"),
+                StartsWith("HTTP/1.1 431 "));
     // Where nobody reads it, nobody can fill the disk with it.
     for (const char* head : {"POST /favicon.ico", "POST /", "GET /group/both"}) {
         EXPECT_THAT(SendRaw(std::string(head) + " HTTP/1.1\r\nContent-Length: 300000\r\n\r\n"),

@@ -104,6 +104,10 @@ PageKeys& GUIContext::page_keys() const {
     return controller_.page_keys();
 }
 
+RenderedImageCache& GUIContext::image_cache() const {
+    return controller_.image_cache();
+}
+
 ThumbnailCache& GUIContext::thumbnail_cache() const {
     return controller_.thumbnail_cache();
 }

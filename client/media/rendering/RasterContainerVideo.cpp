@@ -1,0 +1,163 @@
+#include "client/media/rendering/RasterContainerVideo.h"
+
+#include <fmt/format.h>
+
+#include "client/core/options/ClientOptions.h"
+#include "client/media/rendering/GIFRenderer.h"
+#include "client/media/store/ClientFilesManager.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/ReportErrors.h"
+#include "foundation/files/images/ImageHandling.h"
+#include "foundation/files/video/VideoRendererFFMPEG.h"
+#include "foundation/runtime/threads/Workers.h"
+
+namespace tarvel::client {
+
+RasterContainer::RasterContainer(FileInfoManager file_info, std::optional<Resolution> target)
+    : file_info_(std::move(file_info)), target_(target.value_or(GetResolution())) {
+    const Resolution own = GetResolution();
+    if (target_.width <= 0 || target_.height <= 0) target_ = {100, 100};
+    if (own.width > 0 && own.height > 0 && (target_.width > own.width || target_.height > own.height)) target_ = own;
+}
+
+struct RasterContainerVideo::Shared {
+    explicit Shared(FrameBuffer frames) : buffer(std::move(frames)) {}
+
+    // The worker's loop. It decodes without the lock, so that a slow seek never holds the GUI thread.
+    template <class Renderer>
+    void Render(Renderer& renderer, int64_t num_frames) {
+        int64_t position = 0;
+        while (const auto index = WaitForWork(position)) {
+            if (*index != position) renderer.set_position(*index);
+            TarvelBitmapPtr frame = GenerateTarvelBitmapFromPixelArray(renderer.read_frame(), false);
+            position = (*index + 1) % num_frames;
+            Lock held(lock);
+            if (!stopped) buffer.Store(*index, std::move(frame));
+        }
+    }
+
+    std::optional<int64_t> WaitForWork(int64_t position) {
+        Lock held(lock);
+        while (!stopped && !TG::view_shutdown) {
+            if (const auto index = buffer.ChooseNext(position)) return index;
+            changed.WaitFor(lock, 1);
+        }
+        return std::nullopt;
+    }
+
+    void Initialise(const std::vector<int>& durations) {
+        Lock held(lock);
+        for (int duration : durations) frame_ends.push_back(duration + (frame_ends.empty() ? 0 : frame_ends.back()));
+        initialised = true;
+    }
+
+    Mutex lock;
+    Condition changed;
+    FrameBuffer buffer GUARDED_BY(lock);
+    std::vector<int64_t> frame_ends GUARDED_BY(lock);  // milliseconds; only a GIF has them
+    bool stopped GUARDED_BY(lock) = false;
+    std::atomic<bool> initialised{false};
+    std::atomic<bool> failed{false};
+};
+
+RasterContainerVideo::RasterContainerVideo(FileInfoManager file_info, std::optional<Resolution> target)
+    : RasterContainer(std::move(file_info), target),
+      num_frames_(std::max<int64_t>(file_info_.num_frames.value_or(0), 1)),
+      duration_(static_cast<double>(std::max<int64_t>(file_info_.duration.value_or(0), 1))) {}
+
+void RasterContainerVideo::Start(Workers& workers, ClientFilesManager& files, const ClientOptions& options,
+                                 int64_t first_frame) {
+    const auto report_invalid = [this](std::string_view what) {
+        ShowText(
+            fmt::format("The file with hash {}, had an invalid {}.\n\nYou may wish to try regenerating its metadata "
+                        "through the advanced mode right-click menu.",
+                        GetHash().ToHex(), what));
+    };
+    if (file_info_.duration.value_or(0) <= 0) report_invalid("duration");
+    if (file_info_.num_frames.value_or(0) <= 0) report_invalid("number of frames");
+
+    const int64_t memory = options.GetInteger("video_buffer_size_mb") << 20;
+    shared_ = std::make_shared<Shared>(FrameBuffer(num_frames_, duration_, target_, memory));
+    GetReadyForFrame(std::clamp<int64_t>(first_frame, 0, num_frames_ - 1));
+
+    const auto render = [shared = shared_, &files, info = file_info_, target = target_, num_frames = num_frames_,
+                         allow_video_decoder = !options.GetBoolean("disable_cv_for_gifs")] {
+        shared->failed = !ReportErrors([&] {
+            const auto path = files.GetFilePath(info.hash, info.mime);
+            if (info.mime == IMAGE_GIF) {
+                std::vector<int> durations;
+                LogErrors([&] { durations = GetGIFFrameDurations(path); });  // else the average serves
+                shared->Initialise(durations);
+                GIFRenderer renderer(path, num_frames, target, allow_video_decoder);
+                shared->Render(renderer, num_frames);
+            } else {
+                using Format = VideoRendererFFMPEG::PixelFormat;
+                shared->Initialise({});
+                VideoRendererFFMPEG renderer(path, info.mime, info.duration, num_frames, target,
+                                             info.mime == IMAGE_APNG ? Format::RGBA : Format::RGB24);
+                shared->Render(renderer, num_frames);
+            }
+        });
+    };
+    try {
+        workers.CallToThreadLongRunning("render video", render);
+    } catch (const ShutdownException&) {
+    }
+}
+
+void RasterContainerVideo::Stop() {
+    if (!shared_) return;
+    Lock lock(shared_->lock);
+    shared_->stopped = true;
+    shared_->buffer.Clear();
+    shared_->changed.NotifyAll();
+}
+
+bool RasterContainerVideo::IsInitialised() const {
+    return shared_->initialised;
+}
+
+bool RasterContainerVideo::HasFailed() const {
+    return shared_->failed;
+}
+
+void RasterContainerVideo::GetReadyForFrame(int64_t index) {
+    Lock lock(shared_->lock);
+    shared_->buffer.MoveTo(index);
+    shared_->changed.NotifyAll();
+}
+
+bool RasterContainerVideo::HasFrame(int64_t index) const {
+    Lock lock(shared_->lock);
+    return shared_->buffer.Find(index) != nullptr;
+}
+
+TarvelBitmapPtr RasterContainerVideo::GetFrame(int64_t index) {
+    TarvelBitmapPtr frame;
+    {
+        Lock lock(shared_->lock);
+        frame = shared_->buffer.Find(index);
+    }
+    if (!frame) throw DataMissing(fmt::format("Frame {} is not rendered!", index));
+    GetReadyForFrame((index + 1) % num_frames_);
+    return frame;
+}
+
+std::optional<FrameBuffer::Indices> RasterContainerVideo::GetBufferIndices() const {
+    Lock lock(shared_->lock);
+    return shared_->buffer.GetIndices();
+}
+
+double RasterContainerVideo::GetDuration(int64_t index) const {
+    return GetTimestampMS(index + 1) - GetTimestampMS(index);
+}
+
+// Frames without a duration of their own, as in a GIF with fewer frames than recorded, take the average.
+double RasterContainerVideo::GetTimestampMS(int64_t index) const {
+    Lock lock(shared_->lock);
+    const int64_t known = std::clamp<int64_t>(index, 0, std::ssize(shared_->frame_ends));
+    return static_cast<double>(known > 0 ? shared_->frame_ends[known - 1] : 0) +
+           static_cast<double>(index - known) * duration_ / static_cast<double>(num_frames_);
+}
+
+}  // namespace tarvel::client

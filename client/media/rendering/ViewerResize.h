@@ -1,0 +1,28 @@
+#pragma once
+
+#include "foundation/base/model/Mimes.h"
+#include "foundation/files/images/PixelArray.h"
+
+namespace tarvel::client {
+
+class ClientOptions;
+
+struct PixelRect {
+    int x = 0;
+    int y = 0;
+    int width = 0;
+    int height = 0;
+
+    friend bool operator==(const PixelRect&, const PixelRect&) = default;
+};
+
+// Resizes with the zoom quality that the user chose for the file type. Returns the array itself when it has that size.
+PixelArray ResizePixelArrayForMediaViewer(Mime mime, const PixelArray& array, Resolution target,
+                                          const ClientOptions& options);
+
+// The part `visible` of what the function above would return; time and memory do not grow with the zoom. The part is
+// clipped to the target, and the result is empty when nothing is left of it.
+PixelArray ResizePixelArrayForMediaViewer(Mime mime, const PixelArray& array, Resolution target, PixelRect visible,
+                                          const ClientOptions& options);
+
+}  // namespace tarvel::client
