@@ -178,4 +178,19 @@ std::string GetPayloadDescription(const std::string& type, const Bytes& payload)
     return type + " - " + ToHumanBytes(static_cast<int64_t>(payload.size()));
 }
 
+Bytes GetPayloadBytes(const Payload& payload) {
+    if (const auto* bytes = std::get_if<Bytes>(&payload)) return *bytes;
+    if (const auto* text = std::get_if<std::string>(&payload)) return Bytes(*text);
+    return std::get<std::shared_ptr<const SerialisableBase>>(payload)->DumpToNetworkBytes();
+}
+
+std::pair<std::string, Bytes> GetPayloadDescriptionAndBytes(const Payload& payload) {
+    std::string type = std::holds_alternative<Bytes>(payload) ? "Bytes" : "String";
+    if (const auto* object = std::get_if<std::shared_ptr<const SerialisableBase>>(&payload))
+        type = GetPayloadTypeString(**object);
+    Bytes bytes = GetPayloadBytes(payload);
+    std::string description = GetPayloadDescription(type, bytes);
+    return {std::move(description), std::move(bytes)};
+}
+
 }  // namespace tarvel::client

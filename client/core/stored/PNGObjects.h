@@ -1,7 +1,10 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <string>
+#include <utility>
+#include <variant>
 #include <vector>
 
 #include "foundation/base/Bytes.h"
@@ -40,5 +43,10 @@ Bytes LoadFromPng(const std::filesystem::path& path);
 // What kind of object the payload is, for the card: "3 GUG, 1 Page Parser" in a list.
 std::string GetPayloadTypeString(const SerialisableBase& object);
 std::string GetPayloadDescription(const std::string& type, const Bytes& payload);  // with its size
+
+// What can be exported: bytes as they are, a string as UTF-8, an object as its network bytes.
+using Payload = std::variant<Bytes, std::string, std::shared_ptr<const SerialisableBase>>;
+Bytes GetPayloadBytes(const Payload& payload);
+std::pair<std::string, Bytes> GetPayloadDescriptionAndBytes(const Payload& payload);
 
 }  // namespace tarvel::client

@@ -54,6 +54,7 @@ inline constexpr Topic<Bytes, std::vector<std::shared_ptr<Media>>> increment_tag
 inline constexpr Topic<Bytes, std::string> new_page_status{"new_page_status"};
 inline constexpr Topic<Bytes, std::shared_ptr<Media>> preview_changed{"preview_changed"};  // a single file, or null
 inline constexpr Topic<Bytes> refresh_page_name{"refresh_page_name"};
+inline constexpr Topic<Bytes> do_page_sort{"do_page_sort"};  // asks the sort control to publish sort_media
 inline constexpr Topic<Bytes> refresh_query{"refresh_query"};
 inline constexpr Topic<Bytes> media_focus_went_to_external_program{"media_focus_went_to_external_program"};
 

@@ -1,0 +1,100 @@
+#include "client/gui/widgets/controls/Choices.h"
+
+#include <wx/radiobut.h>
+#ifdef __WXGTK__
+#include <gtk/gtk.h>
+#endif
+
+#include "client/gui/widgets/base/WindowHelpers.h"
+#include "client/gui/widgets/base/WxText.h"
+#include "foundation/base/Exceptions.h"
+
+namespace tarvel::client {
+
+namespace {
+
+void BindCallback(wxWindow* window, const wxEventTypeTag<wxCommandEvent>& type, std::function<void()> callback) {
+    window->Bind(type, [callback = std::move(callback)](wxCommandEvent& event) {
+        event.Skip();
+        callback();
+    });
+}
+
+}  // namespace
+
+ChoiceBase::ChoiceBase(wxWindow* parent) : wxChoice(parent, wxID_ANY) {
+    IgnoreWheelUnlessFocused(this);
+}
+
+void ChoiceBase::OnChange(std::function<void()> callback) {
+    BindCallback(this, wxEVT_CHOICE, std::move(callback));
+}
+
+void ChoiceBase::AllowNarrow(int columns) {
+    narrow_width_ = ConvertTextToPixelWidth(this, columns);
+#ifdef __WXGTK__
+    GList* cells = gtk_cell_layout_get_cells(GTK_CELL_LAYOUT(GetHandle()));
+    if (cells) g_object_set(cells->data, "ellipsize", PANGO_ELLIPSIZE_END, nullptr);
+    g_list_free(cells);
+    gtk_combo_box_set_popup_fixed_width(GTK_COMBO_BOX(GetHandle()), FALSE);
+#endif
+    InvalidateBestSize();
+}
+
+void ChoiceBase::AppendLabel(std::string_view label) {
+    Append(ToWx(label));
+    if (GetCount() == 1) SetSelection(0);
+    InvalidateBestSize();
+}
+
+size_t ChoiceBase::GetIndexOrFirst() const {
+    if (GetCount() == 0) throw DataMissing("There is nothing to choose from!");
+    return static_cast<size_t>(std::max(GetSelection(), 0));
+}
+
+wxSize ChoiceBase::DoGetBestSize() const {
+    wxSize size = wxChoice::DoGetBestSize();
+    if (narrow_width_) size.x = *narrow_width_;
+    return size;
+}
+
+CheckListBoxBase::CheckListBoxBase(wxWindow* parent)
+    : wxCheckListBox(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, 0, nullptr, wxLB_EXTENDED) {}
+
+void CheckListBoxBase::OnChange(std::function<void()> callback) {
+    BindCallback(this, wxEVT_CHECKLISTBOX, std::move(callback));
+}
+
+void CheckListBoxBase::AppendLabel(std::string_view label, bool checked) {
+    Check(Append(ToWx(label)), checked);
+}
+
+RadioButtonsBase::RadioButtonsBase(wxWindow* parent, wxOrientation orientation) : wxPanel(parent) {
+    SetSizer(orientation == wxVERTICAL ? Column() : Row());
+}
+
+void RadioButtonsBase::OnChange(std::function<void()> callback) {
+    BindCallback(this, wxEVT_RADIOBUTTON, std::move(callback));
+}
+
+size_t RadioButtonsBase::GetSelection() const {
+    auto selected = std::ranges::find_if(buttons_, &wxRadioButton::GetValue);
+    return selected == buttons_.end() ? 0 : static_cast<size_t>(selected - buttons_.begin());
+}
+
+void RadioButtonsBase::SetSelection(size_t index) {
+    if (index < buttons_.size()) buttons_[index]->SetValue(true);
+}
+
+void RadioButtonsBase::SetString(size_t index, std::string_view label) {
+    buttons_.at(index)->SetLabel(ToWxLabel(label));
+    Layout();
+}
+
+void RadioButtonsBase::AppendLabel(std::string_view label) {
+    buttons_.push_back(new wxRadioButton(this, wxID_ANY, ToWxLabel(label), wxDefaultPosition, wxDefaultSize,
+                                         buttons_.empty() ? wxRB_GROUP : 0));
+    AddToSizer(static_cast<wxBoxSizer*>(GetSizer()), buttons_.back());
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,325 @@
+#include "client/gui/widgets/lists/ListCtrlBase.h"
+
+#include <algorithm>
+
+#include <wx/weakref.h>
+
+#include "client/gui/widgets/base/DesktopDialogs.h"
+#include "client/gui/widgets/base/Menus.h"
+#include "client/gui/widgets/base/WindowHelpers.h"
+#include "client/gui/widgets/base/WxText.h"
+#include "client/gui/widgets/questions/Questions.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/text/Text.h"
+
+namespace tarvel::client {
+
+wxDEFINE_EVENT(EVT_LIST_CTRL, wxCommandEvent);
+
+namespace {
+
+// The toolkit shortens a cell's text one character at a time, measuring it each time.
+constexpr size_t MAX_SHOWN_CHARACTERS = 400;
+constexpr int HEADER_PADDING = 28;  // margins and the sort arrow
+
+std::strong_ordering CompareCells(const ListRow& a, const ListRow& b) {
+    for (size_t i = 0; i < a.size(); ++i) {
+        if (auto order = a[i].GetSortValue() <=> b[i].GetSortValue(); order != 0) return order;
+    }
+    return std::strong_ordering::equal;
+}
+
+bool IsDeleteKey(int key) {
+#ifdef __WXOSX__
+    if (key == WXK_BACK) return true;
+#endif
+    return key == WXK_DELETE || key == WXK_NUMPAD_DELETE;
+}
+
+}  // namespace
+
+ListCtrlBase::ListCtrlBase(wxWindow* parent, const ListLayout& layout)
+    : wxListCtrl(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize,
+                 wxLC_REPORT | wxLC_VIRTUAL | wxBORDER_THEME | (layout.single_selection ? wxLC_SINGLE_SEL : 0),
+                 wxDefaultValidator, ToWx(layout.name)) {
+    const auto stretching = std::ranges::find(layout.columns, STRETCH, &ListColumn::width);
+    if (stretching != layout.columns.end()) stretch_column_ = static_cast<int>(stretching - layout.columns.begin());
+
+    int total_width = ConvertTextToPixelWidth(this, layout.stretch_width);
+    for (const ListColumn& column : layout.columns) {
+        if (column.width == 0) break;
+        const wxString title = ToWx(column.title);
+        const int characters = column.width == STRETCH ? std::min(layout.stretch_width, 12) : column.width;
+        const int width = std::max(ConvertTextToPixelWidth(this, characters), GetTextExtent(title).x + HEADER_PADDING);
+        if (column.width != STRETCH) total_width += width;
+        if (AppendColumn(title, wxLIST_FORMAT_LEFT, width) == stretch_column_) min_stretch_width_ = width;
+    }
+    // A list that is wider than the screen scrolls by itself, so that the buttons below it stay in view.
+    SetMinSize({std::min(total_width, wxGetClientDisplayRect().width * 4 / 5), -1});
+    GrowShrinkColumnsHeight(layout.rows);
+
+    Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
+        event.Skip();
+        CallAfter(&ListCtrlBase::FitStretchColumn);
+    });
+    Bind(wxEVT_LIST_COL_END_DRAG, [this](wxListEvent&) { CallAfter(&ListCtrlBase::FitStretchColumn); });
+    Bind(wxEVT_LIST_COL_BEGIN_DRAG, &ListCtrlBase::EventBeginColDrag, this);
+    Bind(wxEVT_LIST_COL_CLICK, &ListCtrlBase::EventColumnClick, this);
+    Bind(wxEVT_LIST_ITEM_ACTIVATED, &ListCtrlBase::EventItemActivated, this);
+    Bind(wxEVT_KEY_DOWN, &ListCtrlBase::EventKeyDown, this);
+    Bind(wxEVT_CONTEXT_MENU, [this](wxContextMenuEvent& event) {
+        if (!fill_menu_) return event.Skip();
+        CallAfter(&ListCtrlBase::ShowMenu);
+    });
+    // A virtual list sends only FOCUSED when a range is selected with Shift.
+    for (const auto& type : {wxEVT_LIST_ITEM_SELECTED, wxEVT_LIST_ITEM_DESELECTED, wxEVT_LIST_ITEM_FOCUSED}) {
+        Bind(type, [this](wxListEvent& event) {
+            event.Skip();
+            QueueNotice();
+        });
+    }
+    // It sends nothing when a click below the rows clears the selection.
+    Bind(wxEVT_LEFT_DOWN, [this](wxMouseEvent& event) {
+        event.Skip();
+        QueueNotice();
+    });
+}
+
+void ListCtrlBase::GrowShrinkColumnsHeight(int ideal_rows) {
+    const int height = ConvertTextToPixels(this, {0, static_cast<int>((ideal_rows + 2) * 1.25)}).y;
+    SetMinSize({GetMinWidth(), std::min(height, wxGetClientDisplayRect().height * 2 / 3)});
+}
+
+wxString ListCtrlBase::OnGetItemText(long item, long column) const {
+    if (static_cast<size_t>(item) >= rows_.size()) return {};
+    std::string text(CutToCodePoints(rows_[item]->cells[column].GetText(), MAX_SHOWN_CHARACTERS));
+    std::ranges::replace_if(text, [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
+    return ToWx(text);
+}
+
+// ---- rows
+
+void ListCtrlBase::AppendRow(std::unique_ptr<Row> row, ListRow cells) {
+    row->position = rows_.size();
+    row->cells = std::move(cells);
+    row->cells.resize(GetColumnCount(), "");
+    rows_.push_back(std::move(row));
+}
+
+bool ListCtrlBase::SetCells(Row& row, ListRow cells) {
+    cells.resize(GetColumnCount(), "");
+    const bool needs_sort = cells[sort_column_].GetSortValue() != row.cells[sort_column_].GetSortValue();
+    row.cells = std::move(cells);
+    return needs_sort;
+}
+
+void ListCtrlBase::RowsChanged() {
+    if (static_cast<size_t>(GetItemCount()) != rows_.size()) SetItemCount(static_cast<long>(rows_.size()));
+    Refresh();
+    rows_changed_ = true;
+    QueueNotice();
+}
+
+// The toolkit keeps the selection and the focus by row number, so they are taken off while rows move.
+template <class Change>
+void ListCtrlBase::KeepSelection(const Change& change) {
+    const std::vector<Row*> selected = GetSelectedRows();
+    const long focused_position = GetNextItem(-1, wxLIST_NEXT_ALL, wxLIST_STATE_FOCUSED);
+    const Row* focused = focused_position < 0 ? nullptr : rows_[focused_position].get();
+    std::vector<bool> was_selected(rows_.size());
+    for (const Row* row : selected) was_selected[row->position] = true;
+    if (!selected.empty()) SetItemState(-1, 0, wxLIST_STATE_SELECTED);
+
+    change();
+
+    SetItemCount(static_cast<long>(rows_.size()));
+    for (size_t position = 0; position < rows_.size(); ++position) {
+        Row& row = *rows_[position];
+        const long item = static_cast<long>(position);
+        if (&row == focused) SetItemState(item, wxLIST_STATE_FOCUSED, wxLIST_STATE_FOCUSED);
+        if (was_selected[row.position]) SetItemState(item, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+        row.position = position;
+    }
+}
+
+void ListCtrlBase::DeleteRows(const std::vector<Row*>& rows) {
+    RowsChanged();
+    if (rows.empty()) return;
+    std::vector<bool> doomed(rows_.size());
+    for (const Row* row : rows) doomed[row->position] = true;
+    KeepSelection([&] {
+        std::erase_if(rows_, [&](const std::unique_ptr<Row>& row) {
+            if (doomed[row->position]) OnRowDeleted(*row);
+            return doomed[row->position];
+        });
+    });
+    NotifySelectionChanged();
+}
+
+void ListCtrlBase::UseSimpleDelete() {
+    OnDelete([this] { ShowDeleteSelectedDialog(); });
+}
+
+void ListCtrlBase::DeleteSelected() {
+    DeleteRows(GetSelectedRows());
+}
+
+void ListCtrlBase::ShowDeleteSelectedDialog() {
+    if (!HasSelected()) return;
+    const wxWeakRef<wxWindow> alive(this);
+    if (Confirm(this, "Remove all selected?") && alive) DeleteSelected();
+}
+
+void ListCtrlBase::ProcessDeleteAction() {
+    if (delete_callback_) RunUnlessVetoed(this, delete_callback_);
+}
+
+// ---- sorting
+
+std::vector<size_t> ListCtrlBase::GetSortedPositions() const {
+    // The first bytes of each key decide most comparisons without a look at the row.
+    struct Entry {
+        uint64_t prefix;
+        std::string_view key;
+        size_t position;
+    };
+    std::vector<Entry> entries;
+    entries.reserve(rows_.size());
+    for (const auto& row : rows_) {
+        const std::string& key = row->cells[sort_column_].GetSortValue().GetKey();
+        uint64_t prefix = 0;
+        for (size_t i = 0; i < 8; ++i) prefix = prefix << 8 | (i < key.size() ? static_cast<uint8_t>(key[i]) : 0);
+        entries.push_back({prefix, key, row->position});
+    }
+
+    const auto less = [this](const Entry& a, const Entry& b) {
+        std::strong_ordering order = a.prefix <=> b.prefix;
+        if (order == 0) order = a.key <=> b.key;
+        if (order == 0) order = CompareCells(rows_[a.position]->cells, rows_[b.position]->cells);
+        if (order == 0) return a.position < b.position;
+        return (order < 0) == sort_ascending_;
+    };
+    if (!std::ranges::is_sorted(entries, less)) std::ranges::sort(entries, less);
+
+    std::vector<size_t> positions;
+    positions.reserve(entries.size());
+    for (const Entry& entry : entries) positions.push_back(entry.position);
+    return positions;
+}
+
+void ListCtrlBase::Sort(std::optional<int> column, std::optional<bool> ascending) {
+    RowsChanged();
+    if (!sortable_) return;
+    sort_column_ = std::clamp(column.value_or(sort_column_), 0, GetColumnCount() - 1);
+    sort_ascending_ = ascending.value_or(sort_ascending_);
+    ShowSortIndicator(sort_column_, sort_ascending_);
+
+    const std::vector<size_t> positions = GetSortedPositions();
+    if (std::ranges::is_sorted(positions)) return;
+    KeepSelection([&] {
+        std::vector<std::unique_ptr<Row>> sorted;
+        sorted.reserve(rows_.size());
+        for (size_t position : positions) sorted.push_back(std::move(rows_[position]));
+        rows_ = std::move(sorted);
+    });
+}
+
+// ---- selection
+
+std::vector<ListCtrlBase::Row*> ListCtrlBase::GetSelectedRows() const {
+    std::vector<Row*> rows;
+    const auto count = static_cast<size_t>(GetSelectedItemCount());
+    for (long item = -1; rows.size() < count;) {
+        item = GetNextItem(item, wxLIST_NEXT_ALL, wxLIST_STATE_SELECTED);
+        if (item < 0) break;
+        rows.push_back(rows_[item].get());
+    }
+    return rows;
+}
+
+void ListCtrlBase::SelectRows(const std::vector<Row*>& rows) {
+    std::vector<long> items;
+    for (const Row* row : rows) items.push_back(static_cast<long>(row->position));
+    std::ranges::sort(items);  // the toolkit inserts into a sorted array
+    for (long item : items) SetItemState(item, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+    NotifySelectionChanged();
+}
+
+void ListCtrlBase::SelectAll() {
+    if (!HasFlag(wxLC_SINGLE_SEL)) SetItemState(-1, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+    NotifySelectionChanged();
+}
+
+void ListCtrlBase::SelectNone() {
+    SetItemState(-1, 0, wxLIST_STATE_SELECTED);
+    NotifySelectionChanged();
+}
+
+void ListCtrlBase::NotifySelectionChanged() {
+    for (const Callback& callback : selection_callbacks_) callback();
+}
+
+// One click can select thousands of rows, each with an event of its own.
+void ListCtrlBase::QueueNotice() {
+    if (std::exchange(notice_queued_, true)) return;
+    CallAfter([this] {
+        notice_queued_ = false;
+        NotifySelectionChanged();
+        if (!std::exchange(rows_changed_, false)) return;
+        FitStretchColumn();  // a scroll bar may have appeared
+        wxCommandEvent event(EVT_LIST_CTRL, GetId());
+        event.SetEventObject(this);
+        ProcessWindowEvent(event);
+    });
+}
+
+// ---- events
+
+void ListCtrlBase::FitStretchColumn() {
+    int width = GetClientSize().x;
+    for (int column = 0; column < GetColumnCount(); ++column) {
+        if (column != stretch_column_) width -= GetColumnWidth(column);
+    }
+    width = std::max(width, min_stretch_width_);
+    if (width != GetColumnWidth(stretch_column_)) SetColumnWidth(stretch_column_, width);
+}
+
+void ListCtrlBase::EventBeginColDrag(wxListEvent& event) {
+    if (event.GetColumn() != stretch_column_) return;
+    const int last = GetColumnCount() - 1;
+    if (stretch_column_ == last) return event.Veto();
+    stretch_column_ = last;
+    min_stretch_width_ = GetColumnWidth(last);
+}
+
+void ListCtrlBase::EventColumnClick(wxListEvent& event) {
+    const int column = event.GetColumn();
+    if (column >= 0) Sort(column, column != sort_column_ || !sort_ascending_);
+}
+
+void ListCtrlBase::EventItemActivated(wxListEvent& event) {
+    if (!activation_callback_) return event.Skip();
+    RunUnlessVetoed(this, activation_callback_);
+}
+
+void ListCtrlBase::EventKeyDown(wxKeyEvent& event) {
+    if (IsDeleteKey(event.GetKeyCode())) {
+        ProcessDeleteAction();
+    } else if (event.GetKeyCode() == 'A' && event.GetModifiers() == wxMOD_CONTROL) {
+        SelectAll();
+    } else {
+        event.Skip();
+    }
+}
+
+void ListCtrlBase::ShowMenu() {
+    std::unique_ptr<wxMenu> menu(CreateMenu());
+    try {
+        fill_menu_(menu.get());
+    } catch (const DataMissing&) {
+        return;
+    }
+    ShowPopupMenu(this, menu.release());
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/controls/NoneableControls.h"
+
+namespace tarvel::client {
+
+// One number, or none. EditInDialog gives two optionals: the outer one is empty on cancel.
+class EditNoneableIntegerPanel : public EditSingleCtrlPanel<std::optional<int64_t>> {
+public:
+    EditNoneableIntegerPanel(wxWindow* parent, std::optional<int64_t> value, const NoneableSpinOptions& options)
+        : EditSingleCtrlPanel(parent) {
+        SetControl(new NoneableSpinCtrl(this, options, value));
+    }
+};
+
+}  // namespace tarvel::client
