@@ -1,0 +1,14 @@
+#include "client/gui/widgets/inputs/HelpRow.h"
+
+#include "client/gui/widgets/controls/Kit.h"
+
+namespace tarvel::client {
+
+LayoutItem HelpRow(wxWindow* parent, std::string message, std::string_view tooltip) {
+    auto* label = WithColour(new BetterStaticText(parent, "help for this panel -->"), {0, 0, 255});
+    auto* button = new BetterBitmapButton(
+        parent, GlobalBMPs::help, [parent, message = std::move(message)] { ShowMessageBox(parent, message); }, tooltip);
+    return ButtonRow({label, button});
+}
+
+}  // namespace tarvel::client
