@@ -11,6 +11,12 @@ int GetNumStarsOn(double rating, int num_stars, bool allow_zero) {
     return static_cast<int>(std::nearbyint(rating * (num_stars - 1))) + 1;
 }
 
+double GetRatingFromStars(int stars, int num_stars, bool allow_zero) {
+    const int lowest = allow_zero ? 0 : 1;
+    if (num_stars <= lowest) return 1.0;
+    return static_cast<double>(std::clamp(stars, lowest, num_stars) - lowest) / (num_stars - lowest);
+}
+
 RatingState GetLikeStateFromRating(std::optional<double> rating) {
     if (rating == 1.0) return RATING_STATE_LIKE;
     if (rating == 0.0) return RATING_STATE_DISLIKE;

@@ -65,6 +65,9 @@ constexpr int GetNumericalWidth(int num_stars) {
 
 // How many stars a numerical rating turns on. Where zero is not allowed, the lowest rating is one star.
 int GetNumStarsOn(double rating, int num_stars, bool allow_zero);
+// The reverse; the number is limited to what the service has. The only star of a service without zero is 1.0. Use this
+// wherever a rating is stored, so that equal stars compare equal.
+double GetRatingFromStars(int stars, int num_stars, bool allow_zero);
 
 using FileRatings = std::vector<std::optional<double>>;  // of the chosen files on one service
 

@@ -23,7 +23,7 @@ public:
     explicit BytesControl(wxWindow* parent, int64_t initial_value = 65536);
 
     int64_t GetValue() const;
-    void SetValue(int64_t bytes);  // shows it in the largest unit that divides it
+    void SetValue(int64_t bytes);                           // shows it in the largest unit that divides it
     std::pair<int64_t, int64_t> GetSeparatedValue() const;  // the number and the unit's size
     void SetSeparatedValue(int64_t number, int64_t unit);
     void OnChange(const std::function<void()>& callback);

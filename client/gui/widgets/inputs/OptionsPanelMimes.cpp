@@ -11,7 +11,8 @@ namespace tarvel::client {
 OptionsPanelMimes::OptionsPanelMimes(wxWindow* parent, std::span<const Mime> selectable_mimes) : wxPanel(parent) {
     // Two groups side by side: one column of all types is taller than a small screen.
     auto* grid = new wxFlexGridSizer(4, 8, 8);
-    for (std::span<const Mime> group_mimes : std::initializer_list<std::span<const Mime>>{APPLICATIONS, AUDIO, IMAGES, VIDEO}) {
+    for (std::span<const Mime> group_mimes :
+         std::initializer_list<std::span<const Mime>>{APPLICATIONS, AUDIO, IMAGES, VIDEO}) {
         Group& group = groups_.emplace_back(Group{new CheckBox(this, GetMimeGroupText(group_mimes)), {}});
         group.all->OnChange([this, index = groups_.size() - 1] {
             for (const auto& [mime, box] : groups_[index].members) box->SetValue(groups_[index].all->GetValue());
@@ -50,7 +51,8 @@ void OptionsPanelMimes::SetValue(std::span<const Mime> mimes) {
 
 void OptionsPanelMimes::UpdateGroupBoxes() {
     for (const Group& group : groups_)
-        group.all->SetValue(std::ranges::all_of(group.members, [](const auto& member) { return member.second->GetValue(); }));
+        group.all->SetValue(
+            std::ranges::all_of(group.members, [](const auto& member) { return member.second->GetValue(); }));
 }
 
 }  // namespace tarvel::client

@@ -16,7 +16,7 @@ namespace tarvel::client {
 namespace topic {
 // The canvas key, and what that canvas now shows, or null. Published on the GUI thread only.
 inline constexpr Topic<Bytes, MediaPtr> canvas_new_display_media{"canvas_new_display_media"};
-}
+}  // namespace topic
 
 // Connects a rating control to its canvas.
 class CanvasRatingLink {

@@ -17,8 +17,10 @@ void DrawShape(wxDC& dc, int x, int y, RatingShape shape, const PenAndBrush& col
     const wxDCPenChanger pen(dc, wxPen(ToWx(colours.pen)));
     const wxDCBrushChanger brush(dc, wxBrush(ToWx(colours.brush)));
     switch (shape) {
-        case RATING_SHAPE_CIRCLE: return dc.DrawCircle(x + 7, y + 7, 6);
-        case RATING_SHAPE_SQUARE: return dc.DrawRectangle(x + 2, y + 2, 12, 12);
+        case RATING_SHAPE_CIRCLE:
+            return dc.DrawCircle(x + 7, y + 7, 6);
+        case RATING_SHAPE_SQUARE:
+            return dc.DrawRectangle(x + 2, y + 2, 12, 12);
         case RATING_SHAPE_STAR: {
             std::vector<wxPoint> points;
             for (const auto& [point_x, point_y] : STAR_COORDS) points.emplace_back(point_x, point_y);

@@ -81,7 +81,7 @@ public:
         std::vector<bool> keep(GetCount());
         for (const Data& data : datas) {
             if (DataRow* row = Find(data)) {
-                Update(*row, data);
+                UpdateRow(*row, data);
                 keep[row->position] = true;
             } else {
                 Append(data);
@@ -101,7 +101,7 @@ public:
     bool UpdateDatas(const Datas& datas) {
         bool needs_sort = false;
         for (const Data& data : datas) {
-            if (DataRow* row = Find(data)) needs_sort |= Update(*row, data);
+            if (DataRow* row = Find(data)) needs_sort |= UpdateRow(*row, data);
         }
         RowsChanged();
         return needs_sort;
@@ -114,7 +114,7 @@ public:
         if (!row) return;
         if (DataRow* other = Find(new_data); other && other != row) return DeleteRows({row});
         const Key old_key = KeyOf(row->data);
-        Update(*row, new_data);
+        UpdateRow(*row, new_data);
         index_.erase(old_key);
         index_.emplace(KeyOf(new_data), row);
         RowsChanged();
@@ -198,7 +198,7 @@ private:
         index_.emplace(KeyOf(data), row.get());
         AppendRow(std::move(row), std::move(cells));
     }
-    bool Update(DataRow& row, const Data& data) {
+    bool UpdateRow(DataRow& row, const Data& data) {
         ListRow cells = get_row_(data);
         row.data = data;
         return SetCells(row, std::move(cells));
