@@ -4,6 +4,7 @@
 #include "client/controller/Interrupts.h"
 #include "client/controller/TrashDaemon.h"
 #include "client/core/Topics.h"
+#include "client/core/commands/ShortcutsManager.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/jobs/PopupReporter.h"
@@ -330,6 +331,8 @@ void Controller::InitModel() {
     pub(topic::splash_set_status_subtext, "network");
     client_api_manager_ = LoadManager<APIManager>("client api manager", "empty one");
     client_api_manager_->Start(publisher());
+    shortcuts_manager_ = std::make_shared<ShortcutsManager>(db(), publisher(), workers(), *services_manager_);
+    shortcuts_manager_->Start();
     local_booru_manager_ = std::make_shared<LocalBooruCache>(publisher(), db(), *services_manager_);
     local_booru_manager_->Start();
     file_viewing_stats_manager_ = std::make_unique<FileViewingStatsManager>(publisher(), db(), new_options_);

@@ -37,6 +37,7 @@ class FileViewingStatsManager;
 class LocalBooruCache;
 class LocalServices;
 class ManagedTagRules;
+class ShortcutsManager;
 class StoredManager;
 class RenderedImageCache;
 class ThumbnailCache;
@@ -122,6 +123,7 @@ public:
     FilesMaintenanceManager& files_maintenance_manager() { return *files_maintenance_manager_; }
     APIManager& client_api_manager() { return *client_api_manager_; }
     APIPermissionsRequest& api_permissions_request() { return *api_permissions_request_; }
+    ShortcutsManager& shortcuts_manager() { return *shortcuts_manager_; }
     LocalBooruCache& local_booru_manager() { return *local_booru_manager_; }
     FileViewingStatsManager& file_viewing_stats_manager() { return *file_viewing_stats_manager_; }
     UndoManager& undo_manager() { return *undo_manager_; }
@@ -193,6 +195,7 @@ private:
     std::vector<std::shared_ptr<StoredManager>> stored_managers_ GUARDED_BY(TG::dirty_object_lock);
     std::shared_ptr<APIManager> client_api_manager_;
     const std::unique_ptr<APIPermissionsRequest> api_permissions_request_;
+    std::shared_ptr<ShortcutsManager> shortcuts_manager_;
     std::shared_ptr<LocalBooruCache> local_booru_manager_;
     std::unique_ptr<FileViewingStatsManager> file_viewing_stats_manager_;
     std::shared_ptr<UndoManager> undo_manager_;

@@ -2,6 +2,7 @@
 
 #include "client/controller/ClientGUI.h"
 #include "client/controller/GUIThread.h"
+#include "client/core/commands/ShortcutSet.h"
 #include "client/core/stored/DefaultImageboards.h"
 #include "client/http/api/APIManager.h"
 #include "client/media/store/ClientFilesManager.h"
@@ -57,7 +58,9 @@ void DatabaseHost::SetPasswordDigest(const std::optional<Bytes>& digest) {
 }
 
 std::vector<StoredObject> DatabaseHost::MakeDefaultObjects() {
-    return {StoredObject::From(APIManager())};
+    std::vector<StoredObject> objects{StoredObject::From(APIManager())};
+    for (const ShortcutSet& set : GetDefaultShortcuts()) objects.push_back(StoredObject::From(set));
+    return objects;
 }
 
 void DatabaseHost::ResetIdleTimer() {

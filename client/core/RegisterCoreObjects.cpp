@@ -1,6 +1,7 @@
 #include "client/core/RegisterCoreObjects.h"
 
 #include "client/core/commands/ApplicationCommand.h"
+#include "client/core/commands/ShortcutSet.h"
 #include "client/core/import_options/CheckerOptions.h"
 #include "client/core/import_options/FileImportOptions.h"
 #include "client/core/import_options/FilenameTaggingOptions.h"
@@ -29,6 +30,8 @@ void RegisterCoreObjects() {
     RegisterSerialisable<FilenameTaggingOptions>();
     RegisterSerialisable<CheckerOptions>();
     RegisterSerialisable<ApplicationCommand>();
+    RegisterSerialisable<Shortcut>();
+    RegisterSerialisable<ShortcutSet>();
     RegisterSerialisable<ClientOptions>();
 }
 

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <utility>
 
+#include <wx/button.h>
 #include <wx/dialog.h>
 
 #include "client/gui/widgets/base/Geometry.h"
@@ -25,7 +26,6 @@ namespace tarvel::client {
 class NewDialog : public wxDialog {
 public:
     NewDialog(wxWindow* parent, std::string_view title, std::optional<long> style_override = std::nullopt);
-    ~NewDialog() override;
 
     int ShowModal() override;
     void TryEndModal(int value);  // does nothing outside the modal loop
@@ -127,6 +127,7 @@ public:
 
 protected:
     bool ReadyToClose(int value) override;
+    bool CanOK() override { return true; }  // ReadyToClose has asked the panel
 };
 
 // Has no buttons: its panel ends it with EndParent.
@@ -152,6 +153,9 @@ public:
 private:
     const FramePosition position_;
 };
+
+// A button of the standard size that ends its dialog with the id: green for OK and yes, red for cancel and no.
+wxButton* NewDialogButton(wxWindow* parent, int id, std::string_view label);
 
 // A title, or {title, frame key}.
 struct WindowTitle {

@@ -3,6 +3,7 @@
 #include "client/controller/Controller.h"
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/gui/widgets/base/BitmapManager.h"
+#include "client/gui/widgets/base/Clipboard.h"
 #include "client/media/lists/MediaOptions.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/runtime/RuntimeTopics.h"
@@ -19,6 +20,9 @@ GUIContext::GUIContext(Controller& controller)
       duplicate_comparison_(std::make_unique<DuplicateComparison>(
           [this](const MediaResult& file) { return files().GetFilePath(file.GetHash(), file.GetMime()); })) {
     current = this;
+    // The token lives as long as the program; the publisher ends with the controller.
+    static const auto forever = std::make_shared<int>();
+    publisher().sub(topic::clipboard, std::weak_ptr(forever), [](const ClipboardData& data) { ToClipboard(data); });
 }
 
 GUIContext::~GUIContext() {
@@ -118,6 +122,10 @@ BitmapManager& GUIContext::bitmaps() const {
         publisher().sub(topic::memory_maintenance_pulse, std::weak_ptr(bitmaps_), &BitmapManager::MaintainMemory);
     }
     return *bitmaps_;
+}
+
+ShortcutsManager& GUIContext::shortcuts() const {
+    return controller_.shortcuts_manager();
 }
 
 void GUIContext::WriteContentUpdates(const ServiceKeysToContentUpdates& updates) const {

@@ -24,9 +24,12 @@ wxPoint GetSafePosition(wxPoint position);  // wxDefaultPosition when it is on n
 // Per axis the minimum for gravity -1, else that fraction of the parent's top-level window; at most the display.
 wxSize GetSafeSize(wxWindow* window, wxSize min_size, std::pair<double, double> gravity);
 
-// Call before the window is shown. The content size defaults to the minimum of the window's sizer.
+// Call before the window is shown, and after it has its menu bar and status bar. The content size defaults to the
+// minimum of the window's sizer.
 void SetInitialTLWSizeAndPosition(wxTopLevelWindow* window, FrameName frame_key,
                                   std::optional<wxSize> content_size = std::nullopt);
+// The same for a record that is not stored. The offset from the parent is that of the position TOP_LEFT.
+void PlaceTLW(wxTopLevelWindow* window, const FrameLocation& record, wxSize content_size, int parent_offset);
 void SaveTLWSizeAndPosition(wxTopLevelWindow* window, FrameName frame_key);
 void ExpandTLWIfPossible(wxTopLevelWindow* window, FrameName frame_key, wxSize desired_size_delta);
 void SlideOffScreenTLWUpAndLeft(wxTopLevelWindow* window);

@@ -8,12 +8,12 @@
 
 #include <wx/scrolwin.h>
 
+#include "client/gui/widgets/base/Geometry.h"
+
 // The contents of dialogs and child frames; see Dialogs.h and Frames.h for how to open them. A panel refuses to close
 // by throwing VetoException, whose text is shown unless it is empty. GUI thread only.
 
 namespace tarvel::client {
-
-class ApplicationCommand;
 
 // Scrolls when its window is smaller than the minimum of its sizer.
 class ResizingScrolledPanel : public wxScrolledWindow {
@@ -32,10 +32,15 @@ protected:
     void OKParent();             // asks the window to close as if OK were pressed, after the current event
     void EndParent(int answer);  // tries to end the enclosing dialog with wxID_YES, wxID_CANCEL, …
     wxSize DoGetBestSize() const override;
+    bool ShouldScrollToChildOnFocus(wxWindow*) override { return false; }
 
 private:
     void EventSizeChanged(wxCommandEvent& event);
 };
+
+// Lays out a dialog or frame as the panel above the buttons (which may be null), gives it its initial geometry, and
+// lets it grow with the panel.
+void HostPanel(wxTopLevelWindow* window, FrameName frame_key, ResizingScrolledPanel* panel, wxSizer* buttons);
 
 // What DialogEdit needs of an EditPanel of any value type.
 class EditPanelBase : public ResizingScrolledPanel {

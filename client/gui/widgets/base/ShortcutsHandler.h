@@ -33,12 +33,11 @@ bool IShouldCatchShortcutEvent(wxWindow* window, const wxEvent* event = nullptr,
 //     }};
 //
 // The first of the named sets that maps a key decides. A key whose command is not processed goes on to the window.
-class ShortcutsHandler {
+class ShortcutsHandler : public wxEvtHandler {  // so that the toolkit unbinds it when it is destroyed
 public:
     using ProcessCommand = std::function<bool(const ApplicationCommand&)>;  // returns whether it was processed
 
     ShortcutsHandler(wxWindow* window, std::vector<std::string> set_names, ProcessCommand process);
-    ~ShortcutsHandler();
     ShortcutsHandler(const ShortcutsHandler&) = delete;
     ShortcutsHandler& operator=(const ShortcutsHandler&) = delete;
 

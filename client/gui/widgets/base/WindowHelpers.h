@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <string_view>
 #include <vector>
@@ -42,6 +41,9 @@ void SetBitmapButtonBitmap(wxBitmapButton* button, const wxBitmap& bitmap);  // 
 
 // Expires when the window is destroyed: publisher.sub(topic, GetWindowToken(this), [this] { … }).
 std::weak_ptr<const void> GetWindowToken(wxWindow* window);
+
+// Makes the window own an object, which is then destroyed with it, on the GUI thread.
+void KeepWithWindow(wxWindow* window, std::shared_ptr<void> object);
 
 // Gives the window the focus once the dialog that is being built is shown.
 void SetFocusLater(wxWindow* window);

@@ -48,6 +48,9 @@ public:
     // Other names of SetText.
     void SetLabelText(const wxString& label) override;
     void SetLabelText(const std::convertible_to<std::string_view> auto& label) { SetText(label); }
+
+protected:
+    wxSize DoGetBestSize() const override;
 };
 
 class BetterBitmapButton : public wxBitmapButton, public ShortcutAwareToolTipMixin {

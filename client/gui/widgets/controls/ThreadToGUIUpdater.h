@@ -4,7 +4,7 @@
 #include <memory>
 #include <utility>
 
-class wxWindow;
+#include "client/gui/widgets/base/WindowHelpers.h"
 
 namespace tarvel::client {
 
@@ -14,8 +14,6 @@ public:
     explicit LatestGUICall(wxWindow* window);
 
     void Post(std::function<void()> call) const;
-    // Makes the window own an object, so that it is destroyed on the GUI thread.
-    static void KeepWithWindow(wxWindow* window, std::shared_ptr<void> object);
 
 private:
     struct State;
@@ -35,7 +33,7 @@ public:
     ThreadToGUIUpdater(wxWindow* window, Callback callback) : latest_(window) {
         auto owned = std::make_shared<Callback>(std::move(callback));
         callback_ = owned;
-        LatestGUICall::KeepWithWindow(window, std::move(owned));
+        KeepWithWindow(window, std::move(owned));
     }
 
     // A worker pauses briefly at every 1000th update that the GUI thread has not caught up with.

@@ -14,7 +14,7 @@ class wxWindow;
 
 namespace tarvel::client {
 
-struct GUIContext;
+class GUIContext;
 
 // Sets, flips or steps a tag or a rating of the media, as a content command says; may ask for a petition's reason.
 // Returns whether the command was handled: not when it is a simple one, or its service is gone. GUI thread only.

@@ -1,0 +1,91 @@
+#include "client/core/commands/ShortcutsManager.h"
+
+#include <fmt/format.h>
+
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/ReportErrors.h"
+#include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/threads/Publisher.h"
+#include "foundation/runtime/threads/Workers.h"
+
+namespace tarvel::client {
+
+namespace {
+
+// The toolkit reports the main keyboard's operator keys by their characters, never by the codes that stored sets have
+// for them. "+" is shift and "=" on many layouts.
+std::optional<Shortcut> GetOperatorKeyAlias(const Shortcut& shortcut) {
+    if (shortcut.GetShortcutType() != SHORTCUT_TYPE_KEYBOARD) return std::nullopt;
+    auto modifiers = shortcut.GetModifiers();
+    int key = shortcut.GetKey();
+    if (key == '=' && std::erase(modifiers, SHORTCUT_MODIFIER_SHIFT)) key = '+';
+    for (auto [character, code] : {std::pair{'+', SHORTCUT_KEY_ADD},
+                                   {'-', SHORTCUT_KEY_SUBTRACT},
+                                   {'*', SHORTCUT_KEY_MULTIPLY},
+                                   {'/', SHORTCUT_KEY_DIVIDE}}) {
+        if (key == character) return Shortcut(SHORTCUT_TYPE_KEYBOARD, code, modifiers);
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+ShortcutsManager::ShortcutsManager(TarvelDB& db, Publisher& publisher, Workers& workers, const KnownServices& services)
+    : db_(db), publisher_(publisher), workers_(workers), services_(services) {}
+
+void ShortcutsManager::Start() {
+    publisher_.sub(topic::notify_new_shortcuts_data, weak_from_this(), [this] {
+        workers_.CallToThread("refresh shortcuts", [self = shared_from_this()] { self->RefreshShortcuts(); });
+    });
+    ReportErrors([&] { RefreshShortcuts(); });  // a damaged set must not keep the client from starting
+}
+
+void ShortcutsManager::RefreshShortcuts() {
+    Lock lock(refresh_lock_);
+    auto sets = std::make_shared<Sets>();
+    for (const auto& object :
+         db_.Read(action::serialisable_named, SERIALISABLE_TYPE_SHORTCUT_SET, std::nullopt, std::nullopt)) {
+        auto set = ExpectSerialisable<ShortcutSet>(object);
+        sets->insert_or_assign(set->GetName(), *set);
+    }
+    sets_.Store(std::move(sets));
+    publisher_.pub(topic::notify_new_shortcuts_gui);
+}
+
+std::optional<ApplicationCommand> ShortcutsManager::GetCommand(const std::vector<std::string>& set_names,
+                                                               const Shortcut& shortcut) const {
+    const auto sets = sets_.Load();
+    const auto alias = GetOperatorKeyAlias(shortcut);
+    for (const std::string& name : set_names) {
+        auto set = sets->find(name);
+        if (set == sets->end()) continue;
+        auto command = set->second.GetCommand(shortcut);
+        if (!command && alias) command = set->second.GetCommand(*alias);
+        if (!command) continue;
+        if (TG::gui_report_mode) ShowText(fmt::format("command matched: {}", command->ToString(services_)));
+        return command;
+    }
+    return std::nullopt;
+}
+
+std::map<std::string, std::vector<Shortcut>> ShortcutsManager::GetNamesToShortcuts(
+    std::string_view simple_action) const {
+    const auto sets = sets_.Load();
+    std::map<std::string, std::vector<Shortcut>> result;
+    for (const auto& [name, set] : *sets) {
+        if (auto shortcuts = set.GetShortcuts(simple_action); !shortcuts.empty()) result[name] = std::move(shortcuts);
+    }
+    return result;
+}
+
+std::vector<std::string> ShortcutsManager::GetCustomSetNames() const {
+    const auto sets = sets_.Load();
+    std::vector<std::string> names;
+    for (const auto& [name, set] : *sets) {
+        if (!std::ranges::count(SHORTCUTS_RESERVED_NAMES, name)) names.push_back(name);
+    }
+    return names;
+}
+
+}  // namespace tarvel::client

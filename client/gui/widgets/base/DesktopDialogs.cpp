@@ -1,0 +1,133 @@
+#include "client/gui/widgets/base/DesktopDialogs.h"
+
+#include <algorithm>
+
+#include <wx/dirdlg.h>
+#include <wx/filedlg.h>
+#include <wx/msgdlg.h>
+#include <wx/textctrl.h>
+#include <wx/weakref.h>
+
+#include "client/gui/widgets/base/Dialogs.h"
+#include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/base/WindowHelpers.h"
+#include "client/gui/widgets/base/WxText.h"
+#include "foundation/base/Exceptions.h"
+
+namespace tarvel::client {
+
+namespace {
+
+// Keeps a parent that is destroyed during the modal loop from deleting the dialog, which is on the stack.
+class ParentWatcher : public wxEvtHandler {
+public:
+    explicit ParentWatcher(wxDialog& dialog) : dialog_(dialog) {
+        if (dialog.GetParent()) dialog.GetParent()->Bind(wxEVT_DESTROY, &ParentWatcher::EventDestroyed, this);
+    }
+
+private:
+    void EventDestroyed(wxWindowDestroyEvent& event) {
+        event.Skip();
+        if (event.GetEventObject() == dialog_.GetParent()) dialog_.GetParent()->RemoveChild(&dialog_);
+    }
+
+    wxDialog& dialog_;
+};
+
+bool RunNativeDialog(wxDialog& dialog) {
+    ParentWatcher watcher(dialog);
+    return dialog.ShowModal() == wxID_OK;
+}
+
+// The desktop's message box does not scroll.
+bool FitsInMessageBox(std::string_view text) {
+    return text.size() / 60 + static_cast<size_t>(std::ranges::count(text, '\n')) < 30;
+}
+
+std::optional<std::filesystem::path> GetFirst(const std::vector<std::filesystem::path>& paths) {
+    if (paths.empty()) return std::nullopt;
+    return paths.front();
+}
+
+}  // namespace
+
+void ShowMessageBox(wxWindow* parent, std::string_view text, std::string_view title) {
+    if (auto show = GetDesktopHooks().show_message) return show(std::string(title), std::string(text));
+    if (FitsInMessageBox(text)) {
+        wxMessageDialog dialog(GetTLP(parent), ToWx(text), ToWx(title), wxOK | wxCENTRE);
+        RunNativeDialog(dialog);
+        return;
+    }
+    Dialog dialog(parent, title, FramePosition::CENTER);
+    auto* box =
+        new wxTextCtrl(&dialog, wxID_ANY, ToWx(text), wxDefaultPosition, wxDefaultSize, wxTE_MULTILINE | wxTE_READONLY);
+    auto* ok = new wxButton(&dialog, wxID_OK, "ok");
+    dialog.SetContent(Column({Grow(box), ButtonRow({ok})}), ConvertTextToPixels(box, {80, 28}));
+    SetFocusLater(ok);
+    dialog.ShowModal();
+}
+
+bool RunUnlessVetoed(wxWindow* parent, const std::function<void()>& call) {
+    const wxWeakRef<wxWindow> surviving_parent(parent);
+    std::string objection;
+    try {
+        call();
+        return true;
+    } catch (const VetoException& veto) {
+        objection = veto.what();
+    }
+    if (!objection.empty()) ShowMessageBox(surviving_parent, objection);
+    return false;
+}
+
+std::vector<std::filesystem::path> ChoosePaths(wxWindow* parent, const PathRequest& request) {
+    using Kind = PathRequest::Kind;
+    if (auto choose = GetDesktopHooks().choose_paths) return choose(request);
+    if (request.kind == Kind::FOLDER) {
+        wxDirDialog dialog(GetTLP(parent), ToWx(request.message), ToWx(request.initial.string()));
+        if (!RunNativeDialog(dialog)) return {};
+        return {FromWx(dialog.GetPath())};
+    }
+
+    long style = request.kind == Kind::SAVE_FILE ? wxFD_SAVE | wxFD_OVERWRITE_PROMPT : wxFD_OPEN | wxFD_FILE_MUST_EXIST;
+    if (request.kind == Kind::OPEN_FILES) style |= wxFD_MULTIPLE;
+    std::error_code ignored;
+    const auto initial = is_directory(request.initial, ignored) ? request.initial / "" : request.initial;
+    wxFileDialog dialog(
+        GetTLP(parent), ToWx(request.message), ToWx(initial.parent_path().string()), ToWx(initial.filename().string()),
+        request.wildcard.empty() ? wxString(wxFileSelectorDefaultWildcardStr) : ToWx(request.wildcard), style);
+    if (!RunNativeDialog(dialog)) return {};
+    wxArrayString chosen;
+    dialog.GetPaths(chosen);
+    std::vector<std::filesystem::path> paths;
+    for (const wxString& path : chosen) paths.emplace_back(FromWx(path));
+    return paths;
+}
+
+std::optional<std::filesystem::path> ChooseFile(wxWindow* parent, std::string message, std::string wildcard,
+                                                std::filesystem::path initial) {
+    return GetFirst(ChoosePaths(
+        parent, {PathRequest::Kind::OPEN_FILE, std::move(message), std::move(initial), std::move(wildcard)}));
+}
+
+std::vector<std::filesystem::path> ChooseFiles(wxWindow* parent, std::string message, std::string wildcard) {
+    return ChoosePaths(parent, {PathRequest::Kind::OPEN_FILES, std::move(message), {}, std::move(wildcard)});
+}
+
+std::optional<std::filesystem::path> ChooseSaveFile(wxWindow* parent, std::string message,
+                                                    std::filesystem::path initial, std::string wildcard) {
+    return GetFirst(ChoosePaths(
+        parent, {PathRequest::Kind::SAVE_FILE, std::move(message), std::move(initial), std::move(wildcard)}));
+}
+
+std::optional<std::filesystem::path> ChooseFolder(wxWindow* parent, std::string message,
+                                                  std::filesystem::path initial) {
+    return GetFirst(ChoosePaths(parent, {PathRequest::Kind::FOLDER, std::move(message), std::move(initial), {}}));
+}
+
+DesktopHooks& GetDesktopHooks() {
+    static DesktopHooks hooks;
+    return hooks;
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,77 @@
+#include "client/gui/widgets/base/Frames.h"
+
+#include <wx/button.h>
+#include <wx/settings.h>
+
+#include "client/gui/widgets/base/DesktopDialogs.h"
+#include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/base/TopLevelSetup.h"
+#include "client/gui/widgets/base/WxText.h"
+#include "foundation/base/ReportErrors.h"
+
+namespace tarvel::client {
+
+Frame::Frame(wxWindow* parent, std::string_view title, bool float_on_parent)
+    : wxFrame(parent, wxID_ANY, ToWx(title), wxDefaultPosition, wxDefaultSize,
+              wxDEFAULT_FRAME_STYLE | (parent && float_on_parent ? wxFRAME_FLOAT_ON_PARENT : 0)) {
+    SetUpTopLevelWindow(this);
+    Bind(wxEVT_CLOSE_WINDOW, &Frame::EventAboutToClose, this);
+}
+
+void Frame::CleanBeforeDestroy() {
+    ReturnFocusToParent(this);
+}
+
+void Frame::EventAboutToClose(wxCloseEvent& event) {
+    if (!cleaned_ && event.CanVeto() && !ReadyToClose()) return event.Veto();
+    if (!std::exchange(cleaned_, true)) ReportErrors([this] { CleanBeforeDestroy(); });
+    event.Skip();
+}
+
+FrameThatResizes::FrameThatResizes(wxWindow* parent, std::string_view title, FrameName frame_key, bool float_on_parent)
+    : Frame(parent, title, float_on_parent), frame_key_(frame_key) {
+    Bind(wxEVT_SIZE, &FrameThatResizes::EventSizeAndPositionChanged, this);
+    Bind(wxEVT_MOVE, &FrameThatResizes::EventSizeAndPositionChanged, this);
+    Bind(wxEVT_MAXIMIZE, &FrameThatResizes::EventSizeAndPositionChanged, this);
+    Bind(wxEVT_CLOSE_WINDOW, &FrameThatResizes::EventSizeAndPositionChanged, this);
+}
+
+void FrameThatResizes::EventSizeAndPositionChanged(wxEvent& event) {
+    event.Skip();
+    if (IsShown() && !IsBeingDeleted()) SaveTLWSizeAndPosition(this, frame_key_);
+}
+
+FrameThatTakesScrollablePanel::FrameThatTakesScrollablePanel(wxWindow* parent, std::string_view title,
+                                                             FrameName frame_key, bool float_on_parent)
+    : FrameThatResizes(parent, title, frame_key, float_on_parent) {
+    Bind(wxEVT_CHAR_HOOK, &FrameThatTakesScrollablePanel::EventCharHook, this);
+    Bind(EVT_OK, [this](wxCommandEvent&) { Close(); });
+}
+
+void FrameThatTakesScrollablePanel::SetPanel(ResizingScrolledPanel* panel) {
+    panel_ = panel;
+    auto* close = new wxButton(this, wxID_OK, "close");
+    close->Bind(wxEVT_BUTTON, [this](wxCommandEvent&) { Close(); });
+    HostPanel(this, frame_key_, panel, Row({close}));
+    Show();
+}
+
+void FrameThatTakesScrollablePanel::CleanBeforeDestroy() {
+    FrameThatResizes::CleanBeforeDestroy();
+    if (panel_) panel_->CleanBeforeDestroy();
+}
+
+bool FrameThatTakesScrollablePanel::ReadyToClose() {
+    return !panel_ || RunUnlessVetoed(this, [this] { panel_->TryToClose(); });
+}
+
+void FrameThatTakesScrollablePanel::EventCharHook(wxKeyEvent& event) {
+    if (event.GetKeyCode() != WXK_ESCAPE) return event.Skip();
+    if (!event.IsAutoRepeat()) Close();
+}
+
+FrameThatTakesScrollablePanel* NewPanelFrame(wxWindow* parent, const WindowTitle& title) {
+    return new FrameThatTakesScrollablePanel(GetTLP(parent), title.text, title.frame_key);
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,183 @@
+#include "client/gui/widgets/base/Geometry.h"
+
+#include <algorithm>
+
+#include <wx/display.h>
+#include <wx/scrolwin.h>
+#include <wx/sizer.h>
+#include <wx/utils.h>
+
+#include "client/core/options/ClientOptions.h"
+#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/base/WindowHelpers.h"
+
+namespace tarvel::client {
+
+wxDEFINE_EVENT(EVT_OK, wxCommandEvent);
+wxDEFINE_EVENT(EVT_SIZE_CHANGED, wxCommandEvent);
+
+namespace {
+
+int GetDisplayIndex(wxWindow* window) {
+    // A window that is not shown yet will open on its parent's display.
+    while (window && !GetTLP(window)->IsShown()) window = GetTLP(window)->GetParent();
+    return window ? std::max(0, wxDisplay::GetFromWindow(GetTLP(window))) : 0;
+}
+
+wxRect GetDisplayArea(wxWindow* window) {
+    return wxDisplay(static_cast<unsigned>(GetDisplayIndex(window))).GetClientArea();
+}
+
+FrameLocation GetRecord(FrameName frame_key) {
+    return GUIContext::Exists() ? GUIContext::Current().options().GetFrameLocation(frame_key)
+                                : frame_key.GetEntry().value;
+}
+
+// The window manager tells the size of its decorations only after the first window of a kind was shown.
+wxSize GetDecorationSize(wxTopLevelWindow* window) {
+    wxSize size = window->ClientToWindowSize({100, 100}) - wxSize(100, 100);
+    if (!window->IsShown() && size.y == 0) size = {2, 30};
+    return size;
+}
+
+// The client size for the given content. A gravity never makes a window smaller than that.
+wxSize GetSafeClientSize(wxTopLevelWindow* window, wxSize content_size, std::pair<double, double> gravity,
+                         wxRect display) {
+    const wxSize decorations = GetDecorationSize(window);
+    wxSize size = GetSafeSize(window, content_size + decorations, gravity);
+    size.IncTo(content_size + decorations);
+    size.DecTo(display.GetSize());
+    return size - decorations;
+}
+
+wxPoint SlideOnto(const wxRect& display, wxPoint position, wxSize size) {
+    auto slide = [](int start, int length, int display_start, int display_length) {
+        return std::min(start, std::max(display_start, display_start + display_length - length));
+    };
+    return {slide(position.x, size.x, display.x, display.width), slide(position.y, size.y, display.y, display.height)};
+}
+
+}  // namespace
+
+wxPoint GetDisplayPosition(wxWindow* window) {
+    return GetDisplayArea(window).GetPosition();
+}
+
+wxSize GetDisplaySize(wxWindow* window) {
+    return GetDisplayArea(window).GetSize();
+}
+
+bool MouseIsOnMyDisplay(wxWindow* window) {
+    return wxDisplay::GetFromPoint(wxGetMousePosition()) == GetDisplayIndex(window);
+}
+
+wxPoint GetSafePosition(wxPoint position) {
+    const bool on_a_display = wxDisplay::GetFromPoint(position + wxPoint(FUZZY_PADDING, FUZZY_PADDING)) != wxNOT_FOUND;
+    return on_a_display ? position : wxDefaultPosition;
+}
+
+wxSize GetSafeSize(wxWindow* window, wxSize min_size, std::pair<double, double> gravity) {
+    wxSize size = min_size;
+    if (wxWindow* parent = GetTLP(window->GetParent())) {
+        const wxSize room = parent->GetSize() - wxSize(2 * CHILD_POSITION_PADDING, 2 * CHILD_POSITION_PADDING);
+        if (gravity.first != -1) size.x = static_cast<int>(gravity.first * room.x);
+        if (gravity.second != -1) size.y = static_cast<int>(gravity.second * room.y);
+    }
+    size.DecTo(GetDisplaySize(window));
+    return size;
+}
+
+void PlaceTLW(wxTopLevelWindow* window, const FrameLocation& record, wxSize content_size, int parent_offset) {
+    wxPoint position = wxDefaultPosition;
+    wxRect display = GetDisplayArea(window);
+    const bool remembered = record.remember_position && record.last_position;
+    if (remembered) {
+        position = GetSafePosition({record.last_position->first, record.last_position->second});
+        const int index = wxDisplay::GetFromPoint(position + wxPoint(FUZZY_PADDING, FUZZY_PADDING));
+        if (position != wxDefaultPosition && index != wxNOT_FOUND)
+            display = wxDisplay(static_cast<unsigned>(index)).GetClientArea();
+    }
+
+    wxSize size =
+        record.remember_size && record.last_size
+            ? GetSafeClientSize(window, {record.last_size->first, record.last_size->second}, {-1, -1}, display)
+            : GetSafeClientSize(window, content_size, record.default_gravity, display);
+    size.IncTo({32, 32});
+    window->SetClientSize(size);
+    window->SetMinClientSize({std::min(MAX_MINIMUM_TLW_SIZE, size.x), std::min(MAX_MINIMUM_TLW_SIZE, size.y)});
+
+    if (!remembered) {
+        const wxSize outer_size = size + GetDecorationSize(window);
+        wxWindow* parent = GetTLP(window->GetParent());
+        const wxRect around = parent && parent->IsShown() ? parent->GetRect() : display;
+        position = record.default_position == FramePosition::CENTER
+                       ? wxRect(outer_size).CenterIn(around).GetPosition()
+                       : around.GetPosition() + wxPoint(parent_offset, parent_offset);
+        position = SlideOnto(display, {std::max(position.x, display.x), std::max(position.y, display.y)}, outer_size);
+    }
+    if (position != wxDefaultPosition) window->Move(position);
+
+    if (record.maximised) window->CallAfter([window] { window->Maximize(); });
+    if (record.fullscreen) window->CallAfter([window] { window->ShowFullScreen(true, wxFULLSCREEN_ALL); });
+}
+
+void SetInitialTLWSizeAndPosition(wxTopLevelWindow* window, FrameName frame_key, std::optional<wxSize> content_size) {
+    if (!content_size) content_size = window->GetSizer() ? window->GetSizer()->GetMinSize() : window->GetClientSize();
+    PlaceTLW(window, GetRecord(frame_key), *content_size + wxSize(FUZZY_PADDING, FUZZY_PADDING),
+             CHILD_POSITION_PADDING);
+}
+
+void SaveTLWSizeAndPosition(wxTopLevelWindow* window, FrameName frame_key) {
+    if (!GUIContext::Exists() || window->IsIconized()) return;
+    const FrameLocation old_record = GetRecord(frame_key);
+    FrameLocation record = old_record;
+    record.maximised = window->IsMaximized();
+    record.fullscreen = window->IsFullScreen();
+    const wxPoint position = GetSafePosition(window->GetPosition());
+    if (!record.maximised && !record.fullscreen && position != wxDefaultPosition) {
+        const wxSize size = window->GetClientSize();
+        record.last_size = {size.x, size.y};
+        record.last_position = {position.x, position.y};
+    }
+    if (record != old_record) GUIContext::Current().options().SetFrameLocation(frame_key, record);
+}
+
+void ExpandTLWIfPossible(wxTopLevelWindow* window, FrameName frame_key, wxSize desired_size_delta) {
+    if (window->IsMaximized() || window->IsFullScreen()) return;
+    // Only an axis that needs room is padded; otherwise a window that is too tall would widen with every call.
+    auto padded = [](int delta) { return delta > 0 ? delta + FUZZY_PADDING : 0; };
+    const wxSize current = window->GetClientSize();
+    const wxSize desired = current + wxSize(padded(desired_size_delta.x), padded(desired_size_delta.y));
+    wxSize size = GetSafeClientSize(window, desired, GetRecord(frame_key).default_gravity, GetDisplayArea(window));
+    size.IncTo(current);
+    if (size == current) return;
+    window->SetClientSize(size);
+    SlideOffScreenTLWUpAndLeft(window);
+}
+
+void SlideOffScreenTLWUpAndLeft(wxTopLevelWindow* window) {
+    const wxPoint position = SlideOnto(GetDisplayArea(window), window->GetPosition(), window->GetSize());
+    if (position != window->GetPosition()) window->Move(position);
+}
+
+void PostSizeChangedEvent(wxWindow* window) {
+    window->CallAfter([window] {
+        // The windows up to the nearest one that scrolls or has no sizer can be affected. The outermost goes first.
+        std::vector<wxWindow*> affected;
+        for (wxWindow* next = window; next; next = next->GetParent()) {
+            next->InvalidateBestSize();
+            if (next->GetSizer()) affected.push_back(next);
+            if (next->IsTopLevel()) break;
+            if (next != window && (!next->GetSizer() || dynamic_cast<wxScrollHelper*>(next))) break;
+        }
+        for (auto next = affected.rbegin(); next != affected.rend(); ++next) {
+            if (dynamic_cast<wxScrollHelper*>(*next)) (*next)->FitInside();
+            (*next)->Layout();
+        }
+        wxCommandEvent event(EVT_SIZE_CHANGED);
+        event.SetEventObject(window);
+        window->ProcessWindowEvent(event);
+    });
+}
+
+}  // namespace tarvel::client

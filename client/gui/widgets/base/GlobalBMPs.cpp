@@ -1,0 +1,47 @@
+#include "client/gui/widgets/base/GlobalBMPs.h"
+
+#include <map>
+
+#include <fmt/format.h>
+#include <wx/image.h>
+#include <wx/imagpng.h>
+#include <wx/log.h>
+
+#include "client/gui/widgets/base/WxText.h"
+#include "foundation/base/model/Constants.h"
+#include "foundation/base/text/Print.h"
+
+namespace tarvel::client {
+
+namespace {
+
+wxBitmap LoadStaticImage(std::string_view file_name) {
+    if (!wxImage::FindHandler(wxBITMAP_TYPE_PNG)) wxImage::AddHandler(new wxPNGHandler);
+    const std::string path = (GetInstallation().static_dir / file_name).string();
+    wxLogNull no_message_boxes;
+    wxImage image;
+    if (!image.LoadFile(ToWx(path), wxBITMAP_TYPE_PNG)) {
+        Print(fmt::format("The image \"{}\" could not be loaded.", path));
+        image.Create(16, 16);
+        image.SetMaskColour(0, 0, 0);
+    }
+    return {image};
+}
+
+}  // namespace
+
+const wxBitmap& StaticBitmap::Get() const {
+    // Never destroyed: the toolkit ends before static objects do.
+    static auto* bitmaps = new std::map<std::string, wxBitmap, std::less<>>;
+    auto found = bitmaps->find(file_name_);
+    if (found == bitmaps->end()) found = bitmaps->emplace(file_name_, LoadStaticImage(file_name_)).first;
+    return found->second;
+}
+
+wxIcon GetFrameIcon() {
+    wxIcon icon;
+    icon.CopyFromBitmap(StaticBitmap("tarvel_32_non-transparent.png"));
+    return icon;
+}
+
+}  // namespace tarvel::client

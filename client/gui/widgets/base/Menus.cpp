@@ -1,0 +1,167 @@
+#include "client/gui/widgets/base/Menus.h"
+
+#include <fmt/format.h>
+#include <wx/app.h>
+#include <wx/weakref.h>
+
+#include "client/gui/widgets/base/DesktopDialogs.h"
+#include "client/gui/widgets/base/WxText.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/ScopeExit.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/base/text/Text.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr size_t MAX_LABEL_LENGTH = 200;
+
+bool menubar_menu_is_open = false;
+MenuCallback* popup_choice = nullptr;  // set while a popup menu is open; receives the callback of the chosen item
+int running_callbacks = 0;
+std::vector<wxMenu*> menus_to_destroy;  // when no callback is running any more
+
+void DestroyMenusIfPossible() {
+    if (running_callbacks > 0) return;
+    for (wxMenu* menu : std::exchange(menus_to_destroy, {})) delete menu;
+}
+
+void RunCallback(const std::string& label, const MenuCallback& callback) {
+    ++running_callbacks;
+    ScopeExit done([] {
+        // The toolkit still uses the menu when its handler returns.
+        if (--running_callbacks == 0 && !menus_to_destroy.empty()) wxTheApp->CallAfter(&DestroyMenusIfPossible);
+    });
+    RunUnlessVetoed(nullptr, [&] {
+        if (!TG::menu_profile_mode) return callback();
+        const std::string summary = fmt::format("Profiling menu: {}", label);
+        ShowText(summary);
+        Profile(summary, callback);
+    });
+}
+
+wxMenuItem* NewItem(wxMenu* menu, std::string_view label, std::string_view description,
+                    wxItemKind kind = wxITEM_NORMAL) {
+    return new wxMenuItem(menu, wxID_ANY, ToWx(SanitiseLabel(label)), ToWx(description), kind);
+}
+
+void RemoveTrailingSeparators(wxMenu* menu) {
+    for (wxMenuItem* item : menu->GetMenuItems()) {
+        if (item->IsSubMenu()) RemoveTrailingSeparators(item->GetSubMenu());
+    }
+    if (menu->GetMenuItemCount() > 0 && menu->GetMenuItems().back()->IsSeparator())
+        menu->Destroy(menu->GetMenuItems().back());
+}
+
+}  // namespace
+
+wxMenu* CreateMenu() {
+    return new wxMenu;
+}
+
+void DestroyMenu(wxMenu* menu) {
+    menus_to_destroy.push_back(menu);
+    DestroyMenusIfPossible();
+}
+
+void AppendMenu(wxMenu* menu, wxMenu* submenu, std::string_view label) {
+    menu->AppendSubMenu(submenu, ToWx(SanitiseLabel(label)));
+}
+
+wxMenu* AppendSubmenu(wxMenu* menu, std::string_view label) {
+    wxMenu* submenu = CreateMenu();
+    AppendMenu(menu, submenu, label);
+    return submenu;
+}
+
+wxMenuItem* AppendMenuItem(wxMenu* menu, std::string_view label, std::string_view description, MenuCallback callback) {
+    wxMenuItem* item = menu->Append(NewItem(menu, label, description));
+    BindMenuItem(menu, item, std::move(callback));
+    return item;
+}
+
+wxMenuItem* AppendMenuCheckItem(wxMenu* menu, std::string_view label, std::string_view description, bool initial_value,
+                                MenuCallback callback) {
+    wxMenuItem* item = menu->Append(NewItem(menu, label, description, wxITEM_CHECK));
+    item->Check(initial_value);
+    BindMenuItem(menu, item, std::move(callback));
+    return item;
+}
+
+wxMenuItem* AppendMenuBitmapItem(wxMenu* menu, std::string_view label, std::string_view description,
+                                 const wxBitmap& bitmap, MenuCallback callback) {
+    wxMenuItem* item = NewItem(menu, label, description);
+    item->SetBitmap(bitmap);
+    BindMenuItem(menu, menu->Append(item), std::move(callback));
+    return item;
+}
+
+wxMenuItem* AppendMenuLabel(wxMenu* menu, std::string_view label, std::string_view description) {
+    return menu->Append(NewItem(menu, label, description));
+}
+
+void AppendSeparator(wxMenu* menu) {
+    if (menu->GetMenuItemCount() > 0 && !menu->GetMenuItems().back()->IsSeparator()) menu->AppendSeparator();
+}
+
+void BindMenuItem(wxMenu* menu, wxMenuItem* item, MenuCallback callback) {
+    auto run = [label = FromWx(item->GetItemLabelText()), callback = std::move(callback)] {
+        RunCallback(label, callback);
+    };
+    menu->Bind(
+        wxEVT_MENU,
+        [run = std::move(run)](wxCommandEvent&) {
+            if (popup_choice) {
+                *popup_choice = run;
+            } else {
+                run();
+            }
+        },
+        item->GetId());
+}
+
+std::string SanitiseLabel(std::string_view label) {
+    if (label.empty()) return "-invalid label-";
+    const std::string valid = ReplaceInvalidUTF8(label);
+    const std::string_view shown = CutToCodePoints(valid, MAX_LABEL_LENGTH);
+    std::string result;
+    for (char character : shown) {
+        if (character == '&') result += '&';
+        // The toolkit reads what follows a tab as an accelerator.
+        result += static_cast<unsigned char>(character) < ' ' ? ' ' : character;
+    }
+    if (shown.size() < valid.size()) result += "…";
+    return result;
+}
+
+void ShowPopupMenu(wxWindow* window, wxMenu* menu) {
+    const wxWeakRef<wxWindow> owner(window);
+    MenuCallback chosen;
+    {
+        const std::unique_ptr<wxMenu> owned(menu);
+        RemoveTrailingSeparators(menu);
+        if (menu->GetMenuItemCount() == 0) return;
+        ScopeExit closed([outer = std::exchange(popup_choice, &chosen)] { popup_choice = outer; });
+        if (auto show = GetDesktopHooks().show_popup_menu) {
+            show(window, menu);
+        } else {
+            window->PopupMenu(menu);
+        }
+    }
+    if (chosen && owner) chosen();
+}
+
+bool MenuIsOpen() {
+    return popup_choice || menubar_menu_is_open;
+}
+
+void MenubarMenuIsOpen() {
+    menubar_menu_is_open = true;
+}
+
+void MenubarMenuIsClosed() {
+    menubar_menu_is_open = false;
+}
+
+}  // namespace tarvel::client

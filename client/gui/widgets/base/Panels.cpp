@@ -1,0 +1,89 @@
+#include "client/gui/widgets/base/Panels.h"
+
+#include <algorithm>
+
+#include "client/gui/widgets/base/Dialogs.h"
+#include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/base/ShortcutsHandler.h"
+#include "client/gui/widgets/base/WindowHelpers.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr int WINDOW_MARGIN = 6;
+
+void PostOK(wxWindow* window) {
+    auto* event = new wxCommandEvent(EVT_OK);
+    event->SetEventObject(window);
+    wxQueueEvent(window, event);
+}
+
+}  // namespace
+
+ResizingScrolledPanel::ResizingScrolledPanel(wxWindow* parent)
+    : wxScrolledWindow(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxHSCROLL | wxVSCROLL | wxTAB_TRAVERSAL) {
+    SetScrollRate(16, 16);
+    Bind(EVT_SIZE_CHANGED, &ResizingScrolledPanel::EventSizeChanged, this);
+}
+
+wxSize ResizingScrolledPanel::GetContentSize() const {
+    return GetSizer() ? GetSizer()->GetMinSize() : wxSize(0, 0);
+}
+
+wxSize ResizingScrolledPanel::DoGetBestSize() const {
+    return GetContentSize();
+}
+
+void ResizingScrolledPanel::OKParent() {
+    PostOK(this);
+}
+
+void ResizingScrolledPanel::EndParent(int answer) {
+    if (auto* dialog = dynamic_cast<NewDialog*>(GetTLP(this))) dialog->TryEndModal(answer);
+}
+
+void ResizingScrolledPanel::EventSizeChanged(wxCommandEvent& event) {
+    FitInside();
+    Layout();
+    event.Skip();
+}
+
+void HostPanel(wxTopLevelWindow* window, FrameName frame_key, ResizingScrolledPanel* panel, wxSizer* buttons) {
+    auto* column = Column({{panel, wxSizerFlags(1).Expand().Border(wxALL, WINDOW_MARGIN)}});
+    if (buttons) column->Add(buttons, wxSizerFlags().Right().Border(wxLEFT | wxRIGHT | wxBOTTOM, WINDOW_MARGIN));
+    window->SetSizer(column);
+    const wxSize content_size = column->GetMinSize();
+    panel->SetMinSize({1, 1});  // from now on it scrolls instead of pushing the buttons out of the window
+    SetInitialTLWSizeAndPosition(window, frame_key, content_size);
+    window->Layout();
+
+    window->Bind(EVT_SIZE_CHANGED, [window, frame_key, panel](wxCommandEvent&) {
+        window->Layout();
+        const wxSize missing = panel->GetContentSize() - panel->GetSize();
+        if (missing.x > 0 || missing.y > 0) ExpandTLWIfPossible(window, frame_key, missing);
+    });
+    PostSizeChangedEvent(panel);
+}
+
+void ReviewSinglePanelPanel::SetPanel(wxWindow* panel) {
+    SetSizer(Column({Grow(panel)}));
+}
+
+void FillWithSingleControl(wxWindow* panel, wxWindow* control) {
+    panel->SetSizer(Column({Grow(control)}));
+    SetFocusLater(control);
+}
+
+void OKOnCommands(wxWindow* panel, std::set<std::string> actions) {
+    if (actions.empty()) return;
+    auto process = [panel, actions = std::move(actions)](const ApplicationCommand& command) {
+        auto name = std::get_if<std::string>(&command.GetData());
+        if (!name || !actions.contains(*name)) return false;
+        PostOK(panel);
+        return true;
+    };
+    KeepWithWindow(panel, std::make_shared<ShortcutsHandler>(panel, std::vector<std::string>{"media"}, process));
+}
+
+}  // namespace tarvel::client

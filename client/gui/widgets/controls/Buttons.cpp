@@ -1,0 +1,116 @@
+#include "client/gui/widgets/controls/Buttons.h"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+
+#include "client/core/commands/ShortcutsManager.h"
+#include "client/gui/widgets/base/Colours.h"
+#include "client/gui/widgets/base/DesktopDialogs.h"
+#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/base/Geometry.h"
+#include "client/gui/widgets/base/WindowHelpers.h"
+#include "client/gui/widgets/base/WxText.h"
+#include "foundation/base/text/Text.h"
+#include "foundation/runtime/threads/Publisher.h"
+
+namespace tarvel::client {
+
+namespace {
+
+void BindClick(wxButton* button, ButtonCallback callback) {
+    button->Bind(wxEVT_BUTTON, [button, callback = std::move(callback)](wxCommandEvent&) {
+        if (callback) RunUnlessVetoed(button, ButtonCallback(callback));  // a copy, as it may destroy the button
+    });
+}
+
+}  // namespace
+
+std::string GetToolTipWithShortcuts(std::string_view text, std::string_view command,
+                                    const ShortcutsManager& shortcuts) {
+    std::string tooltip = fmt::format("{}\n\n----------", text);
+    const auto names_to_shortcuts = shortcuts.GetNamesToShortcuts(command);
+    for (const auto& [name, keys] : names_to_shortcuts) {
+        std::vector<std::string> texts;
+        for (const Shortcut& key : keys) texts.push_back(key.ToString());
+        std::ranges::sort(texts);
+        tooltip += fmt::format("\n\n{}\n({}->{})", JoinTexts(texts, ", "), name, command);
+    }
+    if (names_to_shortcuts.empty()) tooltip += fmt::format("\n\nno shortcuts set\n({})", command);
+    return tooltip;
+}
+
+void ShortcutAwareToolTipMixin::SetToolTipWithShortcuts(std::string text, std::string simple_command) {
+    if (!command_) {
+        GUIContext::Current().publisher().sub(topic::notify_new_shortcuts_gui, GetWindowToken(window_),
+                                              [this] { NotifyNewShortcuts(); });
+    }
+    text_ = std::move(text);
+    command_ = std::move(simple_command);
+    NotifyNewShortcuts();
+}
+
+void ShortcutAwareToolTipMixin::NotifyNewShortcuts() {
+    SetToolTipText(window_, GetToolTipWithShortcuts(text_, *command_, GUIContext::Current().shortcuts()));
+}
+
+BetterButton::BetterButton(wxWindow* parent, std::string_view label, ButtonCallback callback)
+    : wxButton(parent, wxID_ANY, ToWxLabel(label), wxDefaultPosition, wxDefaultSize, wxBU_EXACTFIT),
+      ShortcutAwareToolTipMixin(this) {
+    InvalidateBestSize();
+    BindClick(this, std::move(callback));
+}
+
+void BetterButton::SetText(std::string_view label) {
+    const wxString escaped = ToWxLabel(label);
+    if (escaped == GetLabel()) return;
+    SetLabel(escaped);
+    InvalidateBestSize();
+    if (GetContainingSizer() && GetEffectiveMinSize().x > GetSize().x) PostSizeChangedEvent(this);
+}
+
+void BetterButton::SetLabelText(const wxString& label) {
+    SetText(FromWx(label));
+}
+
+wxSize BetterButton::DoGetBestSize() const {
+    return wxButton::DoGetBestSize() + wxSize(2 * GetCharWidth(), 4);  // an exact fit has no room around its label
+}
+
+BetterBitmapButton::BetterBitmapButton(wxWindow* parent, const wxBitmap& bitmap, ButtonCallback callback,
+                                       std::string_view tooltip)
+    : wxBitmapButton(parent, wxID_ANY, bitmap), ShortcutAwareToolTipMixin(this) {
+    if (!tooltip.empty()) SetToolTipText(this, tooltip);
+    BindClick(this, std::move(callback));
+}
+
+OnOffButton::OnOffButton(wxWindow* parent, std::function<void(bool on)> on_change, std::string on_label,
+                         std::optional<std::string> off_label, bool start_on)
+    : BetterButton(parent, on_label, [this] { Flip(); }),
+      on_change_(std::move(on_change)),
+      on_label_(std::move(on_label)),
+      off_label_(off_label.value_or(on_label_)) {
+    SetOn(start_on);
+}
+
+OnOffButton::OnOffButton(wxWindow* parent, Bytes page_key, const Topic<Bytes, bool>& topic, std::string on_label,
+                         std::optional<std::string> off_label, bool start_on)
+    : OnOffButton(
+          parent,
+          [page_key = std::move(page_key), &topic](bool on) {
+              GUIContext::Current().publisher().pub(topic, page_key, on);
+          },
+          std::move(on_label), std::move(off_label), start_on) {}
+
+void OnOffButton::SetOn(bool on) {
+    on_ = on;
+    SetText(on ? on_label_ : off_label_);
+    SetTextColour(this, on ? COLOUR_GREEN : COLOUR_RED);
+}
+
+void OnOffButton::Flip() {
+    SetOn(!on_);
+    if (on_change_) on_change_(on_);
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,92 @@
+#include "client/gui/widgets/controls/Containers.h"
+
+#include <wx/dcclient.h>
+#include <wx/settings.h>
+
+#include "client/gui/widgets/base/Colours.h"
+#include "client/gui/widgets/base/WxText.h"
+#include "client/gui/widgets/controls/BetterStaticText.h"
+
+namespace tarvel::client {
+
+wxSizer* WrapInGrid(wxWindow* parent, const std::vector<GridRow>& rows, bool expand_text) {
+    auto* grid = new wxFlexGridSizer(2);
+    grid->AddGrowableCol(expand_text ? 0 : 1, 1);
+    for (const auto& [text, control] : rows) {
+        if (!control.window && !control.sizer) continue;
+        auto* label = new BetterStaticText(parent, text);
+        if (control.window && control.window->GetToolTip()) label->SetToolTip(control.window->GetToolTipText());
+        const bool grows = control.has_flags && control.flags.GetProportion() > 0;
+        grid->Add(label, grows ? FLAGS_SMALL_INDENT : FLAGS_VCENTER);
+
+        wxSizerFlags flags = expand_text ? FLAGS_SIZER_VCENTER : FLAGS_EXPAND_SIZER_PERPENDICULAR;
+        if (control.window) flags.Border(wxALL, 2);
+        if (control.has_flags) flags = control.flags;
+        if (control.window) {
+            grid->Add(control.window, flags);
+        } else {
+            grid->Add(control.sizer, flags);
+        }
+        if (grows) grid->AddGrowableRow(grid->GetItemCount() / 2 - 1, 1);
+    }
+    return grid;
+}
+
+wxSizer* WrapInText(LayoutItem control, wxWindow* parent, std::string_view text, std::optional<Colour> colour) {
+    auto* label = new BetterStaticText(parent, text);
+    if (colour) SetTextColour(label, *colour);
+    return Row({label, control.has_flags ? control : Grow(control)});
+}
+
+StaticBox::StaticBox(wxWindow* parent, std::string_view title)
+    : wxPanel(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxTAB_TRAVERSAL | wxFULL_REPAINT_ON_RESIZE),
+      title_(new BetterStaticText(this, title)),
+      column_(Column({{title_, FLAGS_CENTER}})) {
+    title_->SetBold();
+    SetSizer(Column({{column_, wxSizerFlags(1).Expand().Border(wxALL, 4)}}));
+    Bind(wxEVT_PAINT, [this](wxPaintEvent&) {
+        // A translucent text colour makes a border that suits light and dark themes.
+        Colour border = FromWx(wxSystemSettings::GetColour(wxSYS_COLOUR_WINDOWTEXT));
+        border.alpha = 56;
+        wxPaintDC dc(this);
+        dc.SetPen(ToWx(border));
+        dc.SetBrush(*wxTRANSPARENT_BRUSH);
+        dc.DrawRoundedRectangle(GetClientRect(), 4);
+    });
+}
+
+void StaticBox::Add(std::initializer_list<LayoutItem> items) {
+    for (const LayoutItem& item : items) Add(item);
+}
+
+void StaticBox::SetTitle(std::string_view title) {
+    title_->SetText(title);
+}
+
+BetterNotebook::BetterNotebook(wxWindow* parent, long style)
+    : wxNotebook(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, style) {}
+
+void BetterNotebook::DoAppendPage(wxWindow* page, std::string_view name, bool select) {
+    AddPage(page, ToWxLabel(name), select);
+    SetPageText(GetPageCount() - 1, ToWx(name));  // unlike AddPage, it takes the text as it is
+}
+
+std::vector<wxWindow*> BetterNotebook::GetPages() const {
+    std::vector<wxWindow*> pages;
+    for (size_t i = 0; i < GetPageCount(); ++i) pages.push_back(GetPage(i));
+    return pages;
+}
+
+void BetterNotebook::SelectLeft() {
+    if (GetSelection() != wxNOT_FOUND) AdvanceSelection(false);
+}
+
+void BetterNotebook::SelectRight() {
+    if (GetSelection() != wxNOT_FOUND) AdvanceSelection(true);
+}
+
+void BetterNotebook::SelectPage(wxWindow* page) {
+    if (int index = FindPage(page); index != wxNOT_FOUND) SetSelection(static_cast<size_t>(index));
+}
+
+}  // namespace tarvel::client

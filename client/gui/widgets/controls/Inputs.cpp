@@ -1,0 +1,112 @@
+#include "client/gui/widgets/controls/Inputs.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/base/WindowHelpers.h"
+#include "client/gui/widgets/base/WxText.h"
+#include "client/gui/widgets/controls/Buttons.h"
+
+namespace tarvel::client {
+
+namespace {
+
+int ToInt(int64_t value) {
+    return static_cast<int>(
+        std::clamp<int64_t>(value, std::numeric_limits<int>::min(), std::numeric_limits<int>::max()));
+}
+
+// The event goes on, so that every callback of a control is called.
+template <class EventType>
+void CallOnEvent(wxWindow* control, const EventType& type, std::function<void()> callback) {
+    control->Bind(type, [callback = std::move(callback)](wxEvent& event) {
+        event.Skip();
+        callback();
+    });
+}
+
+}  // namespace
+
+TextCtrl::TextCtrl(wxWindow* parent, std::string_view text, long style)
+    : wxTextCtrl(parent, wxID_ANY, ToWx(text), wxDefaultPosition, wxDefaultSize, style) {}
+
+std::string TextCtrl::GetText() const {
+    return FromWx(GetValue());
+}
+
+void TextCtrl::SetText(std::string_view text) {
+    ChangeValue(ToWx(text));
+}
+
+void TextCtrl::OnChange(std::function<void()> callback) {
+    CallOnEvent(this, wxEVT_TEXT, std::move(callback));
+}
+
+void TextCtrl::OnEnter(std::function<void()> callback) {
+    SetWindowStyleFlag(GetWindowStyleFlag() | wxTE_PROCESS_ENTER);
+    Bind(wxEVT_TEXT_ENTER,
+         [this, callback = std::move(callback)](wxCommandEvent&) { RunUnlessVetoed(this, std::function(callback)); });
+}
+
+SaneMultilineTextCtrl::SaneMultilineTextCtrl(wxWindow* parent, std::string_view text, long style,
+                                             wxSize min_columns_and_rows)
+    : TextCtrl(parent, text, style | wxTE_MULTILINE) {
+    SetMinSizeInCharacters(this, min_columns_and_rows.x, min_columns_and_rows.y);
+    Bind(wxEVT_KEY_DOWN, [this](wxKeyEvent& event) {
+        if (event.GetModifiers() != wxMOD_CMD || event.GetKeyCode() != 'A') return event.Skip();
+        SelectAll();
+    });
+}
+
+CheckBox::CheckBox(wxWindow* parent, std::string_view label, bool value)
+    : wxCheckBox(parent, wxID_ANY, ToWxLabel(label)) {
+    wxCheckBox::SetValue(value);
+}
+
+void CheckBox::OnChange(std::function<void()> callback) {
+    CallOnEvent(this, wxEVT_CHECKBOX, std::move(callback));
+}
+
+SpinCtrl::SpinCtrl(wxWindow* parent, int64_t min, int64_t max, int64_t value)
+    : wxSpinCtrl(parent, wxID_ANY, {}, wxDefaultPosition, wxDefaultSize, wxSP_ARROW_KEYS, ToInt(min),
+                 ToInt(std::max(min, max)), ToInt(std::clamp(value, min, std::max(min, max)))) {
+    IgnoreWheelUnlessFocused(this);
+}
+
+void SpinCtrl::OnChange(std::function<void()> callback) {
+    CallOnEvent(this, wxEVT_SPINCTRL, std::move(callback));
+}
+
+SpinCtrlDouble::SpinCtrlDouble(wxWindow* parent, double min, double max, double value, double step, int digits)
+    : wxSpinCtrlDouble(parent, wxID_ANY, {}, wxDefaultPosition, wxDefaultSize, wxSP_ARROW_KEYS, min, max, min, step) {
+    SetDigits(static_cast<unsigned>(digits));
+    SetValue(value);
+    IgnoreWheelUnlessFocused(this);
+}
+
+void SpinCtrlDouble::OnChange(std::function<void()> callback) {
+    CallOnEvent(this, wxEVT_SPINCTRLDOUBLE, std::move(callback));
+}
+
+PathCtrl::PathCtrl(wxWindow* parent, PathRequest::Kind kind, const std::filesystem::path& path, std::string wildcard)
+    : wxPanel(parent), text_(new TextCtrl(this, path.string())) {
+    SetMinSizeInCharacters(text_, 32);
+    auto* browse = new BetterButton(this, "browse", [this, kind, wildcard = std::move(wildcard)] {
+        const auto alive = GetWindowToken(this);
+        const char* message = kind == PathRequest::Kind::FOLDER ? "Select a directory." : "Select a file.";
+        const auto paths = ChoosePaths(this, {kind, message, GetValue(), wildcard});
+        if (!paths.empty() && !alive.expired()) text_->SetValue(ToWx(paths.front().string()));
+    });
+    SetSizer(Row({{text_, wxSizerFlags(1).Expand()}, Gap(4), {browse, FLAGS_EXPAND_SIZER_PERPENDICULAR}}));
+}
+
+std::filesystem::path PathCtrl::GetValue() const {
+    return text_->GetText();
+}
+
+void PathCtrl::SetValue(const std::filesystem::path& path) {
+    text_->SetText(path.string());
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,134 @@
+#include "client/gui/widgets/questions/ContentCommands.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "client/core/services/ServicesManager.h"
+#include "client/core/tag_rules/TagParentsManager.h"
+#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/questions/Questions.h"
+
+namespace tarvel::client {
+
+namespace {
+
+using Files = std::vector<MediaSingletonPtr>;
+using Updates = std::vector<ContentUpdate>;
+
+Hashes GetHashes(const Files& files) {
+    Hashes hashes;
+    for (const auto& file : files) hashes.insert(file->GetHash());
+    return hashes;
+}
+
+Updates GetTagUpdates(const ApplicationCommand::Content& command, ServiceType service_type, const Files& files,
+                      const std::function<std::vector<std::string>(const std::string&)>& get_parents,
+                      const std::function<std::optional<std::string>()>& ask_reason) {
+    const auto tag = FromJson<std::string>(command.value);
+    const bool flip = command.action == CONTENT_UPDATE_FLIP;
+    bool can_add = false, can_pend = false, can_delete = false;
+    bool can_petition = false, can_rescind_pend = false, can_rescind_petition = false;
+    for (const auto& file : files) {
+        const auto tags = file->GetTagsManager();
+        const bool current = tags->GetCurrent(command.service_key).contains(tag);
+        const bool pending = tags->GetPending(command.service_key).contains(tag);
+        const bool petitioned = tags->GetPetitioned(command.service_key).contains(tag);
+        can_add |= !current;
+        can_pend |= !current && !pending;
+        can_delete |= current && flip;
+        can_petition |= current && !petitioned && flip;
+        can_rescind_pend |= pending && flip;
+        can_rescind_petition |= petitioned;
+    }
+
+    const Hashes hashes = GetHashes(files);
+    auto change = [&](ContentUpdateAction action, std::optional<std::string> reason = std::nullopt) {
+        Updates updates{{CONTENT_TYPE_MAPPINGS, action, MappingRow{tag, hashes}, std::move(reason)}};
+        if (action == CONTENT_UPDATE_ADD || action == CONTENT_UPDATE_PEND) {
+            for (const std::string& parent : get_parents(tag))
+                updates.emplace_back(CONTENT_TYPE_MAPPINGS, action, MappingRow{parent, hashes});
+        }
+        return updates;
+    };
+    if (service_type == LOCAL_TAG) {
+        if (can_add) return change(CONTENT_UPDATE_ADD);
+        return can_delete ? change(CONTENT_UPDATE_DELETE) : Updates{};
+    }
+    if (can_rescind_petition) return change(CONTENT_UPDATE_RESCIND_PETITION);
+    if (can_pend) return change(CONTENT_UPDATE_PEND);
+    if (can_rescind_pend) return change(CONTENT_UPDATE_RESCIND_PEND);
+    if (!can_petition) return {};
+    auto reason = ask_reason();
+    return reason ? change(CONTENT_UPDATE_PETITION, reason) : Updates{};
+}
+
+Updates GetSetRatingUpdates(const ApplicationCommand::Content& command, const Files& files) {
+    auto rating = FromJson<std::optional<double>>(command.value);
+    const bool all_have_it = std::ranges::all_of(
+        files, [&](const auto& file) { return file->GetRatingsManager()->GetRating(command.service_key) == rating; });
+    if (all_have_it && command.action == CONTENT_UPDATE_FLIP) rating = std::nullopt;
+    return {{CONTENT_TYPE_RATINGS, CONTENT_UPDATE_ADD, RatingRow{rating, GetHashes(files)}}};
+}
+
+// Steps by whole stars and divides once, so that the result equals that of a click on the same star.
+double StepRating(std::optional<double> rating, int direction, const KnownService& service) {
+    const int steps = service.allow_zero ? service.num_stars : service.num_stars - 1;
+    if (steps <= 0) return 1.0;
+    if (!rating) return direction > 0 ? 0.0 : 1.0;
+    return std::clamp<double>(std::nearbyint(*rating * steps) + direction, 0, steps) / steps;
+}
+
+Updates GetStepRatingUpdates(const ApplicationCommand::Content& command, const KnownService& service,
+                             const Files& files) {
+    std::map<double, Hashes> ratings_to_hashes;
+    for (const auto& file : files) {
+        const auto old_rating = file->GetRatingsManager()->GetRating(service.key);
+        const double rating = StepRating(old_rating, command.action == CONTENT_UPDATE_INCREMENT ? 1 : -1, service);
+        if (rating != old_rating) ratings_to_hashes[rating].insert(file->GetHash());
+    }
+    Updates updates;
+    for (const auto& [rating, hashes] : ratings_to_hashes)
+        updates.emplace_back(CONTENT_TYPE_RATINGS, CONTENT_UPDATE_ADD, RatingRow{rating, hashes});
+    return updates;
+}
+
+}  // namespace
+
+std::optional<std::vector<ContentUpdate>> GetContentCommandUpdates(
+    const ApplicationCommand::Content& command, const KnownService& service,
+    const std::vector<MediaSingletonPtr>& files,
+    const std::function<std::vector<std::string>(const std::string& tag)>& get_parents,
+    const std::function<std::optional<std::string>()>& ask_reason) {
+    if (Contains(TAG_SERVICES, service.type))
+        return GetTagUpdates(command, service.type, files, get_parents, ask_reason);
+    if (service.type != LOCAL_RATING_LIKE && service.type != LOCAL_RATING_NUMERICAL) return std::nullopt;
+    if (files.empty()) return Updates{};
+    if (command.action == CONTENT_UPDATE_SET || command.action == CONTENT_UPDATE_FLIP)
+        return GetSetRatingUpdates(command, files);
+    const bool is_step = command.action == CONTENT_UPDATE_INCREMENT || command.action == CONTENT_UPDATE_DECREMENT;
+    return is_step && service.type == LOCAL_RATING_NUMERICAL ? GetStepRatingUpdates(command, service, files)
+                                                             : Updates{};
+}
+
+bool ApplyContentApplicationCommandToMedia(wxWindow* parent, GUIContext& context, const ApplicationCommand& command,
+                                           const std::vector<MediaPtr>& media) {
+    if (command.GetCommandType() != APPLICATION_COMMAND_TYPE_CONTENT) return false;
+    const auto content = std::get<ApplicationCommand::Content>(command.GetData());
+    const auto service = context.services().FindKnownService(content.service_key);
+    if (!service) return false;
+
+    auto get_parents = [&](const std::string& tag) {
+        std::vector<std::string> parents;
+        for (const TagText& text : context.tag_parents().GetParents(service->key, tag)) parents.push_back(text.str());
+        return parents;
+    };
+    auto ask_reason = [&] {
+        return EnterText(parent, "Enter a reason for this tag to be removed. A janitor will review your petition.");
+    };
+    const auto updates = GetContentCommandUpdates(content, *service, FlattenMedia(media), get_parents, ask_reason);
+    if (updates && !updates->empty()) context.WriteContentUpdates({{service->key, *updates}});
+    return updates.has_value();
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,71 @@
+#include "client/gui/widgets/questions/SelectFromListPanels.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include <wx/listbox.h>
+
+#include "client/gui/widgets/controls/Kit.h"
+
+namespace tarvel::client {
+
+EditSelectFromListPanel::EditSelectFromListPanel(wxWindow* parent, const std::vector<std::string>& labels,
+                                                 std::optional<size_t> index_to_select, bool sort)
+    : EditPanel(parent), row_indices_(labels.size()), list_(new wxListBox(this, wxID_ANY)) {
+    std::iota(row_indices_.begin(), row_indices_.end(), 0);
+    if (sort)
+        std::ranges::sort(row_indices_, {},
+                          [&](size_t index) { return std::pair<std::string_view, size_t>(labels[index], index); });
+
+    wxArrayString rows;
+    size_t longest = 0;
+    for (size_t index : row_indices_) {
+        rows.push_back(ToWx(labels[index]));
+        longest = std::max(longest, rows.back().length());
+    }
+    list_->Set(rows);
+    const auto selected = std::ranges::find(row_indices_, index_to_select.value_or(labels.size()));
+    if (!labels.empty())
+        list_->SetSelection(selected == row_indices_.end() ? 0 : static_cast<int>(selected - row_indices_.begin()));
+    list_->SetMinSize({ConvertTextToPixelWidth(list_, static_cast<int>(std::clamp<size_t>(longest + 4, 30, 80))),
+                       static_cast<int>(std::clamp<size_t>(labels.size(), 5, 20)) * (list_->GetCharHeight() + 6) + 8});
+
+    list_->Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { OKParent(); });
+    list_->Bind(wxEVT_CHAR_HOOK, [this](wxKeyEvent& event) {
+        const int key = event.GetKeyCode();
+        if (key != WXK_RETURN && key != WXK_NUMPAD_ENTER) return event.Skip();
+        OKParent();
+    });
+    SetSizer(Column({Grow(list_)}));
+    SetFocusLater(list_);
+}
+
+size_t EditSelectFromListPanel::GetValue() {
+    const int row = list_->GetSelection();
+    if (row == wxNOT_FOUND) throw VetoException("Nothing is selected!");
+    return row_indices_[static_cast<size_t>(row)];
+}
+
+EditSelectFromListButtonsPanel::EditSelectFromListButtonsPanel(
+    wxWindow* parent, const std::vector<std::pair<std::string, std::string>>& labels_and_tooltips)
+    : EditPanel(parent) {
+    auto* column = Column();
+    for (size_t index = 0; index < labels_and_tooltips.size(); ++index) {
+        const auto& [label, tooltip] = labels_and_tooltips[index];
+        auto* button = new BetterButton(this, label, [this, index] {
+            pressed_ = index;
+            OKParent();
+        });
+        SetMinSizeInCharacters(button, 30);
+        AddToSizer(column, WithToolTip(button, tooltip));
+        if (index == 0) SetFocusLater(button);
+    }
+    SetSizer(column);
+}
+
+size_t EditSelectFromListButtonsPanel::GetValue() {
+    if (!pressed_) throw VetoException();
+    return *pressed_;
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "client/gui/widgets/base/Panels.h"
+
+class wxListBox;
+
+namespace tarvel::client {
+
+// The panels behind SelectFromList and SelectFromListButtons. Their value is an index into the labels as given.
+
+class EditSelectFromListPanel : public EditPanel<size_t> {
+public:
+    EditSelectFromListPanel(wxWindow* parent, const std::vector<std::string>& labels,
+                            std::optional<size_t> index_to_select, bool sort);
+
+    size_t GetValue() override;
+
+private:
+    std::vector<size_t> row_indices_;
+    wxListBox* list_;
+};
+
+class EditSelectFromListButtonsPanel : public EditPanel<size_t> {
+public:
+    EditSelectFromListButtonsPanel(wxWindow* parent,
+                                   const std::vector<std::pair<std::string, std::string>>& labels_and_tooltips);
+
+    size_t GetValue() override;
+
+private:
+    std::optional<size_t> pressed_;
+};
+
+}  // namespace tarvel::client
