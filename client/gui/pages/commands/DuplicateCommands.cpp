@@ -1,0 +1,90 @@
+#include "client/gui/pages/commands/DuplicateCommands.h"
+
+#include <fmt/format.h>
+
+#include "client/core/options/ClientOptions.h"
+#include "client/core/services/ServicesManager.h"
+#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/questions/Questions.h"
+#include "client/media/db_actions/DuplicateActions.h"
+#include "client/media/duplicates/MergeDuplicates.h"
+#include "foundation/runtime/database/TarvelDB.h"
+
+namespace tarvel::client {
+
+namespace {
+
+using OptionsPtr = std::shared_ptr<const DuplicateActionOptions>;
+
+constexpr size_t MAX_PAIRS_WITHOUT_WARNING = 100;
+
+bool PairsFirstFileOnly(DuplicateType type) {
+    return type == DUPLICATE_BETTER || type == DUPLICATE_SAME_QUALITY;
+}
+
+// Null when no metadata is merged.
+OptionsPtr GetMergeOptions(const ClientOptions& options, DuplicateType type, const OptionsPtr& custom_options) {
+    if (custom_options) return custom_options;
+    const bool merges = PairsFirstFileOnly(type) || (type == DUPLICATE_ALTERNATE && options.GetBoolean("advanced_mode"));
+    return merges ? options.GetDuplicateActionOptions(type) : nullptr;
+}
+
+std::string GetWording(const ClientOptions& options, DuplicateType type, const OptionsPtr& custom_options) {
+    if (type == DUPLICATE_POTENTIAL) return "queue all possible and valid pair combinations into the duplicate filter";
+    const std::string apply = fmt::format("apply \"{}\"", duplicate_type_string_lookup[type]);
+    if (!GetMergeOptions(options, type, custom_options)) return apply;
+    return fmt::format("{} (with {} duplicate metadata merge options)", apply, custom_options ? "custom" : "default");
+}
+
+bool Ask(wxWindow* parent, DuplicateType type, size_t num_files, const std::string& wording) {
+    const bool many = num_files * (num_files - 1) / 2 > MAX_PAIRS_WITHOUT_WARNING;
+    if (many && type == DUPLICATE_FALSE_POSITIVE) {
+        return Confirm(parent,
+                       "False positive records are complicated, and setting that relationship for many files at once "
+                       "is likely a mistake.\n\nAre you sure all of these files are all potential duplicates and that "
+                       "they are all false positive matches with each other? If not, I recommend you step back for now.",
+                       {.yes_label = "I know what I am doing", .no_label = "step back for now"});
+    }
+    if (many && type == DUPLICATE_ALTERNATE) {
+        return Confirm(parent,
+                       "Are you certain all these files are alternates with every other member of the selection, and "
+                       "that none are duplicates?\n\nIf some of them may be duplicates, I recommend you either deselect "
+                       "the possible duplicates and try again, or just leave this group to be processed in the normal "
+                       "duplicate filter.",
+                       {.yes_label = "they are all alternates", .no_label = "some may be duplicates"});
+    }
+    return Confirm(parent, fmt::format("Are you sure you want to {} for the selected files?", wording));
+}
+
+}  // namespace
+
+bool SetDuplicates(wxWindow* parent, GUIContext& context, DuplicateType duplicate_type,
+                   const std::vector<MediaResultPtr>& group, const OptionsPtr& custom_options) {
+    return group.size() >= 2 &&
+           Ask(parent, duplicate_type, group.size(), GetWording(context.options(), duplicate_type, custom_options)) &&
+           WriteDuplicates(context, duplicate_type, group, custom_options);
+}
+
+bool WriteDuplicates(GUIContext& context, DuplicateType duplicate_type, const std::vector<MediaResultPtr>& group,
+                     const OptionsPtr& custom_options) {
+    if (group.size() < 2) return false;
+    const OptionsPtr merge_options = GetMergeOptions(context.options(), duplicate_type, custom_options);
+    const DuplicateDeletion deletion{.reason = fmt::format("Deleted from duplicate action on Media Page ({}).",
+                                                           GetWording(context.options(), duplicate_type, custom_options))};
+    std::vector<DuplicatePairDecision> decisions;
+    const size_t num_first_files = PairsFirstFileOnly(duplicate_type) ? 1 : group.size();
+    for (size_t i = 0; i < num_first_files; ++i) {
+        for (size_t j = i + 1; j < group.size(); ++j) {
+            DuplicatePairDecision decision{duplicate_type, group[i]->GetHash(), group[j]->GetHash(), nullptr};
+            if (merge_options) {
+                decision.updates = std::make_shared<const ServiceKeysToContentUpdates>(
+                    MergeDuplicates(*merge_options, *group[i], *group[j], deletion, context.services()));
+            }
+            decisions.push_back(std::move(decision));
+        }
+    }
+    context.db().Write(action::duplicate_pair_status, std::move(decisions));
+    return true;
+}
+
+}  // namespace tarvel::client
