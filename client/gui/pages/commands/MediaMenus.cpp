@@ -43,7 +43,7 @@ SelectionURLs SampleURLs(GUIContext& context, const std::vector<MediaResultPtr>&
     SelectionURLs result;
     for (const std::string& url : GetMediaURLs(sample)) {
         if (const URLClassPtr url_class = FindURLClass(context, url)) {
-            result.classes[{url_class->GetName(), url_class->key}] = url_class;
+            result.classes[{url_class->GetName(), url_class->url_class_key}] = url_class;
         } else {
             result.mixed_or_unmatched = true;
         }
