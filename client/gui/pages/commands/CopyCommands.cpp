@@ -26,7 +26,8 @@ constexpr double RENDER_TIMEOUT = 15;  // seconds
 
 std::vector<std::filesystem::path> FindPaths(GUIContext& context, const std::vector<MediaResultPtr>& files) {
     std::vector<std::filesystem::path> paths;
-    for (const MediaResultPtr& file : files) paths.push_back(context.files().GetFilePath(file->GetHash(), file->GetMime()));
+    for (const MediaResultPtr& file : files)
+        paths.push_back(context.files().GetFilePath(file->GetHash(), file->GetMime()));
     return paths;
 }
 
@@ -86,7 +87,8 @@ void CopyPathsToClipboard(GUIContext& context, const std::vector<MediaResultPtr>
     });
 }
 
-void CopyHashToClipboard(wxWindow* parent, GUIContext& context, const MediaResultPtr& file, const std::string& hash_type) {
+void CopyHashToClipboard(wxWindow* parent, GUIContext& context, const MediaResultPtr& file,
+                         const std::string& hash_type) {
     CopyHashes(parent, context, {file}, hash_type,
                "Unfortunately, you do not have that file in your database, so its non-sha256 hashes are unknown.");
 }

@@ -19,7 +19,8 @@ void CopyFilesToClipboard(GUIContext& context, const std::vector<MediaResultPtr>
 void CopyPathsToClipboard(GUIContext& context, const std::vector<MediaResultPtr>& local_files);
 
 // The type is "sha256", "md5", "sha1" or "sha512". Only local files have the last three.
-void CopyHashToClipboard(wxWindow* parent, GUIContext& context, const MediaResultPtr& file, const std::string& hash_type);
+void CopyHashToClipboard(wxWindow* parent, GUIContext& context, const MediaResultPtr& file,
+                         const std::string& hash_type);
 void CopyHashesToClipboard(wxWindow* parent, GUIContext& context, const std::vector<MediaResultPtr>& files,
                            const std::string& hash_type);
 

@@ -25,7 +25,8 @@ bool PairsFirstFileOnly(DuplicateType type) {
 // Null when no metadata is merged.
 OptionsPtr GetMergeOptions(const ClientOptions& options, DuplicateType type, const OptionsPtr& custom_options) {
     if (custom_options) return custom_options;
-    const bool merges = PairsFirstFileOnly(type) || (type == DUPLICATE_ALTERNATE && options.GetBoolean("advanced_mode"));
+    const bool merges =
+        PairsFirstFileOnly(type) || (type == DUPLICATE_ALTERNATE && options.GetBoolean("advanced_mode"));
     return merges ? options.GetDuplicateActionOptions(type) : nullptr;
 }
 
@@ -39,19 +40,21 @@ std::string GetWording(const ClientOptions& options, DuplicateType type, const O
 bool Ask(wxWindow* parent, DuplicateType type, size_t num_files, const std::string& wording) {
     const bool many = num_files * (num_files - 1) / 2 > MAX_PAIRS_WITHOUT_WARNING;
     if (many && type == DUPLICATE_FALSE_POSITIVE) {
-        return Confirm(parent,
-                       "False positive records are complicated, and setting that relationship for many files at once "
-                       "is likely a mistake.\n\nAre you sure all of these files are all potential duplicates and that "
-                       "they are all false positive matches with each other? If not, I recommend you step back for now.",
-                       {.yes_label = "I know what I am doing", .no_label = "step back for now"});
+        return Confirm(
+            parent,
+            "False positive records are complicated, and setting that relationship for many files at once "
+            "is likely a mistake.\n\nAre you sure all of these files are all potential duplicates and that "
+            "they are all false positive matches with each other? If not, I recommend you step back for now.",
+            {.yes_label = "I know what I am doing", .no_label = "step back for now"});
     }
     if (many && type == DUPLICATE_ALTERNATE) {
-        return Confirm(parent,
-                       "Are you certain all these files are alternates with every other member of the selection, and "
-                       "that none are duplicates?\n\nIf some of them may be duplicates, I recommend you either deselect "
-                       "the possible duplicates and try again, or just leave this group to be processed in the normal "
-                       "duplicate filter.",
-                       {.yes_label = "they are all alternates", .no_label = "some may be duplicates"});
+        return Confirm(
+            parent,
+            "Are you certain all these files are alternates with every other member of the selection, and "
+            "that none are duplicates?\n\nIf some of them may be duplicates, I recommend you either deselect "
+            "the possible duplicates and try again, or just leave this group to be processed in the normal "
+            "duplicate filter.",
+            {.yes_label = "they are all alternates", .no_label = "some may be duplicates"});
     }
     return Confirm(parent, fmt::format("Are you sure you want to {} for the selected files?", wording));
 }
@@ -69,8 +72,9 @@ bool WriteDuplicates(GUIContext& context, DuplicateType duplicate_type, const st
                      const OptionsPtr& custom_options) {
     if (group.size() < 2) return false;
     const OptionsPtr merge_options = GetMergeOptions(context.options(), duplicate_type, custom_options);
-    const DuplicateDeletion deletion{.reason = fmt::format("Deleted from duplicate action on Media Page ({}).",
-                                                           GetWording(context.options(), duplicate_type, custom_options))};
+    const DuplicateDeletion deletion{.reason =
+                                         fmt::format("Deleted from duplicate action on Media Page ({}).",
+                                                     GetWording(context.options(), duplicate_type, custom_options))};
     std::vector<DuplicatePairDecision> decisions;
     const size_t num_first_files = PairsFirstFileOnly(duplicate_type) ? 1 : group.size();
     for (size_t i = 0; i < num_first_files; ++i) {

@@ -28,13 +28,15 @@ namespace {
 constexpr size_t MAX_REGENERATED_WITHOUT_CHOICE = 50;
 
 // Finding a file waits for the disk, so a worker does it.
-void WithFilePath(GUIContext& context, const MediaResultPtr& file, std::function<void(const std::filesystem::path&)> use) {
+void WithFilePath(GUIContext& context, const MediaResultPtr& file,
+                  std::function<void(const std::filesystem::path&)> use) {
     context.workers().CallToThread("open file", [&context, file, use = std::move(use)] {
         use(context.files().GetFilePath(file->GetHash(), file->GetMime()));
     });
 }
 
-Hashes GetHashesWhere(const std::vector<MediaResultPtr>& files, const std::function<bool(const LocationsManager&)>& test) {
+Hashes GetHashesWhere(const std::vector<MediaResultPtr>& files,
+                      const std::function<bool(const LocationsManager&)>& test) {
     Hashes hashes;
     for (const MediaResultPtr& file : files) {
         if (test(*file->GetLocationsManager())) hashes.insert(file->GetHash());
@@ -53,7 +55,8 @@ std::string GetRegenerationText(FileMaintenanceJobType job_type, const std::stri
     if (job_type == REGENERATE_FILE_DATA_JOB_FORCE_THUMBNAIL) {
         return fmt::format("This will force-regenerate the {} selected files' thumbnails.", count);
     }
-    return fmt::format("This will regenerate the {} selected files' thumbnails, but only if they are the wrong size.", count);
+    return fmt::format("This will regenerate the {} selected files' thumbnails, but only if they are the wrong size.",
+                       count);
 }
 
 }  // namespace
@@ -74,13 +77,15 @@ std::vector<Hash> GetHashList(const std::vector<MediaResultPtr>& files) {
 void WriteFilesUpdate(GUIContext& context, const ServiceKey& service_key, ContentUpdateAction action,
                       const Hashes& hashes, std::optional<std::string> reason) {
     if (hashes.empty()) return;
-    context.WriteContentUpdates({{service_key, {ContentUpdate(CONTENT_TYPE_FILES, action, hashes, std::move(reason))}}});
+    context.WriteContentUpdates(
+        {{service_key, {ContentUpdate(CONTENT_TYPE_FILES, action, hashes, std::move(reason))}}});
 }
 
 // ---- deleting
 
 std::optional<DeleteJobs> GetDeleteFilesJobs(wxWindow* parent, GUIContext& context,
-                                             const std::vector<MediaResultPtr>& files, const std::string& default_reason,
+                                             const std::vector<MediaResultPtr>& files,
+                                             const std::string& default_reason,
                                              const std::optional<ServiceKey>& suggested_service_key) {
     const ClientOptions& options = context.options();
     std::vector<DeleteChoice> choices =
@@ -156,10 +161,12 @@ bool RegenerateFileData(wxWindow* parent, GUIContext& context, const std::vector
     const std::string text = GetRegenerationText(job_type, count);
     if (files.size() > MAX_REGENERATED_WITHOUT_CHOICE) {
         const std::string question = fmt::format(
-            "{}\n\nYou have selected {} files, so this job may take some time. You can run it all now or schedule it to "
+            "{}\n\nYou have selected {} files, so this job may take some time. You can run it all now or schedule it "
+            "to "
             "the overall file maintenance queue for later spread-out processing.",
             text, count);
-        const auto now = GetYesYesNo<bool>(parent, question, {{"do it now", true}, {"do it later", false}}, "forget it");
+        const auto now =
+            GetYesYesNo<bool>(parent, question, {{"do it now", true}, {"do it later", false}}, "forget it");
         if (now == false) context.files_maintenance().ScheduleJob(GetHashList(files), job_type);
         if (now != true) return false;
     } else if (!Confirm(parent, text)) {
@@ -186,19 +193,22 @@ void RescindUploadFiles(GUIContext& context, const std::vector<MediaResultPtr>& 
 
 void PetitionFiles(wxWindow* parent, GUIContext& context, const std::vector<MediaResultPtr>& files,
                    const ServiceKey& service_key) {
-    const Hashes hashes = GetHashesWhere(files, [&](const LocationsManager& at) { return at.current.contains(service_key); });
+    const Hashes hashes =
+        GetHashesWhere(files, [&](const LocationsManager& at) { return at.current.contains(service_key); });
     if (hashes.empty()) return;
     const ServicePtr service = context.services().GetService(service_key);
     std::optional<std::string> reason = "ipfs";
     if (service->GetServiceType() == FILE_REPOSITORY) {
         const std::string these =
             hashes.size() == 1 ? "this file" : fmt::format("these {} files", ToHumanInt(std::ssize(hashes)));
-        reason = EnterText(parent, fmt::format("Enter a reason for {} to be removed from {}.", these, service->GetName()));
+        reason =
+            EnterText(parent, fmt::format("Enter a reason for {} to be removed from {}.", these, service->GetName()));
     }
     if (reason) WriteFilesUpdate(context, service_key, CONTENT_UPDATE_PETITION, hashes, reason);
 }
 
-void RescindPetitionFiles(GUIContext& context, const std::vector<MediaResultPtr>& files, const ServiceKey& service_key) {
+void RescindPetitionFiles(GUIContext& context, const std::vector<MediaResultPtr>& files,
+                          const ServiceKey& service_key) {
     auto is_petitioned = [&](const LocationsManager& at) { return at.petitioned.contains(service_key); };
     WriteFilesUpdate(context, service_key, CONTENT_UPDATE_RESCIND_PETITION, GetHashesWhere(files, is_petitioned));
 }

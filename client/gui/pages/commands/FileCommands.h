@@ -31,7 +31,8 @@ void WriteFilesUpdate(GUIContext& context, const ServiceKey& service_key, Conten
 // Asks "Delete files?", unless the files go to the trash and the user wants no question for that. Returns std::nullopt
 // when the user cancels, or when none of the files can be deleted.
 std::optional<DeleteJobs> GetDeleteFilesJobs(wxWindow* parent, GUIContext& context,
-                                             const std::vector<MediaResultPtr>& files, const std::string& default_reason,
+                                             const std::vector<MediaResultPtr>& files,
+                                             const std::string& default_reason,
                                              const std::optional<ServiceKey>& suggested_service_key = std::nullopt);
 void WriteDeleteJobs(GUIContext& context, DeleteJobs jobs);  // one after another, on a worker
 // Asks the question if the option confirm_trash is set.
@@ -54,7 +55,6 @@ bool RegenerateFileData(wxWindow* parent, GUIContext& context, const std::vector
 
 // ---- file repositories and IPFS services. Each takes those of the files to which it applies.
 
-void DownloadFiles(GUIContext& context, const Hashes& hashes);
 void UploadFiles(GUIContext& context, const std::vector<MediaResultPtr>& files, const ServiceKey& service_key);
 void RescindUploadFiles(GUIContext& context, const std::vector<MediaResultPtr>& files, const ServiceKey& service_key);
 void PetitionFiles(wxWindow* parent, GUIContext& context, const std::vector<MediaResultPtr>& files,

@@ -1,9 +1,9 @@
 #include "client/gui/pages/commands/MediaMenus.h"
 
+#include <random>
+
 #include <fmt/format.h>
 #include <wx/menu.h>
-
-#include <random>
 
 #include "client/core/options/ClientOptions.h"
 #include "client/core/services/ServicesManager.h"
@@ -86,16 +86,18 @@ void AddFileViewingStatsMenu(GUIContext& context, wxMenu* menu, const Media& med
 
 void AddServiceKeyLabelsToMenu(GUIContext& context, wxMenu* menu, const std::set<ServiceKey>& service_keys,
                                std::string_view phrase) {
-    AddServiceItems(context, menu, service_keys, phrase,
-                    [](wxMenu* target, const std::string& label, const ServiceKey&) { AppendMenuLabel(target, label); });
+    AddServiceItems(
+        context, menu, service_keys, phrase,
+        [](wxMenu* target, const std::string& label, const ServiceKey&) { AppendMenuLabel(target, label); });
 }
 
 void AddServiceKeysToMenu(GUIContext& context, wxMenu* menu, const std::set<ServiceKey>& service_keys,
                           std::string_view phrase, std::string_view description,
                           const std::function<void(const ServiceKey&)>& callback) {
-    AddServiceItems(context, menu, service_keys, phrase, [&](wxMenu* target, const std::string& label, const ServiceKey& key) {
-        AppendMenuItem(target, label, description, [callback, key] { callback(key); });
-    });
+    AddServiceItems(context, menu, service_keys, phrase,
+                    [&](wxMenu* target, const std::string& label, const ServiceKey& key) {
+                        AppendMenuItem(target, label, description, [callback, key] { callback(key); });
+                    });
 }
 
 void AddKnownURLsViewCopyMenu(wxWindow* window, GUIContext& context, wxMenu* menu, const MediaResult& focused,
@@ -112,7 +114,8 @@ void AddKnownURLsViewCopyMenu(wxWindow* window, GUIContext& context, wxMenu* men
     auto add = [&](std::string_view open_label, std::string_view copy_label, const std::function<URLs()>& get_urls) {
         AppendMenuItem(open_menu, open_label, "Open in your web browser.",
                        [window, &context, get_urls] { OpenURLs(window, context, get_urls()); });
-        AppendMenuItem(copy_menu, copy_label, "Copy to the clipboard.", [&context, get_urls] { CopyURLs(context, get_urls()); });
+        AppendMenuItem(copy_menu, copy_label, "Copy to the clipboard.",
+                       [&context, get_urls] { CopyURLs(context, get_urls()); });
     };
     auto separate = [&] {
         AppendSeparator(open_menu);
@@ -146,7 +149,8 @@ void AddKnownURLsViewCopyMenu(wxWindow* window, GUIContext& context, wxMenu* men
             fmt::format("copy files' {} urls", name_and_key.first),
             [files, only = url_class] { return GetMediaURLs(*files, only.get()); });
     }
-    if (sampled.mixed_or_unmatched) add("open all files' urls", "copy all files' urls", [files] { return GetMediaURLs(*files); });
+    if (sampled.mixed_or_unmatched)
+        add("open all files' urls", "copy all files' urls", [files] { return GetMediaURLs(*files); });
 }
 
 void AddHashTypesMenu(wxMenu* menu, std::string_view label, const std::function<void(const std::string&)>& callback) {

@@ -90,8 +90,9 @@ void CopyURLs(GUIContext& context, const std::set<std::string>& urls) {
 void OpenURLs(wxWindow* parent, GUIContext& context, const std::set<std::string>& urls) {
     if (urls.empty()) return;
     if (urls.size() == 1) return LaunchURLInWebBrowser(*urls.begin(), context.options());
-    const std::string question = fmt::format("Open the {} URLs in your web browser?{}", ToHumanInt(std::ssize(urls)),
-                                             urls.size() > MAX_URLS_WITHOUT_WARNING ? " This will take some time." : "");
+    const std::string question =
+        fmt::format("Open the {} URLs in your web browser?{}", ToHumanInt(std::ssize(urls)),
+                    urls.size() > MAX_URLS_WITHOUT_WARNING ? " This will take some time." : "");
     if (!Confirm(parent, question)) return;
     context.workers().CallToThread("open urls", [&context, urls] { THREADOpenURLs(context, urls); });
 }

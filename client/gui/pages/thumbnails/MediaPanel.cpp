@@ -183,7 +183,8 @@ void MediaPanel::ProcessServiceUpdates(const ServiceUpdatesPtr& updates) {
 
 void MediaPanel::NewFileInfo(const std::set<Hash>& hashes) {
     std::vector<Hash> own;
-    std::ranges::copy_if(hashes, std::back_inserter(own), [&](auto& hash) { return list_.HasAnyOfTheseHashes({hash}); });
+    std::ranges::copy_if(hashes, std::back_inserter(own),
+                         [&](auto& hash) { return list_.HasAnyOfTheseHashes({hash}); });
     if (own.empty()) return;
     tasks_.Run(
         "read new file info", [&db = context_.db(), own] { return db.Read(action::media_results, own, false); },

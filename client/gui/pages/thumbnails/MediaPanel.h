@@ -1,11 +1,11 @@
 #pragma once
 
-#include <wx/scrolwin.h>
-
 #include <memory>
 #include <optional>
 #include <string>
 #include <vector>
+
+#include <wx/scrolwin.h>
 
 #include "client/gui/pages/thumbnails/ThumbnailList.h"
 #include "client/gui/widgets/base/ShortcutsHandler.h"

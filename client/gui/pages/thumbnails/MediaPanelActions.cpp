@@ -106,8 +106,8 @@ void MediaPanelActions::Delete(const std::optional<ServiceKey>& file_service_key
         !file_service_key || file_service_key == LOCAL_FILE_SERVICE_KEY || file_service_key == TRASH_SERVICE_KEY;
     const auto token = tasks_.token();
     GUIContext& context = context_;
-    auto jobs =
-        GetDeleteFilesJobs(&panel_, context, GetSelectedFiles(), local ? "Deleted from Media Page." : "admin", file_service_key);
+    auto jobs = GetDeleteFilesJobs(&panel_, context, GetSelectedFiles(), local ? "Deleted from Media Page." : "admin",
+                                   file_service_key);
     if (!jobs) return;
     if (jobs->involves_physical_delete && !token.expired()) list_.SetFocusedMedia(nullptr);
     WriteDeleteJobs(context, std::move(*jobs));
@@ -175,15 +175,12 @@ void MediaPanelActions::ShowDuplicatesInNewPage(const Hash& hash, DuplicateType 
     const DuplicateHashesQuery query{list_.GetFileServiceKey(), hash, duplicate_type, {}, {}};
     context_.workers().CallToThread("show duplicates", [&context = context_, query] {
         std::vector<Hash> hashes = context.db().Read(action::file_duplicate_hashes, query);
-        if (!hashes.empty()) context.publisher().pub(topic::new_page_query, {query.file_service_key, std::move(hashes)});
+        if (!hashes.empty())
+            context.publisher().pub(topic::new_page_query, {query.file_service_key, std::move(hashes)});
     });
 }
 
 // ---- maintenance and remote services
-
-void MediaPanelActions::Download(const std::vector<Hash>& hashes) {
-    DownloadFiles(context_, {hashes.begin(), hashes.end()});
-}
 
 void MediaPanelActions::RegenerateFileData(FileMaintenanceJobType job_type) {
     const auto token = tasks_.token();

@@ -20,11 +20,11 @@ constexpr int DRAG_THRESHOLD = 10;  // pixels
 
 // The key of the main keyboard that does the same as this one.
 int NormaliseKey(int key) {
-    static const std::map<int, int> same_as = {
-        {WXK_NUMPAD_UP, WXK_UP},         {WXK_NUMPAD_DOWN, WXK_DOWN},         {WXK_NUMPAD_LEFT, WXK_LEFT},
-        {WXK_NUMPAD_RIGHT, WXK_RIGHT},   {WXK_NUMPAD_HOME, WXK_HOME},         {WXK_NUMPAD_END, WXK_END},
-        {WXK_NUMPAD_PAGEUP, WXK_PAGEUP}, {WXK_NUMPAD_PAGEDOWN, WXK_PAGEDOWN}, {WXK_NUMPAD_DELETE, WXK_DELETE},
-        {WXK_NUMPAD_ENTER, WXK_RETURN}};
+    static const std::map<int, int> same_as = {{WXK_NUMPAD_UP, WXK_UP},         {WXK_NUMPAD_DOWN, WXK_DOWN},
+                                               {WXK_NUMPAD_LEFT, WXK_LEFT},     {WXK_NUMPAD_RIGHT, WXK_RIGHT},
+                                               {WXK_NUMPAD_HOME, WXK_HOME},     {WXK_NUMPAD_END, WXK_END},
+                                               {WXK_NUMPAD_PAGEUP, WXK_PAGEUP}, {WXK_NUMPAD_PAGEDOWN, WXK_PAGEDOWN},
+                                               {WXK_NUMPAD_DELETE, WXK_DELETE}, {WXK_NUMPAD_ENTER, WXK_RETURN}};
     if (PLATFORM_OSX && key == WXK_BACK) return WXK_DELETE;
     const auto found = same_as.find(key);
     return found == same_as.end() ? key : found->second;
@@ -33,7 +33,8 @@ int NormaliseKey(int key) {
 }  // namespace
 
 MediaPanelThumbnails::MediaPanelThumbnails(wxWindow* parent, GUIContext& context, Bytes page_key,
-                                           ServiceKey file_service_key, const std::vector<MediaResultPtr>& media_results)
+                                           ServiceKey file_service_key,
+                                           const std::vector<MediaResultPtr>& media_results)
     : MediaPanel(parent, context, std::move(page_key), std::move(file_service_key), media_results),
       canvas_(std::make_unique<ThumbnailCanvas>(context, list_, GetPageKey(), MakeLayout())) {
     SetBackgroundStyle(wxBG_STYLE_PAINT);
@@ -221,13 +222,7 @@ void MediaPanelThumbnails::EventDrag(wxMouseEvent& event) {
 
 void MediaPanelThumbnails::EventMouseFullScreen(wxMouseEvent& event) {
     const MediaPtr entry = GetThumbnailUnderMouse(event);
-    if (!entry) return;
-    const LocationsManager::Ptr locations = entry->GetLocationsManager();
-    if (locations->IsLocal()) {
-        actions().FullScreen(entry);
-    } else if (!locations->GetCurrentRemote().empty()) {
-        actions().Download(entry->GetHashes());
-    }
+    if (entry && entry->GetLocationsManager()->IsLocal()) actions().FullScreen(entry);
 }
 
 void MediaPanelThumbnails::EventShowMenu(wxMouseEvent& event) {
@@ -259,15 +254,32 @@ bool MediaPanelThumbnails::MoveFocusedThumbnail(int key, bool shift) {
     auto step = [this](int rows, int columns) { return list_.GetMoveTarget(rows, columns, layout().GetNumColumns()); };
     MediaPtr target;
     switch (key) {
-        case WXK_UP: target = step(-1, 0); break;
-        case WXK_DOWN: target = step(1, 0); break;
-        case WXK_LEFT: target = step(0, -1); break;
-        case WXK_RIGHT: target = step(0, 1); break;
-        case WXK_PAGEUP: target = step(-layout().GetRowsPerPage(), 0); break;
-        case WXK_PAGEDOWN: target = step(layout().GetRowsPerPage(), 0); break;
-        case WXK_HOME: target = list_.GetFirst(); break;
-        case WXK_END: target = list_.GetLast(); break;
-        default: return false;
+        case WXK_UP:
+            target = step(-1, 0);
+            break;
+        case WXK_DOWN:
+            target = step(1, 0);
+            break;
+        case WXK_LEFT:
+            target = step(0, -1);
+            break;
+        case WXK_RIGHT:
+            target = step(0, 1);
+            break;
+        case WXK_PAGEUP:
+            target = step(-layout().GetRowsPerPage(), 0);
+            break;
+        case WXK_PAGEDOWN:
+            target = step(layout().GetRowsPerPage(), 0);
+            break;
+        case WXK_HOME:
+            target = list_.GetFirst();
+            break;
+        case WXK_END:
+            target = list_.GetLast();
+            break;
+        default:
+            return false;
     }
     HitAndScrollTo(target, shift);
     return true;

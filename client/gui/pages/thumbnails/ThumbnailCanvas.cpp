@@ -1,10 +1,10 @@
 #include "client/gui/pages/thumbnails/ThumbnailCanvas.h"
 
-#include <wx/dcmemory.h>
-#include <wx/graphics.h>
-
 #include <algorithm>
 #include <cmath>
+
+#include <wx/dcmemory.h>
+#include <wx/graphics.h>
 
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/pages/thumbnails/ThumbnailList.h"
@@ -118,7 +118,8 @@ void ThumbnailCanvas::DrawPage(int page_index, Page& page) {
     for (size_t index = begin; index < end; ++index) {
         const Media& entry = *list_.GetSortedMedia()[index];
         const MediaResultPtr& file = GetDisplayFile(entry);
-        const TarvelBitmapPtr thumbnail = faded_.contains(file->GetHashId()) ? cache.GetCachedThumbnail(*file) : nullptr;
+        const TarvelBitmapPtr thumbnail =
+            faded_.contains(file->GetHashId()) ? cache.GetCachedThumbnail(*file) : nullptr;
         if (thumbnail) {
             painter.DrawTile(dc, GetRectOnPage(index), entry, ThumbnailList::IsSelected(entry), *thumbnail);
         } else {
@@ -190,8 +191,8 @@ void ThumbnailCanvas::StartFade(const ThumbnailPainter& painter, size_t index, c
     StopFades(index, index + 1);
     const wxSize size = layout_.GetTileRect(index).GetSize();
     // The first frame is due at once.
-    Fade& fade = fades_[index] = {context_.bitmaps().GetBitmap(size.x, size.y, 24, scale_),
-                                  GetNowPrecise() - FRAME_DURATION};
+    Fade& fade =
+        fades_[index] = {context_.bitmaps().GetBitmap(size.x, size.y, 24, scale_), GetNowPrecise() - FRAME_DURATION};
     const Media& entry = *list_.GetSortedMedia()[index];
     wxMemoryDC dc(fade.tile);
     painter.DrawTile(dc, wxRect(size), entry, ThumbnailList::IsSelected(entry), thumbnail);
@@ -205,12 +206,15 @@ void ThumbnailCanvas::StopFades(size_t begin, size_t end) {
 
 std::vector<wxRect> ThumbnailCanvas::AdvanceFades() {
     const double now = GetNowPrecise();
-    auto get_frames_due = [now](const Fade& fade) { return static_cast<int>((now - fade.start_time) / FRAME_DURATION); };
+    auto get_frames_due = [now](const Fade& fade) {
+        return static_cast<int>((now - fade.start_time) / FRAME_DURATION);
+    };
 
     // When time runs out, the fades that are furthest behind have had their turn.
     std::vector<std::pair<int, size_t>> due;
     for (const auto& [index, fade] : fades_) {
-        if (const int new_frames = get_frames_due(fade) - fade.frames_drawn; new_frames > 0) due.emplace_back(-new_frames, index);
+        if (const int new_frames = get_frames_due(fade) - fade.frames_drawn; new_frames > 0)
+            due.emplace_back(-new_frames, index);
     }
     std::ranges::sort(due);
 

@@ -1,11 +1,11 @@
 #pragma once
 
-#include <wx/bitmap.h>
-#include <wx/dc.h>
-
 #include <map>
 #include <unordered_set>
 #include <vector>
+
+#include <wx/bitmap.h>
+#include <wx/dc.h>
 
 #include "client/gui/pages/thumbnails/GridLayout.h"
 #include "client/media/rendering/ThumbnailCache.h"

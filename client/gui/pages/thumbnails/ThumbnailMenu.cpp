@@ -27,7 +27,8 @@ bool IsLocal(const Media& entry) {
 }
 
 bool AnyIsIn(const std::vector<MediaResultPtr>& files, const ServiceKey& service_key) {
-    return std::ranges::any_of(files, [&](auto& file) { return file->GetLocationsManager()->current.contains(service_key); });
+    return std::ranges::any_of(files,
+                               [&](auto& file) { return file->GetLocationsManager()->current.contains(service_key); });
 }
 
 }  // namespace
@@ -51,9 +52,10 @@ wxMenu* ThumbnailMenu::Build() {
     wxMenu* menu = CreateMenu();
     if (focused_) AddSelectionInfo(menu);
     AppendSeparator(menu);
-    AppendMenuItem(menu, "refresh", "Run the page's search again.", [&context = context_, page_key = panel_.GetPageKey()] {
-        context.publisher().pub(topic::refresh_query, page_key);
-    });
+    AppendMenuItem(menu, "refresh", "Run the page's search again.",
+                   [&context = context_, page_key = panel_.GetPageKey()] {
+                       context.publisher().pub(topic::refresh_query, page_key);
+                   });
     if (num_files_ > 0) {
         AppendSeparator(menu);
         AddSelectMenu(menu);
@@ -71,7 +73,8 @@ wxMenu* ThumbnailMenu::Build() {
     return menu;
 }
 
-void ThumbnailMenu::AddCommand(wxMenu* menu, std::string_view label, std::string_view description, std::string command) {
+void ThumbnailMenu::AddCommand(wxMenu* menu, std::string_view label, std::string_view description,
+                               std::string command) {
     if (!actions_.CanRun(command)) return;
     AppendMenuItem(menu, label, description, [&actions = actions_, command] { actions.Run(command); });
 }
@@ -225,12 +228,14 @@ void ThumbnailMenu::AddManageMenu(wxMenu* parent) {
 
     wxMenu* regenerate = AppendSubmenu(menu, "regenerate");
     auto add = [&](std::string_view label, std::string_view description, FileMaintenanceJobType job_type) {
-        AppendMenuItem(regenerate, label, description, [&actions = actions_, job_type] { actions.RegenerateFileData(job_type); });
+        AppendMenuItem(regenerate, label, description,
+                       [&actions = actions_, job_type] { actions.RegenerateFileData(job_type); });
     };
     add("thumbnails, but only if wrong size", "Regenerate those thumbnails that have the wrong size.",
         REGENERATE_FILE_DATA_JOB_REFIT_THUMBNAIL);
     add("thumbnails", "Regenerate the thumbnails from the files.", REGENERATE_FILE_DATA_JOB_FORCE_THUMBNAIL);
-    add("file metadata", "Read type, resolution and duration from the files again.", REGENERATE_FILE_DATA_JOB_FILE_METADATA);
+    add("file metadata", "Read type, resolution and duration from the files again.",
+        REGENERATE_FILE_DATA_JOB_FILE_METADATA);
 }
 
 void ThumbnailMenu::AddRemoteServicesMenu(wxMenu* parent) {
@@ -239,11 +244,6 @@ void ThumbnailMenu::AddRemoteServicesMenu(wxMenu* parent) {
     MediaPanel& panel = panel_;
     MediaPanelActions& actions = actions_;
 
-    if (!remote_.downloadable.empty()) {
-        AppendMenuItem(menu, Phrase("download", "download all possible selected"), "Download the files.", [&actions] {
-            actions.Download(GetHashList(actions.GetSelectedFiles(OnlyFiles(DISCRIMINANT_NOT_LOCAL))));
-        });
-    }
     if (remote_.any_downloading) {
         AppendMenuItem(menu, Phrase("cancel download", "cancel downloads for all possible selected"),
                        "Take the files out of the download queue.", [&] {
@@ -255,10 +255,13 @@ void ThumbnailMenu::AddRemoteServicesMenu(wxMenu* parent) {
     auto upload = [&](const ServiceKey& key) { UploadFiles(context, actions.GetSelectedFiles(), key); };
     auto rescind_upload = [&](const ServiceKey& key) { RescindUploadFiles(context, actions.GetSelectedFiles(), key); };
     auto petition = [&](const ServiceKey& key) { PetitionFiles(&panel, context, actions.GetSelectedFiles(), key); };
-    auto rescind_petition = [&](const ServiceKey& key) { RescindPetitionFiles(context, actions.GetSelectedFiles(), key); };
+    auto rescind_petition = [&](const ServiceKey& key) {
+        RescindPetitionFiles(context, actions.GetSelectedFiles(), key);
+    };
     auto add = std::bind_front(AddServiceKeysToMenu, std::ref(context), menu);
 
-    add(remote_.uploadable, Phrase("upload to", "upload all possible selected to"), "Pend the files for upload.", upload);
+    add(remote_.uploadable, Phrase("upload to", "upload all possible selected to"), "Pend the files for upload.",
+        upload);
     add(remote_.repositories.pending.any, Phrase("rescind pending upload to", "rescind pending selected uploads to"),
         "Take back the pending upload.", rescind_upload);
     add(remote_.petitionable, Phrase("petition for removal from", "petition all possible selected for removal from"),
@@ -278,7 +281,8 @@ void ThumbnailMenu::AddRemoteServicesMenu(wxMenu* parent) {
 
 void ThumbnailMenu::AddOpenMenu(wxMenu* parent) {
     wxMenu* menu = AppendSubmenu(parent, "open");
-    AddCommand(menu, "in external program", "Open the file with the program for its type.", "open_file_in_external_program");
+    AddCommand(menu, "in external program", "Open the file with the program for its type.",
+               "open_file_in_external_program");
     AddCommand(menu, "in a new page", "Show the selected files in a page of their own.", "open_selection_in_new_page");
     AppendMenuItem(menu, "in web browser", "Open the file in your web browser.",
                    [&actions = actions_] { actions.OpenInWebBrowser(); });
@@ -301,7 +305,9 @@ void ThumbnailMenu::AddCopyMenu(wxMenu* parent) {
     wxMenu* menu = CreateMenu();
     GUIContext& context = context_;
     MediaPanel& panel = panel_;
-    auto copy_hash = [&, file = focused_](const std::string& type) { CopyHashToClipboard(&panel, context, file, type); };
+    auto copy_hash = [&, file = focused_](const std::string& type) {
+        CopyHashToClipboard(&panel, context, file, type);
+    };
     auto copy_hashes = [&](const std::string& type) {
         CopyHashesToClipboard(&panel, context, panel.actions().GetSelectedFiles(), type);
     };
@@ -312,13 +318,15 @@ void ThumbnailMenu::AddCopyMenu(wxMenu* parent) {
         if (advanced_mode_ && multiple_selected_) AddHashTypesMenu(menu, "hashes", copy_hashes);
     } else if (advanced_mode_) {
         AppendMenuItem(menu, "sha256 hash", "Copy the file's hash.", [copy_hash] { copy_hash("sha256"); });
-        if (multiple_selected_) AddCommand(menu, "sha256 hashes", "Copy the selected files' hashes.", "copy_sha256_hash");
+        if (multiple_selected_)
+            AddCommand(menu, "sha256 hashes", "Copy the selected files' hashes.", "copy_sha256_hash");
     }
 
     for (const KnownService& service : context.services().GetKnownServices({IPFS})) {
         if (!focused_->GetLocationsManager()->current.contains(service.key)) continue;
-        AppendMenuItem(menu, fmt::format("{} multihash", service.name), "Copy the file's multihash.",
-                       [&, file = focused_, key = service.key] { CopyServiceFilenamesToClipboard(context, {file}, key); });
+        AppendMenuItem(
+            menu, fmt::format("{} multihash", service.name), "Copy the file's multihash.",
+            [&, file = focused_, key = service.key] { CopyServiceFilenamesToClipboard(context, {file}, key); });
     }
     for (const KnownService& service : context.services().GetKnownServices({IPFS})) {
         if (!multiple_selected_ || !remote_.ipfs.current.any.contains(service.key)) continue;
@@ -330,9 +338,11 @@ void ThumbnailMenu::AddCopyMenu(wxMenu* parent) {
 
     if (focused_->GetLocationsManager()->IsLocal()) {
         if (focused_->IsStaticImage()) AddCommand(menu, "image (bitmap)", "Copy the image's pixels.", "copy_bmp");
-        AppendMenuItem(menu, "path", "Copy the file's path.", [&, file = focused_] { CopyPathsToClipboard(context, {file}); });
+        AppendMenuItem(menu, "path", "Copy the file's path.",
+                       [&, file = focused_] { CopyPathsToClipboard(context, {file}); });
     }
-    if (multiple_selected_ && selection_has_local_) AddCommand(menu, "paths", "Copy the selected files' paths.", "copy_path");
+    if (multiple_selected_ && selection_has_local_)
+        AddCommand(menu, "paths", "Copy the selected files' paths.", "copy_path");
     AppendMenuUnlessEmpty(parent, menu, "copy");
 }
 

@@ -54,8 +54,9 @@ void ThumbnailMenu::AddFileRelationshipsMenu(wxMenu* parent) {
 void ThumbnailMenu::AddViewRelationsMenu(wxMenu* parent, const FileDuplicateInfo& info) {
     wxMenu* menu = CreateMenu();
     auto add = [&](std::string_view label, DuplicateType type) {
-        AppendMenuItem(menu, label, "Show these files in a new page.",
-                       [&actions = actions_, hash = focused_->GetHash(), type] { actions.ShowDuplicatesInNewPage(hash, type); });
+        AppendMenuItem(
+            menu, label, "Show these files in a new page.",
+            [&actions = actions_, hash = focused_->GetHash(), type] { actions.ShowDuplicatesInNewPage(hash, type); });
     };
     if (GetCount(info, DUPLICATE_MEMBER) > 0) {
         if (info.is_king) {
@@ -65,7 +66,8 @@ void ThumbnailMenu::AddViewRelationsMenu(wxMenu* parent, const FileDuplicateInfo
         }
         AppendSeparator(menu);
     }
-    for (const DuplicateType type : {DUPLICATE_MEMBER, DUPLICATE_ALTERNATE, DUPLICATE_FALSE_POSITIVE, DUPLICATE_POTENTIAL}) {
+    for (const DuplicateType type :
+         {DUPLICATE_MEMBER, DUPLICATE_ALTERNATE, DUPLICATE_FALSE_POSITIVE, DUPLICATE_POTENTIAL}) {
         const int64_t count = GetCount(info, type);
         if (count > 0) add(fmt::format("{} {}", ToHumanInt(count), duplicate_type_string_lookup[type]), type);
     }
@@ -74,8 +76,8 @@ void ThumbnailMenu::AddViewRelationsMenu(wxMenu* parent, const FileDuplicateInfo
 
 void ThumbnailMenu::AddSetRelationshipItems(wxMenu* menu, const FileDuplicateInfo& info) {
     if (!info.is_king) {
-        AddCommand(menu, "set this file as the best quality of its group", "Make the focused file the king of its group.",
-                   "duplicate_media_set_focused_king");
+        AddCommand(menu, "set this file as the best quality of its group",
+                   "Make the focused file the king of its group.", "duplicate_media_set_focused_king");
     }
 
     wxMenu* reset = CreateMenu();

@@ -1,8 +1,8 @@
 #pragma once
 
-#include <wx/dc.h>
-
 #include <memory>
+
+#include <wx/dc.h>
 
 #include "client/media/lists/Media.h"
 
