@@ -35,6 +35,7 @@ tarvel_package(opencv HEADER opencv2/imgcodecs.hpp SUFFIX opencv4
     LIBRARIES opencv_imgcodecs opencv_imgproc opencv_core)
 tarvel_package(pcre2 HEADER pcre2.h LIBRARIES pcre2-8)
 tarvel_package(png HEADER png.h LIBRARIES png)
+tarvel_package(psl HEADER libpsl.h LIBRARIES psl)
 tarvel_package(tiff HEADER tiffio.h LIBRARIES tiff)
 tarvel_package(webp HEADER webp/decode.h LIBRARIES webpdemux webp)
 tarvel_package(yaml HEADER yaml-cpp/yaml.h LIBRARIES yaml-cpp)

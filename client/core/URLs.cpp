@@ -1,5 +1,6 @@
 #include "client/core/URLs.h"
 
+#include <fmt/format.h>
 #include <algorithm>
 
 #include "foundation/base/Exceptions.h"
@@ -29,6 +30,7 @@ std::string ConvertURLIntoDomain(std::string_view url) {
     std::string_view rest = url.substr(colon + 1);
     if (rest.starts_with("//")) {
         rest = rest.substr(2, rest.find_first_of("/?#", 2) - 2);
+        if (size_t at = rest.rfind('@'); at != std::string_view::npos) rest.remove_prefix(at + 1);  // "user:pass@"
         if (!rest.empty()) return std::string(rest);
     }
     ThrowNotRecognised(url, "is it missing a domain?");
@@ -69,11 +71,16 @@ std::set<std::string> GetSearchURLs(std::set<std::string> urls) {
     add_for_each([](const std::string& url) {
         try {
             std::string domain = ConvertURLIntoDomain(url);
-            size_t place = url.find("//") + 2;
-            std::string path = url.substr(place + domain.size());
-            path.resize(std::min(path.size(), path.find_first_of(";?#")));
-            domain = domain.starts_with("www") ? ConvertDomainIntoSecondLevelDomain(domain) : "www." + domain;
-            return url.substr(0, place) + domain + path;
+            size_t path_start = std::min(url.size(), url.find_first_of("/?#", url.find("//") + 2));
+            std::string_view rest = std::string_view(url).substr(path_start, url.find('#') - path_start);
+            std::string_view path = rest.substr(0, rest.find('?'));
+            std::string_view query = rest.substr(path.size());
+            path = path.substr(0, path.find(';', path.rfind('/')));
+            std::string start = url.substr(0, path_start - domain.size());
+            if (!domain.starts_with("www")) return fmt::format("{}www.{}{}{}", start, domain, path, query);
+            std::string parent = domain.substr(domain.find('.') + 1);
+            if (parent == domain || parent.find('.') == std::string::npos) return std::string();
+            return fmt::format("{}{}{}{}", start, parent, path, query);
         } catch (const URLClassException&) {
             return std::string();
         }

@@ -44,7 +44,7 @@ std::string ConvertGalleryIdentifierToGUGName(const GalleryIdentifier& identifie
 // The same with the key of the default generator of that name, or with a new key when there is none.
 GUGKeyAndName ConvertGalleryIdentifierToGUGKeyAndName(const GalleryIdentifier& identifier);
 
-// Whether older versions came with a booru of this name. Those need no conversion.
+// Whether the default generators include a tag search for the booru of this name. Such a booru needs no conversion.
 bool IsBuiltInBooruName(std::string_view name);
 
 struct ConvertedBooru {

@@ -3,7 +3,6 @@
 #include <map>
 #include <memory>
 #include <set>
-#include <unordered_map>
 
 #include "client/core/stored/StoredManager.h"
 #include "client/downloader/domains/CustomHeaders.h"
@@ -21,6 +20,7 @@ namespace tarvel::client {
 class ClientOptions;
 class DomainValidationPopupProcess;
 class PageParser;
+struct DomainDefinitions;
 struct TagImportOptions;
 
 using PageParserPtr = std::shared_ptr<const PageParser>;
@@ -146,13 +146,11 @@ protected:
     std::pair<int, JsonValue> UpdateSerialisableInfo(int version, JsonValue old_info) override;
 
 private:
-    struct State;
-
     // Calls `change` with a copy of the state, and publishes the copy.
     template <class Function>
     void Change(const Function& change);
 
-    Snapshot<State> state_;
+    Snapshot<DomainDefinitions> state_;
     Mutex change_lock_;  // one change at a time
 };
 

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "client/core/URLs.h"
 
@@ -23,6 +24,9 @@ struct URLParts {
     static URLParts Split(std::string_view url);  // never fails; absent parts are empty
     std::string Join() const;
 };
+
+// Views of the pieces between the separators, empty ones included.
+std::vector<std::string_view> SplitAt(std::string_view text, char separator);
 
 std::string ConvertURLIntoSecondLevelDomain(std::string_view url);
 std::string_view RemovePort(std::string_view domain);

@@ -1,0 +1,94 @@
+#include "client/downloader/domains/DefaultDefinitions.h"
+
+#include "client/core/stored/DefaultObjects.h"
+#include "client/downloader/domains/NetworkBandwidthManager.h"
+#include "client/downloader/parsing/PageParser.h"
+#include "client/downloader/parsing/SimpleDownloaderParsingFormula.h"
+#include "foundation/base/model/Constants.h"
+#include "foundation/base/text/Text.h"
+
+namespace tarvel::client {
+
+namespace {
+
+// The domain that gets the tighter rules and the browser's User-Agent that some image sites need. Users can copy both.
+constexpr const char* STRICT_SITE_DOMAIN = "strict-site.example";
+
+template <class T>
+std::vector<std::shared_ptr<T>> ReadDefaults(const char* folder, const std::vector<SerialisableType>& types) {
+    std::vector<std::shared_ptr<T>> objects;
+    for (const SerialisablePtr& object : GetDefaultObjectsFromPNGs(STATICDIR / "default" / folder, types)) {
+        objects.push_back(ExpectSerialisable<T>(object));
+    }
+    return objects;
+}
+
+}  // namespace
+
+std::vector<GUGPtr> GetDefaultGUGs() {
+    return ReadDefaults<const GUGBase>(
+        "gugs", {SERIALISABLE_TYPE_GALLERY_URL_GENERATOR, SERIALISABLE_TYPE_NESTED_GALLERY_URL_GENERATOR});
+}
+
+std::vector<std::shared_ptr<const GalleryURLGenerator>> GetDefaultSingleGUGs() {
+    return ReadDefaults<const GalleryURLGenerator>("gugs", {SERIALISABLE_TYPE_GALLERY_URL_GENERATOR});
+}
+
+std::vector<std::shared_ptr<const NestedGalleryURLGenerator>> GetDefaultNGUGs() {
+    return ReadDefaults<const NestedGalleryURLGenerator>("gugs", {SERIALISABLE_TYPE_NESTED_GALLERY_URL_GENERATOR});
+}
+
+std::vector<URLClassPtr> GetDefaultURLClasses() {
+    return ReadDefaults<const URLClass>("url_classes", {SERIALISABLE_TYPE_URL_CLASS});
+}
+
+std::vector<PageParserPtr> GetDefaultParsers() {
+    return ReadDefaults<const PageParser>("parsers", {SERIALISABLE_TYPE_PAGE_PARSER});
+}
+
+std::vector<std::shared_ptr<SimpleDownloaderParsingFormula>> GetDefaultSimpleDownloaderFormulae() {
+    return ReadDefaults<SimpleDownloaderParsingFormula>("simple_downloader_formulae",
+                                                        {SERIALISABLE_TYPE_SIMPLE_DOWNLOADER_PARSE_FORMULA});
+}
+
+void SetDefaultBandwidthManagerRules(NetworkBandwidthManager& manager) {
+    constexpr int64_t MIB = 1 << 20, GIB = 1 << 30, DAY = 86400;
+    auto requests = [](int64_t count, int64_t span) { return BandwidthRule{BANDWIDTH_TYPE_REQUESTS, span, count}; };
+    auto data = [](int64_t bytes, int64_t span) { return BandwidthRule{BANDWIDTH_TYPE_DATA, span, bytes}; };
+    auto set = [&](const NetworkContext& context, std::set<BandwidthRule> rules) {
+        manager.SetRules(context, BandwidthRules(std::move(rules)));
+    };
+    set(GLOBAL_NETWORK_CONTEXT, {requests(5, 1), data(512 * MIB, 60), data(10 * GIB, DAY)});
+    set(NetworkContext(NETWORK_CONTEXT_DOMAIN), {requests(1, 1), data(2 * GIB, DAY)});
+    set(NetworkContext(NETWORK_CONTEXT_TARVEL), {data(512 * MIB, DAY)});
+    set(NetworkContext(NETWORK_CONTEXT_DOWNLOADER_PAGE), {requests(200, 300), data(128 * MIB, 300)});
+    set(NetworkContext(NETWORK_CONTEXT_SUBSCRIPTION), {requests(800, DAY), data(512 * MIB, DAY)});
+    set(NetworkContext(NETWORK_CONTEXT_WATCHER_PAGE), {requests(100, 300), data(128 * MIB, 300)});
+    set(NetworkContext::STATICGenerateForDomain(STRICT_SITE_DOMAIN),
+        {requests(80, 420), requests(1, 4), data(2 * GIB, DAY), data(64 * MIB, DAY)});
+}
+
+void SetDefaultDomainManagerData(NetworkDomainManager& manager) {
+    NetworkContextsToCustomHeaderDicts headers;
+    headers[GLOBAL_NETWORK_CONTEXT]["User-Agent"] = {
+        "Mozilla/5.0 (compatible; Tarvel Client)", VALID_APPROVED,
+        "This is the default User-Agent identifier for the client for all network connections."};
+    headers[NetworkContext::STATICGenerateForDomain(STRICT_SITE_DOMAIN)]["User-Agent"] = {
+        "Mozilla/5.0 (Windows NT 10.0; Win64; x64; rv:56.0) Gecko/20100101 Firefox/56.0", VALID_UNKNOWN,
+        "This site needs a browser's User-Agent for its downloader to work."};
+    manager.SetNetworkContextsToCustomHeaderDicts(std::move(headers));
+
+    std::vector<GUGPtr> gugs = GetDefaultGUGs();
+    std::set<Bytes> displayed;
+    for (const GUGPtr& gug : gugs) {
+        if (!HasText(gug->GetName(), "ugoira")) displayed.insert(gug->gug_key);
+    }
+    manager.SetGUGs(std::move(gugs));
+    manager.SetGUGKeysToDisplay(std::move(displayed));
+
+    manager.SetURLClasses(GetDefaultURLClasses());
+    manager.SetParsers(GetDefaultParsers());
+    manager.TryToLinkURLClassesAndParsers();
+}
+
+}  // namespace tarvel::client

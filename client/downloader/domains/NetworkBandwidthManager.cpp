@@ -1,0 +1,229 @@
+#include "client/downloader/domains/NetworkBandwidthManager.h"
+
+#include <fmt/format.h>
+
+#include "client/core/options/ClientOptions.h"
+#include "foundation/base/Clock.h"
+
+namespace tarvel::client {
+
+namespace {
+
+BandwidthRulesPtr CopyRules(const BandwidthRules& rules) {
+    std::vector<BandwidthRule> list = rules.GetRules();
+    return std::make_shared<BandwidthRules>(std::set(list.begin(), list.end()));
+}
+
+int64_t GetTokenDelay(const std::string& token_name, const ClientOptions& options) {
+    if (token_name == "download page") return options.GetInteger("gallery_page_wait_period_pages");
+    if (token_name == "subscription") return options.GetInteger("gallery_page_wait_period_subscriptions");
+    if (token_name == "watcher") return options.GetInteger("watcher_page_wait_period");
+    throw TarvelException(fmt::format("There is no gallery token called \"{}\"!", token_name));
+}
+
+}  // namespace
+
+NetworkBandwidthManager::NetworkBandwidthManager() {
+    for (auto type : {NETWORK_CONTEXT_GLOBAL, NETWORK_CONTEXT_TARVEL, NETWORK_CONTEXT_DOMAIN,
+                      NETWORK_CONTEXT_DOWNLOADER_PAGE, NETWORK_CONTEXT_SUBSCRIPTION, NETWORK_CONTEXT_WATCHER_PAGE}) {
+        rules_[NetworkContext(type)] = no_rules_;
+    }
+}
+
+const BandwidthRulesPtr& NetworkBandwidthManager::FindRules(const NetworkContext& context) const {
+    auto found = rules_.find(context);
+    if (found == rules_.end()) found = rules_.find(NetworkContext(context.context_type));
+    return found == rules_.end() ? no_rules_ : found->second;
+}
+
+const std::shared_ptr<BandwidthTracker>& NetworkBandwidthManager::FindTracker(const NetworkContext& context) const {
+    auto found = trackers_.find(context);
+    return found == trackers_.end() ? no_usage_ : found->second;
+}
+
+BandwidthTracker& NetworkBandwidthManager::FindOrAddTracker(const NetworkContext& context) {
+    auto& tracker = trackers_[context];
+    if (!tracker) tracker = std::make_shared<BandwidthTracker>();
+    return *tracker;
+}
+
+template <class Test>
+bool NetworkBandwidthManager::AllAllow(const NetworkContexts& contexts, const Test& test) const {
+    for (const NetworkContext& context : contexts) {
+        if (!test(*FindRules(context), *FindTracker(context))) return false;
+    }
+    return true;
+}
+
+bool NetworkBandwidthManager::TryToStartRequest(const NetworkContexts& contexts) {
+    Lock lock(lock_);
+    if (!AllAllow(contexts, [](auto& rules, auto& tracker) { return rules.CanStartRequest(tracker); })) return false;
+    for (const NetworkContext& context : contexts) FindOrAddTracker(context).ReportRequestUsed();
+    SetDirty();
+    return true;
+}
+
+bool NetworkBandwidthManager::CanStartRequest(const NetworkContexts& contexts) const {
+    Lock lock(lock_);
+    return AllAllow(contexts, [](auto& rules, auto& tracker) { return rules.CanStartRequest(tracker); });
+}
+
+bool NetworkBandwidthManager::CanContinueDownload(const NetworkContexts& contexts) const {
+    Lock lock(lock_);
+    return AllAllow(contexts, [](auto& rules, auto& tracker) { return rules.CanContinueDownload(tracker); });
+}
+
+bool NetworkBandwidthManager::CanDoWork(const NetworkContexts& contexts, int64_t expected_requests,
+                                        int64_t expected_bytes, int64_t threshold) const {
+    Lock lock(lock_);
+    return AllAllow(contexts, [&](auto& rules, auto& tracker) {
+        return rules.CanDoWork(tracker, expected_requests, expected_bytes, threshold);
+    });
+}
+
+std::pair<int64_t, NetworkContext> NetworkBandwidthManager::GetWaitingEstimateAndContext(
+    const NetworkContexts& contexts) const {
+    if (contexts.empty()) return {0, GLOBAL_NETWORK_CONTEXT};
+    int64_t longest = 0;
+    const NetworkContext* cause = &contexts.front();
+    Lock lock(lock_);
+    for (const NetworkContext& context : contexts) {
+        int64_t estimate = FindRules(context)->GetWaitingEstimate(*FindTracker(context));
+        if (estimate <= longest) continue;
+        longest = estimate;
+        cause = &context;
+    }
+    return {longest, *cause};
+}
+
+void NetworkBandwidthManager::ReportDataUsed(const NetworkContexts& contexts, int64_t num_bytes) {
+    Lock lock(lock_);
+    for (const NetworkContext& context : contexts) FindOrAddTracker(context).ReportDataUsed(num_bytes);
+    SetDirty();
+}
+
+void NetworkBandwidthManager::ReportRequestUsed(const NetworkContexts& contexts) {
+    Lock lock(lock_);
+    for (const NetworkContext& context : contexts) FindOrAddTracker(context).ReportRequestUsed();
+    SetDirty();
+}
+
+std::pair<bool, int64_t> NetworkBandwidthManager::TryToConsumeAGalleryToken(const std::string& second_level_domain,
+                                                                            const std::string& token_name,
+                                                                            const ClientOptions& options) {
+    int64_t delay = GetTokenDelay(token_name, options);
+    Lock lock(lock_);
+    int64_t& last = last_tokens_[{token_name, second_level_domain}];
+    if (!TimeHasPassed(last + delay)) return {false, last + delay};
+    last = GetNow();
+    return {true, 0};
+}
+
+BandwidthRulesPtr NetworkBandwidthManager::GetRules(const NetworkContext& context) const {
+    Lock lock(lock_);
+    return FindRules(context);
+}
+
+bool NetworkBandwidthManager::HasRules(const NetworkContext& context) const {
+    Lock lock(lock_);
+    return rules_.contains(context);
+}
+
+void NetworkBandwidthManager::SetRules(const NetworkContext& context, const BandwidthRules& rules) {
+    BandwidthRulesPtr copy = CopyRules(rules);
+    Lock lock(lock_);
+    // A default context keeps its entry, or the user could no longer find it to give it rules again.
+    if (copy->GetRules().empty() && context.HasData()) {
+        rules_.erase(context);
+    } else {
+        rules_[context] = std::move(copy);
+    }
+    SetDirty();
+}
+
+void NetworkBandwidthManager::DeleteRules(const NetworkContext& context) {
+    if (context.HasData()) SetRules(context, BandwidthRules());
+}
+
+std::vector<std::pair<NetworkContext, BandwidthRulesPtr>> NetworkBandwidthManager::GetDefaultRules() const {
+    std::vector<std::pair<NetworkContext, BandwidthRulesPtr>> result;
+    Lock lock(lock_);
+    for (const auto& [context, rules] : rules_) {
+        if (context.IsDefault()) result.emplace_back(context, rules);
+    }
+    return result;
+}
+
+bool NetworkBandwidthManager::AlreadyHaveExactlyTheseBandwidthRules(const NetworkContext& context,
+                                                                    const BandwidthRules& rules) const {
+    Lock lock(lock_);
+    auto found = rules_.find(context);
+    return found != rules_.end() && found->second->GetRules() == rules.GetRules();
+}
+
+void NetworkBandwidthManager::AutoAddDomainMetadatas(const std::vector<DomainMetadataPackagePtr>& packages) {
+    Lock lock(lock_);
+    for (const auto& package : packages) {
+        if (!package->HasBandwidthRules()) continue;
+        rules_[NetworkContext::STATICGenerateForDomain(package->GetDomain())] = CopyRules(*package->GetBandwidthRules());
+    }
+    SetDirty();
+}
+
+std::shared_ptr<const BandwidthTracker> NetworkBandwidthManager::GetTracker(const NetworkContext& context) const {
+    Lock lock(lock_);
+    return FindTracker(context);
+}
+
+std::string NetworkBandwidthManager::GetCurrentMonthSummary(const NetworkContext& context) const {
+    return GetTracker(context)->GetCurrentMonthSummary();
+}
+
+std::vector<BandwidthGauge> NetworkBandwidthManager::GetBandwidthStringsAndGaugeTuples(
+    const NetworkContext& context) const {
+    return GetRules(context)->GetBandwidthStringsAndGaugeTuples(*GetTracker(context));
+}
+
+void NetworkBandwidthManager::DeleteHistory(const NetworkContexts& contexts) {
+    Lock lock(lock_);
+    for (const NetworkContext& context : contexts) {
+        trackers_.erase(context);
+        if (context == GLOBAL_NETWORK_CONTEXT) FindOrAddTracker(context);
+    }
+    SetDirty();
+}
+
+std::set<NetworkContext> NetworkBandwidthManager::GetNetworkContextsForUser(
+    std::optional<int64_t> history_threshold) const {
+    std::set<NetworkContext> result{GLOBAL_NETWORK_CONTEXT};
+    Lock lock(lock_);
+    for (const auto& [context, tracker] : trackers_) {
+        if (context.IsDefault() || context.IsEphemeral()) continue;
+        if (history_threshold && tracker->GetUsage(BANDWIDTH_TYPE_REQUESTS, history_threshold) == 0) continue;
+        result.insert(context);
+    }
+    return result;
+}
+
+JsonValue NetworkBandwidthManager::GetSerialisableInfo() const {
+    std::map<NetworkContext, std::shared_ptr<BandwidthTracker>> trackers;
+    std::map<NetworkContext, BandwidthRulesPtr> rules;
+    {
+        Lock lock(lock_);
+        trackers = trackers_;
+        rules = rules_;
+    }
+    std::erase_if(trackers, [](const auto& entry) { return entry.first.IsEphemeral(); });
+    return ToJsonList(trackers, rules);
+}
+
+void NetworkBandwidthManager::DoInitialiseFromSerialisableInfo(const JsonValue& info) {
+    std::map<NetworkContext, BandwidthRulesPtr> stored_rules;
+    Lock lock(lock_);
+    ReadJsonList(info, trackers_, stored_rules);
+    for (auto& [context, rules] : stored_rules) {
+        if (context.context_type != NETWORK_CONTEXT_DOWNLOADER) rules_[context] = std::move(rules);
+    }
+}
+
+}  // namespace tarvel::client
