@@ -104,6 +104,8 @@ private:
     Verdict ProcessReadyJob(const NetworkJobPtr& job) REQUIRES(lock_);
     void ProcessForceLogins() REQUIRES(lock_);
     void ProcessRunningJobs() REQUIRES(lock_);
+    void StartLogin(std::shared_ptr<LoginProcess> process) REQUIRES(lock_);
+    void EndJobs();
     template <class Task>
     void StartOnWorker(const char* name, std::shared_ptr<Task> task);
 
@@ -125,6 +127,8 @@ private:
     std::vector<std::string> domains_to_login_ GUARDED_BY(lock_);
     std::shared_ptr<DomainValidationPopupProcess> current_validation_process_ GUARDED_BY(lock_);
     std::shared_ptr<LoginProcess> current_login_process_ GUARDED_BY(lock_);
+    std::weak_ptr<NetworkJob> job_being_validated_ GUARDED_BY(lock_);  // the jobs that caused those two processes
+    std::weak_ptr<NetworkJob> job_logging_in_ GUARDED_BY(lock_);
     int64_t max_jobs_ GUARDED_BY(lock_) = 0;
     int64_t max_jobs_per_domain_ GUARDED_BY(lock_) = 0;
 };

@@ -97,6 +97,7 @@ public:
     bool ObeysBandwidth() const;
     bool IsWaitingForToken() const;  // unlike TokensOK, this never takes one
 
+    // Like Cancel, these leave a job that is done as it is.
     void SetError(std::exception_ptr error, std::string text);  // ends the job
     void SetStatus(std::string text);
 
@@ -140,10 +141,10 @@ private:
     std::shared_ptr<NetworkEngine> GetEngine() const EXCLUDES(lock_);  // throws ShutdownException when it is gone
     bool IsForLogin() const EXCLUDES(lock_);
     bool DoObeysBandwidth() const REQUIRES(lock_);
-    void ShowBandwidthWait(int64_t estimate, const NetworkContext& context) REQUIRES(lock_);
+    void WaitForBandwidth(int64_t estimate, const NetworkContext& context) REQUIRES(lock_);
     void SendWithRetries(NetworkEngine& engine);
     void WaitBeforeRetry(std::string_view reason, int attempt_number);
-    void SetProgressStatus(std::string text);  // leaves the last status of a job that is done
+    int GetMaxConnectionAttempts() const EXCLUDES(lock_);
 
     const std::string method_;
     const std::string url_;

@@ -1,0 +1,37 @@
+#include "client/downloader/network/HttpErrors.h"
+
+#include <fmt/format.h>
+
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/base/text/Text.h"
+
+namespace tarvel::client {
+
+HttpError ConvertStatusCodeAndDataIntoExceptionInfo(int status, std::string_view body, bool is_tarvel_service) {
+    std::string text = NonFailingUnicodeDecode(body, "utf-8").text;
+    if (status != 304 && status != 404 && CountCodePoints(text) > 1024) {
+        Print(CutToCodePoints(text, 524288));
+        text = fmt::format(
+            "The server's error text was too long to display. The first part follows, while a larger chunk has been "
+            "written to the log.\n{}",
+            CutToCodePoints(text, 256));
+    }
+
+    std::string message = fmt::format("{}: {}", status, text);
+    auto make = [&](auto exception) { return HttpError{std::make_exception_ptr(exception), std::move(text)}; };
+    switch (status) {
+        case 304: return make(NotModifiedException(message));
+        case 400: return make(BadRequestException(message));
+        case 401: return make(MissingCredentialsException(message));
+        case 403: return make(InsufficientCredentialsException(message));
+        case 404: return make(NotFoundException(message));
+        case 419: return make(SessionException(message));
+        case 426: return make(NetworkVersionException(message));
+        case 509: return make(BandwidthException(message));
+    }
+    if (status == 503 && is_tarvel_service) return make(ServerBusyException(message));
+    return status >= 500 ? make(ServerException(message)) : make(NetworkException(message));
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <exception>
+#include <string>
+#include <string_view>
+
+namespace tarvel::client {
+
+struct HttpError {
+    std::exception_ptr exception;  // says the status, ": " and the text
+    std::string text;
+};
+
+// The exception for an error status. A long body is shortened, and written to the log instead.
+HttpError ConvertStatusCodeAndDataIntoExceptionInfo(int status, std::string_view body, bool is_tarvel_service);
+
+}  // namespace tarvel::client
