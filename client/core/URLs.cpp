@@ -1,7 +1,8 @@
 #include "client/core/URLs.h"
 
-#include <fmt/format.h>
 #include <algorithm>
+
+#include <fmt/format.h>
 
 #include "foundation/base/Exceptions.h"
 

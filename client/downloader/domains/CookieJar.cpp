@@ -1,9 +1,10 @@
 #include "client/downloader/domains/CookieJar.h"
 
+#include <algorithm>
+#include <libpsl.h>
+
 #include <curl/curl.h>
 #include <fmt/format.h>
-#include <libpsl.h>
-#include <algorithm>
 
 #include "client/downloader/domains/URLTools.h"
 #include "client/downloader/parsing/DecimalInteger.h"

@@ -12,11 +12,11 @@
 namespace tarvel::client {
 
 struct Cookie {
-    std::string name;
-    std::string value;
-    std::string domain;  // ".example.com" includes subdomains, "example.com" is that host only
+    std::string name = {};
+    std::string value = {};
+    std::string domain = {};  // ".example.com" includes subdomains, "example.com" is that host only
     std::string path = "/";
-    std::optional<int64_t> expires;  // nullopt for a session cookie
+    std::optional<int64_t> expires = {};  // nullopt for a session cookie
     bool secure = false;
 
     bool operator==(const Cookie&) const = default;

@@ -17,7 +17,8 @@ constexpr const char* STRICT_SITE_DOMAIN = "strict-site.example";
 template <class T>
 std::vector<std::shared_ptr<T>> ReadDefaults(const char* folder, const std::vector<SerialisableType>& types) {
     std::vector<std::shared_ptr<T>> objects;
-    for (const SerialisablePtr& object : GetDefaultObjectsFromPNGs(GetInstallation().static_dir / "default" / folder, types)) {
+    for (const SerialisablePtr& object :
+         GetDefaultObjectsFromPNGs(GetInstallation().static_dir / "default" / folder, types)) {
         objects.push_back(ExpectSerialisable<T>(object));
     }
     return objects;

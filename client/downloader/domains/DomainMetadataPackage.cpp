@@ -33,7 +33,8 @@ std::string DomainMetadataPackage::GetDetailedSafeSummary() const {
     }
     if (HasHeaders()) {
         summary += "\n\nHeaders: ";
-        for (const auto& [name, value, reason] : *headers_) summary += fmt::format("\n{} : {} - {}", name, value, reason);
+        for (const auto& [name, value, reason] : *headers_)
+            summary += fmt::format("\n{} : {} - {}", name, value, reason);
     }
     return summary;
 }

@@ -53,19 +53,27 @@ bool IsBuiltInBooruName(std::string_view name) {
 
 std::string ConvertGalleryIdentifierToGUGName(const GalleryIdentifier& identifier) {
     switch (identifier.GetSiteType().value_or(SITE_TYPE_DEFAULT)) {
-        case SITE_TYPE_DEVIANT_ART: return "deviant art artist lookup";
-        case SITE_TYPE_TUMBLR: return "tumblr username lookup";
-        case SITE_TYPE_NEWGROUNDS: return "newgrounds artist lookup";
-        case SITE_TYPE_HENTAI_FOUNDRY_ARTIST: return "hentai foundry artist lookup";
-        case SITE_TYPE_HENTAI_FOUNDRY_TAGS: return "hentai foundry tag search";
-        case SITE_TYPE_PIXIV_ARTIST_ID: return "pixiv artist lookup";
-        case SITE_TYPE_PIXIV_TAG: return "pixiv tag search";
+        case SITE_TYPE_DEVIANT_ART:
+            return "deviant art artist lookup";
+        case SITE_TYPE_TUMBLR:
+            return "tumblr username lookup";
+        case SITE_TYPE_NEWGROUNDS:
+            return "newgrounds artist lookup";
+        case SITE_TYPE_HENTAI_FOUNDRY_ARTIST:
+            return "hentai foundry artist lookup";
+        case SITE_TYPE_HENTAI_FOUNDRY_TAGS:
+            return "hentai foundry tag search";
+        case SITE_TYPE_PIXIV_ARTIST_ID:
+            return "pixiv artist lookup";
+        case SITE_TYPE_PIXIV_TAG:
+            return "pixiv tag search";
         case SITE_TYPE_BOORU:
             if (const auto& name = identifier.GetAdditionalInfo()) {
                 return IsBuiltInBooruName(*name) ? GetTagSearchName(*name) : *name;
             }
             [[fallthrough]];
-        default: return "unknown site";
+        default:
+            return "unknown site";
     }
 }
 

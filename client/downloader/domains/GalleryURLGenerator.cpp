@@ -1,7 +1,8 @@
 #include "client/downloader/domains/GalleryURLGenerator.h"
 
-#include <fmt/format.h>
 #include <algorithm>
+
+#include <fmt/format.h>
 
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "foundation/base/text/PercentEncoding.h"

@@ -165,7 +165,8 @@ void NetworkBandwidthManager::AutoAddDomainMetadatas(const std::vector<DomainMet
     Lock lock(lock_);
     for (const auto& package : packages) {
         if (!package->HasBandwidthRules()) continue;
-        rules_[NetworkContext::STATICGenerateForDomain(package->GetDomain())] = CopyRules(*package->GetBandwidthRules());
+        rules_[NetworkContext::STATICGenerateForDomain(package->GetDomain())] =
+            CopyRules(*package->GetBandwidthRules());
     }
     SetDirty();
 }

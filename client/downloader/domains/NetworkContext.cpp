@@ -40,7 +40,8 @@ std::string NetworkContext::ToString() const {
 
     auto services = GetServicesOfStoredObjects();
     auto service = services ? services->FindKnownService(GetKey()) : std::nullopt;
-    return fmt::format("{}: {}", label, service ? service->name : "unknown service--probably deleted or an unusual test");
+    return fmt::format("{}: {}", label,
+                       service ? service->name : "unknown service--probably deleted or an unusual test");
 }
 
 std::string NetworkContext::ToHumanString() const {

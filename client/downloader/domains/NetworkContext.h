@@ -12,7 +12,8 @@ namespace tarvel::client {
 
 // A scope of network traffic: everything, one service, one web domain, one subscription query or one page. Bandwidth,
 // sessions, custom headers and logins are kept per context. A small value that serves as a map key.
-struct NetworkContext : public Serialisable<NetworkContext, SERIALISABLE_TYPE_NETWORK_CONTEXT, 2> {
+class NetworkContext : public Serialisable<NetworkContext, SERIALISABLE_TYPE_NETWORK_CONTEXT, 2> {
+public:
     // Text for web domains and subscriptions, a key for the other types, nothing for the default context of a type.
     using Data = std::variant<std::monostate, std::string, Bytes>;
 

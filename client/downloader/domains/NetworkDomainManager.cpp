@@ -1,7 +1,8 @@
 #include "client/downloader/domains/NetworkDomainManager.h"
 
-#include <fmt/format.h>
 #include <algorithm>
+
+#include <fmt/format.h>
 
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/core/options/ClientOptions.h"
@@ -136,11 +137,13 @@ std::pair<std::string, PageParserPtr> NetworkDomainManager::GetURLToFetchAndPars
         throw URLClassException(fmt::format("Could not find a parser for {}!\n\n{}", url, e.what()));
     }
     PageParserPtr parser = state->GetLinkedParser(*url_class);
-    if (!parser) throw URLClassException(fmt::format("Could not find a parser for {} URL Class!", url_class->GetName()));
+    if (!parser)
+        throw URLClassException(fmt::format("Could not find a parser for {} URL Class!", url_class->GetName()));
 
     if (TG::network_report_mode) {
         ShowText(fmt::format("request for URL to fetch and parser: {} ({}) -> {} ({}): {}", url,
-                             state->GetURLClass(url)->GetName(), url_to_fetch, url_class->GetName(), parser->GetName()));
+                             state->GetURLClass(url)->GetName(), url_to_fetch, url_class->GetName(),
+                             parser->GetName()));
     }
     return {std::move(url_to_fetch), std::move(parser)};
 }
@@ -282,7 +285,8 @@ void NetworkDomainManager::SetURLClasses(std::vector<URLClassPtr> url_classes) {
 }
 
 void NetworkDomainManager::AddURLClasses(const std::vector<URLClassPtr>& url_classes) {
-    Change([&](DomainDefinitions& state) { state.SetURLClasses(AppendUnderFreeNames(state.url_classes, url_classes)); });
+    Change(
+        [&](DomainDefinitions& state) { state.SetURLClasses(AppendUnderFreeNames(state.url_classes, url_classes)); });
 }
 
 std::set<Bytes> NetworkDomainManager::GetURLClassKeysToDisplay() const {
@@ -389,7 +393,8 @@ void NetworkDomainManager::OverwriteDefaultGUGs(const std::set<std::string>& nam
 
 void NetworkDomainManager::OverwriteDefaultURLClasses(const std::set<std::string>& names) {
     auto defaults = GetDefaultURLClasses();
-    Change([&](DomainDefinitions& state) { state.SetURLClasses(ReplaceByDefaults(state.url_classes, defaults, names)); });
+    Change(
+        [&](DomainDefinitions& state) { state.SetURLClasses(ReplaceByDefaults(state.url_classes, defaults, names)); });
 }
 
 void NetworkDomainManager::OverwriteDefaultParsers(const std::set<std::string>& names) {

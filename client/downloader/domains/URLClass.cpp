@@ -1,7 +1,8 @@
 #include "client/downloader/domains/URLClass.h"
 
-#include <fmt/format.h>
 #include <algorithm>
+
+#include <fmt/format.h>
 
 #include "client/downloader/parsing/DecimalInteger.h"
 #include "foundation/base/StableSort.h"

@@ -1,7 +1,8 @@
 #include "client/downloader/domains/URLTools.h"
 
-#include <fmt/format.h>
 #include <algorithm>
+
+#include <fmt/format.h>
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/PercentEncoding.h"

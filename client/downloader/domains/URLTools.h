@@ -13,13 +13,13 @@ namespace tarvel::client {
 
 // scheme://user_info@netloc/path;params?query#fragment. Nothing is decoded, and only the scheme is lower-cased.
 struct URLParts {
-    std::string scheme;
-    std::string user_info;
-    std::string netloc;  // host and port
-    std::string path;
-    std::string params;  // of the last path segment
-    std::string query;
-    std::string fragment;
+    std::string scheme = {};
+    std::string user_info = {};
+    std::string netloc = {};  // host and port
+    std::string path = {};
+    std::string params = {};  // of the last path segment
+    std::string query = {};
+    std::string fragment = {};
 
     static URLParts Split(std::string_view url);  // never fails; absent parts are empty
     std::string Join() const;

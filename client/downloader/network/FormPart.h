@@ -8,11 +8,11 @@ namespace tarvel::client {
 
 // One field of a multipart/form-data body: a text, or a file that is read while it is sent.
 struct FormPart {
-    std::string name;
-    std::string value;
-    std::optional<std::filesystem::path> path;  // sent instead of `value`
-    std::optional<std::string> filename;        // by default the last component of `path`
-    std::optional<std::string> content_type;
+    std::string name = {};
+    std::string value = {};
+    std::optional<std::filesystem::path> path = {};  // sent instead of `value`
+    std::optional<std::string> filename = {};        // by default the last component of `path`
+    std::optional<std::string> content_type = {};
 };
 
 }  // namespace tarvel::client

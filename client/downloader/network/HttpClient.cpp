@@ -1,12 +1,13 @@
 #include "client/downloader/network/HttpClient.h"
 
-#include <curl/curl.h>
-#include <fcntl.h>
-#include <fmt/format.h>
-#include <openssl/ssl.h>
 #include <algorithm>
 #include <charconv>
 #include <chrono>
+#include <fcntl.h>
+
+#include <curl/curl.h>
+#include <fmt/format.h>
+#include <openssl/ssl.h>
 
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/Text.h"
@@ -36,7 +37,8 @@ std::string MakeHeaderLine(const std::string& name, const std::string& value) {
     auto is_bad_in_name = [](unsigned char c) { return c <= ' ' || c >= 0x7f || c == ':' || c == ';'; };
     if (name.empty() || std::ranges::any_of(name, is_bad_in_name) ||
         value.find_first_of(std::string_view("\r\n\0", 3)) != std::string::npos) {
-        throw NetworkException(fmt::format("The header \"{}\" has characters that cannot be sent!", RemoveNewlines(name)));
+        throw NetworkException(
+            fmt::format("The header \"{}\" has characters that cannot be sent!", RemoveNewlines(name)));
     }
     return value.empty() ? fmt::format("{};", name) : fmt::format("{}: {}", name, value);
 }
@@ -79,7 +81,8 @@ public:
 private:
     template <class Value>
     void Set(CURLoption option, Value value) {
-        if (CURLcode code = curl_easy_setopt(easy_.get(), option, value)) throw NetworkException(curl_easy_strerror(code));
+        if (CURLcode code = curl_easy_setopt(easy_.get(), option, value))
+            throw NetworkException(curl_easy_strerror(code));
     }
 
     static void Check(CURLMcode code) {
@@ -111,7 +114,9 @@ private:
 
     void SetUpHeaders() {
         Set(CURLOPT_ACCEPT_ENCODING, "gzip, deflate");
-        auto add = [this](const std::string& line) { headers_.reset(curl_slist_append(headers_.release(), line.c_str())); };
+        auto add = [this](const std::string& line) {
+            headers_.reset(curl_slist_append(headers_.release(), line.c_str()));
+        };
         add("Expect:");
         for (const auto& [name, value] : request_.headers) add(MakeHeaderLine(name, value));
         Set(CURLOPT_HTTPHEADER, headers_.get());
@@ -141,22 +146,26 @@ private:
 
     void SetUpCallbacks() {
         Set(CURLOPT_ERRORBUFFER, error_text_);
-        Set(CURLOPT_SOCKOPTFUNCTION, +[](void*, curl_socket_t socket, curlsocktype) -> int {
-            fcntl(socket, F_SETFD, FD_CLOEXEC);
-            return CURL_SOCKOPT_OK;
-        });
+        Set(
+            CURLOPT_SOCKOPTFUNCTION, +[](void*, curl_socket_t socket, curlsocktype) -> int {
+                fcntl(socket, F_SETFD, FD_CLOEXEC);
+                return CURL_SOCKOPT_OK;
+            });
         Set(CURLOPT_PREREQDATA, this);
-        Set(CURLOPT_PREREQFUNCTION, +[](void* self, char*, char*, int, int) -> int {
-            return Guard(self, &Transfer::OnConnected) ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
-        });
+        Set(
+            CURLOPT_PREREQFUNCTION, +[](void* self, char*, char*, int, int) -> int {
+                return Guard(self, &Transfer::OnConnected) ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
+            });
         Set(CURLOPT_HEADERDATA, this);
-        Set(CURLOPT_HEADERFUNCTION, +[](char* data, size_t, size_t size, void* self) -> size_t {
-            return Guard(self, &Transfer::OnHeaderLine, std::string_view(data, size)) ? size : CURL_WRITEFUNC_ERROR;
-        });
+        Set(
+            CURLOPT_HEADERFUNCTION, +[](char* data, size_t, size_t size, void* self) -> size_t {
+                return Guard(self, &Transfer::OnHeaderLine, std::string_view(data, size)) ? size : CURL_WRITEFUNC_ERROR;
+            });
         Set(CURLOPT_WRITEDATA, this);
-        Set(CURLOPT_WRITEFUNCTION, +[](char* data, size_t, size_t size, void* self) -> size_t {
-            return Guard(self, &Transfer::OnBody, std::string_view(data, size)) ? size : CURL_WRITEFUNC_ERROR;
-        });
+        Set(
+            CURLOPT_WRITEFUNCTION, +[](char* data, size_t, size_t size, void* self) -> size_t {
+                return Guard(self, &Transfer::OnBody, std::string_view(data, size)) ? size : CURL_WRITEFUNC_ERROR;
+            });
     }
 
     // Keeps exceptions out of the library. Returns whether the transfer should go on.
@@ -205,7 +214,8 @@ private:
             const char* code = text.data() + std::min(text.find(' '), text.size() - 1) + 1;
             response_.reason = Trim({std::from_chars(code, end, response_.status).ptr, end});
         } else if (size_t colon = text.find(':'); colon != std::string::npos) {
-            response_.headers.emplace_back(ToLower(text.substr(0, colon)), Trim(std::string_view(text).substr(colon + 1)));
+            response_.headers.emplace_back(ToLower(text.substr(0, colon)),
+                                           Trim(std::string_view(text).substr(colon + 1)));
         }
     }
 
@@ -241,8 +251,10 @@ private:
                 return {response_.GetHeader("transfer-encoding") ? TransferResult::BROKEN : TransferResult::INCOMPLETE};
             case CURLE_BAD_CONTENT_ENCODING:
             case CURLE_READ_ERROR:
-            case CURLE_OUT_OF_MEMORY: throw NetworkException(detail);
-            default: return {TransferResult::BROKEN, curl_easy_strerror(code)};
+            case CURLE_OUT_OF_MEMORY:
+                throw NetworkException(detail);
+            default:
+                return {TransferResult::BROKEN, curl_easy_strerror(code)};
         }
     }
 

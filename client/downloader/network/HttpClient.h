@@ -16,16 +16,16 @@ namespace tarvel::client {
 struct HttpClientRequest {
     SendableURL url;
     bool post = false;
-    HeaderMap headers;
-    std::string_view body;
-    std::vector<FormPart> form;  // when not empty, it is sent instead of `body`
-    std::string proxy;           // empty: none
+    HeaderMap headers = {};
+    std::string_view body = {};
+    std::vector<FormPart> form = {};  // when not empty, it is sent instead of `body`
+    std::string proxy = {};           // empty: none
     double connect_timeout = 10;
     double read_timeout = 60;  // of silence, not in total
 
     bool verify_certificate = true;  // against the system's authorities
     // Gets the SHA-256 of the server's certificate before any byte of the request is sent, and throws to refuse it.
-    std::function<void(const Bytes& fingerprint)> check_certificate;
+    std::function<void(const Bytes& fingerprint)> check_certificate = {};
 };
 
 struct HttpClientResponse {
@@ -57,7 +57,7 @@ struct TransferResult {
         READ_TIMED_OUT,
     };
     Outcome outcome = COMPLETE;
-    std::string detail;  // the technical reason
+    std::string detail = {};  // the technical reason
 };
 
 // Sends single HTTP requests with libcurl and keeps their connections for the next ones. It follows no redirects and

@@ -21,14 +21,22 @@ HttpError ConvertStatusCodeAndDataIntoExceptionInfo(int status, std::string_view
     std::string message = fmt::format("{}: {}", status, text);
     auto make = [&](auto exception) { return HttpError{std::make_exception_ptr(exception), std::move(text)}; };
     switch (status) {
-        case 304: return make(NotModifiedException(message));
-        case 400: return make(BadRequestException(message));
-        case 401: return make(MissingCredentialsException(message));
-        case 403: return make(InsufficientCredentialsException(message));
-        case 404: return make(NotFoundException(message));
-        case 419: return make(SessionException(message));
-        case 426: return make(NetworkVersionException(message));
-        case 509: return make(BandwidthException(message));
+        case 304:
+            return make(NotModifiedException(message));
+        case 400:
+            return make(BadRequestException(message));
+        case 401:
+            return make(MissingCredentialsException(message));
+        case 403:
+            return make(InsufficientCredentialsException(message));
+        case 404:
+            return make(NotFoundException(message));
+        case 419:
+            return make(SessionException(message));
+        case 426:
+            return make(NetworkVersionException(message));
+        case 509:
+            return make(BandwidthException(message));
     }
     if (status == 503 && is_tarvel_service) return make(ServerBusyException(message));
     return status >= 500 ? make(ServerException(message)) : make(NetworkException(message));

@@ -1,7 +1,8 @@
 #include "client/downloader/network/NetworkEngine.h"
 
-#include <fmt/format.h>
 #include <cmath>
+
+#include <fmt/format.h>
 
 #include "client/core/Topics.h"
 #include "client/core/options/ClientOptions.h"
@@ -228,10 +229,11 @@ NetworkEngine::Verdict NetworkEngine::ProcessLoginJob(const NetworkJobPtr& job) 
             return Verdict::KEEP;
         }
         std::string context = job->GetLoginNetworkContext().ToString();
-        job->Cancel(job->IsTarvelJob()
-                        ? fmt::format("This tarvel service ({}) could not do work because: {}", context, problem)
-                        : fmt::format("This job's network context ({}) seems to have an invalid login. The error was: {}",
-                                      context, problem));
+        job->Cancel(
+            job->IsTarvelJob()
+                ? fmt::format("This tarvel service ({}) could not do work because: {}", context, problem)
+                : fmt::format("This job's network context ({}) seems to have an invalid login. The error was: {}",
+                              context, problem));
         return Verdict::DROP;
     }
 

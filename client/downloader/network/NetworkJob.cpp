@@ -149,7 +149,8 @@ void NetworkJob::WaitUntilDone() {
     if (error_) std::rethrow_exception(error_);
     if (error_text_) throw TarvelException("Problem in network error handling.");
     if (cancelled_) {
-        throw CancelledException(fmt::format("{} cancelled: {}", method_ == "POST" ? "Upload" : "Download", status_text_));
+        throw CancelledException(
+            fmt::format("{} cancelled: {}", method_ == "POST" ? "Upload" : "Download", status_text_));
     }
 }
 
@@ -396,7 +397,8 @@ void NetworkJob::SendWithRetries(NetworkEngine& engine) {
                 Lock lock(lock_);
                 return done_.Set();
             }
-            case TransferResult::STOPPED: break;
+            case TransferResult::STOPPED:
+                break;
             case TransferResult::INCOMPLETE:
                 if (is_last) {
                     throw NetworkException(

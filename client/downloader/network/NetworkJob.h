@@ -24,9 +24,9 @@ struct NetworkSession;
 
 // The optional parts of a request.
 struct NetworkJobArguments {
-    std::optional<std::string> body;  // bytes; sent as a URL-encoded form unless a Content-Type header is added
-    std::optional<std::string> referral_url;
-    std::optional<std::filesystem::path> temp_path;  // a successful answer is written there instead of into memory
+    std::optional<std::string> body = {};  // bytes; sent as a URL-encoded form unless a Content-Type header is added
+    std::optional<std::string> referral_url = {};
+    std::optional<std::filesystem::path> temp_path = {};  // a successful answer is written there instead of into memory
 };
 
 struct NetworkJobStatus {

@@ -1,8 +1,9 @@
 #include "client/downloader/network/NetworkJobAttempt.h"
 
-#include <fcntl.h>
-#include <fmt/format.h>
 #include <algorithm>
+#include <fcntl.h>
+
+#include <fmt/format.h>
 
 #include "client/core/import_options/FileImportOptions.h"
 #include "client/core/options/ClientOptions.h"
@@ -80,8 +81,8 @@ TransferResult NetworkJob::Attempt::Run() {
         if (job_.IsDone()) return {TransferResult::STOPPED};
 
         if (!redirect_) {
-            if (result.outcome == TransferResult::COMPLETE && wire_size_ < declared_size_.value_or(0) && status_ != 204 &&
-                status_ != 304) {
+            if (result.outcome == TransferResult::COMPLETE && wire_size_ < declared_size_.value_or(0) &&
+                status_ != 204 && status_ != 304) {
                 result.outcome = TransferResult::INCOMPLETE;
             }
             if (result.outcome == TransferResult::COMPLETE) Finish();
@@ -97,9 +98,10 @@ HttpClientRequest NetworkJob::Attempt::MakeRequest(const std::string& url, bool 
     HttpClientRequest request{.url = SendableURL(url), .post = post};
     bool trusted = MayShareSecrets(first_url, request.url);
     if (post && !trusted) {
-        throw NetworkException(fmt::format("The server wanted the upload sent on to {}, which is another site or less "
-                                           "secure. It was not sent there.",
-                                           request.url.origin.host));
+        throw NetworkException(
+            fmt::format("The server wanted the upload sent on to {}, which is another site or less "
+                        "secure. It was not sent there.",
+                        request.url.origin.host));
     }
 
     const ClientOptions& options = engine_.client().options;
@@ -134,7 +136,8 @@ NetworkContexts NetworkJob::Attempt::GetContextsFor(const std::string& url, bool
     NetworkContexts contexts = Contexts::ForWeb(url).all;
     if (!trusted) {
         // Sites under one public suffix, such as "co.uk", have contexts in common.
-        std::erase_if(contexts, [&](auto& context) { return context.HasData() && Contains(job_.contexts_.all, context); });
+        std::erase_if(contexts,
+                      [&](auto& context) { return context.HasData() && Contains(job_.contexts_.all, context); });
         return contexts;
     }
     for (const NetworkContext& context : job_.contexts_.all) {

@@ -51,11 +51,12 @@ void NetworkJobTarvel::CheckResponse(const HttpClientResponse& response) {
         throw WrongServiceTypeException(fmt::format("Target was not a {}!", service_type));
     }
     if (*version == NETWORK_VERSION) return;
-    throw NetworkVersionException(fmt::format(
-        "Network version mismatch! The server's network version was {}, whereas your client's is {}! {}", *version,
-        NETWORK_VERSION,
-        *version > NETWORK_VERSION ? "Your client is out of date; please download the latest release."
-                                   : "The server is out of date; please ask its admin to update to the latest release."));
+    throw NetworkVersionException(
+        fmt::format("Network version mismatch! The server's network version was {}, whereas your client's is {}! {}",
+                    *version, NETWORK_VERSION,
+                    *version > NETWORK_VERSION
+                        ? "Your client is out of date; please download the latest release."
+                        : "The server is out of date; please ask its admin to update to the latest release."));
 }
 
 void NetworkJobTarvel::ReportDataUsed(NetworkEngine& engine, int64_t num_bytes) {

@@ -1,10 +1,11 @@
 #include "client/downloader/network/SendableURL.h"
 
+#include <algorithm>
+#include <cctype>
+
 #include <curl/curl.h>
 #include <fmt/format.h>
 #include <unicode/uidna.h>
-#include <algorithm>
-#include <cctype>
 
 #include "client/downloader/domains/URLTools.h"
 #include "foundation/base/text/PercentEncoding.h"
