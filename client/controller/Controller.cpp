@@ -11,6 +11,7 @@
 #include "client/core/options/ApplyOptions.h"
 #include "client/core/services/ServiceLocalServerService.h"
 #include "client/core/services/ServiceRestricted.h"
+#include "client/core/stored/Secrets.h"
 #include "client/core/tag_rules/ManagedTagRules.h"
 #include "client/db/DB.h"
 #include "client/downloader/parsing/ParsingCache.h"
@@ -308,6 +309,7 @@ bool Controller::FinishRestore() {
 // ---- the model
 
 std::unique_ptr<TarvelDB> Controller::InitDB() {
+    SetSecretsKeyPath(GetDBDir() / SECRETS_KEY_FILENAME);
     auto db = std::make_unique<DB>(publisher(), workers(), GetDBDir(), &database_host_);
     client_db_ = db.get();
     return db;

@@ -1,10 +1,34 @@
 #include "client/core/options/ClientOptions.h"
 
+#include <fmt/format.h>
+
+#include "client/core/stored/Secrets.h"
 #include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {
 
 namespace {
+
+// A proxy's address may hold a password, so these options are stored encrypted.
+constexpr NoneableStringOption PROXY_OPTIONS[] = {"http_proxy", "https_proxy"};
+
+// The stored form is the encrypted value, a space, and the address without "user:password@". So if the key is lost,
+// only the password is, and requests do not silently bypass the proxy.
+std::string ProtectProxy(const std::string& proxy) {
+    std::string address = proxy;
+    if (const size_t at = address.rfind('@'); at != std::string::npos) {
+        const size_t scheme_end = address.find("://");
+        const size_t start = scheme_end < at ? scheme_end + 3 : 0;
+        address.erase(start, at + 1 - start);
+    }
+    return fmt::format("{} {}", ProtectSecret(proxy), address);
+}
+
+std::string RevealProxy(const std::string& stored) {
+    if (!IsProtectedSecret(stored)) return stored;
+    const size_t space = stored.find(' ');
+    return RevealSecret(stored.substr(0, space)).value_or(stored.substr(space + 1));
+}
 
 uint64_t GetNewVersion() {
     static std::atomic<uint64_t> last_version{0};
@@ -209,12 +233,21 @@ JsonValue ClientOptions::GetFormerFamily(const std::string& name) const {
 }
 
 JsonValue ClientOptions::GetSerialisableInfo() const {
-    return Read().ToDictionary().GetSerialisableTuple();
+    OptionValues values = Read();
+    for (NoneableStringOption option : PROXY_OPTIONS) {
+        std::optional<std::string>& proxy = values.noneable_strings[option];
+        if (proxy) proxy = ProtectProxy(*proxy);
+    }
+    return values.ToDictionary().GetSerialisableTuple();
 }
 
 void ClientOptions::DoInitialiseFromSerialisableInfo(const JsonValue& info) {
     auto values = std::make_shared<OptionValues>();
     values->Merge(*CreateFromSerialisableTuple<SerialisableDictionary>(info));
+    for (NoneableStringOption option : PROXY_OPTIONS) {
+        std::optional<std::string>& proxy = values->noneable_strings[option];
+        if (proxy) proxy = RevealProxy(*proxy);
+    }
     values_.Store(std::move(values));
     version_.store(GetNewVersion(), std::memory_order_release);
 }

@@ -37,10 +37,10 @@ void LoginScriptTarvel::CheckCanLogin(NetworkEngine& engine, const NetworkContex
     if (!service) throw ValidationException("Service does not exist!");
     ReportErrors([&] { service->CheckFunctional({.bandwidth = false, .account = false}); },
                  [] {
-                     throw ValidationException(
-                         fmt::format("Service has had a recent error or is otherwise not functional! Specific error was:"
-                                     "\n\n{}\n\nYou might like to try refreshing its account in 'review services'.",
-                                     DescribeError().text));
+                     throw ValidationException(fmt::format(
+                         "Service has had a recent error or is otherwise not functional! Specific error was:"
+                         "\n\n{}\n\nYou might like to try refreshing its account in 'review services'.",
+                         DescribeError().text));
                  });
 }
 

@@ -39,8 +39,9 @@ LoginStep::LoginStep(std::string name, std::string scheme, std::string method, s
 void LoginStep::CleanAddress() {
     if (subdomain_) {
         subdomain_ = ToLower(*subdomain_);
-        std::erase_if(*subdomain_,
-                      [](char c) { return !((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '.' || c == '-'); });
+        std::erase_if(*subdomain_, [](char c) {
+            return !((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '.' || c == '-');
+        });
     }
     if (!path_.starts_with('/')) path_.insert(0, "/");
 }
@@ -128,7 +129,8 @@ std::string LoginStep::WriteArguments(const LoginRun& run, Passwords passwords) 
     auto encode_typed = [this](const std::string& text) { return method_ == "POST" ? PercentEncode(text, "") : text; };
 
     QueryDict arguments;
-    for (const auto& [argument, value] : variables_.static_args) arguments[encode_typed(argument)] = encode_typed(value);
+    for (const auto& [argument, value] : variables_.static_args)
+        arguments[encode_typed(argument)] = encode_typed(value);
     for (const auto& [name, argument] : variables_.required_credentials) {
         const auto found = run.credentials.find(name);
         if (found == run.credentials.end()) {

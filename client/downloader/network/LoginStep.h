@@ -53,7 +53,8 @@ public:
                        std::string method = "GET", std::optional<std::string> subdomain = {}, std::string path = "/");
 
     // Sends the request and waits for it, adds what its parsers find to the run's temporary variables, and returns the
-    // referral URL for the next step. Throws the job's error, or ValidationException when the answer is not as required.
+    // referral URL for the next step. Throws the job's error, or ValidationException when the answer is not as
+    // required.
     std::string Start(LoginRun& run, const std::optional<std::string>& referral_url) const;
 
     std::vector<std::string> GetRequiredCredentials() const;

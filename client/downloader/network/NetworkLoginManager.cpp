@@ -206,9 +206,10 @@ void NetworkLoginManager::InvalidateLoginScript(const std::string& login_domain,
         SetValidity(*entry, VALIDITY_INVALID, reason);
         SetDirty();
     }
-    ShowText(fmt::format(
-        "The login for \"{}\" failed! It will not be reattempted until the problem is fixed. The failure reason was:\n\n{}",
-        login_domain, reason));
+    ShowText(
+        fmt::format("The login for \"{}\" failed! It will not be reattempted until the problem is fixed. The failure "
+                    "reason was:\n\n{}",
+                    login_domain, reason));
 }
 
 void NetworkLoginManager::DelayLoginScript(const std::string& login_domain, const Bytes& script_key,

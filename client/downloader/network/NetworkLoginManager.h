@@ -15,8 +15,8 @@
 namespace tarvel::client {
 
 class LoginScriptDomain;
-class NetworkContext;
 class NetworkEngine;
+struct NetworkContext;
 using LoginScriptPtr = std::shared_ptr<const LoginScriptDomain>;
 
 // Decides whether a network job needs a login first, whether one is possible, and how it is done. It holds the login
@@ -38,7 +38,7 @@ public:
     bool NeedsLogin(const NetworkContext& context);
     void CheckCanLogin(const NetworkContext& context);
     std::shared_ptr<LoginProcess> GenerateLoginProcess(const NetworkContext& context);
-    std::shared_ptr<LoginProcess> GenerateLoginProcessForDomain(const std::string& login_domain);
+    std::shared_ptr<LoginProcess> GenerateLoginProcessForDomain(const std::string& domain);
 
     // ---- Reports from login scripts. They do nothing unless the domain's entry still names that script.
 
@@ -53,7 +53,7 @@ public:
     void SetLoginScripts(std::vector<LoginScriptPtr> scripts);
     void DeleteLoginScripts(const std::vector<std::string>& names);
     // Adds copies with new keys.
-    void AutoAddLoginScripts(const std::vector<LoginScriptPtr>& scripts);
+    void AutoAddLoginScripts(const std::vector<LoginScriptPtr>& new_scripts);
     // Replaces the scripts of these names by the default scripts of the same names.
     void OverwriteDefaultLoginScripts(const std::vector<std::string>& names);
     // Ignores key and name.

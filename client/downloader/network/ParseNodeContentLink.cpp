@@ -51,7 +51,8 @@ ParseResults ParseNodeContentLink::Parse(NetworkEngine& engine, JobKey& job_key,
         } catch (const CancelledException&) {
             break;
         }
-        if (page) std::ranges::move(ParseLookupNodes(children_, engine, job_key, *page, url), std::back_inserter(results));
+        if (page)
+            std::ranges::move(ParseLookupNodes(children_, engine, job_key, *page, url), std::back_inserter(results));
         if (job_key.IsCancelled()) throw CancelledException("Job was cancelled.");
     }
     return results;

@@ -40,7 +40,8 @@ ParseRootFileLookup::ParseRootFileLookup(std::string name, Fields fields)
 FileIdentifier ParseRootFileLookup::ConvertMediaToFileIdentifier(const MediaResult& media, TarvelDB& db,
                                                                  ClientFilesManager& files) const {
     auto read_hash = [&](const std::string& hash_type) {
-        const std::vector<Bytes> hashes = db.Read(action::file_hashes, std::vector{media.GetHash()}, "sha256", hash_type);
+        const std::vector<Bytes> hashes =
+            db.Read(action::file_hashes, std::vector{media.GetHash()}, "sha256", hash_type);
         if (hashes.empty()) {
             throw DataMissing(fmt::format("I do not know that file's {} hash, so I cannot look it up!", hash_type));
         }
@@ -138,8 +139,9 @@ std::string ParseRootFileLookup::WriteArguments(const ParsedValue& identifier) c
 
 ParseResults ParseRootFileLookup::Parse(NetworkEngine& engine, JobKey& job_key, const std::string& text) const {
     ParseResults results = ParseLookupNodes(fields_.children, engine, job_key, text, fields_.url);
-    job_key.SetVariable(script_status, results.empty() ? "Did not find anything."
-                                                       : fmt::format("Found {} rows.", ToHumanInt(std::ssize(results))));
+    job_key.SetVariable(script_status, results.empty()
+                                           ? "Did not find anything."
+                                           : fmt::format("Found {} rows.", ToHumanInt(std::ssize(results))));
     return results;
 }
 

@@ -55,7 +55,8 @@ public:
 
     bool UsesUserInput() const { return fields_.file_identifier_type == FILE_IDENTIFIER_TYPE_USER_INPUT; }
     // Throws an error for the user when the hash is unknown, the file is not local, or the script takes user input.
-    FileIdentifier ConvertMediaToFileIdentifier(const MediaResult& media, TarvelDB& db, ClientFilesManager& files) const;
+    FileIdentifier ConvertMediaToFileIdentifier(const MediaResult& media, TarvelDB& db,
+                                                ClientFilesManager& files) const;
 
     // The whole lookup; it finishes the job key. A network error or a cancel gives no results. Other errors are thrown.
     ParseResults DoQuery(NetworkEngine& engine, JobKey& job_key, const FileIdentifier& identifier) const;
