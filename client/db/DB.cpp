@@ -52,6 +52,7 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
     repository_updates_.ServeActions(actions_);
     file_search_.ServeActions(actions_);
     autocomplete_.ServeActions(actions_);
+    migration_lists_.ServeActions(actions_);
     suggestions_.ServeActions(actions_);
     system_predicates_.ServeActions(actions_);
 }
