@@ -20,6 +20,7 @@
 #include "foundation/runtime/TarvelLogger.h"
 #include "foundation/runtime/system/Launching.h"
 #include "foundation/runtime/system/Processes.h"
+#include "client/downloader/services/RegisterDownloaderObjects.h"
 
 namespace tarvel::client {
 
@@ -85,6 +86,7 @@ void RegisterClientObjects() {
     RegisterNetworkObjects();
     RegisterCoreObjects();
     RegisterMediaObjects();
+    RegisterDownloaderObjects();
     RegisterHttpObjects();
     RegisterSessionObjects();
 }

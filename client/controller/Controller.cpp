@@ -38,6 +38,13 @@
 #include "foundation/runtime/RuntimeTopics.h"
 #include "foundation/runtime/system/RunningMarker.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
+#include "client/controller/LibraryDefaults.h"
+#include "client/downloader/domains/DefaultDefinitions.h"
+#include "client/downloader/domains/NetworkBandwidthManager.h"
+#include "client/downloader/domains/NetworkSessionManager.h"
+#include "client/downloader/network/DefaultScripts.h"
+#include "client/downloader/network/NetworkLoginManager.h"
+#include "client/downloader/services/Downloader.h"
 
 namespace tarvel::client {
 
@@ -326,6 +333,7 @@ void Controller::InitModel() {
 
     pub(topic::splash_set_status_subtext, "options");
     LoadOptions();
+    FillInDefaultObjects(db(), new_options_);
 
     pub(topic::splash_set_status_subtext, "client files");
     OpenFileStore();
@@ -333,6 +341,7 @@ void Controller::InitModel() {
     pub(topic::splash_set_status_subtext, "network");
     client_api_manager_ = LoadManager<APIManager>("client api manager", "empty one");
     client_api_manager_->Start(publisher());
+    StartDownloader();
     shortcuts_manager_ = std::make_shared<ShortcutsManager>(db(), publisher(), workers(), *services_manager_);
     shortcuts_manager_->Start();
     local_booru_manager_ = std::make_shared<LocalBooruCache>(publisher(), db(), *services_manager_);
@@ -366,7 +375,7 @@ void Controller::InitModel() {
     FileImportTools import{db(), *client_files_manager_, new_options_, legacy_options_};
     local_services_.reset(
         new LocalServices(workers(), {db(), *services_manager_, *tag_rules_, import, *local_booru_manager_,
-                                      *client_api_manager_, *api_permissions_request_}));
+                                      *client_api_manager_, *api_permissions_request_, downloader_->domain_manager(), downloader_->session_manager()}));
 }
 
 // A damaged object must not keep the client from starting.
@@ -387,7 +396,8 @@ void Controller::LoadOrKeepDefaults(const std::string& what, const std::string& 
 
 // Makes a new one in the place of one that is missing or damaged.
 template <class Manager>
-std::shared_ptr<Manager> Controller::LoadManager(const std::string& what, const std::string& replacement) {
+std::shared_ptr<Manager> Controller::LoadManager(const std::string& what, const std::string& replacement,
+ void (*set_defaults)(Manager&)) {
     std::shared_ptr<Manager> manager;
     try {
         if (auto stored = Read(action::serialisable, Manager::SERIALISABLE_TYPE))
@@ -399,6 +409,7 @@ std::shared_ptr<Manager> Controller::LoadManager(const std::string& what, const 
     }
     if (!manager) {
         manager = std::make_shared<Manager>();
+        if (set_defaults) set_defaults(*manager);
         manager->SetDirty();
         ShowMessageAndWait("Problem loading object",
                            "Your " + what + " was missing on boot! I have recreated a new " + replacement +
@@ -408,6 +419,23 @@ std::shared_ptr<Manager> Controller::LoadManager(const std::string& what, const 
     Lock lock(TG::dirty_object_lock);
     stored_managers_.push_back(manager);
     return manager;
+}
+
+void Controller::StartDownloader() {
+    Downloader::Managers managers{
+        LoadManager("bandwidth manager", "one with default rules", SetDefaultBandwidthManagerRules),
+        LoadManager<NetworkSessionManager>("session manager", "empty one"),
+        LoadManager("domain manager", "empty one", SetDefaultDomainManagerData),
+        LoadManager("login manager", "empty one", SetDefaultLoginManagerScripts)};
+    NetworkEngine::Client client{publisher(), workers(), new_options_, *services_manager_,
+                                 [this] { return JustWokeFromSleep(); }};
+    downloader_ = std::make_unique<Downloader>(std::move(client), managers);
+    downloader_->Start();
+    database_host_.SetDomains(downloader_->domain_manager());
+}
+
+NetworkEngine& Controller::network_engine() {
+    return downloader_->network_engine();
 }
 
 void Controller::LoadOptions() {
@@ -515,7 +543,6 @@ void Controller::SaveDirtyObjects() {
     if (error) std::rethrow_exception(error);
 }
 
-// Does nothing until there is a network engine.
 void Controller::SynchroniseAccounts() {
     for (const ServicePtr& service :
          services_manager_->GetServices({RESTRICTED_SERVICES.begin(), RESTRICTED_SERVICES.end()})) {
@@ -686,6 +713,7 @@ void Controller::ShutdownView() {
         files_maintenance_manager_->Shutdown();
     }
     if (local_services_) local_services_->Close();
+    if (downloader_) downloader_->Shutdown();
     TarvelController::ShutdownView();
 }
 

@@ -30,6 +30,7 @@ namespace tarvel::client {
 class ClientGUI;
 class ClientFilesManager;
 class DB;
+class Downloader;
 class FilesMaintenanceManager;
 class APIManager;
 class APIPermissionsRequest;
@@ -38,6 +39,7 @@ class LocalBooruCache;
 class LocalServices;
 class ManagedTagRules;
 class ShortcutsManager;
+class NetworkEngine;
 class StoredManager;
 class RenderedImageCache;
 class ThumbnailCache;
@@ -121,6 +123,8 @@ public:
     TagParentsManager& tag_parents_manager() { return *tag_parents_manager_; }
     ClientFilesManager& client_files_manager() { return *client_files_manager_; }
     FilesMaintenanceManager& files_maintenance_manager() { return *files_maintenance_manager_; }
+    Downloader& downloader() { return *downloader_; }
+    NetworkEngine& network_engine();
     APIManager& client_api_manager() { return *client_api_manager_; }
     APIPermissionsRequest& api_permissions_request() { return *api_permissions_request_; }
     ShortcutsManager& shortcuts_manager() { return *shortcuts_manager_; }
@@ -159,7 +163,9 @@ private:
     void LoadOrKeepDefaults(const std::string& what, const std::string& outcome, const Load& load);
     void LoadOptions();
     template <class Manager>
-    std::shared_ptr<Manager> LoadManager(const std::string& what, const std::string& replacement);
+    std::shared_ptr<Manager> LoadManager(const std::string& what, const std::string& replacement,
+                                         void (*set_defaults)(Manager&) = nullptr);
+    void StartDownloader();
     void OpenFileStore();
     void CheckPassword();
     void StartDaemons();
@@ -193,6 +199,7 @@ private:
     std::shared_ptr<ClientFilesManager> client_files_manager_;
     std::shared_ptr<FilesMaintenanceManager> files_maintenance_manager_;
     std::vector<std::shared_ptr<StoredManager>> stored_managers_ GUARDED_BY(TG::dirty_object_lock);
+    std::unique_ptr<Downloader> downloader_;
     std::shared_ptr<APIManager> client_api_manager_;
     const std::unique_ptr<APIPermissionsRequest> api_permissions_request_;
     std::shared_ptr<ShortcutsManager> shortcuts_manager_;

@@ -2,13 +2,13 @@
 
 #include "client/controller/ClientGUI.h"
 #include "client/controller/GUIThread.h"
-#include "client/core/commands/ShortcutSet.h"
 #include "client/core/stored/DefaultImageboards.h"
-#include "client/http/api/APIManager.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/TarvelController.h"
+#include "client/controller/LibraryDefaults.h"
+#include "client/downloader/domains/NetworkDomainManager.h"
 
 namespace tarvel::client {
 
@@ -58,9 +58,24 @@ void DatabaseHost::SetPasswordDigest(const std::optional<Bytes>& digest) {
 }
 
 std::vector<StoredObject> DatabaseHost::MakeDefaultObjects() {
-    std::vector<StoredObject> objects{StoredObject::From(APIManager())};
-    for (const ShortcutSet& set : GetDefaultShortcuts()) objects.push_back(StoredObject::From(set));
-    return objects;
+    return MakeDefaultLibraryObjects();
+}
+
+std::shared_ptr<ClientOptions> DatabaseHost::MakeDefaultClientOptions() {
+    return MakeDefaultLibraryOptions();
+}
+
+std::function<bool(std::string_view url)> DatabaseHost::MakeURLClassTest(const std::string& url_class) {
+    return [parsed = CreateFromString<URLClass>(url_class)](std::string_view url) { return parsed->Matches(url); };
+}
+
+std::string DatabaseHost::NormaliseURL(const std::string& url) {
+    const NetworkDomainManager* domains = domains_;
+    try {
+        return domains ? domains->NormaliseURL(url) : url;
+    } catch (const URLClassException&) {
+        return url;  // files can be known under any text
+    }
 }
 
 void DatabaseHost::ResetIdleTimer() {

@@ -14,6 +14,7 @@ namespace tarvel::client {
 class ClientFilesManager;
 class ClientGUI;
 class GUIThread;
+class NetworkDomainManager;
 class TagCensorshipManager;
 class TagSiblingsManager;
 
@@ -33,11 +34,14 @@ public:
 
     // Once there is a file store, which must outlive the database's thread.
     void SetFiles(ClientFilesManager& files) { files_ = &files; }
+    void SetDomains(const NetworkDomainManager& domains) { domains_ = &domains; }  // likewise
 
     void ShowMessageAndWait(const std::string& text) override;
     void ShowCatastrophe(const std::string& title, const std::string& text) override;
     bool ShouldStopThisWork(MaintenanceMode mode, std::optional<int64_t> stop_time) override;
     void ResetIdleTimer() override;
+    std::function<bool(std::string_view url)> MakeURLClassTest(const std::string& url_class) override;
+    std::string NormaliseURL(const std::string& url) override;
     const TagSiblingsManager* GetTagSiblings() override { return &client_.siblings; }
     const TagCensorshipManager* GetTagCensorship() override { return &client_.censorship; }
     bool IsFileMissing(const Hash& hash, Mime mime) override;
@@ -47,12 +51,14 @@ public:
     void DeletePhysicalFiles(std::vector<Hash> files, std::vector<Hash> thumbnails) override;
     ClientOptions& GetOptions() override { return client_.options; }
     void SetPasswordDigest(const std::optional<Bytes>& digest) override;
+    std::shared_ptr<ClientOptions> MakeDefaultClientOptions() override;
     std::vector<StoredObject> MakeDefaultObjects() override;
     std::map<std::string, YamlValue> GetDefaultImageboards() override;
 
 private:
     const Client client_;
     std::atomic<ClientFilesManager*> files_{nullptr};
+    std::atomic<const NetworkDomainManager*> domains_{nullptr};
 };
 
 }  // namespace tarvel::client

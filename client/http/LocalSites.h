@@ -14,6 +14,8 @@ namespace tarvel::client {
 class APIManager;
 class APIPermissionsRequest;
 class LocalBooruCache;
+class NetworkDomainManager;
+class NetworkSessionManager;
 class ServiceLocalServerService;
 class ServicesManager;
 class TagRules;
@@ -27,6 +29,8 @@ struct LocalSiteContext {
     LocalBooruCache& booru;
     APIManager& api_manager;
     APIPermissionsRequest& permissions_request;
+    const NetworkDomainManager& domains;
+    NetworkSessionManager& sessions;
 };
 
 // The site of the local booru or of the client API, by the service's type.

@@ -8,6 +8,7 @@
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"
+#include "foundation/base/ReportErrors.h"
 
 namespace tarvel::client {
 
@@ -86,7 +87,13 @@ SerialisablePtr StoredObjects::Get(int type) {
     auto& [version, dump] = *row;
     JsonValue info =
         Parse(dump, Describe(type), [&] { db_.Execute("DELETE FROM json_dumps WHERE dump_type = ?;", type); });
-    return CreateFromSerialisableTuple(JsonList{type, version, std::move(info)});
+    try {
+        return CreateFromSerialisableTuple(JsonList{type, version, std::move(info)});
+    } catch (const SerialisationException&) {
+        // The caller is likely to store a default object in its place, and this may be years of the user's settings.
+        LogErrors([&] { WriteSideFile(connection_.GetFolder(), Describe(type), dump); });
+        throw;
+    }
 }
 
 std::vector<SerialisablePtr> StoredObjects::GetNamed(int type, const std::optional<std::string>& name,

@@ -3,6 +3,7 @@
 #include "client/media/db_actions/FileActions.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/runtime/database/TarvelDB.h"
+#include "client/downloader/domains/NetworkDomainManager.h"
 
 namespace tarvel::client {
 
@@ -12,6 +13,44 @@ class TarvelResourceClientAPIRestrictedAddURLs
     : public TarvelResourceClientAPIPermitted<CLIENT_API_PERMISSION_ADD_URLS> {
 public:
     using TarvelResourceClientAPIPermitted::TarvelResourceClientAPIPermitted;
+
+protected:
+    std::string GetNormalisedURL(const TarvelRequest& request) const {
+        auto url = request.parsed_request_args.Get<std::string>("url");
+        if (url.empty()) throw BadRequestException("Given URL was empty!");
+        try {
+            return context_.domains.NormaliseURL(url);
+        } catch (const URLClassException& e) {
+            throw BadRequestException(e.what());
+        }
+    }
+};
+
+class TarvelResourceClientAPIRestrictedAddURLsGetURLInfo : public TarvelResourceClientAPIRestrictedAddURLs {
+public:
+    using TarvelResourceClientAPIRestrictedAddURLs::TarvelResourceClientAPIRestrictedAddURLs;
+    ResponseContext ThreadDoGETJob(TarvelRequest& request) override {
+        std::string url = GetNormalisedURL(request);
+        auto [url_type, match_name, can_parse] = context_.domains.GetURLParseCapability(url);
+        return AnswerJson(JsonMap{{"normalised_url", ToJson(url)},
+                                  {"url_type", ToJson(url_type)},
+                                  {"url_type_string", ToJson(url_type_string_lookup[url_type])},
+                                  {"match_name", ToJson(match_name)},
+                                  {"can_parse", can_parse}});
+    }
+};
+
+class TarvelResourceClientAPIRestrictedAddURLsGetURLFiles : public TarvelResourceClientAPIRestrictedAddURLs {
+public:
+    using TarvelResourceClientAPIRestrictedAddURLs::TarvelResourceClientAPIRestrictedAddURLs;
+    ResponseContext ThreadDoGETJob(TarvelRequest& request) override {
+        std::string url = GetNormalisedURL(request);
+        JsonList statuses;
+        for (const auto& [status, hash, note] : context_.db.Read(action::url_statuses, url)) {
+            statuses.push_back(JsonMap{{"status", ToJson(status)}, {"hash", ToJson(hash)}, {"note", ToJson(note)}});
+        }
+        return AnswerJson(JsonMap{{"normalised_url", ToJson(url)}, {"url_file_statuses", std::move(statuses)}});
+    }
 };
 
 class TarvelResourceClientAPIRestrictedAddURLsAssociateURL : public TarvelResourceClientAPIRestrictedAddURLs {
@@ -52,6 +91,8 @@ private:
 }  // namespace
 
 void TarvelServiceClientAPI::AddAddURLsPaths() {
+    AddClientResource<TarvelResourceClientAPIRestrictedAddURLsGetURLInfo>("add_urls/get_url_info");
+    AddClientResource<TarvelResourceClientAPIRestrictedAddURLsGetURLFiles>("add_urls/get_url_files");
     AddClientResource<TarvelResourceClientAPIRestrictedAddURLsAssociateURL>("add_urls/associate_url");
 }
 

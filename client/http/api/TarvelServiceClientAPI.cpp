@@ -10,6 +10,7 @@ TarvelServiceClientAPI::TarvelServiceClientAPI(const std::shared_ptr<ServiceLoca
     AddAddTagsPaths();
     AddAddURLsPaths();
     AddGetFilesPaths();
+    AddManageCookiesPaths();
 }
 
 }  // namespace tarvel::client

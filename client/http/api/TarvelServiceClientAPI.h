@@ -16,6 +16,7 @@ private:
     void AddAddTagsPaths();   // …
     void AddAddURLsPaths();
     void AddGetFilesPaths();
+    void AddManageCookiesPaths();
 };
 
 }  // namespace tarvel::client

@@ -7,6 +7,7 @@
 #include "client/media/lists/MediaOptions.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/runtime/RuntimeTopics.h"
+#include "client/downloader/services/Downloader.h"
 
 namespace tarvel::client {
 
@@ -126,6 +127,30 @@ BitmapManager& GUIContext::bitmaps() const {
 
 ShortcutsManager& GUIContext::shortcuts() const {
     return controller_.shortcuts_manager();
+}
+
+Downloader& GUIContext::downloader() const {
+    return controller_.downloader();
+}
+
+NetworkEngine& GUIContext::network_engine() const {
+    return downloader().network_engine();
+}
+
+NetworkBandwidthManager& GUIContext::bandwidth_manager() const {
+    return downloader().bandwidth_manager();
+}
+
+NetworkSessionManager& GUIContext::session_manager() const {
+    return downloader().session_manager();
+}
+
+NetworkDomainManager& GUIContext::domain_manager() const {
+    return downloader().domain_manager();
+}
+
+NetworkLoginManager& GUIContext::login_manager() const {
+    return downloader().login_manager();
 }
 
 void GUIContext::WriteContentUpdates(const ServiceKeysToContentUpdates& updates) const {

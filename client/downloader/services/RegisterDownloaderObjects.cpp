@@ -1,0 +1,15 @@
+#include "client/downloader/services/RegisterDownloaderObjects.h"
+
+#include "client/downloader/domains/RegisterDomainObjects.h"
+#include "client/downloader/network/RegisterLoginObjects.h"
+#include "client/downloader/parsing/RegisterParsingObjects.h"
+
+namespace tarvel::client {
+
+void RegisterDownloaderObjects() {
+    RegisterParsingObjects();
+    RegisterDomainObjects();
+    RegisterLoginObjects();
+}
+
+}  // namespace tarvel::client
