@@ -8,6 +8,7 @@
 #include "client/controller/Controller.h"
 #include "client/controller/sessions/GUISession.h"
 #include "client/core/RegisterCoreObjects.h"
+#include "client/downloader/services/RegisterDownloaderObjects.h"
 #include "client/http/RegisterHttpObjects.h"
 #include "client/media/RegisterMediaObjects.h"
 #include "foundation/base/Exceptions.h"
@@ -20,7 +21,6 @@
 #include "foundation/runtime/TarvelLogger.h"
 #include "foundation/runtime/system/Launching.h"
 #include "foundation/runtime/system/Processes.h"
-#include "client/downloader/services/RegisterDownloaderObjects.h"
 
 namespace tarvel::client {
 

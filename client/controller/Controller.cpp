@@ -2,6 +2,7 @@
 
 #include "client/controller/ClientGUI.h"
 #include "client/controller/Interrupts.h"
+#include "client/controller/LibraryDefaults.h"
 #include "client/controller/TrashDaemon.h"
 #include "client/core/Topics.h"
 #include "client/core/commands/ShortcutsManager.h"
@@ -14,7 +15,13 @@
 #include "client/core/stored/Secrets.h"
 #include "client/core/tag_rules/ManagedTagRules.h"
 #include "client/db/DB.h"
+#include "client/downloader/domains/DefaultDefinitions.h"
+#include "client/downloader/domains/NetworkBandwidthManager.h"
+#include "client/downloader/domains/NetworkSessionManager.h"
+#include "client/downloader/network/DefaultScripts.h"
+#include "client/downloader/network/NetworkLoginManager.h"
 #include "client/downloader/parsing/ParsingCache.h"
+#include "client/downloader/services/Downloader.h"
 #include "client/http/LocalServices.h"
 #include "client/http/api/APIManager.h"
 #include "client/http/api/APIPermissionsRequest.h"
@@ -38,13 +45,6 @@
 #include "foundation/runtime/RuntimeTopics.h"
 #include "foundation/runtime/system/RunningMarker.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
-#include "client/controller/LibraryDefaults.h"
-#include "client/downloader/domains/DefaultDefinitions.h"
-#include "client/downloader/domains/NetworkBandwidthManager.h"
-#include "client/downloader/domains/NetworkSessionManager.h"
-#include "client/downloader/network/DefaultScripts.h"
-#include "client/downloader/network/NetworkLoginManager.h"
-#include "client/downloader/services/Downloader.h"
 
 namespace tarvel::client {
 
@@ -373,9 +373,9 @@ void Controller::InitModel() {
     tag_rules_ = std::make_unique<ManagedTagRules>(db(), *tag_siblings_manager_, *tag_parents_manager_,
                                                    *tag_censorship_manager_);
     FileImportTools import{db(), *client_files_manager_, new_options_, legacy_options_};
-    local_services_.reset(
-        new LocalServices(workers(), {db(), *services_manager_, *tag_rules_, import, *local_booru_manager_,
-                                      *client_api_manager_, *api_permissions_request_, downloader_->domain_manager(), downloader_->session_manager()}));
+    local_services_.reset(new LocalServices(
+        workers(), {db(), *services_manager_, *tag_rules_, import, *local_booru_manager_, *client_api_manager_,
+                    *api_permissions_request_, downloader_->domain_manager(), downloader_->session_manager()}));
 }
 
 // A damaged object must not keep the client from starting.
@@ -397,7 +397,7 @@ void Controller::LoadOrKeepDefaults(const std::string& what, const std::string& 
 // Makes a new one in the place of one that is missing or damaged.
 template <class Manager>
 std::shared_ptr<Manager> Controller::LoadManager(const std::string& what, const std::string& replacement,
- void (*set_defaults)(Manager&)) {
+                                                 void (*set_defaults)(Manager&)) {
     std::shared_ptr<Manager> manager;
     try {
         if (auto stored = Read(action::serialisable, Manager::SERIALISABLE_TYPE))
@@ -423,7 +423,7 @@ std::shared_ptr<Manager> Controller::LoadManager(const std::string& what, const 
 
 void Controller::StartDownloader() {
     Downloader::Managers managers{
-        LoadManager("bandwidth manager", "one with default rules", SetDefaultBandwidthManagerRules),
+        LoadManager("bandwidth manager", "empty one with default rules", SetDefaultBandwidthManagerRules),
         LoadManager<NetworkSessionManager>("session manager", "empty one"),
         LoadManager("domain manager", "empty one", SetDefaultDomainManagerData),
         LoadManager("login manager", "empty one", SetDefaultLoginManagerScripts)};

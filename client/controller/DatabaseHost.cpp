@@ -2,13 +2,13 @@
 
 #include "client/controller/ClientGUI.h"
 #include "client/controller/GUIThread.h"
+#include "client/controller/LibraryDefaults.h"
 #include "client/core/stored/DefaultImageboards.h"
+#include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/TarvelController.h"
-#include "client/controller/LibraryDefaults.h"
-#include "client/downloader/domains/NetworkDomainManager.h"
 
 namespace tarvel::client {
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "client/core/commands/ShortcutSet.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/downloader/domains/DefaultDefinitions.h"
 #include "client/downloader/domains/NetworkBandwidthManager.h"
@@ -14,7 +15,6 @@
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/serialisation/SerialisableList.h"
 #include "foundation/runtime/database/TarvelDB.h"
-#include "client/core/commands/ShortcutSet.h"
 
 namespace tarvel::client {
 

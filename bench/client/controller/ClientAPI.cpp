@@ -7,9 +7,9 @@
 #include <opencv2/imgcodecs.hpp>
 
 #include "bench/client/db/LargeLibrary.h"
+#include "client/controller/Boot.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/options/MediaSort.h"
-#include "client/http/RegisterHttpObjects.h"
 #include "client/http/api/APIManager.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/db_actions/SearchActions.h"
@@ -159,11 +159,7 @@ void MeasureLargeFile(const std::filesystem::path& folder) {
 }  // namespace
 
 int main() {
-    RegisterBaseObjects();
-    RegisterNetworkObjects();
-    RegisterCoreObjects();
-    RegisterMediaObjects();
-    RegisterHttpObjects();
+    RegisterClientObjects();
     const LibraryCopy copy(GetLargeLibrary(1000000));
     const std::filesystem::path& folder = copy.GetFolder();
     CreateFileFolders(folder);

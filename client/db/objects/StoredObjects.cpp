@@ -5,10 +5,10 @@
 #include "client/db/common/SideFiles.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"
-#include "foundation/base/ReportErrors.h"
 
 namespace tarvel::client {
 

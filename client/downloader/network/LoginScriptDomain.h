@@ -12,7 +12,7 @@
 namespace tarvel::client {
 
 class JobKey;
-struct NetworkContext;
+class NetworkContext;
 
 // A site that a login script is meant for.
 struct LoginExampleDomain {

@@ -16,7 +16,7 @@ namespace tarvel::client {
 
 class LoginScriptDomain;
 class NetworkEngine;
-struct NetworkContext;
+class NetworkContext;
 using LoginScriptPtr = std::shared_ptr<const LoginScriptDomain>;
 
 // Decides whether a network job needs a login first, whether one is possible, and how it is done. It holds the login

@@ -1,9 +1,9 @@
+#include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/http/api/TarvelResourceClientAPI.h"
 #include "client/http/api/TarvelServiceClientAPI.h"
 #include "client/media/db_actions/FileActions.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/runtime/database/TarvelDB.h"
-#include "client/downloader/domains/NetworkDomainManager.h"
 
 namespace tarvel::client {
 

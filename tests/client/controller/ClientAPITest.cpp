@@ -3,18 +3,14 @@
 
 #include <gmock/gmock.h>
 
-#include "client/core/RegisterCoreObjects.h"
+#include "client/controller/Boot.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/db/DB.h"
-#include "client/http/RegisterHttpObjects.h"
 #include "client/http/api/APIManager.h"
-#include "client/media/RegisterMediaObjects.h"
 #include "client/media/results/MediaResult.h"
 #include "foundation/base/Globals.h"
-#include "foundation/base/serialisation/RegisterBaseObjects.h"
 #include "foundation/base/text/PercentEncoding.h"
 #include "foundation/files/reading/Sha256.h"
-#include "foundation/network/RegisterNetworkObjects.h"
 #include "foundation/runtime/database/Sqlite.h"
 #include "foundation/runtime/system/Processes.h"
 #include "foundation/runtime/threads/WorkerPools.h"
@@ -32,11 +28,7 @@ using testing::StartsWith;
 
 ClientAPI::ClientAPI() : port_(test::FindFreePort()), booru_port_(test::FindFreePort()) {
     TG::db_synchronous_override = 0;  // nobody pulls the plug here
-    RegisterBaseObjects();
-    RegisterNetworkObjects();
-    RegisterCoreObjects();
-    RegisterMediaObjects();
-    RegisterHttpObjects();
+    RegisterClientObjects();
 
     APIManager manager;
     auto add_key = [&](const char* name, std::set<ClientAPIPermission> permissions, TagFilter filter = {}) {

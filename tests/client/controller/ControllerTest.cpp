@@ -3,25 +3,21 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "client/controller/Boot.h"
 #include "client/controller/Controller.h"
 #include "client/controller/HeadlessGUI.h"
 #include "client/controller/TrashDaemon.h"
-#include "client/core/RegisterCoreObjects.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/core/services/ServiceRemote.h"
-#include "client/http/RegisterHttpObjects.h"
 #include "client/http/api/APIPermissionsRequest.h"
-#include "client/media/RegisterMediaObjects.h"
 #include "client/media/UndoManager.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/db_actions/ImportedFile.h"
 #include "client/media/db_actions/MaintenanceActions.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Globals.h"
-#include "foundation/base/serialisation/RegisterBaseObjects.h"
 #include "foundation/files/reading/Sha256.h"
-#include "foundation/network/RegisterNetworkObjects.h"
 #include "foundation/network/http/HttpServer.h"
 #include "foundation/runtime/database/Sqlite.h"
 #include "foundation/runtime/system/Processes.h"
@@ -58,11 +54,7 @@ class ClientController : public testing::Test {
 protected:
     ClientController() {
         TG::db_synchronous_override = 0;  // nobody pulls the plug here
-        RegisterBaseObjects();
-        RegisterNetworkObjects();
-        RegisterCoreObjects();
-        RegisterMediaObjects();
-        RegisterHttpObjects();
+        RegisterClientObjects();
     }
 
     // A whole life of a client. Calls the code on another thread once it runs, and then closes it.

@@ -2,12 +2,12 @@
 
 #include "client/controller/Controller.h"
 #include "client/core/db_actions/StoredObjectActions.h"
+#include "client/downloader/services/Downloader.h"
 #include "client/gui/widgets/base/BitmapManager.h"
 #include "client/gui/widgets/base/Clipboard.h"
 #include "client/media/lists/MediaOptions.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/runtime/RuntimeTopics.h"
-#include "client/downloader/services/Downloader.h"
 
 namespace tarvel::client {
 
