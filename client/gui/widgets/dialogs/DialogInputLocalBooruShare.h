@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "client/gui/widgets/base/Dialogs.h"
+#include "client/gui/widgets/base/WindowTasks.h"
+
+namespace tarvel::client {
+
+class NoneableSpinCtrl;
+class ServiceLocalBooru;
+class TextCtrl;
+template <class T>
+class BetterChoice;
+
+// Collects the settings of a share of the local booru, and copies its links. The caller stores the result.
+class DialogInputLocalBooruShare : public Dialog {
+public:
+    struct Info {
+        Bytes share_key;
+        std::string name;
+        std::string text;
+        std::optional<int64_t> timeout;  // the time at which the share expires
+        std::vector<Hash> hashes;
+    };
+
+    DialogInputLocalBooruShare(wxWindow* parent, GUIContext& context, Info info, bool new_share = false);
+
+    Info GetInfo() const;
+
+private:
+    std::shared_ptr<const ServiceLocalBooru> GetBooru() const;
+    void ShowTimeout();
+    void CopyInternalLink();
+    void CopyExternalLink();
+
+    GUIContext& context_;
+    const Info info_;
+    TextCtrl* name_;
+    TextCtrl* text_;
+    NoneableSpinCtrl* expiry_number_;
+    BetterChoice<int64_t>* expiry_unit_;
+    wxWindow* copy_external_;
+    WindowTasks tasks_{this};
+};
+
+}  // namespace tarvel::client
