@@ -83,8 +83,8 @@ private:
     ListBoxTagsAC& GetCurrentList() const;
     void UpdateSearchResultsList();
     void SetStubPredicates();
-    void SetFetchedResults(const JobKeyPtr& job_key, const std::string& raw_entry, AutocompleteAnswer answer);
-    void SetResultsToList(const Predicates& results, const std::string& raw_entry);
+    void SetFetchedResults(const JobKeyPtr& job_key, AutocompleteAnswer answer);
+    void SetResultsToList(Predicates results, const std::string& raw_entry);
     void MoveNotebookPageFocus(int direction);
     void QueueCommand(wxEventType type);
     void UpdateBackgroundColour();

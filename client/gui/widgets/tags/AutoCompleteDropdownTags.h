@@ -2,9 +2,11 @@
 
 #include "client/gui/widgets/tags/AutoCompleteDropdown.h"
 
-class wxButton;
+
 
 namespace tarvel::client {
+
+class BetterButton;
 
 // An autocomplete over a file domain and a tag domain, with a button for each and a list of favourite tags. The domains
 // are never "all known files" and "all known tags" at once.
@@ -41,14 +43,15 @@ protected:
 
 private:
     void InitDomainsAndLists(ListBoxTagsAC* search_results_list, ListBoxTagsAC* favourites_list);
+    void NotifyNewServices();  // leaves a domain that was deleted
     void UpdateDomainButtons();
     void FileButtonHit();
     void TagButtonHit();
 
     ServiceKey file_service_key_, tag_service_key_;
     const bool allow_all_known_files_;
-    wxButton* file_repo_button_ = nullptr;
-    wxButton* tag_repo_button_ = nullptr;
+    BetterButton* file_repo_button_ = nullptr;
+    BetterButton* tag_repo_button_ = nullptr;
     ListBoxTagsAC* favourites_list_ = nullptr;
 };
 

@@ -14,7 +14,7 @@ public:
                   int height_num_chars);
 
     // Selects the row that the user most likely means. The same predicates with the same counts change nothing.
-    void SetPredicates(const Predicates& predicates);
+    void SetPredicates(Predicates predicates);
     void SetTagService(ServiceKey service_key);
 
 protected:

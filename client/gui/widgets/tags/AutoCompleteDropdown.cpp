@@ -1,0 +1,291 @@
+#include "client/gui/widgets/tags/AutoCompleteDropdown.h"
+
+#include "client/core/jobs/JobKey.h"
+#include "client/core/options/ClientOptions.h"
+#include "client/core/options/LegacyOptions.h"
+#include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/tags/FloatingDropdown.h"
+#include "client/gui/widgets/tags/ListBoxTagsAC.h"
+#include "client/media/lists/PageTopics.h"
+
+namespace tarvel::client {
+
+wxDEFINE_EVENT(EVT_SELECT_UP, wxCommandEvent);
+wxDEFINE_EVENT(EVT_SELECT_DOWN, wxCommandEvent);
+wxDEFINE_EVENT(EVT_SHOW_PREVIOUS, wxCommandEvent);
+wxDEFINE_EVENT(EVT_SHOW_NEXT, wxCommandEvent);
+
+namespace {
+
+constexpr int STUB_DELAY_MS = 200;  // quicker answers must not flicker
+constexpr int FLOATING_LIST_HEIGHT = 19;
+constexpr int EMBEDDED_LIST_HEIGHT = 8;
+constexpr int LINES_PER_WHEEL_NOTCH = 3;
+
+bool ShouldFloat(wxWindow* parent, GUIContext& context) {
+    return PLATFORM_WINDOWS && !GetTLP(parent)->GetParent() &&
+           !context.legacy_options().Load()->always_embed_autocompletes;
+}
+
+}  // namespace
+
+AutoCompleteDropdown::AutoCompleteDropdown(wxWindow* parent, GUIContext& context)
+    : wxPanel(parent), context_(context), text_ctrl_(new TextCtrl(this, "", wxTE_PROCESS_ENTER)) {
+    text_sizer_ = Row({{text_ctrl_, wxSizerFlags(1).CenterVertical().Border(wxALL, 2)}});
+    wxBoxSizer* column = Column({text_sizer_});
+    if (ShouldFloat(parent, context)) {
+        floating_dropdown_ = std::make_unique<FloatingDropdown>(this, text_ctrl_);
+        dropdown_window_ = floating_dropdown_->GetWindow();
+        list_height_num_chars_ = FLOATING_LIST_HEIGHT;
+    } else {
+        dropdown_window_ = new wxPanel(this);
+        column->Add(dropdown_window_, FLAGS_EXPAND_SIZER_BOTH_WAYS);
+        list_height_num_chars_ = EMBEDDED_LIST_HEIGHT;
+    }
+    SetSizer(column);
+    dropdown_sizer_ = Column();
+    dropdown_window_->SetSizer(dropdown_sizer_);
+    dropdown_notebook_ = new BetterNotebook(dropdown_window_);
+    // An enclosing notebook must not take this one's page changes for its own.
+    dropdown_notebook_->Bind(wxEVT_NOTEBOOK_PAGE_CHANGED, [](wxBookCtrlEvent& event) {
+        event.StopPropagation();
+        event.Skip();
+    });
+    UpdateBackgroundColour();
+
+    text_ctrl_->Bind(wxEVT_TEXT, [this](wxCommandEvent&) { EventText(); });
+    text_ctrl_->Bind(wxEVT_CHAR_HOOK, &AutoCompleteDropdown::EventCharHook, this);
+    text_ctrl_->Bind(wxEVT_MOUSEWHEEL, &AutoCompleteDropdown::EventMouseWheel, this);
+    refresh_timer_.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { ScheduleListRefresh(); });
+    stub_timer_.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { SetStubPredicates(); });
+    tasks_.Subscribe(topic::notify_new_colourset, [this] { UpdateBackgroundColour(); });
+}
+
+AutoCompleteDropdown::~AutoCompleteDropdown() {
+    CancelCurrentResultsFetchJob();
+}
+
+void AutoCompleteDropdown::Init(ListBoxTagsAC* search_results_list, ListBoxTagsAC* favourites_list) {
+    search_results_list_ = search_results_list;
+    dropdown_notebook_->AddPage(search_results_list, "results", true);
+    dropdown_notebook_->AddPage(favourites_list, "favourites");
+    dropdown_notebook_->MoveAfterInTabOrder(dropdown_window_->GetChildren().back());
+    AddToSizer(dropdown_sizer_, Grow(dropdown_notebook_));
+    ScheduleListRefresh();
+}
+
+void AutoCompleteDropdown::BroadcastChoices(Predicates predicates, bool shift_down) {
+    // After a double click in a list, the user goes on typing.
+    if (IsWXAncestor(FindFocus(), dropdown_window_)) text_ctrl_->SetFocus();
+    DoBroadcastChoices(std::move(predicates), shift_down);
+}
+
+void AutoCompleteDropdown::CancelCurrentResultsFetchJob() {
+    stub_timer_.Stop();
+    if (const JobKeyPtr job_key = std::exchange(current_fetch_job_key_, nullptr)) job_key->Cancel();
+}
+
+void AutoCompleteDropdown::DoDropdownHideShow() {
+    if (floating_dropdown_) floating_dropdown_->DropdownHideShow();
+}
+
+void AutoCompleteDropdown::SetFocus() {
+    if (PLATFORM_MACOS) {
+        tasks_.Post([this] { text_ctrl_->SetFocus(); });
+    } else {
+        text_ctrl_->SetFocus();
+    }
+}
+
+bool AutoCompleteDropdown::HandleEscape() {
+    if (floating_dropdown_) GetTLP(this)->SetFocus();
+    return floating_dropdown_ != nullptr;
+}
+
+std::string AutoCompleteDropdown::GetText() const {
+    return FromWx(text_ctrl_->GetValue());
+}
+
+bool AutoCompleteDropdown::IsResultsPageShowing() const {
+    return &GetCurrentList() == search_results_list_;
+}
+
+void AutoCompleteDropdown::ClearInput() {
+    CancelCurrentResultsFetchJob();
+    text_ctrl_->ChangeValue("");
+    SetResultsToList({}, "");
+    ScheduleListRefresh();
+}
+
+void AutoCompleteDropdown::SetListDirty() {
+    CancelCurrentResultsFetchJob();  // its answer would bring the old cache back
+    cache_ = {};
+    ScheduleListRefresh();
+}
+
+void AutoCompleteDropdown::ScheduleListRefresh(double delay) {
+    if (delay > 0) {
+        refresh_timer_.StartOnce(static_cast<int>(delay * 1000));
+    } else if (!std::exchange(refresh_is_due_, true)) {
+        refresh_timer_.Stop();
+        tasks_.Post([this] { UpdateSearchResultsList(); });
+    }
+}
+
+void AutoCompleteDropdown::LayOutDropdown() {
+    dropdown_window_->Layout();
+    if (floating_dropdown_) floating_dropdown_->ContentsChanged();
+}
+
+ListBoxTagsAC& AutoCompleteDropdown::GetCurrentList() const {
+    auto* list = static_cast<ListBoxTagsAC*>(dropdown_notebook_->GetCurrentPage());
+    return list ? *list : *search_results_list_;
+}
+
+void AutoCompleteDropdown::UpdateSearchResultsList() {
+    refresh_is_due_ = false;
+    CancelCurrentResultsFetchJob();
+    const auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
+    Fetch fetch = MakeResultsFetch(job_key);
+
+    current_fetch_job_key_ = job_key;
+    current_fetch_raw_entry_ = GetText();
+    stub_predicates_ = std::move(fetch.stub_predicates);
+    stub_predicates_.emplace_back(PREDICATE_TYPE_LABEL, std::string("loading results…"));
+    stub_timer_.StartOnce(STUB_DELAY_MS);
+
+    tasks_.Run("autocomplete fetch", std::move(fetch.work),
+               [this, job_key](AutocompleteAnswer answer) { SetFetchedResults(job_key, std::move(answer)); },
+               {.on_error = [this, job_key](const std::exception_ptr& error) {
+                   if (job_key == current_fetch_job_key_) {
+                       CancelCurrentResultsFetchJob();
+                       SetResultsToList({}, "");
+                   }
+                   std::rethrow_exception(error);
+               }});
+}
+
+void AutoCompleteDropdown::SetStubPredicates() {
+    if (!current_fetch_job_key_) return;
+    SetResultsToList(stub_predicates_, current_fetch_raw_entry_);
+    showing_stubs_ = true;
+}
+
+void AutoCompleteDropdown::SetFetchedResults(const JobKeyPtr& job_key, AutocompleteAnswer answer) {
+    if (job_key != current_fetch_job_key_ || job_key->IsCancelled()) return;
+    CancelCurrentResultsFetchJob();
+    cache_ = std::move(answer.cache);
+    SetResultsToList(std::move(answer.matches), current_fetch_raw_entry_);
+    ResultsWereFetched();
+}
+
+void AutoCompleteDropdown::SetResultsToList(Predicates results, const std::string& raw_entry) {
+    search_results_list_->SetPredicates(std::move(results));
+    current_list_raw_entry_ = raw_entry;
+    showing_stubs_ = false;
+}
+
+void AutoCompleteDropdown::MoveNotebookPageFocus(int direction) {
+    const auto count = static_cast<int>(dropdown_notebook_->GetPageCount());
+    dropdown_notebook_->ChangeSelection((dropdown_notebook_->GetSelection() + direction + count) % count);
+    text_ctrl_->SetFocus();
+}
+
+void AutoCompleteDropdown::QueueCommand(wxEventType type) {
+    auto* event = new wxCommandEvent(type, GetId());
+    event->SetEventObject(this);
+    wxQueueEvent(GetEventHandler(), event);
+}
+
+void AutoCompleteDropdown::UpdateBackgroundColour() {
+    const Colour colour = context_.options().GetColour(COLOUR_AUTOCOMPLETE_BACKGROUND);
+    SetBackgroundAndTextColour(text_ctrl_, intercept_key_events_ ? colour : GetLighterDarkerColour(colour));
+    text_ctrl_->Refresh();
+}
+
+bool AutoCompleteDropdown::HandleKeyInEmptyBox(int key_code) {
+    auto queue_if_list_is_empty = [this](wxEventType type) {
+        if (GetCurrentList().HasValues()) return false;
+        QueueCommand(type);
+        return true;
+    };
+    switch (key_code) {
+        case WXK_UP:
+        case WXK_NUMPAD_UP:
+            return queue_if_list_is_empty(EVT_SELECT_UP);
+        case WXK_DOWN:
+        case WXK_NUMPAD_DOWN:
+            return queue_if_list_is_empty(EVT_SELECT_DOWN);
+        case WXK_PAGEUP:
+        case WXK_NUMPAD_PAGEUP:
+            return queue_if_list_is_empty(EVT_SHOW_PREVIOUS);
+        case WXK_PAGEDOWN:
+        case WXK_NUMPAD_PAGEDOWN:
+            return queue_if_list_is_empty(EVT_SHOW_NEXT);
+        case WXK_LEFT:
+        case WXK_NUMPAD_LEFT:
+            MoveNotebookPageFocus(-1);
+            return true;
+        case WXK_RIGHT:
+        case WXK_NUMPAD_RIGHT:
+            MoveNotebookPageFocus(1);
+            return true;
+        case WXK_ESCAPE:
+            return HandleEscape();
+        default:
+            return false;
+    }
+}
+
+void AutoCompleteDropdown::EventCharHook(wxKeyEvent& event) {
+    context_.ResetIdleTimer();
+    const int key_code = event.GetKeyCode();
+    if ((key_code == WXK_INSERT || key_code == WXK_NUMPAD_INSERT) && !event.HasAnyModifiers()) {
+        intercept_key_events_ = !intercept_key_events_;
+        UpdateBackgroundColour();
+    } else if (key_code == WXK_SPACE && event.RawControlDown()) {
+        ScheduleListRefresh();
+    } else if (!intercept_key_events_ || (key_code == 'A' && event.GetModifiers() == wxMOD_CMD)) {
+        event.Skip();
+    } else if ((key_code == WXK_RETURN || key_code == WXK_NUMPAD_ENTER) && ShouldTakeResponsibilityForEnter()) {
+        TakeResponsibilityForEnter(event.GetModifiers() == wxMOD_SHIFT);
+    } else if (!text_ctrl_->IsEmpty() || !HandleKeyInEmptyBox(key_code)) {
+        GetCurrentList().EventCharHook(event);
+    }
+}
+
+void AutoCompleteDropdown::EventMouseWheel(wxMouseEvent& event) {
+    if (event.GetWheelAxis() != wxMOUSE_WHEEL_VERTICAL) return event.Skip();
+    wheel_rotation_ += event.GetWheelRotation();
+    const int notches = wheel_rotation_ / event.GetWheelDelta();
+    wheel_rotation_ %= event.GetWheelDelta();
+    if (notches == 0) return;
+
+    ListBoxTagsAC& list = GetCurrentList();
+    if (text_ctrl_->IsEmpty() && !list.HasValues()) {
+        QueueCommand(notches > 0 ? EVT_SELECT_UP : EVT_SELECT_DOWN);
+    } else if (!event.CmdDown()) {
+        list.Scroll(-1, std::max(0, list.GetViewStart().y - notches * LINES_PER_WHEEL_NOTCH));
+    } else if (notches > 0) {
+        list.MoveSelectionUp();
+    } else {
+        list.MoveSelectionDown();
+    }
+}
+
+void AutoCompleteDropdown::EventText() {
+    const bool empty = text_ctrl_->IsEmpty();
+    if (empty || context_.options().GetBoolean("autocomplete_results_fetch_automatically")) ScheduleListRefresh();
+    if (!empty && !IsResultsPageShowing()) {
+        // The toolkit moves the focus to the new page, and selects all text when the focus comes back.
+        const long insertion_point = text_ctrl_->GetInsertionPoint();
+        const bool had_focus = text_ctrl_->HasFocus();
+        dropdown_notebook_->ChangeSelection(0);
+        if (had_focus && !text_ctrl_->HasFocus()) {
+            text_ctrl_->SetFocus();
+            text_ctrl_->SetInsertionPoint(insertion_point);
+        }
+    }
+}
+
+}  // namespace tarvel::client

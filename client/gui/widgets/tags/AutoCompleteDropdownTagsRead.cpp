@@ -1,0 +1,184 @@
+#include "client/gui/widgets/tags/AutoCompleteDropdownTagsRead.h"
+
+#include "client/core/Topics.h"
+#include "client/core/options/ClientOptions.h"
+#include "client/core/tag_rules/TagSiblingsManager.h"
+#include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/questions/EditAdvancedORPredicates.h"
+#include "client/gui/widgets/tags/ListBoxTagsAC.h"
+#include "client/gui/widgets/tags/SelectionTagCounter.h"
+#include "client/media/lists/PageTopics.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr double SYSTEM_PREDICATES_REFRESH_PERIOD = 300;  // seconds
+
+}  // namespace
+
+AutoCompleteDropdownTagsRead::AutoCompleteDropdownTagsRead(wxWindow* parent, GUIContext& context, Bytes page_key,
+                                                           const FileSearchContext& file_search_context,
+                                                           AutoCompleteReadOptions options)
+    : AutoCompleteDropdownTags(parent, context, file_search_context.GetFileServiceKey(),
+                               file_search_context.GetTagServiceKey(), options.allow_all_known_files),
+      page_key_(std::move(page_key)),
+      options_(std::move(options)),
+      include_current_(file_search_context.IncludeCurrentTags()),
+      include_pending_(file_search_context.IncludePendingTags()) {
+    CreateButtons();
+    InitLists<ListBoxTagsACRead>();
+    Subscribe();
+}
+
+void AutoCompleteDropdownTagsRead::CreateButtons() {
+    auto* include_current = new OnOffButton(dropdown_window_, page_key_, topic::notify_include_current,
+                                            "include current tags", "exclude current tags", include_current_);
+    SetToolTipText(include_current, "select whether to include current tags in the search");
+    auto* include_pending = new OnOffButton(dropdown_window_, page_key_, topic::notify_include_pending,
+                                            "include pending tags", "exclude pending tags", include_pending_);
+    SetToolTipText(include_pending, "select whether to include pending tags in the search");
+
+    synchronised_ = new OnOffButton(dropdown_window_, page_key_, topic::notify_search_immediately,
+                                    "searching immediately", "waiting -- tag counts may be inaccurate",
+                                    options_.synchronised);
+    SetToolTipText(synchronised_, "select whether to renew the search as soon as a new predicate is entered");
+
+    or_advanced_ = new BetterButton(dropdown_window_, "OR", [this] { AdvancedORInput(); });
+    SetToolTipText(or_advanced_, "Advanced OR Search input.");
+    or_advanced_->SetMinSize({ConvertTextToPixelWidth(this, 6), wxDefaultCoord});
+    or_cancel_ = new BetterBitmapButton(
+        dropdown_window_, GlobalBMPs::trash_delete, [this] { CancelORConstruction(); },
+        "Cancel OR Predicate construction.");
+    or_rewind_ = new BetterBitmapButton(
+        dropdown_window_, GlobalBMPs::previous, [this] { RewindORConstruction(); },
+        "Rewind OR Predicate construction.");
+
+    AddToSizer(dropdown_sizer_, EvenRow({include_current, include_pending}));
+    AddToSizer(dropdown_sizer_, Row({Grow(synchronised_), or_advanced_, or_cancel_, or_rewind_}));
+    UpdateORButtons();
+}
+
+void AutoCompleteDropdownTagsRead::Subscribe() {
+    auto set_flag = [this](bool& flag) {
+        return [this, &flag](const Bytes& page_key, bool value) {
+            if (page_key != page_key_) return;
+            flag = value;
+            SetListDirty();
+            context_.publisher().pub(topic::refresh_query, page_key_);
+        };
+    };
+    tasks_.Subscribe(topic::notify_include_current, set_flag(include_current_));
+    tasks_.Subscribe(topic::notify_include_pending, set_flag(include_pending_));
+    tasks_.Subscribe(topic::synchronised_wait_switch, [this](const Bytes& page_key) {
+        if (page_key == page_key_) synchronised_->Flip();
+    });
+    tasks_.Subscribe(topic::notify_new_options, [this] { UpdateORButtons(); });
+}
+
+std::shared_ptr<FileSearchContext> AutoCompleteDropdownTagsRead::GetFileSearchContext(Predicates predicates) const {
+    auto search = std::make_shared<FileSearchContext>(GetFileServiceKey(), GetTagServiceKey(), std::move(predicates));
+    search->SetIncludeCurrentTags(include_current_);
+    search->SetIncludePendingTags(include_pending_);
+    return search;
+}
+
+bool AutoCompleteDropdownTagsRead::IsSynchronised() const {
+    return synchronised_->IsOn();
+}
+
+void AutoCompleteDropdownTagsRead::DoBroadcastChoices(Predicates predicates, bool shift_down) {
+    predicates = or_construction_.Choose(std::move(predicates), shift_down);
+    if (!predicates.empty()) {
+        context_.publisher().pub(topic::enter_predicates, page_key_, std::move(predicates), EnterMode::TOGGLE);
+    }
+    UpdateORButtons();
+    ClearInput();
+}
+
+AutoCompleteDropdown::Fetch AutoCompleteDropdownTagsRead::MakeResultsFetch(JobKeyPtr job_key) {
+    AutocompleteRequest request = MakeRequest(ParseSearchText(), std::move(job_key));
+    request.include_current = include_current_;
+    request.include_pending = include_pending_;
+    if (options_.get_media && IsSynchronised() && request.entry.HasSubtag()) {
+        auto files = GetTagsManagers(options_.get_media());
+        if (!files.empty()) request.files = std::make_shared<const AutocompleteCache::Files>(std::move(files));
+    }
+
+    auto insert_static = [entry = request.entry, unusual = options_.include_unusual_predicate_types,
+                          or_predicate = or_construction_.GetPredicate()](Predicates& predicates) {
+        InsertStaticPredicatesForRead(predicates, entry, unusual, or_predicate);
+    };
+    Fetch fetch;
+    insert_static(fetch.stub_predicates);
+    fetch.work = [&context = context_, request = std::move(request), insert_static] {
+        AutocompleteAnswer answer = ReadFetch(context.db(), context.tag_siblings(), request);
+        insert_static(answer.matches);
+        return answer;
+    };
+    return fetch;
+}
+
+bool AutoCompleteDropdownTagsRead::ShouldTakeResponsibilityForEnter() const {
+    // The stubs do not offer the typed tag, so they count as stale.
+    return IsResultsPageShowing() && ParseSearchText().cache_text != "" && (IsListStale() || IsShowingStubs());
+}
+
+void AutoCompleteDropdownTagsRead::TakeResponsibilityForEnter(bool shift_down) {
+    const AutocompleteEntry entry = ParseSearchText();
+    std::optional<Predicate> predicate = entry.GetNamespacePredicate();
+    if (!predicate) predicate = entry.GetTypedPredicate();
+    if (predicate) BroadcastChoices({*predicate}, shift_down);
+}
+
+bool AutoCompleteDropdownTagsRead::HandleEscape() {
+    if (or_construction_.GetNumMembers() == 0) return AutoCompleteDropdownTags::HandleEscape();
+    CancelORConstruction();
+    return true;
+}
+
+void AutoCompleteDropdownTagsRead::ResultsWereFetched() {
+    if (GetText().empty()) ScheduleListRefresh(SYSTEM_PREDICATES_REFRESH_PERIOD);
+}
+
+void AutoCompleteDropdownTagsRead::FileServiceChanged() {
+    context_.publisher().pub(topic::change_file_service, page_key_, GetFileServiceKey());
+    context_.publisher().pub(topic::refresh_query, page_key_);
+}
+
+void AutoCompleteDropdownTagsRead::TagServiceChanged() {
+    context_.publisher().pub(topic::change_tag_service, page_key_, GetTagServiceKey());
+    context_.publisher().pub(topic::refresh_query, page_key_);
+}
+
+AutocompleteEntry AutoCompleteDropdownTagsRead::ParseSearchText() const {
+    return ParseReadEntry(GetText(), GetTagServiceKey(), context_.tag_siblings());
+}
+
+void AutoCompleteDropdownTagsRead::AdvancedORInput() {
+    const auto predicates = EditInDialog<EditAdvancedORPredicates>(this, "enter advanced OR predicates");
+    if (predicates && !predicates->empty()) BroadcastChoices(*predicates);
+}
+
+void AutoCompleteDropdownTagsRead::CancelORConstruction() {
+    or_construction_.Cancel();
+    UpdateORButtons();
+    ClearInput();
+    SetFocus();
+}
+
+void AutoCompleteDropdownTagsRead::RewindORConstruction() {
+    or_construction_.Rewind();
+    UpdateORButtons();
+    ClearInput();
+    SetFocus();
+}
+
+void AutoCompleteDropdownTagsRead::UpdateORButtons() {
+    bool changed = or_advanced_->Show(context_.options().GetBoolean("advanced_mode"));
+    changed |= or_cancel_->Show(or_construction_.GetNumMembers() > 0);
+    changed |= or_rewind_->Show(or_construction_.GetNumMembers() > 1);
+    if (changed) LayOutDropdown();
+}
+
+}  // namespace tarvel::client

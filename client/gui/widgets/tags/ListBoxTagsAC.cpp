@@ -1,0 +1,82 @@
+#include "client/gui/widgets/tags/ListBoxTagsAC.h"
+
+#include <algorithm>
+
+#include "client/core/options/ClientOptions.h"
+#include "client/core/tag_rules/TagSiblingsManager.h"
+#include "client/gui/widgets/predicates/FleshOutPredicates.h"
+
+namespace tarvel::client {
+
+ListBoxTagsAC::ListBoxTagsAC(wxWindow* parent, GUIContext& context, Callback callback, ServiceKey service_key,
+                             int height_num_chars)
+    : ListBoxTagsPredicates(parent, context, height_num_chars),
+      service_key_(std::move(service_key)),
+      callback_(std::move(callback)) {}
+
+void ListBoxTagsAC::SetPredicates(Predicates predicates) {
+    auto is_same = [](const Predicate& predicate, const Term& term) {
+        const Predicate& old = *term.GetPredicate();
+        return predicate == old && predicate.GetCurrentCount() == old.GetCurrentCount() &&
+               predicate.GetPendingCount() == old.GetPendingCount();
+    };
+    if (std::equal(predicates.begin(), predicates.end(), last_predicates_.begin(), last_predicates_.end(), is_same)) {
+        return;
+    }
+
+    last_predicates_.clear();
+    for (Predicate& predicate : predicates) last_predicates_.emplace_back(std::move(predicate));
+    terms_.Clear();
+    terms_.AppendTerms(last_predicates_);
+    DataHasChanged();
+    Scroll(-1, 0);
+    if (HasValues()) Hit(false, false, GetRowToSelect());
+}
+
+void ListBoxTagsAC::SetTagService(ServiceKey service_key) {
+    service_key_ = std::move(service_key);
+    Refresh();
+}
+
+void ListBoxTagsAC::Activate() {
+    const bool shift_down = WasActivatedWithShift();
+    Predicates predicates = GetSelectedPredicates();
+    std::erase_if(predicates, [](const Predicate& predicate) { return predicate.GetType() == PREDICATE_TYPE_PARENT; });
+
+    const auto token = tasks_.token();
+    predicates = FleshOutPredicates(this, context_, predicates);
+    if (!token.expired() && !predicates.empty()) callback_(std::move(predicates), shift_down);
+}
+
+size_t ListBoxTagsAC::GetRowToSelect() const {
+    const bool needs_count = context_.options().GetBoolean("ac_select_first_with_count");
+    for (size_t row = 0; row < size(); ++row) {
+        const Term& term = terms_.GetTerm(row);
+        if (term.HasType(PREDICATE_TYPE_OR_CONTAINER)) continue;
+        const bool is_tag = term.HasType(PREDICATE_TYPE_TAG) || term.HasType(PREDICATE_TYPE_PARENT);
+        if (!needs_count || !is_tag || term.GetPredicate()->HasNonZeroCount()) return row;
+    }
+    return 0;
+}
+
+ListBoxTagsACRead::ListBoxTagsACRead(wxWindow* parent, GUIContext& context, Callback callback, ServiceKey service_key,
+                                     int height_num_chars)
+    : ListBoxTagsAC(parent, context, std::move(callback), std::move(service_key), height_num_chars) {
+    ors_are_under_construction_ = true;
+}
+
+Predicate::TextContext ListBoxTagsACRead::GetTextContext() const {
+    Predicate::TextContext text_context = ListBoxTagsAC::GetTextContext();
+    text_context.render_for_user = true;
+    text_context.or_under_construction = true;
+    return text_context;
+}
+
+Predicate::TextContext ListBoxTagsACWrite::GetTextContext() const {
+    Predicate::TextContext text_context = ListBoxTagsAC::GetTextContext();
+    text_context.siblings = &context_.tag_siblings();
+    text_context.sibling_service_key = service_key_;
+    return text_context;
+}
+
+}  // namespace tarvel::client
