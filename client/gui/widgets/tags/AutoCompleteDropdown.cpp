@@ -7,6 +7,7 @@
 #include "client/gui/widgets/tags/FloatingDropdown.h"
 #include "client/gui/widgets/tags/ListBoxTagsAC.h"
 #include "client/media/lists/PageTopics.h"
+#include "foundation/base/text/Print.h"
 
 namespace tarvel::client {
 
@@ -90,7 +91,7 @@ void AutoCompleteDropdown::DoDropdownHideShow() {
 }
 
 void AutoCompleteDropdown::SetFocus() {
-    if (PLATFORM_MACOS) {
+    if (PLATFORM_OSX) {
         tasks_.Post([this] { text_ctrl_->SetFocus(); });
     } else {
         text_ctrl_->SetFocus();
@@ -161,7 +162,7 @@ void AutoCompleteDropdown::UpdateSearchResultsList() {
                        CancelCurrentResultsFetchJob();
                        SetResultsToList({}, "");
                    }
-                   std::rethrow_exception(error);
+                   ShowException(error);
                }});
 }
 

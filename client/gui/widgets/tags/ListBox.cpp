@@ -4,6 +4,7 @@
 #include <wx/dcbuffer.h>
 #include <wx/settings.h>
 
+#include "client/core/commands/Shortcut.h"
 #include "client/gui/widgets/base/Colours.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
@@ -103,7 +104,9 @@ std::vector<ListBox::TextAndColour> ListBox::GetTextsAndColours(size_t row) cons
 void ListBox::DataHasChanged() {
     UpdateVirtualSize();
     Refresh();
-    QueueListBoxEvent(this);
+    auto* event = new wxCommandEvent(EVT_LIST_BOX, GetId());
+    event->SetEventObject(this);
+    wxQueueEvent(GetEventHandler(), event);
 }
 
 void ListBox::SortByText() {

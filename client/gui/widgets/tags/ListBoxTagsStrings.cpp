@@ -1,7 +1,7 @@
 #include "client/gui/widgets/tags/ListBoxTagsStrings.h"
 
+#include "client/core/commands/Shortcut.h"
 #include "client/core/tags/TagDisplay.h"
-#include "client/gui/widgets/base/WindowHelpers.h"
 
 namespace tarvel::client {
 

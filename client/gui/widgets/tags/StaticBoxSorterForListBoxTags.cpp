@@ -1,7 +1,7 @@
 #include "client/gui/widgets/tags/StaticBoxSorterForListBoxTags.h"
 
 #include "client/core/options/LegacyOptions.h"
-#include "client/gui/widgets/inputs/Choices.h"
+#include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
 
 namespace tarvel::client {
@@ -22,6 +22,7 @@ StaticBoxSorterForListBoxTags::StaticBoxSorterForListBoxTags(wxWindow* parent, G
                {"incidence (asc) (grouped by namespace)", SORT_BY_INCIDENCE_NAMESPACE_ASC}});
     sorter->SetValue(context.legacy_options().Load()->default_tag_sort);
     sorter->OnChange([this, sorter] { tags_box_->SetSort(sorter->GetValue()); });
+    sorter->AllowNarrow(20);
     Add(sorter);
 }
 

@@ -1,0 +1,22 @@
+#include "client/gui/pages/sidebars/CreateManagementPanel.h"
+
+#include <fmt/format.h>
+
+#include "client/controller/sessions/ManagementController.h"
+#include "client/gui/pages/sidebars/ManagementPanelQuery.h"
+#include "foundation/base/Exceptions.h"
+
+namespace tarvel::client {
+
+ManagementPanel* CreateManagementPanel(wxWindow* parent, PageHost& page, GUIContext& context,
+                                       std::shared_ptr<ManagementController> management_controller) {
+    switch (management_controller->GetType().value_or(MANAGEMENT_TYPE_DUMPER)) {
+        case MANAGEMENT_TYPE_QUERY:
+            return new ManagementPanelQuery(parent, page, context, std::move(management_controller));
+        default:
+            throw DataMissing(fmt::format("The page \"{}\" is of a type that this client cannot show.",
+                                          management_controller->GetPageName()));
+    }
+}
+
+}  // namespace tarvel::client

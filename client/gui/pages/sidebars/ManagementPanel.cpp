@@ -1,0 +1,56 @@
+#include "client/gui/pages/sidebars/ManagementPanel.h"
+
+#include "client/controller/sessions/ManagementController.h"
+#include "client/core/options/ClientOptions.h"
+#include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/inputs/CheckboxCollect.h"
+#include "client/gui/widgets/inputs/ChoiceSort.h"
+#include "client/gui/widgets/tags/ListBoxTagsSelection.h"
+#include "client/gui/widgets/tags/StaticBoxSorterForListBoxTags.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr int SCROLL_STEP = 20;  // pixels
+
+}  // namespace
+
+ManagementPanel::ManagementPanel(wxWindow* parent, PageHost& page, GUIContext& context,
+                                 std::shared_ptr<ManagementController> management_controller)
+    : wxScrolledWindow(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize,
+                       wxBORDER_NONE | wxVSCROLL | wxHSCROLL | wxTAB_TRAVERSAL),
+      page_(page),
+      context_(context),
+      management_controller_(std::move(management_controller)),
+      page_key_(management_controller_->GetKey("page")) {
+    // The horizontal bar appears only when the sash leaves the controls less than their minimum width.
+    SetScrollRate(SCROLL_STEP, SCROLL_STEP);
+    media_sort_ = new ChoiceSort(this, context, management_controller_);
+    media_collect_ = new CheckboxCollect(this, context, management_controller_);
+    sizer_ = Column({media_sort_, media_collect_});
+    SetSizer(sizer_);
+}
+
+MediaSort ManagementPanel::GetMediaSort() const {
+    return media_sort_->GetSort();
+}
+
+MediaCollect ManagementPanel::GetMediaCollect() const {
+    return media_collect_->IsShown() ? media_collect_->GetValue() : MediaCollect();
+}
+
+void ManagementPanel::PageShown() {
+    if (context_.options().GetBoolean("set_search_focus_on_page_change")) SetSearchFocus();
+}
+
+ListBoxTagsSelectionManagementPanel* ManagementPanel::MakeCurrentSelectionTagsBox(
+    std::function<Predicates()> get_predicates) {
+    auto* box = new StaticBoxSorterForListBoxTags(this, context_, "selection tags");
+    auto* list = new ListBoxTagsSelectionManagementPanel(box, context_, page_key_, std::move(get_predicates));
+    box->SetTagsBox(list);
+    AddToSizer(sizer_, Grow(box));
+    return list;
+}
+
+}  // namespace tarvel::client

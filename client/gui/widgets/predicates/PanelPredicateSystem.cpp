@@ -1,0 +1,36 @@
+#include "client/gui/widgets/predicates/PanelPredicateSystem.h"
+
+#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/base/WindowHelpers.h"
+#include "client/gui/widgets/controls/BetterStaticText.h"
+#include "client/gui/widgets/controls/Choices.h"
+
+namespace tarvel::client {
+
+PanelPredicateSystem::Defaults PanelPredicateSystem::GetDefaults(GUIContext& context) {
+    return context.legacy_options().Load()->file_system_predicates;
+}
+
+PanelPredicateSystem::OperatorBox* PanelPredicateSystem::MakeOperatorBox(const std::string& value,
+                                                                         const std::vector<std::string>& operators) {
+    Choices<std::string> choices;
+    for (const std::string& text : operators) choices.emplace_back(text, text);
+    auto* box = new OperatorBox(this, choices);
+    box->SetValue(value);
+    return box;
+}
+
+wxWindow* PanelPredicateSystem::MakeLabel(std::string_view text) {
+    return new BetterStaticText(this, text);
+}
+
+void PanelPredicateSystem::SetRow(std::string_view label, LayoutItems items, wxWindow* focus_control) {
+    // Labels of one width put the controls of stacked rows into a column.
+    wxWindow* text = MakeLabel(label);
+    if (label.size() > std::string_view("system:").size()) SetMinSizeInCharacters(text, 15);
+    items.insert(items.begin(), {text, Gap(4)});
+    SetSizer(Row(items));
+    focus_control_ = focus_control;
+}
+
+}  // namespace tarvel::client
