@@ -29,8 +29,11 @@ std::vector<MediaResultPtr> THREADDoQuery(GUIContext& context, const Bytes& page
                                           const FileSearchContextPtr& search) {
     ReportErrors([&] { context.viewing_stats().Flush(); });  // the search can go on without the latest views
 
+    FileQuery query;
+    query.context = search;
+    query.job_key = job_key;
     const std::vector<HashId> hash_ids =
-        context.db().Read(action::file_query_ids, FileQuery{.context = search, .job_key = job_key});
+        context.db().Read(action::file_query_ids, query);
     std::vector<MediaResultPtr> results;
     results.reserve(hash_ids.size());
     for (std::vector<HashId>& chunk : SplitListIntoChunks(hash_ids, QUERY_CHUNK_SIZE)) {
@@ -171,7 +174,8 @@ void ManagementPanelQuery::ShowFinishedQuery(const JobKeyPtr& job_key,
 
     auto* panel = new MediaPanelThumbnails(page_.GetMediaPanelParent(), context_, page_key_,
                                            GetStoredSearch()->GetFileServiceKey(), media_results);
-    if (!GetMediaCollect().DoesACollect()) panel->Sort(GetMediaSort());  // otherwise the page collects and sorts it
+    // A page that collects does that, and the sorting, when it takes the panel.
+    if (!GetMediaCollect().DoesACollect()) panel->Sort(page_key_, GetMediaSort());
     page_.SwapMediaPanel(panel);
     StoreSearch(GetStoredSearch()->GetPredicates(), true);
 }

@@ -47,7 +47,7 @@ PredicateValue PanelPredicateSystemFileService::GetInfo() const {
 
 PanelPredicateSystemMime::PanelPredicateSystemMime(wxWindow* parent, GUIContext& context)
     : PanelPredicateSystem(parent, PREDICATE_TYPE_SYSTEM_MIME) {
-    mimes_ = new OptionsPanelMimes(this, Mimes(SEARCHABLE_MIMES.begin(), SEARCHABLE_MIMES.end()));
+    mimes_ = new OptionsPanelMimes(this, SEARCHABLE_MIMES);
     mimes_->SetValue(GetDefaults(context).mime);
     SetRow("system:filetype", {mimes_}, mimes_);
 }

@@ -51,12 +51,12 @@ Predicates PanelPredicateSystemRating::GetPredicates() const {
     add_check_boxes(like_rows_);
     for (const ServiceRow& row : like_rows_) {
         const RatingState state = row.like->GetRatingState();
-        if (state == RatingState::LIKE) add({"=", 1.0, row.service_key});
-        if (state == RatingState::DISLIKE) add({"=", 0.0, row.service_key});
+        if (state == RATING_STATE_LIKE) add({"=", 1.0, row.service_key});
+        if (state == RATING_STATE_DISLIKE) add({"=", 0.0, row.service_key});
     }
     add_check_boxes(numerical_rows_);
     for (const ServiceRow& row : numerical_rows_) {
-        if (row.numerical->GetRatingState() == RatingState::SET) add({row.sign->GetValue(), row.numerical->GetRating(), row.service_key});
+        if (row.numerical->GetRatingState() == RATING_STATE_SET) add({row.sign->GetValue(), row.numerical->GetRating().value(), row.service_key});
     }
     return predicates;
 }

@@ -41,7 +41,7 @@ PanelPredicateSystemFileViewingStatsViewtime::PanelPredicateSystemFileViewingSta
 }
 
 PredicateValue PanelPredicateSystemFileViewingStatsViewtime::GetInfo() const {
-    return MakeTest(static_cast<double>(viewtime_->GetValue()));
+    return MakeTest(static_cast<double>(viewtime_->GetSeconds()));
 }
 
 }  // namespace tarvel::client

@@ -125,14 +125,21 @@ std::vector<ListBox::TextAndColour> ListBoxTags::GetTextsAndColours(size_t row) 
     if (!term.HasType(PREDICATE_TYPE_OR_CONTAINER)) {
         return {{GetRowText(row), GetNamespaceColour(GetNamespaceFromTerm(term))}};
     }
+    Predicate::TextContext text_context = MakeTextContext(context_);
+    text_context.render_for_user = true;
+    text_context.or_under_construction = ors_are_under_construction_;
     std::vector<TextAndColour> pieces;
-    for (auto& [text, tag_namespace] : term.GetPredicate()->GetTextsAndNamespaces(
-             {.services = &context_.services(),
-              .render_for_user = true,
-              .or_under_construction = ors_are_under_construction_})) {
+    for (auto& [text, tag_namespace] : term.GetPredicate()->GetTextsAndNamespaces(text_context)) {
         pieces.push_back({std::move(text), GetNamespaceColour(tag_namespace)});
     }
     return pieces;
+}
+
+Predicate::TextContext ListBoxTags::MakeTextContext(GUIContext& context, bool with_count) {
+    Predicate::TextContext text_context;
+    text_context.services = &context.services();
+    text_context.with_count = with_count;
+    return text_context;
 }
 
 Predicates ListBoxTags::GetSelectedPredicates() const {
@@ -164,7 +171,7 @@ void ListBoxTags::NewSearchPages(bool one_for_each) {
     auto open_page = [&context](const Predicates& page_predicates) {
         std::vector<std::string> texts;
         for (const Predicate& predicate : page_predicates) {
-            texts.push_back(predicate.ToString({.services = &context.services()}));
+            texts.push_back(predicate.ToString(MakeTextContext(context)));
         }
         std::ranges::sort(texts);
         context.publisher().pub(topic::new_page_query, {.file_service_key = LOCAL_FILE_SERVICE_KEY,

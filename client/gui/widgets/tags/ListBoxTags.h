@@ -37,6 +37,7 @@ protected:
     virtual void ProcessMenuPredicateEvent(const Predicates& /*predicates*/, EnterMode /*mode*/) {}
     std::vector<TextAndColour> GetTextsAndColours(size_t row) const override;
 
+    static Predicate::TextContext MakeTextContext(GUIContext& context, bool with_count = true);
     Predicates GetSelectedPredicates() const;  // tag predicates for plain texts
     // " (will display as …)", or nothing if the tag has no sibling.
     std::string GetSiblingText(const ServiceKey& service_key, std::string_view tag) const;

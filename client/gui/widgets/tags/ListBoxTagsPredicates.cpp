@@ -1,6 +1,5 @@
 #include "client/gui/widgets/tags/ListBoxTagsPredicates.h"
 
-#include "client/core/services/ServicesManager.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
@@ -17,7 +16,7 @@ Predicates ListBoxTagsPredicates::GetPredicates() const {
 }
 
 Predicate::TextContext ListBoxTagsPredicates::GetTextContext() const {
-    return {.services = &context_.services()};
+    return MakeTextContext(context_);
 }
 
 std::string ListBoxTagsPredicates::GetTextFromTerm(const Term& term) const {
@@ -26,13 +25,13 @@ std::string ListBoxTagsPredicates::GetTextFromTerm(const Term& term) const {
 
 std::string ListBoxTagsPredicates::GetSimplifiedTextFromTerm(const Term& term) const {
     // A parent's text is indented.
-    return std::string(Trim(term.GetPredicate()->ToString({.services = &context_.services(), .with_count = false})));
+    return std::string(Trim(term.GetPredicate()->ToString(MakeTextContext(context_, false))));
 }
 
 std::vector<std::string> ListBoxTagsPredicates::GetAllTagsForClipboard(bool with_counts) const {
     std::vector<std::string> texts;
     for (const Term& term : terms_.GetTerms()) {
-        texts.push_back(term.GetPredicate()->ToString({.services = &context_.services(), .with_count = with_counts}));
+        texts.push_back(term.GetPredicate()->ToString(MakeTextContext(context_, with_counts)));
     }
     return texts;
 }

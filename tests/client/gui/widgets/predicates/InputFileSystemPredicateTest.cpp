@@ -76,8 +76,9 @@ TEST_F(InputFileSystemPredicateTest, EveryRowGivesAPredicateThatCanBeStoredAndSe
         const Predicate& predicate = predicates.front();
         EXPECT_TRUE(predicate.GetValue() == test_case.expected) << predicate.ToString();
         EXPECT_TRUE(*CreateFromString<Predicate>(predicate.DumpToString()) == predicate) << predicate.ToString();
-        context().db().Read(action::file_query_ids, {.context = std::make_shared<FileSearchContext>(
-                                                         LOCAL_FILE_SERVICE_KEY, COMBINED_TAG_SERVICE_KEY, predicates)});
+        FileQuery query;
+        query.context = std::make_shared<FileSearchContext>(LOCAL_FILE_SERVICE_KEY, COMBINED_TAG_SERVICE_KEY, predicates);
+        context().db().Read(action::file_query_ids, query);
     }
     EXPECT_THAT(Enter(PREDICATE_TYPE_SYSTEM_MIME, 0).at(0).GetValue<Mimes>(), testing::Contains(IMAGE_PNG));
 }
