@@ -27,10 +27,10 @@ struct JobVariable {
 };
 
 // What a popup message shows of a job.
-struct Gauge {
+struct PopupGauge {
     std::optional<int64_t> value;
     std::optional<int64_t> range;  // none: somewhere under way
-    bool operator==(const Gauge&) const = default;
+    bool operator==(const PopupGauge&) const = default;
 };
 struct ClipboardButton {
     std::string label;
@@ -42,9 +42,9 @@ struct FilesButton {
 };
 inline constexpr JobVariable<std::string> popup_title{"popup_title"};
 inline constexpr JobVariable<std::string> popup_text_1{"popup_text_1"};
-inline constexpr JobVariable<Gauge> popup_gauge_1{"popup_gauge_1"};
+inline constexpr JobVariable<PopupGauge> popup_gauge_1{"popup_gauge_1"};
 inline constexpr JobVariable<std::string> popup_text_2{"popup_text_2"};
-inline constexpr JobVariable<Gauge> popup_gauge_2{"popup_gauge_2"};
+inline constexpr JobVariable<PopupGauge> popup_gauge_2{"popup_gauge_2"};
 inline constexpr JobVariable<std::string> popup_yes_no_question{"popup_yes_no_question"};
 inline constexpr JobVariable<bool> popup_yes_no_answer{"popup_yes_no_answer"};
 inline constexpr JobVariable<std::shared_ptr<NetworkJob>> popup_network_job{"popup_network_job"};

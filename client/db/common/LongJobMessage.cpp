@@ -46,7 +46,7 @@ void LongJobMessage::Show(const std::string& text) {
 }
 
 void LongJobMessage::Show(const std::string& text, int64_t done, int64_t total, const std::string& text_after) {
-    job_key_->SetVariable(popup_gauge_1, Gauge{done, total});
+    job_key_->SetVariable(popup_gauge_1, PopupGauge{done, total});
     Show(text + ConvertValueRangeToPrettyString(done, total) + text_after);
 }
 

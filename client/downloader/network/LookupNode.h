@@ -17,7 +17,7 @@ class ParseNodeContentLink;
 
 // The progress of a lookup, on its job key.
 inline constexpr JobVariable<std::string> script_status{"script_status"};
-inline constexpr JobVariable<Gauge> script_gauge{"script_gauge"};
+inline constexpr JobVariable<PopupGauge> script_gauge{"script_gauge"};
 
 using LookupNode = std::variant<ContentParser, std::shared_ptr<const ParseNodeContentLink>>;
 using LookupNodes = std::vector<LookupNode>;

@@ -152,7 +152,7 @@ bool FilesMaintenanceManager::RunJob(const std::vector<MediaResultPtr>& media_re
         ++number;
         job_key->SetVariable(popup_text_1, std::string(regen_file_enum_to_str_lookup[job_type]) + ": " +
                                                ConvertValueRangeToPrettyString(number, total));
-        job_key->SetVariable(popup_gauge_1, Gauge{number, total});
+        job_key->SetVariable(popup_gauge_1, PopupGauge{number, total});
         try {
             results.jobs.push_back(RunJobOnFile(*media, job_type, *job_key, counts));
         } catch (const DirectoryMissingException&) {

@@ -62,7 +62,7 @@ TEST(JobKeyTest, VariablesKeepTheirTypes) {
     job_key.SetVariable(popup_title, "import");
     job_key.SetVariable(popup_gauge_1, {3, 10});
     job_key.SetVariable(popup_text_1, "working");
-    EXPECT_EQ(job_key.GetIfHasVariable(popup_gauge_1), (Gauge{3, 10}));
+    EXPECT_EQ(job_key.GetIfHasVariable(popup_gauge_1), (PopupGauge{3, 10}));
     EXPECT_EQ(job_key.ToString(), "import\nworking");
     job_key.DeleteVariable(popup_title);
     EXPECT_FALSE(job_key.HasVariable(popup_title));

@@ -42,7 +42,7 @@ void THREADOpenURLs(GUIContext& context, const std::set<std::string>& urls) {
         if (const auto [paused, should_stop] = job_key->WaitIfNeeded(); should_stop) return;
         ++position;
         job_key->SetVariable(popup_text_1, ConvertValueRangeToPrettyString(position, std::ssize(urls)));
-        job_key->SetVariable(popup_gauge_1, Gauge{position, std::ssize(urls)});
+        job_key->SetVariable(popup_gauge_1, PopupGauge{position, std::ssize(urls)});
         LaunchURLInWebBrowser(url, context.options());
         SleepUnlessShuttingDown(1);
     }

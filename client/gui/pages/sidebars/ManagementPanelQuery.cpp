@@ -32,8 +32,7 @@ std::vector<MediaResultPtr> THREADDoQuery(GUIContext& context, const Bytes& page
     FileQuery query;
     query.context = search;
     query.job_key = job_key;
-    const std::vector<HashId> hash_ids =
-        context.db().Read(action::file_query_ids, query);
+    const std::vector<HashId> hash_ids = context.db().Read(action::file_query_ids, query);
     std::vector<MediaResultPtr> results;
     results.reserve(hash_ids.size());
     for (std::vector<HashId>& chunk : SplitListIntoChunks(hash_ids, QUERY_CHUNK_SIZE)) {
@@ -59,8 +58,9 @@ ManagementPanelQuery::ManagementPanelQuery(wxWindow* parent, PageHost& page, GUI
     query_job_key_->Finish();
     if (management_controller_->GetVariable<bool>("search_enabled")) {
         MakeSearchBox();
-        MakeCurrentSelectionTagsBox([this] { return GetPredicates(); })
-            ->ChangeTagService(searchbox_->GetTagServiceKey());
+        MakeCurrentSelectionTagsBox([this] {
+            return GetPredicates();
+        })->ChangeTagService(searchbox_->GetTagServiceKey());
     } else {
         MakeCurrentSelectionTagsBox();
     }
@@ -86,10 +86,10 @@ void ManagementPanelQuery::MakeSearchBox() {
     const auto search = GetStoredSearch();
     auto* box = new StaticBox(this, "search");
     current_predicates_box_ = new ListBoxTagsActiveSearchPredicates(box, context_, page_key_, search->GetPredicates());
-    searchbox_ = new AutoCompleteDropdownTagsRead(
-        box, context_, page_key_, *search,
-        {.get_media = [this] { return page_.GetMedia(); },
-         .synchronised = management_controller_->GetVariable<bool>("synchronised")});
+    searchbox_ =
+        new AutoCompleteDropdownTagsRead(box, context_, page_key_, *search,
+                                         {.get_media = [this] { return page_.GetMedia(); },
+                                          .synchronised = management_controller_->GetVariable<bool>("synchronised")});
     cancel_search_button_ = new BetterBitmapButton(
         box, GlobalBMPs::stop,
         [this] {

@@ -8,7 +8,6 @@ class wxCalendarCtrlBase;
 
 namespace tarvel::client {
 
-
 class PanelPredicateSystemAgeDelta : public PanelPredicateSystem {
 public:
     PanelPredicateSystemAgeDelta(wxWindow* parent, GUIContext& context);
@@ -32,6 +31,5 @@ private:
     OperatorBox* sign_;
     wxCalendarCtrlBase* date_;
 };
-
 
 }  // namespace tarvel::client

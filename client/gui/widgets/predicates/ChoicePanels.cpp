@@ -1,11 +1,10 @@
 #include "client/gui/widgets/predicates/ChoicePanels.h"
 
-
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/inputs/OptionsPanelMimes.h"
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/inputs/OptionsPanelMimes.h"
 
 namespace tarvel::client {
 
@@ -21,7 +20,9 @@ PredicateValue PanelPredicateSystemHasAudio::GetInfo() const {
 
 PanelPredicateSystemDuplicateKing::PanelPredicateSystemDuplicateKing(wxWindow* parent, GUIContext&)
     : PanelPredicateSystem(parent, PREDICATE_TYPE_SYSTEM_FILE_RELATIONSHIPS_KING) {
-    is_king_ = new BetterRadioBox<bool>(this, {{"is the best quality file of its group", true}, {"is not the best quality file of its group", false}}, wxVERTICAL);
+    is_king_ = new BetterRadioBox<bool>(
+        this, {{"is the best quality file of its group", true}, {"is not the best quality file of its group", false}},
+        wxVERTICAL);
     SetRow("system:", {is_king_}, is_king_);
 }
 
@@ -32,11 +33,13 @@ PredicateValue PanelPredicateSystemDuplicateKing::GetInfo() const {
 PanelPredicateSystemFileService::PanelPredicateSystemFileService(wxWindow* parent, GUIContext& context)
     : PanelPredicateSystem(parent, PREDICATE_TYPE_SYSTEM_FILE_SERVICE) {
     Choices<ServiceKey> services;
-    for (const KnownService& service : context.services().GetKnownServices({FILE_SERVICES.begin(), FILE_SERVICES.end()})) {
+    for (const KnownService& service :
+         context.services().GetKnownServices({FILE_SERVICES.begin(), FILE_SERVICES.end()})) {
         services.emplace_back(service.name, service.key);
     }
     is_ = new BetterRadioBox<bool>(this, {{"is", true}, {"is not", false}}, wxVERTICAL);
-    status_ = new BetterRadioBox<ContentStatus>(this, {{"currently in", CONTENT_STATUS_CURRENT}, {"pending to", CONTENT_STATUS_PENDING}}, wxVERTICAL);
+    status_ = new BetterRadioBox<ContentStatus>(
+        this, {{"currently in", CONTENT_STATUS_CURRENT}, {"pending to", CONTENT_STATUS_PENDING}}, wxVERTICAL);
     service_key_ = new BetterRadioBox<ServiceKey>(this, services, wxVERTICAL);
     SetRow("system:file service:", {is_, Gap(), status_, Gap(), service_key_}, is_);
 }

@@ -47,5 +47,4 @@ private:
     OptionsPanelMimes* mimes_;
 };
 
-
 }  // namespace tarvel::client

@@ -1,9 +1,8 @@
 #include "client/gui/widgets/predicates/HashPanels.h"
 
-
-#include "client/gui/widgets/predicates/PredicateRules.h"
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/predicates/PredicateRules.h"
 
 namespace tarvel::client {
 
@@ -11,7 +10,8 @@ namespace {
 
 // The prompt starts selected, so that pasting replaces it.
 TextCtrl* MakeHashesBox(wxWindow* parent) {
-    auto* box = new SaneMultilineTextCtrl(parent, "enter hash (paste newline-separated for multiple hashes)", 0, {66, 10});
+    auto* box =
+        new SaneMultilineTextCtrl(parent, "enter hash (paste newline-separated for multiple hashes)", 0, {66, 10});
     box->SelectAll();
     return box;
 }
@@ -21,7 +21,8 @@ TextCtrl* MakeHashesBox(wxWindow* parent) {
 PanelPredicateSystemHash::PanelPredicateSystemHash(wxWindow* parent, GUIContext&)
     : PanelPredicateSystem(parent, PREDICATE_TYPE_SYSTEM_HASH) {
     hashes_ = MakeHashesBox(this);
-    hash_type_ = new BetterRadioBox<std::string>(this, {{"sha256", "sha256"}, {"md5", "md5"}, {"sha1", "sha1"}, {"sha512", "sha512"}}, wxVERTICAL);
+    hash_type_ = new BetterRadioBox<std::string>(
+        this, {{"sha256", "sha256"}, {"md5", "md5"}, {"sha1", "sha1"}, {"sha512", "sha512"}}, wxVERTICAL);
     SetRow("system:hash=", {Grow(hashes_), hash_type_}, hashes_);
 }
 

@@ -29,5 +29,4 @@ private:
     SpinCtrl* max_hamming_;
 };
 
-
 }  // namespace tarvel::client

@@ -1,6 +1,7 @@
 #include "client/gui/widgets/predicates/InputFileSystemPredicate.h"
 
 #include <map>
+
 #include <wx/statline.h>
 
 #include "client/core/services/ServicesManager.h"
@@ -22,9 +23,8 @@ using MakePanel = PanelPredicateSystem* (*)(wxWindow*, GUIContext&);
 
 template <class... Panel>
 std::vector<MakePanel> Rows() {
-    return {[](wxWindow* parent, GUIContext& context) -> PanelPredicateSystem* {
-        return new Panel(parent, context);
-    }...};
+    return {
+        [](wxWindow* parent, GUIContext& context) -> PanelPredicateSystem* { return new Panel(parent, context); }...};
 }
 
 const std::map<PredicateType, std::vector<MakePanel>>& GetRowsByType() {

@@ -59,5 +59,4 @@ private:
     BetterChoice<std::shared_ptr<const URLClass>>* url_class_;
 };
 
-
 }  // namespace tarvel::client

@@ -1,14 +1,15 @@
 #include "client/gui/widgets/predicates/NumberPanels.h"
 
-
-#include "client/gui/widgets/inputs/BytesControls.h"
-#include "foundation/base/text/Text.h"
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/inputs/BytesControls.h"
+#include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
 
-PanelPredicateSystemNumber::PanelPredicateSystemNumber(wxWindow* parent, PredicateType predicate_type, GUIContext& context, std::string_view label, int64_t max, Default default_value)
+PanelPredicateSystemNumber::PanelPredicateSystemNumber(wxWindow* parent, PredicateType predicate_type,
+                                                       GUIContext& context, std::string_view label, int64_t max,
+                                                       Default default_value)
     : PanelPredicateSystem(parent, predicate_type), default_(default_value) {
     const auto [sign, number] = GetDefaults(context).*default_;
     sign_ = MakeOperatorBox(sign);
@@ -25,16 +26,20 @@ void PanelPredicateSystemNumber::WriteDefaults(Defaults& defaults) const {
 }
 
 PanelPredicateSystemHeight::PanelPredicateSystemHeight(wxWindow* parent, GUIContext& context)
-    : PanelPredicateSystemNumber(parent, PREDICATE_TYPE_SYSTEM_HEIGHT, context, "system:height", 200000, &Defaults::height) {}
+    : PanelPredicateSystemNumber(parent, PREDICATE_TYPE_SYSTEM_HEIGHT, context, "system:height", 200000,
+                                 &Defaults::height) {}
 
 PanelPredicateSystemWidth::PanelPredicateSystemWidth(wxWindow* parent, GUIContext& context)
-    : PanelPredicateSystemNumber(parent, PREDICATE_TYPE_SYSTEM_WIDTH, context, "system:width", 200000, &Defaults::width) {}
+    : PanelPredicateSystemNumber(parent, PREDICATE_TYPE_SYSTEM_WIDTH, context, "system:width", 200000,
+                                 &Defaults::width) {}
 
 PanelPredicateSystemNumTags::PanelPredicateSystemNumTags(wxWindow* parent, GUIContext& context)
-    : PanelPredicateSystemNumber(parent, PREDICATE_TYPE_SYSTEM_NUM_TAGS, context, "system:num_tags", 2000, &Defaults::num_tags) {}
+    : PanelPredicateSystemNumber(parent, PREDICATE_TYPE_SYSTEM_NUM_TAGS, context, "system:num_tags", 2000,
+                                 &Defaults::num_tags) {}
 
 PanelPredicateSystemNumWords::PanelPredicateSystemNumWords(wxWindow* parent, GUIContext& context)
-    : PanelPredicateSystemNumber(parent, PREDICATE_TYPE_SYSTEM_NUM_WORDS, context, "system:num_words", 1000000, &Defaults::num_words) {}
+    : PanelPredicateSystemNumber(parent, PREDICATE_TYPE_SYSTEM_NUM_WORDS, context, "system:num_words", 1000000,
+                                 &Defaults::num_words) {}
 
 PanelPredicateSystemRatio::PanelPredicateSystemRatio(wxWindow* parent, GUIContext& context)
     : PanelPredicateSystem(parent, PREDICATE_TYPE_SYSTEM_RATIO) {
@@ -138,7 +143,12 @@ PanelPredicateSystemDuplicateRelationships::PanelPredicateSystemDuplicateRelatio
     : PanelPredicateSystem(parent, PREDICATE_TYPE_SYSTEM_FILE_RELATIONSHIPS_COUNT) {
     sign_ = MakeOperatorBox(">");
     count_ = new SpinCtrl(this, 0, 65535, 0);
-    duplicate_type_ = new BetterRadioBox<DuplicateType>(this, {{"duplicates", DUPLICATE_MEMBER}, {"alternates", DUPLICATE_ALTERNATE}, {"not related/false positive", DUPLICATE_FALSE_POSITIVE}, {"potential duplicates", DUPLICATE_POTENTIAL}}, wxVERTICAL);
+    duplicate_type_ = new BetterRadioBox<DuplicateType>(this,
+                                                        {{"duplicates", DUPLICATE_MEMBER},
+                                                         {"alternates", DUPLICATE_ALTERNATE},
+                                                         {"not related/false positive", DUPLICATE_FALSE_POSITIVE},
+                                                         {"potential duplicates", DUPLICATE_POTENTIAL}},
+                                                        wxVERTICAL);
     SetRow("system:num file relationships", {sign_, count_, duplicate_type_}, count_);
 }
 

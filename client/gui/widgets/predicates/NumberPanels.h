@@ -19,7 +19,8 @@ public:
 
 protected:
     using Default = std::pair<std::string, int64_t> Defaults::*;
-    PanelPredicateSystemNumber(wxWindow* parent, PredicateType predicate_type, GUIContext& context, std::string_view label, int64_t max, Default default_value);
+    PanelPredicateSystemNumber(wxWindow* parent, PredicateType predicate_type, GUIContext& context,
+                               std::string_view label, int64_t max, Default default_value);
 
 private:
     const Default default_;
@@ -125,6 +126,5 @@ private:
     SpinCtrl* count_;
     BetterRadioBox<DuplicateType>* duplicate_type_;
 };
-
 
 }  // namespace tarvel::client

@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 #include <vector>
+
 #include <wx/panel.h>
 
 #include "client/core/options/LegacyOptions.h"

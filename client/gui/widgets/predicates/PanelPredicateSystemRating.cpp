@@ -1,11 +1,10 @@
 #include "client/gui/widgets/predicates/PanelPredicateSystemRating.h"
 
-
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/inputs/RatingControls.h"
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/inputs/RatingControls.h"
 
 namespace tarvel::client {
 
@@ -40,7 +39,9 @@ PanelPredicateSystemRating::PanelPredicateSystemRating(wxWindow* parent, GUICont
 
 Predicates PanelPredicateSystemRating::GetPredicates() const {
     Predicates predicates;
-    auto add = [&predicates](RatingTest test) { predicates.emplace_back(PREDICATE_TYPE_SYSTEM_RATING, std::move(test)); };
+    auto add = [&predicates](RatingTest test) {
+        predicates.emplace_back(PREDICATE_TYPE_SYSTEM_RATING, std::move(test));
+    };
     auto add_check_boxes = [&add](const std::vector<ServiceRow>& rows) {
         for (const ServiceRow& row : rows) {
             if (row.rated->GetValue()) add({"=", "rated", row.service_key});
@@ -56,7 +57,8 @@ Predicates PanelPredicateSystemRating::GetPredicates() const {
     }
     add_check_boxes(numerical_rows_);
     for (const ServiceRow& row : numerical_rows_) {
-        if (row.numerical->GetRatingState() == RATING_STATE_SET) add({row.sign->GetValue(), row.numerical->GetRating().value(), row.service_key});
+        if (row.numerical->GetRatingState() == RATING_STATE_SET)
+            add({row.sign->GetValue(), row.numerical->GetRating().value(), row.service_key});
     }
     return predicates;
 }

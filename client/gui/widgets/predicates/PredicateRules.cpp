@@ -41,9 +41,9 @@ std::vector<Bytes> ParseHashes(std::string_view text, std::string_view hash_type
     for (const std::string& line : DeserialiseNewlinedTexts(text)) {
         const std::string digits = HexFilter(line);
         if (digits.size() != num_digits) {
-            throw VetoException(fmt::format("\"{}\" is not a valid {} hash: it has {} hexadecimal digits instead of {}.",
-                                            CutToCodePoints(line, MAX_QUOTED_LINE_LENGTH), hash_type, digits.size(),
-                                            num_digits));
+            throw VetoException(
+                fmt::format("\"{}\" is not a valid {} hash: it has {} hexadecimal digits instead of {}.",
+                            CutToCodePoints(line, MAX_QUOTED_LINE_LENGTH), hash_type, digits.size(), num_digits));
         }
         hashes.push_back(Bytes::FromHex(digits));
     }

@@ -41,5 +41,4 @@ private:
     TimeDeltaCtrl* viewtime_;
 };
 
-
 }  // namespace tarvel::client

@@ -2,8 +2,6 @@
 
 #include "client/gui/widgets/tags/AutoCompleteDropdown.h"
 
-
-
 namespace tarvel::client {
 
 class BetterButton;

@@ -39,9 +39,9 @@ void AutoCompleteDropdownTagsRead::CreateButtons() {
                                             "include pending tags", "exclude pending tags", include_pending_);
     SetToolTipText(include_pending, "select whether to include pending tags in the search");
 
-    synchronised_ = new OnOffButton(dropdown_window_, page_key_, topic::notify_search_immediately,
-                                    "searching immediately", "waiting -- tag counts may be inaccurate",
-                                    options_.synchronised);
+    synchronised_ =
+        new OnOffButton(dropdown_window_, page_key_, topic::notify_search_immediately, "searching immediately",
+                        "waiting -- tag counts may be inaccurate", options_.synchronised);
     SetToolTipText(synchronised_, "select whether to renew the search as soon as a new predicate is entered");
 
     or_advanced_ = new BetterButton(dropdown_window_, "OR", [this] { AdvancedORInput(); });

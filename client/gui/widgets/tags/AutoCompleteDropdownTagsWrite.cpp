@@ -32,10 +32,10 @@ AutoCompleteDropdownTagsWrite::AutoCompleteDropdownTagsWrite(wxWindow* parent, G
       on_chosen_tags_(std::move(on_chosen_tags)),
       options_(std::move(options)) {
     if (options_.show_paste_button) {
-        AddToSizer(text_sizer_,
-                   new BetterBitmapButton(this, GlobalBMPs::paste, [this] { Paste(); },
-                                          "Paste from the clipboard and quick-enter as if you had typed. This can take "
-                                          "multiple newline-separated tags."));
+        AddToSizer(text_sizer_, new BetterBitmapButton(
+                                    this, GlobalBMPs::paste, [this] { Paste(); },
+                                    "Paste from the clipboard and quick-enter as if you had typed. This can take "
+                                    "multiple newline-separated tags."));
     }
     InitLists<ListBoxTagsACWrite>();
 }

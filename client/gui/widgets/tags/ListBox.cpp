@@ -1,6 +1,7 @@
 #include "client/gui/widgets/tags/ListBox.h"
 
 #include <algorithm>
+
 #include <wx/dcbuffer.h>
 #include <wx/settings.h>
 

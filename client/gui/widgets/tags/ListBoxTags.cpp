@@ -1,6 +1,7 @@
 #include "client/gui/widgets/tags/ListBoxTags.h"
 
 #include <algorithm>
+
 #include <fmt/format.h>
 #include <wx/toplevel.h>
 

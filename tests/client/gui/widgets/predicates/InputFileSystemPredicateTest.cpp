@@ -1,5 +1,3 @@
-#include "client/gui/widgets/predicates/InputFileSystemPredicate.h"
-
 #include <fmt/format.h>
 #include <wx/calctrl.h>
 
@@ -7,6 +5,7 @@
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/inputs/RatingControls.h"
 #include "client/gui/widgets/predicates/FleshOutPredicates.h"
+#include "client/gui/widgets/predicates/InputFileSystemPredicate.h"
 #include "client/gui/widgets/predicates/PanelPredicateSystem.h"
 #include "client/gui/widgets/predicates/PredicateRules.h"
 #include "client/media/db_actions/SearchActions.h"
@@ -77,7 +76,8 @@ TEST_F(InputFileSystemPredicateTest, EveryRowGivesAPredicateThatCanBeStoredAndSe
         EXPECT_TRUE(predicate.GetValue() == test_case.expected) << predicate.ToString();
         EXPECT_TRUE(*CreateFromString<Predicate>(predicate.DumpToString()) == predicate) << predicate.ToString();
         FileQuery query;
-        query.context = std::make_shared<FileSearchContext>(LOCAL_FILE_SERVICE_KEY, COMBINED_TAG_SERVICE_KEY, predicates);
+        query.context =
+            std::make_shared<FileSearchContext>(LOCAL_FILE_SERVICE_KEY, COMBINED_TAG_SERVICE_KEY, predicates);
         context().db().Read(action::file_query_ids, query);
     }
     EXPECT_THAT(Enter(PREDICATE_TYPE_SYSTEM_MIME, 0).at(0).GetValue<Mimes>(), testing::Contains(IMAGE_PNG));

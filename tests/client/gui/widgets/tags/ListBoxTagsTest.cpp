@@ -1,16 +1,15 @@
-#include "client/gui/widgets/tags/ListBoxTags.h"
-
 #include <fmt/format.h>
 
+#include "client/core/options/ClientOptions.h"
+#include "client/core/options/LegacyOptions.h"
 #include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/tags/ListBoxTags.h"
 #include "client/gui/widgets/tags/ListBoxTagsAC.h"
 #include "client/gui/widgets/tags/ListBoxTagsActiveSearchPredicates.h"
 #include "client/gui/widgets/tags/ListBoxTagsCensorship.h"
 #include "client/gui/widgets/tags/ListBoxTagsColourOptions.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
 #include "client/gui/widgets/tags/ListBoxTagsStrings.h"
-#include "client/core/options/ClientOptions.h"
-#include "client/core/options/LegacyOptions.h"
 #include "client/media/db_actions/FileActions.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "tests/support/gui/Tagging.h"
@@ -82,7 +81,8 @@ TEST_F(ListBoxTagsTest, EditableListsReportWhatIsRemoved) {
 
     EXPECT_THAT(strings->GetRowTexts(),
                 ElementsAre("ant", "kitty (will display as species:cat)", "series:a & b\t日本"));
-    EXPECT_THAT(slices->GetRowTexts(), ElementsAre("unnamespaced tags", "namespaced tags", "'series' tags", "series:x"));
+    EXPECT_THAT(slices->GetRowTexts(),
+                ElementsAre("unnamespaced tags", "namespaced tags", "'series' tags", "series:x"));
     slices->Hit(false, false, 2);
     PressKey(*colours, 'A', wxMOD_CMD);
     Screenshot(*panel, "tag lists");

@@ -1,8 +1,7 @@
-#include "client/gui/widgets/tags/TermList.h"
-
 #include <gmock/gmock.h>
 
 #include "client/gui/widgets/tags/TagListMenu.h"
+#include "client/gui/widgets/tags/TermList.h"
 
 namespace tarvel::client {
 namespace {
