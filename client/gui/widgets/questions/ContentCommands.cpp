@@ -1,9 +1,9 @@
 #include "client/gui/widgets/questions/ContentCommands.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 
+#include "client/core/display/Ratings.h"
 #include "client/core/services/ServicesManager.h"
 #include "client/core/tag_rules/TagParentsManager.h"
 #include "client/gui/widgets/base/GUIContext.h"
@@ -71,12 +71,11 @@ Updates GetSetRatingUpdates(const ApplicationCommand::Content& command, const Fi
     return {{CONTENT_TYPE_RATINGS, CONTENT_UPDATE_ADD, RatingRow{rating, GetHashes(files)}}};
 }
 
-// Steps by whole stars and divides once, so that the result equals that of a click on the same star.
+// Steps by whole stars, so that the result equals that of a click on the same star.
 double StepRating(std::optional<double> rating, int direction, const KnownService& service) {
-    const int steps = service.allow_zero ? service.num_stars : service.num_stars - 1;
-    if (steps <= 0) return 1.0;
-    if (!rating) return direction > 0 ? 0.0 : 1.0;
-    return std::clamp<double>(std::nearbyint(*rating * steps) + direction, 0, steps) / steps;
+    int stars = direction > 0 ? 0 : service.num_stars;
+    if (rating) stars = GetNumStarsOn(*rating, service.num_stars, service.allow_zero) + direction;
+    return GetRatingFromStars(stars, service.num_stars, service.allow_zero);
 }
 
 Updates GetStepRatingUpdates(const ApplicationCommand::Content& command, const KnownService& service,
