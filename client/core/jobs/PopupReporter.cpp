@@ -48,7 +48,7 @@ void ShowExceptionClient(Publisher& publisher, std::exception_ptr error) {
     publisher.pub(topic::message, job_key);
 }
 
-void ReportShutdownException(const ShowMessageBox& show, std::exception_ptr error) {
+void ReportShutdownException(const ShowAndWait& show, std::exception_ptr error) {
     const std::string text =
         "A serious error occurred while trying to exit the program. Its traceback may be shown next. It should have "
         "also been written to client.log. You may need to quit the program from task manager.";

@@ -28,7 +28,7 @@ void ShowExceptionClient(Publisher& publisher, std::exception_ptr error = std::c
 
 // An error while the program exits, when no popup is left to show it: logs it, and shows a box with what to do and one
 // with the details. Without the function it only logs.
-using ShowMessageBox = std::function<void(const std::string& title, const std::string& text)>;
-void ReportShutdownException(const ShowMessageBox& show = {}, std::exception_ptr error = std::current_exception());
+using ShowAndWait = std::function<void(const std::string& title, const std::string& text)>;
+void ReportShutdownException(const ShowAndWait& show = {}, std::exception_ptr error = std::current_exception());
 
 }  // namespace tarvel::client

@@ -8,7 +8,10 @@
 #include "client/gui/shell/App.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/FrameSplash.h"
+#include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/base/WxText.h"
+#include "client/gui/widgets/questions/Questions.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
@@ -163,27 +166,27 @@ wxWindow* WindowedGUI::GetDialogParent() const {
     return main_window_ ? main_window_.get() : splash_.get();
 }
 
+// The toolkit's own box, because this is also called when there is no controller.
 void WindowedGUI::ShowMessage(const std::string& title, const std::string& text) {
-    wxMessageBox(ReplaceInvalidUTF8(text), title, wxOK | wxICON_WARNING, GetDialogParent());
+    constexpr size_t MAX_CHARACTERS = 2000;  // the box does not scroll, and the log has the whole text
+    wxMessageBox(ToWx(CutToCodePoints(text, MAX_CHARACTERS)), ToWx(title), wxOK | wxICON_WARNING, GetDialogParent());
 }
 
 bool WindowedGUI::AskYesNo(const Question& question) {
     Print(question.text);
-    wxMessageDialog dialog(GetDialogParent(), question.text, question.title, wxYES_NO);
-    dialog.SetYesNoLabels(wxString(question.yes), wxString(question.no));
-    return dialog.ShowModal() == wxID_YES;
+    return Confirm(GetDialogParent(), question.text,
+                   {.title = question.title,
+                    .yes_label = question.yes,
+                    .no_label = question.no,
+                    .auto_no_time = question.seconds_until_no});
 }
 
 std::optional<std::filesystem::path> WindowedGUI::AskFolder(const std::string& message) {
-    wxDirDialog dialog(GetDialogParent(), message);
-    if (dialog.ShowModal() != wxID_OK) return std::nullopt;
-    return dialog.GetPath().utf8_string();
+    return ChooseFolder(GetDialogParent(), message);
 }
 
 std::optional<std::string> WindowedGUI::AskPassword() {
-    wxPasswordEntryDialog dialog(GetDialogParent(), "Enter your password", "Enter password");
-    if (dialog.ShowModal() != wxID_OK) return std::nullopt;
-    return dialog.GetValue().utf8_string();
+    return EnterText(GetDialogParent(), "Enter your password", {.password = true, .title = "Enter password"});
 }
 
 std::optional<std::pair<int, int>> WindowedGUI::GetMousePosition() {

@@ -66,7 +66,7 @@ private:
 };
 
 template <class T>
-[[maybe_unused]] T TakeNext(std::deque<T>& queue, const std::string& failure) {
+T TakeNext(std::deque<T>& queue, const std::string& failure) {
     if (queue.empty()) {
         ADD_FAILURE() << failure;
         return {};
@@ -125,11 +125,20 @@ void ChooseFromNextMenu(std::vector<std::string> path) {
 }
 
 void StartWatchingDialogs() {
+    client::DesktopHooks& desktop = client::GetDesktopHooks();
+    desktop.show_message = [](const std::string&, const std::string& text) { GetHook().message_boxes.push_back(text); };
+    desktop.choose_paths = [](const client::PathRequest& request) {
+        return TakeNext(GetHook().chooser_answers, "An unexpected chooser opened: " + request.message);
+    };
+    desktop.show_popup_menu = [](wxWindow*, wxMenu* menu) {
+        if (auto steps = TakeNext(GetHook().menu_steps, "An unexpected menu opened.")) steps(*menu);
+    };
     GetHook().Register();
 }
 
 void StopWatchingDialogs() {
     GetHook().Unregister();
+    client::GetDesktopHooks() = {};
     EXPECT_EQ(std::exchange(GetHook().chooser_answers, {}).size(), 0u) << "Expected choosers did not open.";
     EXPECT_EQ(std::exchange(GetHook().menu_steps, {}).size(), 0u) << "Expected menus did not open.";
     EXPECT_EQ(std::exchange(GetHook().expected, {}).size(), 0u) << "Expected dialogs did not open.";
