@@ -8,7 +8,7 @@
 
 namespace tarvel::test {
 
-using client::DEFAULT_LOCAL_TAG_SERVICE_KEY;
+using namespace client;
 
 namespace {
 

@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 #include <wx/calctrl.h>
+#include <wx/spinctrl.h>
 
 #include "client/controller/Controller.h"
 #include "client/gui/widgets/base/GUIContext.h"
