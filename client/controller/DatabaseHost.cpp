@@ -3,6 +3,7 @@
 #include "client/controller/ClientGUI.h"
 #include "client/controller/GUIThread.h"
 #include "client/controller/LibraryDefaults.h"
+#include "client/controller/ManagerVersionSteps.h"
 #include "client/core/stored/DefaultImageboards.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/media/store/ClientFilesManager.h"
@@ -19,6 +20,16 @@ void DatabaseHost::ShowMessageAndWait(const std::string& text) {
 
 void DatabaseHost::ShowCatastrophe(const std::string& title, const std::string& text) {
     client_.gui_thread.Post([&gui = client_.gui, title, text] { gui.ShowMessage(title, text); });
+}
+
+bool DatabaseHost::AskYesNo(const std::string& title, const std::string& text, const std::string& yes,
+                            const std::string& no) {
+    return client_.gui_thread.CallBlocking(
+        [&gui = client_.gui, question = ClientGUI::Question{title, text, yes, no}] { return gui.AskYesNo(question); });
+}
+
+void DatabaseHost::UpdateManagers(const VersionStep& step) {
+    UpdateStoredManagers(step);
 }
 
 bool DatabaseHost::ShouldStopThisWork(MaintenanceMode mode, std::optional<int64_t> stop_time) {

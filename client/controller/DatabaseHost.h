@@ -38,6 +38,9 @@ public:
 
     void ShowMessageAndWait(const std::string& text) override;
     void ShowCatastrophe(const std::string& title, const std::string& text) override;
+    bool AskYesNo(const std::string& title, const std::string& text, const std::string& yes,
+                  const std::string& no) override;
+    void UpdateManagers(const VersionStep& step) override;
     bool ShouldStopThisWork(MaintenanceMode mode, std::optional<int64_t> stop_time) override;
     void ResetIdleTimer() override;
     std::function<bool(std::string_view url)> MakeURLClassTest(const std::string& url_class) override;

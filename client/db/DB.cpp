@@ -6,6 +6,7 @@
 #include "client/core/Topics.h"
 #include "client/db/common/Schema.h"
 #include "client/db/maintenance/Repair.h"
+#include "client/db/upgrade/VersionSteps.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/model/Constants.h"
@@ -153,7 +154,9 @@ void DB::ReportUnderupdatedDB(int version) {
 }
 
 void DB::UpdateDB(int version) {
-    throw DBException("This program cannot update a database of version " + std::to_string(version) + ".");
+    ForgetCached();
+    const VersionStep step{version, db_, services_, objects_, older_records_, initial_messages_};
+    VersionSteps(step, connection_.GetFolder(), publisher_, client_, definitions_, duplicates_).Run();
 }
 
 // ---- what is kept in memory

@@ -73,8 +73,6 @@ protected:
     void ManageDBError(JobDatabase& job, std::exception_ptr error) override;
     void publish_status_update() override;
 
-    void pub_initial_message(std::string text) { initial_messages_.push_back(std::move(text)); }
-
 private:
     void CreateFileStore();
     void LoadLocalTags();

@@ -23,6 +23,7 @@ namespace tarvel::client {
 
 class TagCensorshipManager;
 class TagSiblingsManager;
+struct VersionStep;
 
 // What the database asks the client that it serves. The defaults are those of a database alone, as in tests. Called on
 // the database's thread; the answers must not wait for a window, which may be waiting for the database itself.
@@ -30,8 +31,8 @@ class RunningClient {
 public:
     virtual ~RunningClient() = default;
 
-    // Tells the user something serious while the client boots, and waits until they want to go on. The only operation
-    // that may wait: the database's thread does not run yet.
+    // Tells the user something serious while the client boots, and waits until they want to go on. It
+    // may wait, as the database's thread does not run yet.
     virtual void ShowMessageAndWait(const std::string& text) { ShowText(text); }
 
     // The database cannot go on. Its thread ends after this, and may wait for the user.
@@ -41,6 +42,15 @@ public:
     virtual bool ShouldStopThisWork(MaintenanceMode /*mode*/, std::optional<int64_t> stop_time) {
         return TimeHasPassed(stop_time);
     }
+
+    // ---- updates of an older library, while the client boots
+
+    // Waits for the user. Without one the answer is no.
+    virtual bool AskYesNo(const std::string& /*title*/, const std::string& /*text*/, const std::string& /*yes*/,
+                          const std::string& /*no*/) {
+        return false;
+    }
+    virtual void UpdateManagers(const VersionStep&) {}  // the stored objects whose classes lie above the database
 
     // ---- searches
 

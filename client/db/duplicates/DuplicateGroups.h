@@ -49,6 +49,8 @@ public:
     void RemoveFile(HashId hash_id);
 
 private:
+    friend class VersionSteps;  // converts the pairs of older libraries to groups
+
     // A table of pairs of groups, which it stores with the smaller id first.
     class Pairs {
     public:

@@ -226,7 +226,8 @@ void Repair::ReserveUsedIds() {
     };
     for (const char* table : {"files_info", "file_inbox", "file_notes", "file_petitions", "file_transfers",
                               "file_viewing_stats", "local_ratings", "url_map"}) {
-        note(used.hash_id, "hash_id", table);
+        // An older library gets some of these only from its update.
+        if (GetMissingTables(db_, {{table, ""}}).empty()) note(used.hash_id, "hash_id", table);
     }
     for (ServiceId service_id : services_.GetServiceIds(FILE_SERVICES)) {
         for (const std::string table : {"current_files", "deleted_files"})
