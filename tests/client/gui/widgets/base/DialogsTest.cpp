@@ -1,0 +1,216 @@
+
+#include "client/core/options/ClientOptions.h"
+#include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/questions/Questions.h"
+#include "tests/support/gui/WindowTest.h"
+
+namespace tarvel::client {
+
+namespace {
+
+using namespace test;
+using testing::ElementsAre;
+
+struct Calls {
+    int get_value = 0;
+    int cleaned = 0;
+    bool can_cancel = true;
+};
+
+class EditNamePanel : public EditPanel<std::string> {
+public:
+    EditNamePanel(wxWindow* parent, Calls& calls) : EditPanel(parent), calls_(calls), name_(new TextCtrl(this)) {
+        SetSizer(Column({name_, new BetterStaticText(this, "status")}));
+    }
+    std::string GetValue() override {
+        ++calls_.get_value;
+        if (name_->GetText().empty()) throw VetoException("Enter a name.");
+        if (name_->GetText() == "silent") throw VetoException();
+        if (name_->GetText() == "broken") throw DataMissing("It broke.");
+        return name_->GetText();
+    }
+    bool CanCancel() override { return calls_.can_cancel; }
+    void TryToClose() override {
+        if (!calls_.can_cancel) throw VetoException("Still busy.");
+    }
+    void CleanBeforeDestroy() override { ++calls_.cleaned; }
+
+private:
+    Calls& calls_;
+    TextCtrl* name_;
+};
+
+using Dialogs = WindowTest;
+
+TEST_F(Dialogs, AVetoOrAnErrorKeepsTheDialogOpenAndTheValueIsAskedForOnce) {
+    Calls calls;
+    OnNextDialog([&](wxDialog& dialog) {
+        for (const char* name : {"", "silent", "broken", "café & co"}) {
+            ASSERT_TRUE(dialog.IsModal());
+            Find<TextCtrl>(dialog).SetText(name);
+            Click(dialog, "apply");
+        }
+    });
+    EXPECT_EQ(EditInDialog<EditNamePanel>(main_frame(), "edit name", calls), "café & co");
+    EXPECT_EQ(calls.get_value, 4);
+    EXPECT_EQ(calls.cleaned, 1);
+    EXPECT_THAT(TakeMessageBoxes(), ElementsAre("Enter a name."));
+    Settle();
+    EXPECT_THAT(client().TakeErrors(), ElementsAre(testing::HasSubstr("It broke.")));
+}
+
+TEST_F(Dialogs, EveryWayToCancelAsksThePanelAndWorksAgainAfterARefusal) {
+    const std::function<void(wxDialog&)> ways[] = {
+        [](wxDialog& dialog) { Click(dialog, "cancel"); },
+        [](wxDialog& dialog) { PressKey(Find<TextCtrl>(dialog), WXK_ESCAPE, wxMOD_SHIFT); },
+        [](wxDialog& dialog) { dialog.Close(); },
+    };
+    for (const auto& cancel : ways) {
+        Calls calls{.can_cancel = false};
+        OnNextDialog([&](wxDialog& dialog) {
+            cancel(dialog);
+            EXPECT_TRUE(dialog.IsModal());
+            calls.can_cancel = true;
+            cancel(dialog);
+        });
+        EXPECT_EQ(EditInDialog<EditNamePanel>(main_frame(), "edit name", calls), std::nullopt);
+        EXPECT_EQ(calls.get_value, 0);
+        EXPECT_EQ(calls.cleaned, 1);
+    }
+}
+
+TEST_F(Dialogs, ADialogWhoseParentIsDestroyedAnswersCancel) {
+    Calls calls;
+    auto* page = new wxPanel(NewFrame());
+    auto* owner = new wxPanel(page);
+    OnNextDialog([&](wxDialog&) { page->Destroy(); });
+    EXPECT_EQ(EditInDialog<EditNamePanel>(owner, "edit name", calls), std::nullopt);
+    EXPECT_EQ(calls.cleaned, 1);
+}
+
+TEST_F(Dialogs, GeometryIsRememberedOnOKOnly) {
+    Calls calls;
+    auto open = [&](wxSize new_size, const char* button) {
+        wxSize opened_at;
+        OnNextDialog([&](wxDialog& dialog) {
+            opened_at = dialog.GetClientSize();
+            dialog.SetClientSize(new_size);
+            Find<TextCtrl>(dialog).SetText("name");
+            Click(dialog, button);
+        });
+        EditInDialog<EditNamePanel>(main_frame(), {"edit name", "file_import_status"}, calls);
+        return opened_at;
+    };
+    open({500, 300}, "apply");
+    EXPECT_EQ(open({600, 400}, "cancel"), wxSize(500, 300));
+    EXPECT_EQ(open({600, 400}, "cancel"), wxSize(500, 300));
+
+    // The record of a large monitor that has been removed.
+    context().options().SetFrameLocation("file_import_status", {true, true, {{5000, 4000}}, {{9000, 9000}}});
+    OnNextDialog([&](wxDialog& dialog) {
+        EXPECT_TRUE(wxRect(GetDisplaySize(&dialog)).Inflate(2).Contains(dialog.GetRect()));
+        Click(dialog, "cancel");
+    });
+    EditInDialog<EditNamePanel>(main_frame(), {"edit name", "file_import_status"}, calls);
+}
+
+TEST_F(Dialogs, ADialogGrowsWithItsContentUpToTheDisplay) {
+    Calls calls;
+    OnNextDialog([&](wxDialog& dialog) {
+        const wxSize before = dialog.GetSize();
+        Find<BetterStaticText>(dialog).SetText(std::string(200, '\n'));
+        ASSERT_TRUE(WaitFor([&] { return dialog.GetSize().y > before.y + 100; }));
+        EXPECT_EQ(dialog.GetSize().x, before.x);
+        EXPECT_LE(dialog.GetSize().y, GetDisplaySize(&dialog).y);
+        EXPECT_TRUE(WaitFor([&] { return dialog.GetClientRect().Contains(FindControl(dialog, "cancel").GetRect()); }));
+        Click(dialog, "cancel");
+    });
+    EditInDialog<EditNamePanel>(main_frame(), "edit name", calls);
+}
+
+TEST_F(Dialogs, AFrameAsksItsPanelBeforeItCloses) {
+    Calls calls{.can_cancel = false};
+    const wxWeakRef<wxWindow> panel = ShowInFrame<EditNamePanel>(main_frame(), "review", calls);
+    WaitUntilPainted(*panel);
+    Click(*GetTLP(panel), "close");
+    EXPECT_THAT(TakeMessageBoxes(), ElementsAre("Still busy."));
+    calls.can_cancel = true;
+    PressKey(*panel, WXK_ESCAPE);
+    EXPECT_TRUE(WaitFor([&] { return !panel; }));
+    EXPECT_EQ(calls.cleaned, 1);
+}
+
+TEST_F(Dialogs, QuestionsShowAnyText) {
+    std::string prose;
+    for (int i = 0; i < 12; ++i) prose += "These 12 files will be sent to the trash. ";
+    int number = 0;
+    for (const std::string& text : {std::string("Delete this & that?"), prose, std::string(300, 'w'), std::string(10000, 'w'), std::string("bad \xff\tbytes\0!", 12)}) {
+        OnNextDialog([&](wxDialog& dialog) {
+            Screenshot(dialog, "question_" + std::to_string(number++));
+            Click(dialog, "yes");
+        });
+        EXPECT_TRUE(Confirm(main_frame(), text));
+    }
+    CancelNextDialog("Delete this & that?");
+    EXPECT_EQ(GetYesNo(nullptr, "Delete this & that?"), wxID_CANCEL);
+    OnNextDialog([](wxDialog& dialog) {
+        Screenshot(dialog, "question_filter");
+        Click(dialog, "forget");
+    });
+    EXPECT_EQ(GetFinishFilteringAnswer(main_frame(), "Keep 3 and delete 4 files?"), wxID_NO);
+    AnswerNextDialog("commit and continue");
+    EXPECT_EQ(GetInterstitialFilteringAnswer(main_frame(), "commit 5 decisions?"), wxID_YES);
+}
+
+TEST_F(Dialogs, AnAutomaticAnswerEndsOnlyItsOwnQuestion) {
+    AnswerNextDialog("no");
+    EXPECT_EQ(GetYesNo(main_frame(), "first", {.auto_yes_time = 600}), wxID_NO);
+    OnNextDialog([](wxDialog& dialog) { EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); })); });
+    EXPECT_EQ(GetYesNo(main_frame(), "second", {.auto_no_time = 3}), wxID_NO);
+}
+
+TEST_F(Dialogs, ATextEntryIsConfirmedEmptyOnlyByItsButtonAndOnlyWhereAllowed) {
+    OnNextDialog([](wxDialog& dialog) {
+        Screenshot(dialog, "question_text");
+        EXPECT_FALSE(FindControl(dialog, "ok").IsEnabled());
+        PressKey(Find<TextCtrl>(dialog), WXK_RETURN);
+        ASSERT_TRUE(dialog.IsModal());
+        Click(dialog, "a typo");
+    });
+    EXPECT_EQ(EnterText(main_frame(), "Enter a reason.", {.suggestions = {"a typo", "not true"}}), "a typo");
+
+    OnNextDialog([](wxDialog& dialog) {
+        PressKey(Find<TextCtrl>(dialog), WXK_RETURN);
+        ASSERT_TRUE(dialog.IsModal());
+        Click(dialog, "ok");
+    });
+    EXPECT_EQ(EnterText(main_frame(), "Enter a name.", {.allow_blank = true}), "");
+
+    OnNextDialog([](wxDialog& dialog) { PressKey(Find<TextCtrl>(dialog), WXK_RETURN); });
+    EXPECT_EQ(EnterText(main_frame(), "Enter a name.", {.default_text = "日本"}), "日本");
+}
+
+TEST_F(Dialogs, ChoicesAnswerWithTheirValues) {
+    const LabelledValues<int> choices{{"pear", 1}, {"apple", 2}, {"fig", 3}};
+    OnNextDialog([](wxDialog& dialog) {
+        Screenshot(dialog, "question_list");
+        Click(dialog, "apply");
+    });
+    EXPECT_EQ(SelectFromList(main_frame(), "fruit", choices), 2);
+    AnswerNextDialog("apply");
+    EXPECT_EQ(SelectFromList(main_frame(), "fruit", choices, {.index_to_select = 0}), 1);
+    OnNextDialog([](wxDialog& dialog) {
+        Screenshot(dialog, "question_yesyes");
+        Click(dialog, "fig");
+    });
+    EXPECT_EQ(GetYesYesNo(main_frame(), "Which one?", choices), 3);
+    AnswerNextDialog("second");
+    EXPECT_EQ(SelectFromListButtons<int>(main_frame(), "which", {{"first", 1}, {"second", 2}}), 2);
+
+    EXPECT_EQ(SelectServiceKey(nullptr, {.service_types = {LOCAL_TAG}}), DEFAULT_LOCAL_TAG_SERVICE_KEY);
+    EXPECT_EQ(SelectServiceKey(nullptr, {.service_types = {LOCAL_TAG}, .unallowed = {DEFAULT_LOCAL_TAG_SERVICE_KEY}}), std::nullopt);
+}
+
+}  // namespace
+
+}  // namespace tarvel::client
