@@ -66,7 +66,7 @@ void NewDialog::CleanOnce() {
 void NewDialog::EventCharHook(wxKeyEvent& event) {
     auto* source = dynamic_cast<wxWindow*>(event.GetEventObject());
     if (event.GetKeyCode() != WXK_ESCAPE || (source && GetTLP(source) != this)) return event.Skip();
-    if (!event.IsAutoRepeat()) TryEndModal(wxID_CANCEL);
+    TryEndModal(wxID_CANCEL);
 }
 
 void NewDialog::EventClose(wxCloseEvent& event) {

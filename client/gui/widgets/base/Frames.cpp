@@ -67,7 +67,7 @@ bool FrameThatTakesScrollablePanel::ReadyToClose() {
 
 void FrameThatTakesScrollablePanel::EventCharHook(wxKeyEvent& event) {
     if (event.GetKeyCode() != WXK_ESCAPE) return event.Skip();
-    if (!event.IsAutoRepeat()) Close();
+    Close();
 }
 
 FrameThatTakesScrollablePanel* NewPanelFrame(wxWindow* parent, const WindowTitle& title) {

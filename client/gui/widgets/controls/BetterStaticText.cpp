@@ -1,6 +1,6 @@
 #include "client/gui/widgets/controls/BetterStaticText.h"
 
-#include <algorithm>
+#include <unordered_map>
 
 #include <wx/settings.h>
 
@@ -15,38 +15,39 @@ namespace tarvel::client {
 
 namespace {
 
-constexpr size_t MAX_LINE_LENGTH = 500;  // no line of a wrapped text holds more characters
 constexpr size_t MAX_TOOLTIP_LENGTH = 2000;
 
-// The number of characters at the start of the line that fit into the width; at least one.
-size_t CountFitting(const wxWindow* window, const wxString& line, int width) {
-    size_t low = 1, high = std::min(line.length(), MAX_LINE_LENGTH);
-    if (window->GetTextExtent(line.Left(high)).x <= width) return high;
-    while (low < high) {
-        const size_t middle = (low + high + 1) / 2;
-        if (window->GetTextExtent(line.Left(middle)).x <= width) {
-            low = middle;
-        } else {
-            high = middle - 1;
-        }
-    }
-    return low;
-}
-
+// Adds up the widths of single characters: measuring whole lines takes seconds for a long text.
 wxString WrapText(const wxWindow* window, const wxString& text, int width) {
-    wxString wrapped;
-    for (wxString rest : wxSplit(text, '\n', '\0')) {
-        while (!rest.empty()) {
-            const size_t fitting = CountFitting(window, rest, width);
-            if (fitting == rest.length()) break;
-            const size_t blank = rest.rfind(' ', fitting);
-            const bool at_blank = blank != wxString::npos && blank > 0;
-            wrapped << rest.Left(at_blank ? blank : fitting) << '\n';
-            rest.erase(0, at_blank ? blank + 1 : fitting);
+    std::unordered_map<wchar_t, int> widths;
+    std::wstring wrapped;
+    size_t last_blank = std::wstring::npos;  // in the current line
+    int line_width = 0, word_width = 0;
+    for (wchar_t character : text.ToStdWstring()) {
+        auto [entry, is_new] = widths.try_emplace(character);
+        if (is_new) entry->second = window->GetTextExtent(wxString(character)).x;
+        const bool overflows = line_width > 0 && line_width + entry->second > width;
+        if (character == '\n' || (character == ' ' && overflows)) {
+            wrapped += '\n';
+            last_blank = std::wstring::npos;
+            line_width = word_width = 0;
+            continue;
         }
-        wrapped << rest << '\n';
+        if (overflows) {
+            if (last_blank == std::wstring::npos) {
+                wrapped += '\n';
+                word_width = 0;
+            } else {
+                wrapped[std::exchange(last_blank, std::wstring::npos)] = '\n';
+            }
+            line_width = word_width;
+        }
+        if (character == ' ') last_blank = wrapped.size();
+        word_width = character == ' ' ? 0 : word_width + entry->second;
+        line_width += entry->second;
+        wrapped += character;
     }
-    return wrapped.RemoveLast(wrapped.empty() ? 0 : 1);
+    return wrapped;
 }
 
 wxString EscapeMarkup(wxString text) {
@@ -88,7 +89,11 @@ void BetterStaticText::ShowText() {
     const bool in_layout = GetContainingSizer() != nullptr;
     const wxSize old_need = in_layout ? GetEffectiveMinSize() : wxSize();
     const wxString text = wrap_width_ ? WrapText(this, ToWx(text_), *wrap_width_) : ToWx(text_);
-    if (!bold_ || text.empty() || !SetLabelMarkup("<b>" + EscapeMarkup(text) + "</b>")) SetLabel(EscapeMnemonics(text));
+    if (bold_ && !text.empty() && SetLabelMarkup("<b>" + EscapeMarkup(text) + "</b>")) {
+        m_labelOrig = EscapeMnemonics(text);  // SetLabelMarkup drops "&" from what GetLabel returns
+    } else {
+        SetLabel(EscapeMnemonics(text));
+    }
     InvalidateBestSize();
     if (!in_layout) return SetSize(GetEffectiveMinSize());
 

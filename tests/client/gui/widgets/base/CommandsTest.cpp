@@ -2,10 +2,10 @@
 
 #include "client/core/commands/ShortcutsManager.h"
 #include "client/core/db_actions/StoredObjectActions.h"
+#include "client/core/options/LegacyOptions.h"
 #include "client/gui/widgets/base/ShortcutsHandler.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/RegexButton.h"
-#include "client/core/options/LegacyOptions.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/Publisher.h"
 #include "tests/support/gui/WindowTest.h"
@@ -43,7 +43,8 @@ TEST_F(Commands, OnlyTheFirstSetThatMapsAKeyCounts) {
     context().db().Write(action::write_serialisable, StoredObject::From(mine));
     context().publisher().pub(topic::notify_new_shortcuts_data);
     ASSERT_TRUE(WaitFor([&] { return button->GetToolTipText().Contains("mine"); }));
-    EXPECT_EQ(FromWx(button->GetToolTipText()), "archive it\n\n----------\n\nf7\n(media->archive_file)\n\nalt+z, q\n(mine->archive_file)");
+    EXPECT_EQ(FromWx(button->GetToolTipText()),
+              "archive it\n\n----------\n\nf7\n(media->archive_file)\n\nalt+z, q\n(mine->archive_file)");
     PressKey(*button, WXK_F7);
     EXPECT_THAT(std::exchange(seen, {}), ElementsAre("refused"));
 

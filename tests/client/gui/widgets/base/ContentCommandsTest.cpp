@@ -1,5 +1,5 @@
-#include <gtest/gtest.h>
 #include <fmt/format.h>
+#include <gtest/gtest.h>
 
 #include "client/gui/widgets/questions/ContentCommands.h"
 #include "foundation/base/text/Text.h"
@@ -19,10 +19,13 @@ MediaSingletonPtr MakeFile(int number, StatusesToTags tags, std::optional<double
         std::make_shared<LocationsManager>(), ratings, std::make_shared<FileViewingStats>()));
 }
 
-std::vector<ContentUpdate> Apply(const KnownService& service, ContentUpdateAction action, JsonValue value, const std::vector<MediaSingletonPtr>& files) {
+std::vector<ContentUpdate> Apply(const KnownService& service, ContentUpdateAction action, JsonValue value,
+                                 const std::vector<MediaSingletonPtr>& files) {
     const ContentType type = value.is_string() ? CONTENT_TYPE_MAPPINGS : CONTENT_TYPE_RATINGS;
-    return GetContentCommandUpdates({SERVICE, type, action, value}, service, files,
-        [](const std::string&) { return std::vector<std::string>{"animal"}; }, [] { return "a typo"; }).value();
+    return GetContentCommandUpdates(
+               {SERVICE, type, action, value}, service, files,
+               [](const std::string&) { return std::vector<std::string>{"animal"}; }, [] { return "a typo"; })
+        .value();
 }
 
 TEST(ContentCommands, ATagIsSetOrFlippedByWhatTheFilesHave) {
@@ -52,7 +55,8 @@ TEST(ContentCommands, ATagIsSetOrFlippedByWhatTheFilesHave) {
         }
         std::vector<std::string> texts;
         for (const ContentUpdate& update : Apply({SERVICE, test.service, "tags"}, test.action, "cat", files)) {
-            texts.push_back(fmt::format("{} {}", content_update_string_lookup[update.GetAction()], update.GetRow<MappingRow>().tag));
+            texts.push_back(fmt::format("{} {}", content_update_string_lookup[update.GetAction()],
+                                        update.GetRow<MappingRow>().tag));
             EXPECT_EQ(update.GetHashes().size(), files.size());
             EXPECT_EQ(update.GetReason() == "a typo", update.GetAction() == CONTENT_UPDATE_PETITION);
         }

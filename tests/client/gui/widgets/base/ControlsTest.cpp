@@ -1,9 +1,9 @@
 #include <thread>
 
 #include "client/core/options/ClientOptions.h"
-#include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/controls/BufferedWindow.h"
 #include "client/gui/widgets/controls/ColourControls.h"
+#include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/controls/ListBook.h"
 #include "client/gui/widgets/controls/ThreadToGUIUpdater.h"
 #include "tests/support/gui/WindowTest.h"
@@ -21,16 +21,18 @@ class EveryControlPanel : public ReviewPanel {
 public:
     explicit EveryControlPanel(wxWindow* parent) : ReviewPanel(parent) {
         auto* box = new StaticBox(this, "limits & <sizes>");
-        box->Add(WrapInGrid(box, {
-            {"name: ", new TextCtrl(box, "holiday")},
-            {"folder: ", new PathCtrl(box, PathRequest::Kind::FOLDER, "/pictures")},
-            {"left out: ", nullptr},
-            {"paused: ", new CheckBox(box, true)},
-            {"files: ", new SpinCtrl(box, 1, 5000, 2000)},
-            {"resolution: ", new NoneableSpinCtrl(box, {.max = 9999, .unit = "pixels", .num_dimensions = 2}, 640)},
-            {"proxy: ", new NoneableTextCtrl(box, "", "none", std::nullopt)},
-            {"colour: ", new AlphaColourControl(box, {200, 80, 120, 128})},
-        }));
+        box->Add(WrapInGrid(
+            box,
+            {
+                {"name: ", new TextCtrl(box, "holiday")},
+                {"folder: ", new PathCtrl(box, PathRequest::Kind::FOLDER, "/pictures")},
+                {"left out: ", nullptr},
+                {"paused: ", new CheckBox(box, true)},
+                {"files: ", new SpinCtrl(box, 1, 5000, 2000)},
+                {"resolution: ", new NoneableSpinCtrl(box, {.max = 9999, .unit = "pixels", .num_dimensions = 2}, 640)},
+                {"proxy: ", new NoneableTextCtrl(box, "", "none", std::nullopt)},
+                {"colour: ", new AlphaColourControl(box, {200, 80, 120, 128})},
+            }));
         auto* progress = new TextAndGauge(this);
         progress->SetValue(std::string(400, 'w'), 30, 100);
         auto* book = new ListBook(this);
@@ -40,11 +42,15 @@ public:
             book->AddPage(name, name, notebook);
         }
         SetSizer(Column({
-            Row({new BufferedWindowIcon(this, GlobalBMPs::help), new BetterHyperLink(this, "a link", "http://localhost/"), Stretch(), new MenuBitmapButton(this, GlobalBMPs::cog, {})}),
+            Row({new BufferedWindowIcon(this, GlobalBMPs::help),
+                 new BetterHyperLink(this, "a link", "http://localhost/"), Stretch(),
+                 new MenuBitmapButton(this, GlobalBMPs::cog, {})}),
             box,
             progress,
             Grow(book),
-            ButtonRow({new BetterButton(this, "add", {}), new ExportPatternButton(this), new OnOffButton(this, {}, "include", "exclude", false), new BetterBitmapButton(this, GlobalBMPs::paste, {})}),
+            ButtonRow({new BetterButton(this, "add", {}), new ExportPatternButton(this),
+                       new OnOffButton(this, {}, "include", "exclude", false),
+                       new BetterBitmapButton(this, GlobalBMPs::paste, {})}),
         }));
     }
 };
@@ -120,7 +126,8 @@ TEST_F(Controls, ValuesAreScaledAndLimited) {
         Gauge::Number value, range;
         int shown;
     };
-    for (auto [value, range, shown] : {Case{2500, 5000, 500}, {9, 5, 5}, {0, 0, 0}, {-1, 5, 0}, {int64_t{1} << 60, int64_t{1} << 62, 250}}) {
+    for (auto [value, range, shown] :
+         {Case{2500, 5000, 500}, {9, 5, 5}, {0, 0, 0}, {-1, 5, 0}, {int64_t{1} << 60, int64_t{1} << 62, 250}}) {
         gauge->SetProgress(std::nullopt, 10);
         EXPECT_TRUE(gauge->IsPulsing());
         gauge->SetProgress(value, range);
@@ -139,7 +146,8 @@ TEST_F(Controls, ValuesAreScaledAndLimited) {
 }
 
 TEST_F(Controls, ACheckItemFlipsItsOption) {
-    auto* button = new MenuButton(main_frame(), "menu", {MenuItem::Check("advanced", "", CheckboxManagerOptions("advanced_mode"))});
+    auto* button = new MenuButton(main_frame(), "menu",
+                                  {MenuItem::Check("advanced", "", CheckboxManagerOptions("advanced_mode"))});
     for (bool state : {false, true}) {
         OnNextMenu([&](wxMenu& menu) {
             EXPECT_EQ(FindMenuItem(menu, {"advanced"})->IsChecked(), state);

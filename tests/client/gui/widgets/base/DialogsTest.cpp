@@ -144,7 +144,8 @@ TEST_F(Dialogs, QuestionsShowAnyText) {
     std::string prose;
     for (int i = 0; i < 12; ++i) prose += "These 12 files will be sent to the trash. ";
     int number = 0;
-    for (const std::string& text : {std::string("Delete this & that?"), prose, std::string(300, 'w'), std::string(10000, 'w'), std::string("bad \xff\tbytes\0!", 12)}) {
+    for (const std::string& text : {std::string("Delete this & that?"), prose, std::string(300, 'w'),
+                                    std::string(10000, 'w'), std::string("bad \xff\tbytes\0!", 12)}) {
         OnNextDialog([&](wxDialog& dialog) {
             Screenshot(dialog, "question_" + std::to_string(number++));
             Click(dialog, "yes");
@@ -208,7 +209,8 @@ TEST_F(Dialogs, ChoicesAnswerWithTheirValues) {
     EXPECT_EQ(SelectFromListButtons<int>(main_frame(), "which", {{"first", 1}, {"second", 2}}), 2);
 
     EXPECT_EQ(SelectServiceKey(nullptr, {.service_types = {LOCAL_TAG}}), DEFAULT_LOCAL_TAG_SERVICE_KEY);
-    EXPECT_EQ(SelectServiceKey(nullptr, {.service_types = {LOCAL_TAG}, .unallowed = {DEFAULT_LOCAL_TAG_SERVICE_KEY}}), std::nullopt);
+    EXPECT_EQ(SelectServiceKey(nullptr, {.service_types = {LOCAL_TAG}, .unallowed = {DEFAULT_LOCAL_TAG_SERVICE_KEY}}),
+              std::nullopt);
 }
 
 }  // namespace
