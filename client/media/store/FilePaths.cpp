@@ -15,19 +15,25 @@ namespace fs = std::filesystem;
 std::vector<fs::path> GetAllFilePaths(const std::vector<fs::path>& raw_paths, bool do_human_sort) {
     std::vector<std::string> files;
     std::set<fs::path> seen_folders;  // links may lead in circles
-    std::vector<fs::path> level = raw_paths;
+    // An entry knows its type from the listing, so only links cost a look at the disk.
+    std::vector<fs::directory_entry> level;
+    for (const fs::path& path : raw_paths) {
+        std::error_code error;
+        level.emplace_back(path, error);
+    }
     while (!level.empty()) {
-        std::vector<fs::path> next_level;
-        for (const fs::path& path : level) {
+        std::vector<fs::directory_entry> next_level;
+        for (const fs::directory_entry& item : level) {
             if (TG::view_shutdown) throw ShutdownException("The window is closing!");
+            const fs::path& path = item.path();
             std::error_code error;
-            if (!fs::is_directory(path, error)) {
-                if (fs::exists(path, error)) files.push_back(path.string());
+            if (!item.is_directory(error)) {
+                if (item.is_regular_file(error) || item.exists(error)) files.push_back(path.string());
                 continue;
             }
             if (!seen_folders.insert(fs::canonical(path, error)).second) continue;
             for (fs::directory_iterator entry(path, error), end; !error && entry != end; entry.increment(error)) {
-                next_level.push_back(entry->path());
+                next_level.push_back(*entry);
             }
             if (error) Print("Could not list " + path.string() + ": " + error.message());
         }

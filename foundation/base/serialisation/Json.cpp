@@ -8,6 +8,7 @@
 #include <unicode/utf8.h>
 
 #include "foundation/base/serialisation/WebJson.h"
+#include "foundation/base/text/UndecodableBytes.h"
 
 namespace tarvel {
 
@@ -138,7 +139,8 @@ JsonValue TryParse(std::string_view text, const JsonLimits& limits, LongIntegers
     return error ? JsonValue() : parser.handler().Release();
 }
 
-// The text with every escaped half of a surrogate pair as U+FFFD; nothing when there is none.
+// The text with every escaped half of a surrogate pair as U+FFFD, or as the character that stands for an undecodable
+// byte; nothing when there is none.
 std::optional<std::string> ReplaceHalfPairs(std::string_view text) {
     // The unit of the escape at a place; 0 when there is none.
     auto unit_at = [&](size_t i) {
@@ -148,7 +150,8 @@ std::optional<std::string> ReplaceHalfPairs(std::string_view text) {
         }
         return unit;
     };
-    std::optional<std::string> result;
+    std::string result;
+    size_t copied = 0;
     for (size_t i = text.find('\\'); i < text.size(); i = text.find('\\', i)) {
         unsigned unit = unit_at(i);
         if (unit < 0xd800 || unit > 0xdfff) {
@@ -156,12 +159,14 @@ std::optional<std::string> ReplaceHalfPairs(std::string_view text) {
         } else if (unsigned next = unit_at(i + 6); unit < 0xdc00 && next >= 0xdc00 && next <= 0xdfff) {
             i += 12;
         } else {
-            if (!result) result = text;
-            result->replace(i, 6, "\\ufffd");
-            i += 6;
+            result += text.substr(copied, i - copied);
+            bool is_byte = unit >= 0xdc80 && unit <= 0xdcff;
+            result += is_byte ? EscapeUndecodableBytes(std::string(1, static_cast<char>(unit))) : "\\ufffd";
+            copied = i += 6;
         }
     }
-    return result;
+    if (copied == 0) return std::nullopt;
+    return result.append(text.substr(copied));
 }
 
 class Writer {
@@ -315,6 +320,8 @@ private:
             default:
                 if (code < 0) {
                     AddEscape(0xfffd);  // not UTF-8: never let it damage the whole object
+                } else if (StandsForUndecodableByte(code)) {
+                    AddEscape(static_cast<uint32_t>(0xdc00 + code - UNDECODABLE_BYTE_BASE));
                 } else if (code > 0xffff) {
                     AddEscape(U16_LEAD(code));
                     AddEscape(U16_TRAIL(code));

@@ -1,14 +1,17 @@
 #include "foundation/runtime/system/Paths.h"
 
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <cstring>
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Mutex.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/runtime/system/FileDescriptor.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
 
 namespace tarvel {
@@ -71,6 +74,14 @@ std::string SanitizeFilename(std::string_view name) {
     return safe;
 }
 
+bool PathIsSameOrInside(const fs::path& path, const fs::path& folder) {
+    std::error_code error;
+    for (fs::path above = fs::weakly_canonical(fs::absolute(path));; above = above.parent_path()) {
+        if (fs::equivalent(above, folder, error)) return true;
+        if (!above.has_relative_path()) return false;
+    }
+}
+
 void MakeSureDirectoryExists(const fs::path& folder) {
     fs::create_directories(folder);
 }
@@ -90,11 +101,25 @@ bool PathIsFree(const fs::path& path) {
     return false;
 }
 
+bool PathIsFreeToImport(const fs::path& path) {
+#ifdef F_SETLEASE
+    // Whoever opens the file during the lease would otherwise end this process.
+    [[maybe_unused]] static const auto previous_handler = std::signal(SIGIO, SIG_IGN);
+    // A write lease is refused with EAGAIN while anybody else has the file open. Closing the file releases it.
+    FileDescriptor file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    if (file && (fcntl(file.get(), F_SETLEASE, F_WRLCK) == 0 || errno != EAGAIN)) return true;
+    Print("Already in use/inaccessible: " + path.string());
+    return false;
+#else
+    return PathIsFree(path);
+#endif
+}
+
 std::vector<fs::path> FilterFreePaths(const std::vector<fs::path>& paths) {
     std::vector<fs::path> free_paths;
     for (const auto& path : paths) {
         CheckIfThreadShuttingDown();
-        if (PathIsFree(path)) free_paths.push_back(path);
+        if (PathIsFreeToImport(path)) free_paths.push_back(path);
     }
     return free_paths;
 }

@@ -27,6 +27,9 @@ std::filesystem::path AppendPathUntilNoConflicts(const std::filesystem::path& pa
 // Replaces what a file's name cannot hold by "_".
 std::string SanitizeFilename(std::string_view name);
 
+// Whether the path is the folder or lies somewhere in it, whatever links and mounts lead there. The folder must exist.
+bool PathIsSameOrInside(const std::filesystem::path& path, const std::filesystem::path& folder);
+
 void MakeSureDirectoryExists(const std::filesystem::path& folder);  // with its parents
 
 // Lets the owner read and write, and everybody read. A failure is only logged.
@@ -34,7 +37,10 @@ void MakeFileWritable(const std::filesystem::path& path);
 
 // Whether no other process holds the path. A held one is logged.
 bool PathIsFree(const std::filesystem::path& path);
-// The free ones of many. Throws ShutdownException when the thread is to end.
+// Whether a user's file is complete, as far as can be told: no process has it open. Unlike PathIsFree, this also works
+// on Linux and on read-only disks. A file that is in use is logged.
+bool PathIsFreeToImport(const std::filesystem::path& path);
+// Those of many that are free to import. Throws ShutdownException when the thread is to end.
 std::vector<std::filesystem::path> FilterFreePaths(const std::vector<std::filesystem::path>& paths);
 
 }  // namespace tarvel

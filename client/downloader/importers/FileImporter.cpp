@@ -1,0 +1,150 @@
+#include "client/downloader/importers/FileImporter.h"
+
+#include "client/core/Topics.h"
+#include "client/core/import_options/FileImportOptions.h"
+#include "client/core/options/ClientOptions.h"
+#include "client/downloader/seeds/FileSeed.h"
+#include "client/downloader/seeds/Importing.h"
+#include "foundation/base/ReportErrors.h"
+#include "foundation/base/ScopeExit.h"
+#include "foundation/runtime/threads/Publisher.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
+
+namespace tarvel::client {
+
+FileImporter::FileImporter() : file_import_options_(GetImportOptions().GetDefaultFileImportOptions("loud")) {}
+
+FileSeedCachePtr FileImporter::GetFileSeedCache() const {
+    Lock lock(lock_);
+    return file_seed_cache_;
+}
+
+FileImportOptionsPtr FileImporter::GetFileImportOptions() const {
+    Lock lock(lock_);
+    return file_import_options_;
+}
+
+void FileImporter::SetFileImportOptions(FileImportOptionsPtr options) {
+    Lock lock(lock_);
+    file_import_options_ = std::move(options);
+}
+
+bool FileImporter::FilesPaused() const {
+    Lock lock(lock_);
+    return files_paused_;
+}
+
+void FileImporter::PausePlayFiles() {
+    Lock lock(lock_);
+    files_paused_ = !files_paused_;
+    files_job_.WakeRepeatingJob();
+}
+
+bool FileImporter::HasUnpausedFileWork() const {
+    Lock lock(lock_);
+    return !files_paused_ && file_seed_cache_->WorkToDo();
+}
+
+bool FileImporter::CanRetryFailed() const {
+    return GetFileSeedCache()->GetFileSeedCount(STATUS_ERROR) > 0;
+}
+
+void FileImporter::RetryFailed() {
+    GetFileSeedCache()->RetryFailures();
+}
+
+void FileImporter::PublishToPage(bool publish) {
+    Lock lock(lock_);
+    publish_to_page_ = publish;
+}
+
+void FileImporter::Repage(const Bytes& page_key) {
+    Lock lock(lock_);
+    page_key_ = page_key;
+}
+
+bool FileImporter::IsStarted() const {
+    Lock lock(lock_);
+    return started_;
+}
+
+std::vector<Hash> FileImporter::GetHashes() const {
+    return GetFileSeedCache()->GetHashes();
+}
+
+std::vector<Hash> FileImporter::GetPresentedHashes() const {
+    return GetFileSeedCache()->GetPresentedHashes(*GetFileImportOptions());
+}
+
+std::vector<Hash> FileImporter::GetNewHashes() const {
+    FileImportOptions only_new;
+    only_new.presentation = {.new_files = true, .inbox = false, .archive = false};
+    return GetFileSeedCache()->GetPresentedHashes(only_new);
+}
+
+void FileImporter::StartFilesJob(const Bytes& page_key, bool publish_to_page, std::string thread_slot) {
+    {
+        Lock lock(lock_);
+        page_key_ = page_key;
+        publish_to_page_ = publish_to_page;
+        started_ = true;
+    }
+    files_job_.Start(weak_from_this(), "REPEATINGWorkOnFiles", REPEATING_JOB_TYPICAL_PERIOD, std::move(thread_slot),
+                     [this] { REPEATINGWorkOnFiles(); });
+    GetImportContext().publisher.sub(
+        topic::file_seed_cache_file_seeds_updated, weak_from_this(), [this](const Bytes& key, const FileSeeds&) {
+            if (key == GetFileSeedCache()->GetFileSeedCacheKey()) files_job_.WakeRepeatingJob();
+        });
+    WakeOnNewOptions(files_job_);
+}
+
+void FileImporter::WakeOnNewOptions(ImporterJob& job) {
+    GetImportContext().publisher.sub(topic::notify_new_options, weak_from_this(), [&job] { job.WakeRepeatingJob(); });
+}
+
+bool FileImporter::PassesGates(ImporterJob& job) {
+    Bytes page_key;
+    {
+        Lock lock(lock_);
+        page_key = page_key_;
+    }
+    if (PageImporterShouldStopWorking(page_key)) {
+        job.Cancel();
+        return false;
+    }
+    return !GetImportContext().host.PageClosedButNotDestroyed(page_key);
+}
+
+void FileImporter::SetFileStatus(const std::string& text) {
+    Lock lock(lock_);
+    file_status_ = text;
+}
+
+void FileImporter::REPEATINGWorkOnFiles() {
+    while (PassesGates(files_job_) && !FilesPaused() && !GetImportOptions().GetBoolean("pause_all_file_queues")) {
+        FileSeedPtr seed = GetFileSeedCache()->GetNextFileSeed(STATUS_UNKNOWN);
+        if (!seed) return;
+        ReportErrors([&] { DoFileUnit(*seed); });
+        GetImportContext().host.WaitUntilViewFree();
+    }
+}
+
+void FileImporter::DoFileUnit(FileSeed& seed) {
+    bool did_substantial_work = false;
+    {
+        ScopeExit clear_status([this] { SetFileStatus({}); });
+        did_substantial_work = WorkOnFile(seed);
+    }
+    std::optional<Bytes> page_key;
+    {
+        Lock lock(lock_);
+        if (publish_to_page_) page_key = page_key_;
+    }
+    if (page_key && seed.ShouldPresent(*GetFileImportOptions())) {
+        seed.PresentToPage(*page_key);
+        did_substantial_work = true;
+    }
+    if (did_substantial_work) SleepUnlessShuttingDown(DID_SUBSTANTIAL_FILE_WORK_MINIMUM_SLEEP_TIME);
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "client/downloader/importers/ImporterJob.h"
+#include "client/downloader/seeds/FileSeedCache.h"
+#include "client/downloader/seeds/ImportContext.h"
+#include "foundation/base/Mutex.h"
+
+namespace tarvel::client {
+
+// Base of the importers that work through one file queue for a page. It runs the files job: while the queue has work
+// and nothing pauses it, the job imports the next file and presents it to the page.
+//
+// It must be owned by a shared_ptr. Thread-safe. Session saves take the lock on other threads, so it is never held
+// while the importer waits for anything; only the operations that say so read the database.
+class FileImporter : public std::enable_shared_from_this<FileImporter> {
+public:
+    virtual ~FileImporter() = default;
+
+    FileSeedCachePtr GetFileSeedCache() const;
+    FileImportOptionsPtr GetFileImportOptions() const;
+    void SetFileImportOptions(FileImportOptionsPtr options);
+
+    bool FilesPaused() const;
+    void PausePlayFiles();
+    bool HasUnpausedFileWork() const;
+    bool CanRetryFailed() const;
+    void RetryFailed();
+
+    void PublishToPage(bool publish);
+    void Repage(const Bytes& page_key);
+    bool IsStarted() const;
+
+    std::vector<Hash> GetHashes() const;
+    std::vector<Hash> GetPresentedHashes() const;  // reads the database
+    std::vector<Hash> GetNewHashes() const;        // reads the database
+
+    void REPEATINGWorkOnFiles();  // one run of the files job
+
+protected:
+    FileImporter();
+
+    void StartFilesJob(const Bytes& page_key, bool publish_to_page, std::string thread_slot);
+    // Wakes the job when the options change, since one of them may have paused it.
+    void WakeOnNewOptions(ImporterJob& job);
+
+    // Whether the job may do its next unit of work as far as the page and the client are concerned. Cancels the job
+    // when the page is gone.
+    virtual bool PassesGates(ImporterJob& job);
+
+    // Imports the seed, and returns whether that was substantial work.
+    virtual bool WorkOnFile(FileSeed& seed) = 0;
+    void SetFileStatus(const std::string& text);
+
+    ImporterJob files_job_;
+
+    mutable Mutex lock_;
+    FileSeedCachePtr file_seed_cache_ GUARDED_BY(lock_) = std::make_shared<FileSeedCache>();
+    FileImportOptionsPtr file_import_options_ GUARDED_BY(lock_);
+    bool files_paused_ GUARDED_BY(lock_) = false;
+    std::string file_status_ GUARDED_BY(lock_);
+
+private:
+    void DoFileUnit(FileSeed& seed);
+
+    Bytes page_key_ GUARDED_BY(lock_){"initialising page key"};
+    bool publish_to_page_ GUARDED_BY(lock_) = false;
+    bool started_ GUARDED_BY(lock_) = false;
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,114 @@
+#include "client/downloader/importers/HDDImport.h"
+
+#include <fmt/format.h>
+
+#include "client/core/import_options/FileImportOptions.h"
+#include "client/downloader/importers/SourceFiles.h"
+#include "client/downloader/seeds/FileSeed.h"
+#include "foundation/base/ReportErrors.h"
+#include "foundation/base/text/UndecodableBytes.h"
+#include "foundation/files/FileHandling.h"
+
+namespace tarvel::client {
+
+namespace {
+
+void DeleteImportedSource(const FileSeed& seed, const FileStamp& stamp) {
+    const std::string path = seed.GetData();
+    ReportErrors(
+        [&] {
+            if (IsInFileStore(path)) return;
+            MakeImportsDurable();
+            if (!StampSourceFile(path)) return;
+            if (!OutcomeHoldsForSource(seed, stamp)) {
+                throw TarvelException("The file is in use or differs from the client's copy, so it was not deleted.");
+            }
+            DeleteSourceFile(path);
+        },
+        [&] {
+            ShowText(fmt::format("While attempting to delete {}, the following error occurred:", path));
+            ShowException();
+        });
+}
+
+// Version 1 mapped hexadecimal service keys to tags.
+ServiceKeysToTags ReadOldTags(const JsonValue& value) {
+    ServiceKeysToTags tags;
+    for (const auto& entry : AsMap(value)) {
+        tags[Bytes::FromHex(std::string(entry.key()))] = FromJson<std::set<std::string>>(entry.value());
+    }
+    return tags;
+}
+
+}  // namespace
+
+HDDImport::HDDImport(const std::vector<std::filesystem::path>& paths, FileImportOptionsPtr file_import_options,
+                     const std::map<std::filesystem::path, ServiceKeysToTags>& paths_to_service_keys_to_tags,
+                     bool delete_after_success)
+    : delete_after_success_(delete_after_success) {
+    FileSeeds seeds;
+    for (const std::filesystem::path& path : paths) {
+        FileSeed& seed = *seeds.emplace_back(std::make_shared<FileSeed>(FILE_SEED_TYPE_HDD, path.string()));
+        try {
+            seed.SetSourceTime(GetFileModifiedTimestamp(path));
+        } catch (const std::exception&) {
+            // The import will say what is wrong with the file.
+        }
+        auto tags = paths_to_service_keys_to_tags.find(path);
+        if (tags != paths_to_service_keys_to_tags.end()) seed.SetFixedServiceKeysToTags(tags->second);
+    }
+    SetFileImportOptions(std::move(file_import_options));
+    GetFileSeedCache()->AddFileSeeds(seeds);
+}
+
+void HDDImport::Start(const Bytes& page_key) {
+    StartFilesJob(page_key, true, "misc");
+}
+
+HDDImport::Status HDDImport::GetStatus() const {
+    Lock lock(lock_);
+    return {file_status_, files_paused_};
+}
+
+JsonMap HDDImport::GetAPIInfoDict(bool simple) const {
+    JsonMap info;
+    info["imports"] = GetFileSeedCache()->GetAPIInfoDict(simple);
+    info["files_paused"] = FilesPaused();
+    return info;
+}
+
+bool HDDImport::WorkOnFile(FileSeed& seed) {
+    SetFileStatus("importing");
+    const std::optional<FileStamp> stamp = StampSourceFile(seed.GetData());
+    seed.ImportPath(*GetFileSeedCache(), GetFileImportOptions());
+    if (delete_after_success_ && stamp && seed.IsSuccessful()) DeleteImportedSource(seed, *stamp);
+    return true;
+}
+
+JsonValue HDDImport::GetSerialisableInfo() const {
+    JsonValue cache = ToJson(GetFileSeedCache());
+    Lock lock(lock_);
+    return ToStoredFields(std::move(cache), file_import_options_, delete_after_success_.load(), files_paused_);
+}
+
+void HDDImport::DoInitialiseFromSerialisableInfo(const JsonValue& info) {
+    bool delete_after_success = false;
+    Lock lock(lock_);
+    ReadJsonList(info, file_seed_cache_, file_import_options_, delete_after_success, files_paused_);
+    delete_after_success_ = delete_after_success;
+}
+
+std::pair<int, JsonValue> HDDImport::UpdateSerialisableInfo(int version, JsonValue old_info) {
+    if (version != 1) return SerialisableBase::UpdateSerialisableInfo(version, {});
+    StoredFields fields(std::move(old_info));
+    auto cache = FromJson<FileSeedCachePtr>(fields[0]);
+    const JsonValue paths_to_tags = fields.Take(2);
+    for (const FileSeedPtr& seed : cache->GetFileSeeds()) {
+        const JsonValue* tags = AsMap(paths_to_tags).if_contains(EscapeUndecodableBytes(seed->GetData()));
+        if (tags) seed->SetFixedServiceKeysToTags(ReadOldTags(*tags));
+    }
+    fields[0] = ToJson(cache);
+    return fields.AsVersion(2);
+}
+
+}  // namespace tarvel::client

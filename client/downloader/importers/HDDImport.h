@@ -1,0 +1,51 @@
+#pragma once
+
+#include <atomic>
+#include <filesystem>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "client/core/tags/ServiceKeysToTags.h"
+#include "client/downloader/importers/FileImporter.h"
+#include "client/downloader/importers/PageImporter.h"
+
+namespace tarvel::client {
+
+// The model of a local import page: imports a fixed list of paths one by one, and may delete each source once its copy
+// is safe. Thread-safe like FileImporter.
+class HDDImport : public Serialisable<HDDImport, SERIALISABLE_TYPE_HDD_IMPORT, 2>,
+                  public FileImporter,
+                  public PageImporter {
+public:
+    struct Status {
+        std::string current_action;
+        bool paused;
+    };
+
+    HDDImport() = default;  // for loading
+    // Reads the modification time of every file, so make it off the GUI thread when there may be many.
+    HDDImport(const std::vector<std::filesystem::path>& paths, FileImportOptionsPtr file_import_options,
+              const std::map<std::filesystem::path, ServiceKeysToTags>& paths_to_service_keys_to_tags = {},
+              bool delete_after_success = false);
+
+    void Start(const Bytes& page_key) override;
+    void PausePlay() { PausePlayFiles(); }
+    Status GetStatus() const;
+
+    bool CurrentlyWorking() const override { return HasUnpausedFileWork(); }
+    std::pair<int64_t, int64_t> GetValueRange() const override { return GetFileSeedCache()->GetValueRange(); }
+    JsonMap GetAPIInfoDict(bool simple) const override;
+
+protected:
+    JsonValue GetSerialisableInfo() const override;
+    void DoInitialiseFromSerialisableInfo(const JsonValue& info) override;
+    std::pair<int, JsonValue> UpdateSerialisableInfo(int version, JsonValue old_info) override;
+
+private:
+    bool WorkOnFile(FileSeed& seed) override;
+
+    std::atomic<bool> delete_after_success_{false};
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,255 @@
+#include "client/downloader/importers/ImportFolderRun.h"
+
+#include <fmt/format.h>
+
+#include "client/core/commands/ContentUpdateTools.h"
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/core/services/KnownServices.h"
+#include "client/downloader/importers/SourceFiles.h"
+#include "client/downloader/seeds/FileSeed.h"
+#include "client/downloader/seeds/Importing.h"
+#include "client/media/db_actions/WriteContentUpdates.h"
+#include "client/media/store/FilePaths.h"
+#include "foundation/base/Collections.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/ReportErrors.h"
+#include "foundation/base/ScopeExit.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Text.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/Paths.h"
+
+namespace tarvel::client {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int64_t LONGEST_RUN = 3600;  // seconds
+constexpr int64_t SAVE_PERIOD = 600;
+constexpr int SEEDS_PER_ACTION = 10;
+
+// Returns the path that the file got.
+fs::path MoveToFreeName(const fs::path& source, const fs::path& wanted) {
+    fs::path destination = AppendPathUntilNoConflicts(wanted);
+    if (!MergeFile(source, destination)) {
+        throw TarvelException(fmt::format("Could not move \"{}\" to \"{}\".", source.string(), destination.string()));
+    }
+    return destination;
+}
+
+}  // namespace
+
+ImportFolderRun::ImportFolderRun(ImportFolder& folder)
+    : folder_(folder),
+      settings_(folder.settings_),
+      cache_(*folder.file_seed_cache_),
+      job_key_(std::make_shared<JobKey>(JobKeyOptions{.cancellable = true, .stop_time = GetNow() + LONGEST_RUN})) {}
+
+void ImportFolderRun::Run() {
+    if (ShouldStop()) return;
+    job_key_->SetVariable(popup_title, fmt::format("import folder - {}", folder_.GetName()));
+    ScopeExit delete_popup([this] { job_key_->Delete(); });
+    try {
+        ReportErrors([this] { CheckAndImport(); },
+                     [this] {
+                         RethrowIfShutdown();
+                         settings_.paused = needs_saving_ = true;
+                         ShowText(fmt::format("The import folder \"{}\" encountered an exception! It has been paused!",
+                                              folder_.GetName()));
+                         ShowException();
+                     });
+    } catch (const ShutdownException&) {
+        if (needs_saving_) Save();
+        throw;
+    }
+    if (needs_saving_) Save();
+}
+
+void ImportFolderRun::CheckAndImport() {
+    if (std::error_code error; !fs::is_directory(settings_.path, error)) {
+        throw TarvelException(
+            fmt::format("Path \"{}\" does not seem to exist, or is not a directory.", settings_.path.string()));
+    }
+    if (settings_.check_now || (settings_.check_regularly && TimeHasPassed(folder_.last_checked_ + settings_.period))) {
+        ShowPopup();
+        CheckFolder();
+    }
+    if (cache_.WorkToDo()) {
+        ShowPopup();
+        ImportFiles();
+    }
+}
+
+void ImportFolderRun::ShowPopup() {
+    if (settings_.show_working_popup && !std::exchange(popup_shown_, true)) {
+        GetImportContext().publisher.pub(topic::message, job_key_);
+    }
+}
+
+void ImportFolderRun::Save() {
+    GetImportContext().db.WriteSynchronous(action::write_serialisable, StoredObject::From(folder_));
+}
+
+bool ImportFolderRun::ShouldStop() const {
+    return settings_.paused || GetImportLegacyOptions()->pause_import_folders_sync || ImportsAreShuttingDown() ||
+           job_key_->IsCancelled();
+}
+
+void ImportFolderRun::CheckFolder() {
+    // Only the new paths are sorted and opened, so an unchanged folder costs little more than its listing.
+    std::vector<std::string> new_paths;
+    for (const fs::path& path : GetAllFilePaths({settings_.path}, false)) {
+        if (path.native().ends_with(".txt") || cache_.FindEqualFileSeed(FileSeed(FILE_SEED_TYPE_HDD, path))) continue;
+        new_paths.push_back(path.string());
+    }
+    HumanTextSort(new_paths);
+
+    FileSeeds seeds;
+    for (std::string& path : new_paths) {
+        if (job_key_->IsCancelled()) break;
+        if (!PathIsFreeToImport(path)) continue;
+        seeds.push_back(std::make_shared<FileSeed>(FILE_SEED_TYPE_HDD, std::move(path)));
+        job_key_->SetVariable(popup_text_1, fmt::format("checking: found {} new files", ToHumanInt(std::ssize(seeds))));
+    }
+    if (ImportsAreShuttingDown()) throw ShutdownException("Application shutting down!");
+    cache_.AddFileSeeds(seeds);
+    folder_.last_checked_ = GetNow();
+    settings_.check_now = false;
+    needs_saving_ = true;
+}
+
+void ImportFolderRun::ImportFiles() {
+    const int64_t total = cache_.GetFileSeedCount(STATUS_UNKNOWN);
+    int64_t next_save_time = GetNow() + SAVE_PERIOD;
+    {
+        ScopeExit publish([this] {
+            if (num_imported_ == 0) return;
+            Print(fmt::format("Import folder {} imported {} files.", folder_.GetName(), ToHumanInt(num_imported_)));
+            if (presentation_hashes_.empty()) return;
+            PublishPresentationHashes(folder_.GetName(), DedupeList(presentation_hashes_),
+                                      settings_.publish_files_to_popup_button, settings_.publish_files_to_page);
+        });
+        for (int64_t number = 1; !ShouldStop(); ++number) {
+            FileSeedPtr seed = cache_.GetNextFileSeed(STATUS_UNKNOWN);
+            if (!seed) break;
+            needs_saving_ = true;
+            if (TimeHasPassed(next_save_time)) {
+                Save();
+                next_save_time = GetNow() + SAVE_PERIOD;
+            }
+            job_key_->SetVariable(popup_text_1,
+                                  fmt::format("importing file {}", ConvertValueRangeToPrettyString(number, total)));
+            job_key_->SetVariable(popup_gauge_1, {number, total});
+            ImportFile(seed);
+            if (number % SEEDS_PER_ACTION == 0) ActionPaths();
+        }
+    }
+    if (!settings_.paused) ActionPaths();
+}
+
+void ImportFolderRun::ImportFile(const FileSeedPtr& seed) {
+    Attempt attempt{.stamp = StampSourceFile(seed->GetData())};
+    attempt.is_conclusive = seed->ImportPath(cache_, settings_.file_import_options, settings_.mimes);
+
+    if (seed->IsSuccessful() && seed->HasHash()) {
+        // Without its tags the file is not done, and its text file must not be deleted.
+        ScopeExit try_again([&] {
+            seed->SetStatus(STATUS_UNKNOWN);
+            cache_.NotifyFileSeedsUpdated({seed});
+        });
+        seed->WriteAdditionalTags(*settings_.tag_import_options);
+        WriteFilenameTags(*seed);
+        try_again.Dismiss();
+
+        ++num_imported_;
+        if (seed->ShouldPresent(*settings_.file_import_options)) presentation_hashes_.push_back(*seed->GetHash());
+    } else if (seed->GetStatus() == STATUS_ERROR) {
+        Print(fmt::format("A file failed to import from import folder {}:{}", folder_.GetName(), seed->GetData()));
+    }
+
+    auto action = settings_.actions.find(seed->GetStatus());
+    if (action != settings_.actions.end() && action->second != IMPORT_FOLDER_IGNORE) attempts_[seed] = attempt;
+}
+
+void ImportFolderRun::WriteFilenameTags(const FileSeed& seed) {
+    const ImportContext& context = GetImportContext();
+    std::map<ServiceKey, std::set<std::string>> tags;
+    for (const auto& entry : settings_.tag_service_keys_to_filename_tagging_options) {
+        if (!context.services.FindKnownService(entry.first)) continue;
+        ReportErrors([&] { tags[entry.first] = entry.second.GetTags(entry.first, seed.GetData(), context.tag_rules); },
+                     [&] {
+                         ShowText(fmt::format("Trying to parse filename tags in the import folder \"{}\" threw an error!",
+                                              folder_.GetName()));
+                         ShowException();
+                     });
+    }
+    auto updates = ConvertServiceKeysToTagsToServiceKeysToContentUpdates({*seed.GetHash()}, tags, context.services);
+    if (!updates.empty()) WriteContentUpdatesSynchronous(context.db, std::move(updates));
+}
+
+void ImportFolderRun::ActionPaths() {
+    bool are_durable = false;
+    for (ImportStatus status : ImportFolder::ACTIONABLE_STATUSES) {
+        auto action = settings_.actions.find(status);
+        if (action == settings_.actions.end()) continue;
+        if (action->second != IMPORT_FOLDER_DELETE && action->second != IMPORT_FOLDER_MOVE) continue;
+        FileSeeds seeds = cache_.GetFileSeeds(status);
+        std::erase_if(seeds, [this](const FileSeedPtr& seed) { return in_file_store_.contains(seed); });
+        if (seeds.empty() || settings_.paused) continue;
+        if (!std::exchange(are_durable, true)) MakeImportsDurable();
+        ActOnSeeds(seeds, status, action->second);
+    }
+}
+
+void ImportFolderRun::ActOnSeeds(const FileSeeds& seeds, ImportStatus status, ImportFolderAction action) {
+    FileSeeds done;
+    ScopeExit remove([&] { cache_.RemoveFileSeeds(done); });
+    for (const FileSeedPtr& seed : seeds) {
+        if (TG::view_shutdown) return;
+        const fs::path path = seed->GetData();
+        if (IsInFileStore(path)) {
+            in_file_store_.insert(seed);
+            continue;
+        }
+        if (MayActOn(seed, action)) {
+            if (action == IMPORT_FOLDER_DELETE) {
+                DeleteSourceFile(path);
+            } else if (!TryToMove(path, settings_.action_locations[status])) {
+                return;
+            }
+        }
+        attempts_.erase(seed);
+        done.push_back(seed);
+    }
+}
+
+bool ImportFolderRun::MayActOn(const FileSeedPtr& seed, ImportFolderAction action) const {
+    if (!StampSourceFile(seed->GetData())) return false;
+    auto found = attempts_.find(seed);
+    const Attempt attempt = found != attempts_.end() ? found->second : Attempt();
+    // A full disk or a missing drive is no reason to delete a file that was never imported.
+    if (action == IMPORT_FOLDER_DELETE && seed->GetStatus() == STATUS_ERROR && !attempt.is_conclusive) return false;
+    return OutcomeHoldsForSource(*seed, attempt.stamp);
+}
+
+bool ImportFolderRun::TryToMove(const fs::path& path, const fs::path& folder) {
+    return ReportErrors(
+        [&] {
+            if (std::error_code error; !fs::is_directory(folder, error)) {
+                throw TarvelException(
+                    fmt::format("Tried to move \"{}\" to \"{}\", but the destination directory did not exist.",
+                                path.string(), folder.string()));
+            }
+            const fs::path moved = MoveToFreeName(path, folder / path.filename());
+            if (auto text_path = FindNeighbouringTextFile(path)) MoveToFreeName(*text_path, moved.string() + ".txt");
+        },
+        [&] {
+            ShowText(fmt::format("Import folder tried to move {}, but could not:", path.string()));
+            ShowException();
+            ShowText("Import folder has been paused.");
+            settings_.paused = true;
+        });
+}
+
+}  // namespace tarvel::client

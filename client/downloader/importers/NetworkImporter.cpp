@@ -1,0 +1,107 @@
+#include "client/downloader/importers/NetworkImporter.h"
+
+#include "client/core/options/ClientOptions.h"
+#include "client/downloader/network/NetworkEngine.h"
+#include "client/downloader/seeds/FileSeed.h"
+#include "client/downloader/seeds/Importing.h"
+#include "foundation/base/Clock.h"
+#include "foundation/runtime/threads/Publisher.h"
+
+namespace tarvel::client {
+
+Bytes NetworkImporter::GetKey() const {
+    Lock lock(lock_);
+    return key_;
+}
+
+GallerySeedLogPtr NetworkImporter::GetGallerySeedLog() const {
+    Lock lock(lock_);
+    return gallery_seed_log_;
+}
+
+TagImportOptionsPtr NetworkImporter::GetTagImportOptions() const {
+    Lock lock(lock_);
+    return tag_import_options_;
+}
+
+void NetworkImporter::SetTagImportOptions(TagImportOptionsPtr options) {
+    Lock lock(lock_);
+    tag_import_options_ = std::move(options);
+}
+
+std::pair<NetworkJobPtr, NetworkJobPtr> NetworkImporter::GetNetworkJobs() const {
+    Lock lock(lock_);
+    return {network_jobs_[FILE_JOB], network_jobs_[GALLERY_JOB]};
+}
+
+void NetworkImporter::StartGalleryJob(std::string name, std::string thread_slot, std::function<void()> work) {
+    gallery_job_.Start(weak_from_this(), std::move(name), REPEATING_JOB_TYPICAL_PERIOD, std::move(thread_slot),
+                       std::move(work));
+    WakeOnNewOptions(gallery_job_);
+}
+
+void NetworkImporter::WakeGalleryJobOnLogChanges() {
+    GetImportContext().publisher.sub(
+        topic::gallery_seed_log_gallery_seeds_updated, weak_from_this(), [this](const Bytes& key, const GallerySeeds&) {
+            if (key == GetGallerySeedLog()->GetGallerySeedLogKey()) gallery_job_.WakeRepeatingJob();
+        });
+}
+
+bool NetworkImporter::PassesGates(ImporterJob& job) {
+    if (!FileImporter::PassesGates(job) || GetImportContext().engine.IsBusy()) return false;
+    Lock lock(lock_);
+    return !IsDelayed();
+}
+
+bool NetworkImporter::WorkOnFile(FileSeed& seed) {
+    SeedHooks hooks = MakeHooks(FILE_JOB, [this](const std::string& text) { SetFileStatus(text); });
+    return seed.WorkOnURL(*GetFileSeedCache(), hooks, GetFileImportOptions(), GetTagImportOptions())
+        .did_substantial_work;
+}
+
+NetworkJobPtr NetworkImporter::MakeNetworkJob(const std::string& url, NetworkJobArguments arguments) const {
+    return std::make_shared<NetworkJobDownloader>(GetKey(), "GET", url, std::move(arguments));
+}
+
+SeedHooks NetworkImporter::MakeGalleryHooks() {
+    return MakeHooks(GALLERY_JOB, [this](const std::string& text) { SetGalleryStatus(text); });
+}
+
+SeedHooks NetworkImporter::MakeHooks(JobKind kind, StatusHook status_hook) {
+    auto show = [this, kind](NetworkJobPtr job) {
+        Lock lock(lock_);
+        network_jobs_[kind] = std::move(job);
+    };
+    auto present = [show](const NetworkJobPtr& job) {
+        return NetworkJobPresentationContext([&] { show(job); }, [show] { show(nullptr); });
+    };
+    return {std::bind_front(&NetworkImporter::MakeNetworkJob, this), present, std::move(status_hook)};
+}
+
+void NetworkImporter::SetGalleryStatus(const std::string& text) {
+    Lock lock(lock_);
+    gallery_status_ = text;
+}
+
+void NetworkImporter::DelayAfterNetworkError(const std::exception& error) {
+    // The error of a failed request may hold a whole page.
+    const std::string_view text = error.what();
+    Lock lock(lock_);
+    no_work_until_ = GetNow() + GetImportOptions().GetInteger("downloader_network_error_delay");
+    no_work_until_reason_ = text.substr(0, text.find('\n'));
+}
+
+bool NetworkImporter::IsDelayed() const {
+    return !TimeHasPassed(no_work_until_);
+}
+
+void NetworkImporter::ForgetUnfinishedGallerySeeds() {
+    GetGallerySeedLog()->RemoveGallerySeedsByStatus({STATUS_UNKNOWN});
+}
+
+void NetworkImporter::AddQueuesToAPIInfo(JsonMap& info, bool simple) const {
+    info["imports"] = GetFileSeedCache()->GetAPIInfoDict(simple);
+    info["gallery_log"] = GetGallerySeedLog()->GetAPIInfoDict(simple);
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,79 @@
+#include "client/downloader/importers/SourceFiles.h"
+
+#include <fmt/format.h>
+
+#include "client/core/options/ClientPaths.h"
+#include "client/downloader/seeds/FileSeed.h"
+#include "client/media/db_actions/FileActions.h"
+#include "foundation/files/reading/FileHashes.h"
+#include "foundation/runtime/system/Paths.h"
+
+namespace tarvel::client {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+bool IsFile(const fs::path& path) {
+    std::error_code error;
+    return fs::is_regular_file(path, error);
+}
+
+void DeleteOrThrow(const fs::path& path) {
+    DeletePath(path, *GetImportLegacyOptions());
+    if (IsFile(path)) throw TarvelException(fmt::format("Tried to delete \"{}\", but could not.", path.string()));
+}
+
+}  // namespace
+
+std::optional<FileStamp> StampSourceFile(const fs::path& path) {
+    try {
+        if (IsFile(path)) return FileStamp(path);
+    } catch (const std::exception&) {
+        // It has just gone.
+    }
+    return std::nullopt;
+}
+
+bool IsInFileStore(const fs::path& path) {
+    // Only the folder is resolved: deleting a link to a stored file does no harm.
+    const fs::path folder = fs::absolute(path).parent_path();
+    return std::ranges::any_of(GetImportContext().files.GetCurrentFileLocations(),
+                               [&](const fs::path& location) { return PathIsSameOrInside(folder, location); });
+}
+
+void MakeImportsDurable() {
+    const ImportContext& context = GetImportContext();
+    context.files.SyncNewFiles();
+    context.db.CommitChanges();
+}
+
+bool OutcomeHoldsForSource(const FileSeed& seed, const std::optional<FileStamp>& stamp) {
+    const fs::path path = seed.GetData();
+    const std::optional<Hash> hash = seed.GetHash();
+    if (!PathIsFreeToImport(path)) return false;
+    if (stamp ? StampSourceFile(path) != stamp : !hash || GetHashFromPath(path) != *hash) return false;
+    if (!seed.IsSuccessful()) return true;
+    if (!hash) return false;
+
+    // A commit that failed leaves the bytes without their record, and clearing orphans would then delete them.
+    const ImportContext& context = GetImportContext();
+    if (context.db.Read(action::filter_hashes, {*hash}, COMBINED_LOCAL_FILE_SERVICE_KEY).empty()) return false;
+    try {
+        return fs::file_size(context.files.GetFilePath(*hash)) > 0;
+    } catch (const FileMissingException&) {
+        return false;
+    }
+}
+
+std::optional<fs::path> FindNeighbouringTextFile(const fs::path& path) {
+    fs::path text_path = path.string() + ".txt";
+    return IsFile(text_path) ? std::optional(text_path) : std::nullopt;
+}
+
+void DeleteSourceFile(const fs::path& path) {
+    DeleteOrThrow(path);
+    if (auto text_path = FindNeighbouringTextFile(path)) DeleteOrThrow(*text_path);
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+
+#include "client/media/store/ClientFilesManager.h"
+
+// The checks that come before a user's file is deleted or moved after its import. They wait for the disk and the
+// database, so they belong on the importer's thread.
+
+namespace tarvel::client {
+
+class FileSeed;
+
+// Returns nothing for a file that is not there.
+std::optional<FileStamp> StampSourceFile(const std::filesystem::path& path);
+
+// Such a file may be the library's only copy, so it is never deleted or moved.
+bool IsInFileStore(const std::filesystem::path& path);
+
+// Returns when all imports so far would survive a loss of power.
+void MakeImportsDurable();
+
+// Whether the seed's outcome still holds for the file at its path: the file is the one that was imported, nobody is
+// writing it, and after a successful import the library has its copy. `stamp` was taken before the import; without
+// one, the file's hash is compared. Throws DirectoryMissingException when the copy's folder is gone.
+bool OutcomeHoldsForSource(const FileSeed& seed, const std::optional<FileStamp>& stamp);
+
+// The text file with tags that may lie beside a source file.
+std::optional<std::filesystem::path> FindNeighbouringTextFile(const std::filesystem::path& path);
+
+// Deletes the file as the user's options want it, and then its text file. Throws when either stays.
+void DeleteSourceFile(const std::filesystem::path& path);
+
+}  // namespace tarvel::client

@@ -1,0 +1,67 @@
+#include "client/downloader/importers/SubscriptionSearch.h"
+
+#include <fmt/format.h>
+
+#include "client/downloader/importers/SubscriptionQuery.h"
+#include "client/downloader/seeds/FileSeed.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Print.h"
+
+namespace tarvel::client {
+
+namespace {
+
+// Runs of known URLs that end the search: anywhere on a page, and at its end.
+constexpr int64_t LARGE_GALLERY_RUN = 100;
+constexpr int64_t CAUGHT_UP_RUN = 5;
+
+}  // namespace
+
+SubscriptionSearch::SubscriptionSearch(std::string subscription_name, const SubscriptionQuery& query,
+                                       std::optional<int64_t> file_limit)
+    : subscription_name_(std::move(subscription_name)), query_(query), file_limit_(file_limit) {}
+
+bool SubscriptionSearch::HasReachedLimit() const {
+    return file_limit_ && std::ssize(new_seeds_) >= *file_limit_;
+}
+
+FileSeedsAdded SubscriptionSearch::AddPage(const FileSeeds& seeds) {
+    FileSeedsAdded page;
+    auto stop = [&page](std::string reason) {
+        page.can_search_for_more_files = false;
+        page.stop_reason = std::move(reason);
+        return page;
+    };
+    int64_t known_run = 0;
+    for (const FileSeedPtr& seed : seeds) {
+        if (new_identities_.contains(seed->GetIdentity())) continue;
+        if (query_.GetFileSeedCache()->HasFileSeed(*seed)) {
+            ++page.num_already_in;
+            saw_known_seed_ = true;
+            if (++known_run >= LARGE_GALLERY_RUN) {
+                return stop("saw 100 previously seen urls in a row, so assuming this is a large gallery");
+            }
+        } else {
+            ++page.num_added;
+            known_run = 0;
+            new_seeds_.push_back(seed);
+            new_identities_.insert(seed->GetIdentity());
+        }
+        if (HasReachedLimit()) return stop(ReportLimit());
+    }
+    if (known_run >= CAUGHT_UP_RUN) {
+        return stop(fmt::format("saw {} previously seen urls, so assuming we caught up", ToHumanInt(known_run)));
+    }
+    return page.num_added == 0 ? stop("no new urls found") : page;
+}
+
+std::string SubscriptionSearch::ReportLimit() const {
+    if (query_.IsInitialSync()) return "hit initial file limit";
+    if (saw_known_seed_) return "hit periodic file limit after seeing several already-seen files";
+    ShowText(fmt::format(
+        "The query \"{}\" for subscription \"{}\" hit its periodic file limit without seeing any already-seen files.",
+        query_.GetQueryText(), subscription_name_));
+    return "hit periodic file limit without seeing any already-seen files!";
+}
+
+}  // namespace tarvel::client

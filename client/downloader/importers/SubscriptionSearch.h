@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <unordered_set>
+
+#include "client/downloader/seeds/Importing.h"
+
+namespace tarvel::client {
+
+class SubscriptionQuery;
+
+// The stop rules of one sync of one subscription query: gathers the new file seeds page by page, and says when the
+// search has caught up or reached its limit. It does not change the query. For one thread.
+class SubscriptionSearch {
+public:
+    SubscriptionSearch(std::string subscription_name, const SubscriptionQuery& query,
+                       std::optional<int64_t> file_limit);
+
+    FileSeedsAdded AddPage(const FileSeeds& seeds);
+
+    const FileSeeds& GetNewFileSeeds() const { return new_seeds_; }  // in the order of discovery
+    bool HasReachedLimit() const;
+
+private:
+    std::string ReportLimit() const;  // returns the stop reason
+
+    const std::string subscription_name_;
+    const SubscriptionQuery& query_;
+    const std::optional<int64_t> file_limit_;
+    FileSeeds new_seeds_;
+    std::unordered_set<std::string> new_identities_;
+    bool saw_known_seed_ = false;
+};
+
+}  // namespace tarvel::client

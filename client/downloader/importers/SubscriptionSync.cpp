@@ -1,0 +1,414 @@
+#include "client/downloader/importers/SubscriptionSync.h"
+
+#include <random>
+#include <unordered_set>
+
+#include <fmt/format.h>
+
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/core/options/ClientOptions.h"
+#include "client/core/options/LegacyOptions.h"
+#include "client/downloader/domains/NetworkBandwidthManager.h"
+#include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/downloader/importers/SubscriptionSearch.h"
+#include "client/downloader/network/NetworkEngine.h"
+#include "client/downloader/seeds/FileSeed.h"
+#include "client/downloader/seeds/GallerySeed.h"
+#include "foundation/base/Clock.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/ScopeExit.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
+
+namespace tarvel::client {
+
+namespace {
+
+// Seconds.
+constexpr int64_t CANCELLED_SEARCH_DELAY = 600;
+constexpr int64_t CANCELLED_FILES_DELAY = 300;
+constexpr int64_t INVALID_LOGIN_DELAY = 300;
+constexpr int64_t BANDWIDTH_THRESHOLD = 90;  // rules for shorter times only slow the work down
+constexpr double MESSAGE_DISPLAY_TIME = 5;
+
+const char* ToText(bool value) {
+    return value ? "True" : "False";
+}
+
+bool AllMustStop() {
+    return GetImportLegacyOptions()->pause_subs_sync || ImportsAreShuttingDown();
+}
+
+// " (2/5)", or nothing for a single query.
+std::string DescribePosition(int64_t number, int64_t count) {
+    return count > 1 ? fmt::format(" ({})", ConvertValueRangeToPrettyString(number, count)) : "";
+}
+
+void VetoUnfinishedPages(GallerySeedLog& log, const std::string& stop_reason) {
+    GallerySeeds seeds = log.GetGallerySeeds(STATUS_UNKNOWN);
+    for (const GallerySeedPtr& seed : seeds) seed->SetStatus(STATUS_VETOED, stop_reason);
+    log.NotifyGallerySeedsUpdated(seeds);
+}
+
+}  // namespace
+
+SubscriptionSync::SubscriptionSync(Subscription& subscription)
+    : subscription_(subscription),
+      settings_(subscription.settings_),
+      name_(subscription.GetName()),
+      job_key_(std::make_shared<JobKey>(JobKeyOptions{.cancellable = true})) {}
+
+void SubscriptionSync::Run() {
+    if (!HasWork()) return;
+    job_key_->SetVariable(popup_title, fmt::format("subscriptions - {}", name_));
+    if (subscription_.presentation_.show_a_popup_while_working) {
+        GetImportContext().publisher.pub(topic::message, job_key_);
+    }
+    try {
+        WorkAndHandleErrors();
+    } catch (const ShutdownException&) {
+        Finish();
+        throw;
+    }
+    Finish();
+}
+
+bool SubscriptionSync::HasWork() const {
+    const bool no_delays = TimeHasPassed(settings_.no_work_until);
+    const bool can_sync = std::ranges::any_of(settings_.queries, &SubscriptionQuery::CanSync);
+    const bool can_download = std::ranges::any_of(
+        settings_.queries, [this](const auto& query) { return query->CanWorkOnFiles() && BandwidthOK(*query); });
+    if (TG::subscription_report_mode) {
+        ShowText(fmt::format(
+            "Subscription \"{}\" entered sync.\nUnpaused: {}\nNo delays: {}\nSync can do work: {}\nFiles can do work: {}",
+            name_, ToText(!settings_.paused), ToText(no_delays), ToText(can_sync), ToText(can_download)));
+    }
+    return !settings_.paused && !TG::view_shutdown && no_delays && (can_sync || can_download);
+}
+
+void SubscriptionSync::WorkAndHandleErrors() {
+    try {
+        SyncQueries();
+        WorkOnFiles();
+    } catch (const std::exception& error) {
+        RethrowIfShutdown();
+        const std::string text = fmt::format("The subscription {} encountered an exception when trying to sync:", name_);
+        if (dynamic_cast<const NetworkException*>(&error)) {
+            Print(fmt::format("{}\n{}", text, DescribeError().trace));
+            job_key_->SetVariable(popup_text_1, "Encountered a network error, will retry again later");
+            Delay(GetImportOptions().GetInteger("subscription_network_error_delay"),
+                  fmt::format("network error: {}", error.what()));
+            SleepUnlessShuttingDown(MESSAGE_DISPLAY_TIME);
+        } else {
+            ShowText(text);
+            ShowException();
+            Delay(GetImportOptions().GetInteger("subscription_other_error_delay"),
+                  fmt::format("error: {}", error.what()));
+        }
+    }
+}
+
+void SubscriptionSync::Finish() {
+    job_key_->DeleteVariable(popup_network_job);
+    ScopeExit end_popup([this] { job_key_->HasVariable(popup_files) ? job_key_->Finish() : job_key_->Delete(); });
+    GetImportContext().db.WriteSynchronous(action::write_serialisable, StoredObject::From(subscription_));
+}
+
+SubscriptionSync::Queries SubscriptionSync::GetQueriesInOrder() const {
+    Queries queries = settings_.queries;
+    if (GetImportOptions().GetBoolean("process_subs_in_random_order")) {
+        std::ranges::shuffle(queries, std::mt19937(std::random_device()()));
+    } else {
+        std::ranges::sort(queries, {}, &SubscriptionQuery::GetHumanName);
+    }
+    return queries;
+}
+
+// Only the first line of the reason is kept: the error of a failed request may hold a whole page.
+void SubscriptionSync::Delay(int64_t seconds, std::string_view reason) {
+    settings_.no_work_until = GetNow() + seconds;
+    settings_.no_work_until_reason = reason.substr(0, reason.find('\n'));
+}
+
+void SubscriptionSync::PauseAndShow(const std::string& problem) {
+    settings_.paused = true;
+    ShowText(fmt::format("The subscription \"{}\"{} The sub has paused!", name_, problem));
+}
+
+std::string SubscriptionSync::NameQuery(const SubscriptionQuery& query) const {
+    return fmt::format("\"{}\" for subscription \"{}\"", query.GetHumanName(), name_);
+}
+
+SeedHooks SubscriptionSync::MakeHooks(const SubscriptionQuery& query, StatusHook status_hook) const {
+    return {subscription_.GetNetworkJobFactory(query),
+            GenerateMultiplePopupNetworkJobPresentationContextFactory(job_key_), std::move(status_hook)};
+}
+
+// ---- checks before work
+
+bool SubscriptionSync::BandwidthOK(const SubscriptionQuery& query) const {
+    const bool ok = GetImportContext().engine.bandwidth_manager().CanDoWork(
+        subscription_.GetExampleNetworkContexts(query), 1, 1 << 20, BANDWIDTH_THRESHOLD);
+    if (TG::subscription_report_mode) {
+        ShowText(
+            fmt::format("Query \"{}\" pre-work bandwidth test. Bandwidth ok: {}.", query.GetHumanName(), ToText(ok)));
+    }
+    return ok;
+}
+
+template <class Seed>
+bool SubscriptionSync::LoginOK(const SubscriptionQuery& query, const Seed* next_seed, const char* test_name,
+                               const char* purpose) {
+    bool ok = true;
+    try {
+        if (next_seed) {
+            NetworkJobPtr job = next_seed->GetExampleNetworkJob(subscription_.GetNetworkJobFactory(query));
+            job->SetEngine(GetImportContext().engine.weak_from_this());
+            if (job->NeedsLogin()) job->CheckCanLogin();
+        }
+    } catch (const URLClassException&) {
+        // The seed reports that when it works.
+    } catch (const std::exception& error) {
+        RethrowIfShutdown();
+        ok = false;
+        if (!std::exchange(settings_.paused, true)) {
+            ShowText(
+                fmt::format("Query {} seemed to have an invalid login{}. The reason was:\n\n{}\n\nThe subscription has "
+                            "paused. Please see if you can fix the problem and then unpause.",
+                            NameQuery(query), purpose, error.what()));
+            Delay(INVALID_LOGIN_DELAY, error.what());
+        }
+    }
+    if (TG::subscription_report_mode) {
+        ShowText(fmt::format("Query \"{}\" pre-work {} login test. Login ok: {}.", query.GetHumanName(), test_name,
+                             ToText(ok)));
+    }
+    return ok;
+}
+
+bool SubscriptionSync::FileLoginOK(const SubscriptionQuery& query) {
+    FileSeedPtr seed = query.GetFileSeedCache()->GetNextFileSeed(STATUS_UNKNOWN);
+    return LoginOK(query, seed.get(), "file", " for one of its file imports");
+}
+
+bool SubscriptionSync::SyncLoginOK(const SubscriptionQuery& query) {
+    GallerySeedPtr seed = query.GetGallerySeedLog()->GetNextGallerySeed(STATUS_UNKNOWN);
+    return LoginOK(query, seed.get(), "sync", "");
+}
+
+// ---- searching
+
+void SubscriptionSync::SyncQueries() {
+    const NetworkDomainManager& domains = GetImportContext().domains();
+    GUGPtr gug = domains.GetGUG(settings_.gug_key_and_name);
+    if (!gug) {
+        return PauseAndShow(
+            fmt::format(" could not find a Gallery URL Generator for \"{}\"!", settings_.gug_key_and_name.second));
+    }
+    if (!gug->IsFunctional(domains)) {
+        return PauseAndShow(
+            fmt::format("'s Gallery URL Generator, \"{}\" seems not to be functional! Maybe it needs a gallery url "
+                        "class or a gallery parser?",
+                        gug->GetName()));
+    }
+    settings_.gug_key_and_name = gug->GetGUGKeyAndName();
+
+    Queries queries = GetQueriesInOrder();
+    std::erase_if(queries, [](const auto& query) { return !query->CanSync(); });
+    int64_t number = 0;
+    for (const SubscriptionQueryPtr& query : queries) {
+        std::string prefix = "synchronising";
+        if (query->GetHumanName() != name_) prefix += fmt::format(" \"{}\"", query->GetHumanName());
+        prefix += DescribePosition(++number, std::ssize(queries));
+        job_key_->SetVariable(popup_text_1, prefix);
+        if (!SyncQuery(*query, *gug, prefix)) return;
+    }
+}
+
+bool SubscriptionSync::SyncQuery(SubscriptionQuery& query, const GUGBase& gug, const std::string& prefix) {
+    GallerySeeds pages;
+    for (const std::string& url : gug.GenerateGalleryURLs(query.GetQueryText(), GetImportContext().domains())) {
+        pages.push_back(std::make_shared<GallerySeed>(url, true));
+    }
+    if (pages.empty()) {
+        PauseAndShow(fmt::format("'s Gallery URL Generator, \"{}\" did not generate any URLs!", gug.GetName()));
+        return false;
+    }
+    GallerySeedLog& log = *query.GetGallerySeedLog();
+    log.RemoveGallerySeeds(pages);  // a sync in the same second would otherwise hide them
+    log.AddGallerySeeds(pages);
+
+    const bool is_initial_sync = query.IsInitialSync();
+    SubscriptionSearch search(name_, query,
+                              is_initial_sync ? settings_.initial_file_limit : settings_.periodic_file_limit);
+    {
+        std::string stop_reason = "unknown stop reason";
+        ScopeExit veto([&] { VetoUnfinishedPages(log, stop_reason); });
+        try {
+            if (!SearchPages(query, search, prefix, stop_reason)) return false;
+        } catch (const std::exception& error) {
+            stop_reason = error.what();
+            throw;
+        }
+    }
+
+    // Only a complete search is queued: the next one would stop at these URLs and never see those behind them.
+    const FileSeeds& found = search.GetNewFileSeeds();
+    query.GetFileSeedCache()->AddFileSeeds({found.rbegin(), found.rend()});
+    query.RegisterSyncComplete();
+    query.UpdateNextCheckTime(*settings_.checker_options);
+    if (query.CanCompact(*settings_.checker_options)) query.Compact(*settings_.checker_options);
+    ReportOnQuery(query, is_initial_sync);
+    return true;
+}
+
+bool SubscriptionSync::SearchPages(SubscriptionQuery& query, SubscriptionSearch& search, const std::string& prefix,
+                                   std::string& stop_reason) {
+    auto show = [&](const std::string& text) { job_key_->SetVariable(popup_text_1, fmt::format("{}: {}", prefix, text)); };
+    auto end_with_delay = [&](const char* reason) {
+        Delay(CANCELLED_SEARCH_DELAY, stop_reason = reason);
+        return false;
+    };
+    std::set<std::string> urls_seen;
+    const GallerySeed::Work work{.gallery_token_name = "subscription",
+                                 .file_seeds_callable = [&](const FileSeeds& seeds) { return search.AddPage(seeds); },
+                                 .hooks = MakeHooks(query, show),
+                                 .file_import_options = settings_.file_import_options,
+                                 .gallery_urls_seen_before = &urls_seen};
+
+    GallerySeedLog& log = *query.GetGallerySeedLog();
+    while (GallerySeedPtr page = log.GetNextGallerySeed(STATUS_UNKNOWN)) {
+        if (AllMustStop()) {
+            stop_reason = "subscriptions were paused, or the client was closing";
+            return false;
+        }
+        if (!SyncLoginOK(query)) {
+            stop_reason = "Login was invalid!";
+            return false;
+        }
+        if (job_key_->IsCancelled()) return end_with_delay("gallery parsing cancelled, likely by user");
+
+        show(fmt::format("found {} new urls, checking next page", ToHumanInt(std::ssize(search.GetNewFileSeeds()))));
+        const GallerySeed::Result result = page->WorkOnURL(log, work);
+        if (result.cancelled) return end_with_delay("gallery network job cancelled, likely by user");
+        if (search.HasReachedLimit()) {
+            stop_reason = query.IsInitialSync() ? "hit initial file limit" : "hit periodic file limit";
+            break;
+        }
+    }
+    return true;
+}
+
+void SubscriptionSync::ReportOnQuery(const SubscriptionQuery& query, bool was_initial_sync) {
+    if (query.IsDead() && was_initial_sync) {
+        ShowText(
+            fmt::format("The query {} did not find any files on its first sync! Could the query text have a typo, like "
+                        "a missing underscore?",
+                        NameQuery(query)));
+    } else if (query.IsDead()) {
+        ShowText(fmt::format("The query {} appears to be dead!", NameQuery(query)));
+    } else if (was_initial_sync && !BandwidthOK(query) && !std::exchange(warned_of_bandwidth_, true)) {
+        ShowText(fmt::format(
+            "FYI: The query {} performed its initial sync ok, but that domain is short on bandwidth right now, so no "
+            "files will be downloaded yet. The subscription will catch up in future as bandwidth becomes available. "
+            "You can review the estimated time until bandwidth is available under the manage subscriptions dialog. If "
+            "more queries are performing initial syncs in this run, they may be the same.",
+            NameQuery(query)));
+    }
+}
+
+// ---- downloading
+
+void SubscriptionSync::WorkOnFiles() {
+    ScopeExit clear_popup([this] {
+        job_key_->DeleteVariable(popup_files);
+        job_key_->DeleteVariable(popup_text_1);
+        job_key_->DeleteVariable(popup_text_2);
+        job_key_->DeleteVariable(popup_gauge_2);
+    });
+    const Queries queries = GetQueriesInOrder();
+    int64_t number = 0;
+    for (const SubscriptionQueryPtr& query : queries) {
+        std::string text = "downloading files";
+        if (query->GetHumanName() != name_) text += fmt::format(" for \"{}\"", query->GetHumanName());
+        job_key_->SetVariable(popup_text_1, text + DescribePosition(++number, std::ssize(queries)));
+        WorkOnQueryFiles(*query);
+    }
+}
+
+void SubscriptionSync::WorkOnQueryFiles(SubscriptionQuery& query) {
+    FileSeedCache& cache = *query.GetFileSeedCache();
+    const int64_t done_before = cache.GetValueRange().first;
+    const std::string label = query.GetHumanName() == name_ ? name_ : fmt::format("{}: {}", name_, query.GetHumanName());
+    std::vector<Hash> hashes;
+    std::unordered_set<Hash> known_hashes;
+    ScopeExit publish([&] { PublishFiles(query, hashes); });
+
+    bool did_work = false;
+    while (FileSeedPtr seed = cache.GetNextFileSeed(STATUS_UNKNOWN)) {
+        if (!MayDownloadNextFile(query, std::exchange(did_work, true))) return;
+
+        const int64_t done = cache.GetValueRange().first - done_before;
+        const int64_t total = cache.GetValueRange().second - done_before;
+        job_key_->SetVariable(popup_gauge_2, {done, total});
+        auto show = [&](const std::string& text) {
+            job_key_->SetVariable(popup_text_2,
+                                  fmt::format("file {}: {}", ConvertValueRangeToPrettyString(done + 1, total), text));
+        };
+        const FileSeed::URLWork work =
+            seed->WorkOnURL(cache, MakeHooks(query, show), settings_.file_import_options, settings_.tag_import_options);
+        if (work.error) CountFileError(work.error, show);
+        seed->WriteAdditionalTags(*query.GetTagImportOptions());
+        if (seed->ShouldPresent(*settings_.file_import_options) && known_hashes.insert(*seed->GetHash()).second) {
+            hashes.push_back(*seed->GetHash());
+            job_key_->SetVariable(popup_files, {hashes, label});
+        }
+        SleepUnlessShuttingDown(DID_SUBSTANTIAL_FILE_WORK_MINIMUM_SLEEP_TIME);
+        GetImportContext().host.WaitUntilViewFree();
+    }
+}
+
+bool SubscriptionSync::MayDownloadNextFile(const SubscriptionQuery& query, bool did_work) {
+    if (AllMustStop()) return false;
+    if (job_key_->IsCancelled()) {
+        // A cancelled search has set a longer delay.
+        if (TimeHasPassed(settings_.no_work_until)) Delay(CANCELLED_FILES_DELAY, "recently cancelled");
+        return false;
+    }
+    if (BandwidthOK(query)) return FileLoginOK(query);
+    if (did_work) {
+        job_key_->SetVariable(popup_text_2, "no more bandwidth to download files, will do some more later");
+        SleepUnlessShuttingDown(MESSAGE_DISPLAY_TIME);
+    }
+    return false;
+}
+
+// Throws when there were too many, so that a site that is down does not fail the whole queue.
+void SubscriptionSync::CountFileError(std::exception_ptr error, const StatusHook& status_hook) {
+    status_hook("file failed");
+    try {
+        std::rethrow_exception(std::move(error));
+    } catch (const DataMissing&) {
+        return;
+    } catch (...) {
+        ++num_file_errors_;
+    }
+    SleepUnlessShuttingDown(MESSAGE_DISPLAY_TIME);
+    auto threshold = GetImportOptions().GetNoneableInteger("subscription_file_error_cancel_threshold");
+    if (threshold && num_file_errors_ >= *threshold) {
+        throw TarvelException(fmt::format(
+            "The subscription {} encountered several errors when downloading files, so it abandoned its sync.", name_));
+    }
+}
+
+void SubscriptionSync::PublishFiles(const SubscriptionQuery& query, const std::vector<Hash>& hashes) const {
+    if (hashes.empty()) return;
+    const Subscription::PresentationOptions& options = subscription_.presentation_;
+    std::string label = options.publish_label_override.value_or(name_);
+    if (!options.merge_query_publish_events) label += fmt::format(": {}", query.GetHumanName());
+    PublishPresentationHashes(label, hashes, options.publish_files_to_popup_button, options.publish_files_to_page);
+}
+
+}  // namespace tarvel::client

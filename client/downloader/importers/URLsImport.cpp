@@ -1,0 +1,99 @@
+#include "client/downloader/importers/URLsImport.h"
+
+#include "client/core/import_options/FileImportOptions.h"
+#include "client/core/import_options/TagImportOptions.h"
+#include "client/core/options/ClientOptions.h"
+#include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/downloader/seeds/FileSeed.h"
+#include "client/downloader/seeds/GallerySeed.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
+
+namespace tarvel::client {
+
+void URLsImport::Start(const Bytes& page_key) {
+    StartFilesJob(page_key, true, "misc");
+    StartGalleryJob("REPEATINGWorkOnGallery", "misc", [this] { REPEATINGWorkOnGallery(); });
+    WakeGalleryJobOnLogChanges();
+}
+
+void URLsImport::PendURLs(const std::vector<std::string>& urls, const ServiceKeysToTags& service_keys_to_tags) {
+    FileSeeds file_seeds;
+    GallerySeeds gallery_seeds;
+    for (const std::string& url : urls) {
+        try {
+            URLClassPtr url_class = GetImportContext().domains().GetURLClass(url);
+            if (!url_class || url_class->IsPostURL() || url_class->GetURLType() == URL_TYPE_FILE) {
+                file_seeds.push_back(std::make_shared<FileSeed>(FILE_SEED_TYPE_URL, url));
+                file_seeds.back()->SetFixedServiceKeysToTags(service_keys_to_tags);
+            } else {
+                gallery_seeds.push_back(std::make_shared<GallerySeed>(url, false));
+                gallery_seeds.back()->SetFixedServiceKeysToTags(service_keys_to_tags);
+            }
+        } catch (const ParseException&) {
+            // It is no URL.
+        }
+    }
+    if (GetGallerySeedLog()->AddGallerySeeds(gallery_seeds) > 0) gallery_job_.WakeRepeatingJob();
+    if (GetFileSeedCache()->AddFileSeeds(file_seeds) > 0) files_job_.WakeRepeatingJob();
+}
+
+void URLsImport::PausePlay() {
+    PausePlayFiles();
+    gallery_job_.WakeRepeatingJob();
+}
+
+JsonMap URLsImport::GetAPIInfoDict(bool simple) const {
+    JsonMap info;
+    AddQueuesToAPIInfo(info, simple);
+    info["files_paused"] = IsPaused();
+    return info;
+}
+
+void URLsImport::REPEATINGWorkOnGallery() {
+    while (PassesGates(gallery_job_) && !IsPaused() && !GetImportOptions().GetBoolean("pause_all_gallery_searches")) {
+        GallerySeedPtr seed = GetGallerySeedLog()->GetNextGallerySeed(STATUS_UNKNOWN);
+        if (!seed) return;
+        WorkOnGallery(*seed);
+        SleepUnlessShuttingDown(1);
+        GetImportContext().host.WaitUntilViewFree();
+    }
+}
+
+void URLsImport::WorkOnGallery(GallerySeed& seed) {
+    auto add = [this](const FileSeeds& seeds) { return UpdateFileSeedCacheWithFileSeeds(*GetFileSeedCache(), seeds); };
+    try {
+        seed.WorkOnURL(*GetGallerySeedLog(), {"download page", add, MakeGalleryHooks(), GetFileImportOptions()});
+        files_job_.WakeRepeatingJob();
+    } catch (const NetworkException&) {
+        // The seed has recorded it. The other pages may be on other sites, so they do not wait.
+    }
+}
+
+JsonValue URLsImport::GetSerialisableInfo() const {
+    JsonValue log = ToJson(GetGallerySeedLog());
+    JsonValue cache = ToJson(GetFileSeedCache());
+    Lock lock(lock_);
+    return ToStoredFields(std::move(log), std::move(cache), file_import_options_, tag_import_options_, files_paused_);
+}
+
+void URLsImport::DoInitialiseFromSerialisableInfo(const JsonValue& info) {
+    Lock lock(lock_);
+    ReadJsonList(info, gallery_seed_log_, file_seed_cache_, file_import_options_, tag_import_options_, files_paused_);
+}
+
+std::pair<int, JsonValue> URLsImport::UpdateSerialisableInfo(int version, JsonValue old_info) {
+    StoredFields fields(std::move(old_info));
+    switch (version) {
+        case 1:
+            fields.Insert(0, GallerySeedLog().GetSerialisableTuple());
+            break;
+        case 2:
+            fields.Insert(3, ToJson(MakeDefaultKindTagImportOptions()));
+            break;
+        default:
+            return SerialisableBase::UpdateSerialisableInfo(version, {});
+    }
+    return fields.AsVersion(version + 1);
+}
+
+}  // namespace tarvel::client

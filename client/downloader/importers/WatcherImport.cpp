@@ -1,0 +1,287 @@
+#include "client/downloader/importers/WatcherImport.h"
+
+#include <fmt/format.h>
+
+#include "client/core/import_options/FileImportOptions.h"
+#include "client/core/import_options/TagImportOptions.h"
+#include "client/core/options/ClientOptions.h"
+#include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/downloader/seeds/GallerySeed.h"
+#include "foundation/base/Clock.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr const char* UNKNOWN_SUBJECT = "unknown subject";
+constexpr double NOTE_DISPLAY_TIME = 5;  // seconds
+
+}  // namespace
+
+WatcherImport::WatcherImport()
+    : checker_options_(GetImportOptions().GetDefaultWatcherCheckerOptions()),
+      subject_(UNKNOWN_SUBJECT),
+      creation_time_(GetNow()) {}
+
+void WatcherImport::Start(const Bytes& page_key, bool publish_to_page) {
+    ForgetUnfinishedGallerySeeds();
+    {
+        Lock lock(lock_);
+        UpdateSchedule();
+    }
+    StartFilesJob(page_key, publish_to_page, "watcher_files");
+    StartGalleryJob("REPEATINGWorkOnChecker", "watcher_check", [this] { REPEATINGWorkOnChecker(); });
+}
+
+void WatcherImport::SetURL(const std::string& url) {
+    std::string normalised = url.empty() ? url : GetImportContext().domains().NormaliseURL(url);
+    Lock lock(lock_);
+    url_ = std::move(normalised);
+    gallery_job_.WakeRepeatingJob();
+}
+
+std::string WatcherImport::GetURL() const {
+    Lock lock(lock_);
+    return url_;
+}
+
+std::string WatcherImport::GetSubject() const {
+    Lock lock(lock_);
+    return subject_.empty() ? UNKNOWN_SUBJECT : subject_;
+}
+
+int64_t WatcherImport::GetCreationTime() const {
+    Lock lock(lock_);
+    return creation_time_;
+}
+
+CheckerOptionsPtr WatcherImport::GetCheckerOptions() const {
+    Lock lock(lock_);
+    return checker_options_;
+}
+
+void WatcherImport::SetCheckerOptions(CheckerOptionsPtr options) {
+    Lock lock(lock_);
+    checker_options_ = std::move(options);
+    next_check_time_.reset();  // a fixed period would otherwise begin only after the check that the old options planned
+    UpdateSchedule();
+    gallery_job_.WakeRepeatingJob();
+}
+
+void WatcherImport::SetFixedServiceKeysToTags(ServiceKeysToTags tags) {
+    Lock lock(lock_);
+    fixed_service_keys_to_tags_ = std::move(tags);
+}
+
+void WatcherImport::CheckNow() {
+    Lock lock(lock_);
+    check_now_ = true;
+    checking_paused_ = false;
+    no_work_until_ = 0;
+    no_work_until_reason_.clear();
+    checking_status_ = CHECKER_STATUS_OK;
+    UpdateSchedule();
+    gallery_job_.WakeRepeatingJob();
+    files_job_.WakeRepeatingJob();
+}
+
+void WatcherImport::PausePlayChecking() {
+    Lock lock(lock_);
+    if (checking_paused_ && checking_status_ != CHECKER_STATUS_OK) return;
+    checking_paused_ = !checking_paused_;
+    gallery_job_.WakeRepeatingJob();
+}
+
+bool WatcherImport::CheckingPaused() const {
+    Lock lock(lock_);
+    return checking_paused_;
+}
+
+bool WatcherImport::CurrentlyAlive() const {
+    Lock lock(lock_);
+    return checking_status_ == CHECKER_STATUS_OK;
+}
+
+std::string WatcherImport::DescribeDelay() const {
+    return fmt::format("{} - next check {}", no_work_until_reason_,
+                       TimestampToPrettyTimeDelta(next_check_time_.value_or(no_work_until_ + 1)));
+}
+
+std::string WatcherImport::GetSimpleStatus() const {
+    Lock lock(lock_);
+    if (checking_status_ == CHECKER_STATUS_404) return "404";
+    if (checking_status_ == CHECKER_STATUS_DEAD) return "DEAD";
+    if (IsDelayed()) return DescribeDelay();
+    return gallery_status_.empty() ? file_status_ : gallery_status_;
+}
+
+WatcherImport::Status WatcherImport::GetStatus() const {
+    Lock lock(lock_);
+    Status status{file_status_, files_paused_,    file_velocity_status_, next_check_time_, gallery_status_,
+                  subject_,     checking_status_, check_now_,            checking_paused_};
+    if (checking_status_ == CHECKER_STATUS_404) {
+        status.watcher_status = "URL 404";
+    } else if (checking_status_ == CHECKER_STATUS_DEAD) {
+        status.watcher_status = "URL DEAD";
+    } else if (IsDelayed()) {
+        status.file_status = status.watcher_status = DescribeDelay();
+    }
+    return status;
+}
+
+JsonMap WatcherImport::GetAPIInfoDict(bool simple) const {
+    JsonMap info;
+    {
+        Lock lock(lock_);
+        info["url"] = ToJson(url_);
+        info["watcher_key"] = ToJson(key_);
+        info["created"] = creation_time_;
+        info["last_check_time"] = last_check_time_;
+        info["next_check_time"] = ToJson(next_check_time_);
+        info["files_paused"] = files_paused_;
+        info["checking_paused"] = checking_paused_;
+        info["checking_status"] = ToJson(checking_status_);
+        info["subject"] = ToJson(subject_);
+    }
+    AddQueuesToAPIInfo(info, simple);
+    return info;
+}
+
+NetworkJobPtr WatcherImport::MakeNetworkJob(const std::string& url, NetworkJobArguments arguments) const {
+    return std::make_shared<NetworkJobWatcherPage>(GetKey(), "GET", url, std::move(arguments));
+}
+
+void WatcherImport::UpdateSchedule() {
+    file_velocity_status_ = checker_options_->GetPrettyCurrentVelocity(*file_seed_cache_, last_check_time_);
+    if (check_now_) {
+        next_check_time_ = last_check_time_ + MIN_CHECK_PERIOD;
+    } else if (IsDelayed()) {
+        next_check_time_ = no_work_until_ + 1;
+    } else {
+        if (checking_status_ == CHECKER_STATUS_OK && checker_options_->IsDead(*file_seed_cache_, last_check_time_)) {
+            checking_status_ = CHECKER_STATUS_DEAD;
+        }
+        if (checking_status_ != CHECKER_STATUS_OK) checking_paused_ = true;
+        next_check_time_ = checker_options_->GetNextCheckTime(*file_seed_cache_, last_check_time_, next_check_time_);
+    }
+}
+
+bool WatcherImport::IsCheckDue() const {
+    if (GetImportOptions().GetBoolean("pause_all_watcher_checkers")) return false;
+    Lock lock(lock_);
+    return checking_status_ == CHECKER_STATUS_OK && !url_.empty() && !checking_paused_ &&
+           TimeHasPassed(next_check_time_);
+}
+
+void WatcherImport::REPEATINGWorkOnChecker() {
+    if (PassesGates(gallery_job_) && IsCheckDue()) CheckWatchableURL();
+}
+
+void WatcherImport::CheckWatchableURL() {
+    auto seed = std::make_shared<GallerySeed>(GetURL(), false);
+    {
+        Lock lock(lock_);
+        seed->SetFixedServiceKeysToTags(fixed_service_keys_to_tags_);
+        gallery_status_ = "checking";
+    }
+    GallerySeedLogPtr log = GetGallerySeedLog();
+    log->AddGallerySeeds({seed});
+    FetchThread(*seed);
+
+    int64_t cutoff = 0;
+    {
+        Lock lock(lock_);
+        check_now_ = false;
+        gallery_status_ = seed->GetNote();
+        last_check_time_ = GetNow();
+        UpdateSchedule();
+        cutoff = last_check_time_ - 2 * checker_options_->death_file_velocity.seconds;
+    }
+    log->Compact(cutoff);
+
+    if (seed->GetStatus() != STATUS_SUCCESSFUL_AND_NEW) return;
+    SleepUnlessShuttingDown(NOTE_DISPLAY_TIME);
+    SetGalleryStatus({});
+}
+
+void WatcherImport::FetchThread(GallerySeed& seed) {
+    auto add = [this](const FileSeeds& seeds) { return UpdateFileSeedCacheWithFileSeeds(*GetFileSeedCache(), seeds); };
+    auto set_subject = [this](const std::string& title) {
+        Lock lock(lock_);
+        subject_ = title;
+    };
+    try {
+        const GallerySeed::Result result = seed.WorkOnURL(
+            *GetGallerySeedLog(), {"watcher", add, MakeGalleryHooks(), GetFileImportOptions(), set_subject});
+        if (result.num_urls_added > 0) files_job_.WakeRepeatingJob();
+        Lock lock(lock_);
+        if (result.result_404) checking_status_ = CHECKER_STATUS_404;
+        if (result.result_404 || seed.GetStatus() == STATUS_ERROR) checking_paused_ = true;
+    } catch (const NetworkException& error) {
+        DelayAfterNetworkError(error);
+    }
+}
+
+JsonValue WatcherImport::GetSerialisableInfo() const {
+    // The time is read before the file queue, so that a check that is stored as done has its files stored too. A
+    // watcher that is loaded with that time but without them would be judged dead.
+    int64_t last_check_time = 0;
+    {
+        Lock lock(lock_);
+        last_check_time = last_check_time_;
+    }
+    JsonValue log = ToJson(GetGallerySeedLog());
+    JsonValue cache = ToJson(GetFileSeedCache());
+    Lock lock(lock_);
+    return ToStoredFields(url_, std::move(log), std::move(cache), fixed_service_keys_to_tags_.GetSerialisableTuple(),
+                          checker_options_, file_import_options_, tag_import_options_, last_check_time, files_paused_,
+                          checking_paused_, checking_status_, subject_, no_work_until_, no_work_until_reason_,
+                          creation_time_);
+}
+
+void WatcherImport::DoInitialiseFromSerialisableInfo(const JsonValue& info) {
+    std::shared_ptr<ServiceKeysToTags> fixed_tags;
+    Lock lock(lock_);
+    ReadJsonList(info, url_, gallery_seed_log_, file_seed_cache_, fixed_tags, checker_options_, file_import_options_,
+                 tag_import_options_, last_check_time_, files_paused_, checking_paused_, checking_status_, subject_,
+                 no_work_until_, no_work_until_reason_, creation_time_);
+    fixed_service_keys_to_tags_ = *fixed_tags;
+}
+
+// Version 1: URL, file queue, URLs to file names, URLs to MD5 hashes, file import options, tag import options, times to
+// check, check period, last check time, paused.
+std::pair<int, JsonValue> WatcherImport::UpdateSerialisableInfo(int version, JsonValue old_info) {
+    StoredFields fields(std::move(old_info));
+    switch (version) {
+        case 1:
+            fields.Append(fields[9]);
+            fields.Erase(6, 2);
+            fields.Insert(4, CheckerOptions(8, 300, 86400, {1, 86400}).GetSerialisableTuple());
+            break;
+        case 2:
+            fields.Append(ToJson(CHECKER_STATUS_OK));
+            fields.Append(UNKNOWN_SUBJECT);
+            break;
+        case 3:
+            fields.Append(0);  // no work until, and the reason
+            fields.Append("");
+            break;
+        case 4:
+            fields.Append(GetNow());
+            break;
+        case 5:
+            fields.Insert(1, GallerySeedLog().GetSerialisableTuple());
+            break;
+        case 6:
+            fields.Erase(3, 2);
+            fields.Insert(3, ServiceKeysToTags().GetSerialisableTuple());
+            break;
+        default:
+            return SerialisableBase::UpdateSerialisableInfo(version, {});
+    }
+    return fields.AsVersion(version + 1);
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,389 @@
+#include <fmt/format.h>
+
+#include "client/core/commands/ContentUpdateTools.h"
+#include "client/core/import_options/TagImportOptions.h"
+#include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/downloader/parsing/PageParser.h"
+#include "client/downloader/seeds/FileSeed.h"
+#include "client/downloader/seeds/FileSeedCache.h"
+#include "client/downloader/seeds/Importing.h"
+#include "client/media/db_actions/WriteContentUpdates.h"
+#include "client/media/lists/PageTopics.h"
+#include "client/media/results/LocationsManager.h"
+#include "client/media/results/MediaResult.h"
+#include "client/media/store/FileImportJob.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
+
+// The operations of FileSeed that ask the database, download and import.
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr int64_t FILE_BANDWIDTH_OVERRIDE_DELAY = 3;  // a file URL from a post page may soon expire
+
+bool IsInInbox(const Hash& hash) {
+    return !GetImportContext().db.Read(action::in_inbox, {hash}).empty();
+}
+
+// Whether the file is known by another URL of the same class. The URL that led to it is then shared by several posts,
+// like the source of a picture and its alternates.
+bool HasOtherURLOfSameClass(const Hash& hash, const std::string& url) {
+    const ImportContext& context = GetImportContext();
+    URLClassPtr url_class = context.domains().GetURLClass(url);
+    for (const auto& media : context.db.Read(action::media_results, {hash}, false)) {
+        auto locations = media->GetLocationsManager();
+        for (const std::string& other : locations->urls) {
+            try {
+                if (other != url && context.domains().GetURLClass(other) == url_class) return true;
+            } catch (const URLClassException&) {
+                // The user may have entered any text as a URL.
+            }
+        }
+    }
+    return false;
+}
+
+ImportFileStatus AllowForDeleted(ImportFileStatus status, const FileImportOptions& options) {
+    if (status.status == STATUS_DELETED && !options.exclude_deleted) return {};
+    return status;
+}
+
+void CheckIsFileOrPostURL(const URLParseCapability& capability) {
+    if (!Contains(std::array{URL_TYPE_POST, URL_TYPE_FILE, URL_TYPE_UNKNOWN}, capability.url_type)) {
+        throw VetoException(
+            fmt::format("This URL appeared to be a \"{}\", which is not a File or Post URL!", capability.match_name));
+    }
+    if (capability.url_type == URL_TYPE_POST && !capability.can_parse) {
+        throw VetoException("Did not have a parser for this URL!");
+    }
+}
+
+}  // namespace
+
+ImportFileStatus FileSeed::GetPreImportStatusPredictionURL(const FileImportOptions& options,
+                                                           const std::optional<std::string>& file_url) const {
+    if (options.do_not_check_known_urls_before_importing) return {};
+    const ImportContext& context = GetImportContext();
+    const State state = GetState();
+    const bool is_url_seed = state.file_seed_type == FILE_SEED_TYPE_URL;
+
+    std::vector<std::string> urls;
+    if (is_url_seed) urls.push_back(state.file_seed_data);
+    if (file_url) urls.push_back(*file_url);
+    urls.insert(urls.end(), state.urls.begin(), state.urls.end());
+
+    for (const std::string& url : urls) {
+        const bool is_own = url == state.file_seed_data;
+        if (context.domains().URLCanReferToMultipleFiles(url)) continue;
+        if (!is_own && url != file_url && !context.domains().URLDefinitelyRefersToOneFile(url)) continue;
+        std::vector<ImportFileStatus> files = context.db.Read(action::url_statuses, url);
+        if (files.size() != 1 || files[0].status == STATUS_UNKNOWN) continue;
+        if (is_url_seed && !is_own && files[0].hash && HasOtherURLOfSameClass(*files[0].hash, state.file_seed_data)) {
+            continue;
+        }
+        return AllowForDeleted(files[0], options);
+    }
+    return {};
+}
+
+ImportFileStatus FileSeed::GetPreImportStatusPredictionHash(const FileImportOptions& options) const {
+    if (options.do_not_check_hashes_before_importing) return {};
+    for (const auto& [kind, hash] : GetState().hashes) {
+        ImportFileStatus status = GetImportContext().db.Read(action::hash_status, kind, hash, "hash recognised");
+        if (status.status != STATUS_UNKNOWN) return AllowForDeleted(status, options);
+    }
+    return {};
+}
+
+FileSeed::Prediction FileSeed::PredictPreImportStatus(const FileImportOptions& file_import_options,
+                                                      const TagImportOptions& tag_import_options,
+                                                      const std::optional<std::string>& file_url) {
+    const ImportFileStatus by_url = GetPreImportStatusPredictionURL(file_import_options, file_url);
+    const ImportFileStatus by_hash = GetPreImportStatusPredictionHash(file_import_options);
+    const ImportFileStatus& predicted = by_hash.status != STATUS_UNKNOWN ? by_hash : by_url;
+    if (GetStatus() == STATUS_UNKNOWN && predicted.status != STATUS_UNKNOWN) {
+        SetHash(predicted.hash);
+        SetStatus(predicted.status, predicted.note);
+    }
+
+    const bool is_unknown = GetStatus() == STATUS_UNKNOWN;
+    const bool wants_tags_anyway = (by_url.status == STATUS_SUCCESSFUL_BUT_REDUNDANT &&
+                                    tag_import_options.fetch_tags_even_if_url_known_and_file_already_in_db) ||
+                                   (by_hash.status == STATUS_SUCCESSFUL_BUT_REDUNDANT &&
+                                    tag_import_options.fetch_tags_even_if_hash_known_and_file_already_in_db);
+    return {.should_download_metadata = is_unknown || (wants_tags_anyway && tag_import_options.WorthFetchingTags()),
+            .should_download_file = is_unknown};
+}
+
+TagImportOptionsPtr FileSeed::SettleTagImportOptions(const TagImportOptionsPtr& options) const {
+    if (!options->is_default) return options;
+    const State state = GetState();
+    const std::string url = IsAPostURL() ? state.file_seed_data : state.referral_url.value_or(state.file_seed_data);
+    return GetImportContext().domains().GetDefaultTagImportOptionsForURL(url);
+}
+
+FileSeed::URLWork FileSeed::WorkOnURL(FileSeedCache& cache, const SeedHooks& hooks,
+                                      const FileImportOptionsPtr& file_import_options,
+                                      const TagImportOptionsPtr& tag_import_options) {
+    URLWork work;
+    std::optional<URLFailure> failure;
+    try {
+        const URLParseCapability capability = GetImportContext().domains().GetURLParseCapability(GetData());
+        CheckIsFileOrPostURL(capability);
+        const TagImportOptionsPtr tag_options = SettleTagImportOptions(tag_import_options);
+
+        hooks.status_hook("checking url status");
+        const Prediction prediction = PredictPreImportStatus(*file_import_options, *tag_options);
+        if (capability.url_type == URL_TYPE_POST) {
+            work.did_substantial_work = prediction.should_download_metadata;
+            if (work.did_substantial_work) WorkOnPostURL(cache, hooks, file_import_options, *tag_options);
+        } else if (prediction.should_download_file) {
+            work.did_substantial_work = true;
+            DownloadAndImportRawFile(GetData(), file_import_options, hooks);
+        }
+        work.did_substantial_work |= WriteContentUpdates(tag_options.get());
+    } catch (...) {
+        ResetIfShutdown(cache);
+        failure.emplace(GetData());
+        SetStatus(failure->status, failure->note);
+        if (failure->status == STATUS_ERROR) work.error = std::current_exception();
+    }
+    Announce(cache);
+    if (failure) failure->ShowAndWait(hooks.status_hook);
+    return work;
+}
+
+void FileSeed::WorkOnPostURL(FileSeedCache& cache, const SeedHooks& hooks,
+                             const FileImportOptionsPtr& file_import_options,
+                             const TagImportOptions& tag_import_options) {
+    const ImportContext& context = GetImportContext();
+    const std::string post_url = GetData();
+    const auto [url_to_fetch, parser] = context.domains().GetURLToFetchAndParser(post_url);
+
+    hooks.status_hook("downloading file page");
+    NetworkJobPtr job = MakePageJob(hooks, post_url, url_to_fetch, GetState().referral_url);
+    hooks.RunNetworkJob(job);
+
+    AllParseResults all_results = parser->Parse({{"post_url", post_url}, {"url", url_to_fetch}}, job->GetContentText());
+    if (all_results.empty()) throw VetoException("The parser found nothing in the document!");
+    if (all_results.size() > 1) {
+        return HandOverToChildren(cache, MakeChildrenFromResults(all_results, *file_import_options));
+    }
+
+    AddParseResults(all_results[0], *file_import_options);
+    tag_import_options.CheckBlacklist(GetState().tags, context.tag_rules);
+
+    const std::vector<std::string> urls = GetURLsFromParseResults(all_results[0], {URL_TYPE_DESIRED}, true);
+    if (urls.empty()) throw VetoException("Could not find a file or post URL to download!");
+    if (urls.size() == 1) {
+        const URLParseCapability capability = context.domains().GetURLParseCapability(urls[0]);
+        if (capability.url_type == URL_TYPE_FILE || capability.url_type == URL_TYPE_UNKNOWN) {
+            if (PredictPreImportStatus(*file_import_options, tag_import_options, urls[0]).should_download_file) {
+                DownloadAndImportRawFile(urls[0], file_import_options, hooks, true);
+            }
+            return;
+        }
+        if (capability.url_type != URL_TYPE_POST || !capability.can_parse) {
+            throw VetoException(fmt::format("Found a URL--{}--but could not understand/parse it!", urls[0]));
+        }
+    }
+    HandOverToChildren(cache, MakeChildrenFromURLs(urls));
+}
+
+FileSeeds FileSeed::MakeChildrenFromResults(const AllParseResults& all_results,
+                                            const FileImportOptions& options) const {
+    const State parent = GetState();
+    FileSeeds children = ConvertAllParseResultsToFileSeeds(all_results, parent.file_seed_data, options);
+    for (const FileSeedPtr& child : children) {
+        FileSeed& seed = *child;
+        Lock lock(seed.lock_);
+        seed.state_.fixed_service_keys_to_tags = parent.fixed_service_keys_to_tags;
+        seed.state_.urls.insert(parent.urls.begin(), parent.urls.end());
+        seed.state_.tags.insert(parent.tags.begin(), parent.tags.end());
+    }
+    return children;
+}
+
+FileSeeds FileSeed::MakeChildrenFromURLs(const std::vector<std::string>& urls) const {
+    State state = GetState();
+    if (state.referral_url) state.urls.merge(FilterAssociableURLs({*state.referral_url}));
+    state.referral_url = state.file_seed_data;
+    // A hash, and a status that was predicted from one, can describe only one of several files.
+    if (urls.size() > 1) state.hashes.clear();
+    state.status = STATUS_UNKNOWN;
+    state.note.clear();
+
+    FileSeeds children;
+    for (const std::string& url : urls) {
+        FileSeed& child = *children.emplace_back(std::make_shared<FileSeed>());
+        Lock lock(child.lock_);
+        child.state_ = state;
+        child.state_.file_seed_data = url;
+    }
+    return children;
+}
+
+void FileSeed::HandOverToChildren(FileSeedCache& cache, const FileSeeds& children) {
+    const int64_t num_added = cache.InsertFileSeedsAfter(*this, children);
+    {
+        // This seed stands for no file now. With a parsed hash, it would tag and present one that is not imported.
+        Lock lock(lock_);
+        if (state_.status == STATUS_UNKNOWN) state_.hashes.clear();
+    }
+    SetStatus(STATUS_SUCCESSFUL_AND_NEW, fmt::format("Found {} new URLs.", ToHumanInt(num_added)));
+}
+
+void FileSeed::DownloadAndImportRawFile(const std::string& file_url, const FileImportOptionsPtr& file_import_options,
+                                        const SeedHooks& hooks, bool override_bandwidth) {
+    AddURL(file_url);
+    TemporaryFile temp = GetTempPath();
+    temp.handle().Close();
+
+    const State state = GetState();
+    NetworkJobArguments arguments;
+    arguments.referral_url = state.file_seed_data != file_url ? state.file_seed_data : state.referral_url;
+    arguments.temp_path = temp.path();
+
+    hooks.status_hook("downloading file");
+    NetworkJobPtr job = hooks.network_job_factory(file_url, std::move(arguments));
+    if (override_bandwidth) job->OverrideBandwidth(FILE_BANDWIDTH_OVERRIDE_DELAY);
+    job->SetFileImportOptions(file_import_options);
+    hooks.RunNetworkJob(job);
+
+    hooks.status_hook("importing file");
+    Import(temp.path(), file_import_options);
+}
+
+void FileSeed::Import(const std::filesystem::path& temp_path, const FileImportOptionsPtr& file_import_options) {
+    auto [status, hash, note] =
+        FileImportJob(GetImportContext().GetFileImportTools(), temp_path, file_import_options).DoWork();
+    SetHash(hash);
+    SetStatus(status, note);
+}
+
+bool FileSeed::ImportPath(FileSeedCache& cache, const FileImportOptionsPtr& file_import_options,
+                          const std::optional<std::vector<Mime>>& limited_mimes) {
+    bool is_conclusive = true;
+    try {
+        CopyAndImportPath(file_import_options, limited_mimes);
+        WriteContentUpdates();
+    } catch (...) {
+        ResetIfShutdown(cache);
+        try {
+            throw;
+        } catch (const MimeException&) {
+            SetStatus(STATUS_ERROR, std::current_exception());
+        } catch (const VetoException& veto) {
+            SetStatus(STATUS_VETOED, veto.what());
+        } catch (...) {
+            SetStatus(STATUS_ERROR, std::current_exception());
+            is_conclusive = false;
+        }
+    }
+    Announce(cache);
+    return is_conclusive;
+}
+
+void FileSeed::CopyAndImportPath(const FileImportOptionsPtr& options,
+                                 const std::optional<std::vector<Mime>>& limited_mimes) {
+    if (GetType() != FILE_SEED_TYPE_HDD) {
+        throw VetoException("Attempted to import as a path, but I do not think I am a path!");
+    }
+    const std::filesystem::path path = GetData();
+    if (!std::filesystem::exists(path)) throw VetoException("Source file does not exist!");
+    // Reading a pipe or a device might never end.
+    if (!std::filesystem::is_regular_file(path)) throw VetoException("Source is not a regular file!");
+    if (limited_mimes && std::ranges::count(*limited_mimes, GetMime(path)) == 0) {
+        throw VetoException("Not in allowed mimes!");
+    }
+
+    TemporaryFile temp = GetTempPath();
+    temp.handle().Close();
+    if (!MirrorFile(path, temp.path(), OnDisk::LATER)) {
+        throw TarvelException("File failed to copy to temp path--see log for error.");
+    }
+    Import(temp.path(), options);
+}
+
+// For a catch block. The seed may have a status already but lack its tags, so the next run must work on it again.
+void FileSeed::ResetIfShutdown(FileSeedCache& cache) {
+    try {
+        RethrowIfShutdown();
+    } catch (const ShutdownException&) {
+        if (GetStatus() != STATUS_UNKNOWN) {
+            SetStatus(STATUS_UNKNOWN);
+            Announce(cache);
+        }
+        throw;
+    }
+}
+
+void FileSeed::Announce(FileSeedCache& cache) const {
+    if (FileSeedPtr queued = cache.FindEqualFileSeed(*this)) cache.NotifyFileSeedsUpdated({queued});
+}
+
+bool FileSeed::WriteContentUpdates(const TagImportOptions* tag_import_options) {
+    const std::optional<Hash> hash = GetHash();
+    State state = GetState();
+    if (state.status == STATUS_ERROR || !hash) return false;
+    const ImportContext& context = GetImportContext();
+
+    ServiceKeysToContentUpdates updates;
+    auto add = [&updates](const ServiceKeysToContentUpdates& more) {
+        for (const auto& [service_key, service_updates] : more) {
+            for (const ContentUpdate& update : service_updates) updates[service_key].push_back(update);
+        }
+    };
+    if (tag_import_options) {
+        add(tag_import_options->GetServiceKeysToContentUpdates(state.status, IsInInbox(*hash), *hash, state.tags,
+                                                               context.tag_rules, context.services));
+    }
+    const ServiceKeysToTags& fixed_tags = state.fixed_service_keys_to_tags;
+    add(ConvertServiceKeysToTagsToServiceKeysToContentUpdates({*hash}, {fixed_tags.begin(), fixed_tags.end()},
+                                                              context.services));
+    const bool has_tags = !updates.empty();
+
+    if (state.file_seed_type == FILE_SEED_TYPE_URL) state.urls.insert(state.file_seed_data);
+    if (state.referral_url) state.urls.insert(*state.referral_url);
+    if (std::set<std::string> urls = FilterAssociableURLs(state.urls); !urls.empty()) {
+        updates[COMBINED_LOCAL_FILE_SERVICE_KEY].emplace_back(CONTENT_TYPE_URLS, CONTENT_UPDATE_ADD,
+                                                              URLsRow{std::move(urls), {*hash}});
+    }
+    if (!updates.empty()) WriteContentUpdatesSynchronous(context.db, std::move(updates));
+    return has_tags;
+}
+
+void FileSeed::WriteAdditionalTags(const TagImportOptions& tag_import_options) {
+    const std::optional<Hash> hash = GetHash();
+    if (!hash || !IsSuccessful() || !tag_import_options.HasAdditionalTags()) return;
+    const ImportContext& context = GetImportContext();
+    auto updates = tag_import_options.GetServiceKeysToContentUpdates(GetStatus(), IsInInbox(*hash), *hash, {},
+                                                                     context.tag_rules, context.services);
+    if (!updates.empty()) WriteContentUpdatesSynchronous(context.db, std::move(updates));
+}
+
+bool FileSeed::ShouldPresent(const FileImportOptions& file_import_options, std::optional<bool> in_inbox) const {
+    const ImportStatus status = GetStatus();
+    const std::optional<Hash> hash = GetHash();
+    if (!hash || !Contains(SUCCESSFUL_IMPORT_STATES, status)) return false;
+    if (file_import_options.ShouldPresentIgnorantOfInbox(status)) return true;
+    if (file_import_options.ShouldNotPresentIgnorantOfInbox(status)) return false;
+    return file_import_options.ShouldPresent(status, in_inbox ? *in_inbox : IsInInbox(*hash));
+}
+
+void FileSeed::PresentToPage(const Bytes& page_key) const {
+    const std::optional<Hash> hash = GetHash();
+    if (!hash) return;
+    const ImportContext& context = GetImportContext();
+    auto media_results = context.db.Read(action::media_results, {*hash}, false);
+    if (!media_results.empty()) context.publisher.pub(topic::add_media_results, page_key, std::move(media_results));
+}
+
+NetworkJobPtr FileSeed::GetExampleNetworkJob(const NetworkJobFactory& factory) const {
+    return factory(IsAPostURL() ? GetExampleURLToFetch(GetData()) : GetData(), {});
+}
+
+}  // namespace tarvel::client

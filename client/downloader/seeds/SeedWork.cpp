@@ -1,0 +1,90 @@
+#include "client/downloader/seeds/SeedWork.h"
+
+#include <fmt/format.h>
+
+#include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/downloader/network/NetworkEngine.h"
+#include "client/downloader/seeds/ImportContext.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
+
+namespace tarvel::client {
+
+void SeedHooks::RunNetworkJob(const NetworkJobPtr& job) const {
+    GetImportContext().engine.AddJob(job);
+    auto presentation = presentation_context_factory(job);
+    job->WaitUntilDone();
+}
+
+NetworkJobPtr MakePageJob(const SeedHooks& hooks, const std::string& seed_url, const std::string& url_to_fetch,
+                          std::optional<std::string> referral_url) {
+    NetworkJobArguments arguments;
+    if (referral_url != seed_url && referral_url != url_to_fetch) arguments.referral_url = std::move(referral_url);
+    return hooks.network_job_factory(url_to_fetch, std::move(arguments));
+}
+
+std::string GetExampleURLToFetch(const std::string& url) {
+    try {
+        return GetImportContext().domains().GetURLToFetchAndParser(url).first;
+    } catch (const ParseException&) {
+        return url;
+    }
+}
+
+bool ImportsAreShuttingDown() {
+    return TG::view_shutdown || IsThreadShuttingDown();
+}
+
+void RethrowIfShutdown() {
+    try {
+        throw;
+    } catch (const ShutdownException&) {
+        throw;
+    } catch (...) {
+        if (ImportsAreShuttingDown()) throw ShutdownException("Application shutting down!");
+    }
+}
+
+std::string MakeErrorNote(const std::string& seed_data, std::exception_ptr error) {
+    ErrorDescription description = DescribeError(std::move(error));
+    Print(fmt::format("Error when processing {} !\n{}", seed_data, description.trace));
+    return fmt::format("{}… (Copy note to see full error)\n{}", description.text.substr(0, description.text.find('\n')),
+                       description.trace);
+}
+
+URLFailure::URLFailure(const std::string& url) {
+    try {
+        throw;
+    } catch (const VetoException& veto) {
+        note = veto.what();
+        cancelled = dynamic_cast<const CancelledException*>(&veto) != nullptr;
+        return;
+    } catch (const InsufficientCredentialsException&) {
+        note = "403";
+        not_found = true;
+        return;
+    } catch (const NotFoundException&) {
+        note = "404";
+        not_found = true;
+        return;
+    } catch (const NetworkException&) {
+        network_error = true;
+    } catch (...) {
+    }
+    status = STATUS_ERROR;
+    note = MakeErrorNote(url, std::current_exception());
+}
+
+void URLFailure::ShowAndWait(const StatusHook& status_hook) const {
+    if (status == STATUS_ERROR) {
+        status_hook("error!");
+        SleepUnlessShuttingDown(3);
+    } else if (cancelled || not_found) {
+        status_hook(cancelled ? "cancelled!" : note);
+        SleepUnlessShuttingDown(2);
+    }
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <exception>
+#include <functional>
+#include <string>
+
+#include "client/core/ClientConstants.h"
+#include "client/downloader/network/NetworkJob.h"
+#include "client/downloader/network/NetworkJobPresentationContext.h"
+
+// What file seeds and gallery seeds have in common while they work on a URL.
+
+namespace tarvel::client {
+
+using StatusHook = std::function<void(const std::string& text)>;
+
+// Makes a GET job that counts towards the importer's network context.
+using NetworkJobFactory = std::function<NetworkJobPtr(const std::string& url, NetworkJobArguments arguments)>;
+
+// How a seed reaches the network and the user on behalf of its importer.
+struct SeedHooks {
+    NetworkJobFactory network_job_factory;
+    NetworkJobPresentationContextFactory presentation_context_factory;
+    StatusHook status_hook = [](const std::string&) {};
+
+    // Adds the job to the network engine and waits for it inside the presentation context. Throws the job's error.
+    void RunNetworkJob(const NetworkJobPtr& job) const;
+};
+
+// A job for a seed's page. The referral URL is not sent when it is the page itself.
+NetworkJobPtr MakePageJob(const SeedHooks& hooks, const std::string& seed_url, const std::string& url_to_fetch,
+                          std::optional<std::string> referral_url);
+
+// The URL that would be fetched for a page. Without a parser it is the URL itself: the seed reports that when it works.
+std::string GetExampleURLToFetch(const std::string& url);
+
+// Whether the calling thread should stop importing, because it or the client is ending.
+bool ImportsAreShuttingDown();
+
+// For a catch block: throws ShutdownException when the caught error is one, or when the client is ending, which then
+// is the likely cause. Closing the client is never stored as the failure of an import.
+void RethrowIfShutdown();
+
+// The note for an error: its first line, and its trace below. Also logs the error.
+std::string MakeErrorNote(const std::string& seed_data, std::exception_ptr error);
+
+// What a failed download means for its seed.
+struct URLFailure {
+    // Describes the error that is being handled.
+    explicit URLFailure(const std::string& url);
+
+    // Shows what happened for a moment, which also keeps a failing queue from racing.
+    void ShowAndWait(const StatusHook& status_hook) const;
+
+    ImportStatus status = STATUS_VETOED;
+    std::string note;
+    bool cancelled = false;
+    bool not_found = false;  // status 403 or 404
+    bool network_error = false;
+};
+
+}  // namespace tarvel::client
