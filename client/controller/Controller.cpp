@@ -18,10 +18,14 @@
 #include "client/downloader/domains/DefaultDefinitions.h"
 #include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "client/downloader/domains/NetworkSessionManager.h"
+#include "client/downloader/importers/ImportDaemons.h"
 #include "client/downloader/network/DefaultScripts.h"
 #include "client/downloader/network/NetworkLoginManager.h"
 #include "client/downloader/parsing/ParsingCache.h"
+#include "client/downloader/seeds/ImportContext.h"
+#include "client/downloader/seeds/ImportTopics.h"
 #include "client/downloader/services/Downloader.h"
+#include "client/downloader/services/QuickDownloadManager.h"
 #include "client/http/LocalServices.h"
 #include "client/http/api/APIManager.h"
 #include "client/http/api/APIPermissionsRequest.h"
@@ -372,10 +376,21 @@ void Controller::InitModel() {
 
     tag_rules_ = std::make_unique<ManagedTagRules>(db(), *tag_siblings_manager_, *tag_parents_manager_,
                                                    *tag_censorship_manager_);
-    FileImportTools import{db(), *client_files_manager_, new_options_, legacy_options_};
+    PrepareImporters();
+    FileImportTools import = GetImportContext().GetFileImportTools();
     local_services_.reset(new LocalServices(
         workers(), {db(), *services_manager_, *tag_rules_, import, *local_booru_manager_, *client_api_manager_,
                     *api_permissions_request_, downloader_->domain_manager(), downloader_->session_manager()}));
+}
+
+void Controller::PrepareImporters() {
+    import_context_ = std::make_unique<ScopedImportContext>(
+        ImportContext{db(), *client_files_manager_, new_options_, legacy_options_, *services_manager_, *tag_rules_,
+                      publisher(), schedulers(), network_engine(), static_cast<ImporterHost&>(*this)});
+    quick_download_manager_ = std::make_shared<QuickDownloadManager>(
+        QuickDownloadManager::Client{GetImportContext().GetFileImportTools(), *services_manager_, publisher(),
+                                     schedulers(), [this] { WaitUntilModelFree(); }});
+    quick_download_manager_->Start(workers());
 }
 
 // A damaged object must not keep the client from starting.
@@ -588,6 +603,11 @@ void Controller::InitView() {
     synchronise->ShouldDelayOnWakeup(true);
     synchronise->WakeOnPubSub(publisher(), topic::notify_unknown_accounts);
     AddDaemonJob("synchronise_accounts", synchronise);
+    auto import_folders = CallRepeating(5, 180, "import_folders", DAEMONCheckImportFolders);
+    import_folders->ShouldDelayOnWakeup(true);
+    import_folders->WakeOnPubSub(publisher(), topic::notify_restart_import_folders_daemon);
+    import_folders->WakeOnPubSub(publisher(), topic::notify_new_import_folders);
+    AddDaemonJob("import_folders", import_folders);
     AddDaemonJob("flush_viewing_stats",
                  CallRepeating(5, 60, "flush_viewing_stats", [this] { file_viewing_stats_manager_->Flush(); }));
     AddDaemonJob("check_mouse_idle", CallRepeatingWXSafe(services_manager_, 10, 10, "check_mouse_idle", [this] {
@@ -598,6 +618,12 @@ void Controller::InitView() {
 }
 
 void Controller::StartDaemons() {
+    auto subscriptions = StartDaemon("SynchroniseSubscriptions", DAEMONSynchroniseSubscriptions,
+                                     {.period = 14400, .initial_wait = 60, .pre_call_wait = 3, .may_start = [this] {
+                                          return GoodTimeToStartForegroundWork();
+                                      }});
+    subscriptions->WakeOnPubSub(publisher(), topic::notify_restart_subs_sync_daemon);
+    subscriptions->WakeOnPubSub(publisher(), topic::notify_new_subscriptions);
     StartDaemon("MaintainTrash", [this] { MaintainTrash(db(), legacy_options_, [this] { WaitUntilModelFree(); }); },
                 {.period = 3600, .initial_wait = 120, .may_start = [this] { return GoodTimeToStartForegroundWork(); }});
 }
@@ -689,6 +715,12 @@ void Controller::ClearCaches() {
     thumbnail_cache_->Clear();
 }
 
+void Controller::WaitUntilViewFree() {
+    WaitUntilModelFree();
+    thumbnail_cache_->WaitUntilFree();
+    if (TG::view_shutdown) throw ShutdownException("Application shutting down!");
+}
+
 void Controller::ResetPageChangeTimer() {
     last_page_change_ = GetNow();
 }
@@ -713,6 +745,7 @@ void Controller::ShutdownView() {
         files_maintenance_manager_->Shutdown();
     }
     if (local_services_) local_services_->Close();
+    if (quick_download_manager_) quick_download_manager_->Shutdown();
     if (downloader_) downloader_->Shutdown();
     TarvelController::ShutdownView();
 }

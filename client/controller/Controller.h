@@ -16,6 +16,7 @@
 #include "client/core/tag_rules/TagCensorshipManager.h"
 #include "client/core/tag_rules/TagParentsManager.h"
 #include "client/core/tag_rules/TagSiblingsManager.h"
+#include "client/downloader/seeds/ImporterHost.h"
 #include "client/media/store/FileStoreHost.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/model/ContentUpdate.h"
@@ -40,6 +41,8 @@ class LocalServices;
 class ManagedTagRules;
 class ShortcutsManager;
 class NetworkEngine;
+class QuickDownloadManager;
+class ScopedImportContext;
 class StoredManager;
 class RenderedImageCache;
 class ThumbnailCache;
@@ -50,7 +53,7 @@ class UndoManager;
 //
 // The managers are there for whoever makes something of the outermost code; classes get what they need from their
 // constructor. Those that read the database exist once the client is booted.
-class Controller : public TarvelController, private FileStoreHost {
+class Controller : public TarvelController, private FileStoreHost, private ImporterHost {
 public:
     // The windows must outlive this object.
     Controller(std::filesystem::path db_dir, ClientGUI& gui);
@@ -98,6 +101,7 @@ public:
     bool SystemBusy() override { return idle_.SystemBusy(); }
     bool JustWokeFromSleep() override { return TarvelController::JustWokeFromSleep(); }
     bool GoodTimeToStartBackgroundWork() override { return TarvelController::GoodTimeToStartBackgroundWork(); }
+    void WaitUntilViewFree() override;  // the model is, and no thumbnails are loading
 
     // ---- changes
 
@@ -125,6 +129,7 @@ public:
     FilesMaintenanceManager& files_maintenance_manager() { return *files_maintenance_manager_; }
     Downloader& downloader() { return *downloader_; }
     NetworkEngine& network_engine();
+    QuickDownloadManager& quick_download_manager() { return *quick_download_manager_; }
     APIManager& client_api_manager() { return *client_api_manager_; }
     APIPermissionsRequest& api_permissions_request() { return *api_permissions_request_; }
     ShortcutsManager& shortcuts_manager() { return *shortcuts_manager_; }
@@ -156,6 +161,10 @@ protected:
 
 private:
     void ShowMessageAndWait(const std::string& title, const std::string& text) override;
+    bool PageAlive(const Bytes& page_key) override { return page_keys_.PageAlive(page_key); }
+    bool PageClosedButNotDestroyed(const Bytes& page_key) override {
+        return page_keys_.PageClosedButNotDestroyed(page_key);
+    }
 
     void THREADBootEverything();
     void BecomeTheOnlyInstance();
@@ -166,6 +175,7 @@ private:
     std::shared_ptr<Manager> LoadManager(const std::string& what, const std::string& replacement,
                                          void (*set_defaults)(Manager&) = nullptr);
     void StartDownloader();
+    void PrepareImporters();
     void OpenFileStore();
     void CheckPassword();
     void StartDaemons();
@@ -211,6 +221,8 @@ private:
     std::unique_ptr<Maintenance> maintenance_;
     std::unique_ptr<ServicesUPnPManager> services_upnp_manager_;
     std::unique_ptr<ManagedTagRules> tag_rules_;
+    std::unique_ptr<ScopedImportContext> import_context_;
+    std::shared_ptr<QuickDownloadManager> quick_download_manager_;
     std::unique_ptr<LocalServices> local_services_;
 
     std::atomic<bool> last_shutdown_was_bad_{false};

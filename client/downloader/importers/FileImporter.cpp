@@ -91,10 +91,11 @@ void FileImporter::StartFilesJob(const Bytes& page_key, bool publish_to_page, st
     }
     files_job_.Start(weak_from_this(), "REPEATINGWorkOnFiles", REPEATING_JOB_TYPICAL_PERIOD, std::move(thread_slot),
                      [this] { REPEATINGWorkOnFiles(); });
-    GetImportContext().publisher.sub(
-        topic::file_seed_cache_file_seeds_updated, weak_from_this(), [this](const Bytes& key, const FileSeeds&) {
-            if (key == GetFileSeedCache()->GetFileSeedCacheKey()) files_job_.WakeRepeatingJob();
-        });
+    GetImportContext().publisher.sub(topic::file_seed_cache_file_seeds_updated, weak_from_this(),
+                                     [this](const Bytes& key, const FileSeeds&) {
+                                         if (key == GetFileSeedCache()->GetFileSeedCacheKey())
+                                             files_job_.WakeRepeatingJob();
+                                     });
     WakeOnNewOptions(files_job_);
 }
 

@@ -85,9 +85,9 @@ bool SubscriptionsAreCancelled() {
     const bool paused = GetImportLegacyOptions()->pause_subs_sync;
     const bool ending = IsThreadShuttingDown();
     if ((paused || ending) && TG::subscription_report_mode) {
-        ShowText(fmt::format(
-            "Subscriptions cancelling. Global sub pause is {} and sub daemon thread shutdown status is {}.",
-            paused ? "True" : "False", ending ? "True" : "False"));
+        ShowText(
+            fmt::format("Subscriptions cancelling. Global sub pause is {} and sub daemon thread shutdown status is {}.",
+                        paused ? "True" : "False", ending ? "True" : "False"));
     }
     return paused || ending;
 }

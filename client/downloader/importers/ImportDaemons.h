@@ -1,7 +1,7 @@
 #pragma once
 
-// The bodies of the background jobs that run the stored importers. Each reads its objects afresh, and raises its flag in
-// Globals.h for as long as any of them is at work, so that editors can wait for it.
+// The bodies of the background jobs that run the stored importers. Each reads its objects afresh, and raises its flag
+// in Globals.h for as long as any of them is at work, so that editors can wait for it.
 
 namespace tarvel::client {
 

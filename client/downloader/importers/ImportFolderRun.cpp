@@ -177,12 +177,13 @@ void ImportFolderRun::WriteFilenameTags(const FileSeed& seed) {
     std::map<ServiceKey, std::set<std::string>> tags;
     for (const auto& entry : settings_.tag_service_keys_to_filename_tagging_options) {
         if (!context.services.FindKnownService(entry.first)) continue;
-        ReportErrors([&] { tags[entry.first] = entry.second.GetTags(entry.first, seed.GetData(), context.tag_rules); },
-                     [&] {
-                         ShowText(fmt::format("Trying to parse filename tags in the import folder \"{}\" threw an error!",
-                                              folder_.GetName()));
-                         ShowException();
-                     });
+        ReportErrors(
+            [&] { tags[entry.first] = entry.second.GetTags(entry.first, seed.GetData(), context.tag_rules); },
+            [&] {
+                ShowText(fmt::format("Trying to parse filename tags in the import folder \"{}\" threw an error!",
+                                     folder_.GetName()));
+                ShowException();
+            });
     }
     auto updates = ConvertServiceKeysToTagsToServiceKeysToContentUpdates({*seed.GetHash()}, tags, context.services);
     if (!updates.empty()) WriteContentUpdatesSynchronous(context.db, std::move(updates));

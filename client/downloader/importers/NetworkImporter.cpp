@@ -41,10 +41,11 @@ void NetworkImporter::StartGalleryJob(std::string name, std::string thread_slot,
 }
 
 void NetworkImporter::WakeGalleryJobOnLogChanges() {
-    GetImportContext().publisher.sub(
-        topic::gallery_seed_log_gallery_seeds_updated, weak_from_this(), [this](const Bytes& key, const GallerySeeds&) {
-            if (key == GetGallerySeedLog()->GetGallerySeedLogKey()) gallery_job_.WakeRepeatingJob();
-        });
+    GetImportContext().publisher.sub(topic::gallery_seed_log_gallery_seeds_updated, weak_from_this(),
+                                     [this](const Bytes& key, const GallerySeeds&) {
+                                         if (key == GetGallerySeedLog()->GetGallerySeedLogKey())
+                                             gallery_job_.WakeRepeatingJob();
+                                     });
 }
 
 bool NetworkImporter::PassesGates(ImporterJob& job) {

@@ -81,9 +81,10 @@ bool SubscriptionSync::HasWork() const {
     const bool can_download = std::ranges::any_of(
         settings_.queries, [this](const auto& query) { return query->CanWorkOnFiles() && BandwidthOK(*query); });
     if (TG::subscription_report_mode) {
-        ShowText(fmt::format(
-            "Subscription \"{}\" entered sync.\nUnpaused: {}\nNo delays: {}\nSync can do work: {}\nFiles can do work: {}",
-            name_, ToText(!settings_.paused), ToText(no_delays), ToText(can_sync), ToText(can_download)));
+        ShowText(
+            fmt::format("Subscription \"{}\" entered sync.\nUnpaused: {}\nNo delays: {}\nSync can do work: {}\nFiles "
+                        "can do work: {}",
+                        name_, ToText(!settings_.paused), ToText(no_delays), ToText(can_sync), ToText(can_download)));
     }
     return !settings_.paused && !TG::view_shutdown && no_delays && (can_sync || can_download);
 }
@@ -94,7 +95,8 @@ void SubscriptionSync::WorkAndHandleErrors() {
         WorkOnFiles();
     } catch (const std::exception& error) {
         RethrowIfShutdown();
-        const std::string text = fmt::format("The subscription {} encountered an exception when trying to sync:", name_);
+        const std::string text =
+            fmt::format("The subscription {} encountered an exception when trying to sync:", name_);
         if (dynamic_cast<const NetworkException*>(&error)) {
             Print(fmt::format("{}\n{}", text, DescribeError().trace));
             job_key_->SetVariable(popup_text_1, "Encountered a network error, will retry again later");
@@ -266,7 +268,9 @@ bool SubscriptionSync::SyncQuery(SubscriptionQuery& query, const GUGBase& gug, c
 
 bool SubscriptionSync::SearchPages(SubscriptionQuery& query, SubscriptionSearch& search, const std::string& prefix,
                                    std::string& stop_reason) {
-    auto show = [&](const std::string& text) { job_key_->SetVariable(popup_text_1, fmt::format("{}: {}", prefix, text)); };
+    auto show = [&](const std::string& text) {
+        job_key_->SetVariable(popup_text_1, fmt::format("{}: {}", prefix, text));
+    };
     auto end_with_delay = [&](const char* reason) {
         Delay(CANCELLED_SEARCH_DELAY, stop_reason = reason);
         return false;
@@ -341,7 +345,8 @@ void SubscriptionSync::WorkOnFiles() {
 void SubscriptionSync::WorkOnQueryFiles(SubscriptionQuery& query) {
     FileSeedCache& cache = *query.GetFileSeedCache();
     const int64_t done_before = cache.GetValueRange().first;
-    const std::string label = query.GetHumanName() == name_ ? name_ : fmt::format("{}: {}", name_, query.GetHumanName());
+    const std::string label =
+        query.GetHumanName() == name_ ? name_ : fmt::format("{}: {}", name_, query.GetHumanName());
     std::vector<Hash> hashes;
     std::unordered_set<Hash> known_hashes;
     ScopeExit publish([&] { PublishFiles(query, hashes); });

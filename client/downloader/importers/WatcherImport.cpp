@@ -119,8 +119,8 @@ std::string WatcherImport::GetSimpleStatus() const {
 
 WatcherImport::Status WatcherImport::GetStatus() const {
     Lock lock(lock_);
-    Status status{file_status_, files_paused_,    file_velocity_status_, next_check_time_, gallery_status_,
-                  subject_,     checking_status_, check_now_,            checking_paused_};
+    Status status{file_status_,     files_paused_, file_velocity_status_, next_check_time_, gallery_status_, subject_,
+                  checking_status_, check_now_,    checking_paused_};
     if (checking_status_ == CHECKER_STATUS_404) {
         status.watcher_status = "URL 404";
     } else if (checking_status_ == CHECKER_STATUS_DEAD) {

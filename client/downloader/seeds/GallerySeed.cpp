@@ -35,7 +35,8 @@ public:
         result.stop_reason = added.stop_reason;
 
         note_ = fmt::format("{} new urls found", ToHumanInt(added.num_added));
-        if (added.num_already_in > 0) note_ += fmt::format(" ({} of page already in)", ToHumanInt(added.num_already_in));
+        if (added.num_already_in > 0)
+            note_ += fmt::format(" ({} of page already in)", ToHumanInt(added.num_already_in));
         if (!added.can_search_for_more_files) note_ += fmt::format(" - {}", added.stop_reason);
 
         const bool wants_more = lists_only_pages_ || seed_.force_next_page_url_generation ||
@@ -89,8 +90,8 @@ private:
         try {
             return {url_class->GetNextGalleryPage(fetched_url_)};
         } catch (const std::exception&) {
-            note_ += fmt::format(" - Attempted to generate a next gallery page url, but failed!\n{}",
-                                 DescribeError().trace);
+            note_ +=
+                fmt::format(" - Attempted to generate a next gallery page url, but failed!\n{}", DescribeError().trace);
             return {};
         }
     }

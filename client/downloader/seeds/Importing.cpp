@@ -131,8 +131,8 @@ void THREADDownloadURL(const JobKeyPtr& job_key, const std::string& url, const s
     job_key->SetVariable(popup_title, url_string);
     show("initialising");
 
-    FileSeedPtr seed = DownloadRawFile(url, {MakeOverridingJobFactory(30),
-                                             GenerateSinglePopupNetworkJobPresentationContextFactory(job_key), show});
+    FileSeedPtr seed = DownloadRawFile(
+        url, {MakeOverridingJobFactory(30), GenerateSinglePopupNetworkJobPresentationContextFactory(job_key), show});
     if (seed->IsSuccessful()) {
         show(seed->GetStatus() == STATUS_SUCCESSFUL_AND_NEW ? "successful!" : "was already in the database!");
         if (auto hash = seed->GetHash()) job_key->SetVariable(popup_files, {{*hash}, "download"});
