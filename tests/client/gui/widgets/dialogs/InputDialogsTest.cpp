@@ -1,0 +1,100 @@
+#include <wx/uiaction.h>
+
+#include "client/core/ClientConstants.h"
+#include "client/core/tag_rules/TagParentsManager.h"
+#include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/dialogs/DialogInputLocalBooruShare.h"
+#include "client/gui/widgets/dialogs/DialogInputNamespaceRegex.h"
+#include "client/gui/widgets/dialogs/DialogInputTags.h"
+#include "client/gui/widgets/dialogs/DialogSelectFromURLTree.h"
+#include "client/gui/widgets/tags/AutoCompleteDropdown.h"
+#include "foundation/base/Clock.h"
+#include "tests/support/gui/WindowTest.h"
+
+namespace tarvel::client {
+namespace {
+
+using namespace test;
+using testing::ElementsAre;
+using testing::StartsWith;
+
+using InputDialogsTest = WindowTest;
+
+TEST_F(InputDialogsTest, ASharesExpiryOpensInAFittingUnit) {
+    const std::tuple<int64_t, int, const char*> cases[] = {
+        {7200, 120, "minutes"}, {3 * 86400, 72, "hours"}, {8 * 86400, 8, "days"}};
+    for (const auto& [seconds, number, unit] : cases) {
+        const int64_t timeout = GetNow() + seconds + 50;
+        DialogInputLocalBooruShare dialog(main_frame(), context(), {Bytes("key"), "name", "text", timeout, {}}, true);
+        EXPECT_EQ(Find<wxSpinCtrl>(dialog).GetValue(), number);
+        EXPECT_EQ(Find<wxChoice>(dialog).GetStringSelection(), unit);
+        EXPECT_NEAR(dialog.GetInfo().timeout.value(), timeout, 50);
+    }
+
+    DialogInputLocalBooruShare share(main_frame(), context(), {Bytes("key"), "", "", std::nullopt, {}}, true);
+    OnNextDialog([](wxDialog& dialog) {
+        EXPECT_FALSE(FindControl(dialog, "copy internal share link").IsEnabled());
+        Screenshot(dialog, "booru share");
+        Click(dialog, "ok");
+    });
+    EXPECT_EQ(share.ShowModal(), wxID_OK);
+    EXPECT_EQ(share.GetInfo().timeout, std::nullopt);
+}
+
+TEST_F(InputDialogsTest, AQuickNamespaceNeedsANameAndAValidRegex) {
+    DialogInputNamespaceRegex input(main_frame(), "", "[");
+    OnNextDialog([](wxDialog& dialog) {
+        Click(dialog, "OK");
+        Find<wxTextCtrl>(dialog).SetValue("page");
+        Click(dialog, "OK");
+        Find<wxTextCtrl>(dialog, 1).SetValue("(?<=p)\\d+");
+        Screenshot(dialog, "quick namespace");
+        Click(dialog, "OK");
+    });
+    EXPECT_EQ(input.ShowModal(), wxID_OK);
+    EXPECT_THAT(TakeMessageBoxes(), ElementsAre("Please enter something for the namespace.",
+                                                StartsWith("That regex would not compile!\n\n")));
+}
+
+TEST_F(InputDialogsTest, EnteredTagsToggleAndBringTheirParents) {
+    const ServiceKey& service = DEFAULT_LOCAL_TAG_SERVICE_KEY;
+    context().WriteContentUpdates(
+        {{service, {ContentUpdate(CONTENT_TYPE_TAG_PARENTS, CONTENT_UPDATE_ADD, TagPairRow{"cat", "animal"})}}});
+    ASSERT_TRUE(WaitFor([&] { return !context().tag_parents().GetParents(service, "cat").empty(); }));
+
+    DialogInputTags input(main_frame(), context(), service, {"old", "kept"}, "A message.");
+    OnNextDialog([&](wxDialog& dialog) {
+        input.EnterTags({"old", "cat"});
+        Screenshot(dialog, "input tags");
+        PressKey(*Find<AutoCompleteDropdown>(dialog).GetTextCtrl(), WXK_RETURN);
+    });
+    EXPECT_EQ(input.ShowModal(), wxID_OK);
+    EXPECT_THAT(input.GetTags(), ElementsAre("animal", "cat", "kept"));
+}
+
+TEST_F(InputDialogsTest, ADirectorysTickGoesToItsFiles) {
+    const URLTree folder{.name = "folder", .size = 20, .children = {{"b", 10, "url b"}, {"c", 10, "url c"}}};
+    DialogSelectFromURLTree select(main_frame(), {.name = "root", .children = {{"a", 2048, "url a"}, folder}});
+    OnNextDialog([&](wxDialog& dialog) {
+        EXPECT_THAT(select.GetURLs(), ElementsAre("url a", "url b", "url c"));
+        auto& tree = Find<wxTreeListCtrl>(dialog);
+        const wxTreeListItem item = tree.GetNextSibling(tree.GetFirstChild(tree.GetFirstItem()));
+        tree.Expand(item);
+        const auto toggle = [&](wxTreeListItem toggled, size_t num_urls) {
+            tree.Select(toggled);
+            wxUIActionSimulator().Char(WXK_SPACE);
+            EXPECT_TRUE(WaitFor([&] { return select.GetURLs().size() == num_urls; }));
+        };
+        Activate(dialog);
+        tree.GetView()->SetFocus();
+        toggle(item, 1);
+        toggle(tree.GetFirstChild(item), 2);
+        Screenshot(dialog, "url tree");
+        Click(dialog, "OK");
+    });
+    EXPECT_EQ(select.ShowModal(), wxID_OK);
+    EXPECT_THAT(select.GetURLs(), ElementsAre("url a", "url b"));
+}
+
+}  // namespace
+}  // namespace tarvel::client

@@ -1,0 +1,214 @@
+#include <wx/checklst.h>
+#include <wx/uiaction.h>
+
+#include "client/core/options/MediaSort.h"
+#include "client/core/stored/PNGObjects.h"
+#include "client/downloader/parsing/PageParser.h"
+#include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/lists/BetterListCtrlPanel.h"
+#include "foundation/base/serialisation/SerialisableList.h"
+#include "tests/support/gui/WindowTest.h"
+
+namespace tarvel::client {
+namespace {
+
+using namespace test;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class BetterListCtrlTest : public WindowTest {
+protected:
+    BetterListCtrlTest() {
+        panel_ = new BetterListCtrlPanel(NewFrame());
+        list_ = panel_->MakeList<std::string>(
+            {"test", 8, 30, {{{"name", STRETCH}, {"size", 10}}}}, [this](const std::string& name) {
+                ++num_rows_made_;
+                return ListRow{name, {std::to_string(sizes_[name]), sizes_[name]}};
+            });
+        list_->UseSimpleDelete();
+        panel_->AddButton("one", [] {}, Enabled::ON_SINGLE_SELECTION);
+        panel_->AddDeleteButton();
+        Show(panel_);
+    }
+
+    void ClickColumn(int column) {
+        wxListEvent event(wxEVT_LIST_COL_CLICK, list_->GetId());
+        event.SetColumn(column);
+        list_->HandleWindowEvent(event);
+    }
+
+    std::map<std::string, int> sizes_;
+    int num_rows_made_ = 0;
+    BetterListCtrlPanel* panel_;
+    BetterListCtrl<std::string>* list_;
+};
+
+TEST_F(BetterListCtrlTest, SortsByClickedColumnsAndKeepsTheSelection) {
+    sizes_ = {{"page 10", 5}, {"Page 9", 5}, {"z", 1}};
+    list_->AddDatas({"z", "page 10", "Page 9", "z"});
+    EXPECT_THAT(list_->GetData(), ElementsAre("z", "page 10", "Page 9"));
+    list_->SelectDatas({"page 10", "z", "absent"});
+
+    list_->Sort();
+    EXPECT_THAT(list_->GetData(), ElementsAre("Page 9", "page 10", "z"));
+    ClickColumn(1);
+    EXPECT_THAT(list_->GetData(), ElementsAre("z", "Page 9", "page 10"));
+    ClickColumn(1);
+    EXPECT_THAT(list_->GetData(), ElementsAre("page 10", "Page 9", "z"));
+    EXPECT_THAT(list_->GetSelected(), ElementsAre("page 10", "z"));
+    EXPECT_EQ(num_rows_made_, 3);
+
+    EXPECT_FALSE(list_->UpdateDatas());
+    sizes_["z"] = 70;
+    EXPECT_TRUE(list_->UpdateDatas({"z"}));
+    EXPECT_EQ(list_->GetItemText(2, 1), "70");
+
+    list_->SetData({"new", "z", "Page 9"});
+    EXPECT_THAT(list_->GetData(), ElementsAre("z", "Page 9", "new"));
+    EXPECT_THAT(list_->GetSelected(), ElementsAre("z"));
+    EXPECT_FALSE(list_->HasData("page 10"));
+}
+
+TEST_F(BetterListCtrlTest, ACancelledEditKeepsTheEarlierOnes) {
+    list_->SetData({"a", "b", "c", "d"});
+    list_->SelectAll();
+    list_->EditSelected([](const std::string& name) -> std::optional<std::string> {
+        if (name == "c") return std::nullopt;
+        return name == "a" ? "x" : "d";  // "d" is listed already
+    });
+    EXPECT_THAT(list_->GetSelected(), ElementsAre("c", "d", "x"));
+    EXPECT_FALSE(list_->HasData("a"));
+}
+
+TEST_F(BetterListCtrlTest, RealKeysAndClicksReachTheListAndItsButtons) {
+    list_->SetData({"a & b", "bad \xFF\tbytes\nand lines", std::string(10000, 'w')});
+    int activations = 0, menus = 0;
+    list_->OnActivate([&] { ++activations; });
+    list_->AddMenuCallable([&](wxMenu*) {
+        ++menus;
+        throw DataMissing("no menu");
+    });
+    wxControl& one = FindControl(*panel_, "one");
+    wxControl& remove = FindControl(*panel_, "delete");
+    EXPECT_FALSE(remove.IsEnabled());
+
+    Activate(*list_);
+    wxRect row;
+    list_->GetItemRect(0, row);
+    wxUIActionSimulator input;
+    input.MouseMove(list_->ClientToScreen(row.GetPosition() + wxPoint(20, row.height / 2)));
+    input.MouseClick();
+    ASSERT_TRUE(WaitFor([&] { return one.IsEnabled(); }));
+    input.Char(WXK_RETURN);
+    ASSERT_TRUE(WaitFor([&] { return activations == 1; }));
+    input.MouseClick(wxMOUSE_BTN_RIGHT);
+    ASSERT_TRUE(WaitFor([&] { return menus == 1; }));
+    input.Char(WXK_DOWN, wxMOD_SHIFT);
+    ASSERT_TRUE(WaitFor([&] { return !one.IsEnabled(); }));
+    Screenshot(*panel_, "report list");
+
+    AnswerNextDialog("yes", "Remove all selected?");
+    input.Char(WXK_DELETE);
+    ASSERT_TRUE(WaitFor([&] { return list_->GetCount() == 1; }));
+    EXPECT_FALSE(remove.IsEnabled());
+
+    PressKey(*list_, 'A', wxMOD_CONTROL);
+    EXPECT_TRUE(remove.IsEnabled());
+}
+
+class ListExchangeTest : public WindowTest {
+protected:
+    using ParserPtr = std::shared_ptr<PageParser>;
+
+    ListExchangeTest() {
+        panel_ = new BetterListCtrlPanel(NewFrame());
+        list_ = panel_->MakeList<ParserPtr>(list_layout::parsers,
+                                            [](const ParserPtr& parser) { return ListRow{parser->GetName(), "", ""}; });
+        const auto add = [this](const ParserPtr& parser) {
+            parser->SetNonDupeName(list_->GetNames());
+            list_->AddData(parser);
+        };
+        panel_->AddImportExportButtons<PageParser>(add);
+        panel_->AddDefaultsButton([] { return std::vector{Parser("y"), Parser("x")}; }, add);
+        Show(panel_);
+    }
+
+    static ParserPtr Parser(std::string name) { return std::make_shared<PageParser>(std::move(name)); }
+
+    void Choose(const std::string& button, const std::string& item) {
+        ChooseFromNextMenu({item});
+        Click(*panel_, button);
+    }
+
+    BetterListCtrlPanel* panel_;
+    BetterListCtrl<ParserPtr>* list_;
+};
+
+TEST_F(ListExchangeTest, ObjectsTravelThroughTheClipboard) {
+    OnNextDialog([](wxDialog& dialog) {
+        Find<wxCheckListBox>(dialog).Check(0);
+        Click(dialog, "apply");
+    });
+    Choose("add defaults", "select from a list");
+    list_->SelectAll();
+    Click(*panel_, "duplicate");
+    Choose("export", "to clipboard");
+    Choose("import", "from clipboard");
+    EXPECT_THAT(list_->GetNames(), ElementsAre("x", "x (1)", "x (2)"));
+
+    SerialisableList mixed;
+    mixed.Add(std::make_shared<MediaSort>());
+    mixed.Add(Parser("a"));
+    ToClipboard(mixed.DumpToString());
+    Choose("import", "from clipboard");
+    EXPECT_EQ(list_->GetData().front()->GetName(), "a");
+    ToClipboard("[1, 2");
+    Choose("import", "from clipboard");
+    EXPECT_THAT(TakeMessageBoxes(),
+                ElementsAre("The imported objects included these types:\n\nMedia Sort\n\nWhereas this control only "
+                            "allows:\n\nPage Parser",
+                            "I could not understand what was in the clipboard"));
+}
+
+TEST_F(ListExchangeTest, ObjectsTravelThroughPngs) {
+    const TemporaryFolder folder;
+    list_->SetData({Parser("../日本"), Parser(".._日本")});
+    list_->SelectAll();
+    OnNextDialog([&](wxDialog& dialog) {
+        EXPECT_FALSE(FindControl(dialog, "select a path").IsEnabled());
+        Find<wxTextCtrl>(dialog).SetValue(folder.path().string());
+        Click(dialog, "export");
+        EXPECT_THAT(GetTexts(dialog), HasSubstr("done!"));
+        Click(dialog, "close");
+    });
+    Choose("export", "to pngs");
+    std::vector<std::filesystem::path> paths;
+    for (const auto& entry : std::filesystem::directory_iterator(folder.path())) paths.push_back(entry.path());
+    ASSERT_EQ(paths.size(), 2);
+
+    OnNextDialog([&](wxDialog& dialog) {
+        EXPECT_EQ(Find<PathCtrl>(dialog).GetValue().parent_path(), folder.path());
+        Screenshot(dialog, "export to png");
+        Find<wxTextCtrl>(dialog, 1).SetValue("");
+        EXPECT_FALSE(FindControl(dialog, "set a title").IsEnabled());
+        Find<wxTextCtrl>(dialog, 1).SetValue("both");
+        Find<wxTextCtrl>(dialog).SetValue((folder.path() / "both").string());
+        Click(dialog, "export");
+        Click(dialog, "close");
+    });
+    Choose("export", "to png");
+    paths.push_back(folder.path() / "both.png");
+
+    DumpToPng(200, Bytes("no object"), "bad", "", "", folder.path() / "bad.png");
+    paths.push_back(folder.path() / "bad.png");
+    paths.push_back(paths.front());
+
+    list_->DeleteSelected();
+    AnswerNextDialog("yes", "Try to import the 5 dropped files");
+    panel_->ImportFromDragDrop(paths);
+    EXPECT_THAT(list_->GetNames(), ElementsAre("../日本", "../日本 (1)", ".._日本", ".._日本 (1)"));
+    EXPECT_THAT(TakeMessageBoxes(), ElementsAre("I could not understand what was encoded in the file!"));
+}
+
+}  // namespace
+}  // namespace tarvel::client

@@ -1,0 +1,72 @@
+#include "client/gui/widgets/lists/EditableListBoxes.h"
+
+#include "client/downloader/parsing/PageParser.h"
+#include "tests/support/gui/WindowTest.h"
+
+namespace tarvel::client {
+namespace {
+
+using namespace test;
+using testing::ElementsAre;
+
+using EditableListBoxesTest = WindowTest;
+
+void Select(EditableListBoxBase& list, std::vector<int> rows) {
+    list.GetListBox()->DeselectAll();
+    for (int row : rows) list.GetListBox()->SetSelection(row);
+    wxCommandEvent event(wxEVT_LISTBOX, list.GetListBox()->GetId());
+    list.GetListBox()->HandleWindowEvent(event);
+}
+
+TEST_F(EditableListBoxesTest, AQueueMovesBlocksAndStopsEditingAtAVeto) {
+    auto* queue = new QueueListBox<std::string>(
+        NewFrame(), 6, std::identity{}, [] { return "new"; },
+        [](const std::string& text) {
+            if (text == "d") throw VetoException();
+            return text + "!";
+        });
+    EXPECT_EQ(queue->Pop(), std::nullopt);
+    queue->AddDatas({"a", "b", "c", "d"});
+    Show(queue);
+    EXPECT_FALSE(FindControl(*queue, "↑").IsEnabled());
+
+    Select(*queue, {0, 2, 3});
+    Click(*queue, "↑");
+    Click(*queue, "↑");
+    EXPECT_THAT(queue->GetData(), ElementsAre("a", "c", "d", "b"));
+    Click(*queue, "↓");
+    EXPECT_THAT(queue->GetSelected(), ElementsAre("a", "c", "d"));
+    EXPECT_EQ(queue->GetListBox()->GetString(0), "b");
+    Screenshot(*queue, "queue list box");
+
+    Click(*queue, "add");
+    Select(*queue, {1, 3, 4});
+    Click(*queue, "edit");
+    EXPECT_THAT(queue->GetData(), ElementsAre("b", "a!", "c", "d", "new"));
+
+    AnswerNextDialog("yes", "Remove all selected?");
+    Click(*queue, "X");
+    EXPECT_EQ(queue->Pop(), "b");
+    EXPECT_THAT(queue->GetData(), ElementsAre("c"));
+}
+
+TEST_F(EditableListBoxesTest, NamesStayUniqueButAnEditKeepsItsOwn) {
+    using ParserPtr = std::shared_ptr<const PageParser>;
+    const ParserPtr parser = std::make_shared<PageParser>("name");
+    auto* list = new AddEditDeleteListBoxUniqueNamedObjects<ParserPtr>(
+        NewFrame(), 4, &PageParser::GetName, [&] { return parser; }, std::identity{});
+    list->AddImportExportButtons<PageParser>();
+    list->AddDefaultsButton([&] { return std::vector{parser}; });
+    Show(list);
+
+    Click(*list, "add");
+    Click(*list, "add");
+    Select(*list, {0});
+    Click(*list, "edit");
+    Click(*list, "duplicate");
+    EXPECT_THAT(list->GetListBox()->GetStrings(), ElementsAre("name", "name (1)", "name (2)"));
+    EXPECT_EQ(parser->GetName(), "name");
+}
+
+}  // namespace
+}  // namespace tarvel::client
