@@ -34,9 +34,9 @@ std::vector<SeedPtr> MakeSeeds() {
     std::mt19937 random(1);
     std::vector<SeedPtr> seeds;
     for (int number = 0; number < NUM_ROWS; ++number) {
-        seeds.push_back(std::make_shared<Seed>(
-            Seed{number, fmt::format("https://example.com/post/view/{}", random() % 10'000'000),
-                 random() % 10 ? "successful" : "failed", static_cast<int64_t>(random())}));
+        seeds.push_back(
+            std::make_shared<Seed>(Seed{number, fmt::format("https://example.com/post/view/{}", random() % 10'000'000),
+                                        random() % 10 ? "successful" : "failed", static_cast<int64_t>(random())}));
     }
     return seeds;
 }

@@ -75,7 +75,8 @@ TEST_F(StringEditorsTest, StepsAreDeletedMovedAndPreviewed) {
     });
     Click(*button);
     RunPostedCalls();
-    EXPECT_EQ(button->GetValue(), StringConverter({Append("3"), Append("1"), {STRING_TRANSFORMATION_DECODE, "hex"}}, "00"));
+    EXPECT_EQ(button->GetValue(),
+              StringConverter({Append("3"), Append("1"), {STRING_TRANSFORMATION_DECODE, "hex"}}, "00"));
     EXPECT_EQ(button->GetLabelText(), "3 string transformations");
 
     CancelNextDialog();

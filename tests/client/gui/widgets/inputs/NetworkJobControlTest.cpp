@@ -1,8 +1,7 @@
-#include "client/gui/widgets/inputs/NetworkJobControl.h"
-
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/network/NetworkJob.h"
 #include "client/gui/widgets/controls/Gauge.h"
+#include "client/gui/widgets/inputs/NetworkJobControl.h"
 #include "foundation/base/text/Text.h"
 #include "tests/support/gui/WindowTest.h"
 #include "tests/support/web/WebServer.h"
@@ -22,7 +21,8 @@ using NetworkJobControlTest = WindowTest;
 
 TEST_F(NetworkJobControlTest, FollowsAndCancelsADownload) {
     WebServer server;
-    server.Serve("/slow", {.body = std::string(1000000, 'x'), .chunked = true, .piece_size = 1000, .piece_delay = 0.05});
+    server.Serve("/slow",
+                 {.body = std::string(1000000, 'x'), .chunked = true, .piece_size = 1000, .piece_delay = 0.05});
     auto* control = new NetworkJobControl(NewFrame(), context());
     Show(control, {400, 60});
     auto& stop = Find<wxBitmapButton>(*control, 1);

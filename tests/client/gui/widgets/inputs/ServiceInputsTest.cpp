@@ -29,9 +29,9 @@ TEST(RatingClickTest, EachStarHasItsRating) {
         std::optional<double> rating;
     };
     const Case cases[] = {
-        {0, 5, 5, false, 0.0},  {14, 5, 5, false, 0.25}, {30, 5, 5, false, 0.5}, {60, 5, 5, false, 1.0},
-        {0, 5, 5, true, 0.0},   {60, 5, 5, true, 1.0},   {32, 5, 5, true, 0.4},  {61, 5, 5, true, std::nullopt},
-        {7, 5, 1, false, 1.0},  {7, 13, 5, true, std::nullopt},
+        {0, 5, 5, false, 0.0}, {14, 5, 5, false, 0.25},        {30, 5, 5, false, 0.5}, {60, 5, 5, false, 1.0},
+        {0, 5, 5, true, 0.0},  {60, 5, 5, true, 1.0},          {32, 5, 5, true, 0.4},  {61, 5, 5, true, std::nullopt},
+        {7, 5, 1, false, 1.0}, {7, 13, 5, true, std::nullopt},
     };
     for (const Case& c : cases) {
         EXPECT_EQ(GetRatingFromClick({c.x, c.y}, {GetNumericalWidth(c.num_stars), 16}, c.num_stars, c.allow_zero),

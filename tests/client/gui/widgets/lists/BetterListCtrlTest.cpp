@@ -20,11 +20,11 @@ class BetterListCtrlTest : public WindowTest {
 protected:
     BetterListCtrlTest() {
         panel_ = new BetterListCtrlPanel(NewFrame());
-        list_ = panel_->MakeList<std::string>(
-            {"test", 8, 30, {{{"name", STRETCH}, {"size", 10}}}}, [this](const std::string& name) {
-                ++num_rows_made_;
-                return ListRow{name, {std::to_string(sizes_[name]), sizes_[name]}};
-            });
+        list_ = panel_->MakeList<std::string>({"test", 8, 30, {{{"name", STRETCH}, {"size", 10}}}},
+                                              [this](const std::string& name) {
+                                                  ++num_rows_made_;
+                                                  return ListRow{name, {std::to_string(sizes_[name]), sizes_[name]}};
+                                              });
         list_->UseSimpleDelete();
         panel_->AddButton("one", [] {}, Enabled::ON_SINGLE_SELECTION);
         panel_->AddDeleteButton();

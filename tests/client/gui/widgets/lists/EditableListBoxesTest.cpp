@@ -1,6 +1,5 @@
-#include "client/gui/widgets/lists/EditableListBoxes.h"
-
 #include "client/downloader/parsing/PageParser.h"
+#include "client/gui/widgets/lists/EditableListBoxes.h"
 #include "tests/support/gui/WindowTest.h"
 
 namespace tarvel::client {

@@ -1,9 +1,8 @@
-#include "client/gui/widgets/tags/EditTagFilterPanel.h"
-
 #include <wx/checklst.h>
 #include <wx/notebook.h>
 
 #include "client/gui/widgets/inputs/TextAndPasteCtrl.h"
+#include "client/gui/widgets/tags/EditTagFilterPanel.h"
 #include "client/gui/widgets/tags/TagFilterButton.h"
 #include "tests/support/gui/WindowTest.h"
 
@@ -17,7 +16,11 @@ using testing::IsEmpty;
 
 TEST(TagFilterRulesTest, TypedSlicesAreCleaned) {
     const std::pair<const char*, std::optional<std::string>> cases[] = {
-        {" ", ""}, {" : ", ":"}, {"Series :", "series:"}, {"Blue  Eyes", "blue eyes"}, {"Title:Re:", "title:re:"},
+        {" ", ""},
+        {" : ", ":"},
+        {"Series :", "series:"},
+        {"Blue  Eyes", "blue eyes"},
+        {"Title:Re:", "title:re:"},
         {"-", std::nullopt},
     };
     for (const auto& [typed, slice] : cases) EXPECT_EQ(CleanTagSlice(typed), slice) << typed;
@@ -55,8 +58,9 @@ TEST_F(EditTagFilterPanelTest, AWhitelistIsMadeWithTickBoxes) {
     namespaces.HandleWindowEvent(tick);
     Find<TextAndPasteCtrl>(page).SetValue("Creator:Someone");
     Find<TextAndPasteCtrl>(page).EnterText();
-    EXPECT_EQ(panel->GetValue(),
-              TagFilter({{":", FILTER_BLACKLIST}, {"series:", FILTER_WHITELIST}, {"creator:someone", FILTER_WHITELIST}}));
+    EXPECT_EQ(
+        panel->GetValue(),
+        TagFilter({{":", FILTER_BLACKLIST}, {"series:", FILTER_WHITELIST}, {"creator:someone", FILTER_WHITELIST}}));
 
     wxTextCtrl& test_input = *FindAll<wxTextCtrl>(*panel).back();
     test_input.SetValue("creator:other");
@@ -79,9 +83,9 @@ TEST_F(EditTagFilterPanelTest, AComplicatedFilterOpensOnTheAdvancedPage) {
         Click(dialog, "apply");
     });
     Click(*button);
-    EXPECT_EQ(button->GetValue(), TagFilter({{"", FILTER_BLACKLIST},
-                                             {":", FILTER_BLACKLIST},
-                                             {"series:a rather long title", FILTER_WHITELIST}}));
+    EXPECT_EQ(
+        button->GetValue(),
+        TagFilter({{"", FILTER_BLACKLIST}, {":", FILTER_BLACKLIST}, {"series:a rather long title", FILTER_WHITELIST}}));
 }
 
 }  // namespace
