@@ -8,7 +8,7 @@ build += && cmake --build --preset $(1) $(if $(2),--target $(2))
 
 check = ctest --preset $(1) --parallel $$(nproc)
 
-.PHONY: run test asan tsan bench format lint
+.PHONY: run test asan tsan bench try-definitions format lint
 
 run:
 	$(call build,release,client_program server_program)
@@ -26,6 +26,11 @@ bench:
 	@scripts/install-dependencies nginx-light wrk
 	$(call build,release,benchmarks)
 	@for program in build/release/bench/*; do echo "== $${program##*/}"; $$program || exit; done
+
+try-definitions:
+	@scripts/install-dependencies mediawiki nginx-light php-cli php-sqlite3
+	$(call build,debug,test_client_downloader)
+	@scripts/try-definitions build/debug/tests/test_client_downloader --gtest_filter='DefaultDefinitions.*'
 
 format:
 	@scripts/install-dependencies

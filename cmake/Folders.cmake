@@ -162,6 +162,25 @@ function(tarvel_installation_folder)
     add_custom_target(installation_folder ALL DEPENDS ${copies} "${TARVEL_FOLDER}/db/${recovery}")
 endfunction()
 
+# The client's default downloader definitions: each definitions/KIND/NAME.json becomes static/default/KIND/NAME.png.
+function(tarvel_default_definitions)
+    add_executable(pack_definitions EXCLUDE_FROM_ALL definitions/PackDefinitions.cpp)
+    target_link_libraries(pack_definitions PRIVATE client_downloader_network)
+    target_precompile_headers(pack_definitions REUSE_FROM precompiled_standard)
+
+    set(folder "${CMAKE_SOURCE_DIR}/definitions")
+    file(GLOB sources CONFIGURE_DEPENDS "${folder}/*/*.json")
+    list(TRANSFORM sources REPLACE "^.*/([^/]+/[^/]+)\\.json$" "\\1" OUTPUT_VARIABLE names)
+    list(TRANSFORM names REPLACE "^.+$" "${TARVEL_FOLDER}/static/default/\\0.png" OUTPUT_VARIABLE images)
+    add_custom_command(OUTPUT ${images}
+        COMMAND "${CMAKE_COMMAND}" -E rm -rf "${TARVEL_FOLDER}/static/default"
+        COMMAND pack_definitions "${folder}" "${TARVEL_FOLDER}/static/default" ${names}
+        DEPENDS pack_definitions ${sources}
+        COMMENT "Packing the default definitions" VERBATIM)
+    add_custom_target(default_definitions ALL DEPENDS ${images})
+    add_dependencies(client_program default_definitions)
+endfunction()
+
 # --- Tests ---
 
 # CTest runs these lines when it starts. So it sees the programs as they are, and passes over those not built.
@@ -209,7 +228,7 @@ function(tarvel_link_for_tests target)
         target_precompile_headers(${target} REUSE_FROM precompiled_test)
     endif()
     if(client/controller IN_LIST layers)
-        add_dependencies(${target} installation_folder)
+        add_dependencies(${target} installation_folder default_definitions)
     endif()
 endfunction()
 

@@ -195,13 +195,13 @@ inline constexpr OptionEntry<std::string_view> STRING_OPTIONS[] = {
     {"thumbnail_scroll_rate", "1.0"},
     {"pause_character", "\u23F8"},
     {"stop_character", "\u23F9"},
-    {"default_gug_name", ""},  // until the user, or the first definitions, name one
+    {"default_gug_name", "wikimedia commons search"},
     {"has_audio_label", "\U0001F50A"},
 };
 using StringOption = OptionName<STRING_OPTIONS>;
 
 inline constexpr OptionEntry<std::optional<std::string_view>> NONEABLE_STRING_OPTIONS[] = {
-    {"favourite_file_lookup_script", std::nullopt},
+    {"favourite_file_lookup_script", "wikimedia commons sha1"},
     {"suggested_tags_layout", "notebook"},
     {"backup_path", std::nullopt},
     {"web_browser_path", std::nullopt},
