@@ -86,8 +86,8 @@ JSONParseRule ReadJSONRule(const JsonValue& source) {
     return {JSON_PARSE_RULE_TYPE_DICT_KEY, ReadMatch(source)};
 }
 
-// "html" rules with an "attribute", "json" rules, a context "variable", or "compound" formulae with a "phrase". Each may
-// have a "match" and a list of steps to "convert" by.
+// "html" rules with an "attribute", "json" rules, a context "variable", or "compound" formulae with a "phrase". Each
+// may have a "match" and a list of steps to "convert" by.
 ParseFormulaPtr ReadFormula(const JsonValue& source) {
     const StringMatch match = Has(source, "match") ? ReadMatch(At(source, "match")) : StringMatch();
     const StringConverter converter(ReadEach(source, "convert", ReadStep), "parsed information");
@@ -157,9 +157,10 @@ SerialisablePtr ReadURLClass(const JsonValue& source) {
     auto read_component = [](const JsonValue& match) { return URLClass::Component{ReadMatch(match), std::nullopt}; };
     auto url_class = std::make_shared<URLClass>(Text(source, "name"));
     url_class->url_class_key = MakeKey(source);
-    url_class->url_type = Choose<URLType>(
-        Text(source, "type"),
-        {{"post", URL_TYPE_POST}, {"file", URL_TYPE_FILE}, {"gallery", URL_TYPE_GALLERY}, {"watchable", URL_TYPE_WATCHABLE}});
+    url_class->url_type = Choose<URLType>(Text(source, "type"), {{"post", URL_TYPE_POST},
+                                                                 {"file", URL_TYPE_FILE},
+                                                                 {"gallery", URL_TYPE_GALLERY},
+                                                                 {"watchable", URL_TYPE_WATCHABLE}});
     url_class->netloc = Text(source, "host");
     url_class->match_subdomains = url_class->keep_matched_subdomains = Optional<bool>(source, "subdomains");
     url_class->path_components = ReadEach(source, "path", read_component);

@@ -12,7 +12,8 @@ using namespace tarvel::client;
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     static const ParseRuleHTML every_tag({.tag_name = std::nullopt});
-    static const ParseRuleHTML by_class({.tag_name = std::nullopt, .tag_attributes = {{"class", "a b"}}, .tag_index = 1});
+    static const ParseRuleHTML by_class(
+        {.tag_name = std::nullopt, .tag_attributes = {{"class", "a b"}}, .tag_index = 1});
     static const ParseRuleHTML upwards({.rule_type = HTML_RULE_TYPE_ASCENDING, .tag_name = "div", .tag_depth = 2});
     try {
         const HtmlDocument document({reinterpret_cast<const char*>(data), size});

@@ -1,5 +1,5 @@
-// The first line of the input is a shared definition: a formula, a converter or a page parser. The rest is the HTML, JSON
-// or text that it is given.
+// The first line of the input is a shared definition: a formula, a converter or a page parser. The rest is the HTML,
+// JSON or text that it is given.
 
 #include <cstdint>
 #include <cstdlib>

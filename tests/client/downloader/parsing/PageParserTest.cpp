@@ -16,14 +16,15 @@ using testing::StartsWith;
 using testing::ThrowsMessage;
 
 // The items of the list under a key.
-ParseFormulaPtr Items(const std::string& key, JSONContent content = JSON_CONTENT_STRING, StringConverter converter = {}) {
+ParseFormulaPtr Items(const std::string& key, JSONContent content = JSON_CONTENT_STRING,
+                      StringConverter converter = {}) {
     return std::make_shared<ParseFormulaJSON>(std::vector{JSONParseRule::Key(key), JSONParseRule::AllItems()}, content,
                                               StringMatch(), std::move(converter));
 }
 
 PageParserPtr MakeParser(std::string name, std::vector<ContentParser> content, std::vector<SubPageParser> subs = {}) {
-    return std::make_shared<PageParser>(
-        std::move(name), PageParser::Fields{.sub_page_parsers = std::move(subs), .content_parsers = std::move(content)});
+    return std::make_shared<PageParser>(std::move(name), PageParser::Fields{.sub_page_parsers = std::move(subs),
+                                                                            .content_parsers = std::move(content)});
 }
 
 PageParserPtr MakeGalleryParser() {
@@ -78,15 +79,16 @@ TEST(ParseResults, HelpersPickWhatImportersNeed) {
     test::TestClock clock(1000);
     const StringConverter from_hex({{STRING_TRANSFORMATION_DECODE, "hex"}});
     const AllParseResults all =
-        MakeParser("", {ContentParser("", URLContent{URL_TYPE_DESIRED, 50}, Items("low")),
-                        ContentParser("", URLContent{URL_TYPE_DESIRED, 75}, Items("high")),
-                        ContentParser("", URLContent{URL_TYPE_SOURCE, 99}, Items("hash")),
-                        ContentParser("", HashContent{"md5"}, Items("hash")),
-                        ContentParser("", HashContent{"sha1"}, Items("hash", JSON_CONTENT_STRING, from_hex)),
-                        ContentParser("", TagContent{}, Items("hash", JSON_CONTENT_STRING, from_hex)),
-                        ContentParser("", TimestampContent{}, Items("time")),
-                        ContentParser("", TitleContent{1}, Items("high")), ContentParser("", TitleContent{2}, Items("low")),
-                        ContentParser("", VariableContent{"v"}, Items("high"))})
+        MakeParser(
+            "",
+            {ContentParser("", URLContent{URL_TYPE_DESIRED, 50}, Items("low")),
+             ContentParser("", URLContent{URL_TYPE_DESIRED, 75}, Items("high")),
+             ContentParser("", URLContent{URL_TYPE_SOURCE, 99}, Items("hash")),
+             ContentParser("", HashContent{"md5"}, Items("hash")),
+             ContentParser("", HashContent{"sha1"}, Items("hash", JSON_CONTENT_STRING, from_hex)),
+             ContentParser("", TagContent{}, Items("hash", JSON_CONTENT_STRING, from_hex)),
+             ContentParser("", TimestampContent{}, Items("time")), ContentParser("", TitleContent{1}, Items("high")),
+             ContentParser("", TitleContent{2}, Items("low")), ContentParser("", VariableContent{"v"}, Items("high"))})
             ->Parse({}, R"({"low": ["a", "b"], "high": ["c", "a", "c"], "hash": ["ff"],
                             "time": ["soon", 5000, -99999999999999999999999]})");
     ASSERT_EQ(all.size(), 1u);

@@ -48,7 +48,8 @@ TEST(ParseFormulaHTML, WalksTheTree) {
     EXPECT_THAT(Attributes({Down({}, {{"id", "x"}})}, "id", page), IsEmpty());
     EXPECT_THAT(Attributes({Down("my-tag")}, "id", page), ElementsAre("x y"));
     EXPECT_THAT(Attributes({Down("i"), Up("div", 2)}, "id", page), ElementsAre("middle"));
-    EXPECT_THAT(Attributes({Down("body"), Up({}, 2), Down("html"), Down("ul")}, "class", page), ElementsAre("big list"));
+    EXPECT_THAT(Attributes({Down("body"), Up({}, 2), Down("html"), Down("ul")}, "class", page),
+                ElementsAre("big list"));
     EXPECT_THAT(Attributes({Down("body"), Up({}, 3), Down("ul")}, "class", page), IsEmpty());
 
     const ParseRuleHTML by_text({.should_test_tag_string = true, .tag_string_string_match = StringMatch::Fixed("two")});
@@ -60,8 +61,8 @@ TEST(ParseFormulaHTML, WalksTheTree) {
 TEST(ParseFormulaHTML, CutsOutPostsThatAreParsedAsWholeDocuments) {
     const Texts posts = ParseFormulaHTML({Down("tr")}, HTML_CONTENT_HTML)
                             .ParseTexts({}, "<table><tr><td class='a\nb' title='\"<'>1 &lt; 2<br><script>a<b</script>");
-    ASSERT_THAT(posts, ElementsAre(
-                           R"(<tr><td class="a b" title="&quot;&lt;">1 &lt; 2<br/><script>a<b</script></td></tr>)"));
+    ASSERT_THAT(posts,
+                ElementsAre(R"(<tr><td class="a b" title="&quot;&lt;">1 &lt; 2<br/><script>a<b</script></td></tr>)"));
     EXPECT_THAT(Attributes({Down("td")}, "class", posts[0]), IsEmpty());
 }
 
@@ -109,10 +110,11 @@ TEST(ParseFormulaCompound, RepeatsTheLastResultOfAShorterFormula) {
     const std::string page = "<a href=x></a><a href=y></a>";
     EXPECT_THAT(formula.ParseTexts({{"url", "me"}}, page), ElementsAre("x by me", "y by me"));
     EXPECT_THAT(formula.ParseTexts({}, page), IsEmpty());
-    EXPECT_EQ(formula.ToPrettyMultilineString(),
-              "--COMPOUND--\n\n--HTML--\nsearch descendents for every <a> tag\nand then get the href attribute of those "
-              "tags\n\n--CONTEXT VARIABLE--\n\nfetch the \"url\" variable from the parsing context\n\nand substitute "
-              "into \\1 by \\2");
+    EXPECT_EQ(
+        formula.ToPrettyMultilineString(),
+        "--COMPOUND--\n\n--HTML--\nsearch descendents for every <a> tag\nand then get the href attribute of those "
+        "tags\n\n--CONTEXT VARIABLE--\n\nfetch the \"url\" variable from the parsing context\n\nand substitute "
+        "into \\1 by \\2");
 }
 
 TEST(ParseFormula, LoadsOlderVersions) {

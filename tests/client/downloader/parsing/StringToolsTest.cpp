@@ -53,7 +53,8 @@ TEST(StringMatch, DescribesItself) {
     EXPECT_EQ(Limited({}, {}, 1000).ToString(), "at most 1,000 characters");
     EXPECT_EQ(Limited(StringMatch::Flexible(ALPHA, "ab"), 1, 2).ToString(),
               R"(between 1 and 2 alphabetical characters, such as "ab")");
-    EXPECT_EQ(StringMatch::Pattern("a+", "aa").ToString(), R"(any number of characters, matching regex "a+", such as "aa")");
+    EXPECT_EQ(StringMatch::Pattern("a+", "aa").ToString(),
+              R"(any number of characters, matching regex "a+", such as "aa")");
 }
 
 StringConverter LoadConverter(const std::string& steps) {
@@ -94,7 +95,7 @@ TEST(StringConverter, NamesTheStepThatFails) {
     const std::array<std::string, 3> cases[] = {
         {R"([[5, "hex"], [2, "a"]])", "00", R"(ERROR: Could not apply "prepend with "a"" to string "b'\x00'":)"},
         {R"([[5, "base64"]])", "a*", R"(ERROR: Could not apply "decode from base64" to string "'a*'":)"},
-        {R"([[9, ["(", ""]]])", "a", R"(ERROR: Could not apply "regex substitution: ('(', '')")"},
+        {R"([[9, ["(", ""]]])", "a", R"x(ERROR: Could not apply "regex substitution: ('(', '')")x"},
         {"[[11, 1]]", "1.5", R"(ERROR: Could not apply "integer addition: add 1")"},
         {"[[99, [1]]]", "a", R"(ERROR: Could not apply "unknown transformation")"},
     };
@@ -158,10 +159,12 @@ TEST(DateDecoder, LocalTimeHasDaylightSaving) {
 
 TEST(ResolveURL, FollowsTheStandard) {
     const std::pair<std::string, std::string> cases[] = {
-        {"g", "http://a/b/c/g"},         {"./g/", "http://a/b/c/g/"},       {" /g ", "http://a/g"},
-        {"//g", "http://g"},             {"?y", "http://a/b/c/d;p?y"},      {"#s", "http://a/b/c/d;p?q#s"},
-        {"", "http://a/b/c/d;p?q"},      {"..", "http://a/b/"},             {"../../../g", "http://a/g"},
-        {"g?y/../x", "http://a/b/c/g?y/../x"}, {"mailto:x", "mailto:x"},    {"/File:a//b", "http://a/File:a//b"},
+        {"g", "http://a/b/c/g"},      {"./g/", "http://a/b/c/g/"},
+        {" /g ", "http://a/g"},       {"//g", "http://g"},
+        {"?y", "http://a/b/c/d;p?y"}, {"#s", "http://a/b/c/d;p?q#s"},
+        {"", "http://a/b/c/d;p?q"},   {"..", "http://a/b/"},
+        {"../../../g", "http://a/g"}, {"g?y/../x", "http://a/b/c/g?y/../x"},
+        {"mailto:x", "mailto:x"},     {"/File:a//b", "http://a/File:a//b"},
     };
     for (const auto& [link, url] : cases) EXPECT_EQ(ResolveURL("http://a/b/c/d;p?q#f", link), url);
     EXPECT_EQ(ResolveURL("http://a", "g"), "http://a/g");
