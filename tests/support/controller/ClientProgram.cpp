@@ -13,7 +13,8 @@
 #include "foundation/runtime/system/Processes.h"
 #include "tests/support/VirtualDisplay.h"
 
-extern "C" const char* __tsan_default_suppressions();  // see tests/support/SanitizerOptions.h
+// See tests/support/SanitizerOptions.h. Weak, so that it does not pull the tests' main function into a benchmark.
+extern "C" __attribute__((weak)) const char* __tsan_default_suppressions();
 
 namespace tarvel::test {
 
@@ -33,7 +34,7 @@ ClientProgram::ClientProgram(const fs::path& folder, const std::vector<std::stri
     std::vector<char*> pointers;
     for (std::string& argument : arguments) pointers.push_back(argument.data());
     pointers.push_back(nullptr);
-    std::ofstream(GetSuppressions()) << __tsan_default_suppressions();
+    std::ofstream(GetSuppressions()) << (__tsan_default_suppressions ? __tsan_default_suppressions() : "");
     std::string sanitizer_options =
         "ignore_noninstrumented_modules=1:suppressions='" + GetSuppressions().string() + "'";
     FileDescriptor output(open(output_.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
