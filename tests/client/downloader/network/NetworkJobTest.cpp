@@ -1,0 +1,215 @@
+#include <fstream>
+
+#include "client/core/import_options/FileImportOptions.h"
+#include "client/downloader/network/HttpClient.h"
+#include "tests/client/downloader/network/EngineFixture.h"
+
+namespace tarvel::client {
+namespace {
+
+using test::WebAnswer;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+using Job = EngineFixture;
+
+TEST_F(Job, SendsALegalRequestAndKeepsTheConnection) {
+    server_.Serve("*", {.body = "hello"});
+    engine_->domain_manager().SetNetworkContextsToCustomHeaderDicts(
+        {{GLOBAL_NETWORK_CONTEXT, {{"User-Agent", {"custom", VALID_APPROVED, ""}}}}});
+    auto job = Make(server_.GetURL("/é x/%41%zz?q=a b&r=%2B#top"), "GET", {.referral_url = "http://me:pw@a.com/é"});
+    job->AddAdditionalHeader("user-agent", "own");
+    EXPECT_EQ(Finish(job), "hello");
+    EXPECT_EQ(job->GetStatus().text, "done!");
+    EXPECT_EQ(Get("/"), "hello");
+
+    auto requests = server_.GetRequests();
+    EXPECT_EQ(requests[0].target, "/%C3%A9%20x/%41%25zz?q=a%20b&r=%2B");
+    EXPECT_EQ(requests[0].GetHeader("Referer"), "http://a.com/%C3%A9");
+    EXPECT_EQ(requests[0].GetHeader("User-Agent"), "own");
+    EXPECT_EQ(requests[1].GetHeader("User-Agent"), "custom");
+    EXPECT_EQ(requests[0].connection, requests[1].connection);
+
+    EXPECT_EQ(Finish(Make(server_.GetURL("/", "Bücher.localhost"))), "hello");
+    EXPECT_EQ(server_.GetRequests().back().GetHeader("Host"), server_.GetDomain("xn--bcher-kva.localhost"));
+}
+
+TEST_F(Job, DecodesText) {
+    const char* cases[][2] = {{"text/html", "caf\xC3\xA9"},
+                              {"text/html; Charset=\"ISO-8859-1\"", "caf\xE9"},
+                              {"text/html; charset=utf-nine", "caf\xC3\xA9"}};
+    for (auto [content_type, body] : cases) {
+        server_.Serve("/", {.content_type = content_type, .body = body, .gzip = true});
+        EXPECT_EQ(Get("/"), "café") << content_type;
+    }
+}
+
+TEST_F(Job, PostsBodiesAndForms) {
+    server_.Serve("/", {.body = "ok"});
+    auto job = Make(server_.GetURL("/"), "POST", {.body = std::string("é\0x", 4)});
+    EXPECT_EQ(Finish(job), "ok");
+    EXPECT_EQ(server_.GetRequests().back().body, std::string("é\0x", 4));
+    EXPECT_EQ(job->GetTotalDataUsed(), 4 + 2);
+
+    std::ofstream(folder_.path() / "a.png") << "pixels";
+    job = Make(server_.GetURL("/"), "POST");
+    job->SetFiles({{.name = "mode", .value = "exact"}, {.name = "file", .path = folder_.path() / "a.png"}});
+    EXPECT_EQ(Finish(job), "ok");
+    EXPECT_THAT(server_.GetRequests().back().body,
+                testing::AllOf(HasSubstr("exact"), HasSubstr("filename=\"a.png\""), HasSubstr("pixels")));
+}
+
+TEST_F(Job, TurnsStatusesIntoErrors) {
+    const std::pair<int, const char*> cases[] = {
+        {304, "NotModifiedException"}, {403, "InsufficientCredentialsException"}, {419, "SessionException"},
+        {429, "NetworkException"},     {503, "ServerException"},                  {509, "BandwidthException"}};
+    for (auto [status, kind] : cases) {
+        server_.Serve("/", {.status = status});
+        EXPECT_EQ(Get("/"), fmt::format("{}: {}: ", kind, status));
+    }
+    server_.Serve("/", {.status = 404, .body = std::string(5000, 'x')});
+    EXPECT_GT(Get("/").size(), 5000);
+    server_.Serve("/", {.status = 500, .body = std::string(5000, 'x')});
+    EXPECT_THAT(Get("/"), testing::EndsWith("written to the log.\n" + std::string(256, 'x')));
+}
+
+TEST_F(Job, RetriesAGetFromTheStartButNeverAPost) {
+    const struct {
+        WebAnswer answer;
+        const char* wait;
+        const char* error;
+    } cases[] = {
+        {{.body = std::string(1000, 'x'), .cut_after = 600},
+         "server suddenly stopped delivering data",
+         "NetworkException: Ran out of reattempts on this error: Incomplete response: Was expecting 1,000B but "
+         "actually got 600B !"},
+        {{.body = std::string(1000, 'x'), .chunked = true, .cut_after = 600},
+         "connection broke mid-request",
+         "ConnectionException: Unable to complete request--it broke mid-way!"},
+        {{.raw = ""}, "connection broke mid-request", "ConnectionException: Unable to complete request--it broke mid-way!"},
+    };
+    for (const auto& [answer, wait, error] : cases) {
+        server_.Serve("/", answer);
+        EXPECT_EQ(Get("/"), error);
+        EXPECT_THAT(waits_, testing::AllOf(testing::SizeIs(4), testing::Each(StartsWith(wait))));
+
+        server_.Serve("/good", {.body = "whole"});
+        server_.Alter("/good", [&](WebAnswer& good) { good = answer; }, 1);
+        Finish(Make(server_.GetURL("/good"), "GET", {.temp_path = folder_.path() / "file"}));
+        EXPECT_EQ(std::filesystem::file_size(folder_.path() / "file"), 5);
+
+        server_.ClearRequests();  // a connection is open now, which the library would resend on
+        EXPECT_EQ(Finish(Make(server_.GetURL("/"), "POST")), error);
+        EXPECT_EQ(server_.CountRequests(), 1);
+    }
+}
+
+TEST_F(Job, TriesToConnectFiveTimes) {
+    std::string nobody = "http://127.0.0.1:1/";
+    EXPECT_EQ(Finish(Make(nobody, "POST")), "ConnectionException: Could not connect!");
+    EXPECT_THAT(waits_, ElementsAre("connection failed - retrying in 10 seconds", HasSubstr("in 20 seconds"),
+                                    HasSubstr("in 30 seconds"), HasSubstr("in 40 seconds")));
+    auto once = Make(nobody);
+    once->OnlyTryConnectionOnce();
+    EXPECT_EQ(Finish(once), "ConnectionException: Could not connect!");
+    EXPECT_TRUE(waits_.empty());
+
+    server_.Serve("/", WebAnswer::Redirect(nobody));
+    EXPECT_EQ(Finish(Make(server_.GetURL("/"), "POST")), "ConnectionException: Could not connect!");
+    EXPECT_EQ(server_.CountRequests(), 1);
+}
+
+TEST_F(Job, TimesOutOnSilenceButNotOnItsOwnWaits) {
+    struct SlowListener : HttpClientListener {
+        void OnHeaders(const HttpClientResponse&) override {}
+        void OnData(std::string_view data, int64_t) override {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1200));
+            server->Release();
+            body += data;
+        }
+        bool ShouldStop() override { return false; }
+        test::WebServer* server;
+        std::string body;
+    } listener;
+    listener.server = &server_;
+    server_.Serve("/silent", {.body = "ab", .stall_after = 0});
+    server_.Serve("/slow", {.body = "ab", .stall_after = 1});
+    HttpClient client;
+    EXPECT_EQ(client.Send({.url = SendableURL(server_.GetURL("/silent")), .read_timeout = 0.1}, listener).outcome,
+              TransferResult::READ_TIMED_OUT);
+    EXPECT_EQ(client.Send({.url = SendableURL(server_.GetURL("/slow")), .read_timeout = 1}, listener).outcome,
+              TransferResult::COMPLETE);
+    EXPECT_EQ(listener.body, "ab");
+}
+
+TEST_F(Job, CapsWhatGoesIntoMemory) {
+    server_.Serve("/declared", {.body = std::string(1 << 20, 'x'), .repeat = 101});
+    server_.Serve("/bomb", {.body = std::string(101 << 20, 'x'), .gzip = true});
+    server_.Serve("/headers", {.headers = test::WebHeaders(1000, {"X", std::string(1000, 'x')})});
+    EXPECT_THAT(Get("/declared"), HasSubstr("The url was apparently 101MB but the max network size"));
+    EXPECT_THAT(Get("/bomb"), HasSubstr("The url exceeded the max network size for this type of job, which is 100MB!"));
+    EXPECT_THAT(Get("/headers"), HasSubstr("Exception"));
+
+    std::filesystem::path path = folder_.path() / "file";
+    EXPECT_EQ(Finish(Make(server_.GetURL("/declared"), "GET", {.temp_path = path})), "");
+    EXPECT_EQ(std::filesystem::file_size(path), 101 << 20);
+    EXPECT_THAT(Finish(Make(server_.GetURL("/declared"), "GET", {.temp_path = "/dev/full"})), HasSubstr("No space left"));
+
+    auto import_options = std::make_shared<FileImportOptions>();
+    import_options->max_size = 1 << 20;
+    auto job = Make(server_.GetURL("/bomb"), "GET", {.temp_path = path});
+    job->SetFileImportOptions(import_options);
+    EXPECT_THAT(Finish(job), StartsWith("SizeException"));
+}
+
+TEST_F(Job, KeepsSecretsFromOtherSites) {
+    auto url = [&](const char* path, const char* host) { return server_.GetURL(path, host); };
+    server_.Serve("/login", {.status = 302, .headers = {{"Location", "home"}, {"Set-Cookie", "id=7"}}});
+    server_.Serve("/home", WebAnswer::Redirect(url("/end", "b.localhost")));
+    server_.Serve("/again", WebAnswer::Redirect(url("/end", "b.localhost"), 307));
+    server_.Serve("/end", {.body = "end"});
+    engine_->domain_manager().SetNetworkContextsToCustomHeaderDicts(
+        {{NetworkContext::STATICGenerateForDomain(server_.GetDomain("a.localhost")),
+          {{"X-Site", {"custom", VALID_APPROVED, ""}}}}});
+
+    auto job = Make(url("/login", "me:pw@a.localhost"), "POST", {.body = "password=1"});
+    job->AddAdditionalHeader("X-Key", "key");
+    EXPECT_EQ(Finish(job), "end");
+    test::WebRequest home = server_.GetRequests("/home").at(0), end = server_.GetRequests("/end").at(0);
+    EXPECT_EQ(home.method, "GET");
+    for (const char* name : {"Cookie", "X-Site", "X-Key", "Authorization"}) {
+        EXPECT_TRUE(home.GetHeader(name)) << name;
+        EXPECT_FALSE(end.GetHeader(name)) << name;
+    }
+
+    EXPECT_THAT(Finish(Make(url("/again", "a.localhost"), "POST", {.body = "password=1"})), HasSubstr("another site"));
+    EXPECT_EQ(server_.CountRequests("/end"), 1);
+}
+
+TEST_F(Job, RefusesWhatIsNotPlainHTTP) {
+    server_.Serve("/file", WebAnswer::Redirect("file://localhost/etc/passwd"));
+    server_.Serve("/loop", WebAnswer::Redirect("/loop"));
+    EXPECT_THAT(Finish(Make("file://localhost/etc/passwd")), HasSubstr("Only http and https"));
+    EXPECT_THAT(Get("/file"), HasSubstr("Only http and https"));
+    EXPECT_THAT(Get("/loop"), HasSubstr("Exceeded 30 redirects"));
+
+    auto job = Make(server_.GetURL("/header"));
+    job->AddAdditionalHeader("X", "1\r\nY: 2");
+    EXPECT_THAT(Finish(job), HasSubstr("cannot be sent"));
+    EXPECT_EQ(server_.CountRequests("/header"), 0);
+}
+
+TEST_F(Job, ACancelledDownloadLeavesNoFile) {
+    server_.Serve("/", {.body = "late", .delay = 0.05});
+    auto job = Add(Make(server_.GetURL("/"), "GET", {.temp_path = folder_.path() / "file"}));
+    engine_->ProcessJobs();
+    ASSERT_TRUE(server_.WaitForRequests("/"));
+    job->Cancel();
+    std::filesystem::remove(folder_.path() / "file");
+    workers_.Shutdown();
+    workers_.Join();
+    EXPECT_FALSE(std::filesystem::exists(folder_.path() / "file"));
+}
+
+}  // namespace
+}  // namespace tarvel::client
