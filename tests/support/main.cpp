@@ -6,7 +6,8 @@
 
 #include "tests/support/SanitizerOptions.h"
 
-int main(int argc, char** argv) {
+// Weak: the linker may take this object for a shared template instance, also into a benchmark with its own main.
+[[gnu::weak]] int main(int argc, char** argv) {
     // Numbers, dates and what other programs print are the same on every developer's machine.
     setenv("LC_ALL", "C.UTF-8", 1);
     testing::InitGoogleMock(&argc, argv);

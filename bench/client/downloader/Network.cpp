@@ -1,8 +1,9 @@
 // The network engine: a large download beside curl's, finding a URL's class, and a pass over waiting jobs.
 
-#include <fmt/format.h>
 #include <sys/resource.h>
 #include <thread>
+
+#include <fmt/format.h>
 
 #include "bench/Stopwatch.h"
 #include "client/core/options/ClientOptions.h"
@@ -74,7 +75,7 @@ void MeasureDownload(NetworkEngine& engine) {
         std::filesystem::remove(path);
     }
     fmt::print("1 GB download: {:.2f} s, curl {:.2f} s ({:.0f} % of its speed); memory grew by {} MB\n", ours, curl,
-                 100 * curl / ours, (GetUsage().ru_maxrss - memory) / 1024);
+               100 * curl / ours, (GetUsage().ru_maxrss - memory) / 1024);
 }
 
 // A rule with a short span keeps the jobs awake, so that each pass asks the bandwidth manager about all of them.

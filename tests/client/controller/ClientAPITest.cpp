@@ -6,6 +6,7 @@
 #include "client/controller/Boot.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/db/DB.h"
+#include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/http/api/APIManager.h"
 #include "client/media/results/MediaResult.h"
 #include "foundation/base/Globals.h"
@@ -39,6 +40,7 @@ ClientAPI::ClientAPI() : port_(test::FindFreePort()), booru_port_(test::FindFree
     add_key("all", {CLIENT_API_PERMISSION_ADD_URLS, CLIENT_API_PERMISSION_ADD_FILES, CLIENT_API_PERMISSION_ADD_TAGS,
                     CLIENT_API_PERMISSION_SEARCH_FILES});
     add_key("nothing", {});
+    add_key("cookies", {CLIENT_API_PERMISSION_MANAGE_COOKIES});
     add_key("only cats", {CLIENT_API_PERMISSION_SEARCH_FILES},
             TagFilter({{"", FILTER_BLACKLIST}, {":", FILTER_BLACKLIST}, {"cat", FILTER_WHITELIST}}));
 
@@ -268,6 +270,36 @@ TEST_F(ClientAPI, ServesAWholeDay) {
 }
 
 // ---- what is refused
+
+TEST_F(ClientAPI, AnswersAboutURLsAndCookies) {
+    WithLibrary([](TarvelDB& db) {
+        NetworkDomainManager domains;
+        domains.SetURLClasses({std::make_shared<URLClass>("example post")});
+        db.WriteSynchronous(action::write_serialisable, StoredObject::From(domains));
+    });
+    MakeMixedFiles(files_.path());
+    Start();
+    const char* url = "http://example.com/post/page.php?s=view&id=5&from=mail";
+    auto hash = ReadReply<std::string>(Upload("all", "/add_files/add_file", files_ / "a picture.png"), "hash");
+    Post("all", "/add_urls/associate_url",
+         {{"hash", hash}, {"url_to_add", "https://www.example.com/post/page.php?id=5&page=1&s=view"}});
+    EXPECT_EQ(Get("all", "/add_urls/get_url_info", {{"url", url}}).json,
+              ParseJson(R"({"normalised_url": "https://example.com/post/page.php?id=5&page=1&s=view", "url_type": 0,
+                            "url_type_string": "post url", "match_name": "example post", "can_parse": false})"));
+    EXPECT_THAT(Get("all", "/add_urls/get_url_files", {{"url", url}}).body, HasSubstr(hash));
+    EXPECT_EQ(Get("all", "/add_urls/get_url_info", {{"url", "example.com"}}).status, 400);
+
+    auto set = [&](const char* key_name, const char* rows) {
+        return Post(key_name, "/manage_cookies/set_cookies", JsonMap{{"cookies", ParseJson(rows)}}).status;
+    };
+    EXPECT_EQ(set("all", "[]"), 403);
+    EXPECT_EQ(set("cookies", R"([["a", "1", ".a.com", "/", 4000000000], ["b", "2", "x.a.com", "/", null]])"), 200);
+    EXPECT_EQ(set("cookies", R"([["b", null, "x.a.com", "/", null], ["c", "3", ".a.com", "/"]])"), 400);
+    EXPECT_EQ(set("cookies", R"([["d", 4, ".a.com", "/", null]])"), 400);
+    EXPECT_EQ(Get("cookies", "/manage_cookies/get_cookies", {{"domain", "www.a.com"}}).json,
+              ParseJson(R"({"cookies": [["a", "1", ".a.com", "/", 4000000000]]})"));
+    Stop();
+}
 
 TEST_F(ClientAPI, RefusesWhatTheKeyDoesNotPermit) {
     MakeMixedFiles(files_.path());

@@ -10,6 +10,11 @@
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/core/services/ServiceRemote.h"
+#include "client/downloader/domains/NetworkBandwidthManager.h"
+#include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/downloader/domains/NetworkSessionManager.h"
+#include "client/downloader/network/NetworkJob.h"
+#include "client/downloader/services/Downloader.h"
 #include "client/http/api/APIPermissionsRequest.h"
 #include "client/media/UndoManager.h"
 #include "client/media/db_actions/FileActions.h"
@@ -26,6 +31,7 @@
 #include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"
 #include "tests/support/controller/ClientProgram.h"
+#include "tests/support/web/WebServer.h"
 
 namespace tarvel::client {
 namespace {
@@ -35,6 +41,7 @@ struct User {
     std::function<std::optional<std::string>()> give_password = [] { return std::nullopt; };
     std::function<std::filesystem::path()> choose_folder;
     std::function<bool()> close = [] { return true; };
+    std::function<void(const std::string&)> read = [](const auto&) {};
 };
 
 // Windows with a user who does as told.
@@ -44,6 +51,7 @@ public:
     bool AskYesNo(const Question& question) override { return user_.answer(question); }
     std::optional<std::string> AskPassword() override { return user_.give_password(); }
     std::optional<std::filesystem::path> AskFolder(const std::string&) override { return user_.choose_folder(); }
+    void ShowMessage(const std::string&, const std::string& text) override { user_.read(text); }
     bool CloseMainWindow() override { return user_.close(); }
 
 private:
@@ -104,6 +112,48 @@ TEST_F(ClientController, KeepsWhatItWasTold) {
         EXPECT_THAT(CreateFromString<TagImportOptions>(options.DumpToString())->services,
                     testing::ElementsAre(testing::Key(service_key)));
     }));
+}
+
+TEST_F(ClientController, KeepsCookiesAndEndsADownloadWhenItCloses) {
+    test::WebServer server;
+    server.Serve("/", {.body = "never ends", .headers = {{"Set-Cookie", "id=7; Max-Age=9999"}}, .stall_after = 1});
+    for (int life = 0; life < 2; ++life) {
+        auto job = std::make_shared<NetworkJob>("GET", server.GetURL("/"));
+        EXPECT_TRUE(Run([&](Controller& controller) {
+            controller.network_engine().AddJob(job);
+            while (job->GetStatus().bytes_read == 0 && !job->IsDone()) Sleep(0.001);
+        }));
+        EXPECT_THROW(job->WaitUntilDone(), ShutdownException);
+    }
+    EXPECT_EQ(server.GetRequests().at(1).GetCookie("id"), "7");
+    EXPECT_EQ(server.GetRequests().at(1).GetHeader("User-Agent"), "Mozilla/5.0 (compatible; Tarvel Client)");
+}
+
+TEST_F(ClientController, FillsInAnOlderLibraryQuietlyButReportsALostManager) {
+    std::vector<std::string> messages;
+    user_.read = [&](const std::string& text) { messages.push_back(text); };
+    auto expect_defaults = [](Controller& controller) {
+        EXPECT_FALSE(controller.downloader().bandwidth_manager().GetRules(GLOBAL_NETWORK_CONTEXT)->GetRules().empty());
+        EXPECT_TRUE(controller.downloader().domain_manager().HasCustomHeaders(GLOBAL_NETWORK_CONTEXT));
+        for (int type : {SERIALISABLE_TYPE_SHORTCUT_SET, SERIALISABLE_TYPE_PARSE_ROOT_FILE_LOOKUP}) {
+            EXPECT_FALSE(controller.Read(action::serialisable_names, type).empty());
+        }
+    };
+    auto damage = [&](const char* sql) { Sqlite(folder_ / "client.db").Execute(sql); };
+    EXPECT_TRUE(Run(expect_defaults));
+
+    damage("DELETE FROM json_dumps WHERE dump_type IN (45, 46, 48, 53);");
+    damage("DELETE FROM json_dumps_named;");
+    EXPECT_TRUE(Run(expect_defaults));
+    EXPECT_THAT(messages, testing::IsEmpty());
+
+    damage("UPDATE json_dumps SET dump = CAST('[\"my downloaders\"]' AS BLOB) WHERE dump_type = 53;");
+    EXPECT_TRUE(Run(expect_defaults));
+    EXPECT_THAT(messages, testing::ElementsAre(testing::HasSubstr("Your domain manager was missing on boot!")));
+    EXPECT_EQ(std::ranges::count_if(
+                  std::filesystem::directory_iterator(folder_.path()),
+                  [](auto& file) { return file.path().string().find("dump_type 53") != std::string::npos; }),
+              1);
 }
 
 TEST_F(ClientController, SavesLaterWhatAFullDiskDidNotTake) {

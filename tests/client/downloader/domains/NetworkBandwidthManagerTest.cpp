@@ -1,6 +1,5 @@
-#include "client/downloader/domains/NetworkBandwidthManager.h"
-
 #include "client/core/options/ClientOptions.h"
+#include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "tests/client/downloader/domains/Registered.h"
 #include "tests/support/TestClock.h"
 

@@ -1,8 +1,7 @@
-#include "client/downloader/domains/NetworkDomainManager.h"
-
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/core/stored/Booru.h"
 #include "client/downloader/domains/GalleryIdentifier.h"
+#include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/downloader/parsing/PageParser.h"
 #include "tests/client/downloader/domains/Registered.h"
 
@@ -43,9 +42,9 @@ TEST_F(DomainManager, PrefersTheMorePreciseClass) {
         url_class->example_url += example_suffix;
         return url_class;
     };
-    for (auto url_class : {named("a", URL_TYPE_GALLERY, "/x/y"), named("c", URL_TYPE_POST, ""),
-                           named("b", URL_TYPE_POST, ""), named("d", URL_TYPE_POST, "?a=1"),
-                           named("e", URL_TYPE_POST, "/x"), named("f", URL_TYPE_FILE, "")}) {
+    for (auto url_class :
+         {named("a", URL_TYPE_GALLERY, "/x/y"), named("c", URL_TYPE_POST, ""), named("b", URL_TYPE_POST, ""),
+          named("d", URL_TYPE_POST, "?a=1"), named("e", URL_TYPE_POST, "/x"), named("f", URL_TYPE_FILE, "")}) {
         manager_.AddURLClasses({url_class});
         EXPECT_EQ(manager_.GetURLClass("https://a.com/post/5")->GetName(), url_class->GetName());
     }
@@ -82,7 +81,8 @@ TEST_F(DomainManager, FollowsAPILinksToTheParser) {
         {"https://a.com/other", "Could not find a URL Class for"},
     };
     for (auto [bad_url, text] : failures) {
-        EXPECT_THAT([&] { stored->GetURLToFetchAndParser(bad_url); }, ThrowsMessage<URLClassException>(HasSubstr(text)));
+        EXPECT_THAT([&] { stored->GetURLToFetchAndParser(bad_url); },
+                    ThrowsMessage<URLClassException>(HasSubstr(text)));
         EXPECT_FALSE(stored->GetURLParseCapability(bad_url).can_parse);
     }
     stored->SetParsers({});
@@ -142,8 +142,8 @@ TEST_F(DomainManager, GeneratesGalleryURLs) {
 }
 
 TEST_F(DomainManager, ConvertsAnOldBooru) {
-    auto [gug, gallery_parser, post_parser] = ConvertBooruToNewObjects(
-        Booru("old", "https://a.com/?p=%index%&t=%tags%", "_", false, "thumb", {}, "Original", {{"artist", "creator"}}));
+    auto [gug, gallery_parser, post_parser] = ConvertBooruToNewObjects(Booru(
+        "old", "https://a.com/?p=%index%&t=%tags%", "_", false, "thumb", {}, "Original", {{"artist", "creator"}}));
     EXPECT_EQ(gug->GenerateGalleryURL("a b"), "https://a.com/?p=0&t=a_b");
     std::string page = R"(<p class="thumb"><a href="/post/1"></a></p><p class="artist"><a>ann</a></p>
                           <a href="/small.png">Small</a><a href="/file.png">Original</a>)";

@@ -1,5 +1,4 @@
 #include "client/downloader/domains/NetworkSessionManager.h"
-
 #include "tests/client/downloader/domains/Registered.h"
 #include "tests/support/TestClock.h"
 
@@ -45,7 +44,8 @@ TEST(Cookies, ASiteCannotFillTheJar) {
 }
 
 TEST(Cookies, AreReadFromCookiesTxt) {
-    EXPECT_THAT(ParseCookiesTxt("# comment\r\n\r\n#HttpOnly_a.com\tTRUE\t/\tTRUE\t5\tid\t7\r\nb.com\tFALSE\t/x\tFALSE\t0\te\t\n"),
+    EXPECT_THAT(ParseCookiesTxt(
+                    "# comment\r\n\r\n#HttpOnly_a.com\tTRUE\t/\tTRUE\t5\tid\t7\r\nb.com\tFALSE\t/x\tFALSE\t0\te\t\n"),
                 testing::ElementsAre(Cookie{"id", "7", ".a.com", "/", 5, true}, Cookie{"e", "", "b.com", "/x"}));
     EXPECT_THROW(ParseCookiesTxt("[{\"name\": \"id\"}]"), ParseException);
 }
@@ -53,7 +53,9 @@ TEST(Cookies, AreReadFromCookiesTxt) {
 TEST_F(SessionManager, DropsSessionCookiesAfterAnHourAndAtARestart) {
     test::TestClock clock;
     NetworkSessionManager manager;
-    auto header = [](NetworkSessionManager& m) { return m.GetSessionForDomain("a.com")->cookies.GetHeader({"a.com", "/"}); };
+    auto header = [](NetworkSessionManager& m) {
+        return m.GetSessionForDomain("a.com")->cookies.GetHeader({"a.com", "/"});
+    };
     for (const char* cookie : {"short=1", "long=2; Max-Age=86400"}) {
         manager.GetSessionForDomain("www.img.a.com")->cookies.Receive(cookie, {"a.com", "/"});
     }

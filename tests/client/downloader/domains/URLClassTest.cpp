@@ -1,5 +1,4 @@
 #include "client/downloader/domains/URLClass.h"
-
 #include "foundation/base/model/Keys.h"
 #include "tests/client/downloader/domains/Registered.h"
 

@@ -1,7 +1,8 @@
 #pragma once
 
-#include <gmock/gmock.h>
 #include <thread>
+
+#include <gmock/gmock.h>
 
 #include "client/core/options/ClientOptions.h"
 #include "client/core/services/ServicesManager.h"

@@ -61,8 +61,9 @@ TEST_F(Job, PostsBodiesAndForms) {
 
 TEST_F(Job, TurnsStatusesIntoErrors) {
     const std::pair<int, const char*> cases[] = {
-        {304, "NotModifiedException"}, {403, "InsufficientCredentialsException"}, {419, "SessionException"},
-        {429, "NetworkException"},     {503, "ServerException"},                  {509, "BandwidthException"}};
+        {304, "NotModifiedException"}, {403, "InsufficientCredentialsException"},
+        {419, "SessionException"},     {429, "NetworkException"},
+        {503, "ServerException"},      {509, "BandwidthException"}};
     for (auto [status, kind] : cases) {
         server_.Serve("/", {.status = status});
         EXPECT_EQ(Get("/"), fmt::format("{}: {}: ", kind, status));
@@ -86,7 +87,9 @@ TEST_F(Job, RetriesAGetFromTheStartButNeverAPost) {
         {{.body = std::string(1000, 'x'), .chunked = true, .cut_after = 600},
          "connection broke mid-request",
          "ConnectionException: Unable to complete request--it broke mid-way!"},
-        {{.raw = ""}, "connection broke mid-request", "ConnectionException: Unable to complete request--it broke mid-way!"},
+        {{.raw = ""},
+         "connection broke mid-request",
+         "ConnectionException: Unable to complete request--it broke mid-way!"},
     };
     for (const auto& [answer, wait, error] : cases) {
         server_.Serve("/", answer);
@@ -123,7 +126,7 @@ TEST_F(Job, TimesOutOnSilenceButNotOnItsOwnWaits) {
     struct SlowListener : HttpClientListener {
         void OnHeaders(const HttpClientResponse&) override {}
         void OnData(std::string_view data, int64_t) override {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1200));
+            if (body.empty()) std::this_thread::sleep_for(std::chrono::milliseconds(3100));
             server->Release();
             body += data;
         }
@@ -137,7 +140,7 @@ TEST_F(Job, TimesOutOnSilenceButNotOnItsOwnWaits) {
     HttpClient client;
     EXPECT_EQ(client.Send({.url = SendableURL(server_.GetURL("/silent")), .read_timeout = 0.1}, listener).outcome,
               TransferResult::READ_TIMED_OUT);
-    EXPECT_EQ(client.Send({.url = SendableURL(server_.GetURL("/slow")), .read_timeout = 1}, listener).outcome,
+    EXPECT_EQ(client.Send({.url = SendableURL(server_.GetURL("/slow")), .read_timeout = 3}, listener).outcome,
               TransferResult::COMPLETE);
     EXPECT_EQ(listener.body, "ab");
 }
@@ -153,7 +156,8 @@ TEST_F(Job, CapsWhatGoesIntoMemory) {
     std::filesystem::path path = folder_.path() / "file";
     EXPECT_EQ(Finish(Make(server_.GetURL("/declared"), "GET", {.temp_path = path})), "");
     EXPECT_EQ(std::filesystem::file_size(path), 101 << 20);
-    EXPECT_THAT(Finish(Make(server_.GetURL("/declared"), "GET", {.temp_path = "/dev/full"})), HasSubstr("No space left"));
+    EXPECT_THAT(Finish(Make(server_.GetURL("/declared"), "GET", {.temp_path = "/dev/full"})),
+                HasSubstr("No space left"));
 
     auto import_options = std::make_shared<FileImportOptions>();
     import_options->max_size = 1 << 20;

@@ -1,10 +1,10 @@
 #include <fstream>
 
+#include "client/core/RegisterCoreObjects.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/services/ServiceRestricted.h"
 #include "client/db/DB.h"
 #include "client/downloader/network/NetworkJobTarvel.h"
-#include "client/core/RegisterCoreObjects.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/serialisation/RegisterBaseObjects.h"
 #include "foundation/network/RegisterNetworkObjects.h"
@@ -58,7 +58,8 @@ TEST_F(RealPeers, RequestsGoThroughTheProxyOfTheirScheme) {
     options_.SetBoolean("verify_regular_https", false);
 
     int http_port = test::FindFreePort();
-    std::ofstream(folder_.path() / "proxy.conf") << fmt::format("Port {}\nListen 127.0.0.1\nBasicAuth me pw\n", http_port);
+    std::ofstream(folder_.path() / "proxy.conf")
+        << fmt::format("Port {}\nListen 127.0.0.1\nBasicAuth me pw\n", http_port);
     auto http_proxy = StartListener({"tinyproxy", "-d", "-c", folder_.path() / "proxy.conf"}, http_port);
     int socks_port = test::FindFreePort();
     auto socks_proxy = StartListener(
