@@ -235,6 +235,9 @@ endfunction()
 # Each folder under tests/ that holds sources is one program, linked with the library that it mirrors. Each of its test
 # suites is one entry for CTest, labelled with the folder's name.
 function(tarvel_tests)
+    # Recorded answers, which a test looks for beside itself.
+    file(CREATE_LINK "${CMAKE_SOURCE_DIR}/tests/mediawiki" "${CMAKE_BINARY_DIR}/tests/mediawiki" SYMBOLIC)
+
     file(GLOB support CONFIGURE_DEPENDS "tests/support/*.cpp")
     add_library(test_support STATIC ${support})
     target_link_libraries(test_support PUBLIC GTest::gmock fmt::fmt)

@@ -1,7 +1,6 @@
 <?php
 // Gives "php -S" the paths that Wikimedia's sites have: /wiki/Title, /w/api.php, and files under /wikipedia/commons/.
 $path = rawurldecode(parse_url($_SERVER['REQUEST_URI'], PHP_URL_PATH));
-$_SERVER['REQUEST_URI'] = preg_replace('#^https?://[^/]+#', '', $_SERVER['REQUEST_URI']);  // it is asked as a proxy
 
 if (str_starts_with($path, '/wikipedia/commons/')) {
     $file = getenv('WIKI_FOLDER') . '/images/' . substr($path, strlen('/wikipedia/commons/'));
