@@ -28,7 +28,7 @@ bench:
 	@for program in build/release/bench/*; do echo "== $${program##*/}"; $$program || exit; done
 
 try-definitions:
-	@scripts/install-dependencies mediawiki nginx-light php-cli php-sqlite3
+	@scripts/install-dependencies mediawiki php-cli php-sqlite3
 	$(call build,debug,test_client_downloader)
 	@scripts/try-definitions build/debug/tests/test_client_downloader --gtest_filter='DefaultDefinitions.*'
 

@@ -1,8 +1,6 @@
 // Tries the definitions of definitions/ on the wiki that scripts/try-definitions makes. Without that wiki, its recorded
-// answers are replayed. Either way the client reaches Wikimedia's names through a proxy on the loopback address, and for
-// that the definitions are switched from https to http.
-
-#include "client/downloader/domains/DefaultDefinitions.h"
+// answers are replayed. Either way the client reaches Wikimedia's names through a proxy on the loopback address, and
+// for that the definitions are switched from https to http.
 
 #include <fstream>
 #include <sstream>
@@ -11,6 +9,8 @@
 #include <fmt/format.h>
 #include <openssl/sha.h>
 
+#include "client/core/RegisterCoreObjects.h"
+#include "client/downloader/domains/DefaultDefinitions.h"
 #include "client/downloader/network/DefaultScripts.h"
 #include "client/downloader/network/LoginScriptDomain.h"
 #include "client/downloader/network/ParseRootFileLookup.h"
@@ -19,6 +19,7 @@
 #include "client/downloader/services/RegisterDownloaderObjects.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Text.h"
+#include "foundation/network/RegisterNetworkObjects.h"
 #include "tests/client/downloader/network/ScriptFixture.h"
 
 namespace tarvel::client {
@@ -47,8 +48,9 @@ size_t Collect(char* data, size_t, size_t size, void* text) {
 JsonValue AskWiki(const test::WebRequest& request, const char* port) {
     std::string headers, body;
     CURL* curl = curl_easy_init();
-    curl_easy_setopt(curl, CURLOPT_URL, fmt::format("http://127.0.0.1:{}{}", port,
-                                                    request.target.substr(request.target.find('/', 7))).c_str());
+    curl_easy_setopt(
+        curl, CURLOPT_URL,
+        fmt::format("http://127.0.0.1:{}{}", port, request.target.substr(request.target.find('/', 7))).c_str());
     curl_slist* host = curl_slist_append(nullptr, ("Host: " + *request.GetHeader("host")).c_str());
     curl_easy_setopt(curl, CURLOPT_HTTPHEADER, host);
     curl_easy_setopt(curl, CURLOPT_PROXY, "");
@@ -70,6 +72,8 @@ JsonValue AskWiki(const test::WebRequest& request, const char* port) {
 class DefaultDefinitions : public ScriptFixture {
 protected:
     DefaultDefinitions() {
+        RegisterCoreObjects();
+        RegisterNetworkObjects();
         RegisterDownloaderObjects();
         NetworkDomainManager defaults;
         SetDefaultDomainManagerData(defaults);
@@ -158,7 +162,8 @@ TEST_F(DefaultDefinitions, AFilePageGivesTheFileAndItsHashFindsItsCategories) {
 
     const StoredObject row = GetDefaultScriptRows().at(0);
     EXPECT_EQ(row.name, options_.GetNoneableString("favourite_file_lookup_script"));
-    const auto lookup = WithoutTLS<ParseRootFileLookup>(DumpJson(ToJsonList(row.type, row.name, row.version, row.info)));
+    const auto lookup =
+        WithoutTLS<ParseRootFileLookup>(DumpJson(ToJsonList(row.type, row.name, row.version, row.info)));
     JobKey job_key;
     EXPECT_THAT(GetTagsFromParseResults(RunScript([&] { return lookup->DoQuery(*engine_, job_key, sha1); })),
                 ElementsAre("fog & mist", "lighthouses"));
@@ -187,7 +192,8 @@ TEST_F(DefaultDefinitions, TheLoginTakesBothKindsOfPassword) {
     const auto script = WithoutTLS<LoginScriptDomain>(GetDefaultLoginScripts().at(0)->DumpToString());
     auto log_in = [&](const char* username, const char* password) {
         engine_->session_manager().ClearSession(context);
-        return RunScript([&] { return script->Start(*engine_, context, {{"username", username}, {"password", password}}); });
+        return RunScript(
+            [&] { return script->Start(*engine_, context, {{"username", username}, {"password", password}}); });
     };
     EXPECT_THAT(log_in("Alice", "wrong"), StartsWith("Verification error: the site did not accept"));
     EXPECT_FALSE(script->IsLoggedIn(*engine_, context));
@@ -196,8 +202,10 @@ TEST_F(DefaultDefinitions, TheLoginTakesBothKindsOfPassword) {
 }
 
 TEST(DefaultFormulae, FindFilesOnAnySite) {
+    RegisterBaseObjects();
     RegisterDownloaderObjects();
-    const std::string page = R"html(<a href="full.jpg"><b><img src="small.jpg"></b></a><img src="data:image/png;base64,">
+    const std::string page =
+        R"html(<a href="full.jpg"><b><img src="small.jpg"></b></a><img src="data:image/png;base64,">
         <a href="javascript:zoom()"><img src="alone.gif"></a><a href="clip.WEBM?dl=1">clip</a><a href="/?f=a.png">no</a>)html";
     std::map<std::string, Texts> found;
     for (const auto& formula : GetDefaultSimpleDownloaderFormulae()) {

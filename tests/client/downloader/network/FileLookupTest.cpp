@@ -15,8 +15,8 @@ using testing::IsEmpty;
 class FileLookup : public ScriptFixture {
 protected:
     FileLookup() {
-        const auto bold = std::make_shared<ParseFormulaHTML>(std::vector{ParseRuleHTML({.tag_name = "b"})},
-                                                             HTML_CONTENT_STRING);
+        const auto bold =
+            std::make_shared<ParseFormulaHTML>(std::vector{ParseRuleHTML({.tag_name = "b"})}, HTML_CONTENT_STRING);
         const ContentParser tags("tags", TagContent{}, bold);
         const ContentParser veto("veto", VetoContent{true, StringMatch::Fixed("bad")}, bold);
         fields_.children = {tags, std::make_shared<const ParseNodeContentLink>("links", MakeDefaultParseFormula(),
@@ -40,7 +40,8 @@ protected:
 };
 
 TEST_F(FileLookup, FollowsLinksPastDeadAndVetoedOnes) {
-    server_.Serve("/find", {.body = "<b>root</b><a href=1></a><a href=dead></a><a href=mailto:x></a><a href=2></a><a href=3>"});
+    server_.Serve("/find",
+                  {.body = "<b>root</b><a href=1></a><a href=dead></a><a href=mailto:x></a><a href=2></a><a href=3>"});
     server_.Serve("/1", {.body = "<b>one</b>"});
     server_.Serve("/2", {.body = "<b>two</b><b>bad</b>"});
     server_.Serve("/3", {.body = "<b>three</b>"});
@@ -69,7 +70,8 @@ TEST_F(FileLookup, SendsAFileAsAFormFieldOrAnUpload) {
 
 TEST_F(FileLookup, ErrorsAndCancelsOnlySetTheStatus) {
     job_key_.Cancel();
-    for (const auto& [status, text] : {std::pair(404, "404 - nothing found"), {500, "Network error!"}, {200, "Cancelled!"}}) {
+    for (const auto& [status, text] :
+         {std::pair(404, "404 - nothing found"), {500, "Network error!"}, {200, "Cancelled!"}}) {
         server_.Serve("/find", {.status = status, .body = "<b>root</b>"});
         EXPECT_THAT(LookUp("typed"), IsEmpty());
         EXPECT_EQ(job_key_.GetIfHasVariable(script_status), text);
@@ -79,7 +81,8 @@ TEST_F(FileLookup, ErrorsAndCancelsOnlySetTheStatus) {
 
 TEST_F(FileLookup, TheExampleScriptUploadsAndFollowsTheBestMatch) {
     const StoredObject row = GetDefaultScriptRows().at(1);
-    fields_ = CreateFromSerialisableTuple<ParseRootFileLookup>(ToJsonList(row.type, row.name, row.version, row.info))->ToTuple();
+    fields_ = CreateFromSerialisableTuple<ParseRootFileLookup>(ToJsonList(row.type, row.name, row.version, row.info))
+                  ->ToTuple();
     fields_.url = server_.GetURL("/find");
     server_.Serve("/find", {.body = "<a class=match href=1></a><a class=match href=2></a>"});
     server_.Serve("/1", {.body = "<li class=tag>cat"});

@@ -31,8 +31,8 @@ LoginStep MakeStep(std::string name, std::string method, LoginStep::ComplicatedV
 
 LoginScriptDomain::Fields MakeFields(const std::string& domain) {
     const auto token = std::make_shared<ParseFormulaHTML>(
-        std::vector{ParseRuleHTML({.tag_name = "input", .tag_attributes = {{"name", "token"}}})}, HTML_CONTENT_ATTRIBUTE,
-        "value");
+        std::vector{ParseRuleHTML({.tag_name = "input", .tag_attributes = {{"name", "token"}}})},
+        HTML_CONTENT_ATTRIBUTE, "value");
     return {.required_cookies = {{StringMatch::Fixed("session"), StringMatch::Flexible(NUMERIC)}},
             .credential_definitions = {LoginCredentialDefinition("username"),
                                        LoginCredentialDefinition("password", CREDENTIAL_TYPE_PASS,
@@ -97,9 +97,12 @@ TEST_F(Login, AJobWaitsForTheLoginAndThenUsesItsCookie) {
 TEST_F(Login, FailuresInvalidateOrDelay) {
     const std::tuple<test::WebAnswer, std::string, LoginValidity> cases[] = {
         {{}, R"(Verification error: Missing cookie "visitor" on step "form"!)", VALIDITY_INVALID},
-        {{.headers = {{"Set-Cookie", "visitor=1"}}}, "Verification error: The temporary variable 't' was not found!", VALIDITY_INVALID},
+        {{.headers = {{"Set-Cookie", "visitor=1"}}},
+         "Verification error: The temporary variable 't' was not found!",
+         VALIDITY_INVALID},
         {{.body = "<input name=token value=1>", .headers = {{"Set-Cookie", "session=secret"}}},
-         R"(Final cookie check failed: Cookie "session" failed: its value had non-numeric characters!)", VALIDITY_INVALID},
+         R"(Final cookie check failed: Cookie "session" failed: its value had non-numeric characters!)",
+         VALIDITY_INVALID},
         {test::WebAnswer::Status(500), "Network error: 500: status 500", VALIDITY_UNTESTED},
     };
     for (const auto& [answer, result, validity] : cases) {
@@ -135,7 +138,8 @@ TEST_F(Login, APasswordInAQueryArrivesIntactAndGoesNowhereElse) {
     LoginScriptDomain::Fields fields = MakeFields(domain_);
     fields.required_cookies.clear();
     fields.login_steps = {
-        MakeStep("get", "GET", {.required_credentials = {{"password", "p"}}, .static_args = {{"a", "b+c"}}}, "My-Login2/@"),
+        MakeStep("get", "GET", {.required_credentials = {{"password", "p"}}, .static_args = {{"a", "b+c"}}},
+                 "My-Login2/@"),
         MakeStep("next", "GET", {})};
     SetScript(fields);
 
@@ -172,7 +176,9 @@ TEST_F(Login, ScriptsAreCheckedBeforeTheyRun) {
 TEST_F(Login, EntriesServeSubdomainsAndFollowTheirScript) {
     manager_.SetDomainsToLoginInfo({});
     manager_.SetLoginScripts({std::make_shared<LoginScriptDomain>("first", MakeFields("example.com"))});
-    auto needs_login = [&](const char* domain) { return manager_.NeedsLogin(NetworkContext::STATICGenerateForDomain(domain)); };
+    auto needs_login = [&](const char* domain) {
+        return manager_.NeedsLogin(NetworkContext::STATICGenerateForDomain(domain));
+    };
     auto entry = [&] { return manager_.GetDomainsToLoginInfo().at("example.com"); };
     EXPECT_EQ(manager_.GetDomainsToLoginInfo().size(), 1u);
     EXPECT_TRUE(needs_login("img.example.com"));

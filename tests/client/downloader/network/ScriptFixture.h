@@ -39,7 +39,8 @@ protected:
     template <class Work>
     auto RunScript(Work work) {
         auto result = std::async(std::launch::async, work);
-        EXPECT_TRUE(PassTimeUntil([&] { return result.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
+        EXPECT_TRUE(
+            PassTimeUntil([&] { return result.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
         return result.get();
     }
 
