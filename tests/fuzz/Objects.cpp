@@ -3,6 +3,8 @@
 #include <cstdlib>
 
 #include "client/core/RegisterCoreObjects.h"
+#include "client/downloader/network/RegisterLoginObjects.h"
+#include "client/downloader/parsing/RegisterParsingObjects.h"
 #include "client/media/RegisterMediaObjects.h"
 #include "foundation/base/serialisation/RegisterBaseObjects.h"
 #include "foundation/base/serialisation/Serialisable.h"
@@ -13,6 +15,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     tarvel::RegisterNetworkObjects();
     tarvel::client::RegisterCoreObjects();
     tarvel::client::RegisterMediaObjects();
+    tarvel::client::RegisterParsingObjects();
+    tarvel::client::RegisterLoginObjects();
     tarvel::SerialisablePtr object;
     try {
         object = tarvel::CreateFromString({reinterpret_cast<const char*>(data), size});
