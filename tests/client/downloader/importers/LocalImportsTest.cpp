@@ -1,0 +1,216 @@
+#include <fstream>
+#include <sqlite3.h>
+#include <sys/stat.h>
+
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/downloader/importers/HDDImport.h"
+#include "client/downloader/importers/ImportDaemons.h"
+#include "client/downloader/importers/ImportFolder.h"
+#include "foundation/base/Globals.h"
+#include "foundation/files/reading/Sha256.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
+#include "tests/support/downloader/ImporterTest.h"
+
+namespace tarvel::client {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+class LocalImports : public ImporterTest {
+protected:
+    fs::path Put(const std::string& name, const std::string& content) {
+        fs::create_directories((source_ / name).parent_path());
+        std::ofstream(source_ / name) << content;
+        return source_ / name;
+    }
+    fs::path PutPicture(const std::string& name, int number) { return Put(name, test::MakeTestPicture(number)); }
+    static Hash GetHash(int number) { return GetSHA256(Bytes(test::MakeTestPicture(number))); }
+
+    static std::set<std::string> List(const fs::path& folder) {
+        std::set<std::string> names;
+        for (const auto& entry : fs::directory_iterator(folder)) names.insert(entry.path().filename());
+        return names;
+    }
+
+    // The files that the database would know if the process were killed now.
+    int CountCommittedFiles() {
+        test::TemporaryFolder copy;
+        for (const char* name : {"client.db", "client.db-wal"}) {
+            if (fs::exists(folder_ / name)) fs::copy(folder_ / name, copy / name);
+        }
+        sqlite3* connection = nullptr;
+        sqlite3_open((copy / "client.db").c_str(), &connection);
+        int count = 0;
+        auto count_row = [](void* total, int, char**, char**) { return ++*static_cast<int*>(total) * 0; };
+        sqlite3_exec(connection, "SELECT 1 FROM files_info;", count_row, &count, nullptr);
+        sqlite3_close(connection);
+        return count;
+    }
+
+    void Edit(const std::function<void(ImportFolder::Settings&)>& change) {
+        ImportFolder::Settings settings = import_folder_->ToTuple();
+        change(settings);
+        import_folder_->SetTuple(settings);
+    }
+    void SetAllActions(ImportFolderAction action) {
+        Edit([&](ImportFolder::Settings& settings) {
+            for (ImportStatus status : ImportFolder::ACTIONABLE_STATUSES) {
+                settings.actions[status] = action;
+                settings.action_locations[status] = destination_.path();
+            }
+        });
+    }
+    // Through the database and the daemon, as in the client.
+    void Check() {
+        import_folder_->CheckNow();
+        db_->WriteSynchronous(action::write_serialisable, StoredObject::From(*import_folder_));
+        DAEMONCheckImportFolders();
+        import_folder_ = ExpectSerialisable<ImportFolder>(
+            db_->Read(action::serialisable_named, SERIALISABLE_TYPE_IMPORT_FOLDER, "watched", {}).at(0));
+    }
+    std::string GetStatus() { return import_folder_->GetFileSeedCache()->GetStatus().status; }
+
+    test::TemporaryFolder source_;
+    test::TemporaryFolder destination_;
+    std::shared_ptr<ImportFolder> import_folder_ = std::make_shared<ImportFolder>("watched", source_.path());
+};
+
+TEST_F(LocalImports, APageDeletesOnlyWhatIsSafelyImported) {
+    const Hash stored = *Import(Bytes(test::MakeTestPicture(3))).hash;
+    const fs::path good = PutPicture("caf\xe9 \xf4\x8f\xba\x80.png", 1);  // not UTF-8
+    Put(good.filename().string() + ".txt", "tag");
+    mkfifo((source_ / "pipe").c_str(), 0600);
+    auto import = Reload(HDDImport(
+        {good, Put("text.png", "no picture"), source_ / "gone", source_ / "pipe", PutPicture("open.png", 2),
+         files_->GetFilePath(stored)},
+        std::make_shared<FileImportOptions>(), {{good, ServiceKeysToTags({{DEFAULT_LOCAL_TAG_SERVICE_KEY, {"cat"}}})}},
+        true));
+    EXPECT_THAT(import->DumpToString(), HasSubstr("caf\\udce9"));
+    std::ofstream writer(source_ / "open.png", std::ios::app);
+
+    import->Start(page_key_);
+    ASSERT_TRUE(RunUntil([&] { return presented_.size() == 3; }));
+    EXPECT_EQ("3 successful (1 already in db), 2 ignored, 1 failed", import->GetFileSeedCache()->GetStatus().status);
+    EXPECT_EQ("Source file does not exist!", import->GetFileSeedCache()->GetFileSeeds()[2]->GetNote());
+    EXPECT_THAT(GetTags(GetHash(1)), ElementsAre("cat"));
+    EXPECT_THAT(List(source_.path()), ElementsAre("open.png", "pipe", "text.png"));
+    EXPECT_EQ(3u, ListStore().size());
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("While attempting to delete"), HasSubstr("in use")));
+}
+
+TEST_F(LocalImports, AFolderTagsAndDeletesAfterTheCommit) {
+    for (int i = 1; i <= 12; ++i) PutPicture(fmt::format("sub/{}.png", i), i);
+    PutPicture(std::string(251, 'n') + ".png", 13);
+    Put("sub/1.png.txt", "from text\n");
+    fs::create_directory_symlink(source_.path(), source_ / "sub/loop");
+    SetAllActions(IMPORT_FOLDER_DELETE);
+    Edit([](ImportFolder::Settings& settings) {
+        auto& tagging = settings.tag_service_keys_to_filename_tagging_options[DEFAULT_LOCAL_TAG_SERVICE_KEY];
+        tagging.load_from_neighbouring_txt_files = true;
+        tagging.add_filename = {true, "name"};
+    });
+    Check();
+    EXPECT_THAT(GetTags(GetHash(1)), ElementsAre("from text", "name:1"));
+    EXPECT_EQ(13, CountCommittedFiles());
+    EXPECT_THAT(List(source_.path()), ElementsAre("sub"));
+    EXPECT_THAT(List(source_ / "sub"), ElementsAre("loop"));
+    EXPECT_EQ(0u, import_folder_->GetFileSeedCache()->size());
+    EXPECT_THAT(shown_.Get(), IsEmpty());
+}
+
+TEST_F(LocalImports, AFileThatIsBeingWrittenWaits) {
+    SetAllActions(IMPORT_FOLDER_DELETE);
+    std::ofstream writer(source_ / "a.png");
+    writer << test::MakeTestPicture(1).substr(0, 50) << std::flush;
+    Check();
+    writer << test::MakeTestPicture(1).substr(50);
+    writer.close();
+    Check();
+    EXPECT_TRUE(IsInLibrary(GetHash(1)));
+    EXPECT_THAT(List(source_.path()), IsEmpty());
+}
+
+TEST_F(LocalImports, AFileThatWasReplacedSinceItsImportIsImportedFirst) {
+    PutPicture("a.png", 1);
+    PutPicture("b.png", 2);
+    Check();
+    PutPicture("a.png", 3);
+    PutPicture("c.png", 4);
+    SetAllActions(IMPORT_FOLDER_DELETE);
+    Check();
+    EXPECT_THAT(List(source_.path()), ElementsAre("a.png"));
+    Check();
+    EXPECT_TRUE(IsInLibrary(GetHash(3)));
+    EXPECT_THAT(List(source_.path()), IsEmpty());
+}
+
+TEST_F(LocalImports, AFaultOfTheLibraryDeletesNothing) {
+    PutPicture("a.png", 1);
+    SetAllActions(IMPORT_FOLDER_DELETE);
+    fs::rename(location_, folder_ / "unplugged");
+    Check();
+    EXPECT_THAT(List(source_.path()), ElementsAre("a.png"));
+
+    fs::rename(folder_ / "unplugged", location_);
+    Put("broken.png", test::MakeTestPicture(2).substr(0, 40));
+    Check();
+    EXPECT_TRUE(IsInLibrary(GetHash(1)));
+    EXPECT_THAT(List(source_.path()), IsEmpty());
+}
+
+TEST_F(LocalImports, AFolderThatHoldsTheLibraryDeletesNoneOfIt) {
+    Import(Bytes(test::MakeTestPicture(1)));
+    fs::create_directory_symlink(location_, source_ / "library");
+    SetAllActions(IMPORT_FOLDER_DELETE);
+    Check();
+    EXPECT_TRUE(fs::exists(files_->GetFilePath(GetHash(1))));
+    EXPECT_TRUE(files_->LocklessHasThumbnail(GetHash(1)));
+}
+
+TEST_F(LocalImports, AMovedFileKeepsItsTextFile) {
+    std::ofstream(destination_ / "a.png") << "another file";
+    PutPicture("a.png", 1);
+    Put("a.png.txt", "tag");
+    SetAllActions(IMPORT_FOLDER_MOVE);
+    Check();
+    EXPECT_THAT(List(destination_.path()), ElementsAre("a.png", "a_0.png", "a_0.png.txt"));
+
+    fs::remove_all(destination_.path());
+    PutPicture("b.png", 2);
+    Check();
+    EXPECT_TRUE(import_folder_->Paused());
+    EXPECT_THAT(shown_.Get(), testing::Contains(HasSubstr("but the destination directory did not exist.")));
+    EXPECT_THAT(List(source_.path()), ElementsAre("b.png"));
+}
+
+TEST_F(LocalImports, OtherTypesAreRetriedAndAMissingFolderPauses) {
+    PutPicture("a.png", 1);
+    Edit([](ImportFolder::Settings& settings) { settings.mimes = {IMAGE_JPEG}; });
+    Check();
+    EXPECT_EQ("1 ignored", GetStatus());
+    Edit([](ImportFolder::Settings& settings) { settings.mimes = {IMAGE_JPEG, IMAGE_PNG}; });
+    Check();
+    EXPECT_EQ("1 successful", GetStatus());
+
+    Edit([&](ImportFolder::Settings& settings) { settings.path = source_ / "gone"; });
+    Check();
+    EXPECT_TRUE(import_folder_->Paused());
+    EXPECT_THAT(shown_.Get(), ElementsAre("The import folder \"watched\" encountered an exception! It has been paused!",
+                                          HasSubstr("does not seem to exist, or is not a directory.")));
+}
+
+TEST_F(LocalImports, AShutdownLeavesTheSeedUnknown) {
+    FileSeedCache cache;
+    auto seed = std::make_shared<FileSeed>(FILE_SEED_TYPE_HDD, PutPicture("a.png", 1));
+    cache.AddFileSeeds({seed});
+    db_->Stop();
+    EXPECT_THROW(seed->ImportPath(cache, std::make_shared<FileImportOptions>()), ShutdownException);
+    EXPECT_EQ(seed, cache.GetNextFileSeed(STATUS_UNKNOWN));
+}
+
+}  // namespace
+}  // namespace tarvel::client

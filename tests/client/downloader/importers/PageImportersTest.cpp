@@ -1,0 +1,216 @@
+#include "client/downloader/importers/MultipleGalleryImport.h"
+#include "client/downloader/importers/MultipleWatcherImport.h"
+#include "client/downloader/importers/SimpleDownloaderImport.h"
+#include "client/downloader/importers/URLsImport.h"
+#include "client/downloader/seeds/GallerySeed.h"
+#include "tests/support/downloader/ImporterTest.h"
+
+namespace tarvel::client {
+namespace {
+
+using test::TestSite;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+int64_t CountNew(const FileImporter& importer) {
+    return importer.GetFileSeedCache()->GetFileSeedCount(STATUS_SUCCESSFUL_AND_NEW);
+}
+
+using Galleries = ImporterTest;
+
+TEST_F(Galleries, ASearchOfSeveralPagesSurvivesARestart) {
+    site_.AddPosts(12, {.tags = {"cat"}});
+    site_.AddPost({.tags = {"dog"}});
+    auto page = std::make_shared<MultipleGalleryImport>(gug_);
+    GalleryImportPtr import = page->PendQueries({"cat"}).at(0);
+    InterruptAt("/gallery?page=2*", [&] { import->REPEATINGWorkOnGallery(); });
+    InterruptAt("/file/10/*", [&] { import->REPEATINGWorkOnFiles(); });
+    EXPECT_EQ("1 successful, 1 pending", import->GetGallerySeedLog()->GetStatus().status);
+    EXPECT_EQ("2/5", page->GetTotalStatus().simple_status);
+    EXPECT_TRUE(page->CurrentlyWorking());
+
+    page = Reload(*page);
+    import = page->GetHighlightedGalleryImport();
+    page->Start(page_key_);
+    ASSERT_TRUE(RunUntil([&] { return presented_.size() == 10 && import->GetCurrentAction() == "done!"; }));
+    EXPECT_EQ("12 successful", page->GetTotalStatus().status);
+    EXPECT_EQ((std::pair<int64_t, int64_t>{0, 0}), page->GetValueRange());
+    for (int post = 1; post <= 12; ++post) {
+        EXPECT_THAT(GetTags(TestSite::GetFileHash(post)), ElementsAre("cat"));
+        EXPECT_EQ(post == 10 ? 2 : 1, site_.CountRequests(fmt::format("/file/{}/*", post)));
+    }
+    EXPECT_EQ(12u, import->GetNewHashes().size());
+    EXPECT_EQ(ToJson(import->GetGalleryImportKey()), page->GetAPIInfoDict(true)["highlight"]);
+    EXPECT_THAT(shown_.Get(), ElementsAre());
+}
+
+TEST_F(Galleries, TheFileLimitPausesAMergedSearch) {
+    site_.AddPosts(5, {.tags = {"cat"}});
+    auto page = std::make_shared<MultipleGalleryImport>(gug_);
+    page->SetFileLimit(3);
+    page->SetQueueStartSettings({.start_file_queues_paused = true, .merge_simultaneous_pends_to_one_importer = true});
+    page->Start(page_key_);
+    GalleryImportPtr import = page->PendQueries({"cat", "dog", "cow"}).at(0);
+    EXPECT_EQ("3 queries", import->GetQueryText());
+    ASSERT_TRUE(RunUntil([&] { return import->GalleryPaused(); }));
+    EXPECT_EQ("0/3", page->GetTotalStatus().simple_status);
+    EXPECT_EQ(1, site_.CountRequests());
+
+    page->RemoveGalleryImport(import->GetGalleryImportKey());
+    EXPECT_EQ(nullptr, page->GetHighlightedGalleryImport());
+    page->SetGUGKeyAndName({GenerateKey(), "gone"});
+    EXPECT_THAT(page->PendQueries({"cat"}), ElementsAre());
+    EXPECT_THAT(shown_.Get(), ElementsAre("Could not find a Gallery URL Generator for \"gone\"!"));
+}
+
+TEST_F(Galleries, ANetworkErrorDelaysBothQueues) {
+    site_.AddPosts(7, {.tags = {"cat"}});
+    site_.Fail("/gallery?page=2*", 500, 1);
+    auto import = std::make_shared<GalleryImport>("cat", "site", std::vector{site_.GetGalleryURL("cat")});
+    RunWhileTimePasses([&] {
+        import->REPEATINGWorkOnGallery();
+        import->REPEATINGWorkOnFiles();
+    });
+    import = Reload(*import);
+    EXPECT_THAT(import->GetGalleryStatus(), StartsWith("expires in 1 hour"));
+    EXPECT_EQ(0, CountNew(*import));
+
+    clock_.Advance(5400);
+    import->GetGallerySeedLog()->RestartFailedSearch();
+    import->Start(page_key_, false);
+    ASSERT_TRUE(RunUntil([&] { return CountNew(*import) == 7; }));
+    EXPECT_THAT(presented_, ElementsAre());
+}
+
+using URLImports = ImporterTest;
+
+TEST_F(URLImports, URLsOfAllKindsGetTheFixedTags) {
+    site_.AddPosts(7, {.tags = {"cat"}});
+    auto import = std::make_shared<URLsImport>();
+    import->Start(page_key_);
+    import->PendURLs({"x", "not a url", site_.GetFileURL(1), site_.GetGalleryURL("cat")},
+                     ServiceKeysToTags({{DEFAULT_LOCAL_TAG_SERVICE_KEY, {"fixed"}}}));
+    ASSERT_TRUE(RunUntil([&] { return presented_.size() == 6; }));
+    EXPECT_THAT(GetTags(TestSite::GetFileHash(1)), ElementsAre("fixed"));
+    EXPECT_THAT(GetTags(TestSite::GetFileHash(7)), ElementsAre("cat", "fixed"));
+    EXPECT_EQ(1u, import->GetGallerySeedLog()->size());  // no next page
+}
+
+TEST_F(URLImports, EachGateHoldsTheWork) {
+    site_.AddPost({});
+    auto import = std::make_shared<URLsImport>();
+    import->Start(page_key_);
+    auto wait_two_periods = [&] {
+        const int64_t end = GetNow() + 70;
+        EXPECT_TRUE(RunUntil([&] { return TimeHasPassed(end); }));
+    };
+    import->PausePlay();
+    import->PendURLs({site_.GetFileURL(1)});
+    EXPECT_FALSE(import->CurrentlyWorking());
+    wait_two_periods();
+    options_.SetBoolean("pause_all_file_queues", true);
+    import->PausePlay();
+    EXPECT_TRUE(import->CurrentlyWorking());
+    wait_two_periods();
+    importer_host_.pages.ClosePageKeys({page_key_});
+    options_.SetBoolean("pause_all_file_queues", false);
+    wait_two_periods();
+    EXPECT_EQ(0, site_.CountRequests());
+
+    importer_host_.pages.UnclosePageKeys({page_key_});
+    ASSERT_TRUE(RunUntil([&] { return presented_.size() == 1; }));
+    importer_host_.pages.ReleasePageKey(page_key_);
+    import->PendURLs({site_.GetFileURL(2)});
+    wait_two_periods();
+    EXPECT_EQ(1, site_.CountRequests());
+}
+
+using SimpleDownloads = ImporterTest;
+
+TEST_F(SimpleDownloads, APageThatWasBeingFetchedIsNotLost) {
+    site_.AddPosts(2, {});
+    site_.Serve("/file/1/links", {.body = "<a href='0.png'></a><a href='mailto:x'></a><a href='/file/2/0.png'></a>"});
+    auto import = std::make_shared<SimpleDownloaderImport>();
+    for (const char* target : {"/file/1/links", "/file/1/links", "/gone", "/post/1"}) {
+        import->PendJob({site_.GetURL(target), test::MakeAllLinksFormula()});
+    }
+    EXPECT_EQ(3u, import->GetStatus().pending_jobs.size());
+    InterruptAt("/file/1/links", [&] { import->REPEATINGWorkOnQueue(); });
+
+    clock_.Advance(10);
+    import = Reload(*import);
+    import->Start(page_key_);
+    ASSERT_TRUE(RunUntil([&] { return presented_.size() == 2 && !import->CurrentlyWorking(); }));
+    std::vector<std::string> notes;
+    for (const auto& seed : import->GetGallerySeedLog()->GetGallerySeeds()) notes.push_back(seed->GetNote());
+    EXPECT_THAT(notes, ElementsAre("program is shutting down", "page checked OK with formula \"all links\" - 2 new urls",
+                                   "page 404",
+                                   "page checked OK with formula \"all links\" - 0 new urls (1 already in queue)"));
+}
+
+class Watchers : public ImporterTest {
+protected:
+    // Moves the clock to the next check, and waits for its end.
+    void RunNextCheck(const WatcherImport& watcher) {
+        auto get_last_check = [&] { return watcher.GetAPIInfoDict(true)["last_check_time"]; };
+        const JsonValue last_check = get_last_check();
+        clock_.Set(std::max<double>(GetNowFloat(), static_cast<double>(*watcher.GetStatus().next_check_time)));
+        ASSERT_TRUE(RunUntil([&] { return get_last_check() != last_check && !watcher.CurrentlyWorking(); }));
+    }
+
+    std::shared_ptr<MultipleWatcherImport> page_ = std::make_shared<MultipleWatcherImport>();
+    const int thread_ = site_.AddThread("pictures of cats");
+};
+
+TEST_F(Watchers, AThreadGrowsAndDies) {
+    site_.AddPost({.tags = {"cat"}, .num_files = 2, .thread = thread_});
+    WatcherImportPtr watcher = page_->AddURL(site_.GetThreadURL(thread_));
+    EXPECT_EQ("just added", page_->GetWatcherSimpleStatus(*watcher));
+    EXPECT_EQ(nullptr, page_->AddURL(site_.GetThreadURL(thread_)));
+    EXPECT_EQ("already watching", page_->GetWatcherSimpleStatus(*watcher));
+    page_->SetHighlightedWatcher(watcher);
+    page_->Start(page_key_);
+    RunNextCheck(*watcher);
+    ASSERT_TRUE(RunUntil([&] { return presented_.size() == 2; }));
+    EXPECT_EQ("pictures of cats", watcher->GetSubject());
+
+    watcher.reset();
+    page_ = Reload(*page_);
+    watcher = page_->GetHighlightedWatcher();
+    site_.AddPost({.tags = {"kitten"}, .thread = thread_});
+    page_->Start(page_key_);
+    RunNextCheck(*watcher);
+    ASSERT_TRUE(RunUntil([&] { return presented_.size() == 3; }));
+    EXPECT_THAT(GetTags(TestSite::GetFileHash(2)), ElementsAre("kitten"));
+
+    for (int check = 0; check < 20 && watcher->CurrentlyAlive(); ++check) RunNextCheck(*watcher);
+    EXPECT_EQ("DEAD", page_->GetWatcherSimpleStatus(*watcher));
+    EXPECT_EQ(1, page_->GetNumDead());
+    EXPECT_EQ(3, site_.CountRequests("/file/*"));
+}
+
+TEST_F(Watchers, ErrorsDelayItAndOnlyCheckNowRevivesIt) {
+    site_.AddPost({.thread = thread_});
+    site_.Fail("/thread/*", 500, 1);
+    page_->Start(page_key_);
+    WatcherImportPtr watcher = page_->AddURL(site_.GetThreadURL(thread_));
+    RunNextCheck(*watcher);
+    EXPECT_THAT(watcher->GetSimpleStatus(), HasSubstr(" - next check in 1 hour"));
+
+    site_.Fail("/thread/*", 404, 1);
+    RunNextCheck(*watcher);
+    EXPECT_EQ("404", watcher->GetSimpleStatus());
+    watcher->PausePlayChecking();
+    EXPECT_TRUE(watcher->CheckingPaused());
+
+    watcher->CheckNow();
+    EXPECT_EQ(FromJson<int64_t>(watcher->GetAPIInfoDict(true)["last_check_time"]) + 30,
+              watcher->GetStatus().next_check_time);
+    RunNextCheck(*watcher);
+    EXPECT_TRUE(watcher->CurrentlyAlive());
+    EXPECT_EQ(1, CountNew(*watcher));
+}
+
+}  // namespace
+}  // namespace tarvel::client

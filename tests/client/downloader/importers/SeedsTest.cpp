@@ -1,0 +1,285 @@
+#include <random>
+
+#include "client/core/import_options/TagImportOptions.h"
+#include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/downloader/parsing/PageParser.h"
+#include "client/downloader/seeds/GallerySeed.h"
+#include "client/downloader/seeds/GallerySeedLog.h"
+#include "client/media/results/MediaResult.h"
+#include "tests/support/downloader/ImporterTest.h"
+
+namespace tarvel::client {
+namespace {
+
+using test::TestSite;
+using testing::ElementsAre;
+using testing::StartsWith;
+
+FileSeedPtr MakeSeed(std::string url, ImportStatus status = STATUS_UNKNOWN) {
+    auto seed = std::make_shared<FileSeed>(FILE_SEED_TYPE_URL, std::move(url));
+    seed->SetStatus(status);
+    return seed;
+}
+
+std::vector<std::string> ListData(const FileSeedCache& cache) {
+    std::vector<std::string> data;
+    for (const FileSeedPtr& seed : cache.GetFileSeeds()) data.push_back(seed->GetData());
+    return data;
+}
+
+class Seeds : public ImporterTest {
+protected:
+    // Works on the whole queue, and returns the seed of the URL.
+    FileSeedPtr Download(const std::string& url) {
+        FileSeedPtr seed = MakeSeed(url);
+        cache_.AddFileSeeds({seed});
+        RunWhileTimePasses([&] {
+            while (auto next = cache_.GetNextFileSeed(STATUS_UNKNOWN)) next->WorkOnURL(cache_, hooks_, file_, tag_);
+        });
+        return seed;
+    }
+
+    GallerySeed::Result Visit(const GallerySeedPtr& seed, std::optional<int64_t> limit = {}) {
+        log_.AddGallerySeeds({seed});
+        auto add = [&](const FileSeeds& seeds) { return UpdateFileSeedCacheWithFileSeeds(cache_, seeds, limit); };
+        GallerySeed::Result result;
+        RunWhileTimePasses([&] { result = seed->WorkOnURL(log_, {"download page", add, hooks_, file_}); });
+        return result;
+    }
+
+    FileSeedCache cache_;
+    GallerySeedLog log_;
+    std::shared_ptr<FileImportOptions> file_ = std::make_shared<FileImportOptions>();
+    TagImportOptionsPtr tag_ = MakeDefaultKindTagImportOptions();
+    SeedHooks hooks_{[](const std::string& url, auto arguments) { return std::make_shared<NetworkJob>("GET", url, arguments); },
+                     GenerateSinglePopupNetworkJobPresentationContextFactory(std::make_shared<JobKey>())};
+};
+
+TEST_F(Seeds, QueueSkipsOtherSpellingsAndWhatIsNoURL) {
+    EXPECT_EQ(2, cache_.AddFileSeeds({MakeSeed("http://example.com/a"), MakeSeed("mailto:x"), MakeSeed("/relative"),
+                                      MakeSeed("https://www.example.com/a/"), MakeSeed("http://example.com/d?b=1&a=2")}));
+    EXPECT_EQ(0, cache_.AddFileSeeds({MakeSeed("https://example.com/a")}));
+    EXPECT_EQ(3, cache_.InsertFileSeeds(1, {MakeSeed("http://example.com/b"), MakeSeed("http://example.com/c"),
+                                            MakeSeed("http://example.com/b"), MakeSeed("http://example.com/d?b=2&a=1"),
+                                            MakeSeed("http://example.com/d?a=2&b=1")}));
+    EXPECT_THAT(ListData(cache_), ElementsAre("http://example.com/a", "http://example.com/b", "http://example.com/c",
+                                              "http://example.com/d?a=1&b=2", "http://example.com/d?a=2&b=1"));
+}
+
+// The queue keeps its counts and its place incrementally, so it is compared with a plain search after random changes.
+TEST_F(Seeds, QueueStaysConsistent) {
+    std::minstd_rand random(1);
+    for (int step = 0; step < 2000; ++step) {
+        FileSeeds seeds = cache_.GetFileSeeds();
+        FileSeedPtr seed = seeds.empty() ? MakeSeed("http://example.com/") : seeds[random() % seeds.size()];
+        switch (random() % 12) {
+            case 0:
+            case 1:
+                cache_.InsertFileSeeds(random() % 30, {MakeSeed(fmt::format("http://example.com/{}", step))});
+                break;
+            case 2:
+                cache_.RemoveFileSeeds({seed});
+                break;
+            case 3:
+                cache_.AdvanceFileSeed(seed);
+                break;
+            case 4:
+                cache_.DelayFileSeed(seed);
+                break;
+            case 5:
+                cache_.RetryFailures();
+                break;
+            default:
+                seed->SetStatus(std::array{STATUS_UNKNOWN, STATUS_ERROR, STATUS_VETOED, STATUS_SKIPPED}[random() % 4]);
+                cache_.NotifyFileSeedsUpdated({seed});
+        }
+        seeds = cache_.GetFileSeeds();
+        StatusesToCounts counts;
+        for (size_t i = 0; i < seeds.size(); ++i) {
+            ++counts[seeds[i]->GetStatus()];
+            ASSERT_EQ(i, cache_.GetFileSeedIndex(*seeds[i]));
+        }
+        auto first = std::ranges::find(seeds, STATUS_UNKNOWN, &FileSeed::GetStatus);
+        ASSERT_EQ(counts, cache_.GetStatusesToCounts());
+        ASSERT_EQ(first == seeds.end() ? nullptr : *first, cache_.GetNextFileSeed(STATUS_UNKNOWN));
+    }
+}
+
+TEST_F(Seeds, StatusTexts) {
+    const std::pair<StatusesToCounts, FileSeedCacheStatus> cases[] = {
+        {{}, {"", "", {0, 0}}},
+        {{{STATUS_SUCCESSFUL_AND_NEW, 3}, {STATUS_SUCCESSFUL_BUT_REDUNDANT, 2}, {STATUS_UNKNOWN, 1}},
+         {"5 successful (2 already in db)", "5/6", {5, 6}}},
+        {{{STATUS_SUCCESSFUL_BUT_REDUNDANT, 2}, {STATUS_VETOED, 1}, {STATUS_DELETED, 4}, {STATUS_ERROR, 3}},
+         {"2 successful (all already in db), 1 ignored, 4 previously deleted, 3 failed", "10 - 1Ig3F", {10, 10}}},
+    };
+    for (const auto& [counts, expected] : cases) EXPECT_EQ(expected, GenerateStatusesToCountsStatus(counts));
+    EXPECT_EQ((GallerySeedLogStatus{"2 successful, 1 failed, 1 pending", {3, 4}}),
+              GenerateGallerySeedLogStatus({{STATUS_SUCCESSFUL_AND_NEW, 2}, {STATUS_ERROR, 1}, {STATUS_UNKNOWN, 1}}));
+}
+
+TEST_F(Seeds, CompactionKeepsTheNewestAndTheUnfinished) {
+    for (int i = 0; i < 300; ++i) {
+        const std::string url = fmt::format("http://example.com/{}", i);
+        cache_.AddFileSeeds({MakeSeed(url, i == 7 ? STATUS_UNKNOWN : STATUS_SUCCESSFUL_AND_NEW)});
+        auto page = std::make_shared<GallerySeed>(url);
+        page->SetStatus(STATUS_SUCCESSFUL_AND_NEW);
+        log_.AddGallerySeeds({page});
+    }
+    EXPECT_FALSE(cache_.CanCompact(GetNow() - 100) || log_.CanCompact(GetNow() - 100));
+    EXPECT_TRUE(cache_.CanCompact(GetNow() + 1) && log_.CanCompact(GetNow() + 1));
+    cache_.Compact(GetNow() + 1);
+    log_.Compact(GetNow() + 1);
+    EXPECT_EQ(251u, cache_.size());
+    EXPECT_EQ("http://example.com/7", ListData(cache_)[0]);
+    EXPECT_EQ(100u, log_.size());
+}
+
+TEST_F(Seeds, APostIsImportedWithItsTagsAndURLsAndNeverFetchedAgain) {
+    site_.AddPost({.tags = {"cat", "creator:someone"}, .time = GetNow() + 99999});
+    FileSeedPtr seed = Download(site_.GetPostURL(1));
+    EXPECT_EQ(STATUS_SUCCESSFUL_AND_NEW, seed->GetStatus());
+    EXPECT_LE(seed->GetSourceTimestamp(), GetNow() - 30);
+    EXPECT_THAT(GetTags(TestSite::GetFileHash(1)), ElementsAre("cat", "creator:someone"));
+    EXPECT_THAT(GetMedia(TestSite::GetFileHash(1))->GetLocationsManager()->urls,
+                ElementsAre(site_.GetFileURL(1), site_.GetPostURL(1)));
+    EXPECT_EQ(site_.GetPostURL(1), site_.GetRequests("/file/*").at(0).GetHeader("Referer"));
+
+    cache_.RemoveFileSeeds({seed});
+    seed = Download(site_.GetPostURL(1));
+    EXPECT_EQ(STATUS_SUCCESSFUL_BUT_REDUNDANT, seed->GetStatus());
+    EXPECT_THAT(seed->GetNote(), StartsWith("url recognised"));
+    EXPECT_EQ(2, site_.CountRequests());
+}
+
+TEST_F(Seeds, AKnownHashSavesTheDownload) {
+    site_.AddPosts(2, {.tags = {"cat"}});
+    Import(Bytes(TestSite::GetFile(1)));
+    DeleteForGood(*Import(Bytes(TestSite::GetFile(2))).hash);
+
+    EXPECT_THAT(Download(site_.GetPostURL(1))->GetNote(), StartsWith("hash recognised"));
+    EXPECT_THAT(GetTags(TestSite::GetFileHash(1)), ElementsAre("cat"));
+    EXPECT_EQ(STATUS_DELETED, Download(site_.GetPostURL(2))->GetStatus());
+    EXPECT_EQ(0, site_.CountRequests("/file/*"));
+
+    file_->exclude_deleted = false;
+    cache_.RemoveAllButUnknownFileSeeds();
+    EXPECT_EQ(STATUS_SUCCESSFUL_AND_NEW, Download(site_.GetPostURL(2))->GetStatus());
+}
+
+TEST_F(Seeds, AllFilesOfAPostAreDownloadedThoughItNamesOneHash) {
+    site_.AddPost({.tags = {"cat"}, .num_files = 3});
+    cache_.AddFileSeeds({MakeSeed("http://example.com/skipped", STATUS_SKIPPED)});
+    FileSeedPtr post = Download(site_.GetPostURL(1));
+    EXPECT_EQ("Found 3 new URLs.", post->GetNote());
+    EXPECT_FALSE(post->ShouldPresent(*file_));
+    EXPECT_EQ(site_.GetFileURL(1, 0), ListData(cache_).at(2));
+    for (int i = 0; i < 3; ++i) EXPECT_THAT(GetTags(TestSite::GetFileHash(1, i)), ElementsAre("cat"));
+}
+
+TEST_F(Seeds, ASourceURLThatAnotherPostSharesIsNoMatch) {
+    site_.AddPosts(2, {});
+    const std::string source = site_.GetFileURL(99);
+    for (int post : {1, 2}) {
+        FileSeedPtr seed = MakeSeed(site_.GetPostURL(post));
+        seed->AddURL(source);
+        cache_.AddFileSeeds({seed});
+        Download(seed->GetData());
+        EXPECT_EQ(STATUS_SUCCESSFUL_AND_NEW, seed->GetStatus());
+    }
+}
+
+TEST_F(Seeds, FailuresAreNotedOnTheSeed) {
+    site_.AddPost({.tags = {"banned"}});
+    site_.AddPosts(5, {});
+    site_.Fail("/post/2", 403);
+    site_.Fail("/file/3/*", 500);
+    site_.Serve("/post/4", {.body = "<p>nothing</p>"});
+    site_.Serve("/post/5", {.body = "<li class=tag>cat</li>"});
+    site_.Serve("/post/6", {.body = "<a class=file href='/thread/1'></a>"});
+    auto blacklist = std::make_shared<TagImportOptions>();
+    blacklist->tag_blacklist.SetRule("banned", FILTER_BLACKLIST);
+    tag_ = blacklist;
+
+    const std::tuple<std::string, ImportStatus, std::string> cases[] = {
+        {site_.GetPostURL(1), STATUS_VETOED, "banned"},
+        {site_.GetPostURL(2), STATUS_VETOED, "403"},
+        {site_.GetPostURL(3), STATUS_ERROR, "… (Copy note to see full error)\n"},
+        {site_.GetPostURL(4), STATUS_VETOED, "The parser found nothing in the document!"},
+        {site_.GetPostURL(5), STATUS_VETOED, "Could not find a file or post URL to download!"},
+        {site_.GetPostURL(6), STATUS_VETOED, "/thread/1--but could not understand/parse it!"},
+        {site_.GetPostURL(7), STATUS_VETOED, "404"},
+        {site_.GetThreadURL(1), STATUS_VETOED, "a \"test site thread\", which is not a File or Post URL!"},
+        {site_.GetURL("/"), STATUS_VETOED, ""},  // an HTML page is no file type to import
+    };
+    for (const auto& [url, status, note] : cases) {
+        FileSeedPtr seed = Download(url);
+        EXPECT_EQ(status, seed->GetStatus()) << url;
+        EXPECT_THAT(seed->GetNote(), testing::HasSubstr(note)) << url;
+    }
+    EXPECT_EQ((std::pair<int64_t, int64_t>{9, 9}), cache_.GetValueRange());
+}
+
+TEST_F(Seeds, AGalleryPageQueuesItsFilesAndItsNextPage) {
+    site_.AddPosts(12, {.tags = {"cat"}});
+    cache_.AddFileSeeds({MakeSeed(site_.GetPostURL(11))});
+    auto page = std::make_shared<GallerySeed>(site_.GetGalleryURL("cat"));
+    EXPECT_TRUE(Visit(page).added_new_gallery_pages);
+    EXPECT_EQ("4 new urls found (1 of page already in) - 1 next gallery pages found", page->GetNote());
+
+    page = log_.GetNextGallerySeed(STATUS_UNKNOWN);
+    EXPECT_EQ(site_.GetGalleryURL("cat", 2), page->GetURL());
+    Visit(page, 3);
+    EXPECT_EQ("3 new urls found - hit file limit", page->GetNote());
+    EXPECT_FALSE(log_.WorkToDo());
+
+    // Nothing is new now, but a restarted search goes on.
+    page = std::make_shared<GallerySeed>(site_.GetGalleryURL("cat"));
+    EXPECT_FALSE(Visit(page).added_new_gallery_pages);
+    EXPECT_FALSE(log_.CanRestartFailedSearch());
+    clock_.Advance(2);
+    EXPECT_TRUE(Visit(page->GenerateRestartedDuplicate(true)).added_new_gallery_pages);
+}
+
+TEST_F(Seeds, ANextLinkToThePageItselfIsNotFollowed) {
+    site_.Serve("/gallery", {.body = "<a class=post href='/post/1'></a><a class=post href='javascript:go()'></a>"
+                                     "<a class=next href='?tags=cat&page=1'></a><a class=next href='mailto:x'></a>"});
+    auto page = std::make_shared<GallerySeed>(site_.GetGalleryURL("cat"));
+    Visit(page);
+    EXPECT_EQ("1 new urls found", page->GetNote());
+    EXPECT_EQ(1u, log_.size());
+}
+
+TEST_F(Seeds, ACycleOfPagesThatListOnlyPagesEnds) {
+    NetworkDomainManager& domains = engine_->domain_manager();
+    auto parser = std::make_shared<PageParser>(
+        "pages", PageParser::Fields{.content_parsers = {ContentParser("next", URLContent{URL_TYPE_NEXT})}});
+    domains.AddParsers({parser});
+    domains.OverwriteParserLink(*domains.GetURLClass(site_.GetGalleryURL("a")), *parser);
+    site_.Serve("/gallery", {.body = "<a href='?tags=a'></a><a href='?tags=b'></a>"});
+
+    Visit(std::make_shared<GallerySeed>(site_.GetGalleryURL("a")));
+    GallerySeedPtr second = log_.GetNextGallerySeed(STATUS_UNKNOWN);
+    ASSERT_TRUE(second);
+    Visit(second);
+    EXPECT_THAT(second->GetNote(), testing::EndsWith("but they had already been visited this run and were not added"));
+    EXPECT_FALSE(log_.WorkToDo());
+}
+
+TEST_F(Seeds, OneOffDownloadsReportInTheirPopup) {
+    site_.AddPosts(2, {});
+    auto job_key = std::make_shared<JobKey>();
+    RunWhileTimePasses([&] {
+        THREADDownloadURLs(job_key, {site_.GetFileURL(1), site_.GetFileURL(9), site_.GetFileURL(2)}, "three");
+    });
+    EXPECT_EQ("2 successful, 1 failed (errors written to log)", job_key->GetIfHasVariable(popup_text_1));
+    EXPECT_EQ(2u, job_key->GetIfHasVariable(popup_files)->hashes.size());
+
+    job_key = std::make_shared<JobKey>();
+    RunWhileTimePasses([&] { THREADDownloadURL(job_key, site_.GetFileURL(1), "one"); });
+    EXPECT_EQ("was already in the database!", job_key->GetIfHasVariable(popup_text_1));
+    EXPECT_TRUE(job_key->IsDone());
+}
+
+}  // namespace
+}  // namespace tarvel::client

@@ -1,0 +1,186 @@
+#include "client/downloader/importers/Subscription.h"
+
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/core/import_options/TagImportOptions.h"
+#include "client/downloader/domains/NetworkBandwidthManager.h"
+#include "client/downloader/importers/ImportDaemons.h"
+#include "client/downloader/network/LoginScriptDomain.h"
+#include "client/downloader/network/NetworkEngine.h"
+#include "client/downloader/network/NetworkLoginManager.h"
+#include "client/downloader/seeds/GallerySeed.h"
+#include "foundation/base/Globals.h"
+#include "tests/support/downloader/ImporterTest.h"
+
+namespace tarvel::client {
+namespace {
+
+using test::TestSite;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class Subscriptions : public ImporterTest {
+protected:
+    SubscriptionPtr Make(const std::string& name, const std::vector<std::string>& queries) {
+        auto subscription = std::make_shared<Subscription>(name, gug_);
+        Subscription::Settings settings = subscription->ToTuple();
+        settings.initial_file_limit = 7;
+        settings.periodic_file_limit = 8;
+        for (const std::string& text : queries) settings.queries.push_back(std::make_shared<SubscriptionQuery>(text));
+        subscription->SetTuple(settings);
+        return subscription;
+    }
+    void Store(const SubscriptionPtr& subscription) {
+        db_->WriteSynchronous(action::write_serialisable, StoredObject::From(*subscription));
+    }
+    SubscriptionPtr Load(const std::string& name = "pets") {
+        return ExpectSerialisable<Subscription>(
+            db_->Read(action::serialisable_named, SERIALISABLE_TYPE_SUBSCRIPTION, name, {}).at(0));
+    }
+    SubscriptionQueryPtr LoadQuery() { return Load()->GetQueries().at(0); }
+    std::string GetLastPageNote() { return LoadQuery()->GetGallerySeedLog()->GetGallerySeeds().back()->GetNote(); }
+
+    void RunDaemon() { RunWhileTimePasses(DAEMONSynchroniseSubscriptions); }
+    void RunNextCheck() {
+        clock_.Set(static_cast<double>(LoadQuery()->ToTuple().next_check_time + 1));
+        site_.ClearRequests();
+        RunDaemon();
+    }
+};
+
+TEST_F(Subscriptions, AQueryCatchesUpOverSeveralChecksAndDies) {
+    site_.AddPosts(9, {.tags = {"cat"}});
+    SubscriptionPtr subscription = Make("pets", {"cat"});
+    auto additional = std::make_shared<TagImportOptions>();
+    additional->services[DEFAULT_LOCAL_TAG_SERVICE_KEY].additional_tags = {"subscribed"};
+    subscription->GetQueries()[0]->SetTagImportOptions(additional);
+    Store(subscription);
+
+    RunDaemon();
+    EXPECT_EQ("2 new urls found - hit initial file limit", GetLastPageNote());
+    EXPECT_EQ("7 successful", LoadQuery()->GetFileSeedCache()->GetStatus().status);
+    EXPECT_EQ("/post/3", site_.GetRequests("/post/*").at(0).path);  // the oldest first
+    EXPECT_THAT(GetTags(TestSite::GetFileHash(9)), ElementsAre("cat", "subscribed"));
+
+    site_.ClearRequests();
+    RunDaemon();
+    EXPECT_EQ(0, site_.CountRequests());  // not due
+
+    site_.AddPosts(2, {.tags = {"cat"}});
+    site_.SetPostsPerPage(8);
+    RunNextCheck();
+    EXPECT_THAT(GetLastPageNote(), HasSubstr("saw 6 previously seen urls, so assuming we caught up"));
+    EXPECT_EQ(1, site_.CountRequests("/gallery"));
+    EXPECT_EQ(2, site_.CountRequests("/file/*"));
+    EXPECT_THAT(shown_.Get(), ElementsAre());
+
+    site_.AddPosts(9, {.tags = {"cat"}});
+    RunNextCheck();
+    for (int check = 0; check < 20 && !LoadQuery()->IsDead(); ++check) RunNextCheck();
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("hit its periodic file limit without seeing any already-seen"),
+                                          "The query \"cat\" for subscription \"pets\" appears to be dead!"));
+    EXPECT_TRUE(LoadQuery()->IsPaused());
+}
+
+TEST_F(Subscriptions, ClosingTheClientIsNoErrorAndLosesNothing) {
+    site_.AddPosts(6, {.tags = {"cat"}});
+    Store(Make("pets", {"cat"}));
+    InterruptAt("/gallery?page=2*", DAEMONSynchroniseSubscriptions);
+    EXPECT_FALSE(TG::subscriptions_running);
+    EXPECT_TRUE(LoadQuery()->IsInitialSync());
+    EXPECT_EQ(0u, LoadQuery()->GetFileSeedCache()->size());
+
+    clock_.Advance(10);
+    InterruptAt("/file/3/*", DAEMONSynchroniseSubscriptions);
+    EXPECT_EQ("2/6", LoadQuery()->GetFileSeedCache()->GetStatus().simple_status);
+    EXPECT_FALSE(Load()->CanScrubDelay());
+
+    RunDaemon();
+    EXPECT_EQ("6 successful", LoadQuery()->GetFileSeedCache()->GetStatus().status);
+    EXPECT_THAT(shown_.Get(), ElementsAre());
+}
+
+TEST_F(Subscriptions, APausedRunWaitsForItsThread) {
+    site_.AddPosts(6, {.tags = {"cat"}});
+    options_.SetBoolean("process_subs_in_random_order", false);
+    Store(Make("pets", {"cat"}));
+    Store(Make("second", {"cat"}));
+    site_.Alter("/gallery", [&](test::WebAnswer& answer) {
+        ChangeLegacyOptions([](LegacyOptions& options) { options.pause_subs_sync = true; });
+        answer.delay = 0.6;
+    });
+    RunDaemon();
+    EXPECT_EQ("1 successful, 1 ignored", LoadQuery()->GetGallerySeedLog()->GetStatus().status);
+    EXPECT_EQ(0u, LoadQuery()->GetFileSeedCache()->size());
+    EXPECT_EQ(1, site_.CountRequests());
+}
+
+TEST_F(Subscriptions, ErrorsDelayIt) {
+    site_.AddPosts(7, {.tags = {"cat"}});
+    Store(Make("pets", {"cat"}));
+    site_.Fail("/gallery", 500, 1);
+    RunDaemon();
+    EXPECT_THAT(Load()->ToTuple().no_work_until_reason, StartsWith("network error: "));
+    EXPECT_NEAR(43200, Load()->ToTuple().no_work_until - GetNow(), 3600);
+    RunDaemon();
+    EXPECT_EQ(1, site_.CountRequests());
+
+    clock_.Advance(43200);
+    site_.Fail("/post/*", 500);
+    RunDaemon();
+    EXPECT_EQ("5/7 - 5F", LoadQuery()->GetFileSeedCache()->GetStatus().simple_status);
+    EXPECT_THAT(Load()->ToTuple().no_work_until_reason, HasSubstr("so it abandoned its sync."));
+    EXPECT_NEAR(129600, Load()->ToTuple().no_work_until - GetNow(), 3600);
+}
+
+TEST_F(Subscriptions, FilesWaitForBandwidth) {
+    site_.AddPosts(2, {.tags = {"cat"}});
+    BandwidthRules rules;
+    rules.AddRule(BANDWIDTH_TYPE_REQUESTS, 86400, 1);
+    engine_->bandwidth_manager().SetRules(NetworkContext(NETWORK_CONTEXT_SUBSCRIPTION), rules);
+    Store(Make("pets", {"cat"}));
+    RunDaemon();
+    EXPECT_THAT(shown_.Get(), ElementsAre(StartsWith("FYI: The query \"cat\" for subscription \"pets\" performed")));
+    EXPECT_EQ(2, LoadQuery()->GetNumURLsAndFailed().num_unknown);
+    EXPECT_GT(Load()->GetBandwidthWaitingEstimateMinMax().first, 3600);
+}
+
+TEST_F(Subscriptions, AnInvalidLoginOrAMissingGeneratorPausesIt) {
+    auto script = std::make_shared<LoginScriptDomain>(
+        "script", LoginScriptDomain::Fields{.required_cookies = {{StringMatch::Fixed("session"), StringMatch()}}});
+    engine_->login_manager().SetLoginScripts({script});
+    engine_->login_manager().SetDomainsToLoginInfo({{site_.GetDomain(),
+                                                     {.login_script_key = script->GetLoginScriptKey(),
+                                                      .login_script_name = "script",
+                                                      .active = true,
+                                                      .validity = VALIDITY_INVALID,
+                                                      .validity_error_text = "wrong password"}}});
+    Store(Make("pets", {"cat"}));
+    gug_ = {GenerateKey(), "gone"};
+    Store(Make("orphan", {"cat"}));
+    RunDaemon();
+    EXPECT_TRUE(Load()->ToTuple().paused && Load("orphan")->ToTuple().paused);
+    EXPECT_EQ("Login was invalid!", GetLastPageNote());
+    EXPECT_THAT(shown_.Get(), testing::UnorderedElementsAre(
+                                  HasSubstr("seemed to have an invalid login. The reason was:\n\n"),
+                                  "The subscription \"orphan\" could not find a Gallery URL Generator for \"gone\"! "
+                                  "The sub has paused!"));
+    EXPECT_EQ(0, site_.CountRequests());
+}
+
+TEST_F(Subscriptions, SeparateAndMerge) {
+    SubscriptionPtr all = Make("pets", {"cat", "dog", "cow"});
+    all->GetQueries()[1]->SetDisplayName("hounds");
+    std::vector<SubscriptionPtr> parts = all->Separate("X", {{all->GetQueries()[0], all->GetQueries()[1]}});
+    EXPECT_EQ("X: cat", parts.at(0)->GetName());
+    EXPECT_EQ("X: hounds", parts.at(1)->GetName());
+    EXPECT_FALSE(all->HasQuerySearchText("dog"));
+
+    gug_.second = "another site";
+    EXPECT_THROW(all->Merge({parts[0], Make("other", {"hen"})}), TarvelException);
+    all->Merge(parts);
+    EXPECT_EQ(3u, all->GetQueries().size());
+}
+
+}  // namespace
+}  // namespace tarvel::client
