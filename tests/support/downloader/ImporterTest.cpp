@@ -60,6 +60,7 @@ ImporterTest::ImporterTest()
 ImporterTest::~ImporterTest() {
     schedulers_.Shutdown();
     engine_->Shutdown();
+    db_->Shutdown();
     workers_.Shutdown();
     workers_.Join();
 }
@@ -94,7 +95,7 @@ void ImporterTest::RunWhileTimePasses(const std::function<void()>& work) {
 
 void ImporterTest::InterruptAt(const std::string& pattern, const std::function<void()>& work) {
     const int num_requests = site_.CountRequests(pattern);
-    site_.Alter(pattern, [](test::WebAnswer& answer) { answer.stall_after = 0; }, 1);
+    site_.Alter(pattern, [](test::WebAnswer& answer) { answer.delay = 3600; }, 1);
     ThreadRecord record{};
     std::atomic<bool> done = false;
     std::thread thread = StartThread("test work", record, [&] {
@@ -105,7 +106,6 @@ void ImporterTest::InterruptAt(const std::string& pattern, const std::function<v
     ShutdownThread(record);
     thread.join();
     for (const auto& [status, job] : engine_->GetJobsSnapshot()) job->Cancel();
-    if (!pattern.empty()) site_.Release();
 }
 
 bool ImporterTest::IsInLibrary(const Hash& hash) {

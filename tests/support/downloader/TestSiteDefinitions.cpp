@@ -65,10 +65,11 @@ GUGKeyAndName AddTestSiteDefinitions(NetworkDomainManager& domains, const TestSi
          make_parser("test site gallery",
                      {.content_parsers = {FindLinks("post", URL_TYPE_DESIRED), FindLinks("next", URL_TYPE_NEXT)},
                       .example_urls = {gallery->example_url}}),
-         make_parser("test site thread",
-                     {.sub_page_parsers = {{Select("div", {{"class", "post"}}, HTML_CONTENT_HTML), post}},
-                      .content_parsers = {ContentParser("title", TitleContent{}, Select("title", {}, HTML_CONTENT_STRING))},
-                      .example_urls = {site.GetThreadURL(1)}})});
+         make_parser(
+             "test site thread",
+             {.sub_page_parsers = {{Select("div", {{"class", "post"}}, HTML_CONTENT_HTML), post}},
+              .content_parsers = {ContentParser("title", TitleContent{}, Select("title", {}, HTML_CONTENT_STRING))},
+              .example_urls = {site.GetThreadURL(1)}})});
     domains.TryToLinkURLClassesAndParsers();
 
     auto gug = std::make_shared<GalleryURLGenerator>("test site search");

@@ -84,11 +84,10 @@ TEST_F(LocalImports, APageDeletesOnlyWhatIsSafelyImported) {
     const fs::path good = PutPicture("caf\xe9 \xf4\x8f\xba\x80.png", 1);  // not UTF-8
     Put(good.filename().string() + ".txt", "tag");
     mkfifo((source_ / "pipe").c_str(), 0600);
-    auto import = Reload(HDDImport(
-        {good, Put("text.png", "no picture"), source_ / "gone", source_ / "pipe", PutPicture("open.png", 2),
-         files_->GetFilePath(stored)},
-        std::make_shared<FileImportOptions>(), {{good, ServiceKeysToTags({{DEFAULT_LOCAL_TAG_SERVICE_KEY, {"cat"}}})}},
-        true));
+    auto import = Reload(HDDImport({good, Put("text.png", "no picture"), source_ / "gone", source_ / "pipe",
+                                    PutPicture("open.png", 2), files_->GetFilePath(stored)},
+                                   std::make_shared<FileImportOptions>(),
+                                   {{good, ServiceKeysToTags({{DEFAULT_LOCAL_TAG_SERVICE_KEY, {"cat"}}})}}, true));
     EXPECT_THAT(import->DumpToString(), HasSubstr("caf\\udce9"));
     std::ofstream writer(source_ / "open.png", std::ios::app);
 

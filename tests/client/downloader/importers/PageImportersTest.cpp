@@ -144,9 +144,9 @@ TEST_F(SimpleDownloads, APageThatWasBeingFetchedIsNotLost) {
     ASSERT_TRUE(RunUntil([&] { return presented_.size() == 2 && !import->CurrentlyWorking(); }));
     std::vector<std::string> notes;
     for (const auto& seed : import->GetGallerySeedLog()->GetGallerySeeds()) notes.push_back(seed->GetNote());
-    EXPECT_THAT(notes, ElementsAre("program is shutting down", "page checked OK with formula \"all links\" - 2 new urls",
-                                   "page 404",
-                                   "page checked OK with formula \"all links\" - 0 new urls (1 already in queue)"));
+    EXPECT_THAT(
+        notes, ElementsAre("program is shutting down", "page checked OK with formula \"all links\" - 2 new urls",
+                           "page 404", "page checked OK with formula \"all links\" - 0 new urls (1 already in queue)"));
 }
 
 class Watchers : public ImporterTest {

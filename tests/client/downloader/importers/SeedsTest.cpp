@@ -2,6 +2,7 @@
 
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/parsing/PageParser.h"
 #include "client/downloader/seeds/GallerySeed.h"
 #include "client/downloader/seeds/GallerySeedLog.h"
@@ -51,13 +52,15 @@ protected:
     GallerySeedLog log_;
     std::shared_ptr<FileImportOptions> file_ = std::make_shared<FileImportOptions>();
     TagImportOptionsPtr tag_ = MakeDefaultKindTagImportOptions();
-    SeedHooks hooks_{[](const std::string& url, auto arguments) { return std::make_shared<NetworkJob>("GET", url, arguments); },
-                     GenerateSinglePopupNetworkJobPresentationContextFactory(std::make_shared<JobKey>())};
+    SeedHooks hooks_{
+        [](const std::string& url, auto arguments) { return std::make_shared<NetworkJob>("GET", url, arguments); },
+        GenerateSinglePopupNetworkJobPresentationContextFactory(std::make_shared<JobKey>())};
 };
 
 TEST_F(Seeds, QueueSkipsOtherSpellingsAndWhatIsNoURL) {
-    EXPECT_EQ(2, cache_.AddFileSeeds({MakeSeed("http://example.com/a"), MakeSeed("mailto:x"), MakeSeed("/relative"),
-                                      MakeSeed("https://www.example.com/a/"), MakeSeed("http://example.com/d?b=1&a=2")}));
+    EXPECT_EQ(2,
+              cache_.AddFileSeeds({MakeSeed("http://example.com/a"), MakeSeed("mailto:x"), MakeSeed("/relative"),
+                                   MakeSeed("https://www.example.com/a/"), MakeSeed("http://example.com/d?b=1&a=2")}));
     EXPECT_EQ(0, cache_.AddFileSeeds({MakeSeed("https://example.com/a")}));
     EXPECT_EQ(3, cache_.InsertFileSeeds(1, {MakeSeed("http://example.com/b"), MakeSeed("http://example.com/c"),
                                             MakeSeed("http://example.com/b"), MakeSeed("http://example.com/d?b=2&a=1"),
@@ -269,9 +272,8 @@ TEST_F(Seeds, ACycleOfPagesThatListOnlyPagesEnds) {
 TEST_F(Seeds, OneOffDownloadsReportInTheirPopup) {
     site_.AddPosts(2, {});
     auto job_key = std::make_shared<JobKey>();
-    RunWhileTimePasses([&] {
-        THREADDownloadURLs(job_key, {site_.GetFileURL(1), site_.GetFileURL(9), site_.GetFileURL(2)}, "three");
-    });
+    RunWhileTimePasses(
+        [&] { THREADDownloadURLs(job_key, {site_.GetFileURL(1), site_.GetFileURL(9), site_.GetFileURL(2)}, "three"); });
     EXPECT_EQ("2 successful, 1 failed (errors written to log)", job_key->GetIfHasVariable(popup_text_1));
     EXPECT_EQ(2u, job_key->GetIfHasVariable(popup_files)->hashes.size());
 

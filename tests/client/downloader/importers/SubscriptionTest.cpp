@@ -1,9 +1,8 @@
-#include "client/downloader/importers/Subscription.h"
-
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "client/downloader/importers/ImportDaemons.h"
+#include "client/downloader/importers/Subscription.h"
 #include "client/downloader/network/LoginScriptDomain.h"
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/network/NetworkLoginManager.h"
