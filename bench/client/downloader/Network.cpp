@@ -101,6 +101,7 @@ int main() {
     Downloader downloader({publisher, workers, options, services}, Downloader::Managers::MakeEmpty());
     downloader.Start();
 
+    std::this_thread::sleep_for(std::chrono::seconds(1));
     double before = GetProcessorMilliseconds();
     std::this_thread::sleep_for(std::chrono::seconds(3));
     fmt::print("idle: {:.2f} ms of processor time a second\n", (GetProcessorMilliseconds() - before) / 3);

@@ -193,11 +193,11 @@ TEST_F(ClientController, WaitsForAnotherOneToEnd) {
         if (question.title != "The client is already running.") return false;
         ++questions;
         other->Signal(SIGTERM);
+        EXPECT_EQ(other->AwaitEnd(), 0);  // declines its question about maintenance
         return true;
     };
     EXPECT_TRUE(Run());
     EXPECT_EQ(questions, 1);
-    EXPECT_EQ(other->AwaitEnd(), 0);
 }
 
 TEST_F(ClientController, AsksForThePassword) {
