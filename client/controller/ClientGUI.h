@@ -10,6 +10,7 @@
 namespace tarvel::client {
 
 class Controller;
+class PagesAccess;
 struct MissingFolder;
 
 // Everything that the client wants of its windows. The program's main makes it, before the controller and for longer.
@@ -37,6 +38,8 @@ public:
     virtual void CreateMainWindow(Controller&) {}
     // Saves what the windows show, closes them and shows the splash again. False: the user wants to stay after all.
     virtual bool CloseMainWindow() { return true; }
+
+    virtual PagesAccess* GetPages() { return nullptr; }  // for the client API; any thread
 
     // ---- questions and messages
 

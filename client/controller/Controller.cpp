@@ -332,7 +332,7 @@ void Controller::InitModel() {
 
     pub(topic::splash_set_status_text, "initialising managers");
     pub(topic::splash_set_status_subtext, "services");
-    services_manager_->Refresh(db());
+    services_manager_->Refresh(db(), &subscriber_queue_);
     SetServicesOfStoredObjects(services_manager_);
 
     pub(topic::splash_set_status_subtext, "options");
@@ -349,17 +349,17 @@ void Controller::InitModel() {
     shortcuts_manager_ = std::make_shared<ShortcutsManager>(db(), publisher(), workers(), *services_manager_);
     shortcuts_manager_->Start();
     local_booru_manager_ = std::make_shared<LocalBooruCache>(publisher(), db(), *services_manager_);
-    local_booru_manager_->Start();
+    local_booru_manager_->Start(&subscriber_queue_);
     file_viewing_stats_manager_ = std::make_unique<FileViewingStatsManager>(publisher(), db(), new_options_);
 
     pub(topic::splash_set_status_subtext, "tag censorship");
-    tag_censorship_manager_->Refresh(db());
+    tag_censorship_manager_->Refresh(db(), &subscriber_queue_);
     pub(topic::splash_set_status_subtext, "tag siblings");
     tag_siblings_manager_->Refresh(db());
     pub(topic::splash_set_status_subtext, "tag parents");  // they follow the siblings
     tag_parents_manager_->Refresh(db());
     undo_manager_ = std::make_shared<UndoManager>(publisher(), db(), *services_manager_);
-    undo_manager_->Start();
+    undo_manager_->Start(&subscriber_queue_);
 
     pub(topic::splash_set_status_subtext, "image caches");
     image_cache_ =
@@ -379,8 +379,9 @@ void Controller::InitModel() {
     PrepareImporters();
     FileImportTools import = GetImportContext().GetFileImportTools();
     local_services_.reset(new LocalServices(
-        workers(), {db(), *services_manager_, *tag_rules_, import, *local_booru_manager_, *client_api_manager_,
-                    *api_permissions_request_, downloader_->domain_manager(), downloader_->session_manager()}));
+        workers(),
+        {db(), *services_manager_, *tag_rules_, import, *local_booru_manager_, *client_api_manager_,
+         *api_permissions_request_, downloader_->domain_manager(), downloader_->session_manager(), gui_.GetPages()}));
 }
 
 void Controller::PrepareImporters() {

@@ -21,6 +21,7 @@
 #include "foundation/base/Globals.h"
 #include "foundation/base/model/ContentUpdate.h"
 #include "foundation/runtime/TarvelController.h"
+#include "foundation/runtime/threads/SerialQueue.h"
 
 namespace tarvel {
 class ServicesUPnPManager;
@@ -192,6 +193,7 @@ private:
 
     ClientGUI& gui_;
     GUIThread gui_thread_;
+    SerialQueue subscriber_queue_{workers(), "subscribers"};  // for those that wait for the database
 
     ClientOptions new_options_;  // those in force, also while they are still the defaults
     LegacyOptionsSnapshot legacy_options_{std::make_shared<LegacyOptions>()};

@@ -16,6 +16,7 @@ class APIPermissionsRequest;
 class LocalBooruCache;
 class NetworkDomainManager;
 class NetworkSessionManager;
+class PagesAccess;
 class ServiceLocalServerService;
 class ServicesManager;
 class TagRules;
@@ -31,6 +32,7 @@ struct LocalSiteContext {
     APIPermissionsRequest& permissions_request;
     const NetworkDomainManager& domains;
     NetworkSessionManager& sessions;
+    PagesAccess* pages = nullptr;  // null in a client without windows
 };
 
 // The site of the local booru or of the client API, by the service's type.

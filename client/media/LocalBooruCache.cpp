@@ -8,6 +8,7 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/threads/SerialQueue.h"
 
 namespace tarvel::client {
 
@@ -21,8 +22,9 @@ MediaResultPtr FindFile(const LocalBooruCache::Share& share, const Hash& hash) {
 
 }  // namespace
 
-void LocalBooruCache::Start() {
-    publisher_.sub(topic::refresh_local_booru_shares, weak_from_this(), &LocalBooruCache::RefreshShares);
+void LocalBooruCache::Start(SerialQueue* queue) {
+    publisher_.sub(topic::refresh_local_booru_shares, weak_from_this(),
+                   [this, queue] { QueueOrRun(queue, [self = shared_from_this()] { self->RefreshShares(); }); });
     RefreshShares();
 }
 

@@ -12,6 +12,7 @@
 
 namespace tarvel {
 class Publisher;
+class SerialQueue;
 class TarvelDB;
 }  // namespace tarvel
 
@@ -27,7 +28,8 @@ public:
     LocalBooruCache(Publisher& publisher, TarvelDB& db, const ServicesManager& services)
         : publisher_(publisher), db_(db), services_(services) {}
 
-    void Start();  // reads which shares there are, and follows their changes
+    // Reads which shares there are, and follows their changes; with a queue, without holding up other topics.
+    void Start(SerialQueue* queue = nullptr);
     void RefreshShares();
 
     // Both throw NotFoundException for what is not shared, and InsufficientCredentialsException when the share has

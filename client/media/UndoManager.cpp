@@ -4,6 +4,7 @@
 #include "client/media/db_actions/FileActions.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/Publisher.h"
+#include "foundation/runtime/threads/SerialQueue.h"
 
 namespace tarvel::client {
 
@@ -34,9 +35,11 @@ std::optional<ContentUpdateAction> GetInverse(ContentType data_type, ContentUpda
 
 }  // namespace
 
-void UndoManager::Start() {
-    publisher_.sub(topic::undo, weak_from_this(), &UndoManager::Undo);
-    publisher_.sub(topic::redo, weak_from_this(), &UndoManager::Redo);
+void UndoManager::Start(SerialQueue* queue) {
+    publisher_.sub(topic::undo, weak_from_this(),
+                   [this, queue] { QueueOrRun(queue, [self = shared_from_this()] { self->Undo(); }); });
+    publisher_.sub(topic::redo, weak_from_this(),
+                   [this, queue] { QueueOrRun(queue, [self = shared_from_this()] { self->Redo(); }); });
 }
 
 void UndoManager::AddCommand(const ServiceKeysToContentUpdates& updates) {

@@ -12,6 +12,7 @@
 
 namespace tarvel {
 class Publisher;
+class SerialQueue;
 class TarvelDB;
 }  // namespace tarvel
 
@@ -27,7 +28,8 @@ public:
     UndoManager(Publisher& publisher, TarvelDB& db, const KnownServices& services)
         : publisher_(publisher), db_(db), services_(services) {}
 
-    void Start();  // follows the topics 'undo' and 'redo'
+    // Follows the topics 'undo' and 'redo'; with a queue, without holding up other topics.
+    void Start(SerialQueue* queue = nullptr);
 
     // The user changed this. Ends what could be done again.
     void AddCommand(const ServiceKeysToContentUpdates& updates);

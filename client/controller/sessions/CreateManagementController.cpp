@@ -4,6 +4,12 @@
 #include "client/core/options/MediaCollect.h"
 #include "client/core/options/MediaSort.h"
 #include "client/core/services/KnownServices.h"
+#include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/downloader/importers/HDDImport.h"
+#include "client/downloader/importers/MultipleGalleryImport.h"
+#include "client/downloader/importers/MultipleWatcherImport.h"
+#include "client/downloader/importers/SimpleDownloaderImport.h"
+#include "client/downloader/importers/URLsImport.h"
 #include "client/media/search/FileSearchContext.h"
 
 namespace tarvel::client {
@@ -45,6 +51,48 @@ ManagementControllerPtr CreateManagementControllerPetitions(const ClientOptions&
     auto controller = CreateManagementController(options, service->name + " petitions", MANAGEMENT_TYPE_PETITIONS,
                                                  holds_files ? petition_service_key : COMBINED_FILE_SERVICE_KEY);
     controller->SetKey("petition_service", petition_service_key);
+    return controller;
+}
+
+ManagementControllerPtr CreateManagementControllerImportGallery(const ClientOptions& options) {
+    auto controller = CreateManagementController(options, "gallery", MANAGEMENT_TYPE_IMPORT_MULTIPLE_GALLERY);
+    controller->SetVariable("multiple_gallery_import", std::make_shared<MultipleGalleryImport>(
+                                                           NetworkDomainManager::GetDefaultGUGKeyAndName(options)));
+    return controller;
+}
+
+ManagementControllerPtr CreateManagementControllerImportSimpleDownloader(const ClientOptions& options) {
+    auto controller =
+        CreateManagementController(options, "simple downloader", MANAGEMENT_TYPE_IMPORT_SIMPLE_DOWNLOADER);
+    auto importer = std::make_shared<SimpleDownloaderImport>();
+    importer->SetFormulaName(options.GetString("favourite_simple_downloader_formula"));
+    controller->SetVariable("simple_downloader_import", importer);
+    return controller;
+}
+
+ManagementControllerPtr CreateManagementControllerImportHDD(const ClientOptions& options,
+                                                            const HDDImportRequest& request) {
+    auto controller = CreateManagementController(options, "import", MANAGEMENT_TYPE_IMPORT_HDD);
+    controller->SetVariable(
+        "hdd_import", std::make_shared<HDDImport>(request.paths, request.file_import_options,
+                                                  request.paths_to_service_keys_to_tags, request.delete_after_success));
+    return controller;
+}
+
+ManagementControllerPtr CreateManagementControllerImportMultipleWatcher(const ClientOptions& options,
+                                                                        std::optional<std::string> page_name,
+                                                                        const std::optional<std::string>& url) {
+    auto controller = CreateManagementController(options, std::move(page_name).value_or("watcher"),
+                                                 MANAGEMENT_TYPE_IMPORT_MULTIPLE_WATCHER);
+    controller->SetVariable("multiple_watcher_import", std::make_shared<MultipleWatcherImport>(url));
+    return controller;
+}
+
+ManagementControllerPtr CreateManagementControllerImportURLs(const ClientOptions& options,
+                                                             std::optional<std::string> page_name) {
+    auto controller =
+        CreateManagementController(options, std::move(page_name).value_or("url import"), MANAGEMENT_TYPE_IMPORT_URLS);
+    controller->SetVariable("urls_import", std::make_shared<URLsImport>());
     return controller;
 }
 

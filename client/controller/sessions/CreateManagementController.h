@@ -47,6 +47,7 @@ ManagementControllerPtr CreateManagementControllerPetitions(const ClientOptions&
 
 ManagementControllerPtr CreateManagementControllerImportGallery(const ClientOptions& options);
 ManagementControllerPtr CreateManagementControllerImportSimpleDownloader(const ClientOptions& options);
+// Looks at every file, so it is not for the GUI thread.
 ManagementControllerPtr CreateManagementControllerImportHDD(const ClientOptions& options,
                                                             const HDDImportRequest& request);
 ManagementControllerPtr CreateManagementControllerImportMultipleWatcher(const ClientOptions& options,

@@ -5,6 +5,7 @@
 #include "client/controller/sessions/OldManagementControllers.h"
 #include "client/core/options/MediaSort.h"
 #include "client/core/services/KnownServices.h"
+#include "client/downloader/importers/PageImporter.h"
 
 namespace tarvel::client {
 
@@ -97,6 +98,18 @@ bool ManagementController::HasVariable(const std::string& name) const {
 
 bool ManagementController::IsImporter() const {
     return GetImporterName(GetType()) != nullptr;
+}
+
+std::pair<int64_t, int64_t> ManagementController::GetValueRange() const {
+    const auto importer = std::dynamic_pointer_cast<PageImporter>(FindImporter().second);
+    return importer ? importer->GetValueRange() : std::pair<int64_t, int64_t>(0, 0);
+}
+
+JsonMap ManagementController::GetAPIInfoDict(bool simple) const {
+    const auto [name, object] = FindImporter();
+    JsonMap info;
+    if (auto importer = std::dynamic_pointer_cast<PageImporter>(object)) info[name] = importer->GetAPIInfoDict(simple);
+    return info;
 }
 
 std::pair<std::string, SerialisablePtr> ManagementController::FindImporter() const {

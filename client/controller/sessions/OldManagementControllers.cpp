@@ -6,6 +6,9 @@
 #include "client/core/import_options/FileImportOptions.h"
 #include "client/core/options/MediaCollect.h"
 #include "client/core/tags/ServiceKeysToTags.h"
+#include "client/downloader/importers/HDDImport.h"
+#include "client/downloader/importers/MultipleWatcherImport.h"
+#include "client/downloader/importers/WatcherImport.h"
 #include "client/media/search/FileSearchContext.h"
 
 namespace tarvel::client {
@@ -27,6 +30,38 @@ struct Info {
         if (auto node = serialisables.extract(old_name)) serialisables[new_name] = std::move(node.mapped());
     }
 };
+
+void RebuildHDDImport(Info& info) {
+    const JsonValue old_options = info.TakeSimple("advanced_import_options");
+    auto options = std::make_shared<FileImportOptions>();
+    options->exclude_deleted = FromJson<bool>(At(old_options, "exclude_deleted"));
+    options->min_size = FromJson<std::optional<int64_t>>(At(old_options, "min_size"));
+    options->min_resolution = FromJson<std::optional<FileImportOptions::Resolution>>(At(old_options, "min_resolution"));
+    options->automatic_archive = FromJson<bool>(At(old_options, "automatic_archive"));
+
+    std::vector<std::filesystem::path> paths;
+    const JsonValue paths_info = info.TakeSimple("paths_info");
+    for (const JsonValue& entry : AsList(paths_info)) {
+        if (AsText(At(entry, 0)) != "zip") paths.emplace_back(AsText(At(entry, 1)));
+    }
+    std::map<std::filesystem::path, ServiceKeysToTags> paths_to_tags;
+    for (auto& [path, tags] :
+         FromJson<std::map<std::string, ServiceKeysToTags::Map>>(info.TakeSimple("paths_to_tags"))) {
+        paths_to_tags[path] = ServiceKeysToTags(std::move(tags));
+    }
+    const bool delete_after_success = FromJson<bool>(info.TakeSimple("delete_after_success"));
+    info.serialisables["hdd_import"] =
+        HDDImport(paths, options, paths_to_tags, delete_after_success).GetSerialisableTuple();
+}
+
+void WrapSingleWatcher(Info& info) {
+    auto node = info.serialisables.extract("watcher_import");
+    if (!node) return;
+    auto watchers = std::make_shared<MultipleWatcherImport>();
+    watchers->AddWatcher(CreateFromSerialisableTuple<WatcherImport>(node.mapped()));
+    info.serialisables["multiple_watcher_import"] = watchers->GetSerialisableTuple();
+    info.type = MANAGEMENT_TYPE_IMPORT_MULTIPLE_WATCHER;
+}
 
 void RebuildMediaCollect(Info& info) {
     MediaCollect collect;
@@ -55,6 +90,7 @@ JsonValue UpdateManagementControllerInfo(int version, JsonValue old_info) {
     }
     switch (version) {
         case 1:
+            if (info.type == MANAGEMENT_TYPE_IMPORT_HDD) RebuildHDDImport(info);
             return ToJsonList(info.type, info.keys, info.simples, info.serialisables);
         case 2:  // gains the page name
             break;
@@ -68,6 +104,7 @@ JsonValue UpdateManagementControllerInfo(int version, JsonValue old_info) {
             info.RenameSerialisable("gallery_import", "multiple_gallery_import");
             break;
         case 6:
+            WrapSingleWatcher(info);
             break;
         case 7:
             info.page_name = RemoveUserPrefix(info.page_name);

@@ -113,6 +113,18 @@ public:
         auto value = std::static_pointer_cast<const T>(GetVariable(&variable));
         return value ? std::optional<T>(*value) : std::nullopt;
     }
+    // Reads, changes and writes a variable in one step, under the lock. `change` returns whether it changed the value,
+    // and so does this; false if the variable is not set.
+    template <class T, class Change>
+    bool UpdateVariable(const JobVariable<T>& variable, const Change& change) {
+        Lock lock(lock_);
+        auto found = variables_.find(&variable);
+        if (found == variables_.end()) return false;
+        auto value = std::make_shared<T>(*std::static_pointer_cast<const T>(found->second));
+        if (!change(*value)) return false;
+        found->second = std::move(value);
+        return true;
+    }
     template <class T>
     bool HasVariable(const JobVariable<T>& variable) const {
         return GetVariable(&variable) != nullptr;

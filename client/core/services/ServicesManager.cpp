@@ -10,6 +10,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/StableSort.h"
 #include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/threads/SerialQueue.h"
 
 namespace tarvel::client {
 
@@ -37,9 +38,17 @@ ServicesManager::ServicesManager(Publisher& publisher)
     SetServices({});
 }
 
-void ServicesManager::Refresh(TarvelDB& db) {
+void ServicesManager::Refresh(TarvelDB& db, SerialQueue* queue) {
     bool first = db_.exchange(&db) == nullptr;
-    if (first) publisher_.sub(topic::notify_new_services_data, weak_from_this(), &ServicesManager::RefreshServices);
+    if (first) {
+        publisher_.sub(topic::notify_new_services_data, weak_from_this(), [this, queue] {
+            if (!queue) return RefreshServices();
+            queue->Add([self = shared_from_this()] {
+                self->RefreshServices();
+                self->publisher_.pub(topic::notify_new_services_gui);  // the database's own notice came too early
+            });
+        });
+    }
     RefreshServices();
 }
 

@@ -11,8 +11,9 @@
 #include "foundation/base/Snapshot.h"
 
 namespace tarvel {
+class SerialQueue;
 class TarvelDB;
-}
+}  // namespace tarvel
 
 namespace tarvel::client {
 
@@ -27,7 +28,8 @@ public:
 
     // Reads the services. From the first call on they are read again whenever the database has others, so the database
     // must outlive the publisher's last message. Not for the database's thread.
-    void Refresh(TarvelDB& db);
+    // With a queue, those later reads happen there and do not hold up the topics.
+    void Refresh(TarvelDB& db, SerialQueue* queue = nullptr);
     void RefreshServices();
 
     // What services need of later parts of the client: the network engine, and whether the user paused all

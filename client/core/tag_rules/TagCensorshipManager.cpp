@@ -7,6 +7,7 @@
 #include "foundation/base/text/Tags.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/Publisher.h"
+#include "foundation/runtime/threads/SerialQueue.h"
 
 namespace tarvel::client {
 
@@ -41,9 +42,12 @@ private:
     const TagCensorshipRule* own_ = nullptr;
 };
 
-void TagCensorshipManager::Refresh(TarvelDB& db) {
+void TagCensorshipManager::Refresh(TarvelDB& db, SerialQueue* queue) {
     bool first = db_.exchange(&db) == nullptr;
-    if (first) publisher_.sub(topic::notify_new_tag_censorship, weak_from_this(), &TagCensorshipManager::RefreshData);
+    if (first) {
+        publisher_.sub(topic::notify_new_tag_censorship, weak_from_this(),
+                       [this, queue] { QueueOrRun(queue, [self = shared_from_this()] { self->RefreshData(); }); });
+    }
     RefreshData();
 }
 

@@ -14,6 +14,7 @@
 
 namespace tarvel {
 class Publisher;
+class SerialQueue;
 class TarvelDB;
 }  // namespace tarvel
 
@@ -27,7 +28,8 @@ public:
 
     // Reads the rules. From the first call on they are read again at each change, so the database must outlive the
     // publisher's last message. Not for the database's thread.
-    void Refresh(TarvelDB& db);
+    // With a queue, those later reads happen there and do not hold up the topics.
+    void Refresh(TarvelDB& db, SerialQueue* queue = nullptr);
     void RefreshData();
 
     TagCensorshipRule GetInfo(const ServiceKey& service_key) const;  // an empty blacklist when there is none

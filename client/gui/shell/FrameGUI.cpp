@@ -1,25 +1,219 @@
 #include "client/gui/shell/FrameGUI.h"
 
+#include <fmt/format.h>
+#include <wx/sizer.h>
+
 #include "client/controller/Controller.h"
+#include "client/controller/sessions/CreateManagementController.h"
+#include "client/controller/sessions/SessionStore.h"
+#include "client/core/Topics.h"
+#include "client/core/commands/ApplicationCommand.h"
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/downloader/seeds/ImportTopics.h"
+#include "client/gui/pages/notebook/Page.h"
+#include "client/gui/pages/notebook/TabMouse.h"
+#include "client/gui/shell/MainMenuBar.h"
+#include "client/gui/shell/MainStatusBar.h"
+#include "client/gui/shell/SessionKeeper.h"
+#include "client/gui/shell/URLRouter.h"
+#include "client/gui/shell/menus/Menus.h"
+#include "client/gui/widgets/base/Clipboard.h"
+#include "client/gui/widgets/base/FileDropTarget.h"
+#include "client/gui/widgets/base/Frames.h"
+#include "client/gui/widgets/base/Geometry.h"
+#include "client/gui/widgets/base/GlobalBMPs.h"
+#include "client/gui/widgets/base/WindowHelpers.h"
+#include "client/gui/widgets/base/WxText.h"
+#include "client/gui/widgets/dialogs/PopupMessageDialogPanel.h"
+#include "client/gui/widgets/dialogs/PopupMessageManager.h"
+#include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/tags/TagListTopics.h"
+#include "client/media/lists/PageTopics.h"
+#include "foundation/base/ReportErrors.h"
+#include "foundation/base/ScopeExit.h"
+#include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
 
+namespace {
+
+constexpr NewPageOptions ON_DEEPEST{.on_deepest_notebook = true};
+
+bool AnyDialogIsOpen() {
+    return std::any_of(wxTopLevelWindows.begin(), wxTopLevelWindows.end(),
+                       [](wxWindow* window) { return dynamic_cast<wxDialog*>(window) && window->IsShown(); });
+}
+
+}  // namespace
+
 FrameGUI::FrameGUI(GUIContext& context)
-    : wxFrame(nullptr, wxID_ANY, "tarvel client"), context_(context), reporter_(context.publisher()) {
+    : wxFrame(nullptr, wxID_ANY, "tarvel client"),
+      context_(context),
+      closed_pages_(this, context),
+      notebook_context_{context, closed_pages_, std::make_shared<SessionStore>(context.db(), context.publisher())},
+      shortcuts_(this, {"main_gui"}, [this](const auto& command) { return ProcessApplicationCommand(command); }) {
+    RefreshTitle();
+    SetIcon(GetFrameIcon());
+    wxTheApp->SetTopWindow(this);
+    notebook_ = new PagesNotebook(this, notebook_context_, "top page notebook");
+    notebook_->PageShown();
     context_.SetMainWindow(this);
-    Bind(wxEVT_CLOSE_WINDOW, [this](wxCloseEvent&) { context_.controller().Close(); });
-    SetClientSize(1280, 700);
+    status_bar_ = new MainStatusBar(*this);
+    SetStatusBar(status_bar_);
+    message_manager_ = new PopupMessageManager(this, context_);
+    session_keeper_ = std::make_unique<SessionKeeper>(*notebook_);
+    url_router_ = std::make_unique<URLRouter>(*this);
+    menu_bar_ = std::make_unique<MainMenuBar>(*this);
+    BindEvents();
+    Subscribe();
+
+    SetSizer(new wxBoxSizer(wxVERTICAL));
+    GetSizer()->Add(notebook_, wxSizerFlags(1).Expand());
+    SetInitialTLWSizeAndPosition(this, "main_gui", wxSize(800, 600));
     Show();
+
+    tasks_.CallRepeating(0.25, 0.25, "page update", [this] { REPEATINGPageUpdate(); });
+    session_keeper_->WhenLoaded([this] { url_router_->RestartClipboardWatcher(); });
+    session_keeper_->InitialiseSession(context_.controller().LastShutdownWasBad());
 }
 
 FrameGUI::~FrameGUI() {
+    closed_ = true;
+    tasks_.CancelAll();
+    SendDestroyEvent();
+    // The children use the members of this class until they are gone.
+    const std::vector<wxWeakRef<wxWindow>> children(GetChildren().begin(), GetChildren().end());
+    for (const auto& child : children) {
+        if (child.get() != status_bar_ && child.get() != GetMenuBar()) delete child.get();
+    }
     context_.SetMainWindow(nullptr);
 }
 
-bool FrameGUI::PrepareToClose() {
-    ui_update_windows_.Stop();
-    animation_update_windows_.Stop();
-    return true;
+void FrameGUI::BindEvents() {
+    SetDropTarget(new FileDropTarget(
+        this,
+        {.url = [this](const std::string& text) { url_router_->ImportURLFromDragAndDrop(text); },
+         .media =
+             [this](const Bytes& page_key, const std::vector<Hash>& hashes) {
+                 MediaDragAndDropDropped(*notebook_, page_key, hashes, wxGetMouseState());
+             },
+         .page = [this](const Bytes& page_key) { PageDragAndDropDropped(*notebook_, page_key, wxGetMouseState()); }}));
+
+    auto choose_page = [this](wxMouseEvent&) { EventNewPageFromScreenPosition(*notebook_, wxGetMousePosition()); };
+    Bind(wxEVT_LEFT_DCLICK, choose_page);
+    Bind(wxEVT_MIDDLE_DOWN, choose_page);
+    Bind(wxEVT_RIGHT_DOWN, [this](wxMouseEvent&) { EventMenuFromScreenPosition(*notebook_, wxGetMousePosition()); });
+    Bind(wxEVT_SET_FOCUS, [this](wxFocusEvent&) { SetMediaFocus(); });
+    Bind(EVT_SIZE_CHANGED, [](wxCommandEvent&) {});  // the user alone sizes this window
+
+    Bind(wxEVT_CLOSE_WINDOW, [this](wxCloseEvent& event) {
+        if (!event.CanVeto()) TG::emergency_exit = true;
+        if (!Exit()) event.Veto();
+    });
+    Bind(wxEVT_ICONIZE, [this](wxIconizeEvent& event) {
+        event.Skip();
+        if (event.IsIconized()) return;
+        tasks_.Post([this] {
+            menu_bar_->RefreshMenu();
+            status_bar_->RefreshStatusBar();
+        });
+    });
+    Bind(wxEVT_MOVE, [this](wxMoveEvent& event) {
+        event.Skip();
+        if (!TimeHasPassedPrecise(last_move_publish_time_ + 0.1)) return;
+        last_move_publish_time_ = GetNowPrecise();
+        context_.publisher().pub(topic::main_gui_move_event);
+    });
+}
+
+// A subscriber that opened a dialog would hold up all other topics, so whatever may do that is posted.
+void FrameGUI::Subscribe() {
+    tasks_.Subscribe(topic::modal_message,
+                     [this](const JobKeyPtr& job_key) { tasks_.Post([this, job_key] { AddModalMessage(job_key); }); });
+    tasks_.Subscribe(topic::clipboard,
+                     [this](const ClipboardData& data) { tasks_.Post([data] { ToClipboard(data); }); });
+    tasks_.Subscribe(topic::new_page_query, [this](const PageQuery& query) { NewPageQuery(query); });
+    tasks_.Subscribe(topic::new_hdd_import, [this](const HDDImportRequest& request) { NewPageImportHDD(request); });
+    tasks_.Subscribe(topic::imported_files_to_page, [this](const std::vector<Hash>& hashes, const std::string& name) {
+        PresentImportedFilesToPage(hashes, name);
+    });
+    tasks_.Subscribe(topic::delete_old_closed_pages, [this] { closed_pages_.DeleteOldClosedPages(); });
+    tasks_.Subscribe(topic::notify_new_options, [this] { RefreshTitle(); });
+}
+
+void FrameGUI::RefreshTitle() {
+    const std::string title = context_.options().GetString("main_gui_title");
+    SetTitle(ToWx(title.empty() ? "tarvel client" : title));
+}
+
+// ---- pages
+
+Page* FrameGUI::GetCurrentPage() const {
+    return closed_ ? nullptr : notebook_->GetCurrentMediaPage();
+}
+
+bool FrameGUI::IsCurrentPage(const Bytes& page_key) {
+    const Page* page = GetCurrentPage();
+    return page && page->GetPageKey() == page_key;
+}
+
+bool FrameGUI::IsSessionLoaded() const {
+    return session_keeper_->IsLoaded();
+}
+
+void FrameGUI::ShowPage(const Bytes& page_key) {
+    NotebookTab* tab = notebook_->GetPageFromPageKey(page_key);
+    if (!tab) throw DataMissing("Could not find that page!");
+    notebook_->ShowPage(tab);
+}
+
+void FrameGUI::SetMediaFocus() {
+    if (Page* page = GetCurrentPage()) page->SetMediaFocus();
+}
+
+void FrameGUI::SaveSplitterPositions() {
+    const Page* page = GetCurrentPage();
+    if (!page) return;
+    ChangeLegacyOptions(context_, [positions = page->GetSashPositions()](LegacyOptions& options) {
+        std::tie(options.hpos, options.vpos) = positions;
+    });
+}
+
+void FrameGUI::WhenPagesCanOpen(std::function<void()> open_page) {
+    session_keeper_->WhenLoaded([this, open_page = std::move(open_page)] {
+        if (!IsIconized()) return open_page();
+        tasks_.CallLater(1, "open a page", [this, open_page] { WhenPagesCanOpen(open_page); });
+    });
+}
+
+void FrameGUI::NewPageQuery(const PageQuery& query) {
+    WhenPagesCanOpen([this, query] { notebook_->NewPageQuery(query, ON_DEEPEST); });
+}
+
+void FrameGUI::NewPageImportHDD(const HDDImportRequest& request) {
+    tasks_.Run(
+        "prepare an import page",
+        [&options = context_.options(), request] { return CreateManagementControllerImportHDD(options, request); },
+        [this](ManagementControllerPtr controller) {
+            WhenPagesCanOpen([this, controller] { notebook_->NewPage(controller, {}, ON_DEEPEST); });
+        });
+}
+
+void FrameGUI::PresentImportedFilesToPage(const std::vector<Hash>& hashes, const std::string& page_name) {
+    session_keeper_->WhenLoaded([this, hashes, page_name] {
+        if (IsIconized() && !notebook_->HasMediaPageName(page_name)) {
+            tasks_.CallLater(10, "present files", [=, this] { PresentImportedFilesToPage(hashes, page_name); });
+        } else {
+            notebook_->PresentImportedFilesToPage(hashes, page_name);
+        }
+    });
+}
+
+// ---- clocks
+
+void FrameGUI::REPEATINGPageUpdate() {
+    Page* page = GetCurrentPage();
+    if (page && !IsIconized()) RunTimerCallback("page", *page, [page] { page->REPEATINGPageUpdate(); });
 }
 
 void FrameGUI::RegisterUIUpdateWindow(wxWindow* window, std::function<void()> timer_ui_update) {
@@ -36,6 +230,145 @@ void FrameGUI::RegisterAnimationUpdateWindow(wxWindow* window, std::function<voi
 
 void FrameGUI::UnregisterAnimationUpdateWindow(wxWindow* window) {
     animation_update_windows_.Unregister(window);
+}
+
+bool FrameGUI::IShouldRegularlyUpdate(wxWindow* window) {
+    return GetTLP(window) != this || (GetCurrentPage() && IsWXAncestor(window, GetCurrentPage()));
+}
+
+// ---- commands
+
+bool FrameGUI::ProcessApplicationCommand(const ApplicationCommand& command) {
+    auto on_current_page = [this](auto operation) {
+        return [this, operation] {
+            if (Page* page = GetCurrentPage()) std::invoke(operation, page);
+        };
+    };
+    const std::map<std::string_view, std::function<void()>> actions = {
+        {"refresh", on_current_page(&Page::RefreshQuery)},
+        {"refresh_all_pages", [this] { notebook_->RefreshAllPages(); }},
+        {"refresh_page_of_pages_pages",
+         on_current_page([](Page* page) { PagesNotebook::GetNotebookOf(page)->RefreshAllPages(); })},
+        {"new_page", [this] { notebook_->ChooseNewPageForDeepestNotebook(); }},
+        {"new_page_of_pages", [this] { notebook_->NewPagesNotebook("pages", true, ON_DEEPEST); }},
+        {"new_duplicate_filter_page", [this] { notebook_->NewPageDuplicateFilter(ON_DEEPEST); }},
+        {"new_gallery_downloader_page", [this] { notebook_->NewPageImportGallery(ON_DEEPEST); }},
+        {"new_simple_downloader_page", [this] { notebook_->NewPageImportSimpleDownloader(ON_DEEPEST); }},
+        {"new_url_downloader_page", [this] { notebook_->NewPageImportURLs({}, ON_DEEPEST); }},
+        {"new_watcher_downloader_page", [this] { notebook_->NewPageImportMultipleWatcher({}, {}, ON_DEEPEST); }},
+        {"close_page", [this] { notebook_->CloseCurrentPage(); }},
+        {"unclose_page", [this] { notebook_->UnclosePage(); }},
+        {"flip_darkmode", [this] { FlipDarkmode(); }},
+        {"show_hide_splitters", on_current_page(&Page::ShowHideSplit)},
+        {"synchronised_wait_switch", on_current_page(&Page::SetSynchronisedWait)},
+        {"set_media_focus", on_current_page(&Page::SetMediaFocus)},
+        {"set_search_focus", on_current_page(&Page::SetSearchFocus)},
+        {"undo", [this] { context_.publisher().pub(topic::undo); }},
+        {"redo", [this] { context_.publisher().pub(topic::redo); }},
+        {"flip_debug_force_idle_mode_do_not_set_this",
+         [this] {
+             FlipForceIdleMode(context_);
+             menu_bar_->DirtyMenu(MenuName::HELP);
+         }},
+    };
+    const auto* name = std::get_if<std::string>(&command.GetData());
+    if (!name || !actions.contains(*name) || closed_) return false;
+    actions.at (*name)();
+    return true;
+}
+
+void FrameGUI::FlipDarkmode() {
+    ClientOptions& options = context_.options();
+    options.SetString("current_colourset",
+                      options.GetString("current_colourset") == "darkmode" ? "default" : "darkmode");
+    context_.publisher().pub(topic::notify_new_colourset);
+}
+
+void FrameGUI::AddModalMessage(const JobKeyPtr& job_key) {
+    if (job_key->IsCancelled() || job_key->IsDeleted()) return;
+    if (job_key->IsDone()) return context_.publisher().pub(topic::message, job_key);
+    if (IsIconized() || AnyDialogIsOpen()) {
+        tasks_.CallLater(2, "show a modal message", [this, job_key] { AddModalMessage(job_key); });
+        return;
+    }
+    DialogNullipotent dialog(this, job_key->GetIfHasVariable(popup_title).value_or("important job"), "regular_dialog",
+                             std::nullopt, !job_key->IsCancellable());
+    dialog.SetPanel(new PopupMessageDialogPanel(&dialog, context_, job_key));
+    dialog.ShowModal();
+}
+
+void FrameGUI::ManageTagCensorship(wxWindow*, const std::set<std::string>&) {}
+
+void FrameGUI::ManageTagSiblings(wxWindow*, const std::set<std::string>&) {}
+
+void FrameGUI::ManageTagParents(wxWindow*, const std::set<std::string>&) {}
+
+// ---- the end
+
+void FrameGUI::AddExitObjection(wxWindow* owner, std::function<std::string()> get_objection) {
+    std::erase_if(exit_objections_, [](const auto& objection) { return !objection.first; });
+    exit_objections_.emplace_back(owner, std::move(get_objection));
+}
+
+bool FrameGUI::Exit(bool restart, bool force_shutdown_maintenance) {
+    exit_request_ = {restart, force_shutdown_maintenance};
+    ScopeExit forget([this] { exit_request_ = {}; });
+    return context_.controller().Close();
+}
+
+bool FrameGUI::PrepareToClose() {
+    const ExitRequest request = std::exchange(exit_request_, {});
+    // A second request while the question is open, such as another interrupt, counts as the answer.
+    if (!TG::emergency_exit && !asking_to_exit_ && !ConfirmExit(request.restart)) return closed_;
+    if (closed_) return true;
+    if (request.restart) TG::restart = true;
+    if (request.force_shutdown_maintenance) TG::do_idle_shutdown_work = true;
+    SaveAndCleanUp();
+    return true;
+}
+
+bool FrameGUI::ConfirmExit(bool restart) {
+    std::string objections = notebook_->GetTestAbleToCloseStatement().value_or("");
+    for (const auto& [owner, get_objection] : exit_objections_) {
+        if (const std::string objection = owner ? get_objection() : ""; !objection.empty())
+            objections += objection + "\n";
+    }
+    if (objections.empty() && !context_.legacy_options().Load()->confirm_client_exit) return true;
+
+    std::string question = fmt::format("Are you sure you want to {} the client? (Will auto-yes in 15 seconds)",
+                                       restart ? "restart" : "exit");
+    if (!objections.empty()) question += fmt::format("\n\n{}", Trim(objections));
+    asking_to_exit_ = true;
+    ScopeExit answered([this] { asking_to_exit_ = false; });
+    return Confirm(this, question, {.auto_yes_time = 15});
+}
+
+// No step may keep the others from running.
+void FrameGUI::SaveAndCleanUp() {
+    Controller& controller = context_.controller();
+    LogErrors([&] { session_keeper_->SaveAtExit(controller); });
+    LogErrors([&] {
+        if (context_.options().GetBoolean("saving_sash_positions_on_exit")) SaveSplitterPositions();
+        SaveTLWSizeAndPosition(this, "main_gui");
+    });
+    controller.RunBeforeShutdown("saving options", [&controller] {
+        LogErrors(
+            [&] { controller.WriteSynchronous(action::save_options, controller.legacy_options().Load()->ToYaml()); });
+        controller.WriteSynchronous(action::write_serialisable, StoredObject::From(controller.new_options()));
+    });
+
+    closed_ = true;
+    tasks_.CancelAll();
+    ui_update_windows_.Stop();
+    animation_update_windows_.Stop();
+    status_bar_->Stop();
+    for (wxWindow* window : std::vector<wxWindow*>(wxTopLevelWindows.begin(), wxTopLevelWindows.end())) {
+        auto* frame = dynamic_cast<Frame*>(window);
+        if (frame && !wxTheApp->IsScheduledForDestruction(frame)) LogErrors([&] { frame->CleanBeforeDestroy(); });
+    }
+    closed_pages_.DeleteAllClosedPages();
+    notebook_->CleanBeforeDestroy();
+    message_manager_->CleanBeforeDestroy();
 }
 
 }  // namespace tarvel::client

@@ -5,6 +5,7 @@
 
 #include "client/core/Topics.h"
 #include "client/core/jobs/SplashTopics.h"
+#include "client/gui/widgets/base/GlobalBMPs.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Print.h"
@@ -71,9 +72,9 @@ void FrameSplashPanel::Drag(const wxMouseEvent& event) {
     if (drag_offset_ && event.LeftIsDown()) GetParent()->Move(wxGetMousePosition() + *drag_offset_);
 }
 
-FrameSplash::FrameSplash(GUIContext&)
-    : wxFrame(nullptr, wxID_ANY, "tarvel client", wxDefaultPosition, wxDefaultSize, wxCAPTION) {
+FrameSplash::FrameSplash() : wxFrame(nullptr, wxID_ANY, "tarvel client", wxDefaultPosition, wxDefaultSize, wxCAPTION) {
     SetBackgroundColour(wxSystemSettings::GetColour(wxSYS_COLOUR_WINDOW));
+    SetIcon(GetFrameIcon());
     auto* panel = new FrameSplashPanel(this, status_);
     auto* sizer = new wxBoxSizer(wxVERTICAL);
     sizer->Add(panel, wxSizerFlags(1).Expand());

@@ -44,7 +44,7 @@ private:
 // The window that is shown while the client starts and while it shuts down. It follows the splash topics.
 class FrameSplash : public wxFrame {
 public:
-    explicit FrameSplash(GUIContext& context);
+    FrameSplash();
 
     void MakeCancelShutdownButton();
     const FrameSplashStatus& GetStatus() const { return status_; }

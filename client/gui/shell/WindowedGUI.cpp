@@ -110,7 +110,7 @@ void WindowedGUI::UnwindOneLoop() {
 void WindowedGUI::CreateSplash(Controller& controller) {
     if (!context_) context_ = std::make_unique<GUIContext>(controller);
     try {
-        if (!splash_) splash_ = new FrameSplash(*context_);
+        if (!splash_) splash_ = new FrameSplash;
     } catch (...) {
         Print("There was an error trying to start the splash screen!");
         PrintException(std::current_exception(), false);

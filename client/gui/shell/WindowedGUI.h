@@ -10,6 +10,7 @@
 #include <wx/weakref.h>
 
 #include "client/controller/ClientGUI.h"
+#include "client/gui/shell/MainWindowPages.h"
 #include "foundation/base/Mutex.h"
 
 class wxEventLoopBase;
@@ -37,6 +38,7 @@ public:
     void OfferToStopShutdownWork() override;
     void CreateMainWindow(Controller& controller) override;
     bool CloseMainWindow() override;
+    PagesAccess* GetPages() override { return &pages_; }
 
     void ShowMessage(const std::string& title, const std::string& text) override;
     bool AskYesNo(const Question& question) override;
@@ -56,6 +58,7 @@ private:
     void End();
 
     std::unique_ptr<GUIContext> context_;
+    MainWindowPages pages_{*this};
     wxWeakRef<wxWindow> splash_;
     wxWeakRef<wxWindow> main_window_;
     wxEventLoopBase* loop_ = nullptr;

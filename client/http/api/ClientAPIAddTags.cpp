@@ -66,13 +66,6 @@ private:
         return static_cast<ContentUpdateAction>(action);
     }
 
-    ServiceKey FindTagService(const std::string& name) const {
-        try {
-            return context_.services.GetServiceKeyFromName({LOCAL_TAG, TAG_REPOSITORY}, name);
-        } catch (const DataMissing&) {
-            throw BadRequestException("Could not find the service \"" + name + "\"!");
-        }
-    }
     bool IsLocal(const ServiceKey& service_key) const {
         return context_.services.GetServiceType(service_key) == LOCAL_TAG;
     }

@@ -1,8 +1,10 @@
 #include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/http/PagesAccess.h"
 #include "client/http/api/TarvelResourceClientAPI.h"
 #include "client/http/api/TarvelServiceClientAPI.h"
 #include "client/media/db_actions/FileActions.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/text/Tags.h"
 #include "foundation/runtime/database/TarvelDB.h"
 
 namespace tarvel::client {
@@ -53,6 +55,36 @@ public:
     }
 };
 
+class TarvelResourceClientAPIRestrictedAddURLsImportURL : public TarvelResourceClientAPIRestrictedAddURLs {
+public:
+    using TarvelResourceClientAPIRestrictedAddURLs::TarvelResourceClientAPIRestrictedAddURLs;
+    ResponseContext ThreadDoPOSTJob(TarvelRequest& request) override {
+        const auto& arguments = request.parsed_request_args;
+        PagesAccess::URLImport import{
+            .url = arguments.Get<std::string>("url"),
+            .destination_page_name = arguments.GetOptional<std::string>("destination_page_name"),
+            .destination_page_key = arguments.GetOptional<Bytes>("destination_page_key"),
+            .show_destination_page = arguments.GetValue<bool>("show_destination_page", false)};
+        if (import.url.empty()) throw BadRequestException("Given URL was empty!");
+        using NamesToTags = std::map<std::string, std::vector<std::string>>;
+        if (const auto names_to_tags = arguments.GetOptional<NamesToTags>("service_names_to_tags")) {
+            request.client_api_permissions->CheckPermission(CLIENT_API_PERMISSION_ADD_TAGS);
+            for (const auto& [name, tags] : *names_to_tags) {
+                const ServiceKey service_key = FindTagService(name);
+                if (auto cleaned = CleanTags(tags); !cleaned.empty())
+                    import.service_keys_to_tags[service_key] = std::move(cleaned);
+            }
+        }
+        try {
+            const auto result = GetPages().ImportURLFromAPI(import);
+            return AnswerJson(
+                JsonMap{{"human_result_text", ToJson(result.text)}, {"normalised_url", ToJson(result.normalised_url)}});
+        } catch (const URLClassException& e) {
+            throw BadRequestException(e.what());
+        }
+    }
+};
+
 class TarvelResourceClientAPIRestrictedAddURLsAssociateURL : public TarvelResourceClientAPIRestrictedAddURLs {
 public:
     using TarvelResourceClientAPIRestrictedAddURLs::TarvelResourceClientAPIRestrictedAddURLs;
@@ -93,6 +125,7 @@ private:
 void TarvelServiceClientAPI::AddAddURLsPaths() {
     AddClientResource<TarvelResourceClientAPIRestrictedAddURLsGetURLInfo>("add_urls/get_url_info");
     AddClientResource<TarvelResourceClientAPIRestrictedAddURLsGetURLFiles>("add_urls/get_url_files");
+    AddClientResource<TarvelResourceClientAPIRestrictedAddURLsImportURL>("add_urls/add_url");
     AddClientResource<TarvelResourceClientAPIRestrictedAddURLsAssociateURL>("add_urls/associate_url");
 }
 

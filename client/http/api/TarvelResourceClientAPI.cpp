@@ -1,5 +1,8 @@
 #include "client/http/api/TarvelResourceClientAPI.h"
 
+#include <fmt/format.h>
+
+#include "client/core/services/ServicesManager.h"
 #include "client/http/api/APIManager.h"
 #include "foundation/base/Exceptions.h"
 
@@ -96,6 +99,19 @@ void TarvelResourceClientAPI::CallbackParsePOSTArgs(TarvelRequest& request) {
 
 ResponseContext TarvelResourceClientAPI::AnswerJson(const JsonValue& answer) {
     return ResponseContext(200, APPLICATION_JSON, DumpJson(answer));
+}
+
+ServiceKey TarvelResourceClientAPI::FindTagService(const std::string& name) const {
+    try {
+        return context_.services.GetServiceKeyFromName({LOCAL_TAG, TAG_REPOSITORY}, name);
+    } catch (const DataMissing&) {
+        throw BadRequestException(fmt::format("Could not find the service \"{}\"!", name));
+    }
+}
+
+PagesAccess& TarvelResourceClientAPI::GetPages() const {
+    if (!context_.pages) throw NotFoundException("This client has no pages!");
+    return *context_.pages;
 }
 
 std::set<Hash> TarvelResourceClientAPI::GetHashes(const TarvelRequest& request) {

@@ -18,6 +18,9 @@ protected:
 
     // "hash" and "hashes" together. Throws BadRequestException for what is no hash of a file.
     static std::set<Hash> GetHashes(const TarvelRequest& request);
+
+    ServiceKey FindTagService(const std::string& name) const;  // throws BadRequestException
+    PagesAccess& GetPages() const;                             // throws in a client without windows
 };
 
 // A path for those who show an access key or a session key: in a header or, failing that, among the arguments.

@@ -11,6 +11,7 @@ TarvelServiceClientAPI::TarvelServiceClientAPI(const std::shared_ptr<ServiceLoca
     AddAddURLsPaths();
     AddGetFilesPaths();
     AddManageCookiesPaths();
+    AddManagePagesPaths();
 }
 
 }  // namespace tarvel::client

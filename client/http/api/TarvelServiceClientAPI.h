@@ -17,6 +17,7 @@ private:
     void AddAddURLsPaths();
     void AddGetFilesPaths();
     void AddManageCookiesPaths();
+    void AddManagePagesPaths();
 };
 
 }  // namespace tarvel::client

@@ -40,6 +40,10 @@ MediaCollect ManagementPanel::GetMediaCollect() const {
     return media_collect_->IsShown() ? media_collect_->GetValue() : MediaCollect();
 }
 
+void ManagementPanel::PendURL(const std::string&, const ServiceKeysToTags&) {
+    throw DataMissing("This page takes no URLs!");
+}
+
 void ManagementPanel::PageShown() {
     if (context_.options().GetBoolean("set_search_focus_on_page_change")) SetSearchFocus();
 }

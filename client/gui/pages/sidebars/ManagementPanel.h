@@ -19,6 +19,7 @@ class CheckboxCollect;
 class ChoiceSort;
 class ListBoxTagsSelectionManagementPanel;
 class ManagementController;
+class ServiceKeysToTags;
 
 // The upper left part of a page: the controls that decide what its media panel shows. All state that a session stores
 // lives in the ManagementController. GUI thread only.
@@ -40,6 +41,9 @@ public:
     virtual void SetSearchFocus() {}
     virtual void Start() {}                // once the page shows its initial files
     virtual void REPEATINGPageUpdate() {}  // every 0.25 s while the page is current
+
+    // URL download and watcher pages queue the URL; any other page throws.
+    virtual void PendURL(const std::string& url, const ServiceKeysToTags& service_keys_to_tags);
 
 protected:
     ManagementPanel(wxWindow* parent, PageHost& page, GUIContext& context,

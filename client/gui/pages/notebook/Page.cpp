@@ -1,0 +1,375 @@
+#include "client/gui/pages/notebook/Page.h"
+
+#include <unordered_set>
+
+#include <fmt/format.h>
+
+#include "client/core/Topics.h"
+#include "client/core/jobs/PageKeys.h"
+#include "client/core/options/LegacyOptions.h"
+#include "client/gui/pages/notebook/DestroyLater.h"
+#include "client/gui/pages/sidebars/CreateManagementPanel.h"
+#include "client/gui/pages/sidebars/ManagementPanel.h"
+#include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
+#include "client/gui/widgets/base/Menus.h"
+#include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/tags/TagListTopics.h"
+#include "client/media/db_actions/FileActions.h"
+#include "client/media/lists/PageTopics.h"
+#include "client/media/results/MediaResult.h"
+#include "foundation/base/ScopeExit.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/runtime/database/TarvelDB.h"
+
+namespace tarvel::client {
+
+namespace {
+constexpr size_t LOAD_CHUNK_SIZE = 256;
+constexpr int MIN_PANE_WIDTH = 120;
+constexpr int MIN_PANE_HEIGHT = 180;
+constexpr long SPLITTER_STYLE = wxSP_LIVE_UPDATE | wxSP_3DSASH | wxSP_NOBORDER;
+}  // namespace
+
+Page::Page(wxWindow* parent, GUIContext& context, ManagementControllerPtr management_controller,
+           std::vector<Hash> initial_hashes)
+    : context_(context),
+      management_controller_(std::move(management_controller)),
+      page_key_(context.page_keys().AcquirePageKey()),
+      initial_hashes_(std::move(initial_hashes)) {
+    ScopeExit release_key([this] { context_.page_keys().ReleasePageKey(page_key_); });
+    Create(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, SPLITTER_STYLE);
+    management_controller_->SetKey("page", page_key_);
+    if (management_controller_->GetType() != MANAGEMENT_TYPE_QUERY) Build();
+    release_key.Dismiss();
+}
+
+Page::~Page() {
+    context_.page_keys().ReleasePageKey(page_key_);
+    tasks_.CancelAll();
+    DestroyChildren();  // while the PageHost that the management panel holds is still whole
+}
+
+// ---- building and loading
+
+void Page::Build() {
+    if (search_preview_split_) return;
+    MakeWindows();
+    tasks_.Subscribe(topic::new_page_status, [this](const Bytes& page_key, const std::string& status) {
+        if (page_key == page_key_ && initialised_) SetPrettyStatus(status);
+    });
+    tasks_.Subscribe(topic::set_splitter_positions, [this](int hpos, int vpos) { SetSplitterPositions(hpos, vpos); });
+    if (initial_hashes_.empty()) {
+        FinishInitialisation();
+    } else {
+        LoadInitialFiles();
+    }
+}
+
+void Page::MakeWindows() {
+    // The notebook sizes a new page only when it is next drawn. Until then the panes would be too small for their
+    // scrollbars, which GTK complains of.
+    if (GetSize().x < 2 * MIN_PANE_WIDTH) SetSize(wxGetTopLevelParent(this)->GetClientSize());
+    search_preview_split_ = new wxSplitterWindow(this, wxID_ANY, wxDefaultPosition, wxDefaultSize, SPLITTER_STYLE);
+    management_panel_ = CreateManagementPanel(search_preview_split_, *this, context_, management_controller_);
+    media_panel_ =
+        new MediaPanelThumbnails(this, context_, page_key_, management_controller_->GetKey("file_service"), {});
+
+    SetMinimumPaneSize(MIN_PANE_WIDTH);
+    SetSashGravity(0);
+    search_preview_split_->SetMinimumPaneSize(MIN_PANE_HEIGHT);
+    search_preview_split_->SetSashGravity(1);
+    search_preview_split_->Initialize(management_panel_);
+    const auto legacy = context_.legacy_options().Load();
+    SetSplitterPositions(legacy->hpos, legacy->vpos);
+
+    search_preview_split_->Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
+        event.Skip();
+        if (pending_vpos_) tasks_.Post([this] { ApplyPendingPreviewHeight(); });
+    });
+    // The inner splitter's event rises to here too.
+    Bind(wxEVT_SPLITTER_DOUBLECLICKED, [this](wxSplitterEvent& event) {
+        if (event.GetEventObject() == this) {
+            Unsplit(search_preview_split_);
+        } else if (event.GetEventObject() == search_preview_split_) {
+            search_preview_split_->Unsplit(preview_panel_);
+        }
+        ClearMediaFocus();
+    });
+}
+
+void Page::LoadInitialFiles() {
+    loading_ = true;
+    auto read = [&db = context_.db(), hashes = initial_hashes_, post = tasks_.GetPoster(), this] {
+        MediaResults results;
+        for (size_t done = 0; done < hashes.size() && !post.IsWindowGone();) {
+            const auto chunk = std::span(hashes).subspan(done, std::min(LOAD_CHUNK_SIZE, hashes.size() - done));
+            std::ranges::move(db.Read(action::media_results, {chunk.begin(), chunk.end()}, true),
+                              std::back_inserter(results));
+            done += chunk.size();
+            post([this, progress = ConvertValueRangeToPrettyString(done, hashes.size())] {
+                SetPrettyStatus("Loading initial files… " + progress);
+            });
+        }
+        return std::pair(hashes, std::move(results));
+    };
+    auto show = [this](std::pair<std::vector<Hash>, MediaResults> loaded) {
+        if (initialised_) return;                                        // a search was quicker
+        if (loaded.first != initial_hashes_) return LoadInitialFiles();  // files were added or removed meanwhile
+        SetMediaResults(loaded.second);
+    };
+    tasks_.Run("load a page's initial files", std::move(read), show, {.finally = [this] { loading_ = false; }});
+}
+
+void Page::SetMediaResults(const MediaResults& media_results) {
+    SwapMediaPanel(new MediaPanelThumbnails(this, context_, page_key_, management_controller_->GetKey("file_service"),
+                                            media_results));
+}
+
+void Page::FinishInitialisation() {
+    initialised_ = true;
+    initial_hashes_ = std::vector<Hash>();
+    tasks_.Post([this] {
+        management_panel_->Start();
+        if (sort_when_loaded_) context_.publisher().pub(topic::do_page_sort, page_key_);
+        if (refresh_when_loaded_) RefreshQuery();
+    });
+}
+
+// ---- the media panel
+
+void Page::SwapMediaPanel(MediaPanel* new_panel) {
+    const bool was_waiting = pending_media_panel_;
+    if (was_waiting) {
+        pending_media_panel_->ClearPageKey();
+        DestroyLater(pending_media_panel_);
+    }
+    pending_media_panel_ = new_panel;
+    new_panel->Hide();
+    if (!initialised_) FinishInitialisation();
+    if (!was_waiting || !MenuIsOpen()) PlacePendingMediaPanel();
+}
+
+void Page::PlacePendingMediaPanel() {
+    if (!pending_media_panel_) return;
+    if (MenuIsOpen()) {  // it may be the old panel's
+        tasks_.CallLater(0.5, "swap a media panel", [this] { PlacePendingMediaPanel(); });
+        return;
+    }
+    MediaPanel* old_panel = std::exchange(media_panel_, std::exchange(pending_media_panel_, nullptr));
+    const bool had_focus = old_panel->HasFocus();
+    old_panel->ClearPageKey();
+    context_.publisher().pub(topic::preview_changed, page_key_, nullptr);
+
+    if (const MediaCollect collect = management_panel_->GetMediaCollect(); collect.DoesACollect()) {
+        media_panel_->Collect(page_key_, collect);
+        media_panel_->Sort(page_key_, management_panel_->GetMediaSort());
+    }
+    ReplaceWindow(old_panel, media_panel_);
+    media_panel_->Show();
+    if (had_focus) media_panel_->SetFocus();
+    DestroyLater(old_panel);
+    context_.publisher().pub(topic::refresh_page_name, page_key_);
+}
+
+std::vector<std::shared_ptr<Media>> Page::GetMedia() const {
+    if (!GetMediaPanel()) return {};
+    return GetMediaPanel()->GetSortedMedia();
+}
+
+std::vector<Hash> Page::GetHashes() const {
+    return initialised_ ? GetMediaPanel()->GetHashes() : initial_hashes_;
+}
+
+void Page::AddFiles(const std::vector<Hash>& hashes) {
+    if (initialised_) {
+        tasks_.Run(
+            "read files for a page",
+            [&db = context_.db(), hashes] { return db.Read(action::media_results, hashes, true); },
+            [this](MediaResults results) {
+                context_.publisher().pub(topic::add_media_results, page_key_, std::move(results));
+            });
+        return;
+    }
+    std::unordered_set<Hash> present(initial_hashes_.begin(), initial_hashes_.end());
+    for (const Hash& hash : hashes) {
+        if (present.insert(hash).second) initial_hashes_.push_back(hash);
+    }
+    context_.publisher().pub(topic::refresh_page_name, page_key_);
+}
+
+void Page::RemoveFiles(const std::vector<Hash>& hashes) {
+    if (initialised_) return context_.publisher().pub(topic::remove_media, page_key_, hashes);
+    const std::unordered_set<Hash> removed(hashes.begin(), hashes.end());
+    std::erase_if(initial_hashes_, [&](const Hash& hash) { return removed.contains(hash); });
+    context_.publisher().pub(topic::refresh_page_name, page_key_);
+}
+
+void Page::RefreshQuery() {
+    if (initialised_) return context_.publisher().pub(topic::refresh_query, page_key_);
+    refresh_when_loaded_ = true;
+    Build();
+}
+
+void Page::ClearMediaFocus() {
+    context_.publisher().pub(topic::set_focus, page_key_, nullptr);
+}
+
+// ---- what the notebook and the main window ask
+
+ManagementPanel* Page::GetManagementPanel() {
+    Build();
+    return management_panel_;
+}
+
+bool Page::IsURLImportPage() const {
+    return management_controller_->GetType() == MANAGEMENT_TYPE_IMPORT_URLS;
+}
+
+bool Page::IsMultipleWatcherPage() const {
+    return management_controller_->GetType() == MANAGEMENT_TYPE_IMPORT_MULTIPLE_WATCHER;
+}
+
+FileSummary Page::GetNumFileSummary() const {
+    FileSummary summary{static_cast<int64_t>(initialised_ ? GetMediaPanel()->GetNumFiles() : initial_hashes_.size())};
+    if (const auto [value, range] = management_controller_->GetValueRange(); value != range) {
+        summary.value = value;
+        summary.range = range;
+    }
+    return summary;
+}
+
+std::string Page::GetPrettyStatus() const {
+    if (!search_preview_split_) return fmt::format("{} files", ToHumanInt(initial_hashes_.size()));
+    return pretty_status_;
+}
+
+void Page::SetPrettyStatus(std::string status) {
+    pretty_status_ = std::move(status);
+    context_.publisher().pub(topic::set_status_bar_dirty);
+}
+
+JsonMap Page::GetAPIInfoDict(bool simple) const {
+    JsonMap media{{"num_files", GetNumFileSummary().num_files}};
+    if (!simple) media["hashes"] = ToJson(GetHashes());
+    JsonMap info = GetSessionAPIInfoDict(false);
+    info.erase("focused");
+    info["management"] = management_controller_->GetAPIInfoDict(simple);
+    info["media"] = std::move(media);
+    return info;
+}
+
+JsonMap Page::GetSessionAPIInfoDict(bool is_selected) const {
+    return {{"name", GetPageName()},
+            {"page_key", page_key_.ToHex()},
+            {"page_type", ToJson(management_controller_->GetType())},
+            {"focused", is_selected}};
+}
+
+void Page::PageShown() {
+    Build();
+    if (management_panel_) management_panel_->PageShown();
+    if (media_panel_) media_panel_->PageShown();
+}
+
+void Page::PageHidden() {
+    if (management_panel_) management_panel_->PageHidden();
+    if (media_panel_) media_panel_->PageHidden();
+}
+
+void Page::SetSearchFocus() {
+    if (management_panel_) management_panel_->SetSearchFocus();
+}
+
+void Page::SetMediaFocus() {
+    if (media_panel_) media_panel_->SetFocus();
+}
+
+void Page::SetSynchronisedWait() {
+    context_.publisher().pub(topic::synchronised_wait_switch, page_key_);
+}
+
+void Page::REPEATINGPageUpdate() {
+    if (management_panel_) management_panel_->REPEATINGPageUpdate();
+}
+
+// ---- closing
+
+void Page::CheckAbleToClose() {
+    if (management_panel_) management_panel_->CheckAbleToClose();
+}
+
+void Page::TestAbleToClose() {
+    try {
+        CheckAbleToClose();
+    } catch (const VetoException& objection) {
+        if (GetYesNo(this, fmt::format("{} Are you sure you want to close it?", objection.what())) == wxID_NO) {
+            throw VetoException();
+        }
+    }
+}
+
+void Page::CleanBeforeClose() {
+    if (management_panel_) management_panel_->CleanBeforeClose();
+    ClearMediaFocus();
+}
+
+void Page::CleanBeforeDestroy() {
+    tasks_.CancelAll();
+    context_.page_keys().ReleasePageKey(page_key_);
+    if (management_panel_) management_panel_->CleanBeforeDestroy();
+}
+
+// ---- the sashes
+
+std::pair<int, int> Page::GetSashPositions() const {
+    const auto legacy = context_.legacy_options().Load();
+    std::pair<int, int> positions(legacy->hpos, legacy->vpos);
+    if (!IsSplit() || GetClientSize().x < 2 * MIN_PANE_WIDTH) return positions;  // also before the first layout
+    positions.first = GetSashPosition();
+    if (search_preview_split_->IsSplit() && !pending_vpos_) {
+        positions.second = search_preview_split_->GetSashPosition() - search_preview_split_->GetClientSize().y;
+    }
+    return positions;
+}
+
+void Page::SetSplitterPositions(int hpos, int vpos) {
+    if (!media_panel_) return;
+    if (IsSplit()) {
+        SetSashPosition(hpos);
+    } else {
+        SplitVertically(search_preview_split_, media_panel_, hpos);
+    }
+    SplitPreview(vpos);
+}
+
+void Page::SplitPreview(int vpos) {
+    if (!preview_panel_) return;
+    if (context_.legacy_options().Load()->hide_preview) {
+        search_preview_split_->Unsplit(preview_panel_);
+        preview_panel_->Hide();
+        return;
+    }
+    if (!search_preview_split_->IsSplit()) {
+        search_preview_split_->SplitHorizontally(management_panel_, preview_panel_, std::min(vpos, -MIN_PANE_HEIGHT));
+    }
+    pending_vpos_ = vpos;
+    ApplyPendingPreviewHeight();
+}
+
+// The sash keeps its distance from the bottom, so a position from the top holds only once the height is known.
+void Page::ApplyPendingPreviewHeight() {
+    if (!pending_vpos_ || search_preview_split_->GetClientSize().y <= 2 * MIN_PANE_HEIGHT) return;
+    search_preview_split_->SetSashPosition(*std::exchange(pending_vpos_, std::nullopt));
+}
+
+void Page::ShowHideSplit() {
+    if (IsSplit()) {
+        Unsplit(search_preview_split_);
+        ClearMediaFocus();
+    } else {
+        const auto legacy = context_.legacy_options().Load();
+        SetSplitterPositions(legacy->hpos, legacy->vpos);
+    }
+}
+
+}  // namespace tarvel::client

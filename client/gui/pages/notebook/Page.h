@@ -1,0 +1,118 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <utility>
+
+#include <wx/splitter.h>
+
+#include "client/gui/pages/notebook/NotebookTab.h"
+#include "client/gui/pages/sidebars/PageHost.h"
+#include "client/gui/widgets/base/WindowTasks.h"
+
+namespace tarvel::client {
+
+class ManagementPanel;
+class MediaResult;
+
+namespace topic {
+inline constexpr Topic<int, int> set_splitter_positions{"set_splitter_positions"};  // hpos and vpos, for all pages
+}
+
+// One tab of the main window: the management panel above the preview on the left, and the media panel on the right.
+//
+// A search page builds its windows and loads its files only when it is first shown or needed, so a session of hundreds
+// of pages opens at once; until then it is just its management controller and its hashes. Other pages are built at
+// once, because their importers must run. GUI thread only.
+class Page : public wxSplitterWindow, public NotebookTab, public PageHost {
+public:
+    // Throws if there is no management panel for the controller's type.
+    Page(wxWindow* parent, GUIContext& context, ManagementControllerPtr management_controller,
+         std::vector<Hash> initial_hashes);
+    ~Page() override;
+
+    void Build();  // builds the windows and starts to load the files, unless that has been done
+    bool IsLoading() const { return loading_; }
+    bool IsInitialised() const { return initialised_; }  // its first files are shown
+
+    const ManagementControllerPtr& GetManagementController() const { return management_controller_; }
+    ManagementPanel* GetManagementPanel();
+    std::vector<Hash> GetHashes() const;  // in display order
+    bool IsURLImportPage() const;
+    bool IsMultipleWatcherPage() const;
+
+    // Both also work before the page has loaded its initial files.
+    void AddFiles(const std::vector<Hash>& hashes);
+    void RemoveFiles(const std::vector<Hash>& hashes);
+    void SortWhenLoaded() { sort_when_loaded_ = true; }
+    void RefreshQuery();
+
+    void CheckAbleToClose();  // throws VetoException with the page's objection
+    void SetSearchFocus();
+    void SetMediaFocus();
+    void SetSynchronisedWait();
+    void REPEATINGPageUpdate();
+
+    std::pair<int, int> GetSashPositions() const;  // "hpos", and "vpos" as a negative distance from the bottom
+    void SetSplitterPositions(int hpos, int vpos);
+    void ShowHideSplit();
+
+    // ---- NotebookTab
+    wxWindow* GetWindow() override { return this; }
+    std::string GetPageName() const override { return management_controller_->GetPageName(); }
+    void SetPageName(std::string name) override { management_controller_->SetPageName(std::move(name)); }
+    const Bytes& GetPageKey() const override { return page_key_; }
+    std::vector<Bytes> GetPageKeys() const override { return {page_key_}; }
+    FileSummary GetNumFileSummary() const override;
+    std::string GetPrettyStatus() const override;
+    bool IsImporter() const override { return management_controller_->IsImporter(); }
+    PageTuple GetPageTuple() const override { return {management_controller_, GetHashes()}; }
+    JsonMap GetAPIInfoDict(bool simple) const override;
+    JsonMap GetSessionAPIInfoDict(bool is_selected) const override;
+    void PageShown() override;
+    void PageHidden() override;
+    void TestAbleToClose() override;
+    void CleanBeforeClose() override;
+    void CleanBeforeDestroy() override;
+
+    // ---- PageHost. While a menu is open a new media panel waits; these answer from it already.
+    std::vector<std::shared_ptr<Media>> GetMedia() const override;
+    MediaPanel* GetMediaPanel() const override { return pending_media_panel_ ? pending_media_panel_ : media_panel_; }
+    wxWindow* GetMediaPanelParent() override { return this; }
+    void SwapMediaPanel(MediaPanel* new_panel) override;
+
+private:
+    using MediaResults = std::vector<std::shared_ptr<MediaResult>>;
+
+    void MakeWindows();
+    void LoadInitialFiles();
+    void SetMediaResults(const MediaResults& media_results);
+    void FinishInitialisation();
+    void PlacePendingMediaPanel();
+    void SetPrettyStatus(std::string status);
+    void SplitPreview(int vpos);
+    void ApplyPendingPreviewHeight();
+    void ClearMediaFocus();
+
+    GUIContext& context_;
+    const ManagementControllerPtr management_controller_;
+    const Bytes page_key_;
+    std::vector<Hash> initial_hashes_;
+    std::string pretty_status_;
+    bool loading_ = false;
+    bool initialised_ = false;
+    bool sort_when_loaded_ = false;
+    bool refresh_when_loaded_ = false;
+
+    // All null until the page is built.
+    wxSplitterWindow* search_preview_split_ = nullptr;
+    ManagementPanel* management_panel_ = nullptr;
+    wxWindow* preview_panel_ = nullptr;
+    MediaPanel* media_panel_ = nullptr;
+    MediaPanel* pending_media_panel_ = nullptr;
+    std::optional<int> pending_vpos_;  // until the inner splitter has its height
+
+    WindowTasks tasks_{this};
+};
+
+}  // namespace tarvel::client

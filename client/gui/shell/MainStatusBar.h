@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string_view>
+
+#include <wx/statusbr.h>
+
+#include "client/gui/widgets/base/WindowTasks.h"
+
+namespace tarvel::client {
+
+class FrameGUI;
+
+// The main window's status bar: the current page's status, the data used, and what keeps the client busy. It refreshes
+// every second, and soon after topic::set_status_bar_dirty. GUI thread only.
+class MainStatusBar : public wxStatusBar {
+public:
+    explicit MainStatusBar(FrameGUI& frame);
+
+    void RefreshStatusBar();
+    void Stop() { tasks_.CancelAll(); }
+
+private:
+    void RefreshBandwidth();
+    void SetField(int field, std::string_view text);
+
+    FrameGUI& frame_;
+    bool refresh_is_posted_ = false;
+    WindowTasks tasks_{this};
+};
+
+}  // namespace tarvel::client

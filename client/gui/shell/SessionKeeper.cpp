@@ -1,0 +1,89 @@
+#include "client/gui/shell/SessionKeeper.h"
+
+#include <fmt/format.h>
+
+#include "client/controller/Controller.h"
+#include "client/controller/sessions/SessionStore.h"
+#include "client/gui/pages/notebook/NotebookSessions.h"
+#include "client/gui/pages/notebook/PagesNotebook.h"
+#include "client/gui/widgets/questions/Questions.h"
+#include "client/media/lists/PageTopics.h"
+#include "foundation/base/ReportErrors.h"
+
+namespace tarvel::client {
+
+SessionKeeper::SessionKeeper(PagesNotebook& top_notebook)
+    : notebook_(top_notebook), context_(top_notebook.shared().context) {}
+
+void SessionKeeper::InitialiseSession(bool last_shutdown_was_bad) {
+    notebook_.tasks().Run(
+        "read the names of sessions",
+        [sessions = notebook_.shared().sessions] { ReportErrors([&] { sessions->RefreshCatalogue(); }); },
+        [=, this] { OpenDefaultSession(last_shutdown_was_bad); });
+}
+
+void SessionKeeper::OpenDefaultSession(bool last_shutdown_was_bad) {
+    const std::string name = context_.legacy_options().Load()->default_gui_session;
+    bool load = name != BLANK_SESSION_NAME && notebook_.shared().sessions->GetCatalogue()->names.contains(name);
+    if (load && last_shutdown_was_bad) {
+        const auto alive = notebook_.tasks().token();
+        const std::string question = fmt::format(
+            "It looks like the last instance of the client did not shut down cleanly.\n\nWould you like to try loading "
+            "your default session \"{}\", or just a blank page?\n\nThis will auto-choose to open your default session "
+            "in "
+            "15 seconds.",
+            name);
+        load = GetYesNo(&notebook_, question,
+                        {.title = "Previous shutdown was bad",
+                         .yes_label = fmt::format("try to load \"{}\"", name),
+                         .no_label = "just load a blank page",
+                         .auto_yes_time = 15}) != wxID_NO;
+        if (alive.expired()) return;
+    }
+    if (load) return LoadGUISession(notebook_, name, [this] { FinishLoading(); });
+    notebook_.NewPageQuery({LOCAL_FILE_SERVICE_KEY}, {.on_deepest_notebook = true});
+    FinishLoading();
+}
+
+void SessionKeeper::FinishLoading() {
+    loaded_ = true;
+    for (auto& callback : std::exchange(waiting_, {})) WhenLoaded(std::move(callback));
+    ScheduleSave(GetSavePeriod());
+}
+
+void SessionKeeper::WhenLoaded(std::function<void()> callback) {
+    if (loaded_) {
+        notebook_.tasks().Post(std::move(callback));
+    } else {
+        waiting_.push_back(std::move(callback));
+    }
+}
+
+double SessionKeeper::GetSavePeriod() const {
+    return 60.0 * std::max<int64_t>(context_.options().GetInteger("last_session_save_period_minutes"), 1);
+}
+
+void SessionKeeper::ScheduleSave(double delay) {
+    notebook_.tasks().CallLater(delay, "save the last session", [this] { SaveLastSession(); });
+}
+
+void SessionKeeper::SaveLastSession() {
+    if (context_.options().GetBoolean("only_save_last_session_during_idle") && !context_.controller().CurrentlyIdle()) {
+        return ScheduleSave(60);
+    }
+    ScheduleSave(GetSavePeriod());
+    if (context_.legacy_options().Load()->default_gui_session == LAST_SESSION_NAME) {
+        SaveGUISession(notebook_, LAST_SESSION_NAME);
+    }
+}
+
+void SessionKeeper::SaveAtExit(Controller& controller) {
+    if (!loaded_) return;
+    const auto tuples = std::make_shared<PageTuples>(notebook_.GetPageTuple().pages);
+    for (const char* name : {LAST_SESSION_NAME, EXIT_SESSION_NAME}) {
+        controller.RunBeforeShutdown(fmt::format("saving \"{}\"", name),
+                                     notebook_.shared().sessions->PrepareSave(name, tuples));
+    }
+}
+
+}  // namespace tarvel::client

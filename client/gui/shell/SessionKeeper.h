@@ -1,0 +1,39 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace tarvel::client {
+
+class Controller;
+class GUIContext;
+class PagesNotebook;
+
+// Opens the default session at the start, and saves the open pages regularly and at the end. Nothing is saved before
+// the session has been loaded, so an early exit cannot replace it with an empty one. GUI thread only.
+class SessionKeeper {
+public:
+    explicit SessionKeeper(PagesNotebook& top_notebook);
+
+    void InitialiseSession(bool last_shutdown_was_bad);
+    bool IsLoaded() const { return loaded_; }
+    // Posts the callback, but not before the session is loaded: a page opened earlier would be in its way.
+    void WhenLoaded(std::function<void()> callback);
+
+    void SaveLastSession();  // runs by itself, every "last_session_save_period_minutes"
+    void SaveAtExit(Controller& controller);
+
+private:
+    void OpenDefaultSession(bool last_shutdown_was_bad);
+    void FinishLoading();
+    void ScheduleSave(double delay);
+    double GetSavePeriod() const;
+
+    PagesNotebook& notebook_;
+    GUIContext& context_;
+    bool loaded_ = false;
+    std::vector<std::function<void()>> waiting_;
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,116 @@
+#include "client/gui/shell/URLRouter.h"
+
+#include <fmt/format.h>
+
+#include "client/core/options/ClientOptions.h"
+#include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/gui/pages/notebook/Page.h"
+#include "client/gui/pages/sidebars/ManagementPanel.h"
+#include "client/gui/shell/FrameGUI.h"
+#include "client/gui/shell/SessionKeeper.h"
+#include "client/gui/widgets/base/Clipboard.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/base/text/Text.h"
+#include "foundation/runtime/threads/RepeatingJob.h"
+
+namespace tarvel::client {
+
+std::optional<URLRouter::URLImportResult> URLRouter::ImportURL(const URLImport& import, const Allowed& allowed) {
+    const NetworkDomainManager& domains = frame_.context().domain_manager();
+    const std::string url = domains.NormaliseURL(import.url);
+    const auto [type, name, can_parse] = domains.GetURLParseCapability(url);
+    if (!can_parse && (type == URL_TYPE_GALLERY || type == URL_TYPE_POST || type == URL_TYPE_WATCHABLE)) {
+        throw URLClassException(fmt::format(
+            "This URL was recognised as a \"{}\" but this URL class does not yet have a parsing script linked to "
+            "it!\n\n"
+            "Since this URL cannot be parsed, a downloader cannot be created for it! Please check your url class links "
+            "under the 'networking' menu.",
+            name));
+    }
+    const bool is_other_recognised = type == URL_TYPE_FILE || type == URL_TYPE_POST || type == URL_TYPE_GALLERY;
+    const bool watch = type == URL_TYPE_WATCHABLE && allowed.watchers;
+    const bool download = (type == URL_TYPE_UNKNOWN && allowed.unrecognised_urls) ||
+                          (is_other_recognised && allowed.other_recognised_urls);
+    if (!watch && !download) return std::nullopt;
+
+    // While the window is minimised no page is made, so the functions that get or make one only get it.
+    PagesNotebook& notebook = frame_.notebook();
+    const auto get_page = watch ? &PagesNotebook::GetOrMakeMultipleWatcherPage : &PagesNotebook::GetOrMakeURLImportPage;
+    Page* page =
+        (notebook.*get_page)(import.destination_page_name, import.destination_page_key, import.show_destination_page);
+    if (!page && frame_.IsIconized()) {
+        frame_.tasks().CallLater(10, "import a URL", [this, import, allowed] { ImportURL(import, allowed); });
+        return URLImportResult{url,
+                               fmt::format("\"{}\" URL was accepted, but it needed a new page and the client is {} "
+                                           "minimized. It is queued to be added once the client is restored.",
+                                           name, watch ? "current" : "currently")};
+    }
+    if (!page) {
+        throw DataMissing(fmt::format(
+            "\"{}\" URL was accepted but not added successfully--could not find/generate a new downloader page for it.",
+            name));
+    }
+    if (import.show_destination_page) notebook.ShowPage(page);
+    page->GetManagementPanel()->PendURL(url, import.service_keys_to_tags);
+    return URLImportResult{url, fmt::format("\"{}\" URL added successfully.", name)};
+}
+
+void URLRouter::ImportURLFromDragAndDrop(const std::string& url) {
+    frame_.session_keeper().WhenLoaded(
+        [this, url] { ImportURL({.url = std::string(Trim(url)), .show_destination_page = true}, {}); });
+}
+
+URLRouter::URLImportResult URLRouter::ImportURLFromAPI(const URLImport& import) {
+    try {
+        if (auto result = ImportURL(import, {})) return *result;
+        throw DataMissing("No downloader page takes this kind of URL.");
+    } catch (const URLClassException&) {
+        throw;
+    } catch (const ShutdownException&) {
+        throw;
+    } catch (const std::exception& error) {
+        PrintException(std::current_exception(), false);
+        throw InsufficientCredentialsException(error.what());
+    }
+}
+
+void URLRouter::RestartClipboardWatcher() {
+    last_clipboard_watched_text_.clear();
+    if (clipboard_watcher_ || !frame_.IsSessionLoaded()) return;
+    clipboard_watcher_ =
+        frame_.tasks().CallRepeating(1, 1, "clipboard watcher", [this] { REPEATINGClipboardWatcher(); });
+}
+
+void URLRouter::StopClipboardWatcher() {
+    if (clipboard_watcher_) std::exchange(clipboard_watcher_, nullptr)->Cancel();
+}
+
+void URLRouter::REPEATINGClipboardWatcher() {
+    const ClientOptions& options = frame_.context().options();
+    const Allowed allowed{.watchers = options.GetBoolean("watch_clipboard_for_watcher_urls"),
+                          .other_recognised_urls = options.GetBoolean("watch_clipboard_for_other_recognised_urls"),
+                          .unrecognised_urls = false};
+    if (!allowed.watchers && !allowed.other_recognised_urls) return StopClipboardWatcher();
+
+    const auto alive = frame_.tasks().token();  // reading the clipboard runs the event loop
+    std::string text;
+    try {
+        text = GetClipboardText();
+    } catch (const DataMissing&) {
+    } catch (const std::exception& error) {
+        ShowText(fmt::format("Could not access the clipboard: {}", error.what()));
+        return StopClipboardWatcher();
+    }
+    if (alive.expired() || std::exchange(last_clipboard_watched_text_, text) == text) return;
+    for (const std::string& line : DeserialiseNewlinedTexts(text)) {
+        try {
+            if (line.starts_with("http")) ImportURL({.url = line}, allowed);
+        } catch (const URLClassException&) {
+        } catch (const DataMissing&) {
+            ShowText("Could not find a new page to place the clipboard URL. Perhaps the client is at its page limit.");
+            return;
+        }
+    }
+}
+
+}  // namespace tarvel::client

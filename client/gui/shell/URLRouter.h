@@ -1,0 +1,49 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "client/http/PagesAccess.h"
+
+namespace tarvel {
+class RepeatingJob;
+}
+
+namespace tarvel::client {
+
+class FrameGUI;
+
+// Sends URLs that are dropped on the main window, copied to the clipboard or given to the client API to a downloader
+// page, which it opens if need be. GUI thread only.
+class URLRouter {
+public:
+    using URLImport = PagesAccess::URLImport;
+    using URLImportResult = PagesAccess::URLImportResult;
+
+    explicit URLRouter(FrameGUI& frame) : frame_(frame) {}
+
+    void ImportURLFromDragAndDrop(const std::string& url);      // shows errors as popups
+    URLImportResult ImportURLFromAPI(const URLImport& import);  // throws as PagesAccess says
+
+    // Call when an option of the clipboard watcher has changed. It looks at the current text again.
+    void RestartClipboardWatcher();
+    void REPEATINGClipboardWatcher();
+
+private:
+    struct Allowed {
+        bool watchers = true;
+        bool other_recognised_urls = true;
+        bool unrecognised_urls = true;
+    };
+
+    // Nullopt for a URL of a kind that is not allowed.
+    std::optional<URLImportResult> ImportURL(const URLImport& import, const Allowed& allowed);
+    void StopClipboardWatcher();
+
+    FrameGUI& frame_;
+    std::shared_ptr<RepeatingJob> clipboard_watcher_;
+    std::string last_clipboard_watched_text_;
+};
+
+}  // namespace tarvel::client

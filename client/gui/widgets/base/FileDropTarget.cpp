@@ -1,0 +1,86 @@
+#include "client/gui/widgets/base/FileDropTarget.h"
+
+#include <glib.h>
+
+#include <wx/window.h>
+
+#include "client/gui/widgets/base/FileDrag.h"
+#include "foundation/base/text/Text.h"
+
+namespace tarvel::client {
+
+namespace {
+
+// A URI list holds files from a file manager, but links from a web browser.
+struct URIList {
+    std::vector<std::filesystem::path> paths;
+    std::vector<std::string> links;
+};
+
+URIList ParseURIList(std::string_view text) {
+    URIList list;
+    for (const std::string& uri : DeserialiseNewlinedTexts(text.substr(0, text.find('\0')))) {
+        if (uri.starts_with('#')) continue;
+        if (char* path = g_filename_from_uri(uri.c_str(), nullptr, nullptr)) {
+            list.paths.emplace_back(path);
+            g_free(path);
+        } else {
+            list.links.push_back(uri);
+        }
+    }
+    return list;
+}
+
+}  // namespace
+
+FileDropTarget::FileDropTarget(wxWindow* parent, DropCallbacks callbacks)
+    : parent_(parent), callbacks_(std::move(callbacks)) {
+    auto* composite = new wxDataObjectComposite;
+    composite->Add(new wxCustomDataObject(wxDataFormat(MEDIA_DRAG_FORMAT)), true);
+    composite->Add(new wxCustomDataObject(wxDataFormat(PAGE_TAB_DRAG_FORMAT)));
+    composite->Add(new wxCustomDataObject(wxDF_FILENAME));
+    composite->Add(new wxTextDataObject);
+    SetDataObject(composite);
+}
+
+wxDragResult FileDropTarget::OnData(wxCoord, wxCoord, wxDragResult proposed) {
+    if (!GetData()) return proposed;
+    auto* composite = static_cast<wxDataObjectComposite*>(GetDataObject());
+    const wxDataFormat format = composite->GetReceivedFormat();
+    wxDataObjectSimple* object = composite->GetObject(format, wxDataObject::Set);
+    if (auto* bytes = dynamic_cast<wxCustomDataObject*>(object)) {
+        return Receive(format, std::string(static_cast<const char*>(bytes->GetData()), bytes->GetSize()), proposed);
+    }
+    auto* text = dynamic_cast<wxTextDataObject*>(object);
+    return text ? Receive(wxDF_UNICODETEXT, text->GetText().utf8_string(), proposed) : proposed;
+}
+
+// Nothing here may throw: an exception that leaves a drop target ends the program.
+wxDragResult FileDropTarget::Receive(const wxDataFormat& format, const std::string& data, wxDragResult proposed) {
+    if (format == wxDF_FILENAME) {
+        const URIList list = ParseURIList(data);
+        for (const std::string& link : list.links) Receive(wxDF_UNICODETEXT, link, proposed);
+        if (list.paths.empty()) return wxDragCopy;
+        if (callbacks_.filenames)
+            parent_->CallAfter([call = callbacks_.filenames, paths = list.paths] { call(paths); });
+        return wxDragNone;  // after a "move" the source would delete its files
+    }
+    if (format == wxDF_UNICODETEXT && callbacks_.url) {
+        parent_->CallAfter([call = callbacks_.url, data] { call(data); });
+        return wxDragCopy;
+    }
+    if (format == wxDataFormat(MEDIA_DRAG_FORMAT) && callbacks_.media) {
+        parent_->CallAfter([call = callbacks_.media, data] {
+            const DraggedMedia media = DraggedMedia::Decode(data);
+            if (media.page_key) call(*media.page_key, media.hashes);
+        });
+        return wxDragMove;
+    }
+    if (format == wxDataFormat(PAGE_TAB_DRAG_FORMAT) && callbacks_.page) {
+        parent_->CallAfter([call = callbacks_.page, data] { call(Bytes(data)); });
+        return wxDragMove;
+    }
+    return wxDragNone;
+}
+
+}  // namespace tarvel::client
