@@ -117,9 +117,11 @@ void WaitUntilPainted(wxWindow& window) {
         if (!top || !top->IsShown()) return;
         auto* clock = static_cast<GdkFrameClock*>(g_object_ref(gtk_widget_get_frame_clock(top->GetHandle())));
         const gint64 frame = gdk_frame_clock_get_frame_counter(clock);
-        gdk_frame_clock_request_phase(clock, GDK_FRAME_CLOCK_PHASE_AFTER_PAINT);
-        EXPECT_TRUE(
-            WaitFor([&] { return !top || !top->IsShown() || gdk_frame_clock_get_frame_counter(clock) > frame; }));
+        EXPECT_TRUE(WaitFor([&] {
+            // Asked again and again: a frame that a resize interrupted takes the request without counting as a new one.
+            gdk_frame_clock_request_phase(clock, GDK_FRAME_CLOCK_PHASE_AFTER_PAINT);
+            return !top || !top->IsShown() || gdk_frame_clock_get_frame_counter(clock) > frame;
+        }));
         g_object_unref(clock);
     }
 }

@@ -114,7 +114,18 @@ bool ListCtrlBase::SetCells(Row& row, ListRow cells) {
 }
 
 void ListCtrlBase::RowsChanged() {
-    if (static_cast<size_t>(GetItemCount()) != rows_.size()) SetItemCount(static_cast<long>(rows_.size()));
+    const long old_count = GetItemCount();
+    const auto count = static_cast<long>(rows_.size());
+    if (count != old_count) SetItemCount(count);
+    // After most rows were selected at once, the toolkit takes new rows for selected, too.
+    if (count > old_count && GetItemState(old_count, wxLIST_STATE_SELECTED)) {
+        const std::vector<Row*> selected = GetSelectedRows();
+        SetItemState(-1, 0, wxLIST_STATE_SELECTED);
+        for (const Row* row : selected) {
+            const auto item = static_cast<long>(row->position);
+            if (item < old_count) SetItemState(item, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+        }
+    }
     Refresh();
     rows_changed_ = true;
     QueueNotice();
@@ -229,6 +240,10 @@ void ListCtrlBase::Sort(std::optional<int> column, std::optional<bool> ascending
 std::vector<ListCtrlBase::Row*> ListCtrlBase::GetSelectedRows() const {
     std::vector<Row*> rows;
     const auto count = static_cast<size_t>(GetSelectedItemCount());
+    // The toolkit searches its whole selection for each row that it is asked about.
+    if (count == rows_.size()) {
+        for (const auto& row : rows_) rows.push_back(row.get());
+    }
     for (long item = -1; rows.size() < count;) {
         item = GetNextItem(item, wxLIST_NEXT_ALL, wxLIST_STATE_SELECTED);
         if (item < 0) break;

@@ -63,7 +63,7 @@ public:
         for (const std::string& name : namespaces) {
             if (!name.empty()) namespaces_->Append(name, name + ':');
         }
-        namespaces_->SetMinSize(ConvertTextToPixels(this, {24, 8}));
+        namespaces_->SetInitialSize(ConvertTextToPixels(this, {24, 8}));
         namespaces_->Bind(wxEVT_CHECKLISTBOX, [this, toggle](wxCommandEvent& event) {
             toggle({namespaces_->GetValues().at(event.GetInt())});
         });
@@ -71,8 +71,8 @@ public:
         list_ = new ListBoxTagsCensorship(this, context, toggle);
         input_ = MakeSliceInput(this, toggle);
 
-        SetSizer(Column({error_, Grow(Row({Grow(Column({unnamespaced_, namespaced_, Grow(namespaces_)})),
-                                           Grow(Column({Grow(list_), input_}))}))}));
+        SetSizerAndFit(Column({error_, Grow(Row({Grow(Column({unnamespaced_, namespaced_, Grow(namespaces_)})),
+                                                 Grow(Column({Grow(list_), input_}))}))}));
     }
 
     // nullopt: the rules cannot be shown this way.
@@ -143,7 +143,7 @@ EditTagFilterPanel::EditTagFilterPanel(wxWindow* parent, GUIContext& context, co
 
 wxWindow* EditTagFilterPanel::MakeAdvancedPage(wxWindow* parent) {
     auto* page = new wxPanel(parent);
-    page->SetSizer(Row({
+    page->SetSizerAndFit(Row({
         Grow(MakeAdvancedBox(page, "exclude these", &TagFilterRules::ToggleInBlacklist, blacklist_box_)),
         Grow(MakeAdvancedBox(page, "except for these", &TagFilterRules::ToggleInWhitelist, whitelist_box_)),
     }));

@@ -1,3 +1,4 @@
+#include <wx/dataview.h>
 #include <wx/uiaction.h>
 
 #include "client/core/ClientConstants.h"
@@ -81,12 +82,14 @@ TEST_F(InputDialogsTest, ADirectorysTickGoesToItsFiles) {
         const wxTreeListItem item = tree.GetNextSibling(tree.GetFirstChild(tree.GetFirstItem()));
         tree.Expand(item);
         const auto toggle = [&](wxTreeListItem toggled, size_t num_urls) {
-            tree.Select(toggled);
-            wxUIActionSimulator().Char(WXK_SPACE);
+            wxDataViewCtrl& view = *tree.GetDataView();
+            const wxRect cell = view.GetItemRect(wxDataViewItem(toggled.GetID()), view.GetColumn(0));
+            wxUIActionSimulator input;
+            input.MouseMove(view.ClientToScreen(cell.GetPosition() + wxPoint(8, cell.height / 2)));
+            input.MouseClick();
             EXPECT_TRUE(WaitFor([&] { return select.GetURLs().size() == num_urls; }));
         };
         Activate(dialog);
-        tree.GetView()->SetFocus();
         toggle(item, 1);
         toggle(tree.GetFirstChild(item), 2);
         Screenshot(dialog, "url tree");

@@ -72,6 +72,7 @@ TEST_F(BetterListCtrlTest, SortsByClickedColumnsAndKeepsTheSelection) {
 TEST_F(BetterListCtrlTest, ACancelledEditKeepsTheEarlierOnes) {
     list_->SetData({"a", "b", "c", "d"});
     list_->SelectAll();
+    list_->AddData("added later");
     list_->EditSelected([](const std::string& name) -> std::optional<std::string> {
         if (name == "c") return std::nullopt;
         return name == "a" ? "x" : "d";  // "d" is listed already
