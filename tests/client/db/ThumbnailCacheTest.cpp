@@ -20,8 +20,8 @@ class ThumbnailCacheTest : public FileStore {
 protected:
     ~ThumbnailCacheTest() override {
         cache_->Shutdown();
-        workers_.Shutdown();
-        workers_.Join();
+        const std::weak_ptr<ThumbnailCache> running = std::exchange(cache_, nullptr);  // its thread holds it
+        EXPECT_TRUE(PassTimeUntil([&] { return running.expired(); }));
     }
 
     // A file of 200x100, whose thumbnail should have 150x75.
