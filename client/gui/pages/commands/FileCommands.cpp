@@ -2,6 +2,11 @@
 
 #include <fmt/format.h>
 
+#include "client/controller/Controller.h"
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/downloader/services/QuickDownloadManager.h"
+#include "client/gui/widgets/dialogs/DialogInputLocalBooruShare.h"
+#include "foundation/base/model/Keys.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/ClientPaths.h"
 #include "client/core/options/LegacyOptions.h"
@@ -179,7 +184,24 @@ bool RegenerateFileData(wxWindow* parent, GUIContext& context, const std::vector
     return true;
 }
 
+void ShareOnLocalBooru(wxWindow* parent, GUIContext& context, const std::vector<Hash>& hashes) {
+    if (hashes.empty()) return;
+    DialogInputLocalBooruShare dialog(parent, context, {GenerateKey(), "", "", GetNow() + 86400, hashes}, true);
+    if (dialog.ShowModal() != wxID_OK) return;
+    const DialogInputLocalBooruShare::Info info = dialog.GetInfo();
+    YamlValue record;
+    record.Set("name", info.name);
+    record.Set("text", info.text);
+    record.Set("timeout", info.timeout);
+    record.Set("hashes", info.hashes);
+    context.db().Write(action::write_local_booru_share, info.share_key, record);
+}
+
 // ---- remote services
+
+void DownloadFiles(GUIContext& context, const std::vector<Hash>& hashes) {
+    context.controller().quick_download_manager().DownloadFiles(hashes);
+}
 
 void UploadFiles(GUIContext& context, const std::vector<MediaResultPtr>& files, const ServiceKey& service_key) {
     auto can_upload = [&](const LocationsManager& at) { return at.IsLocal() && !at.current.contains(service_key); };

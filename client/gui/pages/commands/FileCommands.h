@@ -53,8 +53,12 @@ void ManageNotes(wxWindow* window, WindowTasks& tasks, const Hash& hash);
 bool RegenerateFileData(wxWindow* parent, GUIContext& context, const std::vector<MediaResultPtr>& files,
                         FileMaintenanceJobType job_type);
 
+// Asks for the name, text and expiry of a new share of these files, and stores it.
+void ShareOnLocalBooru(wxWindow* parent, GUIContext& context, const std::vector<Hash>& hashes);
+
 // ---- file repositories and IPFS services. Each takes those of the files to which it applies.
 
+void DownloadFiles(GUIContext& context, const std::vector<Hash>& hashes);
 void UploadFiles(GUIContext& context, const std::vector<MediaResultPtr>& files, const ServiceKey& service_key);
 void RescindUploadFiles(GUIContext& context, const std::vector<MediaResultPtr>& files, const ServiceKey& service_key);
 void PetitionFiles(wxWindow* parent, GUIContext& context, const std::vector<MediaResultPtr>& files,

@@ -182,6 +182,10 @@ void MediaPanelActions::ShowDuplicatesInNewPage(const Hash& hash, DuplicateType 
 
 // ---- maintenance and remote services
 
+void MediaPanelActions::Download(const std::vector<Hash>& hashes) {
+    DownloadFiles(context_, hashes);
+}
+
 void MediaPanelActions::RegenerateFileData(FileMaintenanceJobType job_type) {
     const auto token = tasks_.token();
     const bool started = client::RegenerateFileData(&panel_, context_, GetSelectedFiles(), job_type);

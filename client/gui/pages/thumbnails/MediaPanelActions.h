@@ -46,6 +46,7 @@ public:
     void OpenInFileBrowser();
     void ShowDuplicatesInNewPage(const Hash& hash, DuplicateType duplicate_type);
 
+    void Download(const std::vector<Hash>& hashes);
     void RegenerateFileData(FileMaintenanceJobType job_type);
 
     MediaResultPtr GetFocusedFile() const;  // null without a focus

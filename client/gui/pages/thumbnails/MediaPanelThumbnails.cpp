@@ -222,7 +222,13 @@ void MediaPanelThumbnails::EventDrag(wxMouseEvent& event) {
 
 void MediaPanelThumbnails::EventMouseFullScreen(wxMouseEvent& event) {
     const MediaPtr entry = GetThumbnailUnderMouse(event);
-    if (entry && entry->GetLocationsManager()->IsLocal()) actions().FullScreen(entry);
+    if (!entry) return;
+    const LocationsManager::Ptr locations = entry->GetLocationsManager();
+    if (locations->IsLocal()) {
+        actions().FullScreen(entry);
+    } else if (!locations->GetCurrentRemote().empty()) {
+        actions().Download(entry->GetHashes());
+    }
 }
 
 void MediaPanelThumbnails::EventShowMenu(wxMouseEvent& event) {

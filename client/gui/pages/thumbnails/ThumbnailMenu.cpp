@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "client/core/options/ClientOptions.h"
+#include "client/core/services/ServiceLocalServerService.h"
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/pages/commands/CopyCommands.h"
 #include "client/gui/pages/commands/FileCommands.h"
@@ -244,6 +245,11 @@ void ThumbnailMenu::AddRemoteServicesMenu(wxMenu* parent) {
     MediaPanel& panel = panel_;
     MediaPanelActions& actions = actions_;
 
+    if (!remote_.downloadable.empty()) {
+        AppendMenuItem(menu, Phrase("download", "download all possible selected"), "Download the files.", [&actions] {
+            actions.Download(GetHashList(actions.GetSelectedFiles(OnlyFiles(DISCRIMINANT_NOT_LOCAL))));
+        });
+    }
     if (remote_.any_downloading) {
         AppendMenuItem(menu, Phrase("cancel download", "cancel downloads for all possible selected"),
                        "Take the files out of the download queue.", [&] {
@@ -298,6 +304,14 @@ void ThumbnailMenu::AddShareMenu(wxMenu* parent) {
     wxMenu* export_menu = CreateMenu();
     AddCommand(export_menu, Phrase("file", "files"), "Export the selected files to a folder.", "export_files");
     AppendMenuUnlessEmpty(menu, export_menu, "export");
+    const auto booru =
+        std::static_pointer_cast<ServiceLocalServerService>(context_.services().GetService(LOCAL_BOORU_SERVICE_KEY));
+    if (booru->GetPort()) {
+        AppendMenuItem(menu, "on local booru", "Show the selected files to whoever has the link.",
+                       [&panel = panel_, &context = context_] {
+                           ShareOnLocalBooru(&panel, context, GetHashList(panel.actions().GetSelectedFiles()));
+                       });
+    }
     AppendMenuUnlessEmpty(parent, menu, "share");
 }
 

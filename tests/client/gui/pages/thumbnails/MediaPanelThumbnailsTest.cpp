@@ -1,0 +1,263 @@
+#include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
+
+#include <wx/uiaction.h>
+
+#include "client/core/options/ClientOptions.h"
+#include "client/gui/pages/notebook/Page.h"
+#include "client/gui/widgets/base/Clipboard.h"
+#include "client/gui/widgets/base/FileDrag.h"
+#include "client/media/db_actions/DuplicateActions.h"
+#include "client/media/db_actions/FileActions.h"
+#include "client/media/rendering/ThumbnailCache.h"
+#include "client/media/store/ClientFilesManager.h"
+#include "tests/support/gui/Tagging.h"
+#include "tests/support/gui/WindowTest.h"
+
+namespace tarvel::client {
+namespace {
+
+using namespace test;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+// The first page of the main window, with some pictures.
+class MediaPanelThumbnailsTest : public WindowTest {
+protected:
+    void ShowPictures(int count) {
+        for (int seed = 0; seed < count; ++seed) {
+            hashes_.push_back(client().ImportPicture(seed, 160 + seed % 3 * 80, 240 - seed % 2 * 90));
+        }
+        files_ = context().db().Read(action::media_results, hashes_, true);
+        WaitUntilPainted(*main_frame());
+        grid().AddMediaResults(grid().GetPageKey(), files_);
+        WaitUntilDrawn();
+    }
+    void WaitUntilDrawn() {
+        for (int round = 0; round < 2; ++round) {
+            WaitUntilPainted(grid());
+            ASSERT_TRUE(WaitFor([&] { return !context().thumbnail_cache().DoingWork(); }));
+            Settle();
+            ASSERT_TRUE(WaitFor([&] { return !grid().IsFading(); }));
+        }
+    }
+
+    Page& page() { return Find<Page>(*main_frame()); }
+    MediaPanelThumbnails& grid() { return Find<MediaPanelThumbnails>(page()); }
+    wxPoint Centre(size_t index) {
+        const wxRect tile = grid().GetTileRect(index);
+        return tile.GetPosition() + tile.GetSize() / 2;
+    }
+    void ClickTile(size_t index, int modifiers = wxMOD_NONE) {
+        SendMouseEvent(grid(), wxEVT_LEFT_DOWN, Centre(index), modifiers);
+    }
+    void ChooseFromMenu(size_t index, std::vector<std::string> path) {
+        ChooseFromNextMenu(std::move(path));
+        SendMouseEvent(grid(), wxEVT_RIGHT_DOWN, Centre(index));
+    }
+    std::vector<std::string> GetMenu(wxPoint position, const std::vector<std::string>& path = {}) {
+        std::vector<std::string> labels;
+        OnNextMenu([&](wxMenu& menu) {
+            const wxMenuItem* item = path.empty() ? nullptr : FindMenuItem(menu, path);
+            if (path.empty() || item) labels = GetMenuLabels(item ? *item->GetSubMenu() : menu);
+        });
+        SendMouseEvent(grid(), wxEVT_RIGHT_DOWN, position);
+        return labels;
+    }
+    std::vector<size_t> Selected() {
+        std::vector<size_t> indices;
+        for (const MediaPtr& entry : grid().list().GetSelectedMedia()) indices.push_back(grid().list().GetMediaIndex(*entry));
+        return indices;
+    }
+    bool WaitForPixel(wxPoint position, const Colour& colour) {
+        return WaitFor([&] {
+            wxClientDC window(&grid());
+            wxBitmap bitmap(1, 1, 24);
+            wxMemoryDC(bitmap).Blit({0, 0}, {1, 1}, &window, position);
+            const wxImage pixel = bitmap.ConvertToImage();
+            return Colour{pixel.GetRed(0, 0), pixel.GetGreen(0, 0), pixel.GetBlue(0, 0)} == colour;
+        });
+    }
+    bool WaitForClipboard(const std::string& text) {
+        return WaitFor([&] {
+            try {
+                return GetClipboardText() == text;
+            } catch (const DataMissing&) {
+                return false;
+            }
+        });
+    }
+    bool IsTrashed(size_t index) { return files_[index]->GetLocationsManager()->IsTrashed(); }
+
+    std::vector<Hash> hashes_;
+    std::vector<MediaResultPtr> files_;
+};
+
+TEST_F(MediaPanelThumbnailsTest, DrawsTilesAndFollowsRealClicksAndKeys) {
+    ShowPictures(40);
+    AddTag(client(), "creator:ann", {hashes_[1], hashes_[2], hashes_[3]});
+    AddTag(client(), "page:12", {hashes_[2]});
+    const ClientOptions& options = context().options();
+    auto edge = [&](size_t index) { return wxPoint(grid().GetTileRect(index).x, Centre(index).y); };
+    EXPECT_TRUE(WaitForPixel(edge(1), options.GetColour(COLOUR_THUMB_BORDER)));
+
+    wxUIActionSimulator input;
+    Activate(*main_frame());
+    input.MouseMove(grid().ClientToScreen(Centre(1)));
+    input.MouseClick();
+    ASSERT_TRUE(WaitFor([&] { return Selected() == std::vector<size_t>{1}; }));
+    input.Char(WXK_RIGHT, wxMOD_SHIFT);
+    ASSERT_TRUE(WaitFor([&] { return Selected() == std::vector<size_t>{1, 2}; }));
+    EXPECT_TRUE(WaitForPixel(edge(2), options.GetColour(COLOUR_THUMB_BORDER_SELECTED)));
+    EXPECT_TRUE(WaitFor([&] { return page().GetPrettyStatus().starts_with("40 image/pngs - 2 selected, all in inbox"); }));
+    WaitUntilDrawn();
+    Screenshot(*main_frame(), "thumbnail grid");
+
+    input.Char(WXK_END);
+    ASSERT_TRUE(WaitFor([&] { return Selected() == std::vector<size_t>{39}; }));
+    EXPECT_TRUE(grid().GetClientRect().Contains(grid().GetTileRect(39)));
+    EXPECT_TRUE(WaitForPixel(edge(39), options.GetColour(COLOUR_THUMB_BORDER_SELECTED)));
+    input.Char('A', wxMOD_CONTROL);
+    ASSERT_TRUE(WaitFor([&] { return Selected().size() == 40; }));
+    input.Char(WXK_ESCAPE);
+    ASSERT_TRUE(WaitFor([&] { return Selected().empty(); }));
+
+    // The view comes back from beyond the end of a list that has shrunk.
+    grid().RemoveMedia(grid().GetPageKey(), {hashes_.begin() + 6, hashes_.end()});
+    MediaCollect collect;
+    collect.namespaces = {"creator"};
+    grid().Collect(grid().GetPageKey(), collect);
+    EXPECT_EQ(grid().GetSortedMedia().size(), 2u);
+    EXPECT_TRUE(WaitForPixel(edge(1), options.GetColour(COLOUR_THUMB_BORDER)));
+    EXPECT_TRUE(WaitForPixel(edge(2), options.GetColour(COLOUR_THUMBGRID_BACKGROUND)));
+    Screenshot(grid(), "thumbnail collections");
+}
+
+TEST_F(MediaPanelThumbnailsTest, ArchivesDeletesAndUndeletes) {
+    ShowPictures(4);
+    ClickTile(0);
+    ClickTile(2, wxMOD_SHIFT);
+    AnswerNextDialog("yes", "Archive 3 files?");
+    ChooseFromMenu(1, {"archive selected"});
+    ASSERT_TRUE(WaitFor([&] { return grid().list().GetNumInbox() == 1; }));
+
+    OnNextDialog([](wxDialog& dialog) {
+        EXPECT_THAT(GetTexts(dialog), HasSubstr("Send these 3 files to the trash?"));
+        Screenshot(dialog, "delete files");
+        Click(dialog, "apply");
+    });
+    PressKey(grid(), WXK_DELETE);
+    ASSERT_TRUE(WaitFor([&] { return IsTrashed(0) && IsTrashed(2); }));
+
+    ClickTile(1, wxMOD_CONTROL);
+    AnswerNextDialog("yes", "undelete these 2 files?");
+    PressKey(grid(), WXK_DELETE, wxMOD_SHIFT);
+    ASSERT_TRUE(WaitFor([&] { return !IsTrashed(0) && !IsTrashed(2); }));
+
+    AnswerNextDialog("apply", "Permanently delete this file?");
+    ChooseFromMenu(1, {"delete from trash now"});
+    ASSERT_TRUE(WaitFor([&] { return grid().GetNumFiles() == 3; }));
+    EXPECT_THAT(grid().GetHashes(), ElementsAre(hashes_[0], hashes_[2], hashes_[3]));
+}
+
+TEST_F(MediaPanelThumbnailsTest, TheAdvancedDeleteDialogStoresItsReason) {
+    ShowPictures(2);
+    context().options().SetBoolean("use_advanced_file_deletion_dialog", true);
+    ClickTile(0);
+    OnNextDialog([](wxDialog& dialog) {
+        Click(dialog, "custom");
+        Click(dialog, "Permanently delete this file and do not save a deletion record?");
+        EXPECT_FALSE(Find<wxTextCtrl>(dialog).IsEnabled());
+        Click(dialog, "Permanently delete this file?");
+        EXPECT_TRUE(Find<wxTextCtrl>(dialog).IsEnabled());
+        Find<wxTextCtrl>(dialog).SetValue("blurred");
+        Screenshot(dialog, "delete files advanced");
+        Click(dialog, "apply");
+    });
+    PressKey(grid(), WXK_DELETE);
+    ASSERT_TRUE(WaitFor([&] { return grid().GetNumFiles() == 1; }));
+    EXPECT_THAT(context().db().Read(action::hash_status, "sha256", hashes_[0], "").note, HasSubstr("blurred"));
+}
+
+TEST_F(MediaPanelThumbnailsTest, TheMenuFollowsTheSelection) {
+    ShowPictures(3);
+    context().WriteContentUpdates(
+        {{COMBINED_LOCAL_FILE_SERVICE_KEY,
+          {{CONTENT_TYPE_FILES, CONTENT_UPDATE_ARCHIVE, Hashes{hashes_[2]}},
+           {CONTENT_TYPE_URLS, CONTENT_UPDATE_ADD, URLsRow{{"https://a.example/1?x&y", "no url"}, {hashes_[0]}}}}}});
+    Settle();
+
+    EXPECT_THAT(GetMenu(Centre(0), {"select"}), ElementsAre("all (3)", "inbox (2)", "archive (1)", "not selected (2)", "none (0)"));
+    EXPECT_THAT(GetMenu(Centre(0), {"remove"}),
+                ElementsAre("selected (1)", "-", "all (3)", "-", "inbox (2)", "archived (1)", "not selected (2)"));
+    EXPECT_THAT(GetMenu(Centre(0)), testing::AllOf(Contains("archive"), Contains("delete"), Not(Contains("undelete"))));
+    EXPECT_THAT(GetMenu(Centre(0), {"known urls", "copy"}),
+                ElementsAre("https://a.example/1?x&y", "no url", "-", "copy this file's 2 urls to your clipboard"));
+    EXPECT_THAT(GetMenu({0, 0}), ElementsAre("refresh", "-", "select", "remove"));
+
+    ChooseFromMenu(0, {"known urls", "copy", "copy this file's 2 urls to your clipboard"});
+    EXPECT_TRUE(WaitForClipboard("https://a.example/1?x&y\nno url"));
+    ChooseFromMenu(0, {"share", "copy", "path"});
+    EXPECT_TRUE(WaitForClipboard(context().files().GetFilePath(hashes_[0]).string()));
+    context().options().SetBoolean("advanced_mode", true);
+    ChooseFromMenu(0, {"share", "copy", "hash", "md5"});
+    EXPECT_TRUE(WaitForClipboard(context().db().Read(action::file_hashes, {hashes_[0]}, "sha256", "md5").at(0).ToHex()));
+
+    ChooseFromMenu(0, {"remove", "inbox (2)"});
+    EXPECT_THAT(grid().GetHashes(), ElementsAre(hashes_[2]));
+}
+
+TEST_F(MediaPanelThumbnailsTest, EditsNotesAndRelationships) {
+    ShowPictures(15);
+    OnNextDialog([](wxDialog& dialog) {
+        Find<wxTextCtrl>(dialog).SetValue("a note");
+        Screenshot(dialog, "manage notes");
+        Click(dialog, "apply");
+    });
+    ChooseFromMenu(0, {"manage", "notes"});
+    WaitForDialogs();
+    EXPECT_TRUE(WaitFor([&] { return context().db().Read(action::file_notes, hashes_[0]) == "a note"; }));
+
+    auto run = [&](const char* command) { return grid().ProcessApplicationCommand(ApplicationCommand(command)); };
+    EXPECT_FALSE(run("zoom_in"));
+    EXPECT_TRUE(run("duplicate_media_set_alternate"));  // one file has no pairs, and gets no question
+    grid().list().SelectAll();
+    AnswerNextDialog("some may be duplicates", "Are you certain");
+    run("duplicate_media_set_alternate");
+
+    grid().list().SelectNone();
+    ClickTile(0);
+    ClickTile(1, wxMOD_SHIFT);
+    AnswerNextDialog("yes", "apply \"this is better\" (with default duplicate metadata merge options)");
+    run("duplicate_media_set_focused_better");
+    auto info = [&](size_t index) {
+        return context().db().Read(action::file_duplicate_info, LOCAL_FILE_SERVICE_KEY, hashes_[index]);
+    };
+    EXPECT_EQ(info(1), (FileDuplicateInfo{true, {{DUPLICATE_MEMBER, 1}}}));
+    EXPECT_FALSE(info(0).is_king);
+}
+
+TEST_F(MediaPanelThumbnailsTest, ADragNeverLetsOthersMoveStoredFiles) {
+    ShowPictures(1);
+    const std::filesystem::path stored = context().files().GetFilePath(hashes_[0]);
+    auto offers_copy = [&](const std::vector<MediaResultPtr>& files, bool alt_down) {
+        const DraggedPaths offered = PrepareDraggedPaths(context(), files, alt_down);
+        EXPECT_EQ(offered.movable, offered.paths.at(0) != stored);
+        EXPECT_EQ(std::filesystem::file_size(offered.paths.at(0)), std::filesystem::file_size(stored));
+        return offered.movable;
+    };
+    EXPECT_FALSE(offers_copy(files_, true));
+    context().options().SetBoolean("secret_discord_dnd_fix", true);
+    EXPECT_FALSE(offers_copy(files_, false));
+    EXPECT_TRUE(offers_copy(files_, true));
+    context().options().SetBoolean("discord_dnd_fix", true);
+    EXPECT_TRUE(offers_copy(files_, false));
+    EXPECT_FALSE(offers_copy({51, files_[0]}, true));
+
+    EXPECT_EQ((DraggedMedia{std::nullopt, {Bytes("\x01\xfe")}}.Encode()), R"([null, ["01fe"]])");
+    EXPECT_EQ(DraggedMedia::Decode(R"(["ab", ["01fe"]])").page_key, Bytes("\xab"));
+}
+
+}  // namespace
+}  // namespace tarvel::client
