@@ -44,9 +44,9 @@ std::string StartProgram(std::vector<std::string> arguments, pid_t& process) {
 
 }  // namespace
 
-VirtualDisplay::VirtualDisplay() {
+VirtualDisplay::VirtualDisplay(int width, int height) {
     name_ = ":" + StartProgram({"Xvfb", "-displayfd", "1", "-noreset", "-nolisten", "tcp", "-dpi", "96", "-screen", "0",
-                                "1366x768x24"},
+                                fmt::format("{}x{}x24", width, height)},
                                server_);
     StartProgram({"env", "DISPLAY=" + name_, "openbox", "--sm-disable", "--startup", "echo ready"}, window_manager_);
 }

@@ -5,11 +5,12 @@
 
 namespace tarvel::test {
 
-// An X server of 1366x768 pixels without a screen, with a window manager. Both end with this object, or with the thread
+// An X server without a screen, with a window manager. Both end with this object, or with the thread
 // that made it.
 class VirtualDisplay {
 public:
-    VirtualDisplay();  // throws when Xvfb or openbox cannot be started
+    // Throws when Xvfb or openbox cannot be started.
+    explicit VirtualDisplay(int width = 1366, int height = 768);
     ~VirtualDisplay();
     VirtualDisplay(const VirtualDisplay&) = delete;
     VirtualDisplay& operator=(const VirtualDisplay&) = delete;

@@ -16,6 +16,8 @@ namespace tarvel::test {
 namespace {
 
 struct Toolkit {
+    Toolkit(int width, int height) : display(width, height) {}
+
     VirtualDisplay display;
     std::unique_ptr<wxGUIEventLoop> loop;
 };
@@ -57,9 +59,9 @@ void SaveScreenRect(wxRect rect, const std::string& name) {
 
 }  // namespace
 
-void StartToolkit() {
+void StartToolkit(int screen_width, int screen_height) {
     if (toolkit) return;
-    toolkit = new Toolkit;
+    toolkit = new Toolkit(screen_width, screen_height);
     setenv("DISPLAY", toolkit->display.GetName().c_str(), 1);
     setenv("NO_AT_BRIDGE", "1", 1);
     setenv("GSETTINGS_BACKEND", "memory", 1);

@@ -11,7 +11,7 @@ namespace tarvel::test {
 
 // Starts the toolkit on a virtual display of this process. From then on a toolkit warning or assertion fails the test.
 // Calling it again does nothing.
-void StartToolkit();
+void StartToolkit(int screen_width = 1366, int screen_height = 768);
 void StopToolkit();
 
 // Runs the event loop until the condition holds. Returns false if it still does not after the time.
