@@ -1,8 +1,7 @@
-#include "client/media/rendering/ThumbnailCache.h"
-
 #include <gmock/gmock.h>
 
 #include "client/media/maintenance/FilesMaintenanceManager.h"
+#include "client/media/rendering/ThumbnailCache.h"
 #include "foundation/files/images/ImageHandling.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/client/FileStore.h"

@@ -1,7 +1,6 @@
-#include "client/media/rendering/DataCache.h"
-
 #include <gtest/gtest.h>
 
+#include "client/media/rendering/DataCache.h"
 #include "tests/support/TestClock.h"
 
 namespace tarvel::client {

@@ -1,5 +1,6 @@
 #include "client/gui/widgets/base/Clipboard.h"
 
+#include <wx/app.h>
 #include <wx/clipbrd.h>
 #include <wx/dataobj.h>
 
@@ -45,7 +46,10 @@ std::string GetClipboardText() {
     wxClipboardLocker locker;
     if (!locker) throw TarvelException(NO_PERMISSION);
     wxTextDataObject data;
-    if (!wxTheClipboard->GetData(data)) throw DataMissing("No text on the clipboard!");
+    const bool has_text = wxTheClipboard->GetData(data);
+    // While it waits for the text, the toolkit stops its idle handler, and with it the delivery of posted calls.
+    wxWakeUpIdle();
+    if (!has_text) throw DataMissing("No text on the clipboard!");
     return FromWx(data.GetText());
 }
 

@@ -1,10 +1,10 @@
 // The thumbnail grid at 1920x1080 on the large library: loading a screenful, scrolling, sorting, collecting, removing
 // and deleting. The first argument is the number of files in the library; the large page has a tenth of them.
 
+#include <fstream>
+
 #include <fmt/format.h>
 #include <gdk/gdk.h>
-
-#include <fstream>
 
 #include "bench/client/db/LargeLibrary.h"
 #include "client/controller/Boot.h"
@@ -55,7 +55,8 @@ public:
     void Screenful() {
         const std::vector<MediaResultPtr> files(files_.begin(), files_.begin() + 72);
         const double floor = TimeBest(2, [&] {
-            for (const auto& file : files) GeneratePixelArray(context_.files().GetThumbnailPath(*file), file->GetMime());
+            for (const auto& file : files)
+                GeneratePixelArray(context_.files().GetThumbnailPath(*file), file->GetMime());
         });
         ThumbnailCache& cache = context_.thumbnail_cache();
         cache.ClearThumbnails(GetHashList(files_));
@@ -104,7 +105,8 @@ public:
             grid().RemoveMedia(page_key, GetHashList({files_.end() - static_cast<ptrdiff_t>(some), files_.end()}));
         });
         ShowPage(some);
-        PrintChange(fmt::format("sorting {}", some), [&] { grid().Sort(grid().GetPageKey(), MediaSort(SORT_FILES_BY_FILESIZE)); });
+        PrintChange(fmt::format("sorting {}", some),
+                    [&] { grid().Sort(grid().GetPageKey(), MediaSort(SORT_FILES_BY_FILESIZE)); });
         PrintChange(fmt::format("collecting {}", some), [&] { grid().Collect(grid().GetPageKey(), by_creator); });
     }
 
@@ -158,10 +160,10 @@ private:
     }
     void PrintChange(const std::string& name, const std::function<void()>& change) {
         PrintFigure(name.c_str(), Time([&] {
-            change();
-            test::RunPostedCalls();
-            Paint();
-        }));
+                        change();
+                        test::RunPostedCalls();
+                        Paint();
+                    }));
         WaitUntilDrawn();
     }
 

@@ -1,8 +1,7 @@
-#include "client/gui/pages/commands/DeleteChoices.h"
-
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include "client/gui/pages/commands/DeleteChoices.h"
 #include "tests/support/client/FakeFile.h"
 
 namespace tarvel::client {
@@ -16,7 +15,8 @@ std::vector<MediaResultPtr> MakeFiles(int in_my_files, int in_trash) {
     std::vector<MediaResultPtr> files;
     for (int i = 0; i < in_my_files + in_trash; ++i) {
         const ServiceKey& domain = i < in_my_files ? LOCAL_FILE_SERVICE_KEY : TRASH_SERVICE_KEY;
-        files.push_back(test::FakeFile{std::to_string(i), {domain, COMBINED_LOCAL_FILE_SERVICE_KEY, REPOSITORY}}.Make());
+        files.push_back(
+            test::FakeFile{std::to_string(i), {domain, COMBINED_LOCAL_FILE_SERVICE_KEY, REPOSITORY}}.Make());
     }
     return files;
 }

@@ -1,9 +1,8 @@
-#include "client/gui/pages/thumbnails/GridLayout.h"
-
 #include <gtest/gtest.h>
 
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
+#include "client/gui/pages/thumbnails/GridLayout.h"
 
 namespace tarvel::client {
 namespace {
@@ -23,7 +22,8 @@ TEST(GridLayout, Sizes) {
     EXPECT_EQ(layout.GetVirtualHeight(0), 600);
     EXPECT_EQ(layout.GetVirtualHeight(51), 11 * 131);
     EXPECT_EQ(layout.ClampViewStart(100, 51), 7);
-    for (const char* rate : {"0", "-1", "nan", "inf", "fast"}) EXPECT_EQ(MakeLayout({800, 600}, rate).GetScrollUnit(), 131);
+    for (const char* rate : {"0", "-1", "nan", "inf", "fast"})
+        EXPECT_EQ(MakeLayout({800, 600}, rate).GetScrollUnit(), 131);
     EXPECT_EQ(MakeLayout({800, 600}, "0.0001").GetScrollUnit(), 1);
 }
 

@@ -1,9 +1,8 @@
-#include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
-
 #include <wx/uiaction.h>
 
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/pages/notebook/Page.h"
+#include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
 #include "client/gui/widgets/base/Clipboard.h"
 #include "client/gui/widgets/base/FileDrag.h"
 #include "client/media/db_actions/DuplicateActions.h"
@@ -67,7 +66,8 @@ protected:
     }
     std::vector<size_t> Selected() {
         std::vector<size_t> indices;
-        for (const MediaPtr& entry : grid().list().GetSelectedMedia()) indices.push_back(grid().list().GetMediaIndex(*entry));
+        for (const MediaPtr& entry : grid().list().GetSelectedMedia())
+            indices.push_back(grid().list().GetMediaIndex(*entry));
         return indices;
     }
     bool WaitForPixel(wxPoint position, const Colour& colour) {
@@ -110,7 +110,8 @@ TEST_F(MediaPanelThumbnailsTest, DrawsTilesAndFollowsRealClicksAndKeys) {
     input.Char(WXK_RIGHT, wxMOD_SHIFT);
     ASSERT_TRUE(WaitFor([&] { return Selected() == std::vector<size_t>{1, 2}; }));
     EXPECT_TRUE(WaitForPixel(edge(2), options.GetColour(COLOUR_THUMB_BORDER_SELECTED)));
-    EXPECT_TRUE(WaitFor([&] { return page().GetPrettyStatus().starts_with("40 image/pngs - 2 selected, all in inbox"); }));
+    EXPECT_TRUE(
+        WaitFor([&] { return page().GetPrettyStatus().starts_with("40 image/pngs - 2 selected, all in inbox"); }));
     WaitUntilDrawn();
     Screenshot(*main_frame(), "thumbnail grid");
 
@@ -188,7 +189,8 @@ TEST_F(MediaPanelThumbnailsTest, TheMenuFollowsTheSelection) {
            {CONTENT_TYPE_URLS, CONTENT_UPDATE_ADD, URLsRow{{"https://a.example/1?x&y", "no url"}, {hashes_[0]}}}}}});
     Settle();
 
-    EXPECT_THAT(GetMenu(Centre(0), {"select"}), ElementsAre("all (3)", "inbox (2)", "archive (1)", "not selected (2)", "none (0)"));
+    EXPECT_THAT(GetMenu(Centre(0), {"select"}),
+                ElementsAre("all (3)", "inbox (2)", "archive (1)", "not selected (2)", "none (0)"));
     EXPECT_THAT(GetMenu(Centre(0), {"remove"}),
                 ElementsAre("selected (1)", "-", "all (3)", "-", "inbox (2)", "archived (1)", "not selected (2)"));
     EXPECT_THAT(GetMenu(Centre(0)), testing::AllOf(Contains("archive"), Contains("delete"), Not(Contains("undelete"))));
@@ -202,7 +204,8 @@ TEST_F(MediaPanelThumbnailsTest, TheMenuFollowsTheSelection) {
     EXPECT_TRUE(WaitForClipboard(context().files().GetFilePath(hashes_[0]).string()));
     context().options().SetBoolean("advanced_mode", true);
     ChooseFromMenu(0, {"share", "copy", "hash", "md5"});
-    EXPECT_TRUE(WaitForClipboard(context().db().Read(action::file_hashes, {hashes_[0]}, "sha256", "md5").at(0).ToHex()));
+    EXPECT_TRUE(
+        WaitForClipboard(context().db().Read(action::file_hashes, {hashes_[0]}, "sha256", "md5").at(0).ToHex()));
 
     ChooseFromMenu(0, {"remove", "inbox (2)"});
     EXPECT_THAT(grid().GetHashes(), ElementsAre(hashes_[2]));

@@ -1,10 +1,9 @@
-#include "client/gui/pages/thumbnails/ThumbnailList.h"
-
 #include <gmock/gmock.h>
 
 #include "client/core/tag_rules/TagSiblings.h"
 #include "client/gui/pages/thumbnails/PageStatus.h"
 #include "client/gui/pages/thumbnails/RemoteFileFacts.h"
+#include "client/gui/pages/thumbnails/ThumbnailList.h"
 #include "client/media/lists/MediaListOptions.h"
 #include "tests/support/client/FakeFile.h"
 #include "tests/support/client/FakeServices.h"
@@ -59,7 +58,9 @@ protected:
         return names;
     }
     std::string Target(int rows, int columns) { return list_.GetMoveTarget(rows, columns, 2)->GetHash().str(); }
-    std::string Status() { return GetPrettyPageStatus(list_.GetSortedMedia(), list_.GetSelectedMedia(), services_, options_); }
+    std::string Status() {
+        return GetPrettyPageStatus(list_.GetSortedMedia(), list_.GetSelectedMedia(), services_, options_);
+    }
 
     void OnSelectionChanged(const std::vector<size_t>&) override {}
     void OnFocusChanged() override {}
@@ -74,7 +75,7 @@ protected:
 TEST_F(ThumbnailListTest, ClicksSelect) {
     AddLetters();
     const std::pair<const char*, const char*> cases[] = {
-        {"bd", "D"},    {"+c", "C"},      {"d+b", "Bcd"},  {"a^d+f", "adeF"}, {"b^d", "Bd"}, {"b^d^b", "d"},
+        {"bd", "D"},     {"+c", "C"},      {"d+b", "Bcd"},   {"a^d+f", "adeF"}, {"b^d", "Bd"}, {"b^d^b", "d"},
         {"b+dc", "bCd"}, {"b^d^d+f", "F"}, {"b+d^.", "bcD"}, {"b+d.", ""},      {"^c", "C"},
     };
     for (const auto& [clicks, expected] : cases) {
