@@ -13,6 +13,8 @@
 #include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/downloader/domains/NetworkSessionManager.h"
+#include "client/downloader/importers/ImportFolder.h"
+#include "client/downloader/importers/URLsImport.h"
 #include "client/downloader/network/NetworkJob.h"
 #include "client/downloader/services/Downloader.h"
 #include "client/http/api/APIPermissionsRequest.h"
@@ -25,13 +27,14 @@
 #include "foundation/files/reading/Sha256.h"
 #include "foundation/network/http/HttpServer.h"
 #include "foundation/runtime/database/Sqlite.h"
+#include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Processes.h"
 #include "foundation/runtime/system/RunningMarker.h"
 #include "tests/support/FreePort.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"
 #include "tests/support/controller/ClientProgram.h"
-#include "tests/support/web/WebServer.h"
+#include "tests/support/web/TestSite.h"
 
 namespace tarvel::client {
 namespace {
@@ -127,6 +130,30 @@ TEST_F(ClientController, KeepsCookiesAndEndsADownloadWhenItCloses) {
     }
     EXPECT_EQ(server.GetRequests().at(1).GetCookie("id"), "7");
     EXPECT_EQ(server.GetRequests().at(1).GetHeader("User-Agent"), "Mozilla/5.0 (compatible; Tarvel Client)");
+}
+
+TEST_F(ClientController, RunsImportersAndInterruptsThemWhenItCloses) {
+    test::ShownErrors shown;
+    test::TemporaryFolder source;
+    WriteFile(source / "a.png", Bytes(test::MakeTestPicture(1)), OnDisk::LATER);
+    test::WebServer server;
+    server.Serve("/b.png", {.body = "never ends", .stall_after = 1});
+    std::shared_ptr<URLsImport> import;
+    EXPECT_TRUE(Run([&](Controller& controller) {
+        controller.WriteSynchronous(action::write_serialisable, StoredObject::From(ImportFolder("f", source.path())));
+        controller.pub(topic::notify_new_import_folders);
+        import = std::make_shared<URLsImport>();
+        import->PendURLs({server.GetURL("/b.png")});
+        import->Start(controller.page_keys().AcquirePageKey());
+        EXPECT_TRUE(server.WaitForRequests("/b.png"));
+
+        const Hash hash = GetSHA256(Bytes(test::MakeTestPicture(1)));
+        auto is_imported = [&] { return !controller.Read(action::in_inbox, {hash}).empty(); };
+        for (int i = 0; i < 6000 && !is_imported(); ++i) Sleep(0.01);
+        EXPECT_TRUE(is_imported());
+    }));
+    EXPECT_TRUE(import->CurrentlyWorking());
+    EXPECT_THAT(shown.Get(), testing::ElementsAre(testing::StartsWith("Hi, this looks like the first time")));
 }
 
 TEST_F(ClientController, FillsInAnOlderLibraryQuietlyButReportsALostManager) {
