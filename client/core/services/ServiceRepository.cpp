@@ -1,6 +1,7 @@
 #include "client/core/services/ServiceRepository.h"
 
 #include "client/core/Topics.h"
+#include "client/core/jobs/DaemonHold.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/runtime/threads/Publisher.h"
 
@@ -37,7 +38,7 @@ void ServiceRepository::PausePlay() {
 void ServiceRepository::CheckFunctional(Tests tests) const {
     if (IsPaused()) throw InsufficientCredentialsException("Repository is paused!");
     auto surroundings = GetSurroundings();
-    if (surroundings && surroundings->pause_repo_sync) {
+    if (surroundings && (surroundings->pause_repo_sync || DaemonHold::IsHeld(DaemonHold::REPOSITORY_SYNC))) {
         throw InsufficientCredentialsException("All repositories are paused!");
     }
     ServiceRestricted::CheckFunctional(tests);

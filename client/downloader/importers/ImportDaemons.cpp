@@ -6,6 +6,7 @@
 #include <fmt/format.h>
 
 #include "client/core/db_actions/StoredObjectActions.h"
+#include "client/core/jobs/DaemonHold.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
 #include "client/downloader/importers/ImportFolder.h"
@@ -82,7 +83,7 @@ private:
 };
 
 bool SubscriptionsAreCancelled() {
-    const bool paused = GetImportLegacyOptions()->pause_subs_sync;
+    const bool paused = GetImportLegacyOptions()->pause_subs_sync || DaemonHold::IsHeld(DaemonHold::SUBSCRIPTIONS);
     const bool ending = IsThreadShuttingDown();
     if ((paused || ending) && TG::subscription_report_mode) {
         ShowText(
@@ -95,7 +96,10 @@ bool SubscriptionsAreCancelled() {
 }  // namespace
 
 void DAEMONCheckImportFolders() {
-    auto must_stop = [] { return GetImportLegacyOptions()->pause_import_folders_sync || IsThreadShuttingDown(); };
+    auto must_stop = [] {
+        return GetImportLegacyOptions()->pause_import_folders_sync || DaemonHold::IsHeld(DaemonHold::IMPORT_FOLDERS) ||
+               IsThreadShuttingDown();
+    };
     if (must_stop()) return;
     TG::import_folders_running = true;
     ScopeExit lower([] { TG::import_folders_running = false; });

@@ -4,6 +4,7 @@
 
 #include "client/core/commands/ContentUpdateTools.h"
 #include "client/core/db_actions/StoredObjectActions.h"
+#include "client/core/jobs/DaemonHold.h"
 #include "client/core/services/KnownServices.h"
 #include "client/downloader/importers/SourceFiles.h"
 #include "client/downloader/seeds/FileSeed.h"
@@ -92,8 +93,8 @@ void ImportFolderRun::Save() {
 }
 
 bool ImportFolderRun::ShouldStop() const {
-    return settings_.paused || GetImportLegacyOptions()->pause_import_folders_sync || ImportsAreShuttingDown() ||
-           job_key_->IsCancelled();
+    return settings_.paused || GetImportLegacyOptions()->pause_import_folders_sync ||
+           DaemonHold::IsHeld(DaemonHold::IMPORT_FOLDERS) || ImportsAreShuttingDown() || job_key_->IsCancelled();
 }
 
 void ImportFolderRun::CheckFolder() {

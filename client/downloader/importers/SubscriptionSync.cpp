@@ -6,6 +6,7 @@
 #include <fmt/format.h>
 
 #include "client/core/db_actions/StoredObjectActions.h"
+#include "client/core/jobs/DaemonHold.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
 #include "client/downloader/domains/NetworkBandwidthManager.h"
@@ -38,7 +39,8 @@ const char* ToText(bool value) {
 }
 
 bool AllMustStop() {
-    return GetImportLegacyOptions()->pause_subs_sync || ImportsAreShuttingDown();
+    return GetImportLegacyOptions()->pause_subs_sync || DaemonHold::IsHeld(DaemonHold::SUBSCRIPTIONS) ||
+           ImportsAreShuttingDown();
 }
 
 // " (2/5)", or nothing for a single query.

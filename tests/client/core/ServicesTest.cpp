@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include "client/core/Topics.h"
+#include "client/core/jobs/DaemonHold.h"
 #include "client/core/services/ServiceIPFS.h"
 #include "client/core/services/ServiceLocalRating.h"
 #include "client/core/services/ServiceLocalServerService.h"
@@ -279,6 +280,10 @@ TEST_F(RemoteServices, DoNotWorkWithoutKeyOrWhilePaused) {
     surroundings->pause_repo_sync = true;
     EXPECT_EQ(service->GetStatusString(), "All repositories are paused!");
     surroundings->pause_repo_sync = false;
+    {
+        DaemonHold hold(DaemonHold::REPOSITORY_SYNC);
+        EXPECT_EQ(service->GetStatusString(), "All repositories are paused!");
+    }
     service->SetCredentials(Credentials("example.com", 45871));
     EXPECT_EQ(service->GetStatusString(), "this service has no access key set");
     EXPECT_FALSE(service->CanSyncAccount());
