@@ -21,6 +21,7 @@
 #include "client/db/DB.h"
 #include "client/db/common/Schema.h"
 #include "client/media/RegisterMediaObjects.h"
+#include "foundation/base/Collections.h"
 #include "foundation/base/model/Mimes.h"
 #include "foundation/base/serialisation/RegisterBaseObjects.h"
 #include "foundation/base/text/Tags.h"
@@ -344,6 +345,11 @@ public:
     explicit LibraryCopy(const std::filesystem::path& library) : folder_(library.string() + ".copy") {
         std::filesystem::remove_all(folder_);
         std::filesystem::copy(library, folder_, std::filesystem::copy_options::recursive);
+        // A client does not start without the folders of its file store.
+        for (const std::string& prefix : IterateHexPrefixes()) {
+            for (char kind : {'f', 't'})
+                std::filesystem::create_directories(folder_ / "client_files" / (kind + prefix));
+        }
         sync();
     }
     ~LibraryCopy() { std::filesystem::remove_all(folder_); }

@@ -154,7 +154,6 @@ void ThumbnailCanvas::ForgetFaded() {
 
 void ThumbnailCanvas::RedrawMedia(const std::vector<size_t>& indices) {
     ThumbnailCache& cache = context_.thumbnail_cache();
-    const ThumbnailPainter painter(context_);
     std::vector<MediaResultPtr> missing;
     for (const size_t index : indices) {
         auto page = clean_pages_.find(layout_.GetPageIndex(index));
@@ -162,7 +161,7 @@ void ThumbnailCanvas::RedrawMedia(const std::vector<size_t>& indices) {
         const MediaResultPtr& file = GetDisplayFile(*list_.GetSortedMedia()[index]);
         if (const TarvelBitmapPtr thumbnail = cache.GetCachedThumbnail(*file)) {
             faded_.insert(file->GetHashId());
-            StartFade(painter, index, *thumbnail);
+            StartFade(index, thumbnail);
         } else {
             missing.push_back(file);
             page->second.requested.push_back(file);
@@ -172,30 +171,33 @@ void ThumbnailCanvas::RedrawMedia(const std::vector<size_t>& indices) {
 }
 
 void ThumbnailCanvas::FadeThumbnails(const std::vector<LoadedThumbnail>& thumbnails) {
-    std::unordered_map<HashId, const TarvelBitmap*> loaded;
+    std::unordered_map<HashId, TarvelBitmapPtr> loaded;
     for (const auto& [file, bitmap] : thumbnails) {
         faded_.insert(file->GetHashId());
-        loaded.emplace(file->GetHashId(), bitmap.get());
+        loaded.emplace(file->GetHashId(), bitmap);
     }
-    const ThumbnailPainter painter(context_);
     for (const auto& [page_index, page] : clean_pages_) {
         const auto [begin, end] = layout_.GetPageRange(page_index, list_.GetSortedMedia().size());
         for (size_t index = begin; index < end; ++index) {
             const auto found = loaded.find(GetDisplayFile(*list_.GetSortedMedia()[index])->GetHashId());
-            if (found != loaded.end()) StartFade(painter, index, *found->second);
+            if (found != loaded.end()) StartFade(index, found->second);
         }
     }
 }
 
-void ThumbnailCanvas::StartFade(const ThumbnailPainter& painter, size_t index, const TarvelBitmap& thumbnail) {
+void ThumbnailCanvas::StartFade(size_t index, TarvelBitmapPtr thumbnail) {
     StopFades(index, index + 1);
+    fades_[index] = {std::move(thumbnail), GetNowPrecise() - FRAME_DURATION};  // the first frame is due at once
+}
+
+wxBitmap ThumbnailCanvas::RenderTile(const ThumbnailPainter& painter, size_t index,
+                                     const TarvelBitmap& thumbnail) const {
     const wxSize size = layout_.GetTileRect(index).GetSize();
-    // The first frame is due at once.
-    Fade& fade =
-        fades_[index] = {context_.bitmaps().GetBitmap(size.x, size.y, 24, scale_), GetNowPrecise() - FRAME_DURATION};
+    wxBitmap tile = context_.bitmaps().GetBitmap(size.x, size.y, 24, scale_);
     const Media& entry = *list_.GetSortedMedia()[index];
-    wxMemoryDC dc(fade.tile);
+    wxMemoryDC dc(tile);
     painter.DrawTile(dc, wxRect(size), entry, ThumbnailList::IsSelected(entry), thumbnail);
+    return tile;
 }
 
 void ThumbnailCanvas::StopFades(size_t begin, size_t end) {
@@ -219,11 +221,13 @@ std::vector<wxRect> ThumbnailCanvas::AdvanceFades() {
     std::ranges::sort(due);
 
     std::vector<wxRect> changed;
+    const ThumbnailPainter painter(context_);
     std::map<int, wxMemoryDC> page_dcs;
     for (const auto& [lag, index] : due) {
         const int page_index = layout_.GetPageIndex(index);
         wxMemoryDC& dc = page_dcs.try_emplace(page_index, clean_pages_.at(page_index).bitmap).first->second;
         Fade& fade = fades_.at(index);
+        if (!fade.tile.IsOk()) fade.tile = RenderTile(painter, index, *fade.thumbnail);
         const int frames_due = get_frames_due(fade);
         const wxRect rect = GetRectOnPage(index);
         if (frames_due >= FADE_FRAMES) {

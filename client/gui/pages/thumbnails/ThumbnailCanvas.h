@@ -49,15 +49,17 @@ private:
         std::vector<MediaResultPtr> requested;  // from the waterfall
     };
     struct Fade {
-        wxBitmap tile;
+        TarvelBitmapPtr thumbnail;
         double start_time;
+        wxBitmap tile = {};  // drawn at the first frame, within the time that a tick may take
         int frames_drawn = 0;
     };
 
     void PreparePage(int page_index, int first_kept, int last_kept);
     void DrawPage(int page_index, Page& page);
     void DirtyPage(int page_index);
-    void StartFade(const ThumbnailPainter& painter, size_t index, const TarvelBitmap& thumbnail);
+    void StartFade(size_t index, TarvelBitmapPtr thumbnail);
+    wxBitmap RenderTile(const ThumbnailPainter& painter, size_t index, const TarvelBitmap& thumbnail) const;
     void StopFades(size_t begin, size_t end);
     wxRect GetRectOnPage(size_t index) const;
 

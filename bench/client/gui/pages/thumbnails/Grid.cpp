@@ -63,7 +63,7 @@ public:
         ShowPage(0);
         const double seconds = Time([&] {
             grid().AddMediaResults(grid().GetPageKey(), files);
-            Wait([&] { return !cache.DoingWork() && !context_.publisher().WorkToDo(); });
+            Wait([&] { return !cache.DoingWork() && !context_.publisher().WorkToDo(); });  // all have begun to fade in
         });
         PrintFigure("a screenful of 72 thumbnails from disk", seconds, floor);
     }
