@@ -133,6 +133,12 @@ void AutoCompleteDropdown::ScheduleListRefresh(double delay) {
     }
 }
 
+void AutoCompleteDropdown::AddButtonPair(wxWindow* left, wxWindow* right) {
+    auto* row = new wxGridSizer(2);
+    for (wxWindow* button : {left, right}) row->Add(button, FLAGS_EXPAND_PERPENDICULAR);
+    AddToSizer(dropdown_sizer_, row);
+}
+
 void AutoCompleteDropdown::LayOutDropdown() {
     dropdown_window_->Layout();
     if (floating_dropdown_) floating_dropdown_->ContentsChanged();

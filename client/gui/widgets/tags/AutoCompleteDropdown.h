@@ -68,6 +68,7 @@ protected:
     void ClearInput();
     void SetListDirty();  // forgets the cache and fetches again
     void ScheduleListRefresh(double delay = 0);
+    void AddButtonPair(wxWindow* left, wxWindow* right);  // a row of the dropdown, in two halves
     void LayOutDropdown();
 
     GUIContext& context_;

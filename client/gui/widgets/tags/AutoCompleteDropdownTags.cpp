@@ -41,7 +41,7 @@ void AutoCompleteDropdownTags::InitDomainsAndLists(ListBoxTagsAC* search_results
     file_repo_button_ = new BetterButton(dropdown_window_, "", [this] { FileButtonHit(); });
     tag_repo_button_ = new BetterButton(dropdown_window_, "", [this] { TagButtonHit(); });
     UpdateDomainButtons();
-    AddToSizer(dropdown_sizer_, EvenRow({file_repo_button_, tag_repo_button_}));
+    AddButtonPair(file_repo_button_, tag_repo_button_);
     Init(search_results_list, favourites_list);
 
     RefreshFavouriteTags();

@@ -54,7 +54,7 @@ void AutoCompleteDropdownTagsRead::CreateButtons() {
         dropdown_window_, GlobalBMPs::previous, [this] { RewindORConstruction(); },
         "Rewind OR Predicate construction.");
 
-    AddToSizer(dropdown_sizer_, EvenRow({include_current, include_pending}));
+    AddButtonPair(include_current, include_pending);
     AddToSizer(dropdown_sizer_, Row({Grow(synchronised_), or_advanced_, or_cancel_, or_rewind_}));
     UpdateORButtons();
 }

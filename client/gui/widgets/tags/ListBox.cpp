@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <wx/bookctrl.h>
 #include <wx/dcbuffer.h>
 #include <wx/settings.h>
 
@@ -17,13 +18,14 @@ namespace tarvel::client {
 namespace {
 
 constexpr int MIN_WIDTH_NUM_CHARS = 16;
+constexpr int BORDER_INTENSITY = 4;
 constexpr int IDEAL_HEIGHT_PADDING = 20;
 constexpr size_t MAX_DRAWN_LENGTH = 1024;  // code points; more than any screen shows
 
 }  // namespace
 
 ListBox::ListBox(wxWindow* parent, int height_num_chars)
-    : wxScrolledCanvas(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxVSCROLL | wxBORDER_THEME) {
+    : wxScrolledCanvas(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxVSCROLL | wxBORDER_NONE) {
     SetFont(wxSystemSettings::GetFont(wxSYS_DEFAULT_GUI_FONT));
     text_height_ = std::max(1, GetTextExtent("abcdefghijklmnopqrstuvwxyz").y);
     SetBackgroundStyle(wxBG_STYLE_PAINT);
@@ -182,6 +184,12 @@ void ListBox::EventPaint(wxPaintEvent&) {
     const auto first = static_cast<size_t>(GetViewStart().y);
     const size_t end = std::min(size(), first + static_cast<size_t>(GetRowsPerPage()) + 1);
     for (size_t row = first; row < end; ++row) DrawRow(dc, row);
+
+    // The toolkit's themed border is invisible around a painted window. A notebook has a border of its own.
+    if (dynamic_cast<wxBookCtrlBase*>(GetParent())) return;
+    dc.SetPen(wxPen(ToWx(GetLighterDarkerColour(background_colour_, BORDER_INTENSITY))));
+    dc.SetBrush(*wxTRANSPARENT_BRUSH);
+    dc.DrawRectangle(wxRect(GetClientSize()));
 }
 
 void ListBox::DrawRow(wxDC& dc, size_t row) const {

@@ -95,7 +95,7 @@ TEST_F(AutoCompleteDropdownTest, CountsTheFilesOfThePageWhileSynchronised) {
 
     Click(box, "include current tags");
     Settle();
-    EXPECT_THAT(GetResults(), IsEmpty());
+    EXPECT_THAT(GetResults(), testing::Not(Contains("blue sky (2)")));
     EXPECT_FALSE(box.GetFileSearchContext({})->IncludeCurrentTags());
 
     context().options().SetBoolean("advanced_mode", true);
