@@ -38,8 +38,8 @@ AutoCompleteDropdownTags::AutoCompleteDropdownTags(wxWindow* parent, GUIContext&
 
 void AutoCompleteDropdownTags::InitDomainsAndLists(ListBoxTagsAC* search_results_list, ListBoxTagsAC* favourites_list) {
     favourites_list_ = favourites_list;
-    file_repo_button_ = new BetterButton(dropdown_window_, "", [this] { FileButtonHit(); });
-    tag_repo_button_ = new BetterButton(dropdown_window_, "", [this] { TagButtonHit(); });
+    file_repo_button_ = new BetterButton(dropdown_window_, "file domain", [this] { FileButtonHit(); });
+    tag_repo_button_ = new BetterButton(dropdown_window_, "tag domain", [this] { TagButtonHit(); });
     UpdateDomainButtons();
     AddButtonPair(file_repo_button_, tag_repo_button_);
     Init(search_results_list, favourites_list);

@@ -33,6 +33,7 @@ ListBox::ListBox(wxWindow* parent, int height_num_chars)
     EnableScrolling(false, false);  // every scroll repaints the view
     DisableKeyboardScrolling();
     SetHeightNumChars(height_num_chars);
+    SetSize(GetMinSize());  // GTK warns when a scroll bar does not fit, even before the first layout
 
     Bind(wxEVT_PAINT, &ListBox::EventPaint, this);
     Bind(wxEVT_CHAR_HOOK, &ListBox::EventCharHook, this);

@@ -5,6 +5,7 @@
 
 #include "bench/client/db/LargeLibrary.h"
 #include "client/controller/Boot.h"
+#include "client/core/tag_rules/TagSiblingsManager.h"
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/pages/sidebars/ManagementPanelQuery.h"
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
@@ -133,6 +134,7 @@ int main(int argc, char** argv) {
     using namespace tarvel::client::bench;
     client::RegisterClientObjects();
     const LibraryCopy library(GetLargeLibrary(argc, argv));
+    test::StartToolkit(1920, 1080);
     {
         test::TestClient client(library.GetFolder());
         SearchBench bench(client);

@@ -103,7 +103,7 @@ TEST_F(ManagementPanelQueryTest, APersonSearchesSelectsArchivesDeletesAndUndoes)
 
     // Delete it, and take it out of the trash again.
     auto is_in_trash = [&] { return file->GetLocationsManager()->IsTrashed(); };
-    AnswerNextDialog("yes", "trash");
+    AnswerNextDialog("apply", "trash");
     input.Char(WXK_DELETE);
     ASSERT_TRUE(WaitFor(is_in_trash));
     Activate(*main_frame());
