@@ -36,7 +36,8 @@ public:
 
     void KeyStrokes() {
         for (const char* text : {"ro", "romi", "tenka", "creator:shi"}) {
-            const AutocompleteEntry entry = ParseReadEntry(text, COMBINED_TAG_SERVICE_KEY, client_.context().tag_siblings());
+            const AutocompleteEntry entry =
+                ParseReadEntry(text, COMBINED_TAG_SERVICE_KEY, client_.context().tag_siblings());
             const bool exact = ShouldDoExactSearch(entry.cache_text, 2);
             const double floor = TimeBest(2, [&] {
                 db_.Read(action::autocomplete_predicates, {.file_service_key = LOCAL_FILE_SERVICE_KEY,
@@ -60,10 +61,10 @@ public:
         for (int round = 0; round < 2; ++round) {
             std::vector<std::vector<MediaResultPtr>> results;  // freed outside the measurement
             floor = std::min(floor, Time([&] {
-                for (auto& chunk : SplitListIntoChunks(db_.Read(action::file_query_ids, query), 256)) {
-                    results.push_back(db_.Read(action::media_results_from_ids, std::move(chunk)));
-                }
-            }));
+                                 for (auto& chunk : SplitListIntoChunks(db_.Read(action::file_query_ids, query), 256)) {
+                                     results.push_back(db_.Read(action::media_results_from_ids, std::move(chunk)));
+                                 }
+                             }));
         }
 
         auto& search = test::Find<ListBoxTagsActiveSearchPredicates>(page_);
@@ -114,8 +115,9 @@ private:
 
     void PrintKeyStroke(std::string_view source, const std::string& text, double floor = 0) {
         const double seconds = Time([&] { Type(text); });
-        PrintFigure(fmt::format("typing \"{}\": {} rows ({})", text, box_.GetSearchResultsList()->size(), source).c_str(),
-                    seconds, floor);
+        PrintFigure(
+            fmt::format("typing \"{}\": {} rows ({})", text, box_.GetSearchResultsList()->size(), source).c_str(),
+            seconds, floor);
     }
 
     test::TestClient& client_;

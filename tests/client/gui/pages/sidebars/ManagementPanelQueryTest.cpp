@@ -1,15 +1,15 @@
-#include "client/gui/pages/sidebars/ManagementPanelQuery.h"
-
 #include <wx/uiaction.h>
 
 #include "client/controller/sessions/ManagementController.h"
 #include "client/gui/pages/notebook/Page.h"
+#include "client/gui/pages/sidebars/ManagementPanelQuery.h"
 #include "client/gui/pages/thumbnails/MediaPanelLoading.h"
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsRead.h"
 #include "client/gui/widgets/tags/ListBoxTagsAC.h"
 #include "client/gui/widgets/tags/ListBoxTagsActiveSearchPredicates.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
+#include "foundation/base/Clock.h"
 #include "tests/support/gui/Tagging.h"
 #include "tests/support/gui/WindowTest.h"
 
@@ -159,8 +159,27 @@ TEST_F(ManagementPanelQueryTest, WaitingKeepsTheFilesUntilSearchingIsTurnedOn) {
     EXPECT_TRUE(WaitUntilShown(Files({3, 4})));
 }
 
+TEST_F(ManagementPanelQueryTest, ASlowSearchCanBeCancelled) {
+    Enter("blue sky");
+    Settle();
+    ASSERT_TRUE(WaitUntilShown(Files({0, 1, 2, 3, 4})));
+
+    // The search cannot end while the event loop does not run.
+    context().publisher().pubimmediate(topic::refresh_query, page().GetPageKey());
+    Sleep(3.1);
+    panel().REPEATINGPageUpdate();
+    wxControl& cancel = FindControl(panel(), "Cancel the search.");
+    EXPECT_FALSE(cancel.GetRect().Intersects(search_box().GetRect()));
+    Click(cancel);
+    EXPECT_FALSE(cancel.IsShown());
+    Settle();
+    EXPECT_TRUE(dynamic_cast<MediaPanelLoading*>(page().GetMediaPanel()));
+    EXPECT_FALSE(GetStoredSearch()->IsComplete());
+}
+
 TEST_F(ManagementPanelQueryTest, AFailedSearchEndsAndShowsItsError) {
-    search_box().BroadcastChoices({Predicate(PREDICATE_TYPE_SYSTEM_KNOWN_URLS, KnownURLsTest{true, "regex", "(", "bad"})});
+    search_box().BroadcastChoices(
+        {Predicate(PREDICATE_TYPE_SYSTEM_KNOWN_URLS, KnownURLsTest{true, "regex", "(", "bad"})});
     Settle();
     ASSERT_TRUE(WaitFor([&] { return !panel().IsSearching(); }));
     Settle();
