@@ -26,7 +26,7 @@ public:
 
     virtual void RunMainLoop() = 0;  // until EndMainLoop
     virtual void EndMainLoop() = 0;  // any thread; also before the loop runs
-    // Runs the call in the loop, after those posted before. Any thread. What the loop does not reach is dropped.
+    // Queues the call for the GUI thread, in order. Thread-safe. Calls still queued when the loop ends are dropped.
     virtual void Post(std::function<void()> call) = 0;
 
     // ---- while the client starts and ends
@@ -43,7 +43,7 @@ public:
 
     // ---- questions and messages
 
-    // Returns when it was read. The log has it already.
+    // Shows a message box and returns when the user closes it. The caller has logged the text.
     virtual void ShowMessage(const std::string& /*title*/, const std::string& /*text*/) {}
 
     struct Question {
@@ -55,11 +55,11 @@ public:
     };
     virtual bool AskYesNo(const Question& question);  // no, when nobody is there to answer
 
-    // No value: the user gave up. The same for the next one.
+    // Both return std::nullopt when the user cancels.
     virtual std::optional<std::filesystem::path> AskFolder(const std::string& /*message*/) { return std::nullopt; }
     virtual std::optional<std::string> AskPassword() { return std::nullopt; }
 
-    // The user says where folders of the file store are now. False: they gave up.
+    // Asks the user where the missing folders of the file store are. Returns false when the user cancels.
     virtual bool RepairFileSystem(Controller&, const std::set<MissingFolder>&) { return false; }
 
     virtual std::optional<std::pair<int, int>> GetMousePosition() { return std::nullopt; }  // on the screen

@@ -60,7 +60,7 @@ public:
     Controller(std::filesystem::path db_dir, ClientGUI& gui);
     ~Controller() override;
 
-    // The whole life of the client. Returns whether it started and ended as it should.
+    // Boots the client, runs the main loop and shuts down. Returns false if boot or shutdown failed.
     bool Run();
     // The steps of Run before and after the main loop, for tests that run the loop themselves.
     void BeginRun();
@@ -75,8 +75,8 @@ public:
 
     // Lets the user choose a backup, and closes the client to put it in the place of the library. On the main thread.
     void RestoreDatabase();
-    // What the boot code calls once all threads have ended: does that. Returns whether the client should start again.
-    // Throws when the backup could not be restored.
+    // Restores the backup that RestoreDatabase chose; call it after all threads have ended. Returns whether the client
+    // should restart. Throws when the restore fails.
     bool FinishRestore();
     bool IsRestorePending() const { return backup_to_restore_.has_value(); }
 
@@ -89,7 +89,7 @@ public:
     auto CallBlockingToWX(WindowToken window, Function function) {
         return gui_thread_.CallBlocking(std::move(window), std::move(function));
     }
-    // Once, or again and again, until the window closes.
+    // These schedule a callback on the GUI thread, once or repeatedly. It is cancelled when the window closes.
     std::shared_ptr<WXAwareJob> CallLaterWXSafe(WindowToken window, double initial_delay, std::string name,
                                                 std::function<void()> call);
     std::shared_ptr<WXAwareRepeatingJob> CallRepeatingWXSafe(WindowToken window, double initial_delay, double period,
@@ -106,7 +106,7 @@ public:
 
     // ---- changes
 
-    // The user changed tags, files, ratings, …: the database does it soon, and the undo menu can take it back.
+    // Queues a change that the user made to tags, files or ratings, and records it for the undo menu.
     void WriteContentUpdates(const ServiceKeysToContentUpdates& updates);
 
     // Replaces the user's services by this complete list.

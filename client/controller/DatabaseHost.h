@@ -32,7 +32,7 @@ public:
     };
     explicit DatabaseHost(Client client) : client_(client) {}
 
-    // Once there is a file store, which must outlive the database's thread.
+    // Call it once the file store exists. The store must outlive the database's thread.
     void SetFiles(ClientFilesManager& files) { files_ = &files; }
     void SetDomains(const NetworkDomainManager& domains) { domains_ = &domains; }  // likewise
 

@@ -23,7 +23,7 @@ class GUIThread {
 public:
     explicit GUIThread(ClientGUI& gui);
 
-    // Returns at once. An error is shown.
+    // Queues the callback and returns at once. An exception from it is shown to the user.
     void Post(std::function<void()> call);
 
     // Waits for the call and passes on what it returns or throws. On the main thread it runs at once.
@@ -41,7 +41,7 @@ public:
             return std::move(**result);
         }
     }
-    // The same for the sake of a window. Throws WXDeadWindowException when that has closed.
+    // The same, but throws WXDeadWindowException if the window has closed before the call runs.
     template <class Function>
     auto CallBlocking(WindowToken window, Function function) {
         return CallBlocking([window = std::move(window), function = std::move(function)]() mutable {
@@ -51,7 +51,7 @@ public:
         });
     }
 
-    // The main thread answers no more: ends every wait, and refuses new calls.
+    // Call it when the GUI thread stops serving calls. It ends every wait and rejects new calls.
     void Close();
 
 private:

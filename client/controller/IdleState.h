@@ -27,14 +27,14 @@ public:
     IdleState(Publisher& publisher, const LegacyOptionsSnapshot& options, int64_t boot_time,
               std::function<int64_t()> get_last_user_action);
 
-    // Daemons are woken on the change to idle, which is noticed when somebody asks.
+    // A call that notices the change to idle also wakes the daemons.
     bool CurrentlyIdle();
     bool CurrentlyVeryIdle() const;
 
-    // Where the mouse is, every few seconds. A user who comes back is seen here.
+    // Call it every few seconds with the mouse position. A moved mouse ends the idle state.
     void CheckMouseIdle(std::pair<int, int> position);
 
-    // Looks at the processors once a minute at most.
+    // Samples the CPU load at most once a minute.
     bool SystemBusy();
 
 private:

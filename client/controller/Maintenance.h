@@ -34,7 +34,7 @@ public:
     };
     explicit Maintenance(Client client) : client_(std::move(client)) {}
 
-    // Does what is due, until it has to stop.
+    // Runs the maintenance that is due, until the mode or the stop time ends it.
     void MaintainDB(MaintenanceMode mode, std::optional<int64_t> stop_time);
 
     // Whether to work before the client ends: when the options want it, something is due, and it was not offered

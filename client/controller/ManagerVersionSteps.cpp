@@ -102,9 +102,8 @@ void ConvertBoorus(const VersionStep& step, NetworkDomainManager& domains) {
     step.initial_messages.push_back(
         "The final big step of the downloader overhaul has just occurred! It looks like it went well. All of your "
         "default downloaders and subs should have updated smoothly, but if you use any 'custom' boorus that you "
-        "created "
-        "or imported yourself, these will need more work to get going again. The subs using these old boorus will "
-        "notice the problem and safely pause on their next sync attempt.");
+        "created or imported yourself, these will need more work to get going again. The subs using these old boorus "
+        "will notice the problem and safely pause on their next sync attempt.");
 }
 
 void RetireOldSite(const VersionStep& step, NetworkDomainManager& domains) {

@@ -71,7 +71,7 @@ inline constexpr TextLookup<MediaViewerAction, 7> media_viewer_action_string_loo
     {MEDIA_VIEWER_ACTION_DO_NOT_SHOW, "do not show at all"},
 }}};
 
-// What a viewer can do with files of a type. Flash is never embedded.
+// Returns whether the viewer supports this action for the file type. Flash is never embedded.
 constexpr bool CanShowMediaAs(Mime mime, MediaViewerAction action) {
     if (Contains(VIDEO, mime) || mime == IMAGE_GIF || mime == IMAGE_APNG) {
         return action != MEDIA_VIEWER_ACTION_DO_NOT_SHOW;

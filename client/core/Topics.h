@@ -23,7 +23,7 @@ inline constexpr Topic<ContentUpdatesPtr> content_updates_gui{"content_updates_g
 inline constexpr Topic<ServiceUpdatesPtr> service_updates_data{"service_updates_data"};
 inline constexpr Topic<ServiceUpdatesPtr> service_updates_gui{"service_updates_gui"};
 
-// Whoever shows or caches these asks the database again.
+// These topics tell views and caches to read the data again.
 inline constexpr Topic<> notify_new_services_data{"notify_new_services_data"};
 inline constexpr Topic<> notify_new_services_gui{"notify_new_services_gui"};
 inline constexpr Topic<> notify_unknown_accounts{"notify_unknown_accounts"};

@@ -15,7 +15,7 @@ std::string ConvertURLIntoDomain(std::string_view url);
 // "www.site.example.com": itself, "site.example.com" and "example.com", without forms that begin with "www" unless they
 // are wanted. An address of digits stays whole.
 std::vector<std::string> ConvertDomainIntoAllApplicableDomains(std::string_view domain, bool discard_www = true);
-// The last of them. Throws URLClassException when there is none.
+// Returns the last entry of that list, such as "example.com". Throws URLClassException when the list is empty.
 std::string ConvertDomainIntoSecondLevelDomain(std::string_view domain);
 
 // The spellings under which a known URL may be stored: with http and https, with and without "www.", and with and

@@ -135,8 +135,7 @@ void DB::ReportOverupdatedDB(int version) {
         ToHumanInt(SOFTWARE_VERSION) +
         "! This situation only sometimes works, and when it does not, it can break things! If you are not sure what is "
         "going on, or if you accidentally installed an older version of the software to a newer database, force-kill "
-        "this "
-        "client in Task Manager right now. Otherwise, ok this dialog box to continue.");
+        "this client in Task Manager right now. Otherwise, ok this dialog box to continue.");
 }
 
 void DB::ReportUnderupdatedDB(int version) {
@@ -144,13 +143,10 @@ void DB::ReportUnderupdatedDB(int version) {
         "This client's database is version " + ToHumanInt(version) + ", but the software is significantly later, " +
         ToHumanInt(SOFTWARE_VERSION) +
         "! Trying to update many versions in one go can be dangerous due to bitrot. I suggest you try at most to only "
-        "do "
-        "10 versions at once. If you want to try a big jump anyway, you should make sure you have a backup beforehand "
-        "so "
-        "you can roll back to it in case the update makes your db unbootable. If you would rather try smaller updates, "
-        "or "
-        "you do not have a backup, force-kill this client in Task Manager right now. Otherwise, ok this dialog box to "
-        "continue.");
+        "do 10 versions at once. If you want to try a big jump anyway, you should make sure you have a backup "
+        "beforehand so you can roll back to it in case the update makes your db unbootable. If you would rather try "
+        "smaller updates, or you do not have a backup, force-kill this client in Task Manager right now. Otherwise, ok "
+        "this dialog box to continue.");
 }
 
 void DB::UpdateDB(int version) {
@@ -182,7 +178,7 @@ void DB::InitCaches() {
     publisher_.pub(topic::splash_set_status_subtext, "services");
     ForgetCached();
     if (std::exchange(has_started_, true)) {
-        media_results_.DistrustIds();
+        media_results_.VerifyCachedIds();
     } else {
         LoadLocalTags();
     }

@@ -45,12 +45,12 @@ namespace tarvel::client {
 // and its line in the constructor's list of ServeActions.
 class DB : public TarvelDB {
 public:
-    // The client must outlive this object. None: the database is alone.
+    // The client must outlive this object. It is null in tests that run the database alone.
     DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_dir, RunningClient* client = nullptr,
        TarvelDBSettings settings = {});
     ~DB() override;
 
-    // What updates have to tell the user, once there is a window. Complete when Start returns.
+    // Returns the messages that version steps left for the user. The list is complete when Start returns.
     const std::vector<std::string>& GetInitialMessages() const { return initial_messages_; }
 
     // Throws, with the reason, for a folder that holds no backup of a client.

@@ -31,7 +31,7 @@ public:
     // Follows the topics 'undo' and 'redo'; with a queue, without holding up other topics.
     void Start(SerialQueue* queue = nullptr);
 
-    // The user changed this. Ends what could be done again.
+    // Records a change that the user made, and clears the redo history.
     void AddCommand(const ServiceKeysToContentUpdates& updates);
 
     // Both wait for the database. When it fails they throw, and the same step is the next one again.

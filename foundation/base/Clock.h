@@ -31,7 +31,8 @@ double GetNowFloat();    // the same with its fraction
 double GetNowPrecise();  // monotonic; only to measure durations and deadlines
 void Sleep(double seconds);
 
-// "Passed" is strict, in whole seconds: a wait of N seconds takes up to N + 1. No time never passes.
+// The comparison is strict and in whole seconds, so a wait of N seconds takes up to N + 1. These return false for
+// std::nullopt.
 bool TimeHasPassed(std::optional<int64_t> timestamp);
 bool TimeHasPassedFloat(std::optional<double> timestamp);
 bool TimeHasPassedPrecise(std::optional<double> timestamp);

@@ -24,7 +24,7 @@ public:
     TarvelException(std::string summary, std::string details,
                     std::source_location where = std::source_location::current());
 
-    // Never moved from: whoever still holds it may ask for its text.
+    // A move copies, so that a moved-from exception keeps its text.
     TarvelException(const TarvelException&) noexcept = default;
     TarvelException& operator=(const TarvelException&) noexcept = default;
 
@@ -34,7 +34,7 @@ public:
     const std::vector<std::string>& GetArguments() const noexcept;
     const std::source_location& GetWhere() const noexcept;
 
-    // An exception of the same kind, thrown at the same place, that says something else.
+    // Returns an exception of the same kind and origin with another text.
     virtual std::exception_ptr WithText(std::string text) const;
 
 private:

@@ -31,7 +31,7 @@ public:
     size_t size() const { return entries_.size(); }
     bool empty() const { return entries_.empty(); }
 
-    // Nothing when the key is not there.
+    // Returns null for a missing key.
     const Value* Find(const Key& key) const {
         auto found = index_.find(&key);
         return found == index_.end() ? nullptr : &found->second->second;

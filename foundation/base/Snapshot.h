@@ -29,7 +29,7 @@ public:
     // Returns the previous value.
     Pointer Exchange(Pointer value) { return std::atomic_exchange(&value_, std::move(value)); }
 
-    // Replaces the value with what change(const Pointer&) makes of it, again if another thread was faster.
+    // Replaces the value by change(old value), and retries if another thread changed it meanwhile.
     template <class Change>
     void Update(const Change& change) {
         Pointer old = Load();

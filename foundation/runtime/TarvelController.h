@@ -52,7 +52,7 @@ public:
     virtual void InitModel();  // temporary folder, schedulers, database. An error of the database reaches the caller
     virtual void InitView();   // the maintenance jobs
 
-    // The two may be called again. This one ends daemons and pool workers, and waits for the daemons.
+    // ShutdownView ends the daemons and pool workers, and waits for the daemons. It and ShutdownModel are idempotent.
     virtual void ShutdownView();
     // Ends the database, after it has done all that it accepted, the schedulers and the delivery of messages.
     virtual void ShutdownModel();

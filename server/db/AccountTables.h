@@ -34,19 +34,19 @@ public:
 
     void AddRegistrationKey(int64_t service_id, const Bytes& registration_key, int64_t account_type_id,
                             std::optional<int64_t> expires);
-    // A new access key each time; the one before is void.
+    // Returns a new access key, which invalidates the previous one.
     Bytes MakeAccessKey(int64_t service_id, const Bytes& registration_key);
-    // Once, in tables that hold the keys themselves.
+    // Replaces the clear access keys of older databases by their hashes.
     void HashAccessKeys();
     bool VerifyAccessKey(int64_t service_id, const Bytes& access_key);
-    // Makes the account at the first use.
+    // Creates the account when the key is first used.
     Bytes GetAccountKeyFromAccessKey(int64_t service_id, const Bytes& access_key);
 
     // ---- accounts
 
     int64_t GetAccountId(int64_t service_id, const Bytes& account_key);  // throws InsufficientCredentialsException
     AccountPtr GetAccount(int64_t account_id);
-    // And marks it clean.
+    // Stores the account and marks it clean.
     void SaveAccount(int64_t service_id, repository::Account& account);
 
     // ---- sessions

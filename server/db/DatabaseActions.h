@@ -109,7 +109,7 @@ inline constexpr ReadAction<std::pair<std::string, int64_t>(ServiceKey, AccountP
 // ---- maintenance
 
 inline constexpr WriteAction<void(MaintenanceMode, int64_t stop_time)> analyze{"analyze"};
-// Whoever asks has made the server busy already, and hands that over: it ends with the backup.
+// The caller has already marked the server busy and hands that over. The mark is released when the backup ends.
 inline constexpr WriteAction<void(bool skip_vacuum, std::shared_ptr<HeldFlag::Holder> busy)> backup{"backup"};
 inline constexpr WriteAction<void()> delete_orphans{"delete_orphans"};
 

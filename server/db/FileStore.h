@@ -18,7 +18,7 @@ class FileStore {
 public:
     explicit FileStore(std::filesystem::path files_dir) : files_dir_(std::move(files_dir)) {}
 
-    // At each start: also deletes what a crash left of uploads.
+    // Call it at each start. It also deletes uploads that a crash left behind.
     void CreateFolders() const;
 
     // Copies an upload to the disk of the store. Takes as long as the file is large, so the request's thread does it;

@@ -17,7 +17,7 @@ public:
 
     void CreateTables();
 
-    // New ones get an id. A tag is cleaned first; one that comes out empty throws SizeException.
+    // These create an id if there is none. A tag is cleaned first; an empty result throws SizeException.
     int64_t GetMasterHashId(const Hash& hash);
     int64_t GetMasterTagId(const std::string& tag);
     int64_t GetReasonId(const std::string& reason);

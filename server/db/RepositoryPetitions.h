@@ -27,10 +27,10 @@ public:
 
     RepositoryPetitions(Sqlite& db, MasterDefinitions& definitions, int64_t service_id, GetAccount get_account);
 
-    // Any one petition, or a part of it that can be judged at a glance. Throws NotFoundException "No petitions!".
+    // Returns any one petition, cut to a reviewable size. Throws NotFoundException "No petitions!".
     std::shared_ptr<repository::Petition> GetPetition(ContentType content_type, ContentStatus status);
 
-    // How many wait, up to 1000 of each kind.
+    // Returns the number of waiting petitions of each kind, counted up to 1000.
     std::vector<PetitionCount> GetNumPetitions(const repository::Account& account);
 
     // The uploader's address and the time. Throws NotFoundException when it was not noted.
@@ -40,7 +40,7 @@ public:
     std::map<std::string, int64_t> GetAccountInfo(int64_t account_id);
 
 private:
-    // Who proposes, and the reason.
+    // A Source is the petitioner and the reason.
     struct Source {
         int64_t account_id;
         int64_t reason_id;

@@ -34,7 +34,7 @@ public:
     void Save(int64_t service_id, ServerService& service);
     void Delete(int64_t service_id);
 
-    // Of repositories.
+    // These apply to repositories only.
     void AppendUpdate(int64_t service_id, std::vector<Hash> update_hashes, int64_t begin, int64_t end);
     int64_t GetLastUpdateEnd(int64_t service_id);  // of the newest period that was frozen
 

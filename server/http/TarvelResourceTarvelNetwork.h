@@ -33,7 +33,7 @@ protected:
         return service;
     }
 
-    // An answer of one argument.
+    // Returns a response that holds one named argument.
     template <class T>
     static ResponseContext AnswerWith(std::string_view name, const T& value) {
         SerialisableDictionary arguments;

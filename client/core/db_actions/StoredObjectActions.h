@@ -28,11 +28,12 @@ struct StoredObject {
 
 namespace action {
 
-// One object of each type. Absent: null.
+// The database stores one object of each type. The read returns null when there is none.
 inline constexpr ReadAction<SerialisablePtr(int type)> serialisable{"serialisable"};
 inline constexpr WriteAction<void(StoredObject)> write_serialisable{"serialisable"};
 
-// Objects with names. Without a name: every one of the type; with one: the newest, or that of an exact time.
+// The read returns all objects of the type if no name is given; otherwise the newest of that name, or the one with the
+// given timestamp.
 inline constexpr ReadAction<std::vector<SerialisablePtr>(int type, std::optional<std::string> name,
                                                          std::optional<int64_t> timestamp)>
     serialisable_named{"serialisable_named"};
@@ -44,7 +45,7 @@ inline constexpr WriteAction<void(int type, std::optional<std::string> name, std
 inline constexpr WriteAction<void(std::vector<int> types, std::vector<StoredObject>)> serialisables_overwrite{
     "serialisables_overwrite"};
 
-// Plain values under a name. Absent: null; writing null deletes.
+// These store plain values by name. The read returns null for a missing name; writing null deletes the value.
 inline constexpr ReadAction<JsonValue(std::string name)> serialisable_simple{"serialisable_simple"};
 inline constexpr WriteAction<void(std::string name, JsonValue)> write_serialisable_simple{"serialisable_simple"};
 

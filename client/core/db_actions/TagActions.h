@@ -28,15 +28,15 @@ struct TagCensorshipRule {
 
 namespace action {
 
-// For one service, or for every service that has pairs.
+// These return the pairs of one service or, without a key, of every service that has pairs.
 inline constexpr ReadAction<ServiceKeysToStatusesToPairs(std::optional<ServiceKey>)> tag_siblings{"tag_siblings"};
 inline constexpr ReadAction<ServiceKeysToStatusesToPairs(std::optional<ServiceKey>)> tag_parents{"tag_parents"};
-// For one service (an empty blacklist when it has none), or all rules.
+// Returns the rule of one service (an empty blacklist when it has none) or, without a key, all rules.
 inline constexpr ReadAction<std::vector<TagCensorshipRule>(std::optional<ServiceKey>)> tag_censorship{"tag_censorship"};
 inline constexpr WriteAction<void(std::vector<TagCensorshipRule>)> write_tag_censorship{"tag_censorship"};
 
 inline constexpr ReadAction<std::vector<std::string>(ServiceKey)> recent_tags{"recent_tags"};  // newest first
-// No tags: forgets them.
+// Passing std::nullopt clears the service's recent tags.
 inline constexpr WriteAction<void(ServiceKey, std::optional<std::vector<std::string>>)> push_recent_tags{
     "push_recent_tags"};
 inline constexpr ReadAction<std::set<std::string>(ServiceKey, std::set<std::string>)> filter_existing_tags{

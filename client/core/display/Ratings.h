@@ -41,7 +41,7 @@ struct PenAndBrush {
 };
 using RatingColours = std::map<RatingState, PenAndBrush>;
 
-// Of new services.
+// These are the default colours of a new rating service.
 inline const RatingColours default_like_colours = {
     {RATING_STATE_LIKE, {{0, 0, 0}, {80, 200, 120}}},
     {RATING_STATE_DISLIKE, {{0, 0, 0}, {200, 80, 120}}},
@@ -73,7 +73,7 @@ using FileRatings = std::vector<std::optional<double>>;  // of the chosen files 
 
 RatingState GetLikeStateFromRating(std::optional<double> rating);
 RatingState GetLikeStateFromRatings(const FileRatings& ratings);
-// With the rating when it is set.
+// Returns the state, and the rating if the state is SET.
 std::pair<RatingState, std::optional<double>> GetNumericalStateFromRatings(const FileRatings& ratings);
 
 }  // namespace tarvel::client

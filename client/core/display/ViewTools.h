@@ -15,7 +15,7 @@ constexpr std::pair<int, int> AddPaddingToDimensions(std::pair<int, int> dimensi
     return {dimensions.first + padding, dimensions.second + padding};
 }
 
-// What a typed character is, by its code.
+// These classify a typed character by its code.
 constexpr bool OrdIsSensibleASCII(int code) {
     return code >= 32 && code <= 127;
 }

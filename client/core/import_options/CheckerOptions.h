@@ -41,7 +41,7 @@ struct CheckerOptions : public Serialisable<CheckerOptions, SERIALISABLE_TYPE_CH
     int64_t never_slower_than = 86400;
     Velocity death_file_velocity = {1, 86400};  // gives up below it; 0 files: never
 
-    // A last check time of 0: never checked.
+    // A last check time of 0 means that there was no check yet.
     int64_t GetNextCheckTime(const FoundFileTimes& files, int64_t last_check_time,
                              std::optional<int64_t> last_next_check_time) const;
     bool IsDead(const FoundFileTimes& files, int64_t last_check_time) const;

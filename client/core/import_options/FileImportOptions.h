@@ -31,9 +31,9 @@ struct FileImportOptions : public Serialisable<FileImportOptions, SERIALISABLE_T
 
     NewInboxArchive presentation;
 
-    // Both throw SizeException for a file outside the limits. What is not known never fails.
+    // Both throw SizeException for a file outside the limits. Unknown values pass.
     void CheckFileIsValid(int64_t size, Mime mime, std::optional<int64_t> width, std::optional<int64_t> height) const;
-    // While it downloads: the size that the site announced, or the bytes that have come so far.
+    // Checks a running download by its announced size, or by the bytes received so far.
     void CheckNetworkDownload(std::optional<Mime> possible_mime, int64_t num_bytes, bool is_complete_file_size) const;
 
     bool ShouldPresent(ImportStatus status, bool in_inbox) const {

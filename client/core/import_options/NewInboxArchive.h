@@ -26,7 +26,7 @@ constexpr bool NewInboxArchiveMatch(const NewInboxArchive& wanted, ImportStatus 
     return status == STATUS_SUCCESSFUL_BUT_REDUNDANT && (in_inbox ? wanted.inbox : wanted.archive);
 }
 
-// The same before anybody has looked where the file is: whether the answer is yes in any case, or no in any case.
+// These answer without knowing the inbox state: whether the file matches, or fails to match, in either state.
 constexpr bool NewInboxArchiveMatchIgnorantOfInbox(const NewInboxArchive& wanted, ImportStatus status) {
     return NewInboxArchiveMatch(wanted, status, true) && NewInboxArchiveMatch(wanted, status, false);
 }

@@ -25,7 +25,7 @@ struct TagImportOptions : public Serialisable<TagImportOptions, SERIALISABLE_TYP
     std::map<ServiceKey, ServiceTagImportOptions> services;  // those that are gone are skipped, and not stored
     bool is_default = false;  // stands for whatever the default for the site is when files are imported
 
-    // Throws VetoException that names the blacklisted tags, also those that are it by another name.
+    // Throws VetoException naming the blacklisted tags, including tags with a blacklisted sibling.
     void CheckBlacklist(const Tags& tags, const TagRules& rules) const;
 
     ServiceKeysToContentUpdates GetServiceKeysToContentUpdates(ImportStatus status, bool in_inbox, const Hash& hash,

@@ -79,7 +79,7 @@ public:
 
     void Begin();
     bool CanBegin();
-    // Now, or once the seconds have passed.
+    // These take effect now, or after the given number of seconds.
     void Cancel(std::optional<double> seconds = {});
     void Finish(std::optional<double> seconds = {});
     void Delete(std::optional<double> seconds = {});
@@ -96,8 +96,8 @@ public:
     bool IsPaused();
     bool IsWorking();
 
-    // For a long worker between its steps: gives the processor to others now and then, and waits while paused. Returns
-    // whether it was paused, and whether to stop.
+    // A long-running worker calls this between steps. It yields the CPU now and then and blocks while the job is
+    // paused. Returns (was paused, should stop).
     std::pair<bool, bool> WaitIfNeeded();
 
     // Returns whether the job is done; at once when it is.

@@ -22,7 +22,7 @@ public:
     PopupReporter& operator=(const PopupReporter&) = delete;
 };
 
-// What it does. A ShutdownException is no error.
+// These are the hooks that PopupReporter installs. They ignore ShutdownException.
 void ShowTextClient(Publisher& publisher, std::string_view text);
 void ShowExceptionClient(Publisher& publisher, std::exception_ptr error = std::current_exception());
 

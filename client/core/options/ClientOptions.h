@@ -80,7 +80,7 @@ public:
 
     MediaViewOptions GetMediaViewOptions(Mime mime) const;
     void SetMediaViewOptions(Mime mime, MediaViewOptions options);
-    // What is set, as far as a viewer can do that.
+    // Returns the user's setting, or a fallback if the viewer does not support it for this type.
     MediaViewerAction GetMediaShowAction(Mime mime) const;
     MediaViewerAction GetPreviewShowAction(Mime mime) const;
     MediaZoomOptions GetMediaZoomOptions(Mime mime) const { return GetMediaViewOptions(mime).zoom; }
@@ -88,7 +88,7 @@ public:
     std::vector<double> GetMediaZooms() const { return Read().media_zooms; }
     void SetMediaZooms(std::vector<double> zooms);
 
-    // The program that opens files of the type; none: the desktop's own.
+    // Returns the command that opens files of this type, or std::nullopt for the desktop's default.
     std::optional<std::string> GetMimeLaunch(Mime mime) const;
     void SetMimeLaunch(Mime mime, std::optional<std::string> command_template);
 
@@ -126,7 +126,8 @@ public:
     Ptr<DuplicateActionOptions> GetDuplicateActionOptions(DuplicateType type) const;  // without rules for other types
     void SetDuplicateActionOptions(DuplicateType type, Ptr<DuplicateActionOptions> options);
 
-    // What older versions kept here and the database keeps now, for the update that moves it. Null when not there.
+    // Returns an entry that older versions stored in the options, for the version step that moves it. Null if there is
+    // none.
     JsonValue GetFormerFamily(const std::string& name) const;
 
 protected:
@@ -135,8 +136,7 @@ protected:
     std::pair<int, JsonValue> UpdateSerialisableInfo(int version, JsonValue old_info) override;
 
 private:
-    // The values in force, as long as this thread does not call again. Each thread keeps what it read last and looks
-    // only whether that is out of date.
+    // Returns the current values from a thread-local cache. The reference is valid until this thread calls Read again.
     const OptionValues& Read() const;
     template <class Act>
     void Change(const Act& act);

@@ -37,7 +37,7 @@ public:
         if (index_ == COUNT) throw "There is no option of this name and kind!";
     }
 
-    // For whoever lists options, or reads their names from elsewhere.
+    // Looks an option up by a name that is known only at run time.
     static constexpr std::optional<OptionName> Find(std::string_view name) {
         size_t index = FindIndex(name);
         return index == COUNT ? std::nullopt : std::optional(OptionName(index));
@@ -168,7 +168,7 @@ inline constexpr OptionEntry<int64_t> INTEGER_OPTIONS[] = {
 };
 using IntegerOption = OptionName<INTEGER_OPTIONS>;
 
-// No value: off.
+// For these options, std::nullopt means that the feature is off.
 inline constexpr OptionEntry<std::optional<int64_t>> NONEABLE_INTEGER_OPTIONS[] = {
     {"forced_search_limit", std::nullopt},
     {"disk_cache_maintenance_mb", 256},

@@ -27,7 +27,7 @@ struct ServiceSurroundings {
     explicit ServiceSurroundings(Publisher& publisher) : publisher(publisher) {}
 
     Publisher& publisher;
-    // None until the engine runs. The engine outlives every thread that may send requests.
+    // This is null until the network engine runs. The engine outlives every thread that may send requests.
     std::atomic<ServiceNetwork*> network{nullptr};
     std::atomic<bool> pause_repo_sync{false};  // the user paused all repositories
 };
@@ -61,7 +61,7 @@ public:
         bool bandwidth = true;
         bool account = true;
     };
-    // Throws what keeps the service from working. Services that only hold content always work.
+    // Throws an exception that says why the service cannot work. Local content services always work.
     virtual void CheckFunctional(Tests tests) const;
     void CheckFunctional() const { CheckFunctional(Tests()); }
     bool IsFunctional(Tests tests) const;
@@ -85,7 +85,7 @@ public:
     void SetSurroundings(std::shared_ptr<ServiceSurroundings> surroundings);
 
 protected:
-    // What a class adds to the settings and to the dirty mark of its base.
+    // Subclasses override these to add their own settings and their own dirty state.
     virtual SerialisableDictionary CollectSettings() const REQUIRES(lock_);
     virtual bool HasChanges() const REQUIRES(lock_);
     virtual void ForgetChanges() REQUIRES(lock_);

@@ -14,7 +14,7 @@ public:
                        const SerialisableDictionary& dictionary);
 
     RatingShape GetShape() const { return shape_; }
-    // Those of files without a rating for a state that has none of its own.
+    // A state without colours of its own gets those of an unrated file.
     PenAndBrush GetColour(RatingState rating_state) const;
 
 protected:

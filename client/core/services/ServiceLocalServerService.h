@@ -42,7 +42,7 @@ protected:
 
     const std::optional<int> port_;
     const std::optional<int> upnp_port_;
-    // Of links for others. An empty port is left out of them.
+    // These override parts of the share links given to others. An empty port is omitted.
     const std::optional<std::string> external_scheme_override_;
     const std::optional<std::string> external_host_override_;
     const std::optional<std::string> external_port_override_;

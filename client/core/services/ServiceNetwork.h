@@ -37,11 +37,11 @@ class ServiceNetwork {
 public:
     virtual ~ServiceNetwork() = default;
 
-    // Waits for the answer. Throws what kept it from coming as the exception of its kind, and ShutdownException when
-    // the client ends meanwhile.
+    // Sends the request and waits for the response. Throws a network exception on failure, and ShutdownException if the
+    // client exits meanwhile.
     virtual ServiceResponse Request(const ServiceRequest& request) = 0;
 
-    // Whether the bandwidth rules let the service send requests, looking past rules of a span up to the threshold.
+    // Returns whether the bandwidth rules allow requests. Rules whose span is at most `threshold` seconds are ignored.
     virtual bool CanDoWork(const ServiceKey& service_key, int64_t threshold) = 0;
 
     // The next request logs in again.

@@ -22,14 +22,14 @@ public:
     void SetCredentials(repository::Credentials credentials);
     std::string GetBaseURL() const;  // "https://host:port/"
 
-    // Sends nothing for so many seconds; without a number, for as long as an error of this kind of service calls for. A
-    // longer delay that is under way stays.
+    // Blocks requests for this many seconds, by default for the service type's error wait period. A longer running
+    // delay is kept.
     void DelayFutureRequests(std::string reason, std::optional<int64_t> duration = std::nullopt);
 
     using Service::CheckFunctional;
     void CheckFunctional(Tests tests) const override;
 
-    // What the client's network engine counted; nothing without one.
+    // These report the network engine's usage counts. They are empty without an engine.
     std::string GetBandwidthCurrentMonthSummary() const;
     std::vector<BandwidthGauge> GetBandwidthStringsAndGaugeTuples() const;
 
@@ -41,7 +41,7 @@ protected:
     ServiceNetwork* GetNetwork() const EXCLUDES(lock_);
 
 private:
-    // Replaced whole, never changed: others hold it too.
+    // The object is immutable and shared; a change replaces the pointer.
     std::shared_ptr<const repository::Credentials> credentials_ GUARDED_BY(lock_);
     std::string no_requests_reason_ GUARDED_BY(lock_);
     int64_t no_requests_until_ GUARDED_BY(lock_);

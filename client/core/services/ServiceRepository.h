@@ -20,7 +20,7 @@ public:
     bool IsPaused() const;
     void PausePlay();
 
-    // A paused repository, and each of them while the user paused them all, does not work.
+    // A repository is not functional while it is paused, or while all repositories are.
     using ServiceRestricted::CheckFunctional;
     void CheckFunctional(Tests tests) const override;
 

@@ -60,7 +60,7 @@ protected:
     int64_t GetErrorWaitPeriod() const override REQUIRES(lock_);
 
 private:
-    // The account is unknown again, but keeps its key.
+    // Resets the account to an unknown account with the same key.
     void ForgetAccount(int64_t next_account_sync);
     void SetNextAccountSync(int64_t next_account_sync);
     ServiceAnswer DoRequest(ServiceNetwork& network, QueryType method, std::string_view command,

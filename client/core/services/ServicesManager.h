@@ -44,13 +44,13 @@ public:
     }
     bool ServiceExists(const ServiceKey& service_key) const;
 
-    // No types: all.
+    // An empty list selects all types.
     using Types = std::vector<ServiceType>;
     std::vector<ServiceKey> GetServiceKeys(const Types& desired_types = {}) const;  // also the test service's
-    // In random order, so that work on all of them does not always begin with the same one, or by name.
+    // The result is sorted by name, or shuffled so that background work does not always start with the same service.
     std::vector<ServicePtr> GetServices(const Types& desired_types = {}, bool randomised = true) const;
 
-    // The first one by name. Throws DataMissing when there is none.
+    // Returns the first service with this name. Throws DataMissing when there is none.
     ServiceKey GetServiceKeyFromName(const Types& allowed_types, const std::string& name) const;
 
     // Both keep the order of the keys.

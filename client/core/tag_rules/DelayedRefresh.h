@@ -31,20 +31,20 @@ public:
     // last message and the schedulers' last job. Not for the database's thread.
     void Refresh(TarvelDB& db);
 
-    // Does a refresh that waits for its time at once, and waits for one that is under way.
+    // Runs a scheduled refresh now, or waits for one that is running.
     void RefreshIfDirty();
 
 protected:
     DelayedRefresh(JobSchedulers& schedulers, const char* name) : schedulers_(schedulers), name_(name) {}
 
-    // What the rows are made of has changed. Does nothing before the first refresh.
+    // Schedules a refresh because the source data changed. Does nothing before the first refresh.
     void SetDirty();
 
     virtual void Subscribe() = 0;  // calls SetDirty
     virtual void DoRefresh(TarvelDB& db) = 0;
 
-    // Whoever lets go of large maps last spends long on destroying them. With this it is the refreshing thread, not one
-    // that only looked something up.
+    // Destroying large maps is slow. This makes the refreshing thread do it, instead of a reader that drops the last
+    // reference.
     template <class Maps>
     static void DestroyUnused(std::shared_ptr<const Maps> maps) {
         while (maps.use_count() > 1) Sleep(0.001);

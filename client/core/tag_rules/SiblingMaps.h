@@ -13,7 +13,7 @@
 
 namespace tarvel::client {
 
-// The pairs that count, sorted and each once. They point into the map.
+// Returns the current and pending pairs, sorted and unique. The pointers point into the map.
 std::vector<const TagPair*> GetCurrentAndPending(const StatusesToPairs& statuses_to_pairs);
 
 // The siblings of one service: groups of tags that mean the same, each with one ideal tag.

@@ -16,7 +16,7 @@ class TagSiblings;
 // These do not count in searches, so that nobody has to type them.
 inline constexpr std::string_view IGNORED_TAG_SEARCH_CHARACTERS = "[](){}\"'";
 
-// Whether there is a "*" anywhere but at the very end. Such texts are taken to the letter.
+// Returns whether the text has a "*" anywhere but at its end. Such a text is matched literally.
 bool IsComplexWildcard(std::string_view text);
 
 // The tag or search text with single "*"s and, unless it is a complex wildcard, without the ignored characters.

@@ -16,7 +16,7 @@ class TagSiblings {
 public:
     virtual ~TagSiblings() = default;
 
-    // Rises whenever answers may have changed. What was worked out under an older number is out of date.
+    // This counter rises whenever the siblings change. Results cached under an older number are stale.
     virtual uint64_t GetGeneration() const = 0;
 
     // The tag's ideal sibling, or the tag itself.

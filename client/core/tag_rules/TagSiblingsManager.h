@@ -42,12 +42,11 @@ public:
                                           bool service_strict = false) const;
     TagSet CollapseTags(const ServiceKey& service_key, const TagSet& tags, bool service_strict = false) const;
     std::set<TagPair> CollapsePairs(const ServiceKey& service_key, const std::set<TagPair>& pairs) const;
-    // Adds the counts of other names to those of their ideals.
+    // Adds the count of each tag to that of its ideal sibling.
     std::map<std::string, int64_t> CollapseTagsToCount(const ServiceKey& service_key,
                                                        const std::map<std::string, int64_t>& tags_to_count) const;
 
-    // For a whole series of questions. They stay as they are for as long as the caller holds them, which should not be
-    // long: the next refresh waits for that.
+    // Returns an immutable snapshot for a series of lookups. Release it soon: the next refresh waits for that.
     std::shared_ptr<const SiblingGroups> GetGroups(const ServiceKey& service_key, bool service_strict = false) const;
 
 private:

@@ -16,13 +16,13 @@ public:
     ServiceKeysToTags() = default;
     explicit ServiceKeysToTags(Map tags) : tags_(std::move(tags)) {}
 
-    // No tags for an absent service.
+    // Returns an empty set for an unknown service.
     const std::set<std::string>& Get(const ServiceKey& service_key) const {
         static const std::set<std::string> none;
         auto found = tags_.find(service_key);
         return found == tags_.end() ? none : found->second;
     }
-    // To change them: adds an absent service.
+    // Adds the service if it is missing.
     std::set<std::string>& operator[](const ServiceKey& service_key) { return tags_[service_key]; }
 
     auto begin() const { return tags_.begin(); }

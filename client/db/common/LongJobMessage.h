@@ -26,7 +26,7 @@ public:
     bool ShouldStop();
 
     void Show(const std::string& text);
-    // "2/3" between the texts.
+    // Shows the progress as "2/3" between the two texts.
     void Show(const std::string& text, int64_t done, int64_t total, const std::string& text_after = {});
 
 private:

@@ -32,8 +32,8 @@ public:
     void FillIntegerSubtags();    // anew, after the table was lost
     void RecoverTagsFromCache();  // those of local files that an older master file lacks, under their old ids
 
-    // The highest ids that other tables use. New ones are higher, also when these have lost their rows: else a new file
-    // or tag would get all that is known of an old one.
+    // These are the highest ids that other tables use. New ids are higher even if the master rows were lost, so that a
+    // new file or tag never inherits an old one's data.
     struct UsedIds {
         HashId hash_id = 0;
         TagId tag_id = 0;
@@ -49,12 +49,12 @@ public:
 
     HashId GetHashId(const Hash& hash);
     std::optional<HashId> FindHashId(const Hash& hash);
-    // Each once, in ascending order.
+    // These return unique ids in ascending order.
     template <class Hashes>
     std::vector<HashId> GetHashIds(const Hashes& hashes);
     template <class Hashes>
     std::vector<HashId> FindHashIds(const Hashes& hashes);
-    // Without those that are unknown.
+    // These omit unknown hashes and ids.
     std::map<HashId, Hash> FindHashIdsToHashes(const std::vector<Hash>& hashes);
     std::map<HashId, Hash> FindHashIdsToHashesByIds(const std::vector<HashId>& hash_ids);
 
@@ -66,7 +66,7 @@ public:
 
     // The column of local_hashes for "md5", "sha1" or "sha512". Throws for anything else: types come from outside.
     static const char* GetLocalHashColumn(std::string_view hash_type);
-    // By any type, "sha256" too. Without those that are unknown.
+    // Accepts every hash type, including "sha256". Unknown hashes are omitted.
     std::vector<HashId> FindHashIdsByType(const std::vector<Bytes>& hashes, std::string_view hash_type);
 
     // ---- tags

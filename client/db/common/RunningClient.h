@@ -71,13 +71,13 @@ public:
     // The database is about to commit: the bytes of files that it has recorded must be on the disk by then.
     virtual void SyncNewFiles() {}
     virtual bool HasThumbnail(const Hash& /*hash*/) { return false; }
-    // An update file of a repository. Throws when it cannot be stored.
+    // Stores a repository's update file. Throws when that fails.
     virtual void AddFileFromBytes(const Hash& /*hash*/, Mime /*mime*/, const Bytes& /*file_bytes*/) {}
     // The database has let go of them. The store notes these hashes before it returns, deletes the bytes a little later
     // on a thread of its own, and spares those that are stored anew meanwhile.
     virtual void DeletePhysicalFiles(std::vector<Hash> /*files*/, std::vector<Hash> /*thumbnails*/) {}
 
-    // The URL as its class writes it; unchanged without one.
+    // Returns the URL in the normal form of its URL class, or unchanged if it has no class.
     virtual std::string NormaliseURL(const std::string& url) { return url; }
 
     // ---- options
@@ -89,7 +89,7 @@ public:
     // ---- what a new database begins with
 
     virtual std::shared_ptr<ClientOptions> MakeDefaultClientOptions() { return std::make_shared<ClientOptions>(); }
-    // Managers, shortcuts, file lookup scripts, …
+    // Returns the managers, shortcut sets and file lookup scripts of a new library.
     virtual std::vector<StoredObject> MakeDefaultObjects() { return {}; }
     virtual std::map<std::string, YamlValue> GetDefaultImageboards() { return {}; }
 

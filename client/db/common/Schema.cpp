@@ -76,8 +76,7 @@ const std::vector<TableDefinition>& GetMainTables() {
     static const std::vector<TableDefinition> tables = {
         {"services",
          "service_id INTEGER PRIMARY KEY AUTOINCREMENT, service_key BLOB_BYTES UNIQUE, service_type INTEGER, name "
-         "TEXT, "
-         "dictionary_string TEXT"},
+         "TEXT, dictionary_string TEXT"},
 
         // Files.
         {"current_files",

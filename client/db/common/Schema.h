@@ -36,7 +36,7 @@ void CreateTables(Sqlite& db, const std::vector<TableDefinition>& tables);
 void CreateTableWithoutIndexes(Sqlite& db, const TableDefinition& table);
 void CreateIndexes(Sqlite& db, const TableDefinition& table);
 void DropTables(Sqlite& db, const std::vector<TableDefinition>& tables);  // those that exist
-// The names without their schema.
+// Returns the names of the missing tables, without their schema.
 std::set<std::string> GetMissingTables(Sqlite& db, const std::vector<TableDefinition>& tables);
 
 // ---- tables that there are once

@@ -26,7 +26,7 @@ public:
     void ServeActions(ActionHandlers& actions);
 
 private:
-    // Which files may stand for their group, and which should if possible; none: all.
+    // These are the files that may represent their group, and the preferred ones. std::nullopt means all files.
     struct Choice {
         ServiceKey file_service_key;
         std::optional<std::set<HashId>> allowed;

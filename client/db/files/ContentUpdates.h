@@ -51,7 +51,7 @@ private:
     void SetNotes(const NotesRow& row);
     ContentUpdatesPtr GetWhatWasDone(const ContentUpdatesPtr& updates) const;
 
-    // What to tell afterwards; each is published once.
+    // These are the topics to publish after the job, each once.
     struct News {
         bool downloads = false;
         bool pending = false;
@@ -71,7 +71,7 @@ private:
     ServiceFiles& files_;
     TagPairs& tag_pairs_;
     News news_;
-    // Additions that follow each other are made together: that is many times as fast.
+    // Consecutive additions are batched, which is many times faster.
     TagPairs::Kind gathered_kind_ = TagPairs::SIBLINGS;
     std::vector<TagPairs::Pair> gathered_pairs_;
 };

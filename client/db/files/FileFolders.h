@@ -22,7 +22,7 @@ public:
 private:
     using Folders = std::map<std::string, std::filesystem::path>;
 
-    // Puts the default for rows that are missing, and tells the user.
+    // Replaces missing rows by the default location, and tells the user.
     Folders GetFolders();
     // Copies what the destination lacks, commits the new place, and only then deletes the old: at any moment all files
     // are where the database says.

@@ -60,7 +60,7 @@ void MediaResults::ForgetThoseOfOtherFiles(const std::vector<HashId>& hash_ids) 
 }
 
 std::vector<MediaResultPtr> MediaResults::Get(const std::vector<HashId>& hash_ids) {
-    if (distrusts_ids_) ForgetThoseOfOtherFiles(hash_ids);
+    if (verifies_cached_ids_) ForgetThoseOfOtherFiles(hash_ids);
     auto [media_results, missing] = cache_->GetMediaResultsAndMissing(hash_ids);
     if (missing.empty()) return media_results;
     std::vector<MediaResultPtr> built = Build(DedupeList(std::move(missing)));

@@ -32,10 +32,11 @@ public:
 
     void ServeActions(ActionHandlers& actions);
     void ForgetOfFailedJob();  // its ids may be given out again for other files
-    // After changes were lost, so may those of earlier jobs. Their records go once the id names another file.
-    void DistrustIds() { distrusts_ids_ = true; }
+    // Call after a lost transaction: SQLite may reuse its hash ids, so a cached MediaResult is dropped when its id
+    // turns out to belong to another hash.
+    void VerifyCachedIds() { verifies_cached_ids_ = true; }
 
-    // The records that somebody held already, then the new ones. Ids that the database never gave out are left out.
+    // Returns the cached media results first, then the newly built ones. Unknown ids are omitted.
     std::vector<MediaResultPtr> Get(const std::vector<HashId>& hash_ids);
     void Forget(HashId hash_id) { cache_->DropMediaResult(hash_id); }
 
@@ -63,7 +64,7 @@ private:
     RunningClient& client_;
     const std::shared_ptr<MediaResultCache> cache_ = std::make_shared<MediaResultCache>();
     std::vector<HashId> built_by_this_job_;
-    bool distrusts_ids_ = false;
+    bool verifies_cached_ids_ = false;
 };
 
 }  // namespace tarvel::client

@@ -62,8 +62,7 @@ void ServiceFiles::AddFiles(ServiceId service_id, const std::vector<std::pair<Ha
     db_.Execute("DELETE FROM file_transfers WHERE service_id = ? AND " + IN_SCRATCH + ";", service_id);
     db_.Execute(
         "DELETE FROM mem.scratch_files WHERE EXISTS (SELECT 1 FROM current_files AS other WHERE other.service_id = ? "
-        "AND "
-        "other.hash_id = scratch_files.hash_id);",
+        "AND other.hash_id = scratch_files.hash_id);",
         service_id);
     hash_ids = db_.QueryList<HashId>("SELECT hash_id FROM mem.scratch_files ORDER BY hash_id;");
     if (hash_ids.empty()) return;
@@ -236,8 +235,7 @@ std::map<std::string, JsonValue> ServiceFiles::GetLibraryStats() {
     auto ask = [&](const std::string& sql) { return db_.QueryOne<int64_t, int64_t>(sql, my_files).value(); };
     auto [num_files, size] =
         ask("SELECT count(*), ifnull(sum(size), 0) FROM current_files CROSS JOIN files_info USING (hash_id) WHERE "
-            "service_id = "
-            "?;");
+            "service_id = ?;");
     auto [num_inbox, size_inbox] =
         ask("SELECT count(*), ifnull(sum(size), 0) FROM file_inbox CROSS JOIN current_files USING (hash_id) CROSS JOIN "
             "files_info USING (hash_id) WHERE service_id = ?;");

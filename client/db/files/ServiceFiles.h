@@ -38,12 +38,11 @@ public:
 
     void ServeActions(ActionHandlers& actions);
 
-    // Before the files become current anywhere, so that the counters get their sizes. Those that are known stay as they
-    // are, unless they are to be overwritten.
+    // Call it before AddFiles, so that the counters know the sizes. Existing rows are kept unless `overwrite` is set.
     void AddFilesInfo(const std::vector<FileInfoManager>& files, bool overwrite = false);
 
-    // Each with its time there; those that are current already keep theirs. Files of a local file domain also come into
-    // "all local files", and out of the trash.
+    // Adds files with their timestamps; files that are already current keep theirs. A file added to a local file domain
+    // also enters "all local files" and leaves the trash.
     void AddFiles(ServiceId service_id, const std::vector<std::pair<HashId, int64_t>>& files);
     // Files that leave their last local file domain go to the trash; those that leave "all local files" are deleted for
     // good. Taking files out of the trash alone deletes nothing.

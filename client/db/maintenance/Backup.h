@@ -27,7 +27,7 @@ public:
     // It keeps its copies of files that the library lists, but has lost or holds damaged; each counts as an error.
     void Make(const std::filesystem::path& folder);
 
-    // Throws, with the reason, for a folder that holds no backup, as far as a glance can tell. Any thread.
+    // Throws an exception with the reason if a quick check finds no backup in the folder. Thread-safe.
     void Check(const std::filesystem::path& folder) const;
 
     // While the database is closed, and nobody uses the stored files. A database file that the backup lacks is moved

@@ -71,7 +71,8 @@ private:
     void SetLastShutdownWorkTime(int64_t time);
 
     void CommitEarlierJobs();
-    // A job that has not ended when the result goes is shown as failed: its window blocks all others.
+    // Shows a modal job. If it has not finished when the returned pointer is released, it is shown as failed, since its
+    // dialog blocks all other windows.
     JobKeyPtr ShowJob(const std::string& title);
     void ShowStep(JobKey& job_key, const std::string& text);
     static void End(JobKey& job_key, const std::string& text = "done!");

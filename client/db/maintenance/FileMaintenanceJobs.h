@@ -35,7 +35,7 @@ public:
 
     void ServeActions(ActionHandlers& actions);
 
-    // Times are in whole seconds since the epoch; 0: at once.
+    // Times are seconds since the epoch; 0 means that the job may start at once.
     void Add(const std::vector<HashId>& hash_ids, FileMaintenanceJobType job_type, int64_t time_can_start);
     void Cancel(FileMaintenanceJobType job_type);
     void Clear(const std::vector<FinishedMaintenanceJob>& jobs);  // records what they found
@@ -47,7 +47,7 @@ private:
     std::map<FileMaintenanceJobType, int64_t> GetCounts();
     void Delete(HashId hash_id, FileMaintenanceJobType job_type);
 
-    // Whether views must read the file's record anew.
+    // Stores the job's result. Returns whether views must reload the file's media result.
     bool Record(HashId hash_id, const FinishedMaintenanceJob& job);
     void RecordInfo(HashId hash_id, const FileInfo& info);
 

@@ -52,8 +52,7 @@ void Repair::Tell(const std::string& problem, const std::set<std::string>& table
         text + "\n\nIf you click ok, " + effect +
         " But if you want to solve this problem otherwise, kill the tarvel process now.\n\nIf you do not already know "
         "what caused this, it was likely a hard drive fault--either due to a recent abrupt power cut or actual "
-        "hardware "
-        "failure. Check 'database recovery.txt' in the install_dir/db directory as soon as you can.");
+        "hardware failure. Check 'database recovery.txt' in the install_dir/db directory as soon as you can.");
 }
 
 void Repair::CheckMaster() {
@@ -63,9 +62,8 @@ void Repair::CheckMaster() {
     if (missing.empty()) return;
     client_.ShowMessageAndWait(
         "On boot, some required master tables were missing. This could be due to the entire 'master' database file "
-        "being "
-        "missing or due to some other problem. Critical data is missing, so the client cannot boot! The exact missing "
-        "tables were:\n\n" +
+        "being missing or due to some other problem. Critical data is missing, so the client cannot boot! The exact "
+        "missing tables were:\n\n" +
         List(missing) +
         "\n\nThe boot will fail once you click ok. If you do not know what happened and how to fix this, please take a "
         "screenshot and ask for help.");
@@ -171,8 +169,7 @@ void Repair::RepairLocalHashes() {
     if (GetMissingTables(db_, table).empty()) return;
     Tell("On boot, the 'local_hashes' tables was missing.", {},
          "the client will recreate it--empty, without data--which should at least let the client boot. The client may "
-         "be "
-         "able to repopulate the table in its own maintenance routines.");
+         "be able to repopulate the table in its own maintenance routines.");
     CreateTables(db_, table);
 }
 
@@ -185,9 +182,8 @@ bool Repair::RepairMappings() {
     if (missing.empty()) return false;
     Tell("On boot, some important mappings tables were missing!", missing,
          "the client will recreate these tables, with the tags of your files as far as its caches still know them. If "
-         "the "
-         "affected tag service(s) are tag repositories, you will want to reset the processing cache so the client can "
-         "repopulate the tables from your cached updates.");
+         "the affected tag service(s) are tag repositories, you will want to reset the processing cache so the client "
+         "can repopulate the tables from your cached updates.");
     CreateTables(db_, tables);
     for (ServiceId service_id : services_.GetTagServiceIds()) RecoverMappings(service_id, missing);
     return true;

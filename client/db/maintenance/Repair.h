@@ -25,14 +25,14 @@ public:
           services_(services),
           objects_(objects) {}
 
-    // What is left to be made again by the families that know how.
+    // These are the caches that the caller must regenerate.
     struct Lost {
         bool tag_caches = false;
         bool similar_files_tree = false;
     };
     // For a database of the given version. Throws DBException when something is lost that nothing can replace.
     Lost Run(int version);
-    // Keeps ids whose rows the master file has lost from being given out again. Only reads.
+    // Prevents the reuse of ids whose rows the master file has lost. It does not write.
     void ReserveUsedIds();
 
 private:
@@ -49,7 +49,7 @@ private:
     bool RepairTagCaches(int version);
     void RepairOptions();
     void SearchAllForSimilarFilesAgain();
-    // The tables' names, the effect of going on, and what to do otherwise.
+    // Shows a message with the problem, the missing tables, the effect of continuing, and the alternative.
     void Tell(const std::string& problem, const std::set<std::string>& tables, const std::string& effect);
 
     DatabaseConnection& connection_;

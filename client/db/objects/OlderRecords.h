@@ -27,7 +27,7 @@ public:
 
     void ServeActions(ActionHandlers& actions);
 
-    // Those of one kind, by name. With a name: only that one, and DataMissing when there is none.
+    // Returns the records of one type by name. If a name is given it returns only that record, or throws DataMissing.
     std::map<std::string, YamlValue> Get(YamlDumpType type, const std::optional<std::string>& name);
     void Set(YamlDumpType type, const std::string& name, const YamlValue& record);
     void Delete(YamlDumpType type, const std::string& name);

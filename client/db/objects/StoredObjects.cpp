@@ -66,9 +66,8 @@ JsonValue StoredObjects::Parse(const Bytes& dump, const std::string& description
     std::string message =
         "A serialised object failed to load! Its description is \"" + description +
         "\".\n\nThis error could be due to several factors, but is most likely a hard drive fault (perhaps your "
-        "computer "
-        "recently had a bad power cut?).\n\nThe database has attempted to delete the broken object, errors have been "
-        "written to the log, and the object's dump written to " +
+        "computer recently had a bad power cut?).\n\nThe database has attempted to delete the broken object, errors "
+        "have been written to the log, and the object's dump written to " +
         path.string() +
         ". Depending on the object, your client may no longer be able to boot, or it may have lost something like a "
         "session or a subscription.\n\nPlease review the 'database recovery.txt' file in your install_dir/db directory "

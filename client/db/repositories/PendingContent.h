@@ -29,11 +29,12 @@ public:
 
     void ServeActions(ActionHandlers& actions);
 
-    // The next piece of it, small enough for one request. It stays here until the server has taken it.
+    // Returns the next batch of pending content, small enough for one request. It stays pending until the server
+    // accepts it.
     PendingUpload GetNext(const ServiceKey& service_key);
     std::map<ServiceKey, std::map<ServiceInfo, int64_t>> Count();
 
-    // Nothing of it will be uploaded.
+    // Discards all pending content of the service.
     void Delete(const ServiceKey& service_key);
 
 private:

@@ -352,8 +352,7 @@ std::vector<Hash> RepositoryUpdates::GetMissingThumbnails(const ServiceKey& serv
     std::vector<Hash> missing;
     for (HashId hash_id : db_.QueryList<HashId>(
              "SELECT hash_id FROM current_files AS files CROSS JOIN files_info USING (hash_id) WHERE service_id = ? "
-             "AND "
-             "mime IN (" +
+             "AND mime IN (" +
                  mimes +
                  ") AND NOT EXISTS (SELECT 1 FROM remote_thumbnails AS held WHERE held.service_id = files.service_id "
                  "AND held.hash_id = files.hash_id);",

@@ -65,7 +65,7 @@ private:
     std::vector<TagPairs::Pair> NormalisePairs(ServiceId service_id,
                                                const std::vector<repository::ContentUpdate::TagPairRow>& rows);
 
-    // The client's ids for all of the server's. Without one of them this does not return.
+    // This maps the server's ids to the client's. The functions below throw if one is unknown.
     using Ids = std::map<int64_t, int64_t>;
     Ids NormaliseHashIds(ServiceId service_id, std::vector<int64_t> service_hash_ids);
     Ids NormaliseTagIds(ServiceId service_id, std::vector<int64_t> service_tag_ids);

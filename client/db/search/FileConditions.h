@@ -20,7 +20,7 @@ struct SqlConditions {
 // are not below 0; an absent width, height or size matches nothing.
 SqlConditions GetFileInfoConditions(const FileSystemPredicates& predicates);
 
-// What it asks of the time in "current_files".
+// Returns the SQL conditions on the timestamp column of "current_files".
 SqlConditions GetTimestampConditions(const FileSystemPredicates& predicates);
 
 }  // namespace tarvel::client

@@ -21,7 +21,7 @@ public:
     // for DUPLICATE_MEMBER, to how many files. Files without any are left out.
     std::vector<std::pair<HashId, int64_t>> Count(DuplicateType type, std::optional<ServiceId> file_service_id);
 
-    // The files that are in a group without being its best one.
+    // Returns the files that belong to a duplicate group but are not its king.
     HashIds GetNotBest();
 
 private:

@@ -23,7 +23,7 @@ public:
     FilesByTag(Sqlite& db, MasterDefinitions& definitions, ServiceTables& services, RunningClient& client)
         : db_(db), definitions_(definitions), services_(services), client_(client) {}
 
-    // Which tags count, and the tables that hold them.
+    // This describes which mappings a search looks at, and the tables that hold them.
     struct Domain {
         ServiceKey tag_service_key;
         bool is_within_files = false;       // the tables hold the files of the file service only
@@ -35,15 +35,16 @@ public:
     Domain GetDomain(const ServiceKey& file_service_key, const ServiceKey& tag_service_key, bool include_current,
                      bool include_pending);
 
-    // The tags that a tag of a search stands for: with its siblings, and without a namespace those of every namespace.
+    // Returns the tags that a search term matches: the tag, its siblings and, for an unnamespaced term, the same subtag
+    // in every namespace.
     std::vector<TagId> GetTagIds(const Domain& domain, std::string_view tag);
     std::vector<TagId> GetTagIdsOfNamespace(std::string_view tag_namespace);
     std::vector<TagId> GetTagIdsOfWildcard(std::string_view wildcard);
-    // Of numbers above the minimum or below the maximum. An empty namespace: any.
+    // These return the numeric tags above the minimum or below the maximum. An empty namespace matches any.
     std::vector<TagId> GetTagIdsAbove(std::string_view tag_namespace, int64_t minimum);
     std::vector<TagId> GetTagIdsBelow(std::string_view tag_namespace, int64_t maximum);
 
-    // How many files have the tags, at most: one that has several of them is counted several times.
+    // Returns an upper bound: a file with several of the tags is counted once for each.
     int64_t CountFiles(const Domain& domain, const std::vector<TagId>& tag_ids);
 
     // The files that have at least one of the tags; that have any tag; and how many tags each of them has.

@@ -22,9 +22,11 @@ public:
     Counts GetAll(const ServiceKey& service_key);  // those that the service's type is described by
     Counts Get(ServiceId service_id, const std::vector<ServiceInfo>& types);
 
-    // Whoever changes what is counted says so here. A count that is not kept stays so: it is made when it is asked for.
+    // Code that changes a counted quantity must call this. A count that is not cached is left alone and computed on
+    // demand.
     void Add(ServiceId service_id, ServiceInfo type, int64_t change);
-    // The files in mem.scratch_files came to the service (1) or leave it (-1). Before they leave the inbox.
+    // Counts the files in mem.scratch_files as added to the service (sign 1) or removed (-1). Call it before they leave
+    // the inbox.
     void AddScratchFiles(ServiceId file_service_id, int sign);
     void Forget(ServiceId service_id, ServiceInfo type);  // for changes that are hard to follow
     void ForgetService(ServiceId service_id);

@@ -49,8 +49,7 @@ void ServiceDirectories::SetServiceDirectory(ServiceId service_id, const std::ve
         service_id, directory_id);
     db_.Execute(
         "INSERT INTO service_directories (service_id, directory_id, num_files, total_size, note) SELECT ?, ?, "
-        "count(*), "
-        "ifnull(sum(size), 0), ? FROM " +
+        "count(*), ifnull(sum(size), 0), ? FROM " +
             files.name() + " LEFT JOIN files_info USING (hash_id);",
         service_id, directory_id, note);
 }

@@ -34,20 +34,20 @@ public:
     ServiceType GetServiceType(ServiceId service_id);
     const ServiceKey& GetServiceKey(ServiceId service_id);
 
-    // None: all. In the order in which they were added.
+    // Returns the ids in the order of creation. An empty list selects all types.
     std::vector<ServiceId> GetServiceIds(const std::vector<ServiceType>& service_types);
     template <class Types>
     std::vector<ServiceId> GetServiceIds(const Types& service_types) {
         return GetServiceIds(std::vector<ServiceType>(service_types.begin(), service_types.end()));
     }
-    // Those whose files have caches for each tag service.
+    // Returns the file services that have mappings caches.
     std::vector<ServiceId> GetCachedFileServiceIds() {
         return GetServiceIds(AUTOCOMPLETE_CACHE_SPECIFIC_FILE_SERVICES);
     }
     bool HasCaches(ServiceId file_service_id);
     std::vector<ServiceId> GetTagServiceIds() { return GetServiceIds(TAG_SERVICES); }
 
-    // What is there once for each service, and once for each of its pairs with another one.
+    // Returns the service's own tables, and those that it shares with one other service.
     std::vector<TableDefinition> GetTables(ServiceId service_id);
 
     // The object that the services manager has, too. Settings that cannot be read go to a file beside the database,
@@ -55,7 +55,7 @@ public:
     ServicePtr GetService(ServiceId service_id);
     std::vector<ServicePtr> GetServices(const std::vector<ServiceType>& service_types);
 
-    // A name that is taken grows by random digits. The service's tables are made with it.
+    // Adds the service and its tables. A name that is taken gets random digits appended.
     ServiceId Add(const Service& service);
     void Update(const Service& service);  // its name and settings
     void Save(const std::vector<ServicePtr>& services);
@@ -87,8 +87,8 @@ private:
 
     std::map<ServiceId, Row> rows_;  // empty: not read yet
     std::map<ServiceKey, ServiceId> ids_;
-    // Those that were asked for. They may hold changes that are not saved yet, so they outlive failed jobs: one goes
-    // only when the job that replaces it has succeeded.
+    // This caches the loaded services. They may hold unsaved changes, so a failed job keeps them; one is dropped only
+    // after the job that replaces it succeeds.
     std::map<ServiceId, ServicePtr> objects_;
 };
 

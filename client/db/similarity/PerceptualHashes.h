@@ -32,7 +32,8 @@ public:
     bool HasFile(HashId hash_id);                                               // whether similar files are searched
     void DeleteFiles(const std::vector<HashId>& hash_ids);
 
-    // The files within the distance, each with its smallest one; the file itself too. None for a file without hashes.
+    // Returns the files within the distance, including the file itself, each with its smallest distance. The result is
+    // empty for a file without perceptual hashes.
     std::vector<std::pair<HashId, int>> Search(HashId hash_id, int max_distance);
 
     // ---- the search for potential duplicates, file by file
@@ -40,7 +41,7 @@ public:
     std::vector<HashId> GetUnsearched(int distance);  // those not searched yet, or only nearer
     void SetSearched(HashId hash_id, int distance);
     void ResetSearch(const std::vector<HashId>& hash_ids);  // they are due again
-    // Whether there is enough to do, if the user wants it done while nobody works.
+    // Returns whether idle maintenance is enabled and has enough work to do.
     bool IsMaintenanceDue();
 
     void Regenerate();  // the tree, from the hashes of files

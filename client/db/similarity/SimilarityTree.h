@@ -21,7 +21,7 @@ inline int GetDistance(uint64_t a, uint64_t b) {
     return std::popcount(a ^ b);
 }
 
-// A node of a tree that finds all hashes near to a given one without a look at most others. Those of the inner branch
+// A node of a vantage-point tree over the Hamming distance of perceptual hashes. The hashes of the inner branch
 // differ from the node's own hash in at most `radius` bits, those of the outer branch in more.
 struct SimilarityNode {
     int64_t id = 0;

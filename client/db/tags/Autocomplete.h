@@ -27,7 +27,7 @@ public:
 
     void ServeActions(ActionHandlers& actions);
 
-    // Nothing once the job is cancelled. The search text is one of ConvertEntryTextToSearchText.
+    // Returns an empty list if the job is cancelled. The search text comes from ConvertEntryTextToSearchText.
     Predicates Find(const AutocompleteQuery& query);
 
     // Those of the tags that some file has on the service.

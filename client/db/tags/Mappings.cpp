@@ -284,8 +284,7 @@ bool Mappings::IsAllLocalFiles(ServiceId file_service_id) {
 void Mappings::AddLocalTags() {
     std::vector<TagId> tag_ids = db_.QueryList<TagId>(
         "SELECT tag_id FROM mem.changed_tags AS changed WHERE NOT EXISTS (SELECT 1 FROM local_tags_cache AS other "
-        "WHERE "
-        "other.tag_id = changed.tag_id);");
+        "WHERE other.tag_id = changed.tag_id);");
     for (size_t begin = 0; begin < tag_ids.size(); begin += TAGS_AT_ONCE) {
         size_t size = std::min(TAGS_AT_ONCE, tag_ids.size() - begin);
         std::vector<TagId> some(tag_ids.begin() + std::ptrdiff_t(begin),

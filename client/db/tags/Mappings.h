@@ -55,15 +55,15 @@ public:
     void ServeActions(ActionHandlers& actions);
 
     void UpdateMappings(ServiceId tag_service_id, const MappingsChanges& changes);
-    // That these mappings were deleted once.
+    // Clears the deletion records of these mappings.
     void ForgetDeleted(ServiceId tag_service_id, const std::vector<MappingsChanges::Mapping>& mappings);
 
-    // The files in mem.scratch_files (see ScratchFiles.h), none of which was current in the file service before; or
-    // which all were, and are not any more.
+    // These update the caches for the files in mem.scratch_files (see ScratchFiles.h), which have just entered or left
+    // the file service.
     void AddScratchFiles(ServiceId file_service_id);
     void DeleteScratchFiles(ServiceId file_service_id);
 
-    // Makes all copies and counts anew. What is not reached before the user cancels stays as it was.
+    // Regenerates all mappings caches and counts. After a cancel, the remaining ones are unchanged.
     void RegenerateCaches(bool cancellable);
 
 private:
@@ -76,7 +76,7 @@ private:
     bool SelectThoseNotIn(const std::string& table);
     void InsertSelected(ServiceId tag_service_id, ContentStatus status);
     void RemoveSelected(ServiceId tag_service_id, ContentStatus status);
-    // Of the given mappings, which are all or some of the selected ones.
+    // `mappings` names a table that holds all or some of the selected mappings.
     void InsertIntoCaches(ServiceId file_service_id, ServiceId tag_service_id, ContentStatus status,
                           const std::string& mappings);
     void RemoveFromCaches(ServiceId file_service_id, ServiceId tag_service_id, ContentStatus status,

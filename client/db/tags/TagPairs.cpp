@@ -111,8 +111,7 @@ void TagPairs::Rescind(Kind kind, ServiceId service_id, const Pair& pair, Conten
     } else {
         db_.Execute(
             "DELETE FROM tag_parent_petitions WHERE service_id = ? AND child_tag_id = ? AND parent_tag_id = ? AND "
-            "status = "
-            "?;",
+            "status = ?;",
             service_id, pair.first, pair.second, status);
     }
 }

@@ -39,12 +39,12 @@ public:
     // A new good tag replaces the one that a bad tag had. Files with one of the new bad tags or children get all
     // parents that they lack now. With content updates, views are told.
     void Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs, bool make_content_updates = false);
-    // Parents that files got stay.
+    // Deleting a pair does not remove the parent tags that files received through it.
     void Delete(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs);
 
-    // What waits for upload: pairs to be added (pending) or deleted (petitioned).
+    // Records a pair for upload, as pending (to add) or petitioned (to delete).
     void Propose(Kind kind, ServiceId service_id, const Pair& pair, ContentStatus status, const std::string& reason);
-    // For siblings the good tag does not count.
+    // A sibling pair is identified by its bad tag alone.
     void Rescind(Kind kind, ServiceId service_id, const Pair& pair, ContentStatus status);
 
     // All tags that the given ones are connected to by siblings of any status on the service, or on any for the service
@@ -56,7 +56,8 @@ private:
 
     const Links& GetSiblingLinks(ServiceId service_id);
 
-    // One step along the current pairs of all services: from a bad tag or a child; and either way round.
+    // These follow the current pairs of all services by one step: the first from a bad tag or child, the second in both
+    // directions.
     std::vector<TagId> GetCurrentPartners(Kind kind, TagId first);
     std::vector<TagId> GetCurrentSiblings(TagId tag_id);
     void FillInParents(ServiceId service_id, TagId tag_id, bool make_content_updates);
@@ -75,7 +76,7 @@ private:
     Mappings& mappings_;
     std::map<ServiceId, Links> sibling_links_;  // those that were asked for
     std::vector<ServiceId> linked_services_;    // which there were then
-    // In place of an index of good tags: all current siblings, and some that no longer are.
+    // This replaces an index on the good tag. It holds all current siblings, and possibly some stale ones.
     std::optional<std::unordered_multimap<TagId, TagId>> good_to_bad_;
 };
 

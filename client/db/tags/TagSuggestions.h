@@ -23,7 +23,7 @@ public:
 
     void ServeActions(ActionHandlers& actions);
 
-    // As many as the options say, newest first. The others are forgotten.
+    // Returns the newest tags first, as many as the options allow, and deletes the older ones.
     std::vector<std::string> GetRecentTags(const ServiceKey& service_key);
     void PushRecentTags(const ServiceKey& service_key, const std::optional<std::vector<std::string>>& tags);
 

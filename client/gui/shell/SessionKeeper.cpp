@@ -30,8 +30,7 @@ void SessionKeeper::OpenDefaultSession(bool last_shutdown_was_bad) {
         const std::string question = fmt::format(
             "It looks like the last instance of the client did not shut down cleanly.\n\nWould you like to try loading "
             "your default session \"{}\", or just a blank page?\n\nThis will auto-choose to open your default session "
-            "in "
-            "15 seconds.",
+            "in 15 seconds.",
             name);
         load = GetYesNo(&notebook_, question,
                         {.title = "Previous shutdown was bad",

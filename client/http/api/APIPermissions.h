@@ -59,7 +59,7 @@ public:
     void CheckPermission(ClientAPIPermission permission) const;
     void CheckCanSearchTags(const std::set<std::string>& tags) const;  // one that passes the filter is enough
     void CheckCanSeeAllFiles() const;
-    // Also throws BadRequestException when the caller has to search anew.
+    // Also throws BadRequestException when the caller's last search has expired.
     void CheckPermissionToSeeFiles(const std::vector<HashId>& hash_ids);
 
     void SetLastSearchResults(const std::vector<HashId>& hash_ids);

@@ -41,7 +41,7 @@ struct DuplicatePairDecision {
 namespace action {
 
 inline constexpr ReadAction<FileDuplicateInfo(ServiceKey, Hash)> file_duplicate_info{"file_duplicate_info"};
-// The given file first.
+// The result begins with the given file.
 inline constexpr ReadAction<std::vector<Hash>(DuplicateHashesQuery)> file_duplicate_hashes{"file_duplicate_hashes"};
 
 inline constexpr ReadAction<std::vector<std::pair<Hash, Hash>>(FileSearchContextPtr, bool both_files_match)>
@@ -65,7 +65,8 @@ inline constexpr WriteAction<void()> delete_potential_duplicate_pairs{"delete_po
 
 // ---- the search for files that look alike
 
-// Number of files by the largest distance at which each was searched; no value: never.
+// Returns the number of files by the largest distance searched; the key std::nullopt counts files that were never
+// searched.
 inline constexpr ReadAction<std::map<std::optional<int>, int64_t>()> similar_files_maintenance_status{
     "similar_files_maintenance_status"};
 // Stop times are in whole seconds since the epoch.

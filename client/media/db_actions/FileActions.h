@@ -50,16 +50,16 @@ namespace action {
 
 // ---- records
 
-// Files that nobody holds yet are built anew; unknown ids and hashes are left out.
+// Media results that are not cached are built. Unknown ids and hashes are omitted.
 inline constexpr ReadAction<std::vector<std::shared_ptr<MediaResult>>(std::vector<HashId>)> media_results_from_ids{
     "media_results_from_ids"};
-// Sorted: in the order of the hashes.
+// If `sorted` is set, the results are in the order of the hashes.
 inline constexpr ReadAction<std::vector<std::shared_ptr<MediaResult>>(std::vector<Hash>, bool sorted)> media_results{
     "media_results"};
 inline constexpr ReadAction<std::map<HashId, std::shared_ptr<const TagsManager>>(std::vector<HashId>)>
     force_refresh_tags_managers{"force_refresh_tags_managers"};
 
-// Known ones only.
+// These omit unknown ids and hashes.
 inline constexpr ReadAction<std::map<HashId, Hash>(std::vector<HashId>)> hash_ids_to_hashes{"hash_ids_to_hashes"};
 inline constexpr ReadAction<std::map<HashId, Hash>(std::vector<Hash>)> hashes_to_hash_ids{"hash_ids_to_hashes"};
 // Types are "sha256", "md5", "sha1" and "sha512"; files without a hash of the wanted type are left out.

@@ -16,7 +16,7 @@ struct ImportedFile {
     std::vector<Bytes> perceptual_hashes;  // 8 bytes each
     std::optional<int64_t> modified_timestamp;
     bool archive = false;  // rather than put into the inbox
-    // The database listed the file already, but its bytes were gone. It cannot tell any more, now that they are back.
+    // The database already listed the file, but it was missing from the store before this import.
     bool was_missing = false;
 };
 

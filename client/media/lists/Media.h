@@ -41,7 +41,7 @@ public:
     virtual bool IsCollection() const = 0;
     virtual const MediaSingleton& GetDisplayMedia() const = 0;  // the file that stands for it
     const Hash& GetHash() const;
-    // In order.
+    // Returns the hashes in display order.
     virtual std::vector<Hash> GetHashes(const MediaFilter& filter = {}) const = 0;
 
     virtual Mime GetMime() const = 0;
@@ -69,11 +69,11 @@ public:
     virtual bool HasImages() const = 0;
     bool IsImage() const { return !IsCollection() && HasImages(); }
 
-    // For the viewer's panel.
+    // Returns the lines that the viewer shows about the file.
     virtual std::vector<std::string> GetPrettyInfoLines(const KnownServices& services,
                                                         const MediaListOptions& options) const = 0;
 
-    // Replaces the records of those of its files that are among these newly read ones.
+    // RefreshFileInfo replaces the media results of this item's files by the newly read ones in this map.
     using Records = std::unordered_map<Hash, MediaResultPtr>;
     virtual void RefreshFileInfo(const Records& records) = 0;
 };

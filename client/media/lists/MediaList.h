@@ -38,7 +38,7 @@ public:
     std::vector<MediaSingletonPtr> AddMedia(const std::vector<MediaPtr>& media);
     void RemoveMediaByHashes(const std::unordered_set<Hash>& hashes);
 
-    // By the current settings, or by new ones, which then stay.
+    // These use the current settings, or store and use the given ones.
     void Collect(std::optional<MediaCollect> collect = std::nullopt);
     void Sort(std::optional<MediaSort> sort = std::nullopt);
     const MediaSort& GetSort() const { return sort_; }
@@ -80,14 +80,14 @@ public:
 
     // ---- changes elsewhere
 
-    // Drops the files that have left what this list shows. The records of the others have changed already.
+    // Removes the files that no longer belong in this list. The media results have been updated already.
     virtual void ProcessContentUpdates(const ContentUpdatesPtr& updates);
     virtual void ProcessServiceUpdates(const ServiceUpdatesPtr& updates);
-    // For when any of the records may have changed.
+    // Call it when any of the media results may have changed.
     void RecalculateCollections();
 
 protected:
-    // A page makes items of its own kinds.
+    // A page overrides these factories to create its own item classes.
     virtual MediaSingletonPtr GenerateMediaSingleton(MediaResultPtr media_result) const;
     virtual std::shared_ptr<MediaCollection> GenerateMediaCollection(std::vector<MediaSingletonPtr> members) const;
     // All removals of items end here. Those that are not in the list are skipped.

@@ -12,7 +12,7 @@ namespace tarvel::client {
 // Orders files and collections: by the first sort, equal ones by the second, and what is still equal as it was.
 class MediaSorter {
 public:
-    // The services tell how times of arrival are read on a page of the file service.
+    // The services decide which import time counts on a page of this file service.
     MediaSorter(MediaSort sort, MediaSort fallback_sort, const ServiceKey& file_service_key,
                 const KnownServices& services);
 

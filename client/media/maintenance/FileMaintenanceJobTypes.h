@@ -51,8 +51,7 @@ inline constexpr TextLookup<FileMaintenanceJobType, 11> regen_file_enum_to_descr
     {REGENERATE_FILE_DATA_JOB_FILE_INTEGRITY_DATA,
      "This does the same check as the 'present' job, and if the file is where it is expected, it ensures its file "
      "content, byte-for-byte, is correct. This is a heavy job, so be wary. Files that are incorrect will be exported "
-     "to "
-     "your database directory along with their known URLs."},
+     "to your database directory along with their known URLs."},
     {REGENERATE_FILE_DATA_JOB_FIX_PERMISSIONS,
      "This ensures that files in the file system are readable and writeable. For Linux/OS X users, it specifically "
      "sets 644. If you wish to run this job on Linux/OS X, ensure you are first the file owner of all your files."},
@@ -66,7 +65,7 @@ inline constexpr TextLookup<FileMaintenanceJobType, 11> regen_file_enum_to_descr
      "This rechecks the file's modified timestamp and saves it to the database."},
 }}};
 
-// What one file costs of the work that the user allows. A "file" of the options is a big job.
+// Job weights measure the cost per file against the user's work limit. One "file" in the options is one big job.
 inline constexpr int64_t NORMALISED_BIG_JOB_WEIGHT = 100;
 constexpr int64_t GetJobWeight(FileMaintenanceJobType job_type) {
     switch (job_type) {
@@ -104,7 +103,7 @@ inline std::vector<FileMaintenanceJobType> GetOverruledJobs(FileMaintenanceJobTy
     }
 }
 
-// In which the database hands out jobs that are due.
+// The database hands out due jobs in this order.
 inline constexpr std::array ALL_REGEN_JOBS_IN_PREFERRED_ORDER = {
     REGENERATE_FILE_DATA_JOB_FILE_INTEGRITY_PRESENCE,
     REGENERATE_FILE_DATA_JOB_FILE_INTEGRITY_DATA,

@@ -112,7 +112,7 @@ FinishedMaintenanceJob::Data FileMaintenanceWork::RegenerateMetadata(const Media
         return {};
     }
     if (info->mime != media.GetMime() &&
-        files_.ChangeFileExt(media.GetHash(), media.GetMime(), info->mime).value_or(false)) {
+        files_.ChangeFileExt(media.GetHash(), media.GetMime(), info->mime) == ClientFilesManager::ExtChange::COPIED) {
         db_.Write(action::file_maintenance_add_jobs_hashes, {media.GetHash()},
                   REGENERATE_FILE_DATA_JOB_DELETE_NEIGHBOUR_DUPES, GetNow() + NEIGHBOUR_LIFETIME);
     }

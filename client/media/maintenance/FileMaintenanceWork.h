@@ -34,9 +34,9 @@ private:
     Data RegenerateMetadata(const MediaResult& media, const std::filesystem::path& path);
     Data RegenerateSimilarFilesMetadata(const MediaResult& media, const std::filesystem::path& path);
     Data DoWithFile(FileMaintenanceJobType job_type, const MediaResult& media, const std::filesystem::path& path);
-    // Whether the file is missing or damaged; its record is gone then.
+    // Returns whether the file is missing or damaged, in which case its record has been deleted.
     bool CheckIntegrity(const MediaResult& media, bool check_data);
-    // Whether that file is no longer at this path.
+    // Returns whether the file is no longer at this path.
     bool MoveOutIfDamaged(const Hash& hash, const std::filesystem::path& path);
     void SaveURLs(const MediaResult& media) const;
     void DeleteRecord(const Hash& hash);  // does not wait

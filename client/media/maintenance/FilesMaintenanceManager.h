@@ -29,7 +29,7 @@ namespace tarvel::client {
 // needs waits for a job. The database's thread never calls it.
 class FilesMaintenanceManager : public std::enable_shared_from_this<FilesMaintenanceManager> {
 public:
-    // All must outlive it.
+    // All arguments must outlive this object.
     FilesMaintenanceManager(TarvelDB& db, Publisher& publisher, Workers& workers, const ClientOptions& options,
                             ClientFilesManager& files, FileStoreHost& host, const std::filesystem::path& db_dir);
 
@@ -49,10 +49,10 @@ public:
 
     void RunJobImmediately(const std::vector<MediaResultPtr>& media_results, FileMaintenanceJobType job_type,
                            bool pub_job_key = true);
-    // All due jobs of these types; none: of all types.
+    // Runs all due jobs of these types. An empty list selects all types.
     void ForceMaintenance(const std::vector<FileMaintenanceJobType>& mandated_job_types = {});
 
-    // What the loop does; returns when the client ends. For Start.
+    // This is the background loop that Start runs. It returns when the client exits.
     void MainLoopBackgroundWork();
 
 private:
@@ -66,7 +66,7 @@ private:
     };
 
     std::optional<Batch> GetBatch(const std::vector<FileMaintenanceJobType>& job_types);
-    // False when a drive is missing: the jobs of its files, and those after them, stay in the queue.
+    // Returns false when a drive is missing. The jobs of its files, and all later ones, stay queued.
     bool RunJob(const std::vector<MediaResultPtr>& media_results, FileMaintenanceJobType job_type,
                 const JobKeyPtr& job_key, bool wait_for_results = false);
     FinishedMaintenanceJob RunJobOnFile(const MediaResult& media, FileMaintenanceJobType job_type, JobKey& job_key,

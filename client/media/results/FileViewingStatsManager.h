@@ -29,7 +29,7 @@ public:
     FileViewingStatsManager(Publisher& publisher, TarvelDB& db, const ClientOptions& options)
         : publisher_(publisher), db_(db), options_(options) {}
 
-    // A file was shown for so long. Short views do not count, and of long ones only a part does.
+    // Records a view. Views below the minimum time are ignored, and long ones are capped.
     void FinishViewing(ViewType view_type, const Hash& hash, int64_t seconds);
 
     // Searches that ask for views call this first. Waits for the database when there is something to write. When that

@@ -26,15 +26,16 @@ namespace tarvel::client {
 // Owned by the database, whose thread adds the records; the other calls come from the publisher and from a worker.
 class MediaResultCache : public std::enable_shared_from_this<MediaResultCache> {
 public:
-    // The first call counts. Publisher and workers must outlive their last message and call, the database Disconnect.
+    // Only the first call has an effect. The publisher and workers must outlive their last message and call; the
+    // database must live until Disconnect.
     void Connect(TarvelDB& db, Publisher& publisher, Workers& workers);
-    // Once the database has stopped. Waits for a refresh that asks it something.
+    // Call it after the database has stopped. It waits for a running refresh.
     void Disconnect();
 
     void AddMediaResults(const std::vector<MediaResultPtr>& media_results);
     void DropMediaResult(HashId hash_id);  // the next who asks for it gets a new one
 
-    // Those that are here, and the ids of the others; both in the order of the request.
+    // Returns the cached media results and the ids of the missing ones, both in request order.
     std::pair<std::vector<MediaResultPtr>, std::vector<HashId>> GetMediaResultsAndMissing(
         const std::vector<HashId>& hash_ids);
 
@@ -54,7 +55,7 @@ private:
     Publisher* publisher_ = nullptr;  // both since Connect
     Workers* workers_ = nullptr;
 
-    // Held during questions to the database, so its thread must never take it.
+    // This lock is held during database reads, so the database's thread must never take it.
     Mutex db_lock_;
     TarvelDB* db_ GUARDED_BY(db_lock_) = nullptr;
 

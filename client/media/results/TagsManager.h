@@ -22,7 +22,7 @@ using ServiceKeysToStatusesToTags = std::map<ServiceKey, StatusesToTags>;
 // for, and again when the siblings have changed. Any thread may read.
 class TagsManager {
 public:
-    // Without siblings the combined tags are plain unions. They must outlive this object.
+    // `siblings` must outlive this object. If it is null, the combined tags are plain unions.
     TagsManager(ServiceKeysToStatusesToTags tags, const TagSiblings* siblings);
 
     // References into this object; an absent service reads as no tags.
@@ -53,7 +53,7 @@ public:
     // For each namespace the sort keys of its subtags, sorted: a key to sort and group files by.
     std::vector<std::vector<std::string>> GetComparableNamespaceSlice(const std::vector<std::string>& namespaces) const;
 
-    // This object as the change leaves it; the same one when it changes nothing.
+    // These return the changed tags manager, or the same object if nothing changes.
     using Ptr = std::shared_ptr<const TagsManager>;
     static Ptr ProcessContentUpdate(const Ptr& tags, const ServiceKey& service_key, const ContentUpdate& update);
     static Ptr DeletePending(const Ptr& tags, const ServiceKey& service_key);

@@ -59,7 +59,7 @@ struct FileSystemPredicates {
     std::optional<bool> king_filter;
     std::vector<ViewingStatsTest> viewing_stats;
 
-    // With the user's general limit when the search has none of its own.
+    // Returns the search's own limit or, without one, the user's forced limit.
     std::optional<int64_t> GetLimit(std::optional<int64_t> forced_search_limit) const {
         return limit ? limit : forced_search_limit;
     }

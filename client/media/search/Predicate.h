@@ -157,7 +157,7 @@ public:
     };
     std::string ToString() const;
     std::string ToString(const TextContext& context) const;
-    // Pieces with the namespace that colours each.
+    // Returns the pieces of the text, each with the namespace that decides its colour.
     std::vector<std::pair<std::string, std::string>> GetTextsAndNamespaces(const TextContext& context) const;
 
     friend bool operator==(const Predicate& a, const Predicate& b);

@@ -363,13 +363,13 @@ bool ClientFilesManager::MoveOrCopy(const Path& old_path, const Path& new_path) 
     return true;
 }
 
-std::optional<bool> ClientFilesManager::ChangeFileExt(const Hash& hash, Mime old_mime, Mime new_mime) {
+ClientFilesManager::ExtChange ClientFilesManager::ChangeFileExt(const Hash& hash, Mime old_mime, Mime new_mime) {
     WaitAfterSleep();
     FileRWLock::Write lock(lock_);
     const fs::path old_path = folders_.Load()->GetFilePath(hash, old_mime);
     const fs::path new_path = folders_.Load()->GetFilePath(hash, new_mime);
-    if (old_path == new_path) return std::nullopt;
-    return MoveOrCopy(old_path, new_path);
+    if (old_path == new_path) return ExtChange::NOT_NEEDED;
+    return MoveOrCopy(old_path, new_path) ? ExtChange::COPIED : ExtChange::MOVED;
 }
 
 void ClientFilesManager::DeleteNeighbourDupes(const Hash& hash, Mime true_mime) {
@@ -472,14 +472,14 @@ std::optional<bool> ClientFilesManager::RegenerateThumbnailIfWrongSize(const Med
 // ---- deleting
 
 void ClientFilesManager::RemoveUnwanted(OrphanTest kind, const std::vector<Hash>& hashes, const Remove& remove) {
-    std::vector<std::pair<Hash, FileClaims::Verdict>> unwanted;
+    std::vector<std::pair<Hash, FileClaims::Ticket>> unwanted;
     for (const Hash& hash : hashes) {
-        const auto verdict = claims_.Condemn(kind, hash);
-        if (!verdict) continue;
+        const auto ticket = claims_.MarkForDeletion(kind, hash);
+        if (!ticket) continue;
         if (db_.Read(action::is_an_orphan, kind, hash)) {
-            unwanted.emplace_back(hash, *verdict);
+            unwanted.emplace_back(hash, *ticket);
         } else {
-            claims_.Execute(kind, hash, *verdict);  // it stays
+            claims_.ConfirmDeletion(kind, hash, *ticket);  // it stays
         }
     }
     if (unwanted.empty()) return;
@@ -487,13 +487,13 @@ void ClientFilesManager::RemoveUnwanted(OrphanTest kind, const std::vector<Hash>
     db_.CommitChanges();
     // It may be among changes that were lost instead. Since then each is committed at once.
     if (db_.HasLostChanges()) {
-        for (const auto& [hash, verdict] : unwanted) {
-            if (!db_.Read(action::is_an_orphan, kind, hash)) claims_.Execute(kind, hash, verdict);  // it stays
+        for (const auto& [hash, ticket] : unwanted) {
+            if (!db_.Read(action::is_an_orphan, kind, hash)) claims_.ConfirmDeletion(kind, hash, ticket);  // it stays
         }
     }
     FileRWLock::Write lock(lock_);
-    for (const auto& [hash, verdict] : unwanted) {
-        if (claims_.Execute(kind, hash, verdict)) remove(hash);
+    for (const auto& [hash, ticket] : unwanted) {
+        if (claims_.ConfirmDeletion(kind, hash, ticket)) remove(hash);
     }
 }
 

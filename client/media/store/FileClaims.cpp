@@ -5,8 +5,8 @@ namespace tarvel::client {
 FileClaims::Import::Import(FileClaims& claims, const Hash& hash) : claims_(claims), hash_(hash) {
     Lock lock(claims_.lock_);
     ++claims_.imports_[hash_];
-    claims_.condemned_.erase({ORPHAN_TEST_FILE, hash_});
-    claims_.condemned_.erase({ORPHAN_TEST_THUMBNAIL, hash_});
+    claims_.marked_.erase({ORPHAN_TEST_FILE, hash_});
+    claims_.marked_.erase({ORPHAN_TEST_THUMBNAIL, hash_});
 }
 
 FileClaims::Import::~Import() {
@@ -15,17 +15,17 @@ FileClaims::Import::~Import() {
     if (--import->second == 0) claims_.imports_.erase(import);
 }
 
-std::optional<FileClaims::Verdict> FileClaims::Condemn(OrphanTest kind, const Hash& hash) {
+std::optional<FileClaims::Ticket> FileClaims::MarkForDeletion(OrphanTest kind, const Hash& hash) {
     Lock lock(lock_);
     if (imports_.contains(hash)) return std::nullopt;
-    return condemned_[{kind, hash}] = ++last_verdict_;
+    return marked_[{kind, hash}] = ++last_ticket_;
 }
 
-bool FileClaims::Execute(OrphanTest kind, const Hash& hash, Verdict verdict) {
+bool FileClaims::ConfirmDeletion(OrphanTest kind, const Hash& hash, Ticket ticket) {
     Lock lock(lock_);
-    auto found = condemned_.find({kind, hash});
-    if (found == condemned_.end() || found->second != verdict) return false;
-    condemned_.erase(found);
+    auto found = marked_.find({kind, hash});
+    if (found == marked_.end() || found->second != ticket) return false;
+    marked_.erase(found);
     return true;
 }
 

@@ -11,14 +11,14 @@
 
 namespace tarvel::client {
 
-// Keeps files that are being deleted and imported at the same time. An importer stores a file's bytes before the
-// database knows of them, so that to everybody else they look as if nobody wanted them.
+// Prevents a race in which a file is deleted as an orphan while it is being imported: an importer stores the bytes
+// before the database knows of them. Thread-safe.
 //
-// Whoever deletes condemns the file first, then asks the database whether anybody wants it, and deletes it only if it
-// is still condemned once the store is locked. An import that begins anywhere in between has pardoned it. Any thread.
+// The deleter marks the file, asks the database whether it is an orphan, and confirms the deletion with the store
+// locked. An import that begins in between removes the mark.
 class FileClaims {
 public:
-    // From before the bytes are stored until the database has recorded them.
+    // An importer holds this from before it stores the file until the database has recorded it.
     class Import {
     public:
         Import(FileClaims& claims, const Hash& hash);
@@ -31,18 +31,18 @@ public:
         const Hash hash_;
     };
 
-    // A file and its thumbnail are condemned apart. The verdict is the caller's own: one that asked the database before
-    // an import must not delete by the verdict of another that asks after it. Of two, the later one holds.
-    using Verdict = int64_t;
-    std::optional<Verdict> Condemn(OrphanTest kind, const Hash& hash);  // none: it is being imported
-    // Whether the verdict still holds; not any more after this.
-    bool Execute(OrphanTest kind, const Hash& hash, Verdict verdict);
+    // A file and its thumbnail are marked separately. Only the latest ticket is valid, so a deleter that asked the
+    // database before an import cannot use the mark of one that asks after it.
+    using Ticket = int64_t;
+    std::optional<Ticket> MarkForDeletion(OrphanTest kind, const Hash& hash);  // nullopt while it is being imported
+    // Removes the mark. Returns false if an import or another deleter has come since.
+    bool ConfirmDeletion(OrphanTest kind, const Hash& hash, Ticket ticket);
 
 private:
     Mutex lock_;
     std::map<Hash, int> imports_ GUARDED_BY(lock_);
-    std::map<std::pair<OrphanTest, Hash>, Verdict> condemned_ GUARDED_BY(lock_);
-    Verdict last_verdict_ GUARDED_BY(lock_) = 0;
+    std::map<std::pair<OrphanTest, Hash>, Ticket> marked_ GUARDED_BY(lock_);
+    Ticket last_ticket_ GUARDED_BY(lock_) = 0;
 };
 
 }  // namespace tarvel::client

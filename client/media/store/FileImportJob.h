@@ -32,7 +32,7 @@ struct FileImportTools {
 // orphan.
 class FileImportJob {
 public:
-    // Without options, the user's default ones for imports in the open count. A BMP is rewritten as PNG in its place.
+    // Without import options, the user's defaults for interactive imports apply. A BMP is converted to PNG in place.
     FileImportJob(const FileImportTools& tools, std::filesystem::path temp_path,
                   std::shared_ptr<const FileImportOptions> file_import_options = nullptr);
 
@@ -50,7 +50,7 @@ public:
     const Hash& GetHash() const { return hashes_.sha256; }
     ImportStatus GetPreImportStatus() const { return pre_import_.status; }
     const FileImportOptions& GetFileImportOptions() const { return *file_import_options_; }
-    // After GenerateInfo.
+    // These are valid after GenerateInfo.
     const FileInfo& GetFileInfo() const { return info_; }
     Mime GetMime() const { return info_.mime; }
     const std::set<Bytes>& GetPHashes() const { return perceptual_hashes_; }

@@ -29,7 +29,7 @@ namespace {
 constexpr double PREFIX_WEIGHT = 1.0 / 256;
 constexpr double CANCEL_CHECK_PERIOD = 1;  // seconds
 
-// Of files only.
+// Lists the regular files only.
 std::vector<fs::path> ListNames(const fs::path& folder) {
     std::vector<fs::path> names;
     for (const auto& entry : fs::directory_iterator(folder)) {

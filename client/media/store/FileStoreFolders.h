@@ -32,14 +32,14 @@ public:
     const std::filesystem::path& GetLocation(const std::string& prefix) const;
     std::filesystem::path GetFolder(const std::string& prefix) const { return GetLocation(prefix) / prefix; }
 
-    // Where the file belongs. Whether it is there is another question.
+    // Returns the expected path; the file need not exist.
     std::filesystem::path GetFilePath(const Hash& hash, Mime mime) const;
     std::filesystem::path GetThumbnailPath(const Hash& hash) const;
 
     // Looks at the disk, under the names of all types. Throws FileMissingException, or DirectoryMissingException when
     // the folder is gone with all that is in it. When the disk does not say whether it is there, that is another error.
     std::filesystem::path FindFile(const Hash& hash) const;
-    // All names under which it is there.
+    // Returns the file's paths under every extension.
     std::vector<std::filesystem::path> FindAllCopies(const Hash& hash) const;
 
     void CheckFolderExists(const std::string& prefix) const;  // throws DirectoryMissingException

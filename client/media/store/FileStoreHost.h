@@ -12,7 +12,7 @@ class FileStoreHost {
 public:
     virtual ~FileStoreHost() = default;
 
-    // Returns when the user has read it.
+    // Shows a message box and returns when the user closes it.
     virtual void ShowMessageAndWait(const std::string& title, const std::string& text) {
         ShowText(title + "\n" + text);
     }

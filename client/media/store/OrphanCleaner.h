@@ -20,7 +20,7 @@ class OrphanCleaner {
 public:
     OrphanCleaner(ClientFilesManager& files, std::optional<std::filesystem::path> move_location);
 
-    // The user sees how it goes, and may cancel. Throws at the first orphan that cannot be moved.
+    // Shows a cancellable popup. Throws at the first orphan that cannot be moved.
     void Run();
 
 private:
@@ -29,7 +29,7 @@ private:
     void Clear();
     std::vector<Path> ListFolders(OrphanTest kind) const;
     std::vector<Path> ListFiles(const Path& folder) const;
-    // Nothing when cancelled.
+    // Returns std::nullopt when the user cancels.
     std::optional<std::vector<Path>> FindOrphans(OrphanTest kind);
     bool IsOrphan(OrphanTest kind, const Path& path) const;
     bool Delete(OrphanTest kind, const std::vector<Path>& orphans);  // false when cancelled

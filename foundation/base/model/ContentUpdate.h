@@ -102,7 +102,7 @@ public:
     std::string GetReason() const { return reason_.value_or("No reason given."); }
     bool IsInboxRelated() const { return action_ == CONTENT_UPDATE_ARCHIVE || action_ == CONTENT_UPDATE_INBOX; }
 
-    // The reason does not count.
+    // The comparison ignores the reason.
     friend bool operator==(const ContentUpdate& a, const ContentUpdate& b) {
         return a.data_type_ == b.data_type_ && a.action_ == b.action_ && a.row_ == b.row_;
     }

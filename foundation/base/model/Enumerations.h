@@ -298,7 +298,7 @@ inline constexpr std::array RATINGS_SERVICES = {LOCAL_RATING_LIKE, LOCAL_RATING_
                                                 RATING_NUMERICAL_REPOSITORY};
 inline constexpr std::array REPOSITORIES = {TAG_REPOSITORY, FILE_REPOSITORY, RATING_LIKE_REPOSITORY,
                                             RATING_NUMERICAL_REPOSITORY};
-// These need an account.
+// These services need an account.
 inline constexpr std::array RESTRICTED_SERVICES = {
     TAG_REPOSITORY, FILE_REPOSITORY, RATING_LIKE_REPOSITORY, RATING_NUMERICAL_REPOSITORY, SERVER_ADMIN, MESSAGE_DEPOT};
 inline constexpr std::array REMOTE_SERVICES = {TAG_REPOSITORY,
@@ -410,7 +410,7 @@ inline constexpr TextLookup<URLType, 9> url_type_string_lookup{{{
     {URL_TYPE_SOURCE, "associable/source url"},
 }}};
 
-// Of older gallery identifiers.
+// Older gallery identifiers store these site types.
 enum SiteType : int {
     SITE_TYPE_DEVIANT_ART = 0,
     SITE_TYPE_GIPHY = 1,

@@ -139,12 +139,12 @@ inline constexpr std::array VIDEO = {VIDEO_AVI, VIDEO_FLV, VIDEO_MOV,  VIDEO_MP4
                                      VIDEO_WMV, VIDEO_MKV, VIDEO_WEBM, VIDEO_MPEG};
 inline constexpr std::array APPLICATIONS = {APPLICATION_FLASH, APPLICATION_PSD, APPLICATION_PDF,
                                             APPLICATION_ZIP,   APPLICATION_RAR, APPLICATION_7Z};
-// Shown with an animation bar.
+// The viewer shows these types with an animation bar.
 inline constexpr std::array NATIVE_VIDEO = {IMAGE_APNG, VIDEO_AVI, VIDEO_FLV,  VIDEO_MOV, VIDEO_MP4,
                                             VIDEO_WMV,  VIDEO_MKV, VIDEO_WEBM, VIDEO_MPEG};
 inline constexpr std::array ARCHIVES = {APPLICATION_ZIP, APPLICATION_TARVEL_ENCRYPTED_ZIP, APPLICATION_RAR,
                                         APPLICATION_7Z};
-// May be imported.
+// These types may be imported.
 inline constexpr std::array ALLOWED_MIMES = {IMAGE_JPEG,
                                              IMAGE_PNG,
                                              IMAGE_APNG,
@@ -179,12 +179,12 @@ inline constexpr std::array SEARCHABLE_MIMES = {
     APPLICATION_FLASH, VIDEO_AVI,       VIDEO_FLV,       VIDEO_MOV,       VIDEO_MP4,       VIDEO_MKV,      VIDEO_WEBM,
     VIDEO_MPEG,        APPLICATION_PSD, APPLICATION_PDF, APPLICATION_ZIP, APPLICATION_RAR, APPLICATION_7Z, AUDIO_MP3,
     AUDIO_OGG,         AUDIO_FLAC,      AUDIO_WMA,       VIDEO_WMV};
-// Checked for excessive pixel counts on import.
+// Imports check these types for excessive pixel counts.
 inline constexpr std::array DECOMPRESSION_BOMB_IMAGES = {IMAGE_JPEG, IMAGE_PNG};
 inline constexpr std::array MIMES_WITH_THUMBNAILS = {
     APPLICATION_FLASH, IMAGE_JPEG, IMAGE_PNG, IMAGE_APNG, IMAGE_GIF, IMAGE_BMP, IMAGE_WEBP, IMAGE_TIFF, IMAGE_ICON,
     VIDEO_AVI,         VIDEO_FLV,  VIDEO_MOV, VIDEO_MP4,  VIDEO_WMV, VIDEO_MKV, VIDEO_WEBM, VIDEO_MPEG};
-// Get perceptual hashes.
+// These types get perceptual hashes.
 inline constexpr std::array MIMES_WE_CAN_PHASH = {IMAGE_JPEG, IMAGE_PNG, IMAGE_WEBP, IMAGE_TIFF, IMAGE_ICON};
 inline constexpr std::array MIMES_THAT_DEFINITELY_HAVE_AUDIO = {APPLICATION_FLASH, AUDIO_MP3, AUDIO_OGG, AUDIO_FLAC,
                                                                 AUDIO_WMA};

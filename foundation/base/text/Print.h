@@ -33,7 +33,7 @@ void SetShowHooks(ShowHooks hooks);
 // time, waits and page faults of this thread, anything else with its duration only.
 void Profile(std::string_view summary, const std::function<void()>& code, double minimum = 20);
 
-// Takes the summary and the details of a profile; the controller writes them to a file. Empty: they are printed.
+// The hook receives the summary and details of each profile. Without a hook they are printed.
 void SetProfileHook(std::function<void(std::string_view, std::string_view)> hook);
 
 // Where printed text goes: the standard output, until the logger takes its place. Called by many threads.

@@ -24,7 +24,7 @@ inline constexpr int64_t MAX_PIXELS = int64_t{1} << 29;
 // type is only asked for where the file's first bytes name none. force_fallback keeps OpenCV out of it.
 PixelArray GeneratePixelArray(const std::filesystem::path& path, Mime type, bool force_fallback = false);
 
-// From now on truncated PNGs and GIFs load as far as they go. Returns whether that is possible, which it is.
+// Makes truncated PNGs and GIFs load as far as their data goes. Always returns true.
 bool EnableLoadTruncatedImages();
 
 // ---- resizing
@@ -71,8 +71,8 @@ struct JPEGQuality {
 };
 JPEGQuality GetJPEGQuantizationQualityEstimate(const std::filesystem::path& path);
 
-// Whether the file's header claims so many pixels that decoding it would hurt. Reads only the header; a file that is no
-// picture is no bomb.
+// Returns whether the header claims so many pixels that decoding would exhaust memory. Returns false for a file that is
+// not an image.
 bool IsDecompressionBomb(const std::filesystem::path& path);
 
 // ---- converting

@@ -10,7 +10,7 @@
 
 namespace tarvel {
 
-// Looks at the array's pixels, which must stay and must not be written to.
+// Returns a read-only view of the pixels. The array must outlive it.
 cv::Mat ViewAsMat(const PixelArray& array);
 
 // An array of the given size that the call draws into. OpenCV does so as long as the result has that size and type.

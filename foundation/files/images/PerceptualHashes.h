@@ -14,7 +14,7 @@ namespace tarvel {
 // One hash, or none for a picture without detail.
 std::set<Bytes> GenerateShapePerceptualHashes(const std::filesystem::path& path, Mime type);
 
-// Those that differ in more than 4 bits from the hash of a picture without detail (0x80 and seven zeros).
+// Keeps the hashes that differ in more than 4 bits from the hash of a blank image (0x80 and seven zero bytes).
 std::set<Bytes> DiscardBlankPerceptualHashes(std::set<Bytes> hashes);
 
 }  // namespace tarvel

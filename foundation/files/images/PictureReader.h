@@ -21,11 +21,11 @@ class PictureReader {
 public:
     virtual ~PictureReader() = default;
 
-    // As stored in the file, before it is turned.
+    // Returns the size before the EXIF orientation is applied.
     Resolution GetStoredResolution() const { return resolution_; }
     int GetNumChannels() const { return channels_; }  // 3 or 4
 
-    // How the picture must be turned to be upright: 1 (not at all) to 8, as cameras number it.
+    // Returns the EXIF orientation, from 1 (upright) to 8.
     int GetOrientation() const { return orientation_; }
     Resolution GetResolution() const;  // upright
 
@@ -47,14 +47,14 @@ protected:
 // pictures of more than MAX_PIXELS before it decodes anything.
 std::unique_ptr<PictureReader> OpenPicture(const std::filesystem::path& path, Mime type, bool force_fallback = false);
 
-// All rows, upright.
+// Decodes the whole image and applies its orientation.
 PixelArray ReadPicture(PictureReader& reader);
 PixelArray TurnUpright(const PixelArray& array, int orientation);
 
-// A copy of pixels of four bytes, without its alpha channel when all of it is opaque.
+// Copies RGBA pixels, and drops the alpha channel if it is fully opaque.
 PixelArray MakePixelArrayFromRGBA(const uint8_t* pixels, Resolution resolution);
 
-// Undoes that the colours of pixels of four bytes were multiplied by their alpha.
+// Converts RGBA pixels from premultiplied to straight alpha.
 void DivideByAlpha(uint8_t* pixels, size_t count);
 
 // Whether damaged files load as far as they go.
@@ -81,7 +81,7 @@ private:
 class PNGReader : public PictureReader {
 public:
     explicit PNGReader(const std::filesystem::path& path);
-    // A picture inside another file. The bytes must stay while it is read.
+    // Reads a PNG that is embedded in another file. The bytes must outlive the reader.
     explicit PNGReader(std::span<const uint8_t> bytes);
     ~PNGReader() override;
 
@@ -96,7 +96,7 @@ private:
 PixelArray DecodeBMP(const std::filesystem::path& path);
 PixelArray DecodeIcon(const std::filesystem::path& path);
 PixelArray DecodeWebP(const std::filesystem::path& path);
-// Nothing when OpenCV cannot read it. Weighted: it gives colours that are already multiplied by the alpha channel.
+// Returns null when OpenCV cannot read the file. `weighted` says that OpenCV's colours have premultiplied alpha.
 std::unique_ptr<PictureReader> OpenWithOpenCV(const std::filesystem::path& path, bool weighted);
 
 }  // namespace tarvel

@@ -36,9 +36,10 @@ private:
     std::shared_ptr<const uint8_t[]> data_;
 };
 
-// Memory for pixels, quick to fill even when there is a lot of it.
+// Allocates an uninitialised pixel buffer that is fast to fill even when it is large.
 std::shared_ptr<uint8_t[]> AllocatePixels(size_t size);
-// The same, all 0. It takes no memory until it is drawn on, so that a file that only claims a size costs nothing.
+// Allocates a zeroed buffer. Its pages are committed only when written, so a file that merely claims a size costs
+// nothing.
 std::shared_ptr<uint8_t[]> AllocateEmptyPixels(size_t size);
 
 }  // namespace tarvel

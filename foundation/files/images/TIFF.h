@@ -10,8 +10,8 @@ namespace tarvel {
 struct TIFFHeader {
     Resolution resolution;
     double decoded_size = 0;  // bytes
-    // Whether OpenCV gives colours that are multiplied by the alpha channel: because the file holds them so, or because
-    // libtiff does it, as it does with samples of 8 bits.
+    // This is true when OpenCV returns premultiplied alpha, because the file stores it so or because libtiff converts
+    // 8-bit samples.
     bool weighted = false;
     // Interleaved RGB, RGBA or plain grey. OpenCV misreads the other kinds, some as uninitialised memory.
     bool suits_opencv = false;
@@ -20,7 +20,7 @@ struct TIFFHeader {
 // No value for a file without a readable header.
 std::optional<TIFFHeader> ReadTIFFHeader(const std::filesystem::path& path);
 
-// By libtiff alone, which reads kinds that OpenCV rejects. Throws MimeException.
+// Decodes with libtiff, which reads variants that OpenCV rejects. Throws MimeException.
 PixelArray DecodeTIFF(const std::filesystem::path& path);
 
 }  // namespace tarvel

@@ -24,7 +24,7 @@ public:
     size_t ReadAt(int64_t offset, std::span<uint8_t> buffer) const;
     std::vector<uint8_t> ReadAt(int64_t offset, size_t size) const;
 
-    // For libraries of C. The file itself is then used up.
+    // MakeStream gives a FILE for C libraries, and consumes this object.
     struct StreamCloser {
         void operator()(std::FILE* stream) const { std::fclose(stream); }
     };

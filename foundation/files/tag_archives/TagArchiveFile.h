@@ -39,7 +39,7 @@ public:
 
     std::string GetName() const;  // the file's name up to its first "."
 
-    // Wrap these around much writing. What was not committed when the archive closes is gone.
+    // Call these around a large series of writes. Uncommitted changes are lost when the archive closes.
     void BeginBigJob();
     void CommitBigJob();
     void Optimise();  // makes the file small and quick; not inside a big job

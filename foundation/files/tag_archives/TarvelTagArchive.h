@@ -47,8 +47,8 @@ public:
     ArchiveRows<Hash> IterateHashes();
     ArchiveRows<HashTags> IterateMappings();  // of each hash that has tags
 
-    // The stored type; when there is none, the one that the first hash's length tells, which is then stored. Throws
-    // when that tells nothing.
+    // Returns the stored hash type. If none is stored, it infers the type from the first hash's length and stores it,
+    // or throws.
     HashType GetHashType();
     void SetHashType(HashType type);
     bool HasHashTypeSet() { return ReadHashType().has_value(); }

@@ -10,8 +10,7 @@
 
 namespace tarvel {
 
-// What ffmpeg prints about a file, line by line. The text repeats names and titles from inside the file: nothing in it
-// is sure.
+// These are ffmpeg's output lines about a file. They repeat names and titles from the file, so they are untrusted.
 using InfoLines = std::vector<std::string>;
 
 // These throw MimeException when the lines do not hold what they look for.

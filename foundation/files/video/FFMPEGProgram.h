@@ -16,7 +16,7 @@ inline constexpr double MAX_FFMPEG_WAIT = 60;  // seconds for the next piece of 
 // For "-map": the stream whose size is recorded, if there is one. By itself ffmpeg would choose the largest.
 inline constexpr const char* FIRST_VIDEO_STREAM = "0:V:0?";
 
-// The one in the installation's bin folder, else the one on the search path.
+// Returns the ffmpeg in the installation's bin folder, or else the one on the search path.
 std::string GetFFMPEGPath();
 void UseSystemFFMPEG();  // from now on always the one on the search path
 

@@ -26,7 +26,7 @@ struct VideoProperties {
 };
 VideoProperties GetFFMPEGVideoProperties(const std::filesystem::path& path, bool force_count = false);
 
-// By the name of the container, and in a few cases by the streams in it.
+// Detects the type by the container's name and, in a few cases, by its streams.
 Mime GetFFMPEGMime(const std::filesystem::path& path);
 
 bool HasVideoStream(const std::filesystem::path& path);

@@ -51,13 +51,13 @@ public:
     void AddRule(BandwidthType bandwidth_type, std::optional<int64_t> time_delta, int64_t max_allowed);
     std::vector<BandwidthRule> GetRules() const;
 
-    // Looks past data rules of a span up to the threshold.
+    // Ignores data rules whose span is at most `threshold` seconds.
     bool CanStartRequest(const BandwidthTracker& tracker, int64_t threshold = 5) const;
 
-    // Looks only at data rules of a span up to the threshold.
+    // Checks only the data rules whose span is at most `threshold` seconds.
     bool CanContinueDownload(const BandwidthTracker& tracker, int64_t threshold = 15) const;
 
-    // Whether work of this size fits. Looks past rules of a span up to the threshold.
+    // Returns whether work of this size fits. Ignores rules whose span is at most `threshold` seconds.
     bool CanDoWork(const BandwidthTracker& tracker, int64_t expected_requests, int64_t expected_bytes,
                    int64_t threshold = 30) const;
 

@@ -31,7 +31,7 @@ using asio::ip::tcp;
 using boost::beast::error_code;
 using TlsStream = asio::ssl::stream<tcp::socket>;
 
-// For operations whose failure is no surprise: they return it.
+// This completion token makes an asynchronous operation return its error instead of throwing it.
 inline constexpr auto HTTP_USE_ERROR = asio::as_tuple(asio::use_awaitable);
 
 // What the connections of one port share. They may outlive its listener.
@@ -181,8 +181,8 @@ private:
 
     const HttpServer::Patience& patience() const { return port_->network.patience; }
 
-    // Ends what the connection waits for when the time is up. Setting it often costs nothing: the timer looks at it
-    // only when it fires.
+    // Cancels the pending I/O when the time is up. Calling it often is cheap: the timer reads the deadline only when it
+    // fires.
     void SetDeadline(double seconds) {
         SetWaitingForPeer(true);
         expired_ = false;
@@ -386,7 +386,7 @@ private:
         HttpBulkWriter<Stream> writer(stream_);
         for (uint64_t sent = 0; sent < size;) {
             iovec target = {block.data(), std::min<uint64_t>(size - sent, block.size())};
-            // What the system has in memory is there at once; only the disk itself is worth a worker.
+            // Data in the page cache is read at once; only a read from the disk goes to a worker.
             ssize_t count = preadv2(file, &target, 1, -1, RWF_NOWAIT);
             if (count < 0) co_await OnWorker([&] { count = readv(file, &target, 1); });
             if (count <= 0) co_return false;  // the file got shorter

@@ -29,10 +29,10 @@ public:
 
     uint64_t size() const { return size_; }
 
-    // All of it in memory. Throws BadRequestException when it is larger than the limit.
+    // Returns the whole body. Throws BadRequestException when it is larger than the limit.
     std::string Read(uint64_t limit) const;
 
-    // All of it in a file, which may be changed in place.
+    // Returns the whole body as a temporary file, which the caller may change in place.
     std::shared_ptr<TemporaryFile> GetFile();
 
     // Whether appending this much touches the disk.

@@ -40,7 +40,7 @@ public:
 
     bool IsStopped() const { return loops_.front().io.stopped(); }
 
-    // Each connection stays on one thread, which so needs no lock and no help of another to serve it.
+    // Each connection stays on one thread, so serving it needs no lock.
     asio::any_io_executor GetNextExecutor() { return loops_[next_loop_++ % loops_.size()].io.get_executor(); }
 
     // Runs a function on a worker and goes on where it was called. What the function throws comes out here; so does a
@@ -84,7 +84,7 @@ private:
         }
     };
 
-    // Reports its end however it comes.
+    // A Call resumes its coroutine when it is destroyed, whether or not it ran.
     template <class Done>
     struct Call {
         Done done;

@@ -16,13 +16,13 @@ class HttpExchange {
 public:
     virtual ~HttpExchange() = default;
 
-    // Asked first when the request would send much, and only its headers are there. An answer refuses it.
+    // The server calls this before it receives a large body. A returned answer refuses the request.
     virtual std::optional<HttpAnswer> Check() = 0;
 
-    // How much the request may send, now that it has passed. More is refused as soon as it comes.
+    // Returns the largest body allowed, after Check has passed. A larger one is refused as it arrives.
     virtual uint64_t GetMaxBodySize() const = 0;
 
-    // Whether the answer needs what comes. If not, it is received and dropped, so that it cannot fill the disk.
+    // Returns whether the body is needed. If not, it is received and discarded, so that it cannot fill the disk.
     virtual bool KeepsBody() const = 0;
 
     virtual HttpAnswer Answer(HttpBody body) = 0;
@@ -34,7 +34,7 @@ public:
     virtual ~HttpHandler() = default;
     virtual std::unique_ptr<HttpExchange> Begin(HttpRequest request) = 0;
 
-    // The answer to what is no proper request.
+    // Returns the response to a malformed request.
     virtual HttpAnswer AnswerError(int status, std::string text) = 0;
 };
 

@@ -55,7 +55,7 @@ public:
     bool Remove(std::string_view name) { return values_.Remove(name); }
 
 private:
-    // Text that merely looks like a boolean, and the 0 and 1 of older records, are none here.
+    // For a boolean this rejects strings and the integers 0 and 1.
     template <class T>
     auto Convert(std::string_view name) const {
         try {

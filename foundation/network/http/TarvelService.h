@@ -31,7 +31,7 @@ protected:
 
     void AddPath(const std::string& path, std::shared_ptr<HttpResource> resource);
 
-    // A file that came with the program, such as "style.css", for every caller and free of charge.
+    // Serves a file of the installation, such as "style.css", without access checks or bandwidth accounting.
     void AddStaticFile(const std::string& path, std::filesystem::path file, std::string content_type);
 
     const std::shared_ptr<ServedService> service_;

@@ -37,7 +37,7 @@ public:
             std::optional<BannedInfo> banned_info = std::nullopt,
             std::shared_ptr<BandwidthTracker> bandwidth_tracker = nullptr);
 
-    // Stands for an account that its holder has not heard of yet. It may do nothing.
+    // Returns a placeholder account without permissions, for use until the server has sent the real one.
     static AccountPtr GenerateUnknownAccount(Bytes account_key = {});
 
     const Bytes& GetAccountKey() const { return account_key_; }

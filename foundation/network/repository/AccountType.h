@@ -32,7 +32,7 @@ public:
                                                                std::shared_ptr<BandwidthRules> bandwidth_rules);
     // May do everything that the service knows. For repositories and the server's administration service.
     static AccountTypePtr GenerateAdminAccountType(ServiceType service_type);
-    // May do nothing: the type of accounts that the server was not asked about yet.
+    // Returns a type without permissions, for accounts that have not been fetched yet.
     static AccountTypePtr GenerateUnknownAccountType();
 
     const Bytes& GetAccountTypeKey() const { return account_type_key_; }
@@ -54,8 +54,8 @@ public:
     DictionaryTuple ToDictionaryTuple() const;
     static AccountTypePtr GenerateAccountTypeFromDictionaryTuple(const DictionaryTuple& tuple);
 
-    // The sent form: [key, title, text of the dictionary]. Reading throws InsufficientCredentialsException for a key
-    // that is none.
+    // Returns the network form: [key, title, dictionary as text]. Reading it throws InsufficientCredentialsException
+    // for an invalid key.
     JsonValue ToSerialisableTuple() const;
     static AccountTypePtr GenerateAccountTypeFromSerialisableTuple(const JsonValue& tuple);
 

@@ -27,8 +27,8 @@ public:
 
     std::set<Hash> GetHashes() const;
 
-    // What the client's own records change by when the server has taken this: what was pended is added, what was
-    // petitioned is deleted.
+    // Returns the client's own updates for after the server has accepted this: pended content is added, petitioned
+    // content deleted.
     std::vector<client::ContentUpdate> GetClientsideContentUpdates() const;
 
 protected:

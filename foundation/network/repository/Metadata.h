@@ -40,7 +40,7 @@ public:
     std::vector<std::tuple<int64_t, int64_t, int64_t>> GetUpdateIndicesAndTimes() const;  // index, begin, end
     std::vector<std::pair<int64_t, std::vector<Hash>>> GetUpdateIndicesAndHashes() const;
 
-    // The end of the first period that has any of them; 0 when none does.
+    // Returns the end of the first update period that contains any of the hashes, or 0.
     int64_t GetEarliestTimestampForTheseHashes(const std::set<Hash>& hashes) const;
 
     std::string GetNextUpdateDueString(bool for_client = false) const;

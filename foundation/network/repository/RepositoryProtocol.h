@@ -18,10 +18,10 @@
 
 namespace tarvel::repository {
 
-// The client's side of a query; without the "?", and empty when there are no arguments.
+// The client builds a query string with this. It has no "?", and is empty without arguments.
 std::string DumpToGETQuery(const SerialisableDictionary& arguments);
 
-// The server's side.
+// The server parses a query string with this.
 ParsedRequestArguments ParseTarvelNetworkGETArgs(std::string_view query);
 
 // A body, made and read by either side. No bytes are no arguments. Reading throws BadRequestException for an object

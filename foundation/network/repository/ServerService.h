@@ -63,8 +63,8 @@ public:
         std::tuple<ServiceKey, ServiceType, std::string, int, std::shared_ptr<SerialisableDictionary>>;
     DictionaryTuple ToTuple() const;
 
-    // The sent form, with the dictionary as its text. Reading throws InsufficientCredentialsException for a key that is
-    // none.
+    // Returns the network form, with the dictionary as text. Reading it throws InsufficientCredentialsException for an
+    // invalid key.
     JsonValue ToSerialisableTuple() const;
     static ServerServicePtr GenerateServiceFromSerialisableTuple(const JsonValue& tuple);
 
@@ -72,7 +72,7 @@ protected:
     ServerService(ServiceKey service_key, ServiceType service_type, std::string name, int port,
                   const SerialisableDictionary& dictionary);
 
-    // The settings, with the objects themselves.
+    // Returns the settings. Nested objects are shared, not copied.
     virtual SerialisableDictionary GetSerialisableDictionary() const;
     void SetDirty();
 

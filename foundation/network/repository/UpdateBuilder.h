@@ -19,7 +19,7 @@ public:
         if (current_weight_ > max_rows_) Close();
     }
 
-    // The last rows make an update too.
+    // Puts the remaining rows into a last update.
     void Finish() {
         if (current_update_->GetNumRows() > 0) Close();
     }

@@ -22,7 +22,7 @@ public:
         std::function<void(JobDatabase&)> run;
     };
 
-    // Any function.
+    // Serves the action with any callable.
     template <template <class> class Action, class Result, class... Parameters, class Function>
         requires std::is_invocable_r_v<Result, const Function&, const std::decay_t<Parameters>&...>
     void Serve(const Action<Result(Parameters...)>& action, Function function) {
@@ -33,7 +33,7 @@ public:
             }};
     }
 
-    // An operation of an object that lives as long as the database.
+    // Serves the action with a member function of an object that lives as long as the database.
     template <template <class> class Action, class Signature, class Member, class Class, class Object>
     void Serve(const Action<Signature>& action, Member Class::* operation, Object* object) {
         Serve(action, std::bind_front(operation, static_cast<Class*>(object)));

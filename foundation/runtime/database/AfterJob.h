@@ -31,7 +31,7 @@ public:
             {&topic, [this, &topic, ... values = std::move(arguments)] { publisher_.pub(topic, values...); }});
     }
 
-    // Something quick, such as waking a worker.
+    // Runs the callback after the job. It must be quick, such as waking a worker.
     void Do(std::function<void()> function) { steps_.push_back({nullptr, std::move(function)}); }
 
     // ---- for the database

@@ -25,12 +25,13 @@ public:
     DatabaseConnection(const DatabaseConnection&) = delete;
     DatabaseConnection& operator=(const DatabaseConnection&) = delete;
 
-    // Before the first Open: another file, and the name of its tables' schema.
+    // Registers another database file under a schema name. Call it before the first Open.
     void AddExternalFile(const std::string& schema, const std::string& file_name);
-    // From the next Open on, instead of 10 MB. A file whose large tables change all over gains much from more.
+    // Sets a file's page cache, 10 MB by default, from the next Open on. Files with large, randomly changed tables need
+    // more.
     void SetCacheSize(const std::string& schema, int kilobytes) { cache_kilobytes_[schema] = kilobytes; }
 
-    // For all statements. Stays the same object when the connection is renewed.
+    // Returns the connection. The reference stays valid when the connection is reopened.
     Sqlite& sqlite() { return sqlite_; }
 
     // Closes what is open (committing), opens the files and begins a transaction. Throws DBAccessException.
@@ -51,7 +52,7 @@ public:
     // Runs before each commit of writes: for files that must be on the disk before the database speaks of them. Must
     // not throw.
     void SetBeforeCommit(std::function<void()> work) { before_commit_ = std::move(work); }
-    // Whether anything was ever committed through this class. Not in files that another program has made.
+    // Returns whether this class has ever committed to the files. It is false for files that another program made.
     bool HasCommits() const { return commit_number_ > 0; }
     // By their schema, the external files whose last commit is not that of the main file: they are new, or they or the
     // main file come from a backup. After the next commit of writes there are none.
@@ -67,7 +68,7 @@ public:
     const std::filesystem::path& GetMainPath() const { return main_path_; }
     std::vector<std::filesystem::path> GetExternalPaths() const;
     std::vector<std::filesystem::path> GetPaths() const;  // the main file first
-    // With what SQLite keeps beside it. Only while the connection is closed.
+    // Deletes the file with its journal and WAL files. The connection must be closed.
     void DeleteDurableTemporaryFile() const;
 
 private:

@@ -16,14 +16,14 @@ public:
     // False once the queue is closed: the job will not be run.
     bool Add(std::shared_ptr<JobDatabase> job);
 
-    // The next job, or null when none came in time or Wake was called. From then on that job counts as being done.
+    // Returns the next job and marks it as running. Returns null after a timeout or a call of Wake.
     std::shared_ptr<JobDatabase> Take(double seconds);
     void SetDone();
     void Wake();
 
-    // Accepts no jobs any more once none is waiting, or at once. Returns whether all is done.
+    // Stops accepting jobs, at once or when the queue is empty. Returns whether all jobs are done.
     bool Finish(bool at_once);
-    // Accepts no jobs any more and gives up those that wait.
+    // Stops accepting jobs and returns the waiting ones.
     std::vector<std::shared_ptr<JobDatabase>> Close();
 
     // Waits until no job is waiting or being done, and returns whether that is so.

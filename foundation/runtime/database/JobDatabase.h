@@ -31,7 +31,7 @@ public:
     const char* GetActionName() const { return action_name_; }
     std::string ToString() const;  // "read file_query_ids"
 
-    // By the database's thread, once: the action is done, or failed. Later answers are ignored.
+    // The database's thread calls this when the action has succeeded or failed. Later calls are ignored.
     void PutResult(std::exception_ptr error = nullptr);
     bool IsAnswered() const { return answered_.load(std::memory_order_acquire); }
 

@@ -54,7 +54,7 @@ public:
     void Open(const std::string& path);
     // Rolls an open transaction back. No rows may be in use any more.
     void Close();
-    // What the write-ahead logs hold will stay in them when this connection is closed, instead of going into the files.
+    // Skips the checkpoint when this connection closes, so that the write-ahead logs keep their content.
     void KeepLogsAtClose();
     bool IsOpen() const { return connection_ != nullptr; }
     bool IsInTransaction() const { return connection_ && sqlite3_get_autocommit(connection_) == 0; }
@@ -77,7 +77,7 @@ public:
     template <class... Columns, class... Arguments>
     SqliteRows<Columns...> Query(std::string_view sql, const Arguments&... arguments);
 
-    // The first row, if any; all rows; the distinct ones.
+    // These return the first row (if any), all rows, and the distinct rows.
     template <class... Columns, class... Arguments>
     auto QueryOne(std::string_view sql, const Arguments&... arguments);
     template <class... Columns, class... Arguments>

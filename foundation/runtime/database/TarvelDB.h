@@ -80,8 +80,8 @@ public:
             ->GetResult();
     }
 
-    // Returns when all that was done before is on the disk. For whoever deletes what earlier changes no longer need: a
-    // crash must not bring those changes' old state back.
+    // Returns when all earlier writes are on the disk. Call it before deleting files that those writes made obsolete,
+    // so that a crash cannot bring the references back.
     void CommitChanges();
 
     void Shutdown();  // asks the thread to end once all accepted calls are done
@@ -100,7 +100,7 @@ public:
 protected:
     // ---- for the constructor of a subclass
 
-    // An operation of the subclass, or any function.
+    // Serves the action with a member function of the subclass, or with any callable.
     template <template <class> class Action, class Signature, class Function>
     void Serve(const Action<Signature>& action, Function function) {
         if constexpr (std::is_member_function_pointer_v<Function>) {
@@ -133,8 +133,8 @@ protected:
     virtual void InitCaches() {}     // the same, and when changes that were already reported as done have been lost
     virtual void CleanUpCaches() {}  // when it ends
 
-    // After the changes of a failed action were taken back. SQLite gives the ids of removed rows out again, so whatever
-    // memory holds of them must go.
+    // This is called after a failed action was rolled back. SQLite reuses the ids of removed rows, so id caches must be
+    // cleared.
     virtual void AfterRollback() {}
 
     // Hands the error of an action to its waiting caller by job.PutResult(error), or shows it.

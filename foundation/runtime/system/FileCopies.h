@@ -21,13 +21,14 @@ enum class OnDisk {
 // Copies content, times and permissions. Throws when that fails; the destination is then as it was.
 void CopyFile(const std::filesystem::path& source, const std::filesystem::path& destination, OnDisk when = OnDisk::NOW);
 
-// The file gets this content, and nobody but its owner may read it. Throws when that fails; it is then as it was.
+// Atomically replaces the file by this content, readable by its owner only. Throws on failure, and the file is then
+// unchanged.
 void WriteFile(const std::filesystem::path& destination, const Bytes& content, OnDisk when = OnDisk::NOW);
 
-// Returns when all that was written to the disk of this folder is on it. Throws when some of it cannot be.
+// Flushes the file system that holds this folder. Throws when that fails.
 void SyncDisk(const std::filesystem::path& folder);
 
-// The time in whole seconds. False when either is no file.
+// Compares times in whole seconds. Returns false when either path is not a file.
 bool HaveSameSizeAndTime(const std::filesystem::path& source, const std::filesystem::path& destination);
 
 // CopyFile, unless the destination has the same size and time. A failure is shown and gives false.
@@ -44,10 +45,10 @@ void ReplaceDatabaseFiles(const std::filesystem::path& source_folder, const std:
                           const std::function<void(const std::string& name)>& progress = {},
                           const std::function<void(const std::filesystem::path& copies)>& check = {});
 
-// Where that was interrupted with only some of the files in place, puts the others there. Before anything opens or
-// copies them. Throws.
+// Completes an interrupted replacement of the database files. Call it before anything opens or copies them. Throws on
+// failure.
 void FinishReplacingDatabaseFiles(const std::filesystem::path& main_path);
-// Where it was killed earlier, while it copied, frees the space. Not while it runs.
+// Deletes the partial copies that a killed replacement left. Do not call it while a replacement runs.
 void DeleteUnfinishedDatabaseCopies(const std::filesystem::path& main_path);
 
 // Moves a file onto the destination, to another disk too. A source that has the destination's size and time counts as

@@ -21,7 +21,7 @@ public:
     int get() const { return descriptor_; }
     int Release() { return std::exchange(descriptor_, -1); }  // the caller closes it
 
-    // Whether everything written had room; on a network disk that is known only now.
+    // Returns whether all writes succeeded. A network file system may report a full disk only now.
     bool Close() {
         int descriptor = std::exchange(descriptor_, -1);
         return descriptor < 0 || close(descriptor) == 0;

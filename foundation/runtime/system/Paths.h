@@ -35,12 +35,12 @@ void MakeSureDirectoryExists(const std::filesystem::path& folder);  // with its 
 // Lets the owner read and write, and everybody read. A failure is only logged.
 void MakeFileWritable(const std::filesystem::path& path);
 
-// Whether no other process holds the path. A held one is logged.
+// Returns whether no other process is using the path. A path in use is logged.
 bool PathIsFree(const std::filesystem::path& path);
 // Whether a user's file is complete, as far as can be told: no process has it open. Unlike PathIsFree, this also works
 // on Linux and on read-only disks. A file that is in use is logged.
 bool PathIsFreeToImport(const std::filesystem::path& path);
-// Those of many that are free to import. Throws ShutdownException when the thread is to end.
+// Returns the paths that are not in use. Throws ShutdownException when the thread is shutting down.
 std::vector<std::filesystem::path> FilterFreePaths(const std::vector<std::filesystem::path>& paths);
 
 }  // namespace tarvel

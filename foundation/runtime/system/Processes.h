@@ -17,7 +17,7 @@ namespace tarvel {
 // The environment of children, as "NAME=value". The same as ours, unless the program was started by a bundle that had
 // to change the library path: then that is undone, and the usual program folders are searched.
 std::vector<std::string> GetSubprocessEnv();
-// Of that, what may be shown and logged, each on a line.
+// Returns the part of that environment that is safe to show and log, one variable on each line.
 std::string DescribeSubprocessEnv();
 
 struct ProcessResult {

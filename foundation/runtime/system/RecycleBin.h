@@ -7,7 +7,7 @@ namespace tarvel {
 // Deleting files and whole folders. Nothing happens for a path that does not exist; links go, not what they stand for.
 // Any thread may call these.
 
-// A failure is shown, or only logged when another process holds the path.
+// Deletes a file or folder. A failure is shown, or only logged when another process is using the path.
 void DeletePath(const std::filesystem::path& path);
 
 // Moves the path to the desktop's recycle bin. When that fails, the reason is logged and the path deleted for good.

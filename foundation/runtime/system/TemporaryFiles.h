@@ -21,8 +21,8 @@ public:
     const std::filesystem::path& path() const { return path_; }
     FileDescriptor& handle() { return handle_; }  // open for reading and writing; may be closed early
 
-    // Gives the finished file its lasting name on the same disk, in place of any file of that name, and lets go of it.
-    // Throws and keeps it when that fails.
+    // Renames the file to its destination on the same disk, replacing any file there, and gives up ownership. Throws on
+    // failure, and then still owns it.
     void MoveTo(const std::filesystem::path& destination);
 
 private:

@@ -59,11 +59,11 @@ private:
 
     ThreadRecord record_{.ends_with_view = false};
 
-    // Taken before the locks of jobs, slots, pools and topics. Jobs are let go without it: their work may hold
-    // anything.
+    // This lock comes before those of jobs, slots, pools and topics. Jobs are released without it, since their
+    // callbacks may own anything.
     mutable Mutex lock_;
     Condition changed_;
-    // By a copy of their next work time, which may change at any moment.
+    // The key is a copy of the job's next work time, which itself may change at any moment.
     std::multimap<double, JobPtr> waiting_ GUARDED_BY(lock_);
     std::thread thread_ GUARDED_BY(lock_);
     bool filter_ GUARDED_BY(lock_) = false;

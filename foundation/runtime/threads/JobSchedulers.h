@@ -18,17 +18,17 @@ namespace tarvel {
 // Two threads start the jobs: a fast one for those that wait or repeat within a second, and a slow one.
 class JobSchedulers {
 public:
-    // The last is asked by jobs that should not run while the machine is still waking up.
+    // Jobs that should not run right after a system sleep consult the last argument.
     explicit JobSchedulers(Workers& workers, std::function<bool()> just_woke_from_sleep = [] { return false; });
 
-    // Jobs may be added before, and will wait. After Shutdown they are made but never run.
+    // Jobs added before Start wait for it. Jobs added after Shutdown never run.
     void Start();
 
     std::shared_ptr<SchedulableJob> CallLater(double initial_delay, std::string name, std::function<void()> call);
     std::shared_ptr<RepeatingJob> CallRepeating(double initial_delay, double period, std::string name,
                                                 std::function<void()> call);
 
-    // For jobs of other kinds.
+    // Returns the scheduler for a job that the caller constructs itself.
     std::shared_ptr<JobScheduler> GetAppropriateJobScheduler(double seconds) const;
 
     ThreadSlots& slots() { return slots_; }

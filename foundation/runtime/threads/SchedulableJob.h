@@ -25,7 +25,7 @@ public:
     SchedulableJob(const SchedulableJob&) = delete;
     SchedulableJob& operator=(const SchedulableJob&) = delete;
 
-    // A run that has begun goes on.
+    // Cancels future runs. A run that has started continues.
     virtual void Cancel();
 
     // Runs now, or at the given time (seconds since the epoch).
@@ -53,11 +53,10 @@ public:
     void StartWork();
 
 protected:
-    // Has the work done somewhere: on a pool worker, unless a subclass knows better. The call may be dropped instead,
-    // when there is nothing left to work for.
+    // Runs the work, by default on a pool worker. An override may drop it when its owner is gone.
     virtual void BootWorker(std::function<void()> work);
 
-    // After each run, also after an error; no longer counts as working.
+    // This is called after each run, also after an error, when the job no longer counts as working.
     virtual void WorkEnded() {}
 
     virtual const char* GetKind() const { return "SchedulableJob"; }

@@ -16,7 +16,7 @@ struct ThreadRecord {
     std::atomic<bool> shutting_down{false};
 };
 
-// For long work, between its steps, in any thread.
+// Long-running work in any thread calls these between its steps.
 bool IsThreadShuttingDown();
 void CheckIfThreadShuttingDown();  // throws ShutdownException "Thread is shutting down!"
 

@@ -55,7 +55,7 @@ private:
     THREADCallToThread& ChooseWorker() REQUIRES(lock_);
     void RunWorker(THREADCallToThread& worker);
     bool TakeCall(THREADCallToThread& worker, Call& call);  // waits for one; false when the worker should end
-    // Where its next call is: in its own queue or else in that of a busy worker. None: null.
+    // Returns the queue that holds the worker's next call: its own, or else a busy worker's. Null when there is none.
     std::deque<Call>* FindQueue(THREADCallToThread& worker) REQUIRES(lock_);
     void Remove(THREADCallToThread& worker);
 

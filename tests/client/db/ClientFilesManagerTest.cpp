@@ -88,8 +88,8 @@ TEST_F(ClientFiles, AWrongNameIsFoundAndSetRight) {
     EXPECT_EQ(right, files_->GetFilePath(hash, IMAGE_JPEG));
     EXPECT_FALSE(fs::exists(wrong));
 
-    EXPECT_EQ(std::nullopt, files_->ChangeFileExt(hash, IMAGE_PNG, IMAGE_APNG));
-    EXPECT_EQ(false, files_->ChangeFileExt(hash, IMAGE_JPEG, IMAGE_PNG));
+    EXPECT_EQ(ClientFilesManager::ExtChange::NOT_NEEDED, files_->ChangeFileExt(hash, IMAGE_PNG, IMAGE_APNG));
+    EXPECT_EQ(ClientFilesManager::ExtChange::MOVED, files_->ChangeFileExt(hash, IMAGE_JPEG, IMAGE_PNG));
     EXPECT_THROW(files_->ChangeFileExt(hash, IMAGE_JPEG, IMAGE_PNG), std::exception);  // is gone
     EXPECT_EQ(right, files_->GetFilePath(hash, IMAGE_JPEG));
 

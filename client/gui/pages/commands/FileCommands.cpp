@@ -167,8 +167,7 @@ bool RegenerateFileData(wxWindow* parent, GUIContext& context, const std::vector
     if (files.size() > MAX_REGENERATED_WITHOUT_CHOICE) {
         const std::string question = fmt::format(
             "{}\n\nYou have selected {} files, so this job may take some time. You can run it all now or schedule it "
-            "to "
-            "the overall file maintenance queue for later spread-out processing.",
+            "to the overall file maintenance queue for later spread-out processing.",
             text, count);
         const auto now =
             GetYesYesNo<bool>(parent, question, {{"do it now", true}, {"do it later", false}}, "forget it");
