@@ -1,0 +1,36 @@
+#pragma once
+
+#include "client/gui/manage/tags/KnownURLsEditor.h"
+#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/base/ShortcutsHandler.h"
+#include "client/gui/widgets/lists/BetterListCtrl.h"
+
+namespace tarvel::client {
+
+class GUIContext;
+class TextCtrl;
+
+// Edits the known URLs of some files, and writes the changes on OK. GUI thread only.
+class ManageURLsPanel : public ManagePanel {
+public:
+    ManageURLsPanel(wxWindow* parent, GUIContext& context, const std::vector<MediaPtr>& media);
+
+    void CommitChanges() override;
+    bool ProcessApplicationCommand(const ApplicationCommand& command);
+
+private:
+    void EnterInput();
+    void Paste();
+    void AddURLs(std::vector<std::string> urls, const char* failure_message);
+    void RemoveSelected();
+    void EditSelected();
+
+    GUIContext& context_;
+    KnownURLsEditor editor_;
+    BetterListCtrl<std::string>* list_;
+    TextCtrl* input_;
+    ShortcutsHandler shortcuts_{
+        this, {"media", "main_gui"}, [this](auto& command) { return ProcessApplicationCommand(command); }};
+};
+
+}  // namespace tarvel::client
