@@ -31,7 +31,8 @@ void KnownURLsEditor::AddURL(const std::string& url) {
     Hashes& having = urls_to_files_[url];
     std::ranges::set_difference(files_, having, std::inserter(lacking, lacking.end()));
     having = files_;
-    if (!lacking.empty()) updates_.emplace_back(CONTENT_TYPE_URLS, CONTENT_UPDATE_ADD, URLsRow{{url}, std::move(lacking)});
+    if (!lacking.empty())
+        updates_.emplace_back(CONTENT_TYPE_URLS, CONTENT_UPDATE_ADD, URLsRow{{url}, std::move(lacking)});
 }
 
 void KnownURLsEditor::RemoveURL(const std::string& url) {

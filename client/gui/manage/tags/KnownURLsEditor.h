@@ -16,7 +16,7 @@ public:
     explicit KnownURLsEditor(const std::vector<MediaPtr>& media);
 
     size_t GetNumFiles() const { return files_.size(); }
-    std::vector<std::string> GetURLs() const;           // sorted
+    std::vector<std::string> GetURLs() const;            // sorted
     std::string GetLabel(const std::string& url) const;  // with its number of files, if there are several
 
     void AddURL(const std::string& url);  // to the files that lack it

@@ -54,9 +54,9 @@ ManageTagsPage::ManageTagsPage(wxWindow* parent, GUIContext& context, const Serv
     SetMinSizeInCharacters(tags_box_, 48, 10);
 
     const auto expands_parents = [this] { return context_.options().GetBoolean("add_parents_on_manage_tags"); };
-    add_tag_box_ = new AutoCompleteDropdownTagsWrite(
-        this, context, [this](const Tags& tags) { AddTags(tags); }, file_service_key, service_.key,
-        {.expand_parents = expands_parents(), .on_null_entry = ok_});
+    add_tag_box_ =
+        new AutoCompleteDropdownTagsWrite(this, context, [this](const Tags& tags) { AddTags(tags); }, file_service_key,
+                                          service_.key, {.expand_parents = expands_parents(), .on_null_entry = ok_});
     SetSizer(Row({Grow(suggested_tags_, 1), Grow(Column({Grow(box), add_tag_box_}))}));
 
     tasks_.Subscribe(topic::checkbox_manager_inverted,
@@ -173,8 +173,9 @@ void ManageTagsPage::EnterTags(const Tags& tags, TagEntryMode mode) {
     const TagEntryChoice& choice = choices[*index];
 
     const ClientOptions& options = context_.options();
-    MappingsEditor::EntryOptions entry_options{.replace_siblings = options.GetBoolean("replace_siblings_on_manage_tags"),
-                                               .add_parents = options.GetBoolean("add_parents_on_manage_tags")};
+    MappingsEditor::EntryOptions entry_options{
+        .replace_siblings = options.GetBoolean("replace_siblings_on_manage_tags"),
+        .add_parents = options.GetBoolean("add_parents_on_manage_tags")};
     if (choice.action == CONTENT_UPDATE_PETITION) {
         entry_options.reason = AskPetitionReason(choice);
         if (!entry_options.reason) return;

@@ -64,7 +64,8 @@ private:
     AutoCompleteDropdownTagsWrite* add_tag_box_;
     SuggestedTagsPanel* suggested_tags_;
     WindowTasks tasks_{this};
-    ShortcutsHandler shortcuts_{this, {"main_gui"}, [this](auto& command) { return ProcessApplicationCommand(command); }};
+    ShortcutsHandler shortcuts_{
+        this, {"main_gui"}, [this](auto& command) { return ProcessApplicationCommand(command); }};
 };
 
 }  // namespace tarvel::client

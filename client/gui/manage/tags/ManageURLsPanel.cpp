@@ -6,7 +6,6 @@
 #include "client/gui/manage/tags/PastedLines.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
-#include "client/gui/widgets/lists/ListLayouts.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
 #include "foundation/base/text/Text.h"
 
@@ -14,7 +13,7 @@ namespace tarvel::client {
 
 namespace {
 
-constexpr ListLayout URLS_LAYOUT{"known_urls", 10, 110, {{{"url", list_layout::STRETCH}}}};
+constexpr ListLayout URLS_LAYOUT{"known_urls", 10, 110, {{{"url", STRETCH}}}};
 constexpr const char* NO_URL_MESSAGE = "Could not parse that URL! Please make sure you include http:// or https://.";
 
 }  // namespace

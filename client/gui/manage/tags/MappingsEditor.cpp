@@ -167,7 +167,8 @@ MappingsEditor::Entry MappingsEditor::MakeEntry(const TagEntryChoice& choice, co
             entry.recent_tags.push_back(row.tag);
             if (options.add_parents) {
                 for (const TagText& parent : parents_.GetParents(service_.key, row.tag))
-                    entry.updates.emplace_back(CONTENT_TYPE_MAPPINGS, choice.action, MappingRow{parent.str(), row.hashes});
+                    entry.updates.emplace_back(CONTENT_TYPE_MAPPINGS, choice.action,
+                                               MappingRow{parent.str(), row.hashes});
             }
         }
         entry.updates.emplace_back(CONTENT_TYPE_MAPPINGS, choice.action, std::move(row), options.reason);

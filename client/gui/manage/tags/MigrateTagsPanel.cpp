@@ -174,7 +174,8 @@ void MigrateTagsPanel::SourceChanged() {
 
 void MigrateTagsPanel::UpdateActions() {
     Choices<ContentUpdateAction> choices;
-    for (ContentUpdateAction action : GetPlan().GetPossibleActions()) choices.emplace_back(GetActionLabel(action), action);
+    for (ContentUpdateAction action : GetPlan().GetPossibleActions())
+        choices.emplace_back(GetActionLabel(action), action);
     action_->SetChoices(choices);
     action_->Enable(choices.size() > 1);
     ShowRelevantControls();
@@ -200,9 +201,11 @@ void MigrateTagsPanel::ChooseSourceArchive() {
     const auto path = ChooseFile(this, "Select the Archive to pull data from.");
     if (!path) return;
     tasks_.Run(
-        "open source archive", [path = *path, type = content_type_->GetValue()] { return CheckSourceArchive(path, type); },
+        "open source archive",
+        [path = *path, type = content_type_->GetValue()] { return CheckSourceArchive(path, type); },
         [this, path = *path](std::optional<HashType> hash_type) {
-            if (hash_type) source_hash_type_->SetText(fmt::format("hash type: {}", hash_type_to_str_lookup[*hash_type]));
+            if (hash_type)
+                source_hash_type_->SetText(fmt::format("hash type: {}", hash_type_to_str_lookup[*hash_type]));
             source_.SetPath(path);
         },
         WhileOpeningArchive());
@@ -210,7 +213,8 @@ void MigrateTagsPanel::ChooseSourceArchive() {
 
 void MigrateTagsPanel::ChooseDestinationArchive() {
     const auto path = ChooseSaveFile(
-        this, "Select the destination location for the Archive. Existing Archives are also ok, and will be appended to.",
+        this,
+        "Select the destination location for the Archive. Existing Archives are also ok, and will be appended to.",
         "archive.db");
     if (!path) return;
     tasks_.Run(

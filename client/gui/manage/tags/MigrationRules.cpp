@@ -94,9 +94,10 @@ void MigrationPlan::Check() const {
 std::string MigrationPlan::GetTitle() const {
     std::string files;
     if (content_type == CONTENT_TYPE_MAPPINGS) {
-        files = hashes                                          ? fmt::format(" for {} files", ToHumanInt(std::ssize(*hashes)))
-                : file_service.key == COMBINED_FILE_SERVICE_KEY ? " for all known files"
-                                                                : fmt::format(" for files in \"{}\"", file_service.name);
+        files = hashes ? fmt::format(" for {} files", ToHumanInt(std::ssize(*hashes)))
+                : file_service.key == COMBINED_FILE_SERVICE_KEY
+                    ? " for all known files"
+                    : fmt::format(" for files in \"{}\"", file_service.name);
     }
     return fmt::format("taking {} {} from \"{}\"{} and {} \"{}\"", GetMigrationStatusesText(statuses),
                        content_type_string_lookup[content_type], source.GetName(), files, GetActionPhrase(action),

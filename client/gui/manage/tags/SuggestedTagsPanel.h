@@ -12,8 +12,8 @@ class BetterNotebook;
 // ask for, in a notebook or side by side. It hides itself if there are none. GUI thread only.
 class SuggestedTagsPanel : public wxPanel {
 public:
-    SuggestedTagsPanel(wxWindow* parent, GUIContext& context, const ServiceKey& service_key,
-                       size_t num_files, const SuggestionCallback& on_activate);
+    SuggestedTagsPanel(wxWindow* parent, GUIContext& context, const ServiceKey& service_key, size_t num_files,
+                       const SuggestionCallback& on_activate);
 
     void SetMedia(const std::vector<MediaPtr>& files);  // call it at the start too
 

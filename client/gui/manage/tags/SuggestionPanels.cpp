@@ -127,8 +127,9 @@ void FileLookupScriptTagsPanel::LoadScripts() {
         "read file lookup scripts",
         [&db = context_.db()] {
             std::map<std::string, ScriptPtr> scripts;
-            for (const SerialisablePtr& object : db.Read(
-                     action::serialisable_named, SERIALISABLE_TYPE_PARSE_ROOT_FILE_LOOKUP, std::nullopt, std::nullopt)) {
+            for (const SerialisablePtr& object :
+                 db.Read(action::serialisable_named, SERIALISABLE_TYPE_PARSE_ROOT_FILE_LOOKUP, std::nullopt,
+                         std::nullopt)) {
                 if (auto script = std::dynamic_pointer_cast<const ParseRootFileLookup>(object))
                     scripts[script->GetName()] = script;
             }

@@ -4,12 +4,15 @@
 
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
+#include "client/gui/manage/tags/ManageTagsPanel.h"
+#include "client/gui/manage/tags/ManageURLsPanel.h"
 #include "client/gui/pages/commands/CopyCommands.h"
 #include "client/gui/pages/commands/DuplicateCommands.h"
 #include "client/gui/pages/commands/FileCommands.h"
 #include "client/gui/pages/commands/URLCommands.h"
 #include "client/gui/pages/thumbnails/MediaPanel.h"
 #include "client/gui/widgets/base/DesktopDialogs.h"
+#include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/db_actions/DuplicateActions.h"
 #include "foundation/base/text/HumanTexts.h"
@@ -36,6 +39,8 @@ void MediaPanelActions::AddFileCommands() {
         {"copy_path", [this, local_files] { CopyPathsToClipboard(context_, local_files()); }},
         {"copy_sha256_hash", [this] { CopyHashesToClipboard(&panel_, context_, GetSelectedFiles(), "sha256"); }},
 
+        {"manage_file_tags", [this] { ManageTags(); }},
+        {"manage_file_urls", [this] { ManageURLs(); }},
         {"manage_file_notes", OnFocusedFile([this](auto& file) { ManageNotes(&panel_, tasks_, file->GetHash()); })},
 
         {"open_file_in_external_program", OnFocusedFile([this](auto& file) { OpenExternally(file); })},
@@ -135,6 +140,24 @@ void MediaPanelActions::FullScreen(const MediaPtr& first_media) {
         const MediaViewerAction show_action = context_.options().GetMediaShowAction(first->GetMime());
         if (show_action == MEDIA_VIEWER_ACTION_DO_NOT_SHOW_ON_ACTIVATION_OPEN_EXTERNALLY) return OpenExternally(first);
     }
+}
+
+void MediaPanelActions::ManageTags() {
+    const std::vector<MediaPtr> media = list_.GetSelectedMedia();
+    if (media.empty()) return;
+    const auto alive = tasks_.token();
+    const std::string title = fmt::format("manage tags for {} files", ToHumanInt(std::ssize(FlattenMedia(media))));
+    ManageInDialog<ManageTagsPanel>(&panel_, {title, "manage_tags_dialog"}, context_, list_.GetFileServiceKey(), media);
+    if (!alive.expired()) panel_.SetFocus();
+}
+
+void MediaPanelActions::ManageURLs() {
+    const std::vector<MediaPtr> media = list_.GetSelectedMedia();
+    if (media.empty()) return;
+    const auto alive = tasks_.token();
+    const std::string title = fmt::format("manage urls for {} files", ToHumanInt(std::ssize(FlattenMedia(media))));
+    ManageInDialog<ManageURLsPanel>(&panel_, title, context_, media);
+    if (!alive.expired()) panel_.SetFocus();
 }
 
 void MediaPanelActions::OpenExternally(const MediaResultPtr& file) {

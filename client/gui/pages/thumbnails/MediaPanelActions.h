@@ -59,6 +59,8 @@ private:
     std::function<void()> OnFocusedFile(FileAction action);
 
     void ArchiveOrInbox(ContentUpdateAction action);
+    void ManageTags();
+    void ManageURLs();
     void OpenExternally(const MediaResultPtr& file);
     void ShowSelectionInNewPage();
     void GetSimilarTo(int max_hamming);

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "client/core/commands/ApplicationCommand.h"
+#include "foundation/base/Actions.h"
+#include "foundation/base/Bytes.h"
+
+namespace tarvel::client {
+
+// The topics between a canvas, its hover windows and its tag frame. Subscribers ignore every canvas key but their own.
+// canvas_new_display_media is in RatingCanvasControls.h, and canvas_manage_tags in TagListTopics.h.
+
+namespace topic {
+
+// ---- to the canvas
+inline constexpr Topic<ApplicationCommand, Bytes> canvas_application_command{"canvas_application_command"};
+inline constexpr Topic<Bytes> canvas_close{"canvas_close"};
+inline constexpr Topic<Bytes> canvas_delete{"canvas_delete"};
+inline constexpr Topic<Bytes> canvas_fullscreen_switch{"canvas_fullscreen_switch"};
+inline constexpr Topic<Bytes> canvas_show_next{"canvas_show_next"};
+inline constexpr Topic<Bytes> canvas_show_previous{"canvas_show_previous"};
+inline constexpr Topic<Bytes> canvas_undelete{"canvas_undelete"};
+
+// ---- from the canvas
+inline constexpr Topic<Bytes, std::string> canvas_new_index_string{"canvas_new_index_string"};
+inline constexpr Topic<Bytes, double> canvas_new_zoom{"canvas_new_zoom"};
+
+}  // namespace topic
+
+}  // namespace tarvel::client
