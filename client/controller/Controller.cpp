@@ -97,7 +97,9 @@ Controller::~Controller() {
 
 bool Controller::Run() {
     {
-        Interrupts interrupts([this] { gui_thread_.Post([this] { Close(); }); });
+        Interrupts interrupts([this](bool session_ends) {
+            gui_thread_.Post([this, session_ends] { session_ends ? CloseAtOnce() : static_cast<void>(Close()); });
+        });
         BeginRun();
         gui_.RunMainLoop();
     }
@@ -178,6 +180,13 @@ void Controller::BecomeTheOnlyInstance() {
 
 bool Controller::Close() {
     return CloseAndRestore(std::nullopt);
+}
+
+void Controller::CloseAtOnce() {
+    TG::do_idle_shutdown_work = false;
+    if (closing_.IsSet()) return;
+    if (is_booted_) TG::emergency_exit = true;
+    Close();
 }
 
 bool Controller::CloseAndRestore(const std::optional<std::filesystem::path>& backup_folder) {

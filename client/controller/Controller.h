@@ -69,6 +69,7 @@ public:
     // The user, or the system, wants the client to end: by the window's close button, a menu or an interrupt. False
     // when the user wants to stay after all. On the main thread.
     bool Close();
+    void CloseAtOnce();  // the desktop session ends: all is saved, but without questions and maintenance
     // For the closing main window: the work is the first thing that the thread which ends the client does, so that the
     // windows do not wait for the database. An error is logged.
     void RunBeforeShutdown(std::string name, std::function<void()> work);

@@ -1,5 +1,6 @@
 #include "client/controller/Interrupts.h"
 
+#include <atomic>
 #include <cerrno>
 #include <csignal>
 #include <semaphore.h>
@@ -11,24 +12,26 @@ namespace {
 // A semaphore is one of the few things that a signal handler may touch.
 struct Signals {
     sem_t count;
+    std::atomic<bool> session_ends{false};
     Signals() { sem_init(&count, 0, 0); }
 } signals;
 
-void CatchSignal(int) {
+void CatchSignal(int number) {
     int saved = errno;
+    if (number != SIGINT) signals.session_ends = true;
     sem_post(&signals.count);
     errno = saved;
 }
 
 }  // namespace
 
-Interrupts::Interrupts(std::function<void()> function) {
+Interrupts::Interrupts(std::function<void(bool session_ends)> function) {
     thread_ = StartThread("Interrupts", record_, [this, function = std::move(function)] {
         while (true) {
             while (sem_wait(&signals.count) != 0) {  // another signal arrived
             }
             if (record_.shutting_down) return;
-            function();
+            function(signals.session_ends.exchange(false));
         }
     });
     struct sigaction action{}, previous{};

@@ -9,9 +9,10 @@ namespace tarvel::client {
 
 // While it lives, Ctrl+C, a closed terminal and the system's request to end the program call a function instead of
 // killing the process, on a thread of this object. Afterwards they do nothing. One at a time.
+// `session_ends` is true for all but Ctrl+C: the desktop session or the machine is going down, and nobody waits long.
 class Interrupts {
 public:
-    explicit Interrupts(std::function<void()> function);
+    explicit Interrupts(std::function<void(bool session_ends)> function);
     ~Interrupts();
     Interrupts(const Interrupts&) = delete;
     Interrupts& operator=(const Interrupts&) = delete;

@@ -62,6 +62,11 @@ void MainStatusBar::RefreshBandwidth() {
     SetField(BANDWIDTH, text);
 }
 
+// The toolkit would paint the whole main window at once, also the parts that GTK has not laid out yet.
+void MainStatusBar::DoUpdateStatusText(int field) {
+    if (wxRect rect; GetFieldRect(field, rect)) RefreshRect(rect);
+}
+
 void MainStatusBar::SetField(int field, std::string_view text) {
     SetStatusText(ToWx(text), field);  // which repaints only if the text is new
 }

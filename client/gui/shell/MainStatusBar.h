@@ -20,6 +20,7 @@ public:
     void Stop() { tasks_.CancelAll(); }
 
 private:
+    void DoUpdateStatusText(int field) override;
     void RefreshBandwidth();
     void SetField(int field, std::string_view text);
 

@@ -131,10 +131,7 @@ void WindowedGUI::OfferToStopShutdownWork() {
 
 void WindowedGUI::CreateMainWindow(Controller& controller) {
     main_window_ = new FrameGUI(*context_);
-    static_cast<App*>(wxTheApp)->SetEndSessionCallback([&controller] {
-        TG::emergency_exit = true;
-        controller.Close();
-    });
+    static_cast<App*>(wxTheApp)->SetEndSessionCallback([&controller] { controller.CloseAtOnce(); });
 }
 
 bool WindowedGUI::CloseMainWindow() {

@@ -239,7 +239,7 @@ FileSummary Page::GetNumFileSummary() const {
 }
 
 std::string Page::GetPrettyStatus() const {
-    if (!search_preview_split_) return fmt::format("{} files", ToHumanInt(initial_hashes_.size()));
+    if (pretty_status_.empty()) return fmt::format("{} files", ToHumanInt(GetNumFileSummary().num_files));
     return pretty_status_;
 }
 

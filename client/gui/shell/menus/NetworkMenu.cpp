@@ -1,10 +1,12 @@
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
+#include "client/downloader/network/ConsentLogin.h"
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/seeds/ImportTopics.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/URLRouter.h"
 #include "client/gui/shell/menus/Menus.h"
+#include "foundation/runtime/threads/Workers.h"
 
 namespace tarvel::client {
 
@@ -41,6 +43,10 @@ void FillDownloadersMenu(wxMenu* menu, FrameGUI& frame) {
     AppendOptionItem(clipboard, context, "other recognised urls", "Download each recognised URL that you copy.",
                      "watch_clipboard_for_other_recognised_urls", restart);
     AppendSeparator(menu);
+    AppendMenuItem(
+        AppendSubmenu(menu, "DEBUG"), "do tumblr GDPR click-through", "Agree to that site's privacy form.", [&context] {
+            context.workers().CallToThread("consent form", [&context] { LoginTumblrGDPR(context.network_engine()); });
+        });
 }
 
 }  // namespace

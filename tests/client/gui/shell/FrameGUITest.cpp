@@ -1,0 +1,220 @@
+#include "client/controller/Controller.h"
+#include "client/core/Topics.h"
+#include "client/core/db_actions/ServiceActions.h"
+#include "client/core/jobs/JobKey.h"
+#include "client/gui/shell/FrameGUI.h"
+#include "client/gui/shell/SessionKeeper.h"
+#include "client/gui/widgets/base/Clipboard.h"
+#include "client/gui/widgets/dialogs/PopupMessageManager.h"
+#include "client/media/UndoManager.h"
+#include "client/media/db_actions/FileActions.h"
+#include "foundation/base/ScopeExit.h"
+#include "tests/support/gui/PagesTest.h"
+
+namespace tarvel::client {
+namespace {
+
+using namespace test;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+class FrameGUITest : public PagesTest {
+protected:
+    PopupMessageManager& popups() { return frame().message_manager(); }
+    JobKeyPtr Publish(const std::string& text, JobKeyOptions options = {}) {
+        auto job_key = std::make_shared<JobKey>(options);
+        job_key->SetVariable(popup_text_1, text);
+        context().publisher().pub(topic::message, job_key);
+        return job_key;
+    }
+    PopupMessage& WaitForPopup(const JobKeyPtr& job_key) {
+        PopupMessage* found = nullptr;
+        auto find = [&] {
+            for (PopupMessage* popup : FindAll<PopupMessage>(popups())) {
+                if (popup->GetJobKey() == job_key) found = popup;
+            }
+            return found != nullptr;
+        };
+        if (!WaitFor(find)) throw std::runtime_error("The popup did not appear.");
+        return *found;
+    }
+    void WaitForText(wxWindow& window, const std::string& text) {
+        EXPECT_TRUE(WaitFor([&] { return GetTexts(window).find(text) != std::string::npos; })) << text << " in\n"
+                                                                                               << GetTexts(window);
+    }
+    std::string GetBarLabels() {
+        std::string labels;
+        for (size_t i = 0; i < frame().GetMenuBar()->GetMenuCount(); ++i) {
+            labels += frame().GetMenuBar()->GetMenuLabelText(i).utf8_string() + ";";
+        }
+        return labels;
+    }
+    void WaitForBar(const std::string& part) {
+        EXPECT_TRUE(WaitFor([&] { return GetBarLabels().find(part) != std::string::npos; })) << GetBarLabels();
+    }
+};
+
+TEST_F(FrameGUITest, TenPopupsShowAndTheRestWait) {
+    Activate(frame());
+    std::vector<JobKeyPtr> job_keys;
+    for (int i = 0; i < 11; ++i) job_keys.push_back(Publish(fmt::format("message {}\nof\nthree lines", i)));
+    const JobKeyPtr job = Publish("a job", {.cancellable = true});
+    WaitForText(popups(), "12 messages");
+    EXPECT_EQ(FindAll<PopupMessage>(popups()).size(), 10u);
+    ASSERT_TRUE(WaitFor([&] { return popups().IsShown(); }));
+    CheckLayout(popups());
+    EXPECT_TRUE(frame().GetScreenRect().Contains(popups().GetScreenRect()));
+    Screenshot("many popups");
+
+    job_keys[0]->Delete();
+    SendMouseEvent(WaitForPopup(job_keys[10]), wxEVT_RIGHT_DOWN);
+    SendMouseEvent(WaitForPopup(job), wxEVT_RIGHT_DOWN);
+    WaitForText(popups(), "10 messages");
+    Click(popups(), "dismiss all");
+    WaitForText(popups(), "1 message\n");
+
+    Click(WaitForPopup(job), "stop");
+    EXPECT_TRUE(job->IsCancelled());
+    job->Delete();
+    EXPECT_TRUE(WaitFor([&] { return !popups().IsShown(); }));
+}
+
+TEST_F(FrameGUITest, APopupFollowsItsJobKey) {
+    const JobKeyPtr job = Publish("working", {.pausable = true});
+    std::string long_text;
+    for (int i = 0; i < 1000; ++i) long_text += "é ";
+    job->SetVariable(popup_text_2, long_text + "end");
+    job->SetVariable(popup_gauge_1, {5, 8});
+    job->SetVariable(popup_clipboard, {"copy it", "copied"});
+    job->SetVariable(popup_yes_no_question, "Go on?");
+    PopupMessage& popup = WaitForPopup(job);
+    EXPECT_THAT(GetTexts(popup),
+                testing::AllOf(HasSubstr("too long to display"), HasSubstr("é é"), Not(HasSubstr("end"))));
+
+    Click(popup, "pause/play");
+    EXPECT_EQ(GetTexts(popup), "paused\ncopy it\n");
+    EXPECT_TRUE(FindAll<wxGauge>(popup).empty());
+    Click(popup, "copy it");
+    Settle();
+    EXPECT_EQ(GetClipboardText(), "copied");
+
+    Click(popup, "pause/play");
+    Click(popup, "no");
+    EXPECT_EQ(job->GetIfHasVariable(popup_yes_no_answer), false);
+    EXPECT_TRUE(job->IsDeleted());
+}
+
+TEST_F(FrameGUITest, FilePopupsOfOneNameMerge) {
+    const Hash a = client().ImportPicture(1), b = client().ImportPicture(2);
+    for (const FilesButton& files : {FilesButton{{a}, "cats"}, {{a}, "dogs"}, {{a, b}, "cats"}}) {
+        auto job_key = std::make_shared<JobKey>();
+        job_key->SetVariable(popup_files, files);
+        job_key->SetVariable(popup_files_mergable, true);
+        context().publisher().pub(topic::message, job_key);
+    }
+    WaitForText(popups(), "cats - show 2 files\ndogs - show 1 files\n");
+    Click(popups(), "cats - show 2 files");
+    EXPECT_TRUE(WaitFor([&] { return DescribeTabs() == "files, cats*"; }));
+}
+
+TEST_F(FrameGUITest, AModalMessageStaysUntilItsJobIsOver) {
+    auto job = std::make_shared<JobKey>();
+    job->SetVariable(popup_text_1, "vacuuming");
+    OnNextDialog([&](wxDialog& dialog) {
+        EXPECT_EQ(GetTexts(dialog), "important job\nvacuuming\n");
+        dialog.Close();
+        EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("this job cannot be cancelled")));
+        WaitForPopup(Publish("topics still flow"));
+        job->Finish();
+    });
+    context().publisher().pub(topic::modal_message, job);
+    WaitForPopup(job);
+
+    job = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
+    job->SetVariable(popup_text_1, "analysing");
+    OnNextDialog([&](wxDialog& dialog) {
+        AnswerNextDialog("no", "Cancel/stop job?");
+        Click(dialog, "close");
+        EXPECT_FALSE(job->IsCancelled());
+        AnswerNextDialog("yes");
+        Click(dialog, "close");
+    });
+    frame().AddModalMessage(job);
+    EXPECT_TRUE(job->IsCancelled());
+}
+
+TEST_F(FrameGUITest, UndoAndPendingAreInTheBarOnlyWithContent) {
+    WaitForBar("file;pages;database;network;services;help;");
+    const ServiceKey key("repository");
+    auto services = context().services().GetServices();
+    services.push_back(GenerateService(key, TAG_REPOSITORY, "shared & tags"));
+    client().controller().SetServices(services);
+    const Hash hash = client().ImportPicture(1);
+    auto pend = [&](const char* tag) {
+        context().WriteContentUpdates(
+            {{key, {ContentUpdate(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_PEND, MappingRow{tag, {hash}})}}});
+    };
+    pend("blue");
+    WaitForBar("file;undo;pages;database;pending (1);network;");
+    {
+        TG::currently_uploading_pending = true;
+        ScopeExit done([] { TG::currently_uploading_pending = false; });
+        pend("red");
+        WaitForBar("pending (2)");
+        EXPECT_FALSE(frame().GetMenuBar()->IsEnabledTop(4));
+    }
+    RunCommand("undo");
+    AnswerNextDialog("yes", "delete the pending data for shared & tags?");
+    ChooseFromMenuBar(MenuName::PENDING, {"shared & tags: 1 tag data to upload", "forget"});
+    WaitForBar("database;network;");
+}
+
+TEST_F(FrameGUITest, TheWindowWorksWhileTheDatabaseIsBusy) {
+    const Hash hash = client().ImportPicture(1);
+    context().WriteContentUpdates({{COMBINED_LOCAL_FILE_SERVICE_KEY,
+                                    {ContentUpdate(CONTENT_TYPE_FILES, CONTENT_UPDATE_ARCHIVE, std::set{hash})}}});
+    Page* first = frame().GetCurrentPage();
+    Page* loading = nullptr;
+    {
+        DatabaseHold hold(context());
+        for (const Topic<>* topic :
+             {&topic::undo, &topic::notify_new_services_data, &topic::notify_new_tag_censorship,
+              &topic::refresh_local_booru_shares, &topic::notify_new_pending, &topic::notify_new_options}) {
+            context().publisher().pub(*topic);
+        }
+        frame().session_keeper().SaveLastSession();
+        loading = notebook().PresentImportedFilesToPage({hash}, "loading");
+        notebook().ShowPage(loading);
+        WaitUntilPainted(frame());
+        notebook().ShowPage(first);
+        ChooseFromMenuBar(MenuName::PAGES, {"new search page", "trash"});
+        const JobKeyPtr job = Publish("a job", {.cancellable = true});
+        job->SetVariable(popup_text_1, "further");
+        WaitForText(WaitForPopup(job), "further");
+        Click(WaitForPopup(job), "stop");
+        EXPECT_TRUE(job->IsCancelled());
+        EXPECT_EQ(DescribeTabs(), "files, loading, files*");
+        EXPECT_TRUE(WaitFor([&] { return frame().GetStatusBar()->GetStatusText(5) == "db read locked"; }));
+    }
+    EXPECT_TRUE(
+        WaitFor([&] { return loading->IsInitialised() && context().undo_manager().GetUndoRedoStrings().second; }));
+}
+
+TEST_F(FrameGUITest, AWindowWhoseUpdateFailsIsDropped) {
+    int num_good = 0, num_bad = 0;
+    wxWindow* good = NewFrame();
+    frame().RegisterUIUpdateWindow(good, [&] { ++num_good; });
+    frame().RegisterUIUpdateWindow(NewFrame(), [&] {
+        ++num_bad;
+        throw DataMissing("in an update");
+    });
+    ASSERT_TRUE(WaitFor([&] { return num_good >= 3; }));
+    frame().UnregisterUIUpdateWindow(good);
+    Settle();
+    EXPECT_EQ(num_bad, 1);
+    EXPECT_THAT(client().TakeErrors(), ElementsAre(HasSubstr("in an update")));
+}
+
+}  // namespace
+}  // namespace tarvel::client

@@ -1,0 +1,169 @@
+#include <fstream>
+
+#include "client/controller/Controller.h"
+#include "client/controller/sessions/SessionStore.h"
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/gui/pages/notebook/NotebookSessions.h"
+#include "client/gui/shell/FrameSplash.h"
+#include "client/gui/shell/SessionKeeper.h"
+#include "client/media/lists/PageTopics.h"
+#include "foundation/files/reading/Sha256.h"
+#include "tests/support/gui/PagesTest.h"
+
+namespace tarvel::client {
+namespace {
+
+using namespace test;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class SessionKeeperTest : public PagesTest {
+protected:
+    void WaitForTabs(const std::string& tabs) {
+        EXPECT_TRUE(WaitFor([&] { return DescribeTabs() == tabs; })) << DescribeTabs();
+    }
+    void Save(const std::string& name) {
+        bool saved = false;
+        SaveGUISession(notebook(), name, [&] { saved = true; });
+        ASSERT_TRUE(WaitFor([&] { return saved; }));
+    }
+    // Exits, leaves the marker of a killed client behind, and starts again.
+    void RestartAfterAKill() {
+        client_.reset();
+        std::ofstream(folder_ / "client_running") << "999999999\n1";
+        client_.emplace(folder_.path(), TestClient::Wait::NO);
+    }
+    static void EnterName(std::string name) {
+        OnNextDialog([name](wxDialog& dialog) {
+            Find<wxTextCtrl>(dialog).SetValue(name);
+            Click(dialog, "ok");
+        });
+    }
+};
+
+TEST_F(SessionKeeperTest, ThePagesAndOptionsAreAsTheUserLeftThem) {
+    const Hash a = client().ImportPicture(1), b = client().ImportPicture(2);
+    RunCommand("new_page_of_pages");
+    const Bytes old_key = NewPage("mine", {b, a})->GetPageKey();
+    RunCommand("flip_darkmode");
+    WaitUntilPainted(frame());
+    frame().GetCurrentPage()->SetSashPosition(450);
+
+    for (int i = 0; i < 2; ++i) {  // the second time the page has not been shown
+        Restart();
+        EXPECT_EQ(DescribeTabs(), "files*, pages[files, mine]");
+        Page* page = notebook().GetMediaPages().back();
+        EXPECT_THAT(page->GetHashes(), ElementsAre(b, a));
+        EXPECT_EQ(page->GetManagementController()->GetKey("page"), page->GetPageKey());
+        EXPECT_NE(page->GetPageKey(), old_key);
+        EXPECT_EQ(context().options().GetString("current_colourset"), "darkmode");
+        WaitUntilPainted(frame());
+        EXPECT_EQ(frame().GetCurrentPage()->GetSashPositions().first, 450);
+    }
+}
+
+TEST_F(SessionKeeperTest, AnExitBeforeTheSessionIsLoadedKeepsIt) {
+    NewPage("precious");
+    RestartAfterAKill();
+    OnNextDialog([&](wxDialog& dialog) {
+        EXPECT_THAT(GetTexts(dialog), HasSubstr("try to load \"last session\""));
+        ASSERT_TRUE(WaitFor([&] { return client().controller().IsBooted(); }));
+        frame().Close(true);
+    });
+    EXPECT_TRUE(WaitFor([&] { return client().HasEnded(); }));
+
+    // A page that is asked for meanwhile waits for the session.
+    RestartAfterAKill();
+    OnNextDialog([&](wxDialog& dialog) {
+        context().publisher().pub(topic::new_page_query, {LOCAL_FILE_SERVICE_KEY, {}, {}, "early"});
+        Settle();
+        Click(dialog, "try to load \"last session\"");
+    });
+    WaitForDialogs();
+    WaitForTabs("files, precious, early*");
+}
+
+TEST_F(SessionKeeperTest, AnUnchangedLastSessionIsWrittenOnce) {
+    auto count_backups = [&] {
+        auto backups = frame().sessions().GetCatalogue()->backup_timestamps;
+        return backups[LAST_SESSION_NAME].size();
+    };
+    Save(LAST_SESSION_NAME);
+    const auto catalogue = frame().sessions().GetCatalogue();
+    Save(LAST_SESSION_NAME);
+    EXPECT_EQ(frame().sessions().GetCatalogue(), catalogue);
+    EXPECT_EQ(count_backups(), 0u);
+
+    // A slow save must not replace a later one.
+    const auto older = frame().sessions().PrepareSave(LAST_SESSION_NAME, std::make_shared<PageTuples>());
+    NewPage("more");
+    Save(LAST_SESSION_NAME);
+    older();
+    EXPECT_EQ(frame().sessions().Load(LAST_SESSION_NAME).size(), 2u);
+}
+
+TEST_F(SessionKeeperTest, TheUserSavesLoadsAndDeletesSessions) {
+    NewPage("a");
+    EnterName("exit session");
+    EnterName("R&D");
+    ChooseFromMenuBar(MenuName::PAGES, {"sessions", "save", "as new session"});
+    EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("you cannot have that name")));
+
+    ChooseFromMenuBar(MenuName::PAGES, {"sessions", "append", "R&D"});
+    WaitForTabs("files, a, R&D[files*, a]");
+
+    EnterName("R&D");
+    AnswerNextDialog("no, choose another name", "already exists");
+    CancelNextDialog();
+    SaveGUISessionAs(notebook());
+
+    AnswerNextDialog("yes", "Close the current pages");
+    ChooseFromMenuBar(MenuName::PAGES, {"sessions", "clear and load", "R&D"});
+    WaitForTabs("files*, a");
+
+    AnswerNextDialog("yes", "Delete session");
+    ChooseFromMenuBar(MenuName::PAGES, {"sessions", "delete", "R&D"});
+    ASSERT_TRUE(WaitFor([&] { return frame().sessions().GetCatalogue()->names.empty(); }));
+
+    bool done = false;
+    AnswerNextDialog("yes");
+    LoadGUISession(notebook(), "R&D", [&] { done = true; });
+    ASSERT_TRUE(WaitFor([&] { return done; }));
+    Settle();
+    EXPECT_EQ(DescribeTabs(), "files*, a");
+    EXPECT_EQ(client().TakeErrors().size(), 1u);
+}
+
+TEST_F(SessionKeeperTest, ExitAsksOnlyWhenSomethingObjects) {
+    frame().AddExitObjection(&notebook(), [] { return "Something is unsaved."; });
+    AnswerNextDialog("no", "restart the client? (Will auto-yes in 15 seconds)  Something is unsaved.");
+    ChooseFromMenuBar(MenuName::FILE, {"restart"});
+    CancelNextDialog("exit the client?");
+    EXPECT_FALSE(frame().Close());
+    EXPECT_FALSE(TG::restart);
+
+    ChangeLegacyOptions(context(), [](LegacyOptions& options) {
+        options.password = GetSHA256(Bytes("secret"));
+        options.idle_shutdown = IDLE_NOT_ON_SHUTDOWN;
+    });
+    AnswerNextDialog("yes");
+    ChooseFromMenuBar(MenuName::FILE, {"restart"});
+    ASSERT_TRUE(WaitFor([&] { return client().HasEnded(); }));
+    EXPECT_TRUE(TG::restart);
+
+    Restart(TestClient::Wait::NO);
+    EnterName("wrong");
+    OnNextDialog([&](wxDialog& dialog) {
+        auto* splash = dynamic_cast<FrameSplash*>(FindTopLevelWindow("tarvel client"));
+        ASSERT_NE(splash, nullptr);
+        EXPECT_THAT(splash->GetStatus().GetTexts(), ElementsAre("booting db…", "waiting for password", ""));
+        dialog.Move(50, 50);
+        Screenshot("splash and password");
+        Find<wxTextCtrl>(dialog).SetValue("secret");
+        Click(dialog, "ok");
+    });
+    EXPECT_TRUE(WaitFor([&] { return client().controller().IsBooted(); }));
+}
+
+}  // namespace
+}  // namespace tarvel::client
