@@ -9,6 +9,7 @@
 #include <wx/image.h>
 #include <wx/init.h>
 #include <wx/log.h>
+#include <wx/utils.h>
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/ScopeExit.h"
@@ -70,6 +71,12 @@ bool App::Start() {
     char* argv[] = {name, nullptr};
     if (!wxEntryStart(argc, argv)) return false;
     std::setlocale(LC_NUMERIC, "C");
+    if (const wxVersionInfo version = wxGetLibraryVersionInfo();
+        std::pair(version.GetMajor(), version.GetMinor()) < std::pair(3, 2)) {
+        throw TarvelException(fmt::format(
+            "The client needs wxWidgets 3.2 or later, but this is {}.{}. README.md tells how to run it from source.",
+            version.GetMajor(), version.GetMinor()));
+    }
 
     delete wxLog::SetActiveTarget(new ToolkitLog);
     wxLog::DisableTimestamp();

@@ -12,7 +12,8 @@ namespace tarvel::client {
 // Two places are not covered and must not throw: wxTimer::Notify (bind wxEVT_TIMER instead) and drop targets.
 class App : public wxApp {
 public:
-    // Connects to the display and makes the application object. Returns false if there is no display.
+    // Connects to the display and makes the application object. Returns false if there is no display, and
+    // throws if the toolkit is too old.
     static bool Start();
     static void Stop();  // destroys the remaining windows
 

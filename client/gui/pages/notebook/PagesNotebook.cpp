@@ -118,15 +118,17 @@ Page* PagesNotebook::NewPage(ManagementControllerPtr management_controller, std:
 
 // Taking the focus would raise the main window above whatever the user works in.
 void PagesNotebook::FocusSearchOf(Page* page) {
-    auto focus = [this, page_key = page->GetPageKey()] {
+    auto try_to_focus = [this, page_key = page->GetPageKey()] {
         Page* current = GetTopNotebook().GetCurrentMediaPage();
-        if (current && current->GetPageKey() == page_key && GetFrameOf(this).IsActive() &&
-            !IsWXAncestor(wxWindow::FindFocus(), current)) {
-            current->SetSearchFocus();
-        }
+        if (!current || current->GetPageKey() != page_key || !GetFrameOf(this).IsActive()) return false;
+        current->SetSearchFocus();
+        return true;
     };
-    focus();
-    tasks_.CallLater(0.5, "focus a new page", focus);  // a dialog that opened the page has gone by then
+    // At the start, and after the dialog that chose the page, the main window becomes active a moment later.
+    if (try_to_focus()) return;
+    tasks_.CallLater(0.1, "focus a new page", [this, try_to_focus] {
+        if (!try_to_focus()) tasks_.CallLater(0.4, "focus a new page", try_to_focus);
+    });
 }
 
 Page* PagesNotebook::NewPageQuery(const PageQuery& query, const NewPageOptions& options) {

@@ -70,7 +70,10 @@ protected:
 };
 
 TEST_F(PagesNotebookTest, NewPagesGoWhereTheOptionsSay) {
-    NewPage("a & b");
+    Activate(frame());
+    Page* page = NewPage("a & b");
+    EXPECT_TRUE(WaitFor(
+        [&] { return dynamic_cast<wxTextCtrl*>(wxWindow::FindFocus()) && IsWXAncestor(wxWindow::FindFocus(), page); }));
     EXPECT_EQ(notebook().GetPageText(1), "a & b (0)");
     context().options().SetInteger("default_new_page_goes", NEW_PAGE_GOES_LEFT_OF_CURRENT);
     NewPage("left");
