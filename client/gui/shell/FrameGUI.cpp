@@ -10,6 +10,7 @@
 #include "client/core/commands/ApplicationCommand.h"
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/downloader/seeds/ImportTopics.h"
+#include "client/gui/manage/files/ReviewLocalFileImports.h"
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/pages/notebook/TabMouse.h"
 #include "client/gui/shell/MainMenuBar.h"
@@ -92,7 +93,8 @@ FrameGUI::~FrameGUI() {
 void FrameGUI::BindEvents() {
     SetDropTarget(new FileDropTarget(
         this,
-        {.url = [this](const std::string& text) { url_router_->ImportURLFromDragAndDrop(text); },
+        {.filenames = [this](const std::vector<std::filesystem::path>& paths) { ImportFiles(paths); },
+         .url = [this](const std::string& text) { url_router_->ImportURLFromDragAndDrop(text); },
          .media =
              [this](const Bytes& page_key, const std::vector<Hash>& hashes) {
                  MediaDragAndDropDropped(*notebook_, page_key, hashes, wxGetMouseState());
@@ -237,6 +239,10 @@ bool FrameGUI::IShouldRegularlyUpdate(wxWindow* window) {
 }
 
 // ---- commands
+
+void FrameGUI::ImportFiles(const std::vector<std::filesystem::path>& paths) {
+    ShowInFrame<ReviewLocalFileImports>(this, "importing files", context_, paths);
+}
 
 bool FrameGUI::ProcessApplicationCommand(const ApplicationCommand& command) {
     auto on_current_page = [this](auto operation) {

@@ -57,7 +57,8 @@ public:
 
     // ---- commands
 
-    bool ProcessApplicationCommand(const ApplicationCommand& command);  // returns whether it was processed
+    bool ProcessApplicationCommand(const ApplicationCommand& command);       // returns whether it was processed
+    void ImportFiles(const std::vector<std::filesystem::path>& paths = {});  // opens the import window
     void AddModalMessage(const std::shared_ptr<JobKey>& job_key);
 
     // Ends the client. Returns false if the user wants to stay.

@@ -3,6 +3,9 @@
 #include <fmt/format.h>
 
 #include "client/controller/sessions/ManagementController.h"
+#include "client/gui/pages/sidebars/ManagementPanelImporterHDD.h"
+#include "client/gui/pages/sidebars/ManagementPanelImporterSimpleDownloader.h"
+#include "client/gui/pages/sidebars/ManagementPanelImporterURLs.h"
 #include "client/gui/pages/sidebars/ManagementPanelQuery.h"
 #include "foundation/base/Exceptions.h"
 
@@ -13,6 +16,12 @@ ManagementPanel* CreateManagementPanel(wxWindow* parent, PageHost& page, GUICont
     switch (management_controller->GetType().value_or(MANAGEMENT_TYPE_DUMPER)) {
         case MANAGEMENT_TYPE_QUERY:
             return new ManagementPanelQuery(parent, page, context, std::move(management_controller));
+        case MANAGEMENT_TYPE_IMPORT_HDD:
+            return new ManagementPanelImporterHDD(parent, page, context, std::move(management_controller));
+        case MANAGEMENT_TYPE_IMPORT_URLS:
+            return new ManagementPanelImporterURLs(parent, page, context, std::move(management_controller));
+        case MANAGEMENT_TYPE_IMPORT_SIMPLE_DOWNLOADER:
+            return new ManagementPanelImporterSimpleDownloader(parent, page, context, std::move(management_controller));
         default:
             throw DataMissing(fmt::format("The page \"{}\" is of a type that this client cannot show.",
                                           management_controller->GetPageName()));

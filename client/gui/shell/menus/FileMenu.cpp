@@ -25,6 +25,8 @@ void FillOpenMenu(wxMenu* menu, GUIContext& context) {
 }  // namespace
 
 void FillFileMenu(wxMenu* menu, FrameGUI& frame, const MenuData& data) {
+    AppendMenuItem(menu, "import files", "Add new files to the database.", [&frame] { frame.ImportFiles(); });
+    AppendSeparator(menu);
     FillFoldersMenu(AppendSubmenu(menu, "import and export folders"), frame, data);
     AppendSeparator(menu);
     FillOpenMenu(AppendSubmenu(menu, "open"), frame.context());

@@ -1,0 +1,151 @@
+#include "client/gui/manage/files/LocalFileScanner.h"
+
+#include <fmt/format.h>
+
+#include "client/core/options/ClientOptions.h"
+#include "client/media/store/FilePaths.h"
+#include "foundation/base/ReportErrors.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Text.h"
+#include "foundation/files/FileHandling.h"
+#include "foundation/runtime/system/Paths.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
+#include "foundation/runtime/threads/Workers.h"
+
+namespace tarvel::client {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using Counter = int64_t ScanCounts::*;
+
+// Fills in the size and the type, and returns the counter that the file belongs to.
+Counter Examine(const fs::path& path, ScannedFile& file) {
+    if (path.filename() == "Thumbs.db" || path.filename() == "thumbs.db") return &ScanCounts::unsupported;
+    file.size = static_cast<int64_t>(fs::file_size(path));  // throws for pipes and devices, which are never opened
+    if (!PathIsFreeToImport(path)) return &ScanCounts::inaccessible;
+    if (file.size == 0) {
+        Print(fmt::format("Empty file: {}", file.path));
+        return &ScanCounts::empty;
+    }
+    file.mime = GetMime(path);
+    if (Contains(ALLOWED_MIMES, file.mime)) return &ScanCounts::good;
+    Print(fmt::format("Unparsable file: {}", file.path));
+    return &ScanCounts::unsupported;
+}
+
+}  // namespace
+
+std::string ScanCounts::GetText() const {
+    if (done == 0) return "waiting for paths to parse.";
+
+    std::vector<std::string> problems;
+    auto add = [&](int64_t count, std::string_view what) {
+        if (count > 0) problems.push_back(fmt::format("{} {}", ToHumanInt(count), what));
+    };
+    add(empty, "were empty");
+    add(unsupported, "had unsupported file types");
+    add(inaccessible, "were inaccessible (maybe in use by another process)");
+
+    const std::string how_many = good == 0 ? fmt::format("none of the {}", ToHumanInt(GetTotal()))
+                                           : ConvertValueRangeToPrettyString(good, GetTotal());
+    const char* link = good == 0 ? ": " : ", but ";
+    return fmt::format("{} files parsed successfully{}{}.", how_many, problems.empty() ? "" : link,
+                       JoinTexts(problems, " and "));
+}
+
+bool LocalFileScanner::AddPaths(Paths paths) {
+    Lock lock(lock_);
+    if (cancelling_) return false;
+    if (!paths.empty()) batches_.push_back(std::move(paths));
+    StartIfNeeded();
+    return true;
+}
+
+void LocalFileScanner::PausePlay() {
+    Lock lock(lock_);
+    paused_ = !paused_;
+    StartIfNeeded();
+}
+
+void LocalFileScanner::Cancel() {
+    Lock lock(lock_);
+    cancelling_ = true;
+    if (!working_) FinishCancel();
+}
+
+LocalFileScanner::Update LocalFileScanner::TakeUpdate() {
+    Lock lock(lock_);
+    counts_.waiting = std::ssize(paths_);
+    return {std::exchange(accepted_, {}), counts_, working_ || !batches_.empty() || !paths_.empty(), paused_, working_};
+}
+
+void LocalFileScanner::StartIfNeeded() {
+    if (working_ || paused_ || (batches_.empty() && paths_.empty())) return;
+    workers_.CallToThreadLongRunning("parse importable paths",
+                                     [self = shared_from_this()] { self->THREADParseImportablePaths(); });
+    working_ = true;
+}
+
+void LocalFileScanner::FinishCancel() {
+    batches_.clear();
+    paths_.clear();
+    cancelling_ = paused_ = false;
+}
+
+void LocalFileScanner::THREADParseImportablePaths() {
+    while (DoStep()) CheckIfThreadShuttingDown();
+}
+
+// Expands one batch or checks one file. Returns false when the worker is to end.
+bool LocalFileScanner::DoStep() {
+    Paths batch;
+    fs::path path;
+    {
+        Lock lock(lock_);
+        if (cancelling_) FinishCancel();
+        if (batches_.empty() && paths_.empty()) paused_ = working_ = false;
+        if (paused_) working_ = false;
+        if (!working_) return false;
+        if (!batches_.empty()) {
+            batch = std::move(batches_.front());
+            batches_.pop_front();
+        } else {
+            path = paths_.front();
+        }
+    }
+    if (batch.empty()) {
+        Check(path);
+    } else {
+        ReportErrors([&] { Expand(batch); });
+    }
+    return true;
+}
+
+void LocalFileScanner::Expand(const Paths& batch) {
+    Paths files = GetAllFilePaths(batch, options_.GetBoolean("do_human_sort_on_hdd_file_import_paths"));
+    Lock lock(lock_);
+    paths_.insert(paths_.end(), std::make_move_iterator(files.begin()), std::make_move_iterator(files.end()));
+}
+
+// The path is the first of paths_.
+void LocalFileScanner::Check(const fs::path& path) {
+    ScannedFile file{.path = path.string()};
+    Counter counter = &ScanCounts::inaccessible;
+    try {
+        counter = Examine(path, file);
+    } catch (const ShutdownException&) {
+        throw;
+    } catch (const std::exception& error) {
+        Print(fmt::format("Could not examine {}: {}", file.path, error.what()));
+    }
+
+    Lock lock(lock_);
+    paths_.pop_front();
+    ++counts_.done;
+    ++(counts_.*counter);
+    if (counter == &ScanCounts::good) accepted_.push_back(std::move(file));
+}
+
+}  // namespace tarvel::client
