@@ -10,7 +10,8 @@ ImageRenderer::ImageRenderer(FileInfoManager file_info, ClientFilesManager& file
     : file_info_(std::move(file_info)), files_(files), options_(options) {}
 
 void ImageRenderer::Load() {
-    if (loading_.exchange(true)) return;
+    Lock lock(load_lock_);
+    if (ready_) return;
     failed_ = !ReportErrors([this] {
         pixels_ = LoadPixelArray(files_.GetFilePath(file_info_.hash, file_info_.mime), file_info_.mime, options_);
     });

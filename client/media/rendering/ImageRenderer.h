@@ -5,6 +5,7 @@
 
 #include "client/media/rendering/ViewerResize.h"
 #include "client/media/results/FileInfoManager.h"
+#include "foundation/base/Mutex.h"
 
 namespace tarvel::client {
 
@@ -16,7 +17,7 @@ public:
     // The file store and the options must outlive this object.
     ImageRenderer(FileInfoManager file_info, ClientFilesManager& files, const ClientOptions& options);
 
-    // Finds and decodes the file, once. An error is shown; the renderer is then ready with one transparent pixel.
+    // Finds and decodes the file, once, and returns when it is ready. An error is shown; the renderer is then ready with one transparent pixel.
     void Load();
 
     bool IsReady() const { return ready_; }
@@ -36,7 +37,7 @@ private:
     ClientFilesManager& files_;
     const ClientOptions& options_;
 
-    std::atomic<bool> loading_{false};
+    Mutex load_lock_;  // held while the file is decoded; only workers take it
     std::atomic<bool> ready_{false};
     // Written before ready_ is set, constant afterwards.
     PixelArray pixels_;

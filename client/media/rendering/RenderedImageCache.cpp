@@ -22,12 +22,14 @@ ImageRendererPtr RenderedImageCache::GetImageRenderer(const MediaResult& media) 
     ImageRendererPtr renderer = FindOrAdd(media);
     // The file may be back by the next time, so a failure is handed out once and then forgotten.
     if (renderer->HasFailed()) cache_.DeleteData(media.GetHash());
-    Enqueue(renderer, true);
+    Enqueue(renderer);
     return renderer;
 }
 
-void RenderedImageCache::Prefetch(const MediaResult& media) {
-    Enqueue(FindOrAdd(media), false);
+ImageRendererPtr RenderedImageCache::LoadNow(const MediaResult& media) {
+    ImageRendererPtr renderer = FindOrAdd(media);
+    renderer->Load();
+    return renderer;
 }
 
 ImageRendererPtr RenderedImageCache::FindOrAdd(const MediaResult& media) {
@@ -36,11 +38,11 @@ ImageRendererPtr RenderedImageCache::FindOrAdd(const MediaResult& media) {
                           std::make_shared<ImageRenderer>(media.GetFileInfoManager(), files_, options_));
 }
 
-void RenderedImageCache::Enqueue(const ImageRendererPtr& renderer, bool shown_now) {
+void RenderedImageCache::Enqueue(const ImageRendererPtr& renderer) {
     if (renderer->IsReady()) return;
     {
         Lock lock(lock_);
-        (shown_now ? to_show_ : to_prefetch_).push_back(renderer);
+        queue_.push_back(renderer);
         if (num_loaders_ == MAX_LOADERS) return;
         ++num_loaders_;
     }
@@ -58,10 +60,9 @@ void RenderedImageCache::Enqueue(const ImageRendererPtr& renderer, bool shown_no
 // Returns null when nothing is left; the caller then no longer counts as a loader.
 ImageRendererPtr RenderedImageCache::TakeNext() {
     Lock lock(lock_);
-    while (!to_show_.empty() || !to_prefetch_.empty()) {
-        Queue& queue = to_show_.empty() ? to_prefetch_ : to_show_;
-        ImageRendererPtr renderer = queue.back().lock();
-        queue.pop_back();
+    while (!queue_.empty()) {
+        ImageRendererPtr renderer = queue_.back().lock();
+        queue_.pop_back();
         if (renderer) return renderer;
     }
     --num_loaders_;

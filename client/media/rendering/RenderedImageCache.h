@@ -15,7 +15,7 @@ namespace tarvel::client {
 
 class MediaResult;
 
-// The full-size images that were shown or prefetched lately. Thread-safe; no call waits for the disk. Owned by a
+// The full-size images that were shown or prefetched lately. Thread-safe; only LoadNow waits for the disk. Owned by a
 // shared_ptr, and its owner calls MaintainCache regularly.
 //
 // Only a few images are decoded at a time, the one asked for last first, and one that nobody holds any more is not
@@ -27,18 +27,16 @@ public:
 
     // The renderer of an image that is to be shown now. Poll its IsReady.
     ImageRendererPtr GetImageRenderer(const MediaResult& media);
-    // Loads an image that may be shown soon, after those that are to be shown now.
-    void Prefetch(const MediaResult& media);
+    // For a worker that prefetches: returns when the renderer is ready.
+    ImageRendererPtr LoadNow(const MediaResult& media);
 
     bool HasImageRenderer(const Hash& hash) const { return cache_.HasData(hash); }
     void Clear() { cache_.Clear(); }
     void MaintainCache() { cache_.MaintainCache(); }
 
 private:
-    using Queue = std::deque<std::weak_ptr<ImageRenderer>>;
-
     ImageRendererPtr FindOrAdd(const MediaResult& media);
-    void Enqueue(const ImageRendererPtr& renderer, bool shown_now);
+    void Enqueue(const ImageRendererPtr& renderer);
     ImageRendererPtr TakeNext();
 
     Workers& workers_;
@@ -47,8 +45,7 @@ private:
     DataCache<ImageRenderer> cache_;
 
     Mutex lock_;
-    Queue to_show_ GUARDED_BY(lock_);  // in both, the newest is last
-    Queue to_prefetch_ GUARDED_BY(lock_);
+    std::deque<std::weak_ptr<ImageRenderer>> queue_ GUARDED_BY(lock_);  // the newest is last
     int num_loaders_ GUARDED_BY(lock_) = 0;
 };
 

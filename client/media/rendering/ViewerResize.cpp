@@ -53,17 +53,21 @@ PixelArray ResizePixelArrayForMediaViewer(Mime mime, const PixelArray& array, Re
 
 PixelArray ResizePixelArrayForMediaViewer(Mime mime, const PixelArray& array, Resolution target, PixelRect visible,
                                           const ClientOptions& options) {
+    return ResizeVisiblePart(array, target, visible, ChooseInterpolation(mime, array.GetResolution(), target, options));
+}
+
+PixelArray ResizeVisiblePart(const PixelArray& array, Resolution target, PixelRect visible, Interpolation interpolation) {
     const cv::Rect whole(0, 0, target.width, target.height);
     const cv::Rect part = cv::Rect(visible.x, visible.y, visible.width, visible.height) & whole;
     if (part.empty()) return {};
-    if (part == whole) return ResizePixelArrayForMediaViewer(mime, array, target, options);
+    if (part == whole) return ResizePixelArray(array, target, interpolation);
 
     const Resolution source = array.GetResolution();
     const Span across = FindSpan(source.width, target.width, part.x, part.x + part.width);
     const Span down = FindSpan(source.height, target.height, part.y, part.y + part.height);
     cv::Mat resized;
     cv::resize(ViewAsMat(array)(down.source, across.source), resized, {across.target.size(), down.target.size()}, 0, 0,
-               GetOpenCVInterpolation(ChooseInterpolation(mime, source, target, options)));
+               GetOpenCVInterpolation(interpolation));
     return DrawPixelArray({part.width, part.height}, array.GetNumChannels(), [&](cv::Mat& result) {
         resized(part - cv::Point(across.target.start, down.target.start)).copyTo(result);
     });

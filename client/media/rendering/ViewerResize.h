@@ -3,6 +3,10 @@
 #include "foundation/base/model/Mimes.h"
 #include "foundation/files/images/PixelArray.h"
 
+namespace tarvel {
+enum class Interpolation;
+}
+
 namespace tarvel::client {
 
 class ClientOptions;
@@ -24,5 +28,7 @@ PixelArray ResizePixelArrayForMediaViewer(Mime mime, const PixelArray& array, Re
 // clipped to the target, and the result is empty when nothing is left of it.
 PixelArray ResizePixelArrayForMediaViewer(Mime mime, const PixelArray& array, Resolution target, PixelRect visible,
                                           const ClientOptions& options);
+// The same with a given interpolation.
+PixelArray ResizeVisiblePart(const PixelArray& array, Resolution target, PixelRect visible, Interpolation interpolation);
 
 }  // namespace tarvel::client

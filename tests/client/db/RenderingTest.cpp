@@ -56,7 +56,7 @@ TEST_F(Rendering, AMissingFileIsReportedOnce) {
     test::ShownErrors shown;
 
     const auto cache = std::make_shared<RenderedImageCache>(workers_, *files_, options_, LegacyOptions());
-    cache->Prefetch(*picture);
+    cache->LoadNow(*picture);
     const auto image = cache->GetImageRenderer(*picture);
     RasterContainerVideo video(clip->GetFileInfoManager());
     video.Start(workers_, *files_, options_);

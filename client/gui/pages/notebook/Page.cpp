@@ -20,6 +20,7 @@
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
+#include "client/gui/pages/viewer/CanvasPanel.h"
 
 namespace tarvel::client {
 
@@ -71,6 +72,7 @@ void Page::MakeWindows() {
     if (GetSize().x < 2 * MIN_PANE_WIDTH) SetSize(wxGetTopLevelParent(this)->GetClientSize());
     search_preview_split_ = new wxSplitterWindow(this, wxID_ANY, wxDefaultPosition, wxDefaultSize, SPLITTER_STYLE);
     management_panel_ = CreateManagementPanel(search_preview_split_, *this, context_, management_controller_);
+    preview_panel_ = new CanvasPanel(search_preview_split_, context_, page_key_);
     media_panel_ =
         new MediaPanelThumbnails(this, context_, page_key_, management_controller_->GetKey("file_service"), {});
 
@@ -317,6 +319,7 @@ void Page::CleanBeforeDestroy() {
     tasks_.CancelAll();
     context_.page_keys().ReleasePageKey(page_key_);
     if (management_panel_) management_panel_->CleanBeforeDestroy();
+    if (preview_panel_) preview_panel_->CleanBeforeDestroy();
 }
 
 // ---- the sashes

@@ -12,6 +12,7 @@
 
 namespace tarvel::client {
 
+class CanvasPanel;
 class ManagementPanel;
 class MediaResult;
 
@@ -107,7 +108,7 @@ private:
     // All null until the page is built.
     wxSplitterWindow* search_preview_split_ = nullptr;
     ManagementPanel* management_panel_ = nullptr;
-    wxWindow* preview_panel_ = nullptr;
+    CanvasPanel* preview_panel_ = nullptr;
     MediaPanel* media_panel_ = nullptr;
     MediaPanel* pending_media_panel_ = nullptr;
     std::optional<int> pending_vpos_;  // until the inner splitter has its height

@@ -17,6 +17,11 @@
 #include "client/media/db_actions/DuplicateActions.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
+#include "client/gui/pages/viewer/CanvasFrame.h"
+#include "client/gui/pages/viewer/CanvasMediaListBrowser.h"
+#include "client/gui/pages/viewer/CanvasMediaListFilterArchiveDelete.h"
+#include "client/gui/widgets/dialogs/DialogManageRatings.h"
+#include "client/gui/pages/commands/MediaMenus.h"
 
 namespace tarvel::client {
 
@@ -41,6 +46,8 @@ void MediaPanelActions::AddFileCommands() {
 
         {"manage_file_tags", [this] { ManageTags(); }},
         {"manage_file_urls", [this] { ManageURLs(); }},
+        {"launch_the_archive_delete_filter", [this] { ArchiveDeleteFilter(); }},
+        {"manage_file_ratings", [this] { ManageRatings(); }},
         {"manage_file_notes", OnFocusedFile([this](auto& file) { ManageNotes(&panel_, tasks_, file->GetHash()); })},
 
         {"open_file_in_external_program", OnFocusedFile([this](auto& file) { OpenExternally(file); })},
@@ -139,7 +146,31 @@ void MediaPanelActions::FullScreen(const MediaPtr& first_media) {
     if (first) {
         const MediaViewerAction show_action = context_.options().GetMediaShowAction(first->GetMime());
         if (show_action == MEDIA_VIEWER_ACTION_DO_NOT_SHOW_ON_ACTIVATION_OPEN_EXTERNALLY) return OpenExternally(first);
+        if (show_action == MEDIA_VIEWER_ACTION_DO_NOT_SHOW) return;
     }
+    ThumbnailList::ResultsQuery query;
+    query.filter = OnlyFiles(DISCRIMINANT_LOCAL);
+    query.for_media_viewer = true;
+    const std::vector<MediaResultPtr> files = list_.GenerateMediaResults(query);
+    if (files.empty()) return;
+    ShowInCanvasFrame<CanvasMediaListBrowser>(&panel_, context_, panel_.GetPageKey(), files,
+                                              first ? std::optional(first->GetHash()) : std::nullopt);
+}
+
+void MediaPanelActions::ArchiveDeleteFilter() {
+    std::vector<MediaResultPtr> files = GetSelectedFiles(OnlyFiles(DISCRIMINANT_LOCAL_BUT_NOT_IN_TRASH));
+    std::erase_if(files, [this](const MediaResultPtr& file) {
+        return IsDoNotShowAction(context_.options().GetMediaShowAction(file->GetMime()));
+    });
+    if (files.empty()) return;
+    ShowInCanvasFrame<CanvasMediaListFilterArchiveDelete>(&panel_, context_, panel_.GetPageKey(), files);
+}
+
+void MediaPanelActions::ManageRatings() {
+    if (!list_.HasSelection() || !HasRatingServices(context_)) return;
+    const auto token = tasks_.token();
+    DialogManageRatings(&panel_, context_, list_.GetSelectedMedia()).ShowModal();
+    if (!token.expired()) panel_.SetFocus();
 }
 
 void MediaPanelActions::ManageTags() {

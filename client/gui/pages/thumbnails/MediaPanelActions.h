@@ -61,6 +61,8 @@ private:
     void ArchiveOrInbox(ContentUpdateAction action);
     void ManageTags();
     void ManageURLs();
+    void ArchiveDeleteFilter();
+    void ManageRatings();
     void OpenExternally(const MediaResultPtr& file);
     void ShowSelectionInNewPage();
     void GetSimilarTo(int max_hamming);

@@ -1,0 +1,137 @@
+#include "client/gui/pages/viewer/Animation.h"
+
+#include <algorithm>
+
+#include <wx/dc.h>
+
+#include "client/core/options/LegacyOptions.h"
+#include "client/gui/pages/commands/FileCommands.h"
+#include "client/gui/widgets/base/GUIContext.h"
+#include "foundation/base/Clock.h"
+#include "foundation/files/images/ImageHandling.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr double SETTLING_TIME = 0.1;  // seconds
+
+}  // namespace
+
+Animation::Animation(wxWindow* parent, GUIContext& context, std::function<void()> begin_drag)
+    : MediaWindow(parent, context), begin_drag_(std::move(begin_drag)) {}
+
+void Animation::SetMedia(MediaSingletonPtr media, bool start_paused) {
+    media_ = std::move(media);
+    renderer_ = nullptr;
+    frame_ = nullptr;
+    image_ = {};
+    frame_drawn_ = image_is_current_ = played_once_through_ = false;
+    paused_ = start_paused;
+    num_frames_ = std::max<int64_t>(media_ ? media_->GetNumFrames().value_or(1) : 1, 1);
+    const double start = std::clamp(context_.legacy_options().Load()->animation_start_position, 0.0, 1.0);
+    frame_index_ = static_cast<int64_t>(static_cast<double>(num_frames_ - 1) * start);
+    if (!media_) return StopTicks();
+
+    const double now = GetNowPrecise();
+    next_frame_due_at_ = now;
+    renderer_due_at_ = now - std::exchange(media_set_at_, now) < SETTLING_TIME ? now + SETTLING_TIME : now;
+    StartTicks();
+    Refresh();
+}
+
+void Animation::Play() {
+    paused_ = false;
+}
+
+void Animation::GotoFrame(int64_t index) {
+    if (!renderer_ || !renderer_->IsInitialised()) return;
+    index = std::clamp<int64_t>(index, 0, num_frames_ - 1);
+    if (index != frame_index_) {
+        frame_index_ = index;
+        frame_drawn_ = false;
+        next_frame_due_at_ = GetNowPrecise();
+        renderer_->GetReadyForFrame(index);
+    }
+    paused_ = true;
+}
+
+Animation::Status Animation::GetAnimationBarStatus() const {
+    if (!renderer_ || !renderer_->IsInitialised()) return {frame_index_, std::nullopt, paused_, std::nullopt};
+    return {frame_index_, renderer_->GetTimestampMS(frame_index_), paused_, renderer_->GetBufferIndices()};
+}
+
+void Animation::OnPlaced(bool resized) {
+    if (resized && renderer_) renderer_due_at_ = GetNowPrecise() + SETTLING_TIME;
+}
+
+void Animation::UpdateRenderer() {
+    const auto [width, height] = media_->GetResolution();
+    const Resolution shown = ToPixels(GetFullSize());
+    const Resolution size{std::min(width, shown.width), std::min(height, shown.height)};
+    if (renderer_ && (renderer_->GetSize() == size || renderer_->HasFailed())) return;
+    renderer_ = std::make_unique<RasterContainerVideo>(media_->GetMediaResult()->GetFileInfoManager(), size);
+    renderer_->Start(context_.workers(), context_.files(), context_.options(), frame_index_);
+    frame_drawn_ = false;
+}
+
+void Animation::TIMERAnimationUpdate() {
+    if (!media_ || !IsShownOnScreen()) return;
+    const double now = GetNowPrecise();
+    if (renderer_due_at_ && now >= *renderer_due_at_) {
+        renderer_due_at_.reset();
+        UpdateRenderer();
+    }
+    if (!renderer_) return;
+
+    if (frame_drawn_ && !paused_ && now >= next_frame_due_at_) {
+        frame_index_ = (frame_index_ + 1) % num_frames_;
+        frame_drawn_ = false;
+        if (frame_index_ == 0) played_once_through_ = true;
+    }
+    if (frame_drawn_) return;
+    if (renderer_->HasFrame(frame_index_)) {
+        TakeFrame(now);
+    } else if (renderer_->HasFailed()) {
+        played_once_through_ = true;  // a slideshow must not wait for it
+    }
+}
+
+void Animation::TakeFrame(double now) {
+    if (TarvelBitmapPtr frame = renderer_->GetFrame(frame_index_); frame != frame_) {
+        frame_ = std::move(frame);
+        image_is_current_ = false;
+        Refresh();
+    }
+    frame_drawn_ = true;
+    // A player that has fallen behind does not race to catch up.
+    const double duration = renderer_->GetDuration(frame_index_) / 1000;
+    next_frame_due_at_ += duration;
+    if (next_frame_due_at_ < now) next_frame_due_at_ = now + duration;
+}
+
+void Animation::Draw(wxDC& dc) {
+    const Resolution target = ToPixels(GetFullSize());
+    const PixelRect part = ToPixels(GetVisiblePart());
+    if (frame_ && (!image_is_current_ || !image_.Covers(target, part))) {
+        image_.Assign(ResizeVisiblePart(frame_->GetPixels(), target, part, Interpolation::LINEAR), target, part);
+        image_is_current_ = true;
+    }
+    if (!image_ || image_.HasAlpha()) DrawBackground(dc);
+    DrawImage(dc, image_, GetFullSize());
+}
+
+void Animation::EventMouse(wxMouseEvent& event) {
+    if (!media_ || event.HasAnyModifiers() || !(event.LeftDown() || event.LeftDClick())) {
+        return MediaWindow::EventMouse(event);
+    }
+    if (event.LeftDClick()) {
+        Pause();
+        OpenExternally(context_, media_->GetMediaResult());
+    } else {
+        PausePlay();
+        begin_drag_();
+    }
+}
+
+}  // namespace tarvel::client

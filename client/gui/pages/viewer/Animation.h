@@ -1,0 +1,71 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "client/gui/pages/viewer/MediaWindow.h"
+#include "client/media/lists/Media.h"
+#include "client/media/rendering/RasterContainerVideo.h"
+
+namespace tarvel::client {
+
+// Plays an animation or a video. Frames are decoded at the size at which they are shown, but no larger than the file's.
+class Animation : public MediaWindow {
+public:
+    struct Status {
+        int64_t frame_index = 0;
+        std::optional<double> timestamp_ms;
+        bool paused = false;
+        std::optional<FrameBuffer::Indices> buffer;
+
+        bool operator==(const Status&) const = default;
+    };
+
+    Animation(wxWindow* parent, GUIContext& context, std::function<void()> begin_drag);
+
+    void SetMedia(MediaSingletonPtr media, bool start_paused);
+    void SetNoneMedia() { SetMedia(nullptr, true); }
+
+    void Play();
+    void Pause() { paused_ = true; }
+    void PausePlay() { paused_ ? Play() : Pause(); }
+    bool IsPlaying() const { return !paused_; }
+    bool HasPlayedOnceThrough() const { return played_once_through_; }  // also when the file cannot be played
+
+    int64_t CurrentFrame() const { return frame_index_; }
+    int64_t GetNumFrames() const { return num_frames_; }
+    bool IsCurrentFrameDrawn() const { return frame_drawn_ && image_is_current_; }
+    void GotoFrame(int64_t index);  // pauses; does nothing before the file has been opened
+    Status GetAnimationBarStatus() const;
+
+private:
+    void Draw(wxDC& dc) override;
+    void OnPlaced(bool resized) override;
+    void EventMouse(wxMouseEvent& event) override;
+    void TIMERAnimationUpdate() override;
+
+    void UpdateRenderer();
+    void TakeFrame(double now);
+
+    const std::function<void()> begin_drag_;
+    MediaSingletonPtr media_;
+    int64_t num_frames_ = 1;
+    int64_t frame_index_ = 0;
+    bool frame_drawn_ = false;
+    bool paused_ = true;
+    bool played_once_through_ = false;
+    double next_frame_due_at_ = 0;
+
+    std::unique_ptr<RasterContainerVideo> renderer_;
+    // When a renderer for the current size is to be made. The delay keeps a held arrow key or the resizing of the
+    // window from starting a decoder for every step.
+    std::optional<double> renderer_due_at_;
+    double media_set_at_ = 0;
+
+    TarvelBitmapPtr frame_;
+    ScreenImage image_;  // the visible part of frame_, made when it is painted
+    bool image_is_current_ = false;
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,72 @@
+#include "client/gui/pages/viewer/CanvasFrame.h"
+
+#include <wx/app.h>
+#include <wx/weakref.h>
+
+#include "client/core/options/ClientOptions.h"
+#include "client/gui/pages/viewer/Canvas.h"
+#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/base/Geometry.h"
+#include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/base/MainWindow.h"
+#include "client/gui/widgets/base/WindowHelpers.h"
+#include "foundation/base/ScopeExit.h"
+
+namespace tarvel::client {
+
+CanvasFrame::CanvasFrame(wxWindow* parent, GUIContext& context)
+    : FrameThatResizes(GetTLP(parent), "tarvel client media viewer", "media_viewer", PLATFORM_OSX),
+      context_(context),
+      shortcuts_(this, {"media_viewer"}, [this](const auto& command) { return ProcessApplicationCommand(command); }) {
+    SetExtraStyle(GetExtraStyle() | wxWS_EX_BLOCK_EVENTS);  // its keys are not for the main window
+}
+
+void CanvasFrame::SetCanvas(Canvas* canvas) {
+    canvas_ = canvas;
+    SetSizer(Column({{canvas, wxSizerFlags(1).Expand()}}));
+    const bool fullscreen = context_.options().GetFrameLocation(frame_key_).fullscreen;
+    SetInitialTLWSizeAndPosition(this, frame_key_);
+    if (fullscreen) ShowFullScreen(true, wxFULLSCREEN_ALL);  // at once, so that no small window flashes up first
+    Show();
+    wxTheApp->SetTopWindow(this);
+    canvas->SetFocus();
+}
+
+void CanvasFrame::FullscreenSwitch() {
+    ShowFullScreen(!IsFullScreen(), wxFULLSCREEN_ALL);
+    canvas_->ResetMediaWindowCenterPosition();
+}
+
+void CanvasFrame::TakeFocusForUser() {
+    Raise();
+    canvas_->SetFocus();
+}
+
+bool CanvasFrame::ReadyToClose() {
+    if (!canvas_) return true;
+    if (std::exchange(asking_canvas_, true)) return false;  // the canvas is showing its question
+    const wxWeakRef<wxWindow> alive(this);
+    const ScopeExit reset([&] {
+        if (alive) asking_canvas_ = false;
+    });
+    return canvas_->ReadyToClose() && alive;
+}
+
+void CanvasFrame::CleanBeforeDestroy() {
+    if (PLATFORM_OSX && IsFullScreen()) ShowFullScreen(false);
+    if (wxTheApp->GetTopWindow() == this) wxTheApp->SetTopWindow(GetParent());
+    if (canvas_) canvas_->CleanBeforeDestroy();
+    FrameThatResizes::CleanBeforeDestroy();
+}
+
+bool CanvasFrame::ProcessApplicationCommand(const ApplicationCommand& command) {
+    if (command == ApplicationCommand("switch_between_fullscreen_borderless_and_regular_framed_window")) {
+        FullscreenSwitch();
+        return true;
+    }
+    if (command != ApplicationCommand("flip_darkmode") || !context_.main_window()) return false;
+    context_.main_window()->FlipDarkmode();
+    return true;
+}
+
+}  // namespace tarvel::client

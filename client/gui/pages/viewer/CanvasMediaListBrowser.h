@@ -1,0 +1,39 @@
+#pragma once
+
+#include <wx/timer.h>
+
+#include "client/gui/pages/viewer/CanvasMediaList.h"
+
+namespace tarvel::client {
+
+// The ordinary media viewer, with the wheel, a right-click menu and a slideshow.
+//
+//     ShowInCanvasFrame<CanvasMediaListBrowser>(this, context_, page_key, files, first_hash);
+class CanvasMediaListBrowser : public CanvasMediaListNavigable {
+public:
+    CanvasMediaListBrowser(wxWindow* parent, GUIContext& context, Bytes page_key,
+                           const std::vector<MediaResultPtr>& media_results,
+                           const std::optional<Hash>& first_hash = std::nullopt);
+
+    void StartSlideshow(std::optional<double> interval = std::nullopt);  // in seconds; asks when none is given
+    void StopSlideshow() { slideshow_timer_.Stop(); }
+    bool IsSlideshowRunning() const { return slideshow_timer_.IsRunning(); }
+    void CleanBeforeDestroy() override;
+
+private:
+    bool ProcessKey(const wxKeyEvent& event) override;
+    void ProcessButtonOrWheel(wxMouseEvent& event) override;
+
+    void PausePlaySlideshow();
+    void ScheduleSlideshowStep(double delay);
+    void DoSlideshowStep();
+
+    void ShowMenu();
+    void AddZoomMenu(wxMenu* menu);
+    void AddSlideshowItems(wxMenu* menu);
+
+    wxTimer slideshow_timer_;
+    double slideshow_interval_ = 0;
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,129 @@
+#include "client/gui/pages/viewer/CanvasMediaListFilterArchiveDelete.h"
+
+#include <fmt/format.h>
+
+#include "client/core/options/LegacyOptions.h"
+#include "client/gui/pages/commands/FileCommands.h"
+#include "client/media/lists/CanvasTopics.h"
+#include "client/gui/pages/viewer/FullscreenHoverFrameTop.h"
+#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/base/MainWindow.h"
+#include "client/gui/widgets/questions/Questions.h"
+#include "client/media/lists/PageTopics.h"
+#include "foundation/base/text/HumanTexts.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr size_t DELETE_CHUNK_SIZE = 64;
+
+}  // namespace
+
+DeleteJobs MakeArchiveDeleteJobs(const Hashes& kept, const Hashes& deleted) {
+    DeleteJobs result;
+    for (auto next = deleted.begin(); next != deleted.end();) {
+        Hashes chunk;
+        while (next != deleted.end() && chunk.size() < DELETE_CHUNK_SIZE) chunk.insert(*next++);
+        const ContentUpdate update(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, chunk,
+                                   "Deleted in Archive/Delete filter.");
+        result.jobs.push_back({{LOCAL_FILE_SERVICE_KEY, {update}}});
+    }
+    if (!kept.empty()) {
+        const ContentUpdate update(CONTENT_TYPE_FILES, CONTENT_UPDATE_ARCHIVE, kept);
+        result.jobs.push_back({{COMBINED_LOCAL_FILE_SERVICE_KEY, {update}}});
+    }
+    return result;
+}
+
+CanvasMediaListFilterArchiveDelete::CanvasMediaListFilterArchiveDelete(wxWindow* parent, GUIContext& context,
+                                                                       Bytes page_key,
+                                                                       const std::vector<MediaResultPtr>& media_results)
+    : CanvasMediaList(parent, context, std::move(page_key), media_results) {
+    new FullscreenHoverFrameTopArchiveDeleteFilter(*this);
+    AddReservedShortcuts("archive_delete_filter");
+    for (const char* name : {"archive_delete_filter_keep", "archive_file"}) SetCommand(name, [this] { Decide(kept_); });
+    for (const char* name : {"archive_delete_filter_delete", "delete_file"}) {
+        SetCommand(name, [this] { Decide(deleted_); });
+    }
+    SetCommand("archive_delete_filter_skip", [this] { Skip(); });
+    SetCommand("archive_delete_filter_back", [this] { Back(); });
+    SetCommand("launch_the_archive_delete_filter", [this] { CloseViewer(); });
+
+    OnCanvasTopic(topic::canvas_delete, [this] { Decide(deleted_); });
+    OnCanvasTopic(topic::canvas_undelete, [this] { Undelete(); });
+    if (MainWindow* main_window = context.main_window()) {
+        main_window->AddExitObjection(this, [this] { return GetExitObjection(); });
+    }
+}
+
+bool CanvasMediaListFilterArchiveDelete::ProcessKey(const wxKeyEvent& event) {
+    if (!IsCloseKey(event)) return false;
+    CloseViewer();
+    return true;
+}
+
+void CanvasMediaListFilterArchiveDelete::ProcessButtonOrWheel(wxMouseEvent& event) {
+    if (event.ShiftDown() && event.LeftDown()) return BeginDrag(event.GetPosition());
+    ProcessMouseShortcut(event);
+}
+
+void CanvasMediaListFilterArchiveDelete::Decide(Hashes& decided) {
+    ForgetCurrentDecision();
+    if (current_media_) decided.insert(current_media_->GetHash());
+    Skip();
+}
+
+void CanvasMediaListFilterArchiveDelete::Skip() {
+    entry_ == list_.GetLast() ? CloseViewer() : ShowNext();
+}
+
+void CanvasMediaListFilterArchiveDelete::Back() {
+    if (!HasKeyboardFocus() || entry_ == list_.GetFirst()) return;
+    ShowPrevious();
+    ForgetCurrentDecision();
+}
+
+void CanvasMediaListFilterArchiveDelete::ForgetCurrentDecision() {
+    if (!entry_) return;
+    kept_.erase(entry_->GetHash());
+    deleted_.erase(entry_->GetHash());
+}
+
+// Without the focus it asks nothing, so that the question never takes keys that were meant for another window.
+bool CanvasMediaListFilterArchiveDelete::ReadyToClose() {
+    if (kept_.empty() && deleted_.empty()) return true;
+    if (!HasKeyboardFocus()) return false;
+    const auto token = tasks_.token();
+    const int answer = GetFinishFilteringAnswer(
+        this,
+        fmt::format("keep {} and delete {} files?", ToHumanInt(std::ssize(kept_)), ToHumanInt(std::ssize(deleted_))));
+    if (token.expired()) return false;
+    if (answer == wxID_CANCEL) {
+        ForgetCurrentDecision();
+        SetFocus();
+        return false;
+    }
+    if (answer == wxID_YES) Commit();
+    kept_.clear();
+    deleted_.clear();
+    return true;
+}
+
+void CanvasMediaListFilterArchiveDelete::Commit() {
+    WriteDeleteJobs(context_, MakeArchiveDeleteJobs(kept_, deleted_));
+    entry_ = list_.GetFirst();  // for the page's grid to focus
+    if (!context_.legacy_options().Load()->remove_filtered_files) return;
+    std::vector<Hash> hashes(kept_.begin(), kept_.end());
+    hashes.insert(hashes.end(), deleted_.begin(), deleted_.end());
+    context_.publisher().pub(topic::remove_media, page_key_, std::move(hashes));
+}
+
+std::string CanvasMediaListFilterArchiveDelete::GetExitObjection() const {
+    const auto count = std::ssize(kept_) + std::ssize(deleted_);
+    if (count == 0) return {};
+    return fmt::format("An archive/delete filter has {} uncommitted {}, which will be lost.", ToHumanInt(count),
+                       count == 1 ? "decision" : "decisions");
+}
+
+}  // namespace tarvel::client

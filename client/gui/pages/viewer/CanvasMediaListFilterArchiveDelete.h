@@ -1,0 +1,37 @@
+#pragma once
+
+#include "client/gui/pages/commands/DeleteChoices.h"
+#include "client/gui/pages/viewer/CanvasMediaList.h"
+
+namespace tarvel::client {
+
+// The writes that carry out a filter's decisions: the deletes in chunks, then the archiving.
+DeleteJobs MakeArchiveDeleteJobs(const Hashes& kept, const Hashes& deleted);
+
+// Goes through the files once, and the user keeps or deletes each. Nothing is written before the user commits on
+// closing.
+//
+//     ShowInCanvasFrame<CanvasMediaListFilterArchiveDelete>(this, context_, page_key, files);
+class CanvasMediaListFilterArchiveDelete : public CanvasMediaList {
+public:
+    CanvasMediaListFilterArchiveDelete(wxWindow* parent, GUIContext& context, Bytes page_key,
+                                       const std::vector<MediaResultPtr>& media_results);
+
+    bool ReadyToClose() override;
+
+private:
+    bool ProcessKey(const wxKeyEvent& event) override;
+    void ProcessButtonOrWheel(wxMouseEvent& event) override;
+
+    void Decide(Hashes& decided);
+    void Skip();
+    void Back();
+    void ForgetCurrentDecision();
+    void Commit();
+    std::string GetExitObjection() const;
+
+    Hashes kept_;
+    Hashes deleted_;
+};
+
+}  // namespace tarvel::client

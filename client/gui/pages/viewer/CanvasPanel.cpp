@@ -1,0 +1,33 @@
+#include "client/gui/pages/viewer/CanvasPanel.h"
+
+#include "client/core/Topics.h"
+#include "client/core/options/LegacyOptions.h"
+#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/base/Menus.h"
+#include "client/media/lists/PageTopics.h"
+
+namespace tarvel::client {
+
+CanvasPanel::CanvasPanel(wxWindow* parent, GUIContext& context, Bytes page_key)
+    : Canvas(parent, context, ViewType::PREVIEW, wxBORDER_SIMPLE), page_key_(std::move(page_key)) {
+    tasks_.Subscribe(topic::preview_changed, [this](const Bytes& key, const MediaPtr& media) {
+        if (key == page_key_) SetMedia(context_.legacy_options().Load()->hide_preview ? nullptr : media);
+    });
+    tasks_.Subscribe(topic::media_focus_went_to_external_program, [this](const Bytes& key) {
+        if (key == page_key_) MediaFocusWentToExternalProgram();
+    });
+    tasks_.Subscribe(topic::content_updates_gui, [this](const ContentUpdatesPtr& updates) {
+        if (current_media_ && UpdatesTouchFile(*updates, current_media_->GetHash())) SetDirty();
+    });
+}
+
+void CanvasPanel::ProcessMouse(wxMouseEvent& event) {
+    if (!event.RightDown() || !current_media_) return;
+    wxMenu* menu = CreateMenu();
+    AddInfoMenu(menu);
+    AddInboxAndTrashItems(menu, "inbox", "delete completely");
+    AddManageOpenAndShareMenus(menu);
+    ShowPopupMenu(this, menu);
+}
+
+}  // namespace tarvel::client

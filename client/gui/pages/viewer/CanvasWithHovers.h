@@ -1,0 +1,39 @@
+#pragma once
+
+#include <wx/timer.h>
+
+#include "client/gui/pages/viewer/CanvasWithDetails.h"
+
+namespace tarvel::client {
+
+// The base of the media viewers, each of which fills a CanvasFrame. It has the hover windows for tags and ratings (a
+// subclass makes the top one), pans on a drag, and hides the cursor while it rests.
+class CanvasWithHovers : public CanvasWithDetails {
+public:
+    void KeepCursorAlive() override;
+
+protected:
+    CanvasWithHovers(wxWindow* parent, GUIContext& context, ViewType view_type);
+
+    // Asks the frame to close, which asks ReadyToClose. The canvas is destroyed after the current event.
+    void CloseViewer();
+    void FullscreenSwitch();
+    bool HasKeyboardFocus();  // itself or one of its hover windows
+
+    static bool IsCloseKey(const wxKeyEvent& event);
+    bool ProcessDeleteKey(const wxKeyEvent& event, const std::function<void()>& delete_action);  // shift undeletes
+
+    // Gets presses, double clicks and the wheel. Call BeginDrag to pan until the left button is released.
+    virtual void ProcessButtonOrWheel(wxMouseEvent& event) = 0;
+
+private:
+    void ProcessMouse(wxMouseEvent& event) final;
+    void ProcessMotion(const wxMouseEvent& event);
+    void ShowCursor(bool show);
+
+    wxTimer cursor_timer_;
+    wxPoint last_motion_position_{0, 0};
+    bool cursor_shown_ = true;
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,23 @@
+#include "client/gui/pages/viewer/FullscreenHoverFrameTags.h"
+
+#include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/tags/ListBoxTagsSelection.h"
+
+namespace tarvel::client {
+
+FullscreenHoverFrameTags::FullscreenHoverFrameTags(Canvas& canvas)
+    : FullscreenHoverFrame(canvas), tags_(new ListBoxTagsSelectionHoverFrame(this, context_, canvas_key_)) {
+    tags_->SetMinSize({40, 40});
+    SetSizer(Column({{tags_, wxSizerFlags(1).Expand()}}));
+    Bind(wxEVT_MOUSEWHEEL, [](wxMouseEvent&) {});  // scrolling past the end of the list does not turn the page
+}
+
+wxRect FullscreenHoverFrameTags::GetIdealRect(wxSize canvas_size, wxSize) const {
+    return {0, 0, canvas_size.x / 5, canvas_size.y};
+}
+
+void FullscreenHoverFrameTags::UpdateControls() {
+    tags_->SetTagsByMedia(current_media_ ? std::vector<MediaPtr>{current_media_} : std::vector<MediaPtr>());
+}
+
+}  // namespace tarvel::client

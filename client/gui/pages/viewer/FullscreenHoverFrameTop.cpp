@@ -1,0 +1,162 @@
+#include "client/gui/pages/viewer/FullscreenHoverFrameTop.h"
+
+#include <algorithm>
+
+#include "client/core/commands/ShortcutsManager.h"
+#include "client/core/display/ViewTools.h"
+#include "client/core/options/ClientOptions.h"
+#include "client/core/services/ServicesManager.h"
+#include "client/media/lists/CanvasTopics.h"
+#include "client/gui/pages/viewer/CanvasWithDetails.h"
+#include "client/gui/widgets/base/FileDrag.h"
+#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/controls/Kit.h"
+#include "client/media/lists/MediaOptions.h"
+#include "foundation/base/text/Text.h"
+
+namespace tarvel::client {
+
+FullscreenHoverFrameTop::FullscreenHoverFrameTop(Canvas& canvas, const std::vector<CommandButton>& before_index,
+                                                 const std::vector<CommandButton>& after_index,
+                                                 ArchiveButton archive_button)
+    : FullscreenHoverFrame(canvas), archive_mode_(archive_button) {
+    wxBoxSizer* left = Row();
+    const auto add = [&](const std::vector<CommandButton>& buttons) {
+        for (const CommandButton& button : buttons) {
+            AddToSizer(left, NewCommandButton(button.icon, button.tooltip, button.command));
+        }
+    };
+    add(before_index);
+    index_text_ = new BetterStaticText(this);
+    AddToSizer(left, index_text_);
+    add(after_index);
+
+    wxSizer* centre = MakeCentreButtons();
+    wxSizer* right = MakeRightButtons();
+    title_text_ = new BetterStaticText(this, {}, wxST_ELLIPSIZE_END | wxALIGN_CENTRE_HORIZONTAL);
+    info_text_ = new BetterStaticText(this, {}, wxST_ELLIPSIZE_END | wxALIGN_CENTRE_HORIZONTAL);
+    SetSizer(Column({Row({left, Stretch(), centre, Stretch(), right}), title_text_, info_text_}));
+
+    tasks_.Subscribe(topic::canvas_new_index_string, [this](const Bytes& key, const std::string& index) {
+        if (key == canvas_key_ && std::exchange(index_, index) != index) Invalidate();
+    });
+    tasks_.Subscribe(topic::canvas_new_zoom, [this](const Bytes& key, double zoom) {
+        if (key == canvas_key_ && std::exchange(zoom_, zoom) != zoom) Invalidate();
+    });
+}
+
+wxSizer* FullscreenHoverFrameTop::MakeCentreButtons() {
+    archive_button_ = NewButton(GlobalBMPs::archive, "archive",
+                                [this] { SendCommand(OffersArchive() ? "archive_file" : "inbox_file"); });
+    trash_button_ = NewButton(GlobalBMPs::delete_bmp, "send to trash", [this] { SendTopic(topic::canvas_delete); });
+    delete_button_ =
+        NewButton(GlobalBMPs::trash_delete, "delete completely", [this] { SendTopic(topic::canvas_delete); });
+    undelete_button_ = NewButton(GlobalBMPs::undelete, "undelete", [this] { SendTopic(topic::canvas_undelete); });
+    return Row({archive_button_, trash_button_, delete_button_, undelete_button_});
+}
+
+wxSizer* FullscreenHoverFrameTop::MakeRightButtons() {
+    zoom_text_ = new BetterStaticText(this);
+    wxBoxSizer* row = Row({
+        zoom_text_,
+        NewCommandButton(GlobalBMPs::zoom_in, "zoom in", "zoom_in"),
+        NewCommandButton(GlobalBMPs::zoom_out, "zoom out", "zoom_out"),
+        NewCommandButton(GlobalBMPs::zoom_switch, "zoom switch", "switch_between_100_percent_and_canvas_zoom"),
+        NewButton(GlobalBMPs::keyboard, "shortcuts", [this] { ShowShortcutMenu(); }),
+        NewButton(GlobalBMPs::fullscreen_switch, "fullscreen switch",
+                  [this] { SendTopic(topic::canvas_fullscreen_switch); }),
+        NewCommandButton(GlobalBMPs::open_externally, "open externally", "open_file_in_external_program"),
+    });
+    wxWindow* drag = NewButton(GlobalBMPs::drag, "drag from here to export file", [] {});
+    drag->Bind(wxEVT_LEFT_DOWN, [this](wxMouseEvent& event) { DragFile(event.AltDown()); });
+    AddToSizer(row, drag);
+    AddToSizer(row, NewButton(GlobalBMPs::stop, "close", [this] { SendTopic(topic::canvas_close); }));
+    return row;
+}
+
+// In a narrow window it takes more than its share, so that no button is cut off.
+wxRect FullscreenHoverFrameTop::GetIdealRect(wxSize canvas_size, wxSize content_size) const {
+    const int width = std::max(canvas_size.x - canvas_size.x / 5 * 2, content_size.x);
+    return {std::max((canvas_size.x - width) / 2, 0), 0, width, content_size.y};
+}
+
+bool FullscreenHoverFrameTop::OffersArchive() const {
+    return archive_mode_ == ArchiveButton::ALWAYS_ARCHIVES || !current_media_ || current_media_->HasInbox();
+}
+
+void FullscreenHoverFrameTop::UpdateControls() {
+    index_text_->SetText(index_);
+    zoom_text_->SetText(ConvertZoomToPercentage(zoom_));
+
+    const bool archives = OffersArchive();
+    SetBitmapButtonBitmap(archive_button_, archives ? GlobalBMPs::archive : GlobalBMPs::to_inbox);
+    archive_button_->SetToolTipWithShortcuts(archives ? "archive" : "return to inbox",
+                                             archives ? "archive_file" : "inbox_file");
+    const auto is_in = [this](const ServiceKey& service_key) {
+        return current_media_ && current_media_->GetLocationsManager()->current.contains(service_key);
+    };
+    trash_button_->Show(is_in(LOCAL_FILE_SERVICE_KEY));
+    delete_button_->Show(is_in(TRASH_SERVICE_KEY));
+    undelete_button_->Show(is_in(TRASH_SERVICE_KEY));
+
+    std::string title, info;
+    if (current_media_) {
+        title = GetMediaViewerTitle(context_, *current_media_);
+        info = JoinTexts(current_media_->GetPrettyInfoLines(context_.services(), context_.media_options()), " | ");
+    }
+    title_text_->SetText(title);
+    title_text_->Show(!title.empty());
+    info_text_->SetText(info);
+    info_text_->Show(!info.empty());
+}
+
+void FullscreenHoverFrameTop::ShowShortcutMenu() {
+    wxMenu* menu = CreateMenu();
+    if (const std::vector<std::string> names = context_.shortcuts().GetCustomSetNames(); !names.empty()) {
+        AppendSeparator(menu);
+        wxMenu* current = AppendSubmenu(menu, "set current shortcuts");
+        wxMenu* defaults = AppendSubmenu(menu, "set default shortcuts");
+        const auto default_names = context_.options().GetStringList("default_media_viewer_custom_shortcuts");
+        for (const std::string& name : names) {
+            AppendMenuCheckItem(current, name, "Use this set in this viewer.",
+                                std::ranges::count(canvas_.GetActiveCustomShortcutNames(), name) > 0,
+                                [this, name] { canvas_.FlipActiveCustomShortcutName(name); });
+            AppendMenuCheckItem(defaults, name, "Use this set in new viewers.",
+                                std::ranges::count(default_names, name) > 0, [this, name, default_names] {
+                                    std::vector<std::string> flipped = default_names;
+                                    if (std::erase(flipped, name) == 0) flipped.push_back(name);
+                                    std::ranges::sort(flipped);
+                                    context_.options().SetStringList("default_media_viewer_custom_shortcuts", flipped);
+                                    context_.SaveClientOptions();
+                                });
+        }
+    }
+    ShowPopupMenu(this, menu);
+}
+
+void FullscreenHoverFrameTop::DragFile(bool alt_down) {
+    if (!current_media_) return;
+    const auto token = tasks_.token();
+    const wxDragResult result =
+        DoFileExportDragDrop(this, context_, std::nullopt, {current_media_->GetMediaResult()}, alt_down);
+    if (wxIsDragResultOk(result) && !token.expired()) SendCommand("pause_media");
+}
+
+FullscreenHoverFrameTopNavigableList::FullscreenHoverFrameTopNavigableList(Canvas& canvas)
+    : FullscreenHoverFrameTop(
+          canvas, {{GlobalBMPs::first, "first", "view_first"}, {GlobalBMPs::previous, "previous", "view_previous"}},
+          {{GlobalBMPs::next_bmp, "next", "view_next"}, {GlobalBMPs::last, "last", "view_last"}}) {}
+
+FullscreenHoverFrameTopArchiveDeleteFilter::FullscreenHoverFrameTopArchiveDeleteFilter(Canvas& canvas)
+    : FullscreenHoverFrameTop(canvas, {{GlobalBMPs::previous, "back", "archive_delete_filter_back"}},
+                              {{GlobalBMPs::next_bmp, "skip", "archive_delete_filter_skip"}},
+                              ArchiveButton::ALWAYS_ARCHIVES) {}
+
+FullscreenHoverFrameTopDuplicatesFilter::FullscreenHoverFrameTopDuplicatesFilter(Canvas& canvas)
+    : FullscreenHoverFrameTop(canvas,
+                              {{GlobalBMPs::first, "go back a pair", "duplicate_filter_back"},
+                               {GlobalBMPs::previous, "previous", "view_previous"}},
+                              {{GlobalBMPs::next_bmp, "next", "view_next"},
+                               {GlobalBMPs::last, "show a different pair", "duplicate_filter_skip"}}) {}
+
+}  // namespace tarvel::client

@@ -1,0 +1,56 @@
+#include "client/gui/pages/viewer/StaticImage.h"
+
+#include <wx/dc.h>
+
+#include "client/gui/widgets/base/GUIContext.h"
+#include "client/media/rendering/RenderedImageCache.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr int PAN_MARGIN = 192;
+
+}  // namespace
+
+void StaticImage::SetMedia(const MediaSingletonPtr& media, ScreenImage prefetched) {
+    renderer_ = context_.image_cache().GetImageRenderer(*media->GetMediaResult());
+    image_ = std::move(prefetched);
+    rendered_ = false;
+    if (!renderer_->IsReady()) StartTicks();
+    Refresh();
+}
+
+void StaticImage::SetNoneMedia() {
+    renderer_ = nullptr;
+    image_ = {};
+    rendered_ = false;
+    StopTicks();
+}
+
+void StaticImage::TIMERAnimationUpdate() {
+    if (renderer_ && !renderer_->IsReady()) return;
+    StopTicks();
+    if (!image_.Covers(ToPixels(GetFullSize()), ToPixels(GetVisiblePart()))) Refresh();
+}
+
+// While the user pans, a margin is rendered too, so that most movements need no resizing.
+wxRect StaticImage::ChoosePartToRender() const {
+    const bool pans = image_ && image_.GetTarget() == ToPixels(GetFullSize());
+    return GetVisiblePart().Inflate(pans ? PAN_MARGIN : 0) * wxRect(GetFullSize());
+}
+
+void StaticImage::Draw(wxDC& dc) {
+    const Resolution target = ToPixels(GetFullSize());
+    const bool ready = renderer_ && renderer_->IsReady();
+    if (ready && !renderer_->HasFailed() && !image_.Covers(target, ToPixels(GetVisiblePart()))) {
+        const PixelRect part = ToPixels(ChoosePartToRender());
+        image_.Assign(renderer_->GetPixels(target, part), target, part);
+    }
+    // Until the file is decoded, a prefetched image of another size is stretched.
+    if (!image_ || image_.HasAlpha() || image_.GetTarget() != target) DrawBackground(dc);
+    DrawImage(dc, image_, GetFullSize());
+    rendered_ = ready || image_;
+}
+
+}  // namespace tarvel::client

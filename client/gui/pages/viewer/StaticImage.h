@@ -1,0 +1,29 @@
+#pragma once
+
+#include "client/gui/pages/viewer/MediaWindow.h"
+#include "client/media/lists/Media.h"
+#include "client/media/rendering/ImageRenderer.h"
+
+namespace tarvel::client {
+
+// Shows a still picture. Only the visible part is resized, and it is kept until the zoom or the position changes.
+class StaticImage : public MediaWindow {
+public:
+    StaticImage(wxWindow* parent, GUIContext& context) : MediaWindow(parent, context) {}
+
+    // `prefetched` may be empty. If it has the size that the window is given next, the picture appears at once.
+    void SetMedia(const MediaSingletonPtr& media, ScreenImage prefetched);
+    void SetNoneMedia();
+    bool IsRendered() const { return rendered_; }  // the picture was painted, or it could not be loaded
+
+private:
+    void Draw(wxDC& dc) override;
+    void TIMERAnimationUpdate() override;
+    wxRect ChoosePartToRender() const;
+
+    ImageRendererPtr renderer_;
+    ScreenImage image_;
+    bool rendered_ = false;
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,102 @@
+#include "client/gui/widgets/dialogs/DialogManageRatings.h"
+
+#include <fmt/format.h>
+
+#include "client/core/options/LegacyOptions.h"
+#include "client/core/services/ServicesManager.h"
+#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/base/Geometry.h"
+#include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/inputs/RatingControls.h"
+#include "client/gui/widgets/inputs/RatingDrawing.h"
+#include "foundation/base/text/HumanTexts.h"
+
+namespace tarvel::client {
+
+namespace {
+
+Hashes GetAllHashes(const std::vector<MediaPtr>& media) {
+    Hashes hashes;
+    for (const MediaSingletonPtr& file : FlattenMedia(media)) hashes.insert(file->GetHash());
+    return hashes;
+}
+
+}  // namespace
+
+DialogManageRatings::DialogManageRatings(wxWindow* parent, GUIContext& context, const std::vector<MediaPtr>& media)
+    : Dialog(parent, fmt::format("manage ratings for {} files", ToHumanInt(std::ssize(GetAllHashes(media))))),
+      context_(context),
+      hashes_(GetAllHashes(media)),
+      shortcuts_(this, {"media"}, [this](const ApplicationCommand& command) {
+          if (command != ApplicationCommand("manage_file_ratings")) return false;
+          DoOK();
+          return true;
+      }) {
+    std::vector<GridRow> rows;
+    const auto add_row = [&](const KnownService& service, wxWindow* control) {
+        rows.push_back({fmt::format("{}: ", service.name), Row({control})});
+    };
+    for (const KnownService& service : context.services().GetKnownServices({LOCAL_RATING_LIKE})) {
+        const LikeRow row{new RatingLikeDialog(this, context, service.key), GetLikeStateFromMedia(media, service.key)};
+        row.control->SetRatingState(row.original);
+        like_rows_.push_back(row);
+        add_row(service, row.control);
+    }
+    for (const KnownService& service : context.services().GetKnownServices({LOCAL_RATING_NUMERICAL})) {
+        const NumericalRow row{new RatingNumericalDialog(this, context, service.key),
+                               GetNumericalStateFromMedia(media, service.key)};
+        const auto& [state, rating] = row.original;
+        state == RATING_STATE_SET ? row.control->SetRating(*rating) : row.control->SetRatingState(state);
+        numerical_rows_.push_back(row);
+        add_row(service, row.control);
+    }
+
+    wxButton* apply = NewDialogButton(this, wxID_OK, "apply");
+    SetContent(Column({Grow(WrapInGrid(this, rows, true)), Gap(),
+                       ButtonRow({apply, NewDialogButton(this, wxID_CANCEL, "cancel")})}),
+               {ConvertTextToPixelWidth(this, 36), -1});
+    SetFocusLater(apply);
+
+    if (const auto [remember, stored] = context.legacy_options().Load()->rating_dialog_position; remember && stored) {
+        const wxPoint position = GetSafePosition({stored->first, stored->second});
+        if (position != wxDefaultPosition) Move(position);
+    }
+}
+
+bool DialogManageRatings::ReadyToClose(int value) {
+    if (value == wxID_OK) {
+        WriteRatings();
+        SavePosition();
+    }
+    return true;
+}
+
+void DialogManageRatings::WriteRatings() {
+    ServiceKeysToContentUpdates updates;
+    const auto add = [&](const RatingControl& control, std::optional<double> rating) {
+        updates[control.GetServiceKey()] = {{CONTENT_TYPE_RATINGS, CONTENT_UPDATE_ADD, RatingRow{rating, hashes_}}};
+    };
+    for (const auto& [control, original] : like_rows_) {
+        const RatingState state = control->GetRatingState();
+        if (state == original) continue;
+        add(*control, state == RATING_STATE_NULL ? std::nullopt : std::optional(state == RATING_STATE_LIKE ? 1.0 : 0.0));
+    }
+    for (const auto& [control, original] : numerical_rows_) {
+        const RatingState state = control->GetRatingState();
+        const std::optional<double> rating = state == RATING_STATE_SET ? control->GetRating() : std::nullopt;
+        if (std::pair(state, rating) != original) add(*control, rating);
+    }
+    if (!updates.empty()) context_.WriteContentUpdates(updates);
+}
+
+void DialogManageRatings::SavePosition() {
+    auto legacy = std::make_shared<LegacyOptions>(*context_.legacy_options().Load());
+    auto& [remember, stored] = legacy->rating_dialog_position;
+    const std::pair position(GetPosition().x, GetPosition().y);
+    if (!remember || stored == position) return;
+    stored = position;
+    context_.legacy_options().Store(std::move(legacy));
+    context_.SaveOptions();
+}
+
+}  // namespace tarvel::client
