@@ -17,7 +17,8 @@ public:
     // The file store and the options must outlive this object.
     ImageRenderer(FileInfoManager file_info, ClientFilesManager& files, const ClientOptions& options);
 
-    // Finds and decodes the file, once, and returns when it is ready. An error is shown; the renderer is then ready with one transparent pixel.
+    // Finds and decodes the file, once, and returns when it is ready. An error is shown; the renderer is then ready
+    // with one transparent pixel.
     void Load();
 
     bool IsReady() const { return ready_; }

@@ -45,6 +45,13 @@ struct RasterContainerVideo::Shared {
         return std::nullopt;
     }
 
+    // Returns whether the error is to be shown. A container that was replaced leaves that to its successor.
+    bool Fail() {
+        Lock held(lock);
+        failed = true;
+        return !stopped;
+    }
+
     void Initialise(const std::vector<int>& durations) {
         Lock held(lock);
         for (int duration : durations) frame_ends.push_back(duration + (frame_ends.empty() ? 0 : frame_ends.back()));
@@ -82,7 +89,7 @@ void RasterContainerVideo::Start(Workers& workers, ClientFilesManager& files, co
 
     const auto render = [shared = shared_, &files, info = file_info_, target = target_, num_frames = num_frames_,
                          allow_video_decoder = !options.GetBoolean("disable_cv_for_gifs")] {
-        shared->failed = !ReportErrors([&] {
+        const auto play = [&] {
             const auto path = files.GetFilePath(info.hash, info.mime);
             if (info.mime == IMAGE_GIF) {
                 std::vector<int> durations;
@@ -97,6 +104,9 @@ void RasterContainerVideo::Start(Workers& workers, ClientFilesManager& files, co
                                              info.mime == IMAGE_APNG ? Format::RGBA : Format::RGB24);
                 shared->Render(renderer, num_frames);
             }
+        };
+        ReportErrors(play, [&] {
+            if (shared->Fail()) ShowException();
         });
     };
     try {

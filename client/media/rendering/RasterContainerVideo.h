@@ -50,7 +50,7 @@ public:
     void Stop();
 
     bool IsInitialised() const;  // the file was found and the frames' durations are known
-    // The file is missing or cannot be decoded. The error was shown, and no more frames will come.
+    // The file is missing or cannot be decoded. The error is shown, and no more frames will come.
     bool HasFailed() const;
 
     void GetReadyForFrame(int64_t index);

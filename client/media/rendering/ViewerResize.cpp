@@ -56,7 +56,8 @@ PixelArray ResizePixelArrayForMediaViewer(Mime mime, const PixelArray& array, Re
     return ResizeVisiblePart(array, target, visible, ChooseInterpolation(mime, array.GetResolution(), target, options));
 }
 
-PixelArray ResizeVisiblePart(const PixelArray& array, Resolution target, PixelRect visible, Interpolation interpolation) {
+PixelArray ResizeVisiblePart(const PixelArray& array, Resolution target, PixelRect visible,
+                             Interpolation interpolation) {
     const cv::Rect whole(0, 0, target.width, target.height);
     const cv::Rect part = cv::Rect(visible.x, visible.y, visible.width, visible.height) & whole;
     if (part.empty()) return {};

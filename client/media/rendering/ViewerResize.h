@@ -29,6 +29,7 @@ PixelArray ResizePixelArrayForMediaViewer(Mime mime, const PixelArray& array, Re
 PixelArray ResizePixelArrayForMediaViewer(Mime mime, const PixelArray& array, Resolution target, PixelRect visible,
                                           const ClientOptions& options);
 // The same with a given interpolation.
-PixelArray ResizeVisiblePart(const PixelArray& array, Resolution target, PixelRect visible, Interpolation interpolation);
+PixelArray ResizeVisiblePart(const PixelArray& array, Resolution target, PixelRect visible,
+                             Interpolation interpolation);
 
 }  // namespace tarvel::client

@@ -60,7 +60,7 @@ TEST_F(Rendering, AMissingFileIsReportedOnce) {
     const auto image = cache->GetImageRenderer(*picture);
     RasterContainerVideo video(clip->GetFileInfoManager());
     video.Start(workers_, *files_, options_);
-    ASSERT_TRUE(Await([&] { return image->HasFailed() && video.HasFailed(); }));
+    ASSERT_TRUE(Await([&] { return image->HasFailed() && video.HasFailed() && shown.Get().size() >= 2; }));
     EXPECT_EQ(shown.Get().size(), 2);
 }
 

@@ -11,6 +11,7 @@
 #include "client/gui/pages/sidebars/CreateManagementPanel.h"
 #include "client/gui/pages/sidebars/ManagementPanel.h"
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
+#include "client/gui/pages/viewer/CanvasPanel.h"
 #include "client/gui/widgets/base/Menus.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/TagListTopics.h"
@@ -20,7 +21,6 @@
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
-#include "client/gui/pages/viewer/CanvasPanel.h"
 
 namespace tarvel::client {
 

@@ -40,10 +40,6 @@ void Animation::SetMedia(MediaSingletonPtr media, bool start_paused) {
     Refresh();
 }
 
-void Animation::Play() {
-    paused_ = false;
-}
-
 void Animation::GotoFrame(int64_t index) {
     if (!renderer_ || !renderer_->IsInitialised()) return;
     index = std::clamp<int64_t>(index, 0, num_frames_ - 1);
@@ -78,7 +74,7 @@ void Animation::UpdateRenderer() {
 void Animation::TIMERAnimationUpdate() {
     if (!media_ || !IsShownOnScreen()) return;
     const double now = GetNowPrecise();
-    if (renderer_due_at_ && now >= *renderer_due_at_) {
+    if (painted_ && renderer_due_at_ && now >= *renderer_due_at_) {
         renderer_due_at_.reset();
         UpdateRenderer();
     }
@@ -111,6 +107,7 @@ void Animation::TakeFrame(double now) {
 }
 
 void Animation::Draw(wxDC& dc) {
+    painted_ = true;
     const Resolution target = ToPixels(GetFullSize());
     const PixelRect part = ToPixels(GetVisiblePart());
     if (frame_ && (!image_is_current_ || !image_.Covers(target, part))) {

@@ -27,7 +27,7 @@ public:
     void SetMedia(MediaSingletonPtr media, bool start_paused);
     void SetNoneMedia() { SetMedia(nullptr, true); }
 
-    void Play();
+    void Play() { paused_ = false; }
     void Pause() { paused_ = true; }
     void PausePlay() { paused_ ? Play() : Pause(); }
     bool IsPlaying() const { return !paused_; }
@@ -62,6 +62,7 @@ private:
     // window from starting a decoder for every step.
     std::optional<double> renderer_due_at_;
     double media_set_at_ = 0;
+    bool painted_ = false;  // before that, a new viewer does not have its size yet
 
     TarvelBitmapPtr frame_;
     ScreenImage image_;  // the visible part of frame_, made when it is painted

@@ -82,6 +82,8 @@ void AnimationBar::Draw(wxDC& dc) {
         DrawRange(dc, rendered_to, end);
     }
 
+    // The shadow colour alone is that of a paused bar in many themes.
+    dc.SetPen(wxSystemSettings::GetColour(wxSYS_COLOUR_BTNTEXT));
     dc.SetBrush(wxSystemSettings::GetColour(wxSYS_COLOUR_BTNSHADOW));
     dc.DrawRectangle(GetXFromFrameIndex(status_.frame_index, ANIMATED_SCANBAR_CARET_WIDTH), 0,
                      ANIMATED_SCANBAR_CARET_WIDTH, ANIMATED_SCANBAR_HEIGHT);

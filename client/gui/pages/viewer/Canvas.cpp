@@ -12,7 +12,6 @@
 #include "client/gui/pages/commands/FileCommands.h"
 #include "client/gui/pages/commands/MediaMenus.h"
 #include "client/gui/pages/commands/URLCommands.h"
-#include "client/media/lists/CanvasTopics.h"
 #include "client/gui/pages/viewer/MediaContainer.h"
 #include "client/gui/widgets/base/BitmapManager.h"
 #include "client/gui/widgets/base/Colours.h"
@@ -21,6 +20,7 @@
 #include "client/gui/widgets/inputs/RatingCanvasControls.h"
 #include "client/gui/widgets/questions/ContentCommands.h"
 #include "client/gui/widgets/tags/TagListTopics.h"
+#include "client/media/lists/CanvasTopics.h"
 #include "client/media/lists/PageTopics.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/model/Keys.h"
@@ -153,7 +153,8 @@ void Canvas::AddCommands() {
         {"copy_bmp", OnCurrentFile([this](auto& file) { CopyBMPToClipboard(this, context_, file); })},
         {"copy_file", OnCurrentFile([this](auto& file) { CopyFilesToClipboard(context_, {file}); })},
         {"copy_path", OnCurrentFile([this](auto& file) { CopyPathsToClipboard(context_, {file}); })},
-        {"copy_sha256_hash", OnCurrentFile([this](auto& file) { CopyHashToClipboard(this, context_, file, "sha256"); })},
+        {"copy_sha256_hash",
+         OnCurrentFile([this](auto& file) { CopyHashToClipboard(this, context_, file, "sha256"); })},
         {"delete_file", [this] { Delete(); }},
         {"open_file_in_external_program", OnCurrentFile([this](auto& file) {
              OpenExternally(context_, file);
@@ -175,7 +176,8 @@ void Canvas::AddCommands() {
 bool Canvas::ProcessApplicationCommand(const ApplicationCommand& command, const std::optional<Bytes>& canvas_key) {
     if (closing_ || (canvas_key && *canvas_key != canvas_key_)) return false;
     const auto* name = std::get_if<std::string>(&command.GetData());
-    if (!name) return current_media_ && ApplyContentApplicationCommandToMedia(this, context_, command, {current_media_});
+    if (!name)
+        return current_media_ && ApplyContentApplicationCommandToMedia(this, context_, command, {current_media_});
     const auto found = commands_.find(*name);
     if (found == commands_.end()) return false;
     const std::function<void()> action = found->second;  // the canvas may be destroyed while it runs

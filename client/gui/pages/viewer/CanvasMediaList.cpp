@@ -6,10 +6,10 @@
 
 #include "client/core/Topics.h"
 #include "client/core/services/ServicesManager.h"
-#include "client/media/lists/CanvasTopics.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameTop.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/tags/TagListTopics.h"
+#include "client/media/lists/CanvasTopics.h"
 #include "client/media/lists/MediaOptions.h"
 #include "client/media/lists/PageTopics.h"
 #include "foundation/base/text/HumanTexts.h"

@@ -15,6 +15,7 @@ public:
     void SetMedia(const MediaPtr& media) override;  // an entry of its list
     void CleanBeforeDestroy() override;
     std::string GetIndexString() const override;
+    ScreenImage GetPrefetchedImage(const Hash& hash) const override { return prefetcher_.Find(hash); }
 
     void AddMediaResults(const Bytes& page_key, const std::vector<MediaResultPtr>& media_results);
 
@@ -35,7 +36,6 @@ protected:
 
 private:
     void PrefetchNeighbours() override;
-    ScreenImage GetPrefetchedImage(const Hash& hash) const override { return prefetcher_.Find(hash); }
     void ChangeList(const std::function<void()>& change);
 
     ImagePrefetcher prefetcher_;

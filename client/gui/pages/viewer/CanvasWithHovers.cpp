@@ -7,12 +7,12 @@
 #include "client/core/commands/Shortcut.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/pages/viewer/CanvasFrame.h"
-#include "client/media/lists/CanvasTopics.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameTags.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameTopRight.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/base/Menus.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
+#include "client/media/lists/CanvasTopics.h"
 
 namespace tarvel::client {
 

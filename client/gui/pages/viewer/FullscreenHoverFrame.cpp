@@ -9,7 +9,7 @@
 #include "client/core/Topics.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/pages/viewer/Canvas.h"
-#include "client/media/lists/CanvasTopics.h"
+#include "client/gui/pages/viewer/MediaWindow.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/base/Geometry.h"
 #include "client/gui/widgets/base/MainWindow.h"
@@ -17,7 +17,7 @@
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/controls/Buttons.h"
 #include "client/gui/widgets/inputs/RatingCanvasControls.h"
-#include "client/gui/pages/viewer/MediaWindow.h"
+#include "client/media/lists/CanvasTopics.h"
 
 namespace tarvel::client {
 
@@ -25,7 +25,7 @@ namespace {
 
 bool IsDialogOpen() {
     return std::any_of(wxTopLevelWindows.begin(), wxTopLevelWindows.end(),
-                               [](wxWindow* window) { return dynamic_cast<wxDialog*>(window) && window->IsShown(); });
+                       [](wxWindow* window) { return dynamic_cast<wxDialog*>(window) && window->IsShown(); });
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <fmt/format.h>
+#include <gtk/gtk.h>
 #include <wx/dc.h>
 #include <wx/settings.h>
 
@@ -106,6 +107,8 @@ OpenExternallyPanel::OpenExternallyPanel(wxWindow* parent, GUIContext& context, 
     }
     button_ = WithToolTip(new BetterButton(this, label, [this] { Activate(); }), whole);
     button_->SetCanFocus(false);
+    GtkWidget* text = gtk_bin_get_child(GTK_BIN(button_->GetHandle()));
+    if (GTK_IS_LABEL(text)) gtk_label_set_justify(GTK_LABEL(text), GTK_JUSTIFY_CENTER);
     SetMedia(std::move(media));
 }
 

@@ -1,8 +1,8 @@
 #include "client/gui/pages/viewer/MediaWindow.h"
 
+#include <cairo.h>
 #include <cmath>
 
-#include <cairo.h>
 #include <wx/dcclient.h>
 #include <wx/graphics.h>
 

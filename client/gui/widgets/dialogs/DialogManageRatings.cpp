@@ -79,7 +79,8 @@ void DialogManageRatings::WriteRatings() {
     for (const auto& [control, original] : like_rows_) {
         const RatingState state = control->GetRatingState();
         if (state == original) continue;
-        add(*control, state == RATING_STATE_NULL ? std::nullopt : std::optional(state == RATING_STATE_LIKE ? 1.0 : 0.0));
+        add(*control,
+            state == RATING_STATE_NULL ? std::nullopt : std::optional(state == RATING_STATE_LIKE ? 1.0 : 0.0));
     }
     for (const auto& [control, original] : numerical_rows_) {
         const RatingState state = control->GetRatingState();

@@ -1,0 +1,277 @@
+#include "client/gui/pages/commands/FileCommands.h"
+#include "client/gui/pages/notebook/Page.h"
+#include "client/gui/pages/notebook/PagesNotebook.h"
+#include "client/gui/pages/thumbnails/MediaPanel.h"
+#include "client/gui/pages/viewer/CanvasMediaListFilterArchiveDelete.h"
+#include "client/gui/pages/viewer/CanvasPanel.h"
+#include "client/gui/pages/viewer/FullscreenHoverFrameTags.h"
+#include "client/gui/pages/viewer/FullscreenHoverFrameTop.h"
+#include "client/gui/pages/viewer/FullscreenHoverFrameTopRight.h"
+#include "client/gui/pages/viewer/MediaContainer.h"
+#include "client/gui/shell/FrameGUI.h"
+#include "client/gui/widgets/inputs/RatingCanvasControls.h"
+#include "client/gui/widgets/tags/ListBoxTagsSelection.h"
+#include "client/media/lists/CanvasTopics.h"
+#include "tests/client/gui/pages/viewer/ViewerFixture.h"
+#include "tests/support/gui/LayoutCheck.h"
+#include "tests/support/gui/Tagging.h"
+
+namespace tarvel::client {
+
+namespace {
+
+using namespace test;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class BrowserTest : public ViewerFixture {
+protected:
+    // A page with these files, none of them selected.
+    MediaPanel& OpenPage(const std::vector<MediaResultPtr>& files) {
+        page_ = client().main_window().notebook().NewPageQuery({LOCAL_FILE_SERVICE_KEY, GetHashList(files)});
+        EXPECT_TRUE(WaitFor([&] { return page_->GetMediaPanel() && page_->GetMediaPanel()->GetNumFiles() > 0; }));
+        Settle();
+        return *page_->GetMediaPanel();
+    }
+    template <class Viewer>
+    Viewer& TakeViewer() {
+        if (!FindViewer()) throw std::runtime_error("No viewer is open.");
+        auto& viewer = dynamic_cast<Viewer&>(*FindViewer()->GetCanvas());
+        WaitUntilReady(viewer);
+        return viewer;
+    }
+    template <class Hover>
+    Hover& HoverAt(Canvas& viewer, wxPoint position) {
+        viewer.WarpPointer(position.x, position.y);
+        EXPECT_TRUE(WaitFor([&] { return !FindAll<Hover>(viewer).empty(); }));
+        EXPECT_TRUE(WaitFor([&] { return FindAll<FullscreenHoverFrame>(viewer).size() == 1; }));
+        CheckLayout(viewer);
+        return Find<Hover>(viewer);
+    }
+
+    Page* page_ = nullptr;
+};
+using FilterTest = BrowserTest;
+using HoverTest = BrowserTest;
+using RatingsTest = BrowserTest;
+
+TEST_F(BrowserTest, FromTheGridThroughTheViewerAndBack) {
+    context().options().SetFrameLocation("media_viewer", ClientOptions().GetFrameLocation("media_viewer"));
+    context().options().SetNoneableInteger("file_viewing_statistics_media_min_time", std::nullopt);
+    const std::vector files{Make("a.png", "color=red:s=80x60"), Make("b.png", "color=blue:s=80x60"),
+                            Make("c.png", "color=yellow:s=80x60")};
+    MediaPanel& grid = OpenPage(files);
+    auto& preview = Find<CanvasPanel>(*page_);
+    const wxPoint middle = wxPoint() + preview.GetClientSize() / 2;
+    grid.list().HitMedia(grid.GetSortedMedia()[1], false, false);
+    WaitForPixel(preview, middle, BLUE);
+    Screenshot(*main_frame(), "viewer_preview");
+    OnNextMenu([](wxMenu& menu) { ChooseMenuItem(menu, {"archive"}); });
+    SendMouseEvent(Find<MediaContainer>(preview), wxEVT_RIGHT_DOWN);
+    EXPECT_TRUE(WaitFor([&] { return !files[1]->GetInbox(); }));
+
+    PressKey(grid, WXK_RETURN);
+    auto& viewer = TakeViewer<CanvasMediaListBrowser>();
+    EXPECT_TRUE(WaitFor([&] { return viewer.GetSize() == wxGetDisplaySize(); }));
+    EXPECT_EQ(preview.GetCurrentMedia(), nullptr);
+    WaitForPixel(viewer, {683, 760}, BLUE);
+    for (const auto& [key, index] :
+         {std::pair(WXK_RIGHT, "3/3"), {WXK_RIGHT, "1/3"}, {WXK_LEFT, "3/3"}, {WXK_HOME, "1/3"}, {WXK_END, "3/3"}}) {
+        PressKey(viewer, key);
+        EXPECT_EQ(viewer.GetIndexString(), index);
+    }
+    EXPECT_FALSE(viewer.ProcessApplicationCommand(ApplicationCommand("view_first"), Bytes("another canvas")));
+    PressKey(viewer, 'F');
+    EXPECT_TRUE(WaitFor([&] { return viewer.GetSize() != wxGetDisplaySize(); }));
+
+    PressKey(viewer, WXK_ESCAPE);
+    ASSERT_TRUE(WaitUntilClosed());
+    WaitForPixel(preview, middle, YELLOW);
+    EXPECT_EQ(files[2]->GetFileViewingStats()->media_views, 3);
+}
+
+TEST_F(BrowserTest, MovesOnWhenFilesLeaveAndClosesAfterTheLast) {
+    const auto files = MakePictures(4);
+    MediaPanel& grid = OpenPage(files);
+    PressKey(grid, WXK_RETURN);
+    auto& viewer = TakeViewer<CanvasMediaListBrowser>();
+
+    PressKey(viewer, 'R', wxMOD_CONTROL);
+    EXPECT_EQ(viewer.GetCurrentMedia()->GetHash(), files[1]->GetHash());
+    EXPECT_TRUE(WaitFor([&] { return grid.GetNumFiles() == 3; }));
+
+    OnNextDialog([](wxDialog& dialog) { Click(dialog, "apply"); });
+    PressKey(viewer, WXK_DELETE);
+    ASSERT_TRUE(WaitFor([&] { return files[1]->GetLocationsManager()->IsTrashed(); }));
+    Settle();
+    EXPECT_EQ(viewer.GetIndexString(), "1/3");
+    OnNextMenu([](wxMenu& menu) {
+        auto labels = GetMenuLabels(menu);
+        labels.erase(labels.begin());
+        EXPECT_THAT(labels, ElementsAre("-", "current zoom: 250%", "go fullscreen", "start slideshow", "-",
+                                        "remove from view", "-", "archive", "-", "delete from trash now", "undelete",
+                                        "-", "manage", "open", "share"));
+        ChooseMenuItem(menu, {"delete from trash now"});
+    });
+    OnNextDialog([](wxDialog& dialog) { Click(dialog, "apply"); });
+    SendMouseEvent(viewer, wxEVT_RIGHT_DOWN);
+    ASSERT_TRUE(WaitFor([&] { return viewer.GetIndexString() == "1/2"; }));
+    EXPECT_EQ(viewer.GetCurrentMedia()->GetHash(), files[2]->GetHash());
+
+    Run(viewer, "remove_file_from_view");
+    Run(viewer, "remove_file_from_view");
+    EXPECT_TRUE(WaitUntilClosed());
+}
+
+TEST_F(BrowserTest, TheWheelTurnsPagesInWholeNotches) {
+    auto& viewer = Open(MakePictures(3));
+    const auto turn = [&](int rotation, bool control) {
+        wxMouseEvent event(wxEVT_MOUSEWHEEL);
+        event.m_wheelRotation = rotation;
+        event.m_wheelDelta = 120;
+        event.SetControlDown(control);
+        Find<MediaContainer>(viewer).HandleWindowEvent(event);
+    };
+    for (int i = 0; i < 5; ++i) turn(-30, false);
+    EXPECT_EQ(viewer.GetIndexString(), "2/3");
+    turn(120, true);
+    EXPECT_EQ(viewer.GetCurrentZoom(), 3);
+    turn(120, false);
+    EXPECT_EQ(viewer.GetIndexString(), "1/3");
+}
+
+TEST_F(FilterTest, WritesTheDecisionsOnlyOnCommit) {
+    ChangeLegacyOptions([](LegacyOptions& options) { options.remove_filtered_files = true; });
+    const auto files = MakePictures(4);
+    MediaPanel& grid = OpenPage(files);
+    grid.list().SelectAll();
+    grid.ProcessApplicationCommand(ApplicationCommand("launch_the_archive_delete_filter"));
+    auto& filter = TakeViewer<CanvasMediaListFilterArchiveDelete>();
+
+    SendMouseEvent(filter, wxEVT_LEFT_DOWN);    // keep
+    SendMouseEvent(filter, wxEVT_LEFT_DCLICK);  // keep
+    SendMouseEvent(filter, wxEVT_MIDDLE_DOWN);  // back
+    SendMouseEvent(filter, wxEVT_RIGHT_DOWN);   // delete
+    PressKey(filter, WXK_UP);                   // skip
+    AnswerNextDialog("back to filtering", "keep 1 and delete 2 files?");
+    PressKey(filter, WXK_DELETE);
+    EXPECT_EQ(filter.GetIndexString(), "4/4");
+    WaitUntilReady(filter);
+    EXPECT_TRUE(files[0]->GetInbox());
+
+    AnswerNextDialog("no", "An archive/delete filter has 2 uncommitted decisions");
+    EXPECT_FALSE(client().main_window().Exit());
+    WaitUntilReady(filter);
+
+    AnswerNextDialog("commit", "keep 1 and delete 1 files?");
+    PressKey(filter, WXK_ESCAPE);
+    ASSERT_TRUE(WaitUntilClosed());
+    ASSERT_TRUE(WaitFor([&] { return !files[0]->GetInbox(); }));
+    for (size_t i = 0; i < 4; ++i) {
+        EXPECT_EQ(files[i]->GetLocationsManager()->IsTrashed(), i == 1) << i;
+        EXPECT_EQ(files[i]->GetInbox(), i != 0) << i;
+    }
+    EXPECT_TRUE(WaitFor([&] { return grid.GetNumFiles() == 2; }));
+}
+
+TEST_F(FilterTest, ForgettingWritesNothing) {
+    const auto files = MakePictures(1);
+    auto& filter = Open<CanvasMediaListFilterArchiveDelete>(files);
+    AnswerNextDialog("forget", "keep 0 and delete 1 files?");
+    Run(filter, "delete_file");
+    ASSERT_TRUE(WaitUntilClosed());
+    Settle();
+    EXPECT_FALSE(files[0]->GetLocationsManager()->IsTrashed());
+}
+
+TEST_F(HoverTest, EachAppearsUnderThePointerAndActsOnTheFile) {
+    AddRatingServices();
+    context().options().SetFrameLocation("media_viewer", ClientOptions().GetFrameLocation("media_viewer"));
+    const std::vector files{Make("a.jpg", "mandelbrot=s=600x800"), Make("b.png", "color=blue:s=80x60")};
+    for (const char* tag : {"creator:somebody", "title:a fractal", "blue sky"})
+        AddTag(client(), tag, {files[0]->GetHash()});
+    auto& viewer = Open(files);
+    ASSERT_TRUE(WaitFor([&] { return viewer.GetSize() == wxGetDisplaySize(); }));
+    Screenshot(viewer, "viewer_details");
+
+    auto& tags = HoverAt<FullscreenHoverFrameTags>(viewer, {50, 400});
+    EXPECT_THAT(Find<ListBoxTagsSelection>(tags).GetRowTexts(),
+                ElementsAre("blue sky", "creator:somebody", "title:a fractal"));
+    Screenshot(viewer, "viewer_hover_tags");
+    Find<ListBoxTagsSelection>(tags).SetFocus();
+
+    auto& ratings = HoverAt<FullscreenHoverFrameTopRight>(viewer, {1200, 10});
+    EXPECT_TRUE(WaitFor([&] { return viewer.HasFocus(); }));
+    SendMouseEvent(Find<RatingLikeCanvas>(ratings), wxEVT_LEFT_DOWN, {5, 5});
+    EXPECT_TRUE(WaitFor([&] { return files[0]->GetRatingsManager()->GetRating(likes_) == 1.0; }));
+    Settle();
+    Screenshot(viewer, "viewer_hover_ratings");
+
+    auto& top = HoverAt<FullscreenHoverFrameTop>(viewer, {683, 10});
+    EXPECT_THAT(GetTexts(top), HasSubstr("somebody - a fractal"));
+    Screenshot(viewer, "viewer_hover_top");
+    const auto find_button = [&](const std::string& tooltip) -> wxButton* {
+        for (wxButton* button : FindAll<wxButton>(top)) {
+            if (button->GetToolTipText().StartsWith(tooltip)) return button;
+        }
+        return nullptr;
+    };
+    Click(*find_button("archive"));
+    EXPECT_TRUE(WaitFor([&] { return find_button("return to inbox") != nullptr; }));
+    WriteFilesUpdate(context(), LOCAL_FILE_SERVICE_KEY, CONTENT_UPDATE_DELETE, {files[0]->GetHash()});
+    EXPECT_TRUE(WaitFor([&] { return find_button("undelete") && !find_button("send to trash"); }));
+    CheckLayout(viewer);
+    EXPECT_THAT(find_button("next")->GetToolTipText().utf8_string(), HasSubstr("page down"));
+    Click(*find_button("next"));
+    EXPECT_TRUE(WaitFor([&] { return GetTexts(top).find("2/2") != std::string::npos; }));
+
+    OnNextDialog([&](wxDialog& dialog) {
+        EXPECT_TRUE(WaitFor([&] { return !top.IsShown(); }));
+        Click(dialog, "cancel");
+    });
+    Click(*find_button("send to trash"));
+    WaitForDialogs();
+    context().publisher().pub(topic::canvas_close, viewer.GetCanvasKey());
+    EXPECT_TRUE(WaitUntilClosed());
+}
+
+TEST_F(RatingsTest, OnlyWhatTheUserChangedIsWritten) {
+    AddRatingServices();
+    ChangeLegacyOptions([](LegacyOptions& options) { options.rating_dialog_position.first = true; });
+    const auto files = MakePictures(2);
+    for (const ServiceKey& key : {likes_, stars_}) {
+        context().WriteContentUpdates(
+            {{key, {ContentUpdate(CONTENT_TYPE_RATINGS, CONTENT_UPDATE_ADD, RatingRow{1.0, {files[0]->GetHash()}})}}});
+    }
+    MediaPanel& grid = OpenPage(files);
+    grid.list().SelectAll();
+    const auto manage = [&](const std::function<void(wxDialog&)>& steps) {
+        OnNextDialog(steps);
+        grid.ProcessApplicationCommand(ApplicationCommand("manage_file_ratings"));
+        Settle();
+    };
+
+    manage([](wxDialog& dialog) {
+        EXPECT_EQ(dialog.GetTitle(), "manage ratings for 2 files");
+        EXPECT_EQ(Find<RatingLikeDialog>(dialog).GetRatingState(), RATING_STATE_MIXED);
+        Screenshot(dialog, "manage_ratings");
+        SendMouseEvent(Find<RatingNumericalDialog>(dialog), wxEVT_RIGHT_DOWN, {5, 5});
+        dialog.Move(300, 200);
+        EXPECT_TRUE(WaitFor([&] { return dialog.GetPosition() == wxPoint(300, 200); }));
+        Activate(dialog);
+        PressKey(dialog, WXK_F4);
+    });
+    EXPECT_THAT(files[0]->GetRatingsManager()->ratings, ElementsAre(testing::Pair(likes_, 1.0)));
+    EXPECT_TRUE(files[1]->GetRatingsManager()->ratings.empty());
+
+    manage([](wxDialog& dialog) {
+        EXPECT_TRUE(WaitFor([&] { return dialog.GetPosition() == wxPoint(300, 200); }));
+        SendMouseEvent(Find<RatingLikeDialog>(dialog), wxEVT_RIGHT_DOWN, {5, 5});
+        Click(dialog, "apply");
+    });
+    for (const auto& file : files) EXPECT_EQ(file->GetRatingsManager()->GetRating(likes_), 0.0);
+}
+
+}  // namespace
+
+}  // namespace tarvel::client

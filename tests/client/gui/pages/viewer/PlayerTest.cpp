@@ -1,0 +1,88 @@
+#include "client/gui/pages/viewer/Animation.h"
+#include "client/gui/pages/viewer/AnimationBar.h"
+#include "client/media/store/ClientFilesManager.h"
+#include "tests/client/gui/pages/viewer/ViewerFixture.h"
+
+namespace tarvel::client {
+
+namespace {
+
+using namespace test;
+using PlayerTest = ViewerFixture;
+
+bool WaitForFrame(Canvas& viewer, unsigned index) {
+    return WaitForPixel(viewer, {400, 280}, (2 * index + 20) * 0x010101, 0);
+}
+
+TEST_F(PlayerTest, SeeksAndStepsToTheRightFrame) {
+    SetShowAction(VIDEO_MKV, MEDIA_VIEWER_ACTION_SHOW_AS_NORMAL_PAUSED);
+    ChangeLegacyOptions([](LegacyOptions& options) { options.animation_start_position = 0.5; });
+    context().options().SetInteger("video_buffer_size_mb", 3);  // 13 frames, so that the decoder has to seek
+    auto& viewer = Open({MakeFilm()});
+    ASSERT_TRUE(WaitForFrame(viewer, 49));
+    auto& bar = Find<AnimationBar>(viewer);
+    EXPECT_THAT(bar.GetText(), testing::StartsWith("50/100 - 1.96"));
+    Screenshot(viewer, "viewer_player");
+
+    for (const auto& [x, frame] : {std::pair(319, 99), {0, 0}, {255, 80}, {68, 20}, {0, 0}}) {
+        SendMouseEvent(bar, wxEVT_LEFT_DOWN, {x, 5});
+        SendMouseEvent(bar, wxEVT_LEFT_UP, {x, 5});
+        ASSERT_TRUE(WaitForFrame(viewer, frame));
+    }
+    EXPECT_FALSE(Find<Animation>(viewer).IsPlaying());
+    PressKey(viewer, 'B', wxMOD_CONTROL);
+    WaitForFrame(viewer, 99);
+    PressKey(viewer, 'N', wxMOD_CONTROL);
+    PressKey(viewer, 'N', wxMOD_CONTROL);
+    WaitForFrame(viewer, 1);
+
+    // The frame stays through a zoom that needs another decoder, and one that is larger than the canvas.
+    Run(viewer, "zoom_out");
+    WaitForPixel(viewer, {300, 280}, WHITE);
+    PressKey(viewer, 'N', wxMOD_CONTROL);
+    WaitForFrame(viewer, 2);
+    for (int step = 0; step < 6; ++step) Run(viewer, "zoom_in");
+    WaitForPixel(viewer, {799, 599}, 24 * 0x010101, 0);
+}
+
+TEST_F(PlayerTest, PausesOnAClickAndWhileTheScanbarIsHeld) {
+    auto& viewer = Open({MakeFilm()});
+    auto& player = Find<Animation>(viewer);
+    ASSERT_TRUE(WaitFor([&] { return player.CurrentFrame() > 2; }));
+    SendMouseEvent(Find<AnimationBar>(viewer), wxEVT_LEFT_DOWN, {255, 5});
+    WaitForFrame(viewer, 80);
+    SendMouseEvent(Find<AnimationBar>(viewer), wxEVT_LEFT_UP, {255, 5});
+    EXPECT_TRUE(WaitFor([&] { return player.HasPlayedOnceThrough(); }));
+
+    SendMouseEvent(player, wxEVT_LEFT_DOWN);
+    EXPECT_FALSE(player.IsPlaying());
+    WaitForFrame(viewer, static_cast<unsigned>(player.CurrentFrame()));
+}
+
+TEST_F(PlayerTest, ASlideshowWaitsForAnimationsAndPassesABrokenOne) {
+    const auto gif = Make("a.gif", "testsrc=s=64x48:r=20", "-frames:v 10");
+    const auto film = MakeFilm(200);
+    const auto path = context().files().GetFilePath(film->GetHash());
+    std::filesystem::permissions(path, std::filesystem::perms::owner_write, std::filesystem::perm_options::add);
+    std::filesystem::resize_file(path, std::filesystem::file_size(path) / 2);
+    auto& viewer = Open({Make("a.png", "color=red:s=80x60"), gif, film, Make("b.png", "color=blue:s=80x60")});
+
+    OnNextMenu([](wxMenu& menu) { ChooseMenuItem(menu, {"start slideshow", "very fast"}); });
+    SendMouseEvent(viewer, wxEVT_RIGHT_DOWN);
+    int64_t last_gif_frame = 0;
+    ASSERT_TRUE(WaitFor([&] {
+        if (viewer.GetIndexString() == "2/4") {
+            last_gif_frame = std::max(last_gif_frame, Find<Animation>(viewer).CurrentFrame());
+        }
+        return viewer.GetIndexString() == "4/4";
+    }));
+    EXPECT_EQ(last_gif_frame, 9);
+    PressKey(viewer, WXK_SPACE);
+    EXPECT_FALSE(viewer.IsSlideshowRunning());
+    PressKey(viewer, WXK_SPACE);
+    EXPECT_TRUE(viewer.IsSlideshowRunning());
+}
+
+}  // namespace
+
+}  // namespace tarvel::client
