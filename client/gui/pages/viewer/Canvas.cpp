@@ -8,6 +8,8 @@
 
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
+#include "client/gui/manage/tags/ManageTagsPanel.h"
+#include "client/gui/manage/tags/ManageURLsPanel.h"
 #include "client/gui/pages/commands/CopyCommands.h"
 #include "client/gui/pages/commands/FileCommands.h"
 #include "client/gui/pages/commands/MediaMenus.h"
@@ -16,6 +18,7 @@
 #include "client/gui/widgets/base/BitmapManager.h"
 #include "client/gui/widgets/base/Colours.h"
 #include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/dialogs/DialogManageRatings.h"
 #include "client/gui/widgets/inputs/RatingCanvasControls.h"
 #include "client/gui/widgets/questions/ContentCommands.h"
@@ -146,6 +149,8 @@ void Canvas::AddCommands() {
     };
     commands_ = {
         {"manage_file_ratings", [this] { ManageRatings(); }},
+        {"manage_file_tags", [this] { ManageTags(); }},
+        {"manage_file_urls", [this] { ManageURLs(); }},
         {"manage_file_notes", OnCurrentFile([this](auto& file) { ManageNotes(this, tasks_, file->GetHash()); })},
         {"open_known_url", OnCurrentFile([this](auto& file) { DoOpenKnownURLFromShortcut(this, context_, *file); })},
         {"archive_file", write(CONTENT_UPDATE_ARCHIVE)},
@@ -217,6 +222,19 @@ void Canvas::ManageRatings() {
     DialogManageRatings(this, context_, {current_media_}).ShowModal();
 }
 
+void Canvas::ManageTags() {
+    if (!current_media_) return;
+    const auto take_focus = [this, token = tasks_.token()] {
+        if (!token.expired()) TakeFocusForUser();
+    };
+    ShowManageTagsFrame(this, context_, LOCAL_FILE_SERVICE_KEY, current_media_, {canvas_key_, take_focus});
+}
+
+void Canvas::ManageURLs() {
+    if (!current_media_) return;
+    ManageInDialog<ManageURLsPanel>(this, "manage known urls", context_, std::vector<MediaPtr>{current_media_});
+}
+
 void Canvas::MediaFocusWentToExternalProgram() {
     if (!current_media_) return;
     if (current_media_->GetMime() == APPLICATION_FLASH) {
@@ -269,6 +287,11 @@ void Canvas::EventMouse(wxMouseEvent& event) {
         wheel_rotation_ = 0;
     }
     ProcessMouse(event);
+}
+
+void Canvas::TakeFocusForUser() {
+    GetTLP(this)->Raise();
+    SetFocus();
 }
 
 void Canvas::BeginDrag(std::optional<wxPoint> position) {

@@ -48,6 +48,7 @@ public:
     const std::vector<std::string>& GetActiveCustomShortcutNames() const { return custom_shortcut_names_; }
     void FlipActiveCustomShortcutName(const std::string& name);
 
+    void TakeFocusForUser();                                         // also raises its window
     void BeginDrag(std::optional<wxPoint> position = std::nullopt);  // by default at the pointer
     void ResetMediaWindowCenterPosition();
     bool MouseIsOverMedia() const;
@@ -127,6 +128,8 @@ private:
     void AddCommands();
     std::function<void()> OnCurrentFile(FileAction action);
     void ManageRatings();
+    void ManageTags();
+    void ManageURLs();
     void UpdateShortcutNames();
     void SaveCurrentMediaViewTime();
 

@@ -37,11 +37,6 @@ void CanvasFrame::FullscreenSwitch() {
     canvas_->ResetMediaWindowCenterPosition();
 }
 
-void CanvasFrame::TakeFocusForUser() {
-    Raise();
-    canvas_->SetFocus();
-}
-
 bool CanvasFrame::ReadyToClose() {
     if (!canvas_) return true;
     if (std::exchange(asking_canvas_, true)) return false;  // the canvas is showing its question

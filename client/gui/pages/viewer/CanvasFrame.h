@@ -17,7 +17,6 @@ public:
     void SetCanvas(Canvas* canvas);  // a child of this frame; shows the frame
     Canvas* GetCanvas() const { return canvas_; }
     void FullscreenSwitch();
-    void TakeFocusForUser();
     void CleanBeforeDestroy() override;
 
 private:
