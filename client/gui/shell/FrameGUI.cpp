@@ -11,6 +11,8 @@
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/downloader/seeds/ImportTopics.h"
 #include "client/gui/manage/files/ReviewLocalFileImports.h"
+#include "client/gui/manage/tags/ManageTagCensorshipPanel.h"
+#include "client/gui/manage/tags/ManageTagPairsPanel.h"
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/pages/notebook/TabMouse.h"
 #include "client/gui/shell/MainMenuBar.h"
@@ -19,6 +21,7 @@
 #include "client/gui/shell/URLRouter.h"
 #include "client/gui/shell/menus/Menus.h"
 #include "client/gui/widgets/base/Clipboard.h"
+#include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/FileDropTarget.h"
 #include "client/gui/widgets/base/Frames.h"
 #include "client/gui/widgets/base/Geometry.h"
@@ -303,11 +306,18 @@ void FrameGUI::AddModalMessage(const JobKeyPtr& job_key) {
     dialog.ShowModal();
 }
 
-void FrameGUI::ManageTagCensorship(wxWindow*, const std::set<std::string>&) {}
+void FrameGUI::ManageTagCensorship(wxWindow* parent, const std::set<std::string>& tags) {
+    ManageInDialog<ManageTagCensorshipPanel>(parent, "manage tag censorship", context_,
+                                             tags.empty() ? "" : *tags.begin());
+}
 
-void FrameGUI::ManageTagSiblings(wxWindow*, const std::set<std::string>&) {}
+void FrameGUI::ManageTagSiblings(wxWindow* parent, const std::set<std::string>& tags) {
+    ManageInDialog<client::ManageTagSiblings>(parent, "manage tag siblings", context_, tags);
+}
 
-void FrameGUI::ManageTagParents(wxWindow*, const std::set<std::string>&) {}
+void FrameGUI::ManageTagParents(wxWindow* parent, const std::set<std::string>& tags) {
+    ManageInDialog<client::ManageTagParents>(parent, "manage tag parents", context_, tags);
+}
 
 // ---- the end
 

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/base/WindowTasks.h"
+
+namespace tarvel::client {
+
+// Sets which tags the client hides, for each tag service and for all of them together. GUI thread only.
+class ManageTagCensorshipPanel : public ManagePanel {
+public:
+    // The initial value is put into the input of every page.
+    ManageTagCensorshipPanel(wxWindow* parent, GUIContext& context, const std::string& initial_value = {});
+
+    void CommitChanges() override;
+
+private:
+    class Page;
+
+    GUIContext& context_;
+    std::vector<Page*> pages_;
+    bool loaded_ = false;
+    WindowTasks tasks_{this};
+};
+
+}  // namespace tarvel::client

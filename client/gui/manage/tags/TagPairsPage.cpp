@@ -1,0 +1,263 @@
+#include "client/gui/manage/tags/TagPairsPage.h"
+
+#include "client/core/services/ServicesManager.h"
+#include "client/gui/manage/tags/PastedLines.h"
+#include "client/gui/manage/tags/TagServices.h"
+#include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/lists/BetterListCtrlPanel.h"
+#include "client/gui/widgets/lists/ListLayouts.h"
+#include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
+#include "client/gui/widgets/tags/ListBoxTagsStrings.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/system/FileCopies.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr int ENTERED_TAGS_HEIGHT = 6;
+constexpr int RIGHT_TAG_COLUMN = 2;
+
+}  // namespace
+
+TagPairsPage::TagPairsPage(wxWindow* parent, GUIContext& context, KnownService service, ContentType content_type,
+                           const Tags& tags)
+    : ServicePage(parent, std::move(service)),
+      context_(context),
+      siblings_(content_type == CONTENT_TYPE_TAG_SIBLINGS),
+      plural_(siblings_ ? "siblings" : "parents") {
+    using enum TagPairsEditor::Authority;
+    const bool may_overrule =
+        AccountHasPermission(context.services(), service_.key, content_type, PERMISSION_ACTION_OVERRULE);
+    const auto authority = service_.type == LOCAL_TAG ? LOCAL_SERVICE : may_overrule ? OVERRULE : PETITION;
+    TagPairsQuestions& questions = *this;
+    if (siblings_) {
+        editor_ = std::make_unique<TagSiblingsEditor>(authority, questions);
+    } else {
+        editor_ = std::make_unique<TagParentsEditor>(authority, questions);
+    }
+
+    status_ = new BetterStaticText(this, siblings_ ? "initialising…" : "initialising…\n.");
+    count_ = new BetterStaticText(this);
+    show_all_ = new CheckBox(this, "show all pairs");
+    show_all_->OnChange([this] { UpdateList(); });
+    list_panel_ = MakeList();
+    SetSizer(Column({status_, Row({count_, Stretch(), show_all_}), Grow(list_panel_), MakeEntryControls()}));
+
+    left_input_->Disable();
+    right_input_->Disable();
+    Load(tags);
+}
+
+BetterListCtrlPanel* TagPairsPage::MakeList() {
+    auto* panel = new BetterListCtrlPanel(this);
+    list_ = panel->MakeList<TagPair>(siblings_ ? list_layout::tag_siblings : list_layout::tag_parents,
+                                     [this](const TagPair& pair) { return GetRow(pair); });
+    list_->OnDelete([this] { EnterSelectedPairs(); });
+    list_->OnActivate([this] { EnterSelectedPairs(); });
+    list_->Sort(RIGHT_TAG_COLUMN);
+
+    const std::string from_clipboard = fmt::format("Load {} from text in your clipboard.", plural_);
+    const std::string from_file = fmt::format("Load {} from a .txt file.", plural_);
+    panel->AddMenuButton(
+        "import",
+        {MenuItem::Normal("from clipboard", from_clipboard, [this] { ImportFromClipboard(false); }),
+         MenuItem::Normal("from clipboard (only add pairs--no deletions)", from_clipboard,
+                          [this] { ImportFromClipboard(true); }),
+         MenuItem::Normal("from .txt file", from_file, [this] { ImportFromFile(false); }),
+         MenuItem::Normal("from .txt file (only add pairs--no deletions)", from_file, [this] { ImportFromFile(true); })},
+        [this] { return loaded_; });
+    panel->AddMenuButton("export",
+                         {MenuItem::Normal("to clipboard", fmt::format("Save selected {} to your clipboard.", plural_),
+                                           [this] { ToClipboard(FormatTagPairs(list_->GetSelected())); }),
+                          MenuItem::Normal("to .txt file", fmt::format("Save selected {} to a .txt file.", plural_),
+                                           [this] { ExportToFile(); })},
+                         Enabled::ON_SELECTION);
+    panel->AddSeparator();
+    panel->AddButton("add", [this] { AddEnteredPairs(); }, [this] { return loaded_ && HasUncommittedPair(); });
+    return panel;
+}
+
+wxSizer* TagPairsPage::MakeEntryControls() {
+    const auto make_list = [this] {
+        auto* list = new ListBoxTagsStringsAddRemove(
+            this, context_, service_.key, [this](const Tags&) { tasks_.Post([this] { UpdateList(); }); }, false);
+        list->SetHeightNumChars(ENTERED_TAGS_HEIGHT);
+        return list;
+    };
+    left_list_ = make_list();
+    LayoutItem right_side = nullptr;
+    if (siblings_) {
+        new_tag_label_ = new BetterStaticText(this, "", wxST_ELLIPSIZE_END | wxALIGN_CENTRE_HORIZONTAL);
+        new_tag_label_->SetBold();
+        right_side = Column({Stretch(), new_tag_label_, Stretch()});
+    } else {
+        right_side = parents_list_ = make_list();
+    }
+
+    left_input_ = new AutoCompleteDropdownTagsWrite(
+        this, context_, [this](const Tags& tags) { EnterLeft(tags); }, LOCAL_FILE_SERVICE_KEY, service_.key,
+        {.expand_parents = !siblings_, .show_paste_button = true});
+    right_input_ = new AutoCompleteDropdownTagsWrite(
+        this, context_, [this](const Tags& tags) { EnterRight(tags); }, LOCAL_FILE_SERVICE_KEY, service_.key,
+        {.expand_parents = !siblings_, .show_paste_button = !siblings_});
+
+    auto* halves = new wxGridSizer(2);
+    halves->Add(Column({Grow(left_list_), left_input_}), wxSizerFlags().Expand());
+    halves->Add(Column({Grow(right_side), right_input_}), wxSizerFlags().Expand());
+    return halves;
+}
+
+ListRow TagPairsPage::GetRow(const TagPair& pair) const {
+    const ContentStatus status = editor_->pairs().GetStatus(pair).value_or(CONTENT_STATUS_CURRENT);
+    ListRow row{{ConvertStatusToPrefix(status), status}, pair.first, pair.second};
+    if (!siblings_) return row;
+    const bool conflicts = left_tags_.contains(pair.first) && status != CONTENT_STATUS_PETITIONED;
+    row.emplace_back(!conflicts                         ? ""
+                     : status == CONTENT_STATUS_PENDING ? "CONFLICT: Will be rescinded on add."
+                                                        : "CONFLICT: Will be petitioned/deleted on add.");
+    return row;
+}
+
+void TagPairsPage::Load(const Tags& tags) {
+    tasks_.Run(
+        "read tag pairs",
+        [&db = context_.db(), key = service_.key, siblings = siblings_] {
+            auto loaded = siblings ? db.Read(action::tag_siblings, key) : db.Read(action::tag_parents, key);
+            return EditedTagPairs(std::move(loaded[key]));
+        },
+        [this, tags](EditedTagPairs pairs) {
+            editor_->pairs() = std::move(pairs);
+            loaded_ = true;
+            status_->SetText(siblings_ ? "Tags on the left will be replaced by those on the right."
+                                       : "Files with a tag on the left will also be given the tag on the right.\nAs an "
+                                         "experiment, this panel will only display the 'current' pairs for those tags "
+                                         "entered below.");
+            count_->SetText(fmt::format("Starting with {} pairs.",
+                                        ToHumanInt(static_cast<int64_t>(editor_->pairs().GetNumCurrent()))));
+            left_input_->Enable();
+            right_input_->Enable();
+            EnterLeft(tags);
+            if (static_cast<wxNotebook*>(GetParent())->GetCurrentPage() == this) SetTagBoxFocus();
+        });
+}
+
+// ---- the entered tags
+
+void TagPairsPage::SetTagBoxFocus() {
+    if (loaded_) (left_tags_.empty() ? left_input_ : right_input_)->SetFocus();
+}
+
+void TagPairsPage::EnterLeft(const Tags& tags) {
+    if (!siblings_) {
+        parents_list_->RemoveTags(tags);
+    } else if (new_tag_ && tags.contains(*new_tag_)) {
+        ClearRightTags();
+    }
+    left_list_->EnterTags(tags);
+    UpdateList();
+}
+
+void TagPairsPage::EnterRight(const Tags& tags) {
+    if (!siblings_) {
+        left_list_->RemoveTags(tags);
+        parents_list_->EnterTags(tags);
+    } else if (tags.empty()) {
+        ClearRightTags();
+    } else {
+        new_tag_ = *tags.begin();
+        new_tag_label_->SetText(*new_tag_);
+        left_list_->RemoveTags({*new_tag_});
+    }
+    UpdateList();
+}
+
+TagPairsPage::Tags TagPairsPage::GetRightTags() const {
+    if (!siblings_) return parents_list_->GetTags();
+    return new_tag_ ? Tags{*new_tag_} : Tags();
+}
+
+void TagPairsPage::ClearRightTags() {
+    new_tag_.reset();
+    siblings_ ? new_tag_label_->SetText("") : parents_list_->Clear();
+}
+
+bool TagPairsPage::HasUncommittedPair() const {
+    return left_list_->HasValues() && !GetRightTags().empty();
+}
+
+// ---- the pairs
+
+void TagPairsPage::UpdateList() {
+    left_tags_ = left_list_->GetTags();
+    Tags pertinent = GetRightTags();
+    pertinent.insert(left_tags_.begin(), left_tags_.end());
+    list_->SetData(show_all_->GetValue() ? editor_->pairs().GetAll() : editor_->pairs().Find(pertinent));
+    list_panel_->UpdateButtons();
+}
+
+void TagPairsPage::AddEnteredPairs() {
+    std::vector<TagPair> pairs;
+    for (const std::string& right : GetRightTags()) {
+        for (const std::string& left : left_tags_) pairs.emplace_back(left, right);
+    }
+    editor_->AddPairs(pairs);
+    left_list_->Clear();
+    ClearRightTags();
+    UpdateList();
+    SetTagBoxFocus();
+}
+
+void TagPairsPage::EnterSelectedPairs() {
+    editor_->EnterPairs(list_->GetSelected());
+    UpdateList();
+}
+
+void TagPairsPage::DropChanges() {
+    editor_->pairs().DropChanges();
+    UpdateList();
+}
+
+void TagPairsPage::ImportFromClipboard(bool add_only) {
+    editor_->AddPairs(ParseTagPairs(GetClipboardLines()), add_only);
+    UpdateList();
+}
+
+void TagPairsPage::ImportFromFile(bool add_only) {
+    const auto path = ChooseFile(this, "Select the file to import.");
+    if (!path) return;
+    // The dialog is disabled meanwhile, so that it is not applied without the file's pairs.
+    tasks_.Run(
+        "read tag pairs from a file", [path = *path] { return ParseTagPairs(ReadFileLines(path)); },
+        [this, add_only](const std::vector<TagPair>& pairs) {
+            editor_->AddPairs(pairs, add_only);
+            UpdateList();
+        },
+        {.disable = {GetTLP(this)},
+         .on_error = [this](std::exception_ptr error) { RunUnlessVetoed(this, [&] { std::rethrow_exception(error); }); }});
+}
+
+void TagPairsPage::ExportToFile() {
+    Bytes text(FormatTagPairs(list_->GetSelected()));
+    if (const auto path = ChooseSaveFile(this, "Set the export path.", fmt::format("{}.txt", plural_)))
+        tasks_.Run("export tag pairs", [path = *path, text = std::move(text)] { WriteFile(path, text); }, [] {});
+}
+
+// ---- the editor's questions
+
+void TagPairsPage::Tell(const std::string& message) {
+    ShowMessageBox(this, message);
+}
+
+bool TagPairsPage::Choose(const std::string& message, const std::string& yes_label) {
+    return Confirm(this, message, {.title = "Choose what to do.", .yes_label = yes_label, .no_label = "do nothing"});
+}
+
+std::optional<std::string> TagPairsPage::AskReason(const std::string& message,
+                                                   const std::vector<std::string>& suggestions) {
+    return EnterText(this, message, {.suggestions = suggestions});
+}
+
+}  // namespace tarvel::client

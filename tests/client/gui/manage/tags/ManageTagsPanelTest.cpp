@@ -1,0 +1,223 @@
+#include "client/gui/manage/tags/ManageTagsPanel.h"
+
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/downloader/network/ParseRootFileLookup.h"
+#include "client/gui/manage/tags/ManageTagsPage.h"
+#include "client/gui/manage/tags/SuggestedTagsPanel.h"
+#include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
+#include "client/gui/widgets/inputs/RatingCanvasControls.h"
+#include "client/gui/widgets/tags/ListBoxTagsSelection.h"
+#include "client/media/lists/CanvasTopics.h"
+#include "foundation/runtime/threads/Publisher.h"
+#include "tests/client/gui/manage/tags/TaggingTest.h"
+#include "tests/support/web/WebServer.h"
+
+namespace tarvel::client {
+namespace {
+
+class ManageTagsPanelTest : public TaggingTest {
+protected:
+    bool Manage(std::function<void(wxDialog&)> steps, size_t num_files = 3) {
+        OnNextDialog(std::move(steps));
+        return ManageInDialog<ManageTagsPanel>(main_frame(), {"manage tags", "manage_tags_dialog"}, context(),
+                                               LOCAL_FILE_SERVICE_KEY, ReadFiles(num_files));
+    }
+    static std::vector<std::string> GetRows(wxWindow& root) { return Find<ListBoxTagsSelection>(root).GetRowTexts(); }
+    static void TurnPage(wxWindow& root) { Find<ServiceNotebook>(root).SelectRight(); }
+    static void HardReplace(wxWindow& root, const std::string& scope) {
+        const std::string text = "Hard-replace all applicable tags with their siblings and add missing parents.";
+        OnNextMenu([scope](wxMenu& menu) { menu.SendEvent(menu.FindItemByPosition(scope == "all")->GetId()); });
+        Click(root, text);
+    }
+};
+
+TEST_F(ManageTagsPanelTest, TagsTheSelectionByKeyboardAndWritesOnlyOnOK) {
+    AddTag(client(), "blue eyes", {hashes_[0]});
+    AddSibling(client(), "samus", "character:samus aran");
+    AddParent(client(), "character:samus aran", "series:metroid");
+    auto& grid = Find<MediaPanelThumbnails>(*main_frame());
+    grid.AddMediaResults(grid.GetPageKey(), db().Read(action::media_results, hashes_, true));
+    PressKey(grid, 'A', wxMOD_CONTROL);
+
+    OnNextDialog([&](wxDialog& dialog) {
+        EXPECT_EQ(dialog.GetTitle(), "manage tags for 3 files");
+        EXPECT_TRUE(WaitFor([&] { return Find<AutoCompleteDropdown>(dialog).GetTextCtrl()->HasFocus(); }));
+        Type(dialog, "Samus");
+        AnswerNextDialog("add \"blue eyes\" for 2 files", "delete \"blue eyes\" for 1 files");
+        Type(dialog, "blue eyes");
+        EXPECT_THAT(GetRows(dialog), ElementsAre("blue eyes (3)", "character:samus aran (3)", "series:metroid (3)"));
+        Screenshot(dialog, "manage_tags");
+        Type(dialog, "blue eyes");  // all have it, so it goes without a question
+        Type(dialog, "blue eyes");
+        EXPECT_THAT(ReadTags(1), IsEmpty());
+        Type(dialog, "");
+        RunPostedCalls();
+    });
+    grid.ProcessApplicationCommand(ApplicationCommand("manage_file_tags"));
+
+    EXPECT_THAT(ReadTags(1), ElementsAre("blue eyes", "character:samus aran", "series:metroid"));
+    EXPECT_THAT(db().Read(action::recent_tags, my_tags_.key), ElementsAre("blue eyes", "character:samus aran"));
+}
+
+TEST_F(ManageTagsPanelTest, CopyPasteRemoveAndCancel) {
+    AddTag(client(), "page:10", {hashes_[0]});
+    EXPECT_FALSE(Manage([&](wxDialog& dialog) {
+        ToClipboard("Page:9\r\n\n page:10 \nseries:");
+        Click(dialog, "Paste newline-separated tags from the clipboard into here.");
+        Click(dialog, "Copy selected tags to the clipboard. If none are selected, copies all.");
+        EXPECT_EQ(GetClipboardText(), "page:9\npage:10");
+
+        context().options().SetBoolean("allow_remove_on_manage_tags_input", false);
+        Type(dialog, "page:9");
+        EXPECT_THAT(GetRows(dialog), ElementsAre("page:9 (3)", "page:10 (3)"));
+
+        AnswerNextDialog("yes", "Are you sure you want to remove these tags:");
+        Click(dialog, "remove all/selected tags");
+        EXPECT_THAT(GetRows(dialog), IsEmpty());
+        ChooseFromNextMenu({"show deleted"});
+        Click(dialog, "options");
+        EXPECT_THAT(GetRows(dialog), ElementsAre("page:9 (X3)", "page:10 (X3)"));
+
+        AnswerNextDialog("yes", "You have uncommitted changes");
+        Click(dialog, "cancel");
+    }));
+    EXPECT_THAT(ReadTags(0), ElementsAre("page:10"));
+}
+
+TEST_F(ManageTagsPanelTest, RepositoryPetitionsAndHardReplace) {
+    const ServiceKey key = AddRepository("remote").key;
+    AddSibling(client(), "bad", "good");
+    Write(key, {{CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"bad", {hashes_[0]}}},
+                {CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"typo", {hashes_.begin(), hashes_.end()}}},
+                {CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_PEND, MappingRow{"bad", {hashes_[1]}}}});
+    Manage([&](wxDialog& dialog) {
+        TurnPage(dialog);
+        CancelNextDialog("Enter a reason for \"typo\" to be removed.");
+        Type(dialog, "typo");
+        EXPECT_FALSE(Find<ManageTagsPage>(dialog).HasChanges());
+        AnswerNextDialog("mangled parse/typo");
+        Type(dialog, "typo");
+        EXPECT_EQ(Find<ManageTagsPage>(dialog).GetGroupsOfContentUpdates().at(0).at(0).GetReason(), "mangled parse/typo");
+
+        HardReplace(dialog, "this");
+        AnswerNextDialog("do it", "REMOVE: bad (2)");
+        HardReplace(dialog, "all");
+        HardReplace(dialog, "all");
+        EXPECT_THAT(TakeMessageBoxes(),
+                    ElementsAre("No replacements seem to be needed.", "No replacements seem to be needed."));
+        Click(dialog, "apply");
+    });
+    EXPECT_THAT(ReadTags(0, key, CONTENT_STATUS_PETITIONED), ElementsAre("bad", "typo"));
+    EXPECT_THAT(ReadTags(1, key, CONTENT_STATUS_PENDING), ElementsAre("good"));
+}
+
+TEST_F(ManageTagsPanelTest, AServiceDeletedMeanwhileIsReportedBeforeAnythingIsWritten) {
+    const ServiceKey key = AddRepository("remote", PERMISSION_ACTION_OVERRULE).key;
+    Write(key, {{CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"typo", {hashes_.begin(), hashes_.end()}}}});
+    Manage([&](wxDialog& dialog) {
+        Type(dialog, "kept");
+        TurnPage(dialog);
+        Type(dialog, "typo");
+        EXPECT_EQ(Find<ManageTagsPage>(dialog).GetGroupsOfContentUpdates().at(0).at(0).GetReason(), "admin");
+        DeleteService(key);
+        Click(dialog, "apply");
+        EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("\"remote\" has been deleted")));
+        EXPECT_THAT(ReadTags(0), IsEmpty());
+        Click(dialog, "apply");
+    });
+    EXPECT_THAT(ReadTags(0), ElementsAre("kept"));
+}
+
+TEST_F(ManageTagsPanelTest, TheFrameWritesAtOnceAndFollowsItsViewer) {
+    const std::vector<MediaPtr> files = ReadFiles();
+    const Bytes canvas_key = GenerateKey();
+    const auto token = std::make_shared<int>();
+    context().publisher().sub(topic::canvas_show_next, std::weak_ptr<const void>(token), [&](const Bytes& key) {
+        context().publisher().pub(topic::canvas_new_display_media, key, files[1]);
+    });
+    for (int time = 0; time < 2; ++time)
+        ShowManageTagsFrame(main_frame(), context(), LOCAL_FILE_SERVICE_KEY, files[0], {canvas_key, [] {}});
+    wxTopLevelWindow& frame = *FindTopLevelWindow("manage tags");
+    CheckLayout(frame);
+
+    Type(frame, "first");
+    EXPECT_THAT(ReadTags(0), ElementsAre("first"));
+    Settle();
+    EXPECT_THAT(GetRows(frame), ElementsAre("first (1)"));
+
+    auto& input = Find<AutoCompleteDropdown>(frame);
+    ASSERT_TRUE(WaitFor([&] { return !input.IsFetching(); }));
+    PressKey(*input.GetTextCtrl(), WXK_PAGEDOWN);
+    ASSERT_TRUE(WaitFor([&] { return GetRows(frame).empty(); }));
+    context().publisher().pub(topic::canvas_new_display_media, GenerateKey(), files[0]);
+    AddTag(client(), "from elsewhere", {hashes_[1]});
+    EXPECT_THAT(GetRows(frame), ElementsAre("from elsewhere (1)"));
+
+    Type(frame, "");
+    EXPECT_TRUE(WaitFor([] { return !FindTopLevelWindow("manage tags"); }));
+}
+
+TEST_F(ManageTagsPanelTest, Suggestions) {
+    WebServer site;
+    site.Serve("/lookup*", {.body = "<p><i>looked up</i></p>"});
+    const ParseRootFileLookup script("site", {.url = site.GetURL("/lookup"),
+                                              .file_identifier_type = FILE_IDENTIFIER_TYPE_USER_INPUT,
+                                              .file_identifier_arg_name = "q",
+                                              .children = {TAGS_OF_ITALICS}});
+    db().WriteSynchronous(action::serialisables_overwrite, {SERIALISABLE_TYPE_PARSE_ROOT_FILE_LOOKUP},
+                          {StoredObject::From(script)});
+    AddTag(client(), "shared", {hashes_[0], hashes_[1]});
+    AddTag(client(), "related", {hashes_[1]});
+    db().WriteSynchronous(action::push_recent_tags, my_tags_.key, std::vector<std::string>{"recent"});
+    ClientOptions& options = context().options();
+    options.SetSuggestedTagsFavourites(my_tags_.key, {"favourite"});
+    options.SetBoolean("show_related_tags", true);
+    options.SetBoolean("show_file_lookup_script_tags", true);
+    options.SetNoneableString("suggested_tags_layout", "something else");
+
+    Manage(
+        [&](wxDialog& dialog) {
+            auto& suggestions = Find<SuggestedTagsPanel>(dialog);
+            const auto show = [&](const std::string& name) {
+                EXPECT_TRUE(suggestions.TakeFocusForUser("show_and_focus_manage_tags_" + name + "_tags"));
+            };
+            for (const char* name : {"favourite", "related", "recent"}) {
+                show(name);
+                ASSERT_TRUE(WaitFor([&] { return Find<ListBox>(suggestions).HasValues(); })) << name;
+                show(name);
+                PressKey(Find<ListBox>(suggestions), WXK_RETURN);
+            }
+            Click(suggestions, "clear");
+            EXPECT_TRUE(WaitFor([&] { return !Find<ListBox>(suggestions).HasValues(); }));
+
+            show("file_lookup_script");
+            ASSERT_TRUE(WaitFor([&] { return FindControl(suggestions, "fetch tags").IsEnabled(); }));
+            OnNextDialog([](wxDialog& question) {
+                Find<wxTextCtrl>(question).SetValue("7");
+                Click(question, "ok");
+            });
+            Click(suggestions, "fetch tags");
+            ASSERT_TRUE(WaitFor([&] { return FindControl(suggestions, "add all").IsEnabled(); }));
+            Click(suggestions, "add all");
+            CheckLayout(dialog);
+            Screenshot(dialog, "manage_tags_suggestions");
+            Click(dialog, "apply");
+        },
+        1);
+    EXPECT_THAT(ReadTags(0), ElementsAre("favourite", "looked up", "recent", "related", "shared"));
+
+    options.SetNoneableString("suggested_tags_layout", "columns");
+    Manage([&](wxDialog& dialog) {
+        EXPECT_EQ(FindAll<SuggestionPanel>(dialog).size(), 2u);  // of several files: favourites and recent tags
+        Click(dialog, "cancel");
+    });
+    options.SetSuggestedTagsFavourites(my_tags_.key, {});
+    options.SetNoneableInteger("num_recent_tags", std::nullopt);
+    Manage([&](wxDialog& dialog) {
+        EXPECT_THAT(FindAll<SuggestedTagsPanel>(dialog), IsEmpty());
+        Click(dialog, "cancel");
+    });
+}
+
+}  // namespace
+}  // namespace tarvel::client

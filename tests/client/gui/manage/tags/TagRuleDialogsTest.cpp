@@ -1,0 +1,117 @@
+// The dialogs for siblings, parents and censorship, as the main menu and the tag lists open them.
+
+#include "client/gui/manage/tags/TagPairsPage.h"
+#include "client/gui/shell/FrameGUI.h"
+#include "client/gui/widgets/tags/ListBoxTagsCensorship.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "tests/client/gui/manage/tags/TaggingTest.h"
+
+namespace tarvel::client {
+namespace {
+
+using Pairs = std::set<TagPair>;
+
+class TagRuleDialogsTest : public TaggingTest {
+protected:
+    static BetterListCtrl<TagPair>& WaitForList(wxWindow& dialog) {
+        EXPECT_TRUE(WaitFor([&] { return Find<TagPairsPage>(dialog).IsLoaded(); }));
+        return Find<BetterListCtrl<TagPair>>(dialog);
+    }
+    void OpenFromMenu(const std::string& label, std::function<void(wxDialog&)> steps) {
+        OnNextDialog(std::move(steps));
+        wxMenuBar& bar = *main_frame()->GetMenuBar();
+        ChooseMenuItem(*bar.GetMenu(bar.FindMenu("services")), {label});
+        WaitForDialogs();
+        Settle();
+    }
+};
+
+TEST_F(TagRuleDialogsTest, ReassignsASibling) {
+    AddRepository("remote");
+    AddSibling(client(), "a", "c");
+    AddSibling(client(), "x", "y");
+    OnNextDialog([&](wxDialog& dialog) {
+        auto& list = WaitForList(dialog);
+        EXPECT_THAT(GetTexts(dialog), HasSubstr("Starting with 2 pairs."));
+        ASSERT_EQ(list.GetCount(), 1u);
+        EXPECT_EQ(list.GetItemText(0, 3), "CONFLICT: Will be petitioned/deleted on add.");
+        EXPECT_FALSE(FindControl(dialog, "add").IsEnabled());
+        Type(dialog, "b", 1);
+        CheckLayout(dialog);
+        Screenshot(dialog, "manage_tag_siblings");
+
+        AnswerNextDialog("no", "You have an uncommitted pair.");
+        Click(dialog, "apply");
+        EXPECT_THAT(TakeMessageBoxes(), ElementsAre("Cancelled OK due to uncommitted pair."));
+        Click(dialog, "add");
+        EXPECT_THAT(list.GetData(), ElementsAre(TagPair("a", "b"), TagPair("a", "c")));
+        Click(dialog, "show all pairs");
+        list.SelectAll();
+        ChooseFromNextMenu({"to clipboard"});
+        Click(dialog, "export");
+        EXPECT_EQ(GetClipboardText(), "a\nb\na\nc\nx\ny");
+        Click(dialog, "apply");
+    });
+    client().main_window().ManageTagSiblings(main_frame(), {"a"});
+    Settle();
+    EXPECT_EQ(ReadPairs(CONTENT_TYPE_TAG_SIBLINGS)[CONTENT_STATUS_CURRENT], (Pairs{{"a", "b"}, {"x", "y"}}));
+}
+
+TEST_F(TagRuleDialogsTest, EntersImportsAndExportsParents) {
+    const TemporaryFolder files;
+    const std::filesystem::path path = files.path() / "pairs.txt";
+    OpenFromMenu("manage tag parents", [&](wxDialog& dialog) {
+        auto& list = WaitForList(dialog);
+        Type(dialog, "sword");
+        Type(dialog, "axe");
+        Type(dialog, "weapon", 1);
+        Screenshot(dialog, "manage_tag_parents");
+        Click(dialog, "add");
+
+        const auto import = [&](const std::string& text) {
+            WriteFile(path, Bytes(text));
+            AnswerNextChooser({path});
+            ChooseFromNextMenu({"from .txt file"});
+            Click(dialog, "import");
+            EXPECT_TRUE(WaitFor([&] { return dialog.IsEnabled(); }));
+        };
+        import("a\nb\nc");
+        import("caf\xe9\nb");
+        import("\xef\xbb\xbfWeapon\r\nsword\r\n\r\nweapon\r\nThing\r\n");
+        EXPECT_THAT(TakeMessageBoxes(), ElementsAre("Uneven number of tags found!", HasSubstr("not a text file"),
+                                                    "Adding weapon->sword would create a loop!"));
+
+        list.SelectDatas({{"axe", "weapon"}});
+        AnswerNextChooser({files.path() / "out.txt"});
+        ChooseFromNextMenu({"to .txt file"});
+        Click(dialog, "export");
+        EXPECT_TRUE(WaitFor([&] { return std::filesystem::exists(files.path() / "out.txt"); }));
+        AnswerNextDialog("rescind the pend", "The pair axe->weapon is pending.");
+        list.ProcessDeleteAction();
+        Click(dialog, "apply");
+    });
+    EXPECT_EQ(ReadPairs(CONTENT_TYPE_TAG_PARENTS)[CONTENT_STATUS_CURRENT],
+              (Pairs{{"sword", "weapon"}, {"weapon", "thing"}}));
+}
+
+TEST_F(TagRuleDialogsTest, Censorship) {
+    const auto toggle = [&](std::vector<const char*> texts) {
+        OpenFromMenu("manage tag censorship", [&](wxDialog& dialog) {
+            auto& input = Find<wxTextCtrl>(dialog);
+            ASSERT_TRUE(WaitFor([&] { return input.IsEnabled(); }));
+            for (const char* text : texts) {
+                input.SetValue(text);
+                PressKey(input, WXK_RETURN);
+            }
+            if (texts.size() > 3) Screenshot(dialog, "manage_tag_censorship");
+            Click(dialog, "apply");
+        });
+        return db().Read(action::tag_censorship, std::nullopt);
+    };
+    EXPECT_THAT(toggle({"Series:", "", ":", " Blue Eyes", ":"}),
+                ElementsAre(TagCensorshipRule{COMBINED_TAG_SERVICE_KEY, true, {"", "blue eyes", "series:"}}));
+    EXPECT_THAT(toggle({"series:", "", "blue eyes"}), IsEmpty());
+}
+
+}  // namespace
+}  // namespace tarvel::client
