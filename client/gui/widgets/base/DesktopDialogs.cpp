@@ -8,6 +8,7 @@
 #include <wx/textctrl.h>
 #include <wx/weakref.h>
 
+#include "client/gui/widgets/base/ChooseFileToAppendTo.h"
 #include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
@@ -80,7 +81,7 @@ bool RunUnlessVetoed(wxWindow* parent, const std::function<void()>& call) {
     return false;
 }
 
-std::vector<std::filesystem::path> ChoosePaths(wxWindow* parent, const PathRequest& request) {
+static std::vector<std::filesystem::path> RunChooser(wxWindow* parent, const PathRequest& request, long save_style) {
     using Kind = PathRequest::Kind;
     if (auto choose = GetDesktopHooks().choose_paths) return choose(request);
     if (request.kind == Kind::FOLDER) {
@@ -89,7 +90,7 @@ std::vector<std::filesystem::path> ChoosePaths(wxWindow* parent, const PathReque
         return {FromWx(dialog.GetPath())};
     }
 
-    long style = request.kind == Kind::SAVE_FILE ? wxFD_SAVE | wxFD_OVERWRITE_PROMPT : wxFD_OPEN | wxFD_FILE_MUST_EXIST;
+    long style = request.kind == Kind::SAVE_FILE ? save_style : wxFD_OPEN | wxFD_FILE_MUST_EXIST;
     if (request.kind == Kind::OPEN_FILES) style |= wxFD_MULTIPLE;
     std::error_code ignored;
     const auto initial = is_directory(request.initial, ignored) ? request.initial / "" : request.initial;
@@ -102,6 +103,16 @@ std::vector<std::filesystem::path> ChoosePaths(wxWindow* parent, const PathReque
     std::vector<std::filesystem::path> paths;
     for (const wxString& path : chosen) paths.emplace_back(FromWx(path));
     return paths;
+}
+
+std::vector<std::filesystem::path> ChoosePaths(wxWindow* parent, const PathRequest& request) {
+    return RunChooser(parent, request, wxFD_SAVE | wxFD_OVERWRITE_PROMPT);
+}
+
+std::optional<std::filesystem::path> ChooseFileToAppendTo(wxWindow* parent, std::string message,
+                                                          std::filesystem::path initial) {
+    return GetFirst(
+        RunChooser(parent, {PathRequest::Kind::SAVE_FILE, std::move(message), std::move(initial), {}}, wxFD_SAVE));
 }
 
 std::optional<std::filesystem::path> ChooseFile(wxWindow* parent, std::string message, std::string wildcard,

@@ -20,6 +20,7 @@
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
+#include "foundation/base/model/Keys.h"
 #include "tests/support/gui/Controls.h"
 #include "tests/support/gui/Dialogs.h"
 #include "tests/support/gui/TestClient.h"

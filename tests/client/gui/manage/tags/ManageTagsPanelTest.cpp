@@ -2,6 +2,7 @@
 
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/downloader/network/ParseRootFileLookup.h"
+#include "client/downloader/parsing/ParseFormulaHTML.h"
 #include "client/gui/manage/tags/ManageTagsPage.h"
 #include "client/gui/manage/tags/SuggestedTagsPanel.h"
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
@@ -160,10 +161,12 @@ TEST_F(ManageTagsPanelTest, TheFrameWritesAtOnceAndFollowsItsViewer) {
 TEST_F(ManageTagsPanelTest, Suggestions) {
     WebServer site;
     site.Serve("/lookup*", {.body = "<p><i>looked up</i></p>"});
+    const auto italics =
+        std::make_shared<ParseFormulaHTML>(std::vector{ParseRuleHTML({.tag_name = "i"})}, HTML_CONTENT_STRING);
     const ParseRootFileLookup script("site", {.url = site.GetURL("/lookup"),
                                               .file_identifier_type = FILE_IDENTIFIER_TYPE_USER_INPUT,
                                               .file_identifier_arg_name = "q",
-                                              .children = {TAGS_OF_ITALICS}});
+                                              .children = {ContentParser("tags", TagContent{}, italics)}});
     db().WriteSynchronous(action::serialisables_overwrite, {SERIALISABLE_TYPE_PARSE_ROOT_FILE_LOOKUP},
                           {StoredObject::From(script)});
     AddTag(client(), "shared", {hashes_[0], hashes_[1]});

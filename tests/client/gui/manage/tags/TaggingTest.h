@@ -4,6 +4,7 @@
 
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/db_actions/TagActions.h"
+#include "client/core/jobs/JobKey.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/widgets/base/Clipboard.h"
@@ -12,6 +13,7 @@
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
 #include "client/media/lists/Media.h"
+#include "foundation/base/model/Keys.h"
 #include "foundation/network/repository/Account.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "tests/support/gui/Tagging.h"
