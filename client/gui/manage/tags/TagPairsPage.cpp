@@ -19,6 +19,7 @@ namespace {
 
 constexpr int ENTERED_TAGS_HEIGHT = 6;
 constexpr int RIGHT_TAG_COLUMN = 2;
+constexpr int SMALL_DISPLAY_HEIGHT = 860;  // below it, the full list would push the autocompletes out of view
 
 }  // namespace
 
@@ -58,17 +59,18 @@ BetterListCtrlPanel* TagPairsPage::MakeList() {
     list_->OnDelete([this] { EnterSelectedPairs(); });
     list_->OnActivate([this] { EnterSelectedPairs(); });
     list_->Sort(RIGHT_TAG_COLUMN);
+    if (wxGetClientDisplayRect().height < SMALL_DISPLAY_HEIGHT) list_->GrowShrinkColumnsHeight(4);
 
     const std::string from_clipboard = fmt::format("Load {} from text in your clipboard.", plural_);
     const std::string from_file = fmt::format("Load {} from a .txt file.", plural_);
-    panel->AddMenuButton(
-        "import",
-        {MenuItem::Normal("from clipboard", from_clipboard, [this] { ImportFromClipboard(false); }),
-         MenuItem::Normal("from clipboard (only add pairs--no deletions)", from_clipboard,
-                          [this] { ImportFromClipboard(true); }),
-         MenuItem::Normal("from .txt file", from_file, [this] { ImportFromFile(false); }),
-         MenuItem::Normal("from .txt file (only add pairs--no deletions)", from_file, [this] { ImportFromFile(true); })},
-        [this] { return loaded_; });
+    panel->AddMenuButton("import",
+                         {MenuItem::Normal("from clipboard", from_clipboard, [this] { ImportFromClipboard(false); }),
+                          MenuItem::Normal("from clipboard (only add pairs--no deletions)", from_clipboard,
+                                           [this] { ImportFromClipboard(true); }),
+                          MenuItem::Normal("from .txt file", from_file, [this] { ImportFromFile(false); }),
+                          MenuItem::Normal("from .txt file (only add pairs--no deletions)", from_file,
+                                           [this] { ImportFromFile(true); })},
+                         [this] { return loaded_; });
     panel->AddMenuButton("export",
                          {MenuItem::Normal("to clipboard", fmt::format("Save selected {} to your clipboard.", plural_),
                                            [this] { ToClipboard(FormatTagPairs(list_->GetSelected())); }),
@@ -97,12 +99,15 @@ wxSizer* TagPairsPage::MakeEntryControls() {
         right_side = parents_list_ = make_list();
     }
 
-    left_input_ = new AutoCompleteDropdownTagsWrite(
-        this, context_, [this](const Tags& tags) { EnterLeft(tags); }, LOCAL_FILE_SERVICE_KEY, service_.key,
-        {.expand_parents = !siblings_, .show_paste_button = true});
-    right_input_ = new AutoCompleteDropdownTagsWrite(
-        this, context_, [this](const Tags& tags) { EnterRight(tags); }, LOCAL_FILE_SERVICE_KEY, service_.key,
-        {.expand_parents = !siblings_, .show_paste_button = !siblings_});
+    left_input_ = new AutoCompleteDropdownTagsWrite(this, context_, [this](const Tags& tags) { EnterLeft(tags); },
+                                                    LOCAL_FILE_SERVICE_KEY, service_.key,
+                                                    {.expand_parents = !siblings_, .show_paste_button = true});
+    right_input_ = new AutoCompleteDropdownTagsWrite(this, context_, [this](const Tags& tags) { EnterRight(tags); },
+                                                     LOCAL_FILE_SERVICE_KEY, service_.key,
+                                                     {.expand_parents = !siblings_, .show_paste_button = !siblings_});
+
+    const auto get_text_row = [](AutoCompleteDropdown* input) { return input->GetTextCtrl()->GetContainingSizer(); };
+    get_text_row(right_input_)->SetMinSize(-1, get_text_row(left_input_)->GetMinSize().y);  // beside a paste button
 
     auto* halves = new wxGridSizer(2);
     halves->Add(Column({Grow(left_list_), left_input_}), wxSizerFlags().Expand());
@@ -235,8 +240,9 @@ void TagPairsPage::ImportFromFile(bool add_only) {
             editor_->AddPairs(pairs, add_only);
             UpdateList();
         },
-        {.disable = {GetTLP(this)},
-         .on_error = [this](std::exception_ptr error) { RunUnlessVetoed(this, [&] { std::rethrow_exception(error); }); }});
+        {.disable = {GetTLP(this)}, .on_error = [this](std::exception_ptr error) {
+             RunUnlessVetoed(this, [&] { std::rethrow_exception(error); });
+         }});
 }
 
 void TagPairsPage::ExportToFile() {

@@ -67,6 +67,9 @@ BetterNotebook::BetterNotebook(wxWindow* parent, long style)
     : wxNotebook(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, style) {}
 
 void BetterNotebook::DoAppendPage(wxWindow* page, std::string_view name, bool select) {
+    // A page gets its size only after GTK has allocated its children, which until then would be too small for their
+    // own contents and cause warnings.
+    if (wxSizer* sizer = page->GetSizer()) sizer->SetDimension({0, 0}, sizer->GetMinSize());
     AddPage(page, ToWxLabel(name), select);
     SetPageText(GetPageCount() - 1, ToWx(name));  // unlike AddPage, it takes the text as it is
 }

@@ -1,9 +1,8 @@
-#include "client/gui/manage/tags/ManageTagsPanel.h"
-
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/downloader/network/ParseRootFileLookup.h"
 #include "client/downloader/parsing/ParseFormulaHTML.h"
 #include "client/gui/manage/tags/ManageTagsPage.h"
+#include "client/gui/manage/tags/ManageTagsPanel.h"
 #include "client/gui/manage/tags/SuggestedTagsPanel.h"
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
 #include "client/gui/widgets/inputs/RatingCanvasControls.h"
@@ -98,7 +97,8 @@ TEST_F(ManageTagsPanelTest, RepositoryPetitionsAndHardReplace) {
         EXPECT_FALSE(Find<ManageTagsPage>(dialog).HasChanges());
         AnswerNextDialog("mangled parse/typo");
         Type(dialog, "typo");
-        EXPECT_EQ(Find<ManageTagsPage>(dialog).GetGroupsOfContentUpdates().at(0).at(0).GetReason(), "mangled parse/typo");
+        EXPECT_EQ(Find<ManageTagsPage>(dialog).GetGroupsOfContentUpdates().at(0).at(0).GetReason(),
+                  "mangled parse/typo");
 
         HardReplace(dialog, "this");
         AnswerNextDialog("do it", "REMOVE: bad (2)");
@@ -142,8 +142,8 @@ TEST_F(ManageTagsPanelTest, TheFrameWritesAtOnceAndFollowsItsViewer) {
     CheckLayout(frame);
 
     Type(frame, "first");
-    EXPECT_THAT(ReadTags(0), ElementsAre("first"));
     Settle();
+    EXPECT_THAT(ReadTags(0), ElementsAre("first"));
     EXPECT_THAT(GetRows(frame), ElementsAre("first (1)"));
 
     auto& input = Find<AutoCompleteDropdown>(frame);

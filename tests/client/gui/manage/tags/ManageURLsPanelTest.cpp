@@ -1,5 +1,4 @@
 #include "client/gui/manage/tags/ManageURLsPanel.h"
-
 #include "tests/client/gui/manage/tags/TaggingTest.h"
 
 namespace tarvel::client {
@@ -31,7 +30,8 @@ TEST_F(ManageURLsPanelTest, AddsNormalisedURLsAndRemovesOthers) {
     });
     EXPECT_TRUE(ManageInDialog<ManageURLsPanel>(main_frame(), "manage urls for 3 files", context(), ReadFiles()));
     for (const MediaPtr& file : ReadFiles())
-        EXPECT_THAT(file->GetLocationsManager()->urls, ElementsAre("https://example.com/a?x=1&y=2", "https://example.com/b"));
+        EXPECT_THAT(file->GetLocationsManager()->urls,
+                    ElementsAre("https://example.com/a?x=1&y=2", "https://example.com/b"));
 }
 
 }  // namespace

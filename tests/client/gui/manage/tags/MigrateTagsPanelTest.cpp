@@ -1,5 +1,4 @@
 #include "client/gui/manage/tags/MigrateTagsPanel.h"
-
 #include "client/gui/manage/tags/MigrationRules.h"
 #include "client/gui/widgets/base/Frames.h"
 #include "foundation/files/tag_archives/TarvelTagPairArchive.h"
@@ -55,7 +54,8 @@ TEST_F(MigrateTagsPanelTest, MovesTheTagsOfSomeFilesThroughAnArchive) {
     AddTag(client(), "blue", {hashes_[0], hashes_[1]});
     const TemporaryFolder files;
     const auto archive = files.path() / "out.db";
-    auto& panel = *ShowInFrame<MigrateTagsPanel>(main_frame(), "tag migration", context(), my_tags_.key, Hashes{hashes_[0]});
+    auto& panel =
+        *ShowInFrame<MigrateTagsPanel>(main_frame(), "tag migration", context(), my_tags_.key, Hashes{hashes_[0]});
     CheckLayout(panel);
     enum { CONTENT, SOURCE, STATUS, DESTINATION, ACTION, FILES, HASH_TYPE };
     const auto choice = [&](size_t index) -> wxChoice& { return Find<wxChoice>(panel, index); };

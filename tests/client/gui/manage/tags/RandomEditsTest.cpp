@@ -24,7 +24,8 @@ protected:
     size_t Pick(size_t count) { return random_() % count; }
     std::string PickTag() { return std::string(1, static_cast<char>('a' + Pick(6))); }
 
-    std::mt19937 random_{static_cast<unsigned>(GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 1)};
+    std::mt19937 random_{
+        static_cast<unsigned>(GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 1)};
 };
 
 TEST_F(RandomEditsTest, Mappings) {
@@ -41,9 +42,10 @@ TEST_F(RandomEditsTest, Mappings) {
             std::vector<std::vector<ContentUpdate>> groups;
             for (size_t edits = Pick(MAX_EDITS); edits > 0; --edits) {
                 const auto choices = editor.GetChoices({PickTag(), PickTag()}, static_cast<TagEntryMode>(Pick(3)));
-                groups.push_back(choices.empty() || Pick(8) == 0
-                                     ? editor.MakeReplacement(COMBINED_TAG_SERVICE_KEY).updates
-                                     : editor.MakeEntry(choices[Pick(choices.size())], {Pick(2) > 0, Pick(2) > 0}).updates);
+                groups.push_back(
+                    choices.empty() || Pick(8) == 0
+                        ? editor.MakeReplacement(COMBINED_TAG_SERVICE_KEY).updates
+                        : editor.MakeEntry(choices[Pick(choices.size())], {Pick(2) > 0, Pick(2) > 0}).updates);
                 editor.Apply(groups.back());
             }
             for (const auto& group : groups) Write(service.key, group);

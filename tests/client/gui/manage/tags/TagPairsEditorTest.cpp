@@ -1,8 +1,7 @@
-#include "client/gui/manage/tags/TagPairsEditor.h"
-
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include "client/gui/manage/tags/TagPairsEditor.h"
 #include "foundation/base/Exceptions.h"
 
 namespace tarvel::client {
@@ -28,7 +27,8 @@ protected:
     }
 
     template <class Editor>
-    TagPairsEditor& Open(TagPairsEditor::Authority authority, std::set<TagPair> current, std::set<TagPair> pending = {}) {
+    TagPairsEditor& Open(TagPairsEditor::Authority authority, std::set<TagPair> current,
+                         std::set<TagPair> pending = {}) {
         said_.clear();
         editor_ = std::make_unique<Editor>(authority, *this);
         editor_->pairs() = EditedTagPairs({{CONTENT_STATUS_CURRENT, current}, {CONTENT_STATUS_PENDING, pending}});
@@ -99,7 +99,8 @@ TEST_F(TagPairsEditorTest, NewPairsOutweighTheRestOfABatchAndNeedTheirReason) {
     said_.clear();
     editor.EnterPairs({{"a", "b"}, {"a", "d"}, {"a", "e"}});
     EXPECT_THAT(GetUpdates(), ElementsAre("petition ab"));
-    EXPECT_THAT(said_, ElementsAre("The pair a->b already exists.", "reason?", "The pairs:\n\na->d\na->e\n\nAre pending."));
+    EXPECT_THAT(said_,
+                ElementsAre("The pair a->b already exists.", "reason?", "The pairs:\n\na->d\na->e\n\nAre pending."));
     editor.AddPairs({{"a", "b"}, {"b", "c"}}, true);
     EXPECT_THAT(GetUpdates(), IsEmpty());
 }
@@ -114,7 +115,8 @@ TEST_F(TagPairsEditorTest, ARemovedPairCannotReturnBesideItsReplacement) {
 }
 
 TEST_F(TagPairsEditorTest, ImportedLinesAreCleaned) {
-    EXPECT_EQ(ParseTagPairs({"Blue  Eyes", "Eyes:Blue", "A", "a", "series:", "b"}), (Pairs{{"blue eyes", "eyes:blue"}}));
+    EXPECT_EQ(ParseTagPairs({"Blue  Eyes", "Eyes:Blue", "A", "a", "series:", "b"}),
+              (Pairs{{"blue eyes", "eyes:blue"}}));
     EXPECT_THROW(ParseTagPairs({"a", "b", "c"}), VetoException);
 }
 

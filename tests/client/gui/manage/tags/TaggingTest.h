@@ -61,12 +61,12 @@ protected:
 
     // Its account has this permission for mappings, siblings and parents.
     KnownService AddRepository(const std::string& name, PermissionAction permission = PERMISSION_ACTION_CREATE) {
-        const auto type = repository::AccountType::GenerateNewAccountTypeFromParameters(
-            "user",
-            {{CONTENT_TYPE_MAPPINGS, permission},
-             {CONTENT_TYPE_TAG_SIBLINGS, permission},
-             {CONTENT_TYPE_TAG_PARENTS, permission}},
-            std::make_shared<BandwidthRules>());
+        const auto type =
+            repository::AccountType::GenerateNewAccountTypeFromParameters("user",
+                                                                          {{CONTENT_TYPE_MAPPINGS, permission},
+                                                                           {CONTENT_TYPE_TAG_SIBLINGS, permission},
+                                                                           {CONTENT_TYPE_TAG_PARENTS, permission}},
+                                                                          std::make_shared<BandwidthRules>());
         SerialisableDictionary settings;
         settings.Set("account", std::make_shared<repository::Account>(GenerateKey(), type, 0, std::nullopt));
         const KnownService service{GenerateKey(), TAG_REPOSITORY, name};
