@@ -26,7 +26,9 @@ void FrameBuffer::MoveTo(int64_t ideal_frame) {
     const int64_t ideal_start = std::max<int64_t>(ideal_frame - behind_, 0);
     const int64_t ideal_end = (ideal_frame + ahead_) % num_frames_;
     if (!InWindow(ideal_frame)) {
-        start_ = ideal_start;
+        // After a seek the wanted frame is decoded first. Those before it are rendered only for a user who steps back.
+        const bool steps_back = start_ >= 0 && num_frames_ - Offset(ideal_frame) <= behind_;
+        start_ = steps_back ? ideal_start : ideal_frame;
         end_ = ideal_end;
     } else {
         // The window only moves forward, so that stepping back within it renders nothing again. Its start waits for

@@ -83,16 +83,22 @@ public:
 
         Open({Read(client_.ImportPicture(1))});
         const auto is_rendered = [this] { return test::Find<StaticImage>(*viewer_).IsRendered(); };
-        const double cold = MeasureMilliseconds([&] {
-            viewer_->AddMediaResults({}, {files[0]});
-            Run("view_next");
-            Await(is_rendered);
-        });
+        double cold = 1e9;
+        for (int round = 0; round < 3; ++round) {
+            context_.image_cache().Clear();
+            cold = std::min(cold, MeasureMilliseconds([&] {
+                                viewer_->AddMediaResults({}, {files[0]});
+                                Run("view_next");
+                                Await(is_rendered);
+                            }));
+            Run("remove_file_from_view");
+            Idle(1);
+        }
         fmt::print("cold 24-megapixel JPEG: {:.0f} ms; decoding and shrinking alone {:.0f} ms\n", cold, floor);
 
         viewer_->AddMediaResults({}, files);
         double slowest = 0;
-        for (size_t i = 1; i < files.size(); ++i) {
+        for (size_t i = 0; i < files.size(); ++i) {
             Await([&] { return viewer_->GetPrefetchedImage(files[i]->GetHash()).data() != nullptr; });
             Idle(1);
             slowest = std::max(slowest, MeasureMilliseconds([&] {

@@ -1,3 +1,5 @@
+#include <wx/uiaction.h>
+
 #include "client/gui/pages/commands/FileCommands.h"
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/pages/notebook/PagesNotebook.h"
@@ -172,6 +174,59 @@ TEST_F(FilterTest, WritesTheDecisionsOnlyOnCommit) {
         EXPECT_EQ(files[i]->GetInbox(), i != 0) << i;
     }
     EXPECT_TRUE(WaitFor([&] { return grid.GetNumFiles() == 2; }));
+}
+
+// Real events pass through several windows, each of which could hand them to the canvas once more.
+TEST_F(FilterTest, ARealClickCountsOnceAndNeverThroughAHoverWindow) {
+    auto& filter = Open<CanvasMediaListFilterArchiveDelete>(MakePictures(5));
+    wxUIActionSimulator user;
+    const auto click_at = [&](wxPoint screen_position) {
+        user.MouseMove(screen_position);
+        user.MouseClick();
+        WaitUntilPainted(filter);
+        Settle();
+    };
+    click_at(filter.ClientToScreen(wxPoint(400, 300)));
+    EXPECT_TRUE(WaitFor([&] { return filter.GetIndexString() == "2/5"; }));
+
+    auto& top = HoverAt<FullscreenHoverFrameTop>(filter, {400, 10});
+    click_at(top.GetScreenRect().GetBottomLeft() + wxPoint(100, -10));
+    click_at(Find<wxButton>(top, 1).GetScreenPosition() + wxPoint(10, 10));  // skip
+    EXPECT_TRUE(WaitFor([&] { return filter.GetIndexString() == "3/5"; }));
+
+    AnswerNextDialog("forget", "keep 1 and delete 0 files?");
+    user.Char(WXK_ESCAPE);
+    EXPECT_TRUE(WaitUntilClosed());
+}
+
+TEST_F(BrowserTest, ARealDragMovesThePictureWithThePointer) {
+    auto& viewer = Open(MakePictures(1));
+    auto& container = Find<MediaContainer>(viewer);
+    wxUIActionSimulator user;
+    user.MouseMove(viewer.ClientToScreen(wxPoint(400, 300)));
+    user.MouseDown();
+    for (const int distance : {20, 60, 150}) {
+        user.MouseMove(viewer.ClientToScreen(wxPoint(400 + distance, 300 + distance)));
+        EXPECT_TRUE(WaitFor([&] { return container.GetPosition() == wxPoint(distance, distance); })) << distance;
+    }
+    user.MouseUp();
+    user.MouseClick(wxMOUSE_BTN_MIDDLE);
+    EXPECT_TRUE(WaitUntilClosed());
+}
+
+TEST_F(BrowserTest, TheTagFrameKeepsItsKeysAndClosesWithTheViewer) {
+    auto& viewer = Open(MakePictures(2));
+    PressKey(viewer, WXK_F3);
+    wxTopLevelWindow* tags = FindTopLevelWindow("manage tags");
+    ASSERT_NE(tags, nullptr);
+    WaitUntilPainted(*tags);
+    Activate(*tags);
+    PressKey(*tags, WXK_END);
+    EXPECT_EQ(viewer.GetIndexString(), "1/2");
+    context().publisher().pub(topic::canvas_show_next, viewer.GetCanvasKey());
+    EXPECT_TRUE(WaitFor([&] { return viewer.GetIndexString() == "2/2"; }));
+    FindViewer()->Close();
+    EXPECT_TRUE(WaitFor([] { return !FindTopLevelWindow("manage tags"); }));
 }
 
 TEST_F(FilterTest, ForgettingWritesNothing) {
