@@ -217,9 +217,11 @@ void PopupMessageManager::SizeAndPositionAndShow() {
         const wxSize messages = message_panel_->GetSizer()->GetMinSize();
         size = {std::max(size.x, messages.x), size.y + messages.y};
         // What is taller than the main window scrolls.
-        if (const int max_height = std::max(room.y, 200); size.y > max_height) {
-            size = {size.x + wxSystemSettings::GetMetric(wxSYS_VSCROLL_X, this), max_height};
-        }
+        const int max_height = std::max(room.y, 200);
+        const bool scrolls = size.y > max_height;
+        if (scrolls) size = {size.x + wxSystemSettings::GetMetric(wxSYS_VSCROLL_X, this), max_height};
+        // Otherwise a scrollbar appears until the window has grown, and GTK warns that it has no room.
+        message_panel_->ShowScrollbars(wxSHOW_SB_NEVER, scrolls ? wxSHOW_SB_DEFAULT : wxSHOW_SB_NEVER);
     }
     size.x = std::min(size.x, std::max(min_width, PopupMessage::GetWrapWidth(this, context_) * 6 / 5));
     if (std::exchange(last_fitted_size_, size) != size) SetClientSize(size);
