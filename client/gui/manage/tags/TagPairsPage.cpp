@@ -136,6 +136,7 @@ void TagPairsPage::Load(const Tags& tags) {
         [this, tags](EditedTagPairs pairs) {
             editor_->pairs() = std::move(pairs);
             loaded_ = true;
+            marked_pairs_.reset();
             status_->SetText(siblings_ ? "Tags on the left will be replaced by those on the right."
                                        : "Files with a tag on the left will also be given the tag on the right.\nAs an "
                                          "experiment, this panel will only display the 'current' pairs for those tags "
@@ -199,8 +200,31 @@ void TagPairsPage::UpdateList() {
     left_tags_ = left_list_->GetTags();
     Tags pertinent = GetRightTags();
     pertinent.insert(left_tags_.begin(), left_tags_.end());
-    list_->SetData(show_all_->GetValue() ? editor_->pairs().GetAll() : editor_->pairs().Find(pertinent));
+    if (show_all_->GetValue()) {
+        ShowAllPairs();
+    } else {
+        marked_pairs_.reset();
+        list_->SetData(editor_->pairs().Find(pertinent));
+    }
     list_panel_->UpdateButtons();
+}
+
+// There may be a million rows, so after the first time only those change that have, or had, a prefix or a note.
+void TagPairsPage::ShowAllPairs() {
+    const EditedTagPairs& pairs = editor_->pairs();
+    std::vector<TagPair> marked = pairs.Find({});
+    std::ranges::move(pairs.Find(left_tags_), std::back_inserter(marked));
+    std::optional<std::vector<TagPair>> changed = std::exchange(marked_pairs_, marked);
+    if (!changed) return list_->SetData(pairs.GetAll());
+
+    std::vector<TagPair> gone;
+    std::ranges::copy_if(*changed, std::back_inserter(gone),
+                         [&](const TagPair& pair) { return !pairs.GetStatus(pair); });
+    if (!gone.empty()) list_->DeleteDatas(gone);
+    const size_t count = list_->GetCount();
+    list_->AddDatas(marked);
+    std::ranges::move(marked, std::back_inserter(*changed));
+    if (list_->UpdateDatas(*changed) || list_->GetCount() != count) list_->Sort();
 }
 
 void TagPairsPage::AddEnteredPairs() {

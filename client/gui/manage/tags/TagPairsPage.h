@@ -51,6 +51,7 @@ private:
     Tags GetRightTags() const;
     void ClearRightTags();
     void UpdateList();
+    void ShowAllPairs();
     void AddEnteredPairs();
     void EnterSelectedPairs();
 
@@ -65,6 +66,8 @@ private:
     bool loaded_ = false;
     Tags left_tags_;                      // those of left_list_
     std::optional<std::string> new_tag_;  // siblings only
+    // While all pairs are shown: those whose rows may have a prefix or a note.
+    std::optional<std::vector<TagPair>> marked_pairs_;
 
     BetterStaticText *status_, *count_;
     CheckBox* show_all_;

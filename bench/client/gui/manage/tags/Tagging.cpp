@@ -122,6 +122,7 @@ void ManagePairs(test::TestClient& client, ContentType type) {
                              TagPairRow{fmt::format("{} {}", name, i), fmt::format("group {} of {}", i / 10, name)});
     }
     WriteContentUpdatesSynchronous(context.db(), {{DEFAULT_LOCAL_TAG_SERVICE_KEY, std::move(updates)}});
+    client.Settle();
     const auto& read = type == CONTENT_TYPE_TAG_SIBLINGS ? action::tag_siblings : action::tag_parents;
     const double floor = Time([&] { context.db().Read(read, DEFAULT_LOCAL_TAG_SERVICE_KEY); });
 
@@ -140,6 +141,7 @@ void ManagePairs(test::TestClient& client, ContentType type) {
     test::ChooseFromNextMenu({"from clipboard"});
     PrintFigure((name + ": import 10,000 pairs").c_str(), Time([&] { test::Click(page, "import"); }));
     PrintFigure((name + ": show all pairs").c_str(), Time([&] { test::Click(page, "show all pairs"); }));
+    PrintFigure((name + ": enter a tag among all").c_str(), Time([&] { page.EnterLeft({name + " 7"}); }));
     panel->GetParent()->Close();
 }
 

@@ -5,9 +5,10 @@
 #include "client/gui/manage/tags/ManageTagsPanel.h"
 #include "client/gui/manage/tags/SuggestedTagsPanel.h"
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
+#include "client/gui/pages/viewer/CanvasFrame.h"
+#include "client/gui/pages/viewer/CanvasMediaListBrowser.h"
 #include "client/gui/widgets/inputs/RatingCanvasControls.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
-#include "client/media/lists/CanvasTopics.h"
 #include "foundation/runtime/threads/Publisher.h"
 #include "tests/client/gui/manage/tags/TaggingTest.h"
 #include "tests/support/web/WebServer.h"
@@ -131,13 +132,10 @@ TEST_F(ManageTagsPanelTest, AServiceDeletedMeanwhileIsReportedBeforeAnythingIsWr
 
 TEST_F(ManageTagsPanelTest, TheFrameWritesAtOnceAndFollowsItsViewer) {
     const std::vector<MediaPtr> files = ReadFiles();
-    const Bytes canvas_key = GenerateKey();
-    const auto token = std::make_shared<int>();
-    context().publisher().sub(topic::canvas_show_next, std::weak_ptr<const void>(token), [&](const Bytes& key) {
-        context().publisher().pub(topic::canvas_new_display_media, key, files[1]);
-    });
-    for (int time = 0; time < 2; ++time)
-        ShowManageTagsFrame(main_frame(), context(), LOCAL_FILE_SERVICE_KEY, files[0], {canvas_key, [] {}});
+    auto* viewer = ShowInCanvasFrame<CanvasMediaListBrowser>(
+        main_frame(), context(), GenerateKey(), db().Read(action::media_results, hashes_, true), hashes_[0]);
+    ASSERT_TRUE(WaitFor([&] { return viewer->GetCurrentMedia() != nullptr; }));
+    for (int time = 0; time < 2; ++time) viewer->ProcessApplicationCommand(ApplicationCommand("manage_file_tags"));
     wxTopLevelWindow& frame = *FindTopLevelWindow("manage tags");
     CheckLayout(frame);
 
@@ -156,6 +154,15 @@ TEST_F(ManageTagsPanelTest, TheFrameWritesAtOnceAndFollowsItsViewer) {
 
     Type(frame, "");
     EXPECT_TRUE(WaitFor([] { return !FindTopLevelWindow("manage tags"); }));
+
+    // The viewer closes while its frame asks a question.
+    viewer->ProcessApplicationCommand(ApplicationCommand("manage_file_tags"));
+    OnNextDialog([&](wxDialog&) {
+        viewer->GetParent()->Close();
+        RunPostedCalls();
+    });
+    Click(*FindTopLevelWindow("manage tags"), "remove all/selected tags");
+    EXPECT_THAT(ReadTags(1), ElementsAre("from elsewhere"));
 }
 
 TEST_F(ManageTagsPanelTest, Suggestions) {

@@ -46,6 +46,16 @@ TEST_F(TagRuleDialogsTest, ReassignsASibling) {
         Click(dialog, "add");
         EXPECT_THAT(list.GetData(), ElementsAre(TagPair("a", "b"), TagPair("a", "c")));
         Click(dialog, "show all pairs");
+        Type(dialog, "x");
+        EXPECT_THAT(list.GetItemText(2, 3).ToStdString(), HasSubstr("CONFLICT"));
+        Type(dialog, "d", 1);
+        Click(dialog, "add");
+        EXPECT_EQ(list.GetItemText(3, 0) + list.GetItemText(3, 3), "(-) ");
+        list.SelectDatas({{"x", "d"}, {"x", "y"}});
+        AnswerNextDialog("rescind the pend");
+        AnswerNextDialog("rescind the petition");
+        list.ProcessDeleteAction();
+        EXPECT_EQ(list.GetItemText(2, 0), "");
         list.SelectAll();
         ChooseFromNextMenu({"to clipboard"});
         Click(dialog, "export");
