@@ -33,6 +33,7 @@
 #include "client/media/UndoManager.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/db_actions/MaintenanceActions.h"
+#include "client/media/export/ExportFolder.h"
 #include "client/media/maintenance/FilesMaintenanceManager.h"
 #include "client/media/rendering/RenderedImageCache.h"
 #include "client/media/rendering/ThumbnailCache.h"
@@ -618,6 +619,13 @@ void Controller::InitView() {
     import_folders->WakeOnPubSub(publisher(), topic::notify_restart_import_folders_daemon);
     import_folders->WakeOnPubSub(publisher(), topic::notify_new_import_folders);
     AddDaemonJob("import_folders", import_folders);
+    auto export_folders = CallRepeating(5, 180, "export_folders", [this] {
+        DAEMONCheckExportFolders({db(), *client_files_manager_, legacy_options_});
+    });
+    export_folders->ShouldDelayOnWakeup(true);
+    export_folders->WakeOnPubSub(publisher(), topic::notify_restart_export_folders_daemon);
+    export_folders->WakeOnPubSub(publisher(), topic::notify_new_export_folders);
+    AddDaemonJob("export_folders", export_folders);
     AddDaemonJob("flush_viewing_stats",
                  CallRepeating(5, 60, "flush_viewing_stats", [this] { file_viewing_stats_manager_->Flush(); }));
     AddDaemonJob("check_mouse_idle", CallRepeatingWXSafe(services_manager_, 10, 10, "check_mouse_idle", [this] {

@@ -1,5 +1,6 @@
 #include "client/media/RegisterMediaObjects.h"
 
+#include "client/media/export/ExportFolder.h"
 #include "client/media/search/FileSearchContext.h"
 #include "client/media/search/Predicate.h"
 
@@ -8,6 +9,7 @@ namespace tarvel::client {
 void RegisterMediaObjects() {
     RegisterSerialisable<Predicate>();
     RegisterSerialisable<FileSearchContext>();
+    RegisterSerialisable<ExportFolder>();
 }
 
 }  // namespace tarvel::client

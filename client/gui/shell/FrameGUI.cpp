@@ -15,6 +15,7 @@
 #include "client/gui/manage/tags/ManageTagPairsPanel.h"
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/pages/notebook/TabMouse.h"
+#include "client/gui/shell/FolderCommands.h"
 #include "client/gui/shell/MainMenuBar.h"
 #include "client/gui/shell/MainStatusBar.h"
 #include "client/gui/shell/SessionKeeper.h"
@@ -267,6 +268,7 @@ bool FrameGUI::ProcessApplicationCommand(const ApplicationCommand& command) {
         {"new_watcher_downloader_page", [this] { notebook_->NewPageImportMultipleWatcher({}, {}, ON_DEEPEST); }},
         {"close_page", [this] { notebook_->CloseCurrentPage(); }},
         {"unclose_page", [this] { notebook_->UnclosePage(); }},
+        {"check_all_import_folders", [this] { CheckImportFolder(*this); }},
         {"flip_darkmode", [this] { FlipDarkmode(); }},
         {"show_hide_splitters", on_current_page(&Page::ShowHideSplit)},
         {"synchronised_wait_switch", on_current_page(&Page::SetSynchronisedWait)},

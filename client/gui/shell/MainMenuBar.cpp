@@ -9,6 +9,7 @@
 #include "client/downloader/seeds/ImportTopics.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/widgets/base/WxText.h"
+#include "client/media/export/ExportFolder.h"
 #include "client/media/lists/PageTopics.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/ReportErrors.h"
@@ -76,6 +77,7 @@ void MainMenuBar::Subscribe() {
     rebuild_on(topic::notify_new_services_gui, {PAGES, SERVICES, NETWORK, PENDING});
     rebuild_on(topic::notify_new_undo, {UNDO});
     frame_.tasks().Subscribe(topic::notify_new_import_folders, [this] { ReloadFolderNames(); });
+    frame_.tasks().Subscribe(topic::notify_new_export_folders, [this] { ReloadFolderNames(); });
     frame_.tasks().Subscribe(topic::notify_new_pending, [this] { ReloadPendingCounts(); });
 }
 

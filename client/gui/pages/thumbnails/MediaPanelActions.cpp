@@ -4,6 +4,7 @@
 
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
+#include "client/gui/manage/files/ReviewExportFilesPanel.h"
 #include "client/gui/manage/tags/ManageTagsPanel.h"
 #include "client/gui/manage/tags/ManageURLsPanel.h"
 #include "client/gui/pages/commands/CopyCommands.h"
@@ -18,6 +19,7 @@
 #include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/dialogs/DialogManageRatings.h"
+#include "client/gui/widgets/base/Frames.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/db_actions/DuplicateActions.h"
 #include "foundation/base/text/HumanTexts.h"
@@ -49,6 +51,9 @@ void MediaPanelActions::AddFileCommands() {
         {"launch_the_archive_delete_filter", [this] { ArchiveDeleteFilter(); }},
         {"manage_file_ratings", [this] { ManageRatings(); }},
         {"manage_file_notes", OnFocusedFile([this](auto& file) { ManageNotes(&panel_, tasks_, file->GetHash()); })},
+
+        {"export_files", [this] { ExportFiles(false); }},
+        {"export_files_quick_auto_export", [this] { ExportFiles(true); }},
 
         {"open_file_in_external_program", OnFocusedFile([this](auto& file) { OpenExternally(file); })},
         {"open_known_url", OnFocusedFile([this](auto& file) { DoOpenKnownURLFromShortcut(&panel_, context_, *file); })},
@@ -209,6 +214,11 @@ void MediaPanelActions::OpenInFileBrowser() {
     if (!file || !file->GetLocationsManager()->IsLocal()) return;
     list_.SetFocusedMedia(nullptr);
     OpenFileInFileBrowser(context_, file);
+}
+
+void MediaPanelActions::ExportFiles(bool export_and_close) {
+    const std::vector<MediaResultPtr> files = GetSelectedFiles();
+    if (!files.empty()) ShowInFrame<ReviewExportFilesPanel>(&panel_, "export files", context_, files, export_and_close);
 }
 
 void MediaPanelActions::ShowSelectionInNewPage() {

@@ -64,6 +64,7 @@ private:
     void ArchiveDeleteFilter();
     void ManageRatings();
     void OpenExternally(const MediaResultPtr& file);
+    void ExportFiles(bool export_and_close);
     void ShowSelectionInNewPage();
     void GetSimilarTo(int max_hamming);
     void SetCollectionsAsAlternate();

@@ -1,18 +1,45 @@
 #include "client/controller/Controller.h"
 #include "client/downloader/seeds/ImportTopics.h"
+#include "client/gui/shell/FolderCommands.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/menus/Menus.h"
+#include "client/media/export/ExportFolder.h"
+#include "client/media/export/ExportPaths.h"
 #include "foundation/runtime/system/Launching.h"
 
 namespace tarvel::client {
 
 namespace {
 
-void FillFoldersMenu(wxMenu* menu, FrameGUI& frame, const MenuData& /*data*/) {
+// An item for each folder, and one for all of them if there are several.
+void FillFolderNamesMenu(wxMenu* menu, FrameGUI& frame, const std::set<std::string>& names, std::string_view all_label,
+                         void (*run)(FrameGUI&, std::optional<std::string>)) {
+    if (names.size() > 1) {
+        AppendMenuItem(menu, all_label, "Let all of these folders work now.",
+                       [&frame, run] { run(frame, std::nullopt); });
+        AppendSeparator(menu);
+    }
+    for (const std::string& name : names) {
+        AppendMenuItem(menu, name, "Let this folder work now.", [&frame, run, name] { run(frame, name); });
+    }
+}
+
+void FillFoldersMenu(wxMenu* menu, FrameGUI& frame, const MenuData& data) {
     wxMenu* pause = AppendSubmenu(menu, "pause");
     AppendPauseItem(pause, frame.context(), "import folders", "Pause the client's import folders.",
                     &LegacyOptions::pause_import_folders_sync, topic::notify_restart_import_folders_daemon);
+    AppendPauseItem(pause, frame.context(), "export folders", "Pause the client's export folders.",
+                    &LegacyOptions::pause_export_folders_sync, topic::notify_restart_export_folders_daemon);
     AppendSeparator(menu);
+    FillFolderNamesMenu(AppendSubmenu(menu, "check import folder now"), frame, data.import_folder_names, "check all",
+                        CheckImportFolder);
+    FillFolderNamesMenu(AppendSubmenu(menu, "check export folder now"), frame, data.export_folder_names, "run all",
+                        RunExportFolder);
+    AppendSeparator(menu);
+    AppendMenuItem(menu, "manage import folders", "Manage the folders from which the client imports files by itself.",
+                   [&frame] { ManageImportFolders(frame); });
+    AppendMenuItem(menu, "manage export folders", "Manage the folders to which the client exports files by itself.",
+                   [&frame] { ManageExportFolders(frame); });
 }
 
 void FillOpenMenu(wxMenu* menu, GUIContext& context) {
@@ -20,6 +47,8 @@ void FillOpenMenu(wxMenu* menu, GUIContext& context) {
                    [] { LaunchDirectory(GetInstallation().base_dir); });
     AppendMenuItem(menu, "database directory", "Open the folder that holds the client's database.",
                    [&context] { LaunchDirectory(context.controller().GetDBDir()); });
+    AppendMenuItem(menu, "quick export directory", "Open the folder that files are exported to by default.",
+                   [&context] { LaunchDirectory(GetExportPath(*context.legacy_options().Load())); });
 }
 
 }  // namespace

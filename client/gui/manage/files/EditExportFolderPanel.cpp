@@ -1,0 +1,128 @@
+#include "client/gui/manage/files/EditExportFolderPanel.h"
+
+#include <fmt/format.h>
+
+#include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/inputs/TimeControls.h"
+#include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/tags/AutoCompleteDropdownTagsRead.h"
+#include "client/gui/widgets/tags/ListBoxTagsActiveSearchPredicates.h"
+#include "client/media/export/ExportPhrase.h"
+#include "client/media/export/ExportSafety.h"
+#include "client/media/search/FileSearchContext.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr char TYPES_HELP[] =
+    "regular - try to export the files to the directory, overwriting if the filesize if different\n\n"
+    "synchronise - try to export the files to the directory, overwriting if the filesize if different, and delete "
+    "anything else in the directory\n\n"
+    "If you select synchronise, be careful!";
+
+}  // namespace
+
+EditExportFolderPanel::EditExportFolderPanel(wxWindow* parent, GUIContext& context, const ExportFolder& folder)
+    : EditPanel(parent), context_(context), last_checked_(folder.ToTuple().last_checked) {
+    const ExportFolder::Settings& settings = folder.ToTuple();
+    wxSizer* left = Column({MakeLocationBox(folder), MakeTypeBox(settings), MakePeriodBox(settings),
+                            Grow(MakeFilenamesBox(settings.phrase))});
+    SetSizer(Row({Grow(left), Grow(MakeQueryBox(*settings.file_search_context))}));
+    UpdateDeleteBox();
+    SetFocusLater(name_);
+}
+
+wxWindow* EditExportFolderPanel::MakeLocationBox(const ExportFolder& folder) {
+    auto* box = new StaticBox(this, "name and location");
+    name_ = new TextCtrl(box, folder.GetName());
+    path_ = new PathCtrl(box, PathRequest::Kind::FOLDER, folder.ToTuple().path);
+    box->Add(WrapInGrid(box, {{"name: ", name_}, {"folder path: ", path_}}));
+    return box;
+}
+
+wxWindow* EditExportFolderPanel::MakeTypeBox(const ExportFolder::Settings& settings) {
+    auto* box = new StaticBox(this, "type of export");
+    wxWindow* help = WrappedText(box, TYPES_HELP, 440);
+    type_ = new BetterChoice<ExportFolderType>(
+        box, {{"regular", EXPORT_FOLDER_TYPE_REGULAR}, {"synchronise", EXPORT_FOLDER_TYPE_SYNCHRONISE}},
+        settings.export_type);
+    type_->OnChange([this] { UpdateDeleteBox(); });
+    delete_after_export_ = new CheckBox(box, settings.delete_from_client_after_export);
+    delete_after_export_->OnChange([this] {
+        if (!delete_after_export_->GetValue()) return;
+        ShowMessageBox(this,
+                       "This will delete the exported files from your client after the export! If you do not know what "
+                       "this means, uncheck it!");
+    });
+    box->Add({help, type_, WrapInGrid(box, {{"delete files from client after export: ", delete_after_export_}})});
+    return box;
+}
+
+wxWindow* EditExportFolderPanel::MakeQueryBox(const FileSearchContext& search) {
+    auto* box = new StaticBox(this, "query to export");
+    const Bytes page_key = GenerateKey();  // connects the two controls
+    predicates_ = new ListBoxTagsActiveSearchPredicates(box, context_, page_key, search.GetPredicates());
+    search_box_ = new AutoCompleteDropdownTagsRead(box, context_, page_key, search, {.allow_all_known_files = false});
+    box->Add({Grow(predicates_), search_box_});
+    return box;
+}
+
+wxWindow* EditExportFolderPanel::MakePeriodBox(const ExportFolder::Settings& settings) {
+    auto* box = new StaticBox(this, "export period");
+    period_ = new TimeDeltaButton(box, {.min = 180, .days = true, .hours = true, .minutes = true}, settings.period);
+    run_regularly_ = new CheckBox(box, settings.run_regularly);
+    paused_ = new CheckBox(box, settings.paused);
+    run_now_ = new CheckBox(box, settings.run_now);
+    box->Add({period_, WrapInGrid(box, {{"run regularly?: ", run_regularly_},
+                                        {"paused: ", paused_},
+                                        {"run on dialog ok: ", run_now_}})});
+    return box;
+}
+
+wxWindow* EditExportFolderPanel::MakeFilenamesBox(const std::string& phrase) {
+    auto* box = new StaticBox(this, "filenames");
+    phrase_ = new TextCtrl(box, phrase);
+    box->Add(Row({Grow(phrase_), new ExportPatternButton(box)}));
+    return box;
+}
+
+void EditExportFolderPanel::UpdateDeleteBox() {
+    const bool is_regular = type_->GetValue() == EXPORT_FOLDER_TYPE_REGULAR;
+    delete_after_export_->Enable(is_regular);
+    if (!is_regular) delete_after_export_->SetValue(false);
+}
+
+bool EditExportFolderPanel::CanOK() {
+    return !delete_after_export_->GetValue() ||
+           Confirm(this,
+                   "You have set this export folder to delete the files from the client after export! Are you "
+                   "absolutely sure this is what you want?");
+}
+
+EditExportFolderPanel::Value EditExportFolderPanel::GetValue() {
+    ExportFolder::Settings settings{
+        .path = path_->GetValue(),
+        .export_type = type_->GetValue(),
+        .delete_from_client_after_export = delete_after_export_->GetValue(),
+        .file_search_context = search_box_->GetFileSearchContext(predicates_->GetPredicates()),
+        .run_regularly = run_regularly_->GetValue(),
+        .period = period_->GetSeconds(),
+        .phrase = phrase_->GetText(),
+        .last_checked = last_checked_,
+        .paused = paused_->GetValue(),
+        .run_now = run_now_->GetValue(),
+    };
+    if (settings.path.empty()) throw VetoException("You must enter a folder path to export to!");
+    try {
+        ParseExportPhrase(settings.phrase);
+    } catch (const ParseException& error) {
+        throw VetoException(fmt::format("Could not parse that export phrase! {}", error.what()));
+    }
+    if (settings.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE)
+        CheckFolderMayBeSynchronised(settings.path, context_.files());
+    if (settings.delete_from_client_after_export) CheckFolderMayKeepOnlyCopies(settings.path, context_.files());
+    return std::make_shared<ExportFolder>(name_->GetText(), std::move(settings));
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/controls/Choices.h"
+#include "client/media/export/ExportFolder.h"
+
+namespace tarvel::client {
+
+class AutoCompleteDropdownTagsRead;
+class CheckBox;
+class ListBoxTagsActiveSearchPredicates;
+class PathCtrl;
+class TextCtrl;
+class TimeDeltaButton;
+
+// Edits one export folder. Its value is a new one.
+class EditExportFolderPanel : public EditPanel<std::shared_ptr<ExportFolder>> {
+public:
+    EditExportFolderPanel(wxWindow* parent, GUIContext& context, const ExportFolder& folder);
+
+    bool CanOK() override;
+    Value GetValue() override;
+
+private:
+    wxWindow* MakeLocationBox(const ExportFolder& folder);
+    wxWindow* MakeTypeBox(const ExportFolder::Settings& settings);
+    wxWindow* MakeQueryBox(const FileSearchContext& search);
+    wxWindow* MakePeriodBox(const ExportFolder::Settings& settings);
+    wxWindow* MakeFilenamesBox(const std::string& phrase);
+
+    void UpdateDeleteBox();
+
+    GUIContext& context_;
+    const int64_t last_checked_;
+
+    TextCtrl* name_;
+    PathCtrl* path_;
+    BetterChoice<ExportFolderType>* type_;
+    CheckBox* delete_after_export_;
+    ListBoxTagsActiveSearchPredicates* predicates_;
+    AutoCompleteDropdownTagsRead* search_box_;
+    TimeDeltaButton* period_;
+    CheckBox* run_regularly_;
+    CheckBox* paused_;
+    CheckBox* run_now_;
+    TextCtrl* phrase_;
+};
+
+}  // namespace tarvel::client

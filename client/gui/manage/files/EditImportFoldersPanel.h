@@ -1,0 +1,28 @@
+#pragma once
+
+#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/lists/BetterListCtrl.h"
+
+namespace tarvel::client {
+
+class ImportFolder;
+
+// Edits the list of import folders, whose names it keeps unique.
+class EditImportFoldersPanel : public EditPanel<std::vector<std::shared_ptr<ImportFolder>>> {
+public:
+    EditImportFoldersPanel(wxWindow* parent, GUIContext& context, const Value& folders);
+
+    Value GetValue() override;
+
+private:
+    using FolderPtr = std::shared_ptr<ImportFolder>;
+
+    void Add();
+    FolderPtr Edit(const FolderPtr& folder);  // null on cancel
+
+    GUIContext& context_;
+    BetterListCtrl<FolderPtr>* list_;
+};
+
+}  // namespace tarvel::client

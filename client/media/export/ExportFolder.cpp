@@ -1,0 +1,110 @@
+#include "client/media/export/ExportFolder.h"
+
+#include <fmt/format.h>
+
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/core/jobs/DaemonHold.h"
+#include "client/core/options/LegacyOptions.h"
+#include "client/media/export/ExportFolderRun.h"
+#include "client/media/search/FileSearchContext.h"
+#include "foundation/base/Clock.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/ReportErrors.h"
+#include "foundation/base/ScopeExit.h"
+#include "foundation/base/text/UndecodableBytes.h"
+#include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
+
+namespace tarvel::client {
+
+bool ExportTools::MustStop() const {
+    return legacy_options.Load()->pause_export_folders_sync || DaemonHold::IsHeld(DaemonHold::EXPORT_FOLDERS) ||
+           IsThreadShuttingDown();
+}
+
+ExportFolder::ExportFolder(std::string name) : ExportFolder(std::move(name), Settings()) {}
+
+ExportFolder::ExportFolder(std::string name, Settings settings)
+    : Serialisable(std::move(name)), settings_(std::move(settings)) {
+    if (!settings_.file_search_context) {
+        settings_.file_search_context = std::make_shared<FileSearchContext>(LOCAL_FILE_SERVICE_KEY);
+    }
+    if (settings_.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE) settings_.delete_from_client_after_export = false;
+    if (settings_.run_now) settings_.paused = false;
+}
+
+void ExportFolder::RunNow() {
+    settings_.paused = false;
+    settings_.run_now = true;
+}
+
+void ExportFolder::DoWork(const ExportTools& tools) {
+    const bool is_due = settings_.run_regularly && TimeHasPassed(settings_.last_checked + settings_.period);
+    if (settings_.paused || !(is_due || settings_.run_now)) return;
+
+    ReportErrors(
+        [&] { ExportFolderRun(*this, tools).Run(); },
+        [this] {
+            CheckIfThreadShuttingDown();
+            settings_.paused = true;
+            ShowText(fmt::format(
+                "The export folder \"{}\" encountered an error! The error will follow! It has now been paused. "
+                "Please check the folder's settings and maybe report this if the error is complicated!",
+                name_));
+            ShowException();
+        });
+    settings_.last_checked = GetNow();
+    settings_.run_now = false;
+    tools.db.WriteSynchronous(action::write_serialisable, StoredObject::From(*this));
+}
+
+JsonValue ExportFolder::GetSerialisableInfo() const {
+    const Settings& s = settings_;
+    return ToJsonList(EscapeUndecodableBytes(s.path.string()), s.export_type, s.delete_from_client_after_export,
+                      s.file_search_context, s.run_regularly, s.period, s.phrase, s.last_checked, s.paused, s.run_now);
+}
+
+void ExportFolder::DoInitialiseFromSerialisableInfo(const JsonValue& info) {
+    Settings& s = settings_;
+    std::string path;
+    ReadJsonList(info, path, s.export_type, s.delete_from_client_after_export, s.file_search_context, s.run_regularly,
+                 s.period, s.phrase, s.last_checked, s.paused, s.run_now);
+    s.path = RestoreUndecodableBytes(path);
+    if (s.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE) s.delete_from_client_after_export = false;
+}
+
+std::pair<int, JsonValue> ExportFolder::UpdateSerialisableInfo(int version, JsonValue old_info) {
+    JsonValue path, type, delete_after, search, period, phrase, last_checked;
+    switch (version) {
+        case 1:
+            ReadJsonList(old_info, type, search, period, phrase, last_checked);
+            return {2, ToJsonList(name_, type, search, period, phrase, last_checked)};
+        case 2:
+            ReadJsonList(old_info, path, type, search, period, phrase, last_checked);
+            return {3, ToJsonList(path, type, false, search, period, phrase, last_checked)};
+        case 3:
+            ReadJsonList(old_info, path, type, delete_after, search, period, phrase, last_checked);
+            return {4, ToJsonList(path, type, delete_after, search, true, period, phrase, last_checked, false, false)};
+        default:
+            return Serialisable::UpdateSerialisableInfo(version, std::move(old_info));
+    }
+}
+
+void DAEMONCheckExportFolders(const ExportTools& tools) {
+    if (tools.MustStop()) return;
+    TG::export_folders_running = true;
+    ScopeExit lower([] { TG::export_folders_running = false; });
+
+    for (const std::string& name : tools.db.Read(action::serialisable_names, SERIALISABLE_TYPE_EXPORT_FOLDER)) {
+        if (tools.MustStop()) return;
+        // One damaged folder must not keep the others from working.
+        ReportErrors([&] {
+            for (const SerialisablePtr& folder :
+                 tools.db.Read(action::serialisable_named, SERIALISABLE_TYPE_EXPORT_FOLDER, name, std::nullopt)) {
+                ExpectSerialisable<ExportFolder>(folder)->DoWork(tools);
+            }
+        });
+    }
+}
+
+}  // namespace tarvel::client

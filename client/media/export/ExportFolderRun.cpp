@@ -1,0 +1,158 @@
+#include "client/media/export/ExportFolderRun.h"
+
+#include <fmt/format.h>
+
+#include "client/core/options/ClientPaths.h"
+#include "client/core/options/LegacyOptions.h"
+#include "client/media/db_actions/FileActions.h"
+#include "client/media/export/ExportSafety.h"
+#include "client/media/results/MediaResult.h"
+#include "client/media/store/ClientFilesManager.h"
+#include "foundation/base/Collections.h"
+#include "foundation/base/ReportErrors.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/Paths.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
+
+namespace tarvel::client {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr size_t RESULTS_PER_READ = 256;
+constexpr int MAX_FAILURES = 5;  // a full disk would otherwise give two popups for every file
+
+const fs::path& CheckIsFolder(const fs::path& path) {
+    if (path.empty()) throw TarvelException("No path set for the folder!");
+    if (!fs::exists(path)) throw TarvelException(fmt::format("The path, \"{}\", does not exist!", path.string()));
+    if (!fs::is_directory(path)) {
+        throw TarvelException(fmt::format("The path, \"{}\", is not a directory!", path.string()));
+    }
+    return path;
+}
+
+// Links to folders are neither followed nor listed: what lies behind them is not this folder's to delete.
+std::vector<fs::path> ListFiles(const fs::path& folder) {
+    std::vector<fs::path> paths;
+    for (const auto& entry : fs::recursive_directory_iterator(folder, fs::directory_options::skip_permission_denied)) {
+        CheckIfThreadShuttingDown();
+        if (std::error_code broken_link; !entry.is_directory(broken_link)) paths.push_back(entry.path());
+    }
+    return paths;
+}
+
+// Returns how many it deleted.
+int64_t DeleteEmptySubfolders(const fs::path& folder) {
+    std::vector<fs::path> subfolders;  // each after its parent
+    for (const auto& entry : fs::recursive_directory_iterator(folder, fs::directory_options::skip_permission_denied)) {
+        if (!entry.is_symlink() && entry.is_directory()) subfolders.push_back(entry.path());
+    }
+    return std::count_if(subfolders.rbegin(), subfolders.rend(), [](const fs::path& subfolder) {
+        std::error_code not_empty;
+        return fs::remove(subfolder, not_empty);
+    });
+}
+
+}  // namespace
+
+ExportFolderRun::ExportFolderRun(const ExportFolder& folder, const ExportTools& tools)
+    : name_(folder.GetName()),
+      settings_(folder.ToTuple()),
+      tools_(tools),
+      paths_(CheckIsFolder(settings_.path), settings_.phrase) {}
+
+void ExportFolderRun::Run() {
+    const Path& folder = paths_.GetFolder();
+    const bool synchronise = settings_.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE;
+    if (synchronise) CheckFolderMayBeSynchronised(folder, tools_.files);
+    if (settings_.delete_from_client_after_export) CheckFolderMayKeepOnlyCopies(folder, tools_.files);
+
+    const auto media_results = ReadMediaResults();
+    if (!media_results) return;
+    const std::vector<Path> previous_paths = synchronise ? ListFiles(folder) : std::vector<Path>();
+    for (const MediaResultPtr& media : *media_results) {
+        if (ShouldStop()) return;
+        ExportFile(*media);
+    }
+    if (!exported_.empty()) {
+        Print(fmt::format("Export folder {} exported {} files.", name_, ToHumanInt(std::ssize(exported_))));
+    }
+
+    if (synchronise && !ShouldStop()) DeleteUnwanted(previous_paths);
+    if (settings_.delete_from_client_after_export) {
+        DeleteExportedFiles(tools_.db, folder, exported_,
+                            fmt::format("Deleted after export to Export Folder \"{}\".", settings_.path.string()));
+    }
+}
+
+bool ExportFolderRun::ShouldStop() const {
+    CheckIfThreadShuttingDown();
+    return tools_.MustStop();
+}
+
+std::optional<std::vector<MediaResultPtr>> ExportFolderRun::ReadMediaResults() const {
+    FileQuery query;
+    query.context = settings_.file_search_context;
+    query.apply_implicit_limit = false;  // that limit keeps a random sample
+
+    std::vector<MediaResultPtr> results;
+    for (const auto& chunk : SplitListIntoChunks(tools_.db.Read(action::file_query_ids, query), RESULTS_PER_READ)) {
+        if (ShouldStop()) return std::nullopt;
+        std::ranges::move(tools_.db.Read(action::media_results_from_ids, chunk), std::back_inserter(results));
+    }
+    std::ranges::sort(results, {}, &MediaResult::GetHashId);
+    return results;
+}
+
+void ExportFolderRun::ExportFile(const MediaResult& media) {
+    const Path source = tools_.files.GetFilePath(media.GetHash(), media.GetMime());
+    const bool deleting = settings_.delete_from_client_after_export;
+    const Path destination = deleting ? paths_.TakeFreePath(media) : paths_.GetPlainPath(media);
+    if (!paths_.IsInFolder(destination)) {
+        throw TarvelException(
+            fmt::format("It seems a destination path for export folder \"{}\" was above the main export directory! The "
+                        "file was \"{}\" and its destination path was \"{}\".",
+                        settings_.path.string(), media.GetHash().ToHex(), destination.string()));
+    }
+    if (!deleting && !paths_.Take(destination)) return;  // the first file keeps the name
+
+    if (destination.parent_path() != paths_.GetFolder()) MakeSureDirectoryExists(destination.parent_path());
+    if (const auto copy = Copy(source, media, destination)) {
+        MakeFileWritable(*copy);
+        exported_.push_back(media.GetHash());
+    } else if (++num_failures_ > MAX_FAILURES) {
+        throw TarvelException("Too many files could not be exported!");
+    }
+}
+
+// Returns where the copy is. A failure is shown.
+std::optional<fs::path> ExportFolderRun::Copy(const Path& source, const MediaResult& media, const Path& destination) {
+    std::optional<Path> copy;
+    if (settings_.delete_from_client_after_export) {
+        ReportErrors([&] { copy = CopyWithoutOverwriting(source, media, destination, paths_); });
+    } else if (MirrorFile(source, destination, OnDisk::LATER)) {
+        copy = destination;
+    }
+    return copy;
+}
+
+void ExportFolderRun::DeleteUnwanted(const std::vector<Path>& previous_paths) const {
+    const auto options = tools_.legacy_options.Load();
+    int64_t num_files = 0;
+    for (const Path& path : previous_paths) {
+        if (paths_.IsTaken(path)) continue;
+        CheckIfThreadShuttingDown();
+        DeletePath(path, *options);
+        ++num_files;
+    }
+    const int64_t num_folders = DeleteEmptySubfolders(paths_.GetFolder());
+    if (num_files > 0) {
+        Print(fmt::format("Export folder {} deleted {} files and {} folders.", name_, ToHumanInt(num_files),
+                          ToHumanInt(num_folders)));
+    }
+}
+
+}  // namespace tarvel::client

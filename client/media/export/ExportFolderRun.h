@@ -1,0 +1,35 @@
+#pragma once
+
+#include "client/media/export/ExportFolder.h"
+#include "client/media/export/ExportPaths.h"
+
+namespace tarvel::client {
+
+// One export of an ExportFolder, on the daemon's thread. Nothing is deleted, in the folder or in the library, unless
+// every file has had its turn.
+class ExportFolderRun {
+public:
+    // Throws for a path or a phrase that cannot be used.
+    ExportFolderRun(const ExportFolder& folder, const ExportTools& tools);
+
+    // Returns early when the user pauses export folders. Throws its errors, and ShutdownException.
+    void Run();
+
+private:
+    using Path = std::filesystem::path;
+
+    bool ShouldStop() const;
+    std::optional<std::vector<std::shared_ptr<MediaResult>>> ReadMediaResults() const;  // nullopt: stopped
+    void ExportFile(const MediaResult& media);
+    std::optional<Path> Copy(const Path& source, const MediaResult& media, const Path& destination);
+    void DeleteUnwanted(const std::vector<Path>& previous_paths) const;
+
+    const std::string name_;
+    const ExportFolder::Settings& settings_;
+    const ExportTools& tools_;
+    ExportPaths paths_;  // the taken paths are the wanted ones
+    std::vector<Hash> exported_;
+    int num_failures_ = 0;
+};
+
+}  // namespace tarvel::client
