@@ -41,7 +41,8 @@ bool Exists(const std::filesystem::path& path) {
 EditImportFolderPanel::EditImportFolderPanel(wxWindow* parent, GUIContext& context, const ImportFolder& folder)
     : EditPanel(parent), context_(context), folder_(folder) {
     const Settings settings = folder.ToTuple();
-    SetSizer(Column({MakeFolderBox(settings), MakeFileBox(settings), Grow(MakeTagBox(settings))}));
+    wxSizer* top_row = Row({Grow(MakeFolderBox(settings)), {MakeTagBox(settings), FLAGS_EXPAND_PERPENDICULAR}});
+    SetSizer(Column({top_row, MakeFileBox(settings)}));
     UpdateEnabledControls();
     SetFocusLater(name_);
 }

@@ -47,7 +47,9 @@ class EditLocalImportFilenameTaggingPanel::ServicePage : public wxPanel {
 public:
     ServicePage(wxWindow* parent, GUIContext& context, const ServiceKey& service_key, SharedPaths paths)
         : wxPanel(parent), paths_(std::move(paths)), tags_texts_(paths_->size()) {
-        list_ = new BetterListCtrl<size_t>(this, list_layout::paths_to_tags, [this](size_t index) {
+        ListLayout layout = list_layout::paths_to_tags;
+        layout.rows = 6;  // the editor must fit below it on a small display
+        list_ = new BetterListCtrl<size_t>(this, layout, [this](size_t index) {
             const auto number = static_cast<int64_t>(index) + 1;
             return ListRow{{ToHumanInt(number), number}, (*paths_)[index].string(), tags_texts_[index]};
         });

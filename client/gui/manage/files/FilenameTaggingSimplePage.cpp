@@ -14,6 +14,8 @@ namespace tarvel::client {
 
 namespace {
 
+constexpr int LIST_ROWS = 4;
+
 constexpr char TXT_HELP[] =
     "If you would like to add custom tags with your files, add a .txt file beside the file like so:\n\n"
     "my_file.jpg\nmy_file.jpg.txt\n\n"
@@ -40,6 +42,7 @@ wxWindow* FilenameTaggingSimplePage::MakeTagsForAllBox(const Tags& tags) {
     tags_for_all_list_ =
         new ListBoxTagsStringsAddRemove(box, context_, service_key_, [this](const Tags&) { on_change_(); });
     tags_for_all_list_->SetTags(tags);
+    tags_for_all_list_->SetHeightNumChars(LIST_ROWS);
     box->Add(Grow(tags_for_all_list_));
     AddTagInputs(box, [this](const Tags& entered) { EnterTags(entered); });
     return box;
@@ -49,6 +52,7 @@ wxWindow* FilenameTaggingSimplePage::MakeSingleTagsBox() {
     auto* box = new StaticBox(this, "tags just for selected files");
     single_tags_list_ = new ListBoxTagsStringsAddRemove(box, context_, service_key_,
                                                         [this](const Tags& removed) { SingleTagsRemoved(removed); });
+    single_tags_list_->SetHeightNumChars(LIST_ROWS);
     box->Add(Grow(single_tags_list_));
     single_tag_inputs_ = AddTagInputs(box, [this](const Tags& entered) { EnterSingleTags(entered); });
     SetSelectedPaths({});
@@ -59,6 +63,7 @@ std::vector<wxWindow*> FilenameTaggingSimplePage::AddTagInputs(StaticBox* box, c
     auto* input = new AutoCompleteDropdownTagsWrite(box, context_, enter, LOCAL_FILE_SERVICE_KEY, service_key_,
                                                     {.expand_parents = true, .show_paste_button = true});
     auto* paste = new BetterButton(box, "paste tags", [this, enter] { PasteTags(enter); });
+    SetMinSizeInCharacters(paste, 30);  // the width of the box
     box->Add({input, paste});
     return {input, paste};
 }

@@ -33,7 +33,9 @@ ReviewExportFilesPanel::ReviewExportFilesPanel(wxWindow* parent, GUIContext& con
       txt_service_keys_(context.services().FilterValidServiceKeys(
           context.options().GetKeyList("default_neighbouring_txt_tag_service_keys"))) {
     wxWindow* tags_box = MakeTagsBox();
-    list_ = new BetterListCtrl<size_t>(this, list_layout::export_files, [this](size_t index) {
+    ListLayout layout = list_layout::export_files;
+    layout.rows = 18;  // the export button must fit on a small display
+    list_ = new BetterListCtrl<size_t>(this, layout, [this](size_t index) {
         const auto number = static_cast<int64_t>(index) + 1;
         return ListRow{
             {ToHumanInt(number), number}, mime_string_lookup[rows_[index].media->GetMime()], rows_[index].path_text};

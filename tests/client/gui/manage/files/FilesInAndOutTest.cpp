@@ -1,0 +1,309 @@
+#include <fmt/format.h>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <wx/listbox.h>
+
+#include "foundation/runtime/system/Paths.h"
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/core/options/ClientOptions.h"
+#include "client/core/options/LegacyOptions.h"
+#include "client/core/tags/ServiceKeysToTags.h"
+#include "client/gui/manage/files/EditImportFolderPanel.h"
+#include "client/gui/manage/files/FilenameTaggingOptionsPanel.h"
+#include "client/gui/manage/files/LocalFileScanner.h"
+#include "client/gui/manage/files/ReviewExportFilesPanel.h"
+#include "client/gui/pages/sidebars/ManagementPanelImporter.h"
+#include "client/gui/shell/FrameGUI.h"
+#include "client/gui/shell/MainMenuBar.h"
+#include "client/gui/shell/menus/Menus.h"
+#include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/inputs/TextAndPasteCtrl.h"
+#include "client/gui/widgets/tags/ListBoxTagsActiveSearchPredicates.h"
+#include "client/media/db_actions/FileActions.h"
+#include "client/media/export/ExportFolder.h"
+#include "foundation/base/Globals.h"
+#include "foundation/files/reading/Sha256.h"
+#include "foundation/runtime/database/TarvelDB.h"
+#include "tests/support/gui/PagesTest.h"
+#include "tests/support/gui/Tagging.h"
+#include "tests/support/web/TestSite.h"
+
+namespace tarvel::client {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace test;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// A base class, so that the folder outlives the client that watches it.
+struct UserFolder {
+    TemporaryFolder dir_;
+};
+
+class FilesInAndOut : protected UserFolder, public PagesTest {
+protected:
+    FilesInAndOut() {
+        SetDatabaseFolder(folder_.path());
+        ChangeLegacyOptions(context(), [this](LegacyOptions& options) {
+            options.delete_to_recycle_bin = false;
+            options.export_path = dir_.path().string();
+        });
+    }
+
+    void Put(const std::string& name, const std::string& content) {
+        fs::create_directories((dir_ / name).parent_path());
+        std::ofstream(dir_ / name) << content;
+    }
+
+    wxWindow& OpenImportWindow(const std::string& final_text) {
+        frame().ImportFiles({dir_.path()});
+        wxWindow& window = *FindTopLevelWindow("importing files");
+        EXPECT_TRUE(WaitFor([&] { return FindControl(window, "import now").IsEnabled(); }));
+        EXPECT_THAT(GetTexts(window), HasSubstr(final_text));
+        CheckLayout(window);
+        return window;
+    }
+
+    void WaitForText(const std::string& text) {
+        ASSERT_TRUE(WaitFor([&] { return GetTexts(frame()).find(text) != std::string::npos; })) << GetTexts(frame());
+    }
+
+    MediaResultPtr GetMedia(const Hash& hash) { return context().db().Read(action::media_results, {hash}, true).at(0); }
+    static void Select(wxListCtrl& list, long row) { list.SetItemState(row, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED); }
+
+    void Manage(const std::string& item) {
+        ChooseFromMenuBar(MenuName::FILE, {"import and export folders", item});
+        WaitForDialogs();
+    }
+};
+
+TEST_F(FilesInAndOut, ADroppedFolderArrivesAndOnlyItsImportsAreDeleted) {
+    Put("page 10.png", MakeTestPicture(1));
+    Put("page 9.png", MakeTestPicture(2));
+    Put("sub/\xff\xfe.png", MakeTestPicture(3));
+    Put("sub/" + std::string(255, 'x'), MakeTestPicture(4));
+    Put("empty.png", "");
+    Put("Thumbs.db", "x");
+    Put("partial.png", MakeTestPicture(5));
+    const std::ofstream still_writing(dir_ / "partial.png", std::ios::app);
+    mkfifo((dir_ / "pipe").c_str(), 0600);
+    fs::create_directory_symlink(dir_.path(), dir_ / "sub/loop");
+
+    wxWindow& window = OpenImportWindow(
+        "4/8 files parsed successfully, but 1 were empty and 1 had unsupported file types and 2 were inaccessible");
+    auto& list = Find<wxListCtrl>(window);
+    EXPECT_TRUE(list.GetItemText(0, 1).EndsWith("page 9.png"));
+    Select(list, 1);
+    RunPostedCalls();
+    AnswerNextDialog("yes", "Remove all selected?");
+    Click(window, "remove files");
+    EXPECT_EQ("3", list.GetItemText(2, 0));
+
+    Click(window, "delete original files after successful import");
+    CheckLayout(window);
+    Screenshot(window, "import_window");
+    Click(window, "import now");
+    WaitForText("3 successful");
+    ASSERT_TRUE(WaitFor([&] { return std::distance(fs::directory_iterator(dir_ / "sub"), {}) == 1; }));
+    EXPECT_FALSE(fs::exists(dir_ / "page 9.png"));
+    EXPECT_TRUE(fs::exists(dir_ / "page 10.png") && fs::exists(dir_ / "partial.png"));
+    EXPECT_EQ(nullptr, FindTopLevelWindow("importing files"));
+    Settle();
+    CheckLayout(*frame().GetCurrentPage()->GetManagementPanel());
+    Screenshot(frame(), "import_page");
+}
+
+TEST_F(FilesInAndOut, TheScannerPausesAndCancels) {
+    Put("a.png", MakeTestPicture(1));
+    auto scanner = std::make_shared<LocalFileScanner>(context().workers(), context().options());
+    scanner->PausePlay();
+    ASSERT_TRUE(scanner->AddPaths({dir_.path()}));
+    auto update = scanner->TakeUpdate();
+    EXPECT_TRUE(update.work_to_do && update.paused && !update.working);
+
+    scanner->Cancel();
+    Put("b.txt", "text");
+    ASSERT_TRUE(scanner->AddPaths({dir_ / "b.txt"}));
+    ASSERT_TRUE(WaitFor([&] { return !(update = scanner->TakeUpdate()).work_to_do; }));
+    EXPECT_EQ("none of the 1 files parsed successfully: 1 had unsupported file types.", update.counts.GetText());
+}
+
+TEST_F(FilesInAndOut, FileNamesBecomeTags) {
+    AddParent(client(), "cat", "animal");
+    Put("pets/tom.png", MakeTestPicture(1));
+    Put("pets/tom.png.txt", "grey\n");
+    Put("pets/zed.png", MakeTestPicture(2));
+    wxWindow& window = OpenImportWindow("2/3 files");
+
+    OnNextDialog([&](wxDialog& dialog) {
+        auto& list = Find<wxListCtrl>(dialog);
+        auto& simple = Find<FilenameTaggingSimplePage>(dialog);
+        Click(simple, "try to load tags from neighbouring .txt files");
+        Click(simple, "add filename? [namespace]");
+        Click(simple, "add last directory? [namespace]");
+        Select(list, 0);
+        ASSERT_TRUE(WaitFor([&] { return FindAll<BetterButton>(simple).back()->IsEnabled(); }));
+        simple.EnterSingleTags({"cat"});
+        ASSERT_TRUE(WaitFor([&] { return list.GetItemText(0, 2) == "animal, cat, grey, pets, tom"; }));
+        Screenshot(dialog, "filename_tagging");
+
+        Find<FilenameTaggingOptionsPanel>(dialog).SetSelection(1);
+        auto& advanced = Find<FilenameTaggingAdvancedPage>(dialog);
+        auto& regex = Find<TextCtrl>(advanced);
+        regex.SetValue("(");
+        PressKey(regex, WXK_RETURN);
+        EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("That regex would not compile!")));
+        regex.SetValue("\\.(png)$");
+        PressKey(regex, WXK_RETURN);
+        FindAll<TextCtrl>(advanced).back()->SetValue("page");
+        CheckLayout(dialog);
+        Screenshot(dialog, "filename_tagging_advanced");
+        Click(dialog, "apply");
+    });
+    Click(window, "add tags based on filename");
+    WaitForText("2 successful");
+    const Hash hash = GetSHA256(Bytes(MakeTestPicture(2)));
+    EXPECT_TRUE(WaitFor([&] { return GetMedia(hash)->GetTagsManager()->GetCurrent() == TagSet{"page:2", "pets", "png", "zed"}; }));
+}
+
+TEST_F(FilesInAndOut, TheURLPageDownloadsOnlyWebURLs) {
+    TestSite site;
+    const int post = site.AddPost({});
+    RunCommand("new_url_downloader_page");
+    WaitForText("url downloader");
+    auto& panel = Find<ManagementPanelImporter>(frame());
+    panel.PendURL("/etc/passwd", {});
+    panel.PendURL(site.GetFileURL(post), {});
+    WaitForText("1 successful");
+    WaitForText("1/1");
+    Screenshot(frame(), "url_page");
+}
+
+TEST_F(FilesInAndOut, TheSimpleDownloaderOrdersItsJobs) {
+    RunCommand("new_simple_downloader_page");
+    WaitForText("simple parsing urls");
+    auto& panel = Find<ManagementPanelImporter>(frame());
+    Click(panel, "pause/play queue");
+    auto& input = Find<TextAndPasteCtrl>(panel);
+    for (const char* url : {"http://127.0.0.1/a", "/a/path", "http://127.0.0.1/b"}) {
+        input.SetValue(url);
+        input.EnterText();
+    }
+    auto& jobs = Find<wxListBox>(panel);
+    ASSERT_EQ(2u, jobs.GetCount());
+    jobs.SetSelection(1);
+    Click(panel, "↑");
+    EXPECT_EQ(0, jobs.GetSelection());
+    WaitUntilPainted(panel);
+    Screenshot(frame(), "simple_downloader_page");
+    Click(panel, "X");
+    EXPECT_EQ("all files linked by images in page: http://127.0.0.1/a", jobs.GetString(0));
+}
+
+TEST_F(FilesInAndOut, AnImportFolderIsCheckedAndStoredOnceTheDaemonRests) {
+    TG::import_folders_running = true;
+    ChooseFromMenuBar(MenuName::FILE, {"import and export folders", "manage import folders"});
+    ASSERT_TRUE(WaitFor([&] { return Contains(client().TakePopups(), "Waiting for import folders to finish."); }));
+
+    OnNextDialog([&](wxDialog& list) {
+        OnNextDialog([&](wxDialog& dialog) {
+            Screenshot(dialog, "import_folder");
+            auto expect_message = [&](const fs::path& path, const std::string& message) {
+                Find<PathCtrl>(dialog).SetValue(path);
+                Click(dialog, "apply");
+                EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr(message)));
+            };
+            expect_message({}, "You must enter a path to import from!");
+            expect_message(folder_.path(), "includes your install or database directory!");
+            expect_message(folder_ / "client_files/f00", "file storage");
+            Choose(Find<wxChoice>(dialog, 3), "move the file");
+            expect_message(dir_.path(), "your failed file move location!");
+
+            OnNextDialog([](wxDialog& tagging) {
+                Screenshot(tagging, "import_folder_tagging");
+                Click(tagging, "apply");
+            });
+            Click(dialog, "add");
+            Click(dialog, "add");
+            EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("You already have an entry")));
+
+            Find<PathCtrl>(dialog, 4).SetValue(dir_ / "failed");
+            expect_message(dir_.path(), "--does not exist!");
+        });
+        Click(list, "add");
+        Screenshot(list, "import_folders");
+        Click(list, "apply");
+    });
+    TG::import_folders_running = false;
+    WaitForDialogs();
+
+    ChooseFromMenuBar(MenuName::FILE, {"import and export folders", "check import folder now", "import folder"});
+    ImportFolder::Settings stored;
+    ASSERT_TRUE(WaitFor([&] {
+        auto folders = context().db().Read(action::serialisable_named, SERIALISABLE_TYPE_IMPORT_FOLDER, std::nullopt, std::nullopt);
+        stored = ExpectSerialisable<ImportFolder>(folders.at(0))->ToTuple();
+        return !stored.path.empty();
+    }));
+    EXPECT_EQ(dir_ / "failed", stored.action_locations[STATUS_ERROR]);
+    EXPECT_EQ(1u, stored.tag_service_keys_to_filename_tagging_options.size());
+}
+
+TEST_F(FilesInAndOut, ANewExportFolderFillsItself) {
+    const Hash hash = client().ImportPicture(1);
+    AddTag(client(), "cat", {hash});
+    OnNextDialog([&](wxDialog& list) {
+        OnNextDialog([&](wxDialog& dialog) {
+            Choose(Find<wxChoice>(dialog), "synchronise");
+            Find<PathCtrl>(dialog).SetValue(folder_.path());
+            Click(dialog, "apply");
+            EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("cannot synchronise")));
+            Find<PathCtrl>(dialog).SetValue(dir_.path());
+            Find<ListBoxTagsActiveSearchPredicates>(dialog).EnterPredicates({Predicate(PREDICATE_TYPE_TAG, "cat")});
+            WaitUntilPainted(dialog);
+            Screenshot(dialog, "export_folder");
+            Click(dialog, "apply");
+        });
+        Click(list, "add");
+        EXPECT_EQ("cat", Find<wxListCtrl>(list).GetItemText(0, 3));
+        EXPECT_EQ("15 minutes", Find<wxListCtrl>(list).GetItemText(0, 5));
+        Screenshot(list, "export_folders");
+        Click(list, "apply");
+    });
+    Manage("manage export folders");
+    EXPECT_TRUE(WaitFor([&] { return !fs::is_empty(dir_.path()); }));
+}
+
+TEST_F(FilesInAndOut, TheExportWindowWritesWhatItShows) {
+    const std::vector files = {GetMedia(client().ImportPicture(1)), GetMedia(client().ImportPicture(2))};
+    AddTag(client(), "title:name", {files[0]->GetHash(), files[1]->GetHash()});
+    auto& panel = *ShowInFrame<ReviewExportFilesPanel>(main_frame(), "export files", context(), files);
+    auto& phrase = Find<TextCtrl>(panel, 1);
+    phrase.SetValue("[title");
+    Click(panel, "export");
+    EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("Could not parse that phrase")));
+
+    phrase.SetValue("[title]");
+    Click(panel, "update");
+    const fs::path second = FromWx(Find<wxListCtrl>(panel).GetItemText(1, 2));
+    EXPECT_EQ("name (1)", second.stem());
+    OnNextDialog([](wxDialog& dialog) {
+        Find<wxCheckListBox>(dialog).Check(0);
+        Click(dialog, "apply");
+    });
+    Click(panel, "export tags to .txt files?");
+    Click(panel, "delete files from client after export?");
+    CheckLayout(*GetTLP(&panel));
+    Screenshot(*GetTLP(&panel), "export_window");
+
+    AnswerNextDialog("yes", "THE FILES WILL BE DELETED FROM THE CLIENT AFTERWARDS");
+    Click(panel, "export");
+    ASSERT_TRUE(WaitFor([&] { return GetTexts(panel).find("done!") != std::string::npos; }));
+    EXPECT_TRUE(fs::exists(second) && fs::exists(second.string() + ".txt"));
+    EXPECT_TRUE(context().db().Read(action::filter_hashes, {files[1]->GetHash()}, LOCAL_FILE_SERVICE_KEY).empty());
+    EXPECT_EQ("[title]", context().options().GetString("export_phrase"));
+}
+
+}  // namespace
+}  // namespace tarvel::client
