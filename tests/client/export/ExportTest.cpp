@@ -1,7 +1,8 @@
 #include <csignal>
 #include <fstream>
-#include <gmock/gmock.h>
 #include <sys/resource.h>
+
+#include <gmock/gmock.h>
 
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/jobs/DaemonHold.h"
@@ -47,8 +48,9 @@ protected:
         Import(content);
         const Hash hash = GetHashFromPath(WriteTemp(content));
         for (const std::string& tag : tags) {
-            WriteContentUpdatesSynchronous(
-                *db_, {{DEFAULT_LOCAL_TAG_SERVICE_KEY, {{CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{tag, {hash}}}}}});
+            WriteContentUpdatesSynchronous(*db_,
+                                           {{DEFAULT_LOCAL_TAG_SERVICE_KEY,
+                                             {{CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{tag, {hash}}}}}});
         }
         return GetMedia(hash);
     }
@@ -88,7 +90,8 @@ protected:
         return job;
     }
 
-    std::optional<std::string> RunJob(ManualExport job, const std::function<void(const std::string&)>& report = [](auto&) {}) {
+    std::optional<std::string> RunJob(
+        ManualExport job, const std::function<void(const std::string&)>& report = [](auto&) {}) {
         return job.Run(*db_, *files_, NoRules(), report);
     }
 
@@ -143,7 +146,8 @@ TEST_F(Export, AFullDiskStopsAndDeletesOnlyWhatWasWritten) {
     rlimit usual;
     getrlimit(RLIMIT_FSIZE, &usual);
     const rlimit tiny{100, usual.rlim_max};
-    const auto failure = RunJob(job, [&](const std::string& text) { setrlimit(RLIMIT_FSIZE, text == "2/3" ? &tiny : &usual); });
+    const auto failure =
+        RunJob(job, [&](const std::string& text) { setrlimit(RLIMIT_FSIZE, text == "2/3" ? &tiny : &usual); });
 
     EXPECT_THAT(failure.value_or(""), HasSubstr("export file with index 2:"));
     EXPECT_THAT(List(), ElementsAre("a.jpg"));
@@ -218,8 +222,11 @@ TEST_F(Export, ASynchronisedFolderLosesOnlyItsOwnStrays) {
     fs::create_directory_symlink(elsewhere.path(), out_ / "link");
     fs::create_directory_symlink(out_.path(), out_ / "loop");
 
-    Store({.path = out_.path() / "./", .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE, .delete_from_client_after_export = true,
-           .file_search_context = SearchFor("out"), .phrase = "a"});
+    Store({.path = out_.path() / "./",
+           .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE,
+           .delete_from_client_after_export = true,
+           .file_search_context = SearchFor("out"),
+           .phrase = "a"});
     EXPECT_FALSE(RunDaemon().paused);
     EXPECT_THAT(List(), ElementsAre("a.jpg", "link", "loop"));
     EXPECT_TRUE(fs::exists(elsewhere / "precious"));

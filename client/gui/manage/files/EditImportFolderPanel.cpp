@@ -109,6 +109,7 @@ wxWindow* EditImportFolderPanel::MakeTagBox(const Settings& settings) {
     filename_tagging_ = panel->MakeList<ServiceTagging, &ServiceTagging::first>(
         list_layout::filename_tagging_options,
         [this](const ServiceTagging& entry) { return ListRow{context_.services().GetName(entry.first)}; });
+    SetMinSizeInCharacters(filename_tagging_, 34);  // its title
     filename_tagging_->UseSimpleDelete();
     panel->AddButton("add", [this] { AddFilenameTagging(); });
     panel->AddEditButton([this] {

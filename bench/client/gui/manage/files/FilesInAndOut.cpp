@@ -2,8 +2,9 @@
 // for 50 ms; a queue of 100,000 opens in 0.5 s; 1,000 files are exported in 1.3 times what `cp -p` takes; checking an
 // unchanged import folder takes twice what `find` does. An argument replaces the 100,000.
 
-#include <fmt/format.h>
 #include <fstream>
+
+#include <fmt/format.h>
 
 #include "bench/Stopwatch.h"
 #include "client/downloader/importers/ImportFolder.h"
@@ -101,7 +102,8 @@ void MeasureExport(test::TestClient& client, int count) {
     sources.close();
     client.Settle();
 
-    Report("floor: cp -p", MeasureCommand(fmt::format("xargs -0 -a '{0}/sources' cp -p -t '{0}'", theirs.path().string())));
+    Report("floor: cp -p",
+           MeasureCommand(fmt::format("xargs -0 -a '{0}/sources' cp -p -t '{0}'", theirs.path().string())));
     Report(fmt::format("export of {} files", count), MeasureMilliseconds([&] {
                job.Run(context.db(), context.files(), GetImportContext().tag_rules, [](const std::string&) {});
            }));

@@ -26,7 +26,8 @@ TEST_F(ImportWidgets, FileOptionsKeepWhatIsHidden) {
     options->associate_source_urls = false;
     options->max_resolution = {640, 480};
     FileImportOptionsPtr reported;
-    auto* button = new FileImportOptionsButton(NewFrame(), context(), options, true, [&](auto& value) { reported = value; });
+    auto* button =
+        new FileImportOptionsButton(NewFrame(), context(), options, true, [&](auto& value) { reported = value; });
     Show(button);
     OnNextDialog([](wxDialog& dialog) {
         Click(Find<NoneableBytesControl>(dialog), "no limit");

@@ -1,10 +1,10 @@
-#include <fmt/format.h>
 #include <fstream>
-#include <gmock/gmock.h>
 #include <sys/stat.h>
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
 #include <wx/listbox.h>
 
-#include "foundation/runtime/system/Paths.h"
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
@@ -25,6 +25,7 @@
 #include "foundation/base/Globals.h"
 #include "foundation/files/reading/Sha256.h"
 #include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/system/Paths.h"
 #include "tests/support/gui/PagesTest.h"
 #include "tests/support/gui/Tagging.h"
 #include "tests/support/web/TestSite.h"
@@ -71,7 +72,9 @@ protected:
     }
 
     MediaResultPtr GetMedia(const Hash& hash) { return context().db().Read(action::media_results, {hash}, true).at(0); }
-    static void Select(wxListCtrl& list, long row) { list.SetItemState(row, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED); }
+    static void Select(wxListCtrl& list, long row) {
+        list.SetItemState(row, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+    }
 
     void Manage(const std::string& item) {
         ChooseFromMenuBar(MenuName::FILE, {"import and export folders", item});
@@ -165,7 +168,8 @@ TEST_F(FilesInAndOut, FileNamesBecomeTags) {
     Click(window, "add tags based on filename");
     WaitForText("2 successful");
     const Hash hash = GetSHA256(Bytes(MakeTestPicture(2)));
-    EXPECT_TRUE(WaitFor([&] { return GetMedia(hash)->GetTagsManager()->GetCurrent() == TagSet{"page:2", "pets", "png", "zed"}; }));
+    EXPECT_TRUE(WaitFor(
+        [&] { return GetMedia(hash)->GetTagsManager()->GetCurrent() == TagSet{"page:2", "pets", "png", "zed"}; }));
 }
 
 TEST_F(FilesInAndOut, TheURLPageDownloadsOnlyWebURLs) {
@@ -242,7 +246,8 @@ TEST_F(FilesInAndOut, AnImportFolderIsCheckedAndStoredOnceTheDaemonRests) {
     ChooseFromMenuBar(MenuName::FILE, {"import and export folders", "check import folder now", "import folder"});
     ImportFolder::Settings stored;
     ASSERT_TRUE(WaitFor([&] {
-        auto folders = context().db().Read(action::serialisable_named, SERIALISABLE_TYPE_IMPORT_FOLDER, std::nullopt, std::nullopt);
+        auto folders = context().db().Read(action::serialisable_named, SERIALISABLE_TYPE_IMPORT_FOLDER, std::nullopt,
+                                           std::nullopt);
         stored = ExpectSerialisable<ImportFolder>(folders.at(0))->ToTuple();
         return !stored.path.empty();
     }));
