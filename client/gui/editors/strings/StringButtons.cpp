@@ -67,6 +67,7 @@ void StringMatchButton::Edit() {
     if (auto edited = EditInDialog<EditStringMatchPanel>(this, {"edit string match", "deeply_nested_dialog"}, match_)) {
         SetValue(std::move(*edited));
         GetParent()->Layout();
+        if (on_change_) on_change_();
     }
 }
 

@@ -38,11 +38,13 @@ public:
 
     const StringMatch& GetValue() const { return match_; }
     void SetValue(StringMatch match);
+    void OnChange(std::function<void()> callback) { on_change_ = std::move(callback); }  // after the user's edit
 
 private:
     void Edit();
 
     StringMatch match_;
+    std::function<void()> on_change_;
 };
 
 }  // namespace tarvel::client

@@ -10,8 +10,8 @@
 
 namespace tarvel::client {
 
-EditableListBoxBase::EditableListBoxBase(wxWindow* parent, int height_in_rows) : wxPanel(parent) {
-    box_ = new wxListBox(this, wxID_ANY, wxDefaultPosition, wxDefaultSize, 0, nullptr, wxLB_EXTENDED | wxLB_HSCROLL);
+EditableListBoxBase::EditableListBoxBase(wxWindow* parent, int height_in_rows, bool single_selection) : wxPanel(parent) {
+    box_ = new wxListBox(this, wxID_ANY, wxDefaultPosition, wxDefaultSize, 0, nullptr, (single_selection ? wxLB_SINGLE : wxLB_EXTENDED) | wxLB_HSCROLL);
     box_->SetMinSize(ConvertTextToPixels(box_, {20, std::max(height_in_rows, 3) * 5 / 4}));
     box_->Bind(wxEVT_LISTBOX, [this](wxCommandEvent& event) {
         event.Skip();
@@ -140,8 +140,12 @@ void EditableListBoxBase::EditSelected() {
     });
 }
 
+bool EditableListBoxBase::ConfirmDelete() {
+    return Confirm(this, "Remove all selected?");
+}
+
 void EditableListBoxBase::DeleteSelected() {
-    if (GetSelectedIndices().empty() || !Confirm(this, "Remove all selected?")) return;
+    if (GetSelectedIndices().empty() || !ConfirmDelete()) return;
     const std::vector<size_t> indices = GetSelectedIndices();
     for (auto index = indices.rbegin(); index != indices.rend(); ++index) DeleteRow(*index);
 }

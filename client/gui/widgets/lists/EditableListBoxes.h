@@ -37,7 +37,7 @@ public:
     void AddSeparator();
 
 protected:
-    EditableListBoxBase(wxWindow* parent, int height_in_rows);
+    EditableListBoxBase(wxWindow* parent, int height_in_rows, bool single_selection);
 
     void MakeAddEditDeleteButtons();
     void MakeQueueButtons(bool can_add, bool can_edit);
@@ -50,6 +50,7 @@ protected:
     void SetLine(size_t index, const std::string& text);
     void DeleteRow(size_t index);
 
+    virtual bool ConfirmDelete();  // asks the user
     virtual void AddObject() = 0;
     virtual bool EditObject(size_t index) = 0;  // false if the user cancelled
     virtual void EraseObject(size_t index) = 0;
@@ -100,8 +101,8 @@ public:
     }
 
 protected:
-    EditableListBox(wxWindow* parent, int height_in_rows, ToText to_text, AddFunction add, EditFunction edit)
-        : EditableListBoxBase(parent, height_in_rows),
+    EditableListBox(wxWindow* parent, int height_in_rows, ToText to_text, AddFunction add, EditFunction edit, bool single_selection = false)
+        : EditableListBoxBase(parent, height_in_rows, single_selection),
           to_text_(std::move(to_text)),
           add_(std::move(add)),
           edit_(std::move(edit)) {}

@@ -1,0 +1,39 @@
+#include "client/gui/editors/parsers/EditorHelpers.h"
+
+#include <fmt/format.h>
+
+#include "client/core/options/ClientPaths.h"
+#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/controls/Kit.h"
+#include "foundation/base/model/Constants.h"
+#include "foundation/base/text/Text.h"
+
+namespace tarvel::client {
+
+LayoutItem HelpPageRow(wxWindow* parent, std::string_view topic, std::string_view subject, std::string page) {
+    const MenuItem open = MenuItem::Normal(
+        fmt::format("open the {} help", topic), fmt::format("Open the help page for {} in your web browser.", subject),
+        [page = std::move(page)] {
+            LaunchPathInWebBrowser(GetInstallation().help_dir / page, GUIContext::Current().options());
+        });
+    auto* label = WithColour(new BetterStaticText(parent, "help for this panel -->"), {0, 0, 255});
+    return ButtonRow({label, new MenuBitmapButton(parent, GlobalBMPs::help, {open})});
+}
+
+wxSize FitToDisplay(wxSize columns_and_rows) {
+    const wxSize display = wxGetDisplaySize();
+    if (display.x < 1700) columns_and_rows.x = columns_and_rows.x * 2 / 3;
+    if (display.y < 1000) columns_and_rows.y = columns_and_rows.y * 3 / 5;
+    return columns_and_rows;
+}
+
+SpinCtrl* NewSpinCtrlFor(wxWindow* parent, int64_t min, int64_t max, int64_t value) {
+    return new SpinCtrl(parent, std::min(min, value), std::max(max, value), value);
+}
+
+std::string JoinSorted(std::vector<std::string> texts, std::string_view separator) {
+    std::ranges::sort(texts);
+    return JoinTexts(texts, separator);
+}
+
+}  // namespace tarvel::client
