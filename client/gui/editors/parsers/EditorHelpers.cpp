@@ -27,6 +27,13 @@ wxSize FitToDisplay(wxSize columns_and_rows) {
     return columns_and_rows;
 }
 
+ListLayout FitListToDisplay(ListLayout layout) {
+    const wxSize size = FitToDisplay({layout.stretch_width, layout.rows});
+    layout.stretch_width = size.x;
+    layout.rows = size.y;
+    return layout;
+}
+
 SpinCtrl* NewSpinCtrlFor(wxWindow* parent, int64_t min, int64_t max, int64_t value) {
     return new SpinCtrl(parent, std::min(min, value), std::max(max, value), value);
 }

@@ -6,6 +6,7 @@
 
 #include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/lists/ListLayout.h"
 
 namespace tarvel::client {
 
@@ -24,6 +25,7 @@ inline WindowTitle NestedTitle(std::string title) {
 
 // A size in characters, reduced on a small display so that two such controls still fit side by side.
 wxSize FitToDisplay(wxSize columns_and_rows);
+ListLayout FitListToDisplay(ListLayout layout);
 
 // The range is widened to hold the value, so that a shared definition is not changed by opening it.
 SpinCtrl* NewSpinCtrlFor(wxWindow* parent, int64_t min, int64_t max, int64_t value);

@@ -1,0 +1,140 @@
+#include "client/gui/editors/sites/DownloaderExport.h"
+
+#include <fmt/format.h>
+
+#include "client/core/URLs.h"
+#include "client/downloader/domains/NetworkBandwidthManager.h"
+#include "client/downloader/domains/URLTools.h"
+#include "foundation/base/text/Text.h"
+
+namespace tarvel::client {
+
+namespace {
+
+template <class T>
+void AddOnce(std::vector<T>& list, const T& item) {
+    if (!Contains(list, item)) list.push_back(item);
+}
+
+// A definition whose example is no URL, or leads to no parser, only adds nothing.
+template <class Work>
+void IgnoreBadExample(const Work& work) {
+    try {
+        work();
+    } catch (const ParseException&) {
+    }
+}
+
+std::vector<std::string> GetExampleURLs(const std::vector<GUGPtr>& gugs, const NetworkDomainManager& domains) {
+    std::vector<std::string> urls;
+    for (const GUGPtr& gug : gugs)
+        IgnoreBadExample([&] { std::ranges::move(gug->GetExampleURLs(domains), std::back_inserter(urls)); });
+    return urls;
+}
+
+bool CarriesCredentials(const ShareableHeader& header) {
+    const std::string name = ToLower(Trim(header.name));
+    return name == "authorization" || name == "proxy-authorization" || name == "cookie";
+}
+
+}  // namespace
+
+std::vector<GUGPtr> WithNestedMembers(std::vector<GUGPtr> gugs, const NetworkDomainManager& domains) {
+    const std::vector<GUGPtr> available = domains.GetGUGs();
+    for (size_t i = 0; i < gugs.size(); ++i) {  // the list grows meanwhile
+        const auto nested = std::dynamic_pointer_cast<const NestedGalleryURLGenerator>(gugs[i]);
+        if (!nested) continue;
+        for (const GUGPtr& gug : available) {
+            if (Contains(nested->gug_keys_and_names, gug->GetGUGKeyAndName()) && gug->IsFunctional(domains)) AddOnce(gugs, gug);
+        }
+    }
+    return gugs;
+}
+
+std::set<std::string> GetExampleDomains(const std::vector<GUGPtr>& gugs, const NetworkDomainManager& domains) {
+    std::set<std::string> found;
+    for (const std::string& url : GetExampleURLs(gugs, domains)) IgnoreBadExample([&] { found.insert(ConvertURLIntoDomain(url)); });
+    return found;
+}
+
+std::vector<URLClassPtr> FindURLClassesOfGUGs(const std::vector<GUGPtr>& gugs, const NetworkDomainManager& domains) {
+    std::vector<URLClassPtr> found;
+    std::set<std::string> sites;
+    for (const std::string& url : GetExampleURLs(gugs, domains)) {
+        IgnoreBadExample([&] {
+            if (const URLClassPtr url_class = domains.GetURLClass(url)) {
+                AddOnce(found, url_class);
+                sites.insert(ConvertURLIntoSecondLevelDomain(url));
+            }
+        });
+    }
+    for (const URLClassPtr& url_class : domains.GetURLClasses()) {
+        if (url_class->url_type != URL_TYPE_POST && url_class->url_type != URL_TYPE_FILE) continue;
+        IgnoreBadExample([&] {
+            if (sites.contains(ConvertURLIntoSecondLevelDomain(url_class->example_url))) AddOnce(found, url_class);
+        });
+    }
+    return found;
+}
+
+DownloaderObjects WithAPIClassesAndParsers(std::vector<URLClassPtr> url_classes, const NetworkDomainManager& domains) {
+    const auto api_pairs = ConvertURLClassesIntoAPIPairs(domains.GetURLClasses());
+    const std::map<URLClassPtr, URLClassPtr> api_classes(api_pairs.begin(), api_pairs.end());
+    for (size_t i = 0; i < url_classes.size(); ++i) {  // the list grows meanwhile
+        if (const auto link = api_classes.find(url_classes[i]); link != api_classes.end()) AddOnce(url_classes, link->second);
+    }
+
+    std::vector<PageParserPtr> parsers;
+    for (const URLClassPtr& url_class : url_classes) {
+        IgnoreBadExample([&] {
+            if (domains.GetURLParseCapability(url_class->example_url).can_parse)
+                AddOnce(parsers, domains.GetURLToFetchAndParser(url_class->example_url).second);
+        });
+    }
+    return {.url_classes = std::move(url_classes), .parsers = std::move(parsers)};
+}
+
+std::vector<ShareableMetadata> FindShareableMetadata(const std::set<std::string>& wanted_domains,
+                                                     const std::set<std::string>& already_covered,
+                                                     const NetworkDomainManager& domains,
+                                                     const NetworkBandwidthManager& bandwidth) {
+    std::set<std::string> applicable;
+    for (const std::string& wanted : wanted_domains) {
+        for (const std::string& domain : ConvertDomainIntoAllApplicableDomains(wanted)) {
+            if (!already_covered.contains(domain)) applicable.insert(domain);
+        }
+    }
+
+    std::vector<ShareableMetadata> found;
+    for (const std::string& domain : applicable) {
+        const NetworkContext context(NETWORK_CONTEXT_DOMAIN, domain);
+        const BandwidthRulesPtr rules = bandwidth.HasRules(context) ? bandwidth.GetRules(context) : nullptr;
+
+        ShareableHeaders headers;
+        std::vector<std::string> left_out;
+        if (domains.HasCustomHeaders(context)) {
+            for (const ShareableHeader& header : domains.GetShareableCustomHeaders(context)) {
+                if (CarriesCredentials(header)) {
+                    left_out.push_back(header.name);
+                } else {
+                    headers.push_back(header);
+                }
+            }
+        }
+
+        DomainMetadataPackagePtr package;
+        std::vector<std::string> paragraphs;
+        if (rules || !headers.empty()) {
+            package = std::make_shared<DomainMetadataPackage>(domain, headers.empty() ? std::nullopt : std::optional(headers), rules);
+            paragraphs.push_back(package->GetDetailedSafeSummary());
+        }
+        if (!left_out.empty()) {
+            paragraphs.push_back(fmt::format("These headers for {} were left out, since they may hold your credentials: {}",
+                                             domain, JoinTexts(left_out, ", ")));
+        }
+        if (!paragraphs.empty()) found.push_back({package, JoinTexts(paragraphs, "\n\n")});
+    }
+    return found;
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "client/gui/editors/sites/DownloaderObjects.h"
+
+namespace tarvel::client {
+
+// Finds what else a downloader needs when a part of it is exported. No windows; thread-safe.
+
+class NetworkBandwidthManager;
+
+// The generators, with the functional members of the nested ones, and of theirs.
+std::vector<GUGPtr> WithNestedMembers(std::vector<GUGPtr> gugs, const NetworkDomainManager& domains);
+
+std::set<std::string> GetExampleDomains(const std::vector<GUGPtr>& gugs, const NetworkDomainManager& domains);
+
+// The classes of the generators' example URLs, and the post and file URL classes of the same sites.
+std::vector<URLClassPtr> FindURLClassesOfGUGs(const std::vector<GUGPtr>& gugs, const NetworkDomainManager& domains);
+
+// The classes, those that their API links lead to, and the parsers of all of them.
+DownloaderObjects WithAPIClassesAndParsers(std::vector<URLClassPtr> url_classes, const NetworkDomainManager& domains);
+
+struct ShareableMetadata {
+    DomainMetadataPackagePtr package;  // null if the domain has nothing but credentials
+    std::string summary;               // also names the headers that were left out
+};
+
+// The headers and bandwidth rules of these domains and their parents, sorted by domain. Headers that carry credentials
+// are left out.
+std::vector<ShareableMetadata> FindShareableMetadata(const std::set<std::string>& wanted_domains,
+                                                     const std::set<std::string>& already_covered,
+                                                     const NetworkDomainManager& domains,
+                                                     const NetworkBandwidthManager& bandwidth);
+
+}  // namespace tarvel::client
