@@ -74,7 +74,7 @@ private:
         return copy;
     }
 
-    void (T::*const regenerate_key_)();
+    void (T::* const regenerate_key_)();
     const std::function<std::set<std::string>()> get_other_names_;
     BetterListCtrl<Ptr>* list_;
 };

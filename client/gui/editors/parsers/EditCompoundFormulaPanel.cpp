@@ -12,16 +12,17 @@ EditCompoundFormulaPanel::EditCompoundFormulaPanel(wxWindow* parent, GUIContext&
     const auto& [formulae, phrase, match, converter] = formula.ToTuple();
     wxWindow* box = edit_box();
 
-    formulae_ = new RuleList<ParseFormulaPtr>(
-        box, formulae, &ParseFormula::ToPrettyString, MakeDefaultParseFormula(),
-        [this, &context](const ParseFormulaPtr& sub_formula) {
-            return EditInDialog<EditFormulaPanel>(this, NestedTitle("edit formula"), context, sub_formula,
-                                                  [this] { return GetTestContext(); });
-        });
+    formulae_ = new RuleList<ParseFormulaPtr>(box, formulae, &ParseFormula::ToPrettyString, MakeDefaultParseFormula(),
+                                              [this, &context](const ParseFormulaPtr& sub_formula) {
+                                                  return EditInDialog<EditFormulaPanel>(
+                                                      this, NestedTitle("edit formula"), context, sub_formula,
+                                                      [this] { return GetTestContext(); });
+                                              });
     formulae_->KeepOne("A compound formula needs at least one sub-formula!");
     phrase_ = new TextCtrl(box, phrase);
 
-    Finish(context, formula, std::move(test_context), {Grow(formulae_), WrapInGrid(box, {{"substitution phrase:", phrase_}})});
+    Finish(context, formula, std::move(test_context),
+           {Grow(formulae_), WrapInGrid(box, {{"substitution phrase:", phrase_}})});
 }
 
 ParseFormulaPtr EditCompoundFormulaPanel::GetValue() {

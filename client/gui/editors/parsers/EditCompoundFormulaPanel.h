@@ -11,7 +11,8 @@ class TextCtrl;
 // Edits the sub-formulae of a compound formula, and the phrase that their results are put into.
 class EditCompoundFormulaPanel : public FormulaEditorPanel {
 public:
-    EditCompoundFormulaPanel(wxWindow* parent, GUIContext& context, const ParseFormulaCompound& formula, TestContext test_context);
+    EditCompoundFormulaPanel(wxWindow* parent, GUIContext& context, const ParseFormulaCompound& formula,
+                             TestContext test_context);
 
     ParseFormulaPtr GetValue() override;
 

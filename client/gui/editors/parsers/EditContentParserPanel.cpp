@@ -20,7 +20,8 @@ InfoReader FillPage(wxWindow* page, const URLContent& info) {
                                             {"next gallery page", URL_TYPE_NEXT}},
                                            info.url_type);
     auto* priority = NewSpinCtrlFor(page, 0, 100, info.priority);
-    page->SetSizer(WrapInGrid(page, {{"url type: ", type}, {"file url quality precedence (higher is better): ", priority}}));
+    page->SetSizer(
+        WrapInGrid(page, {{"url type: ", type}, {"file url quality precedence (higher is better): ", priority}}));
     return [=] { return URLContent{type->GetValue(), priority->GetValue()}; };
 }
 
@@ -54,7 +55,8 @@ InfoReader FillPage(wxWindow* page, const TitleContent& info) {
 InfoReader FillPage(wxWindow* page, const VetoContent& info) {
     auto* if_found = new CheckBox(page, info.veto_if_matches_found);
     auto* match = new EditStringMatchPanel(page, info.string_match);
-    page->SetSizer(Column({WrapInGrid(page, {{"veto if match found (OFF means 'veto if match not found'): ", if_found}}), match}));
+    page->SetSizer(
+        Column({WrapInGrid(page, {{"veto if match found (OFF means 'veto if match not found'): ", if_found}}), match}));
     return [=] { return VetoContent{if_found->GetValue(), match->GetValue()}; };
 }
 
@@ -67,25 +69,34 @@ InfoReader FillPage(wxWindow* page, const VariableContent& info) {
 // The label of a content type, and what its controls begin with.
 std::pair<const char*, AdditionalInfo> DescribeType(ContentType type) {
     switch (type) {
-        case CONTENT_TYPE_URLS: return {"urls", URLContent{}};
-        case CONTENT_TYPE_HASH: return {"file hash", HashContent{}};
-        case CONTENT_TYPE_TIMESTAMP: return {"timestamp", TimestampContent{}};
-        case CONTENT_TYPE_TITLE: return {"watcher title", TitleContent{}};
-        case CONTENT_TYPE_VETO: return {"veto", VetoContent{}};
-        case CONTENT_TYPE_VARIABLE: return {"temporary variable", VariableContent{}};
-        default: return {"tags", TagContent{}};
+        case CONTENT_TYPE_URLS:
+            return {"urls", URLContent{}};
+        case CONTENT_TYPE_HASH:
+            return {"file hash", HashContent{}};
+        case CONTENT_TYPE_TIMESTAMP:
+            return {"timestamp", TimestampContent{}};
+        case CONTENT_TYPE_TITLE:
+            return {"watcher title", TitleContent{}};
+        case CONTENT_TYPE_VETO:
+            return {"veto", VetoContent{}};
+        case CONTENT_TYPE_VARIABLE:
+            return {"temporary variable", VariableContent{}};
+        default:
+            return {"tags", TagContent{}};
     }
 }
 
 }  // namespace
 
 EditContentParserPanel::EditContentParserPanel(wxWindow* parent, GUIContext& context, const ContentParser& parser,
-                                               TestContext test_context, const std::vector<ContentType>& permitted_types)
+                                               TestContext test_context,
+                                               const std::vector<ContentType>& permitted_types)
     : EditPanel(parent) {
     auto* edit_box = new StaticBox(this, "edit");
     name_ = new TextCtrl(edit_box, parser.GetName());
     wxWindow* type_box = MakeTypeBox(edit_box, parser, permitted_types);
-    formula_ = new EditFormulaPanel(edit_box, context, std::get<2>(parser.ToTuple()), [this] { return GetTestContext(); });
+    formula_ =
+        new EditFormulaPanel(edit_box, context, std::get<2>(parser.ToTuple()), [this] { return GetTestContext(); });
     edit_box->Add({WrapInGrid(edit_box, {{"name or description (optional): ", name_}}), type_box, Grow(formula_)});
 
     auto* test_box = new StaticBox(this, "test");
@@ -95,7 +106,8 @@ EditContentParserPanel::EditContentParserPanel(wxWindow* parent, GUIContext& con
     test_box->Add(Grow(test_panel_));
 
     SetSizer(Column({
-        HelpPageRow(this, "content parsers", "content parsers", "downloader_parsers_content_parsers.html#content_parsers"),
+        HelpPageRow(this, "content parsers", "content parsers",
+                    "downloader_parsers_content_parsers.html#content_parsers"),
         Grow(Row({Grow(edit_box), Grow(test_box)})),
     }));
     ShowChosenType();
@@ -126,7 +138,8 @@ wxWindow* EditContentParserPanel::MakeTypeBox(wxWindow* parent, const ContentPar
          {"sort by human-friendly lexicographic", CONTENT_PARSER_SORT_TYPE_HUMAN_SORT},
          {"sort by strict lexicographic", CONTENT_PARSER_SORT_TYPE_LEXICOGRAPHIC}},
         sort_type);
-    sort_ascending_ = new BetterChoice<bool>(box, {{"sort ascending", true}, {"sort descending", false}}, sort_ascending);
+    sort_ascending_ =
+        new BetterChoice<bool>(box, {{"sort ascending", true}, {"sort descending", false}}, sort_ascending);
     const auto update = [this] { sort_ascending_->Enable(sort_type_->GetValue() != CONTENT_PARSER_SORT_TYPE_NONE); };
     sort_type_->OnChange(update);
     update();

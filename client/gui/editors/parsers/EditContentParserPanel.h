@@ -28,7 +28,8 @@ private:
         std::function<AdditionalInfo()> get_value;
     };
 
-    wxWindow* MakeTypeBox(wxWindow* parent, const ContentParser& parser, const std::vector<ContentType>& permitted_types);
+    wxWindow* MakeTypeBox(wxWindow* parent, const ContentParser& parser,
+                          const std::vector<ContentType>& permitted_types);
     void ShowChosenType();
 
     TextCtrl* name_;

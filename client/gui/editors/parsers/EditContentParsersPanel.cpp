@@ -31,7 +31,8 @@ EditContentParsersPanel::EditContentParsersPanel(wxWindow* parent, GUIContext& c
     });
     panel->AddDeleteButton();
     panel->AddSeparator();
-    panel->AddImportExportButtons<ContentParser>([this](const ParserPtr& parser) { list_->AddData(CopyUnderFreeName(*parser)); });
+    panel->AddImportExportButtons<ContentParser>(
+        [this](const ParserPtr& parser) { list_->AddData(CopyUnderFreeName(*parser)); });
     StaticBox::Add(Grow(panel));
 }
 

@@ -14,7 +14,8 @@ EditContextVariableFormulaPanel::EditContextVariableFormulaPanel(wxWindow* paren
 }
 
 ParseFormulaPtr EditContextVariableFormulaPanel::GetValue() {
-    return std::make_shared<ParseFormulaContextVariable>(variable_name_->GetText(), GetStringMatch(), GetStringConverter());
+    return std::make_shared<ParseFormulaContextVariable>(variable_name_->GetText(), GetStringMatch(),
+                                                         GetStringConverter());
 }
 
 }  // namespace tarvel::client

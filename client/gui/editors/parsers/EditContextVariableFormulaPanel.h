@@ -10,7 +10,8 @@ class TextCtrl;
 // Edits a formula that reads a value of the parsing context.
 class EditContextVariableFormulaPanel : public FormulaEditorPanel {
 public:
-    EditContextVariableFormulaPanel(wxWindow* parent, GUIContext& context, const ParseFormulaContextVariable& formula, TestContext test_context);
+    EditContextVariableFormulaPanel(wxWindow* parent, GUIContext& context, const ParseFormulaContextVariable& formula,
+                                    TestContext test_context);
 
     ParseFormulaPtr GetValue() override;
 

@@ -69,7 +69,8 @@ std::optional<ParseFormulaPtr> EditFormulaPanel::RunTypeEditor() {
 }
 
 void EditFormulaPanel::ChangeType() {
-    if (auto fresh = SelectFromList(this, "select formula type", MakeFreshFormulae(*formula_))) SetFormula(std::move(*fresh));
+    if (auto fresh = SelectFromList(this, "select formula type", MakeFreshFormulae(*formula_)))
+        SetFormula(std::move(*fresh));
 }
 
 }  // namespace tarvel::client

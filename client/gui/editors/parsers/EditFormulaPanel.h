@@ -12,7 +12,8 @@ class TextCtrl;
 class EditFormulaPanel : public EditPanel<ParseFormulaPtr> {
 public:
     // `formula` may be null, which disables the box.
-    EditFormulaPanel(wxWindow* parent, GUIContext& context, ParseFormulaPtr formula, TestContextCallable get_test_context);
+    EditFormulaPanel(wxWindow* parent, GUIContext& context, ParseFormulaPtr formula,
+                     TestContextCallable get_test_context);
 
     ParseFormulaPtr GetValue() override { return formula_; }
     void OnChange(std::function<void()> callback) { on_change_ = std::move(callback); }

@@ -12,7 +12,8 @@ class TextCtrl;
 // Edits the tag rules of an HTML formula, and what it takes from the tags that they find.
 class EditHTMLFormulaPanel : public FormulaEditorPanel {
 public:
-    EditHTMLFormulaPanel(wxWindow* parent, GUIContext& context, const ParseFormulaHTML& formula, TestContext test_context);
+    EditHTMLFormulaPanel(wxWindow* parent, GUIContext& context, const ParseFormulaHTML& formula,
+                         TestContext test_context);
 
     ParseFormulaPtr GetValue() override;
 

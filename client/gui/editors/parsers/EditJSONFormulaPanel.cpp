@@ -12,7 +12,8 @@ EditJSONParsingRulePanel::EditJSONParsingRulePanel(wxWindow* parent, const JSONP
                                                  {"all dictionary/list items", JSON_PARSE_RULE_TYPE_ALL_ITEMS},
                                                  {"indexed list item", JSON_PARSE_RULE_TYPE_INDEXED_ITEM}},
                                                 rule.type);
-    key_ = new EditStringMatchPanel(this, rule.type == JSON_PARSE_RULE_TYPE_DICT_KEY ? rule.key : StringMatch::Fixed("posts"));
+    key_ = new EditStringMatchPanel(
+        this, rule.type == JSON_PARSE_RULE_TYPE_DICT_KEY ? rule.key : StringMatch::Fixed("posts"));
     index_ = NewSpinCtrlFor(this, 0, 65535, rule.index);
 
     const auto update = [this] {
@@ -27,9 +28,12 @@ EditJSONParsingRulePanel::EditJSONParsingRulePanel(wxWindow* parent, const JSONP
 
 JSONParseRule EditJSONParsingRulePanel::GetValue() {
     switch (type_->GetValue()) {
-        case JSON_PARSE_RULE_TYPE_DICT_KEY: return {JSON_PARSE_RULE_TYPE_DICT_KEY, key_->GetValue()};
-        case JSON_PARSE_RULE_TYPE_INDEXED_ITEM: return JSONParseRule::Item(index_->GetValue());
-        case JSON_PARSE_RULE_TYPE_ALL_ITEMS: break;
+        case JSON_PARSE_RULE_TYPE_DICT_KEY:
+            return {JSON_PARSE_RULE_TYPE_DICT_KEY, key_->GetValue()};
+        case JSON_PARSE_RULE_TYPE_INDEXED_ITEM:
+            return JSONParseRule::Item(index_->GetValue());
+        case JSON_PARSE_RULE_TYPE_ALL_ITEMS:
+            break;
     }
     return JSONParseRule::AllItems();
 }
@@ -45,10 +49,12 @@ EditJSONFormulaPanel::EditJSONFormulaPanel(wxWindow* parent, GUIContext& context
             return EditInDialog<EditJSONParsingRulePanel>(this, NestedTitle("edit parse rule"), rule);
         });
     content_ = new BetterChoice<JSONContent>(
-        box, {{"string", JSON_CONTENT_STRING}, {"dictionary keys", JSON_CONTENT_DICT_KEYS}, {"json", JSON_CONTENT_JSON}},
+        box,
+        {{"string", JSON_CONTENT_STRING}, {"dictionary keys", JSON_CONTENT_DICT_KEYS}, {"json", JSON_CONTENT_JSON}},
         content);
 
-    Finish(context, formula, std::move(test_context), {Grow(rules_), WrapInGrid(box, {{"content to fetch:", content_}})});
+    Finish(context, formula, std::move(test_context),
+           {Grow(rules_), WrapInGrid(box, {{"content to fetch:", content_}})});
 }
 
 ParseFormulaPtr EditJSONFormulaPanel::GetValue() {

@@ -26,7 +26,8 @@ private:
 // Edits the steps of a JSON formula, and what it takes from the values that they reach.
 class EditJSONFormulaPanel : public FormulaEditorPanel {
 public:
-    EditJSONFormulaPanel(wxWindow* parent, GUIContext& context, const ParseFormulaJSON& formula, TestContext test_context);
+    EditJSONFormulaPanel(wxWindow* parent, GUIContext& context, const ParseFormulaJSON& formula,
+                         TestContext test_context);
 
     ParseFormulaPtr GetValue() override;
 

@@ -15,7 +15,8 @@ constexpr ListLayout NODES_LAYOUT{"nodes", 8, 30, {{{"name", 20}, {"node type", 
 
 ListRow GetNodeRow(const std::shared_ptr<const SerialisableBase>& node) {
     const auto* parser = dynamic_cast<const ContentParser*>(node.get());
-    const auto texts = parser ? parser->ToPrettyStrings() : dynamic_cast<const ParseNodeContentLink&>(*node).ToPrettyStrings();
+    const auto texts =
+        parser ? parser->ToPrettyStrings() : dynamic_cast<const ParseNodeContentLink&>(*node).ToPrettyStrings();
     return ListRow(texts.begin(), texts.end());
 }
 
@@ -38,17 +39,20 @@ EditNodes::EditNodes(wxWindow* parent, GUIContext& context, const LookupNodes& n
         }
     }
 
-    AddMenuButton("add", {
-        MenuItem::Normal("content node", "A node that parses the given data for content.",
-                         [this] { AddNew(std::make_shared<ContentParser>(), "edit content node"); }),
-        MenuItem::Normal("link node", "A node that parses the given data for a link, which it then pursues.",
-                         [this] { AddNew(std::make_shared<ParseNodeContentLink>(), "edit link node"); }),
-    });
-    AddButton("copy", [this] { ToClipboard(BundleObjects(list_->GetSelected())->DumpToString()); }, Enabled::ON_SELECTION);
+    AddMenuButton(
+        "add", {
+                   MenuItem::Normal("content node", "A node that parses the given data for content.",
+                                    [this] { AddNew(std::make_shared<ContentParser>(), "edit content node"); }),
+                   MenuItem::Normal("link node", "A node that parses the given data for a link, which it then pursues.",
+                                    [this] { AddNew(std::make_shared<ParseNodeContentLink>(), "edit link node"); }),
+               });
+    AddButton(
+        "copy", [this] { ToClipboard(BundleObjects(list_->GetSelected())->DumpToString()); }, Enabled::ON_SELECTION);
     AddButton("paste", [this] {
         ImportLookupObjectsFromClipboard(this, [this](const SerialisablePtr& object) {
             const int type = object->GetSerialisableType();
-            const bool is_node = type == ContentParser::SERIALISABLE_TYPE || type == ParseNodeContentLink::SERIALISABLE_TYPE;
+            const bool is_node =
+                type == ContentParser::SERIALISABLE_TYPE || type == ParseNodeContentLink::SERIALISABLE_TYPE;
             if (is_node) list_->AddData(object);
             return is_node;
         });
@@ -65,13 +69,14 @@ EditNodes::EditNodes(wxWindow* parent, GUIContext& context, const LookupNodes& n
 
 EditNodes::NodePtr EditNodes::RunEditor(const NodePtr& node, const char* title) {
     if (const auto* parser = dynamic_cast<const ContentParser*>(node.get())) {
-        auto edited = EditInDialog<EditContentParserPanel>(this, NestedTitle(title), context_, *parser,
-                                                           TestContext{{}, get_example_data_()},
-                                                           std::vector<ContentType>{CONTENT_TYPE_MAPPINGS, CONTENT_TYPE_VETO});
+        auto edited = EditInDialog<EditContentParserPanel>(
+            this, NestedTitle(title), context_, *parser, TestContext{{}, get_example_data_()},
+            std::vector<ContentType>{CONTENT_TYPE_MAPPINGS, CONTENT_TYPE_VETO});
         return edited ? std::make_shared<ContentParser>(std::move(*edited)) : nullptr;
     }
     const auto& link = dynamic_cast<const ParseNodeContentLink&>(*node);
-    return EditInDialog<EditParseNodeContentLinkPanel>(this, NestedTitle(title), context_, link, get_referral_url_(), get_example_data_())
+    return EditInDialog<EditParseNodeContentLinkPanel>(this, NestedTitle(title), context_, link, get_referral_url_(),
+                                                       get_example_data_())
         .value_or(nullptr);
 }
 

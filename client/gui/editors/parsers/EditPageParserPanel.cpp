@@ -73,13 +73,17 @@ wxWindow* EditPageParserPanel::MakeMainPage(wxWindow* parent, const PageParser& 
     });
 
     auto* urls_box = new StaticBox(page, "example urls");
-    const auto edit_url = [this](const std::string& url) { return EnterText(this, "Enter example URL.", {.default_text = url}); };
-    example_urls_ = new AddEditDeleteListBox<std::string>(urls_box, 6, std::identity{}, [edit_url] { return edit_url(""); }, edit_url);
+    const auto edit_url = [this](const std::string& url) {
+        return EnterText(this, "Enter example URL.", {.default_text = url});
+    };
+    example_urls_ = new AddEditDeleteListBox<std::string>(
+        urls_box, 6, std::identity{}, [edit_url] { return edit_url(""); }, edit_url);
     example_urls_->AddDatas(parser.GetExampleURLs());
     urls_box->Add(Grow(example_urls_));
     urls_box->Show(!formula_);
 
-    page->SetSizer(Column({WrapInGrid(page, {{"name or description (optional): ", name_}}), conversion_box, Grow(urls_box)}));
+    page->SetSizer(
+        Column({WrapInGrid(page, {{"name or description (optional): ", name_}}), conversion_box, Grow(urls_box)}));
     return page;
 }
 
@@ -115,8 +119,9 @@ wxWindow* EditPageParserPanel::MakeFetchBox(wxWindow* parent, const PageParser& 
     const auto fetch = [=, this] {
         const std::string address(Trim(url->GetText()));
         const std::string referral(Trim(referral_url->GetText()));
-        fetcher_.Fetch(address, referral.empty() ? std::nullopt : std::optional(referral), job_control,
-                       [this, address](FetchedExample fetched) { test_panel_->SetFetchedData(address, std::move(fetched.text)); });
+        fetcher_.Fetch(
+            address, referral.empty() ? std::nullopt : std::optional(referral), job_control,
+            [this, address](FetchedExample fetched) { test_panel_->SetFetchedData(address, std::move(fetched.text)); });
     };
     url->OnEnter(fetch);
     auto* button = new BetterButton(box, "fetch test data from url", fetch);
@@ -131,8 +136,8 @@ wxWindow* EditPageParserPanel::MakeTestBox(const PageParser& parser, TestContext
     const auto get_object = [this] { return TestOf(GetValue()); };
     const auto get_converter = [this] { return converter_->GetValue(); };
     if (formula_) {
-        test_panel_ = new TestPanelPageParserSubsidiary(box, context_, get_object, get_converter,
-                                                        [this] { return GetFormula(); }, std::move(test_context));
+        test_panel_ = new TestPanelPageParserSubsidiary(
+            box, context_, get_object, get_converter, [this] { return GetFormula(); }, std::move(test_context));
     } else {
         box->Add(MakeFetchBox(box, parser));
         test_panel_ = new TestPanelPageParser(box, context_, get_object, get_converter, std::move(test_context));

@@ -21,7 +21,8 @@ class EditPageParserPanel : public EditPanel<PageParserPtr> {
 public:
     // Without a test context it begins with the parser's example parsing context and no data.
     EditPageParserPanel(wxWindow* parent, GUIContext& context, const PageParser& parser,
-                        const ParseFormulaPtr& formula = nullptr, std::optional<TestContext> test_context = std::nullopt);
+                        const ParseFormulaPtr& formula = nullptr,
+                        std::optional<TestContext> test_context = std::nullopt);
 
     PageParserPtr GetValue() override;
     ParseFormulaPtr GetFormula() const;  // null unless the parser is subsidiary

@@ -17,16 +17,18 @@ EditParseNodeContentLinkPanel::EditParseNodeContentLinkPanel(wxWindow* parent, G
     auto* notebook = new BetterNotebook(this);
     notebook->AppendPage(MakeEditPage(notebook, context, node), "edit", true);
     notebook->AppendPage(MakeTestPage(notebook, std::move(example_data)), "test");
-    notebook->AppendPage(MakeInfoPage(notebook,
-                                      "This node finds URLs in the data that it is given, requests each of them, and "
-                                      "gives the results to its children.\n\n"
-                                      "Relative URLs are joined to the referral URL that the node gets from its parent."),
-                         "info");
+    notebook->AppendPage(
+        MakeInfoPage(notebook,
+                     "This node finds URLs in the data that it is given, requests each of them, and "
+                     "gives the results to its children.\n\n"
+                     "Relative URLs are joined to the referral URL that the node gets from its parent."),
+        "info");
     SetSizer(Column({Grow(notebook)}));
     SetFocusLater(name_);
 }
 
-wxWindow* EditParseNodeContentLinkPanel::MakeEditPage(wxWindow* parent, GUIContext& context, const ParseNodeContentLink& node) {
+wxWindow* EditParseNodeContentLinkPanel::MakeEditPage(wxWindow* parent, GUIContext& context,
+                                                      const ParseNodeContentLink& node) {
     const auto& [name, formula, children] = node.ToTuple();
 
     auto* page = new wxPanel(parent);
@@ -34,10 +36,12 @@ wxWindow* EditParseNodeContentLinkPanel::MakeEditPage(wxWindow* parent, GUIConte
     formula_ = new EditFormulaPanel(page, context, formula, [this] { return GetTestContext(); });
 
     auto* children_box = new StaticBox(page, "content parsing children");
-    children_ = new EditNodes(children_box, context, children, [this] { return GetExampleURL(); }, [this] { return GetExampleData(); });
+    children_ = new EditNodes(
+        children_box, context, children, [this] { return GetExampleURL(); }, [this] { return GetExampleData(); });
     children_box->Add(Grow(children_));
 
-    page->SetSizer(Column({WrapInGrid(page, {{"name or description (optional): ", name_}}), Grow(formula_), Grow(children_box)}));
+    page->SetSizer(
+        Column({WrapInGrid(page, {{"name or description (optional): ", name_}}), Grow(formula_), Grow(children_box)}));
     return page;
 }
 
@@ -69,14 +73,16 @@ void EditParseNodeContentLinkPanel::TestParse() {
             }
             results_->SetText(ListTestResults(urls));
         },
-        {.disable = {parse_button_},
-         .on_error = [this](const std::exception_ptr& error) { ReportLookupTestError(this, error, "Could not parse!"); }});
+        {.disable = {parse_button_}, .on_error = [this](const std::exception_ptr& error) {
+             ReportLookupTestError(this, error, "Could not parse!");
+         }});
 }
 
 void EditParseNodeContentLinkPanel::FetchFirstResult() {
     fetch_status_->SetText("fetching…");
     fetcher_.Fetch(first_url_, referral_url_, nullptr, [this](FetchedExample fetched) {
-        if (fetched.outcome != FetchedExample::Outcome::FETCHED) return fetch_status_->SetText(CutForDisplay(fetched.text));
+        if (fetched.outcome != FetchedExample::Outcome::FETCHED)
+            return fetch_status_->SetText(CutForDisplay(fetched.text));
         fetch_status_->SetText("");
         example_data_->SetData(std::move(fetched.text));
     });

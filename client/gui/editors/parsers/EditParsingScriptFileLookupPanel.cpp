@@ -76,20 +76,25 @@ wxWindow* EditParsingScriptFileLookupPanel::MakeEditPage(wxWindow* parent, const
     static_args_ = new StringToStringDictControl(arguments_box, fields.static_args, {.min_height = 4});
     arguments_box->Add(Grow(static_args_));
 
-    wxSizer* query = WrapInGrid(query_box, {
-                                               {"url", url_},
-                                               {"query type: ", query_type_},
-                                               {"file identifier type: ", identifier_type_},
-                                               {"file identifier conversion (typically to hex): ", identifier_converter_},
-                                               {"file identifier GET/POST argument name: ", argument_name_},
-                                           });
-    query_box->Add({new BetterStaticText(query_box, "This query will be executed first."), Row({Grow(query), Grow(arguments_box)})});
+    wxSizer* query =
+        WrapInGrid(query_box, {
+                                  {"url", url_},
+                                  {"query type: ", query_type_},
+                                  {"file identifier type: ", identifier_type_},
+                                  {"file identifier conversion (typically to hex): ", identifier_converter_},
+                                  {"file identifier GET/POST argument name: ", argument_name_},
+                              });
+    query_box->Add({new BetterStaticText(query_box, "This query will be executed first."),
+                    Row({Grow(query), Grow(arguments_box)})});
 
     auto* children_box = new StaticBox(page, "content parsing children");
-    children_ = new EditNodes(children_box, context_, fields.children, [this] { return url_->GetText(); },
-                              [this] { return example_data_->GetData(); });
+    children_ = new EditNodes(
+        children_box, context_, fields.children, [this] { return url_->GetText(); },
+        [this] { return example_data_->GetData(); });
     children_box->Add({
-        new BetterStaticText(children_box, "The data returned by the query will be passed to each of these children for content parsing."),
+        new BetterStaticText(
+            children_box,
+            "The data returned by the query will be passed to each of these children for content parsing."),
         Grow(children_),
     });
 
@@ -103,10 +108,12 @@ wxWindow* EditParsingScriptFileLookupPanel::MakeTestPage(wxWindow* parent) {
     test_argument_ = new TextCtrl(page, "enter example file path, hex hash, or raw user input here");
     fetch_button_ = new BetterButton(page, "fetch response", [this] { FetchResponse(); });
     example_data_ = new ExampleDataBox(page);
-    parse_button_ = new BetterButton(page, "test parse (note if you have 'link' nodes, they will make their requests)", [this] { TestParse(); });
+    parse_button_ = new BetterButton(page, "test parse (note if you have 'link' nodes, they will make their requests)",
+                                     [this] { TestParse(); });
     results_ = NewResultsBox(page);
 
-    page->SetSizer(Column({script_control_, Row({Grow(test_argument_), fetch_button_}), Grow(example_data_), parse_button_, Grow(results_)}));
+    page->SetSizer(Column({script_control_, Row({Grow(test_argument_), fetch_button_}), Grow(example_data_),
+                           parse_button_, Grow(results_)}));
     return page;
 }
 
@@ -134,28 +141,31 @@ void EditParsingScriptFileLookupPanel::FetchResponse() {
 void EditParsingScriptFileLookupPanel::TestParse() {
     tasks_.Run(
         "test lookup script",
-        [&engine = context_.network_engine(), script = GetValue(), job_key = StartTestJob(), data = example_data_->GetData()] {
+        [&engine = context_.network_engine(), script = GetValue(), job_key = StartTestJob(),
+         data = example_data_->GetData()] {
             const ScopeExit finish([&] { job_key->Finish(); });
             std::vector<std::string> lines;
-            for (const ParseResult& result : script->Parse(engine, *job_key, data)) lines.push_back(ConvertParseResultToPrettyString(result));
+            for (const ParseResult& result : script->Parse(engine, *job_key, data))
+                lines.push_back(ConvertParseResultToPrettyString(result));
             return ListTestResults(lines);
         },
         [this](const std::string& text) { results_->SetText(text); },
-        {.disable = {fetch_button_, parse_button_},
-         .on_error = [this](const std::exception_ptr& error) { ReportLookupTestError(this, error, "Could not parse!"); }});
+        {.disable = {fetch_button_, parse_button_}, .on_error = [this](const std::exception_ptr& error) {
+             ReportLookupTestError(this, error, "Could not parse!");
+         }});
 }
 
 LookupScriptPtr EditParsingScriptFileLookupPanel::GetValue() {
-    return std::make_shared<ParseRootFileLookup>(name_->GetText(),
-                                                 ParseRootFileLookup::Fields{
-                                                     .url = url_->GetText(),
-                                                     .query_type = query_type_->GetValue(),
-                                                     .file_identifier_type = identifier_type_->GetValue(),
-                                                     .file_identifier_string_converter = identifier_converter_->GetValue(),
-                                                     .file_identifier_arg_name = argument_name_->GetText(),
-                                                     .static_args = static_args_->GetValue(),
-                                                     .children = children_->GetValue(),
-                                                 });
+    return std::make_shared<ParseRootFileLookup>(
+        name_->GetText(), ParseRootFileLookup::Fields{
+                              .url = url_->GetText(),
+                              .query_type = query_type_->GetValue(),
+                              .file_identifier_type = identifier_type_->GetValue(),
+                              .file_identifier_string_converter = identifier_converter_->GetValue(),
+                              .file_identifier_arg_name = argument_name_->GetText(),
+                              .static_args = static_args_->GetValue(),
+                              .children = children_->GetValue(),
+                          });
 }
 
 }  // namespace tarvel::client

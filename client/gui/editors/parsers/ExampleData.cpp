@@ -67,7 +67,8 @@ void Separate(const ExampleInput& input, ExampleData& data) {
 
 ExampleData ProcessExampleData(const ExampleInput& input) {
     ExampleData data;
-    data.raw_preview = input.raw.data.empty() ? DataPreview{"no example data set yet", ""} : MakePreview(input.raw.data);
+    data.raw_preview =
+        input.raw.data.empty() ? DataPreview{"no example data set yet", ""} : MakePreview(input.raw.data);
     Convert(input, data);
     Separate(input, data);
     return data;

@@ -17,7 +17,7 @@ using TestContextCallable = std::function<TestContext()>;
 
 struct ExampleInput {
     TestContext raw;
-    StringConverter converter = {};       // of a page parser
+    StringConverter converter = {};           // of a page parser
     ParseFormulaPtr separation_formula = {};  // of a subsidiary page parser
 };
 

@@ -20,7 +20,8 @@ protected:
     FormulaEditorPanel(wxWindow* parent, std::string_view type_name);
 
     wxWindow* edit_box() const;
-    void Finish(GUIContext& context, const ParseFormula& formula, TestContext test_context, const LayoutItems& controls);
+    void Finish(GUIContext& context, const ParseFormula& formula, TestContext test_context,
+                const LayoutItems& controls);
 
     const StringMatch& GetStringMatch() const;
     const StringConverter& GetStringConverter() const;

@@ -82,7 +82,8 @@ wxWindow* MakeInfoPage(wxWindow* parent, std::string_view text) {
     return page;
 }
 
-ExampleDataBox::ExampleDataBox(wxWindow* parent, std::string data) : SaneMultilineTextCtrl(parent, "", 0, GetBoxSize()) {
+ExampleDataBox::ExampleDataBox(wxWindow* parent, std::string data)
+    : SaneMultilineTextCtrl(parent, "", 0, GetBoxSize()) {
     SetData(std::move(data));
     OnChange([this] { data_.reset(); });
 }
@@ -93,7 +94,8 @@ void ExampleDataBox::SetData(std::string data) {
 }
 
 TextCtrl* NewResultsBox(wxWindow* parent) {
-    return new SaneMultilineTextCtrl(parent, "Successfully parsed results will be printed here.", wxTE_READONLY, GetBoxSize());
+    return new SaneMultilineTextCtrl(parent, "Successfully parsed results will be printed here.", wxTE_READONLY,
+                                     GetBoxSize());
 }
 
 }  // namespace tarvel::client

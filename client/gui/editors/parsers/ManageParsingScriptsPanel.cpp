@@ -11,7 +11,8 @@ namespace tarvel::client {
 
 namespace {
 
-constexpr ListLayout SCRIPTS_LAYOUT{"parsing_scripts", 9, 36, {{{"name", 24}, {"query type", 12}, {"script type", 12}, {"produces", STRETCH}}}};
+constexpr ListLayout SCRIPTS_LAYOUT{
+    "parsing_scripts", 9, 36, {{{"name", 24}, {"query type", 12}, {"script type", 12}, {"produces", STRETCH}}}};
 
 }  // namespace
 
@@ -30,7 +31,8 @@ ManageParsingScriptsPanel::ManageParsingScriptsPanel(wxWindow* parent, GUIContex
     tasks_.Run(
         "read file lookup scripts",
         [&db = context.db()] {
-            return db.Read(action::serialisable_named, ParseRootFileLookup::SERIALISABLE_TYPE, std::nullopt, std::nullopt);
+            return db.Read(action::serialisable_named, ParseRootFileLookup::SERIALISABLE_TYPE, std::nullopt,
+                           std::nullopt);
         },
         [this, panel](const std::vector<SerialisablePtr>& stored) {
             for (const SerialisablePtr& script : stored) AddIfScript(script);
@@ -43,21 +45,26 @@ void ManageParsingScriptsPanel::AddButtons(BetterListCtrlPanel* panel) {
     const auto get_selection = [this] { return BundleObjects(scripts_->GetSelectedObjects()); };
     const auto add = [this](const SerialisablePtr& object) { return AddIfScript(object); };
 
-    panel->AddMenuButton("add", {MenuItem::Normal("file lookup script", "A script that fetches content for a known file.", [this] { AddNew(); })});
+    panel->AddMenuButton("add",
+                         {MenuItem::Normal("file lookup script", "A script that fetches content for a known file.",
+                                           [this] { AddNew(); })});
     panel->AddMenuButton(
         "export",
         {
             MenuItem::Normal("to clipboard", "Serialise the script and put it on your clipboard.",
                              [get_selection] { ToClipboard(get_selection()->DumpToString()); }),
-            MenuItem::Normal("to png", "Serialise the script and encode it to an image file you can easily share with other tarvel users.",
-                             [this, get_selection] { ReviewInDialog<PngExportPanel>(this, "export to png", get_selection()); }),
+            MenuItem::Normal(
+                "to png",
+                "Serialise the script and encode it to an image file you can easily share with other tarvel users.",
+                [this, get_selection] { ReviewInDialog<PngExportPanel>(this, "export to png", get_selection()); }),
         },
         Enabled::ON_SELECTION);
-    panel->AddMenuButton("import", {
-        MenuItem::Normal("from clipboard", "Load a script from text in your clipboard.",
-                         [this, add] { ImportLookupObjectsFromClipboard(this, add); }),
-        MenuItem::Normal("from png", "Load a script from an encoded png.", [this] { ImportFromPng(); }),
-    });
+    panel->AddMenuButton(
+        "import", {
+                      MenuItem::Normal("from clipboard", "Load a script from text in your clipboard.",
+                                       [this, add] { ImportLookupObjectsFromClipboard(this, add); }),
+                      MenuItem::Normal("from png", "Load a script from an encoded png.", [this] { ImportFromPng(); }),
+                  });
     panel->AddButton(
         "duplicate",
         [this] {
@@ -83,15 +90,18 @@ bool ManageParsingScriptsPanel::AddIfScript(const SerialisablePtr& object) {
 
 void ManageParsingScriptsPanel::AddNew() {
     const StringConverter to_hex({{STRING_TRANSFORMATION_ENCODE, "hex"}}, "some hash bytes");
-    const ParseRootFileLookup script("new script", {.file_identifier_string_converter = to_hex, .file_identifier_arg_name = "md5"});
-    if (const auto edited = EditInDialog<EditParsingScriptFileLookupPanel>(this, "edit file metadata lookup script", context_, script))
+    const ParseRootFileLookup script("new script",
+                                     {.file_identifier_string_converter = to_hex, .file_identifier_arg_name = "md5"});
+    if (const auto edited =
+            EditInDialog<EditParsingScriptFileLookupPanel>(this, "edit file metadata lookup script", context_, script))
         scripts_->AddData(CopyUnderFreeName(**edited));
 }
 
 void ManageParsingScriptsPanel::Edit() {
     const auto alive = tasks_.token();
     for (const LookupScriptPtr& script : scripts_->GetSelected()) {
-        const auto edited = EditInDialog<EditParsingScriptFileLookupPanel>(this, "edit file lookup script", context_, *script);
+        const auto edited =
+            EditInDialog<EditParsingScriptFileLookupPanel>(this, "edit file lookup script", context_, *script);
         if (alive.expired()) return;
         if (edited) scripts_->ReplaceData(script, CopyUnderFreeName(**edited, script));
     }
@@ -122,7 +132,8 @@ void ManageParsingScriptsPanel::CommitChanges() {
 
     std::vector<StoredObject> stored;
     for (const LookupScriptPtr& script : scripts_->GetData()) stored.push_back(StoredObject::From(*script));
-    context_.db().WriteSynchronous(action::serialisables_overwrite, {ParseRootFileLookup::SERIALISABLE_TYPE}, std::move(stored));
+    context_.db().WriteSynchronous(action::serialisables_overwrite, {ParseRootFileLookup::SERIALISABLE_TYPE},
+                                   std::move(stored));
 }
 
 }  // namespace tarvel::client

@@ -14,7 +14,8 @@ public:
 
 private:
     void AddButtons(BetterListCtrlPanel* panel);
-    LookupScriptPtr CopyUnderFreeName(const ParseRootFileLookup& script, const LookupScriptPtr& replaced = nullptr) const;
+    LookupScriptPtr CopyUnderFreeName(const ParseRootFileLookup& script,
+                                      const LookupScriptPtr& replaced = nullptr) const;
     bool AddIfScript(const SerialisablePtr& object);
     void AddNew();
     void Edit();

@@ -23,7 +23,8 @@ using ObjectCallable = std::function<ParseTest()>;
 
 template <class Parser>
 ParseTest TestOf(std::shared_ptr<Parser> parser) {
-    return [parser](const ParsingContext& context, const std::string& data) { return parser->ParsePretty(context, data); };
+    return
+        [parser](const ParsingContext& context, const std::string& data) { return parser->ParsePretty(context, data); };
 }
 
 // For formulae and content parsers.

@@ -45,7 +45,8 @@ std::vector<GUGPtr> WithNestedMembers(std::vector<GUGPtr> gugs, const NetworkDom
         const auto nested = std::dynamic_pointer_cast<const NestedGalleryURLGenerator>(gugs[i]);
         if (!nested) continue;
         for (const GUGPtr& gug : available) {
-            if (Contains(nested->gug_keys_and_names, gug->GetGUGKeyAndName()) && gug->IsFunctional(domains)) AddOnce(gugs, gug);
+            if (Contains(nested->gug_keys_and_names, gug->GetGUGKeyAndName()) && gug->IsFunctional(domains))
+                AddOnce(gugs, gug);
         }
     }
     return gugs;
@@ -53,7 +54,8 @@ std::vector<GUGPtr> WithNestedMembers(std::vector<GUGPtr> gugs, const NetworkDom
 
 std::set<std::string> GetExampleDomains(const std::vector<GUGPtr>& gugs, const NetworkDomainManager& domains) {
     std::set<std::string> found;
-    for (const std::string& url : GetExampleURLs(gugs, domains)) IgnoreBadExample([&] { found.insert(ConvertURLIntoDomain(url)); });
+    for (const std::string& url : GetExampleURLs(gugs, domains))
+        IgnoreBadExample([&] { found.insert(ConvertURLIntoDomain(url)); });
     return found;
 }
 
@@ -81,7 +83,8 @@ DownloaderObjects WithAPIClassesAndParsers(std::vector<URLClassPtr> url_classes,
     const auto api_pairs = ConvertURLClassesIntoAPIPairs(domains.GetURLClasses());
     const std::map<URLClassPtr, URLClassPtr> api_classes(api_pairs.begin(), api_pairs.end());
     for (size_t i = 0; i < url_classes.size(); ++i) {  // the list grows meanwhile
-        if (const auto link = api_classes.find(url_classes[i]); link != api_classes.end()) AddOnce(url_classes, link->second);
+        if (const auto link = api_classes.find(url_classes[i]); link != api_classes.end())
+            AddOnce(url_classes, link->second);
     }
 
     std::vector<PageParserPtr> parsers;
@@ -125,12 +128,14 @@ std::vector<ShareableMetadata> FindShareableMetadata(const std::set<std::string>
         DomainMetadataPackagePtr package;
         std::vector<std::string> paragraphs;
         if (rules || !headers.empty()) {
-            package = std::make_shared<DomainMetadataPackage>(domain, headers.empty() ? std::nullopt : std::optional(headers), rules);
+            package = std::make_shared<DomainMetadataPackage>(
+                domain, headers.empty() ? std::nullopt : std::optional(headers), rules);
             paragraphs.push_back(package->GetDetailedSafeSummary());
         }
         if (!left_out.empty()) {
-            paragraphs.push_back(fmt::format("These headers for {} were left out, since they may hold your credentials: {}",
-                                             domain, JoinTexts(left_out, ", ")));
+            paragraphs.push_back(
+                fmt::format("These headers for {} were left out, since they may hold your credentials: {}", domain,
+                            JoinTexts(left_out, ", ")));
         }
         if (!paragraphs.empty()) found.push_back({package, JoinTexts(paragraphs, "\n\n")});
     }

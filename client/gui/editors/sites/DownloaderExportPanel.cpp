@@ -42,7 +42,8 @@ std::vector<Pointer> DownloaderExportPanel::Choose(const char* title, const std:
     return std::move(*chosen);
 }
 
-DownloaderExportPanel::DownloaderExportPanel(wxWindow* parent, NetworkEngine& engine) : ReviewPanel(parent), engine_(engine) {
+DownloaderExportPanel::DownloaderExportPanel(wxWindow* parent, NetworkEngine& engine)
+    : ReviewPanel(parent), engine_(engine) {
     auto* panel = new BetterListCtrlPanel(this);
     list_ = panel->MakeList<DownloaderObject>(list_layout::downloader_export, [](const DownloaderObject& object) {
         return ListRow{GetDownloaderObjectName(*object), GetSerialisableTypeName(object->GetSerialisableType())};
@@ -55,19 +56,22 @@ DownloaderExportPanel::DownloaderExportPanel(wxWindow* parent, NetworkEngine& en
     panel->AddButton("add url class", [this, &domains] {
         Add(WithAPIClassesAndParsers(Choose("select url classes", domains.GetURLClasses()), domains));
     });
-    panel->AddButton("add parser", [this, &domains] { Add({.parsers = Choose("select parsers", domains.GetParsers())}); });
+    panel->AddButton("add parser",
+                     [this, &domains] { Add({.parsers = Choose("select parsers", domains.GetParsers())}); });
     panel->AddButton("add login script", [this] {
         Add({.login_scripts = Choose("select login scripts", engine_.login_manager().GetLoginScripts())});
     });
     panel->AddButton("add headers/bandwidth rules", [this] {
         const auto domain = EnterText(this, "Enter domain:");
-        if (domain && !AddDomainMetadata({std::string(Trim(*domain))})) ShowMessageBox(this, "No headers/bandwidth rules found!");
+        if (domain && !AddDomainMetadata({std::string(Trim(*domain))}))
+            ShowMessageBox(this, "No headers/bandwidth rules found!");
     });
     panel->AddDeleteButton();
     panel->AddSeparator();
     panel->AddButton("export to png", [this] { Export(); }, [this] { return list_->GetCount() > 0; });
 
-    SetSizer(Column({HelpPageRow(this, "downloader sharing", "sharing downloaders", "downloader_sharing.html"), Grow(panel)}));
+    SetSizer(Column(
+        {HelpPageRow(this, "downloader sharing", "sharing downloaders", "downloader_sharing.html"), Grow(panel)}));
 }
 
 void DownloaderExportPanel::Add(const DownloaderObjects& objects) {
@@ -90,7 +94,8 @@ void DownloaderExportPanel::AddGUGs() {
 bool DownloaderExportPanel::AddDomainMetadata(const std::set<std::string>& domains) {
     std::set<std::string> covered;
     for (const DownloaderObject& object : list_->GetData()) {
-        if (const auto* package = dynamic_cast<const DomainMetadataPackage*>(object.get())) covered.insert(package->GetDomain());
+        if (const auto* package = dynamic_cast<const DomainMetadataPackage*>(object.get()))
+            covered.insert(package->GetDomain());
     }
 
     const auto found = FindShareableMetadata(domains, covered, engine_.domain_manager(), engine_.bandwidth_manager());

@@ -14,7 +14,8 @@ namespace tarvel::client {
 namespace {
 
 // Returns nullopt if one of the files cannot be read, or none holds a part of a downloader.
-std::optional<DownloaderObjects> ReadFiles(const std::vector<std::filesystem::path>& paths, std::vector<std::string>& messages) {
+std::optional<DownloaderObjects> ReadFiles(const std::vector<std::filesystem::path>& paths,
+                                           std::vector<std::string>& messages) {
     DownloaderObjects found;
     int64_t num_misc = 0;
     for (const std::filesystem::path& path : paths) {
@@ -36,20 +37,24 @@ std::optional<DownloaderObjects> ReadFiles(const std::vector<std::filesystem::pa
         if (const auto* list = dynamic_cast<const SerialisableList*>(object.get())) {
             for (const SerialisablePtr& member : *list) num_misc += !found.Add(member);
         } else if (!found.Add(object)) {
-            messages.push_back(fmt::format("Unfortunately, {} did not look like a package of download data! Instead, it looked like: {}",
-                                           path.string(), GetSerialisableTypeName(object->GetSerialisableType())));
+            messages.push_back(fmt::format(
+                "Unfortunately, {} did not look like a package of download data! Instead, it looked like: {}",
+                path.string(), GetSerialisableTypeName(object->GetSerialisableType())));
         }
     }
     if (!found.GetAll().empty()) return found;
 
     if (num_misc > 0)
-        messages.push_back(fmt::format("I found {} misc objects in that png, but nothing downloader related.", ToHumanInt(num_misc)));
+        messages.push_back(
+            fmt::format("I found {} misc objects in that png, but nothing downloader related.", ToHumanInt(num_misc)));
     return std::nullopt;
 }
 
-// `get_new_part` returns what the client lacks of an object, or null. Of several new ones with one name, the first counts.
+// `get_new_part` returns what the client lacks of an object, or null. Of several new ones with one name, the first
+// counts.
 template <class Pointer, class GetNewPart>
-std::vector<Pointer> KeepNew(const std::vector<Pointer>& objects, int64_t& num_duplicates, const GetNewPart& get_new_part) {
+std::vector<Pointer> KeepNew(const std::vector<Pointer>& objects, int64_t& num_duplicates,
+                             const GetNewPart& get_new_part) {
     std::vector<Pointer> kept;
     std::set<std::string> taken_names;
     for (const Pointer& object : objects) {
@@ -88,22 +93,23 @@ DownloaderImport PrepareDownloaderImport(const std::vector<std::filesystem::path
 
     NetworkDomainManager& domains = engine.domain_manager();
     DownloaderObjects& kept = import.new_objects;
-    kept.gugs = KeepNew(found->gugs, import.num_duplicates, [&](const GUGPtr& gug) {
-        return domains.AlreadyHaveExactlyThisGUG(*gug) ? nullptr : gug;
-    });
-    kept.url_classes = KeepNew(found->url_classes, import.num_duplicates, [&](const URLClassPtr& url_class) -> URLClassPtr {
-        if (!domains.AlreadyHaveExactlyThisURLClass(*url_class)) return url_class;
-        import.duplicate_url_classes.push_back(url_class);
-        return nullptr;
-    });
+    kept.gugs = KeepNew(found->gugs, import.num_duplicates,
+                        [&](const GUGPtr& gug) { return domains.AlreadyHaveExactlyThisGUG(*gug) ? nullptr : gug; });
+    kept.url_classes =
+        KeepNew(found->url_classes, import.num_duplicates, [&](const URLClassPtr& url_class) -> URLClassPtr {
+            if (!domains.AlreadyHaveExactlyThisURLClass(*url_class)) return url_class;
+            import.duplicate_url_classes.push_back(url_class);
+            return nullptr;
+        });
     kept.parsers = KeepNew(found->parsers, import.num_duplicates, [&](const PageParserPtr& parser) {
         return domains.AlreadyHaveExactlyThisParser(*parser) ? nullptr : parser;
     });
     kept.login_scripts = KeepNew(found->login_scripts, import.num_duplicates, [&](const LoginScriptPtr& script) {
         return engine.login_manager().AlreadyHaveExactlyThisLoginScript(*script) ? nullptr : script;
     });
-    kept.domain_metadatas = KeepNew(found->domain_metadatas, import.num_duplicates,
-                                    [&](const DomainMetadataPackagePtr& package) { return GetNewMetadata(*package, engine); });
+    kept.domain_metadatas =
+        KeepNew(found->domain_metadatas, import.num_duplicates,
+                [&](const DomainMetadataPackagePtr& package) { return GetNewMetadata(*package, engine); });
 
     if (kept.GetAll().empty()) {
         import.messages.push_back(fmt::format(
@@ -125,11 +131,12 @@ std::string CommitDownloaderImport(const DownloaderImport& import, NetworkEngine
     engine.login_manager().AutoAddLoginScripts(objects.login_scripts);
 
     const int64_t num_gugs = std::ssize(objects.gugs);
-    std::string message = fmt::format("Successfully added {} new downloaders and {} auxiliary objects.", ToHumanInt(num_gugs),
-                                      ToHumanInt(std::ssize(objects.GetAll()) - num_gugs));
+    std::string message = fmt::format("Successfully added {} new downloaders and {} auxiliary objects.",
+                                      ToHumanInt(num_gugs), ToHumanInt(std::ssize(objects.GetAll()) - num_gugs));
     if (import.num_duplicates > 0) {
-        message += fmt::format(" {} duplicate objects were not added (but some additional metadata may have been merged).",
-                               ToHumanInt(import.num_duplicates));
+        message +=
+            fmt::format(" {} duplicate objects were not added (but some additional metadata may have been merged).",
+                        ToHumanInt(import.num_duplicates));
     }
     return message;
 }

@@ -53,7 +53,9 @@ std::vector<DownloaderObject> DownloaderObjects::GetAll() const {
 
 void DownloaderObjects::SortByName() {
     ForEachKind(*this, [](auto& list) {
-        StableSort(list, [](const auto& a, const auto& b) { return GetDownloaderObjectName(*a) < GetDownloaderObjectName(*b); });
+        StableSort(list, [](const auto& a, const auto& b) {
+            return GetDownloaderObjectName(*a) < GetDownloaderObjectName(*b);
+        });
     });
 }
 
@@ -66,7 +68,8 @@ std::string SummariseDownloaderObjects(const std::vector<DownloaderObject>& obje
     std::vector<std::string> lines;
     for (size_t i = 0; i < std::min(objects.size(), MAX_SUMMARIES); ++i) lines.push_back(GetSafeSummary(objects[i]));
     if (objects.size() > MAX_SUMMARIES)
-        lines.push_back(fmt::format("(and {} others)", ToHumanInt(static_cast<int64_t>(objects.size() - MAX_SUMMARIES))));
+        lines.push_back(
+            fmt::format("(and {} others)", ToHumanInt(static_cast<int64_t>(objects.size() - MAX_SUMMARIES))));
     return JoinTexts(lines, "\n");
 }
 

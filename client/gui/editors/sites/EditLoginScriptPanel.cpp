@@ -36,7 +36,8 @@ EditLoginScriptPanel::EditLoginScriptPanel(wxWindow* parent, GUIContext& context
     SetSizer(Column({
         HelpPageRow(this, "login scripts", "login scripts", "downloader_login.html"),
         Grow(Row({
-            Grow(Column({WrapInGrid(this, {{"name: ", name_}}), Grow(credentials_box), Grow(steps_box), Grow(cookies_box)})),
+            Grow(Column(
+                {WrapInGrid(this, {{"name: ", name_}}), Grow(credentials_box), Grow(steps_box), Grow(cookies_box)})),
             Grow(Column({Grow(domains_box), Grow(test_panel_)})),
         })),
     }));
@@ -46,10 +47,11 @@ EditLoginScriptPanel::EditLoginScriptPanel(wxWindow* parent, GUIContext& context
 wxWindow* EditLoginScriptPanel::MakeCredentialsBox() {
     auto* box = new StaticBox(this, "credential definitions");
     auto* panel = new BetterListCtrlPanel(box);
-    definitions_ = panel->MakeList<DefinitionPtr>(list_layout::credential_definitions, [](const DefinitionPtr& definition) {
-        return ListRow{definition->GetName(), credential_type_str_lookup[definition->GetType()],
-                       definition->GetStringMatch().ToString()};
-    });
+    definitions_ =
+        panel->MakeList<DefinitionPtr>(list_layout::credential_definitions, [](const DefinitionPtr& definition) {
+            return ListRow{definition->GetName(), credential_type_str_lookup[definition->GetType()],
+                           definition->GetStringMatch().ToString()};
+        });
     definitions_->UseSimpleDelete();
     definitions_->SetData(initial_definitions_);
 
@@ -105,8 +107,8 @@ wxWindow* EditLoginScriptPanel::MakeDomainsBox() {
 }
 
 EditLoginScriptPanel::DefinitionPtr EditLoginScriptPanel::EditDefinition(const DefinitionPtr& definition) {
-    auto edited = EditInDialog<EditLoginCredentialDefinitionPanel>(this, NestedTitle("edit credential definition"),
-                                                                   definition ? *definition : LoginCredentialDefinition());
+    auto edited = EditInDialog<EditLoginCredentialDefinitionPanel>(
+        this, NestedTitle("edit credential definition"), definition ? *definition : LoginCredentialDefinition());
     if (!edited) return nullptr;
     edited->SetNonDupeName(definitions_->GetNames(definition));
     return std::make_shared<const LoginCredentialDefinition>(std::move(*edited));

@@ -6,7 +6,8 @@
 
 namespace tarvel::client {
 
-EditLoginScriptsPanel::EditLoginScriptsPanel(wxWindow* parent, GUIContext& context, const std::vector<LoginScriptPtr>& scripts)
+EditLoginScriptsPanel::EditLoginScriptsPanel(wxWindow* parent, GUIContext& context,
+                                             const std::vector<LoginScriptPtr>& scripts)
     : EditPanel(parent) {
     const auto get_row = [](const LoginScriptPtr& script) {
         return ListRow{script->GetName(), JoinSorted(script->GetExampleDomains(), ", ")};

@@ -10,7 +10,8 @@ namespace tarvel::client {
 
 namespace {
 
-BetterChoice<std::string>* NewTextChoice(wxWindow* parent, std::initializer_list<const char*> texts, const std::string& value) {
+BetterChoice<std::string>* NewTextChoice(wxWindow* parent, std::initializer_list<const char*> texts,
+                                         const std::string& value) {
     auto* choice = new BetterChoice<std::string>(parent);
     for (const char* text : texts) choice->Append(text, text);
     choice->SetValue(value);
@@ -46,15 +47,18 @@ EditLoginStepPanel::EditLoginStepPanel(wxWindow* parent, GUIContext& context, co
                                             {"path: ", path_},
                                         });
 
-    credentials_ = NewDictInBox(this, "credentials to send", variables.required_credentials, "credential name", "parameter name");
+    credentials_ =
+        NewDictInBox(this, "credentials to send", variables.required_credentials, "credential name", "parameter name");
     static_args_ = NewDictInBox(this, "static variables to send", variables.static_args, "parameter name", "value");
-    temp_args_ = NewDictInBox(this, "temporary variables to send", variables.temp_args, "temp variable name", "parameter name");
+    temp_args_ =
+        NewDictInBox(this, "temporary variables to send", variables.temp_args, "temp variable name", "parameter name");
 
     auto* cookies_box = new StaticBox(this, "cookies required to consider step successful");
     cookies_ = new StringMatchToStringMatchDictControl(cookies_box, initial_cookies_, 4, "cookie name");
     cookies_box->Add(Grow(cookies_));
 
-    content_parsers_ = new EditContentParsersPanel(this, context, [] { return TestContext(); }, {CONTENT_TYPE_VARIABLE, CONTENT_TYPE_VETO});
+    content_parsers_ = new EditContentParsersPanel(this, context, [] { return TestContext(); },
+                                                   {CONTENT_TYPE_VARIABLE, CONTENT_TYPE_VETO});
     content_parsers_->AddDatas(variables.content_parsers);
 
     SetSizer(Row({

@@ -47,7 +47,8 @@ void SetScript(LoginEntry& entry, const LoginScriptDomain& script, const LoginEx
 }
 
 bool AreAllBlank(const LoginCredentials& credentials) {
-    return !credentials.empty() && std::ranges::all_of(credentials, [](const auto& pair) { return pair.second.empty(); });
+    return !credentials.empty() &&
+           std::ranges::all_of(credentials, [](const auto& pair) { return pair.second.empty(); });
 }
 
 std::string DescribeValidity(const LoginEntry& entry) {
@@ -87,8 +88,12 @@ EditLoginsPanel::EditLoginsPanel(wxWindow* parent, NetworkEngine& engine, std::v
         return !TimeHasPassed(login.entry.no_work_until) || !login.entry.no_work_until_reason.empty();
     };
 
-    const auto edit_credentials = [this] { logins_->EditSelected([this](const Login& login) { return EditCredentials(login); }); };
-    const auto change_script = [this] { logins_->EditSelected([this](const Login& login) { return ChangeScript(login); }); };
+    const auto edit_credentials = [this] {
+        logins_->EditSelected([this](const Login& login) { return EditCredentials(login); });
+    };
+    const auto change_script = [this] {
+        logins_->EditSelected([this](const Login& login) { return ChangeScript(login); });
+    };
     const auto flip_active = [this] { ChangeSelected([](Login& login) { login.entry.active = !login.entry.active; }); };
     const auto scrub_delays = [this] { ChangeSelected([](Login& login) { ClearDelay(login.entry); }); };
     const auto scrub_invalidity = [this, is_invalid] {
@@ -109,7 +114,9 @@ EditLoginsPanel::EditLoginsPanel(wxWindow* parent, NetworkEngine& engine, std::v
     panel->AddButton("scrub invalidity", scrub_invalidity, any_selected(is_invalid));
     panel->AddButton("scrub delays", scrub_delays, any_selected(is_delayed));
     panel->NewButtonRow();
-    panel->AddButton("do login now", [this] { DoLoginNow(); }, any_selected([this](const Login& login) { return CanLogInNow(login); }));
+    panel->AddButton(
+        "do login now", [this] { DoLoginNow(); },
+        any_selected([this](const Login& login) { return CanLogInNow(login); }));
     panel->AddButton("reset login (delete cookies)", [this] { ClearSessions(); }, Enabled::ON_SELECTION);
 
     SetSizer(Column({Grow(panel)}));
@@ -117,7 +124,8 @@ EditLoginsPanel::EditLoginsPanel(wxWindow* parent, NetworkEngine& engine, std::v
 
 LoginScriptPtr EditLoginsPanel::FindScript(const Login& login) const {
     auto found = std::ranges::find(scripts_, login.entry.login_script_key, &LoginScriptDomain::GetLoginScriptKey);
-    if (found == scripts_.end()) found = std::ranges::find(scripts_, login.entry.login_script_name, &LoginScriptDomain::GetName);
+    if (found == scripts_.end())
+        found = std::ranges::find(scripts_, login.entry.login_script_name, &LoginScriptDomain::GetName);
     return found == scripts_.end() ? nullptr : *found;
 }
 
@@ -216,10 +224,13 @@ std::optional<EditLoginsPanel::Login> EditLoginsPanel::EditCredentials(const Log
 }
 
 std::optional<EditLoginsPanel::Login> EditLoginsPanel::ChangeScript(Login login) {
-    const auto names_domain = [&](const LoginScriptPtr& script) { return Contains(script->GetExampleDomains(), login.domain); };
+    const auto names_domain = [&](const LoginScriptPtr& script) {
+        return Contains(script->GetExampleDomains(), login.domain);
+    };
 
     LabelledValues<LoginScriptPtr> choices, others;
-    for (const LoginScriptPtr& script : scripts_) (names_domain(script) ? choices : others).emplace_back(script->GetName(), script);
+    for (const LoginScriptPtr& script : scripts_)
+        (names_domain(script) ? choices : others).emplace_back(script->GetName(), script);
     if (!choices.empty() && !others.empty()) choices.emplace_back("------", nullptr);
     choices.insert(choices.end(), others.begin(), others.end());
 
@@ -231,7 +242,8 @@ std::optional<EditLoginsPanel::Login> EditLoginsPanel::ChangeScript(Login login)
     const LoginScriptPtr script = SelectFromList(this, SELECT_SCRIPT_TITLE, choices, options).value_or(nullptr);
     if (!script || script == current) return std::nullopt;
 
-    const auto access = names_domain(script) ? script->GetExampleDomainInfo(login.domain) : AskForAccess(this, login.domain);
+    const auto access =
+        names_domain(script) ? script->GetExampleDomainInfo(login.domain) : AskForAccess(this, login.domain);
     if (!access) return std::nullopt;
 
     SetScript(login.entry, *script, *access);

@@ -7,7 +7,8 @@
 
 namespace tarvel::client {
 
-EditNGUGPanel::EditNGUGPanel(wxWindow* parent, const NestedGalleryURLGenerator& ngug, std::vector<GUGPtr> available_gugs)
+EditNGUGPanel::EditNGUGPanel(wxWindow* parent, const NestedGalleryURLGenerator& ngug,
+                             std::vector<GUGPtr> available_gugs)
     : EditPanel(parent),
       key_(ngug.gug_key),
       available_gugs_(std::move(available_gugs)),

@@ -10,7 +10,8 @@
 namespace tarvel::client {
 
 EditURLClassLinksPanel::EditURLClassLinksPanel(wxWindow* parent, std::vector<URLClassPtr> url_classes,
-                                               std::vector<PageParserPtr> parsers, const URLClassKeysToParserKeys& links)
+                                               std::vector<PageParserPtr> parsers,
+                                               const URLClassKeysToParserKeys& links)
     : EditPanel(parent), url_classes_(std::move(url_classes)), parsers_(std::move(parsers)) {
     using APIPair = std::pair<URLClassPtr, URLClassPtr>;
     const std::vector<APIPair> api_pairs = ConvertURLClassesIntoAPIPairs(url_classes_);
@@ -19,9 +20,9 @@ EditURLClassLinksPanel::EditURLClassLinksPanel(wxWindow* parent, std::vector<URL
     notebook->AppendPage(MakeLinksPage(notebook), "parser links", true);
 
     auto* api_page = new BetterListCtrlPanel(notebook);
-    auto* api_list = api_page->MakeList<APIPair, &APIPair::first>(list_layout::url_class_api_pairs, [](const APIPair& pair) {
-        return ListRow{pair.first->GetName(), pair.second->GetName()};
-    });
+    auto* api_list = api_page->MakeList<APIPair, &APIPair::first>(
+        list_layout::url_class_api_pairs,
+        [](const APIPair& pair) { return ListRow{pair.first->GetName(), pair.second->GetName()}; });
     api_list->SetData(api_pairs);
     notebook->AppendPage(api_page, "api link review");
 
@@ -45,13 +46,16 @@ wxWindow* EditURLClassLinksPanel::MakeLinksPage(wxWindow* parent) {
 
     const auto has_parser = [](const Link& link) { return link.parser != nullptr; };
     page->AddEditButton([this] { Edit(); });
-    page->AddButton("clear", [this] { Clear(); }, [=, this] { return std::ranges::any_of(links_->GetSelected(), has_parser); });
-    page->AddButton("try to fill in gaps based on example urls", [this] { FillGaps(); },
-                    [=, this] { return !std::ranges::all_of(links_->GetData(), has_parser); });
+    page->AddButton(
+        "clear", [this] { Clear(); }, [=, this] { return std::ranges::any_of(links_->GetSelected(), has_parser); });
+    page->AddButton(
+        "try to fill in gaps based on example urls", [this] { FillGaps(); },
+        [=, this] { return !std::ranges::all_of(links_->GetData(), has_parser); });
     return page;
 }
 
-PageParserPtr EditURLClassLinksPanel::FindParser(const URLClassKeysToParserKeys& links, const URLClass& url_class) const {
+PageParserPtr EditURLClassLinksPanel::FindParser(const URLClassKeysToParserKeys& links,
+                                                 const URLClass& url_class) const {
     const auto link = links.find(url_class.url_class_key);
     if (link == links.end() || !link->second) return nullptr;
     const auto parser = std::ranges::find(parsers_, *link->second, &PageParser::GetParserKey);
@@ -68,7 +72,8 @@ void EditURLClassLinksPanel::Edit() {
     for (const PageParserPtr& parser : parsers_) choices.emplace_back(parser->GetName(), parser);
 
     links_->EditSelected([&](const Link& link) -> std::optional<Link> {
-        const auto parser = SelectFromList(this, fmt::format("select parser for {}", link.url_class->GetName()), choices);
+        const auto parser =
+            SelectFromList(this, fmt::format("select parser for {}", link.url_class->GetName()), choices);
         if (!parser) return std::nullopt;
         return Link{link.url_class, *parser};
     });

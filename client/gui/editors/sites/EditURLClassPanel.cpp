@@ -19,7 +19,8 @@ EditURLClassPanel::EditURLClassPanel(wxWindow* parent, const URLClass& url_class
     wxWindow* gallery_box = MakeGalleryBox(url_class);
     wxSizer* example = MakeExample(url_class);
     SetSizer(Column({
-        Grow(Row({Grow(Column({settings, Stretch(), gallery_box})), Grow(Column({Grow(path_box), Grow(parameters_box)}))})),
+        Grow(Row(
+            {Grow(Column({settings, Stretch(), gallery_box})), Grow(Column({Grow(path_box), Grow(parameters_box)}))})),
         verdict_,
         example,
     }));
@@ -74,7 +75,10 @@ wxSizer* EditURLClassPanel::MakeSettings(const URLClass& url_class) {
                              "downloaded again. This is only right for URLs that will give the same files later.");
 
     return Column({
-        WrapInGrid(this, {{"name: ", name_}, {"url type: ", url_type_}, {"preferred scheme: ", scheme_}, {"network location: ", netloc_}}),
+        WrapInGrid(this, {{"name: ", name_},
+                          {"url type: ", url_type_},
+                          {"preferred scheme: ", scheme_},
+                          {"network location: ", netloc_}}),
         WrapInGrid(this,
                    {
                        {"match subdomains?: ", match_subdomains_},
@@ -90,7 +94,8 @@ wxWindow* EditURLClassPanel::MakePathBox(const URLClass& url_class) {
     const auto edit = [this](const URLClass::Component& component) {
         return EditComponent(component, "edit path component", "path component");
     };
-    path_components_ = new QueueListBox<URLClass::Component>(box, FitToDisplay({0, 6}).y, DescribeComponent, [edit] { return edit({}); }, edit);
+    path_components_ = new QueueListBox<URLClass::Component>(
+        box, FitToDisplay({0, 6}).y, DescribeComponent, [edit] { return edit({}); }, edit);
     path_components_->AddDatas(url_class.path_components);
     box->Add(Grow(path_components_));
     return box;
@@ -99,9 +104,9 @@ wxWindow* EditURLClassPanel::MakePathBox(const URLClass& url_class) {
 wxWindow* EditURLClassPanel::MakeParametersBox() {
     auto* box = new StaticBox(this, "parameters");
     auto* panel = new BetterListCtrlPanel(box);
-    parameters_ = panel->MakeList<ParameterPtr>(list_layout::url_class_path_components, [](const ParameterPtr& parameter) {
-        return ListRow{parameter->first, DescribeComponent(parameter->second)};
-    });
+    parameters_ = panel->MakeList<ParameterPtr>(
+        list_layout::url_class_path_components,
+        [](const ParameterPtr& parameter) { return ListRow{parameter->first, DescribeComponent(parameter->second)}; });
     parameters_->UseSimpleDelete();
     parameters_->SetData(initial_parameters_);
 
@@ -184,7 +189,8 @@ EditURLClassPanel::ParameterPtr EditURLClassPanel::EditParameter(const Parameter
             return nullptr;
         }
     }
-    const auto component = EditComponent(parameter ? parameter->second : URLClass::Component(), "edit value", "parameter");
+    const auto component =
+        EditComponent(parameter ? parameter->second : URLClass::Component(), "edit value", "parameter");
     return component ? std::make_shared<const Parameter>(*key, *component) : nullptr;
 }
 
@@ -217,7 +223,8 @@ void EditURLClassPanel::UpdateGalleryIndex() {
     gallery_box_->Enable(is_gallery);
     if (!is_gallery) return;
 
-    GalleryIndexChoices choices = GetGalleryIndexChoices(path_components_->GetValue(), ToValues(parameters_->GetData()));
+    GalleryIndexChoices choices =
+        GetGalleryIndexChoices(path_components_->GetValue(), ToValues(parameters_->GetData()));
     if (choices != gallery_index_choices_) {
         const GalleryIndex previous = gallery_index_->GetValue();
         gallery_index_choices_ = std::move(choices);

@@ -31,7 +31,8 @@ private:
     wxWindow* MakePathBox(const URLClass& url_class);
     wxWindow* MakeParametersBox();
 
-    std::optional<URLClass::Component> EditComponent(const URLClass::Component& component, const char* title, const char* kind);
+    std::optional<URLClass::Component> EditComponent(const URLClass::Component& component, const char* title,
+                                                     const char* kind);
     ParameterPtr EditParameter(const ParameterPtr& parameter);  // null for a new one, and on cancel
 
     URLClass ReadControls() const;

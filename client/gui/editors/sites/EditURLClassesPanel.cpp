@@ -83,7 +83,8 @@ std::vector<URLClassPtr> EditURLClassesPanel::GetValue() {
         try {
             url_class->GetDomain();
         } catch (const URLClassException&) {
-            throw VetoException(fmt::format("The url class \"{}\" has no valid network location!", url_class->GetName()));
+            throw VetoException(
+                fmt::format("The url class \"{}\" has no valid network location!", url_class->GetName()));
         }
     }
     return url_classes;

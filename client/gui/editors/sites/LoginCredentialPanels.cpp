@@ -29,7 +29,8 @@ void ShowStatus(BetterStaticText* status, const LoginCredentialDefinition& defin
 
 }  // namespace
 
-EditLoginCredentialsPanel::EditLoginCredentialsPanel(wxWindow* parent, std::vector<LoginCredentialDefinition> definitions,
+EditLoginCredentialsPanel::EditLoginCredentialsPanel(wxWindow* parent,
+                                                     std::vector<LoginCredentialDefinition> definitions,
                                                      const LoginCredentials& credentials)
     : EditPanel(parent) {
     StableSort(definitions, [](const auto& a, const auto& b) { return !a.ShouldHide() && b.ShouldHide(); });
@@ -37,7 +38,8 @@ EditLoginCredentialsPanel::EditLoginCredentialsPanel(wxWindow* parent, std::vect
     std::vector<GridRow> rows;
     for (const LoginCredentialDefinition& definition : definitions) {
         const auto found = credentials.find(definition.GetName());
-        auto* field = new TextCtrl(this, found == credentials.end() ? "" : found->second, definition.ShouldHide() ? wxTE_PASSWORD : 0);
+        auto* field = new TextCtrl(this, found == credentials.end() ? "" : found->second,
+                                   definition.ShouldHide() ? wxTE_PASSWORD : 0);
         auto* status = new BetterStaticText(this, "", wxST_ELLIPSIZE_END);
         SetMinSizeInCharacters(field, 28);
         status->SetMinSize({ConvertTextToPixelWidth(status, 40), -1});
@@ -46,7 +48,8 @@ EditLoginCredentialsPanel::EditLoginCredentialsPanel(wxWindow* parent, std::vect
         field->OnChange(update);
         update();
 
-        rows.push_back({fmt::format("{}: ", definition.GetName()), Row({field, {status, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}})});
+        rows.push_back(
+            {fmt::format("{}: ", definition.GetName()), Row({field, {status, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}})});
         fields_.emplace_back(definition, field);
     }
     SetSizer(Column({WrapInGrid(this, rows)}));
@@ -63,8 +66,8 @@ bool EditLoginCredentialsPanel::CanOK() {
             problems.push_back(fmt::format("For {}: {}", definition.GetName(), *problem));
         }
     }
-    return problems.empty() ||
-           Confirm(this, fmt::format("These values are invalid--are you sure this is ok?\n\n{}", JoinTexts(problems, "\n")));
+    return problems.empty() || Confirm(this, fmt::format("These values are invalid--are you sure this is ok?\n\n{}",
+                                                         JoinTexts(problems, "\n")));
 }
 
 LoginCredentials EditLoginCredentialsPanel::GetValue() {

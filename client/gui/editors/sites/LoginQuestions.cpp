@@ -14,7 +14,8 @@ std::optional<LoginExampleDomain> AskForAccess(wxWindow* parent, const std::stri
         if (previous && previous->access_type == type) options.index_to_select = choices.size();
         choices.emplace_back(label, type);
     }
-    const auto type = SelectFromList(parent, "select what type of access the login gives to this domain", choices, options);
+    const auto type =
+        SelectFromList(parent, "select what type of access the login gives to this domain", choices, options);
     if (!type) return std::nullopt;
 
     const std::string proposal = previous && previous->access_type == *type

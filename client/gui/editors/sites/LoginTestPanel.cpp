@@ -20,7 +20,9 @@ ReviewTestResultPanel::ReviewTestResultPanel(wxWindow* parent, GUIContext& conte
         return Grow(new SaneMultilineTextCtrl(this, CutForDisplay(masked_text), wxTE_READONLY, {64, rows}));
     };
     const bool has_body = result.body && !result.body->empty();
-    const auto copy_data = [&context, text = result.downloaded_text] { context.publisher().pub(topic::clipboard, text); };
+    const auto copy_data = [&context, text = result.downloaded_text] {
+        context.publisher().pub(topic::clipboard, text);
+    };
     // The text is masked before the final cut, which could leave half of a password.
     const std::string data = mask.Apply(CutToCodePoints(result.downloaded_text, 16 * 1024));
 
@@ -30,7 +32,8 @@ ReviewTestResultPanel::ReviewTestResultPanel(wxWindow* parent, GUIContext& conte
                   {"url: ", line(result.url)},
                   {"body (if set): ", has_body ? box(mask.Apply(*result.body), 3) : nullptr},
                   {"data: ", box(CutToCodePoints(data, 1024), 8)},
-                  {"copy data: ", Row({new BetterBitmapButton(this, GlobalBMPs::copy, copy_data, "Copy the current example data to the clipboard.")})},
+                  {"copy data: ", Row({new BetterBitmapButton(this, GlobalBMPs::copy, copy_data,
+                                                              "Copy the current example data to the clipboard.")})},
                   {"new temp vars: ", box(mask.Apply(JoinTexts(result.new_temp_variables, "\n")), 6)},
                   {"new cookies: ", box(mask.Apply(JoinTexts(result.new_cookies, "\n")), 6)},
                   {"result: ", WrappedText(this, CutToCodePoints(mask.Apply(result.result), 1024))},
@@ -40,8 +43,9 @@ ReviewTestResultPanel::ReviewTestResultPanel(wxWindow* parent, GUIContext& conte
 NetworkJobPresentationContextFactory GenerateTestNetworkJobPresentationContextFactory(WindowTasks::Poster post,
                                                                                       NetworkJobControl* job_control) {
     return [post, job_control](const std::shared_ptr<NetworkJob>& job) {
-        return NetworkJobPresentationContext([&] { post([job_control, job] { job_control->SetNetworkJob(job); }); },
-                                             [post, job_control] { post([job_control] { job_control->ClearNetworkJob(); }); });
+        return NetworkJobPresentationContext(
+            [&] { post([job_control, job] { job_control->SetNetworkJob(job); }); },
+            [post, job_control] { post([job_control] { job_control->ClearNetworkJob(); }); });
     };
 }
 
@@ -51,16 +55,19 @@ LoginTestPanel::LoginTestPanel(wxWindow* parent, GUIContext& context, std::funct
     job_control_ = new NetworkJobControl(this, context);
 
     auto* panel = new BetterListCtrlPanel(this);
-    results_ = new SaneListCtrl<StepResultPtr>(panel, list_layout::test_login_script_results, [](const StepResultPtr& step) {
-        return ListRow{step->result.name, step->mask.Apply(step->result.url), step->mask.Apply(step->result.result)};
-    });
+    results_ =
+        new SaneListCtrl<StepResultPtr>(panel, list_layout::test_login_script_results, [](const StepResultPtr& step) {
+            return ListRow{step->result.name, step->mask.Apply(step->result.url),
+                           step->mask.Apply(step->result.result)};
+        });
     panel->SetListCtrl(results_);
     panel->AddEditButton(
         [this] {
             const auto alive = tasks_.token();
             for (const StepResultPtr& step : results_->GetSelected()) {
                 if (alive.expired()) break;
-                ShowInFrameOrDialog<ReviewTestResultPanel>(this, "login test result", context_, step->result, step->mask);
+                ShowInFrameOrDialog<ReviewTestResultPanel>(this, "login test result", context_, step->result,
+                                                           step->mask);
             }
         },
         "review");
@@ -108,7 +115,9 @@ void LoginTestPanel::Run(const LoginScriptPtr& script) {
         .presentation_context_factory = GenerateTestNetworkJobPresentationContextFactory(post, job_control_),
         .test_result_callable =
             [post, mask, list = results_](const LoginStepTestResult& result) {
-                post([list, step = std::make_shared<const StepResult>(StepResult{result, mask})] { list->AddData(step); });
+                post([list, step = std::make_shared<const StepResult>(StepResult{result, mask})] {
+                    list->AddData(step);
+                });
             },
         .job_key = job_key_,
     };

@@ -14,7 +14,8 @@ class NetworkJobControl;
 // Shows what one step of a login test sent and got, without its passwords.
 class ReviewTestResultPanel : public ReviewPanel {
 public:
-    ReviewTestResultPanel(wxWindow* parent, GUIContext& context, const LoginStepTestResult& result, const CredentialMask& mask);
+    ReviewTestResultPanel(wxWindow* parent, GUIContext& context, const LoginStepTestResult& result,
+                          const CredentialMask& mask);
 };
 
 // Shows each job of a worker in the control for as long as it runs. `post` belongs to the control's window.

@@ -18,8 +18,9 @@ std::string RunIsolatedLoginTest(const NetworkEngine& live_engine, const LoginSc
     ReportErrors(
         [&] {
             const auto engine = std::make_shared<NetworkEngine>(
-                live_engine.client(), std::make_shared<NetworkBandwidthManager>(), std::make_shared<NetworkSessionManager>(),
-                live_engine.domain_manager().Duplicate(), std::make_shared<NetworkLoginManager>());
+                live_engine.client(), std::make_shared<NetworkBandwidthManager>(),
+                std::make_shared<NetworkSessionManager>(), live_engine.domain_manager().Duplicate(),
+                std::make_shared<NetworkLoginManager>());
             const ScopeExit shut_down([&] { engine->Shutdown(); });
             engine->Start();
             outcome = script.Start(*engine, NetworkContext(NETWORK_CONTEXT_DOMAIN, domain), credentials, observers);

@@ -55,9 +55,11 @@ std::vector<std::string> GetMetadataPreviews(const std::vector<DomainMetadataPac
 
 }  // namespace
 
-ReviewDownloaderImport::ReviewDownloaderImport(wxWindow* parent, GUIContext& context) : ReviewPanel(parent), context_(context) {
-    auto* label = new BetterStaticText(this, "Drop downloader-encoded png files onto the picture below,\nor click it to choose them.",
-                                       wxALIGN_CENTRE_HORIZONTAL);
+ReviewDownloaderImport::ReviewDownloaderImport(wxWindow* parent, GUIContext& context)
+    : ReviewPanel(parent), context_(context) {
+    auto* label = new BetterStaticText(
+        this, "Drop downloader-encoded png files onto the picture below,\nor click it to choose them.",
+        wxALIGN_CENTRE_HORIZONTAL);
 
     auto* picture = new wxGenericStaticBitmap(this, wxID_ANY, DROP_PICTURE.Get());
     picture->SetCursor(wxCursor(wxCURSOR_HAND));
@@ -66,7 +68,8 @@ ReviewDownloaderImport::ReviewDownloaderImport(wxWindow* parent, GUIContext& con
         if (!paths.empty()) ImportPaths(paths);
     });
     for (wxWindow* target : std::initializer_list<wxWindow*>{this, picture})
-        target->SetDropTarget(new FileDropTarget(this, {.filenames = [this](const auto& paths) { ImportPaths(paths); }}));
+        target->SetDropTarget(
+            new FileDropTarget(this, {.filenames = [this](const auto& paths) { ImportPaths(paths); }}));
 
     select_from_list_ = new CheckBox(this, "select objects from list", context.options().GetBoolean("advanced_mode"));
 
@@ -82,7 +85,8 @@ ReviewDownloaderImport::ReviewDownloaderImport(wxWindow* parent, GUIContext& con
 
 void ReviewDownloaderImport::ImportPaths(const std::vector<std::filesystem::path>& paths) {
     tasks_.Run(
-        "read downloaders", [paths, &engine = context_.network_engine()] { return PrepareDownloaderImport(paths, engine); },
+        "read downloaders",
+        [paths, &engine = context_.network_engine()] { return PrepareDownloaderImport(paths, engine); },
         [this](DownloaderImport import) { ConfirmAndCommit(std::move(import)); });
 }
 
@@ -107,8 +111,9 @@ void ReviewDownloaderImport::ConfirmAndCommit(DownloaderImport import) {
     objects.SortByName();
     if (!ShowMessages(GetMetadataPreviews(objects.domain_metadatas))) return;
 
-    const std::string question = fmt::format("The client is about to add and link these objects:\n\n{}\n\nDoes that sound good?",
-                                             SummariseDownloaderObjects(objects.GetAll()));
+    const std::string question =
+        fmt::format("The client is about to add and link these objects:\n\n{}\n\nDoes that sound good?",
+                    SummariseDownloaderObjects(objects.GetAll()));
     if (Confirm(this, question)) ShowMessageBox(this, CommitDownloaderImport(import, context_.network_engine()));
 }
 

@@ -36,7 +36,8 @@ void ManageURLClasses(FrameGUI& frame) {
 
 void ManageParsers(FrameGUI& frame) {
     NetworkDomainManager& domains = frame.context().domain_manager();
-    if (auto parsers = EditInDialog<EditParsersPanel>(&frame, "manage parsers", frame.context(), domains.GetParsers())) {
+    if (auto parsers =
+            EditInDialog<EditParsersPanel>(&frame, "manage parsers", frame.context(), domains.GetParsers())) {
         domains.SetParsers(std::move(*parsers));
         domains.TryToLinkURLClassesAndParsers();
     }
@@ -51,7 +52,8 @@ void ManageURLClassLinks(FrameGUI& frame) {
 
 void ManageLoginScripts(FrameGUI& frame) {
     NetworkLoginManager& logins = frame.context().login_manager();
-    if (auto scripts = EditInDialog<EditLoginScriptsPanel>(&frame, "manage login scripts", frame.context(), logins.GetLoginScripts()))
+    if (auto scripts = EditInDialog<EditLoginScriptsPanel>(&frame, "manage login scripts", frame.context(),
+                                                           logins.GetLoginScripts()))
         logins.SetLoginScripts(std::move(*scripts));
 }
 
@@ -70,18 +72,24 @@ void ManageLogins(FrameGUI& frame) {
 }  // namespace
 
 void FillDownloaderDefinitionsMenu(wxMenu* menu, FrameGUI& frame) {
-    AppendMenuItem(menu, "manage gallery url generators", "Edit how a search becomes the URL of a site's gallery.", [&frame] { ManageGUGs(frame); });
-    AppendMenuItem(menu, "manage url classes", "Edit which URLs the client recognises.", [&frame] { ManageURLClasses(frame); });
-    AppendMenuItem(menu, "manage parsers", "Edit how the client finds files and tags in web pages.", [&frame] { ManageParsers(frame); });
-    AppendMenuItem(menu, "manage login scripts", "Edit how the client logs in to sites.", [&frame] { ManageLoginScripts(frame); });
+    AppendMenuItem(menu, "manage gallery url generators", "Edit how a search becomes the URL of a site's gallery.",
+                   [&frame] { ManageGUGs(frame); });
+    AppendMenuItem(menu, "manage url classes", "Edit which URLs the client recognises.",
+                   [&frame] { ManageURLClasses(frame); });
+    AppendMenuItem(menu, "manage parsers", "Edit how the client finds files and tags in web pages.",
+                   [&frame] { ManageParsers(frame); });
+    AppendMenuItem(menu, "manage login scripts", "Edit how the client logs in to sites.",
+                   [&frame] { ManageLoginScripts(frame); });
     AppendSeparator(menu);
-    AppendMenuItem(menu, "manage url class links", "Choose which parser reads the pages of each URL class.", [&frame] { ManageURLClassLinks(frame); });
+    AppendMenuItem(menu, "manage url class links", "Choose which parser reads the pages of each URL class.",
+                   [&frame] { ManageURLClassLinks(frame); });
     AppendMenuItem(menu, "export downloaders", "Share downloaders as a png file.", [&frame] {
         ReviewInDialog<DownloaderExportPanel>(&frame, "export downloaders", frame.context().network_engine());
     });
     AppendSeparator(menu);
-    AppendMenuItem(menu, "SEMI-LEGACY: manage file lookup scripts", "Edit the scripts that look up tags for a single file.",
-                   [&frame] { ManageInDialog<ManageParsingScriptsPanel>(&frame, "manage parsing scripts", frame.context()); });
+    AppendMenuItem(
+        menu, "SEMI-LEGACY: manage file lookup scripts", "Edit the scripts that look up tags for a single file.",
+        [&frame] { ManageInDialog<ManageParsingScriptsPanel>(&frame, "manage parsing scripts", frame.context()); });
 }
 
 void AppendImportDownloadersItem(wxMenu* menu, FrameGUI& frame) {
@@ -90,7 +98,8 @@ void AppendImportDownloadersItem(wxMenu* menu, FrameGUI& frame) {
 }
 
 void AppendManageLoginsItem(wxMenu* menu, FrameGUI& frame) {
-    AppendMenuItem(menu, "manage logins", "Edit which sites the client logs in to, and with which credentials.", [&frame] { ManageLogins(frame); });
+    AppendMenuItem(menu, "manage logins", "Edit which sites the client logs in to, and with which credentials.",
+                   [&frame] { ManageLogins(frame); });
 }
 
 }  // namespace tarvel::client

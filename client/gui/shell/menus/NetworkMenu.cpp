@@ -5,6 +5,7 @@
 #include "client/downloader/seeds/ImportTopics.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/URLRouter.h"
+#include "client/gui/shell/menus/DownloaderDefinitionsMenu.h"
 #include "client/gui/shell/menus/Menus.h"
 #include "foundation/runtime/threads/Workers.h"
 
@@ -43,6 +44,9 @@ void FillDownloadersMenu(wxMenu* menu, FrameGUI& frame) {
     AppendOptionItem(clipboard, context, "other recognised urls", "Download each recognised URL that you copy.",
                      "watch_clipboard_for_other_recognised_urls", restart);
     AppendSeparator(menu);
+    AppendImportDownloadersItem(menu, frame);
+    AppendSeparator(menu);
+    AppendManageLoginsItem(menu, frame);
     AppendMenuItem(
         AppendSubmenu(menu, "DEBUG"), "do tumblr GDPR click-through", "Agree to that site's privacy form.", [&context] {
             context.workers().CallToThread("consent form", [&context] { LoginTumblrGDPR(context.network_engine()); });
@@ -55,6 +59,7 @@ void FillNetworkMenu(wxMenu* menu, FrameGUI& frame, const MenuData&) {
     FillPauseMenu(AppendSubmenu(menu, "pause"), frame.context());
     AppendSeparator(menu);
     FillDownloadersMenu(AppendSubmenu(menu, "downloaders"), frame);
+    FillDownloaderDefinitionsMenu(AppendSubmenu(menu, "downloader definitions"), frame);
 }
 
 }  // namespace tarvel::client

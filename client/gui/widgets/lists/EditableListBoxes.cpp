@@ -10,8 +10,10 @@
 
 namespace tarvel::client {
 
-EditableListBoxBase::EditableListBoxBase(wxWindow* parent, int height_in_rows, bool single_selection) : wxPanel(parent) {
-    box_ = new wxListBox(this, wxID_ANY, wxDefaultPosition, wxDefaultSize, 0, nullptr, (single_selection ? wxLB_SINGLE : wxLB_EXTENDED) | wxLB_HSCROLL);
+EditableListBoxBase::EditableListBoxBase(wxWindow* parent, int height_in_rows, bool single_selection)
+    : wxPanel(parent) {
+    box_ = new wxListBox(this, wxID_ANY, wxDefaultPosition, wxDefaultSize, 0, nullptr,
+                         (single_selection ? wxLB_SINGLE : wxLB_EXTENDED) | wxLB_HSCROLL);
     box_->SetMinSize(ConvertTextToPixels(box_, {20, std::max(height_in_rows, 3) * 5 / 4}));
     box_->Bind(wxEVT_LISTBOX, [this](wxCommandEvent& event) {
         event.Skip();

@@ -101,7 +101,8 @@ public:
     }
 
 protected:
-    EditableListBox(wxWindow* parent, int height_in_rows, ToText to_text, AddFunction add, EditFunction edit, bool single_selection = false)
+    EditableListBox(wxWindow* parent, int height_in_rows, ToText to_text, AddFunction add, EditFunction edit,
+                    bool single_selection = false)
         : EditableListBoxBase(parent, height_in_rows, single_selection),
           to_text_(std::move(to_text)),
           add_(std::move(add)),
