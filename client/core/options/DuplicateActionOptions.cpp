@@ -34,10 +34,13 @@ void DuplicateActionOptions::DropInvalidActions(const KnownServices& services) {
 }
 
 JsonValue DuplicateActionOptions::GetSerialisableInfo() const {
+    DuplicateActionOptions valid = *this;
+    if (const auto services = GetServicesOfStoredObjects()) valid.DropInvalidActions(*services);
     std::vector<StoredTagAction> tags;
-    for (const TagAction& action : tag_actions) tags.emplace_back(action.service_key, action.action, action.filter);
+    for (const TagAction& action : valid.tag_actions)
+        tags.emplace_back(action.service_key, action.action, action.filter);
     std::vector<StoredRatingAction> ratings;
-    for (const RatingAction& action : rating_actions) ratings.emplace_back(action.service_key, action.action);
+    for (const RatingAction& action : valid.rating_actions) ratings.emplace_back(action.service_key, action.action);
     return ToJsonList(tags, ratings, sync_archive, sync_urls_action);
 }
 

@@ -140,6 +140,12 @@ int GetQualityScore(const JPEGQuality& shown, const JPEGQuality& comparison, con
 
 }  // namespace
 
+void DuplicateComparison::ClearCaches() {
+    Lock lock(lock_);
+    jpeg_qualities_.clear();
+    pixel_hashes_.clear();
+}
+
 JPEGQuality DuplicateComparison::GetJPEGQuality(const MediaResult& file) {
     {
         Lock lock(lock_);

@@ -45,6 +45,8 @@ public:
     int GetDuplicateComparisonScore(const MediaResult& shown, const MediaResult& comparison,
                                     const DuplicateScores& scores);
 
+    void ClearCaches();
+
 private:
     JPEGQuality GetJPEGQuality(const MediaResult& file);
     Bytes GetPixelHash(const MediaResult& file);

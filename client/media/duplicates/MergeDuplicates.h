@@ -22,4 +22,9 @@ ServiceKeysToContentUpdates MergeDuplicates(const DuplicateActionOptions& option
                                             const MediaResult& second, const DuplicateDeletion& deletion,
                                             const KnownServices& services);
 
+// Applies those of the updates that name the file. The file is a Duplicate() of the shared record, so that a later
+// merge builds on earlier ones that are not written yet.
+void ApplyUnwrittenUpdates(MediaResult& file, const ServiceKeysToContentUpdates& updates,
+                           const KnownServices& services);
+
 }  // namespace tarvel::client

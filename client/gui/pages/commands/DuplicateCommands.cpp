@@ -4,6 +4,7 @@
 
 #include "client/core/options/ClientOptions.h"
 #include "client/core/services/ServicesManager.h"
+#include "client/gui/pages/commands/MergeOptionsDialogs.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/db_actions/DuplicateActions.h"
@@ -25,9 +26,7 @@ bool PairsFirstFileOnly(DuplicateType type) {
 // Null when no metadata is merged.
 OptionsPtr GetMergeOptions(const ClientOptions& options, DuplicateType type, const OptionsPtr& custom_options) {
     if (custom_options) return custom_options;
-    const bool merges =
-        PairsFirstFileOnly(type) || (type == DUPLICATE_ALTERNATE && options.GetBoolean("advanced_mode"));
-    return merges ? options.GetDuplicateActionOptions(type) : nullptr;
+    return Contains(GetTypesWithMergeOptions(options), type) ? options.GetDuplicateActionOptions(type) : nullptr;
 }
 
 std::string GetWording(const ClientOptions& options, DuplicateType type, const OptionsPtr& custom_options) {
@@ -75,6 +74,8 @@ bool WriteDuplicates(GUIContext& context, DuplicateType duplicate_type, const st
     const DuplicateDeletion deletion{.reason =
                                          fmt::format("Deleted from duplicate action on Media Page ({}).",
                                                      GetWording(context.options(), duplicate_type, custom_options))};
+    std::vector<MediaResultPtr> merged;  // the files as the decisions so far leave them
+    for (const MediaResultPtr& file : group) merged.push_back(file->Duplicate());
     std::vector<DuplicatePairDecision> decisions;
     const size_t num_first_files = PairsFirstFileOnly(duplicate_type) ? 1 : group.size();
     for (size_t i = 0; i < num_first_files; ++i) {
@@ -82,7 +83,8 @@ bool WriteDuplicates(GUIContext& context, DuplicateType duplicate_type, const st
             DuplicatePairDecision decision{duplicate_type, group[i]->GetHash(), group[j]->GetHash(), nullptr};
             if (merge_options) {
                 decision.updates = std::make_shared<const ServiceKeysToContentUpdates>(
-                    MergeDuplicates(*merge_options, *group[i], *group[j], deletion, context.services()));
+                    MergeDuplicates(*merge_options, *merged[i], *merged[j], deletion, context.services()));
+                for (const size_t k : {i, j}) ApplyUnwrittenUpdates(*merged[k], *decision.updates, context.services());
             }
             decisions.push_back(std::move(decision));
         }

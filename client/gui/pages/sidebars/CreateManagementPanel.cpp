@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "client/controller/sessions/ManagementController.h"
+#include "client/gui/pages/sidebars/ManagementPanelDuplicateFilter.h"
 #include "client/gui/pages/sidebars/ManagementPanelImporterHDD.h"
 #include "client/gui/pages/sidebars/ManagementPanelImporterSimpleDownloader.h"
 #include "client/gui/pages/sidebars/ManagementPanelImporterURLs.h"
@@ -16,6 +17,8 @@ ManagementPanel* CreateManagementPanel(wxWindow* parent, PageHost& page, GUICont
     switch (management_controller->GetType().value_or(MANAGEMENT_TYPE_DUMPER)) {
         case MANAGEMENT_TYPE_QUERY:
             return new ManagementPanelQuery(parent, page, context, std::move(management_controller));
+        case MANAGEMENT_TYPE_DUPLICATE_FILTER:
+            return new ManagementPanelDuplicateFilter(parent, page, context, std::move(management_controller));
         case MANAGEMENT_TYPE_IMPORT_HDD:
             return new ManagementPanelImporterHDD(parent, page, context, std::move(management_controller));
         case MANAGEMENT_TYPE_IMPORT_URLS:

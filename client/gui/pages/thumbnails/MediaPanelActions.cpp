@@ -9,8 +9,10 @@
 #include "client/gui/manage/tags/ManageURLsPanel.h"
 #include "client/gui/pages/commands/CopyCommands.h"
 #include "client/gui/pages/commands/DuplicateCommands.h"
+#include "client/gui/pages/commands/DuplicateRelationCommands.h"
 #include "client/gui/pages/commands/FileCommands.h"
 #include "client/gui/pages/commands/MediaMenus.h"
+#include "client/gui/pages/commands/MergeOptionsDialogs.h"
 #include "client/gui/pages/commands/URLCommands.h"
 #include "client/gui/pages/thumbnails/MediaPanel.h"
 #include "client/gui/pages/viewer/CanvasFrame.h"
@@ -70,7 +72,28 @@ void MediaPanelActions::AddDuplicateCommands() {
     auto set = [this](DuplicateType type) {
         return [this, type] { SetDuplicates(&panel_, context_, type, GetSelectedFiles()); };
     };
+    auto on_focused = [this](auto command) {
+        return OnFocusedFile([this, command](auto& file) { command(&panel_, context_, {file->GetHash()}); });
+    };
+    auto on_selected = [this](auto command) {
+        return [this, command] { command(&panel_, context_, GetHashList(GetSelectedFiles())); };
+    };
     commands_.insert({
+        {"duplicate_media_clear_focused_false_positives", on_focused(ClearFalsePositives)},
+        {"duplicate_media_dissolve_focused_alternate_group", on_focused(DissolveAlternateGroup)},
+        {"duplicate_media_dissolve_focused_duplicate_group", on_focused(DissolveDuplicateGroup)},
+        {"duplicate_media_remove_focused_from_alternate_group", on_focused(RemoveFromAlternateGroup)},
+        {"duplicate_media_remove_focused_from_duplicate_group", on_focused(RemoveFromDuplicateGroup)},
+        {"duplicate_media_remove_focused_potentials", on_focused(RemovePotentials)},
+        {"duplicate_media_reset_focused_potential_search", on_focused(ResetPotentialSearch)},
+
+        {"duplicate_media_clear_false_positives", on_selected(ClearFalsePositives)},
+        {"duplicate_media_dissolve_alternate_group", on_selected(DissolveAlternateGroup)},
+        {"duplicate_media_dissolve_duplicate_group", on_selected(DissolveDuplicateGroup)},
+        {"duplicate_media_remove_potentials", on_selected(RemovePotentials)},
+        {"duplicate_media_reset_potential_search", on_selected(ResetPotentialSearch)},
+
+        {"duplicate_media_set_custom", [this] { SetDuplicatesCustom(); }},
         {"duplicate_media_set_alternate", set(DUPLICATE_ALTERNATE)},
         {"duplicate_media_set_same_quality", set(DUPLICATE_SAME_QUALITY)},
         {"duplicate_media_set_potential", set(DUPLICATE_POTENTIAL)},
@@ -274,6 +297,14 @@ void MediaPanelActions::SetCollectionsAsAlternate() {
         for (const MediaSingletonPtr& file : FlattenMedia({collection})) files.push_back(file->GetMediaResult());
         WriteDuplicates(context, DUPLICATE_ALTERNATE, files);
     }
+}
+
+void MediaPanelActions::SetDuplicatesCustom() {
+    const std::vector<MediaResultPtr> files = GetSelectedFiles();
+    if (files.size() < 2) return;
+    const auto token = tasks_.token();
+    const auto action = AskForCustomDuplicateAction(&panel_, context_, GetTypesWithMergeOptions(context_.options()));
+    if (action && !token.expired()) SetDuplicates(&panel_, context_, action->type, files, action->options);
 }
 
 void MediaPanelActions::SetDuplicatesFocusedBetter() {

@@ -68,6 +68,7 @@ private:
     void ShowSelectionInNewPage();
     void GetSimilarTo(int max_hamming);
     void SetCollectionsAsAlternate();
+    void SetDuplicatesCustom();
     void SetDuplicatesFocusedBetter();
     void SetDuplicatesFocusedKing();
 

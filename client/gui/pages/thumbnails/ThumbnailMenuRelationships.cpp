@@ -2,6 +2,7 @@
 #include <wx/menu.h>
 
 #include "client/gui/pages/commands/MediaMenus.h"
+#include "client/gui/pages/commands/MergeOptionsDialogs.h"
 #include "client/gui/pages/thumbnails/MediaPanel.h"
 #include "client/gui/pages/thumbnails/MediaPanelActions.h"
 #include "client/gui/pages/thumbnails/ThumbnailMenu.h"
@@ -138,6 +139,15 @@ void ThumbnailMenu::AddSelectionRelationshipItems(wxMenu* menu) {
                   "duplicate_media_clear_false_positives");
         if (reset->GetMenuItemCount() > 0) AppendSeparator(menu);
         AppendMenuUnlessEmpty(menu, reset, "remove/reset for all selected");
+    }
+
+    AppendSeparator(menu);
+    wxMenu* defaults = AppendSubmenu(menu, "edit default duplicate metadata merge options");
+    for (const DuplicateType type : GetTypesWithMergeOptions(context_.options())) {
+        AppendMenuItem(defaults, fmt::format("for {}", duplicate_type_string_lookup[type]),
+                       "Edit what happens when you set this status.", [&panel = panel_, &context = context_, type] {
+                           EditDefaultMergeOptions(&panel, context, type);
+                       });
     }
 }
 

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <map>
+#include <optional>
+
+#include "client/gui/pages/viewer/CanvasWithHovers.h"
+#include "client/gui/pages/viewer/ImagePrefetcher.h"
+#include "client/media/duplicates/DuplicateBatch.h"
+
+namespace tarvel::client {
+
+// The duplicate filter: the user flips between the two files of each potential pair and says how they relate. Nothing
+// is written before the user commits, at the end of a batch or on closing. Workers fetch each batch and score its pairs
+// ahead of the user, so the window waits for neither the database nor the disk.
+//
+//     ShowInCanvasFrame<CanvasFilterDuplicates>(this, context_, search, both_files_match);
+class CanvasFilterDuplicates : public CanvasWithHovers {
+public:
+    CanvasFilterDuplicates(wxWindow* parent, GUIContext& context, FileSearchContextPtr search, bool both_files_match);
+
+    bool ReadyToClose() override;
+    void CleanBeforeDestroy() override;
+    std::string GetIndexString() const override;
+    ScreenImage GetPrefetchedImage(const Hash& hash) const override { return prefetcher_.Find(hash); }
+
+private:
+    enum class Deletion { NEITHER, SHOWN, OTHER, BOTH };
+
+    void AddCommands();
+    bool ProcessKey(const wxKeyEvent& event) override;
+    void ProcessButtonOrWheel(wxMouseEvent& event) override;
+    std::string GetNoMediaText() const override;
+    Colour GetMediaBackgroundColour() const override;
+
+    // ---- batches
+    void FetchBatch();
+    void FinishBatch();
+    void Commit();
+    void CloseWithMessage(std::string_view message);
+    std::string GetExitObjection() const;
+
+    // ---- showing pairs
+    bool CanShow(const MediaResult& file) const;
+    std::vector<FilePair> GetNextPairs() const;
+    void ShowNewPair();
+    void ShowCurrentPair();
+    void ShowNoPair();
+    void ShowFile(const MediaSingletonPtr& file);
+    void SwitchMedia();
+    const MediaSingletonPtr& GetOtherFile() const { return current_media_ == better_ ? worse_ : better_; }
+    void ProcessContentUpdates(const ServiceKeysToContentUpdates& updates);
+    void LeavePairIfGone();
+
+    void StartScoring(const FilePair& pair);
+    std::optional<FilePair> FindBetterAndWorse(const FilePair& pair) const;  // std::nullopt until it is scored
+    void PrefetchNeighbours() override;
+
+    // ---- decisions
+    bool CanDecide() const { return current_media_ && batch_.GetCurrentPair() && !asking_; }
+    // Runs a function that shows dialogs, during which the pair stays. Returns false if the canvas is gone afterwards.
+    bool Ask(const std::function<void()>& ask);
+    void ProcessPair(DuplicateType type, Deletion deletion = Deletion::NEITHER,
+                     std::shared_ptr<const DuplicateActionOptions> options = nullptr);
+    void DoCustomAction();
+    void DeleteByHand();
+    void SkipPair();
+    void GoBack();
+
+    const FileSearchContextPtr search_;
+    const bool both_files_match_;
+    DuplicateBatch batch_;
+    std::map<FilePair, std::optional<int>> scores_;  // of first against second; std::nullopt while a worker is at it
+    MediaSingletonPtr better_;                       // these two are null while no pair is shown
+    MediaSingletonPtr worse_;
+    bool pair_is_gone_ = false;  // one of its files was deleted elsewhere
+    bool fetching_ = false;
+    bool asking_ = false;
+    ImagePrefetcher prefetcher_;
+};
+
+}  // namespace tarvel::client

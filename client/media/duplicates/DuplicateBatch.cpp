@@ -1,0 +1,110 @@
+#include "client/media/duplicates/DuplicateBatch.h"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+
+namespace tarvel::client {
+
+namespace {
+
+std::string GetDeletionReason(DuplicateType type, bool delete_first, bool delete_second) {
+    const bool ranks = type == DUPLICATE_BETTER || type == DUPLICATE_WORSE;
+    return fmt::format("Deleted in Duplicate Filter ({}{}{}).",
+                       ranks ? "better/worse" : duplicate_type_string_lookup[type],
+                       ranks && delete_second && !delete_first ? ", worse file deleted" : "",
+                       delete_first && delete_second ? ", both files deleted" : "");
+}
+
+}  // namespace
+
+bool DuplicateBatch::IsGood(const FilePair& pair, const CanShow& can_show) const {
+    const auto is_good = [&](const MediaResult& file) {
+        return !due_to_be_deleted_.contains(file.GetHash()) && can_show(file);
+    };
+    return is_good(*pair.first) && is_good(*pair.second);
+}
+
+bool DuplicateBatch::Advance(const CanShow& can_show) {
+    current_.reset();
+    while (!unprocessed_.empty() && !current_) {
+        FilePair pair = std::move(unprocessed_.back());
+        unprocessed_.pop_back();
+        if (IsGood(pair, can_show)) {
+            current_ = std::move(pair);
+        } else {
+            records_.push_back({.pair = std::move(pair), .skipped_automatically = true});
+        }
+    }
+    return current_.has_value();
+}
+
+std::vector<FilePair> DuplicateBatch::GetNextPairs(size_t max_number, const CanShow& can_show) const {
+    std::vector<FilePair> pairs;
+    for (auto pair = unprocessed_.rbegin(); pair != unprocessed_.rend() && pairs.size() < max_number; ++pair) {
+        if (IsGood(*pair, can_show)) pairs.push_back(*pair);
+    }
+    return pairs;
+}
+
+MediaResultPtr DuplicateBatch::GetMergedCopy(const MediaResult& file, const KnownServices& services) const {
+    MediaResultPtr copy = file.Duplicate();
+    for (const Record& record : records_) {
+        const auto& decision = record.decision;
+        if (decision && (decision->hash_a == file.GetHash() || decision->hash_b == file.GetHash())) {
+            ApplyUnwrittenUpdates(*copy, *decision->updates, services);
+        }
+    }
+    return copy;
+}
+
+void DuplicateBatch::Decide(DuplicateType type, const Hash& first, const DuplicateActionOptions& options,
+                            bool delete_first, bool delete_second, const KnownServices& services) {
+    auto [a, b] = current_.value();
+    if (a->GetHash() != first) std::swap(a, b);
+    const DuplicateDeletion deletion{delete_first, delete_second, GetDeletionReason(type, delete_first, delete_second)};
+    auto updates = std::make_shared<const ServiceKeysToContentUpdates>(
+        MergeDuplicates(options, *GetMergedCopy(*a, services), *GetMergedCopy(*b, services), deletion, services));
+
+    Record record{*current_, DuplicatePairDecision{type, a->GetHash(), b->GetHash(), std::move(updates)}};
+    if (delete_first) record.deleted.push_back(a->GetHash());
+    if (delete_second) record.deleted.push_back(b->GetHash());
+    due_to_be_deleted_.insert(record.deleted.begin(), record.deleted.end());
+    records_.push_back(std::move(record));
+    current_.reset();
+}
+
+void DuplicateBatch::Skip() {
+    records_.push_back({current_.value()});
+    current_.reset();
+}
+
+bool DuplicateBatch::GoBack() {
+    if (std::ranges::all_of(records_, &Record::skipped_automatically)) return false;
+    if (current_) unprocessed_.push_back(*std::exchange(current_, std::nullopt));
+    for (bool automatic = true; automatic; records_.pop_back()) {
+        const Record& record = records_.back();
+        unprocessed_.push_back(record.pair);
+        for (const Hash& hash : record.deleted) due_to_be_deleted_.erase(hash);
+        automatic = record.skipped_automatically;
+    }
+    return true;
+}
+
+std::vector<DuplicatePairDecision> DuplicateBatch::GetDecisions() const {
+    std::vector<DuplicatePairDecision> decisions;
+    for (const Record& record : records_) {
+        if (record.decision) decisions.push_back(*record.decision);
+    }
+    return decisions;
+}
+
+int64_t DuplicateBatch::GetNumDecisions() const {
+    return std::ranges::count_if(records_, [](const Record& record) { return record.decision.has_value(); });
+}
+
+bool DuplicateBatch::WasAllSkippedAutomatically() const {
+    return !records_.empty() && std::ranges::all_of(records_, &Record::skipped_automatically);
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,90 @@
+#include <gmock/gmock.h>
+
+#include "client/media/duplicates/DuplicateBatch.h"
+#include "tests/support/client/FakeServices.h"
+
+namespace tarvel::client {
+namespace {
+
+using testing::ElementsAre;
+
+class DuplicateBatchTest : public testing::Test {
+protected:
+    DuplicateBatchTest() { options_.sync_urls_action = CONTENT_MERGE_ACTION_COPY; }
+
+    // Each file has one URL, its name.
+    static MediaResultPtr MakeFile(const char* name) {
+        auto locations = std::make_shared<LocationsManager>();
+        locations->current = {{LOCAL_FILE_SERVICE_KEY, 1}, {COMBINED_LOCAL_FILE_SERVICE_KEY, 1}};
+        locations->urls = {name};
+        return std::make_shared<MediaResult>(FileInfoManager{1, Hash(name), 1, IMAGE_PNG, 1, 1, {}, {}, {}, {}},
+                                             std::make_shared<TagsManager>(ServiceKeysToStatusesToTags(), nullptr),
+                                             locations, std::make_shared<RatingsManager>(),
+                                             std::make_shared<FileViewingStats>());
+    }
+    static ContentUpdate GiveURLs(std::set<std::string> urls, const MediaResultPtr& file) {
+        return {CONTENT_TYPE_URLS, CONTENT_UPDATE_ADD, URLsRow{std::move(urls), {file->GetHash()}}};
+    }
+    bool Advance() {
+        return batch_.Advance([](const MediaResult&) { return true; });
+    }
+    void KeepOnly(const MediaResultPtr& file) {
+        batch_.Decide(DUPLICATE_BETTER, file->GetHash(), options_, false, true, services_);
+    }
+    std::vector<ContentUpdate> GetLastUpdates(const ServiceKey& service_key) {
+        return batch_.GetDecisions().back().updates->at(service_key);
+    }
+
+    const MediaResultPtr a_ = MakeFile("a"), b_ = MakeFile("b"), c_ = MakeFile("c"), d_ = MakeFile("d");
+    const test::FakeServices services_{
+        {{LOCAL_FILE_SERVICE_KEY, LOCAL_FILE_DOMAIN, ""}, {COMBINED_LOCAL_FILE_SERVICE_KEY, COMBINED_LOCAL_FILE, ""}}};
+    DuplicateActionOptions options_;
+    DuplicateBatch batch_;
+};
+
+TEST_F(DuplicateBatchTest, AMergeBuildsOnTheEarlierOnesThatStillStand) {
+    batch_ = DuplicateBatch({{a_, c_}, {a_, b_}});
+    Advance();
+    KeepOnly(a_);
+    Advance();
+    KeepOnly(c_);
+    EXPECT_THAT(GetLastUpdates(COMBINED_LOCAL_FILE_SERVICE_KEY), ElementsAre(GiveURLs({"a", "b"}, c_)));
+    EXPECT_THAT(GetLastUpdates(LOCAL_FILE_SERVICE_KEY),
+                ElementsAre(ContentUpdate(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{a_->GetHash()},
+                                          "Deleted in Duplicate Filter (better/worse, worse file deleted).")));
+    EXPECT_THAT(a_->GetLocationsManager()->urls, ElementsAre("a"));
+
+    batch_.GoBack();
+    batch_.GoBack();
+    Advance();
+    batch_.Skip();
+    Advance();
+    KeepOnly(c_);
+    EXPECT_EQ(batch_.GetNumDecisions(), 1);
+    EXPECT_THAT(GetLastUpdates(COMBINED_LOCAL_FILE_SERVICE_KEY), ElementsAre(GiveURLs({"a"}, c_)));
+}
+
+TEST_F(DuplicateBatchTest, PairsOfDeletedFilesAreSkippedUntilTheUserGoesBack) {
+    batch_ = DuplicateBatch({{c_, d_}, {b_, d_}, {a_, c_}, {a_, b_}});
+    Advance();
+    batch_.Decide(DUPLICATE_FALSE_POSITIVE, b_->GetHash(), options_, true, true, services_);
+    Advance();
+    EXPECT_EQ(batch_.GetCurrentPair(), FilePair(c_, d_));
+    EXPECT_EQ(batch_.GetNumProcessed(), 3);
+
+    EXPECT_TRUE(batch_.GoBack());
+    Advance();
+    EXPECT_EQ(batch_.GetCurrentPair(), FilePair(a_, b_));
+    EXPECT_EQ(batch_.GetNumUnprocessed(), 3);
+    EXPECT_FALSE(batch_.GoBack());
+    batch_.Skip();
+    Advance();
+    EXPECT_EQ(batch_.GetCurrentPair(), FilePair(a_, c_));
+
+    batch_ = DuplicateBatch({{a_, b_}});
+    EXPECT_FALSE(batch_.Advance([&](const MediaResult& file) { return &file != b_.get(); }));
+    EXPECT_TRUE(batch_.WasAllSkippedAutomatically());
+}
+
+}  // namespace
+}  // namespace tarvel::client
