@@ -6,6 +6,7 @@
 #include "client/controller/sessions/ManagementController.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/downloader/parsing/SimpleDownloaderParsingFormula.h"
+#include "client/gui/editors/importing/EditSimpleDownloaderFormulae.h"
 #include "client/gui/editors/importing/FileSeedCacheStatusControl.h"
 #include "client/gui/editors/importing/ImportOptionsButtons.h"
 #include "client/gui/widgets/controls/Kit.h"
@@ -58,9 +59,12 @@ wxWindow* ManagementPanelImporterSimpleDownloader::MakeParsingBox(wxWindow* pare
     formulae_ = new BetterChoice<FormulaPtr>(box);
     formulae_->AllowNarrow(20);
     formulae_->OnChange([this] { FormulaChosen(); });
+    auto* cog = new MenuBitmapButton(
+        box, GlobalBMPs::cog,
+        {MenuItem::Normal("edit formulae", "Edit these parsing formulae.", [this] { EditFormulae(); })});
 
     box->Add({Row({{parser_status_, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}, pause_queue_button_}), page_job_,
-              Row({Grow(pending_jobs_), job_buttons}), url_input_, Row({Grow(formulae_)})});
+              Row({Grow(pending_jobs_), job_buttons}), url_input_, Row({Grow(formulae_), cog})});
     return box;
 }
 
@@ -88,6 +92,12 @@ void ManagementPanelImporterSimpleDownloader::RefreshFormulae() {
     const auto chosen =
         std::ranges::find(choices, importer_->GetFormulaName(), &Choices<FormulaPtr>::value_type::first);
     formulae_->SetSelection(chosen == choices.end() ? wxNOT_FOUND : static_cast<int>(chosen - choices.begin()));
+}
+
+void ManagementPanelImporterSimpleDownloader::EditFormulae() {
+    const auto token = tasks_.token();
+    EditSimpleDownloaderFormulae(this, context_);
+    if (!token.expired()) RefreshFormulae();
 }
 
 void ManagementPanelImporterSimpleDownloader::FormulaChosen() {

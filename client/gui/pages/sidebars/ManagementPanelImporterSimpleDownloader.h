@@ -28,6 +28,7 @@ private:
     wxWindow* MakeJobButton(wxWindow* parent, std::string_view label, JobCommand command);
 
     void RefreshFormulae();
+    void EditFormulae();
     void FormulaChosen();
     void PendPageURLs(const std::vector<std::string>& urls);
 

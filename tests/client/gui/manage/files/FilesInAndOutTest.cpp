@@ -206,6 +206,26 @@ TEST_F(FilesInAndOut, TheSimpleDownloaderOrdersItsJobs) {
     EXPECT_EQ("all files linked by images in page: http://127.0.0.1/a", jobs.GetString(0));
 }
 
+TEST_F(FilesInAndOut, TheSimpleDownloaderOffersANewFormula) {
+    RunCommand("new_simple_downloader_page");
+    WaitForText("simple parsing urls");
+    auto& panel = Find<ManagementPanelImporter>(frame());
+    ChooseFromNextMenu({"edit formulae"});
+    OnNextDialog([](wxDialog& list) {
+        OnNextDialog([](wxDialog& entry) {
+            Find<wxTextCtrl>(entry).SetValue("mine");
+            Click(entry, "ok");
+        });
+        AnswerNextDialog("apply", "edit formula");
+        Click(list, "add");
+        Screenshot(list, "simple_downloader_formulae");
+        Click(list, "apply");
+    });
+    Click(*FindAll<MenuBitmapButton>(panel).back());
+    Choose(*FindAll<wxChoice>(*Find<wxListBox>(panel).GetParent()).back(), "mine");
+    EXPECT_EQ("mine", context().options().GetString("favourite_simple_downloader_formula"));
+}
+
 TEST_F(FilesInAndOut, AnImportFolderIsCheckedAndStoredOnceTheDaemonRests) {
     TG::import_folders_running = true;
     ChooseFromMenuBar(MenuName::FILE, {"import and export folders", "manage import folders"});
