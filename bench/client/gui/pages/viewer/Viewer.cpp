@@ -85,9 +85,8 @@ public:
         const auto is_rendered = [this] { return test::Find<StaticImage>(*viewer_).IsRendered(); };
         double cold = 1e9;
         for (int round = 0; round < 3; ++round) {
-            context_.image_cache().Clear();
             cold = std::min(cold, MeasureMilliseconds([&] {
-                                viewer_->AddMediaResults({}, {files[0]});
+                                viewer_->AddMediaResults({}, {files[round]});
                                 Run("view_next");
                                 Await(is_rendered);
                             }));
