@@ -135,8 +135,6 @@ public:
         auto [errors, errors_end] = MakePipe();
         pid_ = Spawn(arguments, output_end.get(), errors_end.get(), POSIX_SPAWN_SETPGROUP);
         fcntl(output.get(), F_SETFL, O_NONBLOCK);
-        // Through the default 64 KB, one video frame takes a hundred task switches. A refusal only costs speed.
-        fcntl(output.get(), F_SETPIPE_SZ, 1 << 20);
         fcntl(errors.get(), F_SETFL, O_NONBLOCK);
         output_ = std::move(output);
         errors_ = std::move(errors);
@@ -302,8 +300,10 @@ struct ChildProcess::State {
     }
 };
 
-ChildProcess::ChildProcess(const std::vector<std::string>& arguments)
-    : state_(new State{PipedProcess(arguments), {}}) {}
+ChildProcess::ChildProcess(const std::vector<std::string>& arguments) : state_(new State{PipedProcess(arguments), {}}) {
+    // Through the default 64 KB, one video frame takes a hundred task switches. A refusal only costs speed.
+    fcntl(state_->process.output().get(), F_SETPIPE_SZ, 1 << 20);
+}
 
 ChildProcess::~ChildProcess() = default;
 
