@@ -144,7 +144,9 @@ void ThumbnailMenu::AddSelectionRelationshipItems(wxMenu* menu) {
     AppendSeparator(menu);
     wxMenu* defaults = AppendSubmenu(menu, "edit default duplicate metadata merge options");
     for (const DuplicateType type : GetTypesWithMergeOptions(context_.options())) {
-        AppendMenuItem(defaults, fmt::format("for {}", duplicate_type_string_lookup[type]),
+        AppendMenuItem(defaults,
+                       fmt::format("for {}{}", duplicate_type_string_lookup[type],
+                                   type == DUPLICATE_ALTERNATE ? " (advanced!)" : ""),
                        "Edit what happens when you set this status.", [&panel = panel_, &context = context_, type] {
                            EditDefaultMergeOptions(&panel, context, type);
                        });
