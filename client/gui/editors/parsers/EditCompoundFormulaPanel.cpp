@@ -1,5 +1,7 @@
 #include "client/gui/editors/parsers/EditCompoundFormulaPanel.h"
 
+#include <wx/listbox.h>
+
 #include "client/gui/editors/parsers/EditFormulaPanel.h"
 #include "client/gui/editors/parsers/EditorHelpers.h"
 #include "client/gui/widgets/controls/Kit.h"
@@ -23,6 +25,7 @@ EditCompoundFormulaPanel::EditCompoundFormulaPanel(wxWindow* parent, GUIContext&
 
     Finish(context, formula, std::move(test_context),
            {Grow(formulae_), WrapInGrid(box, {{"substitution phrase:", phrase_}})});
+    SetFocusLater(formulae_->GetListBox());
 }
 
 ParseFormulaPtr EditCompoundFormulaPanel::GetValue() {

@@ -1,5 +1,7 @@
 #include "client/gui/editors/parsers/EditHTMLFormulaPanel.h"
 
+#include <wx/listbox.h>
+
 #include "client/gui/editors/parsers/EditHTMLTagRulePanel.h"
 #include "client/gui/editors/parsers/EditorHelpers.h"
 #include "client/gui/widgets/controls/Kit.h"
@@ -27,6 +29,7 @@ EditHTMLFormulaPanel::EditHTMLFormulaPanel(wxWindow* parent, GUIContext& context
 
     Finish(context, formula, std::move(test_context),
            {Grow(rules_), WrapInGrid(box, {{"content to fetch:", content_}, {"attribute to fetch: ", attribute_}})});
+    SetFocusLater(rules_->GetListBox());
 }
 
 ParseFormulaPtr EditHTMLFormulaPanel::GetValue() {

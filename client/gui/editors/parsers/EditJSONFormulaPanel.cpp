@@ -1,5 +1,7 @@
 #include "client/gui/editors/parsers/EditJSONFormulaPanel.h"
 
+#include <wx/listbox.h>
+
 #include "client/gui/editors/parsers/EditorHelpers.h"
 #include "client/gui/editors/strings/EditStringMatchPanel.h"
 #include "client/gui/widgets/controls/Kit.h"
@@ -55,6 +57,7 @@ EditJSONFormulaPanel::EditJSONFormulaPanel(wxWindow* parent, GUIContext& context
 
     Finish(context, formula, std::move(test_context),
            {Grow(rules_), WrapInGrid(box, {{"content to fetch:", content_}})});
+    SetFocusLater(rules_->GetListBox());
 }
 
 ParseFormulaPtr EditJSONFormulaPanel::GetValue() {

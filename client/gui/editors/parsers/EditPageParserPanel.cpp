@@ -89,7 +89,7 @@ wxWindow* EditPageParserPanel::MakeMainPage(wxWindow* parent, const PageParser& 
 
 wxWindow* EditPageParserPanel::MakeSubParsersPage(wxWindow* parent) {
     auto* page = new BetterListCtrlPanel(parent);
-    sub_parsers_ = page->MakeList<SubParserPtr>(list_layout::sub_page_parsers, [](const SubParserPtr& sub_parser) {
+    sub_parsers_ = page->MakeList<SubParserPtr>(FitListToDisplay(list_layout::sub_page_parsers), [](const SubParserPtr& sub_parser) {
         const auto& [formula, parser] = *sub_parser;
         return ListRow{parser->GetName(), formula->ToPrettyString(),
                        ConvertParsableContentToPrettyString(parser->GetParsableContent())};

@@ -78,14 +78,13 @@ wxWindow* EditParsingScriptFileLookupPanel::MakeEditPage(wxWindow* parent, const
 
     wxSizer* query =
         WrapInGrid(query_box, {
-                                  {"url", url_},
                                   {"query type: ", query_type_},
                                   {"file identifier type: ", identifier_type_},
                                   {"file identifier conversion (typically to hex): ", identifier_converter_},
                                   {"file identifier GET/POST argument name: ", argument_name_},
                               });
     query_box->Add({new BetterStaticText(query_box, "This query will be executed first."),
-                    Row({Grow(query), Grow(arguments_box)})});
+                    WrapInGrid(query_box, {{"url", url_}}), Row({Grow(query), Grow(arguments_box)})});
 
     auto* children_box = new StaticBox(page, "content parsing children");
     children_ = new EditNodes(

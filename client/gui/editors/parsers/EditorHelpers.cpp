@@ -30,7 +30,10 @@ wxSize FitToDisplay(wxSize columns_and_rows) {
 ListLayout FitListToDisplay(ListLayout layout) {
     const wxSize size = FitToDisplay({layout.stretch_width, layout.rows});
     layout.stretch_width = size.x;
-    layout.rows = size.y;
+    layout.rows = std::min(layout.rows, std::max(size.y, 6));
+    for (ListColumn& column : layout.columns) {
+        if (column.width > 24) column.width = FitToDisplay({column.width, 0}).x;
+    }
     return layout;
 }
 

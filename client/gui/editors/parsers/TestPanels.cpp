@@ -200,6 +200,7 @@ TestPanelPageParserSubsidiary::TestPanelPageParserSubsidiary(wxWindow* parent, G
     separation_page_ =
         AddPreviewPage("post separation conversion", "Copy the current post separation data to the clipboard.",
                        [this] { return JoinTexts(GetProcessedData().posts, "\n\n"); });
+    SetMinSizeInCharacters(separation_page_, 64);  // room for the three tabs
 }
 
 TestContext TestPanelPageParserSubsidiary::GetTestContext() {

@@ -70,7 +70,7 @@ EditLoginsPanel::EditLoginsPanel(wxWindow* parent, NetworkEngine& engine, std::v
     StableSort(scripts_, [](const LoginScriptPtr& a, const LoginScriptPtr& b) { return a->GetName() < b->GetName(); });
 
     auto* panel = new BetterListCtrlPanel(this);
-    logins_ = panel->MakeList<Login, &Login::domain>(list_layout::domains_to_login_info,
+    logins_ = panel->MakeList<Login, &Login::domain>(FitListToDisplay(list_layout::domains_to_login_info),
                                                      [this](const Login& login) { return GetRow(login); });
     logins_->UseSimpleDelete();
     for (const auto& [domain, entry] : logins) logins_->AddData({domain, entry});
