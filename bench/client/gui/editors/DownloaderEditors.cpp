@@ -30,8 +30,8 @@ void Report(std::string_view what, double milliseconds) {
 std::string MakePage(std::string_view title) {
     std::string page = fmt::format("<html><title>{}</title><body>", title);
     for (int i = 0; page.size() < 1'000'000; ++i) {
-        page += fmt::format("<div class=\"post\"><a class=\"kind{}\" href=\"/post/{}\">tag {}</a><p>{}</p></div>\n", i % 20, i, i,
-                            std::string(80, 'x'));
+        page += fmt::format("<div class=\"post\"><a class=\"kind{}\" href=\"/post/{}\">tag {}</a><p>{}</p></div>\n",
+                            i % 20, i, i, std::string(80, 'x'));
     }
     return page;
 }
@@ -40,18 +40,22 @@ void MeasureTestParse(GUIContext& context, wxFrame* frame) {
     PageParser::Fields fields;
     for (int i = 0; i < 20; ++i) {
         const std::vector rules{ParseRuleHTML({.tag_attributes = {{"class", fmt::format("kind{}", i)}}})};
-        fields.content_parsers.emplace_back("tags", TagContent{}, std::make_shared<ParseFormulaHTML>(rules, HTML_CONTENT_STRING));
+        fields.content_parsers.emplace_back("tags", TagContent{},
+                                            std::make_shared<ParseFormulaHTML>(rules, HTML_CONTENT_STRING));
     }
     const std::string floor_page = MakePage("floor");
-    Report("floor: building the tag tree of 1 MB", MeasureMilliseconds([&] { ParsingCache::Shared().GetSoup(floor_page); }));
+    Report("floor: building the tag tree of 1 MB",
+           MeasureMilliseconds([&] { ParsingCache::Shared().GetSoup(floor_page); }));
 
-    auto* panel = new EditPageParserPanel(frame, context, PageParser("bench", fields), nullptr, TestContext{{}, MakePage("test")});
+    auto* panel = new EditPageParserPanel(frame, context, PageParser("bench", fields), nullptr,
+                                          TestContext{{}, MakePage("test")});
     frame->Show();
     test::WaitUntilPainted(*frame);
     wxControl& button = test::FindControl(*panel, "test parse");
     Report("test parse of 1 MB with 20 content parsers", MeasureMilliseconds([&] {
                test::Click(button);
-               if (!test::WaitFor([&] { return button.IsEnabled(); })) throw std::runtime_error("The test did not end.");
+               if (!test::WaitFor([&] { return button.IsEnabled(); }))
+                   throw std::runtime_error("The test did not end.");
            }));
     panel->Destroy();
 }

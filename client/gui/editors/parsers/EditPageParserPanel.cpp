@@ -89,11 +89,12 @@ wxWindow* EditPageParserPanel::MakeMainPage(wxWindow* parent, const PageParser& 
 
 wxWindow* EditPageParserPanel::MakeSubParsersPage(wxWindow* parent) {
     auto* page = new BetterListCtrlPanel(parent);
-    sub_parsers_ = page->MakeList<SubParserPtr>(FitListToDisplay(list_layout::sub_page_parsers), [](const SubParserPtr& sub_parser) {
-        const auto& [formula, parser] = *sub_parser;
-        return ListRow{parser->GetName(), formula->ToPrettyString(),
-                       ConvertParsableContentToPrettyString(parser->GetParsableContent())};
-    });
+    sub_parsers_ = page->MakeList<SubParserPtr>(
+        FitListToDisplay(list_layout::sub_page_parsers), [](const SubParserPtr& sub_parser) {
+            const auto& [formula, parser] = *sub_parser;
+            return ListRow{parser->GetName(), formula->ToPrettyString(),
+                           ConvertParsableContentToPrettyString(parser->GetParsableContent())};
+        });
     sub_parsers_->UseSimpleDelete();
     sub_parsers_->SetData(initial_sub_parsers_);
 

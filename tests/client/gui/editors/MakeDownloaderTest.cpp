@@ -6,10 +6,9 @@
 #include "client/gui/editors/parsers/EditContentParsersPanel.h"
 #include "client/gui/editors/sites/DownloaderImport.h"
 #include "client/gui/editors/sites/ReviewDownloaderImport.h"
+#include "tests/client/gui/editors/EditorSteps.h"
 #include "tests/support/downloader/TestSiteDefinitions.h"
 #include "tests/support/web/TestSite.h"
-
-#include "tests/client/gui/editors/EditorSteps.h"
 
 namespace tarvel::client {
 namespace {
@@ -75,7 +74,8 @@ protected:
     }
 
     // A parser that pursues the links of one class.
-    void AddParser(wxDialog& list, const std::string& link_class, const std::string& example_url, const std::string& expected_link) {
+    void AddParser(wxDialog& list, const std::string& link_class, const std::string& example_url,
+                   const std::string& expected_link) {
         InDialogOf(list, "add", [&](wxDialog& editor) {
             Type(editor, "name or description (optional): ", fmt::format("site {} links", link_class));
             EnterInNextDialog("Enter example URL.", example_url);
@@ -109,7 +109,8 @@ protected:
                 auto& gugs = Find<wxCheckListBox>(choice);
                 gugs.Check(gugs.FindString("site search"));
             });
-            EXPECT_THAT(TakeMessageBoxes(), ElementsAre(AllOf(HasSubstr("X-Site"), HasSubstr("left out"), Not(HasSubstr("secret")))));
+            EXPECT_THAT(TakeMessageBoxes(),
+                        ElementsAre(AllOf(HasSubstr("X-Site"), HasSubstr("left out"), Not(HasSubstr("secret")))));
             Screenshot(exporter, "export downloaders");
 
             AnswerNextDialog("yes", "The end-user will see");
@@ -154,7 +155,8 @@ TEST_F(MakeDownloaderTest, WorksInAnotherClient) {
 
     const NetworkContext site_context(NETWORK_CONTEXT_DOMAIN, site_.GetDomain());
     context().domain_manager().SetNetworkContextsToCustomHeaderDicts(
-        {{site_context, {{"X-Site", {"1", VALID_APPROVED, "needed"}}, {"AUTHORIZATION", {"secret", VALID_APPROVED, "mine"}}}}});
+        {{site_context,
+          {{"X-Site", {"1", VALID_APPROVED, "needed"}}, {"AUTHORIZATION", {"secret", VALID_APPROVED, "mine"}}}}});
     const std::filesystem::path png = folder_.path() / "downloader.png";
     Export(png);
 

@@ -9,9 +9,8 @@
 #include "client/gui/editors/parsers/LookupEditorParts.h"
 #include "client/gui/editors/parsers/TestPanels.h"
 #include "foundation/runtime/database/TarvelDB.h"
-#include "tests/support/web/TestSite.h"
-
 #include "tests/client/gui/editors/EditorSteps.h"
+#include "tests/support/web/TestSite.h"
 
 namespace tarvel::client {
 namespace {
@@ -37,7 +36,8 @@ TEST(ExampleDataTest, PreviewsCountCharactersAndShowErrors) {
     EXPECT_EQ(ProcessExampleData({{{}, text + "x"}}).raw_preview.text, "PREVIEW:\n" + text);
     EXPECT_EQ(ProcessExampleData({{{}, R"(["<html"])"}}).raw_preview.description, "9B total, looks like JSON");
 
-    const ExampleData failed = ProcessExampleData({{{}, "no hex"}, StringConverter({{STRING_TRANSFORMATION_DECODE, "hex"}})});
+    const ExampleData failed =
+        ProcessExampleData({{{}, "no hex"}, StringConverter({{STRING_TRANSFORMATION_DECODE, "hex"}})});
     EXPECT_EQ(failed.converted, "no hex");
     EXPECT_EQ(failed.conversion_preview.description, "Could not convert.");
     EXPECT_THAT(failed.conversion_preview.text, StartsWith("Exception:\nStringConvertException: "));
@@ -49,8 +49,9 @@ TEST(ExampleDataTest, PreviewsCountCharactersAndShowErrors) {
 }
 
 TEST_F(ParserEditorsTest, APageIsConvertedOnceAndChildrenGetWhatWillReachThem) {
-    const PageParser parser("p", {.string_converter = DROP_FIRST,
-                                  .content_parsers = {ContentParser("t", TagContent{}, Select("b", HTML_CONTENT_STRING))}});
+    const PageParser parser("p",
+                            {.string_converter = DROP_FIRST,
+                             .content_parsers = {ContentParser("t", TagContent{}, Select("b", HTML_CONTENT_STRING))}});
     auto* top = new EditPageParserPanel(NewFrame(), context(), parser, nullptr, TestContext{{}, "x<b>one</b>"});
     EXPECT_EQ(top->GetTestContext().data, "<b>one</b>");  // before the previews are ready
     EXPECT_THAT(TestParse(*top), HasSubstr("tag: one"));
@@ -84,7 +85,8 @@ TEST_F(ParserEditorsTest, FailuresTakeThePlaceOfTheResult) {
 }
 
 TEST_F(ParserEditorsTest, FormulaeChangeTypeAndKeepOnePart) {
-    auto* panel = new EditFormulaPanel(NewFrame(), context(), Select("p", HTML_CONTENT_HTML), [] { return TestContext(); });
+    auto* panel =
+        new EditFormulaPanel(NewFrame(), context(), Select("p", HTML_CONTENT_HTML), [] { return TestContext(); });
     SelectInNextDialog("change to a new JSON formula");
     Click(*panel, "change formula type");
     EXPECT_EQ(panel->GetValue()->GetSerialisableType(), SERIALISABLE_TYPE_PARSE_FORMULA_JSON);
@@ -142,7 +144,8 @@ TEST_F(ParserEditorsTest, ALookupScriptIsMadeTestedAndStored) {
             ASSERT_TRUE(WaitFor([&] { return Find<ExampleDataBox>(editor).GetData() == "<b>found</b>"; }));
             Click(editor, "test parse (note if you have 'link' nodes, they will make their requests)");
             EXPECT_TRUE(WaitFor([&] {
-                return FindAll<TextCtrl>(editor).back()->GetText() == "*** 1 RESULTS BEGIN ***\ntag: found\n*** RESULTS END ***";
+                return FindAll<TextCtrl>(editor).back()->GetText() ==
+                       "*** 1 RESULTS BEGIN ***\ntag: found\n*** RESULTS END ***";
             }));
             Screenshot(editor, "lookup script test");
         });

@@ -21,7 +21,6 @@
 #include "client/gui/editors/sites/EditURLClassPanel.h"
 #include "client/gui/editors/sites/LoginCredentialPanels.h"
 #include "foundation/runtime/database/TarvelDB.h"
-
 #include "tests/client/gui/editors/EditorSteps.h"
 
 namespace tarvel::client {
@@ -37,9 +36,13 @@ const StringConverter CONVERTER({{STRING_TRANSFORMATION_APPEND_TEXT, ".json"}}, 
 ParseFormulaPtr MakeFullFormula() {
     const std::vector<ParseRuleHTML> html_rules = {
         ParseRuleHTML({.tag_name = std::nullopt, .tag_attributes = {{"z", "1"}, {"a", ""}}, .tag_index = 300}),
-        ParseRuleHTML({.rule_type = HTML_RULE_TYPE_ASCENDING, .tag_depth = 3, .should_test_tag_string = true, .tag_string_string_match = MATCH}),
+        ParseRuleHTML({.rule_type = HTML_RULE_TYPE_ASCENDING,
+                       .tag_depth = 3,
+                       .should_test_tag_string = true,
+                       .tag_string_string_match = MATCH}),
     };
-    const std::vector<JSONParseRule> json_rules = {{JSON_PARSE_RULE_TYPE_DICT_KEY, MATCH}, JSONParseRule::AllItems(), JSONParseRule::Item(7)};
+    const std::vector<JSONParseRule> json_rules = {
+        {JSON_PARSE_RULE_TYPE_DICT_KEY, MATCH}, JSONParseRule::AllItems(), JSONParseRule::Item(7)};
     const std::vector<ParseFormulaPtr> formulae = {
         std::make_shared<ParseFormulaHTML>(html_rules, HTML_CONTENT_STRING, "", MATCH, CONVERTER),
         std::make_shared<ParseFormulaJSON>(json_rules, JSON_CONTENT_DICT_KEYS, MATCH, CONVERTER),
@@ -54,12 +57,13 @@ PageParserPtr MakeFullParser() {
     return std::make_shared<PageParser>(
         "full", PageParser::Fields{
                     .string_converter = CONVERTER,
-                    .sub_page_parsers = {{formula, std::make_shared<PageParser>("z")}, {formula, std::make_shared<PageParser>("a")}},
-                    .content_parsers = {ContentParser("z", URLContent{URL_TYPE_NEXT, 120}, MakeFullFormula(), CONTENT_PARSER_SORT_TYPE_HUMAN_SORT, true),
+                    .sub_page_parsers = {{formula, std::make_shared<PageParser>("z")},
+                                         {formula, std::make_shared<PageParser>("a")}},
+                    .content_parsers = {ContentParser("z", URLContent{URL_TYPE_NEXT, 120}, MakeFullFormula(),
+                                                      CONTENT_PARSER_SORT_TYPE_HUMAN_SORT, true),
                                         ContentParser("same", TagContent{"creator"}),
                                         ContentParser("same", HashContent{"sha512"}),
-                                        ContentParser("", TimestampContent{}),
-                                        ContentParser("title", TitleContent{3}),
+                                        ContentParser("", TimestampContent{}), ContentParser("title", TitleContent{3}),
                                         ContentParser("gone", VetoContent{false, MATCH})},
                     .example_urls = {"https://z.example.com/", "https://a.example.com/"},
                     .example_parsing_context = {{"url", "u"}, {"post_url", "p"}},
@@ -82,13 +86,16 @@ URLClassPtr MakeFullURLClass(URLType type) {
 LoginScriptPtr MakeFullLoginScript() {
     const RequiredCookies cookies = {{StringMatch::Fixed("z"), MATCH}, {StringMatch::Fixed("a"), {}}};
     LoginStep form("z form", "http", "GET", "secure", "/login");
-    form.SetComplicatedVariables({.content_parsers = {ContentParser("token", VariableContent{"token"}), ContentParser("banned", VetoContent{})}});
+    form.SetComplicatedVariables({.content_parsers = {ContentParser("token", VariableContent{"token"}),
+                                                      ContentParser("banned", VetoContent{})}});
     LoginStep send("a send", "https", "POST");
-    send.SetComplicatedVariables({{{"user", "u"}, {"password", "p"}}, {{"z", "1"}, {"a", "2"}}, {{"token", "t"}}, cookies});
+    send.SetComplicatedVariables(
+        {{{"user", "u"}, {"password", "p"}}, {{"z", "1"}, {"a", "2"}}, {{"token", "t"}}, cookies});
     return std::make_shared<LoginScriptDomain>(
         "full", LoginScriptDomain::Fields{
                     .required_cookies = cookies,
-                    .credential_definitions = {LoginCredentialDefinition("user"), LoginCredentialDefinition("password", CREDENTIAL_TYPE_PASS, MATCH)},
+                    .credential_definitions = {LoginCredentialDefinition("user"),
+                                               LoginCredentialDefinition("password", CREDENTIAL_TYPE_PASS, MATCH)},
                     .login_steps = {form, send},
                     .example_domains = {{"z.example.com", LOGIN_ACCESS_TYPE_SPECIAL, "some"}, {"a.example.com"}},
                 });
@@ -97,8 +104,15 @@ LoginScriptPtr MakeFullLoginScript() {
 SerialisablePtr MakeFullLookupScript() {
     const LookupNodes leaves = {ContentParser("z", TagContent{"series"}), ContentParser("a", VetoContent{})};
     return std::make_shared<ParseRootFileLookup>(
-        "full", ParseRootFileLookup::Fields{"https://example.com/", POST, FILE_IDENTIFIER_TYPE_USER_INPUT, CONVERTER, "q", {{"z", "1"}, {"a", "2"}},
-                                            {std::make_shared<const ParseNodeContentLink>("link", MakeDefaultParseFormula(), leaves), leaves[0]}});
+        "full",
+        ParseRootFileLookup::Fields{
+            "https://example.com/",
+            POST,
+            FILE_IDENTIFIER_TYPE_USER_INPUT,
+            CONVERTER,
+            "q",
+            {{"z", "1"}, {"a", "2"}},
+            {std::make_shared<const ParseNodeContentLink>("link", MakeDefaultParseFormula(), leaves), leaves[0]}});
 }
 
 // Opens the editor of a definition, and of everything inside it.
@@ -128,21 +142,24 @@ protected:
             for (const auto& rule : std::get<0>(html->ToTuple())) Expect<EditHTMLTagRulePanel>("tag rule", rule, rule);
         } else if (const auto* json = dynamic_cast<const ParseFormulaJSON*>(formula.get())) {
             Expect<EditJSONFormulaPanel>("json formula", formula, context(), *json, TestContext());
-            for (const auto& rule : std::get<0>(json->ToTuple())) Expect<EditJSONParsingRulePanel>("json rule", rule, rule);
+            for (const auto& rule : std::get<0>(json->ToTuple()))
+                Expect<EditJSONParsingRulePanel>("json rule", rule, rule);
         } else if (const auto* compound = dynamic_cast<const ParseFormulaCompound*>(formula.get())) {
             Expect<EditCompoundFormulaPanel>("compound formula", formula, context(), *compound, TestContext());
             for (const auto& part : std::get<0>(compound->ToTuple())) Check(part);
         } else {
             Expect<EditContextVariableFormulaPanel>("variable formula", formula, context(),
-                                                    dynamic_cast<const ParseFormulaContextVariable&>(*formula), TestContext());
+                                                    dynamic_cast<const ParseFormulaContextVariable&>(*formula),
+                                                    TestContext());
         }
     }
 
     void Check(const ContentParser& parser) {
         const char* kind = parser.GetContentType() == CONTENT_TYPE_VETO ? "veto" : "content parser";
-        Expect<EditContentParserPanel>(kind, parser, context(), parser, TestContext(),
-                                       std::vector{CONTENT_TYPE_URLS, CONTENT_TYPE_MAPPINGS, CONTENT_TYPE_HASH, CONTENT_TYPE_TIMESTAMP,
-                                                   CONTENT_TYPE_TITLE, CONTENT_TYPE_VETO, CONTENT_TYPE_VARIABLE});
+        Expect<EditContentParserPanel>(
+            kind, parser, context(), parser, TestContext(),
+            std::vector{CONTENT_TYPE_URLS, CONTENT_TYPE_MAPPINGS, CONTENT_TYPE_HASH, CONTENT_TYPE_TIMESTAMP,
+                        CONTENT_TYPE_TITLE, CONTENT_TYPE_VETO, CONTENT_TYPE_VARIABLE});
         Check(std::get<2>(parser.ToTuple()));
     }
 
@@ -183,7 +200,8 @@ TEST_F(RoundTripTest, Parsers) {
 }
 
 TEST_F(RoundTripTest, URLClassesAndGenerators) {
-    for (const URLClassPtr& url_class : With(GetDefaultURLClasses(), {MakeFullURLClass(URL_TYPE_GALLERY), MakeFullURLClass(URL_TYPE_POST)}))
+    for (const URLClassPtr& url_class :
+         With(GetDefaultURLClasses(), {MakeFullURLClass(URL_TYPE_GALLERY), MakeFullURLClass(URL_TYPE_POST)}))
         Expect<EditURLClassPanel>("url class", url_class, *url_class);
 
     auto full = std::make_shared<GalleryURLGenerator>("z full");
@@ -220,7 +238,8 @@ TEST_F(RoundTripTest, LoginScripts) {
 }
 
 TEST_F(RoundTripTest, LookupScripts) {
-    const auto stored = context().db().Read(action::serialisable_named, ParseRootFileLookup::SERIALISABLE_TYPE, std::nullopt, std::nullopt);
+    const auto stored = context().db().Read(action::serialisable_named, ParseRootFileLookup::SERIALISABLE_TYPE,
+                                            std::nullopt, std::nullopt);
     for (const SerialisablePtr& object : With(stored, {MakeFullLookupScript()})) {
         const auto script = ExpectSerialisable<ParseRootFileLookup>(object);
         Expect<EditParsingScriptFileLookupPanel>("lookup script", script, context(), *script);

@@ -1,6 +1,6 @@
-#include <fmt/format.h>
-
 #include <fstream>
+
+#include <fmt/format.h>
 
 #include "client/core/stored/PNGObjects.h"
 #include "client/downloader/domains/NetworkBandwidthManager.h"
@@ -17,10 +17,9 @@
 #include "client/gui/editors/sites/EditURLClassPanel.h"
 #include "client/gui/editors/sites/LoginTestPanel.h"
 #include "foundation/base/serialisation/SerialisableList.h"
+#include "tests/client/gui/editors/EditorSteps.h"
 #include "tests/support/downloader/TestSiteDefinitions.h"
 #include "tests/support/web/TestSite.h"
-
-#include "tests/client/gui/editors/EditorSteps.h"
 
 namespace tarvel::client {
 namespace {
@@ -39,11 +38,13 @@ protected:
         LoginStep form("form", "http", "GET", std::nullopt, "/login");
         form.SetComplicatedVariables({.content_parsers = {ContentParser("token", VariableContent{"token"}, token)}});
         LoginStep send("send", "http", "POST", std::nullopt, "/login");
-        send.SetComplicatedVariables({.required_credentials = {{"user", "username"}, {"password", "password"}}, .temp_args = {{"token", "token"}}});
+        send.SetComplicatedVariables({.required_credentials = {{"user", "username"}, {"password", "password"}},
+                                      .temp_args = {{"token", "token"}}});
         return std::make_shared<LoginScriptDomain>(
             "site login", LoginScriptDomain::Fields{
                               .required_cookies = {{StringMatch::Fixed("session"), {}}},
-                              .credential_definitions = {LoginCredentialDefinition("password", CREDENTIAL_TYPE_PASS), LoginCredentialDefinition("user")},
+                              .credential_definitions = {LoginCredentialDefinition("password", CREDENTIAL_TYPE_PASS),
+                                                         LoginCredentialDefinition("user")},
                               .login_steps = {form, send},
                               .example_domains = {{site.GetDomain(), LOGIN_ACCESS_TYPE_EVERYTHING, "All of it."}},
                           });
@@ -117,7 +118,9 @@ TEST_F(SiteEditorsTest, GeneratorsShareTheirNamesAndLeaveTheirNests) {
 
     Find<ListCtrlBase>(*panel).SelectAll();
     InDialogOf(*panel, "edit", [](wxDialog& editor) { Type(editor, "name: ", "nested"); });
-    const auto get_members = [&] { return dynamic_cast<const NestedGalleryURLGenerator&>(*panel->GetValue().back()).gug_keys_and_names; };
+    const auto get_members = [&] {
+        return dynamic_cast<const NestedGalleryURLGenerator&>(*panel->GetValue().back()).gug_keys_and_names;
+    };
     EXPECT_THAT(get_members(), ElementsAre(GUGKeyAndName{gug->gug_key, "nested (1)"}));
 
     AnswerNextDialog("yes", "Remove all selected?");
@@ -152,7 +155,8 @@ TEST_F(SiteEditorsTest, ALoginTestIsIsolatedAndHidesThePassword) {
         Click(test_box, "review");
     });
     EXPECT_TRUE(EditInDialog<EditLoginScriptPanel>(main_frame(), "edit login script", context(), *script));
-    EXPECT_FALSE(script->IsLoggedIn(context().network_engine(), NetworkContext(NETWORK_CONTEXT_DOMAIN, site.GetDomain())));
+    EXPECT_FALSE(
+        script->IsLoggedIn(context().network_engine(), NetworkContext(NETWORK_CONTEXT_DOMAIN, site.GetDomain())));
 
     const CredentialMask mask(*script, {{"user", "alice"}, {"password", "a b/é"}});
     EXPECT_EQ(mask.Apply("alice a b/é,a%20b%2F%C3%A9,a+b%2F%C3%A9"), "alice ********,********,********");
@@ -164,7 +168,9 @@ TEST_F(SiteEditorsTest, ALoginIsEnteredRunAndReset) {
     const LoginScriptPtr script = MakeLoginScript(site);
     context().login_manager().SetLoginScripts({script});
     context().login_manager().SetDomainsToLoginInfo({});
-    const auto is_logged_in = [&] { return script->IsLoggedIn(context().network_engine(), NetworkContext(NETWORK_CONTEXT_DOMAIN, site.GetDomain())); };
+    const auto is_logged_in = [&] {
+        return script->IsLoggedIn(context().network_engine(), NetworkContext(NETWORK_CONTEXT_DOMAIN, site.GetDomain()));
+    };
 
     OnNextDialog([&](wxDialog& logins) {
         SelectInNextDialog("site login");
@@ -211,7 +217,8 @@ TEST_F(SiteEditorsTest, AnExportFollowsNestsAndEndsAtAnAPILoop) {
         auto url_class = std::make_shared<URLClass>(from);
         url_class->netloc = from;
         url_class->example_url = fmt::format("https://{}/post/page.php?id=1&s=view", from);
-        url_class->api_lookup_converter = StringConverter({{STRING_TRANSFORMATION_REGEX_SUB, RegexSubstitution{from, to}}});
+        url_class->api_lookup_converter =
+            StringConverter({{STRING_TRANSFORMATION_REGEX_SUB, RegexSubstitution{from, to}}});
         domains.AddURLClasses({url_class});
     }
     EXPECT_EQ(WithAPIClassesAndParsers({domains.GetURLClasses().front()}, domains).url_classes.size(), 2);
@@ -233,7 +240,8 @@ TEST_F(SiteEditorsTest, AnImportTakesOnlyWhatIsNewAndReadable) {
     auto rules = std::make_shared<BandwidthRules>();
     rules->AddRule(BANDWIDTH_TYPE_REQUESTS, 10, 1);
     engine.domain_manager().AutoAddDomainMetadatas({std::make_shared<DomainMetadataPackage>("a.org", headers)}, true);
-    const DownloaderImport partly = PrepareDownloaderImport({WritePng({std::make_shared<DomainMetadataPackage>("a.org", headers, rules)})}, engine);
+    const DownloaderImport partly =
+        PrepareDownloaderImport({WritePng({std::make_shared<DomainMetadataPackage>("a.org", headers, rules)})}, engine);
     EXPECT_FALSE(partly.new_objects.domain_metadatas.at(0)->HasHeaders());
     CommitDownloaderImport(partly, engine);
     EXPECT_TRUE(engine.bandwidth_manager().HasRules(NetworkContext(NETWORK_CONTEXT_DOMAIN, "a.org")));
