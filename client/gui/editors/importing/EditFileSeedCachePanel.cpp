@@ -3,6 +3,7 @@
 #include "client/core/options/ClientPaths.h"
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/downloader/seeds/FileSeedCache.h"
+#include "client/gui/editors/importing/SeedCells.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
 #include "client/gui/widgets/questions/Questions.h"
@@ -17,15 +18,6 @@ namespace tarvel::client {
 namespace {
 
 constexpr size_t MANY_SOURCES = 10;
-
-ListCell GetTimeCell(std::optional<int64_t> time) {
-    return {time ? TimestampToPrettyTimeDelta(time) : "unknown", time};
-}
-
-ListCell GetNoteCell(const std::string& note) {
-    const size_t line_end = note.find_first_of("\r\n");
-    return line_end == std::string::npos ? ListCell(note) : ListCell(note.substr(0, line_end), note);
-}
 
 std::vector<Hash> GetHashes(const FileSeeds& seeds, std::optional<ImportStatus> status = std::nullopt) {
     std::vector<Hash> hashes;

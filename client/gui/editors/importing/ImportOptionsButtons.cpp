@@ -81,26 +81,30 @@ void TagImportOptionsButton::ShowMenu() {
 }
 
 void TagImportOptionsButton::Paste() {
-    std::string text;
-    try {
-        text = GetClipboardText();
-    } catch (const DataMissing& error) {
-        return ShowMessageBox(this, error.what());
-    }
-    TagImportOptionsPtr pasted;
-    try {
-        pasted = CreateFromString<TagImportOptions>(text);
-    } catch (const std::exception&) {
-        ShowException();
-        return ShowMessageBox(this, "I could not understand what was in the clipboard");
-    }
-    SetValue(std::move(pasted));
+    if (TagImportOptionsPtr pasted = PasteTagImportOptions(this)) SetValue(std::move(pasted));
 }
 
 void TagImportOptionsButton::SetToDefault() {
     auto options = std::make_shared<TagImportOptions>(*GetValue());
     options->is_default = true;
     SetValue(std::move(options));
+}
+
+TagImportOptionsPtr PasteTagImportOptions(wxWindow* parent) {
+    std::string text;
+    try {
+        text = GetClipboardText();
+    } catch (const DataMissing& error) {
+        ShowMessageBox(parent, error.what());
+        return nullptr;
+    }
+    try {
+        return CreateFromString<TagImportOptions>(text);
+    } catch (const std::exception&) {
+        ShowException();
+        ShowMessageBox(parent, "I could not understand what was in the clipboard");
+        return nullptr;
+    }
 }
 
 }  // namespace tarvel::client

@@ -86,4 +86,7 @@ private:
     const bool allow_default_selection_;
 };
 
+// The options whose serialised form is in the clipboard. If there are none, it tells the user and returns null.
+TagImportOptionsPtr PasteTagImportOptions(wxWindow* parent);
+
 }  // namespace tarvel::client

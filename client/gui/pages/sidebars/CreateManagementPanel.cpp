@@ -5,6 +5,8 @@
 #include "client/controller/sessions/ManagementController.h"
 #include "client/gui/pages/sidebars/ManagementPanelDuplicateFilter.h"
 #include "client/gui/pages/sidebars/ManagementPanelImporterHDD.h"
+#include "client/gui/pages/sidebars/ManagementPanelImporterMultipleGallery.h"
+#include "client/gui/pages/sidebars/ManagementPanelImporterMultipleWatcher.h"
 #include "client/gui/pages/sidebars/ManagementPanelImporterSimpleDownloader.h"
 #include "client/gui/pages/sidebars/ManagementPanelImporterURLs.h"
 #include "client/gui/pages/sidebars/ManagementPanelQuery.h"
@@ -21,6 +23,10 @@ ManagementPanel* CreateManagementPanel(wxWindow* parent, PageHost& page, GUICont
             return new ManagementPanelDuplicateFilter(parent, page, context, std::move(management_controller));
         case MANAGEMENT_TYPE_IMPORT_HDD:
             return new ManagementPanelImporterHDD(parent, page, context, std::move(management_controller));
+        case MANAGEMENT_TYPE_IMPORT_MULTIPLE_GALLERY:
+            return new ManagementPanelImporterMultipleGallery(parent, page, context, std::move(management_controller));
+        case MANAGEMENT_TYPE_IMPORT_MULTIPLE_WATCHER:
+            return new ManagementPanelImporterMultipleWatcher(parent, page, context, std::move(management_controller));
         case MANAGEMENT_TYPE_IMPORT_URLS:
             return new ManagementPanelImporterURLs(parent, page, context, std::move(management_controller));
         case MANAGEMENT_TYPE_IMPORT_SIMPLE_DOWNLOADER:

@@ -8,6 +8,7 @@
 #include "client/downloader/parsing/SimpleDownloaderParsingFormula.h"
 #include "client/gui/editors/importing/EditSimpleDownloaderFormulae.h"
 #include "client/gui/editors/importing/FileSeedCacheStatusControl.h"
+#include "client/gui/editors/importing/GallerySeedLogStatusControl.h"
 #include "client/gui/editors/importing/ImportOptionsButtons.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/NetworkJobControl.h"
@@ -47,6 +48,8 @@ wxWindow* ManagementPanelImporterSimpleDownloader::MakeParsingBox(wxWindow* pare
     auto* box = new StaticBox(parent, "simple parsing urls");
     parser_status_ = new BetterStaticText(box, "", wxST_ELLIPSIZE_END);
     pause_queue_button_ = MakePauseButton(box, [this] { importer_->PausePlayQueue(); }, "pause/play queue");
+    auto* log_status = new GallerySeedLogStatusControl(box, context_, {.read_only = true});
+    log_status->SetGallerySeedLog(importer_->GetGallerySeedLog());
     page_job_ = new NetworkJobControl(box, context_);
 
     pending_jobs_ = new wxListBox(box, wxID_ANY);
@@ -63,7 +66,7 @@ wxWindow* ManagementPanelImporterSimpleDownloader::MakeParsingBox(wxWindow* pare
         box, GlobalBMPs::cog,
         {MenuItem::Normal("edit formulae", "Edit these parsing formulae.", [this] { EditFormulae(); })});
 
-    box->Add({Row({{parser_status_, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}, pause_queue_button_}), page_job_,
+    box->Add({Row({{parser_status_, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}, pause_queue_button_}), log_status, page_job_,
               Row({Grow(pending_jobs_), job_buttons}), url_input_, Row({Grow(formulae_), cog})});
     return box;
 }

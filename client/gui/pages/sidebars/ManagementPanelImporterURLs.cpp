@@ -3,6 +3,7 @@
 #include "client/controller/sessions/ManagementController.h"
 #include "client/downloader/importers/URLsImport.h"
 #include "client/gui/editors/importing/FileSeedCacheStatusControl.h"
+#include "client/gui/editors/importing/GallerySeedLogStatusControl.h"
 #include "client/gui/editors/importing/ImportOptionsButtons.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/NetworkJobControl.h"
@@ -19,6 +20,8 @@ ManagementPanelImporterURLs::ManagementPanelImporterURLs(wxWindow* parent, PageH
     auto* file_status = new FileSeedCacheStatusControl(box, context, page_key_);
     file_status->SetFileSeedCache(importer_->GetFileSeedCache());
     file_job_ = new NetworkJobControl(box, context);
+    auto* log_status = new GallerySeedLogStatusControl(box, context, {});
+    log_status->SetGallerySeedLog(importer_->GetGallerySeedLog());
     page_job_ = new NetworkJobControl(box, context);
     url_input_ = new TextAndPasteCtrl(box, [this](const std::vector<std::string>& urls) { PendURLs(urls, {}); });
     auto* file_options = new FileImportOptionsButton(
@@ -27,7 +30,7 @@ ManagementPanelImporterURLs::ManagementPanelImporterURLs(wxWindow* parent, PageH
     auto* tag_options = new TagImportOptionsButton(
         box, context, importer_->GetTagImportOptions(), true,
         [this](const TagImportOptionsPtr& edited) { importer_->SetTagImportOptions(edited); }, true);
-    box->Add({ButtonRow({pause_button_}), file_status, file_job_, page_job_, url_input_, file_options, tag_options});
+    box->Add({ButtonRow({pause_button_}), file_status, file_job_, log_status, page_job_, url_input_, file_options, tag_options});
 
     AddToSizer(sizer_, box);
     MakeCurrentSelectionTagsBox();

@@ -3,10 +3,15 @@
 #include "client/downloader/network/ConsentLogin.h"
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/seeds/ImportTopics.h"
+#include "client/gui/manage/network/ReviewAllBandwidthPanel.h"
+#include "client/gui/manage/network/ReviewNetworkJobs.h"
+#include "client/gui/manage/network/ReviewNetworkSessionsPanel.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/URLRouter.h"
 #include "client/gui/shell/menus/DownloaderDefinitionsMenu.h"
+#include "client/gui/shell/menus/ImportSettingsCommands.h"
 #include "client/gui/shell/menus/Menus.h"
+#include "client/gui/widgets/base/Frames.h"
 #include "foundation/runtime/threads/Workers.h"
 
 namespace tarvel::client {
@@ -30,8 +35,24 @@ void FillPauseMenu(wxMenu* menu, GUIContext& context) {
                      "pause_all_watcher_checkers");
 }
 
+void FillDataMenu(wxMenu* menu, FrameGUI& frame) {
+    AppendMenuItem(menu, "review bandwidth usage", "See where you are using data, and set the limits.", [&frame] {
+        ShowInFrame<ReviewAllBandwidthPanel>(&frame, "review bandwidth", frame.context());
+    });
+    AppendMenuItem(menu, "review current network jobs", "See the requests that are waiting or running.",
+                   [&frame] { ShowInFrame<ReviewNetworkJobs>(&frame, "review network jobs", frame.context()); });
+    AppendMenuItem(menu, "review session cookies", "See, edit and import the cookies of each site.", [&frame] {
+        ShowInFrame<ReviewNetworkSessionsPanel>(&frame, "review session cookies", frame.context());
+    });
+    AppendMenuItem(menu, "manage http headers", "Edit the headers that are sent to each site.",
+                   [&frame] { ManageNetworkHeaders(frame); });
+    AppendSeparator(menu);
+}
+
 void FillDownloadersMenu(wxMenu* menu, FrameGUI& frame) {
     GUIContext& context = frame.context();
+    AppendMenuItem(menu, "manage subscriptions", "Edit the searches that the client repeats in the background.",
+                   [&frame] { ManageSubscriptions(frame); });
     if (context.options().GetBoolean("advanced_mode")) {
         AppendMenuItem(menu, "nudge subscriptions awake", "Let subscriptions that are due run now.",
                        [&context] { context.publisher().pub(topic::notify_restart_subs_sync_daemon); });
@@ -46,6 +67,12 @@ void FillDownloadersMenu(wxMenu* menu, FrameGUI& frame) {
     AppendSeparator(menu);
     AppendImportDownloadersItem(menu, frame);
     AppendSeparator(menu);
+    AppendMenuItem(menu, "manage default tag import options", "Choose the tags that downloads get by default.",
+                   [&frame] { ManageDefaultTagImportOptions(frame); });
+    AppendMenuItem(menu, "manage downloader and url display",
+                   "Choose the downloaders that are offered first, and the URLs that the media viewer shows.",
+                   [&frame] { ManageDownloaderDisplay(frame); });
+    AppendSeparator(menu);
     AppendManageLoginsItem(menu, frame);
     AppendMenuItem(
         AppendSubmenu(menu, "DEBUG"), "do tumblr GDPR click-through", "Agree to that site's privacy form.", [&context] {
@@ -58,6 +85,7 @@ void FillDownloadersMenu(wxMenu* menu, FrameGUI& frame) {
 void FillNetworkMenu(wxMenu* menu, FrameGUI& frame, const MenuData&) {
     FillPauseMenu(AppendSubmenu(menu, "pause"), frame.context());
     AppendSeparator(menu);
+    FillDataMenu(AppendSubmenu(menu, "data"), frame);
     FillDownloadersMenu(AppendSubmenu(menu, "downloaders"), frame);
     FillDownloaderDefinitionsMenu(AppendSubmenu(menu, "downloader definitions"), frame);
 }

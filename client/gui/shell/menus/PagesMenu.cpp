@@ -7,6 +7,7 @@
 #include "client/gui/pages/notebook/DialogPageChooser.h"
 #include "client/gui/pages/notebook/NotebookSessions.h"
 #include "client/gui/pages/notebook/Page.h"
+#include "client/gui/pages/sidebars/ManagementPanelImporterMultipleWatcher.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/menus/Menus.h"
 #include "client/media/lists/PageTopics.h"
@@ -113,6 +114,9 @@ void FillPagesMenu(wxMenu* menu, FrameGUI& frame, const MenuData&) {
     AppendSeparator(menu);
     AppendNewPageItems(menu, frame);
     AppendSeparator(menu);
+    AppendMenuItem(AppendSubmenu(menu, "special commands"), "clear all multiwatcher highlights",
+                   "Let all watcher pages clear their highlighted watcher.",
+                   [&frame] { frame.context().publisher().pub(topic::clear_multiwatcher_highlights); });
 }
 
 }  // namespace tarvel::client

@@ -8,6 +8,7 @@
 namespace tarvel::client {
 
 // For the top of a panel's column: "help for this panel -->" and a button that shows the message.
-LayoutItem HelpRow(wxWindow* parent, std::string message, std::string_view tooltip = {});
+LayoutItem HelpRow(wxWindow* parent, std::string message, std::string_view tooltip = {},
+                   std::string_view label_text = "help for this panel -->");
 
 }  // namespace tarvel::client

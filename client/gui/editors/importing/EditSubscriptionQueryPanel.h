@@ -1,0 +1,34 @@
+#pragma once
+
+#include "client/downloader/importers/SubscriptionQuery.h"
+#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/base/Panels.h"
+
+namespace tarvel::client {
+
+class BetterStaticText;
+class CheckBox;
+class NoneableTextCtrl;
+class TagImportOptionsButton;
+class TextCtrl;
+
+// Edits a duplicate of one query of a subscription, its import queue and gallery log included.
+class EditSubscriptionQueryPanel : public EditPanel<SubscriptionQueryPtr> {
+public:
+    EditSubscriptionQueryPanel(wxWindow* parent, GUIContext& context, const SubscriptionQuery& query);
+
+    SubscriptionQueryPtr GetValue() override;
+
+private:
+    void ShowNextCheck();
+
+    const SubscriptionQueryPtr query_;
+    BetterStaticText* next_check_;
+    NoneableTextCtrl* display_name_;
+    TextCtrl* query_text_;
+    CheckBox* check_now_;
+    CheckBox* paused_;
+    TagImportOptionsButton* tag_options_;
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "client/gui/editors/importing/MergeSubscriptions.h"
+#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/lists/BetterListCtrl.h"
+
+namespace tarvel::client {
+
+class BetterListCtrlPanel;
+
+// Lists all subscriptions, edits them one at a time, and runs commands on many. Duplicating them all would take too
+// long, so unlike other edit panels it changes the objects that it is given: the caller loads them for this dialog, and
+// drops them on cancel.
+class EditSubscriptionsPanel : public EditPanel<Subscriptions> {
+public:
+    EditSubscriptionsPanel(wxWindow* parent, GUIContext& context, const Subscriptions& subscriptions,
+                           bool globally_paused);
+
+    Subscriptions GetValue() override { return list_->GetData(); }
+
+private:
+    using Change = std::function<void(Subscription&)>;
+
+    LayoutItem MakeHelpRow();
+    void AddButtons(BetterListCtrlPanel* panel);
+
+    SubscriptionPtr ShowSubscriptionDialog(const Subscription& subscription);  // null on cancel
+    void Add();
+    SubscriptionPtr Edit(const SubscriptionPtr& subscription);
+    void AddUnderFreeNames(const Subscriptions& subscriptions);
+    void ReplaceSelected(std::optional<Subscriptions> (*ask)(wxWindow*, const Subscriptions&));
+
+    void ChangeSelected(const Change& change);
+    void Reset();
+    void SelectByQueryText();
+    void OverwriteCheckerOptions();
+    void OverwriteTagImportOptions();
+
+    GUIContext& context_;
+    BetterListCtrl<SubscriptionPtr>* list_;
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,37 @@
+#include "client/gui/editors/importing/GallerySeedLogStatusControl.h"
+
+#include "client/downloader/seeds/GallerySeedLog.h"
+#include "client/gui/editors/importing/GallerySeedLogButton.h"
+#include "client/gui/widgets/base/MainWindow.h"
+#include "client/gui/widgets/controls/Kit.h"
+
+namespace tarvel::client {
+
+GallerySeedLogStatusControl::GallerySeedLogStatusControl(wxWindow* parent, GUIContext& context, GalleryLogAccess access)
+    : wxPanel(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxBORDER_THEME | wxTAB_TRAVERSAL), context_(context) {
+    summary_ = new BetterStaticText(this, "", wxST_ELLIPSIZE_END);
+    button_ = new GallerySeedLogButton(this, context, access, [this] { return log_; });
+    SetSizer(Row({{summary_, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}, button_}));
+    ShowStatus();
+
+    if (MainWindow* main_window = context.main_window()) {
+        main_window->RegisterUIUpdateWindow(this, [this] { TIMERUIUpdate(); });
+    }
+}
+
+void GallerySeedLogStatusControl::SetGallerySeedLog(std::shared_ptr<GallerySeedLog> log) {
+    log_ = std::move(log);
+    ShowStatus();
+}
+
+void GallerySeedLogStatusControl::TIMERUIUpdate() {
+    MainWindow* main_window = context_.main_window();
+    if (log_ && main_window && main_window->IShouldRegularlyUpdate(this)) ShowStatus();
+}
+
+void GallerySeedLogStatusControl::ShowStatus() {
+    summary_->SetText(log_ ? log_->GetStatus().status : "");
+    button_->Enable(log_ != nullptr);
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,197 @@
+#include "client/core/import_options/TagImportOptions.h"
+#include "client/core/options/ClientOptions.h"
+#include "client/downloader/domains/NetworkBandwidthManager.h"
+#include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/gui/pages/sidebars/GalleryImportPanel.h"
+#include "client/gui/pages/sidebars/ManagementPanelImporterMultipleGallery.h"
+#include "client/gui/pages/sidebars/WatcherReviewPanel.h"
+#include "client/gui/pages/thumbnails/MediaPanel.h"
+#include "client/gui/shell/URLRouter.h"
+#include "client/gui/widgets/inputs/TextAndPasteCtrl.h"
+#include "client/media/db_actions/FileActions.h"
+#include "client/media/results/MediaResult.h"
+#include "foundation/base/Clock.h"
+#include "foundation/runtime/database/TarvelDB.h"
+#include "tests/support/downloader/TestSiteDefinitions.h"
+#include "tests/support/gui/PagesTest.h"
+#include "tests/support/gui/ReportLists.h"
+
+namespace tarvel::client {
+namespace {
+
+using namespace test;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::UnorderedElementsAreArray;
+
+class DownloadPagesTest : public PagesTest {
+protected:
+    DownloadPagesTest() {
+        NetworkDomainManager& domains = context().domain_manager();
+        NetworkDomainManager::SetDefaultGUGKeyAndName(context().options(), AddTestSiteDefinitions(domains, site_));
+        auto get_tags = std::make_shared<TagImportOptions>();
+        get_tags->services[DEFAULT_LOCAL_TAG_SERVICE_KEY].get_tags = true;
+        domains.SetDefaultTagImportOptions({get_tags, get_tags, {}});
+        RemoveGalleryWaits(context().options());
+        for (const NetworkContext& limited : {GLOBAL_NETWORK_CONTEXT, NetworkContext(NETWORK_CONTEXT_DOMAIN)}) {
+            context().bandwidth_manager().SetRules(limited, BandwidthRules({{BANDWIDTH_TYPE_REQUESTS, 1, 1000}}));
+        }
+    }
+
+    Page& page() { return *frame().GetCurrentPage(); }
+    ManagementPanel& sidebar() { return *page().GetManagementPanel(); }
+
+    void OpenPage(const std::string& kind) {
+        ChooseFromMenuBar(MenuName::PAGES, {"new download page", kind});
+        ASSERT_TRUE(WaitFor([&] { return page().GetManagementController()->IsImporter() && page().IsInitialised(); }));
+    }
+
+    void Enter(const std::string& text) {
+        auto& input = Find<wxTextCtrl>(Find<TextAndPasteCtrl>(sidebar()));
+        input.SetValue(text);
+        PressKey(input, WXK_RETURN);
+    }
+
+    bool WaitForText(const std::string& text) {
+        return WaitFor([&] { return GetTexts(sidebar()).find(text) != std::string::npos; }, 90);
+    }
+
+    void CheckSidebar(const std::string& name) {
+        Screenshot(frame(), name);
+        EXPECT_LE(sidebar().GetSizer()->GetMinSize().x, sidebar().GetClientSize().x);
+        sidebar().Scroll(0, Find<ImporterReviewPanel>(sidebar()).GetPosition().y / 20);
+        Screenshot(frame(), name + "_highlighted");
+    }
+
+    void ExpectPosts(const std::vector<int>& posts) {
+        std::set<Hash> expected;
+        for (int post : posts) expected.insert(TestSite::GetFileHash(post));
+        EXPECT_TRUE(WaitFor(
+            [&] {
+                const std::vector<Hash> shown = page().GetHashes();
+                return shown.size() == expected.size() && std::set(shown.begin(), shown.end()) == expected;
+            },
+            90));
+    }
+
+    TestSite site_;
+};
+
+TEST_F(DownloadPagesTest, AGallerySearchBringsFilesAndTagsAndGoesOnAfterARestart) {
+    site_.AddPosts(7, {.tags = {"cat", "creator:anna"}});
+    site_.AddPost({.tags = {"dog"}});
+    site_.Alter("/file/4/*", [](WebAnswer& answer) { answer.stall_after = 10; }, 1);
+    OpenPage("gallery");
+    EXPECT_THAT(GetTexts(sidebar()), HasSubstr("waiting for new queries"));
+
+    Enter("cat");
+    EXPECT_THAT(GetListColumn(sidebar()), ElementsAre("* cat"));
+    ExpectPosts({7, 6, 5});
+    ASSERT_TRUE(WaitFor([&] { return site_.CountRequests("/file/4/*") == 1; }));
+    ASSERT_TRUE(WaitForText("1 queries - 3/7"));
+    CheckSidebar("gallery_page");
+    CancelNextDialog("1 queries are still importing.");
+    notebook().CloseCurrentPage();
+
+    Restart();
+    frame().ShowPage(notebook().GetMediaPages().back()->GetPageKey());
+    ASSERT_TRUE(WaitFor([&] { return page().IsInitialised(); }));
+    EXPECT_THAT(GetListColumn(sidebar()), ElementsAre("* cat"));
+    ExpectPosts({7, 6, 5, 4, 3, 2, 1});
+    EXPECT_TRUE(WaitForText("1 queries - 7/7"));
+    EXPECT_EQ(site_.CountRequests("/file/*"), 8);  // only the interrupted file is fetched twice
+    for (const auto& file : context().db().Read(action::media_results, page().GetHashes(), false)) {
+        EXPECT_THAT(file->GetTagsManager()->GetCurrent(), UnorderedElementsAreArray({"cat", "creator:anna"}));
+    }
+}
+
+TEST_F(DownloadPagesTest, TheHighlightChoosesThePagesFiles) {
+    site_.AddPost({.tags = {"cat"}});
+    site_.AddPost({.tags = {"cat", "dog"}});
+    site_.AddPost({.tags = {"dog"}});
+    OpenPage("gallery");
+    Enter("cat");
+    ExpectPosts({1, 2});
+    Enter("dog");
+    ASSERT_TRUE(WaitForText("2 queries - 4/4"));
+    ExpectPosts({1, 2});
+
+    const auto importer = page().GetManagementController()->GetVariable<MultipleGalleryImport>("multiple_gallery_import");
+    const GalleryImportPtr cat = importer->GetGalleryImports()[0];
+    const GalleryImportPtr dog = importer->GetGalleryImports()[1];
+    const auto cat_options = std::make_shared<const TagImportOptions>();
+    cat->SetTagImportOptions(cat_options);
+    SelectListRows(sidebar(), {"dog"});
+    {
+        DatabaseHold busy(context());
+        Click(sidebar(), "highlight");
+        EXPECT_THAT(GetListColumn(sidebar()), ElementsAre("cat", "* dog"));
+    }
+    ExpectPosts({2, 3});
+    EXPECT_EQ(cat->GetTagImportOptions(), cat_options);
+    Click(Find<GalleryImportPanel>(sidebar()), "pause or resume the files");
+    EXPECT_TRUE(dog->FilesPaused());
+    EXPECT_FALSE(cat->FilesPaused());
+
+    SelectListRows(sidebar(), {"cat", "* dog"});
+    ChooseFromNextMenu({"show all importers' files"});
+    ShowListMenu(sidebar());
+    ExpectPosts({1, 2, 3});
+    EXPECT_FALSE(Find<GalleryImportPanel>(sidebar()).IsEnabled());
+
+    SelectListRows(sidebar(), {"cat"});
+    Click(sidebar(), "highlight");
+    ExpectPosts({1, 2});
+    AnswerNextDialog("yes", "The currently highlighted query will be removed");
+    Click(sidebar(), "remove");
+    EXPECT_THAT(page().GetHashes(), IsEmpty());
+    EXPECT_THAT(GetListColumn(sidebar()), ElementsAre("dog"));
+}
+
+TEST_F(DownloadPagesTest, AWatcherFollowsAThreadUntilItIsGone) {
+    const int thread = site_.AddThread("sunsets");
+    site_.AddPosts(2, {.thread = thread});
+    frame().url_router().ImportURLFromDragAndDrop(site_.GetThreadURL(thread));
+    ExpectPosts({1, 2});
+    ASSERT_TRUE(WaitForText("1 watchers - 2/2"));
+    ASSERT_TRUE(WaitForText("next check in"));
+    CheckSidebar("watcher_page");
+
+    Enter(site_.GetThreadURL(thread));
+    EXPECT_THAT(GetListColumn(sidebar()), ElementsAre("* sunsets"));
+    EXPECT_THAT(GetListColumn(sidebar(), 3), ElementsAre("already watching"));
+    Enter("sunsets");
+    EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("is not a URL")));
+
+    ChooseFromMenuBar(MenuName::PAGES, {"special commands", "clear all multiwatcher highlights"});
+    ExpectPosts({});
+    SelectListRows(sidebar(), {"sunsets"});
+    AnswerNextDialog("no", "1 are not yet DEAD.");
+    Click(sidebar(), "remove");
+
+    const int gone = site_.AddThread("gone");
+    site_.DeleteThread(gone);
+    Enter(site_.GetThreadURL(gone));
+    ASSERT_TRUE(WaitForText("2 watchers - 1 DEAD - 2/2"));
+    EXPECT_TRUE(WaitFor([&] { return !FindControl(sidebar(), "pause or resume the checking").IsEnabled(); }));
+}
+
+TEST(DownloadPageTextsTest, LongListsAreRefreshedLessOften) {
+    for (const auto& [rows, seconds] : {std::pair(0, 1), {81, 1}, {82, 2}, {279, 2}, {280, 3}, {668, 4}, {1313, 5}}) {
+        EXPECT_EQ(ManagementPanelImporterMultiple::GetUpdatePeriod(rows), seconds) << rows;
+    }
+}
+
+TEST(DownloadPageTextsTest, AnIdleCheckerSaysWhatItWaitsFor) {
+    WatcherImport::Status status{};
+    status.next_check_time = GetNow() - 5;
+    EXPECT_EQ(GetCheckerStatusText(status), "checking imminently");
+    status.checking_paused = true;
+    EXPECT_EQ(GetCheckerStatusText(status), "paused");
+    status.watcher_status = "URL 404";
+    EXPECT_EQ(GetCheckerStatusText(status), "URL 404");
+}
+
+}  // namespace
+}  // namespace tarvel::client
