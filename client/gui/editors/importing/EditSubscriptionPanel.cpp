@@ -175,8 +175,9 @@ void EditSubscriptionPanel::AddQuery() {
 SubscriptionQueryPtr EditSubscriptionPanel::EditQuery(const Query& query) {
     SubscriptionQueryPtr edited = ShowQueryDialog(query);
     if (edited && edited->GetQueryText() != query.GetQueryText() && GetQueryTexts().contains(edited->GetQueryText())) {
-        ShowMessageBox(this, fmt::format("You already have a query for \"{}\"! The edit you just made will not be saved.",
-                                         edited->GetQueryText()));
+        ShowMessageBox(this,
+                       fmt::format("You already have a query for \"{}\"! The edit you just made will not be saved.",
+                                   edited->GetQueryText()));
         return nullptr;
     }
     return edited;
@@ -213,7 +214,8 @@ void EditSubscriptionPanel::PasteQueries() {
 // ---- commands for the selected queries
 
 bool EditSubscriptionPanel::AnySelected(const std::function<bool(const Query&)>& test) const {
-    return std::ranges::any_of(queries_->GetSelected(), [&](const SubscriptionQueryPtr& query) { return test(*query); });
+    return std::ranges::any_of(queries_->GetSelected(),
+                               [&](const SubscriptionQueryPtr& query) { return test(*query); });
 }
 
 void EditSubscriptionPanel::ChangeSelected(const std::function<void(Query&)>& change) {

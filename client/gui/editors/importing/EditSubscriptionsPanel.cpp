@@ -28,8 +28,9 @@ EditSubscriptionsPanel::EditSubscriptionsPanel(wxWindow* parent, GUIContext& con
     }
 
     auto* panel = new BetterListCtrlPanel(this);
-    list_ = panel->MakeList<SubscriptionPtr>(
-        list_layout::subscriptions, [](const SubscriptionPtr& subscription) { return GetSubscriptionRow(*subscription); });
+    list_ = panel->MakeList<SubscriptionPtr>(list_layout::subscriptions, [](const SubscriptionPtr& subscription) {
+        return GetSubscriptionRow(*subscription);
+    });
     list_->UseSimpleDelete();
     list_->SetData(subscriptions);
     AddButtons(panel);
@@ -42,12 +43,11 @@ LayoutItem EditSubscriptionsPanel::MakeHelpRow() {
     auto open_help = [&context = context_] {
         LaunchPathInWebBrowser(GetInstallation().help_dir / "getting_started_subscriptions.html", context.options());
     };
-    return ButtonRow(
-        {WithColour(new BetterStaticText(this, "help for this panel -->"), {0, 0, 255}),
-         new MenuBitmapButton(this, GlobalBMPs::help,
-                              {MenuItem::Normal("open the html subscriptions help",
-                                                "Open the help page for subscriptions in your web browser.",
-                                                open_help)})});
+    return ButtonRow({WithColour(new BetterStaticText(this, "help for this panel -->"), {0, 0, 255}),
+                      new MenuBitmapButton(
+                          this, GlobalBMPs::help,
+                          {MenuItem::Normal("open the html subscriptions help",
+                                            "Open the help page for subscriptions in your web browser.", open_help)})});
 }
 
 void EditSubscriptionsPanel::AddButtons(BetterListCtrlPanel* panel) {
@@ -74,7 +74,8 @@ void EditSubscriptionsPanel::AddButtons(BetterListCtrlPanel* panel) {
                      any_selected(&Subscription::CanRetryFailures));
     panel->AddButton("retry ignored", on_selected(&Subscription::RetryIgnored),
                      any_selected(&Subscription::CanRetryIgnored));
-    panel->AddButton("scrub delays", on_selected(&Subscription::ScrubDelay), any_selected(&Subscription::CanScrubDelay));
+    panel->AddButton("scrub delays", on_selected(&Subscription::ScrubDelay),
+                     any_selected(&Subscription::CanScrubDelay));
     panel->AddButton("check queries now", on_selected(&Subscription::CheckNow),
                      any_selected(&Subscription::CanCheckNow));
     panel->AddButton("reset", [this] { Reset(); }, any_selected(&Subscription::CanReset));
@@ -163,8 +164,8 @@ void EditSubscriptionsPanel::OverwriteCheckerOptions() {
 
 void EditSubscriptionsPanel::OverwriteTagImportOptions() {
     const auto options = EditInDialog<EditTagImportOptionsPanel>(
-        this, "edit tag import options", context_, *context_.domain_manager().GetDefaultTagImportOptionsForPosts(), true,
-        true);
+        this, "edit tag import options", context_, *context_.domain_manager().GetDefaultTagImportOptionsForPosts(),
+        true, true);
     if (options) ChangeSelected([&](Subscription& subscription) { subscription.SetTagImportOptions(*options); });
 }
 

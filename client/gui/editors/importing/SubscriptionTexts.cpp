@@ -23,8 +23,9 @@ std::string GetDurationText(int64_t seconds) {
 }
 
 std::string GetRetryText(const Subscription::Settings& settings, std::string_view separator) {
-    return fmt::format("delayed--retrying {}{}because: {}", TimestampToPrettyTimeDelta(settings.no_work_until, "now", 0),
-                       separator, settings.no_work_until_reason);
+    return fmt::format("delayed--retrying {}{}because: {}",
+                       TimestampToPrettyTimeDelta(settings.no_work_until, "now", 0), separator,
+                       settings.no_work_until_reason);
 }
 
 ListCell GetQueryStatusCell(const std::vector<SubscriptionQueryPtr>& queries) {
@@ -131,9 +132,8 @@ PastedQueries::PastedQueries(std::string_view text, const std::set<std::string>&
 
 std::string PastedQueries::GetMessage() const {
     if (present.empty()) return "";
-    std::string message =
-        fmt::format("The queries:\n\n{}\n\nWere already in the subscription, so they need not be added.",
-                    JoinTexts(present, "\n"));
+    std::string message = fmt::format(
+        "The queries:\n\n{}\n\nWere already in the subscription, so they need not be added.", JoinTexts(present, "\n"));
     if (!added.empty()) {
         message += fmt::format("\n\nThe queries:\n\n{}\n\nWere new and will be added.", JoinTexts(added, "\n"));
     }

@@ -108,7 +108,8 @@ void ReviewAllBandwidthPanel::ReviewSelected() {
 
 void ReviewAllBandwidthPanel::DeleteSelectedHistory() {
     const NetworkContexts selected = list_->GetSelected();
-    if (!Confirm(this, "Are you sure? This will delete all bandwidth record for the selected network contexts.")) return;
+    if (!Confirm(this, "Are you sure? This will delete all bandwidth record for the selected network contexts."))
+        return;
     context_.bandwidth_manager().DeleteHistory(selected);
     RefreshList();
 }

@@ -77,7 +77,8 @@ void ReviewNetworkContextBandwidthPanel::ShowRules() {
 
 bool ReviewNetworkContextBandwidthPanel::ShowGauges() {
     const std::vector<BandwidthGauge> rules =
-        manager_.GetRules(network_context_)->GetBandwidthStringsAndGaugeTuples(*manager_.GetTracker(network_context_), 0);
+        manager_.GetRules(network_context_)
+            ->GetBandwidthStringsAndGaugeTuples(*manager_.GetTracker(network_context_), 0);
     const bool count_changed = rules.size() != gauges_.size();
     for (; gauges_.size() > rules.size(); gauges_.pop_back()) gauges_.back()->Destroy();
     while (gauges_.size() < rules.size()) AddToSizer(gauge_column_, gauges_.emplace_back(new TextAndGauge(rules_box_)));
@@ -96,9 +97,9 @@ void ReviewNetworkContextBandwidthPanel::UseDefaultRules() {
 }
 
 bool EditBandwidthRules(wxWindow* parent, NetworkBandwidthManager& manager, const NetworkContext& network_context) {
-    const auto rules =
-        EditInDialog<EditBandwidthRulesPanel>(parent, fmt::format("edit bandwidth rules for {}", network_context.ToString()),
-                                              *manager.GetRules(network_context), network_context.GetSummary());
+    const auto rules = EditInDialog<EditBandwidthRulesPanel>(
+        parent, fmt::format("edit bandwidth rules for {}", network_context.ToString()),
+        *manager.GetRules(network_context), network_context.GetSummary());
     if (rules) manager.SetRules(network_context, **rules);
     return rules.has_value();
 }

@@ -16,11 +16,12 @@ namespace tarvel::client {
 namespace {
 
 ListRow GetRow(const Cookie& cookie) {
-    return {cookie.name,
-            cookie.value,
-            cookie.domain,
-            cookie.path,
-            {cookie.expires ? ConvertTimestampToPrettyExpires(cookie.expires) : "session", cookie.expires.value_or(-1)}};
+    return {
+        cookie.name,
+        cookie.value,
+        cookie.domain,
+        cookie.path,
+        {cookie.expires ? ConvertTimestampToPrettyExpires(cookie.expires) : "session", cookie.expires.value_or(-1)}};
 }
 
 }  // namespace

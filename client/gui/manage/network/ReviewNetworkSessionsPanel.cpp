@@ -48,7 +48,8 @@ ReviewNetworkSessionsPanel::ReviewNetworkSessionsPanel(wxWindow* parent, GUICont
 
 ListRow ReviewNetworkSessionsPanel::GetRow(const NetworkContext& network_context) const {
     const std::vector<Cookie> cookies = sessions_.GetSession(network_context)->cookies.GetCookies();
-    return {network_context.ToString(), {ToHumanInt(std::ssize(cookies)), cookies.size()}, GetLatestExpiryCell(cookies)};
+    return {
+        network_context.ToString(), {ToHumanInt(std::ssize(cookies)), cookies.size()}, GetLatestExpiryCell(cookies)};
 }
 
 void ReviewNetworkSessionsPanel::RefreshList() {

@@ -23,7 +23,8 @@ ImporterReviewPanel::ImporterReviewPanel(wxWindow* parent, GUIContext& context, 
 wxWindow* ImporterReviewPanel::MakeFilesBox(std::string_view title) {
     auto* box = new StaticBox(this, title);
     file_status_ = new BetterStaticText(box, "", wxST_ELLIPSIZE_END);
-    pause_files_ = new BetterBitmapButton(box, GlobalBMPs::pause, [this] { PauseFiles(); }, "pause or resume the files");
+    pause_files_ =
+        new BetterBitmapButton(box, GlobalBMPs::pause, [this] { PauseFiles(); }, "pause or resume the files");
     cache_status_ = new FileSeedCacheStatusControl(box, context_, page_key_);
     file_job_ = new NetworkJobControl(box, context_);
     box->Add({Row({{file_status_, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}, pause_files_}), cache_status_, file_job_});

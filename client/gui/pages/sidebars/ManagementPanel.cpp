@@ -26,9 +26,12 @@ ManagementPanel::ManagementPanel(wxWindow* parent, PageHost& page, GUIContext& c
       page_key_(management_controller_->GetKey("page")) {
     // The horizontal bar appears only when the sash leaves the controls less than their minimum width.
     SetScrollRate(SCROLL_STEP, SCROLL_STEP);
-    media_sort_ = new ChoiceSort(this, context, management_controller_);
-    media_collect_ = new CheckboxCollect(this, context, management_controller_);
-    sizer_ = Column({media_sort_, media_collect_});
+    // Import pages hide the collect control, and GTK warns each time it scrolls a window that has a hidden child.
+    auto* top = new wxPanel(this);
+    media_sort_ = new ChoiceSort(top, context, management_controller_);
+    media_collect_ = new CheckboxCollect(top, context, management_controller_);
+    top->SetSizer(Column({media_sort_, media_collect_}));
+    sizer_ = Column({{top, FLAGS_EXPAND_SIZER_PERPENDICULAR}});
     SetSizer(sizer_);
 }
 

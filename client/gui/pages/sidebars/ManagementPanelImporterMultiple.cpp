@@ -25,8 +25,6 @@ namespace tarvel::client {
 
 namespace {
 
-
-
 constexpr int MIN_LIST_ROWS = 4;
 constexpr int MAX_LIST_ROWS = 24;
 
@@ -36,9 +34,9 @@ int64_t CountWorking(const ManagementPanelImporterMultiple::Importers& importers
 
 }  // namespace
 
-ManagementPanelImporterMultiple::ManagementPanelImporterMultiple(wxWindow* parent, PageHost& page, GUIContext& context,
-                                       std::shared_ptr<ManagementController> management_controller,
-                                       const std::string& importer_name, Words words)
+ManagementPanelImporterMultiple::ManagementPanelImporterMultiple(
+    wxWindow* parent, PageHost& page, GUIContext& context, std::shared_ptr<ManagementController> management_controller,
+    const std::string& importer_name, Words words)
     : ManagementPanelImporter(parent, page, context, std::move(management_controller), importer_name),
       words_(words),
       multiple_importer_(std::dynamic_pointer_cast<MultipleImporter>(
@@ -58,7 +56,8 @@ ManagementPanelImporterMultiple::ManagementPanelImporterMultiple(wxWindow* paren
 // ---- building
 
 void ManagementPanelImporterMultiple::MakeList(const ListLayout& layout, int sort_column) {
-    list_ = list_panel_->MakeList<ImporterPtr>(layout, [this](const ImporterPtr& importer) { return GetRow(*importer); });
+    list_ =
+        list_panel_->MakeList<ImporterPtr>(layout, [this](const ImporterPtr& importer) { return GetRow(*importer); });
     list_->SetMinSize({1, list_->GetMinHeight()});  // in a narrow sidebar the list scrolls, not the whole panel
     list_->Sort(sort_column);
     list_->OnDelete([this] { RemoveSelected(); });
@@ -198,7 +197,8 @@ void ManagementPanelImporterMultiple::ShowNewImporters(const Importers& added, b
 void ManagementPanelImporterMultiple::Highlight(const ImporterPtr& importer) {
     if (importer == highlighted_) return ClearHighlightAndMediaPanel();
     SetHighlight(importer);
-    page_.SwapMediaPanel(new MediaPanelLoading(page_.GetMediaPanelParent(), context_, page_key_, LOCAL_FILE_SERVICE_KEY));
+    page_.SwapMediaPanel(
+        new MediaPanelLoading(page_.GetMediaPanelParent(), context_, page_key_, LOCAL_FILE_SERVICE_KEY));
 
     // The importer publishes from now on, and what it publishes during the read may be missing from the result.
     arrived_while_loading_.emplace();
@@ -211,13 +211,12 @@ void ManagementPanelImporterMultiple::Highlight(const ImporterPtr& importer) {
         }
         ShowFiles(media_results);
     };
-    tasks_.Run(
-        "read an importer's files",
-        [&db = context_.db(), importer] { return ReadLocalFiles(db, {importer}, Files::PRESENTED); }, show,
-        {.on_error = [show](const std::exception_ptr& error) {
-            ShowException(error);
-            show({});
-        }});
+    tasks_.Run("read an importer's files",
+               [&db = context_.db(), importer] { return ReadLocalFiles(db, {importer}, Files::PRESENTED); }, show,
+               {.on_error = [show](const std::exception_ptr& error) {
+                   ShowException(error);
+                   show({});
+               }});
 }
 
 void ManagementPanelImporterMultiple::SetHighlight(ImporterPtr importer) {
@@ -236,7 +235,8 @@ void ManagementPanelImporterMultiple::ClearHighlightAndMediaPanel() {
 
 // ---- files
 
-ManagementPanelImporterMultiple::MediaResults ManagementPanelImporterMultiple::ReadLocalFiles(TarvelDB& db, const Importers& importers, Files files) {
+ManagementPanelImporterMultiple::MediaResults ManagementPanelImporterMultiple::ReadLocalFiles(
+    TarvelDB& db, const Importers& importers, Files files) {
     std::vector<Hash> hashes;
     std::unordered_set<Hash> seen;
     for (const ImporterPtr& importer : importers) {

@@ -21,8 +21,8 @@ constexpr int QUERY_COLUMN = 0;
 
 }  // namespace
 
-ManagementPanelImporterMultipleGallery::ManagementPanelImporterMultipleGallery(wxWindow* parent, PageHost& page, GUIContext& context,
-                                              std::shared_ptr<ManagementController> management_controller)
+ManagementPanelImporterMultipleGallery::ManagementPanelImporterMultipleGallery(
+    wxWindow* parent, PageHost& page, GUIContext& context, std::shared_ptr<ManagementController> management_controller)
     : ManagementPanelImporterMultiple(parent, page, context, std::move(management_controller), IMPORTER_NAME,
                                       {.box_title = "gallery downloader",
                                        .one = "query",
@@ -74,7 +74,7 @@ wxWindow* ManagementPanelImporterMultipleGallery::MakeCogButton() {
 
 void ManagementPanelImporterMultipleGallery::AddPageDefaults() {
     box_->Add(new GUGKeyAndNameSelector(box_, context_, importer_->GetGUGKeyAndName(),
-                                             [this](const GUGKeyAndName& chosen) { SetGUGKeyAndName(chosen); }));
+                                        [this](const GUGKeyAndName& chosen) { SetGUGKeyAndName(chosen); }));
     auto* file_limit =
         AddFileLimitRow(box_, "per query, stop searching the gallery once this many files has been reached");
     file_limit->SetValue(importer_->GetFileLimit());

@@ -24,14 +24,11 @@ constexpr int STATUS_COLUMN = 3;
 
 }  // namespace
 
-ManagementPanelImporterMultipleWatcher::ManagementPanelImporterMultipleWatcher(wxWindow* parent, PageHost& page, GUIContext& context,
-                                              std::shared_ptr<ManagementController> management_controller)
-    : ManagementPanelImporterMultiple(parent, page, context, std::move(management_controller), IMPORTER_NAME,
-                                      {.box_title = "watchers",
-                                       .one = "watcher",
-                                       .many = "watchers",
-                                       .in_menu = "watchers",
-                                       .owners = "watchers"}),
+ManagementPanelImporterMultipleWatcher::ManagementPanelImporterMultipleWatcher(
+    wxWindow* parent, PageHost& page, GUIContext& context, std::shared_ptr<ManagementController> management_controller)
+    : ManagementPanelImporterMultiple(
+          parent, page, context, std::move(management_controller), IMPORTER_NAME,
+          {.box_title = "watchers", .one = "watcher", .many = "watchers", .in_menu = "watchers", .owners = "watchers"}),
       importer_(management_controller_->GetVariable<MultipleWatcherImport>(IMPORTER_NAME)) {
     MakeList(list_layout::watchers, STATUS_COLUMN);
     AddPauseFilesButton();
@@ -67,7 +64,8 @@ void ManagementPanelImporterMultipleWatcher::AddPageDefaults() {
                                                    store(&Options::tag_import_options), true)})});
 }
 
-void ManagementPanelImporterMultipleWatcher::PendURL(const std::string& url, const ServiceKeysToTags& service_keys_to_tags) {
+void ManagementPanelImporterMultipleWatcher::PendURL(const std::string& url,
+                                                     const ServiceKeysToTags& service_keys_to_tags) {
     AddURLs({url}, service_keys_to_tags);
 }
 
@@ -122,7 +120,8 @@ int64_t ManagementPanelImporterMultipleWatcher::CountAlive(const Importers& impo
     });
 }
 
-void ManagementPanelImporterMultipleWatcher::AddURLs(const std::vector<std::string>& urls, const ServiceKeysToTags& service_keys_to_tags) {
+void ManagementPanelImporterMultipleWatcher::AddURLs(const std::vector<std::string>& urls,
+                                                     const ServiceKeysToTags& service_keys_to_tags) {
     Importers added;
     for (const std::string& url : urls) {
         if (WatcherImportPtr watcher = importer_->AddURL(url, service_keys_to_tags)) added.push_back(watcher);

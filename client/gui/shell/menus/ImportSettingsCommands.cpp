@@ -27,9 +27,10 @@ namespace {
 std::optional<Subscriptions> LoadSubscriptions(GUIContext& context) {
     auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
     job_key->SetVariable(popup_title, "loading subscriptions");
-    context.schedulers().CallLater(1.0, "show the loading of subscriptions", [&publisher = context.publisher(), job_key] {
-        if (!job_key->IsDeleted()) publisher.pub(topic::message, job_key);
-    });
+    context.schedulers().CallLater(1.0, "show the loading of subscriptions",
+                                   [&publisher = context.publisher(), job_key] {
+                                       if (!job_key->IsDeleted()) publisher.pub(topic::message, job_key);
+                                   });
     ScopeExit remove_popup([&] { job_key->Delete(); });
 
     const std::set<std::string> names = context.db().Read(action::serialisable_names, SERIALISABLE_TYPE_SUBSCRIPTION);

@@ -36,9 +36,8 @@ void FillPauseMenu(wxMenu* menu, GUIContext& context) {
 }
 
 void FillDataMenu(wxMenu* menu, FrameGUI& frame) {
-    AppendMenuItem(menu, "review bandwidth usage", "See where you are using data, and set the limits.", [&frame] {
-        ShowInFrame<ReviewAllBandwidthPanel>(&frame, "review bandwidth", frame.context());
-    });
+    AppendMenuItem(menu, "review bandwidth usage", "See where you are using data, and set the limits.",
+                   [&frame] { ShowInFrame<ReviewAllBandwidthPanel>(&frame, "review bandwidth", frame.context()); });
     AppendMenuItem(menu, "review current network jobs", "See the requests that are waiting or running.",
                    [&frame] { ShowInFrame<ReviewNetworkJobs>(&frame, "review network jobs", frame.context()); });
     AppendMenuItem(menu, "review session cookies", "See, edit and import the cookies of each site.", [&frame] {

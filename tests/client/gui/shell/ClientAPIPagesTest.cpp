@@ -4,8 +4,12 @@
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/gui/shell/URLRouter.h"
 #include "client/http/api/APIManager.h"
+#include "client/media/db_actions/FileActions.h"
+#include "client/media/results/MediaResult.h"
+#include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/system/Processes.h"
 #include "tests/support/FreePort.h"
+#include "tests/support/downloader/TestSiteDefinitions.h"
 #include "tests/support/gui/PagesTest.h"
 
 namespace tarvel::client {
@@ -77,6 +81,26 @@ TEST_F(ClientAPIPagesTest, ListsDescribesAndFocusesPages) {
               R"({"page_info": {}})");
     EXPECT_EQ(Call("manage_pages/get_page_info?page_key=ab").status, 404);
     EXPECT_EQ(Call("manage_pages/focus_page", JsonMap{{"page_key", "ab"}}).status, 404);
+}
+
+TEST_F(ClientAPIPagesTest, DownloadsPostsAndThreadsWithTheirTags) {
+    TestSite site;
+    AddTestSiteDefinitions(context().domain_manager(), site);
+    const int thread = site.AddThread("sunsets");
+    const int post = site.AddPost({}), thread_post = site.AddPost({.thread = thread});
+    UseKeyFor({CLIENT_API_PERMISSION_ADD_URLS, CLIENT_API_PERMISSION_ADD_TAGS});
+
+    for (const auto& [url, number] :
+         {std::pair(site.GetPostURL(post), post), {site.GetThreadURL(thread), thread_post}}) {
+        const auto body = fmt::format(R"({{"url": "{}", "service_names_to_tags": {{"my tags": ["sent"]}}}})", url);
+        ASSERT_EQ(Call("add_urls/add_url", ParseJson(body)).status, 200);
+        const std::vector hashes{TestSite::GetFileHash(number)};
+        ASSERT_TRUE(WaitFor([&] { return notebook().GetMediaPages().back()->GetHashes() == hashes; }, 90));
+        Settle();
+        EXPECT_THAT(context().db().Read(action::media_results, hashes, true).at(0)->GetTagsManager()->GetCurrent(),
+                    testing::ElementsAre("sent"));
+    }
+    EXPECT_EQ(notebook().GetMediaPages().size(), 3);
 }
 
 TEST_F(ClientAPIPagesTest, RefusesURLsThatItCannotDownload) {

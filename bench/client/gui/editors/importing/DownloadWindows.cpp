@@ -67,7 +67,8 @@ void MeasurePages(test::TestClient& client) {
     page = client.main_window().notebook().NewPageImportMultipleWatcher();
     MeasurePage("watchers", *page, [&] {
         auto importer = page->GetManagementController()->GetVariable<MultipleWatcherImport>("multiple_watcher_import");
-        for (int i = 0; i < NUM_ROWS; ++i) AddSeeds(*importer->AddURL(site.GetThreadURL(i + 1))->GetFileSeedCache(), 20);
+        for (int i = 0; i < NUM_ROWS; ++i)
+            AddSeeds(*importer->AddURL(site.GetThreadURL(i + 1))->GetFileSeedCache(), 20);
     });
 }
 
@@ -86,7 +87,8 @@ void MeasureSubscriptions(test::TestClient& client, int urls_each) {
 
     EditSubscriptionsPanel* panel = nullptr;
     auto open = [&](const Subscriptions& listed) {
-        panel = ShowInFrame<EditSubscriptionsPanel>(&client.main_window(), "subscriptions", client.context(), listed, false);
+        panel = ShowInFrame<EditSubscriptionsPanel>(&client.main_window(), "subscriptions", client.context(), listed,
+                                                    false);
         test::WaitUntilPainted(*panel);
     };
     Report("open no subscriptions (floor)", MeasureMilliseconds([&] { open({}); }));

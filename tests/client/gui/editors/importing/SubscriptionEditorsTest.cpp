@@ -23,7 +23,8 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 
 SubscriptionPtr MakeSubscription(std::string name, std::string source, const std::vector<std::string>& query_texts) {
-    auto subscription = std::make_shared<Subscription>(std::move(name), GUGKeyAndName{GenerateKey(), std::move(source)});
+    auto subscription =
+        std::make_shared<Subscription>(std::move(name), GUGKeyAndName{GenerateKey(), std::move(source)});
     Subscription::Settings settings = subscription->ToTuple();
     for (const std::string& text : query_texts) settings.queries.push_back(std::make_shared<SubscriptionQuery>(text));
     subscription->SetTuple(std::move(settings));
@@ -72,8 +73,8 @@ protected:
 
     Subscriptions ReadStored() {
         Subscriptions stored;
-        for (const auto& object :
-             context().db().Read(action::serialisable_named, SERIALISABLE_TYPE_SUBSCRIPTION, std::nullopt, std::nullopt)) {
+        for (const auto& object : context().db().Read(action::serialisable_named, SERIALISABLE_TYPE_SUBSCRIPTION,
+                                                      std::nullopt, std::nullopt)) {
             stored.push_back(ExpectSerialisable<Subscription>(object));
         }
         std::ranges::sort(stored, {}, &Subscription::GetName);
@@ -179,9 +180,10 @@ TEST_F(SubscriptionEditorsTest, AQueryIsListedOnce) {
         ToClipboard("owl\n cat \n\ndog\r\nowl");
         AnswerNextDialog("yes");
         Click(dialog, "paste queries");
-        EXPECT_THAT(TakeMessageBoxes(),
-                    ElementsAre("The queries:\n\ncat\n\nWere already in the subscription, so they need not be added.\n\n"
-                                "The queries:\n\ndog\nowl\n\nWere new and will be added."));
+        EXPECT_THAT(
+            TakeMessageBoxes(),
+            ElementsAre("The queries:\n\ncat\n\nWere already in the subscription, so they need not be added.\n\n"
+                        "The queries:\n\ndog\nowl\n\nWere new and will be added."));
 
         SelectListRows(dialog, {"dog"});
         EnterInNextDialog("owl", "apply", 1);
@@ -228,8 +230,8 @@ TEST_F(SubscriptionEditorsTest, QualityCountsWhatBecameOfTheFiles) {
         seed->SetHash(hash);
         cache.AddFileSeeds({seed});
     }
-    context().WriteContentUpdates(
-        {{COMBINED_LOCAL_FILE_SERVICE_KEY, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_ARCHIVE, Hashes{cache.GetHashes()[0]}}}}});
+    context().WriteContentUpdates({{COMBINED_LOCAL_FILE_SERVICE_KEY,
+                                    {{CONTENT_TYPE_FILES, CONTENT_UPDATE_ARCHIVE, Hashes{cache.GetHashes()[0]}}}}});
     context().WriteContentUpdates(
         {{LOCAL_FILE_SERVICE_KEY, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{cache.GetHashes()[1]}}}}});
     Settle();

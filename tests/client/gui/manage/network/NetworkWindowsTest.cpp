@@ -87,7 +87,8 @@ TEST_F(NetworkWindowsTest, TheChartsUnitIsTheLargestThatIsExceeded) {
     EXPECT_EQ(BarChartBandwidthHistory::ChooseUnit({{"2024-01", 2 << 20}, {"2024-02", 3LL << 30}}).name, "GB");
 
     BarChartBandwidthHistory::MonthlyUsage usage;
-    for (int i = 0; i < 30; ++i) usage.emplace_back(fmt::format("{}-{:02}", 2022 + i / 12, i % 12 + 1), (i * 7 % 11) << 27);
+    for (int i = 0; i < 30; ++i)
+        usage.emplace_back(fmt::format("{}-{:02}", 2022 + i / 12, i % 12 + 1), (i * 7 % 11) << 27);
     auto* chart = new BarChartBandwidthHistory(NewFrame(), usage);
     Show(chart);
     Screenshot(*chart, "bandwidth_chart");

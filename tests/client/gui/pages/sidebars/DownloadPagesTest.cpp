@@ -7,6 +7,7 @@
 #include "client/gui/pages/sidebars/WatcherReviewPanel.h"
 #include "client/gui/pages/thumbnails/MediaPanel.h"
 #include "client/gui/shell/URLRouter.h"
+#include "client/gui/widgets/base/Clipboard.h"
 #include "client/gui/widgets/inputs/TextAndPasteCtrl.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/results/MediaResult.h"
@@ -91,10 +92,12 @@ TEST_F(DownloadPagesTest, AGallerySearchBringsFilesAndTagsAndGoesOnAfterARestart
     ASSERT_TRUE(WaitFor([&] { return site_.CountRequests("/file/4/*") == 1; }));
     ASSERT_TRUE(WaitForText("1 queries - 3/7"));
     CheckSidebar("gallery_page");
-    CancelNextDialog("1 queries are still importing.");
+    AnswerNextDialog("no", "1 queries are still importing.");
     notebook().CloseCurrentPage();
+    ASSERT_EQ(DescribeTabs(), "files, gallery*");
 
     Restart();
+    ASSERT_EQ(DescribeTabs(), "files*, gallery");
     frame().ShowPage(notebook().GetMediaPages().back()->GetPageKey());
     ASSERT_TRUE(WaitFor([&] { return page().IsInitialised(); }));
     EXPECT_THAT(GetListColumn(sidebar()), ElementsAre("* cat"));
@@ -117,7 +120,8 @@ TEST_F(DownloadPagesTest, TheHighlightChoosesThePagesFiles) {
     ASSERT_TRUE(WaitForText("2 queries - 4/4"));
     ExpectPosts({1, 2});
 
-    const auto importer = page().GetManagementController()->GetVariable<MultipleGalleryImport>("multiple_gallery_import");
+    const auto importer =
+        page().GetManagementController()->GetVariable<MultipleGalleryImport>("multiple_gallery_import");
     const GalleryImportPtr cat = importer->GetGalleryImports()[0];
     const GalleryImportPtr dog = importer->GetGalleryImports()[1];
     const auto cat_options = std::make_shared<const TagImportOptions>();
@@ -172,7 +176,8 @@ TEST_F(DownloadPagesTest, AWatcherFollowsAThreadUntilItIsGone) {
 
     const int gone = site_.AddThread("gone");
     site_.DeleteThread(gone);
-    Enter(site_.GetThreadURL(gone));
+    ToClipboard(site_.GetThreadURL(gone));
+    ChooseFromMenuBar(MenuName::NETWORK, {"downloaders", "watch clipboard for urls", "watcher urls"});
     ASSERT_TRUE(WaitForText("2 watchers - 1 DEAD - 2/2"));
     EXPECT_TRUE(WaitFor([&] { return !FindControl(sidebar(), "pause or resume the checking").IsEnabled(); }));
 }
