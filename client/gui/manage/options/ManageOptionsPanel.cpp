@@ -1,0 +1,75 @@
+#include "client/gui/manage/options/ManageOptionsPanel.h"
+
+#include "client/core/Topics.h"
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/gui/manage/options/pages/Pages.h"
+#include "client/gui/widgets/controls/ListBook.h"
+#include "foundation/base/ReportErrors.h"
+#include "foundation/runtime/database/TarvelDB.h"
+
+namespace tarvel::client {
+namespace {
+
+constexpr std::pair<const char*, void (*)(OptionGroup)> PAGES[] = {
+    {"gui", FillGUIPage},
+    {"gui pages", FillGUIPagesPage},
+    {"connection", FillConnectionPage},
+    {"external programs", FillExternalProgramsPage},
+    {"files and trash", FillFilesAndTrashPage},
+    {"file viewing statistics", FillFileViewingStatisticsPage},
+    {"speed and memory", FillSpeedAndMemoryPage},
+    {"maintenance and processing", FillMaintenancePage},
+    {"media", FillMediaPage},
+    {"sound", FillSoundPage},
+    {"default system predicates", FillDefaultSystemPredicatesPage},
+    {"colours", FillColoursPage},
+    {"regex favourites", FillRegexFavouritesPage},
+    {"sort/collect", FillSortCollectPage},
+    {"downloading", FillDownloadingPage},
+    {"duplicates", FillDuplicatesPage},
+    {"importing", FillImportingPage},
+    {"tag presentation", FillTagPresentationPage},
+    {"tag suggestions", FillTagSuggestionsPage},
+    {"tags", FillTagsPage},
+    {"thumbnails", FillThumbnailsPage},
+};
+
+// All pages get this size in characters, so that the dialog keeps its own while the user turns them. Larger pages
+// scroll.
+const wxSize PAGE_SIZE{112, 34};
+
+}  // namespace
+
+ManageOptionsPanel::ManageOptionsPanel(wxWindow* parent, GUIContext& context) : ManagePanel(parent), context_(context) {
+    auto* book = new ListBook(this);
+    for (const auto& [name, fill] : PAGES) {
+        auto* page = new OptionsPage(book, context);
+        fill(OptionGroup(*page, page));
+        page->SetMinSize(ConvertTextToPixels(page, PAGE_SIZE));
+        book->AddPage(name, name, page);
+        pages_.push_back(page);
+    }
+    SetSizer(Column({Grow(book)}));
+}
+
+void ManageOptionsPanel::CommitChanges() {
+    context_.legacy_options().Update([this](const auto& old_options) {
+        auto legacy = std::make_shared<LegacyOptions>(*old_options);
+        for (const OptionsPage* page : pages_) page->UpdateOptions(*legacy);
+        return legacy;
+    });
+
+    ReportErrors(
+        [this] {
+            context_.db().WriteSynchronous(action::save_options, context_.legacy_options().Load()->ToYaml());
+            context_.db().WriteSynchronous(action::write_serialisable, StoredObject::From(context_.options()));
+        },
+        [this] {
+            // The new values stay in force for this session, although the database does not announce them.
+            context_.publisher().pub(topic::notify_new_options);
+            context_.publisher().pub(topic::clear_all_thumbnails);
+            ShowMessageBox(this, DescribeError().trace);
+        });
+}
+
+}  // namespace tarvel::client

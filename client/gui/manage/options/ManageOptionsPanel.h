@@ -1,0 +1,26 @@
+#pragma once
+
+#include <vector>
+
+#include "client/gui/widgets/base/Panels.h"
+
+namespace tarvel::client {
+
+class GUIContext;
+class OptionsPage;
+
+// The options dialog's book of pages (see pages/Pages.h). Nothing is changed before CommitChanges, which never vetoes.
+// GUI thread only.
+class ManageOptionsPanel : public ManagePanel {
+public:
+    ManageOptionsPanel(wxWindow* parent, GUIContext& context);
+
+    // Changes the options in force, and waits until the database has stored them.
+    void CommitChanges() override;
+
+private:
+    GUIContext& context_;
+    std::vector<OptionsPage*> pages_;  // in the order in which they commit
+};
+
+}  // namespace tarvel::client

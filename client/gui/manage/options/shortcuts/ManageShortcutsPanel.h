@@ -1,0 +1,30 @@
+#pragma once
+
+#include "client/gui/manage/options/shortcuts/EditShortcutSetPanel.h"
+#include "client/gui/widgets/base/WindowTasks.h"
+
+namespace tarvel::client {
+
+// The built-in shortcut sets and the user's own. The lists are filled once the database has been read. GUI thread only.
+class ManageShortcutsPanel : public ManagePanel {
+public:
+    ManageShortcutsPanel(wxWindow* parent, GUIContext& context);
+
+    void CommitChanges() override;
+
+private:
+    using SetList = BetterListCtrl<ShortcutSetPtr>;
+
+    wxWindow* MakeBuiltInBox();
+    wxWindow* MakeCustomBox();
+    void ShowSets(const std::vector<SerialisablePtr>& stored);
+    ShortcutSetPtr Edit(const ShortcutSetPtr& set);  // null on cancel
+
+    GUIContext& context_;
+    SetList* built_in_;
+    SetList* custom_;
+    std::set<std::string> original_custom_names_;
+    WindowTasks tasks_{this};
+};
+
+}  // namespace tarvel::client
