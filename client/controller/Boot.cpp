@@ -67,9 +67,16 @@ End RunController(const std::filesystem::path& db_dir, ClientGUI& gui) {
             gui.ShowMessage("restore failed",
                             text + " Your library is as it was. Please start the client and try again.");
         }
+        if (controller->IsDatabaseMovePending()) {
+            end.succeeded = false;
+            const std::string text = "Some work of the client did not end in time, so the database was not moved.";
+            Print(text);
+            gui.ShowMessage("migrating database", text + " Please start the client as before and try again.");
+        }
         static_cast<void>(controller.release());
         return end;
     }
+    if (!controller->FinishDatabaseMove()) end.succeeded = false;
     try {
         if (controller->FinishRestore()) TG::restart = true;
     } catch (...) {

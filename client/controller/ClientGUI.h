@@ -39,6 +39,12 @@ public:
     // Saves what the windows show, closes them and shows the splash again. False: the user wants to stay after all.
     virtual bool CloseMainWindow() { return true; }
 
+    // For long work after the main loop has ended. The work may run on another thread, and reports what it does through
+    // its argument. Returns when the work has ended, and passes its error on.
+    using ShowProgress = std::function<void(std::string_view text)>;
+    virtual void RunWithProgress(const std::string& /*title*/, const std::function<void(const ShowProgress&)>& work) {
+        work([](std::string_view) {});
+    }
     virtual PagesAccess* GetPages() { return nullptr; }  // for the client API; any thread
 
     // ---- questions and messages

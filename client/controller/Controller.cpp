@@ -1,6 +1,7 @@
 #include "client/controller/Controller.h"
 
 #include "client/controller/ClientGUI.h"
+#include "client/controller/DatabaseMove.h"
 #include "client/controller/Interrupts.h"
 #include "client/controller/LibraryDefaults.h"
 #include "client/controller/TrashDaemon.h"
@@ -123,6 +124,7 @@ bool Controller::FinishRun() {
 void Controller::THREADBootEverything() {
     try {
         BecomeTheOnlyInstance();
+        CheckForDatabaseMove();
         InitModel();
         InitView();
         gui_thread_.CallBlocking([this] { is_booted_ = true; });
@@ -179,8 +181,11 @@ void Controller::BecomeTheOnlyInstance() {
     }
 }
 
-bool Controller::Close() {
-    return CloseAndRestore(std::nullopt);
+void Controller::CheckForDatabaseMove() {
+    const auto notice = FindDatabaseMoveNotice(GetDBDir());
+    if (!notice) return;
+    ShowMessageAndWait("migrating database", notice->text);
+    if (!notice->may_start) throw ShutdownException("This client did not start, since its database is elsewhere.");
 }
 
 void Controller::CloseAtOnce() {
@@ -190,7 +195,11 @@ void Controller::CloseAtOnce() {
     Close();
 }
 
-bool Controller::CloseAndRestore(const std::optional<std::filesystem::path>& backup_folder) {
+bool Controller::Close() {
+    return CloseWith([] {});
+}
+
+bool Controller::CloseWith(const std::function<void()>& once_certain) {
     if (closing_.IsSet()) return true;
     if (!is_booted_) {
         // The thread that boots notices at its next step, and ends what it has begun.
@@ -201,7 +210,7 @@ bool Controller::CloseAndRestore(const std::optional<std::filesystem::path>& bac
     }
     if (!gui_.CloseMainWindow()) return false;
     if (closing_.IsSet()) return true;   // by an interrupt, while the window asked a question
-    backup_to_restore_ = backup_folder;  // only now: it must not come back at some later end
+    once_certain();  // only now: it must not come back at some later end
     closing_.Set();
     Exit();
     return true;
@@ -269,8 +278,8 @@ void Controller::ShutdownEverything() {
     shut_down("shutting down gui…", [this] { ShutdownView(); });
     shut_down("shutting down db…", [this] { ShutdownModel(); });
     pub(topic::splash_set_title_text, "cleaning up…");
-    // The folder stays taken until a backup is in its place.
-    if (!backup_to_restore_) CleanRunningFile(GetDBDir(), GetName());
+    // The folder stays taken until a backup is in its place, or the database has moved.
+    if (!backup_to_restore_ && !database_move_) CleanRunningFile(GetDBDir(), GetName());
 }
 
 void Controller::DecideOnShutdownWork() {
@@ -305,11 +314,8 @@ void Controller::RestoreDatabase() {
     }
     bool sure = gui_.AskYesNo(
         {.title = "Are you sure?",
-         .text =
-             "Are you sure you want to restore a backup from \"" + folder->string() +
-             "\"?\n\nEverything in your current database will be deleted!\n\nThe gui will shut down, and then it will "
-             "take a while to complete the restore. Once it is done, the client will restart."});
-    if (sure && CloseAndRestore(folder) && !IsRestorePending()) {
+         .text = fmt::format("Are you sure you want to restore a backup from \"{}\"?\n\nEverything in your current database will be deleted! So will all files that you imported after the backup was made.\n\nThe gui will shut down, and then it will take a while to complete the restore. Once it is done, the client will restart.", folder->string())});
+    if (sure && CloseWith([&] { backup_to_restore_ = folder; }) && !IsRestorePending()) {
         Print("The client was closing already, so the backup is not restored.");
     }
 }
@@ -318,13 +324,40 @@ bool Controller::FinishRestore() {
     if (!backup_to_restore_) return false;
     Print("restoring backup…");
     try {
-        client_db_->RestoreBackup(*backup_to_restore_);
+        gui_.RunWithProgress("restoring backup", [this](const auto& show_text) {
+            show_text("This can take a while. The client will restart when it is done.");
+            client_db_->RestoreBackup(*backup_to_restore_);
+        });
     } catch (...) {
         CleanRunningFile(GetDBDir(), GetName());
         throw;
     }
     CleanRunningFile(GetDBDir(), GetName());
     return true;
+}
+
+bool Controller::CloseAndMoveDatabase(const DatabaseMove& move) {
+    return CloseWith([&] { database_move_ = std::make_unique<DatabaseMove>(move); });
+}
+
+bool Controller::FinishDatabaseMove() {
+    if (!database_move_) return true;
+    const std::filesystem::path& destination = database_move_->destination;
+    Print(fmt::format("moving the database to {}…", destination.string()));
+    std::string text = fmt::format("done!\n\nThe database is now in \"{}\". From now on, start the client with\n\n{}",
+                                   destination.string(), GetLaunchCommand(destination));
+    bool moved = true;
+    try {
+        gui_.RunWithProgress("migrating database", [this](const auto& show_text) { database_move_->Run(show_text); });
+    } catch (const std::exception& error) {
+        PrintException(std::current_exception(), false);
+        text = fmt::format("error!\n\n{}", error.what());
+        moved = false;
+    }
+    CleanRunningFile(GetDBDir(), GetName());
+    DebugPrint(text);
+    gui_.ShowMessage("migrating database", text);
+    return moved;
 }
 
 // ---- the model

@@ -32,6 +32,7 @@ namespace tarvel::client {
 class ClientGUI;
 class ClientFilesManager;
 class DB;
+struct DatabaseMove;
 class Downloader;
 class FilesMaintenanceManager;
 class APIManager;
@@ -80,6 +81,13 @@ public:
     // should restart. Throws when the restore fails.
     bool FinishRestore();
     bool IsRestorePending() const { return backup_to_restore_.has_value(); }
+
+    // Closes the client in order to move its database. False when the user wants to stay: nothing is moved then, now or
+    // later. On the main thread.
+    bool CloseAndMoveDatabase(const DatabaseMove& move);
+    // What the boot code calls once all threads have ended: does that, and tells the user. Returns false on failure.
+    bool FinishDatabaseMove();
+    bool IsDatabaseMovePending() const { return database_move_ != nullptr; }
 
     bool IsBooted() const { return is_booted_; }
     bool LastShutdownWasBad() const { return last_shutdown_was_bad_; }  // the last run was killed, or lost power
@@ -170,6 +178,7 @@ private:
 
     void THREADBootEverything();
     void BecomeTheOnlyInstance();
+    void CheckForDatabaseMove();
     template <class Load>
     void LoadOrKeepDefaults(const std::string& what, const std::string& outcome, const Load& load);
     void LoadOptions();
@@ -183,7 +192,7 @@ private:
     void StartDaemons();
     void ShowFirstMessages();
 
-    bool CloseAndRestore(const std::optional<std::filesystem::path>& backup_folder);
+    bool CloseWith(const std::function<void()>& once_certain);
     void Exit();
     void DoWorkBeforeShutdown();
     void ExitAtOnce();
@@ -235,6 +244,7 @@ private:
     std::vector<std::pair<std::string, std::string>> shutdown_errors_;  // titles and texts, for the thread that ends it
     std::vector<std::pair<std::string, std::function<void()>>> before_shutdown_;
     std::optional<std::filesystem::path> backup_to_restore_;
+    std::unique_ptr<DatabaseMove> database_move_;
 };
 
 }  // namespace tarvel::client

@@ -8,6 +8,9 @@
 #include "client/gui/shell/App.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/FrameSplash.h"
+#include "client/gui/shell/ProgressWindow.h"
+#include "client/gui/manage/files/RepairFileSystemPanel.h"
+#include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/base/WxText.h"
@@ -153,6 +156,10 @@ bool WindowedGUI::CloseMainWindow() {
     return true;
 }
 
+void WindowedGUI::RunWithProgress(const std::string& title, const std::function<void(const ShowProgress&)>& work) {
+    RunInProgressWindow(title, work);
+}
+
 FrameGUI* WindowedGUI::GetMainWindow() const {
     return static_cast<FrameGUI*>(main_window_.get());
 }
@@ -184,6 +191,10 @@ std::optional<std::filesystem::path> WindowedGUI::AskFolder(const std::string& m
 
 std::optional<std::string> WindowedGUI::AskPassword() {
     return EnterText(GetDialogParent(), "Enter your password", {.password = true, .title = "Enter password"});
+}
+
+bool WindowedGUI::RepairFileSystem(Controller&, const std::set<MissingFolder>& missing) {
+    return ManageInDialog<RepairFileSystemPanel>(nullptr, {"repair file system", "regular_center_dialog"}, *context_, missing);
 }
 
 std::optional<std::pair<int, int>> WindowedGUI::GetMousePosition() {

@@ -38,12 +38,14 @@ public:
     void OfferToStopShutdownWork() override;
     void CreateMainWindow(Controller& controller) override;
     bool CloseMainWindow() override;
+    void RunWithProgress(const std::string& title, const std::function<void(const ShowProgress&)>& work) override;
     PagesAccess* GetPages() override { return &pages_; }
 
     void ShowMessage(const std::string& title, const std::string& text) override;
     bool AskYesNo(const Question& question) override;
     std::optional<std::filesystem::path> AskFolder(const std::string& message) override;
     std::optional<std::string> AskPassword() override;
+    bool RepairFileSystem(Controller& controller, const std::set<MissingFolder>& missing) override;
     std::optional<std::pair<int, int>> GetMousePosition() override;
 
     FrameGUI* GetMainWindow() const;  // null before it opens and once it is closed

@@ -5,6 +5,7 @@
 #include "client/gui/shell/menus/Menus.h"
 #include "client/media/export/ExportFolder.h"
 #include "client/media/export/ExportPaths.h"
+#include "client/gui/shell/menus/SettingsCommands.h"
 #include "foundation/runtime/system/Launching.h"
 
 namespace tarvel::client {
@@ -59,6 +60,9 @@ void FillFileMenu(wxMenu* menu, FrameGUI& frame, const MenuData& data) {
     FillFoldersMenu(AppendSubmenu(menu, "import and export folders"), frame, data);
     AppendSeparator(menu);
     FillOpenMenu(AppendSubmenu(menu, "open"), frame.context());
+    AppendSeparator(menu);
+    AppendMenuItem(menu, "options", "Change how the client looks and works.", [&frame] { ManageOptions(frame); });
+    AppendMenuItem(menu, "shortcuts", "Change the keyboard and mouse shortcuts.", [&frame] { ManageShortcuts(frame); });
     AppendSeparator(menu);
     AppendMenuItem(menu, "restart", "Shut the client down and start it again.", [&frame] { frame.Exit(true); });
     AppendMenuItem(menu, "exit and force shutdown maintenance",

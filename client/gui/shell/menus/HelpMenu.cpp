@@ -6,6 +6,9 @@
 #include "client/core/options/ClientPaths.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/menus/Menus.h"
+#include "client/gui/shell/menus/AboutWindow.h"
+#include "client/gui/shell/menus/DebugActions.h"
+#include "client/gui/manage/files/ReviewLibraryStatistics.h"
 #include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/GlobalBMPs.h"
 #include "foundation/base/text/Print.h"
@@ -64,6 +67,9 @@ void FillDebugMenu(wxMenu* menu, FrameGUI& frame) {
     FillDebugModesMenu(AppendSubmenu(menu, "debug modes"), frame.context());
     FillProfileModesMenu(AppendSubmenu(menu, "profile modes"));
     FillReportModesMenu(AppendSubmenu(menu, "report modes"));
+    FillGUIActionsMenu(AppendSubmenu(menu, "gui actions"), frame);
+    FillDataActionsMenu(AppendSubmenu(menu, "data actions"), frame);
+    FillNetworkActionsMenu(AppendSubmenu(menu, "network actions"), frame);
 }
 
 }  // namespace
@@ -86,6 +92,9 @@ void FillHelpMenu(wxMenu* menu, FrameGUI& frame, const MenuData&) {
     AppendMenuItem(menu, "changelog", "Open the list of changes in your web browser.",
                    OpenHelpPage(context, "changelog.html"));
     AppendSeparator(menu);
+    AppendMenuItem(menu, "library statistics", "See how much you have collected, viewed and sorted out.",
+                   [&frame] { ShowLibraryStatistics(&frame, frame.context(), frame.tasks()); });
+    AppendSeparator(menu);
     AppendMenuCheckItem(menu, "darkmode", "Use the dark colours for thumbnails, tag lists and the media viewer.",
                         context.options().GetString("current_colourset") == "darkmode",
                         [&frame] { frame.FlipDarkmode(); });
@@ -96,6 +105,7 @@ void FillHelpMenu(wxMenu* menu, FrameGUI& frame, const MenuData&) {
     AppendSeparator(menu);
     AppendMenuItem(menu, "hardcoded shortcuts", "List the shortcuts that cannot be changed.",
                    [&frame] { ShowMessageBox(&frame, SHORTCUT_HELP); });
+    AppendMenuItem(menu, "about", "See the versions of the client and its components.", [&frame] { ShowAboutWindow(frame); });
 }
 
 }  // namespace tarvel::client

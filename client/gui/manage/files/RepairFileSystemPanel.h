@@ -1,0 +1,34 @@
+#pragma once
+
+#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/lists/BetterListCtrl.h"
+#include "client/media/store/MissingFolders.h"
+
+namespace tarvel::client {
+
+class GUIContext;
+
+// Lets the user say where missing folders of the file store are now. It is shown while the client boots, and needs
+// nothing of the context but the database. GUI thread only.
+class RepairFileSystemPanel : public ManagePanel {
+public:
+    RepairFileSystemPanel(wxWindow* parent, GUIContext& context, const std::set<MissingFolder>& missing);
+
+    void CommitChanges() override;  // waits for the database
+
+private:
+    struct Correction {
+        std::filesystem::path location;
+        bool found;
+    };
+
+    ListRow GetRow(const MissingFolder& folder) const;
+    void SetLocationOfSelected();
+    void AddPossibleLocation();
+
+    GUIContext& context_;
+    std::map<std::string, Correction> corrections_;  // by prefix
+    BetterListCtrl<MissingFolder>* list_;
+};
+
+}  // namespace tarvel::client
