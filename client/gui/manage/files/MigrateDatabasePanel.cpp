@@ -43,7 +43,7 @@ MigrateDatabasePanel::MigrateDatabasePanel(wxWindow* parent, GUIContext& context
 
     SetSizer(Column({ButtonRow({help_text, help}), Grow(locations_box_), move_box_}));
     GetSizer()->SetMinSize(ConvertTextToPixelWidth(this, 100), -1);
-    Update();
+    Reload();
 }
 
 wxWindow* MigrateDatabasePanel::MakeLocationsBox() {
@@ -117,7 +117,7 @@ MigrateDatabasePanel::State MigrateDatabasePanel::ReadState(GUIContext& context)
 }
 
 // The controls are disabled meanwhile, so that every change starts from what is stored.
-void MigrateDatabasePanel::Update(const std::optional<IdealLocations>& to_store) {
+void MigrateDatabasePanel::Reload(const std::optional<IdealLocations>& to_store) {
     tasks_.Run(
         "read the file locations",
         [&context = context_, to_store] {
@@ -166,7 +166,7 @@ void MigrateDatabasePanel::Change(const std::function<void(LocationPlan&)>& chan
     if (state_.plan.current.empty()) return;  // it could not be read
     LocationPlan plan = state_.plan;
     change(plan);
-    Update(plan.ideal);
+    Reload(plan.ideal);
 }
 
 void MigrateDatabasePanel::AddLocation() {
@@ -210,7 +210,7 @@ void MigrateDatabasePanel::Rebalance() {
             ScopeExit finish([&] { job_key->Finish(); });
             ReportErrors([&] { files.Rebalance(job_key); });
         },
-        [this] { Update(); }, {.disable = {locations_box_, move_box_}});
+        [this] { Reload(); }, {.disable = {locations_box_, move_box_}});
     ReviewInDialog<PopupMessageDialogPanel>(this, "migrating files", context_, job_key);
 }
 

@@ -36,7 +36,7 @@ private:
     ListRow GetRow(const Path& location) const;
     double EstimateThumbnailsSize() const;
 
-    void Update(const std::optional<IdealLocations>& to_store = std::nullopt);
+    void Reload(const std::optional<IdealLocations>& to_store = std::nullopt);
     void ShowState();
     void ReportUnknownFreeSpace();
 

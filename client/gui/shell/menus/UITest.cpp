@@ -34,7 +34,7 @@ private:
         After(0, [this] { Remember(top_.NewPagesNotebook("pages", true, DEEPEST)); });
         After(0.25, [this] { NewSearchPage(top_, DEEPEST); });
         After(0.25, [this] { top_.NewPagesNotebook("pages", true, DEEPEST); });
-        After(0.25, [this] { InOwnNotebook([this](PagesNotebook& own) { NewSearchPage(own, {}); }); });
+        After(0.25, [this] { InOwnNotebook([](PagesNotebook& own) { NewSearchPage(own, {}); }); });
         After(0.25, [this] { InOwnNotebook([](PagesNotebook& own) { own.NewPageDuplicateFilter(); }); });
         After(0.25, [this] { InOwnNotebook([](PagesNotebook& own) { own.NewPageImportGallery(); }); });
         After(0.25, [this] { InOwnNotebook([](PagesNotebook& own) { own.NewPageImportSimpleDownloader(); }); });
