@@ -14,6 +14,7 @@
 #include "client/media/store/FileImportJob.h"
 #include "foundation/base/text/Print.h"
 #include "tests/support/TemporaryFolder.h"
+#include "foundation/runtime/system/Paths.h"
 #include "tests/support/gui/Dialogs.h"
 #include "tests/support/gui/Toolkit.h"
 
@@ -60,6 +61,7 @@ TestClient::TestClient(const std::filesystem::path& db_dir, Wait wait)
     RegisterClientObjects();
     TG::db_synchronous_override = 0;
     TG::no_daemons = true;
+    SetDatabaseFolder(db_dir);
     gui_ = std::make_unique<WindowedGUI>();
     controller_ = std::make_unique<Controller>(db_dir, *gui_);
     controller_->publisher().sub(client::topic::message, std::weak_ptr(popups_), &Popups::Add);

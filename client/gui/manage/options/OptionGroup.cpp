@@ -36,8 +36,10 @@ OptionGroup OptionGroup::AddBox(std::string_view title, bool grows) const {
     return {page_, box, column};
 }
 
-OptionGroup OptionGroup::Tab(BetterNotebook* notebook, std::string_view name) const {
-    return {page_, notebook->AppendPage(new wxPanel(notebook), name)};
+void OptionGroup::AddTab(BetterNotebook* notebook, std::string_view name, const std::function<void(OptionGroup)>& fill) const {
+    auto* panel = new wxPanel(notebook);
+    fill({page_, panel});
+    notebook->AppendPage(panel, name);
 }
 
 // ---- bound controls

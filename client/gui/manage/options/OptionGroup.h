@@ -40,7 +40,7 @@ public:
     void Rows(const std::vector<GridRow>& rows) const;
     OptionGroup Box(std::string_view title) const;
     OptionGroup GrowingBox(std::string_view title) const;  // takes the spare height
-    OptionGroup Tab(BetterNotebook* notebook, std::string_view name) const;
+    void AddTab(BetterNotebook* notebook, std::string_view name, const std::function<void(OptionGroup)>& fill) const;
 
     // ---- bound controls
 

@@ -40,7 +40,7 @@ void FillColoursPage(OptionGroup page) {
     box.Rows({{"current colourset: ", current}});
 
     auto* notebook = new BetterNotebook(box.window());
-    for (const auto& [label, name] : colour_sets) FillColourSetTab(box.Tab(notebook, label), name);
+    for (const auto& set : colour_sets) box.AddTab(notebook, set.first, [&set](OptionGroup tab) { FillColourSetTab(tab, set.second); });
     box.Add(notebook);
 }
 

@@ -77,6 +77,17 @@ wxWindow* MakeScriptChoice(OptionGroup tab) {
     return choice;
 }
 
+void FillScriptsTab(OptionGroup tab) {
+    tab.Rows({
+        {"Show file lookup scripts on single-file manage tags windows: ", tab.Tick("show_file_lookup_script_tags")},
+        {"Favourite file lookup script: ", MakeScriptChoice(tab)},
+    });
+}
+
+void FillRecentTab(OptionGroup tab) {
+    tab.Rows({{"number of recent tags to show", tab.NoneableSpin("num_recent_tags", {.none_phrase = "do not show", .min = 1})}});
+}
+
 wxWindow* MakeLayoutChoice(OptionGroup box) {
     auto* choice = new NameChoice(box.window(), {{"notebook", "notebook"}, {"side-by-side", "columns"}},
                                   box.options().GetNoneableString("suggested_tags_layout"));
@@ -95,17 +106,10 @@ void FillTagSuggestionsPage(OptionGroup page) {
 
     auto* notebook = new BetterNotebook(box.window());
     box.Add(Grow(notebook));
-    FillFavouritesTab(box.Tab(notebook, "favourites"));
-    FillRelatedTab(box.Tab(notebook, "related"));
-
-    OptionGroup scripts = box.Tab(notebook, "file lookup scripts");
-    scripts.Rows({
-        {"Show file lookup scripts on single-file manage tags windows: ", scripts.Tick("show_file_lookup_script_tags")},
-        {"Favourite file lookup script: ", MakeScriptChoice(scripts)},
-    });
-
-    OptionGroup recent = box.Tab(notebook, "recent");
-    recent.Rows({{"number of recent tags to show", recent.NoneableSpin("num_recent_tags", {.none_phrase = "do not show", .min = 1})}});
+    box.AddTab(notebook, "favourites", FillFavouritesTab);
+    box.AddTab(notebook, "related", FillRelatedTab);
+    box.AddTab(notebook, "file lookup scripts", FillScriptsTab);
+    box.AddTab(notebook, "recent", FillRecentTab);
 }
 
 }  // namespace tarvel::client

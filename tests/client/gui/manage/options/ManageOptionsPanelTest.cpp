@@ -56,11 +56,13 @@ protected:
     }
 
     // Both stores, as they are in force and as the database has them.
-    std::vector<std::string> DumpStores() {
+    std::string DumpStores() {
         TarvelDB& db = context().db();
-        return {DumpYaml(context().legacy_options().Load()->ToYaml()), context().options().DumpToString(),
-                DumpYaml(db.Read(action::options)),
-                db.Read(action::serialisable, SERIALISABLE_TYPE_CLIENT_OPTIONS)->DumpToString()};
+        std::string dump = DumpYaml(context().legacy_options().Load()->ToYaml()) + context().options().DumpToString() +
+                DumpYaml(db.Read(action::options)) +
+                db.Read(action::serialisable, SERIALISABLE_TYPE_CLIENT_OPTIONS)->DumpToString();
+        std::ranges::replace(dump, ',', '\n');  // so that a failure shows the lines that differ
+        return dump;
     }
 
     // Calls `visit` for each tick box and spin control of each page, and returns their values afterwards.
@@ -169,6 +171,7 @@ TEST_F(OptionsDialog, KeepsTheFavouritesOfEachServiceUntilOK) {
 TEST_F(OptionsDialog, EditsRowsInSmallDialogs) {
     const auto edit_first_row = [](wxWindow& page) {
         Find<ListCtrlBase>(page).SetItemState(0, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+        RunPostedCalls();
         Click(page, "edit");
     };
     Manage([&] {

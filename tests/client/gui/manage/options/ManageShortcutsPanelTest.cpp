@@ -67,6 +67,7 @@ TEST_F(ShortcutsDialog, ANewKeyWorksAtOnce) {
             Click(set, "add");
             Click(set, "apply");
         });
+        RunPostedCalls();
         Click(dialog, "edit");
     });
     const Shortcut key(SHORTCUT_TYPE_KEYBOARD, WXK_ESCAPE, {SHORTCUT_MODIFIER_CTRL});
