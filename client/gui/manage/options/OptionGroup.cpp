@@ -76,6 +76,7 @@ NoneableSpinCtrl* OptionGroup::NoneableSpin(std::optional<int64_t> LegacyOptions
 
 TextCtrl* OptionGroup::Text(StringOption option) const {
     auto* text = new TextCtrl(window_, options().GetString(option));
+    SetMinSizeInCharacters(text, 24);
     OnCommit([=](ClientOptions& options) { options.SetString(option, text->GetText()); });
     return text;
 }

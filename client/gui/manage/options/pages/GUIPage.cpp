@@ -13,9 +13,9 @@ struct FrameRow {
 };
 
 // clang-format off
-constexpr ListLayout FRAME_LOCATIONS_LAYOUT{"frame_locations", 6, 26,
-    {{{"name", STRETCH}, {"remember size", 13}, {"remember position", 16}, {"last size", 11}, {"last position", 12},
-      {"default gravity", 13}, {"default position", 14}, {"maximised", 10}, {"fullscreen", 10}}}};
+constexpr ListLayout FRAME_LOCATIONS_LAYOUT{"frame_locations", 6, 10,
+    {{{"name", 26}, {"remember size", 13}, {"remember position", 16}, {"last size", 11}, {"last position", 12},
+      {"default gravity", 13}, {"default position", 14}, {"maximised", 10}, {"fullscreen", STRETCH}}}};
 // clang-format on
 
 ListRow GetFrameRow(const FrameRow& row) {
