@@ -7,6 +7,8 @@
 #include "client/core/options/ClientOptions.h"
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/pages/viewer/CanvasWithDetails.h"
+#include "client/gui/manage/options/shortcuts/ManageShortcutsPanel.h"
+#include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/FileDrag.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
@@ -112,6 +114,8 @@ void FullscreenHoverFrameTop::UpdateControls() {
 
 void FullscreenHoverFrameTop::ShowShortcutMenu() {
     wxMenu* menu = CreateMenu();
+    AppendMenuItem(menu, "edit shortcuts", "Change the keyboard and mouse shortcuts.",
+                   [this] { ManageInDialog<ManageShortcutsPanel>(&canvas_, "manage shortcuts", context_); });
     if (const std::vector<std::string> names = context_.shortcuts().GetCustomSetNames(); !names.empty()) {
         AppendSeparator(menu);
         wxMenu* current = AppendSubmenu(menu, "set current shortcuts");

@@ -60,7 +60,10 @@ PredicateValue PanelPredicateSystemMime::GetInfo() const {
 }
 
 void PanelPredicateSystemMime::WriteDefaults(Defaults& defaults) const {
-    defaults.mime = mimes_->GetValue();
+    // The default also names types that have no tick box. Dropping them is not a change that the user made.
+    std::vector<Mime> offered = defaults.mime;
+    std::erase_if(offered, [](Mime mime) { return !Contains(SEARCHABLE_MIMES, mime); });
+    if (!std::ranges::is_permutation(offered, mimes_->GetValue())) defaults.mime = mimes_->GetValue();
 }
 
 }  // namespace tarvel::client

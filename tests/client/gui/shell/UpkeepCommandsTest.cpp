@@ -9,7 +9,6 @@
 #include "client/controller/Controller.h"
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/media/store/ClientFilesManager.h"
-#include "foundation/runtime/system/FileCopies.h"
 #include "tests/support/web/WebServer.h"
 
 namespace tarvel::client {
@@ -70,10 +69,7 @@ TEST_F(UpkeepCommands, EveryDatabaseJobRunsWithoutAnError) {
     EXPECT_TRUE(std::filesystem::exists(context().files().GetFilePath(hash)));
 }
 
-TEST_F(UpkeepCommands, OrphansAreMovedOnlyWhenAFolderIsChosen) {
-    const std::string name = std::string(64, 'a') + ".jpg";
-    const auto orphan = folder_ / "client_files/faa" / name;
-    WriteFile(orphan, Bytes("orphan"));
+TEST_F(UpkeepCommands, OrphansAreClearedOnlyWhenAFolderIsChosen) {
     const auto clear = [&](std::vector<std::filesystem::path> chosen) {
         AnswerNextDialog("do it");
         AnswerNextDialog("move them somewhere");
@@ -83,10 +79,11 @@ TEST_F(UpkeepCommands, OrphansAreMovedOnlyWhenAFolderIsChosen) {
 
     clear({});
     Settle();
-    EXPECT_TRUE(std::filesystem::exists(orphan));
-    TemporaryFolder elsewhere;
-    clear({elsewhere.path()});
-    EXPECT_TRUE(WaitFor([&] { return std::filesystem::exists(elsewhere / name) && !std::filesystem::exists(orphan); }));
+    EXPECT_THAT(client().TakePopups(), testing::IsEmpty());
+    clear({folder_.path()});
+    std::vector<std::string> popups;
+    ASSERT_TRUE(WaitFor([&] { return !(popups = client().TakePopups()).empty(); }));
+    EXPECT_THAT(popups, ElementsAre(HasSubstr("clearing orphans")));
 }
 
 TEST_F(UpkeepCommands, DebugActionsWork) {

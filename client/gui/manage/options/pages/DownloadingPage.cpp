@@ -16,8 +16,11 @@ wxWindow* MakeWaitSpin(OptionGroup box, IntegerOption option, int64_t max) {
 
 void AddGalleryDownloader(OptionGroup box) {
     auto* source = new GUGKeyAndNameSelector(box.window(), box.context(), NetworkDomainManager::GetDefaultGUGKeyAndName(box.options()));
-    box.Rows({
-        {"Default download source:", box.Bind(source, &NetworkDomainManager::SetDefaultGUGKeyAndName)},
+    // The selector may have found the generator by its name, and then starts with another key than the stored one.
+    box.Bind(source, [initial = source->GetValue()](ClientOptions& options, const GUGKeyAndName& chosen) {
+        if (chosen != initial) NetworkDomainManager::SetDefaultGUGKeyAndName(options, chosen);
+    });
+    box.Rows({ {"Default download source:", source},
         {"If new query entered and no current highlight, highlight the new query:", box.Tick("highlight_new_query")},
         {"Additional fixed time (in seconds) to wait between gallery page fetches:", MakeWaitSpin(box, "gallery_page_wait_period_pages", 120)},
         {"By default, stop searching once this many files are found:", box.NoneableSpin(&LegacyOptions::gallery_file_limit, {.min = 1})},

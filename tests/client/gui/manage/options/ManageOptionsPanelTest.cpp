@@ -99,6 +99,7 @@ TEST_F(OptionsDialog, ShowsEveryPageAndOKChangesNothing) {
             EXPECT_LE(page.GetContentSize().x, page.GetClientSize().x) << *book_->GetCurrentKey();
         }
     });
+    context().options().SetFrameLocation("manage_options_dialog", {});  // every dialog notes its geometry on OK
     EXPECT_EQ(DumpStores(), before);
 }
 
