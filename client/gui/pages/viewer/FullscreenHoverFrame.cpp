@@ -18,6 +18,8 @@
 #include "client/gui/widgets/controls/Buttons.h"
 #include "client/gui/widgets/inputs/RatingCanvasControls.h"
 #include "client/media/lists/CanvasTopics.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/text/Print.h"
 
 namespace tarvel::client {
 
@@ -26,6 +28,11 @@ namespace {
 bool IsDialogOpen() {
     return std::any_of(wxTopLevelWindows.begin(), wxTopLevelWindows.end(),
                        [](wxWindow* window) { return dynamic_cast<wxDialog*>(window) && window->IsShown(); });
+}
+
+void Report(std::string_view what, const wxRect& rect) {
+    if (!TG::hover_window_report_mode) return;
+    ShowText(fmt::format("The hover window at ({}, {}), {}x{}, {}.", rect.x, rect.y, rect.width, rect.height, what));
 }
 
 }  // namespace
@@ -121,13 +128,16 @@ void FullscreenHoverFrame::Appear() {
     if (!HasContent()) return Disappear();
     SizeAndPosition();
     if (updates) Layout();
-    if (Show()) Raise();
+    if (!Show()) return;
+    Raise();
+    Report("shows", GetRect());
 }
 
 void FullscreenHoverFrame::Disappear() {
     if (!IsShown()) return;
     if (IsDescendant(FindFocus())) canvas_.SetFocus();  // a hidden window with the focus would swallow all keys
     Hide();
+    Report("hides", GetRect());
 }
 
 }  // namespace tarvel::client
