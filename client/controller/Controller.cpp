@@ -209,8 +209,8 @@ bool Controller::CloseWith(const std::function<void()>& once_certain) {
         return true;
     }
     if (!gui_.CloseMainWindow()) return false;
-    if (closing_.IsSet()) return true;   // by an interrupt, while the window asked a question
-    once_certain();  // only now: it must not come back at some later end
+    if (closing_.IsSet()) return true;  // by an interrupt, while the window asked a question
+    once_certain();                     // only now: it must not come back at some later end
     closing_.Set();
     Exit();
     return true;
@@ -314,7 +314,11 @@ void Controller::RestoreDatabase() {
     }
     bool sure = gui_.AskYesNo(
         {.title = "Are you sure?",
-         .text = fmt::format("Are you sure you want to restore a backup from \"{}\"?\n\nEverything in your current database will be deleted! So will all files that you imported after the backup was made.\n\nThe gui will shut down, and then it will take a while to complete the restore. Once it is done, the client will restart.", folder->string())});
+         .text = fmt::format(
+             "Are you sure you want to restore a backup from \"{}\"?\n\nEverything in your current database will be "
+             "deleted! So will all files that you imported after the backup was made.\n\nThe gui will shut down, and "
+             "then it will take a while to complete the restore. Once it is done, the client will restart.",
+             folder->string())});
     if (sure && CloseWith([&] { backup_to_restore_ = folder; }) && !IsRestorePending()) {
         Print("The client was closing already, so the backup is not restored.");
     }

@@ -1,6 +1,9 @@
 #include "client/controller/DatabaseMove.h"
-#include <fmt/format.h>
+
 #include <fstream>
+
+#include <fmt/format.h>
+
 #include "client/core/stored/Secrets.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/ReportErrors.h"
@@ -165,7 +168,8 @@ private:
     fs::path GetNewLinkTarget(const fs::path& link) const {
         const fs::path target = fs::weakly_canonical(link.parent_path() / fs::read_symlink(link));
         const fs::path relative = target.lexically_relative(fs::canonical(move_.source));
-        const bool moves = std::ranges::any_of(folders_, [&](const fs::path& folder) { return StartsWith(relative, folder); });
+        const bool moves =
+            std::ranges::any_of(folders_, [&](const fs::path& folder) { return StartsWith(relative, folder); });
         return moves ? move_.destination / relative : target;
     }
 
@@ -187,7 +191,8 @@ private:
 }  // namespace
 
 void DatabaseMove::Check() const {
-    if (fs::exists(destination) && fs::equivalent(source, destination)) throw VetoException("That is the same location!");
+    if (fs::exists(destination) && fs::equivalent(source, destination))
+        throw VetoException("That is the same location!");
     if (const auto names = FindDatabaseFiles(destination); !names.empty()) {
         throw VetoException(fmt::format("\"{}\" already holds a database ({})! Please select another destination.",
                                         destination.string(), names.front()));
@@ -198,8 +203,9 @@ void DatabaseMove::Check() const {
         if (PathIsSameOrInside(destination, old_place) ||
             (!fs::is_symlink(old_place) && PathIsSameOrInside(new_place, old_place)) ||
             (fs::exists(new_place) && PathIsSameOrInside(source, new_place))) {
-            throw VetoException(fmt::format("That destination overlaps with \"{}\", which has to be moved! Please select another one.",
-                                            old_place.string()));
+            throw VetoException(
+                fmt::format("That destination overlaps with \"{}\", which has to be moved! Please select another one.",
+                            old_place.string()));
         }
     }
 }
@@ -219,8 +225,9 @@ void DatabaseMove::Run(const ProgressHook& progress) const {
             std::error_code ignored;
             for (const fs::path& folder : {destination, source}) fs::remove(folder / NOTE_FILENAME, ignored);
         }
-        throw TarvelException(fmt::format("The database could not be moved. It is still whole in \"{}\", so start the client as before.\n\n{}",
-                                          source.string(), error.what()));
+        throw TarvelException(fmt::format(
+            "The database could not be moved. It is still whole in \"{}\", so start the client as before.\n\n{}",
+            source.string(), error.what()));
     }
 
     try {
@@ -231,9 +238,10 @@ void DatabaseMove::Run(const ProgressHook& progress) const {
         copier->RemoveOriginals();
         if (!noted) WriteNote(source, MOVED_TO, destination);
     } catch (const std::exception& error) {
-        throw TarvelException(fmt::format(
-            "The database is now whole in \"{}\", but \"{}\" could not be cleaned up. From now on, start the client with\n\n{}\n\n{}",
-            destination.string(), source.string(), GetLaunchCommand(destination), error.what()));
+        throw TarvelException(
+            fmt::format("The database is now whole in \"{}\", but \"{}\" could not be cleaned up. From now on, start "
+                        "the client with\n\n{}\n\n{}",
+                        destination.string(), source.string(), GetLaunchCommand(destination), error.what()));
     }
 }
 
@@ -247,7 +255,8 @@ std::optional<DatabaseMoveNotice> FindDatabaseMoveNotice(const fs::path& db_dir)
     const auto [state, other] = ReadNote(db_dir);
     const auto point_to_other = [&](std::string_view what_happened) {
         return DatabaseMoveNotice{
-            fmt::format("{} Your whole database is in \"{}\". Start the client with\n\n{}\n\nIf you do want to use \"{}\" again, delete the file {} in it.",
+            fmt::format("{} Your whole database is in \"{}\". Start the client with\n\n{}\n\nIf you do want to use "
+                        "\"{}\" again, delete the file {} in it.",
                         what_happened, other.string(), GetLaunchCommand(other), db_dir.string(), NOTE_FILENAME),
             false};
     };
@@ -263,7 +272,8 @@ std::optional<DatabaseMoveNotice> FindDatabaseMoveNotice(const fs::path& db_dir)
     if (state == MOVING_TO) {
         fs::remove(db_dir / NOTE_FILENAME);
         return DatabaseMoveNotice{
-            fmt::format("The move of the database to \"{}\" was interrupted. Your whole database is still here, in \"{}\". You can delete what was copied, or try the move again.",
+            fmt::format("The move of the database to \"{}\" was interrupted. Your whole database is still here, in "
+                        "\"{}\". You can delete what was copied, or try the move again.",
                         other.string(), db_dir.string()),
             true};
     }

@@ -4,6 +4,7 @@
 #include <optional>
 #include <set>
 #include <string>
+
 #include "foundation/runtime/system/FileTrees.h"
 
 namespace tarvel::client {

@@ -1,6 +1,9 @@
 #include "client/gui/shell/ProgressWindow.h"
-#include <wx/evtloop.h>
+
 #include <future>
+
+#include <wx/evtloop.h>
+
 #include "client/gui/widgets/controls/Kit.h"
 #include "foundation/base/Snapshot.h"
 

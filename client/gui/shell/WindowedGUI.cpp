@@ -5,13 +5,13 @@
 #include <wx/wx.h>
 
 #include "client/controller/Controller.h"
+#include "client/gui/manage/files/RepairFileSystemPanel.h"
 #include "client/gui/shell/App.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/FrameSplash.h"
 #include "client/gui/shell/ProgressWindow.h"
-#include "client/gui/manage/files/RepairFileSystemPanel.h"
-#include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/DesktopDialogs.h"
+#include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/questions/Questions.h"
@@ -194,7 +194,8 @@ std::optional<std::string> WindowedGUI::AskPassword() {
 }
 
 bool WindowedGUI::RepairFileSystem(Controller&, const std::set<MissingFolder>& missing) {
-    return ManageInDialog<RepairFileSystemPanel>(nullptr, {"repair file system", "regular_center_dialog"}, *context_, missing);
+    return ManageInDialog<RepairFileSystemPanel>(nullptr, {"repair file system", "regular_center_dialog"}, *context_,
+                                                 missing);
 }
 
 std::optional<std::pair<int, int>> WindowedGUI::GetMousePosition() {

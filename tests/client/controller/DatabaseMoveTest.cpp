@@ -1,9 +1,11 @@
-#include "client/controller/DatabaseMove.h"
-#include <gmock/gmock.h>
-#include <sys/mount.h>
-#include <sys/wait.h>
 #include <csignal>
 #include <fstream>
+#include <sys/mount.h>
+#include <sys/wait.h>
+
+#include <gmock/gmock.h>
+
+#include "client/controller/DatabaseMove.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/ScopeExit.h"
 #include "tests/support/TemporaryFolder.h"
@@ -35,7 +37,10 @@ protected:
         for (const auto& [path, content] : files_) Write(source / path, content);
         Write(source / "client.log", "stays");
         Write(folder_ / "elsewhere/f02/c.jpg", "stays");
-        return {source, folder_ / "new", {source, source / "client_files", source / "client_files/thumbs", source / "gone", folder_ / "elsewhere"}};
+        return {
+            source,
+            folder_ / "new",
+            {source, source / "client_files", source / "client_files/thumbs", source / "gone", folder_ / "elsewhere"}};
     }
 
     static void Write(const fs::path& path, const std::string& content) {

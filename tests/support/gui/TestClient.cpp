@@ -13,8 +13,8 @@
 #include "client/gui/shell/WindowedGUI.h"
 #include "client/media/store/FileImportJob.h"
 #include "foundation/base/text/Print.h"
-#include "tests/support/TemporaryFolder.h"
 #include "foundation/runtime/system/Paths.h"
+#include "tests/support/TemporaryFolder.h"
 #include "tests/support/gui/Dialogs.h"
 #include "tests/support/gui/Toolkit.h"
 

@@ -1,5 +1,7 @@
 #include "client/gui/manage/files/LocationPlan.h"
+
 #include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
@@ -64,12 +66,15 @@ void LocationPlan::Decrease(const Path& location) {
         return;
     }
     if (ideal.weights.size() == 1)
-        throw VetoException("You cannot empty every single current file location--please add a new place for the files to be moved to and then try again.");
+        throw VetoException(
+            "You cannot empty every single current file location--please add a new place for the files to be moved to "
+            "and then try again.");
     ideal.weights.erase(location);
 }
 
 void LocationPlan::SetThumbnailOverride(const Path& location) {
-    if (ideal.weights.contains(location)) throw VetoException("That path already exists as a regular file location! Please choose another.");
+    if (ideal.weights.contains(location))
+        throw VetoException("That path already exists as a regular file location! Please choose another.");
     ideal.thumbnail_override = location;
 }
 

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <map>
 #include <set>
+
 #include "client/media/db_actions/FileActions.h"
 
 namespace tarvel::client {

@@ -1,4 +1,6 @@
 #include "client/gui/manage/files/MigrateDatabasePanel.h"
+
+#include "client/controller/Controller.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/jobs/JobKey.h"
 #include "client/core/options/ClientPaths.h"
@@ -8,7 +10,6 @@
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
 #include "client/gui/widgets/questions/Questions.h"
-#include "client/controller/Controller.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/ScopeExit.h"
@@ -20,7 +21,8 @@ namespace tarvel::client {
 namespace {
 
 // In the form in which the database gives locations back, so that they compare equal.
-std::optional<std::filesystem::path> ChooseLocation(wxWindow* parent, std::string message, std::filesystem::path initial = {}) {
+std::optional<std::filesystem::path> ChooseLocation(wxWindow* parent, std::string message,
+                                                    std::filesystem::path initial = {}) {
     const auto folder = ChooseFolder(parent, std::move(message), std::move(initial));
     if (!folder) return std::nullopt;
     return ConvertPortablePathToAbsPath(ConvertAbsPathToPortablePath(*folder));
@@ -28,17 +30,23 @@ std::optional<std::filesystem::path> ChooseLocation(wxWindow* parent, std::strin
 
 }  // namespace
 
-MigrateDatabasePanel::MigrateDatabasePanel(wxWindow* parent, GUIContext& context, std::function<void(DatabaseMove)> on_move)
+MigrateDatabasePanel::MigrateDatabasePanel(wxWindow* parent, GUIContext& context,
+                                           std::function<void(DatabaseMove)> on_move)
     : ReviewPanel(parent), context_(context), on_move_(std::move(on_move)) {
-    const auto open_help = [&context] { LaunchPathInWebBrowser(GetInstallation().help_dir / "database_migration.html", context.options()); };
+    const auto open_help = [&context] {
+        LaunchPathInWebBrowser(GetInstallation().help_dir / "database_migration.html", context.options());
+    };
     auto* help_text = WithColour(new BetterStaticText(this, "help for this panel -->"), COLOUR_BLUE);
-    auto* help = new MenuBitmapButton(this, GlobalBMPs::help,
-        {MenuItem::Normal("open the html migration help", "Open the help page for database migration in your web browser.", open_help)});
+    auto* help = new MenuBitmapButton(
+        this, GlobalBMPs::help,
+        {MenuItem::Normal("open the html migration help",
+                          "Open the help page for database migration in your web browser.", open_help)});
 
     locations_box_ = MakeLocationsBox();
 
     auto* move_box = new StaticBox(this, "migrate entire database");
-    move_box->Add(new BetterButton(move_box, "move entire database and all portable paths", [this] { MoveDatabase(); }), FLAGS_CENTER);
+    move_box->Add(new BetterButton(move_box, "move entire database and all portable paths", [this] { MoveDatabase(); }),
+                  FLAGS_CENTER);
     move_box_ = move_box;
 
     SetSizer(Column({ButtonRow({help_text, help}), Grow(locations_box_), move_box_}));
@@ -48,24 +56,28 @@ MigrateDatabasePanel::MigrateDatabasePanel(wxWindow* parent, GUIContext& context
 
 wxWindow* MigrateDatabasePanel::MakeLocationsBox() {
     auto* box = new StaticBox(this, "locations");
-    auto* install_text = new BetterStaticText(box, fmt::format("install: {}", GetInstallation().base_dir.string()), wxST_ELLIPSIZE_MIDDLE);
+    auto* install_text = new BetterStaticText(box, fmt::format("install: {}", GetInstallation().base_dir.string()),
+                                              wxST_ELLIPSIZE_MIDDLE);
     database_text_ = new BetterStaticText(box, "loading…", wxST_ELLIPSIZE_MIDDLE);
     media_text_ = new BetterStaticText(box, " ", wxST_ELLIPSIZE_END);
 
     auto* panel = new BetterListCtrlPanel(box);
-    list_ = panel->MakeList<Path>(list_layout::db_migration_locations, [this](const Path& location) { return GetRow(location); });
+    list_ = panel->MakeList<Path>(list_layout::db_migration_locations,
+                                  [this](const Path& location) { return GetRow(location); });
     const auto if_selected = [this](bool (LocationPlan::*can)(const Path&) const) {
         return [this, can] { return list_->HasSelected() && (state_.plan.*can)(*list_->GetFirstSelected()); };
     };
     panel->AddButton("add new location for files", [this] { AddLocation(); });
     panel->AddButton(
-        "increase file weight", [this] { Change([this](LocationPlan& plan) { plan.Increase(list_->GetFirstSelected().value()); }); },
+        "increase file weight",
+        [this] { Change([this](LocationPlan& plan) { plan.Increase(list_->GetFirstSelected().value()); }); },
         if_selected(&LocationPlan::CanIncrease));
     panel->AddButton("decrease file weight", [this] { DecreaseWeight(); }, if_selected(&LocationPlan::CanDecrease));
 
     thumbnail_override_ = new TextCtrl(box, "", wxTE_READONLY);
     set_override_ = new BetterButton(box, "set", [this] { SetThumbnailOverride(); });
-    clear_override_ = new BetterButton(box, "clear", [this] { Change([](LocationPlan& plan) { plan.ideal.thumbnail_override.reset(); }); });
+    clear_override_ = new BetterButton(
+        box, "clear", [this] { Change([](LocationPlan& plan) { plan.ideal.thumbnail_override.reset(); }); });
     rebalance_status_ = new BetterStaticText(box);
     rebalance_ = new BetterButton(box, "move files now", [this] { Rebalance(); });
 
@@ -74,7 +86,8 @@ wxWindow* MigrateDatabasePanel::MakeLocationsBox() {
         database_text_,
         media_text_,
         Grow(panel),
-        Row({new BetterStaticText(box, "thumbnail location override"), Grow(thumbnail_override_), set_override_, clear_override_}),
+        Row({new BetterStaticText(box, "thumbnail location override"), Grow(thumbnail_override_), set_override_,
+             clear_override_}),
         ButtonRow({rebalance_status_, rebalance_}),
     });
     return box;
@@ -88,11 +101,13 @@ ListRow MigrateDatabasePanel::GetRow(const Path& location) const {
     const auto free = state_.free_space.find(location);
     const double weight = plan.GetWeight(location);
     const auto usage = [this](LocationPlan::Shares shares) {
-        return ListCell(DescribeUsage(shares, static_cast<double>(state_.files_size), EstimateThumbnailsSize()), shares);
+        return ListCell(DescribeUsage(shares, static_cast<double>(state_.files_size), EstimateThumbnailsSize()),
+                        shares);
     };
     return {location.string(),
             {portable ? "yes" : "no", portable},
-            free == state_.free_space.end() ? ListCell("problem finding free space", 0) : ListCell(ToHumanBytes(free->second), free->second),
+            free == state_.free_space.end() ? ListCell("problem finding free space", 0)
+                                            : ListCell(ToHumanBytes(free->second), free->second),
             {weight > 0 || plan.HoldsFiles(location) ? fmt::format("{}", static_cast<int64_t>(weight)) : "n/a", weight},
             usage(plan.GetCurrentShares(location)),
             usage(plan.GetIdealShares(location))};
@@ -121,7 +136,9 @@ void MigrateDatabasePanel::Reload(const std::optional<IdealLocations>& to_store)
     tasks_.Run(
         "read the file locations",
         [&context = context_, to_store] {
-            if (to_store) ReportErrors([&] { context.db().WriteSynchronous(action::write_ideal_client_files_locations, *to_store); });
+            if (to_store)
+                ReportErrors(
+                    [&] { context.db().WriteSynchronous(action::write_ideal_client_files_locations, *to_store); });
             return ReadState(context);
         },
         [this](State state) {
@@ -133,7 +150,8 @@ void MigrateDatabasePanel::Reload(const std::optional<IdealLocations>& to_store)
 }
 
 void MigrateDatabasePanel::ShowState() {
-    database_text_->SetText(fmt::format("database (about {}): {}", ToHumanBytes(state_.database_size), context_.controller().GetDBDir().string()));
+    database_text_->SetText(fmt::format("database (about {}): {}", ToHumanBytes(state_.database_size),
+                                        context_.controller().GetDBDir().string()));
     media_text_->SetText(fmt::format("media is {}, thumbnails are estimated at {}:", ToHumanBytes(state_.files_size),
                                      ToHumanBytes(static_cast<int64_t>(EstimateThumbnailsSize()))));
     list_->SetData(state_.plan.GetLocations());
@@ -153,7 +171,9 @@ void MigrateDatabasePanel::ReportUnknownFreeSpace() {
     const auto alive = tasks_.token();
     for (const Path& location : state_.plan.GetLocations()) {
         if (state_.free_space.contains(location) || !reported_locations_.insert(location).second) continue;
-        const std::string text = fmt::format("There was a problem finding the free space for \"{}\"! Perhaps this location does not exist?", location.string());
+        const std::string text =
+            fmt::format("There was a problem finding the free space for \"{}\"! Perhaps this location does not exist?",
+                        location.string());
         ShowText(text);
         ShowMessageBox(this, text);
         if (alive.expired()) return;
@@ -170,7 +190,8 @@ void MigrateDatabasePanel::Change(const std::function<void(LocationPlan&)>& chan
 }
 
 void MigrateDatabasePanel::AddLocation() {
-    if (const auto location = ChooseLocation(this, "Select the location")) Change([&](LocationPlan& plan) { plan.Add(*location); });
+    if (const auto location = ChooseLocation(this, "Select the location"))
+        Change([&](LocationPlan& plan) { plan.Add(*location); });
 }
 
 void MigrateDatabasePanel::DecreaseWeight() {
@@ -178,15 +199,18 @@ void MigrateDatabasePanel::DecreaseWeight() {
     Change([&](LocationPlan& plan) {
         plan.Decrease(location);
         if (plan.GetWeight(location) > 0) return;
-        const char* consequence = plan.HoldsFiles(location)
-                                      ? "This will schedule all of the files it is currently responsible for to be moved elsewhere."
-                                      : "The files it would be responsible for will be shared amongst the other file locations.";
-        if (!Confirm(this, fmt::format("Are you sure you want to remove this location? {}", consequence))) throw VetoException();
+        const char* consequence =
+            plan.HoldsFiles(location)
+                ? "This will schedule all of the files it is currently responsible for to be moved elsewhere."
+                : "The files it would be responsible for will be shared amongst the other file locations.";
+        if (!Confirm(this, fmt::format("Are you sure you want to remove this location? {}", consequence)))
+            throw VetoException();
     });
 }
 
 void MigrateDatabasePanel::SetThumbnailOverride() {
-    if (const auto location = ChooseLocation(this, "Select the thumbnail location", state_.plan.ideal.thumbnail_override.value_or("")))
+    if (const auto location =
+            ChooseLocation(this, "Select the thumbnail location", state_.plan.ideal.thumbnail_override.value_or("")))
         Change([&](LocationPlan& plan) { plan.SetThumbnailOverride(*location); });
 }
 
@@ -194,8 +218,13 @@ void MigrateDatabasePanel::Rebalance() {
     constexpr int64_t NO_LIMIT = 0;
     const auto seconds = GetYesYesNo<int64_t>(
         this,
-        "Moving files can be a slow and slightly laggy process, with the UI intermittently hanging, which sometimes makes manually stopping a large ongoing job difficult. Would you like to set a max runtime on this job?",
-        {{"run for 10 minutes", 600}, {"run for 30 minutes", 1800}, {"run for 1 hour", 3600}, {"run indefinitely", NO_LIMIT}}, "forget it");
+        "Moving files can be a slow and slightly laggy process, with the UI intermittently hanging, which sometimes "
+        "makes manually stopping a large ongoing job difficult. Would you like to set a max runtime on this job?",
+        {{"run for 10 minutes", 600},
+         {"run for 30 minutes", 1800},
+         {"run for 1 hour", 3600},
+         {"run indefinitely", NO_LIMIT}},
+        "forget it");
     if (!seconds) return;
 
     JobKeyOptions options{.cancellable = true};
@@ -216,9 +245,12 @@ void MigrateDatabasePanel::Rebalance() {
 
 void MigrateDatabasePanel::MoveDatabase() {
     if (state_.plan.current.empty()) return;  // without the locations, the files would be left behind
-    if (!Confirm(this,
-                 "This operation will move your database files and any 'portable' paths. It is a big job that will require a client shutdown and need you to create a new shortcut before you can launch it again.\n\nIf you have not read the database migration help or otherwise do not know what is going on here, turn back now!",
-                 {.yes_label = "do it", .no_label = "forget it"})) {
+    if (!Confirm(
+            this,
+            "This operation will move your database files and any 'portable' paths. It is a big job that will require "
+            "a client shutdown and need you to create a new shortcut before you can launch it again.\n\nIf you have "
+            "not read the database migration help or otherwise do not know what is going on here, turn back now!",
+            {.yes_label = "do it", .no_label = "forget it"})) {
         return;
     }
 
@@ -228,12 +260,16 @@ void MigrateDatabasePanel::MoveDatabase() {
     const DatabaseMove move{source, *destination, state_.plan.GetLocations()};
     move.Check();
     if (std::filesystem::exists(*destination) && !std::filesystem::is_empty(*destination) &&
-        !Confirm(this, fmt::format("\"{}\" is not empty! Please select an empty destination--if your situation is more complicated, please do this move manually! Feel free to ask for help.", destination->string()))) {
+        !Confirm(this, fmt::format("\"{}\" is not empty! Please select an empty destination--if your situation is more "
+                                   "complicated, please do this move manually! Feel free to ask for help.",
+                                   destination->string()))) {
         return;
     }
 
     if (!EnterText(this,
-                   "Here is the client's best guess at your new launch command. Make sure it looks correct and copy it to your clipboard. Update your program shortcut when the transfer is complete.\n\nHit ok to close the client and start the transfer, cancel to back out.",
+                   "Here is the client's best guess at your new launch command. Make sure it looks correct and copy it "
+                   "to your clipboard. Update your program shortcut when the transfer is complete.\n\nHit ok to close "
+                   "the client and start the transfer, cancel to back out.",
                    {.default_text = GetLaunchCommand(*destination)})) {
         return;
     }

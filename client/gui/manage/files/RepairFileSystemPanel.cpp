@@ -1,4 +1,5 @@
 #include "client/gui/manage/files/RepairFileSystemPanel.h"
+
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
@@ -11,14 +12,24 @@ namespace tarvel::client {
 namespace {
 
 constexpr const char* EXPLANATION =
-    "This dialog has launched because some expected file storage directories were not found. This is a serious error. You have two options:\n\n"
-    "1) If you know what these should be (e.g. you recently remapped their external drive to another location), update the paths here manually. For most users, this will be clicking _add a possibly correct location_ and then select the new folder where the subdirectories all went. You can repeat this if your folders are missing in multiple locations. Check everything reports _ok!_\n\n"
-    "Although it is best if you can find everything, you only _have_ to fix the subdirectories starting with 'f', which store your original files. Those starting 't' and 'r' are for your thumbnails, which can be regenerated with a bit of work.\n\n"
-    "Then hit 'apply', and the client will launch. You should double-check all your locations under database->migrate database immediately.\n\n"
-    "2) If the locations are not available, or you do not know what they should be, or you wish to fix this outside of the program, hit 'cancel' to gracefully cancel client boot. Feel free to ask for help.";
+    "This dialog has launched because some expected file storage directories were not found. This is a serious error. "
+    "You have two options:\n\n"
+    "1) If you know what these should be (e.g. you recently remapped their external drive to another location), update "
+    "the paths here manually. For most users, this will be clicking _add a possibly correct location_ and then select "
+    "the new folder where the subdirectories all went. You can repeat this if your folders are missing in multiple "
+    "locations. Check everything reports _ok!_\n\n"
+    "Although it is best if you can find everything, you only _have_ to fix the subdirectories starting with 'f', "
+    "which store your original files. Those starting 't' and 'r' are for your thumbnails, which can be regenerated "
+    "with a bit of work.\n\n"
+    "Then hit 'apply', and the client will launch. You should double-check all your locations under database->migrate "
+    "database immediately.\n\n"
+    "2) If the locations are not available, or you do not know what they should be, or you wish to fix this outside of "
+    "the program, hit 'cancel' to gracefully cancel client boot. Feel free to ask for help.";
 
 constexpr const char* THUMBNAILS_NOTE =
-    "\n\nSPECIAL NOTE FOR YOUR SITUATION: The only paths missing are thumbnail paths. If you cannot recover these folders, you can hit apply to create empty paths at the original or corrected locations and then run a maintenance routine to regenerate the thumbnails from their originals.";
+    "\n\nSPECIAL NOTE FOR YOUR SITUATION: The only paths missing are thumbnail paths. If you cannot recover these "
+    "folders, you can hit apply to create empty paths at the original or corrected locations and then run a "
+    "maintenance routine to regenerate the thumbnails from their originals.";
 
 bool HoldsFiles(const MissingFolder& folder) {
     return folder.prefix.starts_with('f');
@@ -31,31 +42,37 @@ bool HasFolder(const std::filesystem::path& location, const std::string& prefix)
 
 }  // namespace
 
-RepairFileSystemPanel::RepairFileSystemPanel(wxWindow* parent, GUIContext& context, const std::set<MissingFolder>& missing)
+RepairFileSystemPanel::RepairFileSystemPanel(wxWindow* parent, GUIContext& context,
+                                             const std::set<MissingFolder>& missing)
     : ManagePanel(parent), context_(context) {
     const bool only_thumbnails = std::ranges::none_of(missing, HoldsFiles);
     auto* text = WrappedText(this, fmt::format("{}{}", EXPLANATION, only_thumbnails ? THUMBNAILS_NOTE : ""), 900);
 
     auto* panel = new BetterListCtrlPanel(this);
-    list_ = panel->MakeList<MissingFolder>(list_layout::repair_locations, [this](const MissingFolder& folder) { return GetRow(folder); });
+    list_ = panel->MakeList<MissingFolder>(list_layout::repair_locations,
+                                           [this](const MissingFolder& folder) { return GetRow(folder); });
     list_->SetData(missing);
     panel->AddEditButton([this] { SetLocationOfSelected(); }, "set correct location");
-    panel->AddButton("add a possibly correct location (let the client figure out what it contains)", [this] { AddPossibleLocation(); });
+    panel->AddButton("add a possibly correct location (let the client figure out what it contains)",
+                     [this] { AddPossibleLocation(); });
 
     SetSizer(Column({text, Gap(), Grow(panel)}));
 }
 
 ListRow RepairFileSystemPanel::GetRow(const MissingFolder& folder) const {
     const auto correction = corrections_.find(folder.prefix);
-    const ListCell prefix(folder.prefix, std::vector<int>(folder.prefix.begin(), folder.prefix.end()));  // not as numbers
+    const ListCell prefix(folder.prefix,
+                          std::vector<int>(folder.prefix.begin(), folder.prefix.end()));  // not as numbers
     if (correction == corrections_.end()) return {folder.location.string(), prefix, "", ""};
-    return {folder.location.string(), prefix, correction->second.location.string(), correction->second.found ? "ok!" : "not found"};
+    return {folder.location.string(), prefix, correction->second.location.string(),
+            correction->second.found ? "ok!" : "not found"};
 }
 
 void RepairFileSystemPanel::SetLocationOfSelected() {
     const auto location = ChooseFolder(this, "Select correct location.");
     if (!location) return;
-    for (const MissingFolder& folder : list_->GetSelected()) corrections_[folder.prefix] = {*location, HasFolder(*location, folder.prefix)};
+    for (const MissingFolder& folder : list_->GetSelected())
+        corrections_[folder.prefix] = {*location, HasFolder(*location, folder.prefix)};
     list_->UpdateDatas();
 }
 
@@ -76,15 +93,19 @@ void RepairFileSystemPanel::CommitChanges() {
         const bool chosen = correction != corrections_.end();
         if (!chosen || !correction->second.found) {
             if (HoldsFiles(folder))
-                throw VetoException(chosen ? "You did not find all the correct file locations!" : "You did not correct all the file locations!");
+                throw VetoException(chosen ? "You did not find all the correct file locations!"
+                                           : "You did not correct all the file locations!");
             thumbnails_are_lost = true;
         }
         rows.push_back({folder.location, folder.prefix, chosen ? correction->second.location : folder.location});
     }
 
     if (thumbnails_are_lost &&
-        !Confirm(this,
-                 "Some or all of your incorrect paths have not been corrected, but they are all thumbnail paths.\n\nWould you like instead to create new empty subdirectories at the previous (or corrected, if you have entered them) locations?\n\nYou can run database->regenerate->thumbnails to fill them up again.")) {
+        !Confirm(
+            this,
+            "Some or all of your incorrect paths have not been corrected, but they are all thumbnail paths.\n\nWould "
+            "you like instead to create new empty subdirectories at the previous (or corrected, if you have entered "
+            "them) locations?\n\nYou can run database->regenerate->thumbnails to fill them up again.")) {
         throw VetoException();
     }
     context_.db().WriteSynchronous(action::repair_client_files, rows);

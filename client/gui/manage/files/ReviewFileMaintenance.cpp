@@ -1,4 +1,5 @@
 #include "client/gui/manage/files/ReviewFileMaintenance.h"
+
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
@@ -22,7 +23,8 @@ constexpr size_t MAX_FILES_WITHOUT_QUESTION = 1000;
 
 }  // namespace
 
-ReviewFileMaintenance::ReviewFileMaintenance(wxWindow* parent, GUIContext& context) : ReviewPanel(parent), context_(context) {
+ReviewFileMaintenance::ReviewFileMaintenance(wxWindow* parent, GUIContext& context)
+    : ReviewPanel(parent), context_(context) {
     auto* notebook = new BetterNotebook(this);
     notebook->AppendPage(MakeScheduledWorkPage(notebook), "scheduled work", true);
     notebook->AppendPage(MakeNewWorkPage(notebook), "add new work");
@@ -48,7 +50,8 @@ wxWindow* ReviewFileMaintenance::MakeScheduledWorkPage(wxWindow* parent) {
 
 void ReviewFileMaintenance::RefreshWorkDue() {
     tasks_.Run(
-        "count file maintenance jobs", [&db = context_.db()] { return db.Read(action::file_maintenance_get_job_counts); },
+        "count file maintenance jobs",
+        [&db = context_.db()] { return db.Read(action::file_maintenance_get_job_counts); },
         [this](const auto& counts) { jobs_->SetData(std::vector<JobCount>(counts.begin(), counts.end())); });
 }
 
@@ -70,8 +73,9 @@ void ReviewFileMaintenance::ClearSelectedWork() {
 }
 
 void ReviewFileMaintenance::DoWork(std::vector<FileMaintenanceJobType> job_types) {
-    context_.workers().CallToThread("force file maintenance",
-                                    [&manager = context_.files_maintenance(), job_types] { manager.ForceMaintenance(job_types); });
+    context_.workers().CallToThread("force file maintenance", [&manager = context_.files_maintenance(), job_types] {
+        manager.ForceMaintenance(job_types);
+    });
 }
 
 // ---- new work
@@ -79,7 +83,9 @@ void ReviewFileMaintenance::DoWork(std::vector<FileMaintenanceJobType> job_types
 wxWindow* ReviewFileMaintenance::MakeNewWorkPage(wxWindow* parent) {
     auto* page = new wxPanel(parent);
     auto* text = WrappedText(page,
-                             "First, select which files you wish to queue up for the job using a normal search. Hit 'run this search' to select those files.\nThen select the job type and click 'add job'.", 860);
+                             "First, select which files you wish to queue up for the job using a normal search. Hit "
+                             "'run this search' to select those files.\nThen select the job type and click 'add job'.",
+                             860);
     wxWindow* search_box = MakeSearchBox(page);
 
     auto* special_box = new StaticBox(page, "select special files");
@@ -96,7 +102,8 @@ wxWindow* ReviewFileMaintenance::MakeSearchBox(wxWindow* parent) {
     auto* box = new StaticBox(parent, "select files by search");
     const Bytes page_key = GenerateKey();
     auto* predicates = new ListBoxTagsActiveSearchPredicates(box, context_, page_key);
-    auto* input = new AutoCompleteDropdownTagsRead(box, context_, page_key, FileSearchContext(LOCAL_FILE_SERVICE_KEY), {.allow_all_known_files = false});
+    auto* input = new AutoCompleteDropdownTagsRead(box, context_, page_key, FileSearchContext(LOCAL_FILE_SERVICE_KEY),
+                                                   {.allow_all_known_files = false});
     auto* status = new BetterStaticText(box, "no results yet");
     search_button_ = new BetterButton(box, "run this search", [=, this] {
         SelectFiles(input->GetFileSearchContext(predicates->GetPredicates()), search_button_, status);
@@ -109,7 +116,8 @@ wxWindow* ReviewFileMaintenance::MakeAddJobBox(wxWindow* parent) {
     auto* box = new StaticBox(parent, "add job");
     selection_text_ = new BetterStaticText(box, "no files selected yet");
     job_type_ = new BetterChoice<FileMaintenanceJobType>(box);
-    for (FileMaintenanceJobType job_type : ALL_REGEN_JOBS_IN_PREFERRED_ORDER) job_type_->Append(regen_file_enum_to_str_lookup[job_type], job_type);
+    for (FileMaintenanceJobType job_type : ALL_REGEN_JOBS_IN_PREFERRED_ORDER)
+        job_type_->Append(regen_file_enum_to_str_lookup[job_type], job_type);
     auto* describe = new BetterButton(box, "see description", [this] { SeeDescription(); });
     add_button_ = new BetterButton(box, "add job", [this] { AddJob(); });
     add_button_->Disable();
@@ -117,7 +125,8 @@ wxWindow* ReviewFileMaintenance::MakeAddJobBox(wxWindow* parent) {
     return box;
 }
 
-void ReviewFileMaintenance::SelectFiles(std::shared_ptr<FileSearchContext> search, wxWindow* button, BetterStaticText* status) {
+void ReviewFileMaintenance::SelectFiles(std::shared_ptr<FileSearchContext> search, wxWindow* button,
+                                        BetterStaticText* status) {
     if (status) status->SetText("loading…");
     tasks_.Run(
         "find files for maintenance",
@@ -141,20 +150,25 @@ void ReviewFileMaintenance::SelectFiles(std::shared_ptr<FileSearchContext> searc
 void ReviewFileMaintenance::SeeDescription() {
     const FileMaintenanceJobType job_type = job_type_->GetValue();
     ShowMessageBox(this, fmt::format("{}\n\nThis job has weight {}, where a normalised unit of file work has value {}.",
-                                     regen_file_enum_to_description_lookup[job_type], ToHumanInt(GetJobWeight(job_type)),
-                                     ToHumanInt(NORMALISED_BIG_JOB_WEIGHT)));
+                                     regen_file_enum_to_description_lookup[job_type],
+                                     ToHumanInt(GetJobWeight(job_type)), ToHumanInt(NORMALISED_BIG_JOB_WEIGHT)));
 }
 
 void ReviewFileMaintenance::AddJob() {
     const FileMaintenanceJobType job_type = job_type_->GetValue();
     const std::vector<HashId> hash_ids = hash_ids_;
     if (hash_ids.size() > MAX_FILES_WITHOUT_QUESTION &&
-        !Confirm(this, fmt::format("Are you sure you want to schedule \"{}\" on {} files?", regen_file_enum_to_str_lookup[job_type], ToHumanInt(std::ssize(hash_ids))),
+        !Confirm(this,
+                 fmt::format("Are you sure you want to schedule \"{}\" on {} files?",
+                             regen_file_enum_to_str_lookup[job_type], ToHumanInt(std::ssize(hash_ids))),
                  {.yes_label = "do it", .no_label = "forget it"})) {
         return;
     }
     tasks_.Run(
-        "schedule file maintenance", [&manager = context_.files_maintenance(), hash_ids, job_type] { manager.ScheduleJobHashIds(hash_ids, job_type); },
+        "schedule file maintenance",
+        [&manager = context_.files_maintenance(), hash_ids, job_type] {
+            manager.ScheduleJobHashIds(hash_ids, job_type);
+        },
         [this] {
             RefreshWorkDue();
             ShowMessageBox(this, "Jobs added!");

@@ -1,6 +1,8 @@
 #include "client/gui/manage/files/ReviewLibraryStatistics.h"
+
 #include <wx/imagjpeg.h>
 #include <wx/statbmp.h>
+
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/results/FileViewingStatsManager.h"
@@ -42,10 +44,11 @@ std::vector<std::string> DescribeLibrary(const LibraryStats& stats) {
     if (num_total == 0) return {"You have no files yet."};
 
     const auto files = [&](std::string_view name, int64_t num, int64_t size) {
-        return fmt::format("{}: {} files ({}), totalling {}({})", name, ToHumanInt(num), DescribeShare(num, num_total), ToHumanBytes(size),
-                           DescribeShare(size, size_total));
+        return fmt::format("{}: {} files ({}), totalling {}({})", name, ToHumanInt(num), DescribeShare(num, num_total),
+                           ToHumanBytes(size), DescribeShare(size, size_total));
     };
-    const auto views = [&, totals = FromJson<std::vector<int64_t>>(stats.at("total_viewtime"))](std::string_view name, size_t first) {
+    const auto views = [&, totals = FromJson<std::vector<int64_t>>(stats.at("total_viewtime"))](std::string_view name,
+                                                                                                size_t first) {
         return fmt::format("Total {} views: {}, totalling {}", name, ToHumanInt(totals.at(first)),
                            TimeDeltaToPrettyTimeDelta(static_cast<double>(totals.at(first + 1))));
     };
@@ -64,7 +67,8 @@ ReviewLibraryStatistics::ReviewLibraryStatistics(wxWindow* parent, const Library
     const auto greeting = GetLibraryGreeting(GetCount(stats, "num_inbox"), GetCount(stats, "num_archive"));
     wxWindow* header = greeting ? new BetterStaticText(this, *greeting) : MakeFullInboxPicture(this);
     wxBoxSizer* column = Column({Gap(), {header, FLAGS_CENTER}, Gap()});
-    for (const std::string& line : DescribeLibrary(stats)) AddToSizer(column, {new BetterStaticText(this, line), FLAGS_CENTER});
+    for (const std::string& line : DescribeLibrary(stats))
+        AddToSizer(column, {new BetterStaticText(this, line), FLAGS_CENTER});
     SetSizer(Row({Gap(16), Grow(column), Gap(16)}));
 }
 
@@ -75,7 +79,9 @@ void ShowLibraryStatistics(wxWindow* parent, GUIContext& context, WindowTasks& t
             context.viewing_stats().Flush();
             return context.db().Read(action::library_stats);
         },
-        [parent](const LibraryStats& stats) { ShowInFrame<ReviewLibraryStatistics>(parent, "library statistics", stats); });
+        [parent](const LibraryStats& stats) {
+            ShowInFrame<ReviewLibraryStatistics>(parent, "library statistics", stats);
+        });
 }
 
 }  // namespace tarvel::client

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+
 #include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/base/WindowTasks.h"
 #include "foundation/base/serialisation/Json.h"

@@ -36,7 +36,8 @@ OptionGroup OptionGroup::AddBox(std::string_view title, bool grows) const {
     return {page_, box, column};
 }
 
-void OptionGroup::AddTab(BetterNotebook* notebook, std::string_view name, const std::function<void(OptionGroup)>& fill) const {
+void OptionGroup::AddTab(BetterNotebook* notebook, std::string_view name,
+                         const std::function<void(OptionGroup)>& fill) const {
     auto* panel = new wxPanel(notebook);
     fill({page_, panel});
     notebook->AppendPage(panel, name);

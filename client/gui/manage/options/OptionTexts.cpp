@@ -1,10 +1,10 @@
 #include "client/gui/manage/options/OptionTexts.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+
+#include <fmt/format.h>
 
 #include "foundation/base/text/Text.h"
 

@@ -1,15 +1,18 @@
 #include "client/gui/shell/menus/AboutWindow.h"
-#include <curl/curl.h>
+
+#include <clocale>
+#include <fstream>
 #include <lz4.h>
-#include <openssl/crypto.h>
 #include <png.h>
 #include <sqlite3.h>
+
+#include <curl/curl.h>
+#include <opencv2/core/utility.hpp>
+#include <openssl/crypto.h>
 #include <wx/aboutdlg.h>
 #include <wx/filename.h>
 #include <wx/uilocale.h>
-#include <clocale>
-#include <fstream>
-#include <opencv2/core/utility.hpp>
+
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/widgets/base/GlobalBMPs.h"
 #include "client/gui/widgets/base/WxText.h"
@@ -43,7 +46,8 @@ std::string Describe(const Facts& facts) {
         {"SQLite", sqlite3_libversion()},
         {"wxWidgets", wxVERSION_NUM_DOT_STRING},
         {"temp dir", GetCurrentTempDir()},
-        {"locale", fmt::format("{} / {}", std::setlocale(LC_CTYPE, nullptr), FromWx(wxUILocale::GetCurrent().GetName()))},
+        {"locale",
+         fmt::format("{} / {}", std::setlocale(LC_CTYPE, nullptr), FromWx(wxUILocale::GetCurrent().GetName()))},
     };
     std::string text = "This client is the media management application of the tarvel software suite.\n";
     for (const auto& [name, version] : components) text += fmt::format("\n{}: {}", name, version);
@@ -60,7 +64,8 @@ void ShowAboutWindow(FrameGUI& frame) {
         info.SetVersion(ToWx(fmt::format("{}, using network version {}", SOFTWARE_VERSION, NETWORK_VERSION)));
         info.SetDescription(ToWx(Describe(facts)));
         info.SetLicence(ToWx(facts.licence));
-        info.SetWebSite(wxFileName::FileNameToURL(wxFileName(ToWx((GetInstallation().help_dir / "index.html").string()))), "help");
+        info.SetWebSite(
+            wxFileName::FileNameToURL(wxFileName(ToWx((GetInstallation().help_dir / "index.html").string()))), "help");
         wxAboutBox(info, &frame);
     });
 }

@@ -1,4 +1,5 @@
 #include "client/gui/shell/menus/BackupCommands.h"
+
 #include "client/controller/Controller.h"
 #include "client/controller/sessions/SessionStore.h"
 #include "client/gui/shell/FrameGUI.h"
@@ -19,11 +20,15 @@ namespace fs = std::filesystem;
 bool AcceptFolder(FrameGUI& frame, const fs::path& folder) {
     const fs::path db_dir = frame.context().controller().GetDBDir(), files_dir = db_dir / "client_files";
     if (fs::exists(folder) && fs::equivalent(folder, db_dir)) {
-        ShowMessageBox(&frame, "That directory is your current database directory! You cannot backup to the same location you are backing up from!");
+        ShowMessageBox(&frame,
+                       "That directory is your current database directory! You cannot backup to the same location you "
+                       "are backing up from!");
         return false;
     }
     if (fs::exists(files_dir) && PathIsSameOrInside(folder, files_dir)) {
-        ShowMessageBox(&frame, "That directory is part of your file storage! You cannot backup into the files you are backing up!");
+        ShowMessageBox(
+            &frame,
+            "That directory is part of your file storage! You cannot backup into the files you are backing up!");
         return false;
     }
     return true;
@@ -31,9 +36,11 @@ bool AcceptFolder(FrameGUI& frame, const fs::path& folder) {
 
 const char* JudgeFolder(const fs::path& folder) {
     if (!fs::exists(folder)) return "The path does not exist yet--it will be created when you make your first backup.";
-    if (fs::is_empty(folder)) return "It looks currently empty, which is great--there is no danger of anything being overwritten.";
+    if (fs::is_empty(folder))
+        return "It looks currently empty, which is great--there is no danger of anything being overwritten.";
     if (fs::exists(folder / "client.db"))
-        return "It looks like a client database already exists in the location--be certain that it is ok to overwrite it.";
+        return "It looks like a client database already exists in the location--be certain that it is ok to overwrite "
+               "it.";
     return "It seems to have some files already in it--be careful and make sure you chose the correct location.";
 }
 
@@ -42,7 +49,8 @@ void StartBackup(FrameGUI& frame, const fs::path& folder) {
     std::vector<std::function<void()>> saves;
     if (frame.IsSessionLoaded()) {
         const auto tuples = std::make_shared<PageTuples>(frame.notebook().GetPageTuple().pages);
-        for (const char* name : {LAST_SESSION_NAME, EXIT_SESSION_NAME}) saves.push_back(frame.sessions().PrepareSave(name, tuples));
+        for (const char* name : {LAST_SESSION_NAME, EXIT_SESSION_NAME})
+            saves.push_back(frame.sessions().PrepareSave(name, tuples));
     }
     Controller& controller = frame.context().controller();
     saves.push_back([&controller] { controller.SaveDirtyObjects(); });
@@ -67,7 +75,8 @@ void SetupBackupPath(FrameGUI& frame) {
         "more about this.");
     const auto folder = ChooseFolder(&frame, "Select backup location.");
     if (!folder || !AcceptFolder(frame, *folder)) return;
-    if (!Confirm(&frame, fmt::format("You chose \"{}\". Here is what I understand about it:\n\n{}\n\nAre you sure this is the correct directory?",
+    if (!Confirm(&frame, fmt::format("You chose \"{}\". Here is what I understand about it:\n\n{}\n\nAre you sure this "
+                                     "is the correct directory?",
                                      folder->string(), JudgeFolder(*folder)))) {
         return;
     }
@@ -87,8 +96,10 @@ void BackupDatabase(FrameGUI& frame) {
         ShowMessageBox(&frame, "The backup path does not exist--creating it now.");
         MakeSureDirectoryExists(folder);
     }
-    if (Confirm(&frame, fmt::format("{} backup at \"{}\"?\n\nThe database will be locked while the backup occurs, which may lock up your gui as well.",
-                                    fs::exists(folder / "client.db") ? "Update the existing" : "Create a new", *stored))) {
+    if (Confirm(&frame,
+                fmt::format("{} backup at \"{}\"?\n\nThe database will be locked while the backup occurs, which may "
+                            "lock up your gui as well.",
+                            fs::exists(folder / "client.db") ? "Update the existing" : "Create a new", *stored))) {
         StartBackup(frame, folder);
     }
 }

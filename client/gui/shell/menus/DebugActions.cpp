@@ -1,6 +1,9 @@
 #include "client/gui/shell/menus/DebugActions.h"
+
 #include <malloc.h>
+
 #include <boost/core/demangle.hpp>
+
 #include "client/controller/Controller.h"
 #include "client/controller/sessions/GUISession.h"
 #include "client/core/Topics.h"
@@ -36,7 +39,10 @@ void MakeSomePopups(GUIContext& context) {
 
     std::string long_text = "This is a very long test message.";
     for (int i = 1; i <= 12; ++i)
-        long_text += fmt::format("\n\nThis is its paragraph number {}. A popup has room for only so much text, so the client has to cut this message short somewhere.", i);
+        long_text += fmt::format(
+            "\n\nThis is its paragraph number {}. A popup has room for only so much text, so the client has to cut "
+            "this message short somewhere.",
+            i);
     ShowText(long_text);
 
     auto decorated = std::make_shared<JobKey>();
@@ -56,7 +62,8 @@ void MakeSomePopups(GUIContext& context) {
     });
 
     ShowException(std::make_exception_ptr(DataMissing("This is a test exception")));
-    for (int i = 1; i <= 3; ++i) ShowTextLater(context, 0.5 * i, fmt::format("This is a delayed popup message -- {}", i));
+    for (int i = 1; i <= 3; ++i)
+        ShowTextLater(context, 0.5 * i, fmt::format("This is a delayed popup message -- {}", i));
 }
 
 void RunModalJob(Publisher& publisher) {
@@ -88,8 +95,8 @@ void LayoutOtherWindows(FrameGUI& frame, bool fit) {
         if (window == &frame) continue;
         const auto report = [window](const char* when) {
             const wxRect rect = window->GetRect();
-            ShowText(fmt::format("TLW {} \"{}\": {} size/pos - ({}, {}) ({}, {})", GetTypeName(*window), FromWx(window->GetLabel()), when,
-                                 rect.width, rect.height, rect.x, rect.y));
+            ShowText(fmt::format("TLW {} \"{}\": {} size/pos - ({}, {}) ({}, {})", GetTypeName(*window),
+                                 FromWx(window->GetLabel()), when, rect.width, rect.height, rect.x, rect.y));
         };
         report("pre");
         if (fit) {
@@ -128,7 +135,9 @@ void PrintGarbage() {
 }
 
 void DeleteServiceInfo(FrameGUI& frame) {
-    if (Confirm(&frame, "Are you sure you want to clear the cached service info? Rebuilding it may slow some GUI elements for a little while."))
+    if (Confirm(&frame,
+                "Are you sure you want to clear the cached service info? Rebuilding it may slow some GUI elements for "
+                "a little while."))
         frame.context().db().Write(action::delete_service_info);
 }
 
@@ -149,7 +158,8 @@ std::shared_ptr<NetworkJob> Fetch(GUIContext& context, const std::string& url) {
 void OfferResponse(FrameGUI& frame, NetworkJob& job) {
     const Bytes content = job.GetContentBytes();
     const auto save = GetYesYesNo<bool>(
-        &frame, fmt::format("Request complete. Length of response is {}.", ToHumanBytes(static_cast<int64_t>(content.size()))),
+        &frame,
+        fmt::format("Request complete. Length of response is {}.", ToHumanBytes(static_cast<int64_t>(content.size()))),
         {{"save to file", true}, {"copy to clipboard", false}}, "forget it");
     if (!save) return;
     if (!*save) return frame.context().publisher().pub(topic::clipboard, job.GetContentText());
@@ -178,8 +188,11 @@ void FillGUIActionsMenu(wxMenu* menu, FrameGUI& frame) {
     AppendMenuItem(menu, "make a modal popup in five seconds", "Show a modal popup after a delay.",
                    in_five_seconds([&context] { RunModalJob(context.publisher()); }));
     AppendMenuItem(menu, "make a new page in five seconds", "Open a search page after a delay.",
-                   in_five_seconds([&context] { context.publisher().pub(topic::new_page_query, PageQuery{LOCAL_FILE_SERVICE_KEY}); }));
-    AppendMenuItem(menu, "make a parentless text ctrl dialog", "Show a dialog that has no parent window.", ShowParentlessDialog);
+                   in_five_seconds([&context] {
+                       context.publisher().pub(topic::new_page_query, PageQuery{LOCAL_FILE_SERVICE_KEY});
+                   }));
+    AppendMenuItem(menu, "make a parentless text ctrl dialog", "Show a dialog that has no parent window.",
+                   ShowParentlessDialog);
     AppendMenuItem(menu, "force a main gui layout now", "Lay out the main window again.", [&frame] { frame.Layout(); });
     AppendMenuItem(menu, "force a layout for all non-main-gui tlws now", "Lay out all other windows again.",
                    [&frame] { LayoutOtherWindows(frame, false); });
@@ -188,7 +201,8 @@ void FillGUIActionsMenu(wxMenu* menu, FrameGUI& frame) {
     AppendMenuItem(menu, "save 'last session' gui session", "Save the open pages now.", [&frame] {
         if (frame.IsSessionLoaded()) SaveGUISession(frame.notebook(), LAST_SESSION_NAME);
     });
-    AppendMenuItem(menu, "run the ui test", "Open, use and close some pages automatically.", [&frame] { RunUITest(frame); });
+    AppendMenuItem(menu, "run the ui test", "Open, use and close some pages automatically.",
+                   [&frame] { RunUITest(frame); });
 }
 
 void FillDataActionsMenu(wxMenu* menu, FrameGUI& frame) {
@@ -196,17 +210,25 @@ void FillDataActionsMenu(wxMenu* menu, FrameGUI& frame) {
     const auto append_work = [&](const char* label, std::string_view description, std::function<void()> work) {
         AppendMenuItem(menu, label, description, [&controller, label, work] { controller.CallToThread(label, work); });
     };
-    append_work("run fast memory maintenance", "Trim the caches now.", [&controller] { controller.MaintainMemoryFast(); });
-    append_work("run slow memory maintenance", "Do the slower memory upkeep now.", [&controller] { controller.MaintainMemorySlow(); });
-    AppendMenuItem(menu, "show scheduled jobs", "List the jobs that wait for their time.", [&controller] { controller.DebugShowScheduledJobs(); });
+    append_work("run fast memory maintenance", "Trim the caches now.",
+                [&controller] { controller.MaintainMemoryFast(); });
+    append_work("run slow memory maintenance", "Do the slower memory upkeep now.",
+                [&controller] { controller.MaintainMemorySlow(); });
+    AppendMenuItem(menu, "show scheduled jobs", "List the jobs that wait for their time.",
+                   [&controller] { controller.DebugShowScheduledJobs(); });
     AppendMenuItem(menu, "flush log", "Write what is buffered to the log file.", [] { DebugPrint("Flushing log"); });
     AppendMenuItem(menu, "print garbage", "Write a count of the live objects to the log.", PrintGarbage);
-    AppendMenuItem(menu, "enable truncated image loading", "Load images that are cut short, until the client exits.", [&frame] {
-        if (!EnableLoadTruncatedImages()) ShowMessageBox(&frame, "Truncated image loading could not be turned on.");
-    });
-    AppendMenuItem(menu, "clear image rendering cache", "Forget all decoded images.", [&controller] { controller.ClearCaches(); });
-    AppendMenuItem(menu, "clear thumbnail cache", "Load all thumbnails again.", [&controller] { controller.pub(topic::clear_all_thumbnails); });
-    AppendMenuItem(menu, "clear db service info cache", "Count the services' files and tags again.", [&frame] { DeleteServiceInfo(frame); });
+    AppendMenuItem(menu, "enable truncated image loading", "Load images that are cut short, until the client exits.",
+                   [&frame] {
+                       if (!EnableLoadTruncatedImages())
+                           ShowMessageBox(&frame, "Truncated image loading could not be turned on.");
+                   });
+    AppendMenuItem(menu, "clear image rendering cache", "Forget all decoded images.",
+                   [&controller] { controller.ClearCaches(); });
+    AppendMenuItem(menu, "clear thumbnail cache", "Load all thumbnails again.",
+                   [&controller] { controller.pub(topic::clear_all_thumbnails); });
+    AppendMenuItem(menu, "clear db service info cache", "Count the services' files and tags again.",
+                   [&frame] { DeleteServiceInfo(frame); });
     append_work("load whole db in disk cache", "Read the database files, so that the system keeps them in memory.",
                 [&controller] { controller.Read(action::load_into_disk_cache, std::nullopt, std::nullopt, false); });
 }

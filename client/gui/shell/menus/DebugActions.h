@@ -1,6 +1,5 @@
 #pragma once
 
-
 class wxMenu;
 
 namespace tarvel::client {

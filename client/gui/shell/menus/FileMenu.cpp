@@ -3,9 +3,9 @@
 #include "client/gui/shell/FolderCommands.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/menus/Menus.h"
+#include "client/gui/shell/menus/SettingsCommands.h"
 #include "client/media/export/ExportFolder.h"
 #include "client/media/export/ExportPaths.h"
-#include "client/gui/shell/menus/SettingsCommands.h"
 #include "foundation/runtime/system/Launching.h"
 
 namespace tarvel::client {

@@ -4,11 +4,11 @@
 #include "client/core/Topics.h"
 #include "client/core/commands/ShortcutActions.h"
 #include "client/core/options/ClientPaths.h"
+#include "client/gui/manage/files/ReviewLibraryStatistics.h"
 #include "client/gui/shell/FrameGUI.h"
-#include "client/gui/shell/menus/Menus.h"
 #include "client/gui/shell/menus/AboutWindow.h"
 #include "client/gui/shell/menus/DebugActions.h"
-#include "client/gui/manage/files/ReviewLibraryStatistics.h"
+#include "client/gui/shell/menus/Menus.h"
 #include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/GlobalBMPs.h"
 #include "foundation/base/text/Print.h"
@@ -105,7 +105,8 @@ void FillHelpMenu(wxMenu* menu, FrameGUI& frame, const MenuData&) {
     AppendSeparator(menu);
     AppendMenuItem(menu, "hardcoded shortcuts", "List the shortcuts that cannot be changed.",
                    [&frame] { ShowMessageBox(&frame, SHORTCUT_HELP); });
-    AppendMenuItem(menu, "about", "See the versions of the client and its components.", [&frame] { ShowAboutWindow(frame); });
+    AppendMenuItem(menu, "about", "See the versions of the client and its components.",
+                   [&frame] { ShowAboutWindow(frame); });
 }
 
 }  // namespace tarvel::client

@@ -1,4 +1,5 @@
 #include "client/gui/shell/menus/SettingsCommands.h"
+
 #include "client/core/Topics.h"
 #include "client/gui/manage/options/ManageOptionsPanel.h"
 #include "client/gui/manage/options/shortcuts/ManageShortcutsPanel.h"

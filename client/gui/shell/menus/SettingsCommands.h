@@ -1,6 +1,5 @@
 #pragma once
 
-
 namespace tarvel::client {
 
 class FrameGUI;

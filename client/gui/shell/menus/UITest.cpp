@@ -1,6 +1,9 @@
 #include "client/gui/shell/menus/UITest.h"
-#include <wx/uiaction.h>
+
 #include <deque>
+
+#include <wx/uiaction.h>
+
 #include "client/core/ClientConstants.h"
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/shell/FrameGUI.h"
@@ -47,7 +50,8 @@ private:
         for (int i = 0; i < NUM_TABS; ++i) {
             After(i == 0 ? 1.5 : 0.25, [this] {
                 InOwnNotebook([](PagesNotebook& own) {
-                    if (NotebookTab* last = own.GetTab(own.GetNumTabs() - 1)) own.ClosePage(last, PagesNotebook::Close::WITHOUT_ASKING);
+                    if (NotebookTab* last = own.GetTab(own.GetNumTabs() - 1))
+                        own.ClosePage(last, PagesNotebook::Close::WITHOUT_ASKING);
                 });
             });
         }
@@ -82,7 +86,8 @@ private:
     }
 
     void CloseOwnTab() const {
-        if (NotebookTab* tab = FindOwnTab()) PagesNotebook::GetNotebookOf(tab)->ClosePage(tab, PagesNotebook::Close::WITHOUT_ASKING);
+        if (NotebookTab* tab = FindOwnTab())
+            PagesNotebook::GetNotebookOf(tab)->ClosePage(tab, PagesNotebook::Close::WITHOUT_ASKING);
     }
 
     // A simulated key goes to whichever window has the focus, which may be another program's.

@@ -1,14 +1,15 @@
 #include <gmock/gmock.h>
+
+#include "client/controller/Controller.h"
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/gui/shell/FrameGUI.h"
+#include "client/gui/shell/MainMenuBar.h"
+#include "client/media/store/ClientFilesManager.h"
 #include "tests/support/gui/Controls.h"
 #include "tests/support/gui/Dialogs.h"
 #include "tests/support/gui/LayoutCheck.h"
 #include "tests/support/gui/PagesTest.h"
 #include "tests/support/gui/Toolkit.h"
-#include "client/gui/shell/FrameGUI.h"
-#include "client/gui/shell/MainMenuBar.h"
-#include "client/controller/Controller.h"
-#include "client/core/db_actions/StoredObjectActions.h"
-#include "client/media/store/ClientFilesManager.h"
 #include "tests/support/web/WebServer.h"
 
 namespace tarvel::client {
@@ -61,7 +62,8 @@ TEST_F(UpkeepCommands, EveryDatabaseJobRunsWithoutAnError) {
         Settle();
     }
 
-    for (const char* item : {"clear all file viewing statistics", "cull file viewing statistics based on current min/max values"}) {
+    for (const char* item :
+         {"clear all file viewing statistics", "cull file viewing statistics based on current min/max values"}) {
         AnswerNextDialog("do it");
         ChooseFromMenuBar(MenuName::DATABASE, {"file viewing statistics", item});
         EXPECT_TRUE(WaitFor([] { return !TakeMessageBoxes().empty(); })) << item;
@@ -87,14 +89,16 @@ TEST_F(UpkeepCommands, OrphansAreClearedOnlyWhenAFolderIsChosen) {
 }
 
 TEST_F(UpkeepCommands, DebugActionsWork) {
-    for (const char* item : {"run fast memory maintenance", "run slow memory maintenance", "show scheduled jobs", "flush log", "print garbage",
-                             "clear image rendering cache", "clear thumbnail cache", "load whole db in disk cache"}) {
+    for (const char* item :
+         {"run fast memory maintenance", "run slow memory maintenance", "show scheduled jobs", "flush log",
+          "print garbage", "clear image rendering cache", "clear thumbnail cache", "load whole db in disk cache"}) {
         ChooseFromMenuBar(MenuName::HELP, {"debug", "data actions", item});
     }
     EXPECT_THAT(client().GetLog(), HasSubstr("garbage printing finished"));
 
     AnswerNextDialog("close", "parentless debug dialog");
-    for (const char* item : {"make a parentless text ctrl dialog", "make some popups", "force a fit for all non-gui tlws now"})
+    for (const char* item :
+         {"make a parentless text ctrl dialog", "make some popups", "force a fit for all non-gui tlws now"})
         ChooseFromMenuBar(MenuName::HELP, {"debug", "gui actions", item});
     Settle();
     EXPECT_THAT(client().TakeErrors(), ElementsAre(HasSubstr("This is a test exception")));

@@ -44,7 +44,8 @@ int main() {
 
         DialogManage dialog(parent, "benchmark");
         ManageOptionsPanel* panel = make_options(&dialog);
-        fmt::print("apply                                  {:8.1f} ms\n", MeasureMilliseconds([&] { panel->CommitChanges(); }));
+        fmt::print("apply                                  {:8.1f} ms\n",
+                   MeasureMilliseconds([&] { panel->CommitChanges(); }));
     }
     test::StopToolkit();
 }

@@ -1,4 +1,5 @@
 #include "client/gui/manage/options/editors/EditFrameLocationPanel.h"
+
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/controls/Kit.h"
 
@@ -50,8 +51,13 @@ EditFrameLocationPanel::EditFrameLocationPanel(wxWindow* parent, std::string_vie
 }
 
 FrameLocation EditFrameLocationPanel::GetValue() {
-    return {remember_size_->GetValue(), remember_position_->GetValue(), last_size_->GetPair(), last_position_->GetPair(),
-            {gravity_x_->GetValue(), gravity_y_->GetValue()}, default_position_->GetValue(), maximised_->GetValue(),
+    return {remember_size_->GetValue(),
+            remember_position_->GetValue(),
+            last_size_->GetPair(),
+            last_position_->GetPair(),
+            {gravity_x_->GetValue(), gravity_y_->GetValue()},
+            default_position_->GetValue(),
+            maximised_->GetValue(),
             fullscreen_->GetValue()};
 }
 

@@ -1,4 +1,5 @@
 #include "client/gui/manage/options/editors/EditTagSummaryGeneratorPanel.h"
+
 #include "client/gui/widgets/controls/ColourControls.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/EditableListBoxes.h"
@@ -12,8 +13,8 @@ namespace {
 using SummaryRow = TagSummaryGenerator::Row;
 
 std::string DescribeRow(const SummaryRow& row) {
-    return fmt::format(R"({} | prefix: "{}" | separator: "{}")", row.tag_namespace.empty() ? "unnamespaced" : row.tag_namespace,
-                       row.prefix, row.separator);
+    return fmt::format(R"({} | prefix: "{}" | separator: "{}")",
+                       row.tag_namespace.empty() ? "unnamespaced" : row.tag_namespace, row.prefix, row.separator);
 }
 
 std::optional<SummaryRow> EditRow(wxWindow* parent, SummaryRow row) {
@@ -38,8 +39,9 @@ EditTagSummaryGeneratorPanel::EditTagSummaryGeneratorPanel(wxWindow* parent, con
     auto* edit = new StaticBox(this, "edit");
     background_colour_ = new AlphaColourControl(edit, generator.background_colour);
     text_colour_ = new AlphaColourControl(edit, generator.text_colour);
-    rows_ = new QueueListBox<SummaryRow>(edit, 8, DescribeRow, [this] { return EditRow(this, {"", "", ", "}); },
-                                         [this](const SummaryRow& row) { return EditRow(this, row); });
+    rows_ = new QueueListBox<SummaryRow>(
+        edit, 8, DescribeRow, [this] { return EditRow(this, {"", "", ", "}); },
+        [this](const SummaryRow& row) { return EditRow(this, row); });
     rows_->AddDatas(generator.rows);
     separator_ = new TextCtrl(edit, generator.separator);
     edit->Add({
@@ -53,7 +55,8 @@ EditTagSummaryGeneratorPanel::EditTagSummaryGeneratorPanel(wxWindow* parent, con
     example_tags_ = new SaneMultilineTextCtrl(example, JoinTexts(generator.example_tags, "\n"));
     auto* summary = new TextCtrl(example, generator.GenerateExampleSummary(), wxTE_READONLY);
     example->Add({
-        WrappedText(example, "Enter some newline-separated tags here to see what your current object would generate.", 400),
+        WrappedText(example, "Enter some newline-separated tags here to see what your current object would generate.",
+                    400),
         Grow(example_tags_),
         summary,
     });

@@ -9,7 +9,8 @@ void FillColourSetTab(OptionGroup tab, const std::string& colour_set) {
         wxBoxSizer* row = Row();
         for (ColourSlot slot : slots) {
             auto* picker = new BetterColourControl(tab.window(), tab.options().GetColour(slot, colour_set));
-            tab.Bind(picker, [=](ClientOptions& options, Colour colour) { options.SetColour(slot, colour_set, colour); });
+            tab.Bind(picker,
+                     [=](ClientOptions& options, Colour colour) { options.SetColour(slot, colour_set, colour); });
             AddToSizer(row, picker);
         }
         return row;
@@ -35,12 +36,14 @@ void FillColoursPage(OptionGroup page) {
     const Choices<std::string> colour_sets = {{"default", "default"}, {"darkmode", "darkmode"}};
     OptionGroup box = page.Box("coloursets");
 
-    auto* current = new BetterChoice<std::string>(box.window(), colour_sets, box.options().GetString("current_colourset"));
+    auto* current =
+        new BetterChoice<std::string>(box.window(), colour_sets, box.options().GetString("current_colourset"));
     box.Bind(current, [](ClientOptions& options, auto name) { options.SetString("current_colourset", name); });
     box.Rows({{"current colourset: ", current}});
 
     auto* notebook = new BetterNotebook(box.window());
-    for (const auto& set : colour_sets) box.AddTab(notebook, set.first, [&set](OptionGroup tab) { FillColourSetTab(tab, set.second); });
+    for (const auto& set : colour_sets)
+        box.AddTab(notebook, set.first, [&set](OptionGroup tab) { FillColourSetTab(tab, set.second); });
     box.Add(notebook);
 }
 

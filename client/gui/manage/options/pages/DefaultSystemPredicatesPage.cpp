@@ -20,7 +20,8 @@ void AddValuePanels(OptionGroup page) {
 
 void FillDefaultSystemPredicatesPage(OptionGroup page) {
     page.Add(page.Tick("always_show_system_everything", "show system:everything even if total files is over 10,000"));
-    page.Add(page.Tick("filter_inbox_and_archive_predicates", "hide inbox and archive system predicates if either has no files"));
+    page.Add(page.Tick("filter_inbox_and_archive_predicates",
+                       "hide inbox and archive system predicates if either has no files"));
     page.Add(Gap(20));
     AddValuePanels<PanelPredicateSystemAgeDelta, PanelPredicateSystemDuration, PanelPredicateSystemHeight,
                    PanelPredicateSystemLimit, PanelPredicateSystemMime, PanelPredicateSystemNumPixels,

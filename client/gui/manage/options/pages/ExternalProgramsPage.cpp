@@ -22,11 +22,12 @@ ListRow GetLaunchRow(const LaunchRow& row) {
 
 std::optional<LaunchRow> EditLaunchPath(wxWindow* parent, const LaunchRow& row) {
     const std::string suggestion = row.launch_path.value_or(R"(program "%path%")");
-    const auto answer = EnterText(
-        parent,
-        fmt::format("Enter the new launch path for {}\n\nTarvel will insert the file's full path wherever you put %path%, even multiple times!\n\nSet as blank to reset to default.",
-                    mime_string_lookup[row.mime]),
-        {.default_text = suggestion, .allow_blank = true});
+    const auto answer =
+        EnterText(parent,
+                  fmt::format("Enter the new launch path for {}\n\nTarvel will insert the file's full path wherever "
+                              "you put %path%, even multiple times!\n\nSet as blank to reset to default.",
+                              mime_string_lookup[row.mime]),
+                  {.default_text = suggestion, .allow_blank = true});
     if (!answer) return std::nullopt;
     return *answer == suggestion ? row : LaunchRow{row.mime, NullIfEmpty(*answer)};
 }
@@ -48,7 +49,8 @@ void FillExternalProgramsPage(OptionGroup page) {
     std::vector<LaunchRow> rows;
     for (Mime mime : SEARCHABLE_MIMES) rows.push_back({mime, box.options().GetMimeLaunch(mime)});
     list->SetData(rows);
-    panel->AddEditButton([list] { list->EditSelected([list](const LaunchRow& row) { return EditLaunchPath(list, row); }); });
+    panel->AddEditButton(
+        [list] { list->EditSelected([list](const LaunchRow& row) { return EditLaunchPath(list, row); }); });
     box.Add(Grow(panel));
 
     box.OnCommit([browser, list](ClientOptions& options) {

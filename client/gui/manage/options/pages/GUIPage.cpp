@@ -1,5 +1,5 @@
-#include "client/gui/manage/options/pages/Pages.h"
 #include "client/gui/manage/options/editors/EditFrameLocationPanel.h"
+#include "client/gui/manage/options/pages/Pages.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 
 namespace tarvel::client {
@@ -69,14 +69,17 @@ void FillGUIPage(OptionGroup page) {
          WithToolTip(page.Tick("always_show_iso_time"), R"(Without this, most timestamps read like "5 days ago".)")},
         {"Always embed autocomplete dropdown results window: ", page.Tick(&LegacyOptions::always_embed_autocompletes)},
         {"Hide the preview window: ", page.Tick(&LegacyOptions::hide_preview)},
-        {"Approximate max width of popup messages (in characters): ", page.Spin("popup_message_character_width", 16, 256)},
-        {"BUGFIX: Force this width as the minimum width for all popup messages: ", page.Tick("popup_message_force_min_width")},
+        {"Approximate max width of popup messages (in characters): ",
+         page.Spin("popup_message_character_width", 16, 256)},
+        {"BUGFIX: Force this width as the minimum width for all popup messages: ",
+         page.Tick("popup_message_force_min_width")},
         {"BUGFIX: Discord file drag-and-drop fix (works for <=25, <200MB file DnDs): ",
          WithToolTip(page.Tick("discord_dnd_fix"),
                      "This makes small file drags lag a little, in exchange for support of that chat program.")},
         {"EXPERIMENTAL BUGFIX: Secret discord file drag-and-drop fix: ",
          WithToolTip(page.Tick("secret_discord_dnd_fix"),
-                     "This avoids the lag, but the drop may become a move rather than a copy. It only works while you hold the Alt key.")},
+                     "This avoids the lag, but the drop may become a move rather than a copy. It only works while you "
+                     "hold the Alt key.")},
         {"BUGFIX: Always show media viewer hover windows: ",
          WithToolTip(page.Tick("always_show_hover_windows"),
                      "Use this if your window manager does not show the hover windows when the mouse is over them.")},

@@ -1,5 +1,5 @@
-#include "client/gui/manage/options/pages/Pages.h"
 #include "client/controller/sessions/GUISession.h"
+#include "client/gui/manage/options/pages/Pages.h"
 
 namespace tarvel::client {
 namespace {
@@ -25,12 +25,14 @@ void FillGUIPagesPage(OptionGroup page) {
         {PAGE_FILE_COUNT_DISPLAY_ALL, PAGE_FILE_COUNT_DISPLAY_ONLY_IMPORTERS, PAGE_FILE_COUNT_DISPLAY_NONE});
     page.Rows({
         {"Default session on startup: ", MakeSessionChoice(page)},
-        {"If 'last session' above, autosave it how often (minutes)?", page.Spin("last_session_save_period_minutes", 1, 1440)},
+        {"If 'last session' above, autosave it how often (minutes)?",
+         page.Spin("last_session_save_period_minutes", 1, 1440)},
         {"If 'last session' above, only autosave during idle time?",
-         WithToolTip(page.Tick("only_save_last_session_during_idle"),
-                     "This is for very large sessions (200,000+ files or import items) in a client that is always on.")},
-        {"Number of session backups to keep: ",
-         WithToolTip(page.Spin("number_of_gui_session_backups", 1, 32), "The client keeps rolling backups of your sessions.")},
+         WithToolTip(
+             page.Tick("only_save_last_session_during_idle"),
+             "This is for very large sessions (200,000+ files or import items) in a client that is always on.")},
+        {"Number of session backups to keep: ", WithToolTip(page.Spin("number_of_gui_session_backups", 1, 32),
+                                                            "The client keeps rolling backups of your sessions.")},
         {"By default, put new page tabs on (requires restart): ", page.Choice("default_new_page_goes", places)},
         {"When switching to a page, focus its input field (if any): ", page.Tick("set_search_focus_on_page_change")},
         {"Line notebook tabs down the left: ", page.Tick("notebook_tabs_on_left")},

@@ -1,6 +1,6 @@
-#include "client/gui/manage/options/pages/Pages.h"
 #include "client/gui/manage/options/OptionTexts.h"
 #include "client/gui/manage/options/editors/EditMediaViewOptionsPanel.h"
+#include "client/gui/manage/options/pages/Pages.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "foundation/base/text/Print.h"
 
@@ -12,11 +12,33 @@ struct ViewRow {
     MediaViewOptions view;
 };
 
-constexpr Mime VIEW_MIMES[] = {
-    IMAGE_JPEG, IMAGE_PNG, IMAGE_APNG, IMAGE_GIF, IMAGE_WEBP, IMAGE_TIFF, IMAGE_ICON, APPLICATION_FLASH, APPLICATION_PDF,
-    APPLICATION_PSD, APPLICATION_ZIP, APPLICATION_RAR, APPLICATION_7Z, APPLICATION_TARVEL_UPDATE_CONTENT,
-    APPLICATION_TARVEL_UPDATE_DEFINITIONS, VIDEO_AVI, VIDEO_FLV, VIDEO_MOV, VIDEO_MP4, VIDEO_MKV, VIDEO_MPEG, VIDEO_WEBM,
-    VIDEO_WMV, AUDIO_MP3, AUDIO_OGG, AUDIO_FLAC, AUDIO_WMA};
+constexpr Mime VIEW_MIMES[] = {IMAGE_JPEG,
+                               IMAGE_PNG,
+                               IMAGE_APNG,
+                               IMAGE_GIF,
+                               IMAGE_WEBP,
+                               IMAGE_TIFF,
+                               IMAGE_ICON,
+                               APPLICATION_FLASH,
+                               APPLICATION_PDF,
+                               APPLICATION_PSD,
+                               APPLICATION_ZIP,
+                               APPLICATION_RAR,
+                               APPLICATION_7Z,
+                               APPLICATION_TARVEL_UPDATE_CONTENT,
+                               APPLICATION_TARVEL_UPDATE_DEFINITIONS,
+                               VIDEO_AVI,
+                               VIDEO_FLV,
+                               VIDEO_MOV,
+                               VIDEO_MP4,
+                               VIDEO_MKV,
+                               VIDEO_MPEG,
+                               VIDEO_WEBM,
+                               VIDEO_WMV,
+                               AUDIO_MP3,
+                               AUDIO_OGG,
+                               AUDIO_FLAC,
+                               AUDIO_WMA};
 
 // clang-format off
 constexpr ListLayout MEDIA_VIEW_LAYOUT{"media_view_options", 10, 20,
@@ -37,7 +59,8 @@ void AddMimeHandling(OptionGroup box) {
     for (Mime mime : VIEW_MIMES) list->AddData({mime, box.options().GetMediaViewOptions(mime)});
     panel->AddEditButton([list] {
         list->EditSelected([list](const ViewRow& row) {
-            const auto edited = EditInDialog<EditMediaViewOptionsPanel>(list, "set media view options information", row.mime, row.view);
+            const auto edited =
+                EditInDialog<EditMediaViewOptionsPanel>(list, "set media view options information", row.mime, row.view);
             return ViewRow{row.mime, edited.value_or(row.view)};
         });
     });
@@ -79,10 +102,13 @@ void FillMediaPage(OptionGroup page) {
         {"Start animations this % in:", MakeAnimationStartControl(page)},
         {"Prefer system FFMPEG:",
          WithToolTip(page.Tick("use_system_ffmpeg"),
-                     "Check this to always default to the system ffmpeg in your path, rather than using the static ffmpeg in tarvel's bin directory. (requires restart)")},
+                     "Check this to always default to the system ffmpeg in your path, rather than using the static "
+                     "ffmpeg in tarvel's bin directory. (requires restart)")},
         {"Media zooms:", MakeZoomsControl(page)},
-        {"RECOMMEND WINDOWS ONLY: Hide and anchor mouse cursor on media viewer drags:", page.Tick("anchor_and_hide_canvas_drags")},
-        {"RECOMMEND WINDOWS ONLY: If set to hide and anchor, undo on apparent touchscreen drag:", page.Tick("touchscreen_canvas_drags_unanchor")},
+        {"RECOMMEND WINDOWS ONLY: Hide and anchor mouse cursor on media viewer drags:",
+         page.Tick("anchor_and_hide_canvas_drags")},
+        {"RECOMMEND WINDOWS ONLY: If set to hide and anchor, undo on apparent touchscreen drag:",
+         page.Tick("touchscreen_canvas_drags_unanchor")},
         {"BUGFIX: Load images with the fallback image library (slower):",
          WithToolTip(page.Tick("load_images_with_fallback_library"), fallback_tooltip)},
         {"BUGFIX: Load gifs with the fallback library instead of OpenCV (slower, bad transparency):",

@@ -1,6 +1,7 @@
+#include <algorithm>
+
 #include "client/gui/manage/options/pages/Pages.h"
 #include "client/gui/widgets/inputs/EditRegexFavourites.h"
-#include <algorithm>
 
 namespace tarvel::client {
 
@@ -10,7 +11,8 @@ void FillRegexFavouritesPage(OptionGroup page) {
     // The list sorts its rows, which alone is no change.
     page.OnCommit([editor](LegacyOptions& legacy) {
         auto favourites = editor->GetValue();
-        if (!std::ranges::is_permutation(favourites, legacy.regex_favourites)) legacy.regex_favourites = std::move(favourites);
+        if (!std::ranges::is_permutation(favourites, legacy.regex_favourites))
+            legacy.regex_favourites = std::move(favourites);
     });
 }
 

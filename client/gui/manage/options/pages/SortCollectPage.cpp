@@ -1,6 +1,7 @@
-#include "client/gui/manage/options/pages/Pages.h"
 #include <wx/listbox.h>
+
 #include "client/gui/manage/options/OptionTexts.h"
+#include "client/gui/manage/options/pages/Pages.h"
 #include "client/gui/widgets/inputs/CheckboxCollect.h"
 #include "client/gui/widgets/inputs/ChoiceSort.h"
 #include "foundation/base/text/Text.h"
@@ -20,16 +21,19 @@ wxWindow* MakeSortControl(OptionGroup page, const MediaSort& sort, FileSortType 
 }
 
 wxWindow* MakeCollectControl(OptionGroup page) {
-    return page.Bind(new CheckboxCollect(page.window(), page.context()), [](ClientOptions& options, const MediaCollect& collect) {
-        options.SetDefaultCollect(std::make_shared<MediaCollect>(collect));
-    });
+    return page.Bind(new CheckboxCollect(page.window(), page.context()),
+                     [](ClientOptions& options, const MediaCollect& collect) {
+                         options.SetDefaultCollect(std::make_shared<MediaCollect>(collect));
+                     });
 }
 
 void AddNamespaceSorts(OptionGroup page) {
     page.Note(
         "You can manage new namespace sorting schemes here.\n"
-        "The client will sort media by comparing their namespaces, moving from left to right until an inequality is found.\n"
-        "Any changes will be shown in the sort-by dropdowns of any new pages you open.", 860);
+        "The client will sort media by comparing their namespaces, moving from left to right until an inequality is "
+        "found.\n"
+        "Any changes will be shown in the sort-by dropdowns of any new pages you open.",
+        860);
 
     // The schemes are kept beside the rows, because a stored namespace may contain a hyphen.
     const auto schemes = std::make_shared<std::vector<LegacyOptions::NamespaceSort>>();
@@ -63,7 +67,8 @@ void AddNamespaceSorts(OptionGroup page) {
 void FillSortCollectPage(OptionGroup page) {
     const ClientOptions& options = page.options();
     page.Rows({
-        {"Default sort: ", MakeSortControl(page, *options.GetDefaultSort(), SORT_FILES_BY_FILESIZE, &ClientOptions::SetDefaultSort)},
+        {"Default sort: ",
+         MakeSortControl(page, *options.GetDefaultSort(), SORT_FILES_BY_FILESIZE, &ClientOptions::SetDefaultSort)},
         {"Secondary sort (when primary gives two equal values): ",
          MakeSortControl(page, *options.GetFallbackSort(), SORT_FILES_BY_IMPORT_TIME, &ClientOptions::SetFallbackSort)},
         {"Update default sort every time a new sort is manually chosen: ", page.Tick("save_page_sort_on_change")},

@@ -23,7 +23,8 @@ wxWindow* MakeDiskCacheControl(OptionGroup box) {
     const auto megabytes = box.options().GetNoneableInteger("disk_cache_maintenance_mb");
     bytes->SetValue(megabytes ? std::optional(*megabytes * MEGABYTE) : std::nullopt);
     return box.Bind(bytes, [](ClientOptions& options, std::optional<int64_t> value) {
-        options.SetNoneableInteger("disk_cache_maintenance_mb", value ? std::optional(*value / MEGABYTE) : std::nullopt);
+        options.SetNoneableInteger("disk_cache_maintenance_mb",
+                                   value ? std::optional(*value / MEGABYTE) : std::nullopt);
     });
 }
 
@@ -32,7 +33,8 @@ void AddDiskCache(OptionGroup box) {
         box.window(),
         "The database runs best from a drive with fast random access: some operations are up to 100 times faster from "
         "an SSD. The client therefore reads the front of its database into memory when it boots, and keeps it in your "
-        "operating system's disk cache.\n\nIf you have a slow drive and a lot of memory, try 10s and 1024MB. With an SSD, "
+        "operating system's disk cache.\n\nIf you have a slow drive and a lot of memory, try 10s and 1024MB. With an "
+        "SSD, "
         "2s and 256MB are plenty. You can go as high as 8192MB, but the returns diminish.",
         "Show help regarding the disk cache."));
     box.Rows({
@@ -45,7 +47,8 @@ void AddDiskCache(OptionGroup box) {
 void AddMediaCaches(OptionGroup box) {
     const auto describe_thumbnails = [size = box.legacy().thumbnail_dimensions](int64_t bytes) {
         const int64_t each = std::max<int64_t>(1, int64_t{3} * size.first * size.second);
-        return fmt::format("(at {}, about {} thumbnails)", ConvertResolutionToPrettyString(size), ToHumanInt(bytes / each));
+        return fmt::format("(at {}, about {} thumbnails)", ConvertResolutionToPrettyString(size),
+                           ToHumanInt(bytes / each));
     };
     const auto describe_images = [window = box.window()](int64_t bytes) {
         const wxSize display = GetDisplaySize(window);
@@ -67,8 +70,10 @@ void AddVideoBuffer(OptionGroup box) {
     box.Note(
         "Tarvel video rendering is CPU intensive.\n"
         "If you have a lot of memory, you can set a generous potential video buffer to compensate.\n"
-        "If the video buffer can hold an entire video, it only needs to be rendered once and will play and loop very smoothly.\n"
-        "PROTIP: Do not go crazy here.", 860);
+        "If the video buffer can hold an entire video, it only needs to be rendered once and will play and loop very "
+        "smoothly.\n"
+        "PROTIP: Do not go crazy here.",
+        860);
     const auto describe = [](int64_t bytes) {
         return fmt::format("(about {} frames of 720p video)", ToHumanInt(bytes / (1280 * 720 * 3)));
     };
@@ -80,8 +85,10 @@ void AddAutocomplete(OptionGroup box) {
     box.Rows({
         {"Automatically fetch autocomplete results: ", box.Tick("autocomplete_results_fetch_automatically")},
         {"Fetch exact match results if input has <= this many characters: ",
-         WithToolTip(box.NoneableSpin("autocomplete_exact_match_threshold", {.none_phrase = "always do full search", .min = 1, .max = 1024}),
-                     "An input of at most this many characters fetches exact results instead of full autocomplete results.")},
+         WithToolTip(
+             box.NoneableSpin("autocomplete_exact_match_threshold",
+                              {.none_phrase = "always do full search", .min = 1, .max = 1024}),
+             "An input of at most this many characters fetches exact results instead of full autocomplete results.")},
     });
 }
 
@@ -93,7 +100,8 @@ void FillSpeedAndMemoryPage(OptionGroup page) {
     AddVideoBuffer(page.Box("video buffer"));
     AddAutocomplete(page.Box("tag autocomplete"));
     OptionGroup misc = page.Box("misc");
-    misc.Rows({{"Forced system:limit for all searches: ", misc.NoneableSpin("forced_search_limit", {.min = 1, .max = 100000})}});
+    misc.Rows({{"Forced system:limit for all searches: ",
+                misc.NoneableSpin("forced_search_limit", {.min = 1, .max = 100000})}});
 }
 
 }  // namespace tarvel::client

@@ -1,7 +1,9 @@
-#include "client/gui/manage/options/pages/Pages.h"
-#include <wx/colordlg.h>
 #include <random>
+
+#include <wx/colordlg.h>
+
 #include "client/gui/manage/options/editors/EditTagSummaryGeneratorPanel.h"
+#include "client/gui/manage/options/pages/Pages.h"
 #include "client/gui/widgets/tags/ListBoxTagsColourOptions.h"
 
 namespace tarvel::client {
@@ -56,7 +58,9 @@ void FillTagPresentationPage(OptionGroup page) {
     });
 
     OptionGroup rendering = page.Box("namespace rendering");
-    rendering.Note("Namespaced tags are stored and directly edited in tarvel as \"namespace:subtag\", but most presentation windows can display them differently.");
+    rendering.Note(
+        "Namespaced tags are stored and directly edited in tarvel as \"namespace:subtag\", but most presentation "
+        "windows can display them differently.");
     rendering.Rows({
         {"Show namespaces: ", rendering.Tick("show_namespaces")},
         {"If shown, namespace connecting string: ", rendering.Text("namespace_connector")},

@@ -1,5 +1,5 @@
-#include "client/gui/manage/options/pages/Pages.h"
 #include "client/core/services/ServicesManager.h"
+#include "client/gui/manage/options/pages/Pages.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
 #include "client/gui/widgets/tags/ListBoxTagsStrings.h"
 
@@ -54,7 +54,8 @@ void FillFavouritesTab(OptionGroup tab) {
 }
 
 void FillRelatedTab(OptionGroup tab) {
-    tab.Note("This will search the database for statistically related tags based on what your focused file already has.");
+    tab.Note(
+        "This will search the database for statistically related tags based on what your focused file already has.");
     tab.Rows({
         {"Show related tags on single-file manage tags windows: ", tab.Tick("show_related_tags")},
         {"Initial search duration (ms): ", tab.Spin("related_tags_search_1_duration_ms", 50, 60000)},
@@ -85,20 +86,26 @@ void FillScriptsTab(OptionGroup tab) {
 }
 
 void FillRecentTab(OptionGroup tab) {
-    tab.Rows({{"number of recent tags to show", tab.NoneableSpin("num_recent_tags", {.none_phrase = "do not show", .min = 1})}});
+    tab.Rows({{"number of recent tags to show",
+               tab.NoneableSpin("num_recent_tags", {.none_phrase = "do not show", .min = 1})}});
 }
 
 wxWindow* MakeLayoutChoice(OptionGroup box) {
     auto* choice = new NameChoice(box.window(), {{"notebook", "notebook"}, {"side-by-side", "columns"}},
                                   box.options().GetNoneableString("suggested_tags_layout"));
-    return box.Bind(choice, [](ClientOptions& options, auto layout) { options.SetNoneableString("suggested_tags_layout", layout); });
+    return box.Bind(choice, [](ClientOptions& options, auto layout) {
+        options.SetNoneableString("suggested_tags_layout", layout);
+    });
 }
 
 }  // namespace
 
 void FillTagSuggestionsPage(OptionGroup page) {
     OptionGroup box = page.GrowingBox("suggested tags");
-    box.Note("The manage tags dialog can provide several kinds of tag suggestions. For simplicity, most are turned off by default.", 860);
+    box.Note(
+        "The manage tags dialog can provide several kinds of tag suggestions. For simplicity, most are turned off by "
+        "default.",
+        860);
     box.Rows({
         {"Width of suggested tags columns: ", box.Spin("suggested_tags_width", 20, 65535)},
         {"Column layout: ", MakeLayoutChoice(box)},

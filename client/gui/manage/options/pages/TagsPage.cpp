@@ -1,5 +1,5 @@
-#include "client/gui/manage/options/pages/Pages.h"
 #include "client/core/services/ServicesManager.h"
+#include "client/gui/manage/options/pages/Pages.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
 #include "client/gui/widgets/tags/ListBoxTagsStrings.h"
 
@@ -22,8 +22,9 @@ const Choices<TagSortType> TAG_SORTS = {
 wxWindow* MakeSearchServiceChoice(OptionGroup box, Choices<ServiceKey> services) {
     services.insert(services.begin(), {"all known tags", COMBINED_TAG_SERVICE_KEY});
     const ServiceKey stored(box.options().GetKey("default_tag_service_search_page"));
-    return box.Bind(new BetterChoice<ServiceKey>(box.window(), services, stored),
-                    [](ClientOptions& options, const ServiceKey& key) { options.SetKey("default_tag_service_search_page", key); });
+    return box.Bind(
+        new BetterChoice<ServiceKey>(box.window(), services, stored),
+        [](ClientOptions& options, const ServiceKey& key) { options.SetKey("default_tag_service_search_page", key); });
 }
 
 void AddGeneralOptions(OptionGroup box) {
@@ -34,10 +35,13 @@ void AddGeneralOptions(OptionGroup box) {
         {"Default tag service in manage tag dialogs: ", box.Choice(&LegacyOptions::default_tag_repository, services)},
         {"Default tag service in search pages: ", MakeSearchServiceChoice(box, services)},
         {"Default tag sort: ", box.Choice(&LegacyOptions::default_tag_sort, TAG_SORTS)},
-        {"By default, search non-local tags in write-autocomplete: ", box.Tick(&LegacyOptions::show_all_tags_in_autocomplete)},
-        {"By default, select the first tag result with actual count in write-autocomplete: ", box.Tick("ac_select_first_with_count")},
+        {"By default, search non-local tags in write-autocomplete: ",
+         box.Tick(&LegacyOptions::show_all_tags_in_autocomplete)},
+        {"By default, select the first tag result with actual count in write-autocomplete: ",
+         box.Tick("ac_select_first_with_count")},
         {"Suggest all parents for all services: ", box.Tick("apply_all_parents_to_all_services")},
-        {"Apply all siblings to all services (local siblings have precedence): ", box.Tick("apply_all_siblings_to_all_services")},
+        {"Apply all siblings to all services (local siblings have precedence): ",
+         box.Tick("apply_all_siblings_to_all_services")},
     });
 }
 
@@ -46,8 +50,10 @@ void AddFavouriteTags(OptionGroup box) {
     auto* list = new ListBoxTagsStringsAddRemove(box.window(), box.context());
     list->SetTags(box.options().GetStringList("favourite_tags"));
     auto* input = new AutoCompleteDropdownTagsWrite(
-        box.window(), box.context(), [list](const auto& tags) { list->AddTags(tags); }, LOCAL_FILE_SERVICE_KEY, COMBINED_TAG_SERVICE_KEY,
-        {.show_paste_button = true, .on_tag_service_changed = [list](const ServiceKey& key) { list->SetTagServiceKey(key); }});
+        box.window(), box.context(), [list](const auto& tags) { list->AddTags(tags); }, LOCAL_FILE_SERVICE_KEY,
+        COMBINED_TAG_SERVICE_KEY, {.show_paste_button = true, .on_tag_service_changed = [list](const ServiceKey& key) {
+                                       list->SetTagServiceKey(key);
+                                   }});
     box.Add(Grow(Row({Grow(list), Grow(Column({input}))})));
     box.OnCommit([list](ClientOptions& options) {
         const auto tags = list->GetTags();

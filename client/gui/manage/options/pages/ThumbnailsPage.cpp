@@ -1,5 +1,5 @@
-#include "client/gui/manage/options/pages/Pages.h"
 #include "client/gui/manage/options/OptionTexts.h"
+#include "client/gui/manage/options/pages/Pages.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
@@ -7,7 +7,8 @@ namespace tarvel::client {
 void FillThumbnailsPage(OptionGroup page) {
     auto* width = new SpinCtrl(page.window(), 20, 2048, page.legacy().thumbnail_dimensions.first);
     auto* height = new SpinCtrl(page.window(), 20, 2048, page.legacy().thumbnail_dimensions.second);
-    page.OnCommit([=](LegacyOptions& legacy) { legacy.thumbnail_dimensions = {width->GetValue(), height->GetValue()}; });
+    page.OnCommit(
+        [=](LegacyOptions& legacy) { legacy.thumbnail_dimensions = {width->GetValue(), height->GetValue()}; });
 
     const auto make_scroll_rate = [&page] {
         auto* rate = new TextCtrl(page.window(), page.options().GetString("thumbnail_scroll_rate"));

@@ -1,7 +1,8 @@
 #include "client/gui/manage/options/shortcuts/EditShortcutAndCommandPanel.h"
-#include "client/gui/manage/options/shortcuts/ShortcutPanel.h"
+
 #include "client/core/display/Ratings.h"
 #include "client/core/services/ServicesManager.h"
+#include "client/gui/manage/options/shortcuts/ShortcutPanel.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
@@ -34,7 +35,8 @@ EditShortcutAndCommandPanel::EditShortcutAndCommandPanel(wxWindow* parent, GUICo
     wxWindow* simple_box = MakeSimpleBox(set_name);
     wxWindow* content_box = MakeContentBox();
     wxWindow* increment_box = MakeIncrementBox();
-    SetSizer(Row({shortcut_box, new BetterStaticText(this, "→"), Grow(Column({simple_box, content_box, increment_box}))}));
+    SetSizer(
+        Row({shortcut_box, new BetterStaticText(this, "→"), Grow(Column({simple_box, content_box, increment_box}))}));
 
     SetKind(Kind::SIMPLE);
     if (Contains(SHORTCUTS_RESERVED_NAMES, set_name) && set_name != "media") {
@@ -57,7 +59,8 @@ wxWindow* EditShortcutAndCommandPanel::MakeSimpleBox(std::string_view set_name) 
 
 wxWindow* EditShortcutAndCommandPanel::MakeContentBox() {
     auto* box = new StaticBox(this, "content actions");
-    set_or_flip_ = new BetterChoice<ContentUpdateAction>(box, {{"set", CONTENT_UPDATE_SET}, {"flip on and off", CONTENT_UPDATE_FLIP}});
+    set_or_flip_ = new BetterChoice<ContentUpdateAction>(
+        box, {{"set", CONTENT_UPDATE_SET}, {"flip on and off", CONTENT_UPDATE_FLIP}});
     box->Add({set_or_flip_, MakeTagBox(box), MakeLikeBox(box), MakeNumericalBox(box)});
     return box;
 }
@@ -69,7 +72,8 @@ wxWindow* EditShortcutAndCommandPanel::MakeTagBox(wxWindow* parent) {
     const auto take_first = [this](const std::set<std::string>& tags) {
         if (!tags.empty()) tag_->SetText(*tags.begin());
     };
-    auto* input = new AutoCompleteDropdownTagsWrite(box, context_, take_first, LOCAL_FILE_SERVICE_KEY, COMBINED_TAG_SERVICE_KEY);
+    auto* input =
+        new AutoCompleteDropdownTagsWrite(box, context_, take_first, LOCAL_FILE_SERVICE_KEY, COMBINED_TAG_SERVICE_KEY);
     box->Add(Row({Grow(Column({tag_service_, tag_})), Grow(input), MakeKindButton(box, Kind::TAG)}));
     return box;
 }
@@ -77,7 +81,8 @@ wxWindow* EditShortcutAndCommandPanel::MakeTagBox(wxWindow* parent) {
 wxWindow* EditShortcutAndCommandPanel::MakeLikeBox(wxWindow* parent) {
     auto* box = new StaticBox(parent, "like/dislike ratings service actions");
     like_service_ = MakeServiceChoice(box, {LOCAL_RATING_LIKE});
-    like_ = new BetterRadioBox<std::optional<double>>(box, {{"like", 1.0}, {"dislike", 0.0}, {"remove rating", std::nullopt}});
+    like_ = new BetterRadioBox<std::optional<double>>(
+        box, {{"like", 1.0}, {"dislike", 0.0}, {"remove rating", std::nullopt}});
     box->Add(Row({Grow(like_service_), like_, MakeKindButton(box, Kind::LIKE)}));
     return box;
 }
@@ -89,7 +94,8 @@ wxWindow* EditShortcutAndCommandPanel::MakeNumericalBox(wxWindow* parent) {
     stars_ = new wxSlider(box, wxID_ANY, 0, 0, 5, wxDefaultPosition, wxDefaultSize, wxSL_AUTOTICKS | wxSL_LABELS);
     SetMinSizeInCharacters(stars_, 20);
     remove_rating_ = new CheckBox(box, "remove rating");
-    box->Add(Row({Grow(Column({Stretch(), numerical_service_, Stretch()})), stars_, remove_rating_, MakeKindButton(box, Kind::NUMERICAL)}));
+    box->Add(Row({Grow(Column({Stretch(), numerical_service_, Stretch()})), stars_, remove_rating_,
+                  MakeKindButton(box, Kind::NUMERICAL)}));
     UpdateSliderRange();
     return box;
 }
@@ -104,9 +110,11 @@ wxWindow* EditShortcutAndCommandPanel::MakeIncrementBox() {
     return box;
 }
 
-EditShortcutAndCommandPanel::ServiceChoice* EditShortcutAndCommandPanel::MakeServiceChoice(wxWindow* parent, const std::vector<ServiceType>& types) {
+EditShortcutAndCommandPanel::ServiceChoice* EditShortcutAndCommandPanel::MakeServiceChoice(
+    wxWindow* parent, const std::vector<ServiceType>& types) {
     auto* choice = new ServiceChoice(parent);
-    for (const KnownService& service : context_.services().GetKnownServices(types)) choice->Append(service.name, service.key);
+    for (const KnownService& service : context_.services().GetKnownServices(types))
+        choice->Append(service.name, service.key);
     return choice;
 }
 
@@ -174,15 +182,18 @@ ApplicationCommand::Data EditShortcutAndCommandPanel::GetCommandData() const {
             if (tag_->GetText().empty()) throw VetoException("Please enter a tag!");
             return Content{tag_service_->GetValue(), CONTENT_TYPE_MAPPINGS, action, ToJson(tag_->GetText())};
         case Kind::LIKE:
-            return Content{GetRatingService(*like_service_).key, CONTENT_TYPE_RATINGS, action, ToJson(like_->GetValue())};
+            return Content{GetRatingService(*like_service_).key, CONTENT_TYPE_RATINGS, action,
+                           ToJson(like_->GetValue())};
         case Kind::NUMERICAL: {
             const KnownService service = GetRatingService(*numerical_service_);
             std::optional<double> rating;
-            if (!remove_rating_->GetValue()) rating = GetRatingFromStars(stars_->GetValue(), service.num_stars, service.allow_zero);
+            if (!remove_rating_->GetValue())
+                rating = GetRatingFromStars(stars_->GetValue(), service.num_stars, service.allow_zero);
             return Content{service.key, CONTENT_TYPE_RATINGS, action, ToJson(rating)};
         }
         case Kind::INCREMENT:
-            return Content{GetRatingService(*increment_service_).key, CONTENT_TYPE_RATINGS, increment_action_->GetValue(), ToJson(1)};
+            return Content{GetRatingService(*increment_service_).key, CONTENT_TYPE_RATINGS,
+                           increment_action_->GetValue(), ToJson(1)};
         case Kind::SIMPLE:
             break;
     }

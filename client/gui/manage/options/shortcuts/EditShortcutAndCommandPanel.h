@@ -1,8 +1,9 @@
 #pragma once
 
+#include <map>
+
 #include <wx/slider.h>
 
-#include <map>
 #include "client/core/commands/ApplicationCommand.h"
 #include "client/core/commands/Shortcut.h"
 #include "client/core/services/KnownServices.h"

@@ -1,4 +1,5 @@
 #include "client/gui/manage/options/shortcuts/EditShortcutSetPanel.h"
+
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
@@ -36,7 +37,8 @@ EditShortcutSetPanel::EditShortcutSetPanel(wxWindow* parent, GUIContext& context
 }
 
 EditShortcutSetPanel::RowPtr EditShortcutSetPanel::EditRow(const ShortcutAndCommand& row) {
-    auto edited = EditInDialog<EditShortcutAndCommandPanel>(this, "edit shortcut command", context_, row, name_->GetText());
+    auto edited =
+        EditInDialog<EditShortcutAndCommandPanel>(this, "edit shortcut command", context_, row, name_->GetText());
     return edited ? std::make_shared<ShortcutAndCommand>(std::move(*edited)) : nullptr;
 }
 

@@ -1,4 +1,5 @@
 #include "client/gui/manage/options/shortcuts/ManageShortcutsPanel.h"
+
 #include "client/core/commands/ShortcutsManager.h"
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/options/ClientOptions.h"
@@ -19,9 +20,11 @@ constexpr const char* HELP =
     "be reset to new defaults again.\n\n"
     "Shortcuts are grouped in sets that are active in different contexts. When you press a key, the sets are consulted "
     "one after another, from the most precise focus to the broadest, until one matches.\n\n"
-    "The built-in sets are always active in their contexts, and offer the actions that suit them. For example, put a key "
+    "The built-in sets are always active in their contexts, and offer the actions that suit them. For example, put a "
+    "key "
     "in \"media\" to open the manage tags dialog wherever media has the focus.\n\n"
-    "You can also create custom sets and give them any name. They only work in the media viewer, once you have switched "
+    "You can also create custom sets and give them any name. They only work in the media viewer, once you have "
+    "switched "
     "them on with the keyboard button of its top hover window. They are meant for tag and rating shortcuts, which the "
     "\"media\" set takes as well.";
 
@@ -31,7 +34,8 @@ ListRow GetSetRow(const ShortcutSetPtr& set) {
 
 }  // namespace
 
-ManageShortcutsPanel::ManageShortcutsPanel(wxWindow* parent, GUIContext& context) : ManagePanel(parent), context_(context) {
+ManageShortcutsPanel::ManageShortcutsPanel(wxWindow* parent, GUIContext& context)
+    : ManagePanel(parent), context_(context) {
     const LayoutItem help = HelpRow(this, HELP, "Show help regarding editing shortcuts.");
     wxWindow* built_in_box = MakeBuiltInBox();
     wxWindow* custom_box = MakeCustomBox();
@@ -40,8 +44,11 @@ ManageShortcutsPanel::ManageShortcutsPanel(wxWindow* parent, GUIContext& context
 
     tasks_.Run(
         "read shortcut sets",
-        [&db = context.db()] { return db.Read(action::serialisable_named, SERIALISABLE_TYPE_SHORTCUT_SET, std::nullopt, std::nullopt); },
-        [this](const std::vector<SerialisablePtr>& stored) { ShowSets(stored); }, {.disable = {built_in_box, custom_box}});
+        [&db = context.db()] {
+            return db.Read(action::serialisable_named, SERIALISABLE_TYPE_SHORTCUT_SET, std::nullopt, std::nullopt);
+        },
+        [this](const std::vector<SerialisablePtr>& stored) { ShowSets(stored); },
+        {.disable = {built_in_box, custom_box}});
 }
 
 wxWindow* ManageShortcutsPanel::MakeBuiltInBox() {
@@ -55,7 +62,9 @@ wxWindow* ManageShortcutsPanel::MakeBuiltInBox() {
 
 wxWindow* ManageShortcutsPanel::MakeCustomBox() {
     auto* box = new StaticBox(this, "custom user sets");
-    auto* note = WrappedText(box, "Custom shortcuts are advanced. They apply to the media viewer and must be turned on to take effect.", 440);
+    auto* note = WrappedText(
+        box, "Custom shortcuts are advanced. They apply to the media viewer and must be turned on to take effect.",
+        440);
     auto* panel = new BetterListCtrlPanel(box);
     custom_ = panel->MakeList<ShortcutSetPtr>(SETS_LAYOUT, GetSetRow);
     custom_->UseSimpleDelete();
@@ -79,7 +88,8 @@ void ManageShortcutsPanel::ShowSets(const std::vector<SerialisablePtr>& stored) 
 }
 
 ShortcutSetPtr ManageShortcutsPanel::Edit(const ShortcutSetPtr& set) {
-    const ShortcutSetPtr edited = EditInDialog<EditShortcutSetPanel>(this, "edit shortcuts", context_, *set).value_or(nullptr);
+    const ShortcutSetPtr edited =
+        EditInDialog<EditShortcutSetPanel>(this, "edit shortcuts", context_, *set).value_or(nullptr);
     if (edited) edited->SetNonDupeName(custom_->GetNames(set));  // the database stores one set for each name
     return edited;
 }
@@ -87,11 +97,13 @@ ShortcutSetPtr ManageShortcutsPanel::Edit(const ShortcutSetPtr& set) {
 void ManageShortcutsPanel::CommitChanges() {
     TarvelDB& db = context_.db();
     for (const SetList* list : {built_in_, custom_}) {
-        for (const ShortcutSetPtr& set : list->GetData()) db.Write(action::write_serialisable, StoredObject::From(*set));
+        for (const ShortcutSetPtr& set : list->GetData())
+            db.Write(action::write_serialisable, StoredObject::From(*set));
     }
     const std::set<std::string> names = custom_->GetNames();
     for (const std::string& name : original_custom_names_) {
-        if (!names.contains(name)) db.Write(action::delete_serialisable_named, SERIALISABLE_TYPE_SHORTCUT_SET, name, std::nullopt);
+        if (!names.contains(name))
+            db.Write(action::delete_serialisable_named, SERIALISABLE_TYPE_SHORTCUT_SET, name, std::nullopt);
     }
     context_.publisher().pub(topic::notify_new_shortcuts_data);
 }

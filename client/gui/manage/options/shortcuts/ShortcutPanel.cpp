@@ -1,4 +1,5 @@
 #include "client/gui/manage/options/shortcuts/ShortcutPanel.h"
+
 #include "client/core/ClientConstants.h"
 #include "client/gui/widgets/base/ShortcutsHandler.h"
 #include "client/gui/widgets/controls/Kit.h"
@@ -32,8 +33,8 @@ ShortcutMouseButton::ShortcutMouseButton(wxWindow* parent, std::function<void()>
             on_capture();
         }
     };
-    for (const auto& type : {wxEVT_LEFT_DOWN, wxEVT_MIDDLE_DOWN, wxEVT_RIGHT_DOWN, wxEVT_LEFT_DCLICK, wxEVT_MIDDLE_DCLICK,
-                             wxEVT_RIGHT_DCLICK, wxEVT_MOUSEWHEEL}) {
+    for (const auto& type : {wxEVT_LEFT_DOWN, wxEVT_MIDDLE_DOWN, wxEVT_RIGHT_DOWN, wxEVT_LEFT_DCLICK,
+                             wxEVT_MIDDLE_DCLICK, wxEVT_RIGHT_DCLICK, wxEVT_MOUSEWHEEL}) {
         Bind(type, capture);
     }
 }

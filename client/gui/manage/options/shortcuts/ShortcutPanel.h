@@ -2,6 +2,7 @@
 
 #include <wx/panel.h>
 #include <wx/radiobut.h>
+
 #include "client/core/commands/Shortcut.h"
 #include "client/gui/widgets/controls/Buttons.h"
 #include "client/gui/widgets/controls/Inputs.h"

@@ -1,22 +1,23 @@
 #include <gmock/gmock.h>
 #include <wx/statbmp.h>
+
+#include "client/controller/Controller.h"
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/core/options/ClientOptions.h"
+#include "client/gui/manage/files/MigrateDatabasePanel.h"
+#include "client/gui/manage/files/ReviewFileMaintenance.h"
+#include "client/gui/manage/files/ReviewLibraryStatistics.h"
+#include "client/gui/shell/FrameGUI.h"
+#include "client/gui/shell/MainMenuBar.h"
+#include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/tags/ListBoxTagsActiveSearchPredicates.h"
+#include "client/media/db_actions/MaintenanceActions.h"
+#include "client/media/store/ClientFilesManager.h"
 #include "tests/support/gui/Controls.h"
 #include "tests/support/gui/Dialogs.h"
 #include "tests/support/gui/LayoutCheck.h"
 #include "tests/support/gui/PagesTest.h"
 #include "tests/support/gui/Toolkit.h"
-#include "client/gui/shell/FrameGUI.h"
-#include "client/gui/shell/MainMenuBar.h"
-#include "client/controller/Controller.h"
-#include "client/gui/manage/files/MigrateDatabasePanel.h"
-#include "client/gui/manage/files/ReviewFileMaintenance.h"
-#include "client/gui/manage/files/ReviewLibraryStatistics.h"
-#include "client/gui/widgets/controls/Kit.h"
-#include "client/media/store/ClientFilesManager.h"
-#include "client/core/db_actions/StoredObjectActions.h"
-#include "client/core/options/ClientOptions.h"
-#include "client/media/db_actions/MaintenanceActions.h"
 
 namespace tarvel::client {
 namespace {
@@ -51,9 +52,14 @@ TEST(LibraryStatisticsTest, DescribesAnyLibrary) {
     EXPECT_FALSE(GetLibraryGreeting(10, 990));
     EXPECT_THAT(GetLibraryGreeting(9, 991).value(), HasSubstr("Well done"));
 
-    const LibraryStats empty_files = {{"num_inbox", 1}, {"num_archive", 2}, {"size_inbox", 0}, {"size_archive", 0},
-                                      {"total_viewtime", JsonList{1200, 90, 0, 0}}, {"total_alternate_files", 0},
-                                      {"total_duplicate_files", 0}, {"total_potential_pairs", 0}};
+    const LibraryStats empty_files = {{"num_inbox", 1},
+                                      {"num_archive", 2},
+                                      {"size_inbox", 0},
+                                      {"size_archive", 0},
+                                      {"total_viewtime", JsonList{1200, 90, 0, 0}},
+                                      {"total_alternate_files", 0},
+                                      {"total_duplicate_files", 0},
+                                      {"total_potential_pairs", 0}};
     const auto lines = DescribeLibrary(empty_files);
     EXPECT_EQ(lines.at(0), "Archive: 2 files (66.67%), totalling 0B(0%)");
     EXPECT_EQ(lines.at(2), "Total media views: 1,200, totalling 1 minute 30 seconds");
@@ -65,7 +71,10 @@ protected:
         ASSERT_TRUE(WaitFor([&] { return FindControl(root, label).IsEnabled(); })) << label;
     }
 
-    bool HasFile(const Hash& hash) { return !context().db().Read(action::is_an_orphan, ORPHAN_TEST_FILE, hash) && fs::exists(context().files().GetFilePath(hash)); }
+    bool HasFile(const Hash& hash) {
+        return !context().db().Read(action::is_an_orphan, ORPHAN_TEST_FILE, hash) &&
+               fs::exists(context().files().GetFilePath(hash));
+    }
 
     // Waits until the client has closed itself, then does what its boot code does next.
     bool Finish(bool (Controller::*finish)()) {
@@ -121,7 +130,9 @@ TEST_F(FileStorage, MovesFilesToAnotherLocation) {
     ChooseFromMenuBar(MenuName::DATABASE, {"migrate database"});
 
     EXPECT_EQ(context().files().GetFilePath(hash).parent_path().parent_path(), other_.path());
-    EXPECT_TRUE(WaitFor([&] { return !FindMenuItem(*frame().menu_bar().GetMenu(MenuName::DATABASE), {"restore from a database backup"}); }));
+    EXPECT_TRUE(WaitFor([&] {
+        return !FindMenuItem(*frame().menu_bar().GetMenu(MenuName::DATABASE), {"restore from a database backup"});
+    }));
 }
 
 TEST_F(FileStorage, MovesTheDatabaseOnlyIfTheClientExits) {

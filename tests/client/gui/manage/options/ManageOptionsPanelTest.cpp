@@ -1,22 +1,23 @@
 #include <gmock/gmock.h>
+
+#include "client/controller/Controller.h"
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/core/services/Service.h"
+#include "client/gui/manage/options/OptionGroup.h"
+#include "client/gui/manage/options/OptionTexts.h"
+#include "client/gui/manage/options/editors/EditMediaViewOptionsPanel.h"
+#include "client/gui/manage/options/editors/EditTagSummaryGeneratorPanel.h"
+#include "client/gui/shell/FrameGUI.h"
+#include "client/gui/shell/MainMenuBar.h"
+#include "client/gui/widgets/controls/ColourControls.h"
+#include "client/gui/widgets/controls/ListBook.h"
+#include "client/gui/widgets/lists/ListCtrlBase.h"
+#include "client/gui/widgets/tags/ListBoxTagsStrings.h"
 #include "tests/support/gui/Controls.h"
 #include "tests/support/gui/Dialogs.h"
 #include "tests/support/gui/LayoutCheck.h"
 #include "tests/support/gui/PagesTest.h"
 #include "tests/support/gui/Toolkit.h"
-#include "client/gui/shell/FrameGUI.h"
-#include "client/gui/shell/MainMenuBar.h"
-#include "client/controller/Controller.h"
-#include "client/gui/manage/options/OptionTexts.h"
-#include "client/gui/manage/options/OptionGroup.h"
-#include "client/gui/manage/options/editors/EditMediaViewOptionsPanel.h"
-#include "client/gui/manage/options/editors/EditTagSummaryGeneratorPanel.h"
-#include "client/gui/widgets/controls/ListBook.h"
-#include "client/gui/widgets/controls/ColourControls.h"
-#include "client/gui/widgets/lists/ListCtrlBase.h"
-#include "client/gui/widgets/tags/ListBoxTagsStrings.h"
-#include "client/core/db_actions/StoredObjectActions.h"
-#include "client/core/services/Service.h"
 
 namespace tarvel::client {
 namespace {
@@ -59,8 +60,8 @@ protected:
     std::string DumpStores() {
         TarvelDB& db = context().db();
         std::string dump = DumpYaml(context().legacy_options().Load()->ToYaml()) + context().options().DumpToString() +
-                DumpYaml(db.Read(action::options)) +
-                db.Read(action::serialisable, SERIALISABLE_TYPE_CLIENT_OPTIONS)->DumpToString();
+                           DumpYaml(db.Read(action::options)) +
+                           db.Read(action::serialisable, SERIALISABLE_TYPE_CLIENT_OPTIONS)->DumpToString();
         std::ranges::replace(dump, ',', '\n');  // so that a failure shows the lines that differ
         return dump;
     }

@@ -1,17 +1,18 @@
 #include <gmock/gmock.h>
+
+#include "client/controller/Controller.h"
+#include "client/core/commands/ShortcutsManager.h"
+#include "client/core/services/Service.h"
+#include "client/gui/manage/options/shortcuts/ManageShortcutsPanel.h"
+#include "client/gui/manage/options/shortcuts/ShortcutPanel.h"
+#include "client/gui/shell/FrameGUI.h"
+#include "client/gui/shell/MainMenuBar.h"
+#include "client/gui/widgets/controls/Kit.h"
 #include "tests/support/gui/Controls.h"
 #include "tests/support/gui/Dialogs.h"
 #include "tests/support/gui/LayoutCheck.h"
 #include "tests/support/gui/PagesTest.h"
 #include "tests/support/gui/Toolkit.h"
-#include "client/gui/shell/FrameGUI.h"
-#include "client/gui/shell/MainMenuBar.h"
-#include "client/controller/Controller.h"
-#include "client/gui/manage/options/shortcuts/ManageShortcutsPanel.h"
-#include "client/gui/manage/options/shortcuts/ShortcutPanel.h"
-#include "client/core/commands/ShortcutsManager.h"
-#include "client/core/services/Service.h"
-#include "client/gui/widgets/controls/Kit.h"
 
 namespace tarvel::client {
 namespace {
@@ -71,7 +72,9 @@ TEST_F(ShortcutsDialog, ANewKeyWorksAtOnce) {
         Click(dialog, "edit");
     });
     const Shortcut key(SHORTCUT_TYPE_KEYBOARD, WXK_ESCAPE, {SHORTCUT_MODIFIER_CTRL});
-    EXPECT_TRUE(WaitFor([&] { return context().shortcuts().GetCommand({"main_gui"}, key) == ApplicationCommand("new_page_of_pages"); }));
+    EXPECT_TRUE(WaitFor([&] {
+        return context().shortcuts().GetCommand({"main_gui"}, key) == ApplicationCommand("new_page_of_pages");
+    }));
 }
 
 TEST_F(ShortcutsDialog, CustomSetsGetFreeNamesAndCanBeDeleted) {
