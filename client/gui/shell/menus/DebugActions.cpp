@@ -11,6 +11,7 @@
 #include "client/core/jobs/JobKey.h"
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/network/NetworkJob.h"
+#include "client/gui/manage/network/ReviewThreads.h"
 #include "client/gui/pages/notebook/NotebookSessions.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/menus/UITest.h"
@@ -214,6 +215,8 @@ void FillDataActionsMenu(wxMenu* menu, FrameGUI& frame) {
                 [&controller] { controller.MaintainMemoryFast(); });
     append_work("run slow memory maintenance", "Do the slower memory upkeep now.",
                 [&controller] { controller.MaintainMemorySlow(); });
+    AppendMenuItem(menu, "review threads", "See what each thread is doing.",
+                   [&frame] { ShowInFrame<ReviewThreads>(&frame, "review threads", frame.context()); });
     AppendMenuItem(menu, "show scheduled jobs", "List the jobs that wait for their time.",
                    [&controller] { controller.DebugShowScheduledJobs(); });
     AppendMenuItem(menu, "flush log", "Write what is buffered to the log file.", [] { DebugPrint("Flushing log"); });
