@@ -15,6 +15,7 @@ namespace {
 constexpr size_t MAX_MEMORY = size_t{1} << 30;
 constexpr double SECONDS_FOR_ANY_PAGE = 2;
 constexpr double SECONDS_PER_BYTE = 0.5e-6;
+constexpr uintptr_t MAX_STACK_USE = 256 * 1024;
 
 thread_local GumboTree* tree_being_parsed = nullptr;
 
@@ -25,10 +26,15 @@ double GetThreadTime() {
     return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
 }
 
+uintptr_t GetStackPosition() {
+    return reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
+}
+
 }  // namespace
 
 GumboTree::GumboTree(std::string_view html)
-    : deadline_(GetThreadTime() + SECONDS_FOR_ANY_PAGE + SECONDS_PER_BYTE * static_cast<double>(html.size())) {
+    : deadline_(GetThreadTime() + SECONDS_FOR_ANY_PAGE + SECONDS_PER_BYTE * static_cast<double>(html.size())),
+      stack_limit_(GetStackPosition() - MAX_STACK_USE) {
     if (html.size() > MAX_MEMORY) throw ParseException("the page is too large");
     if (html.starts_with("\xEF\xBB\xBF")) html.remove_prefix(3);
 
@@ -55,7 +61,7 @@ void GumboTree::HandleFailedAssertion() {
 
 void* GumboTree::Allocate(void* tree, size_t size) {
     auto& self = *static_cast<GumboTree*>(tree);
-    if (++self.num_allocations_ % 4096 == 0 && GetThreadTime() > self.deadline_) {
+    if (++self.num_allocations_ % 512 == 0 && GetThreadTime() > self.deadline_) {
         self.Abandon("the page is too convoluted");
     }
     size += sizeof(Block);
@@ -69,11 +75,14 @@ void* GumboTree::Allocate(void* tree, size_t size) {
 }
 
 void GumboTree::Free(void* tree, void* memory) {
+    auto& self = *static_cast<GumboTree*>(tree);
+    // A <frameset> makes gumbo free the body in the middle of the parse. That recursion comes here on every level.
+    if (GetStackPosition() < self.stack_limit_) self.Abandon("the page's tags are too deeply nested");
     if (!memory) return;
     Block* block = static_cast<Block*>(memory) - 1;
     block->previous->next = block->next;
     block->next->previous = block->previous;
-    static_cast<GumboTree*>(tree)->size_ -= block->size;
+    self.size_ -= block->size;
     std::free(block);
 }
 

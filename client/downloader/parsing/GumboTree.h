@@ -2,6 +2,7 @@
 
 #include <csetjmp>
 #include <cstddef>
+#include <cstdint>
 #include <gumbo.h>
 #include <string_view>
 
@@ -10,8 +11,8 @@ namespace tarvel::client {
 // Runs the gumbo HTML parser within limits and owns its tree. Only HtmlDocument uses it.
 //
 // By itself gumbo takes quadratic time and memory on hostile pages, and frees its tree recursively. So it gets an
-// allocator that links all blocks into a list, checks the memory and processor time used so far, and abandons the
-// parse when either is too much. Some misnested tags also fail one of its assertions, which abandons the parse as well.
+// allocator that links all blocks into a list, checks the memory, stack and processor time used so far, and abandons
+// the parse when one is too much. Some misnested tags also fail one of its assertions, which abandons the parse as well.
 class GumboTree {
 public:
     // `html` must outlive the tree. Throws ParseException when the parse is abandoned.
@@ -41,6 +42,7 @@ private:
     size_t size_ = 0;
     size_t num_allocations_ = 0;
     double deadline_;
+    uintptr_t stack_limit_;
     const char* failure_ = nullptr;
     std::jmp_buf on_failure_;
     GumboOutput* output_ = nullptr;

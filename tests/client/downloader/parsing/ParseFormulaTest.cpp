@@ -1,3 +1,5 @@
+#include <cassert>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -72,10 +74,19 @@ TEST(ParseFormulaHTML, SurvivesHostilePages) {
 
     auto refused = ThrowsMessage<ParseException>(StartsWith("Unable to parse that HTML: "));
     EXPECT_THAT([&] { markup.Parse({}, Repeat("<div>", 200'000)); }, refused);
+    EXPECT_THAT([&] { markup.Parse({}, Repeat("<span>", 500'000) + "<frameset>"); }, refused);
     // This fails an assertion in the HTML library.
     EXPECT_THAT([&] { markup.Parse({}, "<table><svg><title><![CDATA[y]]>x<td>"); }, refused);
     EXPECT_THROW(Attributes({Down("span"), Down("span"), Down("span")}, "id", Repeat("<span>", 400)), ParseException);
 }
+
+#ifndef NDEBUG
+TEST(ParseFormulaHTMLDeathTest, LeavesOtherAssertionsFatal) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_THROW(ParseFormulaHTML().Parse({}, "<table><svg><title><![CDATA[z]]>x<td>"), ParseException);
+    EXPECT_DEATH(assert(!"not the HTML library's"), "not the HTML library's");
+}
+#endif
 
 TEST(ParseFormulaJSON, WalksInSortedOrderAndWritesInDocumentOrder) {
     const std::string document = R"({"b": [1.0, 100000.0, 1e16, 0.00001, -123456789012345678901234567890, true, null,
