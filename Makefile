@@ -30,7 +30,7 @@ bench:
 try-definitions:
 	@scripts/install-dependencies mediawiki php-cli php-sqlite3
 	$(call build,debug,test_client_downloader)
-	@scripts/try-definitions build/debug/tests/test_client_downloader --gtest_filter='DefaultDefinitions.*'
+	@scripts/try-definitions build/debug/tests/test_client_downloader --gtest_filter='DefaultDefinitions*'
 
 format:
 	@scripts/install-dependencies

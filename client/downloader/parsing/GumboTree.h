@@ -12,7 +12,8 @@ namespace tarvel::client {
 //
 // By itself gumbo takes quadratic time and memory on hostile pages, and frees its tree recursively. So it gets an
 // allocator that links all blocks into a list, checks the memory, stack and processor time used so far, and abandons
-// the parse when one is too much. Some misnested tags also fail one of its assertions, which abandons the parse as well.
+// the parse when one is too much. Some misnested tags also fail one of its assertions, which abandons the parse as
+// well.
 class GumboTree {
 public:
     // `html` must outlive the tree. Throws ParseException when the parse is abandoned.

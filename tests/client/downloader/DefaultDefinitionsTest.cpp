@@ -11,6 +11,7 @@
 
 #include "client/core/RegisterCoreObjects.h"
 #include "client/downloader/domains/DefaultDefinitions.h"
+#include "client/downloader/importers/MultipleGalleryImport.h"
 #include "client/downloader/network/DefaultScripts.h"
 #include "client/downloader/network/LoginScriptDomain.h"
 #include "client/downloader/network/ParseRootFileLookup.h"
@@ -21,6 +22,7 @@
 #include "foundation/base/text/Text.h"
 #include "foundation/network/RegisterNetworkObjects.h"
 #include "tests/client/downloader/network/ScriptFixture.h"
+#include "tests/support/downloader/ImporterTest.h"
 
 namespace tarvel::client {
 namespace {
@@ -69,24 +71,18 @@ JsonValue AskWiki(const test::WebRequest& request, const char* port) {
     return ToJsonList(cookies, LooksLikeJSON(body) ? ParseJson(body) : ToJson(Bytes(body)));
 }
 
-class DefaultDefinitions : public ScriptFixture {
-protected:
-    DefaultDefinitions() {
-        RegisterCoreObjects();
-        RegisterNetworkObjects();
-        RegisterDownloaderObjects();
-        NetworkDomainManager defaults;
-        SetDefaultDomainManagerData(defaults);
-        domains_ = WithoutTLS<NetworkDomainManager>(defaults.DumpToString());
-        options_.SetNoneableString("http_proxy", server_.GetURL(""));
-
+// The proxy that passes requests on to the wiki, or replays its answers.
+class Wiki {
+public:
+    explicit Wiki(ClientOptions& options) {
         std::ostringstream recorded;
         recorded << std::ifstream(answers_path_).rdbuf();
         if (!wiki_port_) answers_ = AsList(At(ParseJson(recorded.str()), test_name_));
-        server_.Handle("*", [this](const test::WebRequest& request) { return Answer(request); });
+        proxy_.Handle("*", [this](const test::WebRequest& request) { return Answer(request); });
+        options.SetNoneableString("http_proxy", proxy_.GetURL(""));
     }
 
-    ~DefaultDefinitions() override {
+    ~Wiki() {
         if (!wiki_port_ || !std::getenv("TARVEL_RECORD_ANSWERS")) return;
         static std::vector<std::string> tests;
         Texts lines;
@@ -95,6 +91,7 @@ protected:
         std::ofstream(answers_path_) << "{" << JoinTexts(tests, ",\n") << "}\n";
     }
 
+private:
     // A test sends one request at a time.
     test::WebAnswer Answer(const test::WebRequest& request) {
         Lock lock(lock_);
@@ -108,6 +105,26 @@ protected:
         return answer;
     }
 
+    const char* const wiki_port_ = std::getenv("TARVEL_MEDIAWIKI_PORT");
+    const std::filesystem::path answers_path_ = GetInstallation().base_dir / "mediawiki" / "answers.json";
+    const std::string test_name_ = testing::UnitTest::GetInstance()->current_test_info()->name();
+    Mutex lock_;
+    JsonList answers_;  // [URL, posted body, answer]
+    size_t num_answered_ = 0;
+    test::WebServer proxy_;
+};
+
+std::shared_ptr<NetworkDomainManager> LoadDefaultDomains() {
+    RegisterCoreObjects();
+    RegisterNetworkObjects();
+    RegisterDownloaderObjects();
+    NetworkDomainManager defaults;
+    SetDefaultDomainManagerData(defaults);
+    return WithoutTLS<NetworkDomainManager>(defaults.DumpToString());
+}
+
+class DefaultDefinitions : public ScriptFixture {
+protected:
     AllParseResults Visit(const std::string& url) {
         const auto [url_to_fetch, parser] = domains_->GetURLToFetchAndParser(domains_->NormaliseURL(url));
         return parser->Parse({{"url", url_to_fetch}}, Finish(Make(url_to_fetch)));
@@ -126,13 +143,8 @@ protected:
         return found;
     }
 
-    const char* const wiki_port_ = std::getenv("TARVEL_MEDIAWIKI_PORT");
-    const std::filesystem::path answers_path_ = GetInstallation().base_dir / "mediawiki" / "answers.json";
-    const std::string test_name_ = testing::UnitTest::GetInstance()->current_test_info()->name();
-    std::shared_ptr<NetworkDomainManager> domains_;
-    Mutex lock_;
-    JsonList answers_;  // [URL, posted body, answer]
-    size_t num_answered_ = 0;
+    const std::shared_ptr<NetworkDomainManager> domains_ = LoadDefaultDomains();
+    Wiki wiki_{options_};
 };
 
 TEST_F(DefaultDefinitions, SearchesAndCategoriesListEveryFile) {
@@ -199,6 +211,41 @@ TEST_F(DefaultDefinitions, TheLoginTakesBothKindsOfPassword) {
     EXPECT_FALSE(script->IsLoggedIn(*engine_, context));
     EXPECT_EQ(log_in("Alice", "p&ss+w%rd #1 of Alice"), "Login OK!");
     EXPECT_EQ(log_in("Alice@tarvel", "0123456789abcdef0123456789abcdef"), "Login OK!");
+}
+
+class DefaultDefinitionsInImporters : public ImporterTest {
+protected:
+    DefaultDefinitionsInImporters() {
+        const auto defaults = LoadDefaultDomains();
+        NetworkDomainManager& domains = engine_->domain_manager();
+        domains.SetGUGs(defaults->GetGUGs());
+        domains.SetURLClasses(defaults->GetURLClasses());
+        domains.SetParsers(defaults->GetParsers());
+        domains.SetURLClassKeysToParserKeys(defaults->GetURLClassKeysToParserKeys());
+    }
+
+    GalleryImportPtr RunSearch(const std::string& gug, const std::string& query) {
+        GalleryImportPtr import = MultipleGalleryImport({{}, gug}).PendQueries({query}).at(0);
+        import->Repage(page_key_);
+        RunWhileTimePasses([&] {
+            import->REPEATINGWorkOnGallery();
+            import->REPEATINGWorkOnFiles();
+        });
+        return import;
+    }
+
+    Wiki wiki_{options_};
+};
+
+TEST_F(DefaultDefinitionsInImporters, ASearchEndsAsTaggedFilesThatAreNotFetchedAgain) {
+    const GalleryImportPtr category = RunSearch("wikimedia commons category", "Fog & mist");
+    ASSERT_EQ(category->GetFileSeedCache()->GetStatus().status, "1 successful");
+    EXPECT_THAT(GetTags(category->GetHashes().at(0)),
+                ElementsAre("fog & mist", "lighthouses", "title:phare du créac’h & fog", "uploader:alice"));
+
+    const GalleryImportPtr article = RunSearch("wikipedia article images (english)", "Coast");
+    EXPECT_EQ(article->GetFileSeedCache()->GetStatus().status, "2 successful (1 already in db)");
+    EXPECT_THAT(shown_.Get(), ElementsAre());
 }
 
 TEST(DefaultFormulae, FindFilesOnAnySite) {
