@@ -4,9 +4,10 @@
 
 namespace tarvel::client {
 
-EditedTagPairs::EditedTagPairs(StatusesToPairs loaded) : current_(std::move(loaded[CONTENT_STATUS_CURRENT])) {
-    current_by_right_.reserve(current_.size());
-    for (const TagPair& pair : current_) current_by_right_.push_back(&pair);
+EditedTagPairs::EditedTagPairs(StatusesToPairs loaded)
+    : current_(std::make_shared<std::set<TagPair>>(std::move(loaded[CONTENT_STATUS_CURRENT]))) {
+    current_by_right_.reserve(current_->size());
+    for (const TagPair& pair : *current_) current_by_right_.push_back(&pair);
     std::ranges::sort(current_by_right_, {}, &TagPair::second);
     for (const TagPair& pair : loaded[CONTENT_STATUS_PENDING]) loaded_pending_[pair];
     for (const TagPair& pair : loaded[CONTENT_STATUS_PETITIONED]) loaded_petitioned_[pair];
@@ -21,7 +22,7 @@ void EditedTagPairs::DropChanges() {
 std::optional<ContentStatus> EditedTagPairs::GetStatus(const TagPair& pair) const {
     if (pending_.contains(pair)) return CONTENT_STATUS_PENDING;
     if (petitioned_.contains(pair)) return CONTENT_STATUS_PETITIONED;
-    if (current_.contains(pair)) return CONTENT_STATUS_CURRENT;
+    if (current_->contains(pair)) return CONTENT_STATUS_CURRENT;
     return std::nullopt;
 }
 
@@ -31,7 +32,7 @@ std::vector<std::string> EditedTagPairs::GetLivePartners(const std::string& left
     for (auto at = pending_.lower_bound(start); at != pending_.end() && at->first.first == left; ++at) {
         if (!petitioned_.contains(at->first)) partners.push_back(at->first.second);
     }
-    for (auto at = current_.lower_bound(start); at != current_.end() && at->first == left; ++at) {
+    for (auto at = current_->lower_bound(start); at != current_->end() && at->first == left; ++at) {
         if (!petitioned_.contains(*at) && !pending_.contains(*at)) partners.push_back(at->second);
     }
     return partners;
@@ -45,7 +46,7 @@ std::vector<TagPair> EditedTagPairs::Find(const std::set<std::string>& tags) con
         }
     }
     for (const std::string& tag : tags) {
-        for (auto at = current_.lower_bound({tag, ""}); at != current_.end() && at->first == tag; ++at)
+        for (auto at = current_->lower_bound({tag, ""}); at != current_->end() && at->first == tag; ++at)
             found.push_back(*at);
         for (const TagPair* pair : std::ranges::equal_range(current_by_right_, tag, {}, &TagPair::second))
             found.push_back(*pair);
@@ -55,7 +56,7 @@ std::vector<TagPair> EditedTagPairs::Find(const std::set<std::string>& tags) con
 
 std::vector<TagPair> EditedTagPairs::GetAll() const {
     std::vector<TagPair> all = Find({});
-    all.insert(all.end(), current_.begin(), current_.end());
+    all.insert(all.end(), current_->begin(), current_->end());
     return all;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <optional>
 #include <set>
 #include <string>
@@ -20,7 +21,9 @@ public:
     EditedTagPairs(EditedTagPairs&&) = default;
     EditedTagPairs& operator=(EditedTagPairs&&) = default;
 
-    size_t GetNumCurrent() const { return current_.size(); }
+    size_t GetNumCurrent() const { return current_->size(); }
+    // The current pairs never change, so any thread may read them.
+    std::shared_ptr<const std::set<TagPair>> GetCurrent() const { return current_; }
     std::optional<ContentStatus> GetStatus(const TagPair& pair) const;  // pending, else petitioned, else current
 
     // The right-hand tags of the live pairs (current or pending, and not petitioned) with this left-hand tag.
@@ -42,7 +45,7 @@ public:
 private:
     using PairsToReasons = std::map<TagPair, std::optional<std::string>>;
 
-    std::set<TagPair> current_;
+    std::shared_ptr<const std::set<TagPair>> current_;
     std::vector<const TagPair*> current_by_right_;
     PairsToReasons loaded_pending_, loaded_petitioned_;
     PairsToReasons pending_, petitioned_;

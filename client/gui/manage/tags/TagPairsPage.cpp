@@ -20,6 +20,24 @@ namespace {
 constexpr int ENTERED_TAGS_HEIGHT = 6;
 constexpr int RIGHT_TAG_COLUMN = 2;
 constexpr int SMALL_DISPLAY_HEIGHT = 860;  // below it, the full list would push the autocompletes out of view
+constexpr size_t ROWS_PER_STEP = 2000;
+
+// In the reverse of the list's order, as far as the tags decide it.
+std::vector<TagPair> SortBackwards(const std::vector<TagPair>& pairs, bool right_tag_first, bool ascending) {
+    std::vector<std::pair<std::string, const TagPair*>> keyed;
+    keyed.reserve(pairs.size());
+    for (const TagPair& pair : pairs) {
+        const SortValue left(pair.first), right(pair.second);
+        keyed.emplace_back(right_tag_first ? right.GetKey() + left.GetKey() : left.GetKey() + right.GetKey(), &pair);
+    }
+    std::sort(keyed.begin(), keyed.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+    if (ascending) std::ranges::reverse(keyed);
+
+    std::vector<TagPair> sorted;
+    sorted.reserve(pairs.size());
+    for (const auto& [key, pair] : keyed) sorted.push_back(*pair);
+    return sorted;
+}
 
 }  // namespace
 
@@ -118,6 +136,9 @@ wxSizer* TagPairsPage::MakeEntryControls() {
 ListRow TagPairsPage::GetRow(const TagPair& pair) const {
     const ContentStatus status = editor_->pairs().GetStatus(pair).value_or(CONTENT_STATUS_CURRENT);
     ListRow row{{ConvertStatusToPrefix(status), status}, pair.first, pair.second};
+    if (filling_) {
+        for (const ListCell& cell : row) cell.GetSortValue();  // or the first sort would make all keys at once
+    }
     if (!siblings_) return row;
     const bool conflicts = left_tags_.contains(pair.first) && status != CONTENT_STATUS_PETITIONED;
     row.emplace_back(!conflicts                         ? ""
@@ -204,6 +225,7 @@ void TagPairsPage::UpdateList() {
         ShowAllPairs();
     } else {
         marked_pairs_.reset();
+        StopFilling();
         list_->SetData(editor_->pairs().Find(pertinent));
     }
     list_panel_->UpdateButtons();
@@ -215,7 +237,7 @@ void TagPairsPage::ShowAllPairs() {
     std::vector<TagPair> marked = pairs.Find({});
     std::ranges::move(pairs.Find(left_tags_), std::back_inserter(marked));
     std::optional<std::vector<TagPair>> changed = std::exchange(marked_pairs_, marked);
-    if (!changed) return list_->SetData(pairs.GetAll());
+    if (!changed) return pairs.GetNumCurrent() > ROWS_PER_STEP ? StartFilling() : list_->SetData(pairs.GetAll());
 
     std::vector<TagPair> gone;
     std::ranges::copy_if(*changed, std::back_inserter(gone),
@@ -224,7 +246,50 @@ void TagPairsPage::ShowAllPairs() {
     const size_t count = list_->GetCount();
     list_->AddDatas(marked);
     std::ranges::move(marked, std::back_inserter(*changed));
-    if (list_->UpdateDatas(*changed) || list_->GetCount() != count) list_->Sort();
+    if ((list_->UpdateDatas(*changed) || list_->GetCount() != count) && !filling_) list_->Sort();
+}
+
+// A worker sorts the pairs, and the list takes them in steps. It is disabled meanwhile, so that a part of the pairs is
+// not selected and exported as if it were all.
+void TagPairsPage::StartFilling() {
+    filling_ = true;
+    list_->SetData({});
+    list_->Disable();
+    filling_tasks_.Run(
+        "sort tag pairs",
+        [all = editor_->pairs().Find({}), current = editor_->pairs().GetCurrent(),
+         by_right = list_->GetSortIndicator() == RIGHT_TAG_COLUMN,
+         ascending = list_->IsAscendingSortIndicator()]() mutable {
+            all.insert(all.end(), current->begin(), current->end());
+            return SortBackwards(all, by_right, ascending);
+        },
+        [this](std::vector<TagPair> sorted) {
+            unlisted_pairs_ = std::move(sorted);
+            ContinueFilling();
+        });
+}
+
+void TagPairsPage::ContinueFilling() {
+    std::vector<TagPair> pairs;
+    for (; !unlisted_pairs_.empty() && pairs.size() < ROWS_PER_STEP; unlisted_pairs_.pop_back()) {
+        TagPair& pair = unlisted_pairs_.back();
+        if (editor_->pairs().GetStatus(pair)) pairs.push_back(std::move(pair));  // it may have been dropped meanwhile
+    }
+    list_->AddDatas(pairs);
+    if (unlisted_pairs_.empty()) {
+        list_->Sort();
+        StopFilling();
+    } else {
+        // A posted call would run before the toolkit paints and reads input.
+        filling_tasks_.CallLater(0.002, "list tag pairs", [this] { ContinueFilling(); });
+    }
+}
+
+void TagPairsPage::StopFilling() {
+    filling_tasks_.CancelAll();
+    filling_ = false;
+    unlisted_pairs_ = std::vector<TagPair>();
+    list_->Enable();
 }
 
 void TagPairsPage::AddEnteredPairs() {

@@ -26,6 +26,7 @@ public:
                  const Tags& tags);
 
     bool IsLoaded() const { return loaded_; }
+    bool IsFilling() const { return filling_; }  // a long list of all pairs is filled in steps
     void SetTagBoxFocus() override;
 
     // Both toggle the tags on their side and take them off the other one. Siblings have one tag on the right, which is
@@ -52,6 +53,9 @@ private:
     void ClearRightTags();
     void UpdateList();
     void ShowAllPairs();
+    void StartFilling();
+    void ContinueFilling();
+    void StopFilling();
     void AddEnteredPairs();
     void EnterSelectedPairs();
 
@@ -68,6 +72,8 @@ private:
     std::optional<std::string> new_tag_;  // siblings only
     // While all pairs are shown: those whose rows may have a prefix or a note.
     std::optional<std::vector<TagPair>> marked_pairs_;
+    bool filling_ = false;
+    std::vector<TagPair> unlisted_pairs_;  // while filling: those that are still to be listed, the next one last
 
     BetterStaticText *status_, *count_;
     CheckBox* show_all_;
@@ -78,6 +84,7 @@ private:
     BetterStaticText* new_tag_label_ = nullptr;            // siblings only
     AutoCompleteDropdownTagsWrite *left_input_, *right_input_;
     WindowTasks tasks_{this};
+    WindowTasks filling_tasks_{this};
 };
 
 }  // namespace tarvel::client

@@ -10,6 +10,7 @@
 #include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
@@ -20,6 +21,7 @@ namespace {
 
 // The toolkit shortens a cell's text one character at a time, measuring it each time.
 constexpr size_t MAX_SHOWN_CHARACTERS = 400;
+constexpr size_t MAX_ROWS_SEARCHED_LINEARLY = 500;
 constexpr int HEADER_PADDING = 28;  // margins and the sort arrow
 
 std::strong_ordering CompareCells(const ListRow& a, const ListRow& b) {
@@ -34,6 +36,25 @@ bool IsDeleteKey(int key) {
     if (key == WXK_BACK) return true;
 #endif
     return key == WXK_DELETE || key == WXK_NUMPAD_DELETE;
+}
+
+// Outside Windows, the toolkit answers whether a row is selected by a linear search of the selection, but it changes a
+// row's state by a binary one. So each row is given the state of the row before it: if that changes the number of
+// selected rows, a new run of rows begins there, and the change is undone.
+std::vector<long> ProbeSelection(wxListCtrl& list) {
+    const wxEventBlocker no_events(&list);
+    const int count = list.GetSelectedItemCount();
+    std::vector<long> items;
+    long state = 0;
+    for (long item = 0; item < list.GetItemCount() && std::ssize(items) < count; ++item) {
+        list.SetItemState(item, state, wxLIST_STATE_SELECTED);
+        if (list.GetSelectedItemCount() != count) {
+            state ^= wxLIST_STATE_SELECTED;
+            list.SetItemState(item, state, wxLIST_STATE_SELECTED);
+        }
+        if (state) items.push_back(item);
+    }
+    return items;
 }
 
 }  // namespace
@@ -240,9 +261,11 @@ void ListCtrlBase::Sort(std::optional<int> column, std::optional<bool> ascending
 std::vector<ListCtrlBase::Row*> ListCtrlBase::GetSelectedRows() const {
     std::vector<Row*> rows;
     const auto count = static_cast<size_t>(GetSelectedItemCount());
-    // The toolkit searches its whole selection for each row that it is asked about.
     if (count == rows_.size()) {
         for (const auto& row : rows_) rows.push_back(row.get());
+    } else if (!PLATFORM_WINDOWS && std::min(count, rows_.size() - count) > MAX_ROWS_SEARCHED_LINEARLY) {
+        for (long item : ProbeSelection(const_cast<ListCtrlBase&>(*this))) rows.push_back(rows_[item].get());
+        return rows;
     }
     for (long item = -1; rows.size() < count;) {
         item = GetNextItem(item, wxLIST_NEXT_ALL, wxLIST_STATE_SELECTED);

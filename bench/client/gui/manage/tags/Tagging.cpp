@@ -140,7 +140,18 @@ void ManagePairs(test::TestClient& client, ContentType type) {
     ToClipboard(text);
     test::ChooseFromNextMenu({"from clipboard"});
     PrintFigure((name + ": import 10,000 pairs").c_str(), Time([&] { test::Click(page, "import"); }));
-    PrintFigure((name + ": show all pairs").c_str(), Time([&] { test::Click(page, "show all pairs"); }));
+    double longest_stall = 0;
+    PrintFigure((name + ": show all pairs").c_str(), Time([&] {
+                    auto last = std::chrono::steady_clock::now();
+                    test::Click(page, "show all pairs");
+                    Await([&] {
+                        const auto now = std::chrono::steady_clock::now();
+                        longest_stall = std::max(longest_stall, std::chrono::duration<double>(now - last).count());
+                        last = now;
+                        return !page.IsFilling();
+                    });
+                }));
+    PrintFigure((name + ": longest stall meanwhile").c_str(), longest_stall);
     PrintFigure((name + ": enter a tag among all").c_str(), Time([&] { page.EnterLeft({name + " 7"}); }));
     panel->GetParent()->Close();
 }

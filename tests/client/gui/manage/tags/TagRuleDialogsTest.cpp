@@ -67,6 +67,33 @@ TEST_F(TagRuleDialogsTest, ReassignsASibling) {
     EXPECT_EQ(ReadPairs(CONTENT_TYPE_TAG_SIBLINGS)[CONTENT_STATUS_CURRENT], (Pairs{{"a", "b"}, {"x", "y"}}));
 }
 
+TEST_F(TagRuleDialogsTest, ListsManyPairsInStepsWhileTheyAreEdited) {
+    std::vector<TagPair> expected{{"new", "first"}};
+    std::vector<ContentUpdate> updates;
+    for (int i = 0; i < 4500; ++i) {
+        const auto& [child, parent] = expected.emplace_back(fmt::format("child {}", i), fmt::format("group {}", i / 3));
+        updates.emplace_back(CONTENT_TYPE_TAG_PARENTS, CONTENT_UPDATE_ADD, TagPairRow{child, parent});
+    }
+    Write(my_tags_.key, std::move(updates));
+    OpenFromMenu("manage tag parents", [&](wxDialog& dialog) {
+        auto& list = WaitForList(dialog);
+        auto& page = Find<TagPairsPage>(dialog);
+        Click(dialog, "show all pairs");
+        Click(dialog, "show all pairs");
+        EXPECT_FALSE(page.IsFilling());
+        EXPECT_EQ(list.GetCount(), 0u);
+
+        Click(dialog, "show all pairs");
+        page.EnterLeft({"new"});
+        page.EnterRight({"first"});
+        Click(dialog, "add");
+        EXPECT_TRUE(WaitFor([&] { return !page.IsFilling(); }));
+        EXPECT_TRUE(list.IsEnabled());
+        EXPECT_EQ(list.GetData(), expected);
+        Click(dialog, "apply");
+    });
+}
+
 TEST_F(TagRuleDialogsTest, EntersImportsAndExportsParents) {
     const TemporaryFolder files;
     const std::filesystem::path path = files.path() / "pairs.txt";

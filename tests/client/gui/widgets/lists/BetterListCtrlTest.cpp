@@ -69,6 +69,27 @@ TEST_F(BetterListCtrlTest, SortsByClickedColumnsAndKeepsTheSelection) {
     EXPECT_FALSE(list_->HasData("page 10"));
 }
 
+TEST_F(BetterListCtrlTest, ReadsALargePartialSelectionWithoutChangingIt) {
+    std::vector<std::string> all, chosen;
+    for (int i = 0; i < 3000; ++i) {
+        all.push_back(std::to_string(i));
+        if (i % 700 < 300 || i % 97 == 0) chosen.push_back(all.back());
+    }
+    list_->SetData(all);
+    list_->SelectDatas(chosen);
+    int num_events = 0;
+    for (const auto& type : {wxEVT_LIST_ITEM_SELECTED, wxEVT_LIST_ITEM_DESELECTED})
+        list_->Bind(type, [&](wxListEvent&) { ++num_events; });
+    EXPECT_EQ(list_->GetSelected(), chosen);
+    EXPECT_EQ(list_->GetSelected(), chosen);
+    EXPECT_EQ(num_events, 0);
+
+    // After "select all" the toolkit stores the rows that are not selected.
+    list_->SelectAll();
+    for (long item = 0; item < 1000; ++item) list_->SetItemState(item, 0, wxLIST_STATE_SELECTED);
+    EXPECT_EQ(list_->GetSelected(), std::vector(all.begin() + 1000, all.end()));
+}
+
 TEST_F(BetterListCtrlTest, ACancelledEditKeepsTheEarlierOnes) {
     list_->SetData({"a", "b", "c", "d"});
     list_->SelectAll();
