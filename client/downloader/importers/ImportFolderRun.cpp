@@ -160,25 +160,37 @@ void ImportFolderRun::ImportFile(const FileSeedPtr& seed) {
             cache_.NotifyFileSeedsUpdated({seed});
         });
         seed->WriteAdditionalTags(*settings_.tag_import_options);
-        WriteFilenameTags(*seed);
+        attempt.lacks_tags = !WriteFilenameTags(*seed);
         try_again.Dismiss();
 
         ++num_imported_;
         if (seed->ShouldPresent(*settings_.file_import_options)) presentation_hashes_.push_back(*seed->GetHash());
     } else if (seed->GetStatus() == STATUS_ERROR) {
         Print(fmt::format("A file failed to import from import folder {}:{}", folder_.GetName(), seed->GetData()));
+        if (!attempt.is_conclusive) ShowFirstFault(*seed);
     }
 
     auto action = settings_.actions.find(seed->GetStatus());
     if (action != settings_.actions.end() && action->second != IMPORT_FOLDER_IGNORE) attempts_[seed] = attempt;
 }
 
-void ImportFolderRun::WriteFilenameTags(const FileSeed& seed) {
+// A full disk fails every file, and nobody watches the queue of a folder.
+void ImportFolderRun::ShowFirstFault(const FileSeed& seed) {
+    if (std::exchange(fault_shown_, true)) return;
+    // The note is a headline, the whole error, and the place in the code.
+    std::string error = seed.GetNote();
+    error.erase(0, error.find('\n') + 1);
+    ShowText(fmt::format("The import folder \"{}\" could not import {}:\n\n{}", folder_.GetName(), seed.GetData(),
+                         error.substr(0, error.find("\n  thrown at "))));
+}
+
+bool ImportFolderRun::WriteFilenameTags(const FileSeed& seed) {
+    bool are_complete = true;
     const ImportContext& context = GetImportContext();
     std::map<ServiceKey, std::set<std::string>> tags;
     for (const auto& entry : settings_.tag_service_keys_to_filename_tagging_options) {
         if (!context.services.FindKnownService(entry.first)) continue;
-        ReportErrors(
+        are_complete &= ReportErrors(
             [&] { tags[entry.first] = entry.second.GetTags(entry.first, seed.GetData(), context.tag_rules); },
             [&] {
                 ShowText(fmt::format("Trying to parse filename tags in the import folder \"{}\" threw an error!",
@@ -188,6 +200,7 @@ void ImportFolderRun::WriteFilenameTags(const FileSeed& seed) {
     }
     auto updates = ConvertServiceKeysToTagsToServiceKeysToContentUpdates({*seed.GetHash()}, tags, context.services);
     if (!updates.empty()) WriteContentUpdatesSynchronous(context.db, std::move(updates));
+    return are_complete;
 }
 
 void ImportFolderRun::ActionPaths() {
@@ -216,7 +229,7 @@ void ImportFolderRun::ActOnSeeds(const FileSeeds& seeds, ImportStatus status, Im
         }
         if (MayActOn(seed, action)) {
             if (action == IMPORT_FOLDER_DELETE) {
-                DeleteSourceFile(path);
+                DeleteSourceFile(path, attempts_[seed].lacks_tags ? TextFile::KEEP : TextFile::DELETE);
             } else if (!TryToMove(path, settings_.action_locations[status])) {
                 return;
             }

@@ -23,6 +23,7 @@ private:
     struct Attempt {
         std::optional<FileStamp> stamp;  // before the import
         bool is_conclusive = false;      // an error was the file's fault
+        bool lacks_tags = false;         // its text file may be the only record of them
     };
 
     void CheckAndImport();
@@ -33,7 +34,8 @@ private:
     void CheckFolder();
     void ImportFiles();
     void ImportFile(const FileSeedPtr& seed);
-    void WriteFilenameTags(const FileSeed& seed);
+    bool WriteFilenameTags(const FileSeed& seed);  // returns whether all could be worked out
+    void ShowFirstFault(const FileSeed& seed);
 
     void ActionPaths();
     void ActOnSeeds(const FileSeeds& seeds, ImportStatus status, ImportFolderAction action);
@@ -46,6 +48,7 @@ private:
     const JobKeyPtr job_key_;
     bool popup_shown_ = false;
     bool needs_saving_ = false;
+    bool fault_shown_ = false;
 
     int64_t num_imported_ = 0;
     std::vector<Hash> presentation_hashes_;

@@ -5,6 +5,7 @@
 #include "client/core/options/ClientPaths.h"
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/media/db_actions/FileActions.h"
+#include "client/media/store/FileStoreFolders.h"
 #include "foundation/files/reading/FileHashes.h"
 #include "foundation/runtime/system/Paths.h"
 
@@ -60,7 +61,9 @@ bool OutcomeHoldsForSource(const FileSeed& seed, const std::optional<FileStamp>&
     const ImportContext& context = GetImportContext();
     if (context.db.Read(action::filter_hashes, {*hash}, COMBINED_LOCAL_FILE_SERVICE_KEY).empty()) return false;
     try {
-        return fs::file_size(context.files.GetFilePath(*hash)) > 0;
+        // An older copy may have been damaged since, or replaced by a link to this very source.
+        const fs::path stored = context.files.GetFilePath(*hash);
+        return seed.GetStatus() == STATUS_SUCCESSFUL_AND_NEW ? fs::file_size(stored) > 0 : IsSoundStoredFile(stored);
     } catch (const FileMissingException&) {
         return false;
     }
@@ -71,8 +74,9 @@ std::optional<fs::path> FindNeighbouringTextFile(const fs::path& path) {
     return IsFile(text_path) ? std::optional(text_path) : std::nullopt;
 }
 
-void DeleteSourceFile(const fs::path& path) {
+void DeleteSourceFile(const fs::path& path, TextFile text_file) {
     DeleteOrThrow(path);
+    if (text_file == TextFile::KEEP) return;
     if (auto text_path = FindNeighbouringTextFile(path)) DeleteOrThrow(*text_path);
 }
 

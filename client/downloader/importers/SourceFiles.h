@@ -22,14 +22,16 @@ bool IsInFileStore(const std::filesystem::path& path);
 void MakeImportsDurable();
 
 // Whether the seed's outcome still holds for the file at its path: the file is the one that was imported, nobody is
-// writing it, and after a successful import the library has its copy. `stamp` was taken before the import; without
+// writing it, and after a successful import the library has a sound copy. `stamp` was taken before the import; without
 // one, the file's hash is compared. Throws DirectoryMissingException when the copy's folder is gone.
 bool OutcomeHoldsForSource(const FileSeed& seed, const std::optional<FileStamp>& stamp);
 
 // The text file with tags that may lie beside a source file.
 std::optional<std::filesystem::path> FindNeighbouringTextFile(const std::filesystem::path& path);
 
+enum class TextFile { DELETE, KEEP };
+
 // Deletes the file as the user's options want it, and then its text file. Throws when either stays.
-void DeleteSourceFile(const std::filesystem::path& path);
+void DeleteSourceFile(const std::filesystem::path& path, TextFile text_file = TextFile::DELETE);
 
 }  // namespace tarvel::client

@@ -28,6 +28,13 @@ fs::path Normalise(const fs::path& path) {
     return normal.has_filename() || !normal.has_relative_path() ? normal : normal.parent_path();
 }
 
+// Closing any descriptor of such a file drops SQLite's locks on it, for the whole process.
+bool IsDatabaseFile(const fs::path& path) {
+    std::error_code error;
+    return (path.extension() == ".db" || path.extension() == ".db-shm") &&
+           fs::equivalent(fs::canonical(path, error).parent_path(), GetDatabaseFolder(), error);
+}
+
 }  // namespace
 
 void SetDatabaseFolder(const fs::path& folder) {
@@ -102,6 +109,7 @@ bool PathIsFree(const fs::path& path) {
 }
 
 bool PathIsFreeToImport(const fs::path& path) {
+    if (IsDatabaseFile(path)) return false;
 #ifdef F_SETLEASE
     // Whoever opens the file during the lease would otherwise end this process.
     [[maybe_unused]] static const auto previous_handler = std::signal(SIGIO, SIG_IGN);

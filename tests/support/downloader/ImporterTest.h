@@ -8,6 +8,7 @@
 #include <gmock/gmock.h>
 
 #include "client/core/jobs/PageKeys.h"
+#include "client/core/tag_rules/TagRules.h"
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/downloader/seeds/FileSeedCache.h"
 #include "foundation/runtime/threads/JobSchedulers.h"
@@ -18,6 +19,14 @@
 namespace tarvel::client {
 
 class ServicesManager;
+
+// Leaves all tags as they are.
+class NoTagRules : public TagRules {
+    Tags CollapseTags(const ServiceKey&, const Tags& tags) const override { return tags; }
+    Tags ExpandTags(const ServiceKey&, const Tags& tags) const override { return tags; }
+    Tags FilterCensoredTags(const ServiceKey&, const Tags& tags) const override { return tags; }
+    Tags FilterExistingTags(const ServiceKey&, const Tags& tags) const override { return tags; }
+};
 
 // All that importers work with, without a controller: a real database, file store, scheduler and network engine, and
 // the test site with its definitions. Parsed tags go to "my tags". Time stands still unless the test lets it pass.

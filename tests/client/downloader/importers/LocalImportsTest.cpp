@@ -1,5 +1,7 @@
+#include <fcntl.h>
 #include <fstream>
 #include <sqlite3.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 
 #include "client/core/db_actions/StoredObjectActions.h"
@@ -7,8 +9,12 @@
 #include "client/downloader/importers/ImportDaemons.h"
 #include "client/downloader/importers/ImportFolder.h"
 #include "foundation/base/Globals.h"
+#include "foundation/base/ScopeExit.h"
+#include "foundation/files/reading/FileHashes.h"
 #include "foundation/files/reading/Sha256.h"
 #include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/FileDescriptor.h"
+#include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
 #include "tests/support/downloader/ImporterTest.h"
 
@@ -159,6 +165,79 @@ TEST_F(LocalImports, AFaultOfTheLibraryDeletesNothing) {
     Check();
     EXPECT_TRUE(IsInLibrary(GetHash(1)));
     EXPECT_THAT(List(source_.path()), IsEmpty());
+}
+
+TEST_F(LocalImports, AFullStoreLeavesTheRestForLater) {
+    if (mount("tmpfs", location_.c_str(), "tmpfs", 0, "size=40k") != 0) GTEST_SKIP() << "may not mount a small disk";
+    ScopeExit unmount([&] { umount2(location_.c_str(), MNT_DETACH); });
+    for (const auto& [prefix, location] : db_->Read(action::client_files_locations))
+        fs::create_directory(location / prefix);
+    for (int i = 1; i <= 12; ++i) PutPicture(fmt::format("{}.png", i), i);
+    SetAllActions(IMPORT_FOLDER_DELETE);
+
+    Check();
+    EXPECT_TRUE(IsInLibrary(GetHash(1)));
+    EXPECT_FALSE(IsInLibrary(GetHash(12)));
+    for (int i = 1; i <= 12; ++i) EXPECT_NE(IsInLibrary(GetHash(i)), fs::exists(source_ / fmt::format("{}.png", i)));
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("No space left")));
+
+    ASSERT_EQ(0, mount("tmpfs", location_.c_str(), "tmpfs", MS_REMOUNT, "size=10m"));
+    Check();
+    EXPECT_THAT(List(source_.path()), IsEmpty());
+    for (int i = 1; i <= 12; ++i) EXPECT_EQ(GetHash(i), GetHashFromPath(files_->GetFilePath(GetHash(i))));
+}
+
+TEST_F(LocalImports, AMoveToAFullDiskKeepsTheSource) {
+    const char* disk = destination_.path().c_str();
+    if (mount("tmpfs", disk, "tmpfs", 0, "size=4k") != 0) GTEST_SKIP() << "may not mount a small disk";
+    ScopeExit unmount([&] { umount2(disk, MNT_DETACH); });
+    std::ofstream(destination_ / "filler") << std::string(4096, 'x');
+    PutPicture("a.png", 1);
+    SetAllActions(IMPORT_FOLDER_MOVE);
+    Check();
+    EXPECT_TRUE(import_folder_->Paused());
+    EXPECT_THAT(shown_.Get(), testing::Contains(HasSubstr("No space left")));
+    EXPECT_THAT(List(source_.path()), ElementsAre("a.png"));
+    EXPECT_THAT(List(destination_.path()), ElementsAre("filler"));
+}
+
+TEST_F(LocalImports, ASourceStaysWhenTheLibrarysOlderCopyIsDamaged) {
+    for (int i : {1, 2}) Import(Bytes(test::MakeTestPicture(i)));
+    fs::resize_file(files_->GetFilePath(GetHash(1)), 20);
+    PutPicture("damaged.png", 1);
+    PutPicture("sound.png", 2);
+    SetAllActions(IMPORT_FOLDER_DELETE);
+    Check();
+    EXPECT_THAT(List(source_.path()), ElementsAre("damaged.png"));
+}
+
+TEST_F(LocalImports, ATextFileThatCouldNotBeReadStays) {
+    PutPicture("a.png", 1);
+    Put("a.png.txt", "caf\xe9");
+    SetAllActions(IMPORT_FOLDER_DELETE);
+    Edit([](ImportFolder::Settings& settings) {
+        settings.tag_service_keys_to_filename_tagging_options[DEFAULT_LOCAL_TAG_SERVICE_KEY]
+            .load_from_neighbouring_txt_files = true;
+    });
+    Check();
+    EXPECT_THAT(shown_.Get(), testing::Contains(HasSubstr("is not UTF-8")));
+    EXPECT_THAT(List(source_.path()), ElementsAre("a.png.txt"));
+}
+
+TEST_F(LocalImports, AScanOfTheDatabaseFolderLeavesItsLocksAlone) {
+    // Closing this descriptor would drop the locks too, so it stays open to the end.
+    const FileDescriptor probe(open((folder_ / "client.db").c_str(), O_RDWR | O_CLOEXEC));
+    const auto is_locked = [&] {
+        struct flock lock{};
+        lock.l_type = F_WRLCK;
+        return fcntl(probe.get(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+    };
+    ASSERT_TRUE(is_locked());
+    ScopeExit restore([usual = GetDatabaseFolder()] { SetDatabaseFolder(usual); });
+    SetDatabaseFolder(folder_.path());
+    fs::create_directory_symlink(folder_.path(), source_ / "library");
+    Check();
+    EXPECT_TRUE(is_locked());
 }
 
 TEST_F(LocalImports, AFolderThatHoldsTheLibraryDeletesNoneOfIt) {
