@@ -2,6 +2,7 @@
 
 #include <deque>
 
+#include <wx/textctrl.h>
 #include <wx/uiaction.h>
 
 #include "client/core/ClientConstants.h"
@@ -63,10 +64,11 @@ private:
         After(5, [this] { Remember(NewSearchPage(top_, DEEPEST)); });
         After(0.5, [this] { frame_.ProcessApplicationCommand(ApplicationCommand("set_search_focus")); });
         for (char letter : std::string_view("test phrase")) After(0.1, [this, letter] { Press(letter); });
-        for (int downs = 0; downs < 4; ++downs) {
-            for (int i = 0; i < downs; ++i) After(0.25, [this] { Press(WXK_DOWN); });
-            // Further down, Return would open the dialog of a system predicate.
-            if (downs < 3) After(1, [this] { Press(WXK_RETURN); });
+        After(0, [this] { Press(WXK_RETURN); });
+        // Further down the list, Return would open the dialog of a system predicate.
+        for (int downs = 0; downs < 3; ++downs) {
+            for (int i = 0; i < downs; ++i) After(0.5, [this] { Press(WXK_DOWN); });
+            After(1, [this] { Press(WXK_RETURN); });
         }
         After(1, [this] { CloseOwnTab(); });
     }
@@ -92,7 +94,8 @@ private:
 
     // A simulated key goes to whichever window has the focus, which may be another program's.
     void Press(int key) const {
-        if (frame_.IsActive() && own_key_ && frame_.IsCurrentPage(*own_key_)) wxUIActionSimulator().Char(key);
+        const bool in_text_box = frame_.IsActive() && dynamic_cast<wxTextCtrl*>(wxWindow::FindFocus());
+        if (in_text_box && own_key_ && frame_.IsCurrentPage(*own_key_)) wxUIActionSimulator().Char(key);
     }
 
     FrameGUI& frame_;

@@ -89,9 +89,9 @@ TEST_F(UpkeepCommands, OrphansAreClearedOnlyWhenAFolderIsChosen) {
 }
 
 TEST_F(UpkeepCommands, DebugActionsWork) {
-    for (const char* item :
-         {"run fast memory maintenance", "run slow memory maintenance", "show scheduled jobs", "flush log",
-          "print garbage", "clear image rendering cache", "clear thumbnail cache", "load whole db in disk cache"}) {
+    for (const char* item : {"run fast memory maintenance", "run slow memory maintenance", "show scheduled jobs",
+                             "flush log", "print garbage", "review threads", "clear image rendering cache",
+                             "clear thumbnail cache", "load whole db in disk cache"}) {
         ChooseFromMenuBar(MenuName::HELP, {"debug", "data actions", item});
     }
     EXPECT_THAT(client().GetLog(), HasSubstr("garbage printing finished"));
