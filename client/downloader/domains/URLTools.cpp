@@ -108,6 +108,13 @@ std::string ConvertURLIntoSecondLevelDomain(std::string_view url) {
     return ConvertDomainIntoSecondLevelDomain(ConvertURLIntoDomain(url));
 }
 
+std::string RemoveUserInfo(std::string_view url) {
+    URLParts parts = URLParts::Split(url);
+    if (parts.user_info.empty()) return std::string(url);
+    parts.user_info.clear();
+    return parts.Join();
+}
+
 std::string_view RemovePort(std::string_view domain) {
     size_t colon = domain.rfind(':');
     return colon == NPOS || domain.ends_with(']') ? domain : domain.substr(0, colon);

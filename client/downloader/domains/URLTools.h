@@ -28,6 +28,7 @@ struct URLParts {
 // Views of the pieces between the separators, empty ones included.
 std::vector<std::string_view> SplitAt(std::string_view text, char separator);
 
+std::string RemoveUserInfo(std::string_view url);  // its "user:password@"
 std::string ConvertURLIntoSecondLevelDomain(std::string_view url);
 std::string_view RemovePort(std::string_view domain);
 // Whether `test_domain` is `domain`, perhaps after one label such as "www" or "www2".

@@ -48,10 +48,7 @@ std::optional<std::string> GetCharset(std::string_view content_type) {
 }
 
 std::string MakeReferer(std::string_view referral_url) {
-    URLParts parts = URLParts::Split(referral_url);
-    std::string url(referral_url);
-    if (!std::exchange(parts.user_info, {}).empty()) url = parts.Join();
-    return PercentEncode(url, "!#$%&'()*+,/:;=?@[]~");
+    return PercentEncode(RemoveUserInfo(referral_url), "!#$%&'()*+,/:;=?@[]~");
 }
 
 [[noreturn]] void ThrowCannotWrite(const std::filesystem::path& path) {

@@ -7,6 +7,7 @@
 
 #include "client/core/URLs.h"
 #include "client/core/options/ClientOptions.h"
+#include "client/downloader/domains/URLTools.h"
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/downloader/seeds/FileSeedCache.h"
 #include "foundation/base/Collections.h"
@@ -164,7 +165,7 @@ void THREADDownloadURLs(const JobKeyPtr& job_key, const std::vector<std::string>
             },
             [&] {
                 ++counts[STATUS_ERROR];
-                Print(fmt::format("{} failed to import!\n{}", url, DescribeError().trace));
+                Print(fmt::format("{} failed to import!\n{}", RemoveUserInfo(url), DescribeError().trace));
             });
         job_key->DeleteVariable(popup_text_2);
     }

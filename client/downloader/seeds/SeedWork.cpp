@@ -49,7 +49,7 @@ void RethrowIfShutdown() {
 
 std::string MakeErrorNote(const std::string& seed_data, std::exception_ptr error) {
     ErrorDescription description = DescribeError(std::move(error));
-    Print(fmt::format("Error when processing {} !\n{}", seed_data, description.trace));
+    Print(fmt::format("Error when processing {} !\n{}", RemoveUserInfo(seed_data), description.trace));
     return fmt::format("{}… (Copy note to see full error)\n{}", description.text.substr(0, description.text.find('\n')),
                        description.trace);
 }
