@@ -102,7 +102,11 @@ void RasterContainerVideo::Start(Workers& workers, ClientFilesManager& files, co
                 shared->Initialise({});
                 VideoRendererFFMPEG renderer(path, info.mime, info.duration, num_frames, target,
                                              info.mime == IMAGE_APNG ? Format::RGBA : Format::RGB24);
-                shared->Render(renderer, num_frames);
+                try {
+                    shared->Render(renderer, num_frames);
+                } catch (const FileMissingException&) {
+                    shared->Fail();  // the renderer has told the user that ffmpeg is missing
+                }
             }
         };
         ReportErrors(play, [&] {

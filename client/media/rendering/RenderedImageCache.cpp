@@ -34,8 +34,17 @@ ImageRendererPtr RenderedImageCache::LoadNow(const MediaResult& media) {
 
 ImageRendererPtr RenderedImageCache::FindOrAdd(const MediaResult& media) {
     if (ImageRendererPtr renderer = cache_.GetIfHasData(media.GetHash())) return renderer;
-    return cache_.AddData(media.GetHash(),
-                          std::make_shared<ImageRenderer>(media.GetFileInfoManager(), files_, options_));
+    ImageRendererPtr renderer;
+    {
+        Lock lock(lock_);
+        std::erase_if(alive_, [](const auto& entry) { return entry.second.expired(); });
+        std::weak_ptr<ImageRenderer>& known = alive_[media.GetHash()];
+        renderer = known.lock();
+        if (!renderer || renderer->HasFailed()) {
+            known = renderer = std::make_shared<ImageRenderer>(media.GetFileInfoManager(), files_, options_);
+        }
+    }
+    return cache_.AddData(media.GetHash(), std::move(renderer));
 }
 
 void RenderedImageCache::Enqueue(const ImageRendererPtr& renderer) {

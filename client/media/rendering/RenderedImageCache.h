@@ -46,6 +46,8 @@ private:
 
     Mutex lock_;
     std::deque<std::weak_ptr<ImageRenderer>> queue_ GUARDED_BY(lock_);  // the newest is last
+    // Finds a renderer that was evicted while a window still holds it.
+    std::unordered_map<Hash, std::weak_ptr<ImageRenderer>> alive_ GUARDED_BY(lock_);
     int num_loaders_ GUARDED_BY(lock_) = 0;
 };
 

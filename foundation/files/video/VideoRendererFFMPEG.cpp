@@ -1,5 +1,6 @@
 #include "foundation/files/video/VideoRendererFFMPEG.h"
 
+#include <csignal>
 #include <cstdio>
 
 #include "foundation/base/Exceptions.h"
@@ -15,6 +16,12 @@ constexpr int64_t MAX_SKIPPED = 60;  // frames; beyond that, starting anew is qu
 double GetFPS(std::optional<int64_t> duration, int64_t num_frames) {
     const double seconds = static_cast<double>(duration.value_or(0)) / 1000;
     return seconds > 0 && num_frames > 0 ? static_cast<double>(num_frames) / seconds : 24;
+}
+
+// ffmpeg catches the signals that it can, and then exits with 255.
+bool WasKilled(ChildProcess& process) {
+    const std::optional<int> status = process.WaitForExit(1);
+    return status == 128 + SIGKILL || status == 128 + SIGTERM || status == 255;
 }
 
 // With three decimals and a point, whatever the locale.
@@ -86,7 +93,11 @@ bool VideoRendererFFMPEG::ReadOneFrame() {
     const int channels = pixel_format_ == PixelFormat::RGBA ? 4 : 3;
     const size_t size = static_cast<size_t>(target_.width) * target_.height * channels;
     const auto data = AllocatePixels(size);
-    if (process_->Read(std::as_writable_bytes(std::span(data.get(), size)), MAX_FFMPEG_WAIT) < size) return false;
+    if (process_->Read(std::as_writable_bytes(std::span(data.get(), size)), MAX_FFMPEG_WAIT) < size) {
+        // Taking this for the end of the video would freeze the picture without a word.
+        if (WasKilled(*process_)) throw TarvelException("Cannot render video--FFMPEG was killed!");
+        return false;
+    }
     last_frame_ = {target_, channels, data};
     return true;
 }

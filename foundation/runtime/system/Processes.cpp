@@ -146,10 +146,10 @@ public:
     PipedProcess& operator=(const PipedProcess&) = delete;
 
     // The group goes before the child is reaped: only until then is its number surely not another's.
-    void Kill() {
-        if (pid_ == 0) return;
+    std::optional<int> Kill() {
+        if (pid_ == 0) return std::nullopt;
         kill(-pid_, SIGKILL);
-        Reap();
+        return Reap();
     }
 
     int Reap() { return tarvel::Reap(std::exchange(pid_, 0)); }
@@ -331,6 +331,18 @@ size_t ChildProcess::Read(std::span<std::byte> buffer, double timeout) {
 std::string ChildProcess::GetErrors() {
     state_->GatherErrors();
     return state_->errors;
+}
+
+std::optional<int> ChildProcess::WaitForExit(double timeout) {
+    auto& process = state_->process;
+    const double deadline = GetNowPrecise() + timeout;
+    while (!process.HasEnded()) {
+        const double left = deadline - GetNowPrecise();
+        if (left <= 0) return std::nullopt;
+        state_->GatherErrors();
+        process.Wait(left);
+    }
+    return process.Kill();
 }
 
 void ChildProcess::Kill() {

@@ -60,6 +60,10 @@ public:
     // What it has written to its standard error so far (its last 64 KB).
     std::string GetErrors();
 
+    // Its exit status, or 128 plus the number of the signal that ended it. No value when it is still running after the
+    // timeout, or after Kill. Can be asked only once.
+    std::optional<int> WaitForExit(double timeout);
+
     void Kill();
 
 private:

@@ -64,6 +64,18 @@ TEST_F(Rendering, AMissingFileIsReportedOnce) {
     EXPECT_EQ(shown.Get().size(), 2);
 }
 
+TEST_F(Rendering, AnEvictedImageThatIsStillHeldIsNotDecodedAgain) {
+    const auto first = GetMedia(*Import(MakeJpeg(1)).hash), second = GetMedia(*Import(MakeJpeg(2)).hash);
+    LegacyOptions legacy;
+    legacy.fullscreen_cache_size = 1;
+    const auto cache = std::make_shared<RenderedImageCache>(workers_, *files_, options_, legacy);
+    const auto held = cache->LoadNow(*first);
+    const std::weak_ptr<ImageRenderer> dropped = cache->LoadNow(*second);
+    ASSERT_FALSE(cache->HasImageRenderer(first->GetHash()));
+    EXPECT_EQ(cache->GetImageRenderer(*first), held);
+    EXPECT_TRUE(dropped.expired());
+}
+
 // Whatever the player asks for must arrive, within the memory allowed, and playing on must not seek.
 TEST(FrameBuffer, RandomPlayback) {
     const auto frame = GenerateTarvelBitmapFromPixelArray({{1, 1}, 3, AllocateEmptyPixels(3)}, false);

@@ -1,3 +1,5 @@
+#include <csignal>
+#include <fstream>
 #include <future>
 
 #include "foundation/base/Exceptions.h"
@@ -119,6 +121,20 @@ TEST(Video, FramesInAnyOrder) {
     EXPECT_EQ(read(), first);
     renderer.Stop();
     EXPECT_EQ(read(), first);
+}
+
+TEST(Video, AKilledDecoderIsNotTheEndOfTheVideo) {
+    TemporaryFolder folder;
+    RunFFMPEG("-f lavfi -i color=red:s=32x32:r=25:d=8", folder / "a.mkv");
+    for (const int signal : {SIGKILL, SIGTERM}) {
+        VideoRendererFFMPEG renderer(folder / "a.mkv", VIDEO_MKV, 8000, 200, {640, 480});
+        renderer.read_frame();
+        pid_t decoder = 0;
+        std::ifstream("/proc/thread-self/children") >> decoder;
+        if (decoder <= 0) GTEST_SKIP() << "This system does not list a thread's children.";
+        kill(decoder, signal);
+        EXPECT_THROW(renderer.skip_frames(198), TarvelException) << signal;
+    }
 }
 
 TEST(Video, Thumbnails) {

@@ -16,6 +16,7 @@
 #include "client/media/duplicates/DuplicateTopics.h"
 #include "client/media/lists/CanvasTopics.h"
 #include "client/media/lists/MediaOptions.h"
+#include "client/media/rendering/RenderedImageCache.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
@@ -221,6 +222,13 @@ void CanvasFilterDuplicates::ShowCurrentPair() {
     }
     better_ = std::make_shared<MediaSingleton>(files->first);
     worse_ = std::make_shared<MediaSingleton>(files->second);
+    std::vector<ImageRendererPtr> renderers;
+    for (const MediaSingletonPtr& file : {worse_, better_}) {
+        if (IsStaticImage(*file) && IsZoomableAction(GetShowAction(file.get()))) {
+            renderers.push_back(context_.image_cache().GetImageRenderer(*file->GetMediaResult()));
+        }
+    }
+    renderers_ = std::move(renderers);
     maintain_pan_and_zoom_ = false;
     ShowFile(better_);
     maintain_pan_and_zoom_ = true;
@@ -229,6 +237,7 @@ void CanvasFilterDuplicates::ShowCurrentPair() {
 
 void CanvasFilterDuplicates::ShowNoPair() {
     better_ = worse_ = nullptr;
+    renderers_.clear();
     SetMedia(nullptr);
 }
 

@@ -6,6 +6,7 @@
 #include "client/gui/pages/viewer/CanvasWithHovers.h"
 #include "client/gui/pages/viewer/ImagePrefetcher.h"
 #include "client/media/duplicates/DuplicateBatch.h"
+#include "client/media/rendering/ImageRenderer.h"
 
 namespace tarvel::client {
 
@@ -72,6 +73,8 @@ private:
     std::map<FilePair, std::optional<int>> scores_;  // of first against second; std::nullopt while a worker is at it
     MediaSingletonPtr better_;                       // these two are null while no pair is shown
     MediaSingletonPtr worse_;
+    // Keeps both pictures decoded, which the prefetching of the next pairs would otherwise push out of the image cache.
+    std::vector<ImageRendererPtr> renderers_;
     bool pair_is_gone_ = false;  // one of its files was deleted elsewhere
     bool fetching_ = false;
     bool asking_ = false;

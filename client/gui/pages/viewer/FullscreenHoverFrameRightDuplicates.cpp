@@ -138,7 +138,7 @@ void FullscreenHoverFrameRightDuplicates::EditBackgroundSwitchIntensity() {
     const auto intensity = EditInDialog<EditNoneableIntegerPanel>(
         this, "edit lighten/darken intensity",
         context.options().GetNoneableInteger("duplicate_background_switch_intensity"),
-        NoneableSpinOptions{.message = "intensity: ", .none_phrase = "do not change", .min = 1, .max = 9});
+        NoneableSpinOptions{.message = "intensity", .none_phrase = "do not change", .min = 1, .max = 9});
     if (!intensity) return;
     context.options().SetNoneableInteger("duplicate_background_switch_intensity", *intensity);
     context.SaveClientOptions();

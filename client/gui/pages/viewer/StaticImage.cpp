@@ -14,6 +14,8 @@ constexpr int PAN_MARGIN = 192;
 }  // namespace
 
 void StaticImage::SetMedia(const MediaSingletonPtr& media, ScreenImage prefetched) {
+    shown_before_ = previous_ && previous_->first == media->GetHash() ? previous_->second : ScreenImage();
+    if (renderer_) previous_.emplace(renderer_->GetHash(), image_);
     renderer_ = context_.image_cache().GetImageRenderer(*media->GetMediaResult());
     image_ = std::move(prefetched);
     rendered_ = false;
@@ -23,7 +25,8 @@ void StaticImage::SetMedia(const MediaSingletonPtr& media, ScreenImage prefetche
 
 void StaticImage::SetNoneMedia() {
     renderer_ = nullptr;
-    image_ = {};
+    image_ = shown_before_ = {};
+    previous_.reset();
     rendered_ = false;
     StopTicks();
 }
@@ -42,6 +45,8 @@ wxRect StaticImage::ChoosePartToRender() const {
 
 void StaticImage::Draw(wxDC& dc) {
     const Resolution target = ToPixels(GetFullSize());
+    if (shown_before_.Covers(target, ToPixels(GetVisiblePart()))) image_ = shown_before_;
+    shown_before_ = {};
     const bool ready = renderer_ && renderer_->IsReady();
     if (ready && !renderer_->HasFailed() && !image_.Covers(target, ToPixels(GetVisiblePart()))) {
         const PixelRect part = ToPixels(ChoosePartToRender());

@@ -23,6 +23,9 @@ private:
 
     ImageRendererPtr renderer_;
     ScreenImage image_;
+    // What was shown of the file before this one, so that flipping between two zoomed pictures resizes neither again.
+    std::optional<std::pair<Hash, ScreenImage>> previous_;
+    ScreenImage shown_before_;  // of this file
     bool rendered_ = false;
 };
 
