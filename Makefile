@@ -8,7 +8,7 @@ build += && cmake --build --preset $(1) $(if $(2),--target $(2))
 
 check = ctest --preset $(1) --parallel $$(nproc)
 
-.PHONY: run test asan tsan bench try-definitions format lint
+.PHONY: run test asan tsan bench try-definitions tour monkey format lint
 
 run:
 	$(call build,release,client_program server_program)
@@ -31,6 +31,19 @@ try-definitions:
 	@scripts/install-dependencies mediawiki php-cli php-sqlite3
 	$(call build,debug,test_client_downloader)
 	@scripts/try-definitions build/debug/tests/test_client_downloader --gtest_filter='DefaultDefinitions*'
+
+# Saves a screenshot of every window, in the light and the dark theme, under build/release/screenshots/.
+tour:
+	$(call build,release,test_client_gui_whole)
+	@GTK_THEME=Adwaita TARVEL_SCREENSHOTS=light build/release/tests/test_client_gui_whole --gtest_filter='Tour*'
+	@GTK_THEME=Adwaita:dark TARVEL_SCREENSHOTS=dark build/release/tests/test_client_gui_whole --gtest_filter='Tour*'
+
+# Random clicks and keys: make monkey [PRESET=tsan] [SEED=7] [STEPS=20000]
+PRESET ?= asan
+monkey:
+	$(call build,$(PRESET),test_client_gui_whole)
+	@TARVEL_MONKEY_SEED=$(or $(SEED),$$$$) TARVEL_MONKEY_STEPS=$(or $(STEPS),10000) \
+		build/$(PRESET)/tests/test_client_gui_whole --gtest_filter='Monkey*'
 
 format:
 	@scripts/install-dependencies

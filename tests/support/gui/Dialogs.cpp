@@ -23,6 +23,8 @@ public:
     std::deque<Steps> expected;
     std::deque<std::vector<std::filesystem::path>> chooser_answers;
     std::deque<std::function<void(wxMenu&)>> menu_steps;
+    Steps for_other_dialogs;
+    std::function<void(wxMenu&)> for_other_menus;
     int num_running = 0;
     std::vector<std::string> message_boxes;
 
@@ -31,6 +33,12 @@ protected:
         if (auto* box = dynamic_cast<wxMessageDialog*>(dialog)) {
             message_boxes.push_back(box->GetMessage().utf8_string());
             return wxID_OK;
+        }
+        if (expected.empty() && for_other_dialogs) {
+            wxTheApp->CallAfter([weak = wxWeakRef<wxDialog>(dialog), steps = for_other_dialogs] {
+                if (weak && weak->IsModal()) steps(*weak);
+            });
+            return wxID_NONE;
         }
         if (expected.empty()) {
             ADD_FAILURE() << "An unexpected dialog opened:\n" << GetTexts(*dialog);
@@ -124,13 +132,20 @@ void ChooseFromNextMenu(std::vector<std::string> path) {
     OnNextMenu([path = std::move(path)](wxMenu& menu) { ChooseMenuItem(menu, path); });
 }
 
+void OnEveryOtherDialogAndMenu(Steps dialog_steps, std::function<void(wxMenu&)> menu_steps) {
+    GetHook().for_other_dialogs = std::move(dialog_steps);
+    GetHook().for_other_menus = std::move(menu_steps);
+}
+
 void StartWatchingDialogs() {
     client::DesktopHooks& desktop = client::GetDesktopHooks();
     desktop.show_message = [](const std::string&, const std::string& text) { GetHook().message_boxes.push_back(text); };
     desktop.choose_paths = [](const client::PathRequest& request) {
+        if (GetHook().for_other_dialogs && GetHook().chooser_answers.empty()) return std::vector<std::filesystem::path>();
         return TakeNext(GetHook().chooser_answers, "An unexpected chooser opened: " + request.message);
     };
     desktop.show_popup_menu = [](wxWindow*, wxMenu* menu) {
+        if (GetHook().for_other_menus && GetHook().menu_steps.empty()) return GetHook().for_other_menus(*menu);
         if (auto steps = TakeNext(GetHook().menu_steps, "An unexpected menu opened.")) steps(*menu);
     };
     GetHook().Register();
@@ -138,6 +153,8 @@ void StartWatchingDialogs() {
 
 void StopWatchingDialogs() {
     GetHook().Unregister();
+    if (GetHook().for_other_dialogs) GetHook().message_boxes.clear();
+    OnEveryOtherDialogAndMenu({}, {});
     client::GetDesktopHooks() = {};
     EXPECT_EQ(std::exchange(GetHook().chooser_answers, {}).size(), 0u) << "Expected choosers did not open.";
     EXPECT_EQ(std::exchange(GetHook().menu_steps, {}).size(), 0u) << "Expected menus did not open.";

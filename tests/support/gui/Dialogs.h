@@ -42,6 +42,10 @@ void AnswerNextChooser(std::vector<std::filesystem::path> paths);
 void OnNextMenu(std::function<void(wxMenu&)> steps);
 void ChooseFromNextMenu(std::vector<std::string> path);
 
+// For tests that do not know what will open: the steps get every dialog and popup menu that is not expected otherwise,
+// without a layout check, and unexpected choosers are cancelled. It lasts until the client ends.
+void OnEveryOtherDialogAndMenu(std::function<void(wxDialog&)> dialog_steps, std::function<void(wxMenu&)> menu_steps);
+
 // TestClient calls these two.
 void StartWatchingDialogs();
 void StopWatchingDialogs();
