@@ -47,7 +47,8 @@ public:
         return true;
     }
     wxWindow* GetControl() override { return list; }
-    wxString GetStringValue() const override { return GetComboCtrl()->GetValue(); }
+    // Not GetComboCtrl, whose cast fails when the control is destroyed while this list is open.
+    wxString GetStringValue() const override { return m_combo->GetValue(); }
 
     wxSize GetAdjustedSize(int min_width, int, int max_height) override {
         const int row_height = list->GetCharHeight() + 8;
