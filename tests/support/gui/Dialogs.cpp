@@ -141,7 +141,8 @@ void StartWatchingDialogs() {
     client::DesktopHooks& desktop = client::GetDesktopHooks();
     desktop.show_message = [](const std::string&, const std::string& text) { GetHook().message_boxes.push_back(text); };
     desktop.choose_paths = [](const client::PathRequest& request) {
-        if (GetHook().for_other_dialogs && GetHook().chooser_answers.empty()) return std::vector<std::filesystem::path>();
+        if (GetHook().for_other_dialogs && GetHook().chooser_answers.empty())
+            return std::vector<std::filesystem::path>();
         return TakeNext(GetHook().chooser_answers, "An unexpected chooser opened: " + request.message);
     };
     desktop.show_popup_menu = [](wxWindow*, wxMenu* menu) {

@@ -1,10 +1,10 @@
+#include <fstream>
+#include <random>
+
 #include <fmt/ranges.h>
 #include <wx/listctrl.h>
 #include <wx/notebook.h>
 #include <wx/spinctrl.h>
-
-#include <fstream>
-#include <random>
 
 #include "client/controller/sessions/CreateManagementController.h"
 #include "client/gui/shell/FrameGUI.h"
@@ -34,7 +34,9 @@ protected:
                                       if (FindMenuItem(menu, path)->IsEnabled()) ChooseMenuItem(menu, path);
                                   });
     }
-    ~Monkey() override { OnEveryOtherDialogAndMenu(Dismiss, [](wxMenu&) {}); }
+    ~Monkey() override {
+        OnEveryOtherDialogAndMenu(Dismiss, [](wxMenu&) {});
+    }
 
     void Step() {
         const auto frames = ListOtherFrames();
@@ -65,9 +67,10 @@ protected:
 
     void ExpectNoErrors() {
         for (const std::string& error : client().TakeErrors()) {
-            // The monkey types addresses at which nothing answers, and texts that are no addresses.
+            // The monkey types addresses at which nothing answers, and texts that are neither addresses nor paths.
             const bool is_expected = std::ranges::any_of(
-                std::array{"ConnectionException", "NetworkException", "NotFoundException", "URLClassException"},
+                std::array{"ConnectionException", "NetworkException", "NotFoundException", "URLClassException",
+                           "No such file or directory", "File name too long", "Could not save the png!"},
                 [&](const char* kind) { return HasText(error, kind); });
             EXPECT_TRUE(is_expected) << error << fmt::format("\nafter:\n{}", fmt::join(last_actions_, "\n"));
         }
@@ -120,7 +123,9 @@ private:
         wxWindow* window = Pick(windows);
         // Half of the time the largest window that draws itself, which is the grid or the viewer.
         if (!dynamic_cast<wxDialog*>(&top) && Chance(2)) {
-            const auto area = [](wxWindow* w) { return w->GetChildren().empty() ? w->GetSize().x * w->GetSize().y : 0; };
+            const auto area = [](wxWindow* w) {
+                return w->GetChildren().empty() ? w->GetSize().x * w->GetSize().y : 0;
+            };
             window = std::ranges::max(windows, {}, area);
         }
         Note(fmt::format("{}: {} \"{}\"", top.GetTitle().utf8_string(), typeid(*window).name(),
@@ -144,7 +149,8 @@ private:
             spin->HandleWindowEvent(event);
         } else if (auto* list = dynamic_cast<wxListCtrl*>(&window)) {
             if (list->GetItemCount() == 0) return;
-            list->SetItemState(Below(list->GetItemCount()), Chance(4) ? 0 : wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+            list->SetItemState(Below(list->GetItemCount()), Chance(4) ? 0 : wxLIST_STATE_SELECTED,
+                               wxLIST_STATE_SELECTED);
         } else if (auto* box = dynamic_cast<wxListBox*>(&window)) {
             if (box->IsEmpty()) return;
             wxCommandEvent event(Chance(4) ? wxEVT_LISTBOX_DCLICK : wxEVT_LISTBOX, box->GetId());
@@ -158,8 +164,10 @@ private:
                    dynamic_cast<wxRadioButton*>(&window)) {
             Click(static_cast<wxControl&>(window));
         } else if (Chance(2)) {
-            constexpr std::array<int, 22> KEYS = {WXK_RETURN, WXK_DELETE, WXK_LEFT, WXK_RIGHT, WXK_UP, WXK_DOWN, WXK_HOME,
-                WXK_END, WXK_SPACE, WXK_BACK, WXK_ESCAPE, WXK_F3, WXK_F4, WXK_F5, WXK_F7, WXK_F12, 'A', 'W', 'Z', 'Y', 'U', '+'};
+            constexpr std::array<int, 22> KEYS = {WXK_RETURN, WXK_DELETE, WXK_LEFT,  WXK_RIGHT, WXK_UP,     WXK_DOWN,
+                                                  WXK_HOME,   WXK_END,    WXK_SPACE, WXK_BACK,  WXK_ESCAPE, WXK_F3,
+                                                  WXK_F4,     WXK_F5,     WXK_F7,    WXK_F12,   'A',        'W',
+                                                  'Z',        'Y',        'U',       '+'};
             PressKey(window, Pick(KEYS), PickModifiers());
         } else {
             ClickSomewhere(window);
@@ -168,9 +176,11 @@ private:
 
     void ClickSomewhere(wxWindow& window) {
         using Events = std::vector<wxEventType>;
-        const std::array<Events, 5> clicks = {Events{wxEVT_LEFT_DOWN, wxEVT_LEFT_UP}, {wxEVT_LEFT_DOWN, wxEVT_LEFT_UP},
-            {wxEVT_LEFT_DOWN, wxEVT_LEFT_UP, wxEVT_LEFT_DCLICK, wxEVT_LEFT_UP}, {wxEVT_RIGHT_DOWN, wxEVT_RIGHT_UP},
-            {wxEVT_MIDDLE_DOWN, wxEVT_MIDDLE_UP}};
+        const std::array<Events, 5> clicks = {Events{wxEVT_LEFT_DOWN, wxEVT_LEFT_UP},
+                                              {wxEVT_LEFT_DOWN, wxEVT_LEFT_UP},
+                                              {wxEVT_LEFT_DOWN, wxEVT_LEFT_UP, wxEVT_LEFT_DCLICK, wxEVT_LEFT_UP},
+                                              {wxEVT_RIGHT_DOWN, wxEVT_RIGHT_UP},
+                                              {wxEVT_MIDDLE_DOWN, wxEVT_MIDDLE_UP}};
         const wxWeakRef<wxWindow> weak = &window;
         const wxPoint position(Below(window.GetClientSize().x), Below(std::min(window.GetClientSize().y, 250)));
         const int modifiers = PickModifiers();
@@ -183,8 +193,23 @@ private:
 
     std::mt19937 random_{static_cast<unsigned>(seed_)};
     // Nothing here names another machine, or a folder outside the test's own.
-    const std::vector<std::string> texts_ = {"", "cat", "land", "-creator:*", "system:inbox", "0", "-1", "1.5", "a & b", "日本語",
-        "([", "%tags%", "a\tb", std::string(300, 'x'), site_.GetPostURL(2), site_.GetGalleryURL("cat"), site_.GetThreadURL(1)};
+    const std::vector<std::string> texts_ = {"",
+                                             "cat",
+                                             "land",
+                                             "-creator:*",
+                                             "system:inbox",
+                                             "0",
+                                             "-1",
+                                             "1.5",
+                                             "a & b",
+                                             "日本語",
+                                             "([",
+                                             "%tags%",
+                                             "a\tb",
+                                             std::string(300, 'x'),
+                                             site_.GetPostURL(2),
+                                             site_.GetGalleryURL("cat"),
+                                             site_.GetThreadURL(1)};
     std::deque<std::string> last_actions_;
     int depth_ = 0;
 };

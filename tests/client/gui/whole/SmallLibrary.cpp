@@ -19,8 +19,8 @@ namespace {
 
 // Labels of items, and of whole submenus.
 const std::set<std::string> LEFT_OUT = {
-    "exit", "restart", "exit and force shutdown maintenance", "debug", "DEBUG", "add defaults",
-    "run and initialise server for testing", "manage upnp"};
+    "exit",  "restart",      "exit and force shutdown maintenance",   "debug",
+    "DEBUG", "add defaults", "run and initialise server for testing", "manage upnp"};
 
 void CollectCommands(const wxMenu& menu, const MenuPath& above, std::vector<MenuPath>& paths) {
     for (const wxMenuItem* item : menu.GetMenuItems()) {
@@ -127,7 +127,8 @@ void SmallLibrary::WaitUntilQuiet() {
     };
     Settle();
     // A worker may be waiting for the dialog from which this is called.
-    static_cast<void>(WaitFor(is_quiet, std::any_of(wxTopLevelWindows.begin(), wxTopLevelWindows.end(), is_modal) ? 0.3 : 5));
+    static_cast<void>(
+        WaitFor(is_quiet, std::any_of(wxTopLevelWindows.begin(), wxTopLevelWindows.end(), is_modal) ? 0.3 : 5));
     Settle();
 }
 

@@ -25,7 +25,7 @@ protected:
 
     // The enabled commands, without those that would end the client or reach beyond the test.
     static std::vector<MenuPath> ListCommands(const wxMenu& menu);
-    std::vector<MenuPath> ListMenuBarCommands();  // each begins with its menu's title
+    std::vector<MenuPath> ListMenuBarCommands();   // each begins with its menu's title
     void ChooseFromMenuBar(const MenuPath& path);  // does nothing if the item is gone
 
     std::vector<wxTopLevelWindow*> ListOtherFrames();  // shown, beside the main window and its popups

@@ -25,7 +25,9 @@ protected:
             },
             [](wxMenu&) {});
     }
-    ~Tour() override { OnEveryOtherDialogAndMenu(Dismiss, [](wxMenu&) {}); }
+    ~Tour() override {
+        OnEveryOtherDialogAndMenu(Dismiss, [](wxMenu&) {});
+    }
 
     void VisitMenu(const std::string& title) {
         int num_visited = 0;
@@ -46,7 +48,8 @@ protected:
             if (frame) frame->Close();
         }
         client::Page* page = client().main_window().GetCurrentPage();
-        if (page && visited_.insert("page " + page->GetPageName()).second) Look(*main_frame(), "page " + page->GetPageName());
+        if (page && visited_.insert("page " + page->GetPageName()).second)
+            Look(*main_frame(), "page " + page->GetPageName());
         EXPECT_THAT(client().TakeErrors(), testing::IsEmpty());
     }
 
@@ -76,7 +79,9 @@ private:
         }
         for (const wxWeakRef<wxNotebook> book : FindAll<wxNotebook>(page)) {
             for (size_t i = 0; book && book->IsShownOnScreen() && i < book->GetPageCount(); ++i) {
-                if (!visited_books_.emplace(name, book->GetPageText(i).utf8_string()).second || book->GetSelection() == static_cast<int>(i)) continue;
+                if (!visited_books_.emplace(name, book->GetPageText(i).utf8_string()).second ||
+                    book->GetSelection() == static_cast<int>(i))
+                    continue;
                 book->SetSelection(i);
                 VisitPage(*book->GetPage(i), fmt::format("{} {}", name, book->GetPageText(i).utf8_string()));
             }
@@ -98,7 +103,8 @@ private:
         if (!prefix || !weak || !window.IsShown()) return;
         std::ranges::replace_if(name, [](unsigned char c) { return !std::isalnum(c); }, '-');
         const int number = ++screenshots_[name];
-        Screenshot(window, number == 1 ? fmt::format("{}-{}", prefix, name) : fmt::format("{}-{}-{}", prefix, name, number));
+        Screenshot(window,
+                   number == 1 ? fmt::format("{}-{}", prefix, name) : fmt::format("{}-{}-{}", prefix, name, number));
     }
 
     std::set<std::string> visited_;
