@@ -8,6 +8,7 @@
 #include "client/downloader/domains/NetworkSessionManager.h"
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/network/NetworkLoginManager.h"
+#include "foundation/base/text/PercentEncoding.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
@@ -21,6 +22,15 @@ constexpr const char* CANCELLED_TEXT = "User cancelled the login process.";
 
 std::vector<Cookie> GetLiveCookies(NetworkEngine& engine, const NetworkContext& context) {
     return engine.session_manager().GetSession(context)->cookies.GetCookies();  // GetSession drops the expired ones
+}
+
+// A site may repeat a password in its error page.
+bool RevealsPassword(const std::string& text, const LoginRun& run) {
+    return std::ranges::any_of(run.credentials, [&](const auto& credential) {
+        const auto& [name, value] = credential;
+        return run.hidden_credentials.contains(name) && !value.empty() &&
+               (text.find(value) != text.npos || text.find(PercentEncode(value, "")) != text.npos);
+    });
 }
 
 }  // namespace
@@ -115,8 +125,8 @@ std::string LoginScriptDomain::Start(NetworkEngine& engine, const NetworkContext
     NetworkLoginManager& manager = engine.login_manager();
     // Call it inside a catch block.
     auto fail = [&](std::string_view kind, auto report) {
-        if (observers.test_result_callable) ShowException();
         const std::string reason = DescribeError().text;
+        if (observers.test_result_callable && !RevealsPassword(reason, run)) ShowException();  // which logs it
         (manager.*report)(run.domain, GetLoginScriptKey(), reason);
         return fmt::format("{}: {}", kind, reason);
     };

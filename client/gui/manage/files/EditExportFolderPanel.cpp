@@ -114,6 +114,7 @@ EditExportFolderPanel::Value EditExportFolderPanel::GetValue() {
         .run_now = run_now_->GetValue(),
     };
     if (settings.path.empty()) throw VetoException("You must enter a folder path to export to!");
+    settings.path = std::filesystem::absolute(settings.path);  // the next start may have another working directory
     try {
         ParseExportPhrase(settings.phrase);
     } catch (const ParseException& error) {

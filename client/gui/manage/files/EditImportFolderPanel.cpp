@@ -213,6 +213,9 @@ void EditImportFolderPanel::CheckValid(const Settings& settings) {
 EditImportFolderPanel::Value EditImportFolderPanel::GetValue() {
     Settings settings = ReadSettings();
     CheckValid(settings);
+    // The next start may have another working directory.
+    settings.path = std::filesystem::absolute(settings.path);
+    for (auto& [status, location] : settings.action_locations) location = std::filesystem::absolute(location);
     auto folder = std::make_shared<ImportFolder>(folder_);
     folder->SetTuple(std::move(settings));
     return folder;

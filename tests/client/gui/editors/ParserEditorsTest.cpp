@@ -1,3 +1,5 @@
+#include <fmt/format.h>
+
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/gui/editors/parsers/EditCompoundFormulaPanel.h"
 #include "client/gui/editors/parsers/EditFormulaPanel.h"
@@ -82,6 +84,20 @@ TEST_F(ParserEditorsTest, FailuresTakeThePlaceOfTheResult) {
 
     Type(*panel, "attribute to fetch: ", "");
     EXPECT_THAT(TestParse(*panel), StartsWith("Exception:\nVetoException: Please enter an attribute to fetch!"));
+}
+
+TEST_F(ParserEditorsTest, AHugePageAndAnEndlessPatternEndInAText) {
+    std::string page;
+    while (page.size() < 10'000'000) page += fmt::format("<b>{}!</b>", std::string(5000, 'a'));
+    const auto test_with = [&](const StringConverter& converter) {
+        const PageParser parser(
+            "p", {.string_converter = converter,
+                  .content_parsers = {ContentParser("t", TagContent{}, Select("b", HTML_CONTENT_STRING))}});
+        return TestParse(*new EditPageParserPanel(NewFrame(), context(), parser, nullptr, TestContext{{}, page}));
+    };
+    EXPECT_THAT(test_with({}), HasSubstr("is not shown)"));
+    EXPECT_THAT(test_with(StringConverter({{STRING_TRANSFORMATION_REGEX_SUB, RegexSubstitution{"(a+)+<", ""}}})),
+                HasSubstr("limit"));
 }
 
 TEST_F(ParserEditorsTest, FormulaeChangeTypeAndKeepOnePart) {

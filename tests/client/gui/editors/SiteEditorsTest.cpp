@@ -163,6 +163,20 @@ TEST_F(SiteEditorsTest, ALoginTestIsIsolatedAndHidesThePassword) {
     EXPECT_EQ(CredentialMask(*script, {{"password", ""}}).Apply("text"), "text");
 }
 
+TEST_F(SiteEditorsTest, AFailedLoginTestDoesNotLogThePassword) {
+    TestSite site;
+    site.Alter("/login", [](WebAnswer& answer) { answer = {.status = 403, .body = TestSite::PASSWORD}; });
+    ApplyNextDialog([&](wxDialog& editor) {
+        AnswerNextDialog("ok", "edit the domain");
+        EnterCredentialsInNextDialog();
+        Click(editor, "run test");
+        EXPECT_THAT(WaitForMessageBox(), HasSubstr("403: ********"));
+    });
+    EditInDialog<EditLoginScriptPanel>(main_frame(), "edit login script", context(), *MakeLoginScript(site));
+    Settle();
+    EXPECT_THAT(client().TakeErrors(), testing::IsEmpty());
+}
+
 TEST_F(SiteEditorsTest, ALoginIsEnteredRunAndReset) {
     TestSite site;
     const LoginScriptPtr script = MakeLoginScript(site);
