@@ -18,6 +18,7 @@ namespace tarvel::client {
 namespace {
 
 constexpr int ENTERED_TAGS_HEIGHT = 6;
+constexpr int LEFT_TAG_COLUMN = 1;
 constexpr int RIGHT_TAG_COLUMN = 2;
 constexpr int SMALL_DISPLAY_HEIGHT = 860;  // below it, the full list would push the autocompletes out of view
 constexpr size_t ROWS_PER_STEP = 2000;
@@ -246,20 +247,26 @@ void TagPairsPage::ShowAllPairs() {
     const size_t count = list_->GetCount();
     list_->AddDatas(marked);
     std::ranges::move(marked, std::back_inserter(*changed));
-    if ((list_->UpdateDatas(*changed) || list_->GetCount() != count) && !filling_) list_->Sort();
+    if (!list_->UpdateDatas(*changed) && list_->GetCount() == count) return;
+    if (filling_) {
+        sort_after_filling_ = true;
+    } else {
+        list_->Sort();
+    }
 }
 
 // A worker sorts the pairs, and the list takes them in steps. It is disabled meanwhile, so that a part of the pairs is
 // not selected and exported as if it were all.
 void TagPairsPage::StartFilling() {
+    const int sort_column = list_->GetSortIndicator();
     filling_ = true;
+    sort_after_filling_ = sort_column != LEFT_TAG_COLUMN && sort_column != RIGHT_TAG_COLUMN;
     list_->SetData({});
     list_->Disable();
     filling_tasks_.Run(
         "sort tag pairs",
         [all = editor_->pairs().Find({}), current = editor_->pairs().GetCurrent(),
-         by_right = list_->GetSortIndicator() == RIGHT_TAG_COLUMN,
-         ascending = list_->IsAscendingSortIndicator()]() mutable {
+         by_right = sort_column == RIGHT_TAG_COLUMN, ascending = list_->IsAscendingSortIndicator()]() mutable {
             all.insert(all.end(), current->begin(), current->end());
             return SortBackwards(all, by_right, ascending);
         },
@@ -277,7 +284,7 @@ void TagPairsPage::ContinueFilling() {
     }
     list_->AddDatas(pairs);
     if (unlisted_pairs_.empty()) {
-        list_->Sort();
+        if (sort_after_filling_) list_->Sort();
         StopFilling();
     } else {
         // A posted call would run before the toolkit paints and reads input.

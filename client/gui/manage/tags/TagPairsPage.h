@@ -73,6 +73,7 @@ private:
     // While all pairs are shown: those whose rows may have a prefix or a note.
     std::optional<std::vector<TagPair>> marked_pairs_;
     bool filling_ = false;
+    bool sort_after_filling_ = false;
     std::vector<TagPair> unlisted_pairs_;  // while filling: those that are still to be listed, the next one last
 
     BetterStaticText *status_, *count_;

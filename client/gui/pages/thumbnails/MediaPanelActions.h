@@ -32,8 +32,7 @@ public:
 
     // ---- simple commands, by the names that shortcuts store, such as "archive_file"
 
-    bool CanRun(std::string_view command) const { return commands_.contains(command); }
-    bool Run(std::string_view command);  // returns CanRun
+    bool Run(std::string_view command);  // false for an unknown command
 
     // ---- the other actions
 

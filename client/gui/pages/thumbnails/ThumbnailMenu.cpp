@@ -76,7 +76,6 @@ wxMenu* ThumbnailMenu::Build() {
 
 void ThumbnailMenu::AddCommand(wxMenu* menu, std::string_view label, std::string_view description,
                                std::string command) {
-    if (!actions_.CanRun(command)) return;
     AppendMenuItem(menu, label, description, [&actions = actions_, command] { actions.Run(command); });
 }
 

@@ -44,6 +44,7 @@ public:
         list = new BetterCheckListBox<CollectEntry>(parent, entries_);
         list->OnChange([this] { owner_.CollectValuesChanged(); });
         list->Bind(wxEVT_LEFT_DOWN, &Popup::EventLeftDown, this);
+        list->Bind(wxEVT_KEY_DOWN, &Popup::EventKeyDown, this);
         return true;
     }
     wxWindow* GetControl() override { return list; }
@@ -65,6 +66,11 @@ private:
         if (index == wxNOT_FOUND) return event.Skip();
         list->Check(index, !list->IsChecked(index));
         owner_.CollectValuesChanged();
+    }
+
+    void EventKeyDown(wxKeyEvent& event) {
+        if (event.GetKeyCode() != WXK_ESCAPE) return event.Skip();
+        Dismiss();
     }
 
     CheckboxCollect& owner_;

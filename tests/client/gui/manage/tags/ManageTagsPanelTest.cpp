@@ -1,3 +1,5 @@
+#include <wx/uiaction.h>
+
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/downloader/network/ParseRootFileLookup.h"
 #include "client/downloader/parsing/ParseFormulaHTML.h"
@@ -8,6 +10,7 @@
 #include "client/gui/pages/viewer/CanvasFrame.h"
 #include "client/gui/pages/viewer/CanvasMediaListBrowser.h"
 #include "client/gui/widgets/inputs/RatingCanvasControls.h"
+#include "client/gui/widgets/tags/ListBoxTagsAC.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
 #include "foundation/runtime/threads/Publisher.h"
 #include "tests/client/gui/manage/tags/TaggingTest.h"
@@ -58,6 +61,29 @@ TEST_F(ManageTagsPanelTest, TagsTheSelectionByKeyboardAndWritesOnlyOnOK) {
 
     EXPECT_THAT(ReadTags(1), ElementsAre("blue eyes", "character:samus aran", "series:metroid"));
     EXPECT_THAT(db().Read(action::recent_tags, my_tags_.key), ElementsAre("blue eyes", "character:samus aran"));
+}
+
+TEST_F(ManageTagsPanelTest, RealKeysTypeChooseAndApply) {
+    AddTag(client(), "blue eyes", {hashes_[2]});
+    EXPECT_TRUE(Manage(
+        [&](wxDialog& dialog) {
+            auto& box = Find<AutoCompleteDropdown>(dialog);
+            Activate(dialog);
+            EXPECT_TRUE(WaitFor([&] { return box.GetTextCtrl()->HasFocus(); }));
+            wxUIActionSimulator input;
+            input.Text("blu");
+            EXPECT_TRUE(WaitFor([&] {
+                return box.GetSearchResultsList()->GetRowTexts() == std::vector<std::string>{"blu", "blue eyes (1)"};
+            }));
+            input.Char(WXK_DOWN);
+            input.Char(WXK_RETURN);
+            input.Text("solo");
+            input.Char(WXK_RETURN);
+            input.Char(WXK_RETURN);
+            EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
+        },
+        2));
+    EXPECT_THAT(ReadTags(0), ElementsAre("blue eyes", "solo"));
 }
 
 TEST_F(ManageTagsPanelTest, CopyPasteRemoveAndCancel) {

@@ -90,6 +90,13 @@ TEST_F(TagRuleDialogsTest, ListsManyPairsInStepsWhileTheyAreEdited) {
         EXPECT_TRUE(WaitFor([&] { return !page.IsFilling(); }));
         EXPECT_TRUE(list.IsEnabled());
         EXPECT_EQ(list.GetData(), expected);
+
+        // Without an edit, the order is the worker's.
+        Click(dialog, "show all pairs");
+        list.Sort(std::nullopt, false);
+        Click(dialog, "show all pairs");
+        EXPECT_TRUE(WaitFor([&] { return !page.IsFilling(); }));
+        EXPECT_EQ(list.GetData(), std::vector(expected.rbegin(), expected.rend()));
         Click(dialog, "apply");
     });
 }
