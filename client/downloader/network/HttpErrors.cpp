@@ -8,9 +8,13 @@
 
 namespace tarvel::client {
 
-HttpError ConvertStatusCodeAndDataIntoExceptionInfo(int status, std::string_view body, bool is_tarvel_service) {
+HttpError ConvertStatusCodeAndDataIntoExceptionInfo(int status, std::string_view body, bool is_tarvel_service,
+                                                    bool is_for_login) {
     std::string text = NonFailingUnicodeDecode(body, "utf-8").text;
-    if (status != 304 && status != 404 && CountCodePoints(text) > 1024) {
+    if (is_for_login && CountCodePoints(text) > 1024) {
+        // The page may repeat the password, so it is neither logged nor cut where that could no longer be masked.
+        text = "The server's error text was too long to display.";
+    } else if (status != 304 && status != 404 && CountCodePoints(text) > 1024) {
         Print(CutToCodePoints(text, 524288));
         text = fmt::format(
             "The server's error text was too long to display. The first part follows, while a larger chunk has been "

@@ -12,6 +12,7 @@ struct HttpError {
 };
 
 // The exception for an error status. A long body is shortened, and written to the log instead.
-HttpError ConvertStatusCodeAndDataIntoExceptionInfo(int status, std::string_view body, bool is_tarvel_service);
+HttpError ConvertStatusCodeAndDataIntoExceptionInfo(int status, std::string_view body, bool is_tarvel_service,
+                                                    bool is_for_login = false);
 
 }  // namespace tarvel::client

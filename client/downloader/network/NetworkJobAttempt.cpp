@@ -266,7 +266,8 @@ void NetworkJob::Attempt::Finish() {
         job_.content_ = content;
     }
     if (IsSuccess()) return job_.SetStatus("done!");
-    auto [exception, text] = ConvertStatusCodeAndDataIntoExceptionInfo(status_, *content, job_.IsTarvelJob());
+    auto [exception, text] =
+        ConvertStatusCodeAndDataIntoExceptionInfo(status_, *content, job_.IsTarvelJob(), job_.IsForLogin());
     job_.SetError(exception, std::move(text));
 }
 
