@@ -12,6 +12,7 @@
 #include "foundation/runtime/TarvelLogger.h"
 #include "server/Controller.h"
 #include "server/SiblingServer.h"
+#include "foundation/network/repository/InitialRegistrationKey.h"
 
 using namespace tarvel;
 
@@ -19,11 +20,10 @@ namespace {
 
 bool threads_are_left = false;
 
-std::string GetInitialRegistrationKey() {
-    const char* key = std::getenv("TARVEL_INITIAL_REGISTRATION_KEY");
-    if (!key) return DEFAULT_INITIAL_REGISTRATION_KEY;
+std::string GetCheckedInitialRegistrationKey() {
+    std::string key = repository::GetInitialRegistrationKey();
     // Clients take an "r" at the beginning for the mark of a registration key.
-    if (*key == '\0' || *key == 'r') {
+    if (key.empty() || key.starts_with('r')) {
         throw ShutdownException("TARVEL_INITIAL_REGISTRATION_KEY must not be empty or begin with \"r\"!");
     }
     return key;
@@ -32,7 +32,7 @@ std::string GetInitialRegistrationKey() {
 // Runs a server until it is told to stop.
 void RunServer(const std::filesystem::path& db_dir) {
     Print("Initialising controller…");
-    auto controller = std::make_unique<server::Controller>(db_dir, GetInitialRegistrationKey());
+    auto controller = std::make_unique<server::Controller>(db_dir, GetCheckedInitialRegistrationKey());
     std::exception_ptr error;
     try {
         controller->Run();

@@ -51,6 +51,7 @@
 #include "foundation/runtime/RuntimeTopics.h"
 #include "foundation/runtime/system/RunningMarker.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
+#include "client/downloader/services/RepositorySync.h"
 
 namespace tarvel::client {
 
@@ -416,14 +417,15 @@ void Controller::InitModel() {
                                                         *client_files_manager_, *files_maintenance_manager_);
     thumbnail_cache_->Start(workers());
 
-    maintenance_.reset(
-        new Maintenance({db(), publisher(), *services_manager_, new_options_, legacy_options_,
-                         [this](auto mode, auto stop_time) { return ShouldStopThisWork(mode, stop_time); }}));
     services_upnp_manager_ = std::make_unique<ServicesUPnPManager>(GetUPnPServices(services_manager_->GetServices()));
 
     tag_rules_ = std::make_unique<ManagedTagRules>(db(), *tag_siblings_manager_, *tag_parents_manager_,
                                                    *tag_censorship_manager_);
     PrepareImporters();
+    auto should_stop = [this](auto mode, auto stop_time) { return ShouldStopThisWork(mode, stop_time); };
+    repository_sync_.reset(new RepositorySync(GetImportContext(), {.should_stop = should_stop,
+        .is_idle = [this] { return CurrentlyIdle(); }, .is_very_idle = [this] { return CurrentlyVeryIdle(); }}));
+    maintenance_.reset(new Maintenance({db(), publisher(), *services_manager_, new_options_, legacy_options_, *repository_sync_, should_stop}));
     FileImportTools import = GetImportContext().GetFileImportTools();
     local_services_.reset(new LocalServices(
         workers(),
@@ -679,6 +681,11 @@ void Controller::StartDaemons() {
                                       }});
     subscriptions->WakeOnPubSub(publisher(), topic::notify_restart_subs_sync_daemon);
     subscriptions->WakeOnPubSub(publisher(), topic::notify_new_subscriptions);
+    auto repositories = StartDaemon("SynchroniseRepositories", [this] { repository_sync_->SynchroniseRepositories(); },
+                                    {.period = 14400, .initial_wait = 3, .pre_call_wait = 1});
+    repositories->WakeOnPubSub(publisher(), topic::notify_restart_repo_sync_daemon);
+    repositories->WakeOnPubSub(publisher(), topic::notify_new_permissions);
+    repositories->WakeOnPubSub(publisher(), topic::wake_idle_workers);
     StartDaemon("MaintainTrash", [this] { MaintainTrash(db(), legacy_options_, [this] { WaitUntilModelFree(); }); },
                 {.period = 3600, .initial_wait = 120, .may_start = [this] { return GoodTimeToStartForegroundWork(); }});
 }

@@ -44,6 +44,7 @@ class ManagedTagRules;
 class ShortcutsManager;
 class NetworkEngine;
 class QuickDownloadManager;
+class RepositorySync;
 class ScopedImportContext;
 class StoredManager;
 class RenderedImageCache;
@@ -140,6 +141,7 @@ public:
     Downloader& downloader() { return *downloader_; }
     NetworkEngine& network_engine();
     QuickDownloadManager& quick_download_manager() { return *quick_download_manager_; }
+    RepositorySync& repository_sync() { return *repository_sync_; }
     APIManager& client_api_manager() { return *client_api_manager_; }
     APIPermissionsRequest& api_permissions_request() { return *api_permissions_request_; }
     ShortcutsManager& shortcuts_manager() { return *shortcuts_manager_; }
@@ -235,6 +237,7 @@ private:
     std::unique_ptr<ManagedTagRules> tag_rules_;
     std::unique_ptr<ScopedImportContext> import_context_;
     std::shared_ptr<QuickDownloadManager> quick_download_manager_;
+    std::unique_ptr<RepositorySync> repository_sync_;
     std::unique_ptr<LocalServices> local_services_;
 
     std::atomic<bool> last_shutdown_was_bad_{false};

@@ -1,5 +1,7 @@
 #include "client/controller/Maintenance.h"
 
+#include <fmt/format.h>
+
 #include "client/core/Topics.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/options/ClientOptions.h"
@@ -11,6 +13,7 @@
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/Publisher.h"
+#include "client/downloader/services/RepositorySync.h"
 
 namespace tarvel::client {
 
@@ -55,7 +58,13 @@ int64_t Maintenance::GetShutdownStopTime() const {
 }
 
 std::vector<std::string> Maintenance::GetIdleShutdownWorkDue(int64_t stop_time) {
-    return client_.db.Read(action::maintenance_due, stop_time);
+    std::vector<std::string> work = client_.db.Read(action::maintenance_due, stop_time);
+    for (const ServicePtr& service : client_.services.GetServices({REPOSITORIES.begin(), REPOSITORIES.end()}, false)) {
+        if (client_.repositories.CanDoIdleShutdownWork(service->GetServiceKey())) {
+            work.push_back(fmt::format("{} repository processing", service->GetName()));
+        }
+    }
+    return work;
 }
 
 bool Maintenance::DecideOnShutdownWork(const Ask& ask) {
@@ -78,7 +87,14 @@ bool Maintenance::DecideOnShutdownWork(const Ask& ask) {
 }
 
 void Maintenance::DoIdleShutdownWork() {
-    MaintainDB(MAINTENANCE_SHUTDOWN, GetShutdownStopTime());
+    const int64_t stop_time = GetShutdownStopTime();
+    MaintainDB(MAINTENANCE_SHUTDOWN, stop_time);
+    if (!client_.legacy_options.Load()->pause_repo_sync) {
+        for (const ServicePtr& service : client_.services.GetServices({REPOSITORIES.begin(), REPOSITORIES.end()})) {
+            if (TimeHasPassed(stop_time)) return;  // the work is offered again at the next exit
+            client_.repositories.SyncProcessUpdates(service->GetServiceKey(), MAINTENANCE_SHUTDOWN, stop_time);
+        }
+    }
     client_.db.WriteSynchronous(action::write_last_shutdown_work_time, GetNow());
 }
 

@@ -18,6 +18,7 @@ class TarvelDB;
 namespace tarvel::client {
 
 class ClientOptions;
+class RepositorySync;
 class ServicesManager;
 
 // The upkeep of the database that waits until the user is away or leaves. Owned by the controller, and called on its
@@ -30,6 +31,7 @@ public:
         const ServicesManager& services;
         const ClientOptions& options;
         const LegacyOptionsSnapshot& legacy_options;
+        RepositorySync& repositories;
         std::function<bool(MaintenanceMode, std::optional<int64_t>)> should_stop;
     };
     explicit Maintenance(Client client) : client_(std::move(client)) {}

@@ -17,7 +17,7 @@
 #include "server/Controller.h"
 #include "server/db/DB.h"
 #include "tests/server/RepositoryClient.h"
-#include "tests/server/TestServer.h"
+#include "tests/support/server/TestServer.h"
 #include "tests/support/FreePort.h"
 #include "tests/support/TemporaryFolder.h"
 

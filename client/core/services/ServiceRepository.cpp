@@ -35,6 +35,26 @@ void ServiceRepository::PausePlay() {
     if (!paused && surroundings) surroundings->publisher.pub(topic::notify_new_permissions);
 }
 
+void ServiceRepository::Pause() {
+    {
+        Lock lock(lock_);
+        paused_ = true;
+        MarkDirty();
+    }
+    PublishImportantDirt();
+}
+
+void ServiceRepository::ForgetSynchronisation() {
+    {
+        Lock lock(lock_);
+        ClearDelay();
+        ResetAccount();
+        metadata_ = std::make_shared<repository::Metadata>();
+        MarkDirty();
+    }
+    PublishImportantDirt();
+}
+
 void ServiceRepository::CheckFunctional(Tests tests) const {
     if (IsPaused()) throw InsufficientCredentialsException("Repository is paused!");
     auto surroundings = GetSurroundings();

@@ -9,6 +9,7 @@
 #include "foundation/base/text/Print.h"
 #include "foundation/network/repository/RepositoryProtocol.h"
 #include "foundation/runtime/threads/Publisher.h"
+#include "client/core/jobs/DaemonHold.h"
 
 namespace tarvel::client {
 
@@ -87,7 +88,7 @@ ServiceAnswer ServiceRestricted::Request(QueryType method, std::string_view comm
         network->DropSession(GetServiceKey());
         throw;
     } catch (const NetworkVersionException&) {
-        ForgetAccount(GetNow() + 10 * UPDATE_DURATION);
+        DealWithFundamentalNetworkError();
         throw;
     } catch (const NotFoundException&) {
         DelayFutureRequests("got an unexpected 404", UPDATE_DURATION);
@@ -142,7 +143,8 @@ ServiceAnswer ServiceRestricted::DoRequest(ServiceNetwork& network, QueryType me
 }
 
 void ServiceRestricted::SyncAccount(bool force) {
-    if (!GetNetwork() && !force) return;
+    // A hold ends soon, so it must not put the sync off by a day as a pause does.
+    if (!force && (!GetNetwork() || DaemonHold::IsHeld(DaemonHold::REPOSITORY_SYNC))) return;
 
     if (force) {
         Lock lock(lock_);
@@ -187,6 +189,15 @@ void ServiceRestricted::SyncAccount(bool force) {
     Print("Failed to refresh account for " + GetName() + ":");
     Print(expected ? text : trace);
     if (force) std::rethrow_exception(failure);
+}
+
+void ServiceRestricted::DealWithFundamentalNetworkError() {
+    ForgetAccount(GetNow() + 10 * UPDATE_DURATION);
+}
+
+void ServiceRestricted::ResetAccount() {
+    account_ = Account::GenerateUnknownAccount();
+    next_account_sync_ = 0;
 }
 
 void ServiceRestricted::ForgetAccount(int64_t next_account_sync) {

@@ -53,7 +53,12 @@ public:
     // Fetches the account when it is due. With force it does so whatever the service's state, and throws what failed.
     void SyncAccount(bool force = false);
 
+    // For a server that this client cannot work with: the account is unknown, and is not asked for again for 11 days.
+    void DealWithFundamentalNetworkError();
+
 protected:
+    void ResetAccount() REQUIRES(lock_);  // unknown, without its key, and due for a sync
+
     SerialisableDictionary CollectSettings() const override REQUIRES(lock_);
     bool HasChanges() const override REQUIRES(lock_);
     void ForgetChanges() override REQUIRES(lock_);

@@ -70,6 +70,7 @@ std::map<Bytes, YamlValue> OlderRecords::GetShares() {
             if (auto share = GetShare(share_key)) shares.emplace(share_key, std::move(*share));
         } catch (const SerialisationException&) {
             Print("A share of the local booru is damaged.");
+            shares.emplace(share_key, YamlValue());
         }
     }
     return shares;

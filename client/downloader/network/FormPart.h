@@ -3,6 +3,8 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <utility>
+#include <vector>
 
 namespace tarvel::client {
 
@@ -13,6 +15,7 @@ struct FormPart {
     std::optional<std::filesystem::path> path = {};  // sent instead of `value`
     std::optional<std::string> filename = {};        // by default the last component of `path`
     std::optional<std::string> content_type = {};
+    std::vector<std::pair<std::string, std::string>> headers = {};  // of this part only
 };
 
 }  // namespace tarvel::client

@@ -140,6 +140,12 @@ private:
             }
             if (field.filename) curl_mime_filename(part, field.filename->c_str());
             if (field.content_type) curl_mime_type(part, field.content_type->c_str());
+            std::unique_ptr<curl_slist, Deleter<curl_slist_free_all>> lines;
+            for (const auto& [name, value] : field.headers) {
+                const std::string line = MakeHeaderLine(name, value);
+                lines.reset(curl_slist_append(lines.release(), line.c_str()));
+            }
+            if (lines) curl_mime_headers(part, lines.release(), 1);  // the part takes them over
         }
         Set(CURLOPT_MIMEPOST, form_.get());
     }

@@ -55,7 +55,12 @@ void LoginScriptTarvel::Start(NetworkEngine& engine, const NetworkContext& conte
         job->SetForLogin(true);
         job->AddAdditionalHeader("Tarvel-Key", access_key->ToHex());
         engine.AddJob(job);
-        job->WaitUntilDone();
+        try {
+            job->WaitUntilDone();
+        } catch (const CertificateChangedException& error) {
+            ShowText(error.what());  // only the user can end this
+            throw;
+        }
 
         if (IsLoggedIn(engine, context)) {
             Print(fmt::format("Successfully logged into {}.", service->GetName()));

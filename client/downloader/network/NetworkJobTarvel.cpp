@@ -42,8 +42,9 @@ void NetworkJobTarvel::PrepareRequest(NetworkEngine& engine, HttpClientRequest& 
 }
 
 void NetworkJobTarvel::CheckResponse(const HttpClientResponse& response) {
-    if (!restricted_service_) return;
-    const char* service_type = service_string_lookup[restricted_service_->GetServiceType()];
+    if (!restricted_service_ && !expected_type_) return;
+    const char* service_type =
+        service_string_lookup[restricted_service_ ? restricted_service_->GetServiceType() : *expected_type_];
     std::string server = response.GetHeader("server").value_or("");
     std::vector<std::string_view> parts = SplitAt(server, '/');
     std::optional<int64_t> version = parts.size() == 2 ? ReadDecimalInteger(parts[1]) : std::nullopt;

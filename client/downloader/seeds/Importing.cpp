@@ -30,9 +30,9 @@ bool HasSchemeAndHost(const std::string& url) {
     }
 }
 
-NetworkJobFactory MakeOverridingJobFactory(std::optional<int64_t> delay) {
-    return [delay](const std::string& url, NetworkJobArguments arguments) {
-        auto job = std::make_shared<NetworkJob>("GET", url, std::move(arguments));
+NetworkJobFactory MakeOverridingJobFactory(const std::string& method, std::optional<int64_t> delay) {
+    return [method, delay](const std::string& url, NetworkJobArguments arguments) {
+        auto job = std::make_shared<NetworkJob>(method, url, std::move(arguments));
         job->OverrideBandwidth(delay);
         return job;
     };
@@ -126,14 +126,14 @@ NetworkJobPresentationContextFactory GenerateMultiplePopupNetworkJobPresentation
     };
 }
 
-void THREADDownloadURL(const JobKeyPtr& job_key, const std::string& url, const std::string& url_string) {
+void THREADDownloadURL(const JobKeyPtr& job_key, const std::string& url, const std::string& url_string, const std::string& method) {
     ScopeExit finish([&] { job_key->Finish(); });
     auto show = [&](const std::string& text) { job_key->SetVariable(popup_text_1, text); };
     job_key->SetVariable(popup_title, url_string);
     show("initialising");
 
     FileSeedPtr seed = DownloadRawFile(
-        url, {MakeOverridingJobFactory(30), GenerateSinglePopupNetworkJobPresentationContextFactory(job_key), show});
+        url, {MakeOverridingJobFactory(method, 30), GenerateSinglePopupNetworkJobPresentationContextFactory(job_key), show});
     if (seed->IsSuccessful()) {
         show(seed->GetStatus() == STATUS_SUCCESSFUL_AND_NEW ? "successful!" : "was already in the database!");
         if (auto hash = seed->GetHash()) job_key->SetVariable(popup_files, {{*hash}, "download"});
@@ -142,11 +142,11 @@ void THREADDownloadURL(const JobKeyPtr& job_key, const std::string& url, const s
     }
 }
 
-void THREADDownloadURLs(const JobKeyPtr& job_key, const std::vector<std::string>& urls, const std::string& title) {
+void THREADDownloadURLs(const JobKeyPtr& job_key, const std::vector<std::string>& urls, const std::string& title, const std::string& method) {
     ScopeExit finish([&] { job_key->Finish(); });
     job_key->SetVariable(popup_title, title);
     job_key->SetVariable(popup_text_1, "initialising");
-    const SeedHooks hooks{MakeOverridingJobFactory(std::nullopt),
+    const SeedHooks hooks{MakeOverridingJobFactory(method, std::nullopt),
                           GenerateMultiplePopupNetworkJobPresentationContextFactory(job_key),
                           [&](const std::string& text) { job_key->SetVariable(popup_text_2, text); }};
 

@@ -14,6 +14,9 @@
 #include "foundation/runtime/system/TemporaryFiles.h"
 #include "foundation/runtime/threads/JobSchedulers.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
+#include "client/core/db_actions/ServiceActions.h"
+#include "client/downloader/seeds/ImportContext.h"
+#include "client/downloader/services/IPFSDaemon.h"
 
 namespace tarvel::client {
 
@@ -122,7 +125,15 @@ bool QuickDownloadManager::DownloadFile(const Hash& hash) {
     return false;
 }
 
+bool QuickDownloadManager::DownloadFromIPFS(Service& service, const Hash& hash) {
+    const auto multihashes = client_.import.db.Read(action::service_filenames, service.GetServiceKey(), {hash});
+    if (multihashes.empty()) return false;
+    IPFSDaemon(GetImportContext(), service.shared_from_this()).ImportFile(multihashes[0], true);
+    return true;
+}
+
 bool QuickDownloadManager::DownloadFromService(Service& service, const Hash& hash) {
+    if (service.GetServiceType() == IPFS) return DownloadFromIPFS(service, hash);
     if (service.GetServiceType() != FILE_REPOSITORY || !service.IsFunctional()) return false;
     TemporaryFile temp = GetTempPath();
     temp.handle().Close();

@@ -1,4 +1,4 @@
-#include "tests/server/TestServer.h"
+#include "tests/support/server/TestServer.h"
 
 #include <csignal>
 #include <fcntl.h>

@@ -1,0 +1,292 @@
+#include "client/downloader/services/IPFSDaemon.h"
+
+#include <fmt/format.h>
+
+#include "client/core/Topics.h"
+#include "client/core/db_actions/ServiceActions.h"
+#include "client/downloader/network/NetworkEngine.h"
+#include "client/downloader/network/NetworkJob.h"
+#include "client/downloader/seeds/Importing.h"
+#include "client/media/db_actions/FileActions.h"
+#include "client/media/db_actions/WriteContentUpdates.h"
+#include "client/media/results/MediaResult.h"
+#include "client/media/store/ClientFilesManager.h"
+#include "foundation/base/ReportErrors.h"
+#include "foundation/base/ScopeExit.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/PercentEncoding.h"
+#include "foundation/runtime/system/Paths.h"
+#include "foundation/runtime/threads/Publisher.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr int MAX_DIRECTORY_DEPTH = 100;
+constexpr const char* NOCOPY_COMMAND = "config?arg=Experimental.FilestoreEnabled";
+
+// Makes one path segment or query value of a multihash, which comes from the user or from a stranger's directory.
+std::string Encode(const std::string& multihash) {
+    if (multihash.empty() || multihash == "." || multihash == "..") {
+        throw BadRequestException(fmt::format("\"{}\" is not a multihash!", multihash));
+    }
+    return PercentEncode(multihash, "");
+}
+
+bool Mentions(const std::exception& error, std::string_view text) {
+    return std::string_view(error.what()).find(text) != std::string_view::npos;
+}
+
+bool BeginsWith(const std::filesystem::path& path, const std::filesystem::path& folder) {
+    const std::filesystem::path rest = path.lexically_relative(folder);
+    return !rest.empty() && *rest.begin() != "..";
+}
+
+std::string GetText(const JsonValue& answer, std::string_view key) {
+    return std::string(AsText(At(answer, key)));
+}
+
+std::shared_ptr<MediaResult> ReadMediaResult(TarvelDB& db, const Hash& hash) {
+    auto results = db.Read(action::media_results, {hash}, false);
+    if (results.empty()) throw DataMissing(fmt::format("The client does not know the file {}!", hash.ToHex()));
+    return results[0];
+}
+
+}  // namespace
+
+IPFSDaemon::IPFSDaemon(const ImportContext& client, const ServicePtr& service)
+    : client_(client),
+      service_(service, &dynamic_cast<const ServiceIPFS&>(*service)),
+      api_base_url_(fmt::format("http://{}:{}/api/v0/", service_->GetCredentials().GetHost(),
+                                service_->GetCredentials().GetPort())) {}
+
+std::string IPFSDaemon::Send(const Call& call) {
+    const std::string method = call.form.empty() ? method_ : "POST";  // every daemon takes a form by POST
+    auto job = std::make_shared<NetworkJob>(method, api_base_url_ + call.command);
+    job->OverrideBandwidth();
+    if (call.only_try_once) job->OnlyTryConnectionOnce();
+    if (!call.form.empty()) job->SetFiles(call.form);
+    if (call.job_key) call.job_key->SetVariable(popup_network_job, job);
+    ScopeExit hide([&] {
+        if (call.job_key) call.job_key->DeleteVariable(popup_network_job);
+    });
+    client_.engine.AddJob(job);
+    try {
+        job->WaitUntilDone();
+    } catch (const NetworkException& error) {
+        if (method == "POST" || !std::string_view(error.what()).starts_with("405:")) throw;
+        method_ = "POST";
+        return Send(call);
+    }
+    return job->GetContentText();
+}
+
+// ---- the daemon's settings
+
+std::string IPFSDaemon::GetDaemonVersion() {
+    return GetText(Ask({.command = "version", .only_try_once = true}), "Version");
+}
+
+bool IPFSDaemon::GetNoCopyEnabled() {
+    try {
+        return FromJson<bool>(At(Ask({.command = NOCOPY_COMMAND, .only_try_once = true}), "Value"));
+    } catch (const NetworkException& error) {
+        if (Mentions(error, "Experimental key has no attributes")) return false;
+        throw;
+    }
+}
+
+bool IPFSDaemon::EnableNoCopy(bool value) {
+    const std::string command = fmt::format("{}&arg={}&bool=true", NOCOPY_COMMAND, value);
+    return At(Ask({.command = command, .only_try_once = true}), "Value") == JsonValue(value);
+}
+
+// ---- files
+
+bool IPFSDaemon::IsPinned(const std::string& multihash) {
+    try {
+        const JsonValue answer = Ask({fmt::format("pin/ls?arg={}", Encode(multihash))});
+        const JsonValue* keys = AsMap(answer).if_contains("Keys");
+        return keys && keys->is_object() && keys->get_object().contains(multihash);
+    } catch (const NetworkException& error) {
+        if (Mentions(error, "is not pinned")) return false;
+        throw;
+    }
+}
+
+std::string IPFSDaemon::GetDaemonPath(const std::filesystem::path& path) const {
+    std::optional<std::pair<std::filesystem::path, std::string>> match;
+    for (const auto& [portable_location, translation] : service_->GetNoCopyPathTranslations()) {
+        const std::filesystem::path location = ConvertPortablePathToAbsPath(portable_location);
+        // One location may lie inside another.
+        if (BeginsWith(path, location) && (!match || BeginsWith(location, match->first))) {
+            match = {location, translation};
+        }
+    }
+    constexpr const char* ADVICE = "Please check your IPFS path mappings under manage services!";
+    if (!match) {
+        throw DataMissing(fmt::format(
+            "Could not figure out an ipfs absolute path for {}! Have new paths been added due to a database "
+            "migration? {}",
+            path.string(), ADVICE));
+    }
+    const auto& [location, translation] = *match;
+    if (translation.empty()) {
+        throw DataMissing(fmt::format("The path {} does not have an IPFS translation set! {}", location.string(), ADVICE));
+    }
+    return (translation / path.lexically_relative(location)).string();
+}
+
+std::string IPFSDaemon::PinFile(const Hash& hash, Mime mime) {
+    const std::filesystem::path path = client_.files.GetFilePath(hash, mime);
+    FormPart part{.name = "path", .path = path, .filename = hash.ToHex(), .content_type = mime_string_lookup[mime]};
+    if (service_->UsesNoCopy()) {
+        part.content_type = "application/octet-stream";
+        part.headers = {{"Abspath", GetDaemonPath(path)}};
+    }
+    const std::string multihash =
+        GetText(Ask({.command = service_->UsesNoCopy() ? "add?nocopy=true" : "add", .form = {part}}), "Hash");
+
+    auto file_info = std::make_shared<FileInfoManager>(ReadMediaResult(client_.db, hash)->GetFileInfoManager());
+    const ContentUpdate update(CONTENT_TYPE_FILES, CONTENT_UPDATE_ADD, FileRow{hash, file_info, {}, multihash});
+    WriteContentUpdatesSynchronous(client_.db, {{service_->GetServiceKey(), {update}}});
+    return multihash;
+}
+
+void IPFSDaemon::Unpin(const std::string& multihash) {
+    if (IsPinned(multihash)) Send({fmt::format("pin/rm/{}", Encode(multihash))});
+}
+
+void IPFSDaemon::UnpinFile(const Hash& hash, const std::string& multihash) {
+    Unpin(multihash);
+    const ContentUpdate update(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{hash});
+    WriteContentUpdatesSynchronous(client_.db, {{service_->GetServiceKey(), {update}}});
+}
+
+// ---- directories
+
+void IPFSDaemon::UnpinDirectory(const std::string& multihash) {
+    Unpin(multihash);
+    const ContentUpdate update(CONTENT_TYPE_DIRECTORIES, CONTENT_UPDATE_DELETE, DirectoryRow{{}, multihash, ""});
+    WriteContentUpdatesSynchronous(client_.db, {{service_->GetServiceKey(), {update}}});
+}
+
+std::optional<std::string> IPFSDaemon::PinDirectory(std::vector<Hash> hashes, const std::string& note) {
+    auto job_key = std::make_shared<JobKey>(JobKeyOptions{.pausable = true, .cancellable = true});
+    job_key->SetVariable(popup_title, fmt::format("creating ipfs directory on {}", service_->GetName()));
+    client_.publisher.pub(topic::message, job_key);
+    ScopeExit finish([&] {
+        job_key->DeleteVariable(popup_gauge_1);
+        job_key->Finish();
+    });
+
+    std::optional<std::string> result;
+    auto pin = [&] {
+        std::ranges::sort(hashes);
+        const auto directory = BuildDirectory(hashes, *job_key);
+        if (!directory) return job_key->SetVariable(popup_text_1, "cancelled!");
+        Send({fmt::format("pin/add?arg={}", Encode(*directory))});
+
+        const ContentUpdate update(CONTENT_TYPE_DIRECTORIES, CONTENT_UPDATE_ADD,
+                                   DirectoryRow{{hashes.begin(), hashes.end()}, *directory, note});
+        WriteContentUpdatesSynchronous(client_.db, {{service_->GetServiceKey(), {update}}});
+        client_.publisher.pub(topic::service_updated, std::const_pointer_cast<ServiceIPFS>(service_));
+        job_key->SetVariable(popup_text_1, "done!");
+        job_key->SetVariable(popup_clipboard,
+                             {"copy multihash to clipboard", service_->GetMultihashPrefix() + *directory});
+        result = directory;
+    };
+    ReportErrors(pin, [&] {
+        ShowException();
+        job_key->SetVariable(popup_text_1, "error");
+        job_key->Cancel();
+    });
+    return result;
+}
+
+std::optional<std::string> IPFSDaemon::BuildDirectory(const std::vector<Hash>& hashes, JobKey& job_key) {
+    const int64_t total = std::ssize(hashes);
+    auto go_on = [&](const char* step, int64_t index) {
+        if (job_key.WaitIfNeeded().second) return false;
+        job_key.SetVariable(popup_text_1, fmt::format("{}: {}", step, ConvertValueRangeToPrettyString(index + 1, total)));
+        job_key.SetVariable(popup_gauge_1, {index + 1, total});
+        return true;
+    };
+
+    std::vector<std::pair<std::string, std::string>> names_and_multihashes;
+    for (int64_t i = 0; i < total; ++i) {
+        if (!go_on("ensuring files are pinned", i)) return std::nullopt;
+        const Hash& hash = hashes[i];
+        const Mime mime = ReadMediaResult(client_.db, hash)->GetMime();
+        const auto stored = client_.db.Read(action::service_filenames, service_->GetServiceKey(), {hash});
+        names_and_multihashes.emplace_back(hash.ToHex() + mime_ext_lookup[mime],
+                                           stored.empty() ? PinFile(hash, mime) : stored[0]);
+    }
+
+    std::string directory = GetText(Ask({"object/new?arg=unixfs-dir"}), "Hash");
+    for (int64_t i = 0; i < total; ++i) {
+        if (!go_on("creating directory", i)) return std::nullopt;
+        const auto& [name, multihash] = names_and_multihashes[i];
+        directory = GetText(
+            Ask({fmt::format("object/patch/add-link?arg={}&arg={}&arg={}", Encode(directory), name, Encode(multihash))}),
+            "Hash");
+    }
+    return directory;
+}
+
+// ---- importing
+
+URLTree IPFSDaemon::ConvertMultihashToURLTree(std::string name, std::optional<int64_t> size,
+                                              const std::string& multihash, const JobKeyPtr& job_key, int depth) {
+    if (job_key->WaitIfNeeded().second) throw CancelledException("cancelled!");
+    if (depth > MAX_DIRECTORY_DEPTH) throw ServerException("The directory is nested too deeply!");
+    const JsonValue answer = Ask({.command = fmt::format("object/links/{}", Encode(multihash)), .job_key = job_key});
+    const JsonValue* found = AsMap(answer).if_contains("Links");
+    const JsonList links = found && !found->is_null() ? AsList(*found) : JsonList();
+
+    // A large file has links too, to its pieces, but they have no names.
+    URLTree tree{.name = std::move(name), .size = size};
+    if (std::ranges::all_of(links, [](const JsonValue& link) { return GetText(link, "Name").empty(); })) {
+        tree.url = fmt::format("{}cat/{}", api_base_url_, Encode(multihash));
+        return tree;
+    }
+    int64_t total_size = 0;
+    for (const JsonValue& link : links) {
+        const int64_t link_size = std::clamp<int64_t>(FromJson<int64_t>(At(link, "Size")), 0, INT64_MAX - total_size);
+        total_size += link_size;
+        tree.children.push_back(
+            ConvertMultihashToURLTree(GetText(link, "Name"), link_size, GetText(link, "Hash"), job_key, depth + 1));
+    }
+    tree.size = size.value_or(total_size);
+    return tree;
+}
+
+void IPFSDaemon::ImportFile(const std::string& multihash, bool silent, const ChooseURLs& choose) {
+    auto job_key = std::make_shared<JobKey>(JobKeyOptions{.pausable = true, .cancellable = true});
+    job_key->SetVariable(popup_text_1, "Looking up multihash information");
+    if (!silent) client_.publisher.pub(topic::message, job_key);
+    ScopeExit finish([&] { job_key->Finish(); });
+
+    auto fail = [&](const std::string& text) {
+        if (silent) throw NetworkException(text);
+        job_key->SetVariable(popup_text_1, text);
+    };
+    URLTree tree;
+    try {
+        tree = ConvertMultihashToURLTree(multihash, std::nullopt, multihash, job_key);
+    } catch (const CancelledException&) {
+        return fail("cancelled!");
+    } catch (const NotFoundException&) {
+        return fail(fmt::format("Failed to find multihash information for \"{}\"!", multihash));
+    } catch (const NetworkException& error) {
+        return fail(fmt::format("IPFS Error: \"{}\"!", error.what()));
+    }
+    if (tree.url) return THREADDownloadURL(job_key, *tree.url, multihash, method_);
+
+    job_key->SetVariable(popup_text_1, "Waiting for user selection");
+    const std::vector<std::string> urls = choose ? choose(tree) : std::vector<std::string>();
+    if (urls.empty()) return job_key->Delete();
+    THREADDownloadURLs(job_key, urls, multihash, method_);
+}
+
+}  // namespace tarvel::client

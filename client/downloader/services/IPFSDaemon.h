@@ -1,0 +1,65 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "client/core/jobs/JobKey.h"
+#include "client/core/services/ServiceIPFS.h"
+#include "client/core/services/URLTree.h"
+#include "client/downloader/network/FormPart.h"
+#include "foundation/base/model/Mimes.h"
+#include "foundation/base/serialisation/Json.h"
+
+namespace tarvel::client {
+
+struct ImportContext;
+
+// Talks to the daemon of an IPFS service over its HTTP API, and records in the database what it pins. Cheap to make,
+// also for a service that is still being edited. For one worker at a time; a failure is the network job's exception.
+class IPFSDaemon {
+public:
+    IPFSDaemon(const ImportContext& client, const ServicePtr& service);
+
+    std::string GetDaemonVersion();
+    bool GetNoCopyEnabled();
+    bool EnableNoCopy(bool value);  // returns whether the daemon took the value
+
+    bool IsPinned(const std::string& multihash);
+    std::string PinFile(const Hash& hash, Mime mime);  // returns its multihash
+    void UnpinFile(const Hash& hash, const std::string& multihash);
+
+    // Reports to a popup, failures too. Returns the directory's multihash, unless it failed or was cancelled.
+    std::optional<std::string> PinDirectory(std::vector<Hash> hashes, const std::string& note);
+    void UnpinDirectory(const std::string& multihash);
+
+    // Downloads a file, or the files of a directory whose URLs `choose` returns. It reports to a popup; a silent import
+    // has none, and throws instead.
+    using ChooseURLs = std::function<std::vector<std::string>(const URLTree&)>;
+    void ImportFile(const std::string& multihash, bool silent = false, const ChooseURLs& choose = {});
+
+private:
+    struct Call {
+        std::string command;  // what follows the API's base URL
+        bool only_try_once = false;
+        std::vector<FormPart> form = {};
+        JobKeyPtr job_key = {};  // its popup shows the network job, so that the user can cancel a long wait
+    };
+    std::string Send(const Call& call);
+    JsonValue Ask(const Call& call) { return ParseJson(Send(call)); }
+
+    void Unpin(const std::string& multihash);
+    std::string GetDaemonPath(const std::filesystem::path& path) const;
+    std::optional<std::string> BuildDirectory(const std::vector<Hash>& hashes, JobKey& job_key);
+    URLTree ConvertMultihashToURLTree(std::string name, std::optional<int64_t> size, const std::string& multihash,
+                                      const JobKeyPtr& job_key, int depth = 0);
+
+    const ImportContext& client_;
+    const std::shared_ptr<const ServiceIPFS> service_;
+    const std::string api_base_url_;
+    std::string method_ = "GET";  // POST once the daemon has refused GET, as newer ones do
+};
+
+}  // namespace tarvel::client

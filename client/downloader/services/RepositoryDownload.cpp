@@ -1,0 +1,189 @@
+#include "client/downloader/services/RepositoryDownload.h"
+
+#include <fmt/format.h>
+
+#include "client/core/Topics.h"
+#include "client/core/jobs/JobKey.h"
+#include "client/core/jobs/SplashTopics.h"
+#include "client/core/services/ServiceRepository.h"
+#include "client/downloader/network/NetworkJobTarvel.h"
+#include "client/downloader/seeds/ImportContext.h"
+#include "client/downloader/services/UpdateFiles.h"
+#include "client/media/db_actions/RepositoryActions.h"
+#include "client/media/store/ClientFilesManager.h"
+#include "foundation/base/ReportErrors.h"
+#include "foundation/base/ScopeExit.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/files/reading/Sha256.h"
+#include "foundation/runtime/threads/Publisher.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr int64_t DELAY_AFTER_CANCEL = 180;  // seconds
+constexpr const char* PAUSED_TEXT =
+    "The repository has been paused for now. Please look into what could be wrong and report this.";
+
+// For an update that is what the server promised, and still of no use: asking again would not help.
+void PauseForBadUpdate(ServiceRepository& service, const std::string& message) {
+    service.Pause();
+    service.DealWithFundamentalNetworkError();
+    ShowText(message);
+}
+
+}  // namespace
+
+RepositorySync::Download::Download(RepositorySync& sync, const ServiceRepository& service,
+                                   std::optional<int64_t> stop_time)
+    : sync_(sync),
+      client_(sync.client_),
+      service_key_(service.GetServiceKey()),
+      name_(service.GetName()),
+      stop_time_(stop_time),
+      state_(sync.GetState(service_key_)) {}
+
+void RepositorySync::Download::Run() {
+    try {
+        SyncDownloadMetadata();
+        SyncDownloadUpdates();
+        SyncThumbnails();
+    } catch (const ShutdownException&) {
+    } catch (...) {
+        auto service = sync_.FindRepository(service_key_);
+        if (!service) return;
+        const std::string text = DescribeError().text;
+        service->DelayFutureRequests(text);
+        ShowText(fmt::format(
+            "The service \"{}\" encountered an error while trying to sync! The error was \"{}\". It will not do any "
+            "work for a little while. If the fix is not obvious, please report this.",
+            name_, text));
+        ShowException();
+    }
+    auto service = sync_.FindRepository(service_key_);
+    if (service && service->IsDirty()) client_.publisher.pub(topic::important_dirt_to_clean);
+}
+
+std::shared_ptr<ServiceRepository> RepositorySync::Download::GetServiceIfFunctional() const {
+    CheckIfThreadShuttingDown();
+    auto service = sync_.FindRepository(service_key_);
+    return service && service->CanSyncDownload() && state_.waiting_resets == 0 ? service : nullptr;
+}
+
+template <class Value>
+std::optional<ServiceAnswer> RepositorySync::Download::Get(ServiceRepository& service, std::string_view what,
+                                                           std::string_view command, std::string_view argument,
+                                                           const Value& value) {
+    SerialisableDictionary arguments;
+    arguments.Set(argument, value);
+    try {
+        return service.Request(GET, command, arguments);
+    } catch (const CancelledException& error) {
+        service.DelayFutureRequests(error.what());
+    } catch (const CertificateChangedException& error) {
+        ShowText(error.what());  // only the user can end this
+    } catch (const NetworkException& error) {
+        Print(fmt::format("Attempting to download {} for {} resulted in a network error:", what, name_));
+        Print(error.what());
+    }
+    return std::nullopt;
+}
+
+void RepositorySync::Download::SyncDownloadMetadata() {
+    auto service = GetServiceIfFunctional();
+    if (!service) return;
+    const auto metadata = service->GetMetadata();
+    if (!metadata->UpdateDue(true)) return;
+    auto answer = Get(*service, "metadata", "metadata", "since", metadata->GetNextUpdateIndex());
+    if (!answer) return;
+
+    // The database comes first: if the client dies in between, it fetches the slice again.
+    auto slice = answer->GetArguments().Get<repository::Metadata>("metadata_slice");
+    client_.db.WriteSynchronous(action::associate_repository_update_hashes, service_key_, slice);
+    metadata->UpdateFromSlice(*slice);
+    state_.ClearCache();
+    service->SetDirty();
+}
+
+void RepositorySync::Download::SyncDownloadUpdates() {
+    if (!GetServiceIfFunctional()) return;
+    DownloadEach("update", client_.db.Read(action::missing_repository_update_hashes, service_key_),
+                 [this](ServiceRepository& service, const Hash& hash) { return DownloadUpdate(service, hash); });
+}
+
+void RepositorySync::Download::SyncThumbnails() {
+    if (!GetServiceIfFunctional()) return;
+    DownloadEach("thumbnail", client_.db.Read(action::missing_thumbnail_hashes, service_key_),
+                 [this](ServiceRepository& service, const Hash& hash) {
+                     auto answer = Get(service, "a thumbnail", "thumbnail", "hash", hash);
+                     if (answer) client_.files.AddThumbnailFromBytes(hash, answer->GetBytes());
+                     return answer.has_value();
+                 });
+}
+
+void RepositorySync::Download::DownloadEach(std::string_view item, const std::vector<Hash>& hashes,
+                                            const DownloadOne& download) {
+    if (hashes.empty()) return;
+    auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true, .stop_time = stop_time_});
+    job_key->SetVariable(popup_title, fmt::format("{} sync: downloading {}s", name_, item));
+    client_.publisher.pub(topic::message, job_key);
+    ScopeExit finish([&] {
+        job_key->Finish();
+        job_key->Delete(5);
+        if (auto service = sync_.FindRepository(service_key_)) client_.publisher.pub(topic::service_updated, service);
+    });
+
+    const int64_t total = std::ssize(hashes);
+    for (int64_t i = 0; i < total; ++i) {
+        const std::string status = fmt::format("{} {}", item, ConvertValueRangeToPrettyString(i + 1, total));
+        client_.publisher.pub(topic::splash_set_status_text_quietly, status);
+        job_key->SetVariable(popup_text_1, status);
+        job_key->SetVariable(popup_gauge_1, {i + 1, total});
+
+        const bool cancelled = job_key->WaitIfNeeded().second;
+        auto service = GetServiceIfFunctional();  // a shutdown also cancels the job, but must not delay the service
+        if (!service) return;
+        if (cancelled) return service->DelayFutureRequests("download was recently cancelled", DELAY_AFTER_CANCEL);
+        if (!download(*service, hashes[i])) return;
+    }
+    job_key->SetVariable(popup_text_1, "finished");
+    job_key->DeleteVariable(popup_gauge_1);
+}
+
+bool RepositorySync::Download::DownloadUpdate(ServiceRepository& service, const Hash& hash) {
+    auto answer = Get(service, "an update", "update", "update_hash", hash);
+    if (!answer) return false;
+    const Bytes& bytes = answer->GetBytes();
+    if (GetSHA256(bytes) != hash) {
+        service.DelayFutureRequests("had an unusual update response");
+        return false;
+    }
+
+    SerialisablePtr update;
+    auto pause_and_show = [&](std::string message) {
+        return [&service, message] {
+            PauseForBadUpdate(service, message);
+            ShowException();
+        };
+    };
+    if (!ReportErrors([&] { update = CreateFromNetworkBytes(bytes); },
+                      pause_and_show(fmt::format("Update {} downloaded from the {} repository failed to load! This is "
+                                                 "a serious error!\n\n{}",
+                                                 hash.ToHex(), name_, PAUSED_TEXT)))) {
+        return false;
+    }
+    const std::optional<Mime> mime = GetUpdateMime(*update);
+    if (!mime) {
+        PauseForBadUpdate(service, fmt::format("Update {} downloaded from the {} was not a valid update--it was a "
+                                               "stored object of type {}! This is a serious error!\n\n{}",
+                                               hash.ToHex(), name_, update->GetSerialisableType(), PAUSED_TEXT));
+        return false;
+    }
+    return ReportErrors(
+        [&] { client_.db.WriteSynchronous(action::import_update, bytes, hash, *mime); },
+        pause_and_show(fmt::format(
+            "While downloading updates for the {} repository, one failed to import! The error follows:", name_)));
+}
+
+}  // namespace tarvel::client

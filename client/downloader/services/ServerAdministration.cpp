@@ -1,0 +1,124 @@
+#include "client/downloader/services/ServerAdministration.h"
+
+#include <fmt/format.h>
+
+#include "client/core/Topics.h"
+#include "client/core/db_actions/ServiceActions.h"
+#include "client/core/services/ServicesManager.h"
+#include "client/downloader/network/NetworkEngine.h"
+#include "client/downloader/seeds/ImportContext.h"
+#include "foundation/base/Clock.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/serialisation/SerialisableBytesDictionary.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/base/text/Text.h"
+#include "foundation/network/repository/AccountIdentifier.h"
+#include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/threads/Publisher.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
+
+namespace tarvel::client {
+
+ServerAdministration::ServerAdministration(const ImportContext& client, const ServiceKey& service_key)
+    : client_(&client),
+      service_(std::dynamic_pointer_cast<ServiceRestricted>(client.engine.client().services.GetService(service_key))) {
+    if (!service_) throw WrongServiceTypeException("That service has no server to administrate!");
+}
+
+ServerAdministration::AccountTypes ServerAdministration::GetAccountTypes() const {
+    return service_->Request(GET, "account_types").GetArguments().Get<AccountTypes>("account_types");
+}
+
+void ServerAdministration::SetAccountTypes(const AccountTypes& types, const std::map<Bytes, Bytes>& replacements) const {
+    auto collapsed = std::make_shared<SerialisableBytesDictionary>();
+    for (const auto& [deleted, replacement] : CollapseReplacements(replacements)) collapsed->Set(deleted, replacement);
+    SerialisableDictionary arguments;
+    arguments.Set("account_types", types);
+    arguments.Set("deletee_account_type_keys_to_new_account_type_keys", collapsed);
+    service_->Request(POST, "account_types", arguments);
+}
+
+std::vector<Bytes> ServerAdministration::GetRegistrationKeys(int64_t num, const Bytes& account_type_key,
+                                                             std::optional<int64_t> expires) const {
+    SerialisableDictionary arguments;
+    arguments.Set("num", num);
+    arguments.Set("account_type_key", account_type_key);
+    if (expires) arguments.Set("expires", *expires);
+    return service_->Request(GET, "registration_keys", arguments)
+        .GetArguments()
+        .Get<std::vector<Bytes>>("registration_keys");
+}
+
+std::string ServerAdministration::GetAccountInfoText(const Bytes& account_key) const {
+    SerialisableDictionary arguments;
+    arguments.Set("subject_identifier", std::make_shared<repository::AccountIdentifier>(account_key));
+    const ServiceAnswer answer = service_->Request(GET, "account_info", arguments);
+    std::vector<std::string> lines;
+    for (const auto& [name, value] : answer.GetArguments().Get<std::map<std::string, JsonValue>>("account_info")) {
+        lines.push_back(fmt::format("{}: {}", name, DumpJson(value)));
+    }
+    return lines.empty() ? "The server keeps no figures about this account." : JoinTexts(lines, "\n");
+}
+
+std::string ServerAdministration::GetUploaderText(const Hash& hash) const {
+    SerialisableDictionary arguments;
+    arguments.Set("hash", hash);
+    const ServiceAnswer answer = service_->Request(GET, "ip", arguments);
+    const auto timestamp = answer.GetArguments().Get<int64_t>("timestamp");
+    return fmt::format("File Hash: {}\nUploader's IP: {}\nUpload Time (GMT): {}\nUpload Time (Your time): {}",
+                       hash.ToHex(), answer.GetArguments().Get<std::string>("ip"),
+                       ConvertTimestampToPrettyTime(timestamp, true), ConvertTimestampToPrettyTime(timestamp));
+}
+
+ServerAdministration::Services ServerAdministration::GetServices() const {
+    return service_->Request(GET, "services").GetArguments().Get<Services>("services");
+}
+
+void ServerAdministration::SetServices(const Services& services, const std::vector<ServiceKey>& deleted) const {
+    SerialisableDictionary arguments;
+    arguments.Set("services", services);
+    const auto access_keys = service_->Request(POST, "services", arguments)
+                                 .GetArguments()
+                                 .Get<std::map<Bytes, Bytes>>("service_keys_to_access_keys");
+    {
+        Lock lock(TG::dirty_object_lock);
+        client_->db.WriteSynchronous(action::update_server_services, service_->GetServiceKey(),
+                                     {services, access_keys, deleted});
+        client_->engine.client().services.RefreshServices();
+    }
+    client_->db.CommitChanges();  // the server tells each access key only once
+    client_->publisher.pub(topic::notify_unknown_accounts);  // the database's notice came before the refresh
+}
+
+void ServerAdministration::BackUp() const {
+    constexpr double POLL_PERIOD = 10;  // seconds
+    const int64_t start_time = GetNow();
+    service_->Request(POST, "backup");
+    ShowText("Server backup started!");
+    do {
+        SleepUnlessShuttingDown(POLL_PERIOD);
+    } while (service_->Request(GET, "busy").GetBytes().view() == "1");
+    ShowText(fmt::format("Server backup done in {}!",
+                         TimeDeltaToPrettyTimeDelta(static_cast<double>(GetNow() - start_time))));
+}
+
+std::map<Bytes, Bytes> CollapseReplacements(std::map<Bytes, Bytes> replacements) {
+    for (auto& [deleted, replacement] : replacements) {
+        for (size_t steps = 0; replacements.contains(replacement); ++steps) {
+            if (steps == replacements.size()) throw DataMissing("The deleted account types replace each other!");
+            replacement = Bytes(replacements.at(replacement));
+        }
+    }
+    return replacements;
+}
+
+int GetNextFreePort(const ServerAdministration::Services& services) {
+    std::set<int> ports;
+    for (const auto& service : services) ports.insert(service->GetPort());
+    int port = ports.empty() ? DEFAULT_SERVICE_PORT : *ports.rbegin();
+    while (ports.contains(port)) port = std::max(1, (port + 1) % 65536);
+    return port;
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,127 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "client/controller/Controller.h"
+#include "client/core/db_actions/ServiceActions.h"
+#include "client/downloader/seeds/ImportContext.h"
+#include "client/downloader/services/IPFSDaemon.h"
+#include "client/downloader/services/PendingUploads.h"
+#include "client/media/db_actions/FileActions.h"
+#include "client/media/db_actions/WriteContentUpdates.h"
+#include "client/media/results/MediaResult.h"
+#include "client/media/store/ClientFilesManager.h"
+#include "foundation/files/reading/Sha256.h"
+#include "foundation/runtime/system/Paths.h"
+#include "tests/support/TemporaryFolder.h"
+#include "tests/support/controller/HeadlessClient.h"
+#include "tests/support/web/TestSite.h"
+
+namespace tarvel::client {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::ThrowsMessage;
+
+// A real client and a stand-in daemon. The parameter says whether the daemon refuses GET, as newer ones do.
+class IPFSTest : public testing::TestWithParam<bool> {
+protected:
+    void Run(const std::function<void()>& code) {
+        web_.Handle("/api/v0/*", [](const test::WebRequest&) { return test::WebAnswer::Status(GetParam() ? 405 : 404); });
+        test::RunHeadlessClient(folder_.path(), [&](Controller& controller) {
+            controller_ = &controller;
+            SetService({});
+            code();
+        });
+    }
+    void SetService(SerialisableDictionary settings) {
+        settings.Set("credentials", std::make_shared<repository::Credentials>("127.0.0.1", web_.GetPort()));
+        auto services = controller_->services_manager().GetServices();
+        std::erase_if(services, [](const ServicePtr& service) { return service->GetServiceType() == IPFS; });
+        services.push_back(GenerateService(KEY, IPFS, "ipfs", settings));
+        controller_->SetServices(services);
+    }
+    void Answer(const std::string& command, std::string body, int status = 200) {
+        web_.Handle("/api/v0/" + command, [=, only_post = GetParam()](const test::WebRequest& request) {
+            if (only_post && request.method != "POST") return test::WebAnswer::Status(405);
+            return test::WebAnswer{.status = status, .content_type = "application/json", .body = body};
+        });
+    }
+    IPFSDaemon daemon() { return {GetImportContext(), controller_->services_manager().GetService(KEY)}; }
+    TarvelDB& db() { return controller_->db(); }
+    void Commit(ContentUpdateAction action, const Hash& hash) {
+        WriteContentUpdatesSynchronous(db(), {{KEY, {{CONTENT_TYPE_FILES, action, Hashes{hash}, "ipfs"}}}});
+        THREADUploadPending(GetImportContext(), KEY);
+    }
+
+    static inline const ServiceKey KEY{"the daemon"};
+    test::TemporaryFolder folder_;
+    test::WebServer web_;
+    Controller* controller_ = nullptr;
+};
+INSTANTIATE_TEST_SUITE_P(, IPFSTest, testing::Bool());
+
+TEST_P(IPFSTest, PinsFilesAndDirectoriesAndUnpinsThem) {
+    Run([&] {
+        const Hash first = test::ImportTestPicture(1), second = test::ImportTestPicture(2);
+        Answer("add", R"({"Hash": "QmFile"})");
+        Commit(CONTENT_UPDATE_PEND, first);
+        EXPECT_THAT(db().Read(action::service_filenames, KEY, {first}), ElementsAre("QmFile"));
+        EXPECT_THAT(web_.GetRequests("/api/v0/add").at(0).body, HasSubstr(test::MakeTestPicture(1)));
+
+        Answer("object/new?arg=unixfs-dir", R"({"Hash": "QmEmpty"})");
+        Answer("object/patch/add-link", R"({"Hash": "QmFolder"})");
+        Answer("pin/add?arg=QmFolder", "{}");
+        EXPECT_EQ(daemon().PinDirectory({first, second}, "a note"), "QmFolder");
+        EXPECT_EQ(web_.CountRequests("/api/v0/add"), 2) << "the first file was pinned already";
+        EXPECT_EQ(db().Read(action::service_directories, KEY).at(0).num_files, 2);
+
+        Answer("pin/ls?arg=QmFolder", R"({"Message": "path 'QmFolder' is not pinned"})", 500);
+        daemon().UnpinDirectory("QmFolder");
+        EXPECT_THAT(db().Read(action::service_directories, KEY), IsEmpty());
+
+        Answer("pin/ls?arg=QmFile", R"({"Keys": {"QmFile": {}}})");
+        Answer("pin/rm/QmFile", "{}");
+        Commit(CONTENT_UPDATE_PETITION, first);
+        EXPECT_EQ(web_.CountRequests("/api/v0/pin/rm/*"), 1);
+        EXPECT_THAT(db().Read(action::service_filenames, KEY, {first}), IsEmpty());
+
+        Answer("config", "Experimental key has no attributes", 500);
+        EXPECT_FALSE(daemon().GetNoCopyEnabled());
+        SerialisableDictionary settings;
+        settings.Set("use_nocopy", true);
+        SetService(settings);
+        const Mime mime = db().Read(action::media_results, {first}, false).at(0)->GetMime();
+        EXPECT_THAT([&] { daemon().PinFile(first, mime); }, ThrowsMessage<DataMissing>(HasSubstr("Could not figure out")));
+        const auto location = *controller_->client_files_manager().GetCurrentFileLocations().begin();
+        settings.Set("nocopy_abs_path_translations",
+                     std::map<std::string, std::string>{{ConvertAbsPathToPortablePath(location), "/ipfs/files"}});
+        SetService(settings);
+        daemon().PinFile(first, mime);
+        EXPECT_THAT(web_.GetRequests("/api/v0/add?nocopy=true").at(0).body,
+                    HasSubstr("Abspath: /ipfs/files/f" + first.ToHex().substr(0, 2) + "/" + first.ToHex()));
+    });
+}
+
+TEST_P(IPFSTest, ImportsTheChosenFilesOfADirectory) {
+    Run([&] {
+        // The second link tries to turn its lookup into another command.
+        Answer("object/links/QmFolder", R"({"Links": [{"Name": "a.png", "Size": 10, "Hash": "QmA"},
+                                                      {"Name": "b.png", "Size": 5, "Hash": "../x?y"}]})");
+        Answer("object/links/QmA", R"({"Links": [{"Name": "", "Size": 10, "Hash": "QmPiece"}]})");
+        Answer("object/links/..%2Fx%3Fy", "{}");
+        Answer("cat/QmA", test::MakeTestPicture(3));
+        daemon().ImportFile("QmFolder", true, [](const URLTree& tree) {
+            EXPECT_EQ(tree.size, 15);
+            EXPECT_EQ(tree.children.size(), 2);
+            return std::vector{tree.children.at(0).url.value()};
+        });
+        const Hash hash = GetSHA256(Bytes(test::MakeTestPicture(3)));
+        EXPECT_TRUE(db().Read(action::media_results, {hash}, false).at(0)->GetLocationsManager()->IsLocal());
+        EXPECT_THROW(daemon().ImportFile("..", true), NetworkException);
+    });
+}
+
+}  // namespace
+}  // namespace tarvel::client

@@ -1,0 +1,344 @@
+// The real server and two real clients. A process holds one client at a time, so they take turns.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "client/controller/Controller.h"
+#include "client/core/services/ServiceRepository.h"
+#include "client/downloader/domains/NetworkSessionManager.h"
+#include "client/downloader/seeds/ImportContext.h"
+#include "client/downloader/services/Downloader.h"
+#include "client/downloader/services/PendingUploads.h"
+#include "client/downloader/services/Petitions.h"
+#include "client/downloader/services/QuickDownloadManager.h"
+#include "client/downloader/services/RepositorySync.h"
+#include "client/downloader/services/ServerAdministration.h"
+#include "client/downloader/services/ServerProbes.h"
+#include "client/downloader/services/UpdateFiles.h"
+#include "client/media/db_actions/FileActions.h"
+#include "client/media/db_actions/RepositoryActions.h"
+#include "client/media/db_actions/WriteContentUpdates.h"
+#include "client/media/results/MediaResult.h"
+#include "client/media/store/ClientFilesManager.h"
+#include "foundation/base/Clock.h"
+#include "foundation/base/model/Keys.h"
+#include "foundation/network/http/HttpServer.h"
+#include "foundation/runtime/system/FileCopies.h"
+#include "tests/support/FreePort.h"
+#include "tests/support/ShownErrors.h"
+#include "tests/support/TemporaryFolder.h"
+#include "tests/support/controller/HeadlessClient.h"
+#include "tests/support/server/TestServer.h"
+
+namespace tarvel::client {
+namespace {
+
+using repository::Credentials;
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+class ShiftedClock : public Clock {
+public:
+    double Now() const override { return Clock::Now() + offset; }
+    std::atomic<double> offset{0};
+};
+
+bool Eventually(const std::function<bool()>& condition) {
+    for (double end = GetNowPrecise() + 60; GetNowPrecise() < end; Sleep(0.005)) {
+        if (condition()) return true;
+    }
+    return false;
+}
+
+// A server with a tag and a file repository, which Alice administrates.
+class RepositoryLife : public testing::Test {
+protected:
+    RepositoryLife() {
+        server_.Start();
+        scoped_clock_.emplace(clock_);
+        As(alice_, [&] {
+            const Credentials address("127.0.0.1", server_.GetAdminPort());
+            TestAddress(client(), SERVER_ADMIN, address);
+            AddService(ADMIN, SERVER_ADMIN, address.GetPort(), ParseRegistrationKey("open").value());
+            ServerAdministration admin(client(), ADMIN);
+            auto services = admin.GetServices();
+            services.push_back(server::ServerService::GenerateService(TAGS, TAG_REPOSITORY, "tags", tag_port_));
+            services.push_back(server::ServerService::GenerateService(FILES, FILE_REPOSITORY, "files", file_port_));
+            admin.SetServices(services, {});
+            ASSERT_TRUE(Eventually([&] { return LocalPortInUse(tag_port_) && LocalPortInUse(file_port_); }));
+            for (const ServiceKey& key : {TAGS, FILES}) Repository(key).SyncAccount(true);
+        });
+    }
+
+    // Runs the code in this user's client. Whatever the client shows meanwhile must be taken with TakeShown.
+    void As(const test::TemporaryFolder& user, const std::function<void()>& code) {
+        test::RunHeadlessClient(user.path(), [&](Controller& controller) {
+            controller_ = &controller;
+            sync().SetRest(0);
+            shown_.emplace();
+            code();
+            EXPECT_THAT(TakeShown(), IsEmpty());
+            shown_.reset();
+        });
+    }
+    std::vector<std::string> TakeShown() {
+        auto texts = shown_->Get();
+        shown_.emplace();
+        return texts;
+    }
+
+    const ImportContext& client() { return GetImportContext(); }
+    RepositorySync& sync() { return controller_->repository_sync(); }
+    ServiceRepository& Repository(const ServiceKey& key) {
+        kept_.push_back(controller_->services_manager().GetService(key));
+        return dynamic_cast<ServiceRepository&>(*kept_.back());
+    }
+
+    void AddService(const ServiceKey& key, ServiceType type, int port, const Bytes& registration_key) {
+        auto credentials = std::make_shared<Credentials>("127.0.0.1", port);
+        credentials->SetAccessKey(FetchAccessKey(client(), *credentials, registration_key));
+        EXPECT_TRUE(VerifyAccessKey(client(), type, *credentials));
+        SerialisableDictionary settings;
+        settings.Set("credentials", credentials);
+        auto services = controller_->services_manager().GetServices();
+        services.push_back(GenerateService(key, type, service_string_lookup[type], settings));
+        controller_->SetServices(services);
+        controller_->WaitUntilModelFree();
+        dynamic_cast<ServiceRestricted&>(*controller_->services_manager().GetService(key)).SyncAccount(true);
+    }
+
+    Bytes MakeRegistrationKey(const ServiceKey& key, const repository::AccountType::Permissions& permissions) {
+        ServerAdministration admin(client(), key);
+        auto types = admin.GetAccountTypes();
+        types.push_back(repository::AccountType::GenerateNewAccountTypeFromParameters(
+            "user", permissions, std::make_shared<BandwidthRules>()));
+        admin.SetAccountTypes(types, {});
+        return admin.GetRegistrationKeys(1, types.back()->GetAccountTypeKey(), std::nullopt).at(0);
+    }
+
+    void Write(const ServiceKey& key, std::vector<ContentUpdate> updates) {
+        WriteContentUpdatesSynchronous(client().db, {{key, std::move(updates)}});
+    }
+    void PendTag(const std::string& tag, const Hash& hash) {
+        Write(TAGS, {{CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_PEND, MappingRow{tag, {hash}}}});
+    }
+    void Commit(const ServiceKey& key) {
+        CheckCanUploadPending(client(), sync(), key);
+        THREADUploadPending(client(), key);
+        EXPECT_EQ(CountPending(key), 0);
+    }
+    int64_t CountPending(const ServiceKey& key) {
+        int64_t total = 0;
+        const auto nums_pending = client().db.Read(action::nums_pending);
+        for (const auto& [info, count] : nums_pending.at(key)) total += count;
+        return total;
+    }
+
+    // Lets the server close its period, and waits until it has published the update.
+    void LetPeriodPass(const ServiceKey& key = TAGS) {
+        const double seconds = UPDATE_DURATION + repository::Metadata::CLIENT_DELAY + 10;
+        server_.AdvanceClock(seconds);
+        clock_.offset += seconds;
+        ASSERT_TRUE(Eventually([&] {
+            try {
+                Repository(key).SyncAccount(true);  // also ends the delay after "server was busy"
+                SerialisableDictionary arguments;
+                arguments.Set("since", 0);
+                const ServiceAnswer answer = Repository(key).Request(GET, "metadata", arguments);
+                return !answer.GetArguments().Get<repository::Metadata>("metadata_slice")->UpdateDue();
+            } catch (const NetworkException&) {
+                return false;
+            }
+        }));
+    }
+    void Synchronise(const ServiceKey& key) {
+        sync().SyncRemote(key);
+        sync().SyncProcessUpdates(key, MAINTENANCE_FORCED);
+    }
+    RepositoryProgress GetProgress(const ServiceKey& key) { return client().db.Read(action::repository_progress, key); }
+
+    std::shared_ptr<MediaResult> GetMedia(const Hash& hash) {
+        return client().db.Read(action::media_results, {hash}, false).at(0);
+    }
+    // A cached record follows the database a moment later.
+    bool HasTags(const Hash& hash, const std::set<std::string>& tags) {
+        return Eventually([&] {
+            const auto manager = GetMedia(hash)->GetTagsManager();
+            const auto& current = manager->GetCurrent(TAGS);
+            return std::set<std::string>(current.begin(), current.end()) == tags;
+        });
+    }
+
+    static inline const ServiceKey ADMIN = GenerateKey(), TAGS = GenerateKey(), FILES = GenerateKey();
+
+    test::TemporaryFolder server_folder_, alice_, bob_;
+    test::TestServer server_{server_folder_.path()};
+    const int tag_port_ = test::FindFreePort();
+    const int file_port_ = test::FindFreePort();
+    ShiftedClock clock_;
+    std::optional<ScopedClock> scoped_clock_;
+    Controller* controller_ = nullptr;
+    std::optional<test::ShownErrors> shown_;
+    std::vector<ServicePtr> kept_;
+};
+
+TEST_F(RepositoryLife, TwoClientsShareTagsAndFilesAndAgree) {
+    Hash hash;
+    Bytes tag_registration, file_registration;
+    As(alice_, [&] {
+        EXPECT_THROW(VerifyAccessKey(client(), TAG_REPOSITORY, Repository(FILES).GetCredentials()),
+                     WrongServiceTypeException);
+        tag_registration = MakeRegistrationKey(TAGS, {{CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_CREATE}});
+        file_registration = MakeRegistrationKey(FILES, {});
+
+        hash = test::ImportTestPicture(1);
+        PendTag("sky", hash);
+        PendTag("wrong", hash);
+        Write(TAGS, {{CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_PEND, TagPairRow{"heaven", "sky"}, "the same"}});
+        Write(FILES, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_PEND, Hashes{hash}}});
+        Commit(TAGS);
+        Commit(FILES);
+        EXPECT_TRUE(HasTags(hash, {"sky", "wrong"}));
+        LetPeriodPass();
+    });
+    As(bob_, [&] {
+        AddService(TAGS, TAG_REPOSITORY, tag_port_, ParseRegistrationKey("r" + tag_registration.ToHex()).value());
+        ASSERT_TRUE(Eventually([&] { return LocalPortInUse(file_port_); }));
+        AddService(FILES, FILE_REPOSITORY, file_port_, file_registration);
+        Synchronise(TAGS);
+        EXPECT_TRUE(HasTags(hash, {"sky", "wrong"}));
+        EXPECT_TRUE(Eventually([&] { return controller_->tag_siblings_manager().CollapseTag(TAGS, "heaven") == "sky"; }));
+
+        Synchronise(FILES);
+        sync().SyncRemote(FILES);  // the thumbnails of the files that are known now
+        EXPECT_TRUE(client().files.LocklessHasThumbnail(hash));
+        controller_->quick_download_manager().DownloadFiles({hash});
+        EXPECT_TRUE(Eventually([&] { return GetMedia(hash)->GetLocationsManager()->IsLocal(); }));
+
+        Write(TAGS, {{CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_PETITION, MappingRow{"wrong", {hash}}, "it is wrong"}});
+        Commit(TAGS);
+    });
+    As(alice_, [&] {
+        const auto type = GetBestPetitionType(FetchPetitionCounts(Repository(TAGS)), std::nullopt);
+        ASSERT_EQ(type, PetitionType(CONTENT_TYPE_MAPPINGS, CONTENT_STATUS_PETITIONED));
+        const PetitionPtr petition = FetchPetition(Repository(TAGS), *type);
+        EXPECT_EQ(petition->GetReason(), "it is wrong");
+        EXPECT_THAT(ServerAdministration(client(), TAGS)
+                        .GetAccountInfoText(petition->GetPetitionerAccount()->GetAccountKey()),
+                    HasSubstr("num_"));
+        ProcessPetition(client(), Repository(TAGS), *petition, petition->GetContents(), {});
+        EXPECT_FALSE(GetBestPetitionType(FetchPetitionCounts(Repository(TAGS)), type));
+        LetPeriodPass();
+        Synchronise(TAGS);  // the first update adds the tag again, and the second must delete it
+        EXPECT_TRUE(HasTags(hash, {"sky"}));
+    });
+    As(bob_, [&] {
+        Synchronise(TAGS);
+        EXPECT_TRUE(HasTags(hash, {"sky"}));
+        EXPECT_EQ(GetProgress(TAGS), (RepositoryProgress{3, 3, 3}));
+
+        sync().Reset(TAGS);
+        EXPECT_TRUE(HasTags(hash, {}));
+        Repository(TAGS).SyncAccount(true);
+        Synchronise(TAGS);
+        EXPECT_TRUE(HasTags(hash, {"sky"}));
+    });
+}
+
+TEST_F(RepositoryLife, ADamagedUpdatePausesAndAnExportMendsIt) {
+    As(alice_, [&] {
+        const Hash hash = GenerateKey();
+        PendTag("sky", hash);
+        Commit(TAGS);
+        LetPeriodPass();
+        sync().SyncRemote(TAGS);
+        EXPECT_TRUE(sync().CanDoIdleShutdownWork(TAGS));
+
+        test::TemporaryFolder exported;
+        const std::set<Hash> hashes = Repository(TAGS).GetMetadata()->GetUpdateHashes();
+        ExportUpdateFiles(client(), "tags", hashes, exported.path());
+        const std::filesystem::path path = client().files.GetFilePath(*hashes.begin());
+        WriteFile(path, Bytes("damaged"));
+        sync().SyncProcessUpdates(TAGS, MAINTENANCE_FORCED);
+        EXPECT_THAT(TakeShown(), ElementsAre(HasSubstr("Failed to process"), HasSubstr("an update file was invalid")));
+        EXPECT_TRUE(Repository(TAGS).IsPaused());
+
+        std::filesystem::remove(path);
+        WriteFile(exported.path() / "other", Bytes("no update"));
+        ImportUpdateFiles(client(), {exported.path() / "other", exported.path() / hashes.begin()->ToHex()});
+        Repository(TAGS).PausePlay();
+        sync().SyncProcessUpdates(TAGS, MAINTENANCE_FORCED);
+        EXPECT_EQ(GetProgress(TAGS), (RepositoryProgress{2, 2, 2}));
+        EXPECT_FALSE(sync().CanDoIdleShutdownWork(TAGS));
+    });
+}
+
+TEST_F(RepositoryLife, AnUpdateThatIsNotWhatItsNameSaysIsNotStored) {
+    As(alice_, [&] {
+        PendTag("sky", GenerateKey());
+        Commit(TAGS);
+        LetPeriodPass();
+        std::map<std::filesystem::path, Bytes> originals;
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(server_folder_.path() / "server_files")) {
+            if (entry.is_regular_file()) originals[entry.path()] = ReadFileBytes(entry.path());
+        }
+        for (const auto& [path, bytes] : originals) WriteFile(path, Bytes(bytes.str().substr(0, 10)));
+        Synchronise(TAGS);
+        EXPECT_EQ(GetProgress(TAGS), (RepositoryProgress{0, 0, 2}));
+        EXPECT_THAT(Repository(TAGS).GetStatusString(), HasSubstr("had an unusual update response"));
+
+        for (const auto& [path, bytes] : originals) WriteFile(path, bytes);
+        clock_.offset += 15 * 86400;
+        EXPECT_THROW(CheckCanUploadPending(client(), sync(), FILES), VetoException) << "behind by two weeks";
+    });
+}
+
+TEST_F(RepositoryLife, AnUploadSurvivesALostServerAndAChangedCertificate) {
+    const Hash hash = GenerateKey();
+    server_.Stop();
+    As(alice_, [&] {
+        PendTag("sky", hash);
+        EXPECT_THROW(Repository(TAGS).SyncAccount(true), NetworkException);
+        EXPECT_THROW(CheckCanUploadPending(client(), sync(), TAGS), NetworkException);
+    });
+    for (const char* name : {"server.crt", "server.key"}) std::filesystem::remove(server_folder_.path() / name);
+    server_.Start({tag_port_});
+    As(alice_, [&] {
+        EXPECT_THROW(Repository(TAGS).SyncAccount(true), NetworkException);
+        EXPECT_THAT(Repository(TAGS).GetStatusString(), HasSubstr("different certificate"));
+        EXPECT_THROW(THREADUploadPending(client(), TAGS), NetworkException);
+        EXPECT_EQ(CountPending(TAGS), 1);
+        TakeShown();
+
+        controller_->downloader().session_manager().ClearPinnedCertificate(TAGS);
+        Repository(TAGS).SyncAccount(true);
+        Commit(TAGS);
+        EXPECT_TRUE(HasTags(hash, {"sky"}));
+    });
+}
+
+TEST(RepositoryRules, PetitionsAreSentInWeightedChunks) {
+    using repository::Content;
+    auto sizes = [](const PetitionContents& contents) {
+        std::vector<size_t> result;
+        for (const auto& chunk : ChunkPetitionContents(contents)) result.push_back(chunk.size());
+        return result;
+    };
+    const auto sibling = std::make_shared<Content>(CONTENT_TYPE_TAG_SIBLINGS, Content::TagPair{"a", "b"});
+    EXPECT_THAT(sizes(PetitionContents(10, sibling)), ElementsAre(10));
+    EXPECT_THAT(sizes(PetitionContents(20, sibling)), ElementsAre(11, 9));
+    EXPECT_THAT(sizes({std::make_shared<Content>(CONTENT_TYPE_MAPPINGS,
+                                                 Content::Mappings{"a", std::vector<Hash>(250, GenerateKey())})}),
+                ElementsAre(1, 1, 1));
+}
+
+TEST(RepositoryRules, ReplacementsOfAccountTypesCollapse) {
+    const Bytes a("a"), b("b"), c("c");
+    EXPECT_EQ(CollapseReplacements({{a, b}, {b, c}}), (std::map<Bytes, Bytes>{{a, c}, {b, c}}));
+    EXPECT_THROW(CollapseReplacements({{a, b}, {b, a}}), DataMissing);
+}
+
+}  // namespace
+}  // namespace tarvel::client
