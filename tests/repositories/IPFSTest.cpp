@@ -85,7 +85,7 @@ TEST_P(IPFSTest, PinsFilesAndDirectoriesAndUnpinsThem) {
         Answer("pin/rm/QmFile", "{}");
         Commit(CONTENT_UPDATE_PETITION, first);
         EXPECT_EQ(web_.CountRequests("/api/v0/pin/rm/*"), 1);
-        EXPECT_THAT(db().Read(action::service_filenames, KEY, {first}), IsEmpty());
+        EXPECT_EQ(db().Read(action::service_info, KEY)[SERVICE_INFO_NUM_FILES], 1);
 
         Answer("config", "Experimental key has no attributes", 500);
         EXPECT_FALSE(daemon().GetNoCopyEnabled());

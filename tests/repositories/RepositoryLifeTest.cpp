@@ -136,12 +136,13 @@ protected:
         return total;
     }
 
-    // Lets the server close its period, and waits until it has published the update.
-    void LetPeriodPass(const ServiceKey& key = TAGS) {
+    // Lets the server close its period, and waits until it has published the updates. No client runs meanwhile: it
+    // would take the jump of its clock for a sleep of the computer, and wait for the network to come back.
+    void LetPeriodPass() {
         const double seconds = UPDATE_DURATION + repository::Metadata::CLIENT_DELAY + 10;
         server_.AdvanceClock(seconds);
         clock_.offset += seconds;
-        ASSERT_TRUE(Eventually([&] {
+        auto is_published = [this](const ServiceKey& key) {
             try {
                 Repository(key).SyncAccount(true);  // also ends the delay after "server was busy"
                 SerialisableDictionary arguments;
@@ -151,7 +152,8 @@ protected:
             } catch (const NetworkException&) {
                 return false;
             }
-        }));
+        };
+        As(alice_, [&] { ASSERT_TRUE(Eventually([&] { return is_published(TAGS) && is_published(FILES); })); });
     }
     void Synchronise(const ServiceKey& key) {
         sync().SyncRemote(key);
@@ -201,11 +203,10 @@ TEST_F(RepositoryLife, TwoClientsShareTagsAndFilesAndAgree) {
         Commit(TAGS);
         Commit(FILES);
         EXPECT_TRUE(HasTags(hash, {"sky", "wrong"}));
-        LetPeriodPass();
     });
+    LetPeriodPass();
     As(bob_, [&] {
         AddService(TAGS, TAG_REPOSITORY, tag_port_, ParseRegistrationKey("r" + tag_registration.ToHex()).value());
-        ASSERT_TRUE(Eventually([&] { return LocalPortInUse(file_port_); }));
         AddService(FILES, FILE_REPOSITORY, file_port_, file_registration);
         Synchronise(TAGS);
         EXPECT_TRUE(HasTags(hash, {"sky", "wrong"}));
@@ -230,7 +231,9 @@ TEST_F(RepositoryLife, TwoClientsShareTagsAndFilesAndAgree) {
                     HasSubstr("num_"));
         ProcessPetition(client(), Repository(TAGS), *petition, petition->GetContents(), {});
         EXPECT_FALSE(GetBestPetitionType(FetchPetitionCounts(Repository(TAGS)), type));
-        LetPeriodPass();
+    });
+    LetPeriodPass();
+    As(alice_, [&] {
         Synchronise(TAGS);  // the first update adds the tag again, and the second must delete it
         EXPECT_TRUE(HasTags(hash, {"sky"}));
     });
@@ -252,7 +255,9 @@ TEST_F(RepositoryLife, ADamagedUpdatePausesAndAnExportMendsIt) {
         const Hash hash = GenerateKey();
         PendTag("sky", hash);
         Commit(TAGS);
-        LetPeriodPass();
+    });
+    LetPeriodPass();
+    As(alice_, [&] {
         sync().SyncRemote(TAGS);
         EXPECT_TRUE(sync().CanDoIdleShutdownWork(TAGS));
 
@@ -279,7 +284,9 @@ TEST_F(RepositoryLife, AnUpdateThatIsNotWhatItsNameSaysIsNotStored) {
     As(alice_, [&] {
         PendTag("sky", GenerateKey());
         Commit(TAGS);
-        LetPeriodPass();
+    });
+    LetPeriodPass();
+    As(alice_, [&] {
         std::map<std::filesystem::path, Bytes> originals;
         for (const auto& entry : std::filesystem::recursive_directory_iterator(server_folder_.path() / "server_files")) {
             if (entry.is_regular_file()) originals[entry.path()] = ReadFileBytes(entry.path());
@@ -288,10 +295,11 @@ TEST_F(RepositoryLife, AnUpdateThatIsNotWhatItsNameSaysIsNotStored) {
         Synchronise(TAGS);
         EXPECT_EQ(GetProgress(TAGS), (RepositoryProgress{0, 0, 2}));
         EXPECT_THAT(Repository(TAGS).GetStatusString(), HasSubstr("had an unusual update response"));
-
-        for (const auto& [path, bytes] : originals) WriteFile(path, bytes);
-        clock_.offset += 15 * 86400;
-        EXPECT_THROW(CheckCanUploadPending(client(), sync(), FILES), VetoException) << "behind by two weeks";
+        EXPECT_TRUE(sync().IsMostlyCaughtUp(TAGS));
+    });
+    clock_.offset += 15 * 86400;
+    As(alice_, [&] {
+        EXPECT_FALSE(sync().IsMostlyCaughtUp(TAGS));
     });
 }
 

@@ -14,6 +14,10 @@
 
 namespace tarvel::client {
 
+bool TellsOfChangedCertificate(std::string_view text) {
+    return text.find("presented a different certificate") != std::string_view::npos;
+}
+
 NetworkJobTarvel::NetworkJobTarvel(ServiceKey service_key, std::string method, std::string url,
                                    NetworkJobArguments arguments)
     : NetworkJob(Contexts{.all = {GLOBAL_NETWORK_CONTEXT, NetworkContext(NETWORK_CONTEXT_TARVEL, service_key)},

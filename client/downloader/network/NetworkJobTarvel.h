@@ -10,6 +10,9 @@ class ServiceRestricted;
 // new one through NetworkSessionManager::ClearPinnedCertificate.
 TARVEL_EXCEPTION(CertificateChangedException, ConnectionException);
 
+// Whether a service's status or another text passes on what a CertificateChangedException said.
+bool TellsOfChangedCertificate(std::string_view text);
+
 // A request to the server of one of the client's services. It checks the server's pinned certificate, type and network
 // version, and counts towards the service's account.
 class NetworkJobTarvel : public NetworkJob {

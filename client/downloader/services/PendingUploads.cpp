@@ -23,6 +23,7 @@
 #include "foundation/network/repository/ClientToServerUpdate.h"
 #include "foundation/runtime/threads/Publisher.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
+#include "client/downloader/network/NetworkJobTarvel.h"
 
 namespace tarvel::client {
 
@@ -139,7 +140,7 @@ void THREADUploadPending(const ImportContext& client, const ServiceKey& service_
     } catch (const std::exception& error) {
         // The text about a changed certificate holds the certificate's hash, which is no file's.
         const std::string_view text = error.what();
-        if (auto hash = FindHash(text); hash && text.find("different certificate") == std::string_view::npos) {
+        if (auto hash = FindHash(text); hash && !TellsOfChangedCertificate(text)) {
             ShowText("Found a possible hash in that error message--trying to show it in a new page.");
             client.publisher.pub(topic::imported_files_to_page, {*hash}, "files that did not upload right");
         }

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <exception>
+#include <functional>
+
+#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/base/WindowTasks.h"
+
+namespace tarvel::client {
+
+// A manage panel whose commit may take long, because it asks a server or deletes much. The commit runs on a worker
+// while the panel is disabled; the dialog closes when it has succeeded, and stays open when it has failed.
+class BackgroundCommitPanel : public ManagePanel {
+public:
+    using ManagePanel::ManagePanel;
+
+    void CommitChanges() final;
+
+protected:
+    virtual std::function<void()> PrepareCommit() = 0;  // returns the worker's function, or vetoes
+    
+
+    bool IsCommitting() const { return state_ == State::COMMITTING; }
+
+private:
+    enum class State { EDITING, COMMITTING, COMMITTED };
+
+    void ShowCommitError(std::exception_ptr error);
+
+    State state_ = State::EDITING;
+    WindowTasks tasks_{this};
+};
+
+}  // namespace tarvel::client

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "client/gui/manage/services/ServiceSettingsBoxes.h"
+#include "client/gui/widgets/base/WindowTasks.h"
+#include "foundation/network/repository/Credentials.h"
+
+// The boxes of the "edit service" dialog for services on another machine.
+
+namespace tarvel::client {
+
+class BetterButton;
+
+// Asks the user, and then forgets the certificate that is pinned for the service. Returns whether it did.
+bool ForgetPinnedCertificate(wxWindow* parent, GUIContext& context, const ServiceKey& service_key);
+
+// The host and the port.
+class NetworkConnectionBox : public ServiceSettingsBox {
+public:
+    NetworkConnectionBox(wxWindow* parent, GUIContext& context, const ServiceKey& service_key, ServiceType service_type,
+                         const SerialisableDictionary& settings);
+
+    repository::Credentials GetCredentials() const;  // without an access key; may veto
+    bool ForgotCertificate() const { return forgot_certificate_; }
+    void WriteSettings(SerialisableDictionary& settings) override;
+
+private:
+    void TestAddress();
+
+    const ServiceType service_type_;
+    TextCtrl* host_;
+    SpinCtrl* port_;
+    BetterButton* test_button_;
+    bool forgot_certificate_ = false;
+    WindowTasks tasks_{this};
+};
+
+// The access key.
+class TarvelNetworkBox : public ServiceSettingsBox {
+public:
+    TarvelNetworkBox(wxWindow* parent, GUIContext& context, ServiceKey service_key, const NetworkConnectionBox& address,
+                     ServiceType service_type, const SerialisableDictionary& settings);
+
+    repository::Credentials GetCredentials() const;  // may veto
+    // Changed credentials make the account unknown and due for a sync, and end the service's session at once.
+    void WriteSettings(SerialisableDictionary& settings) override;
+
+private:
+    void FetchAccessKey();
+    void TestAccessKey();
+
+    GUIContext& context_;
+    const ServiceKey service_key_;
+    const NetworkConnectionBox& address_;
+    const ServiceType service_type_;
+    const repository::Credentials original_credentials_;
+    TextCtrl* access_key_;
+    BetterButton* fetch_button_;
+    BetterButton* test_button_;
+    WindowTasks tasks_{this};
+};
+
+}  // namespace tarvel::client

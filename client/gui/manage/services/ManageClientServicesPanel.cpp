@@ -1,0 +1,100 @@
+#include "client/gui/manage/services/ManageClientServicesPanel.h"
+
+#include <fmt/format.h>
+
+#include "client/core/services/ServicesManager.h"
+#include "client/gui/manage/services/ControllerAccess.h"
+#include "client/gui/manage/services/EditClientServicePanel.h"
+#include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/lists/BetterListCtrlPanel.h"
+#include "client/gui/widgets/questions/Questions.h"
+#include "foundation/base/model/Keys.h"
+#include "foundation/base/text/Text.h"
+
+namespace tarvel::client {
+
+namespace {
+
+ListRow GetRow(const ServicePtr& service) {
+    const ServiceType type = service->GetServiceType();
+    const bool deletable = Contains(ADDREMOVABLE_SERVICES, type);
+    const char* text = Contains(MUST_HAVE_AT_LEAST_ONE_SERVICES, type) ? "must have at least one"
+                       : deletable                                     ? "yes"
+                                                                       : "";
+    return {service_string_lookup[type], service->GetName(), {text, deletable}};
+}
+
+}  // namespace
+
+ManageClientServicesPanel::ManageClientServicesPanel(wxWindow* parent, GUIContext& context)
+    : BackgroundCommitPanel(parent), context_(context), original_services_(context.services().GetServices({}, false)) {
+    auto* panel = new BetterListCtrlPanel(this);
+    list_ = panel->MakeList<ServicePtr>(list_layout::manage_services, GetRow);
+    list_->OnDelete([this] { Delete(); });
+
+    MenuItems add_items;
+    for (ServiceType type : ADDREMOVABLE_SERVICES) {
+        const char* text = service_string_lookup[type];
+        add_items.push_back(MenuItem::Normal(text, fmt::format("Add a new {}.", text), [this, type] { Add(type); }));
+    }
+    panel->AddMenuButton("add", std::move(add_items));
+    panel->AddEditButton([this] { list_->EditSelected([this](const ServicePtr& service) { return Edit(service); }); });
+    panel->AddDeleteButton();
+
+    list_->SetData(original_services_);
+    SetSizer(Column({Grow(panel)}));
+}
+
+ServicePtr ManageClientServicesPanel::Edit(const ServicePtr& service) {
+    auto edited = EditInDialog<EditClientServicePanel>(this, "edit service", context_, *service);
+    if (!edited) return nullptr;
+    (*edited)->SetName(GetNonDupeName((*edited)->GetName(), list_->GetNames(service)));
+    return *edited;
+}
+
+void ManageClientServicesPanel::Add(ServiceType service_type) {
+    if (ServicePtr service = Edit(GenerateService(GenerateKey(), service_type, "new service"))) {
+        list_->AddData(service);
+        list_->Sort();
+    }
+}
+
+void ManageClientServicesPanel::Delete() {
+    std::vector<ServicePtr> doomed = list_->GetSelected();
+    std::erase_if(doomed, [](const ServicePtr& service) { return !Contains(ADDREMOVABLE_SERVICES, service->GetServiceType()); });
+    for (ServiceType type : MUST_HAVE_AT_LEAST_ONE_SERVICES) {
+        auto count = [type](const auto& services) { return std::ranges::count(services, type, &Service::GetServiceType); };
+        if (count(doomed) > 0 && count(doomed) == count(list_->GetData())) {
+            return ShowMessageBox(this, fmt::format("Unfortunately, you must have at least one service of the type "
+                                                    "\"{}\". You cannot delete them all.",
+                                                    service_string_lookup[type]));
+        }
+    }
+    if (!doomed.empty() && Confirm(this, "Delete the selected services?")) list_->DeleteDatas(doomed);
+}
+
+std::function<void()> ManageClientServicesPanel::PrepareCommit() {
+    std::vector<ServicePtr> services = list_->GetData();
+    auto has = [](const std::vector<ServicePtr>& list, const ServicePtr& service) {
+        return std::ranges::count(list, service->GetServiceKey(), &Service::GetServiceKey) > 0;
+    };
+    std::vector<std::string> deleted_names;
+    for (const ServicePtr& service : original_services_) {
+        if (!has(services, service)) deleted_names.push_back(service->GetName());
+    }
+    if (!deleted_names.empty() &&
+        !Confirm(this, fmt::format("You are about to delete the following services:\n\n{}\n\nAre you absolutely sure "
+                                   "this is correct?",
+                                   JoinTexts(deleted_names, "\n")))) {
+        throw VetoException(
+            "Commit cancelled by user! If you do not believe you meant to delete any services (i.e the code "
+            "accidentally intended to delete them all by itself), please report this immediately.");
+    }
+    // A service that a worker added while the dialog was open must not be deleted with all its content.
+    for (const ServicePtr& service : context_.services().GetServices()) {
+        if (!has(original_services_, service) && !has(services, service)) services.push_back(service);
+    }
+    return [&context = context_, services] { SetClientServices(context, services); };
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,77 @@
+#pragma once
+
+#include "client/gui/manage/services/ReviewServiceBox.h"
+
+// The small boxes of "review services" that say what a service holds.
+
+namespace tarvel::client {
+
+class ReviewNameBox : public ReviewServiceBox {
+public:
+    ReviewNameBox(wxWindow* parent, GUIContext& context, ServicePtr service);
+
+private:
+    void ShowService() override;
+
+    BetterStaticText* text_;
+};
+
+// Shows one line that is made of the service's counts in the database.
+class ReviewCountsBox : public ReviewServiceBox {
+protected:
+    using Counts = std::map<ServiceInfo, int64_t>;
+
+    ReviewCountsBox(wxWindow* parent, GUIContext& context, ServicePtr service, std::string_view title);
+    virtual std::string Describe(Counts counts) const = 0;
+
+    void AddButton(wxWindow* button);  // at the end of the line
+
+private:
+    void ShowService() override;
+
+    BetterStaticText* text_;
+    BetterBoxSizer* row_;
+};
+
+class ReviewFilesBox : public ReviewCountsBox {
+public:
+    ReviewFilesBox(wxWindow* parent, GUIContext& context, ServicePtr service);
+
+private:
+    std::string Describe(Counts counts) const override;
+};
+
+class ReviewTagsBox : public ReviewCountsBox {
+public:
+    ReviewTagsBox(wxWindow* parent, GUIContext& context, ServicePtr service);
+
+private:
+    std::string Describe(Counts counts) const override;
+};
+
+class ReviewRatingsBox : public ReviewCountsBox {
+public:
+    ReviewRatingsBox(wxWindow* parent, GUIContext& context, ServicePtr service);
+
+private:
+    std::string Describe(Counts counts) const override;
+    void ClearRatings(const char* command, const char* description);
+};
+
+class ReviewCombinedLocalFilesBox : public ReviewServiceBox {
+public:
+    ReviewCombinedLocalFilesBox(wxWindow* parent, GUIContext& context, ServicePtr service);
+
+private:
+    void ClearDeletedFilesRecord();
+};
+
+class ReviewTrashBox : public ReviewServiceBox {
+public:
+    ReviewTrashBox(wxWindow* parent, GUIContext& context, ServicePtr service);
+
+private:
+    void ClearTrash();
+};
+
+}  // namespace tarvel::client
