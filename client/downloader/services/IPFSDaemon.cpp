@@ -217,10 +217,13 @@ std::optional<std::string> IPFSDaemon::BuildDirectory(const std::vector<Hash>& h
     for (int64_t i = 0; i < total; ++i) {
         if (!go_on("ensuring files are pinned", i)) return std::nullopt;
         const Hash& hash = hashes[i];
-        const Mime mime = ReadMediaResult(client_.db, hash)->GetMime();
+        const auto media = ReadMediaResult(client_.db, hash);
+        const Mime mime = media->GetMime();
         const auto stored = client_.db.Read(action::service_filenames, service_->GetServiceKey(), {hash});
+        // The database keeps the multihash of a file that was unpinned.
+        const bool is_pinned = !stored.empty() && !media->GetLocationsManager()->deleted.contains(service_->GetServiceKey());
         names_and_multihashes.emplace_back(hash.ToHex() + mime_ext_lookup[mime],
-                                           stored.empty() ? PinFile(hash, mime) : stored[0]);
+                                           is_pinned ? stored[0] : PinFile(hash, mime));
     }
 
     std::string directory = GetText(Ask({"object/new?arg=unixfs-dir"}), "Hash");

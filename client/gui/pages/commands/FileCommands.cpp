@@ -25,6 +25,8 @@
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/system/Launching.h"
 #include "foundation/runtime/threads/Workers.h"
+#include "client/downloader/seeds/ImportContext.h"
+#include "client/downloader/services/IPFSDaemon.h"
 
 namespace tarvel::client {
 
@@ -226,6 +228,15 @@ void PetitionFiles(wxWindow* parent, GUIContext& context, const std::vector<Medi
             EnterText(parent, fmt::format("Enter a reason for {} to be removed from {}.", these, service->GetName()));
     }
     if (reason) WriteFilesUpdate(context, service_key, CONTENT_UPDATE_PETITION, hashes, reason);
+}
+
+void PinDirectory(wxWindow* parent, GUIContext& context, const std::vector<Hash>& hashes, const ServiceKey& service_key) {
+    if (hashes.empty()) return;
+    const auto note = EnterText(parent, "Enter a note to describe this directory.");
+    if (!note) return;
+    context.workers().CallToThread("pin ipfs directory", [=, service = context.services().GetService(service_key)] {
+        IPFSDaemon(GetImportContext(), service).PinDirectory(hashes, *note);
+    });
 }
 
 void RescindPetitionFiles(GUIContext& context, const std::vector<MediaResultPtr>& files,

@@ -11,6 +11,7 @@
 #include "client/gui/pages/sidebars/ManagementPanelImporterURLs.h"
 #include "client/gui/pages/sidebars/ManagementPanelQuery.h"
 #include "foundation/base/Exceptions.h"
+#include "client/gui/pages/sidebars/ManagementPanelPetitions.h"
 
 namespace tarvel::client {
 
@@ -31,6 +32,8 @@ ManagementPanel* CreateManagementPanel(wxWindow* parent, PageHost& page, GUICont
             return new ManagementPanelImporterURLs(parent, page, context, std::move(management_controller));
         case MANAGEMENT_TYPE_IMPORT_SIMPLE_DOWNLOADER:
             return new ManagementPanelImporterSimpleDownloader(parent, page, context, std::move(management_controller));
+        case MANAGEMENT_TYPE_PETITIONS:
+            return new ManagementPanelPetitions(parent, page, context, std::move(management_controller));
         default:
             throw DataMissing(fmt::format("The page \"{}\" is of a type that this client cannot show.",
                                           management_controller->GetPageName()));

@@ -279,6 +279,11 @@ void ThumbnailMenu::AddRemoteServicesMenu(wxMenu* parent) {
     add(remote_.ipfs.pending.any, "rescind pin to", "Take back the pending pin.", rescind_upload);
     add(remote_.unpinnable, Phrase("unpin from", "unpin all from"), "Pend the files for unpinning.", petition);
     add(remote_.ipfs.petitioned.any, "rescind unpin from", "Take back the pending unpin.", rescind_petition);
+    if (multiple_selected_) {
+        const std::vector<ServiceKey> daemons = context.services().GetServiceKeys({IPFS});
+        add(std::set<ServiceKey>(daemons.begin(), daemons.end()), "pin new directory to", "Pin the files, and share them as one directory.",
+            [&](const ServiceKey& key) { PinDirectory(&panel, context, GetHashList(actions.GetSelectedFiles()), key); });
+    }
     AppendMenuUnlessEmpty(parent, menu, "remote services");
 }
 

@@ -13,6 +13,7 @@
 #include "client/gui/widgets/base/GlobalBMPs.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/RuntimeTopics.h"
+#include "client/gui/shell/ServiceCommands.h"
 
 namespace tarvel::client {
 
@@ -70,6 +71,7 @@ void FillDebugMenu(wxMenu* menu, FrameGUI& frame) {
     FillGUIActionsMenu(AppendSubmenu(menu, "gui actions"), frame);
     FillDataActionsMenu(AppendSubmenu(menu, "data actions"), frame);
     FillNetworkActionsMenu(AppendSubmenu(menu, "network actions"), frame);
+    AppendMenuItem(menu, "run and initialise server for testing", "Start a server beside the client, with a tag and a file repository.", [&frame] { AutoServerSetup(frame); });
 }
 
 }  // namespace
@@ -100,6 +102,8 @@ void FillHelpMenu(wxMenu* menu, FrameGUI& frame, const MenuData&) {
                         [&frame] { frame.FlipDarkmode(); });
     AppendOptionItem(menu, context, "advanced mode", "Show the menu items and controls for experienced users.",
                      "advanced_mode", [&context] { context.publisher().pub(topic::notify_new_options); });
+    AppendSeparator(menu);
+    AppendMenuItem(menu, "add the public tag repository", "Set the client up with the public tag repository.", [&frame] { AutoRepoSetup(frame); });
     AppendSeparator(menu);
     FillDebugMenu(AppendSubmenu(menu, "debug"), frame);
     AppendSeparator(menu);

@@ -12,6 +12,7 @@
 #include "client/gui/shell/menus/Menus.h"
 #include "client/media/lists/PageTopics.h"
 #include "foundation/base/text/HumanTexts.h"
+#include "client/gui/shell/ServiceCommands.h"
 
 namespace tarvel::client {
 
@@ -93,6 +94,11 @@ void AppendNewPageItems(wxMenu* menu, FrameGUI& frame) {
                       "new_gallery_downloader_page");
     AppendCommandItem(download, frame, "simple downloader",
                       "Open a new page to download the files of simple web pages.", "new_simple_downloader_page");
+
+    if (!services.GetKnownServices({IPFS}).empty()) {
+        AppendMenuItem(AppendSubmenu(menu, "new download popup"), "an ipfs multihash", "Download a file or a directory from IPFS.",
+                       [&frame] { StartIPFSDownload(frame); });
+    }
 
     wxMenu* special = AppendSubmenu(menu, "new special page");
     AppendCommandItem(special, frame, "page of pages", "Open a new page that holds other pages.", "new_page_of_pages");

@@ -8,6 +8,7 @@
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/database/TarvelDB.h"
+#include "client/gui/shell/ServiceCommands.h"
 
 namespace tarvel::client {
 
@@ -62,6 +63,7 @@ void FillPendingMenu(wxMenu* menu, FrameGUI& frame, const MenuData& data) {
         const PendingCounts counts = Sum(data.nums_pending.at(service.key));
         if (counts.pending + counts.petitioned == 0) continue;
         wxMenu* submenu = AppendSubmenu(menu, Describe(service, counts));
+        AppendMenuItem(submenu, "commit", "Upload this service's pending content.", [&frame, service] { UploadPending(frame, service.key); });
         AppendMenuItem(submenu, "forget", "Delete this service's pending content.",
                        [&frame, service] { DeletePending(frame, service); });
     }
