@@ -43,6 +43,18 @@ const char* GetKindName(ServiceType service_type) {
     }
 }
 
+// The width at which all tabs of the notebook, and of those inside it, are visible.
+int GetTabsWidth(const BetterNotebook& notebook) {
+    constexpr int TAB_PADDING = 34;  // pixels
+    int width = TAB_PADDING;
+    int inner_width = 0;
+    for (size_t i = 0; i < notebook.GetPageCount(); ++i) {
+        width += notebook.GetTextExtent(notebook.GetPageText(i)).x + TAB_PADDING;
+        if (auto* inner = dynamic_cast<BetterNotebook*>(notebook.GetPage(i))) inner_width = std::max(inner_width, GetTabsWidth(*inner));
+    }
+    return std::max(width, inner_width);
+}
+
 }  // namespace
 
 ReviewServicesPanel::ReviewServicesPanel(wxWindow* parent, GUIContext& context) : ReviewPanel(parent), context_(context) {
@@ -98,6 +110,8 @@ void ReviewServicesPanel::RefreshServices() {
             pages_.push_back(kind->AppendPage(new ReviewServicePanel(kind, context_, service), service->GetName()));
         }
         notebook_->SelectPage(local_notebook_);
+        // Beyond this width the tabs scroll.
+        GetSizer()->SetMinSize(std::min(GetTabsWidth(*notebook_), ConvertTextToPixelWidth(this, 140)), 0);
     }
     ShowService(shown_key);
 }

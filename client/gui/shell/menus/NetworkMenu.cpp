@@ -13,6 +13,7 @@
 #include "client/gui/shell/menus/Menus.h"
 #include "client/gui/widgets/base/Frames.h"
 #include "foundation/runtime/threads/Workers.h"
+#include "client/gui/widgets/dialogs/DialogManageUPnP.h"
 
 namespace tarvel::client {
 
@@ -46,6 +47,7 @@ void FillDataMenu(wxMenu* menu, FrameGUI& frame) {
     AppendMenuItem(menu, "manage http headers", "Edit the headers that are sent to each site.",
                    [&frame] { ManageNetworkHeaders(frame); });
     AppendSeparator(menu);
+    AppendMenuItem(menu, "manage upnp", "See and edit your router's port mappings.", [&frame] { DialogManageUPnP(&frame).ShowModal(); });
 }
 
 void FillDownloadersMenu(wxMenu* menu, FrameGUI& frame) {

@@ -11,7 +11,7 @@ inline constexpr ListLayout bandwidth_rules{"bandwidth_rules", 8, 10, {{{"max al
 inline constexpr ListLayout string_converter_transformations{"string_converter_transformations", 7, 35,
     {{{"#", 3}, {"transformation", 30}, {"result", STRETCH}}}};
 inline constexpr ListLayout manage_upnp_mappings{"manage_upnp_mappings", 12, 36,
-    {{{"description", STRETCH}, {"internal ip", 17}, {"internal port", 7}, {"external port", 7}, {"prototcol", 5},
+    {{{"description", STRETCH}, {"internal ip", 17}, {"internal port", 7}, {"external port", 7}, {"protocol", 5},
       {"lease", 12}}}};
 inline constexpr ListLayout export_folders{"export_folders", 6, 40,
     {{{"name", 20}, {"path", STRETCH}, {"type", 12}, {"query", 16}, {"paused", 8}, {"period", 16}, {"phrase", 20}}}};
@@ -44,10 +44,10 @@ inline constexpr ListLayout watchers{"watchers", 4, 8,
     {{{"subject", STRETCH}, {"f", 3}, {"c", 3}, {"status", 8}, {"items", 9}, {"added", 8}}}};
 inline constexpr ListLayout client_api_permissions{"client_api_permissions", 10, 36,
     {{{"name", STRETCH}, {"basic permissions", 36}, {"advanced permissions", 36}}}};
-inline constexpr ListLayout ipfs_shares{"ipfs_shares", 12, 32,
+inline constexpr ListLayout ipfs_shares{"ipfs_shares", 6, 32,
     {{{"multihash", 34}, {"num files", 11}, {"total size", 12}, {"note", STRETCH}}}};
 inline constexpr ListLayout local_booru_shares{"local_booru_shares", 10, 36,
-    {{{"name", STRETCH}, {"info", 36}, {"expires", 12}, {"files", 12}}}};
+    {{{"name", STRETCH}, {"info", 36}, {"expires", 24}, {"files", 12}}}};
 inline constexpr ListLayout downloader_export{"downloader_export", 14, 36, {{{"name", STRETCH}, {"type", 40}}}};
 inline constexpr ListLayout content_parsers{"content_parsers", 6, 24, {{{"name", STRETCH}, {"produces", 40}}}};
 inline constexpr ListLayout sub_page_parsers{"sub_page_parsers", 4, 36,
@@ -86,7 +86,7 @@ inline constexpr ListLayout url_class_api_pairs{"url_class_api_pairs", 10, 36,
 inline constexpr ListLayout url_class_keys_to_parser_keys{"url_class_keys_to_parser_keys", 24, 36,
     {{{"url class", STRETCH}, {"url type", 20}, {"parser", 36}}}};
 inline constexpr ListLayout manage_services{"manage_services", 25, 20,
-    {{{"type", 20}, {"name", STRETCH}, {"deletable", 12}}}};
+    {{{"type", 34}, {"name", STRETCH}, {"deletable", 22}}}};
 inline constexpr ListLayout mime_launch{"mime_launch", 15, 30, {{{"mime", 20}, {"launch path", STRETCH}}}};
 inline constexpr ListLayout repair_locations{"repair_locations", 12, 36,
     {{{"missing location", STRETCH}, {"expected subdirectory", 23}, {"correct location", 36}, {"now ok?", 9}}}};

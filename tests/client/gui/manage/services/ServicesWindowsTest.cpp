@@ -1,6 +1,7 @@
 #include <fstream>
 
 #include <gmock/gmock.h>
+#include <wx/checklst.h>
 
 #include "client/controller/Controller.h"
 #include "client/core/db_actions/StoredObjectActions.h"
@@ -12,8 +13,7 @@
 #include "client/gui/manage/services/ReviewServicePanel.h"
 #include "client/gui/manage/services/ReviewServicesPanel.h"
 #include "client/gui/widgets/controls/Kit.h"
-#include "client/gui/widgets/dialogs/DialogManageUPnP.h"
-#include "client/gui/widgets/dialogs/ShowKeys.h"
+#include "client/gui/widgets/lists/ListCtrlBase.h"
 #include "client/http/api/APIManager.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
 #include "foundation/base/ScopeExit.h"
@@ -231,7 +231,7 @@ esac
         ASSERT_TRUE(WaitFor([&] { return Find<ListCtrlBase>(dialog).GetCount() == 0 && Find<ListCtrlBase>(dialog).IsEnabled(); }));
         Click(dialog, "ok");
     });
-    DialogManageUPnP(main_frame()).ShowModal();
+    ChooseFromMenuBar(MenuName::NETWORK, {"data", "manage upnp"});
     const std::string calls = ReadFileBytes(router / "calls").str();
     EXPECT_THAT(calls, HasSubstr("-d 8080 TCP"));
     EXPECT_THAT(calls, HasSubstr("192.168.0.9 80 81 TCP"));
