@@ -238,7 +238,12 @@ TEST_F(RepositoryLife, TwoClientsShareTagsAndFilesAndAgree) {
         EXPECT_TRUE(HasTags(hash, {"sky"}));
     });
     As(bob_, [&] {
-        Synchronise(TAGS);
+        // The daemon only downloads while the user is active; the work before the exit processes.
+        sync().SynchroniseRepositories();
+        EXPECT_EQ(GetProgress(TAGS), (RepositoryProgress{3, 2, 3}));
+        TG::do_idle_shutdown_work = true;
+    });
+    As(bob_, [&] {
         EXPECT_TRUE(HasTags(hash, {"sky"}));
         EXPECT_EQ(GetProgress(TAGS), (RepositoryProgress{3, 3, 3}));
 
