@@ -7,12 +7,12 @@
 #include "foundation/base/serialisation/RegisterBaseObjects.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/network/RegisterNetworkObjects.h"
+#include "foundation/network/repository/InitialRegistrationKey.h"
 #include "foundation/runtime/BootOptions.h"
 #include "foundation/runtime/InstallCheck.h"
 #include "foundation/runtime/TarvelLogger.h"
 #include "server/Controller.h"
 #include "server/SiblingServer.h"
-#include "foundation/network/repository/InitialRegistrationKey.h"
 
 using namespace tarvel;
 

@@ -27,6 +27,7 @@
 #include "client/downloader/seeds/ImportTopics.h"
 #include "client/downloader/services/Downloader.h"
 #include "client/downloader/services/QuickDownloadManager.h"
+#include "client/downloader/services/RepositorySync.h"
 #include "client/http/LocalServices.h"
 #include "client/http/api/APIManager.h"
 #include "client/http/api/APIPermissionsRequest.h"
@@ -51,7 +52,6 @@
 #include "foundation/runtime/RuntimeTopics.h"
 #include "foundation/runtime/system/RunningMarker.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
-#include "client/downloader/services/RepositorySync.h"
 
 namespace tarvel::client {
 
@@ -423,9 +423,12 @@ void Controller::InitModel() {
                                                    *tag_censorship_manager_);
     PrepareImporters();
     auto should_stop = [this](auto mode, auto stop_time) { return ShouldStopThisWork(mode, stop_time); };
-    repository_sync_.reset(new RepositorySync(GetImportContext(), {.should_stop = should_stop,
-        .is_idle = [this] { return CurrentlyIdle(); }, .is_very_idle = [this] { return CurrentlyVeryIdle(); }}));
-    maintenance_.reset(new Maintenance({db(), publisher(), *services_manager_, new_options_, legacy_options_, *repository_sync_, should_stop}));
+    repository_sync_.reset(
+        new RepositorySync(GetImportContext(), {.should_stop = should_stop,
+                                                .is_idle = [this] { return CurrentlyIdle(); },
+                                                .is_very_idle = [this] { return CurrentlyVeryIdle(); }}));
+    maintenance_.reset(new Maintenance(
+        {db(), publisher(), *services_manager_, new_options_, legacy_options_, *repository_sync_, should_stop}));
     FileImportTools import = GetImportContext().GetFileImportTools();
     local_services_.reset(new LocalServices(
         workers(),

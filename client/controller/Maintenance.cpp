@@ -6,6 +6,7 @@
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/services/ServicesManager.h"
+#include "client/downloader/services/RepositorySync.h"
 #include "client/media/db_actions/DuplicateActions.h"
 #include "client/media/db_actions/MaintenanceActions.h"
 #include "foundation/base/Clock.h"
@@ -13,7 +14,6 @@
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/Publisher.h"
-#include "client/downloader/services/RepositorySync.h"
 
 namespace tarvel::client {
 

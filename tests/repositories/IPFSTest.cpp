@@ -28,7 +28,8 @@ using testing::ThrowsMessage;
 class IPFSTest : public testing::TestWithParam<bool> {
 protected:
     void Run(const std::function<void()>& code) {
-        web_.Handle("/api/v0/*", [](const test::WebRequest&) { return test::WebAnswer::Status(GetParam() ? 405 : 404); });
+        web_.Handle("/api/v0/*",
+                    [](const test::WebRequest&) { return test::WebAnswer::Status(GetParam() ? 405 : 404); });
         test::RunHeadlessClient(folder_.path(), [&](Controller& controller) {
             controller_ = &controller;
             SetService({});
@@ -93,7 +94,8 @@ TEST_P(IPFSTest, PinsFilesAndDirectoriesAndUnpinsThem) {
         settings.Set("use_nocopy", true);
         SetService(settings);
         const Mime mime = db().Read(action::media_results, {first}, false).at(0)->GetMime();
-        EXPECT_THAT([&] { daemon().PinFile(first, mime); }, ThrowsMessage<DataMissing>(HasSubstr("Could not figure out")));
+        EXPECT_THAT([&] { daemon().PinFile(first, mime); },
+                    ThrowsMessage<DataMissing>(HasSubstr("Could not figure out")));
         const auto location = *controller_->client_files_manager().GetCurrentFileLocations().begin();
         settings.Set("nocopy_abs_path_translations",
                      std::map<std::string, std::string>{{ConvertAbsPathToPortablePath(location), "/ipfs/files"}});

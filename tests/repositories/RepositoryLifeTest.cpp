@@ -210,7 +210,8 @@ TEST_F(RepositoryLife, TwoClientsShareTagsAndFilesAndAgree) {
         AddService(FILES, FILE_REPOSITORY, file_port_, file_registration);
         Synchronise(TAGS);
         EXPECT_TRUE(HasTags(hash, {"sky", "wrong"}));
-        EXPECT_TRUE(Eventually([&] { return controller_->tag_siblings_manager().CollapseTag(TAGS, "heaven") == "sky"; }));
+        EXPECT_TRUE(
+            Eventually([&] { return controller_->tag_siblings_manager().CollapseTag(TAGS, "heaven") == "sky"; }));
 
         Synchronise(FILES);
         sync().SyncRemote(FILES);  // the thumbnails of the files that are known now
@@ -226,9 +227,9 @@ TEST_F(RepositoryLife, TwoClientsShareTagsAndFilesAndAgree) {
         ASSERT_EQ(type, PetitionType(CONTENT_TYPE_MAPPINGS, CONTENT_STATUS_PETITIONED));
         const PetitionPtr petition = FetchPetition(Repository(TAGS), *type);
         EXPECT_EQ(petition->GetReason(), "it is wrong");
-        EXPECT_THAT(ServerAdministration(client(), TAGS)
-                        .GetAccountInfoText(petition->GetPetitionerAccount()->GetAccountKey()),
-                    HasSubstr("num_"));
+        EXPECT_THAT(
+            ServerAdministration(client(), TAGS).GetAccountInfoText(petition->GetPetitionerAccount()->GetAccountKey()),
+            HasSubstr("num_"));
         ProcessPetition(client(), Repository(TAGS), *petition, petition->GetContents(), {});
         EXPECT_FALSE(GetBestPetitionType(FetchPetitionCounts(Repository(TAGS)), type));
     });
@@ -293,7 +294,8 @@ TEST_F(RepositoryLife, AnUpdateThatIsNotWhatItsNameSaysIsNotStored) {
     LetPeriodPass();
     As(alice_, [&] {
         std::map<std::filesystem::path, Bytes> originals;
-        for (const auto& entry : std::filesystem::recursive_directory_iterator(server_folder_.path() / "server_files")) {
+        for (const auto& entry :
+             std::filesystem::recursive_directory_iterator(server_folder_.path() / "server_files")) {
             if (entry.is_regular_file()) originals[entry.path()] = ReadFileBytes(entry.path());
         }
         for (const auto& [path, bytes] : originals) WriteFile(path, Bytes(bytes.str().substr(0, 10)));
@@ -303,9 +305,7 @@ TEST_F(RepositoryLife, AnUpdateThatIsNotWhatItsNameSaysIsNotStored) {
         EXPECT_TRUE(sync().IsMostlyCaughtUp(TAGS));
     });
     clock_.offset += 15 * 86400;
-    As(alice_, [&] {
-        EXPECT_FALSE(sync().IsMostlyCaughtUp(TAGS));
-    });
+    As(alice_, [&] { EXPECT_FALSE(sync().IsMostlyCaughtUp(TAGS)); });
 }
 
 TEST_F(RepositoryLife, AnUploadSurvivesALostServerAndAChangedCertificate) {

@@ -17,9 +17,9 @@
 #include "server/Controller.h"
 #include "server/db/DB.h"
 #include "tests/server/RepositoryClient.h"
-#include "tests/support/server/TestServer.h"
 #include "tests/support/FreePort.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/server/TestServer.h"
 
 namespace tarvel::server {
 namespace {

@@ -1,6 +1,7 @@
 #include "client/core/services/ServiceRestricted.h"
 
 #include "client/core/Topics.h"
+#include "client/core/jobs/DaemonHold.h"
 #include "client/core/services/ServiceNetwork.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
@@ -9,7 +10,6 @@
 #include "foundation/base/text/Print.h"
 #include "foundation/network/repository/RepositoryProtocol.h"
 #include "foundation/runtime/threads/Publisher.h"
-#include "client/core/jobs/DaemonHold.h"
 
 namespace tarvel::client {
 

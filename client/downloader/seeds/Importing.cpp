@@ -126,14 +126,15 @@ NetworkJobPresentationContextFactory GenerateMultiplePopupNetworkJobPresentation
     };
 }
 
-void THREADDownloadURL(const JobKeyPtr& job_key, const std::string& url, const std::string& url_string, const std::string& method) {
+void THREADDownloadURL(const JobKeyPtr& job_key, const std::string& url, const std::string& url_string,
+                       const std::string& method) {
     ScopeExit finish([&] { job_key->Finish(); });
     auto show = [&](const std::string& text) { job_key->SetVariable(popup_text_1, text); };
     job_key->SetVariable(popup_title, url_string);
     show("initialising");
 
-    FileSeedPtr seed = DownloadRawFile(
-        url, {MakeOverridingJobFactory(method, 30), GenerateSinglePopupNetworkJobPresentationContextFactory(job_key), show});
+    FileSeedPtr seed = DownloadRawFile(url, {MakeOverridingJobFactory(method, 30),
+                                             GenerateSinglePopupNetworkJobPresentationContextFactory(job_key), show});
     if (seed->IsSuccessful()) {
         show(seed->GetStatus() == STATUS_SUCCESSFUL_AND_NEW ? "successful!" : "was already in the database!");
         if (auto hash = seed->GetHash()) job_key->SetVariable(popup_files, {{*hash}, "download"});
@@ -142,7 +143,8 @@ void THREADDownloadURL(const JobKeyPtr& job_key, const std::string& url, const s
     }
 }
 
-void THREADDownloadURLs(const JobKeyPtr& job_key, const std::vector<std::string>& urls, const std::string& title, const std::string& method) {
+void THREADDownloadURLs(const JobKeyPtr& job_key, const std::vector<std::string>& urls, const std::string& title,
+                        const std::string& method) {
     ScopeExit finish([&] { job_key->Finish(); });
     job_key->SetVariable(popup_title, title);
     job_key->SetVariable(popup_text_1, "initialising");

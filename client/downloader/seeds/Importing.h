@@ -57,7 +57,9 @@ NetworkJobPresentationContextFactory GenerateMultiplePopupNetworkJobPresentation
 
 // Download URLs straight into the library, on a worker, and report to the job key's popup. The first throws its error;
 // the second counts errors and goes on.
-void THREADDownloadURL(const JobKeyPtr& job_key, const std::string& url, const std::string& url_string, const std::string& method = "GET");
-void THREADDownloadURLs(const JobKeyPtr& job_key, const std::vector<std::string>& urls, const std::string& title, const std::string& method = "GET");
+void THREADDownloadURL(const JobKeyPtr& job_key, const std::string& url, const std::string& url_string,
+                       const std::string& method = "GET");
+void THREADDownloadURLs(const JobKeyPtr& job_key, const std::vector<std::string>& urls, const std::string& title,
+                        const std::string& method = "GET");
 
 }  // namespace tarvel::client

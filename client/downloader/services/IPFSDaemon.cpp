@@ -132,7 +132,8 @@ std::string IPFSDaemon::GetDaemonPath(const std::filesystem::path& path) const {
     }
     const auto& [location, translation] = *match;
     if (translation.empty()) {
-        throw DataMissing(fmt::format("The path {} does not have an IPFS translation set! {}", location.string(), ADVICE));
+        throw DataMissing(
+            fmt::format("The path {} does not have an IPFS translation set! {}", location.string(), ADVICE));
     }
     return (translation / path.lexically_relative(location)).string();
 }
@@ -208,7 +209,8 @@ std::optional<std::string> IPFSDaemon::BuildDirectory(const std::vector<Hash>& h
     const int64_t total = std::ssize(hashes);
     auto go_on = [&](const char* step, int64_t index) {
         if (job_key.WaitIfNeeded().second) return false;
-        job_key.SetVariable(popup_text_1, fmt::format("{}: {}", step, ConvertValueRangeToPrettyString(index + 1, total)));
+        job_key.SetVariable(popup_text_1,
+                            fmt::format("{}: {}", step, ConvertValueRangeToPrettyString(index + 1, total)));
         job_key.SetVariable(popup_gauge_1, {index + 1, total});
         return true;
     };
@@ -221,7 +223,8 @@ std::optional<std::string> IPFSDaemon::BuildDirectory(const std::vector<Hash>& h
         const Mime mime = media->GetMime();
         const auto stored = client_.db.Read(action::service_filenames, service_->GetServiceKey(), {hash});
         // The database keeps the multihash of a file that was unpinned.
-        const bool is_pinned = !stored.empty() && !media->GetLocationsManager()->deleted.contains(service_->GetServiceKey());
+        const bool is_pinned =
+            !stored.empty() && !media->GetLocationsManager()->deleted.contains(service_->GetServiceKey());
         names_and_multihashes.emplace_back(hash.ToHex() + mime_ext_lookup[mime],
                                            is_pinned ? stored[0] : PinFile(hash, mime));
     }
@@ -230,9 +233,9 @@ std::optional<std::string> IPFSDaemon::BuildDirectory(const std::vector<Hash>& h
     for (int64_t i = 0; i < total; ++i) {
         if (!go_on("creating directory", i)) return std::nullopt;
         const auto& [name, multihash] = names_and_multihashes[i];
-        directory = GetText(
-            Ask({fmt::format("object/patch/add-link?arg={}&arg={}&arg={}", Encode(directory), name, Encode(multihash))}),
-            "Hash");
+        directory = GetText(Ask({fmt::format("object/patch/add-link?arg={}&arg={}&arg={}", Encode(directory), name,
+                                             Encode(multihash))}),
+                            "Hash");
     }
     return directory;
 }

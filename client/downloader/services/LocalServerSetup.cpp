@@ -38,13 +38,16 @@ void StartServer(const std::filesystem::path& db_dir) {
 void SetUpLocalServer(const ImportContext& client, const std::filesystem::path& db_dir,
                       const std::function<ServiceKey(const repository::Credentials&)>& add_admin_service) {
     if (LocalPortInUse(DEFAULT_SERVER_ADMIN_PORT)) {
-        return ShowText(fmt::format("The server appears to be already running. Either that, or something else is using port {}.",
-                                    DEFAULT_SERVER_ADMIN_PORT));
+        return ShowText(
+            fmt::format("The server appears to be already running. Either that, or something else is using port {}.",
+                        DEFAULT_SERVER_ADMIN_PORT));
     }
     ShowText("Starting server…");
-    if (!ReportErrors([&] { StartServer(db_dir); }, [] {
-            ShowText(fmt::format("I tried to start the server, but something failed!\n{}", DescribeError().trace));
-        })) {
+    if (!ReportErrors([&] { StartServer(db_dir); },
+                      [] {
+                          ShowText(fmt::format("I tried to start the server, but something failed!\n{}",
+                                               DescribeError().trace));
+                      })) {
         return;
     }
 
@@ -57,8 +60,10 @@ void SetUpLocalServer(const ImportContext& client, const std::filesystem::path& 
     ShowText("Creating tag and file services…");
     using server::ServerService;
     ServerAdministration::Services services = server.GetServices();
-    services.push_back(ServerService::GenerateService(GenerateKey(), TAG_REPOSITORY, "tag service", DEFAULT_SERVICE_PORT));
-    services.push_back(ServerService::GenerateService(GenerateKey(), FILE_REPOSITORY, "file service", DEFAULT_SERVICE_PORT + 1));
+    services.push_back(
+        ServerService::GenerateService(GenerateKey(), TAG_REPOSITORY, "tag service", DEFAULT_SERVICE_PORT));
+    services.push_back(
+        ServerService::GenerateService(GenerateKey(), FILE_REPOSITORY, "file service", DEFAULT_SERVICE_PORT + 1));
     server.SetServices(services, {});
     ShowText("Done! Check services->review services to see your new server and its services.");
 }

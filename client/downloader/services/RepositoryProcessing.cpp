@@ -121,8 +121,8 @@ bool RepositorySync::Processing::ProcessUpdate(Stage& stage, const Hash& hash) {
         stage.num_rows += num_rows;
 
         const std::string speed =
-            fmt::format("{} {}: processing at {}", stage.row_name, ConvertValueRangeToPrettyString(rows_done, total_rows),
-                        GetSpeedText(num_rows, start_time));
+            fmt::format("{} {}: processing at {}", stage.row_name,
+                        ConvertValueRangeToPrettyString(rows_done, total_rows), GetSpeedText(num_rows, start_time));
         client_.publisher.pub(topic::splash_set_status_text_quietly, speed);
         job_key_->SetVariable(popup_text_2, speed);
 

@@ -30,7 +30,8 @@ ServerAdministration::AccountTypes ServerAdministration::GetAccountTypes() const
     return service_->Request(GET, "account_types").GetArguments().Get<AccountTypes>("account_types");
 }
 
-void ServerAdministration::SetAccountTypes(const AccountTypes& types, const std::map<Bytes, Bytes>& replacements) const {
+void ServerAdministration::SetAccountTypes(const AccountTypes& types,
+                                           const std::map<Bytes, Bytes>& replacements) const {
     auto collapsed = std::make_shared<SerialisableBytesDictionary>();
     for (const auto& [deleted, replacement] : CollapseReplacements(replacements)) collapsed->Set(deleted, replacement);
     SerialisableDictionary arguments;
@@ -87,7 +88,7 @@ void ServerAdministration::SetServices(const Services& services, const std::vect
                                      {services, access_keys, deleted});
         client_->engine.client().services.RefreshServices();
     }
-    client_->db.CommitChanges();  // the server tells each access key only once
+    client_->db.CommitChanges();                             // the server tells each access key only once
     client_->publisher.pub(topic::notify_unknown_accounts);  // the database's notice came before the refresh
 }
 

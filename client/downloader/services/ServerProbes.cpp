@@ -56,12 +56,14 @@ std::optional<Bytes> ParseRegistrationKey(std::string_view text) {
     return std::nullopt;
 }
 
-Bytes FetchAccessKey(const ImportContext& client, const repository::Credentials& address, const Bytes& registration_key) {
+Bytes FetchAccessKey(const ImportContext& client, const repository::Credentials& address,
+                     const Bytes& registration_key) {
     auto job = MakeJob(address, fmt::format("access_key?registration_key={}", registration_key.ToHex()));
     return repository::ParseNetworkBytesToParsedTarvelArgs(Send(client.engine, job)).Get<Bytes>("access_key");
 }
 
-bool VerifyAccessKey(const ImportContext& client, ServiceType service_type, const repository::Credentials& credentials) {
+bool VerifyAccessKey(const ImportContext& client, ServiceType service_type,
+                     const repository::Credentials& credentials) {
     if (!credentials.HasAccessKey()) throw MissingCredentialsException("this service has no access key set");
     auto job = MakeJob(credentials, "access_key_verification");
     job->ExpectServiceType(service_type);

@@ -17,7 +17,8 @@ void TestAddress(const ImportContext& client, ServiceType service_type, const re
 
 // Reads a registration key as the user types it, with or without its leading "r". Any thread may call this one.
 std::optional<Bytes> ParseRegistrationKey(std::string_view text);
-Bytes FetchAccessKey(const ImportContext& client, const repository::Credentials& address, const Bytes& registration_key);
+Bytes FetchAccessKey(const ImportContext& client, const repository::Credentials& address,
+                     const Bytes& registration_key);
 
 // Whether the server knows the access key. Throws WrongServiceTypeException for a server of another type.
 bool VerifyAccessKey(const ImportContext& client, ServiceType service_type, const repository::Credentials& credentials);

@@ -48,14 +48,15 @@ void AskServer(FrameGUI& frame, const ServiceKey& service_key, Ask ask, Then the
     frame.tasks().CallLater(0.5, "show the wait for a server", [&frame, job_key] {
         if (!job_key->IsDone()) frame.context().publisher().pub(topic::message, job_key);
     });
-    frame.tasks().Run("ask a server", [=] { return std::invoke(ask, server); },
-                      [=](const auto& answer) {
-                          if (!job_key->IsCancelled()) then(server, answer);
-                      },
-                      {.finally = [job_key] {
-                          job_key->Finish();
-                          job_key->Delete();
-                      }});
+    frame.tasks().Run(
+        "ask a server", [=] { return std::invoke(ask, server); },
+        [=](const auto& answer) {
+            if (!job_key->IsCancelled()) then(server, answer);
+        },
+        {.finally = [job_key] {
+            job_key->Finish();
+            job_key->Delete();
+        }});
 }
 
 // Returns nullopt when the user cancels or the text is not hexadecimal.
@@ -71,7 +72,8 @@ std::optional<Bytes> EnterHex(FrameGUI& frame, std::string_view message) {
 }
 
 // Adds a remote service under a name that is free, and returns its key. Waits for the database.
-ServiceKey AddRemoteService(GUIContext& context, ServiceType type, const std::string& name, const Credentials& credentials) {
+ServiceKey AddRemoteService(GUIContext& context, ServiceType type, const std::string& name,
+                            const Credentials& credentials) {
     std::vector<ServicePtr> services = context.services().GetServices();
     std::set<std::string> names;
     for (const ServicePtr& service : services) names.insert(service->GetName());
@@ -120,7 +122,8 @@ void UploadPending(FrameGUI& frame, const ServiceKey& service_key) {
         [&context, service_key] {
             if (TG::currently_uploading_pending.exchange(true)) return;
             context.publisher().pub(topic::notify_new_pending);
-            context.workers().CallToThread("upload pending", [service_key] { THREADUploadPending(GetImportContext(), service_key); });
+            context.workers().CallToThread("upload pending",
+                                           [service_key] { THREADUploadPending(GetImportContext(), service_key); });
         },
         {.on_error = [&frame](std::exception_ptr error) {
             ShowMessageBox(&frame, fmt::format("Unfortunately, there is a problem with starting the upload: {}",
@@ -153,7 +156,8 @@ void ImportUpdateFiles(FrameGUI& frame) {
 void StartIPFSDownload(FrameGUI& frame) {
     GUIContext& context = frame.context();
     LabelledValues<ServicePtr> choices;
-    for (const ServicePtr& service : context.services().GetServices({IPFS}, false)) choices.emplace_back(service->GetName(), service);
+    for (const ServicePtr& service : context.services().GetServices({IPFS}, false))
+        choices.emplace_back(service->GetName(), service);
     if (choices.empty()) return;
     const std::optional<ServicePtr> service =
         choices.size() == 1 ? choices[0].second : SelectFromList(&frame, "Select which IPFS Daemon", choices);
@@ -221,30 +225,34 @@ void AutoServerSetup(FrameGUI& frame) {
 void ShowAccountInfo(FrameGUI& frame, const ServiceKey& service_key) {
     const auto account_key = EnterHex(frame, "Enter the account's account key.");
     if (!account_key) return;
-    AskServer(frame, service_key, [=](const ServerAdministration& server) { return server.GetAccountInfoText(*account_key); },
-              [&frame](const auto&, const std::string& text) { ShowMessageBox(&frame, text); });
+    AskServer(
+        frame, service_key, [=](const ServerAdministration& server) { return server.GetAccountInfoText(*account_key); },
+        [&frame](const auto&, const std::string& text) { ShowMessageBox(&frame, text); });
 }
 
 void FetchIP(FrameGUI& frame, const ServiceKey& service_key) {
     const auto hash = EnterHex(frame, "Enter the file's hash.");
     if (!hash) return;
-    AskServer(frame, service_key, [=](const ServerAdministration& server) { return server.GetUploaderText(*hash); },
-              [&frame](const auto&, const std::string& text) {
-                  Print(text);
-                  ShowMessageBox(&frame, fmt::format("{}\n\nThis has been written to the log.", text));
-              });
+    AskServer(
+        frame, service_key, [=](const ServerAdministration& server) { return server.GetUploaderText(*hash); },
+        [&frame](const auto&, const std::string& text) {
+            Print(text);
+            ShowMessageBox(&frame, fmt::format("{}\n\nThis has been written to the log.", text));
+        });
 }
 
 void ManageAccountTypes(FrameGUI& frame, const ServiceKey& service_key) {
-    AskServer(frame, service_key, &ServerAdministration::GetAccountTypes, [&frame](const auto& server, const auto& types) {
-        ManageInDialog<ManageAccountTypesPanel>(&frame, "manage account types", server, types);
-    });
+    AskServer(frame, service_key, &ServerAdministration::GetAccountTypes,
+              [&frame](const auto& server, const auto& types) {
+                  ManageInDialog<ManageAccountTypesPanel>(&frame, "manage account types", server, types);
+              });
 }
 
 void ManageServerServices(FrameGUI& frame, const ServiceKey& service_key) {
-    AskServer(frame, service_key, &ServerAdministration::GetServices, [&frame](const auto& server, const auto& services) {
-        ManageInDialog<ManageServerServicesPanel>(&frame, "manage server services", server, services);
-    });
+    AskServer(frame, service_key, &ServerAdministration::GetServices,
+              [&frame](const auto& server, const auto& services) {
+                  ManageInDialog<ManageServerServicesPanel>(&frame, "manage server services", server, services);
+              });
 }
 
 void BackupService(FrameGUI& frame, const ServiceKey& service_key) {

@@ -146,7 +146,8 @@ TEST_F(StoredObjectsTest, SharesAndImageboards) {
     Execute("INSERT INTO yaml_dumps VALUES (8, '0b', 'x: ['), (8, 'no key', '{}');");
     EXPECT_EQ((std::vector{key, Bytes("\x0b")}), db_->Read(action::local_booru_share_keys));
     EXPECT_EQ(share, db_->Read(action::local_booru_share, key));
-    EXPECT_EQ((std::map<Bytes, YamlValue>{{key, share}, {Bytes("\x0b"), YamlValue()}}), db_->Read(action::local_booru_shares));
+    EXPECT_EQ((std::map<Bytes, YamlValue>{{key, share}, {Bytes("\x0b"), YamlValue()}}),
+              db_->Read(action::local_booru_shares));
 
     db_->WriteSynchronous(action::delete_local_booru_share, key);
     EXPECT_EQ(std::nullopt, db_->Read(action::local_booru_share, key));

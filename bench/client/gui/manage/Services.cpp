@@ -62,7 +62,8 @@ repository::ContentUpdate MakeContent(int seed) {
     std::mt19937_64 random(seed);
     std::map<int64_t, std::set<int64_t>> files;
     for (int i = 0; i < NUM_FILES * TAGS_OF_A_FILE; ++i) {
-        files[static_cast<int64_t>(std::pow(NUM_TAGS, std::uniform_real_distribution<>()(random)))].insert(1 + i / TAGS_OF_A_FILE);
+        files[static_cast<int64_t>(std::pow(NUM_TAGS, std::uniform_real_distribution<>()(random)))].insert(
+            1 + i / TAGS_OF_A_FILE);
     }
     repository::ContentUpdate update;
     for (const auto& [tag, its_files] : files) {
@@ -106,21 +107,24 @@ double MeasureProcessing(bool through_sync) {
         std::jthread user([&](const std::stop_token& stop) {
             for (; !stop.stop_requested(); Sleep(0.02)) {
                 controller.ResetIdleTimer();
-                longest_wait = std::max(longest_wait, MeasureMilliseconds([&] { db.Read(action::file_notes, Hash()); }));
+                longest_wait =
+                    std::max(longest_wait, MeasureMilliseconds([&] { db.Read(action::file_notes, Hash()); }));
             }
         });
         rate = num_rows / MeasureSeconds([&] {
                    if (through_sync) return sync.SyncProcessUpdates(key, MAINTENANCE_FORCED);
                    for (const auto& rows : all_rows) {
                        while (!rows->IsFinished()) {
-                           db.WriteSynchronous(action::process_repository_content, key, GenerateKey(), rows, nullptr, 0.45);
+                           db.WriteSynchronous(action::process_repository_content, key, GenerateKey(), rows, nullptr,
+                                               0.45);
                            db.CommitChanges();
                        }
                    }
                });
         user = {};
         std::printf("%-40s %10.0f rows a second   a click waits %.0f ms at most\n",
-                    through_sync ? "content, through the synchronisation" : "content, by the database alone", rate, longest_wait);
+                    through_sync ? "content, through the synchronisation" : "content, by the database alone", rate,
+                    longest_wait);
     });
     return rate;
 }
@@ -130,12 +134,14 @@ void MeasureReviewServices() {
     test::TestClient client(folder.path());
     OnWorker([&] {
         for (int i = 0; client.controller().services_manager().GetServices().size() < 30; ++i) {
-            AddService(client.controller(), ADDREMOVABLE_SERVICES[i % ADDREMOVABLE_SERVICES.size()], fmt::format("service {}", i));
+            AddService(client.controller(), ADDREMOVABLE_SERVICES[i % ADDREMOVABLE_SERVICES.size()],
+                       fmt::format("service {}", i));
         }
     });
     client.Settle();
     const double milliseconds = MeasureMilliseconds([&] {
-        test::WaitUntilPainted(*ShowInFrame<ReviewServicesPanel>(&client.main_window(), "review services", client.context()));
+        test::WaitUntilPainted(
+            *ShowInFrame<ReviewServicesPanel>(&client.main_window(), "review services", client.context()));
     });
     std::printf("%-40s %10.0f ms\n", "review services opens with 30 services", milliseconds);
 }

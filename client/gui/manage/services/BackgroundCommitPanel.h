@@ -18,7 +18,6 @@ public:
 
 protected:
     virtual std::function<void()> PrepareCommit() = 0;  // returns the worker's function, or vetoes
-    
 
     bool IsCommitting() const { return state_ == State::COMMITTING; }
 

@@ -150,7 +150,8 @@ void TarvelNetworkBox::TestAccessKey() {
                            ? "Everything looks ok!"
                            : "That access key was not recognised!";
             } catch (const WrongServiceTypeException&) {
-                return fmt::format("Connection was made, but the service was not a {}.", service_string_lookup[service_type]);
+                return fmt::format("Connection was made, but the service was not a {}.",
+                                   service_string_lookup[service_type]);
             } catch (const NetworkException& error) {
                 return fmt::format("Network problem: {}", error.what());
             } catch (const std::exception& error) {

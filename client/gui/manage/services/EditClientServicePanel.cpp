@@ -30,7 +30,8 @@ EditClientServicePanel::EditClientServicePanel(wxWindow* parent, GUIContext& con
     }
     if (Contains(TAG_SERVICES, service_type_)) {
         auto* box = new StaticBox(this, "tags");
-        box->Add(new BetterStaticText(box, "This is a tag service. There are no additional options for it at present."));
+        box->Add(
+            new BetterStaticText(box, "This is a tag service. There are no additional options for it at present."));
         AddToSizer(column, box);
     }
     if (service_type_ == LOCAL_BOORU || service_type_ == CLIENT_API_SERVICE) {

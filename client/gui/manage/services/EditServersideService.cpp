@@ -27,7 +27,8 @@ EditServersideService::EditServersideService(wxWindow* parent, const server::Ser
     name_ = new TextCtrl(basic, service.GetName());
     port_ = new SpinCtrl(basic, 1, 65535, service.GetPort());
     upnp_port_ = new NoneableSpinCtrl(
-        basic, {.message = "external upnp port", .none_phrase = "do not forward port", .min = 1, .max = 65535}, service.GetPort());
+        basic, {.message = "external upnp port", .none_phrase = "do not forward port", .min = 1, .max = 65535},
+        service.GetPort());
     upnp_port_->SetValue(service.GetUPnPPort());
     basic->Add({WrapInGrid(basic, {{"name: ", name_}, {"port: ", port_}, {"upnp port: ", upnp_port_}}),
                 make_summary(basic, "bandwidth_tracker")});
@@ -39,7 +40,8 @@ EditServersideService::EditServersideService(wxWindow* parent, const server::Ser
         log_uploader_ips_ = new CheckBox(box, settings->Get<bool>("log_uploader_ips"));
         max_storage_ = new NoneableBytesControl(box, PROPOSED_MAX_STORAGE);
         max_storage_->SetValue(settings->Get<std::optional<int64_t>>("max_storage"));
-        box->Add(WrapInGrid(box, {{"log file uploader IP addresses?: ", log_uploader_ips_}, {"max file storage: ", max_storage_}}));
+        box->Add(WrapInGrid(
+            box, {{"log file uploader IP addresses?: ", log_uploader_ips_}, {"max file storage: ", max_storage_}}));
         AddToSizer(column, box);
     } else if (service.GetServiceType() == SERVER_ADMIN) {
         auto* box = new StaticBox(this, "server-wide bandwidth");
@@ -63,8 +65,8 @@ server::ServerServicePtr EditServersideService::GetValue() {
         settings->Set("max_storage", max_storage_->GetValue());
     }
     if (server_bandwidth_rules_) settings->Set("server_bandwidth_rules", server_bandwidth_rules_->GetValue());
-    return server::ServerService::GenerateService(service_->GetServiceKey(), service_->GetServiceType(), name_->GetText(),
-                                                  port_->GetValue(), settings);
+    return server::ServerService::GenerateService(service_->GetServiceKey(), service_->GetServiceType(),
+                                                  name_->GetText(), port_->GetValue(), settings);
 }
 
 }  // namespace tarvel::client

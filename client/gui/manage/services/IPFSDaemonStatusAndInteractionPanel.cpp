@@ -50,12 +50,13 @@ void IPFSDaemonStatusAndInteractionPanel::AskDaemon(Ask ask, std::function<void(
 void IPFSDaemonStatusAndInteractionPanel::CheckDaemon() {
     for (BetterButton* button : {check_daemon_, check_nocopy_, enable_nocopy_}) button->Disable();
     daemon_status_->SetText("checking…");
-    AskDaemon([](IPFSDaemon& daemon) { return Status{true, fmt::format("Running version {}.", daemon.GetDaemonVersion())}; },
-              [this](const Status& status) {
-                  daemon_status_->SetText(status.text);
-                  check_daemon_->Enable();
-                  if (status.good) CheckNoCopy();
-              });
+    AskDaemon(
+        [](IPFSDaemon& daemon) { return Status{true, fmt::format("Running version {}.", daemon.GetDaemonVersion())}; },
+        [this](const Status& status) {
+            daemon_status_->SetText(status.text);
+            check_daemon_->Enable();
+            if (status.good) CheckNoCopy();
+        });
 }
 
 void IPFSDaemonStatusAndInteractionPanel::CheckNoCopy() {
@@ -63,7 +64,8 @@ void IPFSDaemonStatusAndInteractionPanel::CheckNoCopy() {
     nocopy_status_->SetText("checking…");
     AskDaemon(
         [](IPFSDaemon& daemon) {
-            return daemon.GetNoCopyEnabled() ? Status{true, "Nocopy is enabled."} : Status{false, "Nocopy is not enabled."};
+            return daemon.GetNoCopyEnabled() ? Status{true, "Nocopy is enabled."}
+                                             : Status{false, "Nocopy is not enabled."};
         },
         [this](const Status& status) {
             nocopy_status_->SetText(status.text);

@@ -22,7 +22,8 @@ ManageAccountTypesPanel::ManageAccountTypesPanel(wxWindow* parent, ServerAdminis
                                                  const ServerAdministration::AccountTypes& types)
     : BackgroundCommitPanel(parent), server_(std::move(server)) {
     auto* panel = new BetterListCtrlPanel(this);
-    list_ = panel->MakeList<AccountTypePtr>(ACCOUNT_TYPES, [](const AccountTypePtr& type) { return ListRow{type->GetTitle()}; });
+    list_ = panel->MakeList<AccountTypePtr>(ACCOUNT_TYPES,
+                                            [](const AccountTypePtr& type) { return ListRow{type->GetTitle()}; });
     list_->OnDelete([this] { Delete(); });
     panel->AddButton("add", [this] { Add(); });
     panel->AddEditButton([this] { list_->EditSelected([this](const AccountTypePtr& type) { return Edit(type); }); });
@@ -37,7 +38,8 @@ AccountTypePtr ManageAccountTypesPanel::Edit(const AccountTypePtr& type) {
 }
 
 void ManageAccountTypesPanel::Add() {
-    if (auto type = Edit(AccountType::GenerateNewAccountTypeFromParameters("new account type", {}, std::make_shared<BandwidthRules>()))) {
+    if (auto type = Edit(AccountType::GenerateNewAccountTypeFromParameters("new account type", {},
+                                                                           std::make_shared<BandwidthRules>()))) {
         list_->AddData(type);
         list_->Sort();
     }
@@ -57,7 +59,8 @@ void ManageAccountTypesPanel::Delete() {
         const std::optional<Bytes> replacement =
             remaining.size() == 1
                 ? remaining[0].second
-                : SelectFromList(this, fmt::format("what should deleted {} accounts become?", type->GetTitle()), remaining);
+                : SelectFromList(this, fmt::format("what should deleted {} accounts become?", type->GetTitle()),
+                                 remaining);
         if (!replacement) return;
         choices[type->GetAccountTypeKey()] = *replacement;
     }

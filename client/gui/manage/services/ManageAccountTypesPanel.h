@@ -9,7 +9,8 @@ namespace tarvel::client {
 // Adds, edits and deletes the account types of one service of a server. The opener has fetched them from it.
 class ManageAccountTypesPanel : public BackgroundCommitPanel {
 public:
-    ManageAccountTypesPanel(wxWindow* parent, ServerAdministration server, const ServerAdministration::AccountTypes& types);
+    ManageAccountTypesPanel(wxWindow* parent, ServerAdministration server,
+                            const ServerAdministration::AccountTypes& types);
 
 private:
     std::function<void()> PrepareCommit() override;

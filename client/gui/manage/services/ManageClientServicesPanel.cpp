@@ -61,9 +61,12 @@ void ManageClientServicesPanel::Add(ServiceType service_type) {
 
 void ManageClientServicesPanel::Delete() {
     std::vector<ServicePtr> doomed = list_->GetSelected();
-    std::erase_if(doomed, [](const ServicePtr& service) { return !Contains(ADDREMOVABLE_SERVICES, service->GetServiceType()); });
+    std::erase_if(
+        doomed, [](const ServicePtr& service) { return !Contains(ADDREMOVABLE_SERVICES, service->GetServiceType()); });
     for (ServiceType type : MUST_HAVE_AT_LEAST_ONE_SERVICES) {
-        auto count = [type](const auto& services) { return std::ranges::count(services, type, &Service::GetServiceType); };
+        auto count = [type](const auto& services) {
+            return std::ranges::count(services, type, &Service::GetServiceType);
+        };
         if (count(doomed) > 0 && count(doomed) == count(list_->GetData())) {
             return ShowMessageBox(this, fmt::format("Unfortunately, you must have at least one service of the type "
                                                     "\"{}\". You cannot delete them all.",

@@ -27,7 +27,8 @@ ManageServerServicesPanel::ManageServerServicesPanel(wxWindow* parent, ServerAdm
                        {service_string_lookup[service->GetServiceType()], service->GetServiceType()}};
     });
     list_->OnDelete([this] { Delete(); });
-    panel->AddMenuButton("add",
+    panel->AddMenuButton(
+        "add",
         {MenuItem::Normal("tag repository", "Create a new tag repository.", [this] { Add(TAG_REPOSITORY); }),
          MenuItem::Normal("file repository", "Create a new file repository.", [this] { Add(FILE_REPOSITORY); })});
     panel->AddEditButton([this] { list_->EditSelected([this](const auto& service) { return Edit(service); }); });
@@ -42,7 +43,8 @@ ServerServicePtr ManageServerServicesPanel::Edit(const ServerServicePtr& service
     auto others = list_->GetData();
     std::erase(others, service);
     edited->SetName(GetNonDupeName(edited->GetName(), list_->GetNames(service)));
-    if (std::ranges::count(others, edited->GetPort(), &ServerService::GetPort) > 0) edited->SetPort(GetNextFreePort(others));
+    if (std::ranges::count(others, edited->GetPort(), &ServerService::GetPort) > 0)
+        edited->SetPort(GetNextFreePort(others));
     return edited;
 }
 

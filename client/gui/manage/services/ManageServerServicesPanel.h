@@ -9,7 +9,8 @@ namespace tarvel::client {
 // Adds, edits and deletes the services of a server. The opener has fetched them from it.
 class ManageServerServicesPanel : public BackgroundCommitPanel {
 public:
-    ManageServerServicesPanel(wxWindow* parent, ServerAdministration server, const ServerAdministration::Services& services);
+    ManageServerServicesPanel(wxWindow* parent, ServerAdministration server,
+                              const ServerAdministration::Services& services);
 
 private:
     std::function<void()> PrepareCommit() override;

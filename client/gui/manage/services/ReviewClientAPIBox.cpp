@@ -23,16 +23,19 @@ ReviewClientAPIBox::ReviewClientAPIBox(wxWindow* parent, GUIContext& context, Se
     });
     list_->OnDelete([this] { Delete(); });
     panel->AddMenuButton(
-        "add", {MenuItem::Normal("manually", "Enter the details of the share manually.", [this] { EditAndStore(APIPermissions()); }),
-                MenuItem::Normal("from api request", "Listen for an access permission request from an external program via the API.",
+        "add", {MenuItem::Normal("manually", "Enter the details of the share manually.",
+                                 [this] { EditAndStore(APIPermissions()); }),
+                MenuItem::Normal("from api request",
+                                 "Listen for an access permission request from an external program via the API.",
                                  [this] { AddFromAPI(); })});
     panel->AddEditButton([this] { Edit(); });
     panel->AddButton("duplicate", [this] { Duplicate(); }, Enabled::ON_SELECTION);
     panel->AddDeleteButton();
     panel->AddSeparator();
     panel->AddButton("open client api base url", [this] { OpenBaseURL(); });
-    panel->AddButton("copy api access key", [this] { ToClipboard(list_->GetFirstSelected().value()->GetAccessKey().ToHex()); },
-                     Enabled::ON_SINGLE_SELECTION);
+    panel->AddButton(
+        "copy api access key", [this] { ToClipboard(list_->GetFirstSelected().value()->GetAccessKey().ToHex()); },
+        Enabled::ON_SINGLE_SELECTION);
     Add({status_, Grow(panel)});
 }
 

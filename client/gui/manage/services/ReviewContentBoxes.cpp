@@ -75,9 +75,10 @@ ReviewTagsBox::ReviewTagsBox(wxWindow* parent, GUIContext& context, ServicePtr s
 }
 
 std::string ReviewTagsBox::Describe(Counts counts) const {
-    std::string text = fmt::format("{} total mappings involving {} different tags on {} different files",
-                                   ToHumanInt(counts[SERVICE_INFO_NUM_MAPPINGS]), ToHumanInt(counts[SERVICE_INFO_NUM_TAGS]),
-                                   ToHumanInt(counts[SERVICE_INFO_NUM_FILES]));
+    std::string text =
+        fmt::format("{} total mappings involving {} different tags on {} different files",
+                    ToHumanInt(counts[SERVICE_INFO_NUM_MAPPINGS]), ToHumanInt(counts[SERVICE_INFO_NUM_TAGS]),
+                    ToHumanInt(counts[SERVICE_INFO_NUM_FILES]));
     if (service_->GetServiceType() == TAG_REPOSITORY) {
         text += fmt::format(" - {} deleted mappings", ToHumanInt(counts[SERVICE_INFO_NUM_DELETED_MAPPINGS]));
     }
@@ -90,11 +91,12 @@ ReviewRatingsBox::ReviewRatingsBox(wxWindow* parent, GUIContext& context, Servic
         this, "clear ratings",
         {MenuItem::Normal("for deleted files", "delete all set ratings for files that have since been deleted",
                           [this] { ClearRatings("delete_for_deleted_files", "deleted files"); }),
-         MenuItem::Normal("for all non-local files", "delete all set ratings for files that are not in this client right now",
+         MenuItem::Normal("for all non-local files",
+                          "delete all set ratings for files that are not in this client right now",
                           [this] { ClearRatings("delete_for_non_local_files", "non-local files"); }),
-         MenuItem::Separator(),
-         MenuItem::Normal("for all files", "delete all set ratings for all files",
-                          [this] { ClearRatings("delete_for_all_files", "ALL FILES"); })}));
+         MenuItem::Separator(), MenuItem::Normal("for all files", "delete all set ratings for all files", [this] {
+             ClearRatings("delete_for_all_files", "ALL FILES");
+         })}));
 }
 
 std::string ReviewRatingsBox::Describe(Counts counts) const {
@@ -107,9 +109,10 @@ void ReviewRatingsBox::ClearRatings(const char* command, const char* description
                                  description))) {
         return;
     }
-    WriteAndRefresh(context_, service_,
-                    [command] { return ContentUpdate(CONTENT_TYPE_RATINGS, CONTENT_UPDATE_ADVANCED, AdvancedRow{command, {}}); },
-                    false);
+    WriteAndRefresh(
+        context_, service_,
+        [command] { return ContentUpdate(CONTENT_TYPE_RATINGS, CONTENT_UPDATE_ADVANCED, AdvancedRow{command, {}}); },
+        false);
 }
 
 // ---- deleted files

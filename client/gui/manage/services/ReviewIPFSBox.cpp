@@ -58,23 +58,25 @@ void ReviewIPFSBox::ForEachSelected(std::string name, std::function<void(const s
 }
 
 void ReviewIPFSBox::ShowSelectedInNewPages() {
-    ForEachSelected("show ipfs directories", [&context = context_, key = service_->GetServiceKey()](const auto& multihash) {
-        const std::vector<Hash> hashes = context.db().Read(action::service_directory, key, multihash);
-        context.publisher().pub(topic::new_page_query, {LOCAL_FILE_SERVICE_KEY, hashes, {}, "ipfs directory"});
-        SleepUnlessShuttingDown(0.5);
-    });
+    ForEachSelected(
+        "show ipfs directories", [&context = context_, key = service_->GetServiceKey()](const auto& multihash) {
+            const std::vector<Hash> hashes = context.db().Read(action::service_directory, key, multihash);
+            context.publisher().pub(topic::new_page_query, {LOCAL_FILE_SERVICE_KEY, hashes, {}, "ipfs directory"});
+            SleepUnlessShuttingDown(0.5);
+        });
 }
 
 void ReviewIPFSBox::SetNotes() {
     const auto note = EnterText(this, "Set a note for these shares.",
                                 {.default_text = list_->GetFirstSelected().value().note, .allow_blank = true});
     if (!note) return;
-    ForEachSelected("set ipfs notes", [&db = context_.db(), key = service_->GetServiceKey(), note](const auto& multihash) {
-        const std::vector<Hash> hashes = db.Read(action::service_directory, key, multihash);
-        const ContentUpdate update(CONTENT_TYPE_DIRECTORIES, CONTENT_UPDATE_ADD,
-                                   DirectoryRow{{hashes.begin(), hashes.end()}, multihash, *note});
-        WriteContentUpdatesSynchronous(db, {{key, {update}}});
-    });
+    ForEachSelected("set ipfs notes",
+                    [&db = context_.db(), key = service_->GetServiceKey(), note](const auto& multihash) {
+                        const std::vector<Hash> hashes = db.Read(action::service_directory, key, multihash);
+                        const ContentUpdate update(CONTENT_TYPE_DIRECTORIES, CONTENT_UPDATE_ADD,
+                                                   DirectoryRow{{hashes.begin(), hashes.end()}, multihash, *note});
+                        WriteContentUpdatesSynchronous(db, {{key, {update}}});
+                    });
 }
 
 void ReviewIPFSBox::Unpin() {

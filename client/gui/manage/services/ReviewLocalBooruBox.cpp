@@ -26,7 +26,8 @@ std::vector<Share> ReadShares(TarvelDB& db) {
             shares.push_back({share_key, record.Get<std::string>("name"), record.Get<std::string>("text"),
                               record.Get<std::optional<int64_t>>("timeout"), record.Get<std::vector<Hash>>("hashes")});
         } catch (const SerialisationException&) {
-            shares.push_back({share_key, "(damaged share)", "It cannot be read, so it is not served.", std::nullopt, {}});
+            shares.push_back(
+                {share_key, "(damaged share)", "It cannot be read, so it is not served.", std::nullopt, {}});
         }
     }
     return shares;
@@ -59,7 +60,8 @@ ReviewLocalBooruBox::ReviewLocalBooruBox(wxWindow* parent, GUIContext& context, 
 void ReviewLocalBooruBox::ShowService() {
     status_->SetText(GetLocalServerStatus("local booru"));
     panel_->UpdateButtons();
-    Read([&db = context_.db()] { return ReadShares(db); }, [this](const std::vector<Share>& shares) { list_->SetData(shares); });
+    Read([&db = context_.db()] { return ReadShares(db); },
+         [this](const std::vector<Share>& shares) { list_->SetData(shares); });
 }
 
 std::optional<Share> ReviewLocalBooruBox::Edit(const Share& share) {
@@ -84,8 +86,9 @@ void ReviewLocalBooruBox::Delete() {
 
 void ReviewLocalBooruBox::OpenInNewPages() {
     for (const Share& share : list_->GetSelected()) {
-        context_.publisher().pub(topic::new_page_query,
-                                 {LOCAL_FILE_SERVICE_KEY, share.hashes, {}, fmt::format("booru share: {}", share.name)});
+        context_.publisher().pub(
+            topic::new_page_query,
+            {LOCAL_FILE_SERVICE_KEY, share.hashes, {}, fmt::format("booru share: {}", share.name)});
     }
 }
 
@@ -98,7 +101,8 @@ int ReviewLocalBooruBox::GetRunningPort() const {
 void ReviewLocalBooruBox::CopyInternalURLs() {
     std::vector<std::string> urls;
     for (const Share& share : list_->GetSelected()) {
-        urls.push_back(fmt::format("http://127.0.0.1:{}/gallery?share_key={}", GetRunningPort(), share.share_key.ToHex()));
+        urls.push_back(
+            fmt::format("http://127.0.0.1:{}/gallery?share_key={}", GetRunningPort(), share.share_key.ToHex()));
     }
     ToClipboard(JoinTexts(urls, "\n"));
 }
@@ -109,13 +113,15 @@ void ReviewLocalBooruBox::CopyExternalURLs() {
         "make external share urls",
         [booru = GetServiceAs<ServiceLocalBooru>(), shares = list_->GetSelected()] {
             std::vector<std::string> urls;
-            for (const Share& share : shares) urls.push_back(booru->GetExternalShareURL(share.share_key));  // asks the router
+            for (const Share& share : shares)
+                urls.push_back(booru->GetExternalShareURL(share.share_key));  // asks the router
             return JoinTexts(urls, "\n");
         },
         [](const std::string& text) { ToClipboard(text); },
         {.disable = {panel_}, .on_error = [this](std::exception_ptr error) {
              ShowException(error);
-             ShowMessageBox(this, fmt::format("Unfortunately, could not generate an external URL: {}", DescribeError(error).text));
+             ShowMessageBox(
+                 this, fmt::format("Unfortunately, could not generate an external URL: {}", DescribeError(error).text));
          }});
 }
 

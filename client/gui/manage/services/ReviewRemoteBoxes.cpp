@@ -12,7 +12,8 @@
 
 namespace tarvel::client {
 
-BandwidthGauges::BandwidthGauges(wxWindow* parent) : wxPanel(parent), summary_(new BetterStaticText(this)), row_(Row()) {
+BandwidthGauges::BandwidthGauges(wxWindow* parent)
+    : wxPanel(parent), summary_(new BetterStaticText(this)), row_(Row()) {
     SetSizer(Column({summary_, row_}));
 }
 
@@ -52,8 +53,9 @@ void ReviewNetworkUseBox::ShowService() {
 
 void ReviewNetworkUseBox::AcceptNewCertificate() {
     if (!ForgetPinnedCertificate(this, context_, service_->GetServiceKey())) return;
-    tasks_.Run("refresh account", [service = GetServiceAs<ServiceRestricted>()] { service->SyncAccount(true); }, [] {},
-               {.disable = {accept_certificate_}});
+    tasks_.Run(
+        "refresh account", [service = GetServiceAs<ServiceRestricted>()] { service->SyncAccount(true); }, [] {},
+        {.disable = {accept_certificate_}});
 }
 
 // ---- the account
@@ -77,7 +79,8 @@ ReviewAccountBox::ReviewAccountBox(wxWindow* parent, GUIContext& context, Servic
 void ReviewAccountBox::ShowService() {
     const auto service = GetServiceAs<ServiceRestricted>();
     const repository::AccountPtr account = service->GetAccount();
-    title_and_expiry_->SetText(fmt::format("{} that {}", account->GetAccountType()->GetTitle(), account->GetExpiresString()));
+    title_and_expiry_->SetText(
+        fmt::format("{} that {}", account->GetAccountType()->GetTitle(), account->GetExpiresString()));
     status_->SetText(account->GetStatusString());
     next_sync_->SetText(service->GetNextAccountSyncStatus());
     bandwidth_->SetValue(account->GetBandwidthCurrentMonthSummary(), account->GetBandwidthStringsAndGaugeTuples());
@@ -85,15 +88,17 @@ void ReviewAccountBox::ShowService() {
     copy_account_key_->Enable(!account->GetAccountKey().empty());
 
     MenuItems items;
-    for (const std::string& text : account->GetAccountType()->GetPermissionStrings()) items.push_back(MenuItem::Label(text));
+    for (const std::string& text : account->GetAccountType()->GetPermissionStrings())
+        items.push_back(MenuItem::Label(text));
     if (items.empty()) items.push_back(MenuItem::Label("no special permissions"));
     permissions_->SetMenuItems(std::move(items));
 }
 
 void ReviewAccountBox::RefreshAccount() {
     if (context_.legacy_options().Load()->pause_repo_sync) {
-        throw VetoException("All repositories are currently paused under the services->pause menu! Please unpause them "
-                            "and then try again!");
+        throw VetoException(
+            "All repositories are currently paused under the services->pause menu! Please unpause them "
+            "and then try again!");
     }
     if (auto* repository = dynamic_cast<ServiceRepository*>(service_.get()); repository && repository->IsPaused()) {
         throw VetoException("The service is paused! Please unpause it to refresh its account.");
@@ -109,8 +114,9 @@ void ReviewAccountBox::RefreshAccount() {
         ShowException(error);
         ShowMessageBox(this, DescribeError(error).text);
     };
-    tasks_.Run("refresh account", [service = GetServiceAs<ServiceRestricted>()] { service->SyncAccount(true); }, [] {},
-               std::move(options));
+    tasks_.Run(
+        "refresh account", [service = GetServiceAs<ServiceRestricted>()] { service->SyncAccount(true); }, [] {},
+        std::move(options));
 }
 
 }  // namespace tarvel::client

@@ -27,8 +27,9 @@ ReviewRepositoryBox::ReviewRepositoryBox(wxWindow* parent, GUIContext& context, 
     caught_up_ = new BetterStaticText(this, "loading…");
     download_now_ = new BetterButton(this, "download now", [this] { DownloadNow(); });
     process_now_ = new BetterButton(this, "process now", [this] { ProcessNow(); });
-    pause_play_ = WithToolTip(new BetterButton(this, "working", [this] { GetServiceAs<ServiceRepository>()->PausePlay(); }),
-                              "Pause or resume this repository's synchronisation.");
+    pause_play_ =
+        WithToolTip(new BetterButton(this, "working", [this] { GetServiceAs<ServiceRepository>()->PausePlay(); }),
+                    "Pause or resume this repository's synchronisation.");
     export_updates_ = new BetterButton(this, "export updates", [this] { ExportUpdates(); });
     reset_ = new BetterButton(this, "reset processing cache", [this] { Reset(); });
     for (BetterButton* button : {export_updates_, reset_}) {
@@ -96,9 +97,10 @@ void ReviewRepositoryBox::ProcessNow() {
                  "juddery.")) {
         return;
     }
-    RunFor(process_now_, "process repository updates", [&sync = GetRepositorySync(context_), key = service_->GetServiceKey()] {
-        sync.SyncProcessUpdates(key, MAINTENANCE_FORCED);
-    });
+    RunFor(process_now_, "process repository updates",
+           [&sync = GetRepositorySync(context_), key = service_->GetServiceKey()] {
+               sync.SyncProcessUpdates(key, MAINTENANCE_FORCED);
+           });
 }
 
 void ReviewRepositoryBox::ExportUpdates() {

@@ -40,7 +40,8 @@ std::string ReviewServiceBox::GetLocalServerStatus(std::string_view name) const 
     const auto service = GetServiceAs<ServiceLocalServerService>();
     if (!service->GetPort()) return fmt::format("The {} is not running.", name);
     std::string status = fmt::format("The {} should be running on port {}.", name, *service->GetPort());
-    if (auto port = service->GetUPnPPort()) status += fmt::format(" It should be open via UPnP on external port {}.", *port);
+    if (auto port = service->GetUPnPPort())
+        status += fmt::format(" It should be open via UPnP on external port {}.", *port);
     return status;
 }
 

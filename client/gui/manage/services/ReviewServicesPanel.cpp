@@ -50,14 +50,16 @@ int GetTabsWidth(const BetterNotebook& notebook) {
     int inner_width = 0;
     for (size_t i = 0; i < notebook.GetPageCount(); ++i) {
         width += notebook.GetTextExtent(notebook.GetPageText(i)).x + TAB_PADDING;
-        if (auto* inner = dynamic_cast<BetterNotebook*>(notebook.GetPage(i))) inner_width = std::max(inner_width, GetTabsWidth(*inner));
+        if (auto* inner = dynamic_cast<BetterNotebook*>(notebook.GetPage(i)))
+            inner_width = std::max(inner_width, GetTabsWidth(*inner));
     }
     return std::max(width, inner_width);
 }
 
 }  // namespace
 
-ReviewServicesPanel::ReviewServicesPanel(wxWindow* parent, GUIContext& context) : ReviewPanel(parent), context_(context) {
+ReviewServicesPanel::ReviewServicesPanel(wxWindow* parent, GUIContext& context)
+    : ReviewPanel(parent), context_(context) {
     notebook_ = MakeNotebook(this);
     local_notebook_ = notebook_->AppendPage(MakeNotebook(notebook_), "local");
     remote_notebook_ = notebook_->AppendPage(MakeNotebook(notebook_), "remote");
@@ -104,7 +106,8 @@ void ReviewServicesPanel::RefreshServices() {
             if (!kind_name) continue;
             BetterNotebook*& kind = kinds[kind_name];
             if (!kind) {
-                auto* parent = Contains(REMOTE_SERVICES, service->GetServiceType()) ? remote_notebook_ : local_notebook_;
+                auto* parent =
+                    Contains(REMOTE_SERVICES, service->GetServiceType()) ? remote_notebook_ : local_notebook_;
                 kind = parent->AppendPage(MakeNotebook(parent), kind_name);
             }
             pages_.push_back(kind->AppendPage(new ReviewServicePanel(kind, context_, service), service->GetName()));

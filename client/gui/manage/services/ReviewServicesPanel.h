@@ -18,7 +18,7 @@ public:
     ~ReviewServicesPanel() override;
 
     void RefreshServices();
-    ReviewServicePanel* GetCurrentPage() const;  // null on the "remote" tab when there is no such service
+    ReviewServicePanel* GetCurrentPage() const;       // null on the "remote" tab when there is no such service
     void ShowService(const ServiceKey& service_key);  // does nothing for a service without a page
 
 private:

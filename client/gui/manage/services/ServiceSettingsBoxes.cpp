@@ -59,11 +59,12 @@ LocalServerBox::LocalServerBox(wxWindow* parent, ServiceType service_type, const
                        new NoneableTextCtrl(box, "", "none", settings.Get<std::optional<std::string>>(setting));
         };
         box->Add(WrapInGrid(
-            box, {{"scheme (http/https) override when copying external links: ", make_override("external_scheme_override")},
-                  {"host override when copying external links: ", make_override("external_host_override")},
-                  {"port override when copying external links: ",
-                   WithToolTip(make_override("external_port_override"),
-                               "Setting this to a non-none empty string will forego the ':' in the URL.")}}));
+            box,
+            {{"scheme (http/https) override when copying external links: ", make_override("external_scheme_override")},
+             {"host override when copying external links: ", make_override("external_host_override")},
+             {"port override when copying external links: ",
+              WithToolTip(make_override("external_port_override"),
+                          "Setting this to a non-none empty string will forego the ':' in the URL.")}}));
     }
     bandwidth_rules_ = new BandwidthRulesCtrl(box, *settings.Get<BandwidthRules>("bandwidth_rules"));
     box->Add(Grow(bandwidth_rules_));
@@ -91,7 +92,8 @@ void LocalServerBox::WriteSettings(SerialisableDictionary& settings) {
 
 // ---- ratings
 
-RatingsBox::RatingsBox(wxWindow* parent, const SerialisableDictionary& settings) : ServiceSettingsBox(parent, "ratings") {
+RatingsBox::RatingsBox(wxWindow* parent, const SerialisableDictionary& settings)
+    : ServiceSettingsBox(parent, "ratings") {
     shape_ = new BetterChoice<RatingShape>(
         this, {{"circle", RATING_SHAPE_CIRCLE}, {"square", RATING_SHAPE_SQUARE}, {"star", RATING_SHAPE_STAR}},
         settings.Get<RatingShape>("shape"));
@@ -145,8 +147,9 @@ IPFSSettingsBox::IPFSSettingsBox(wxWindow* parent, GUIContext& context, const Se
                               "An experimental filestore of IPFS that pins files without copying them, by referring "
                               "to the client's own file folders. Use it only if you know it.");
     auto* help_text = WithColour(new BetterStaticText(this, "help for this path remapping control -->"), COLOUR_BLUE);
-    auto* help = new BetterBitmapButton(this, GlobalBMPs::help, [this] { ShowMessageBox(this, NOCOPY_HELP); },
-                                        "Show help regarding the path remapping.");
+    auto* help = new BetterBitmapButton(
+        this, GlobalBMPs::help, [this] { ShowMessageBox(this, NOCOPY_HELP); },
+        "Show help regarding the path remapping.");
 
     auto stored = settings.Get<PathTranslations>("nocopy_abs_path_translations");
     TextMap rows;
@@ -154,7 +157,11 @@ IPFSSettingsBox::IPFSSettingsBox(wxWindow* parent, GUIContext& context, const Se
         rows.Set(location.string(), stored[ConvertAbsPathToPortablePath(location)]);
     }
     translations_ = new StringToStringDictControl(this, rows,
-        {.min_height = 3, .key_name = "tarvel path", .value_name = "ipfs path", .allow_add_delete = false, .edit_keys = false});
+                                                  {.min_height = 3,
+                                                   .key_name = "tarvel path",
+                                                   .value_name = "ipfs path",
+                                                   .allow_add_delete = false,
+                                                   .edit_keys = false});
     translations_->Enable(use_nocopy_->GetValue());
     use_nocopy_->OnChange([this] { translations_->Enable(use_nocopy_->GetValue()); });
 

@@ -8,6 +8,8 @@
 #include "client/core/options/ClientPaths.h"
 #include "client/core/options/LegacyOptions.h"
 #include "client/core/services/ServicesManager.h"
+#include "client/downloader/seeds/ImportContext.h"
+#include "client/downloader/services/IPFSDaemon.h"
 #include "client/downloader/services/QuickDownloadManager.h"
 #include "client/gui/pages/commands/EditDeleteFilesPanel.h"
 #include "client/gui/widgets/base/Dialogs.h"
@@ -25,8 +27,6 @@
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/system/Launching.h"
 #include "foundation/runtime/threads/Workers.h"
-#include "client/downloader/seeds/ImportContext.h"
-#include "client/downloader/services/IPFSDaemon.h"
 
 namespace tarvel::client {
 
@@ -230,7 +230,8 @@ void PetitionFiles(wxWindow* parent, GUIContext& context, const std::vector<Medi
     if (reason) WriteFilesUpdate(context, service_key, CONTENT_UPDATE_PETITION, hashes, reason);
 }
 
-void PinDirectory(wxWindow* parent, GUIContext& context, const std::vector<Hash>& hashes, const ServiceKey& service_key) {
+void PinDirectory(wxWindow* parent, GUIContext& context, const std::vector<Hash>& hashes,
+                  const ServiceKey& service_key) {
     if (hashes.empty()) return;
     const auto note = EnterText(parent, "Enter a note to describe this directory.");
     if (!note) return;

@@ -63,7 +63,8 @@ void UploadFiles(GUIContext& context, const std::vector<MediaResultPtr>& files, 
 void RescindUploadFiles(GUIContext& context, const std::vector<MediaResultPtr>& files, const ServiceKey& service_key);
 void PetitionFiles(wxWindow* parent, GUIContext& context, const std::vector<MediaResultPtr>& files,
                    const ServiceKey& service_key);
-void PinDirectory(wxWindow* parent, GUIContext& context, const std::vector<Hash>& hashes, const ServiceKey& service_key);
+void PinDirectory(wxWindow* parent, GUIContext& context, const std::vector<Hash>& hashes,
+                  const ServiceKey& service_key);
 void RescindPetitionFiles(GUIContext& context, const std::vector<MediaResultPtr>& files, const ServiceKey& service_key);
 
 }  // namespace tarvel::client

@@ -9,9 +9,9 @@
 #include "client/gui/pages/sidebars/ManagementPanelImporterMultipleWatcher.h"
 #include "client/gui/pages/sidebars/ManagementPanelImporterSimpleDownloader.h"
 #include "client/gui/pages/sidebars/ManagementPanelImporterURLs.h"
+#include "client/gui/pages/sidebars/ManagementPanelPetitions.h"
 #include "client/gui/pages/sidebars/ManagementPanelQuery.h"
 #include "foundation/base/Exceptions.h"
-#include "client/gui/pages/sidebars/ManagementPanelPetitions.h"
 
 namespace tarvel::client {
 

@@ -39,7 +39,8 @@ wxWindow* ManagementPanelPetitions::MakeInfoBox() {
     for (const PetitionType& type : GetPetitionTypes(GetService()->GetServiceType())) {
         const std::string label = fmt::format("fetch {} {} petition", content_status_string_lookup[type.second],
                                               content_type_string_lookup[type.first]);
-        const TypeRow row{new BetterStaticText(box), new BetterButton(box, label, [this, type] { FetchPetition(type); })};
+        const TypeRow row{new BetterStaticText(box),
+                          new BetterButton(box, label, [this, type] { FetchPetition(type); })};
         row.fetch->Disable();
         grid->Add(row.count, wxSizerFlags().CentreVertical());
         grid->Add(row.fetch, wxSizerFlags().Expand());
@@ -60,7 +61,8 @@ wxWindow* ManagementPanelPetitions::MakePetitionBox() {
                                new BetterButton(box, "check none", [this] { CheckAll(false); })});
     sort_by_left_ = new BetterButton(box, "sort by left", [this] { SortContents(PairSide::LEFT); });
     sort_by_right_ = new BetterButton(box, "sort by right", [this] { SortContents(PairSide::RIGHT); });
-    list_ = new wxCheckListBox(box, wxID_ANY, wxDefaultPosition, wxDefaultSize, 0, nullptr, wxLB_EXTENDED | wxLB_HSCROLL);
+    list_ =
+        new wxCheckListBox(box, wxID_ANY, wxDefaultPosition, wxDefaultSize, 0, nullptr, wxLB_EXTENDED | wxLB_HSCROLL);
     list_->SetMinSize(ConvertTextToPixels(list_, {20, 8}));
     list_->Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { ShowSelectedFiles(); });
     process_ = WithColour(new BetterButton(box, "process", [this] { Process(); }), COLOUR_GREEN);
@@ -96,7 +98,8 @@ void ManagementPanelPetitions::FetchNumPetitions() {
                        row->second.fetch->Enable(count > 0);
                        known.emplace_back(content_type, status, count);
                    }
-                   if (auto type = GetBestPetitionType(known, last_type_fetched_); type && !petition_) FetchPetition(*type);
+                   if (auto type = GetBestPetitionType(known, last_type_fetched_); type && !petition_)
+                       FetchPetition(*type);
                },
                {.finally = [this] { refresh_counts_->SetText("refresh counts"); }});
 }
@@ -112,7 +115,9 @@ void ManagementPanelPetitions::FetchPetition(PetitionType type) {
         restore_label();
         fetching_petition_ = false;
     };
-    tasks_.Run("fetch petition", fetch, [this](PetitionPtr petition) { SetPetition(std::move(petition)); }, std::move(options));
+    tasks_.Run(
+        "fetch petition", fetch, [this](PetitionPtr petition) { SetPetition(std::move(petition)); },
+        std::move(options));
 }
 
 // ---- showing
@@ -167,13 +172,14 @@ void ManagementPanelPetitions::FlipSelected() {
 void ManagementPanelPetitions::ShowSelectedFiles() {
     wxArrayInt selected;
     if (list_->GetSelections(selected) == 0 || !contents_[selected[0]]->HasHashes()) return;
-    tasks_.Run("read petitioned files",
-               [&db = context_.db(), hashes = contents_[selected[0]]->GetHashes()] {
-                   return db.Read(action::media_results, hashes, false);
-               },
-               [this, petition = petition_](const auto& media_results) {
-                   if (petition == petition_) ShowFiles(media_results);
-               });
+    tasks_.Run(
+        "read petitioned files",
+        [&db = context_.db(), hashes = contents_[selected[0]]->GetHashes()] {
+            return db.Read(action::media_results, hashes, false);
+        },
+        [this, petition = petition_](const auto& media_results) {
+            if (petition == petition_) ShowFiles(media_results);
+        });
 }
 
 void ManagementPanelPetitions::ShowFiles(const std::vector<std::shared_ptr<MediaResult>>& media_results) {
@@ -189,11 +195,12 @@ void ManagementPanelPetitions::ShowFiles(const std::vector<std::shared_ptr<Media
 void ManagementPanelPetitions::Process() {
     PetitionContents approved, denied;
     for (unsigned i = 0; i < contents_.size(); ++i) (list_->IsChecked(i) ? approved : denied).push_back(contents_[i]);
-    tasks_.Run("process petition",
-               [service = GetService(), petition = petition_, approved, denied] {
-                   ProcessPetition(GetImportContext(), *service, *petition, approved, denied);
-               },
-               [] {}, {.finally = [this] { FetchNumPetitions(); }});
+    tasks_.Run(
+        "process petition",
+        [service = GetService(), petition = petition_, approved, denied] {
+            ProcessPetition(GetImportContext(), *service, *petition, approved, denied);
+        },
+        [] {}, {.finally = [this] { FetchNumPetitions(); }});
     SetPetition(nullptr);
 }
 

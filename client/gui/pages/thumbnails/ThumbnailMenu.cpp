@@ -281,8 +281,10 @@ void ThumbnailMenu::AddRemoteServicesMenu(wxMenu* parent) {
     add(remote_.ipfs.petitioned.any, "rescind unpin from", "Take back the pending unpin.", rescind_petition);
     if (multiple_selected_) {
         const std::vector<ServiceKey> daemons = context.services().GetServiceKeys({IPFS});
-        add(std::set<ServiceKey>(daemons.begin(), daemons.end()), "pin new directory to", "Pin the files, and share them as one directory.",
-            [&](const ServiceKey& key) { PinDirectory(&panel, context, GetHashList(actions.GetSelectedFiles()), key); });
+        add(std::set<ServiceKey>(daemons.begin(), daemons.end()), "pin new directory to",
+            "Pin the files, and share them as one directory.", [&](const ServiceKey& key) {
+                PinDirectory(&panel, context, GetHashList(actions.GetSelectedFiles()), key);
+            });
     }
     AppendMenuUnlessEmpty(parent, menu, "remote services");
 }

@@ -6,6 +6,7 @@
 #include "client/core/options/ClientPaths.h"
 #include "client/gui/manage/files/ReviewLibraryStatistics.h"
 #include "client/gui/shell/FrameGUI.h"
+#include "client/gui/shell/ServiceCommands.h"
 #include "client/gui/shell/menus/AboutWindow.h"
 #include "client/gui/shell/menus/DebugActions.h"
 #include "client/gui/shell/menus/Menus.h"
@@ -13,7 +14,6 @@
 #include "client/gui/widgets/base/GlobalBMPs.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/RuntimeTopics.h"
-#include "client/gui/shell/ServiceCommands.h"
 
 namespace tarvel::client {
 
@@ -71,7 +71,9 @@ void FillDebugMenu(wxMenu* menu, FrameGUI& frame) {
     FillGUIActionsMenu(AppendSubmenu(menu, "gui actions"), frame);
     FillDataActionsMenu(AppendSubmenu(menu, "data actions"), frame);
     FillNetworkActionsMenu(AppendSubmenu(menu, "network actions"), frame);
-    AppendMenuItem(menu, "run and initialise server for testing", "Start a server beside the client, with a tag and a file repository.", [&frame] { AutoServerSetup(frame); });
+    AppendMenuItem(menu, "run and initialise server for testing",
+                   "Start a server beside the client, with a tag and a file repository.",
+                   [&frame] { AutoServerSetup(frame); });
 }
 
 }  // namespace
@@ -94,6 +96,9 @@ void FillHelpMenu(wxMenu* menu, FrameGUI& frame, const MenuData&) {
     AppendMenuItem(menu, "changelog", "Open the list of changes in your web browser.",
                    OpenHelpPage(context, "changelog.html"));
     AppendSeparator(menu);
+    AppendMenuItem(menu, "add the public tag repository", "Set the client up with the public tag repository.",
+                   [&frame] { AutoRepoSetup(frame); });
+    AppendSeparator(menu);
     AppendMenuItem(menu, "library statistics", "See how much you have collected, viewed and sorted out.",
                    [&frame] { ShowLibraryStatistics(&frame, frame.context(), frame.tasks()); });
     AppendSeparator(menu);
@@ -102,8 +107,6 @@ void FillHelpMenu(wxMenu* menu, FrameGUI& frame, const MenuData&) {
                         [&frame] { frame.FlipDarkmode(); });
     AppendOptionItem(menu, context, "advanced mode", "Show the menu items and controls for experienced users.",
                      "advanced_mode", [&context] { context.publisher().pub(topic::notify_new_options); });
-    AppendSeparator(menu);
-    AppendMenuItem(menu, "add the public tag repository", "Set the client up with the public tag repository.", [&frame] { AutoRepoSetup(frame); });
     AppendSeparator(menu);
     FillDebugMenu(AppendSubmenu(menu, "debug"), frame);
     AppendSeparator(menu);

@@ -12,8 +12,8 @@
 #include "client/gui/shell/menus/ImportSettingsCommands.h"
 #include "client/gui/shell/menus/Menus.h"
 #include "client/gui/widgets/base/Frames.h"
-#include "foundation/runtime/threads/Workers.h"
 #include "client/gui/widgets/dialogs/DialogManageUPnP.h"
+#include "foundation/runtime/threads/Workers.h"
 
 namespace tarvel::client {
 
@@ -47,7 +47,8 @@ void FillDataMenu(wxMenu* menu, FrameGUI& frame) {
     AppendMenuItem(menu, "manage http headers", "Edit the headers that are sent to each site.",
                    [&frame] { ManageNetworkHeaders(frame); });
     AppendSeparator(menu);
-    AppendMenuItem(menu, "manage upnp", "See and edit your router's port mappings.", [&frame] { DialogManageUPnP(&frame).ShowModal(); });
+    AppendMenuItem(menu, "manage upnp", "See and edit your router's port mappings.",
+                   [&frame] { DialogManageUPnP(&frame).ShowModal(); });
 }
 
 void FillDownloadersMenu(wxMenu* menu, FrameGUI& frame) {

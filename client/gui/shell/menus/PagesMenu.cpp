@@ -9,10 +9,10 @@
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/pages/sidebars/ManagementPanelImporterMultipleWatcher.h"
 #include "client/gui/shell/FrameGUI.h"
+#include "client/gui/shell/ServiceCommands.h"
 #include "client/gui/shell/menus/Menus.h"
 #include "client/media/lists/PageTopics.h"
 #include "foundation/base/text/HumanTexts.h"
-#include "client/gui/shell/ServiceCommands.h"
 
 namespace tarvel::client {
 
@@ -96,8 +96,8 @@ void AppendNewPageItems(wxMenu* menu, FrameGUI& frame) {
                       "Open a new page to download the files of simple web pages.", "new_simple_downloader_page");
 
     if (!services.GetKnownServices({IPFS}).empty()) {
-        AppendMenuItem(AppendSubmenu(menu, "new download popup"), "an ipfs multihash", "Download a file or a directory from IPFS.",
-                       [&frame] { StartIPFSDownload(frame); });
+        AppendMenuItem(AppendSubmenu(menu, "new download popup"), "an ipfs multihash",
+                       "Download a file or a directory from IPFS.", [&frame] { StartIPFSDownload(frame); });
     }
 
     wxMenu* special = AppendSubmenu(menu, "new special page");

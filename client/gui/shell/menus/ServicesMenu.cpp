@@ -1,11 +1,11 @@
 #include "client/core/options/LegacyOptions.h"
-#include "client/gui/shell/FrameGUI.h"
-#include "client/gui/shell/menus/Menus.h"
 #include "client/core/services/ServiceRestricted.h"
 #include "client/core/services/ServicesManager.h"
 #include "client/downloader/services/RepositorySync.h"
 #include "client/gui/manage/services/ReviewServicesPanel.h"
+#include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/ServiceCommands.h"
+#include "client/gui/shell/menus/Menus.h"
 #include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/Frames.h"
 #include "client/gui/widgets/dialogs/AccountDialogs.h"
@@ -20,7 +20,9 @@ void FillServiceMenu(wxMenu* menu, FrameGUI& frame, const ServiceRestricted& ser
     auto append = [&](const char* label, const char* description, void (*command)(FrameGUI&, const ServiceKey&)) {
         AppendMenuItem(menu, label, description, [&frame, key, command] { command(frame, key); });
     };
-    auto may_overrule = [&](ContentType content_type) { return service.HasPermission(content_type, PERMISSION_ACTION_OVERRULE); };
+    auto may_overrule = [&](ContentType content_type) {
+        return service.HasPermission(content_type, PERMISSION_ACTION_OVERRULE);
+    };
     if (service.GetServiceType() == SERVER_ADMIN && !may_overrule(CONTENT_TYPE_SERVICES)) return;
 
     if (service.HasPermission(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_CREATE)) {
@@ -65,10 +67,12 @@ void FillServicesMenu(wxMenu* menu, FrameGUI& frame, const MenuData&) {
     AppendMenuItem(menu, "review services", "See what your services hold and what they are doing.", [&frame] {
         ShowInFrame<ReviewServicesPanel>(&frame, {"review services", "review_services"}, frame.context());
     });
-    AppendMenuItem(menu, "manage services", "Add, edit and delete the client's services.", [&frame] { ManageServices(frame); });
+    AppendMenuItem(menu, "manage services", "Add, edit and delete the client's services.",
+                   [&frame] { ManageServices(frame); });
     FillAdministrationMenu(AppendSubmenu(menu, "administrate services"), frame);
     AppendSeparator(menu);
-    AppendMenuItem(menu, "import repository update files", "Add update files from a folder instead of downloading them.",
+    AppendMenuItem(menu, "import repository update files",
+                   "Add update files from a folder instead of downloading them.",
                    [&frame] { ImportUpdateFiles(frame); });
     AppendSeparator(menu);
     AppendMenuItem(menu, "manage tag censorship", "Choose the tags that are hidden on each service.",

@@ -28,16 +28,18 @@ void CaptureAPIAccessPermissionsRequestPanel::CheckForRequest() {
     if (!alive.expired()) OKParent();
 }
 
-EditAPIPermissionsPanel::EditAPIPermissionsPanel(wxWindow* parent, GUIContext& context, const APIPermissions& permissions)
+EditAPIPermissionsPanel::EditAPIPermissionsPanel(wxWindow* parent, GUIContext& context,
+                                                 const APIPermissions& permissions)
     : EditPanel(parent), access_key_(permissions.GetAccessKey()) {
     auto* access_key = new TextCtrl(this, access_key_.ToHex(), wxTE_READONLY);
     SetMinSizeInCharacters(access_key, 66);
     name_ = new TextCtrl(this, permissions.GetName());
     basic_permissions_ = new BetterCheckListBox<ClientAPIPermission>(this);
-    for (ClientAPIPermission permission :
-         {CLIENT_API_PERMISSION_ADD_FILES, CLIENT_API_PERMISSION_ADD_TAGS, CLIENT_API_PERMISSION_ADD_URLS,
-          CLIENT_API_PERMISSION_SEARCH_FILES, CLIENT_API_PERMISSION_MANAGE_PAGES, CLIENT_API_PERMISSION_MANAGE_COOKIES}) {
-        basic_permissions_->Append(basic_permission_to_str_lookup[permission], permission, permissions.HasPermission(permission));
+    for (ClientAPIPermission permission : {CLIENT_API_PERMISSION_ADD_FILES, CLIENT_API_PERMISSION_ADD_TAGS,
+                                           CLIENT_API_PERMISSION_ADD_URLS, CLIENT_API_PERMISSION_SEARCH_FILES,
+                                           CLIENT_API_PERMISSION_MANAGE_PAGES, CLIENT_API_PERMISSION_MANAGE_COOKIES}) {
+        basic_permissions_->Append(basic_permission_to_str_lookup[permission], permission,
+                                   permissions.HasPermission(permission));
     }
     SetMinSizeInCharacters(basic_permissions_, 30, 9);
     search_tag_filter_ = new TagFilterButton(

@@ -27,7 +27,8 @@ LifetimeChoice* MakeLifetimeChoice(wxWindow* parent, std::string_view selected, 
 
 }  // namespace
 
-DialogGenerateNewAccounts::DialogGenerateNewAccounts(wxWindow* parent, GUIContext& context, const ServiceKey& service_key)
+DialogGenerateNewAccounts::DialogGenerateNewAccounts(wxWindow* parent, GUIContext& context,
+                                                     const ServiceKey& service_key)
     : Dialog(parent, "configure new accounts"), context_(context), server_(GetImportContext(), service_key) {
     num_ = new SpinCtrl(this, 1, 10000, 1);
     account_type_ = new BetterChoice<Bytes>(this);
@@ -40,16 +41,17 @@ DialogGenerateNewAccounts::DialogGenerateNewAccounts(wxWindow* parent, GUIContex
                             new BetterStaticText(this, "accounts, to expire in"), lifetime_}),
                        ButtonRow({ok, NewDialogButton(this, wxID_CANCEL, "Cancel")})}));
 
-    tasks_.Run("fetch account types", [server = server_] { return server.GetAccountTypes(); },
-               [this, ok](const ServerAdministration::AccountTypes& types) {
-                   for (const auto& type : types) account_type_->Append(type->GetTitle(), type->GetAccountTypeKey());
-                   ok->Enable(!types.empty());
-                   ok->SetFocus();
-               },
-               {.on_error = [this](std::exception_ptr error) {
-                   ShowException(error);
-                   TryEndModal(wxID_CANCEL);
-               }});
+    tasks_.Run(
+        "fetch account types", [server = server_] { return server.GetAccountTypes(); },
+        [this, ok](const ServerAdministration::AccountTypes& types) {
+            for (const auto& type : types) account_type_->Append(type->GetTitle(), type->GetAccountTypeKey());
+            ok->Enable(!types.empty());
+            ok->SetFocus();
+        },
+        {.on_error = [this](std::exception_ptr error) {
+            ShowException(error);
+            TryEndModal(wxID_CANCEL);
+        }});
 }
 
 bool DialogGenerateNewAccounts::ReadyToClose(int value) {
@@ -81,9 +83,11 @@ DialogModifyAccounts::DialogModifyAccounts(wxWindow* parent, const ServiceKey& s
 
     auto* expiry_box = new StaticBox(this, "change expiration");
     auto make_expiry_row = [&](bool with_unlimited) {
-        return Row({Grow(MakeLifetimeChoice(expiry_box, "three months", with_unlimited)), make_button(expiry_box, "OK")});
+        return Row(
+            {Grow(MakeLifetimeChoice(expiry_box, "three months", with_unlimited)), make_button(expiry_box, "OK")});
     };
-    expiry_box->Add(WrapInGrid(expiry_box, {{"add to expires: ", make_expiry_row(false)}, {"set expires to: ", make_expiry_row(true)}}));
+    expiry_box->Add(WrapInGrid(
+        expiry_box, {{"add to expires: ", make_expiry_row(false)}, {"set expires to: ", make_expiry_row(true)}}));
 
     auto* bans_box = new StaticBox(this, "bans");
     bans_box->Add({make_button(bans_box, "ban user"),
@@ -91,20 +95,26 @@ DialogModifyAccounts::DialogModifyAccounts(wxWindow* parent, const ServiceKey& s
     for (StaticBox* box : {types_box, expiry_box, bans_box}) box->Disable();
 
     wxButton* exit = NewDialogButton(this, wxID_CANCEL, "Exit");
-    SetContent(Column({Grow(info_box), {WithColour(new BetterStaticText(this, "this does not work yet!"), COLOUR_RED), FLAGS_CENTER},
-                       types_box, expiry_box, bans_box, ButtonRow({exit})}));
+    SetContent(Column({Grow(info_box),
+                       {WithColour(new BetterStaticText(this, "this does not work yet!"), COLOUR_RED), FLAGS_CENTER},
+                       types_box,
+                       expiry_box,
+                       bans_box,
+                       ButtonRow({exit})}));
     SetFocusLater(exit);
 
     if (account_keys.size() == 1) {
-        tasks_.Run("fetch account info", [server, key = account_keys[0]] { return server.GetAccountInfoText(key); },
-                   [info](const std::string& text) { info->SetText(text); });
+        tasks_.Run(
+            "fetch account info", [server, key = account_keys[0]] { return server.GetAccountInfoText(key); },
+            [info](const std::string& text) { info->SetText(text); });
     } else {
         info->SetText(fmt::format("modifying {} accounts", ToHumanInt(std::ssize(account_keys))));
     }
-    tasks_.Run("fetch account types", [server] { return server.GetAccountTypes(); },
-               [types](const ServerAdministration::AccountTypes& fetched) {
-                   for (const auto& type : fetched) types->Append(type->ToString(), type->GetAccountTypeKey());
-               });
+    tasks_.Run(
+        "fetch account types", [server] { return server.GetAccountTypes(); },
+        [types](const ServerAdministration::AccountTypes& fetched) {
+            for (const auto& type : fetched) types->Append(type->ToString(), type->GetAccountTypeKey());
+        });
 }
 
 }  // namespace tarvel::client

@@ -14,13 +14,14 @@ namespace {
 constexpr const char* PORT_IS_TAKEN = "That external port already exists!";
 
 ListRow GetRow(const UPnPMapping& mapping) {
-    return {mapping.description,
-            mapping.internal_client,
-            {std::to_string(mapping.internal_port), mapping.internal_port},
-            {std::to_string(mapping.external_port), mapping.external_port},
-            mapping.protocol,
-            {mapping.lease_time == 0 ? "indefinite" : TimeDeltaToPrettyTimeDelta(static_cast<double>(mapping.lease_time)),
-             mapping.lease_time}};
+    return {
+        mapping.description,
+        mapping.internal_client,
+        {std::to_string(mapping.internal_port), mapping.internal_port},
+        {std::to_string(mapping.external_port), mapping.external_port},
+        mapping.protocol,
+        {mapping.lease_time == 0 ? "indefinite" : TimeDeltaToPrettyTimeDelta(static_cast<double>(mapping.lease_time)),
+         mapping.lease_time}};
 }
 
 std::optional<UPnPMapping> AskForMapping(wxWindow* parent, const UPnPMapping& mapping) {
@@ -57,7 +58,8 @@ DialogManageUPnP::DialogManageUPnP(wxWindow* parent) : Dialog(parent, "manage lo
     panel_->AddButton("add custom mapping", [this] { Add(); });
     panel_->AddEditButton([this] { Edit(); }, "edit mapping");
     panel_->AddButton("remove mapping", [this] { Remove(); }, Enabled::ON_SELECTION);
-    SetContent(Column({status_, Grow(panel_), ButtonRow({NewDialogButton(this, wxID_OK, "ok")})}), {760, wxDefaultCoord});
+    SetContent(Column({status_, Grow(panel_), ButtonRow({NewDialogButton(this, wxID_OK, "ok")})}),
+               {760, wxDefaultCoord});
     RefreshMappings();
 }
 
@@ -137,12 +139,13 @@ DialogInputUPnPMapping::DialogInputUPnPMapping(wxWindow* parent, const UPnPMappi
     description_ = new TextCtrl(this, mapping.description);
     SetMinSizeInCharacters(description_, 32);
     duration_ = new SpinCtrl(this, 0, 86400, mapping.lease_time);
-    SetContent(Column({WrapInGrid(this, {{"external port: ", external_port_},
-                                         {"protocol type: ", protocol_},
-                                         {"internal port: ", internal_port_},
-                                         {"description: ", description_},
-                                         {"duration (0 = indefinite): ", duration_}}),
-                       ButtonRow({NewDialogButton(this, wxID_OK, "OK"), NewDialogButton(this, wxID_CANCEL, "Cancel")})}));
+    SetContent(
+        Column({WrapInGrid(this, {{"external port: ", external_port_},
+                                  {"protocol type: ", protocol_},
+                                  {"internal port: ", internal_port_},
+                                  {"description: ", description_},
+                                  {"duration (0 = indefinite): ", duration_}}),
+                ButtonRow({NewDialogButton(this, wxID_OK, "OK"), NewDialogButton(this, wxID_CANCEL, "Cancel")})}));
     SetFocusLater(external_port_);
 }
 

@@ -13,14 +13,16 @@ namespace tarvel::client {
 ShowKeys::ShowKeys(Kind kind, const std::vector<Bytes>& keys)
     : Frame(nullptr, kind == Kind::REGISTRATION ? "registration keys" : "access keys", false) {
     std::vector<std::string> lines;
-    for (const Bytes& key : keys) lines.push_back(fmt::format("{}{}", kind == Kind::REGISTRATION ? "r" : "", key.ToHex()));
+    for (const Bytes& key : keys)
+        lines.push_back(fmt::format("{}{}", kind == Kind::REGISTRATION ? "r" : "", key.ToHex()));
     const std::string text = JoinTexts(lines, "\n");
 
     auto* panel = new wxPanel(this);
     auto* box = new SaneMultilineTextCtrl(panel, text, wxTE_READONLY | wxTE_DONTWRAP, {74, 10});
     box->SetFont(wxFontInfo(GetFont().GetFractionalPointSize()).Family(wxFONTFAMILY_TELETYPE));
     auto* save = new BetterButton(panel, "save to file", [this, text] {
-        if (auto path = ChooseSaveFile(this, "Select where to save the keys.", "keys.txt")) WriteFile(*path, Bytes(text));
+        if (auto path = ChooseSaveFile(this, "Select where to save the keys.", "keys.txt"))
+            WriteFile(*path, Bytes(text));
     });
     auto* done = new BetterButton(panel, "done", [this] { Close(); });
     panel->SetSizer(Column({Grow(box), ButtonRow({save, done})}));

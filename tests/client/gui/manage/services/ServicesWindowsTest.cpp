@@ -51,7 +51,8 @@ void SelectRow(wxWindow& root, int column, const std::string& text) {
     auto& list = Find<ListCtrlBase>(root);
     list.SelectNone();
     for (long row = 0; row < list.GetItemCount(); ++row) {
-        if (FromWx(list.GetItemText(row, column)) == text) list.SetItemState(row, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+        if (FromWx(list.GetItemText(row, column)) == text)
+            list.SetItemState(row, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
     }
     RunPostedCalls();
     ASSERT_TRUE(list.HasSelected()) << text;
@@ -147,7 +148,8 @@ TEST_F(ServicesWindows, AProgramGetsAnAccessKeyToTheClientAPI) {
     wxWindow& page = Review(GetService(CLIENT_API_SERVICE)->GetServiceKey());
     std::string key;
     OnNextDialog([&](wxDialog&) {
-        key = AsText(At(ParseJson(curl("request_new_permissions?name=tagger&basic_permissions=%5B2%5D")), "access_key"));
+        key =
+            AsText(At(ParseJson(curl("request_new_permissions?name=tagger&basic_permissions=%5B2%5D")), "access_key"));
     });
     OnNextDialog([&](wxDialog& dialog) {
         EXPECT_EQ(Find<TextCtrl>(dialog, 1).GetText(), "tagger");
@@ -228,7 +230,8 @@ esac
             Click(edit, "OK");
         });
         Click(dialog, "edit mapping");
-        ASSERT_TRUE(WaitFor([&] { return Find<ListCtrlBase>(dialog).GetCount() == 0 && Find<ListCtrlBase>(dialog).IsEnabled(); }));
+        ASSERT_TRUE(WaitFor(
+            [&] { return Find<ListCtrlBase>(dialog).GetCount() == 0 && Find<ListCtrlBase>(dialog).IsEnabled(); }));
         Click(dialog, "ok");
     });
     ChooseFromMenuBar(MenuName::NETWORK, {"data", "manage upnp"});
