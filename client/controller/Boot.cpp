@@ -134,7 +134,10 @@ int RunClient(int argc, char** argv, const std::function<std::unique_ptr<ClientG
     FlushPrinted();
     logger.reset();
     TG::shutdown_complete = true;
-    if (TG::restart) RestartProcess();
+    if (TG::restart) {
+        for (int number : {SIGINT, SIGTERM}) std::signal(number, SIG_DFL);  // nothing acts on the caught ones any more
+        RestartProcess();
+    }
 
     int code = end.succeeded ? 0 : 1;
     if (end.threads_are_left) std::_Exit(code);  // they may still use what the usual way out destroys

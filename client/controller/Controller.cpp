@@ -191,6 +191,7 @@ void Controller::CheckForDatabaseMove() {
 
 void Controller::CloseAtOnce() {
     TG::do_idle_shutdown_work = false;
+    TG::restart = false;  // a restart that is under way would outlive the session
     if (closing_.IsSet()) return;
     if (is_booted_) TG::emergency_exit = true;
     Close();

@@ -2,6 +2,8 @@
 
 #include <clocale>
 #include <cstdlib>
+#include <unistd.h>
+#include <utility>
 
 #include <X11/Xlib.h>  // last, because of its macros
 #include <fmt/format.h>
@@ -12,6 +14,7 @@
 #include <wx/utils.h>
 
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/ReportErrors.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/Print.h"
 
@@ -44,7 +47,23 @@ protected:
     }
 };
 
+std::function<void()> on_display_lost;
+
+// Xlib does not allow this to return. The toolkit's own handler ends the process without saving anything.
+int HandleLostDisplay(Display*) {
+    constexpr unsigned SECONDS_TO_SAVE = 300;  // the interrupted code may hold a lock that saving needs
+    alarm(SECONDS_TO_SAVE);
+    DebugPrint("The connection to the display was lost.");
+    if (const auto callback = std::exchange(on_display_lost, {})) LogErrors(callback);
+    FlushPrinted();
+    std::_Exit(1);
+}
+
 }  // namespace
+
+void App::SetDisplayLostCallback(std::function<void()> callback) {
+    on_display_lost = std::move(callback);
+}
 
 App::App() {
     auto end_session = [this](wxCloseEvent&) {
@@ -70,6 +89,7 @@ bool App::Start() {
     char name[] = "tarvel";
     char* argv[] = {name, nullptr};
     if (!wxEntryStart(argc, argv)) return false;
+    XSetIOErrorHandler(HandleLostDisplay);
     std::setlocale(LC_NUMERIC, "C");
     if (const wxVersionInfo version = wxGetLibraryVersionInfo();
         std::pair(version.GetMajor(), version.GetMinor()) < std::pair(3, 2)) {

@@ -19,6 +19,9 @@ public:
 
     // The callback runs when the desktop session ends.
     void SetEndSessionCallback(std::function<void()> callback) { on_end_session_ = std::move(callback); }
+    // The callback runs when the connection to the display breaks, in the middle of whichever toolkit call noticed it.
+    // It must not use the toolkit. The process ends with 1 when it returns.
+    static void SetDisplayLostCallback(std::function<void()> callback);
 
     bool OnExceptionInMainLoop() override;
     void ProcessPendingEvents() override;

@@ -361,19 +361,23 @@ bool FrameGUI::ConfirmExit(bool restart) {
     return Confirm(this, question, {.auto_yes_time = 15});
 }
 
-// No step may keep the others from running.
-void FrameGUI::SaveAndCleanUp() {
+void FrameGUI::SaveSessionAndOptions() {
     Controller& controller = context_.controller();
     LogErrors([&] { session_keeper_->SaveAtExit(controller); });
-    LogErrors([&] {
-        if (context_.options().GetBoolean("saving_sash_positions_on_exit")) SaveSplitterPositions();
-        SaveTLWSizeAndPosition(this, "main_gui");
-    });
     controller.RunBeforeShutdown("saving options", [&controller] {
         LogErrors(
             [&] { controller.WriteSynchronous(action::save_options, controller.legacy_options().Load()->ToYaml()); });
         controller.WriteSynchronous(action::write_serialisable, StoredObject::From(controller.new_options()));
     });
+}
+
+// No step may keep the others from running.
+void FrameGUI::SaveAndCleanUp() {
+    LogErrors([&] {
+        if (context_.options().GetBoolean("saving_sash_positions_on_exit")) SaveSplitterPositions();
+        SaveTLWSizeAndPosition(this, "main_gui");
+    });
+    SaveSessionAndOptions();
 
     closed_ = true;
     tasks_.CancelAll();

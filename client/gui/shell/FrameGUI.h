@@ -66,6 +66,7 @@ public:
     // For WindowedGUI, whichever way the client ends: asks the user, stops all windows' work, and hands the sessions
     // and the options to the controller for saving. Returns false if the user wants to stay.
     bool PrepareToClose();
+    void SaveSessionAndOptions();  // the part of PrepareToClose that works without a display
 
     // ---- MainWindow
     wxFrame* GetFrame() override { return this; }

@@ -5,6 +5,7 @@
 #include "client/controller/Controller.h"
 #include "client/controller/sessions/SessionStore.h"
 #include "client/gui/pages/notebook/NotebookSessions.h"
+#include "client/gui/pages/notebook/Page.h"
 #include "client/gui/pages/notebook/PagesNotebook.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/lists/PageTopics.h"
@@ -17,9 +18,11 @@ SessionKeeper::SessionKeeper(PagesNotebook& top_notebook)
 
 void SessionKeeper::InitialiseSession(bool last_shutdown_was_bad) {
     notebook_.tasks().Run(
-        "read the names of sessions",
-        [sessions = notebook_.shared().sessions] { ReportErrors([&] { sessions->RefreshCatalogue(); }); },
-        [=, this] { OpenDefaultSession(last_shutdown_was_bad); });
+        "read the names of sessions", [sessions = notebook_.shared().sessions] { sessions->RefreshCatalogue(); },
+        [=, this] { OpenDefaultSession(last_shutdown_was_bad); }, {.on_error = [this](std::exception_ptr error) {
+            ShowException(error);
+            ContinueAfterFailedLoad();
+        }});
 }
 
 void SessionKeeper::OpenDefaultSession(bool last_shutdown_was_bad) {
@@ -39,9 +42,29 @@ void SessionKeeper::OpenDefaultSession(bool last_shutdown_was_bad) {
                          .auto_yes_time = 15}) != wxID_NO;
         if (alive.expired()) return;
     }
-    if (load) return LoadGUISession(notebook_, name, [this] { FinishLoading(); });
-    notebook_.NewPageQuery({LOCAL_FILE_SERVICE_KEY}, {.on_deepest_notebook = true});
+    if (!load) return OpenBlankPage();
+    // A page that the user has opened meanwhile stays beside those of the session.
+    OpenGUISession(notebook_, name, [this](bool was_read) { was_read ? FinishLoading() : ContinueAfterFailedLoad(); });
+}
+
+void SessionKeeper::OpenBlankPage() {
+    ReportErrors([this] { notebook_.NewPageQuery({LOCAL_FILE_SERVICE_KEY}, {.on_deepest_notebook = true}); });
     FinishLoading();
+}
+
+void SessionKeeper::ContinueAfterFailedLoad() {
+    load_failed_ = true;
+    ShowText("Earlier copies of your session can be opened under pages > sessions.");
+    OpenBlankPage();
+}
+
+// The failure may have been a passing one, in which case the next start finds the session as it was.
+bool SessionKeeper::HasPagesToSave() const {
+    if (!load_failed_) return loaded_;
+    const std::vector<Page*> pages = notebook_.GetMediaPages();
+    return pages.size() > 1 || std::ranges::any_of(pages, [](const Page* page) {
+               return page->IsImporter() || page->GetNumFileSummary().num_files > 0;
+           });
 }
 
 void SessionKeeper::FinishLoading() {
@@ -71,13 +94,13 @@ void SessionKeeper::SaveLastSession() {
         return ScheduleSave(60);
     }
     ScheduleSave(GetSavePeriod());
-    if (context_.legacy_options().Load()->default_gui_session == LAST_SESSION_NAME) {
+    if (context_.legacy_options().Load()->default_gui_session == LAST_SESSION_NAME && HasPagesToSave()) {
         SaveGUISession(notebook_, LAST_SESSION_NAME);
     }
 }
 
 void SessionKeeper::SaveAtExit(Controller& controller) {
-    if (!loaded_) return;
+    if (!HasPagesToSave()) return;
     const auto tuples = std::make_shared<PageTuples>(notebook_.GetPageTuple().pages);
     for (const char* name : {LAST_SESSION_NAME, EXIT_SESSION_NAME}) {
         controller.RunBeforeShutdown(fmt::format("saving \"{}\"", name),

@@ -11,7 +11,8 @@ class GUIContext;
 class PagesNotebook;
 
 // Opens the default session at the start, and saves the open pages regularly and at the end. Nothing is saved before
-// the session has been loaded, so an early exit cannot replace it with an empty one. GUI thread only.
+// the session has been loaded, so an early exit cannot replace it with an empty one; nor does the blank page that
+// stands in for a session that could not be read. GUI thread only.
 class SessionKeeper {
 public:
     explicit SessionKeeper(PagesNotebook& top_notebook);
@@ -26,13 +27,17 @@ public:
 
 private:
     void OpenDefaultSession(bool last_shutdown_was_bad);
+    void OpenBlankPage();
+    void ContinueAfterFailedLoad();
     void FinishLoading();
+    bool HasPagesToSave() const;
     void ScheduleSave(double delay);
     double GetSavePeriod() const;
 
     PagesNotebook& notebook_;
     GUIContext& context_;
     bool loaded_ = false;
+    bool load_failed_ = false;
     std::vector<std::function<void()>> waiting_;
 };
 

@@ -15,11 +15,14 @@
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "foundation/base/Clock.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
 
 namespace {
+
+constexpr double SECONDS_FOR_LAST_THREADS = 5;
 
 std::vector<wxWeakRef<wxWindow>> GetTopLevelWindows() {
     return {wxTopLevelWindows.begin(), wxTopLevelWindows.end()};
@@ -45,6 +48,7 @@ WindowedGUI::WindowedGUI() {
 
 WindowedGUI::~WindowedGUI() {
     static_cast<App*>(wxTheApp)->SetEndSessionCallback({});
+    App::SetDisplayLostCallback({});
 }
 
 // ---- the loop
@@ -71,7 +75,21 @@ void WindowedGUI::End() {
     }
     for (const auto& window : GetTopLevelWindows()) delete window.get();
     static_cast<App*>(wxTheApp)->SetEndSessionCallback({});
+    App::SetDisplayLostCallback({});
     if (loop_) loop_->ScheduleExit();
+}
+
+// Many desktops end a session by stopping the display server, before or without any signal.
+void WindowedGUI::EndWithoutDisplay(Controller& controller) {
+    display_lost_ = true;
+    const bool was_ending = TG::program_is_shutting_down;
+    controller.gui_thread().Close();
+    controller.CloseAtOnce();
+    // The thread that boots the client, or one that was ending it already, does the saving.
+    if (was_ending || !controller.IsBooted()) {
+        while (!TG::model_shutdown) Sleep(0.05);
+    }
+    controller.JoinThreads(SECONDS_FOR_LAST_THREADS);
 }
 
 bool WindowedGUI::HasEnded() const {
@@ -112,6 +130,7 @@ void WindowedGUI::UnwindOneLoop() {
 
 void WindowedGUI::CreateSplash(Controller& controller) {
     if (!context_) context_ = std::make_unique<GUIContext>(controller);
+    App::SetDisplayLostCallback([this, &controller] { EndWithoutDisplay(controller); });
     try {
         if (!splash_) splash_ = new FrameSplash;
     } catch (...) {
@@ -139,6 +158,10 @@ void WindowedGUI::CreateMainWindow(Controller& controller) {
 
 bool WindowedGUI::CloseMainWindow() {
     if (!main_window_) return true;
+    if (display_lost_) {
+        GetMainWindow()->SaveSessionAndOptions();
+        return true;
+    }
     if (!GetMainWindow()->PrepareToClose()) return false;
     if (!main_window_) return true;  // by an interrupt, while the window asked its question
     main_window_ = nullptr;

@@ -58,12 +58,14 @@ private:
     void AfterNestedLoops(std::function<void()> callback);
     void UnwindOneLoop();
     void End();
+    void EndWithoutDisplay(Controller& controller);
 
     std::unique_ptr<GUIContext> context_;
     MainWindowPages pages_{*this};
     wxWeakRef<wxWindow> splash_;
     wxWeakRef<wxWindow> main_window_;
     wxEventLoopBase* loop_ = nullptr;
+    bool display_lost_ = false;
 
     wxEvtHandler handler_;
     wxTimer unwind_timer_{&handler_};

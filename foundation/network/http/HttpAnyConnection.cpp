@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <sys/resource.h>
 #include <unordered_map>
+#include <vector>
 
 #include "foundation/base/Mutex.h"
 
@@ -42,15 +43,24 @@ void HttpAnyConnection::Register(const std::shared_ptr<HttpAnyConnection>& conne
 }
 
 bool HttpAnyConnection::MakeRoom() {
-    std::shared_ptr<HttpAnyConnection> quietest;
+    std::vector<std::pair<Time, std::weak_ptr<HttpAnyConnection>>> silent;
+    const size_t max_connections = GetMaxConnections();
     {
         Registry& registry = GetRegistry();
         Lock lock(registry.lock);
-        if (registry.connections.size() < GetMaxConnections()) return true;
-        const auto silent_since = [](const auto& entry) { return entry.first->silent_since_.load(); };
-        quietest = std::ranges::min_element(registry.connections, {}, silent_since)->second.lock();
+        if (registry.connections.size() < max_connections) return true;
+        for (const auto& [key, connection] : registry.connections) {
+            if (const auto since = key->GetSilentSince()) silent.emplace_back(*since, connection);
+        }
     }
-    if (quietest && quietest->GetSilentSince()) quietest->Drop();
+    // Several go at once. Each ends on its own thread, and waiting for them one by one would keep the callers that are
+    // queued behind a flood waiting for seconds.
+    const size_t count = std::min(silent.size(), std::max<size_t>(max_connections / 8, 1));
+    std::ranges::partial_sort(silent, silent.begin() + count, {}, [](const auto& entry) { return entry.first; });
+    for (size_t i = 0; i < count; ++i) {
+        const auto connection = silent[i].second.lock();
+        if (connection && connection->GetSilentSince() == silent[i].first) connection->Drop();
+    }
     return false;
 }
 

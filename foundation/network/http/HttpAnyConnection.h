@@ -19,7 +19,7 @@ public:
 
     // Counts the connection until it is destroyed.
     static void Register(const std::shared_ptr<HttpAnyConnection>& connection);
-    // Returns whether another connection fits. If not, drops the one that has been silent longest: ask again soon.
+    // Returns whether another connection fits. If not, drops those that have been silent longest: ask again soon.
     static bool MakeRoom();
 
 protected:

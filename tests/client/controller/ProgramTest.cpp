@@ -51,6 +51,15 @@ TEST_F(ClientProgramTest, StartsOnceInAFolderAndEndsOnAnInterrupt) {
     EXPECT_FALSE(LastShutdownWasBad(folder_.path(), "client"));
 }
 
+TEST_F(ClientProgramTest, SavesWhenTheDisplayGoesAway) {
+    ClientProgram client(folder_.path());
+    ASSERT_TRUE(client.AwaitOutput(RUNS)) << client.GetOutput();
+    client.StopDisplay();
+    EXPECT_EQ(client.AwaitEnd(), 1);
+    EXPECT_THAT(client.GetOutput(), HasSubstr("The connection to the display was lost."));
+    EXPECT_FALSE(LastShutdownWasBad(folder_.path(), "client")) << client.GetOutput();
+}
+
 TEST_F(ClientProgramTest, OfTwoStartedAtOnceOneRuns) {
     ClientProgram first(folder_.path()), second(folder_.path());
     bool first_runs = first.AwaitOutput(RUNS);

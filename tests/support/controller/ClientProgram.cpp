@@ -90,6 +90,10 @@ void ClientProgram::Signal(int signal) {
     if (!HasEnded()) kill(process_, signal);
 }
 
+void ClientProgram::StopDisplay() {
+    display_.reset();
+}
+
 int ClientProgram::AwaitEnd() {
     double end = GetNowPrecise() + 60;
     double next_escape = GetNowPrecise() + ESCAPE_PERIOD;

@@ -23,6 +23,7 @@ public:
     // Returns whether it printed the text, also if it did before. Gives up when it has ended.
     bool AwaitOutput(const std::string& text);
     void Signal(int signal);
+    void StopDisplay();  // as at the end of a desktop session
     int AwaitEnd();  // the exit code; 128 + signal when a signal ended it
 
     std::string GetOutput() const;

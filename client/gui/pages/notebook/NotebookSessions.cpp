@@ -86,6 +86,13 @@ void DeleteGUISession(PagesNotebook& notebook, const std::string& name) {
         "delete a session", [sessions = notebook.shared().sessions, name] { sessions->Delete(name); }, [] {});
 }
 
+void OpenGUISession(PagesNotebook& notebook, const std::string& name, std::function<void(bool was_read)> on_done) {
+    Read(notebook, name, std::nullopt, [&notebook, on_done](std::optional<PageTuples> tuples) {
+        if (tuples) notebook.AppendSessionPageTuples(std::move(*tuples));
+        on_done(tuples.has_value());
+    });
+}
+
 void LoadGUISession(PagesNotebook& notebook, const std::string& name, std::function<void()> on_done) {
     const auto alive = notebook.tasks().token();
     if (notebook.GetNumTabs() > 0) {

@@ -8,6 +8,7 @@
 #include "client/gui/shell/SessionKeeper.h"
 #include "client/media/lists/PageTopics.h"
 #include "foundation/files/reading/Sha256.h"
+#include "foundation/runtime/database/Sqlite.h"
 #include "tests/support/gui/PagesTest.h"
 
 namespace tarvel::client {
@@ -81,6 +82,34 @@ TEST_F(SessionKeeperTest, AnExitBeforeTheSessionIsLoadedKeepsIt) {
     });
     WaitForDialogs();
     WaitForTabs("files, precious, early*");
+}
+
+TEST_F(SessionKeeperTest, APageOpenedBeforeTheSessionIsLoadedStaysBesideIt) {
+    NewPage("precious");
+    RestartAfterAKill();
+    OnNextDialog([&](wxDialog& dialog) {
+        notebook().NewPageQuery({LOCAL_FILE_SERVICE_KEY, {}, {}, "early"});
+        Click(dialog, "try to load \"last session\"");
+    });
+    WaitForDialogs();
+    WaitForTabs("early, files*, precious");
+    EXPECT_TRUE(frame().IsSessionLoaded());
+}
+
+TEST_F(SessionKeeperTest, ASessionThatCannotBeReadIsNotReplacedByTheBlankPage) {
+    auto restart_after = [&](const char* sql) {
+        client_.reset();
+        Sqlite(folder_ / "client.db").Execute(sql);
+        client_.emplace(folder_.path());
+    };
+    NewPage("precious");
+    restart_after("UPDATE json_dumps_named SET dump = CAST('{\"x\":' || dump || '}' AS BLOB) WHERE dump_type = 13;");
+    EXPECT_EQ(DescribeTabs(), "files*");
+    Settle();
+    EXPECT_EQ(client().TakeErrors().size(), 1u);
+
+    restart_after("UPDATE json_dumps_named SET dump = substr(dump, 6, length(dump) - 6) WHERE hex(substr(dump, 1, 1)) = '7B';");
+    EXPECT_EQ(DescribeTabs(), "files*, precious");
 }
 
 TEST_F(SessionKeeperTest, AnUnchangedLastSessionIsWrittenOnce) {
