@@ -24,7 +24,7 @@ public:
     bool AwaitOutput(const std::string& text);
     void Signal(int signal);
     void StopDisplay();  // as at the end of a desktop session
-    int AwaitEnd();  // the exit code; 128 + signal when a signal ended it
+    int AwaitEnd();      // the exit code; 128 + signal when a signal ended it
 
     std::string GetOutput() const;
 

@@ -103,6 +103,11 @@ CheckboxCollect::CheckboxCollect(wxWindow* parent, GUIContext& context,
     if (collect_.DoesACollect()) tasks_.Post([this] { CollectValuesChanged(); });
 }
 
+// The toolkit would close an open list only when the combo box is half destroyed, and then ask it for its text.
+CheckboxCollect::~CheckboxCollect() {
+    if (combo_->IsPopupShown()) combo_->Dismiss();
+}
+
 void CheckboxCollect::ReadControls() {
     collect_ = {};
     collect_.collect_unmatched = collect_unmatched_->GetValue();

@@ -22,6 +22,7 @@ class CheckboxCollect : public wxPanel {
 public:
     CheckboxCollect(wxWindow* parent, GUIContext& context,
                     std::shared_ptr<ManagementController> management_controller = nullptr);
+    ~CheckboxCollect() override;
 
     const MediaCollect& GetValue() const { return collect_; }
     void CollectValuesChanged();  // reads the controls and broadcasts the result

@@ -108,7 +108,8 @@ TEST_F(SessionKeeperTest, ASessionThatCannotBeReadIsNotReplacedByTheBlankPage) {
     Settle();
     EXPECT_EQ(client().TakeErrors().size(), 1u);
 
-    restart_after("UPDATE json_dumps_named SET dump = substr(dump, 6, length(dump) - 6) WHERE hex(substr(dump, 1, 1)) = '7B';");
+    restart_after(
+        "UPDATE json_dumps_named SET dump = substr(dump, 6, length(dump) - 6) WHERE hex(substr(dump, 1, 1)) = '7B';");
     EXPECT_EQ(DescribeTabs(), "files*, precious");
 }
 

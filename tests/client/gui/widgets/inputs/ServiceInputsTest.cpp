@@ -146,7 +146,7 @@ TEST_F(ServiceInputsTest, TheCollectListStaysOpenWhileRowsAreClicked) {
     }
     Screenshot("collect");
     EXPECT_TRUE(combo.IsPopupShown());
-    combo.Dismiss();
+    collect->Destroy();  // as at an exit; a toolkit assertion would fail the test
 }
 
 }  // namespace
