@@ -22,6 +22,7 @@ constexpr int LEFT_TAG_COLUMN = 1;
 constexpr int RIGHT_TAG_COLUMN = 2;
 constexpr int SMALL_DISPLAY_HEIGHT = 860;  // below it, the full list would push the autocompletes out of view
 constexpr size_t ROWS_PER_STEP = 2000;
+constexpr int PAUSE_BETWEEN_STEPS_MS = 3;
 
 // In the reverse of the list's order, as far as the tags decide it.
 std::vector<TagPair> SortBackwards(const std::vector<TagPair>& pairs, bool right_tag_first, bool ascending) {
@@ -66,6 +67,7 @@ TagPairsPage::TagPairsPage(wxWindow* parent, GUIContext& context, KnownService s
     list_panel_ = MakeList();
     SetSizer(Column({status_, Row({count_, Stretch(), show_all_}), Grow(list_panel_), MakeEntryControls()}));
 
+    filling_timer_.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { ContinueFilling(); });
     left_input_->Disable();
     right_input_->Disable();
     Load(tags);
@@ -287,13 +289,13 @@ void TagPairsPage::ContinueFilling() {
         if (sort_after_filling_) list_->Sort();
         StopFilling();
     } else {
-        // A posted call would run before the toolkit paints and reads input.
-        filling_tasks_.CallLater(0.002, "list tag pairs", [this] { ContinueFilling(); });
+        filling_timer_.StartOnce(PAUSE_BETWEEN_STEPS_MS);  // posted calls would keep the toolkit from reading input
     }
 }
 
 void TagPairsPage::StopFilling() {
     filling_tasks_.CancelAll();
+    filling_timer_.Stop();
     filling_ = false;
     unlisted_pairs_ = std::vector<TagPair>();
     list_->Enable();

@@ -2,6 +2,8 @@
 
 #include <memory>
 
+#include <wx/timer.h>
+
 #include "client/gui/manage/tags/ServiceNotebook.h"
 #include "client/gui/manage/tags/TagPairsEditor.h"
 #include "client/gui/widgets/base/WindowTasks.h"
@@ -74,6 +76,7 @@ private:
     std::optional<std::vector<TagPair>> marked_pairs_;
     bool filling_ = false;
     bool sort_after_filling_ = false;
+    wxTimer filling_timer_;
     std::vector<TagPair> unlisted_pairs_;  // while filling: those that are still to be listed, the next one last
 
     BetterStaticText *status_, *count_;
