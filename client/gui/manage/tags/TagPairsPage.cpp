@@ -139,7 +139,7 @@ wxSizer* TagPairsPage::MakeEntryControls() {
 ListRow TagPairsPage::GetRow(const TagPair& pair) const {
     const ContentStatus status = editor_->pairs().GetStatus(pair).value_or(CONTENT_STATUS_CURRENT);
     ListRow row{{ConvertStatusToPrefix(status), status}, pair.first, pair.second};
-    if (filling_) {
+    if (filling_ && status == CONTENT_STATUS_CURRENT) {
         for (const ListCell& cell : row) cell.GetSortValue();  // or the first sort would make all keys at once
     }
     if (!siblings_) return row;

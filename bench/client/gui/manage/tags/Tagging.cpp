@@ -140,6 +140,7 @@ void ManagePairs(test::TestClient& client, ContentType type) {
     ToClipboard(text);
     test::ChooseFromNextMenu({"from clipboard"});
     PrintFigure((name + ": import 10,000 pairs").c_str(), Time([&] { test::Click(page, "import"); }));
+    client.Settle();
     double longest_stall = 0;
     PrintFigure((name + ": show all pairs").c_str(), Time([&] {
                     auto last = std::chrono::steady_clock::now();
