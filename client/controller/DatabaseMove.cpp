@@ -1,5 +1,6 @@
 #include "client/controller/DatabaseMove.h"
 
+#include <fcntl.h>
 #include <fstream>
 
 #include <fmt/format.h>
@@ -8,6 +9,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/FileDescriptor.h"
 #include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {
@@ -87,13 +89,20 @@ std::vector<fs::path> FindFoldersToMove(const DatabaseMove& move) {
 
 bool HaveSameContent(const fs::path& first_path, const fs::path& second_path) {
     std::ifstream first(first_path, std::ios::binary), second(second_path, std::ios::binary);
-    std::vector<char> a(1 << 20), b(a.size());
+    std::vector<char> a(1 << 16), b(a.size());
     while (first && second) {
         first.read(a.data(), std::ssize(a));
         second.read(b.data(), std::ssize(b));
         if (first.gcount() != second.gcount() || a != b) return false;
     }
     return first.eof() && second.eof();
+}
+
+// Reads the copy back from the disk, not from memory: a failing drive or cable reports no error.
+void CheckCopy(const fs::path& original, const fs::path& copy) {
+    posix_fadvise(FileDescriptor(open(copy.c_str(), O_RDONLY | O_CLOEXEC)).get(), 0, 0, POSIX_FADV_DONTNEED);
+    if (!HaveSameContent(original, copy))
+        throw TarvelException(fmt::format("The copy of {} differs from the original.", original.filename().string()));
 }
 
 // Fills the destination without changing the source, and can take back what it has added.
@@ -109,6 +118,7 @@ public:
         }
         if (fs::exists(move_.source / SECRETS_KEY_FILENAME)) Copy(SECRETS_KEY_FILENAME);
         SyncDisk(move_.destination);
+        CheckFileCopies();
 
         for (const std::string& name : names_) added_.push_back(move_.destination / name);
         ReplaceDatabaseFiles(
@@ -153,6 +163,9 @@ private:
 
         if (fs::is_symlink(from)) return fs::create_symlink(GetNewLinkTarget(from), to);
         if (fs::is_directory(from)) {
+            // Through a link or a mount. Deleting the originals would delete the copies too.
+            if (!is_new && fs::equivalent(from, to))
+                throw TarvelException(fmt::format("{} and {} are the same folder.", from.string(), to.string()));
             progress_(fmt::format("moving {}", relative.string()));
             fs::create_directory(to);
             for (const auto& entry : fs::directory_iterator(from)) Copy(relative / entry.path().filename());
@@ -161,7 +174,9 @@ private:
         // Within one disk a second name costs no time and no space.
         std::error_code cannot_link;
         fs::create_hard_link(from, to, cannot_link);
-        if (cannot_link) CopyFile(from, to, OnDisk::LATER);
+        if (!cannot_link) return;
+        CopyFile(from, to, OnDisk::LATER);
+        copied_.push_back(relative);
     }
 
     // The user has put these files elsewhere on purpose, so they stay there, unless they are in a folder that moves.
@@ -173,11 +188,19 @@ private:
         return moves ? move_.destination / relative : target;
     }
 
+    void CheckFileCopies() const {
+        fs::path shown_folder;
+        for (const fs::path relative : copied_) {
+            if (std::exchange(shown_folder, relative.parent_path()) != relative.parent_path())
+                progress_(fmt::format("checking {}", shown_folder.string()));
+            CheckCopy(move_.source / relative, move_.destination / relative);
+        }
+    }
+
     void CheckDatabaseCopies(const fs::path& copies) const {
         for (const std::string& name : names_) {
             progress_("checking " + name);
-            if (!HaveSameContent(move_.source / name, copies / name))
-                throw TarvelException(fmt::format("The copy of {} differs from the original.", name));
+            CheckCopy(move_.source / name, copies / name);
         }
     }
 
@@ -186,6 +209,7 @@ private:
     const std::vector<fs::path> folders_;
     const std::vector<std::string> names_;
     std::vector<fs::path> added_;  // each after its folder
+    std::vector<std::string> copied_;  // the files that are not hard links, relative to the source
 };
 
 }  // namespace

@@ -93,6 +93,23 @@ TEST_F(DatabaseMoveTest, RefusesAnOccupiedOrOverlappingTarget) {
     EXPECT_EQ(fs::file_size(folder_ / "new/client.mappings.db"), 15u);
 }
 
+TEST_F(DatabaseMoveTest, KeepsTheOriginalsUnlessTheCopiesAreSoundAndSeparate) {
+    const DatabaseMove move = Prepare();
+    const auto stays_whole = testing::ThrowsMessage<TarvelException>(HasSubstr("still whole"));
+    const fs::path copy = move.destination / "client_files/f00/a.jpg";
+    Write(copy, "a file in its place prevents a hard link");
+    const ProgressHook damage_copy = [&](std::string_view text) {
+        if (text.starts_with("checking")) Write(copy, "b");
+    };
+    EXPECT_THAT([&] { move.Run(damage_copy); }, stays_whole);
+    EXPECT_TRUE(IsWhole(move.source));
+
+    fs::remove_all(copy.parent_path());
+    fs::create_directory_symlink(move.source / "client_files/f00", copy.parent_path());
+    EXPECT_THAT([&] { move.Run(quiet_); }, stays_whole);
+    EXPECT_TRUE(IsWhole(move.source));
+}
+
 TEST_F(DatabaseMoveTest, AFullDiskLeavesEverythingAsItWas) {
     const DatabaseMove move = Prepare();
     fs::create_directory(move.destination);
