@@ -1,5 +1,7 @@
 #include "client/db/files/FileFolders.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/system/FileCopies.h"
@@ -49,7 +51,23 @@ std::filesystem::path FileFolders::MakeDefaultFolder() const {
 
 // ---- where they are
 
+// A location outside the database folder is stored as an absolute path. If the database is then moved to a folder above
+// it, the location counts as portable and goes along with the next move, so its stored path must become relative.
+void FileFolders::MakeLocationsPortable() {
+    for (const char* table :
+         {"client_files_locations", "ideal_client_files_locations", "ideal_thumbnail_override_location"}) {
+        for (const std::string& stored : db_.QuerySet<std::string>(fmt::format("SELECT location FROM {};", table))) {
+            if (std::filesystem::path(stored).is_relative()) continue;
+            const std::string portable = ToStored(stored);
+            if (std::filesystem::path(portable).is_absolute()) continue;
+            db_.Execute(fmt::format("UPDATE {} SET location = ? WHERE location = ?;", table), portable, stored);
+            connection_.SetHoldsWrites();  // the job is a read
+        }
+    }
+}
+
 FileFolders::Folders FileFolders::GetFolders() {
+    MakeLocationsPortable();
     Folders folders;
     for (const auto& [prefix, location] :
          db_.Query<std::string, std::string>("SELECT prefix, location FROM client_files_locations;")) {

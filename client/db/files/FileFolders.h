@@ -22,6 +22,7 @@ public:
 private:
     using Folders = std::map<std::string, std::filesystem::path>;
 
+    void MakeLocationsPortable();
     // Replaces missing rows by the default location, and tells the user.
     Folders GetFolders();
     // Copies what the destination lacks, commits the new place, and only then deletes the old: at any moment all files

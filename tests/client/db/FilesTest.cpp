@@ -144,5 +144,23 @@ TEST_F(Files, FolderMovesWholeOrNotAtAll) {
                   .find(destination.filename().string()));
 }
 
+// As after a move of the database onto the drive that holds its files. The next move takes them along.
+TEST_F(Files, AbsoluteLocationInsideTheDatabaseFolderBecomesPortable) {
+    Close();
+    Sqlite sqlite((folder_ / "client.db").string());
+    const char* tables[] = {"client_files_locations", "ideal_client_files_locations"};
+    for (const char* table : tables)
+        sqlite.Execute(fmt::format("UPDATE {} SET location = ?;", table), (folder_ / "client_files").string());
+
+    db_ = std::make_unique<TestDB>(publisher_, workers_, folder_.path(), &store_);
+    db_->Start();
+    EXPECT_EQ(folder_ / "client_files", db_->Read(action::client_files_locations).at("f00"));
+    Close();
+    for (const char* table : tables) {
+        EXPECT_EQ(sqlite.QuerySet<std::string>(fmt::format("SELECT location FROM {};", table)),
+                  std::set<std::string>{"client_files"});
+    }
+}
+
 }  // namespace
 }  // namespace tarvel::client
