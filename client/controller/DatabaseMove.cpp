@@ -208,7 +208,7 @@ private:
     const ProgressHook& progress_;
     const std::vector<fs::path> folders_;
     const std::vector<std::string> names_;
-    std::vector<fs::path> added_;  // each after its folder
+    std::vector<fs::path> added_;      // each after its folder
     std::vector<std::string> copied_;  // the files that are not hard links, relative to the source
 };
 

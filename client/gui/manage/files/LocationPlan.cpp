@@ -7,6 +7,20 @@
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
+namespace {
+
+// A prefix folder moves with all that it holds, and would carry such a location away.
+void RefuseInsidePrefixFolder(const LocationPlan& plan, const LocationPlan::Path& location) {
+    for (const auto& [prefix, prefix_location] : plan.current) {
+        const LocationPlan::Path folder = prefix_location / prefix;
+        if (std::ranges::mismatch(folder, location).in1 == folder.end())
+            throw VetoException(
+                fmt::format("\"{}\" is one of the client's own storage folders! Please choose a location outside it.",
+                            folder.string()));
+    }
+}
+
+}  // namespace
 
 std::set<LocationPlan::Path> LocationPlan::GetLocations() const {
     std::set<Path> locations;
@@ -51,6 +65,7 @@ void LocationPlan::Add(const Path& location) {
     if (ideal.weights.contains(location)) throw VetoException("You already have that location entered!");
     if (location == ideal.thumbnail_override)
         throw VetoException("That path is already used as the special thumbnail location--please choose another.");
+    RefuseInsidePrefixFolder(*this, location);
     ideal.weights[location] = 1;
 }
 
@@ -75,6 +90,7 @@ void LocationPlan::Decrease(const Path& location) {
 void LocationPlan::SetThumbnailOverride(const Path& location) {
     if (ideal.weights.contains(location))
         throw VetoException("That path already exists as a regular file location! Please choose another.");
+    RefuseInsidePrefixFolder(*this, location);
     ideal.thumbnail_override = location;
 }
 

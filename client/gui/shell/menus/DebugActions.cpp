@@ -82,7 +82,9 @@ void RunModalJob(Publisher& publisher) {
 void ShowParentlessDialog() {
     DialogNullipotent dialog(nullptr, "parentless debug dialog");
     auto* panel = new ReviewPanel(&dialog);
-    FillWithSingleControl(panel, new TextCtrl(panel, "debug test input"));
+    auto* text = new TextCtrl(panel, "debug test input");
+    SetMinSizeInCharacters(text, 40);
+    FillWithSingleControl(panel, text);
     dialog.SetPanel(panel);
     dialog.ShowModal();
 }

@@ -85,7 +85,9 @@ static std::vector<std::filesystem::path> RunChooser(wxWindow* parent, const Pat
     using Kind = PathRequest::Kind;
     if (auto choose = GetDesktopHooks().choose_paths) return choose(request);
     if (request.kind == Kind::FOLDER) {
-        wxDirDialog dialog(GetTLP(parent), ToWx(request.message), ToWx(request.initial.string()));
+        // Without a folder GTK shows the recent ones, and does not accept a typed path.
+        const wxString initial = request.initial.empty() ? wxGetHomeDir() : ToWx(request.initial.string());
+        wxDirDialog dialog(GetTLP(parent), ToWx(request.message), initial);
         if (!RunNativeDialog(dialog)) return {};
         return {FromWx(dialog.GetPath())};
     }

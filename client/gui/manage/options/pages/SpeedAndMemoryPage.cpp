@@ -58,9 +58,11 @@ void AddMediaCaches(OptionGroup box) {
     const char* restart_tooltip = "This takes effect after a restart.";
     box.Rows({
         {"MB memory reserved for thumbnail cache: ",
-         WithEstimate(box.Spin(&LegacyOptions::thumbnail_cache_size, 5, 3000, MEGABYTE), describe_thumbnails)},
+         WithEstimate(WithToolTip(box.Spin(&LegacyOptions::thumbnail_cache_size, 5, 3000, MEGABYTE), restart_tooltip),
+                      describe_thumbnails)},
         {"MB memory reserved for image cache: ",
-         WithEstimate(box.Spin(&LegacyOptions::fullscreen_cache_size, 25, 8192, MEGABYTE), describe_images)},
+         WithEstimate(WithToolTip(box.Spin(&LegacyOptions::fullscreen_cache_size, 25, 8192, MEGABYTE), restart_tooltip),
+                      describe_images)},
         {"Thumbnail cache timeout: ", WithToolTip(box.Duration("thumbnail_cache_timeout", 300), restart_tooltip)},
         {"Image cache timeout: ", WithToolTip(box.Duration("image_cache_timeout", 300), restart_tooltip)},
     });

@@ -33,6 +33,8 @@ TEST(LocationPlanTest, FollowsTheRulesOfWeights) {
     EXPECT_THROW(plan.Decrease("/a"), VetoException);
     EXPECT_THROW(plan.Add("/a"), VetoException);
     EXPECT_THROW(plan.SetThumbnailOverride("/a"), VetoException);
+    EXPECT_THROW(plan.Add("/a/f00"), VetoException);
+    EXPECT_THROW(plan.SetThumbnailOverride("/a/t00/more"), VetoException);
 
     plan.Add("/b");
     plan.Increase("/b");
