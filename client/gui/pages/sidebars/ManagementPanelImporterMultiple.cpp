@@ -1,5 +1,7 @@
 #include "client/gui/pages/sidebars/ManagementPanelImporterMultiple.h"
 
+#include <gtk/gtk.h>
+
 #include <cmath>
 #include <unordered_set>
 
@@ -41,6 +43,8 @@ ManagementPanelImporterMultiple::ManagementPanelImporterMultiple(
       words_(words),
       multiple_importer_(std::dynamic_pointer_cast<MultipleImporter>(
           management_controller_->GetVariable<SerialisableBase>(importer_name))) {
+    // An overlay scrollbar is hidden at rest, so nothing would show that the highlighted importer follows below.
+    gtk_scrolled_window_set_overlay_scrolling(GTK_SCROLLED_WINDOW(GetHandle()), false);
     box_ = new StaticBox(this, words_.box_title);
     top_status_ = new BetterStaticText(box_, "", wxST_ELLIPSIZE_END);
     bottom_status_ = new BetterStaticText(box_, "", wxST_ELLIPSIZE_END);
