@@ -34,6 +34,7 @@ ManagementPanelImporterMultipleGallery::ManagementPanelImporterMultipleGallery(
     AddPauseFilesButton();
     list_panel_->AddButton("pause/play search", OnSelected<GalleryImport>(&GalleryImport::PausePlayGallery),
                            Enabled::ON_SELECTION);
+    list_panel_->NewButtonRow();
     AddRetryAndRemoveButtons();
     list_panel_->AddButton("set options to queries", [this] { SetOptionsToSelected(); }, Enabled::ON_SELECTION);
 

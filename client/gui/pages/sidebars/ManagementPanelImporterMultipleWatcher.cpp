@@ -34,6 +34,7 @@ ManagementPanelImporterMultipleWatcher::ManagementPanelImporterMultipleWatcher(
     AddPauseFilesButton();
     list_panel_->AddButton("pause/play checking", OnSelected<WatcherImport>(&WatcherImport::PausePlayChecking),
                            Enabled::ON_SELECTION);
+    list_panel_->NewButtonRow();  // a third button would make the row wider than the sidebar
     list_panel_->AddButton("check now", OnSelected<WatcherImport>(&WatcherImport::CheckNow), Enabled::ON_SELECTION);
     AddRetryAndRemoveButtons();
     list_panel_->AddButton("set options to watchers", [this] { SetOptionsToSelected(); }, Enabled::ON_SELECTION);
