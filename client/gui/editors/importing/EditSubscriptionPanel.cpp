@@ -1,8 +1,7 @@
 #include "client/gui/editors/importing/EditSubscriptionPanel.h"
 
-#include <gtk/gtk.h>
-
 #include <fmt/format.h>
+#include <gtk/gtk.h>
 
 #include "client/core/options/ClientOptions.h"
 #include "client/downloader/domains/NetworkDomainManager.h"

@@ -1,11 +1,10 @@
 #include "client/gui/pages/sidebars/ManagementPanelImporterMultiple.h"
 
-#include <gtk/gtk.h>
-
 #include <cmath>
 #include <unordered_set>
 
 #include <fmt/format.h>
+#include <gtk/gtk.h>
 
 #include "client/controller/sessions/ManagementController.h"
 #include "client/core/options/ClientOptions.h"

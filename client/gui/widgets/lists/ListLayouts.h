@@ -94,8 +94,8 @@ inline constexpr ListLayout db_migration_locations{"db_migration_locations", 8, 
     {{{"location", STRETCH}, {"portable?", 11}, {"free space", 12}, {"file weight", 10}, {"current usage", 24},
       {"ideal usage", 24}}}, true};
 inline constexpr ListLayout bandwidth_review{"bandwidth review", 20, 30,
-    {{{"name", STRETCH}, {"type", 14}, {"current usage", 14}, {"past 24 hours", 22}, {"search distance", 22},
-      {"this month", 22}, {"uses non-default rules", 20}, {"blocked?", 10}}}};
+    {{{"name", STRETCH}, {"type", 12}, {"current usage", 12}, {"past 24 hours", 18}, {"search distance", 18},
+      {"this month", 18}, {"uses non-default rules", 19}, {"blocked?", 9}}}};
 inline constexpr ListLayout file_maintenance_jobs{"file maintenance jobs", 8, 48,
     {{{"job type", STRETCH}, {"scheduled jobs", 16}}}};
 inline constexpr ListLayout input_local_files{"input_local_files", 12, 98,
