@@ -1,3 +1,5 @@
+#include <thread>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -6,6 +8,7 @@
 #include "client/downloader/seeds/ImportContext.h"
 #include "client/downloader/services/IPFSDaemon.h"
 #include "client/downloader/services/PendingUploads.h"
+#include "client/downloader/services/QuickDownloadManager.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
 #include "client/media/results/MediaResult.h"
@@ -23,6 +26,11 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::ThrowsMessage;
+
+bool WaitUntil(const std::function<bool()>& condition) {
+    for (int i = 0; i < 3000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    return condition();
+}
 
 // A real client and a stand-in daemon. The parameter says whether the daemon refuses GET, as newer ones do.
 class IPFSTest : public testing::TestWithParam<bool> {
@@ -103,6 +111,25 @@ TEST_P(IPFSTest, PinsFilesAndDirectoriesAndUnpinsThem) {
         daemon().PinFile(first, mime);
         EXPECT_THAT(web_.GetRequests("/api/v0/add?nocopy=true").at(0).body,
                     HasSubstr("Abspath: /ipfs/files/f" + first.ToHex().substr(0, 2) + "/" + first.ToHex()));
+    });
+}
+
+TEST_P(IPFSTest, AQuickDownloadBringsBackAPinnedFileThatWasDeleted) {
+    Run([&] {
+        const Hash hash = test::ImportTestPicture(1);
+        Answer("add", R"({"Hash": "QmFile"})");
+        Commit(CONTENT_UPDATE_PEND, hash);
+        for (const ServiceKey& domain : {LOCAL_FILE_SERVICE_KEY, TRASH_SERVICE_KEY}) {
+            WriteContentUpdatesSynchronous(db(), {{domain, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{hash}}}}});
+        }
+        auto is_local = [&] {
+            return db().Read(action::media_results, {hash}, false).at(0)->GetLocationsManager()->IsLocal();
+        };
+        ASSERT_TRUE(WaitUntil([&] { return !is_local(); }));
+
+        Answer("cat/QmFile", test::MakeTestPicture(1));
+        controller_->quick_download_manager().DownloadFiles({hash});
+        EXPECT_TRUE(WaitUntil(is_local));
     });
 }
 

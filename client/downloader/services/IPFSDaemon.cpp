@@ -62,7 +62,7 @@ IPFSDaemon::IPFSDaemon(const ImportContext& client, const ServicePtr& service)
 
 std::string IPFSDaemon::Send(const Call& call) {
     const std::string method = call.form.empty() ? method_ : "POST";  // every daemon takes a form by POST
-    auto job = std::make_shared<NetworkJob>(method, api_base_url_ + call.command);
+    auto job = std::make_shared<NetworkJob>(method, api_base_url_ + call.command, NetworkJobArguments{.temp_path = call.destination});
     job->OverrideBandwidth();
     if (call.only_try_once) job->OnlyTryConnectionOnce();
     if (!call.form.empty()) job->SetFiles(call.form);
@@ -78,7 +78,7 @@ std::string IPFSDaemon::Send(const Call& call) {
         method_ = "POST";
         return Send(call);
     }
-    return job->GetContentText();
+    return call.destination ? "" : job->GetContentText();
 }
 
 // ---- the daemon's settings
@@ -162,6 +162,10 @@ void IPFSDaemon::UnpinFile(const Hash& hash, const std::string& multihash) {
     Unpin(multihash);
     const ContentUpdate update(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{hash});
     WriteContentUpdatesSynchronous(client_.db, {{service_->GetServiceKey(), {update}}});
+}
+
+void IPFSDaemon::DownloadFile(const std::string& multihash, const std::filesystem::path& destination) {
+    Send({.command = fmt::format("cat/{}", Encode(multihash)), .only_try_once = true, .destination = destination});
 }
 
 // ---- directories

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -30,6 +31,7 @@ public:
     bool IsPinned(const std::string& multihash);
     std::string PinFile(const Hash& hash, Mime mime);  // returns its multihash
     void UnpinFile(const Hash& hash, const std::string& multihash);
+    void DownloadFile(const std::string& multihash, const std::filesystem::path& destination);
 
     // Reports to a popup, failures too. Returns the directory's multihash, unless it failed or was cancelled.
     std::optional<std::string> PinDirectory(std::vector<Hash> hashes, const std::string& note);
@@ -46,6 +48,7 @@ private:
         bool only_try_once = false;
         std::vector<FormPart> form = {};
         JobKeyPtr job_key = {};  // its popup shows the network job, so that the user can cancel a long wait
+        std::optional<std::filesystem::path> destination = {};  // the answer goes there, and Send returns no text
     };
     std::string Send(const Call& call);
     JsonValue Ask(const Call& call) { return ParseJson(Send(call)); }

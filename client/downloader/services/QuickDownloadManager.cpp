@@ -125,21 +125,21 @@ bool QuickDownloadManager::DownloadFile(const Hash& hash) {
     return false;
 }
 
-bool QuickDownloadManager::DownloadFromIPFS(Service& service, const Hash& hash) {
-    const auto multihashes = client_.import.db.Read(action::service_filenames, service.GetServiceKey(), {hash});
-    if (multihashes.empty()) return false;
-    IPFSDaemon(GetImportContext(), service.shared_from_this()).ImportFile(multihashes[0], true);
-    return true;
-}
-
 bool QuickDownloadManager::DownloadFromService(Service& service, const Hash& hash) {
-    if (service.GetServiceType() == IPFS) return DownloadFromIPFS(service, hash);
-    if (service.GetServiceType() != FILE_REPOSITORY || !service.IsFunctional()) return false;
+    const bool is_ipfs = service.GetServiceType() == IPFS;
+    if (!is_ipfs && (service.GetServiceType() != FILE_REPOSITORY || !service.IsFunctional())) return false;
     TemporaryFile temp = GetTempPath();
     temp.handle().Close();
-    SerialisableDictionary arguments;
-    arguments.Set("hash", hash);
-    static_cast<ServiceRepository&>(service).Request(GET, "file", arguments, temp.path());
+    if (is_ipfs) {
+        // IPFSDaemon::ImportFile would refuse the file: one that is pinned but not local was deleted here.
+        const auto multihashes = client_.import.db.Read(action::service_filenames, service.GetServiceKey(), {hash});
+        if (multihashes.empty()) return false;
+        IPFSDaemon(GetImportContext(), service.shared_from_this()).DownloadFile(multihashes[0], temp.path());
+    } else {
+        SerialisableDictionary arguments;
+        arguments.Set("hash", hash);
+        static_cast<ServiceRepository&>(service).Request(GET, "file", arguments, temp.path());
+    }
 
     if (GetHashFromPath(temp.path()) != hash) {
         throw ServerException(

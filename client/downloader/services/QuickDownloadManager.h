@@ -48,7 +48,6 @@ private:
     // when all that were tried have failed.
     bool DownloadFile(const Hash& hash);
     bool DownloadFromService(Service& service, const Hash& hash);
-    bool DownloadFromIPFS(Service& service, const Hash& hash);
 
     const Client client_;
     std::atomic<bool> shutting_down_{false};
