@@ -120,7 +120,8 @@ TEST_P(IPFSTest, AQuickDownloadBringsBackAPinnedFileThatWasDeleted) {
         Answer("add", R"({"Hash": "QmFile"})");
         Commit(CONTENT_UPDATE_PEND, hash);
         for (const ServiceKey& domain : {LOCAL_FILE_SERVICE_KEY, TRASH_SERVICE_KEY}) {
-            WriteContentUpdatesSynchronous(db(), {{domain, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{hash}}}}});
+            WriteContentUpdatesSynchronous(db(),
+                                           {{domain, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{hash}}}}});
         }
         auto is_local = [&] {
             return db().Read(action::media_results, {hash}, false).at(0)->GetLocationsManager()->IsLocal();

@@ -91,7 +91,8 @@ ServiceAnswer ServiceRestricted::Request(QueryType method, std::string_view comm
         DealWithFundamentalNetworkError();
         throw;
     } catch (const NotFoundException&) {
-        DelayFutureRequests("got an unexpected 404", UPDATE_DURATION);
+        // It is an ordinary answer that no address was logged, or that another moderator has taken the last petition.
+        if (command != "ip" && command != "petition") DelayFutureRequests("got an unexpected 404", UPDATE_DURATION);
         throw;
     } catch (const BandwidthException&) {
         DelayFutureRequests("service has exceeded bandwidth", 5 * UPDATE_DURATION);

@@ -45,7 +45,9 @@ void ServicesManager::Refresh(TarvelDB& db, SerialQueue* queue) {
             if (!queue) return RefreshServices();
             queue->Add([self = shared_from_this()] {
                 self->RefreshServices();
-                self->publisher_.pub(topic::notify_new_services_gui);  // the database's own notice came too early
+                // The database's own notices came too early: an account fetched since went to a replaced object.
+                self->publisher_.pub(topic::notify_new_services_gui);
+                self->publisher_.pub(topic::notify_unknown_accounts);
             });
         });
     }

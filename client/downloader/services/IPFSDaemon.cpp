@@ -62,7 +62,8 @@ IPFSDaemon::IPFSDaemon(const ImportContext& client, const ServicePtr& service)
 
 std::string IPFSDaemon::Send(const Call& call) {
     const std::string method = call.form.empty() ? method_ : "POST";  // every daemon takes a form by POST
-    auto job = std::make_shared<NetworkJob>(method, api_base_url_ + call.command, NetworkJobArguments{.temp_path = call.destination});
+    auto job = std::make_shared<NetworkJob>(method, api_base_url_ + call.command,
+                                            NetworkJobArguments{.temp_path = call.destination});
     job->OverrideBandwidth();
     if (call.only_try_once) job->OnlyTryConnectionOnce();
     if (!call.form.empty()) job->SetFiles(call.form);

@@ -202,6 +202,12 @@ TEST_F(RemoteServices, WaitAfterErrors) {
     auto get_status = [this] { return service->GetStatusString(); };
     EXPECT_EQ(get_status(), "service is functional");
 
+    for (const char* command : {"ip", "petition"}) {
+        network.FailWith<NotFoundException>();
+        EXPECT_THROW(service->Request(GET, command), NotFoundException);
+        EXPECT_EQ(get_status(), "service is functional");
+    }
+
     network.FailWith<ServerBusyException>();
     EXPECT_THROW(service->Request(GET, "update"), ServerBusyException);
     EXPECT_EQ(get_status(), "server was busy - next request in 5 minutes");
