@@ -1,6 +1,9 @@
 #include "client/gui/widgets/base/Dialogs.h"
 
+#include <gtk/gtk.h>
 #include <wx/button.h>
+#include <wx/evtloop.h>
+#include <wx/timer.h>
 
 #include "client/gui/widgets/base/Colours.h"
 #include "client/gui/widgets/base/DesktopDialogs.h"
@@ -35,7 +38,24 @@ NewDialog::NewDialog(wxWindow* parent, std::string_view title, std::optional<lon
 }
 
 int NewDialog::ShowModal() {
+    // EndModal stops only the innermost event loop. A dialog that is ended, by a timer say, while another one is open
+    // above it would vanish and never return. So its loop is stopped here, once it is the innermost again.
+    const guint level = gtk_main_level() + 1;
+    wxTimer timer;
+    timer.Bind(wxEVT_TIMER, [&](wxTimerEvent&) {
+        if (gtk_main_level() != level) return;
+        timer.Stop();
+        wxEventLoopBase::GetActive()->ScheduleExit();
+    });
+    const auto on_show = [&](wxShowEvent& event) {
+        event.Skip();
+        if (!IsModal() && gtk_main_level() > level) timer.Start(10);
+    };
+    Bind(wxEVT_SHOW, on_show);
+    ScopeExit unbind([&] { Unbind(wxEVT_SHOW, on_show); });
+
     const int answer = wxDialog::ShowModal();
+    timer.Stop();
     CleanOnce();  // the toolkit itself ends modal loops when the program ends
     return answer;
 }

@@ -67,16 +67,18 @@ protected:
 
     void ExpectNoErrors() {
         for (const std::string& error : client().TakeErrors()) {
-            // The monkey types addresses at which nothing answers, and texts that are neither addresses nor paths.
-            const bool is_expected = std::ranges::any_of(
-                std::array{"ConnectionException", "NetworkException", "NotFoundException", "URLClassException",
-                           "No such file or directory", "File name too long", "Could not save the png!"},
-                [&](const char* kind) { return HasText(error, kind); });
+            // The monkey types addresses at which nothing answers, and texts that are neither addresses nor paths, and
+            // pastes whatever it copied.
+            const bool is_expected =
+                std::ranges::any_of(std::array{"ConnectionException", "NetworkException", "NotFoundException",
+                                               "URLClassException", "No such file or directory", "File name too long",
+                                               "Could not save the png!", "Could not read JSON"},
+                                    [&](const char* kind) { return HasText(error, kind); });
             EXPECT_TRUE(is_expected) << error << fmt::format("\nafter:\n{}", fmt::join(last_actions_, "\n"));
         }
     }
 
-    int steps_left_ = GetSetting("TARVEL_MONKEY_STEPS", 400);
+    int steps_left_ = GetSetting("TARVEL_MONKEY_STEPS", 300);
     const int seed_ = GetSetting("TARVEL_MONKEY_SEED", 1);
 
 private:

@@ -213,6 +213,17 @@ TEST_F(Dialogs, ChoicesAnswerWithTheirValues) {
               std::nullopt);
 }
 
+TEST_F(Dialogs, ADialogThatEndsBeneathAnotherReturns) {
+    OnNextDialog([&](wxDialog& outer) {
+        OnNextDialog([&](wxDialog& inner) {
+            Click(outer, "first");
+            Click(inner, "second");
+        });
+        EXPECT_EQ(SelectFromListButtons<int>(main_frame(), "inner", {{"first", 1}, {"second", 2}}), 2);
+    });
+    EXPECT_EQ(SelectFromListButtons<int>(main_frame(), "outer", {{"first", 1}, {"second", 2}}), 1);
+}
+
 }  // namespace
 
 }  // namespace tarvel::client
