@@ -174,7 +174,9 @@ function(tarvel_default_definitions)
     list(TRANSFORM names REPLACE "^.+$" "${TARVEL_FOLDER}/static/default/\\0.png" OUTPUT_VARIABLE images)
     add_custom_command(OUTPUT ${images}
         COMMAND "${CMAKE_COMMAND}" -E rm -rf "${TARVEL_FOLDER}/static/default"
-        COMMAND pack_definitions "${folder}" "${TARVEL_FOLDER}/static/default" ${names}
+        # The thread sanitizer objects to the lock order in a library that OpenCV loads.
+        COMMAND "${CMAKE_COMMAND}" -E env TSAN_OPTIONS=detect_deadlocks=0
+            $<TARGET_FILE:pack_definitions> "${folder}" "${TARVEL_FOLDER}/static/default" ${names}
         DEPENDS pack_definitions ${sources}
         COMMENT "Packing the default definitions" VERBATIM)
     add_custom_target(default_definitions ALL DEPENDS ${images})

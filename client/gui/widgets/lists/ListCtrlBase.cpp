@@ -94,9 +94,10 @@ ListCtrlBase::ListCtrlBase(wxWindow* parent, const ListLayout& layout)
     });
     // A virtual list sends only FOCUSED when a range is selected with Shift.
     for (const auto& type : {wxEVT_LIST_ITEM_SELECTED, wxEVT_LIST_ITEM_DESELECTED, wxEVT_LIST_ITEM_FOCUSED}) {
-        Bind(type, [this](wxListEvent& event) {
+        Bind(type, [base = static_cast<wxWindow*>(this)](wxListEvent& event) {
             event.Skip();
-            QueueNotice();
+            // The toolkit's destructor sends these too, when this class's members are gone.
+            if (auto* list = dynamic_cast<ListCtrlBase*>(base)) list->QueueNotice();
         });
     }
     // It sends nothing when a click below the rows clears the selection.
