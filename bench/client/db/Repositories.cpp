@@ -94,7 +94,7 @@ int main(int argc, char** argv) {
     OpenLibrary library(argc, argv);
     BenchDB& db = *library;
     const ServiceKey service_key = AddRepository(db);
-    Print("definitions", Process(db, process_repository_definitions, service_key, MakeDefinitions()));
+    Print("definitions", Process(db, action::process_repository_definitions, service_key, MakeDefinitions()));
 
     // Somebody clicks all the time.
     std::atomic<bool> is_done{false};
@@ -106,7 +106,7 @@ int main(int argc, char** argv) {
         }
     });
     const repository::ContentUpdate content = MakeContent();
-    const Result result = Process(db, process_repository_content, service_key, content);
+    const Result result = Process(db, action::process_repository_content, service_key, content);
     is_done = true;
     user.join();
     Print("mappings of files that are not held", result);

@@ -82,9 +82,13 @@ FrameSplash::FrameSplash() : wxFrame(nullptr, wxID_ANY, "tarvel client", wxDefau
     SetClientSize(sizer->GetMinSize());
 
     auto follow = [&](const Topic<std::string>& topic, std::function<void(const std::string&)> set) {
-        tasks_.Subscribe(topic, [panel, set](const std::string& text) {
-            set(text);
-            panel->Refresh();
+        tasks_.Subscribe(topic, [panel, set, post = tasks_.GetPoster()](const std::string& text) {
+            const auto show = [panel, set, text] {
+                set(text);
+                panel->Refresh();
+            };
+            // Once the publisher is closed, topics arrive on the thread that shuts the client down.
+            wxIsMainThread() ? show() : post(show);
         });
     };
     follow(topic::splash_set_title_text, [this](const auto& text) { status_.SetTitleText(text); });

@@ -10,7 +10,8 @@
 #include "tests/support/gui/Toolkit.h"
 
 extern "C" __attribute__((used)) const char* __lsan_default_suppressions() {
-    return "leak:libfontconfig\n";
+    return "leak:libfontconfig\n"
+           "leak:^g_malloc$\n";  // the toolkit loses a few short strings; our code allocates nothing this way
 }
 
 int main(int argc, char** argv) {
