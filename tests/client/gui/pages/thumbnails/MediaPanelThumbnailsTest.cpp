@@ -72,6 +72,7 @@ protected:
     }
     bool WaitForPixel(wxPoint position, const Colour& colour) {
         return WaitFor([&] {
+            WaitUntilPainted(grid());  // on a slow machine, reading the pixel again and again leaves no time to paint
             wxClientDC window(&grid());
             wxBitmap bitmap(1, 1, 24);
             wxMemoryDC(bitmap).Blit({0, 0}, {1, 1}, &window, position);
