@@ -1,5 +1,8 @@
 #include "tests/support/FreePort.h"
 
+#include <algorithm>
+#include <deque>
+#include <mutex>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -18,6 +21,18 @@ TakenPort::TakenPort() : socket_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
 
 TakenPort::~TakenPort() {
     close(socket_);
+}
+
+int FindFreePort() {
+    // The kernel may offer a port again while the caller that got it first has not bound it yet.
+    static std::mutex mutex;
+    static std::deque<int> recent;
+    const std::lock_guard lock(mutex);
+    int port = TakenPort().Get();
+    while (port != 0 && std::find(recent.begin(), recent.end(), port) != recent.end()) port = TakenPort().Get();
+    recent.push_back(port);
+    if (recent.size() > 64) recent.pop_front();
+    return port;
 }
 
 }  // namespace tarvel::test

@@ -17,9 +17,7 @@ private:
     int port_;
 };
 
-// A port that nobody uses now.
-inline int FindFreePort() {
-    return TakenPort().Get();
-}
+// Returns a port that nobody uses now, and that differs from the last 64 that it returned.
+int FindFreePort();
 
 }  // namespace tarvel::test
