@@ -135,6 +135,14 @@ void Activate(wxWindow& window) {
     EXPECT_TRUE(WaitFor([&] { return top->IsActive(); })) << "The window did not get the keyboard.";
 }
 
+void CloseAboutWindow() {
+    GList* windows = gtk_window_list_toplevels();
+    for (GList* item = windows; item; item = item->next) {
+        if (GTK_IS_ABOUT_DIALOG(item->data)) gtk_window_close(GTK_WINDOW(item->data));
+    }
+    g_list_free(windows);
+}
+
 void Screenshot(wxWindow& window, const std::string& name) {
     WaitUntilPainted(window);
     wxRect rect = window.GetScreenRect();

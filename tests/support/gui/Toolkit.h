@@ -26,6 +26,9 @@ void WaitUntilPainted(wxWindow& window);
 // Raises the window's top-level window and waits until it has the keyboard, as wxUIActionSimulator needs.
 void Activate(wxWindow& window);
 
+// Closes the "about" window, which belongs to GTK and so is none of the toolkit's windows.
+void CloseAboutWindow();
+
 // Saves a picture of the window, or of the whole display, as build/PRESET/screenshots/NAME.png.
 void Screenshot(wxWindow& window, const std::string& name);
 void Screenshot(const std::string& name);

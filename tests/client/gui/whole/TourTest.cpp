@@ -47,6 +47,7 @@ protected:
             if (frame) Visit(*frame);
             if (frame) frame->Close();
         }
+        CloseAboutWindow();
         client::Page* page = client().main_window().GetCurrentPage();
         if (page && visited_.insert("page " + page->GetPageName()).second)
             Look(*main_frame(), "page " + page->GetPageName());
