@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "client/core/db_actions/TagActions.h"
 #include "client/core/jobs/JobKey.h"
 #include "client/core/tag_rules/TagCensorshipManager.h"
@@ -135,7 +137,7 @@ std::vector<std::pair<TagId, Autocomplete::Counts>> Autocomplete::GetCounts(Serv
     std::vector<std::pair<TagId, Counts>> result;
     auto read = [&](const std::string& table) {
         db_.ForEachFromList<TagId, int64_t, int64_t>(
-            "SELECT tag_id, current_count, pending_count FROM " + table + " WHERE tag_id IN {};", tag_ids,
+            fmt::format("SELECT tag_id, current_count, pending_count FROM {} WHERE tag_id IN {{}};", table), tag_ids,
             [&](TagId tag_id, int64_t current, int64_t pending) { result.push_back({tag_id, {current, pending}}); });
     };
     if (file_service_key == COMBINED_FILE_SERVICE_KEY) {
@@ -152,8 +154,10 @@ std::vector<std::pair<TagId, Autocomplete::Counts>> Autocomplete::GetCounts(Serv
     for (const auto& [table, count] :
          {std::pair(names.current, &Counts::current), std::pair(names.pending, &Counts::pending)}) {
         db_.ForEachFromList<TagId, int64_t>(
-            "SELECT tag_id, count(*) FROM " + table + " CROSS JOIN current_files USING (hash_id) WHERE service_id = " +
-                std::to_string(file_service_id) + " AND tag_id IN {} GROUP BY tag_id;",
+            fmt::format(
+                "SELECT tag_id, count(*) FROM {} CROSS JOIN current_files USING (hash_id) WHERE service_id = {} "
+                "AND tag_id IN {{}} GROUP BY tag_id;",
+                table, file_service_id),
             tag_ids, [&, count = count](TagId tag_id, int64_t files) { counts[tag_id].*count = files; });
     }
     return {counts.begin(), counts.end()};

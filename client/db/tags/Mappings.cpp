@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <span>
 
+#include <fmt/format.h>
+
 #include "client/core/ClientConstants.h"
 #include "client/core/Topics.h"
 #include "client/core/jobs/JobKey.h"
@@ -45,11 +47,10 @@ bool IsCounted(ContentStatus status) {
 }
 
 const std::string SELECTED = "mem.changed_mappings";
-const std::string IS_SELECTED = " WHERE (tag_id, hash_id) IN (SELECT tag_id, hash_id FROM mem.changed_mappings);";
 
 std::string SelectedOf(ServiceId file_service_id, ServiceId tag_service_id) {
-    return SELECTED + " CROSS JOIN " + GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id).files +
-           " USING (hash_id)";
+    return fmt::format("{} CROSS JOIN {} USING (hash_id)", SELECTED,
+                       GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id).files);
 }
 
 }  // namespace
@@ -77,8 +78,9 @@ void Mappings::UpdateMappings(ServiceId tag_service_id, const MappingsChanges& c
     if (!changes.pend.empty()) {
         Give(changes.pend);
         db_.Execute(
-            "DELETE FROM mem.given_mappings WHERE EXISTS (SELECT 1 FROM " + tables.current +
-            " AS other WHERE other.tag_id = given_mappings.tag_id AND other.hash_id = given_mappings.hash_id);");
+            fmt::format("DELETE FROM mem.given_mappings WHERE EXISTS (SELECT 1 FROM {} AS other WHERE other.tag_id = "
+                        "given_mappings.tag_id AND other.hash_id = given_mappings.hash_id);",
+                        tables.current));
         if (SelectThoseNotIn(tables.pending)) InsertSelected(tag_service_id, CONTENT_STATUS_PENDING);
     }
     if (!changes.rescind_pend.empty()) {
@@ -87,10 +89,11 @@ void Mappings::UpdateMappings(ServiceId tag_service_id, const MappingsChanges& c
     }
     for (const auto& [tag_id, hash_ids, reason_id] : changes.petition) {
         Give({{tag_id, hash_ids}});
-        int64_t inserted = db_.Execute("INSERT OR IGNORE INTO " + tables.petitioned +
-                                           " (tag_id, hash_id, reason_id) SELECT tag_id, hash_id, ? FROM "
-                                           "mem.given_mappings;",
-                                       reason_id);
+        int64_t inserted =
+            db_.Execute(fmt::format("INSERT OR IGNORE INTO {} (tag_id, hash_id, reason_id) SELECT tag_id, hash_id, ? "
+                                    "FROM mem.given_mappings;",
+                                    tables.petitioned),
+                        reason_id);
         counters_.Add(tag_service_id, SERVICE_INFO_NUM_PETITIONED_MAPPINGS, inserted);
     }
     if (!changes.rescind_petition.empty()) {
@@ -108,8 +111,10 @@ void Mappings::ForgetDeleted(ServiceId tag_service_id, const std::vector<Mapping
 
 void Mappings::CreateScratchTables() {
     for (const char* table : {"mem.given_mappings", "mem.changed_mappings"}) {
-        db_.Execute(std::string("CREATE TABLE IF NOT EXISTS ") + table +
-                    " (tag_id INTEGER, hash_id INTEGER, PRIMARY KEY (tag_id, hash_id)) WITHOUT ROWID;");
+        db_.Execute(
+            fmt::format("CREATE TABLE IF NOT EXISTS {} (tag_id INTEGER, hash_id INTEGER, PRIMARY KEY (tag_id, "
+                        "hash_id)) WITHOUT ROWID;",
+                        table));
     }
     db_.Execute("CREATE TABLE IF NOT EXISTS mem.changed_tags (tag_id INTEGER PRIMARY KEY, number INTEGER);");
 }
@@ -126,18 +131,17 @@ void Mappings::Give(const std::vector<MappingsChanges::Mapping>& mappings) {
 
 bool Mappings::SelectThoseIn(const std::string& table) {
     db_.Execute("DELETE FROM mem.changed_mappings;");
-    return db_.Execute(
-               "INSERT INTO mem.changed_mappings (tag_id, hash_id) SELECT tag_id, hash_id FROM mem.given_mappings "
-               "CROSS JOIN " +
-               table + " USING (tag_id, hash_id);") > 0;
+    return db_.Execute(fmt::format("INSERT INTO mem.changed_mappings (tag_id, hash_id) SELECT tag_id, hash_id FROM "
+                                   "mem.given_mappings CROSS JOIN {} USING (tag_id, hash_id);",
+                                   table)) > 0;
 }
 
 bool Mappings::SelectThoseNotIn(const std::string& table) {
     db_.Execute("DELETE FROM mem.changed_mappings;");
-    return db_.Execute(
-               "INSERT INTO mem.changed_mappings (tag_id, hash_id) SELECT tag_id, hash_id FROM mem.given_mappings AS "
-               "given WHERE NOT EXISTS (SELECT 1 FROM " +
-               table + " AS other WHERE other.tag_id = given.tag_id AND other.hash_id = given.hash_id);") > 0;
+    return db_.Execute(fmt::format("INSERT INTO mem.changed_mappings (tag_id, hash_id) SELECT tag_id, hash_id FROM "
+                                   "mem.given_mappings AS given WHERE NOT EXISTS (SELECT 1 FROM {} AS other WHERE "
+                                   "other.tag_id = given.tag_id AND other.hash_id = given.hash_id);",
+                                   table)) > 0;
 }
 
 void Mappings::InsertSelected(ServiceId tag_service_id, ContentStatus status) {
@@ -146,8 +150,9 @@ void Mappings::InsertSelected(ServiceId tag_service_id, ContentStatus status) {
         if (status == CONTENT_STATUS_CURRENT) AddToTagsAndFiles(tag_service_id, 1);
         AddToCounts(GenerateCombinedFilesMappingsCacheTableName(tag_service_id), status, 1);
     }
-    int64_t inserted = db_.Execute("INSERT INTO " + GetTable(GenerateMappingsTableNames(tag_service_id), status) +
-                                   " (tag_id, hash_id) SELECT tag_id, hash_id FROM mem.changed_mappings;");
+    int64_t inserted =
+        db_.Execute(fmt::format("INSERT INTO {} (tag_id, hash_id) SELECT tag_id, hash_id FROM mem.changed_mappings;",
+                                GetTable(GenerateMappingsTableNames(tag_service_id), status)));
     counters_.Add(tag_service_id, GetCounter(status), inserted);
     for (ServiceId file_service_id : services_.GetCachedFileServiceIds()) {
         InsertIntoCaches(file_service_id, tag_service_id, status, SelectedOf(file_service_id, tag_service_id));
@@ -155,8 +160,7 @@ void Mappings::InsertSelected(ServiceId tag_service_id, ContentStatus status) {
 }
 
 void Mappings::RemoveSelected(ServiceId tag_service_id, ContentStatus status) {
-    int64_t removed =
-        db_.Execute("DELETE FROM " + GetTable(GenerateMappingsTableNames(tag_service_id), status) + IS_SELECTED);
+    int64_t removed = DeleteSelectedFrom(GetTable(GenerateMappingsTableNames(tag_service_id), status));
     counters_.Add(tag_service_id, GetCounter(status), -removed);
     if (IsCounted(status)) {
         CountTags(SELECTED);
@@ -176,8 +180,8 @@ void Mappings::InsertIntoCaches(ServiceId file_service_id, ServiceId tag_service
         AddToCounts(names.ac, status, 1);
         if (status == CONTENT_STATUS_CURRENT && IsAllLocalFiles(file_service_id)) AddLocalTags();
     }
-    db_.Execute("INSERT OR IGNORE INTO " + GetTable(names, status) + " (hash_id, tag_id) SELECT hash_id, tag_id FROM " +
-                mappings + ";");
+    db_.Execute(fmt::format("INSERT OR IGNORE INTO {} (hash_id, tag_id) SELECT hash_id, tag_id FROM {};",
+                            GetTable(names, status), mappings));
 }
 
 void Mappings::RemoveFromCaches(ServiceId file_service_id, ServiceId tag_service_id, ContentStatus status,
@@ -188,12 +192,18 @@ void Mappings::RemoveFromCaches(ServiceId file_service_id, ServiceId tag_service
         AddToCounts(names.ac, status, -1);
         if (status == CONTENT_STATUS_CURRENT && IsAllLocalFiles(file_service_id)) RemoveLocalTags();
     }
-    db_.Execute("DELETE FROM " + GetTable(names, status) + IS_SELECTED);
+    DeleteSelectedFrom(GetTable(names, status));
+}
+
+int64_t Mappings::DeleteSelectedFrom(const std::string& table) {
+    return db_.Execute(fmt::format(
+        "DELETE FROM {} WHERE (tag_id, hash_id) IN (SELECT tag_id, hash_id FROM mem.changed_mappings);", table));
 }
 
 void Mappings::RemoveGivenPetitions(ServiceId tag_service_id) {
-    int64_t removed = db_.Execute("DELETE FROM " + GenerateMappingsTableNames(tag_service_id).petitioned +
-                                  " WHERE (tag_id, hash_id) IN (SELECT tag_id, hash_id FROM mem.given_mappings);");
+    int64_t removed = db_.Execute(
+        fmt::format("DELETE FROM {} WHERE (tag_id, hash_id) IN (SELECT tag_id, hash_id FROM mem.given_mappings);",
+                    GenerateMappingsTableNames(tag_service_id).petitioned));
     counters_.Add(tag_service_id, SERVICE_INFO_NUM_PETITIONED_MAPPINGS, -removed);
 }
 
@@ -203,29 +213,33 @@ void Mappings::RemoveGivenPetitions(ServiceId tag_service_id) {
 bool Mappings::CountTags(const std::string& mappings) {
     CreateScratchTables();
     db_.Execute("DELETE FROM mem.changed_tags;");
-    return db_.Execute("INSERT INTO mem.changed_tags (tag_id, number) SELECT tag_id, count(*) FROM " + mappings +
-                       " GROUP BY tag_id;") > 0;
+    return db_.Execute(fmt::format(
+               "INSERT INTO mem.changed_tags (tag_id, number) SELECT tag_id, count(*) FROM {} GROUP BY tag_id;",
+               mappings)) > 0;
 }
 
 void Mappings::AddToCounts(const std::string& table, ContentStatus status, int sign) {
     const char* change = status == CONTENT_STATUS_CURRENT ? "? * number, 0" : "0, ? * number";
-    db_.Execute(
-        "INSERT INTO " + table + " (tag_id, current_count, pending_count) SELECT tag_id, " + change +
-            " FROM mem.changed_tags WHERE true ON CONFLICT (tag_id) DO UPDATE SET current_count = current_count "
-            "+ excluded.current_count, pending_count = pending_count + excluded.pending_count;",
-        sign);
+    db_.Execute(fmt::format("INSERT INTO {} (tag_id, current_count, pending_count) SELECT tag_id, {} FROM "
+                            "mem.changed_tags WHERE true ON CONFLICT (tag_id) DO UPDATE SET current_count = "
+                            "current_count + excluded.current_count, pending_count = pending_count + "
+                            "excluded.pending_count;",
+                            table, change),
+                sign);
     if (sign > 0) return;
     db_.Execute(
-        "DELETE FROM " + table +
-        " WHERE tag_id IN (SELECT tag_id FROM mem.changed_tags) AND current_count <= 0 AND pending_count <= 0;");
+        fmt::format("DELETE FROM {} WHERE tag_id IN (SELECT tag_id FROM mem.changed_tags) AND current_count <= "
+                    "0 AND pending_count <= 0;",
+                    table));
 }
 
 // The selected mappings are those that come or went: of the tags and files that have no other, so many more or fewer
 // have any.
 void Mappings::AddToTagsAndFiles(ServiceId tag_service_id, int sign) {
     auto count = [&](const std::string& rows, const std::string& table, const std::string& condition) {
-        return *db_.QueryOne<int64_t>("SELECT count(*) FROM " + rows + " AS changed WHERE NOT EXISTS (SELECT 1 FROM " +
-                                      table + " AS other WHERE " + condition + ");");
+        return *db_.QueryOne<int64_t>(
+            fmt::format("SELECT count(*) FROM {} AS changed WHERE NOT EXISTS (SELECT 1 FROM {} AS other WHERE {});",
+                        rows, table, condition));
     };
     counters_.Add(tag_service_id, SERVICE_INFO_NUM_TAGS,
                   sign * count("mem.changed_tags", GenerateCombinedFilesMappingsCacheTableName(tag_service_id),
@@ -239,9 +253,8 @@ void Mappings::AddToTagsAndFiles(ServiceId tag_service_id, int sign) {
 
 void Mappings::AddScratchFiles(ServiceId file_service_id) {
     for (ServiceId tag_service_id : services_.GetTagServiceIds()) {
-        db_.Execute("INSERT OR IGNORE INTO " +
-                    GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id).files +
-                    " (hash_id) SELECT hash_id FROM mem.scratch_files;");
+        db_.Execute(fmt::format("INSERT OR IGNORE INTO {} (hash_id) SELECT hash_id FROM mem.scratch_files;",
+                                GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id).files));
         for (ContentStatus status : COPIED_STATUSES) {
             if (SelectThoseOfScratchFiles(GetTable(GenerateMappingsTableNames(tag_service_id), status))) {
                 InsertIntoCaches(file_service_id, tag_service_id, status, SELECTED);
@@ -254,7 +267,8 @@ void Mappings::DeleteScratchFiles(ServiceId file_service_id) {
     for (ServiceId tag_service_id : services_.GetTagServiceIds()) {
         SpecificMappingsCacheTableNames names =
             GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id);
-        db_.Execute("DELETE FROM " + names.files + " WHERE hash_id IN (SELECT hash_id FROM mem.scratch_files);");
+        db_.Execute(
+            fmt::format("DELETE FROM {} WHERE hash_id IN (SELECT hash_id FROM mem.scratch_files);", names.files));
         for (ContentStatus status : COPIED_STATUSES) {
             if (SelectThoseOfScratchFiles(GetTable(names, status))) {
                 RemoveFromCaches(file_service_id, tag_service_id, status, SELECTED);
@@ -268,10 +282,9 @@ void Mappings::DeleteScratchFiles(ServiceId file_service_id) {
 bool Mappings::SelectThoseOfScratchFiles(const std::string& table) {
     CreateScratchTables();
     db_.Execute("DELETE FROM mem.changed_mappings;");
-    return db_.Execute(
-               "INSERT INTO mem.changed_mappings (tag_id, hash_id) SELECT tag_id, hash_id FROM mem.scratch_files CROSS "
-               "JOIN " +
-               table + " USING (hash_id) ORDER BY tag_id, hash_id;") > 0;
+    return db_.Execute(fmt::format("INSERT INTO mem.changed_mappings (tag_id, hash_id) SELECT tag_id, hash_id FROM "
+                                   "mem.scratch_files CROSS JOIN {} USING (hash_id) ORDER BY tag_id, hash_id;",
+                                   table)) > 0;
 }
 
 // ---- texts of the tags of local files
@@ -300,9 +313,10 @@ void Mappings::RemoveLocalTags() {
     std::string sql = "DELETE FROM local_tags_cache WHERE tag_id IN (SELECT tag_id FROM mem.changed_tags)";
     for (ServiceId file_service_id : services_.GetServiceIds({COMBINED_LOCAL_FILE})) {
         for (ServiceId tag_service_id : services_.GetTagServiceIds()) {
-            sql += " AND NOT EXISTS (SELECT 1 FROM " +
-                   GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id).ac +
-                   " AS counts WHERE counts.tag_id = local_tags_cache.tag_id AND counts.current_count > 0)";
+            sql += fmt::format(
+                " AND NOT EXISTS (SELECT 1 FROM {} AS counts WHERE counts.tag_id = local_tags_cache.tag_id AND "
+                "counts.current_count > 0)",
+                GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id).ac);
         }
     }
     db_.Execute(sql + ";");
@@ -327,14 +341,13 @@ void Mappings::RegenerateCaches(bool cancellable) {
     for (ServiceId file_service_id : services_.GetCachedFileServiceIds()) {
         for (ServiceId tag_service_id : tag_service_ids) {
             if (is_cancelled()) break;
-            show("generating specific ac_cache " + std::to_string(file_service_id) + "_" +
-                 std::to_string(tag_service_id));
+            show(fmt::format("generating specific ac_cache {}_{}", file_service_id, tag_service_id));
             GenerateSpecificCaches(file_service_id, tag_service_id);
         }
     }
     for (ServiceId tag_service_id : tag_service_ids) {
         if (is_cancelled()) break;
-        show("generating combined files ac_cache " + std::to_string(tag_service_id));
+        show(fmt::format("generating combined files ac_cache {}", tag_service_id));
         GenerateCombinedFilesCache(tag_service_id);
     }
     if (!is_cancelled()) {
@@ -351,12 +364,14 @@ void Mappings::GenerateSpecificCaches(ServiceId file_service_id, ServiceId tag_s
     DropTables(db_, tables);
     for (const TableDefinition& table : tables) CreateTableWithoutIndexes(db_, table);
     SpecificMappingsCacheTableNames names = GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id);
-    db_.Execute("INSERT INTO " + names.files + " (hash_id) SELECT hash_id FROM current_files WHERE service_id = ?;",
-                file_service_id);
+    db_.Execute(
+        fmt::format("INSERT INTO {} (hash_id) SELECT hash_id FROM current_files WHERE service_id = ?;", names.files),
+        file_service_id);
     for (ContentStatus status : COPIED_STATUSES) {
-        db_.Execute("INSERT INTO " + GetTable(names, status) + " (hash_id, tag_id) SELECT hash_id, tag_id FROM " +
-                    names.files + " CROSS JOIN " + GetTable(GenerateMappingsTableNames(tag_service_id), status) +
-                    " USING (hash_id) ORDER BY hash_id, tag_id;");
+        db_.Execute(fmt::format(
+            "INSERT INTO {} (hash_id, tag_id) SELECT hash_id, tag_id FROM {} CROSS JOIN {} USING "
+            "(hash_id) ORDER BY hash_id, tag_id;",
+            GetTable(names, status), names.files, GetTable(GenerateMappingsTableNames(tag_service_id), status)));
     }
     for (const TableDefinition& table : tables) CreateIndexes(db_, table);
     for (ContentStatus status : COPIED_STATUSES) {

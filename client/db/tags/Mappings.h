@@ -81,6 +81,7 @@ private:
                           const std::string& mappings);
     void RemoveFromCaches(ServiceId file_service_id, ServiceId tag_service_id, ContentStatus status,
                           const std::string& mappings);
+    int64_t DeleteSelectedFrom(const std::string& table);
     void RemoveGivenPetitions(ServiceId tag_service_id);
     bool CountTags(const std::string& mappings);
     void AddToCounts(const std::string& table, ContentStatus status, int sign);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include <fmt/format.h>
+
 #include "client/core/ClientConstants.h"
 #include "client/core/Topics.h"
 #include "client/core/tag_rules/TagCensorshipManager.h"
@@ -58,6 +60,8 @@ void TagPairs::ForgetCached() {
 void TagPairs::Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs, bool make_content_updates) {
     if (kind == SIBLINGS) sibling_links_.clear();
     const PairTable& table = GetTable(kind);
+    const std::string insert = fmt::format("INSERT INTO {} (service_id, {}, {}, status) VALUES (?, ?, ?, ?);",
+                                           table.pairs, table.first, table.second);
     for (const auto& [first, second] : pairs) {
         if (kind == SIBLINGS) {
             db_.Execute("DELETE FROM tag_siblings WHERE service_id = ? AND bad_tag_id = ?;", service_id, first);
@@ -67,9 +71,7 @@ void TagPairs::Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pai
                         service_id, first, second);
         }
         Rescind(kind, service_id, {first, second}, CONTENT_STATUS_PENDING);
-        db_.Execute("INSERT INTO " + table.pairs + " (service_id, " + table.first + ", " + table.second +
-                        ", status) VALUES (?, ?, ?, ?);",
-                    service_id, first, second, CONTENT_STATUS_CURRENT);
+        db_.Execute(insert, service_id, first, second, CONTENT_STATUS_CURRENT);
     }
     std::set<TagId> tag_ids;
     for (const auto& [first, second] : pairs) tag_ids.insert(first);
@@ -79,15 +81,15 @@ void TagPairs::Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pai
 void TagPairs::Delete(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs) {
     if (kind == SIBLINGS) sibling_links_.clear();
     const PairTable& table = GetTable(kind);
+    const std::string remove = fmt::format("DELETE FROM {} WHERE service_id = ? AND {} = ? AND {} = ?;", table.pairs,
+                                           table.first, table.second);
+    const std::string insert = fmt::format("REPLACE INTO {} (service_id, {}, {}, status) VALUES (?, ?, ?, ?);",
+                                           table.pairs, table.first, table.second);
     for (const auto& [first, second] : pairs) {
         // Whoever changes a sibling adds the new pair before the old one is deleted: a new good tag stays.
-        db_.Execute("DELETE FROM " + table.pairs + " WHERE service_id = ? AND " + table.first + " = ? AND " +
-                        table.second + " = ?;",
-                    service_id, first, second);
+        db_.Execute(remove, service_id, first, second);
         Rescind(kind, service_id, {first, second}, CONTENT_STATUS_PETITIONED);
-        db_.Execute("REPLACE INTO " + table.pairs + " (service_id, " + table.first + ", " + table.second +
-                        ", status) VALUES (?, ?, ?, ?);",
-                    service_id, first, second, CONTENT_STATUS_DELETED);
+        db_.Execute(insert, service_id, first, second, CONTENT_STATUS_DELETED);
     }
 }
 
@@ -96,11 +98,11 @@ void TagPairs::Delete(Kind kind, ServiceId service_id, const std::vector<Pair>& 
 void TagPairs::Propose(Kind kind, ServiceId service_id, const Pair& pair, ContentStatus status,
                        const std::string& reason) {
     const PairTable& table = GetTable(kind);
-    db_.Execute("DELETE FROM " + table.petitions + " WHERE service_id = ? AND " + table.first + " = ? AND " +
-                    table.second + " = ?;",
+    db_.Execute(fmt::format("DELETE FROM {} WHERE service_id = ? AND {} = ? AND {} = ?;", table.petitions, table.first,
+                            table.second),
                 service_id, pair.first, pair.second);
-    db_.Execute("REPLACE INTO " + table.petitions + " (service_id, " + table.first + ", " + table.second +
-                    ", status, reason_id) VALUES (?, ?, ?, ?, ?);",
+    db_.Execute(fmt::format("REPLACE INTO {} (service_id, {}, {}, status, reason_id) VALUES (?, ?, ?, ?, ?);",
+                            table.petitions, table.first, table.second),
                 service_id, pair.first, pair.second, status, definitions_.GetTextId(reason));
 }
 
@@ -120,9 +122,10 @@ void TagPairs::Rescind(Kind kind, ServiceId service_id, const Pair& pair, Conten
 
 std::vector<TagId> TagPairs::GetCurrentPartners(Kind kind, TagId first) {
     const PairTable& table = GetTable(kind);
-    return db_.QueryList<TagId>("SELECT " + table.second + " FROM services CROSS JOIN " + table.pairs +
-                                    " USING (service_id) WHERE " + table.first + " = ? AND status = ?;",
-                                first, CONTENT_STATUS_CURRENT);
+    return db_.QueryList<TagId>(
+        fmt::format("SELECT {} FROM services CROSS JOIN {} USING (service_id) WHERE {} = ? AND status = ?;",
+                    table.second, table.pairs, table.first),
+        first, CONTENT_STATUS_CURRENT);
 }
 
 std::vector<TagId> TagPairs::GetCurrentSiblings(TagId tag_id) {
@@ -150,17 +153,14 @@ void TagPairs::FillInParents(ServiceId service_id, TagId tag_id, bool make_conte
     if (parents.empty()) return;
 
     const std::string current = GenerateMappingsTableNames(service_id).current;
-    FillScratchFiles(db_, db_.SelectFromList<HashId>("SELECT hash_id FROM " + current + " WHERE tag_id IN {};", group));
+    FillScratchFiles(
+        db_, db_.SelectFromList<HashId>(fmt::format("SELECT hash_id FROM {} WHERE tag_id IN {{}};", current), group));
+    const std::string select_lacking = fmt::format(
+        "SELECT hash_id FROM mem.scratch_files AS files WHERE NOT EXISTS (SELECT 1 FROM {} AS other WHERE other.tag_id "
+        "= ? AND other.hash_id = files.hash_id);",
+        current);
     MappingsChanges changes;
-    for (TagId parent : parents) {
-        changes.add.push_back(
-            {parent, db_.QueryList<HashId>("SELECT hash_id FROM mem.scratch_files AS files WHERE NOT EXISTS (SELECT "
-                                           "1 FROM " +
-                                               current +
-                                               " AS other WHERE other.tag_id = ? AND other.hash_id = "
-                                               "files.hash_id);",
-                                           parent)});
-    }
+    for (TagId parent : parents) changes.add.push_back({parent, db_.QueryList<HashId>(select_lacking, parent)});
     mappings_.UpdateMappings(service_id, changes);
     if (!make_content_updates) return;
     std::vector<ContentUpdate> updates;
@@ -219,14 +219,14 @@ ServiceKeysToStatusesToPairs TagPairs::GetPairs(Kind kind, const std::optional<S
     if (service_key) return {{*service_key, GetPairsOf(kind, services_.GetServiceId(*service_key))}};
     ServiceKeysToStatusesToPairs result;
     const PairTable& table = GetTable(kind);
-    for (ServiceId service_id : db_.QueryList<ServiceId>("SELECT service_id FROM " + table.pairs +
-                                                         " UNION SELECT service_id FROM " + table.petitions + ";")) {
+    for (ServiceId service_id : db_.QueryList<ServiceId>(
+             fmt::format("SELECT service_id FROM {} UNION SELECT service_id FROM {};", table.pairs, table.petitions))) {
         if (services_.HasService(service_id)) {
             result.emplace(services_.GetServiceKey(service_id), GetPairsOf(kind, service_id));
             continue;
         }
         for (const std::string& name : {table.pairs, table.petitions}) {
-            db_.Execute("DELETE FROM " + name + " WHERE service_id = ?;", service_id);
+            db_.Execute(fmt::format("DELETE FROM {} WHERE service_id = ?;", name), service_id);
         }
     }
     return result;
@@ -234,9 +234,11 @@ ServiceKeysToStatusesToPairs TagPairs::GetPairs(Kind kind, const std::optional<S
 
 StatusesToPairs TagPairs::GetPairsOf(Kind kind, ServiceId service_id) {
     const PairTable& table = GetTable(kind);
-    const std::string select = "SELECT status, " + table.first + ", " + table.second + " FROM ";
-    auto rows = db_.QueryList<ContentStatus, TagId, TagId>(
-        select + table.pairs + " WHERE service_id = ?1 UNION " + select + table.petitions + " WHERE service_id = ?1;",
+    const auto rows = db_.QueryList<ContentStatus, TagId, TagId>(
+        fmt::format(
+            "SELECT status, {0}, {1} FROM {2} WHERE service_id = ?1 UNION SELECT status, {0}, {1} FROM {3} WHERE "
+            "service_id = ?1;",
+            table.first, table.second, table.pairs, table.petitions),
         service_id);
     std::vector<TagId> tag_ids;
     for (const auto& [status, first, second] : rows) tag_ids.insert(tag_ids.end(), {first, second});

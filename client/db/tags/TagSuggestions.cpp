@@ -6,6 +6,8 @@
 #include <set>
 #include <unordered_map>
 
+#include <fmt/format.h>
+
 #include "client/core/db_actions/TagActions.h"
 #include "client/core/tag_rules/TagCensorshipManager.h"
 #include "client/core/tag_rules/TagSiblingsManager.h"
@@ -69,7 +71,8 @@ std::vector<HashId> TagSuggestions::FindMostAlike(const std::string& mappings, s
     std::unordered_map<HashId, int> counts;
     for (TagId tag_id : tag_ids) {
         int num_read = 0;
-        for (HashId hash_id : db_.Query<HashId>("SELECT hash_id FROM " + mappings + " WHERE tag_id = ?;", tag_id)) {
+        for (HashId hash_id :
+             db_.Query<HashId>(fmt::format("SELECT hash_id FROM {} WHERE tag_id = ?;", mappings), tag_id)) {
             ++counts[hash_id];
             if (++num_read % 100 == 0 && is_late()) break;
         }
@@ -100,7 +103,8 @@ Predicates TagSuggestions::GetRelatedTags(const RelatedTagsQuery& query) {
     const std::string mappings = GenerateMappingsTableNames(services_.GetServiceId(query.service_key)).current;
     std::unordered_map<TagId, int64_t> counts;
     for (HashId hash_id : FindMostAlike(mappings, search_ids, definitions_.FindHashId(query.skip_hash), is_late)) {
-        for (TagId tag_id : db_.Query<TagId>("SELECT tag_id FROM " + mappings + " WHERE hash_id = ?;", hash_id)) {
+        for (TagId tag_id :
+             db_.Query<TagId>(fmt::format("SELECT tag_id FROM {} WHERE hash_id = ?;", mappings), hash_id)) {
             ++counts[tag_id];
         }
         if (is_late()) break;

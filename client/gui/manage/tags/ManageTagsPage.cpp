@@ -199,13 +199,12 @@ std::optional<std::string> ManageTagsPage::AskPetitionReason(const TagEntryChoic
 }
 
 void ManageTagsPage::Commit(Group group) {
+    editor_.Apply(group);
+    ShowTags();
     if (immediate_commit_) {
-        // The files change when the database publishes the updates.
-        WriteContentUpdatesSynchronous(context_.db(), {{service_.key, std::move(group)}});
+        WriteContentUpdates(context_.db(), {{service_.key, std::move(group)}});
     } else {
-        editor_.Apply(group);
         groups_.push_back(std::move(group));
-        ShowTags();
     }
 }
 

@@ -51,10 +51,11 @@ void ManageTagsPanel::CommitChanges() {
         if (page->HasChanges())
             CheckChangesCanBeSaved(context_.services(), page->GetService(), [page] { page->DropChanges(); });
     }
-    // Within one write the database adds before it deletes, so the groups must not be merged.
+    // Within one write the database adds before it deletes, so the groups must not be merged. The dialog does not wait
+    // for them: a tag for 10,000 files takes more than half a second.
     for (ManageTagsPage* page : pages_) {
         for (const ManageTagsPage::Group& group : page->GetGroupsOfContentUpdates())
-            WriteContentUpdatesSynchronous(context_.db(), {{page->GetService().key, group}});
+            WriteContentUpdates(context_.db(), {{page->GetService().key, group}});
     }
 }
 

@@ -49,7 +49,7 @@ ManageURLsPanel::ManageURLsPanel(wxWindow* parent, GUIContext& context, const st
 
 void ManageURLsPanel::CommitChanges() {
     if (editor_.GetContentUpdates().empty()) return;
-    WriteContentUpdatesSynchronous(context_.db(), {{COMBINED_LOCAL_FILE_SERVICE_KEY, editor_.GetContentUpdates()}});
+    WriteContentUpdates(context_.db(), {{COMBINED_LOCAL_FILE_SERVICE_KEY, editor_.GetContentUpdates()}});
 }
 
 bool ManageURLsPanel::ProcessApplicationCommand(const ApplicationCommand& command) {

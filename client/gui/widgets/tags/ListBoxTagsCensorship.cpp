@@ -1,7 +1,6 @@
 #include "client/gui/widgets/tags/ListBoxTagsCensorship.h"
 
-#include <fmt/format.h>
-
+#include "client/core/tags/TagFilter.h"
 #include "foundation/base/text/Tags.h"
 
 namespace tarvel::client {
@@ -52,11 +51,7 @@ std::optional<std::string> ListBoxTagsCensorship::GetNamespaceFromTerm(const Ter
 }
 
 std::string ListBoxTagsCensorship::GetTextFromTerm(const Term& term) const {
-    const std::string_view slice = term.GetText();
-    if (slice.empty()) return "unnamespaced tags";
-    if (slice == ":") return "namespaced tags";
-    if (slice.find(':') == slice.size() - 1) return fmt::format("'{}' tags", slice.substr(0, slice.size() - 1));
-    return std::string(slice);
+    return ConvertTagSliceToString(term.GetText());
 }
 
 }  // namespace tarvel::client

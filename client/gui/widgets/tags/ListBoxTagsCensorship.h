@@ -4,8 +4,8 @@
 
 namespace tarvel::client {
 
-// A sorted list of tag slices: "" (unnamespaced tags), ":" (namespaced tags), "series:" or a whole tag. Activating rows
-// removes them and hands them to the callback.
+// A sorted list of tag slices: "" (unnamespaced tags), ":" (namespaced tags), "series:" or a whole tag. Activation and
+// the delete keys remove the selected rows and hand them to the callback.
 class ListBoxTagsCensorship : public ListBoxTags {
 public:
     ListBoxTagsCensorship(wxWindow* parent, GUIContext& context, TagsCallback removed_callback = {});
@@ -18,6 +18,7 @@ public:
 
 protected:
     void Activate() override;
+    void DeleteActivate() override { Activate(); }
     std::optional<std::string> GetNamespaceFromTerm(const Term& term) const override;
     std::string GetTextFromTerm(const Term& term) const override;
     std::string GetSimplifiedTextFromTerm(const Term& term) const override { return std::string(term.GetText()); }
