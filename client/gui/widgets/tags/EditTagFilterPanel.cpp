@@ -45,15 +45,25 @@ TextAndPasteCtrl* MakeSliceInput(wxWindow* parent, SlicesCallback on_entered) {
     return new TextAndPasteCtrl(parent, add, true);
 }
 
+// Equally wide, whatever their contents need.
+wxSizer* MakeHalves(wxSizer* left, wxSizer* right) {
+    auto* halves = new wxGridSizer(2);
+    for (wxSizer* half : {left, right}) halves->Add(half, wxSizerFlags().Expand());
+    return halves;
+}
+
 }  // namespace
 
 // One list of slices, with tick boxes for the broad ones. It only reports which slices the user toggled.
 class EditTagFilterPanel::SimplePage : public wxPanel {
 public:
-    SimplePage(wxWindow* parent, GUIContext& context, std::string kind, const std::vector<std::string>& namespaces,
+    SimplePage(wxWindow* parent, GUIContext& context, std::string_view kind, const std::vector<std::string>& namespaces,
                const SlicesCallback& toggle)
-        : wxPanel(parent), kind_(std::move(kind)) {
-        error_ = new BetterStaticText(this, "", wxST_ELLIPSIZE_END);
+        : wxPanel(parent) {
+        error_ = new BetterStaticText(
+            this,
+            fmt::format("The filter is currently more complicated than a simple {}, so cannot be shown here.", kind),
+            wxST_ELLIPSIZE_END);
         unnamespaced_ = new CheckBox(this, "unnamespaced tags");
         unnamespaced_->OnChange([toggle] { toggle({""}); });
         namespaced_ = new CheckBox(this, "namespaced tags");
@@ -71,17 +81,17 @@ public:
         list_ = new ListBoxTagsCensorship(this, context, toggle);
         input_ = MakeSliceInput(this, toggle);
 
-        SetSizerAndFit(Column({error_, Grow(Row({Grow(Column({unnamespaced_, namespaced_, Grow(namespaces_)})),
-                                                 Grow(Column({Grow(list_), input_}))}))}));
+        SetSizerAndFit(Column({error_, Grow(MakeHalves(Column({unnamespaced_, namespaced_, Grow(namespaces_)}),
+                                                       Column({Grow(list_), input_})))}));
     }
+
+    wxWindow* GetInput() const { return input_; }
 
     // nullopt: the rules cannot be shown this way.
     void ShowSlices(const std::optional<Slices>& shown) {
         const Slices slices = shown.value_or(Slices());
-        error_->SetText(
-            shown ? ""
-                  : fmt::format("The filter is currently more complicated than a simple {}, so cannot be shown here.",
-                                kind_));
+        error_->Show(!shown);
+        Layout();
         unnamespaced_->SetValue(slices.contains(""));
         namespaced_->SetValue(slices.contains(":"));
         namespaces_->SetCheckedData(slices);
@@ -93,7 +103,6 @@ public:
     }
 
 private:
-    const std::string kind_;
     BetterStaticText* error_;
     CheckBox* unnamespaced_;
     CheckBox* namespaced_;
@@ -120,13 +129,19 @@ EditTagFilterPanel::EditTagFilterPanel(wxWindow* parent, GUIContext& context, co
         wxWindow* window;
         const char* name;
         bool is_possible;
+        wxWindow* input;
     };
-    std::vector<Page> pages = {{whitelist_page_, "whitelist", rules_.IsSimpleWhitelist()},
-                               {blacklist_page_, "blacklist", rules_.IsSimpleBlacklist()},
-                               {MakeAdvancedPage(notebook), "advanced", true}};
+    wxWindow* advanced_page = MakeAdvancedPage(notebook);
+    std::vector<Page> pages = {
+        {whitelist_page_, "whitelist", rules_.IsSimpleWhitelist(), whitelist_page_->GetInput()},
+        {blacklist_page_, "blacklist", rules_.IsSimpleBlacklist(), blacklist_page_->GetInput()},
+        {advanced_page, "advanced", true, blacklist_box_.input},
+    };
     if (prefer_blacklist) std::swap(pages[0], pages[1]);
     for (const Page& page : pages) notebook->AppendPage(page.window, page.name);
-    notebook->SelectPage(std::ranges::find_if(pages, &Page::is_possible)->window);
+    const Page& first = *std::ranges::find_if(pages, &Page::is_possible);
+    notebook->SelectPage(first.window);
+    SetFocusLater(first.input);
 
     redundancy_ = new BetterStaticText(this, "", wxST_ELLIPSIZE_END);
     summary_ = new BetterStaticText(this, "", wxST_ELLIPSIZE_END);
@@ -143,10 +158,9 @@ EditTagFilterPanel::EditTagFilterPanel(wxWindow* parent, GUIContext& context, co
 
 wxWindow* EditTagFilterPanel::MakeAdvancedPage(wxWindow* parent) {
     auto* page = new wxPanel(parent);
-    page->SetSizerAndFit(Row({
-        Grow(MakeAdvancedBox(page, "exclude these", &TagFilterRules::ToggleInBlacklist, blacklist_box_)),
-        Grow(MakeAdvancedBox(page, "except for these", &TagFilterRules::ToggleInWhitelist, whitelist_box_)),
-    }));
+    wxWindow* blacklist = MakeAdvancedBox(page, "exclude these", &TagFilterRules::ToggleInBlacklist, blacklist_box_);
+    wxWindow* whitelist = MakeAdvancedBox(page, "except for these", &TagFilterRules::ToggleInWhitelist, whitelist_box_);
+    page->SetSizerAndFit(MakeHalves(Column({Grow(blacklist)}), Column({Grow(whitelist)})));
     return page;
 }
 

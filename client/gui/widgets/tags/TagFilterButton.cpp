@@ -10,7 +10,7 @@ namespace tarvel::client {
 
 TagFilterButton::TagFilterButton(wxWindow* parent, GUIContext& context, std::string message, const TagFilter& filter,
                                  bool is_blacklist)
-    : BetterButton(parent, "", [this] { Edit(); }),
+    : BetterButton(parent, "all tags", [this] { Edit(); }),  // without a text it would be higher than other buttons
       context_(context),
       message_(std::move(message)),
       is_blacklist_(is_blacklist) {
