@@ -34,6 +34,7 @@ EditSubscriptionQueryPanel::EditSubscriptionQueryPanel(wxWindow* parent, GUICont
                                        {"check now: ", check_now_},
                                        {"paused: ", paused_}}),
                      tag_options_}));
+    query_text_->OnEnter([this] { OKParent(); });
     query_text_->SelectAll();
     SetFocusLater(query_text_);
 }

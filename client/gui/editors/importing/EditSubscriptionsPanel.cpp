@@ -1,24 +1,24 @@
 #include "client/gui/editors/importing/EditSubscriptionsPanel.h"
 
 #include "client/core/import_options/TagImportOptions.h"
-#include "client/core/options/ClientPaths.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/gui/editors/importing/EditSubscriptionPanel.h"
 #include "client/gui/editors/importing/EditTagImportOptionsPanel.h"
 #include "client/gui/editors/importing/SubscriptionTexts.h"
+#include "client/gui/editors/parsers/EditorHelpers.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/EditCheckerOptions.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
 #include "client/gui/widgets/questions/Questions.h"
-#include "foundation/base/model/Constants.h"
 
 namespace tarvel::client {
 
 EditSubscriptionsPanel::EditSubscriptionsPanel(wxWindow* parent, GUIContext& context,
                                                const Subscriptions& subscriptions, bool globally_paused)
     : EditPanel(parent), context_(context) {
-    const LayoutItem help = MakeHelpRow();
+    const LayoutItem help =
+        HelpPageRow(this, "html subscriptions", "subscriptions", "getting_started_subscriptions.html");
     wxWindow* warning = nullptr;
     if (globally_paused) {
         warning = WithColour(
@@ -37,17 +37,6 @@ EditSubscriptionsPanel::EditSubscriptionsPanel(wxWindow* parent, GUIContext& con
 
     SetSizer(Column({help, warning, Grow(panel)}));
     SetFocusLater(list_);
-}
-
-LayoutItem EditSubscriptionsPanel::MakeHelpRow() {
-    auto open_help = [&context = context_] {
-        LaunchPathInWebBrowser(GetInstallation().help_dir / "getting_started_subscriptions.html", context.options());
-    };
-    return ButtonRow({WithColour(new BetterStaticText(this, "help for this panel -->"), {0, 0, 255}),
-                      new MenuBitmapButton(
-                          this, GlobalBMPs::help,
-                          {MenuItem::Normal("open the html subscriptions help",
-                                            "Open the help page for subscriptions in your web browser.", open_help)})});
 }
 
 void EditSubscriptionsPanel::AddButtons(BetterListCtrlPanel* panel) {

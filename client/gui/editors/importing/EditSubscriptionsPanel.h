@@ -2,7 +2,6 @@
 
 #include "client/gui/editors/importing/MergeSubscriptions.h"
 #include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/lists/BetterListCtrl.h"
 
@@ -23,7 +22,6 @@ public:
 private:
     using Change = std::function<void(Subscription&)>;
 
-    LayoutItem MakeHelpRow();
     void AddButtons(BetterListCtrlPanel* panel);
 
     SubscriptionPtr ShowSubscriptionDialog(const Subscription& subscription);  // null on cancel

@@ -35,7 +35,10 @@ InfoReader FillPage(wxWindow* page, const HashContent& info) {
     auto* type = new BetterChoice<std::string>(page);
     for (const char* name : {"md5", "sha1", "sha256", "sha512"}) type->Append(name, name);
     type->SetValue(info.hash_type);
-    page->SetSizer(WrapInGrid(page, {{"hash type: ", type}}));
+    page->SetSizer(Column({
+        WrapInGrid(page, {{"hash type: ", type}}),
+        new BetterStaticText(page, "The formula must decode the hash, usually from hex, in its string converter."),
+    }));
     return [=] { return HashContent{type->GetValue()}; };
 }
 

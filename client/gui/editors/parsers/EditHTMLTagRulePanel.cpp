@@ -41,6 +41,7 @@ EditHTMLTagRulePanel::EditHTMLTagRulePanel(wxWindow* parent, const ParseRuleHTML
         description_,
         Gap(),
         WrapInGrid(this, {{"rule type: ", type_}, {"tag name: ", tag_name_}}),
+        new BetterStaticText(this, "tag attributes:"),
         Grow(attributes_),
         WrapInGrid(this,
                    {

@@ -26,6 +26,7 @@ EditJSONParsingRulePanel::EditJSONParsingRulePanel(wxWindow* parent, const JSONP
     update();
 
     SetSizer(Column({type_, key_, WrapInGrid(this, {{"list index: ", index_}})}));
+    if (rule.type == JSON_PARSE_RULE_TYPE_DICT_KEY) key_->LeadDialog();
 }
 
 JSONParseRule EditJSONParsingRulePanel::GetValue() {

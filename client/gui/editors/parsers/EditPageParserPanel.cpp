@@ -114,6 +114,9 @@ wxWindow* EditPageParserPanel::MakeSubParsersPage(wxWindow* parent) {
 wxWindow* EditPageParserPanel::MakeFetchBox(wxWindow* parent, const PageParser& parser) {
     auto* box = new StaticBox(parent, "fetch test data from url");
     auto* url = new TextCtrl(box, parser.GetExampleURLs().empty() ? "" : parser.GetExampleURLs().front());
+    example_urls_->OnChange([=, this] {
+        if (url->IsEmpty() && example_urls_->GetCount() > 0) url->SetText(example_urls_->GetValue().front());
+    });
     auto* referral_url = new TextCtrl(box);
     auto* job_control = new NetworkJobControl(box, context_);
 

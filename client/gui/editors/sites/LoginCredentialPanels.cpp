@@ -46,6 +46,7 @@ EditLoginCredentialsPanel::EditLoginCredentialsPanel(wxWindow* parent,
 
         const auto update = [=] { ShowStatus(status, definition, field->GetText()); };
         field->OnChange(update);
+        field->OnEnter([this] { OKParent(); });
         update();
 
         rows.push_back(

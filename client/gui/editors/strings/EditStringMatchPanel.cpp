@@ -43,6 +43,13 @@ EditStringMatchPanel::EditStringMatchPanel(wxWindow* parent, const StringMatch& 
         result_,
     }));
     SetValue(match);
+
+    if (parent->IsTopLevel()) LeadDialog();
+}
+
+void EditStringMatchPanel::LeadDialog() {
+    SetFocusLater(text_->IsThisEnabled() ? static_cast<wxWindow*>(text_) : type_);
+    for (TextCtrl* box : {text_, example_}) box->OnEnter([this] { OKParent(); });
 }
 
 void EditStringMatchPanel::SetValue(const StringMatch& match) {

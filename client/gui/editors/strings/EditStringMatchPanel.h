@@ -18,6 +18,8 @@ public:
 
     StringMatch GetValue() override;
     void SetValue(const StringMatch& match);
+    // Gives this panel the focus of its dialog, which Enter then applies. A panel that is not embedded does so itself.
+    void LeadDialog();
 
 private:
     StringMatch ReadControls() const;

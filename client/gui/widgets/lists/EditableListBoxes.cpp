@@ -111,6 +111,13 @@ void EditableListBoxBase::DeleteRow(size_t index) {
     Changed();
 }
 
+void EditableListBoxBase::SelectOnly(size_t index) {
+    box_->DeselectAll();
+    box_->SetSelection(static_cast<int>(index));
+    box_->EnsureVisible(static_cast<int>(index));
+    UpdateButtons();
+}
+
 void EditableListBoxBase::Changed() {
     if (std::exchange(change_queued_, true)) return;
     CallAfter([this] {

@@ -49,6 +49,7 @@ protected:
     void AppendLine(const std::string& text);
     void SetLine(size_t index, const std::string& text);
     void DeleteRow(size_t index);
+    void SelectOnly(size_t index);
 
     virtual bool ConfirmDelete();  // asks the user
     virtual void AddObject() = 0;
@@ -114,7 +115,10 @@ protected:
 
 private:
     void AddObject() override {
-        if (std::optional<T> data = add_()) AddData(std::move(*data));
+        std::optional<T> data = add_();
+        if (!data) return;
+        AddData(std::move(*data));
+        SelectOnly(datas_.size() - 1);
     }
     bool EditObject(size_t index) override {
         std::optional<T> data = edit_(T(datas_[index]));
