@@ -21,7 +21,6 @@
 #include "client/gui/shell/SessionKeeper.h"
 #include "client/gui/shell/URLRouter.h"
 #include "client/gui/shell/menus/Menus.h"
-#include "client/gui/widgets/base/Clipboard.h"
 #include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/FileDropTarget.h"
 #include "client/gui/widgets/base/Frames.h"
@@ -136,8 +135,6 @@ void FrameGUI::BindEvents() {
 void FrameGUI::Subscribe() {
     tasks_.Subscribe(topic::modal_message,
                      [this](const JobKeyPtr& job_key) { tasks_.Post([this, job_key] { AddModalMessage(job_key); }); });
-    tasks_.Subscribe(topic::clipboard,
-                     [this](const ClipboardData& data) { tasks_.Post([data] { ToClipboard(data); }); });
     tasks_.Subscribe(topic::new_page_query, [this](const PageQuery& query) { NewPageQuery(query); });
     tasks_.Subscribe(topic::new_hdd_import, [this](const HDDImportRequest& request) { NewPageImportHDD(request); });
     tasks_.Subscribe(topic::imported_files_to_page, [this](const std::vector<Hash>& hashes, const std::string& name) {

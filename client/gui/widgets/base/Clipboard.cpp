@@ -17,7 +17,8 @@ constexpr const char* NO_PERMISSION = "I could not get permission to access the 
 
 void SetClipboard(std::unique_ptr<wxDataObject> data, std::string_view failure_message) {
     if (wxClipboardLocker locker; !!locker && wxTheClipboard->SetData(data.release())) return;
-    ShowMessageBox(nullptr, failure_message);
+    // A subscriber that waited for the user would hold up all other topics.
+    wxTheApp->CallAfter([text = std::string(failure_message)] { ShowMessageBox(nullptr, text); });
 }
 
 }  // namespace

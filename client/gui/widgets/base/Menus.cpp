@@ -1,6 +1,7 @@
 #include "client/gui/widgets/base/Menus.h"
 
 #include <fmt/format.h>
+#include <glib-object.h>
 #include <wx/app.h>
 #include <wx/weakref.h>
 
@@ -93,7 +94,9 @@ wxMenuItem* AppendMenuBitmapItem(wxMenu* menu, std::string_view label, std::stri
                                  const wxBitmap& bitmap, MenuCallback callback) {
     wxMenuItem* item = NewItem(menu, label, description);
     item->SetBitmap(bitmap);
-    BindMenuItem(menu, menu->Append(item), std::move(callback));
+    menu->Append(item);
+    g_object_set(item->GetMenuItem(), "always-show-image", true, nullptr);  // desktops hide them by default
+    BindMenuItem(menu, item, std::move(callback));
     return item;
 }
 

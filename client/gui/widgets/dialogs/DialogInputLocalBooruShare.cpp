@@ -28,6 +28,7 @@ DialogInputLocalBooruShare::DialogInputLocalBooruShare(wxWindow* parent, GUICont
         this, fmt::format("Sharing {} files.\nTitle and text are optional.{}", ToHumanInt(std::ssize(info_.hashes)),
                           new_share ? "\nThe link will not work until you ok this dialog." : ""));
     name_ = new TextCtrl(this, info_.name);
+    name_->OnEnter([this] { DoOK(); });
     text_ = new SaneMultilineTextCtrl(this, info_.text, 0, {40, 6});
 
     expiry_number_ = new NoneableSpinCtrl(this, {.message = "expires in", .none_phrase = "no expiration"});

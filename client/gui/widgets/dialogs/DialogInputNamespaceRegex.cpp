@@ -19,6 +19,7 @@ DialogInputNamespaceRegex::DialogInputNamespaceRegex(wxWindow* parent, std::stri
     auto* colon = new BetterStaticText(this, ":");
     regex_ = new TextCtrl(this, regex);
     SetMinSizeInCharacters(regex_, 32);
+    for (TextCtrl* text : {namespace_, regex_}) text->OnEnter([this] { DoOK(); });
 
     SetContent(Column({
         intro,

@@ -17,6 +17,7 @@ namespace tarvel::client {
 namespace {
 
 const wxSize CORNER_MARGIN(25, 5);
+constexpr int SCROLL_STEP = 20;
 
 void AppendNewHashes(std::vector<Hash>& hashes, const std::vector<Hash>& more) {
     std::unordered_set<Hash> absent(more.begin(), more.end());
@@ -59,7 +60,7 @@ PopupMessageManager::PopupMessageManager(wxFrame* main_window, GUIContext& conte
     g_object_unref(group);
     gtk_window_set_accept_focus(GTK_WINDOW(GetHandle()), false);  // a click leaves the keyboard where it is
 
-    message_panel_->SetScrollRate(0, 20);
+    message_panel_->SetScrollRate(0, SCROLL_STEP);
     message_panel_->SetSizer(new wxBoxSizer(wxVERTICAL));
     SetSizer(new wxBoxSizer(wxVERTICAL));
     GetSizer()->Add(message_panel_, wxSizerFlags(1).Expand());
@@ -118,6 +119,7 @@ void PopupMessageManager::RemovePopup(PopupMessage* popup) {
     if (std::erase(popups_, popup) == 0) return;
     message_panel_->GetSizer()->Detach(popup);
     popup->Hide();
+    popup->Reparent(this);                    // GTK warns of hidden children of a panel that scrolls
     wxTheApp->ScheduleForDestruction(popup);  // its own handler may be running
 }
 
@@ -144,6 +146,7 @@ void PopupMessageManager::CheckPendingSoon() {
 
 void PopupMessageManager::CheckPending() {
     std::erase_if(pending_job_keys_, [](const JobKeyPtr& job_key) { return job_key->IsDeleted(); });
+    const bool showed_newest = ShowsNewest();
     while (!pending_job_keys_.empty() && popups_.size() < MAX_MESSAGES_TO_DISPLAY) {
         JobKeyPtr job_key = std::move(pending_job_keys_.front());
         pending_job_keys_.pop_front();
@@ -154,6 +157,7 @@ void PopupMessageManager::CheckPending() {
     }
     summary_bar_->SetNumMessages(popups_.size() + pending_job_keys_.size());
     MakeSureEverythingFits();
+    if (showed_newest) message_panel_->Scroll(0, message_panel_->GetVirtualSize().y);
 }
 
 void PopupMessageManager::REPEATINGUpdate() {
@@ -201,6 +205,12 @@ void PopupMessageManager::EventMainWindowMoved(wxEvent& event) {
 
 void PopupMessageManager::MakeSureEverythingFits() {
     if (OKToAlterUI()) ReportErrors([this] { SizeAndPositionAndShow(); }, [this] { FailForGood(); });
+}
+
+// The newest popup is the lowest one. Unless the user has scrolled up, it stays in view.
+bool PopupMessageManager::ShowsNewest() const {
+    const int bottom = message_panel_->GetViewStart().y * SCROLL_STEP + message_panel_->GetClientSize().y;
+    return bottom + SCROLL_STEP > message_panel_->GetVirtualSize().y;
 }
 
 void PopupMessageManager::SizeAndPositionAndShow() {

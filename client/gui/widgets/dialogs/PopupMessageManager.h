@@ -54,6 +54,7 @@ private:
     void CheckPendingSoon();
     bool OKToAlterUI();
     bool WantsToBeSeen();
+    bool ShowsNewest() const;
     void SizeAndPositionAndShow();
     void FailForGood();
     void EventMainWindowMoved(wxEvent& event);

@@ -58,13 +58,20 @@ protected:
 TEST_F(FrameGUITest, TenPopupsShowAndTheRestWait) {
     Activate(frame());
     std::vector<JobKeyPtr> job_keys;
-    for (int i = 0; i < 11; ++i) job_keys.push_back(Publish(fmt::format("message {}\nof\nthree lines", i)));
+    for (int i = 0; i < 11; ++i) job_keys.push_back(Publish(fmt::format("message {}\nof\nfour\nlines", i)));
     const JobKeyPtr job = Publish("a job", {.cancellable = true});
     WaitForText(popups(), "12 messages");
     EXPECT_EQ(FindAll<PopupMessage>(popups()).size(), 10u);
     ASSERT_TRUE(WaitFor([&] { return popups().IsShown(); }));
     CheckLayout(popups());
     EXPECT_TRUE(frame().GetScreenRect().Contains(popups().GetScreenRect()));
+    // They do not all fit, but the newest is in view.
+    const auto is_in_view = [&](const JobKeyPtr& job_key) {
+        const PopupMessage& popup = WaitForPopup(job_key);
+        return wxRect(popup.GetParent()->GetClientSize()).Contains(popup.GetRect());
+    };
+    EXPECT_TRUE(is_in_view(job_keys[9]));
+    EXPECT_FALSE(is_in_view(job_keys[0]));
     Screenshot("many popups");
 
     job_keys[0]->Delete();

@@ -50,7 +50,7 @@ TEST_F(InputDialogsTest, AQuickNamespaceNeedsANameAndAValidRegex) {
         Click(dialog, "OK");
         Find<wxTextCtrl>(dialog, 1).SetValue("(?<=p)\\d+");
         Screenshot(dialog, "quick namespace");
-        Click(dialog, "OK");
+        PressKey(Find<wxTextCtrl>(dialog, 1), WXK_RETURN);
     });
     EXPECT_EQ(input.ShowModal(), wxID_OK);
     EXPECT_THAT(TakeMessageBoxes(), ElementsAre("Please enter something for the namespace.",
