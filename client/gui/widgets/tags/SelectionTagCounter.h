@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <memory>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "client/gui/widgets/tags/Term.h"
@@ -19,7 +18,9 @@ class TagSiblings;
 std::vector<TagsManager::Ptr> GetTagsManagers(const std::vector<MediaPtr>& media);
 
 // Counts how many files of a selection have each tag. It remembers the files of its last call and counts only the
-// difference; a file whose tags have changed has another TagsManager and so is part of that difference.
+// difference; a file whose tags have changed has another TagsManager and so is part of that difference. When the files
+// are the same and few tags have changed, as after a new tag for all of them, neither other tags are counted nor all
+// rows sorted again.
 //
 // Not thread-safe: one thread at a time may use it.
 class SelectionTagCounter {
@@ -41,21 +42,26 @@ public:
     };
 
     // The siblings must outlive this object.
-    explicit SelectionTagCounter(const TagSiblings& siblings) : siblings_(siblings) {}
+    explicit SelectionTagCounter(const TagSiblings& siblings);
+    ~SelectionTagCounter();
 
     // Returns the same object as before when nothing has changed.
     std::shared_ptr<const Rows> Count(std::vector<TagsManager::Ptr> files, const Settings& settings);
 
 private:
-    bool UpdateCounts(std::vector<TagsManager::Ptr> files, const Settings& settings);
+    class Counts;
+
+    void UpdateCounts(std::vector<TagsManager::Ptr> files, const Settings& settings);
+    bool CountChangedTags(const std::vector<TagsManager::Ptr>& files);
     void AddFile(const TagsManager& file, int amount);
-    std::shared_ptr<const Rows> MakeRows() const;
+    template <class Use>
+    void UseTags(const TagsManager& file, const Use& use) const;
 
     const TagSiblings& siblings_;
     Settings settings_;
     uint64_t siblings_generation_ = 0;
-    std::vector<TagsManager::Ptr> files_;  // sorted by address
-    std::unordered_map<TagText, StatusCounts, TagTextHash> counts_;
+    std::vector<TagsManager::Ptr> files_;
+    std::unique_ptr<Counts> counts_;
     std::shared_ptr<const Rows> rows_;
 };
 
