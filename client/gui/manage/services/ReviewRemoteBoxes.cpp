@@ -14,7 +14,7 @@ namespace tarvel::client {
 
 BandwidthGauges::BandwidthGauges(wxWindow* parent)
     : wxPanel(parent), summary_(new BetterStaticText(this)), row_(Row()) {
-    SetSizer(Column({summary_, row_}));
+    SetSizer(Column({{summary_, wxSizerFlags().Expand()}, row_}));
 }
 
 void BandwidthGauges::SetValue(const std::string& summary, const std::vector<BandwidthGauge>& rules) {
@@ -22,7 +22,10 @@ void BandwidthGauges::SetValue(const std::string& summary, const std::vector<Ban
     if (gauges_.size() != rules.size()) {
         row_->Clear(true);
         gauges_.clear();
-        while (gauges_.size() < rules.size()) AddToSizer(row_, Grow(gauges_.emplace_back(new TextAndGauge(this))));
+        while (gauges_.size() < rules.size()) {
+            const auto flags = wxSizerFlags(1).Expand().Border(wxTOP | wxRIGHT, 4);
+            AddToSizer(row_, {gauges_.emplace_back(new TextAndGauge(this)), flags});
+        }
         PostSizeChangedEvent(this);
     }
     for (size_t i = 0; i < rules.size(); ++i) gauges_[i]->SetValue(rules[i].text, rules[i].value, rules[i].range);

@@ -59,6 +59,11 @@ void Page::Build() {
         if (page_key == page_key_ && initialised_) SetPrettyStatus(status);
     });
     tasks_.Subscribe(topic::set_splitter_positions, [this](int hpos, int vpos) { SetSplitterPositions(hpos, vpos); });
+    tasks_.Subscribe(topic::notify_new_options, [this] {
+        const auto legacy = context_.legacy_options().Load();
+        if (preview_panel_ && IsSplit() && preview_panel_->IsShown() == legacy->hide_preview)
+            SplitPreview(legacy->vpos);
+    });
     if (initial_hashes_.empty()) {
         FinishInitialisation();
     } else {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <fmt/format.h>
+#include <gtk/gtk.h>
 #include <wx/toplevel.h>
 
 #include "client/controller/Controller.h"
@@ -26,6 +27,11 @@ namespace {
 
 PagesNotebook* AsNotebook(NotebookTab* tab) {
     return dynamic_cast<PagesNotebook*>(tab);
+}
+
+template <int ANGLE>
+void TurnLabel(GtkWidget* widget, gpointer) {
+    if (GTK_IS_LABEL(widget)) gtk_label_set_angle(GTK_LABEL(widget), ANGLE);
 }
 
 wxTopLevelWindow& GetFrameOf(wxWindow* window) {
@@ -60,7 +66,10 @@ PagesNotebook::PagesNotebook(wxWindow* parent, const NotebookContext& shared, st
     tasks_.Subscribe(topic::refresh_page_name, [this](const Bytes& page_key) {
         RefreshPageName(page_key.empty() ? std::nullopt : std::optional(page_key));
     });
-    tasks_.Subscribe(topic::notify_new_options, [this] { RefreshPageName(); });
+    tasks_.Subscribe(topic::notify_new_options, [this] {
+        RefreshPageName();
+        PlaceTabs();
+    });
 }
 
 PagesNotebook::~PagesNotebook() {
@@ -334,6 +343,19 @@ void PagesNotebook::RefreshPageName(const std::optional<Bytes>& page_key) {
         if (!page_key || tab->GetPageKey() == page_key || (AsNotebook(tab) && AsNotebook(tab)->HasPageKey(*page_key))) {
             RefreshTabText(index);
         }
+    }
+}
+
+void PagesNotebook::PlaceTabs() {
+    const bool on_left = context_.options().GetBoolean("notebook_tabs_on_left");
+    if (on_left == HasFlag(wxNB_LEFT)) return;
+    SetWindowStyleFlag((GetWindowStyleFlag() & ~wxBK_ALIGN_MASK) | (on_left ? wxNB_LEFT : wxNB_TOP));
+    // wxNotebook looks at its style only when it and its tabs are made.
+    auto* notebook = GTK_NOTEBOOK(GetHandle());
+    gtk_notebook_set_tab_pos(notebook, on_left ? GTK_POS_LEFT : GTK_POS_TOP);
+    for (int index = 0; index < GetNumTabs(); ++index) {
+        GtkWidget* tab = gtk_notebook_get_tab_label(notebook, gtk_notebook_get_nth_page(notebook, index));
+        gtk_container_foreach(GTK_CONTAINER(tab), on_left ? TurnLabel<90> : TurnLabel<0>, nullptr);
     }
 }
 

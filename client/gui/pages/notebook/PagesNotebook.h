@@ -146,6 +146,7 @@ private:
                          const std::optional<Bytes>& desired_page_key) const;
     void FocusSearchOf(Page* page);
     void RefreshTabText(int index);
+    void PlaceTabs();  // as the options say
     void UpdateShownTab();
     void NoteUserAction();
 

@@ -87,7 +87,7 @@ inline constexpr ListLayout url_class_keys_to_parser_keys{"url_class_keys_to_par
     {{{"url class", STRETCH}, {"url type", 20}, {"parser", 36}}}};
 inline constexpr ListLayout manage_services{"manage_services", 25, 20,
     {{{"type", 34}, {"name", STRETCH}, {"deletable", 22}}}};
-inline constexpr ListLayout mime_launch{"mime_launch", 15, 30, {{{"mime", 20}, {"launch path", STRETCH}}}};
+inline constexpr ListLayout mime_launch{"mime_launch", 15, 30, {{{"mime", 30}, {"launch path", STRETCH}}}};
 inline constexpr ListLayout repair_locations{"repair_locations", 12, 36,
     {{{"missing location", STRETCH}, {"expected subdirectory", 23}, {"correct location", 36}, {"now ok?", 9}}}};
 inline constexpr ListLayout db_migration_locations{"db_migration_locations", 8, 36,

@@ -10,10 +10,9 @@ wxWindow* MakeWaitSpin(OptionGroup box, IntegerOption option, int64_t max) {
     return WithToolTip(
         box.Spin(option, 1, max),
         "Gallery page fetches are heavy requests. They should not wait long, but they are worth throttling: so that "
-        "they "
-        "do not crowd out file downloads, so that a queue does not fill up before you notice a poor query, and to "
-        "spare "
-        "the servers.\n\nThese delays/lots are per-domain.\n\nIf you do not understand this, just leave it alone.");
+        "they do not crowd out file downloads, so that a queue does not fill up before you notice a poor query, and "
+        "to spare the servers.\n\nThese delays/lots are per-domain.\n\nIf you do not understand this, just leave it "
+        "alone.");
 }
 
 void AddGalleryDownloader(OptionGroup box) {

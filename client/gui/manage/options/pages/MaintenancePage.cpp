@@ -81,11 +81,9 @@ void FillMaintenancePage(OptionGroup page) {
     jobs.Note(
         "***\nIf you are a new user, leave these options alone. Do not set the client to be idle all the time.\n***\n"
         "Heavy maintenance, such as reformatting the database or processing many tags from a repository, blocks the "
-        "gui "
-        "and can take a long time on a slow machine. These jobs can run when the client is idle, on shutdown, both or "
-        "neither. A job is abandoned when the client stops being idle, though not always at once, and none starts "
-        "while "
-        "the client thinks that the system is busy.",
+        "gui and can take a long time on a slow machine. These jobs can run when the client is idle, on shutdown, both "
+        "or neither. A job is abandoned when the client stops being idle, though not always at once, and none starts "
+        "while the client thinks that the system is busy.",
         860);
     AddIdle(jobs.Box("idle"));
     AddShutdown(jobs.Box("shutdown"));

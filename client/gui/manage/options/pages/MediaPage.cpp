@@ -42,7 +42,7 @@ constexpr Mime VIEW_MIMES[] = {IMAGE_JPEG,
 
 // clang-format off
 constexpr ListLayout MEDIA_VIEW_LAYOUT{"media_view_options", 10, 20,
-    {{{"mime", 20}, {"media show action", 26}, {"preview show action", 26}, {"zoom info", STRETCH}}}};
+    {{{"mime", 34}, {"media show action", 28}, {"preview show action", 28}, {"zoom info", STRETCH}}}};
 // clang-format on
 
 ListRow GetViewRow(const ViewRow& row) {
@@ -78,7 +78,7 @@ wxWindow* MakeAnimationStartControl(OptionGroup page) {
 
 wxWindow* MakeZoomsControl(OptionGroup page) {
     auto* text = new TextCtrl(page.window(), FormatZooms(page.options().GetMediaZooms()));
-    SetMinSizeInCharacters(text, 30);
+    SetMinSizeInCharacters(text, 42);
     text->OnChange([text] {
         if (!ParseZooms(text->GetText())) return SetBackgroundAndTextColour(text, {255, 127, 127});
         text->SetBackgroundColour(wxNullColour);

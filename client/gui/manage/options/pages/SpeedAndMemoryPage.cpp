@@ -34,8 +34,7 @@ void AddDiskCache(OptionGroup box) {
         "The database runs best from a drive with fast random access: some operations are up to 100 times faster from "
         "an SSD. The client therefore reads the front of its database into memory when it boots, and keeps it in your "
         "operating system's disk cache.\n\nIf you have a slow drive and a lot of memory, try 10s and 1024MB. With an "
-        "SSD, "
-        "2s and 256MB are plenty. You can go as high as 8192MB, but the returns diminish.",
+        "SSD, 2s and 256MB are plenty. You can go as high as 8192MB, but the returns diminish.",
         "Show help regarding the disk cache."));
     box.Rows({
         {"run disk cache on boot for this long: ",

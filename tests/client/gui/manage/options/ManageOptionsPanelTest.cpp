@@ -7,6 +7,8 @@
 #include "client/gui/manage/options/OptionTexts.h"
 #include "client/gui/manage/options/editors/EditMediaViewOptionsPanel.h"
 #include "client/gui/manage/options/editors/EditTagSummaryGeneratorPanel.h"
+#include "client/gui/pages/notebook/PagesNotebook.h"
+#include "client/gui/pages/viewer/CanvasPanel.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/MainMenuBar.h"
 #include "client/gui/widgets/controls/ColourControls.h"
@@ -125,8 +127,11 @@ TEST_F(OptionsDialog, EveryTickAndNumberSurvivesARestartAndCancelDropsThem) {
 
 TEST_F(OptionsDialog, ChangesShowAtOnceAndBadTextsAreDropped) {
     const auto zooms = context().options().GetMediaZooms();
+    ASSERT_EQ(FindAll<CanvasPanel>(frame()).size(), 1u);
     Manage([&] {
         Find<TextCtrl>(Turn("gui")).SetValue("my library");
+        Find<CheckBox>(Turn("gui"), 3).SetValue(true);
+        Find<CheckBox>(Turn("gui pages"), 2).SetValue(true);
         Find<TextCtrl>(Turn("sound")).SetValue("");
         Find<TextCtrl>(Turn("media")).SetValue("1,nan");
         Find<TextCtrl>(Turn("thumbnails")).SetValue("-2");
@@ -142,6 +147,8 @@ TEST_F(OptionsDialog, ChangesShowAtOnceAndBadTextsAreDropped) {
     const ClientOptions& options = context().options();
     const auto legacy = context().legacy_options().Load();
     EXPECT_THAT(FromWx(frame().GetTitle()), HasSubstr("my library"));
+    EXPECT_TRUE(FindAll<CanvasPanel>(frame()).empty()) << "the preview is hidden";
+    EXPECT_GT(frame().notebook().GetCurrentPage()->GetPosition().x, 0) << "the tabs are on the left";
     EXPECT_EQ(options.GetString("has_audio_label"), "\U0001F50A");
     EXPECT_EQ(options.GetMediaZooms(), zooms);
     EXPECT_THAT(client().TakePopups(), ElementsAre(HasSubstr("Could not parse those zooms")));
