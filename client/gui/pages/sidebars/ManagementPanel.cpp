@@ -1,5 +1,7 @@
 #include "client/gui/pages/sidebars/ManagementPanel.h"
 
+#include <gtk/gtk.h>
+
 #include "client/controller/sessions/ManagementController.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/widgets/base/Layout.h"
@@ -14,6 +16,27 @@ namespace {
 
 constexpr int SCROLL_STEP = 20;  // pixels
 
+// Lower controls, so that more of them are in view on a small screen. GTK measures a control when it is made, so the
+// class must be on the panel before that.
+constexpr char STYLE_CLASS[] = "sidebar-controls";
+constexpr char STYLE[] = R"(
+    .sidebar-controls button, .sidebar-controls entry, .sidebar-controls spinbutton {
+        min-height: 20px; padding-top: 2px; padding-bottom: 2px;
+    })";
+
+void UseLowControls(wxWindow* panel) {
+    static const bool style_is_known = [] {
+        GtkCssProvider* provider = gtk_css_provider_new();
+        gtk_css_provider_load_from_data(provider, STYLE, -1, nullptr);
+        gtk_style_context_add_provider_for_screen(gdk_screen_get_default(), GTK_STYLE_PROVIDER(provider),
+                                                  GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+        g_object_unref(provider);
+        return true;
+    }();
+    static_cast<void>(style_is_known);
+    gtk_style_context_add_class(gtk_widget_get_style_context(panel->GetHandle()), STYLE_CLASS);
+}
+
 }  // namespace
 
 ManagementPanel::ManagementPanel(wxWindow* parent, PageHost& page, GUIContext& context,
@@ -26,6 +49,7 @@ ManagementPanel::ManagementPanel(wxWindow* parent, PageHost& page, GUIContext& c
       page_key_(management_controller_->GetKey("page")) {
     // The horizontal bar appears only when the sash leaves the controls less than their minimum width.
     SetScrollRate(SCROLL_STEP, SCROLL_STEP);
+    UseLowControls(this);
     // Import pages hide the collect control, and GTK warns each time it scrolls a window that has a hidden child.
     auto* top = new wxPanel(this);
     media_sort_ = new ChoiceSort(top, context, management_controller_);
@@ -49,6 +73,17 @@ void ManagementPanel::PendURL(const std::string&, const ServiceKeysToTags&) {
 
 void ManagementPanel::PageShown() {
     if (context_.options().GetBoolean("set_search_focus_on_page_change")) SetSearchFocus();
+}
+
+void ManagementPanel::FocusInput(wxWindow* input) {
+    tasks_.Post([this, input] {
+        input->SetFocus();
+        const int top = input->GetScreenPosition().y - GetScreenPosition().y;
+        const int below_view = top + input->GetSize().y - GetClientSize().y;
+        if (top >= 0 && below_view <= 0) return;
+        const int distance = top < 0 ? top - SCROLL_STEP : below_view + SCROLL_STEP;
+        Scroll(-1, std::max(0, GetViewStart().y + distance / SCROLL_STEP));
+    });
 }
 
 ListBoxTagsSelectionManagementPanel* ManagementPanel::MakeCurrentSelectionTagsBox(

@@ -53,6 +53,9 @@ protected:
     // list offers to change the search.
     ListBoxTagsSelectionManagementPanel* MakeCurrentSelectionTagsBox(std::function<Predicates()> get_predicates = {});
 
+    // Gives the control the focus after the current event, and scrolls it into view.
+    void FocusInput(wxWindow* input);
+
     bool ShouldScrollToChildOnFocus(wxWindow*) override { return false; }
 
     PageHost& page_;

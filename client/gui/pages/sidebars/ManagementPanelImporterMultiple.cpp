@@ -80,10 +80,10 @@ void ManagementPanelImporterMultiple::AddPauseFilesButton() {
 }
 
 void ManagementPanelImporterMultiple::AddRetryAndRemoveButtons() {
+    list_panel_->NewButtonRow();
     list_panel_->AddButton("retry failed", OnSelected<NetworkImporter>(&NetworkImporter::RetryFailed),
                            [this] { return CanRetryFailed(); });
     list_panel_->AddButton("remove", [this] { RemoveSelected(); }, Enabled::ON_SELECTION);
-    list_panel_->NewButtonRow();
 }
 
 void ManagementPanelImporterMultiple::FinishLayout(wxWindow* review_panel, ImporterPtr stored_highlight) {

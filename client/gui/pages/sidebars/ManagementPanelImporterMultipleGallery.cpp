@@ -34,7 +34,6 @@ ManagementPanelImporterMultipleGallery::ManagementPanelImporterMultipleGallery(
     AddPauseFilesButton();
     list_panel_->AddButton("pause/play search", OnSelected<GalleryImport>(&GalleryImport::PausePlayGallery),
                            Enabled::ON_SELECTION);
-    list_panel_->NewButtonRow();
     AddRetryAndRemoveButtons();
     list_panel_->AddButton("set options to queries", [this] { SetOptionsToSelected(); }, Enabled::ON_SELECTION);
 
@@ -90,7 +89,7 @@ void ManagementPanelImporterMultipleGallery::AddPageDefaults() {
 }
 
 void ManagementPanelImporterMultipleGallery::SetSearchFocus() {
-    tasks_.Post([this] { query_input_->SetFocus(); });
+    FocusInput(query_input_);
 }
 
 ManagementPanelImporterMultiple::Importers ManagementPanelImporterMultipleGallery::GetImporters() const {

@@ -31,11 +31,10 @@ ManagementPanelImporterMultipleWatcher::ManagementPanelImporterMultipleWatcher(
           {.box_title = "watchers", .one = "watcher", .many = "watchers", .in_menu = "watchers", .owners = "watchers"}),
       importer_(management_controller_->GetVariable<MultipleWatcherImport>(IMPORTER_NAME)) {
     MakeList(list_layout::watchers, STATUS_COLUMN);
+    list_panel_->AddButton("check now", OnSelected<WatcherImport>(&WatcherImport::CheckNow), Enabled::ON_SELECTION);
     AddPauseFilesButton();
     list_panel_->AddButton("pause/play checking", OnSelected<WatcherImport>(&WatcherImport::PausePlayChecking),
                            Enabled::ON_SELECTION);
-    list_panel_->NewButtonRow();  // a third button would make the row wider than the sidebar
-    list_panel_->AddButton("check now", OnSelected<WatcherImport>(&WatcherImport::CheckNow), Enabled::ON_SELECTION);
     AddRetryAndRemoveButtons();
     list_panel_->AddButton("set options to watchers", [this] { SetOptionsToSelected(); }, Enabled::ON_SELECTION);
 
@@ -71,7 +70,7 @@ void ManagementPanelImporterMultipleWatcher::PendURL(const std::string& url,
 }
 
 void ManagementPanelImporterMultipleWatcher::SetSearchFocus() {
-    tasks_.Post([this] { url_input_->SetFocus(); });
+    FocusInput(url_input_);
 }
 
 ManagementPanelImporterMultiple::Importers ManagementPanelImporterMultipleWatcher::GetImporters() const {

@@ -82,7 +82,7 @@ wxWindow* ManagementPanelImporterSimpleDownloader::MakeJobButton(wxWindow* paren
 }
 
 void ManagementPanelImporterSimpleDownloader::SetSearchFocus() {
-    url_input_->SetFocus();
+    FocusInput(url_input_);
 }
 
 void ManagementPanelImporterSimpleDownloader::RefreshFormulae() {

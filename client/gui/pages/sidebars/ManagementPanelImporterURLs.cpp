@@ -30,8 +30,8 @@ ManagementPanelImporterURLs::ManagementPanelImporterURLs(wxWindow* parent, PageH
     auto* tag_options = new TagImportOptionsButton(
         box, context, importer_->GetTagImportOptions(), true,
         [this](const TagImportOptionsPtr& edited) { importer_->SetTagImportOptions(edited); }, true);
-    box->Add({ButtonRow({pause_button_}), file_status, file_job_, log_status, page_job_, url_input_, file_options,
-              tag_options});
+    box->Add({Row({Grow(file_status), pause_button_}), file_job_, log_status, page_job_, url_input_,
+              EvenRow({file_options, tag_options})});
 
     AddToSizer(sizer_, box);
     MakeCurrentSelectionTagsBox();
@@ -49,7 +49,7 @@ void ManagementPanelImporterURLs::PendURLs(const std::vector<std::string>& urls,
 }
 
 void ManagementPanelImporterURLs::SetSearchFocus() {
-    url_input_->SetFocus();
+    FocusInput(url_input_);
 }
 
 void ManagementPanelImporterURLs::UpdateImportStatus() {

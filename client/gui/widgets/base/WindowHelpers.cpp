@@ -6,8 +6,8 @@
 #include <wx/bmpbuttn.h>
 #include <wx/bookctrl.h>
 #include <wx/dialog.h>
-#include <wx/scrolwin.h>
 
+#include "client/gui/widgets/base/WheelScrolling.h"
 #include "client/gui/widgets/base/WxText.h"
 
 namespace tarvel::client {
@@ -156,13 +156,7 @@ void SetFocusLater(wxWindow* window) {
 void IgnoreWheelUnlessFocused(wxWindow* control) {
     control->Bind(wxEVT_MOUSEWHEEL, [control](wxMouseEvent& event) {
         if (WindowOrSameTLPChildHasFocus(control)) return event.Skip();
-        if (event.GetWheelAxis() != wxMOUSE_WHEEL_VERTICAL || event.GetWheelDelta() == 0) return;
-        for (wxWindow* window = control->GetParent(); window && !window->IsTopLevel(); window = window->GetParent()) {
-            auto* scrolled = dynamic_cast<wxScrollHelper*>(window);
-            if (!scrolled || window->GetVirtualSize().y <= window->GetClientSize().y) continue;
-            const int lines = event.GetWheelRotation() * event.GetLinesPerAction() / event.GetWheelDelta();
-            return scrolled->Scroll(-1, std::max(0, scrolled->GetViewStart().y - lines));
-        }
+        ScrollPanelAround(control, event);
     });
 }
 

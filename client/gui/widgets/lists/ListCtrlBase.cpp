@@ -6,6 +6,7 @@
 
 #include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/Menus.h"
+#include "client/gui/widgets/base/WheelScrolling.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/questions/Questions.h"
@@ -79,6 +80,7 @@ ListCtrlBase::ListCtrlBase(wxWindow* parent, const ListLayout& layout)
     SetMinSize({std::min(total_width, wxGetClientDisplayRect().width * 4 / 5), -1});
     GrowShrinkColumnsHeight(layout.rows);
 
+    PassWheelOnAtEnd(*this);
     Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
         event.Skip();
         CallAfter(&ListCtrlBase::FitStretchColumn);

@@ -8,6 +8,7 @@
 
 #include "client/core/commands/Shortcut.h"
 #include "client/gui/widgets/base/Colours.h"
+#include "client/gui/widgets/base/WheelScrolling.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/lists/ListBoxEvent.h"
@@ -32,6 +33,7 @@ ListBox::ListBox(wxWindow* parent, int height_num_chars)
     SetScrollRate(0, text_height_);
     EnableScrolling(false, false);  // every scroll repaints the view
     DisableKeyboardScrolling();
+    PassWheelOnAtEnd(*this);
     SetHeightNumChars(height_num_chars);
     SetSize(GetMinSize());  // GTK warns when a scroll bar does not fit, even before the first layout
 

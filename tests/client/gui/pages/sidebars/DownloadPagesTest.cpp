@@ -182,6 +182,22 @@ TEST_F(DownloadPagesTest, AWatcherFollowsAThreadUntilItIsGone) {
     EXPECT_TRUE(WaitFor([&] { return !FindControl(sidebar(), "pause or resume the checking").IsEnabled(); }));
 }
 
+TEST_F(DownloadPagesTest, ASmallScreenShowsTheInputAndTheWheelGoesOnWhereAListEnds) {
+    OpenPage("simple downloader");
+    const wxWindow& input = Find<wxTextCtrl>(Find<TextAndPasteCtrl>(sidebar()));
+    EXPECT_TRUE(WaitFor([&] { return sidebar().GetScreenRect().Contains(input.GetScreenRect()); }));
+
+    OpenPage("gallery");
+    wxMouseEvent event(wxEVT_MOUSEWHEEL);
+    event.m_wheelDelta = 120;
+    event.m_linesPerAction = 3;
+    for (const auto& [rotation, row] : {std::pair(-120, 3), {120, 0}}) {
+        event.m_wheelRotation = rotation;
+        Find<ListCtrlBase>(sidebar()).GetTargetWindow()->ProcessWindowEvent(event);
+        EXPECT_EQ(sidebar().GetViewStart().y, row);
+    }
+}
+
 TEST(DownloadPageTextsTest, LongListsAreRefreshedLessOften) {
     for (const auto& [rows, seconds] : {std::pair(0, 1), {81, 1}, {82, 2}, {279, 2}, {280, 3}, {668, 4}, {1313, 5}}) {
         EXPECT_EQ(ManagementPanelImporterMultiple::GetUpdatePeriod(rows), seconds) << rows;
