@@ -19,7 +19,12 @@ SessionKeeper::SessionKeeper(PagesNotebook& top_notebook)
 void SessionKeeper::InitialiseSession(bool last_shutdown_was_bad) {
     notebook_.tasks().Run(
         "read the names of sessions", [sessions = notebook_.shared().sessions] { sessions->RefreshCatalogue(); },
-        [=, this] { OpenDefaultSession(last_shutdown_was_bad); }, {.on_error = [this](std::exception_ptr error) {
+        [=, this] {
+            if (!last_shutdown_was_bad) return OpenDefaultSession(false);
+            // The question is centred on the main window, which the window manager has yet to maximise.
+            notebook_.tasks().CallLater(0.5, "ask which session to open", [this] { OpenDefaultSession(true); });
+        },
+        {.on_error = [this](std::exception_ptr error) {
             ShowException(error);
             ContinueAfterFailedLoad();
         }});
