@@ -1,0 +1,38 @@
+#include "client/core/options/ClientOptions.h"
+#include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/gui/shell/URLRouter.h"
+#include "client/gui/widgets/base/Clipboard.h"
+#include "tests/support/downloader/TestSiteDefinitions.h"
+#include "tests/support/gui/PagesTest.h"
+
+namespace tarvel::client {
+namespace {
+
+using namespace test;
+
+using URLRouterTest = PagesTest;
+
+TEST_F(URLRouterTest, CopiedURLsOfTheChosenKindsOpenPagesInTheBackground) {
+    TestSite site;
+    AddTestSiteDefinitions(context().domain_manager(), site);
+    const std::string thread = site.GetThreadURL(site.AddThread("sunsets"));
+    const auto copy = [&](const std::string& text) {
+        ToClipboard(text);
+        frame().url_router().REPEATINGClipboardWatcher();
+        return DescribeTabs();
+    };
+    const std::string text = fmt::format("http is a word\nhttps://unknown.localhost/\nsee {0}\n{0}", thread);
+    EXPECT_EQ(copy(text), "files*");
+
+    context().options().SetBoolean("watch_clipboard_for_other_recognised_urls", true);
+    EXPECT_EQ(copy(text), "files*");
+    EXPECT_EQ(copy(site.GetPostURL(site.AddPost({}))), "files*, url import");
+
+    context().options().SetBoolean("watch_clipboard_for_watcher_urls", true);
+    EXPECT_EQ(copy(text), "files*, url import, watcher");
+    notebook().ClosePage(notebook().GetMediaPages().back(), PagesNotebook::Close::WITHOUT_ASKING);
+    EXPECT_EQ(copy(text), "files*, url import");  // the same text again
+}
+
+}  // namespace
+}  // namespace tarvel::client
