@@ -33,13 +33,12 @@ void AppendJobItem(wxMenu* menu, FrameGUI& frame, std::string_view label, std::s
 }
 
 void SetPassword(FrameGUI& frame) {
-    const auto password = EnterText(
-        &frame,
-        "You can set a password that will be asked for whenever the client starts. It only stops casual viewers: your "
-        "files and your database are not encrypted.\n\nIf you forget it, it can only be removed by editing the "
-        "database "
-        "by hand.\n\nLeave the box empty to remove the password.",
-        {.allow_blank = true, .password = true});
+    const auto password =
+        EnterText(&frame,
+                  "You can set a password that will be asked for whenever the client starts. It only stops casual "
+                  "viewers: your files and your database are not encrypted.\n\nIf you forget it, it can only be "
+                  "removed by editing the database by hand.\n\nLeave the box empty to remove the password.",
+                  {.allow_blank = true, .password = true});
     if (!password) return;
 
     // Any save of the options that is queued behind this write must hold the new digest too.
@@ -67,22 +66,21 @@ std::optional<bool> AskThoroughness(FrameGUI& frame, std::string_view explanatio
 }
 
 void VacuumDatabase(FrameGUI& frame) {
-    const auto full = AskThoroughness(
-        frame,
-        "A vacuum rebuilds the database files, which defragments them and frees unused space. It can take a long time, "
-        "and the database is locked meanwhile.\n\nA soft vacuum only does the files that are due. A full one does them "
-        "all.",
-        "Choose how thorough your vacuum will be.");
+    const auto full = AskThoroughness(frame,
+                                      "A vacuum rebuilds the database files, which defragments them and frees unused "
+                                      "space. It can take a long time, and the database is locked meanwhile.\n\nA soft "
+                                      "vacuum only does the files that are due. A full one does them all.",
+                                      "Choose how thorough your vacuum will be.");
     if (full) frame.context().db().Write(action::vacuum, MAINTENANCE_FORCED, std::nullopt, *full);
 }
 
 void AnalyzeDatabase(FrameGUI& frame) {
-    const auto full = AskThoroughness(frame,
-                                      "An analyze gathers statistics about the database's tables, which help it to "
-                                      "plan quick searches. The database is "
-                                      "locked meanwhile.\n\nA soft analyze only does the tables that are due, for two "
-                                      "minutes at most. A full one does them all.",
-                                      "Choose how thorough your analyze will be.");
+    const auto full =
+        AskThoroughness(frame,
+                        "An analyze gathers statistics about the database's tables, which help it to plan quick "
+                        "searches. The database is locked meanwhile.\n\nA soft analyze only does the tables that are "
+                        "due, for two minutes at most. A full one does them all.",
+                        "Choose how thorough your analyze will be.");
     if (full)
         frame.context().db().Write(action::analyze, MAINTENANCE_FORCED,
                                    *full ? std::nullopt : std::optional(GetNow() + 120), *full);

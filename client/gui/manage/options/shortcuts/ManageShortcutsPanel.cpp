@@ -21,12 +21,10 @@ constexpr const char* HELP =
     "Shortcuts are grouped in sets that are active in different contexts. When you press a key, the sets are consulted "
     "one after another, from the most precise focus to the broadest, until one matches.\n\n"
     "The built-in sets are always active in their contexts, and offer the actions that suit them. For example, put a "
-    "key "
-    "in \"media\" to open the manage tags dialog wherever media has the focus.\n\n"
+    "key in \"media\" to open the manage tags dialog wherever media has the focus.\n\n"
     "You can also create custom sets and give them any name. They only work in the media viewer, once you have "
-    "switched "
-    "them on with the keyboard button of its top hover window. They are meant for tag and rating shortcuts, which the "
-    "\"media\" set takes as well.";
+    "switched them on with the keyboard button of its top hover window. They are meant for tag and rating shortcuts, "
+    "which the \"media\" set takes as well.";
 
 ListRow GetSetRow(const ShortcutSetPtr& set) {
     return {set->GetName(), {ToHumanInt(static_cast<int64_t>(set->size())), set->size()}};
