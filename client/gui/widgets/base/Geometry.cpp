@@ -40,6 +40,12 @@ wxSize GetDecorationSize(wxTopLevelWindow* window) {
     return size;
 }
 
+// The width at which the title is not cut off. The title bar also holds an icon and three buttons.
+int GetTitleBarWidth(const wxTopLevelWindow* window) {
+    const int title_width = window->GetTextExtent(window->GetTitle()).x;
+    return static_cast<int>(title_width * MAGIC_TEXT_PADDING) + 6 * window->GetCharHeight();
+}
+
 // The client size for the given content. A gravity never makes a window smaller than that.
 wxSize GetSafeClientSize(wxTopLevelWindow* window, wxSize content_size, std::pair<double, double> gravity,
                          wxRect display) {
@@ -88,6 +94,7 @@ wxSize GetSafeSize(wxWindow* window, wxSize min_size, std::pair<double, double> 
 }
 
 void PlaceTLW(wxTopLevelWindow* window, const FrameLocation& record, wxSize content_size, int parent_offset) {
+    content_size.x = std::max(content_size.x, GetTitleBarWidth(window));
     wxPoint position = wxDefaultPosition;
     wxRect display = GetDisplayArea(window);
     const bool remembered = record.remember_position && record.last_position;

@@ -18,7 +18,7 @@ EditSelectFromListPanel::EditSelectFromListPanel(wxWindow* parent, const std::ve
                           [&](size_t index) { return std::pair<std::string_view, size_t>(labels[index], index); });
 
     wxArrayString rows;
-    size_t longest = parent->GetLabel().length() + 10;  // the title says what to choose; its icon and buttons take room
+    size_t longest = 0;
     for (size_t index : row_indices_) {
         rows.push_back(ToWx(labels[index]));
         longest = std::max(longest, rows.back().length());
