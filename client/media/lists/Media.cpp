@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include <fmt/format.h>
+
 #include "client/core/services/KnownServices.h"
 #include "client/core/tag_rules/TagSiblings.h"
 #include "client/core/tags/TagSummaryGenerator.h"
@@ -14,13 +16,16 @@ namespace tarvel::client {
 namespace {
 
 std::string GetFileLine(const MediaResult& file, const MediaListOptions& options) {
-    std::string line = ToHumanBytes(file.GetSize()) + " " + mime_string_lookup[file.GetMime()];
-    auto [width, height] = file.GetResolution();
-    if (width && height) line += " (" + ConvertResolutionToPrettyString({*width, *height}) + ")";
-    if (auto duration = file.GetDuration()) line += ", " + ConvertMillisecondsToPrettyTime(*duration);
-    if (auto num_frames = file.GetNumFrames()) line += " (" + ToHumanInt(*num_frames) + " frames)";
-    if (file.HasAudio()) line += ", " + options.GetHasAudioLabel();
-    if (auto num_words = file.GetNumWords()) line += " (" + ToHumanInt(*num_words) + " words)";
+    std::string line = fmt::format("{} {}", ToHumanBytes(file.GetSize()), mime_string_lookup[file.GetMime()]);
+    auto add = [&line](std::string_view before, const std::string& fact, std::string_view after) {
+        line.append(before).append(fact).append(after);
+    };
+    const auto [width, height] = file.GetResolution();
+    if (width && height) add(" (", ConvertResolutionToPrettyString({*width, *height}), ")");
+    if (const auto duration = file.GetDuration()) add(", ", ConvertMillisecondsToPrettyTime(*duration), "");
+    if (const auto num_frames = file.GetNumFrames()) add(" (", ToHumanInt(*num_frames), " frames)");
+    if (file.HasAudio()) add(", ", options.GetHasAudioLabel(), "");
+    if (const auto num_words = file.GetNumWords()) add(" (", ToHumanInt(*num_words), " words)");
     return line;
 }
 
@@ -117,19 +122,20 @@ std::vector<std::string> MediaSingleton::GetPrettyInfoLines(const KnownServices&
     auto time_since = [&](const ServiceKey& service_key) {
         return TimestampToPrettyTimeDelta(locations->GetTimestamp(service_key));
     };
-    if (locations->IsLocal()) lines.push_back("imported " + time_since(COMBINED_LOCAL_FILE_SERVICE_KEY));
-    if (locations->IsTrashed()) lines.push_back("trashed " + time_since(TRASH_SERVICE_KEY));
+    if (locations->IsLocal()) lines.push_back(fmt::format("imported {}", time_since(COMBINED_LOCAL_FILE_SERVICE_KEY)));
+    if (locations->IsTrashed()) lines.push_back(fmt::format("trashed {}", time_since(TRASH_SERVICE_KEY)));
     if (locations->deleted.contains(COMBINED_LOCAL_FILE_SERVICE_KEY)) {
         lines.push_back("was once previously in this client");
     }
     if (locations->file_modified_timestamp) {
-        lines.push_back("file modified: " + TimestampToPrettyTimeDelta(locations->file_modified_timestamp));
+        lines.push_back(
+            fmt::format("file modified: {}", TimestampToPrettyTimeDelta(locations->file_modified_timestamp)));
     }
     for (const ServiceKey& service_key : locations->GetCurrentRemote()) {
         auto service = services.FindKnownService(service_key);
         if (!service) continue;
-        lines.push_back((service->type == IPFS ? "pinned to " : "uploaded to ") + service->name + " " +
-                        time_since(service_key));
+        lines.push_back(fmt::format("{} to {} {}", service->type == IPFS ? "pinned" : "uploaded", service->name,
+                                    time_since(service_key)));
     }
     return lines;
 }
@@ -206,8 +212,8 @@ bool MediaCollection::HasImages() const {
 }
 
 std::vector<std::string> MediaCollection::GetPrettyInfoLines(const KnownServices&, const MediaListOptions&) const {
-    return {ToHumanBytes(size_) + " " + mime_string_lookup[GetMime()] + " (" +
-            ToHumanInt(static_cast<int64_t>(members_.size())) + " files)"};
+    return {fmt::format("{} {} ({} files)", ToHumanBytes(size_), mime_string_lookup[GetMime()],
+                        ToHumanInt(std::ssize(members_)))};
 }
 
 void MediaCollection::RefreshFileInfo(const Records& records) {

@@ -1,13 +1,16 @@
 #include "client/media/results/FileViewingStats.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {
 
 namespace {
 
-std::string GetLine(int64_t views, const char* place, double viewtime) {
-    return "viewed " + ToHumanInt(views) + " times" + place + ", totalling " + TimeDeltaToPrettyTimeDelta(viewtime);
+std::string GetLine(int64_t views, std::string_view place, double viewtime) {
+    return fmt::format("viewed {} times{}, totalling {}", ToHumanInt(views), place,
+                       TimeDeltaToPrettyTimeDelta(viewtime));
 }
 
 }  // namespace

@@ -44,6 +44,8 @@ EditDeleteFilesPanel::EditDeleteFilesPanel(wxWindow* parent, const ClientOptions
         UpdateControls();
     }
     SetSizer(Column({{question, wxSizerFlags().Expand().Border(wxALL, 8)}, reason_box}));
+    // The dialog gets its buttons later. Enter then deletes, as it answers other questions.
+    CallAfter([this] { FindWindowById(wxID_OK, wxGetTopLevelParent(this))->SetFocus(); });
 }
 
 const DeleteChoice& EditDeleteFilesPanel::GetChoice() const {

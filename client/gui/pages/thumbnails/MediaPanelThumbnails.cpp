@@ -180,7 +180,7 @@ void MediaPanelThumbnails::StartAnimation() {
 
 void MediaPanelThumbnails::TIMERAnimationUpdate() {
     const int view_top = GetViewTop();
-    for (wxRect rect : canvas_->AdvanceFades()) {
+    for (wxRect rect : canvas_->AdvanceFades(view_top)) {
         rect.y -= view_top;
         if (rect.Intersects(GetClientRect())) RefreshRect(rect, false);
     }

@@ -1,6 +1,7 @@
 #include "client/gui/pages/thumbnails/ThumbnailCanvas.h"
 
 #include <algorithm>
+#include <cairo.h>
 #include <cmath>
 
 #include <wx/dcmemory.h>
@@ -26,14 +27,16 @@ const MediaResultPtr& GetDisplayFile(const Media& entry) {
     return entry.GetDisplayMedia().GetMediaResult();
 }
 
+// A layer of wxGraphicsContext would copy the bitmap for each frame, so this uses cairo.
 void BlendBitmap(wxMemoryDC& dc, const wxBitmap& bitmap, const wxRect& rect, double opacity) {
-    wxGraphicsContext& graphics = *dc.GetGraphicsContext();
-    graphics.PushState();
-    graphics.Clip(rect.x, rect.y, rect.width, rect.height);  // a layer is as large as the clip
-    graphics.BeginLayer(opacity);
-    graphics.DrawBitmap(bitmap, rect.x, rect.y, rect.width, rect.height);
-    graphics.EndLayer();
-    graphics.PopState();
+    auto* cairo = static_cast<cairo_t*>(dc.GetGraphicsContext()->GetNativeContext());
+    cairo_save(cairo);
+    cairo_translate(cairo, rect.x, rect.y);
+    cairo_scale(cairo, static_cast<double>(rect.width) / bitmap.GetWidth(),
+                static_cast<double>(rect.height) / bitmap.GetHeight());
+    bitmap.SetSourceSurface(cairo, 0, 0);
+    cairo_paint_with_alpha(cairo, opacity);
+    cairo_restore(cairo);
 }
 
 }  // namespace
@@ -206,17 +209,20 @@ void ThumbnailCanvas::StopFades(size_t begin, size_t end) {
     }
 }
 
-std::vector<wxRect> ThumbnailCanvas::AdvanceFades() {
+std::vector<wxRect> ThumbnailCanvas::AdvanceFades(int view_top) {
     const double now = GetNowPrecise();
+    const wxRect view(wxPoint(0, view_top), layout_.GetClientSize());
     auto get_frames_due = [now](const Fade& fade) {
         return static_cast<int>((now - fade.start_time) / FRAME_DURATION);
     };
 
-    // When time runs out, the fades that are furthest behind have had their turn.
+    // When time runs out, the fades that are furthest behind have had their turn. Outside the view only the last frame
+    // of a fade is drawn.
     std::vector<std::pair<int, size_t>> due;
     for (const auto& [index, fade] : fades_) {
-        if (const int new_frames = get_frames_due(fade) - fade.frames_drawn; new_frames > 0)
-            due.emplace_back(-new_frames, index);
+        const int frames_due = get_frames_due(fade);
+        const bool shows = frames_due >= FADE_FRAMES || layout_.GetTileRect(index).Intersects(view);
+        if (shows && frames_due > fade.frames_drawn) due.emplace_back(fade.frames_drawn - frames_due, index);
     }
     std::ranges::sort(due);
 

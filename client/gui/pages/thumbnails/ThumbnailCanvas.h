@@ -41,7 +41,8 @@ public:
     void RedrawMedia(const std::vector<size_t>& indices);
     void FadeThumbnails(const std::vector<LoadedThumbnail>& thumbnails);
     bool IsFading() const { return !fades_.empty(); }
-    std::vector<wxRect> AdvanceFades();  // returns the virtual rectangles that have changed
+    // Draws the frames that are due. Returns the virtual rectangles that have changed.
+    std::vector<wxRect> AdvanceFades(int view_top);
 
 private:
     struct Page {

@@ -1,5 +1,6 @@
 #include "client/gui/pages/thumbnails/ThumbnailPainter.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include <wx/settings.h>
@@ -112,7 +113,8 @@ void ThumbnailPainter::DrawBanners(wxDC& dc, const wxRect& inner, const Media& e
         const wxSize size = dc.GetTextExtent(text);
         Fill(dc, {inner.x, inner.y, inner.width, size.y + 1}, top_generator_->background_colour);
         dc.SetTextForeground(ToWx(top_generator_->text_colour));
-        dc.DrawText(text, inner.x + HalfRoundedDown(inner.width - size.x), inner.y);
+        // A text that is too long loses its end, not both ends.
+        dc.DrawText(text, inner.x + std::max(0, HalfRoundedDown(inner.width - size.x)), inner.y);
     }
     if (const wxString text = ToWx(bottom_generator_->GenerateSummary(tags, MAX_BANNER_LENGTH)); !text.empty()) {
         const wxSize size = dc.GetTextExtent(text);

@@ -146,6 +146,7 @@ TEST_F(MediaPanelThumbnailsTest, ArchivesDeletesAndUndeletes) {
 
     OnNextDialog([](wxDialog& dialog) {
         EXPECT_THAT(GetTexts(dialog), HasSubstr("Send these 3 files to the trash?"));
+        EXPECT_TRUE(WaitFor([&] { return FindControl(dialog, "apply").HasFocus(); }));
         Screenshot(dialog, "delete files");
         Click(dialog, "apply");
     });
