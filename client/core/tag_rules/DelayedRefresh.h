@@ -17,8 +17,8 @@ namespace tarvel::client {
 // Base of managers that keep in memory what the database holds in many rows. They follow its changes some seconds late,
 // so that a burst of changes makes them read once.
 //
-// They read and build with no lock held that a reader takes, and then swap the result in: nobody ever waits for a
-// refresh, least of all the database's thread.
+// They read and build without holding a lock that readers take, and then swap the result in. So no reader ever waits
+// for a refresh, which matters most on the database's thread.
 class DelayedRefresh : public std::enable_shared_from_this<DelayedRefresh> {
 public:
     static constexpr double DELAY = 8;  // seconds
@@ -56,8 +56,7 @@ private:
     std::atomic<TarvelDB*> db_{nullptr};
     std::atomic<bool> dirty_{false};
 
-    Mutex
-        refresh_lock_;  // held by whoever refreshes, while it reads the database; the database's thread never takes it
+    Mutex refresh_lock_;  // held during a refresh, which reads the database: its thread must never take this lock
     Mutex job_lock_;
     std::shared_ptr<SchedulableJob> job_ GUARDED_BY(job_lock_);
 };

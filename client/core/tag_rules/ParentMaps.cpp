@@ -16,11 +16,11 @@ ParentGraph::ParentGraph(const TagIndex& tags, const NumberPairs& pairs) : tags_
         parents_.push_back(parent);
         range.end = static_cast<uint32_t>(parents_.size());
     }
-    DropCircles(pairs);
+    DropCycles(pairs);
 }
 
 // Climbs from every child, and drops the pairs that lead back to a tag on the way. Each tag is climbed from once.
-void ParentGraph::DropCircles(const NumberPairs& pairs) {
+void ParentGraph::DropCycles(const NumberPairs& pairs) {
     enum : uint8_t { NEW, ON_THE_WAY, DONE };
     std::vector<uint8_t> states(ranges_.size(), NEW);
     std::vector<std::pair<uint32_t, uint32_t>> way;  // a tag, and the next of its parents to look at

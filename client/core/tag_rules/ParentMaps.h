@@ -14,7 +14,7 @@
 
 namespace tarvel::client {
 
-// The parents of the tags of one service. They form no circles.
+// The parents of the tags of one service, as a graph without cycles.
 class ParentGraph {
 public:
     // The tag's parents, each followed by its own parents, and so on; every tag once.
@@ -30,7 +30,7 @@ private:
 
     ParentGraph() = default;
     ParentGraph(const TagIndex& tags, const NumberPairs& pairs);
-    void DropCircles(const NumberPairs& pairs);
+    void DropCycles(const NumberPairs& pairs);
 
     const TagIndex* tags_ = nullptr;
     std::vector<Range> ranges_;      // of the list below, by the child's number
@@ -39,8 +39,8 @@ private:
 
 // The parents of all tag services, and those of all of them together under "all known tags". Never changes once made.
 //
-// Parents hold for ideal tags: siblings are put in their place first. Of stored pairs that form a circle the last one
-// is left out, the same at every start.
+// Tags are replaced by their ideal siblings first. Of stored pairs that form a cycle, one is left out:
+// the same one at every start.
 class ParentMaps {
 public:
     using GetSiblings = std::function<std::shared_ptr<const SiblingGroups>(const ServiceKey&)>;

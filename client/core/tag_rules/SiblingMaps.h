@@ -19,7 +19,8 @@ std::vector<const TagPair*> GetCurrentAndPending(const StatusesToPairs& statuses
 // The siblings of one service: groups of tags that mean the same, each with one ideal tag.
 class SiblingGroups {
 public:
-    // The tag's ideal sibling; null for a tag that has none, as the ideal itself. Lives as long as the SiblingMaps.
+    // The tag's ideal sibling, which lives as long as the SiblingMaps. Null for an ideal tag and for one without
+    // siblings.
     const TagText* FindIdeal(std::string_view tag) const;
 
     // Every tag in its ideal form.
@@ -33,7 +34,7 @@ private:
     using NumberPairs = std::vector<std::pair<uint32_t, uint32_t>>;  // bad and good tag
     struct Member {
         uint32_t ideal;  // itself for an ideal, and for a tag without siblings
-        uint32_t next;   // goes round the group
+        uint32_t next;   // the next member of the group, in a ring
     };
 
     SiblingGroups() = default;
@@ -46,8 +47,9 @@ private:
 
 // The siblings of all tag services, and those of all of them together under "all known tags". Never changes once made.
 //
-// Stored pairs may contradict each other. A tag's first pair counts, by text, and a pair that would close a circle does
-// not. Under "all known tags" local services come first, in the given order, and then all repositories together.
+// Stored pairs may contradict each other. Of several pairs for one bad tag, the first in text order counts; a pair that
+// would close a cycle does not. Under "all known tags" local services come first, in the given order, and then all
+// repositories together.
 class SiblingMaps {
 public:
     SiblingMaps() = default;

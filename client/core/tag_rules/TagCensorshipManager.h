@@ -20,8 +20,8 @@ class TarvelDB;
 
 namespace tarvel::client {
 
-// Which tags the user wants to see of each tag service. The rules of "all known tags" hold for every service, and come
-// first. Owned by the controller. Any thread may ask, and none waits.
+// Filters out the tags that the user has hidden on each tag service. The rules of "all known tags" hold for every
+// service, in addition to its own. Owned by the controller. Thread-safe; queries never wait for a refresh.
 class TagCensorshipManager : public std::enable_shared_from_this<TagCensorshipManager> {
 public:
     explicit TagCensorshipManager(Publisher& publisher) : publisher_(publisher) {}

@@ -18,8 +18,8 @@ namespace tarvel::client {
 
 class TagSiblingsManager;
 
-// The parents of all tags in memory: what is true of a file because of its other tags. Owned by the controller. Any
-// thread may ask, and none waits.
+// Keeps the parents of all tags in memory: a file with a tag has the tag's parents, too. Owned by the controller.
+// Thread-safe; queries never wait for a refresh.
 //
 // While the option "apply_all_parents_to_all_services" is on, every service answers with the parents of all of them,
 // unless the caller is strict about the service.

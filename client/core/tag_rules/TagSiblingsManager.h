@@ -21,8 +21,8 @@ class Publisher;
 
 namespace tarvel::client {
 
-// The siblings of all tags in memory: which tags mean the same, and which of them is the ideal one. Owned by the
-// controller. Any thread may ask, and none waits.
+// Keeps the siblings of all tags in memory: which tags mean the same, and which of them is the ideal one. Owned by the
+// controller. Thread-safe; queries never wait for a refresh.
 //
 // While the option "apply_all_siblings_to_all_services" is on, every service answers with the siblings of all of them,
 // unless the caller is strict about the service.
@@ -58,7 +58,8 @@ private:
     const KnownServices& services_;
     std::atomic<bool> apply_all_to_all_services_{false};
     Snapshot<SiblingMaps> maps_{std::make_shared<SiblingMaps>()};
-    std::atomic<uint64_t> generation_{0};  // rises after the maps have changed, so that no old answer passes for new
+    std::atomic<uint64_t> generation_{
+        0};  // incremented after the maps have changed, so that no cache keeps old answers
 };
 
 }  // namespace tarvel::client

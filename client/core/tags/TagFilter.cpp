@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 namespace tarvel::client {
 
 namespace {
@@ -24,6 +26,10 @@ struct Summary {
         }
     }
     bool StopsAll() const { return unnamespaced && namespaced && !special; }
+
+    std::string WithExceptions(std::string text) const {
+        return whitelist.empty() ? text : fmt::format("{} except {}", text, whitelist);
+    }
 
     std::string blacklist, whitelist;
     bool unnamespaced = false, namespaced = false, special = false;  // what is blacklisted
@@ -83,30 +89,29 @@ bool TagFilter::AllowsEverything() const {
 
 std::string TagFilter::ToBlacklistString() const {
     Summary summary(GetTagSlicesToRules());
-    std::string text = "blacklisting on " + summary.blacklist;
-    if (summary.blacklist.empty()) text = "no blacklist set";
-    if (summary.StopsAll()) text = "blacklisting on any tags";
-    return summary.whitelist.empty() ? text : text + " except " + summary.whitelist;
+    return summary.WithExceptions(summary.blacklist.empty() ? "no blacklist set"
+                                  : summary.StopsAll()      ? "blacklisting on any tags"
+                                                            : fmt::format("blacklisting on {}", summary.blacklist));
 }
 
 std::string TagFilter::ToCensoredString() const {
     Summary summary(GetTagSlicesToRules());
-    std::string text = "all but " + summary.blacklist + " allowed";
-    if (summary.blacklist.empty()) text = "all tags allowed";
-    if (summary.StopsAll()) text = "no tags allowed";
-    return summary.whitelist.empty() ? text : text + " except " + summary.whitelist;
+    return summary.WithExceptions(summary.blacklist.empty() ? "all tags allowed"
+                                  : summary.StopsAll()      ? "no tags allowed"
+                                                            : fmt::format("all but {} allowed", summary.blacklist));
 }
 
 std::string TagFilter::ToPermittedString() const {
     Summary summary(GetTagSlicesToRules());
     const std::string& whitelist = summary.whitelist;
     if (summary.blacklist.empty()) return "all tags";
-    if (summary.StopsAll()) return whitelist.empty() ? "no tags" : "only " + whitelist;
+    if (summary.StopsAll()) return whitelist.empty() ? "no tags" : fmt::format("only {}", whitelist);
     if (summary.special) {
-        return "all tags except " + summary.blacklist + (whitelist.empty() ? "" : " (except " + whitelist + ")");
+        return fmt::format("all tags except {}{}", summary.blacklist,
+                           whitelist.empty() ? "" : fmt::format(" (except {})", whitelist));
     }
-    std::string text = summary.unnamespaced ? "all namespaced tags" : "all unnamespaced tags";
-    return whitelist.empty() ? text : text + " and " + whitelist;
+    const std::string kept = summary.unnamespaced ? "all namespaced tags" : "all unnamespaced tags";
+    return whitelist.empty() ? kept : fmt::format("{} and {}", kept, whitelist);
 }
 
 JsonValue TagFilter::GetSerialisableInfo() const {
@@ -124,9 +129,7 @@ void TagFilter::DoInitialiseFromSerialisableInfo(const JsonValue& info) {
 std::string ConvertTagSliceToString(std::string_view slice) {
     if (slice.empty()) return "unnamespaced tags";
     if (slice == ":") return "namespaced tags";
-    if (slice.find(':') == slice.size() - 1) {
-        return "'" + std::string(slice.substr(0, slice.size() - 1)) + "' tags";
-    }
+    if (slice.find(':') == slice.size() - 1) return fmt::format("'{}' tags", slice.substr(0, slice.size() - 1));
     return std::string(slice);
 }
 

@@ -10,8 +10,8 @@
 
 namespace tarvel::client {
 
-// Gives each of many tags a small number, so that what is known of the tags fits into plain lists. Filled by one
-// thread, and then read by all.
+// Numbers tags from 0 upwards, so that data about them can be kept in vectors. One thread fills it; afterwards any
+// thread may read it.
 class TagIndex {
 public:
     static constexpr uint32_t NONE = UINT32_MAX;
@@ -38,7 +38,7 @@ private:
     void Grow();
 
     std::vector<TagText> texts_;
-    std::vector<Slot> slots_;  // a power of two of them, at most half of them taken
+    std::vector<Slot> slots_;  // a hash table; its size is a power of two, and at most half of it is in use
 };
 
 }  // namespace tarvel::client

@@ -16,9 +16,8 @@
 
 namespace tarvel::client {
 
-// Rules between tags, as each tag service has them: siblings (a bad tag and the good one that it stands for) and
-// parents (a child, and a parent that its files have, too). Which tags are hidden. Owned by the database and used on
-// its thread.
+// Stores each tag service's siblings (a bad tag, and the good one that replaces it) and parents (a child tag, and the
+// parent that its files get, too), and which tags are hidden. Owned by the database and used on its thread.
 class TagPairs {
 public:
     enum Kind { SIBLINGS, PARENTS };

@@ -59,7 +59,7 @@ TEST(TagSiblings, ChainsLeadToTheirEnd) {
     EXPECT_EQ(Collapse(maps, A, "a"), "a");
 }
 
-TEST(TagSiblings, CirclesStayOpenWhereTheTextsSay) {
+TEST(TagSiblings, CyclesStayOpenWhereTheTextsSay) {
     SiblingMaps two(OnRepository({{"a", "b"}, {"b", "a"}}), {}, {REPOSITORY});
     EXPECT_EQ(Collapse(two, REPOSITORY, "a"), "b");
     EXPECT_EQ(Collapse(two, REPOSITORY, "b"), "b");
@@ -100,7 +100,7 @@ TEST(TagParents, ClimbToTheTop) {
     EXPECT_THAT(GetAncestors(maps, A, "a"), IsEmpty());
 }
 
-TEST(TagParents, CirclesLoseTheirLastPair) {
+TEST(TagParents, CyclesLoseTheirLastPair) {
     ParentMaps maps(OnRepository({{"a", "b"}, {"b", "c"}, {"c", "a"}}), Siblings());
     EXPECT_THAT(GetAncestors(maps, REPOSITORY, "a"), ElementsAre("b", "c"));
     EXPECT_THAT(GetAncestors(maps, REPOSITORY, "c"), IsEmpty());
@@ -130,8 +130,8 @@ TEST(TagParents, AnyPairsAreReadInReasonableTime) {
     }
     EXPECT_EQ(GetAncestors(ParentMaps(OnRepository(up), Siblings()), REPOSITORY, name(0)).size(), LENGTH);
     EXPECT_EQ(GetAncestors(ParentMaps(OnRepository(net), Siblings()), REPOSITORY, name(0)).size(), 400);
-    ParentMaps circle(OnRepository(down), Siblings());
-    EXPECT_EQ(GetAncestors(circle, REPOSITORY, name(0)).size(), LENGTH);
+    ParentMaps cycle(OnRepository(down), Siblings());
+    EXPECT_EQ(GetAncestors(cycle, REPOSITORY, name(0)).size(), LENGTH);
     SiblingMaps siblings(OnRepository(down), {}, {REPOSITORY});
     EXPECT_EQ(siblings.Get(REPOSITORY).GetAll(name(5)).size(), LENGTH + 1);
 }
