@@ -9,6 +9,7 @@
 #include "client/gui/editors/importing/GUGKeyAndNameSelector.h"
 #include "client/gui/editors/importing/ImportOptionsButtons.h"
 #include "client/gui/editors/importing/SubscriptionTexts.h"
+#include "client/gui/editors/parsers/EditorHelpers.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/HelpRow.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
@@ -46,12 +47,19 @@ EditSubscriptionPanel::EditSubscriptionPanel(wxWindow* parent, GUIContext& conte
     const Subscription::Settings& settings = subscription_->ToTuple();
     name_ = new TextCtrl(this, subscription_->GetName());
     delay_ = new BetterStaticText(this, GetSubscriptionDelayText(*subscription_), wxST_ELLIPSIZE_END);
-    wxSizer* column = Column({WrapInText(name_, this, "name: "), delay_, Grow(MakeQueriesBox()), MakeControlBox(),
-                              MakeLimitsBox(), MakePresentationBox()});
+    wxWindow* queries_box = MakeQueriesBox();
+    wxWindow* control_box = MakeControlBox();
+    wxWindow* limits_box = MakeLimitsBox();
+    wxWindow* presentation_box = MakePresentationBox();
     file_options_ = new FileImportOptionsButton(this, context, settings.file_import_options, true);
     tag_options_ = new TagImportOptionsButton(this, context, settings.tag_import_options, true, {}, true);
-    column->Add(EvenRow({file_options_, tag_options_}), FLAGS_EXPAND_SIZER_PERPENDICULAR);
-    SetSizer(column);
+    SetSizer(Column({
+        WrapInText(name_, this, "name: "),
+        delay_,
+        Grow(queries_box),
+        Row({Grow(Column({control_box, Grow(limits_box)})), Grow(presentation_box)}),  // below, they would not fit
+        EvenRow({file_options_, tag_options_}),
+    }));
     SetFocusLater(name_);
 }
 
@@ -67,7 +75,7 @@ wxWindow* EditSubscriptionPanel::MakeQueriesBox() {
 wxWindow* EditSubscriptionPanel::MakeQueryList(wxWindow* parent) {
     auto* panel = new BetterListCtrlPanel(parent);
     queries_ = panel->MakeList<SubscriptionQueryPtr>(
-        list_layout::subscription_queries,
+        FitListToDisplay(list_layout::subscription_queries),
         [this](const SubscriptionQueryPtr& query) { return GetSubscriptionQueryRow(*subscription_, *query); });
     queries_->UseSimpleDelete();
     queries_->SetData(subscription_->GetQueries());

@@ -19,8 +19,9 @@ void ReturnFocusToParent(wxTopLevelWindow* window) {
     MainWindow* main_window = GUIContext::Exists() ? GUIContext::Current().main_window() : nullptr;
     if (!parent || (main_window && GetTLP(parent) == main_window->GetFrame())) return;
     parent->CallAfter([parent] {
-        // The control that had the focus before keeps it, and so does a dialog that was opened meanwhile.
-        if (!wxWindow::FindFocus() && parent->IsShownOnScreen()) GetTLP(parent)->SetFocus();
+        // The control that had the focus in that window gets it again; SetFocus might choose another. A dialog that was
+        // opened meanwhile keeps the focus.
+        if (!wxWindow::FindFocus() && parent->IsShownOnScreen()) GetTLP(parent)->Raise();
     });
 }
 

@@ -79,6 +79,33 @@ TEST_F(Dialogs, EveryWayToCancelAsksThePanelAndWorksAgainAfterARefusal) {
     }
 }
 
+// It is in a panel of its own, since the toolkit remembers the focus of each panel.
+class EditWithButtonPanel : public EditPanel<std::string> {
+public:
+    explicit EditWithButtonPanel(wxWindow* parent) : EditPanel(parent) {
+        auto* name = new TextCtrl(this);
+        auto* inner = new wxPanel(this);
+        inner->SetSizer(Column({new BetterButton(inner, "ask", [this] { EnterText(this, "What?"); })}));
+        SetSizer(Column({name, inner}));
+        SetFocusLater(name);
+    }
+    std::string GetValue() override { return ""; }
+};
+
+TEST_F(Dialogs, TheButtonThatOpenedADialogGetsTheFocusBack) {
+    OnNextDialog([](wxDialog& dialog) {
+        wxControl& button = FindControl(dialog, "ask");
+        EXPECT_TRUE(WaitFor([&] { return WindowHasFocus(&Find<TextCtrl>(dialog)); }));
+        button.SetFocus();
+        CancelNextDialog("What?");
+        Click(button);
+        EXPECT_TRUE(WaitFor([&] { return TLPHasFocus(&dialog); }));
+        EXPECT_TRUE(WindowHasFocus(&button));
+        Click(dialog, "cancel");
+    });
+    EditInDialog<EditWithButtonPanel>(main_frame(), "edit");
+}
+
 TEST_F(Dialogs, ADialogWhoseParentIsDestroyedAnswersCancel) {
     Calls calls;
     auto* page = new wxPanel(NewFrame());
