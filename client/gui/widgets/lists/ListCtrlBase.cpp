@@ -4,6 +4,7 @@
 
 #include <wx/weakref.h>
 
+#include "client/core/commands/Shortcut.h"
 #include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/Menus.h"
 #include "client/gui/widgets/base/WheelScrolling.h"
@@ -30,13 +31,6 @@ std::strong_ordering CompareCells(const ListRow& a, const ListRow& b) {
         if (auto order = a[i].GetSortValue() <=> b[i].GetSortValue(); order != 0) return order;
     }
     return std::strong_ordering::equal;
-}
-
-bool IsDeleteKey(int key) {
-#ifdef __WXOSX__
-    if (key == WXK_BACK) return true;
-#endif
-    return key == WXK_DELETE || key == WXK_NUMPAD_DELETE;
 }
 
 // Outside Windows, the toolkit answers whether a row is selected by a linear search of the selection, but it changes a

@@ -23,6 +23,30 @@ constexpr int BORDER_INTENSITY = 4;
 constexpr int IDEAL_HEIGHT_PADDING = 20;
 constexpr size_t MAX_DRAWN_LENGTH = 1024;  // code points; more than any screen shows
 
+// Scrolls the panels around a window until they show this part of it, given in client coordinates.
+void ScrollIntoView(wxWindow* window, const wxRect& part) {
+    wxPoint position = window->ClientToScreen(part.GetPosition());
+    for (wxWindow* parent = window->GetParent(); parent && !parent->IsTopLevel(); parent = parent->GetParent()) {
+        auto* scrolled = dynamic_cast<wxScrollHelper*>(parent);
+        int step = 0;
+        if (scrolled) scrolled->GetScrollPixelsPerUnit(nullptr, &step);
+        if (step <= 0) continue;
+        const int top = parent->ScreenToClient(position).y;
+        const int bottom = top + part.height;
+        const int height = parent->GetClientSize().y;
+        int steps = 0;
+        if (top < 0) {
+            steps = (top - step + 1) / step;
+        } else if (bottom > height) {
+            steps = (bottom - height + step - 1) / step;
+        }
+        if (steps == 0) continue;
+        const int old_start = scrolled->GetViewStart().y;
+        scrolled->Scroll(-1, std::max(0, old_start + steps));
+        position.y -= (scrolled->GetViewStart().y - old_start) * step;
+    }
+}
+
 }  // namespace
 
 ListBox::ListBox(wxWindow* parent, int height_num_chars)
@@ -97,7 +121,7 @@ void ListBox::EventCharHook(wxKeyEvent& event) {
         terms_.SelectAll();
         Refresh();
     } else if (const auto row = GetIndexForKey(key_code)) {
-        Hit(event.ShiftDown(), event.CmdDown(), row);
+        HitAndShow(event.ShiftDown(), event.CmdDown(), *row);
     } else {
         event.Skip();
     }
@@ -168,8 +192,13 @@ int ListBox::GetRowsPerPage() const {
 
 void ListBox::MoveSelection(TermList::Direction direction) {
     if (const auto row = GetIndexForKey(direction == TermList::Direction::UP ? WXK_UP : WXK_DOWN)) {
-        Hit(false, false, row);
+        HitAndShow(false, false, *row);
     }
+}
+
+void ListBox::HitAndShow(bool shift, bool ctrl, size_t row) {
+    Hit(shift, ctrl, row);
+    ScrollIntoView(this, GetRowRect(row));
 }
 
 void ListBox::UpdateVirtualSize() {

@@ -64,6 +64,7 @@ private:
     std::optional<size_t> GetIndexForKey(int key_code) const;
     int GetRowsPerPage() const;
     void MoveSelection(TermList::Direction direction);
+    void HitAndShow(bool shift, bool ctrl, size_t row);  // also scrolls the panels around the list
     void UpdateVirtualSize();
     void EventPaint(wxPaintEvent& event);
     void DrawRow(wxDC& dc, size_t row) const;

@@ -52,6 +52,25 @@ TEST_F(ListBoxTagsTest, TheActiveSearchTogglesPredicatesAndKeysKeepTheRowInView)
     EXPECT_EQ(list->GetRowText(0), "system:archive");
 }
 
+TEST_F(ListBoxTagsTest, KeysScrollThePanelAroundTheListToTheRow) {
+    auto* panel = new wxScrolledWindow(NewFrame());
+    panel->SetScrollRate(0, 20);
+    auto* list = new ListBoxTagsCensorship(panel, context());
+    list->SetTags({"a", "b", "c", "d", "e", "f", "g", "h"});
+    panel->SetSizer(Column({Gap(60), Grow(list)}));
+    Show(panel, {200, 120});
+    auto shows_row = [&](size_t row) {
+        const wxRect rect = list->GetRowRect(row);
+        const wxPoint top_left = panel->ScreenToClient(list->ClientToScreen(rect.GetPosition()));
+        return wxRect(panel->GetClientSize()).Contains(wxRect(top_left, wxSize(1, rect.height)));
+    };
+    PressKey(*list, WXK_END);
+    EXPECT_TRUE(shows_row(7));
+    EXPECT_FALSE(shows_row(0));
+    PressKey(*list, WXK_HOME);
+    EXPECT_TRUE(shows_row(0));
+}
+
 TEST_F(ListBoxTagsTest, AnAutocompleteListKeepsItsSelectionUntilACountChanges) {
     context().options().SetBoolean("ac_select_first_with_count", true);
     auto* list = new ListBoxTagsACRead(NewFrame(), context(), {}, COMBINED_TAG_SERVICE_KEY, 8);
