@@ -1,6 +1,7 @@
 #include "client/core/tag_rules/TagSearch.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "client/core/tag_rules/TagSiblings.h"
 #include "foundation/base/text/Tags.h"
@@ -64,39 +65,11 @@ private:
     std::vector<std::string_view> pieces_;
 };
 
-class SearchText {
-public:
-    explicit SearchText(std::string_view text)
-        : colon_(text.find(':')),
-          start_(text.substr(0, std::min(colon_, text.size()))),
-          rest_(colon_ == std::string_view::npos ? text : text.substr(colon_ + 1)) {}
-
-    bool Matches(std::string_view tag) const {
-        if (colon_ == std::string_view::npos) {
-            return MatchesAfterEach(tag, [](size_t at, char c) { return at == 0 || c == ':' || c == ' '; });
-        }
-        // Somebody who types a colon may mean the end of a namespace, or just a blank somewhere.
-        size_t end = start_.FindEnd(tag);
-        if (end == std::string_view::npos) return false;
-        return MatchesAfterEach(tag, [&](size_t at, char c) {
-            return at > 0 && ((c == ' ' && at > end) || (c == ':' && start_.MatchesWhole(tag.substr(0, at - 1))));
-        });
-    }
-
-private:
-    // Tries every place, with the character before it, that may be a start.
-    template <class IsStart>
-    bool MatchesAfterEach(std::string_view tag, const IsStart& is_start) const {
-        for (size_t at = 0; at <= tag.size(); ++at) {
-            if (is_start(at, at > 0 ? tag[at - 1] : '\0') && rest_.MatchesWords(tag.substr(at))) return true;
-        }
-        return false;
-    }
-
-    size_t colon_;
-    Wildcard start_;  // up to the first colon
-    Wildcard rest_;
-};
+// Whether ConvertTagToSearchable leaves the tag as it is.
+bool IsSearchable(std::string_view tag) {
+    return tag.find_first_of(IGNORED_TAG_SEARCH_CHARACTERS) == std::string_view::npos &&
+           tag.find("**") == std::string_view::npos;
+}
 
 }  // namespace
 
@@ -125,22 +98,65 @@ SearchTexts ConvertEntryTextToSearchText(std::string_view entry_text) {
     return {wildcard_text, open ? wildcard_text + "*" : wildcard_text};
 }
 
+class TagSearch::Pattern {
+public:
+    explicit Pattern(std::string_view text)
+        : to_the_letter_(IsComplexWildcard(text)),
+          colon_(text.find(':')),
+          start_(text.substr(0, std::min(colon_, text.size()))),
+          rest_(colon_ == std::string_view::npos ? text : text.substr(colon_ + 1)) {}
+
+    bool Matches(std::string_view tag) const {
+        return to_the_letter_ || IsSearchable(tag) ? MatchesText(tag) : MatchesText(ConvertTagToSearchable(tag));
+    }
+
+private:
+    bool MatchesText(std::string_view tag) const {
+        if (colon_ == std::string_view::npos) {
+            return MatchesAfterEach(tag, [](size_t at, char c) { return at == 0 || c == ':' || c == ' '; });
+        }
+        // Somebody who types a colon may mean the end of a namespace, or just a blank somewhere.
+        size_t end = start_.FindEnd(tag);
+        if (end == std::string_view::npos) return false;
+        return MatchesAfterEach(tag, [&](size_t at, char c) {
+            return at > 0 && ((c == ' ' && at > end) || (c == ':' && start_.MatchesWhole(tag.substr(0, at - 1))));
+        });
+    }
+
+    // Tries every place, with the character before it, that may be a start.
+    template <class IsStart>
+    bool MatchesAfterEach(std::string_view tag, const IsStart& is_start) const {
+        for (size_t at = 0; at <= tag.size(); ++at) {
+            if (is_start(at, at > 0 ? tag[at - 1] : '\0') && rest_.MatchesWords(tag.substr(at))) return true;
+        }
+        return false;
+    }
+
+    bool to_the_letter_;
+    size_t colon_;
+    Wildcard start_;  // up to the first colon
+    Wildcard rest_;
+};
+
+TagSearch::TagSearch(ServiceKey tag_service_key, std::string search_text, const TagSiblings* siblings)
+    : tag_service_key_(std::move(tag_service_key)),
+      search_text_(std::move(search_text)),
+      siblings_(siblings),
+      pattern_(std::make_unique<Pattern>(search_text_)) {}
+
+TagSearch::~TagSearch() = default;
+
+bool TagSearch::Finds(std::string_view tag) const {
+    if (pattern_->Matches(tag)) return true;
+    return siblings_ && std::ranges::any_of(siblings_->GetAllSiblings(tag_service_key_, tag),
+                                            [this](const std::string& name) { return pattern_->Matches(name); });
+}
+
 std::vector<std::string> FilterTagsBySearchText(const ServiceKey& tag_service_key, std::string_view search_text,
                                                 const std::vector<std::string>& tags, const TagSiblings* siblings) {
-    SearchText search(search_text);
-    bool to_the_letter = IsComplexWildcard(search_text);
-    auto matches = [&](const std::string& tag) {
-        return search.Matches(to_the_letter ? tag : ConvertTagToSearchable(tag));
-    };
+    const TagSearch search(tag_service_key, std::string(search_text), siblings);
     std::vector<std::string> found;
-    for (const std::string& tag : tags) {
-        if (siblings) {
-            std::vector<std::string> names = siblings->GetAllSiblings(tag_service_key, tag);
-            if (std::any_of(names.begin(), names.end(), matches)) found.push_back(tag);
-        } else if (matches(tag)) {
-            found.push_back(tag);
-        }
-    }
+    std::ranges::copy_if(tags, std::back_inserter(found), [&](const std::string& tag) { return search.Finds(tag); });
     return found;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -28,9 +29,28 @@ struct SearchTexts {
 };
 SearchTexts ConvertEntryTextToSearchText(std::string_view entry_text);
 
-// The tags that the search text finds, in their order. A text with a namespace must match from the tag's start; one
+// Says which tags a search text finds. A text with a namespace must match from the tag's start; one
 // without matches at the start of the tag, of its subtag or of any word. Either must end at the end of a word, unless
 // it ends in "*". With siblings, a tag is also found by its other names on the service.
+//
+// The siblings must outlive this object. Thread-safe.
+class TagSearch {
+public:
+    TagSearch(ServiceKey tag_service_key, std::string search_text, const TagSiblings* siblings);
+    ~TagSearch();
+
+    bool Finds(std::string_view tag) const;
+
+private:
+    class Pattern;
+
+    const ServiceKey tag_service_key_;
+    const std::string search_text_;
+    const TagSiblings* const siblings_;
+    const std::unique_ptr<const Pattern> pattern_;  // reads search_text_
+};
+
+// The tags that the search text finds, in their order.
 std::vector<std::string> FilterTagsBySearchText(const ServiceKey& tag_service_key, std::string_view search_text,
                                                 const std::vector<std::string>& tags, const TagSiblings* siblings);
 

@@ -320,19 +320,11 @@ std::pair<int, JsonValue> Predicate::UpdateSerialisableInfo(int version, JsonVal
 
 Predicates FilterPredicatesBySearchText(const ServiceKey& tag_service_key, std::string_view search_text,
                                         const Predicates& predicates, const TagSiblings* siblings) {
-    std::vector<std::string> tags;
-    for (const Predicate& predicate : predicates) {
-        if (predicate.GetType() == PREDICATE_TYPE_TAG) tags.push_back(predicate.GetValue<std::string>());
-    }
-    tags = FilterTagsBySearchText(tag_service_key, search_text, tags, siblings);
+    const TagSearch search(tag_service_key, std::string(search_text), siblings);
     Predicates found;
-    auto next = tags.begin();  // both are in the same order
-    for (const Predicate& predicate : predicates) {
-        if (next == tags.end()) break;
-        if (predicate.GetType() != PREDICATE_TYPE_TAG || predicate.GetValue<std::string>() != *next) continue;
-        found.push_back(predicate);
-        ++next;
-    }
+    std::ranges::copy_if(predicates, std::back_inserter(found), [&](const Predicate& predicate) {
+        return predicate.GetType() == PREDICATE_TYPE_TAG && search.Finds(predicate.GetValue<std::string>());
+    });
     return found;
 }
 

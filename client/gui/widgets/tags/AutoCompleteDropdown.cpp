@@ -157,8 +157,8 @@ void AutoCompleteDropdown::UpdateSearchResultsList() {
 
     current_fetch_job_key_ = job_key;
     current_fetch_raw_entry_ = GetText();
-    stub_predicates_ = std::move(fetch.stub_predicates);
-    stub_predicates_.emplace_back(PREDICATE_TYPE_LABEL, std::string("loading results…"));
+    stubs_ = std::move(fetch.stubs);
+    stubs_.emplace_back(Predicate(PREDICATE_TYPE_LABEL, std::string("loading results…")));
     stub_timer_.StartOnce(STUB_DELAY_MS);
 
     tasks_.Run("autocomplete fetch", std::move(fetch.work),
@@ -174,7 +174,7 @@ void AutoCompleteDropdown::UpdateSearchResultsList() {
 
 void AutoCompleteDropdown::SetStubPredicates() {
     if (!current_fetch_job_key_) return;
-    SetResultsToList(stub_predicates_, current_fetch_raw_entry_);
+    SetResultsToList(stubs_, current_fetch_raw_entry_);
     showing_stubs_ = true;
 }
 
@@ -186,8 +186,8 @@ void AutoCompleteDropdown::SetFetchedResults(const JobKeyPtr& job_key, Autocompl
     ResultsWereFetched();
 }
 
-void AutoCompleteDropdown::SetResultsToList(Predicates results, const std::string& raw_entry) {
-    search_results_list_->SetPredicates(std::move(results));
+void AutoCompleteDropdown::SetResultsToList(Terms results, const std::string& raw_entry) {
+    search_results_list_->SetTerms(std::move(results));
     current_list_raw_entry_ = raw_entry;
     showing_stubs_ = false;
 }

@@ -44,9 +44,9 @@ public:
     bool IsFetching() const { return refresh_is_due_ || current_fetch_job_key_; }
 
 protected:
-    // The predicates to show if the fetch is slow, and the work of the fetch, which must not touch the window.
+    // The rows to show if the fetch is slow, and the work of the fetch, which must not touch the window.
     struct Fetch {
-        Predicates stub_predicates;
+        Terms stubs;
         std::function<AutocompleteAnswer()> work;
     };
 
@@ -85,7 +85,7 @@ private:
     void UpdateSearchResultsList();
     void SetStubPredicates();
     void SetFetchedResults(const JobKeyPtr& job_key, AutocompleteAnswer answer);
-    void SetResultsToList(Predicates results, const std::string& raw_entry);
+    void SetResultsToList(Terms results, const std::string& raw_entry);
     void MoveNotebookPageFocus(int direction);
     void QueueCommand(wxEventType type);
     void UpdateBackgroundColour();
@@ -101,7 +101,7 @@ private:
     int wheel_rotation_ = 0;  // the part of a notch that a touchpad has scrolled so far
 
     JobKeyPtr current_fetch_job_key_;
-    Predicates stub_predicates_;
+    Terms stubs_;
     std::string current_fetch_raw_entry_;
     std::string current_list_raw_entry_;
     bool showing_stubs_ = false;

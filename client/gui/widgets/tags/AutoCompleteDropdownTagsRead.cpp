@@ -106,11 +106,11 @@ AutoCompleteDropdown::Fetch AutoCompleteDropdownTagsRead::MakeResultsFetch(JobKe
     }
 
     auto insert_static = [entry = request.entry, unusual = options_.include_unusual_predicate_types,
-                          or_predicate = or_construction_.GetPredicate()](Predicates& predicates) {
-        InsertStaticPredicatesForRead(predicates, entry, unusual, or_predicate);
+                          or_predicate = or_construction_.GetPredicate()](Terms& terms) {
+        InsertStaticPredicatesForRead(terms, entry, unusual, or_predicate);
     };
     Fetch fetch;
-    insert_static(fetch.stub_predicates);
+    insert_static(fetch.stubs);
     fetch.work = [&context = context_, request = std::move(request), insert_static] {
         AutocompleteAnswer answer = ReadFetch(context.db(), context.tag_siblings(), request);
         insert_static(answer.matches);

@@ -51,7 +51,7 @@ AutoCompleteDropdown::Fetch AutoCompleteDropdownTagsWrite::MakeResultsFetch(JobK
     const TagParentsManager* parents = options_.expand_parents ? &context_.tag_parents() : nullptr;
 
     Fetch fetch;
-    InsertStaticPredicatesForWrite(fetch.stub_predicates, request.entry, request.tag_service_key, parents);
+    InsertStaticPredicatesForWrite(fetch.stubs, request.entry, request.tag_service_key, parents);
     fetch.work = [&context = context_, request = std::move(request), parents] {
         AutocompleteAnswer answer = WriteFetch(context.db(), context.tag_siblings(), request);
         InsertStaticPredicatesForWrite(answer.matches, request.entry, request.tag_service_key, parents);

@@ -2,9 +2,10 @@
 
 #include <algorithm>
 
+#include "client/core/tag_rules/TagParentsManager.h"
 #include "client/core/tag_rules/TagSearch.h"
 #include "client/core/tag_rules/TagSiblings.h"
-#include "client/media/search/TagPredicates.h"
+#include "client/gui/widgets/tags/TermList.h"
 #include "foundation/base/text/Tags.h"
 
 namespace tarvel::client {
@@ -23,15 +24,33 @@ AutocompleteEntry ParseTexts(std::string raw_entry, std::string_view text) {
 }
 
 // A predicate that is in the list keeps its counts. Returns whether it was there.
-bool MoveToTop(Predicates& predicates, const Predicate& predicate) {
-    auto found = std::ranges::find(predicates, predicate);
-    if (found == predicates.end()) return false;
-    std::rotate(predicates.begin(), found, found + 1);
+bool MoveToTop(Terms& terms, const Term& term) {
+    auto found = std::ranges::find(terms, term);
+    if (found == terms.end()) return false;
+    std::rotate(terms.begin(), found, found + 1);
     return true;
 }
 
-void PutAtTop(Predicates& predicates, const Predicate& predicate) {
-    if (!MoveToTop(predicates, predicate)) predicates.insert(predicates.begin(), predicate);
+void PutAtTop(Terms& terms, const Predicate& predicate) {
+    const Term term(predicate);
+    if (!MoveToTop(terms, term)) terms.insert(terms.begin(), term);
+}
+
+// Adds the parents of each tag below it. One that several tags share stands below the last of them.
+Terms ExpandTerms(const TagParentsManager& parents, const ServiceKey& tag_service_key, const Terms& terms) {
+    Terms expanded;
+    for (const Term& term : terms) {
+        expanded.push_back(term);
+        if (!term.HasType(PREDICATE_TYPE_TAG)) continue;
+        for (const TagText& parent :
+             parents.GetParents(tag_service_key, term.GetPredicate()->GetValue<std::string>())) {
+            expanded.emplace_back(Predicate(PREDICATE_TYPE_PARENT, parent.str()));
+        }
+    }
+    if (expanded.size() == terms.size()) return expanded;
+    TermList unique;
+    unique.AppendTerms(expanded);
+    return unique.GetTerms();
 }
 
 }  // namespace
@@ -84,28 +103,27 @@ bool ShouldDoExactSearch(const std::optional<std::string>& cache_text, std::opti
     return static_cast<int64_t>(CountCodePoints(SplitTag(*cache_text).second)) <= *threshold;
 }
 
-void InsertStaticPredicatesForRead(Predicates& predicates, const AutocompleteEntry& entry,
-                                   bool include_unusual_predicate_types,
+void InsertStaticPredicatesForRead(Terms& terms, const AutocompleteEntry& entry, bool include_unusual_predicate_types,
                                    const std::optional<Predicate>& or_under_construction) {
     if (!entry.IsBlank()) {
         if (include_unusual_predicate_types && entry.explicit_wildcard) {
-            PutAtTop(predicates, Predicate(PREDICATE_TYPE_WILDCARD, entry.search_text, entry.inclusive));
-            PutAtTop(predicates, Predicate(PREDICATE_TYPE_WILDCARD, entry.wildcard_text, entry.inclusive));
+            PutAtTop(terms, Predicate(PREDICATE_TYPE_WILDCARD, entry.search_text, entry.inclusive));
+            PutAtTop(terms, Predicate(PREDICATE_TYPE_WILDCARD, entry.wildcard_text, entry.inclusive));
         } else if (auto whole_namespace = entry.GetNamespacePredicate();
                    include_unusual_predicate_types && whole_namespace) {
-            PutAtTop(predicates, *whole_namespace);
+            PutAtTop(terms, *whole_namespace);
         }
-        MoveToTop(predicates, entry.entry_predicate);
+        MoveToTop(terms, Term(entry.entry_predicate));
     }
-    if (or_under_construction) predicates.insert(predicates.begin(), *or_under_construction);
+    if (or_under_construction) terms.emplace(terms.begin(), *or_under_construction);
 }
 
-void InsertStaticPredicatesForWrite(Predicates& predicates, const AutocompleteEntry& entry,
-                                    const ServiceKey& tag_service_key, const TagParentsManager* parents) {
+void InsertStaticPredicatesForWrite(Terms& terms, const AutocompleteEntry& entry, const ServiceKey& tag_service_key,
+                                    const TagParentsManager* parents) {
     if (!entry.HasSubtag()) return;
-    PutAtTop(predicates, entry.entry_predicate);
-    if (entry.sibling_predicate) PutAtTop(predicates, *entry.sibling_predicate);
-    if (parents) predicates = ExpandPredicates(*parents, tag_service_key, predicates);
+    PutAtTop(terms, entry.entry_predicate);
+    if (entry.sibling_predicate) PutAtTop(terms, *entry.sibling_predicate);
+    if (parents) terms = ExpandTerms(*parents, tag_service_key, terms);
 }
 
 }  // namespace tarvel::client

@@ -4,7 +4,7 @@
 #include <optional>
 #include <string>
 
-#include "client/media/search/Predicate.h"
+#include "client/gui/widgets/tags/Term.h"
 
 // What the text of a tag autocomplete means, and which rows its list has besides the fetched ones. Thread-safe.
 
@@ -41,11 +41,10 @@ bool CacheCanBeUsedForInput(const std::optional<std::string>& cache_text, const 
 // Whether the text is too short for a prefix search. The threshold counts code points of the subtag.
 bool ShouldDoExactSearch(const std::optional<std::string>& cache_text, std::optional<int64_t> threshold);
 
-void InsertStaticPredicatesForRead(Predicates& predicates, const AutocompleteEntry& entry,
-                                   bool include_unusual_predicate_types,
+void InsertStaticPredicatesForRead(Terms& terms, const AutocompleteEntry& entry, bool include_unusual_predicate_types,
                                    const std::optional<Predicate>& or_under_construction);
 // With a parents manager, each tag is followed by its parents.
-void InsertStaticPredicatesForWrite(Predicates& predicates, const AutocompleteEntry& entry,
-                                    const ServiceKey& tag_service_key, const TagParentsManager* parents);
+void InsertStaticPredicatesForWrite(Terms& terms, const AutocompleteEntry& entry, const ServiceKey& tag_service_key,
+                                    const TagParentsManager* parents);
 
 }  // namespace tarvel::client

@@ -21,6 +21,35 @@ AutocompleteAnswer AnswerNothing(const AutocompleteRequest& request) {
     return {.cache = {.system_predicates = request.cache.system_predicates}};
 }
 
+// Terms that share the predicates instead of copying them: a list may have 100,000.
+Terms ShareAsTerms(const std::shared_ptr<const Predicates>& predicates) {
+    Terms terms;
+    terms.reserve(predicates->size());
+    for (const Predicate& predicate : *predicates)
+        terms.emplace_back(std::shared_ptr<const Predicate>(predicates, &predicate));
+    return terms;
+}
+
+// The most frequent first; equal counts keep their order.
+void SortByCount(Terms& terms) {
+    std::vector<std::pair<int64_t, size_t>> order;
+    order.reserve(terms.size());
+    for (size_t i = 0; i < terms.size(); ++i) order.emplace_back(-terms[i].GetPredicate()->GetCount(), i);
+    std::ranges::sort(order);
+    Terms sorted;
+    sorted.reserve(terms.size());
+    for (const auto& [count, index] : order) sorted.push_back(std::move(terms[index]));
+    terms = std::move(sorted);
+}
+
+// The cached answer for "blue" also serves "-blue".
+std::shared_ptr<const Predicates> WithInclusive(std::shared_ptr<const Predicates> predicates, bool inclusive) {
+    if (predicates->empty() || predicates->front().IsInclusive() == inclusive) return predicates;
+    Predicates changed = *predicates;
+    for (Predicate& predicate : changed) predicate.SetInclusive(inclusive);
+    return std::make_shared<const Predicates>(std::move(changed));
+}
+
 AutocompleteAnswer FetchSystemPredicates(TarvelDB& db, const AutocompleteRequest& request) {
     AutocompleteAnswer answer = AnswerNothing(request);
     const bool input_just_changed = request.cache.search_text.has_value();
@@ -30,7 +59,7 @@ AutocompleteAnswer FetchSystemPredicates(TarvelDB& db, const AutocompleteRequest
         answer.cache.system_predicates =
             std::make_shared<const Predicates>(db.Read(action::file_system_predicates, service_key));
     }
-    answer.matches = *answer.cache.system_predicates;
+    answer.matches = ShareAsTerms(answer.cache.system_predicates);
     return answer;
 }
 
@@ -50,9 +79,16 @@ AutocompleteAnswer FetchFromDatabase(TarvelDB& db, const TagSiblingsManager& sib
     if (query.exact_match || cache.files || !CacheCanBeUsedForInput(cache.search_text, entry.cache_text)) {
         predicates = std::make_shared<const Predicates>(db.Read(action::autocomplete_predicates, query));
         if (!query.exact_match) cache = {entry.cache_text, predicates, nullptr, cache.system_predicates};
+    } else {
+        predicates = cache.results = WithInclusive(std::move(predicates), entry.inclusive);
     }
     if (request.job_key->IsCancelled()) return {};
-    answer.matches = FilterPredicatesBySearchText(request.tag_service_key, entry.search_text, *predicates, &siblings);
+
+    answer.matches = ShareAsTerms(predicates);
+    const TagSearch search(request.tag_service_key, entry.search_text, &siblings);
+    std::erase_if(answer.matches,
+                  [&search](const Term& term) { return !search.Finds(term.GetPredicate()->GetValue<std::string>()); });
+    SortByCount(answer.matches);
     return answer;
 }
 
@@ -101,21 +137,22 @@ AutocompleteAnswer FetchFromMedia(const TagSiblingsManager& siblings, const Auto
     const AutocompleteEntry& entry = request.entry;
     AutocompleteAnswer answer{.cache = request.cache, .next_search_is_probably_fast = true};
     AutocompleteCache& cache = answer.cache;
+    Predicates matches;
     // The tags of a file are immutable, so equal pointers mean equal counts.
     if (cache.files && *cache.files == *request.files && CacheCanBeUsedForInput(cache.search_text, entry.cache_text)) {
-        answer.matches =
-            FilterPredicatesBySearchText(request.tag_service_key, entry.search_text, *cache.results, &siblings);
+        matches = FilterPredicatesBySearchText(request.tag_service_key, entry.search_text, *cache.results, &siblings);
     } else {
-        answer.matches = CountMatchingTags(siblings, request);
-        cache = {entry.cache_text, std::make_shared<const Predicates>(answer.matches), request.files,
-                 cache.system_predicates};
+        matches = CountMatchingTags(siblings, request);
+        cache = {entry.cache_text, std::make_shared<const Predicates>(matches), request.files, cache.system_predicates};
     }
     if (request.job_key->IsCancelled()) return {};
-
     if (request.tag_service_key != COMBINED_TAG_SERVICE_KEY) {
-        answer.matches = CollapsePredicates(siblings, request.tag_service_key, answer.matches);
+        matches = CollapsePredicates(siblings, request.tag_service_key, matches);
     }
-    if (SplitTag(entry.search_text).first.empty()) answer.matches = MergePredicates(answer.matches, true);
+    if (SplitTag(entry.search_text).first.empty()) matches = MergePredicates(matches, true);
+    for (Predicate& match : matches) match.SetInclusive(entry.inclusive);
+    answer.matches = ShareAsTerms(std::make_shared<const Predicates>(std::move(matches)));
+    SortByCount(answer.matches);
     return answer;
 }
 
@@ -125,24 +162,18 @@ AutocompleteAnswer ReadFetch(TarvelDB& db, const TagSiblingsManager& siblings, c
     const AutocompleteEntry& entry = request.entry;
     if (entry.raw_entry.empty()) return FetchSystemPredicates(db, request);
     if (!entry.HasSubtag()) return AnswerNothing(request);
-
-    AutocompleteAnswer answer = request.files ? FetchFromMedia(siblings, request)
-                                              : FetchFromDatabase(db, siblings, request,
-                                                                  {.inclusive = entry.inclusive,
-                                                                   .include_current = request.include_current,
-                                                                   .include_pending = request.include_pending,
-                                                                   .add_namespaceless = true,
-                                                                   .collapse_siblings = true});
-    SortPredicates(answer.matches);
-    for (Predicate& match : answer.matches) match.SetInclusive(entry.inclusive);
-    return answer;
+    if (request.files) return FetchFromMedia(siblings, request);
+    return FetchFromDatabase(db, siblings, request,
+                             {.inclusive = entry.inclusive,
+                              .include_current = request.include_current,
+                              .include_pending = request.include_pending,
+                              .add_namespaceless = true,
+                              .collapse_siblings = true});
 }
 
 AutocompleteAnswer WriteFetch(TarvelDB& db, const TagSiblingsManager& siblings, const AutocompleteRequest& request) {
     if (!request.entry.HasSubtag()) return AnswerNothing(request);
-    AutocompleteAnswer answer = FetchFromDatabase(db, siblings, request, {});
-    SortPredicates(answer.matches);
-    return answer;
+    return FetchFromDatabase(db, siblings, request, {});
 }
 
 }  // namespace tarvel::client

@@ -44,7 +44,7 @@ struct AutocompleteRequest {
 };
 
 struct AutocompleteAnswer {
-    Predicates matches = {};  // the most frequent first, without the static predicates
+    Terms matches = {};  // each once, the most frequent first, without the static predicates
     AutocompleteCache cache;
     bool next_search_is_probably_fast = false;
 };

@@ -14,20 +14,21 @@ ListBoxTagsAC::ListBoxTagsAC(wxWindow* parent, GUIContext& context, Callback cal
       service_key_(std::move(service_key)),
       callback_(std::move(callback)) {}
 
-void ListBoxTagsAC::SetPredicates(Predicates predicates) {
-    auto is_same = [](const Predicate& predicate, const Term& term) {
-        const Predicate& old = *term.GetPredicate();
-        return predicate == old && predicate.GetCurrentCount() == old.GetCurrentCount() &&
-               predicate.GetPendingCount() == old.GetPendingCount();
-    };
-    if (std::equal(predicates.begin(), predicates.end(), last_predicates_.begin(), last_predicates_.end(), is_same)) {
-        return;
-    }
+void ListBoxTagsAC::SetPredicates(const Predicates& predicates) {
+    TermList unique;
+    unique.AppendTerms(ToTerms(predicates));
+    SetTerms(unique.GetTerms());
+}
 
-    last_predicates_.clear();
-    for (Predicate& predicate : predicates) last_predicates_.emplace_back(std::move(predicate));
+void ListBoxTagsAC::SetTerms(Terms terms) {
+    auto is_same = [](const Term& a, const Term& b) {
+        return a == b && a.GetPredicate()->GetCurrentCount() == b.GetPredicate()->GetCurrentCount() &&
+               a.GetPredicate()->GetPendingCount() == b.GetPredicate()->GetPendingCount();
+    };
+    if (std::ranges::equal(terms, terms_.GetTerms(), is_same)) return;
+
     terms_.Clear();
-    terms_.AppendTerms(last_predicates_);
+    terms_.ReplaceTerms(std::move(terms));
     DataHasChanged();
     Scroll(-1, 0);
     if (HasValues()) Hit(false, false, GetRowToSelect());

@@ -13,8 +13,9 @@ public:
     ListBoxTagsAC(wxWindow* parent, GUIContext& context, Callback callback, ServiceKey service_key,
                   int height_num_chars);
 
-    // Selects the row that the user most likely means. The same predicates with the same counts change nothing.
-    void SetPredicates(Predicates predicates);
+    // Both select the row that the user most likely means. The same predicates with the same counts change nothing.
+    void SetPredicates(const Predicates& predicates);
+    void SetTerms(Terms terms);  // predicates, each once
     void SetTagService(ServiceKey service_key);
 
 protected:
@@ -25,8 +26,7 @@ protected:
 private:
     size_t GetRowToSelect() const;
 
-    Callback callback_;
-    Terms last_predicates_;  // as given, with repeats
+    const Callback callback_;
 };
 
 // For searching: tags are rendered for the user, and an OR predicate shows as under construction.

@@ -17,7 +17,8 @@ class Term {
 public:
     explicit Term(TagText text) : text_(std::move(text)) {}
     explicit Term(std::string_view text) : text_(text) {}
-    explicit Term(Predicate predicate) : predicate_(std::make_shared<const Predicate>(std::move(predicate))) {}
+    explicit Term(std::shared_ptr<const Predicate> predicate) : predicate_(std::move(predicate)) {}
+    explicit Term(Predicate predicate) : Term(std::make_shared<const Predicate>(std::move(predicate))) {}
 
     const Predicate* GetPredicate() const { return predicate_.get(); }  // null for a plain text
     std::string_view GetText() const { return text_.view(); }           // empty for a predicate

@@ -69,6 +69,7 @@ TEST_F(AutoCompleteDropdownTest, OffersWhatTheTextFinds) {
         {"éé", {"éé (1)"}},  // two code points: an exact search
         {"blu", {"series:blue moon (3)", "blue sky (2)", "blue eyes (1)"}},
         {"-blue s", {"-blue sky (2)"}},
+        {"blue s", {"blue sky (2)"}},
         {"Blue Eyes", {"blue eyes (1)"}},
         {"series:", {"series:*anything*"}},
         {"series:blu", {"series:blue moon (3)"}},
