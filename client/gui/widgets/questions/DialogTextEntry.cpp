@@ -42,9 +42,7 @@ bool DialogTextEntry::CanOK() {
 }
 
 void DialogTextEntry::EnableOK() {
-    const bool enabled = allow_blank_ || !text_->IsEmpty();
-    ok_->Enable(enabled);
-    ok_->SetForegroundColour(enabled ? GetReadableTextColour(COLOUR_GREEN) : wxNullColour);
+    ok_->Enable(allow_blank_ || !text_->IsEmpty());
 }
 
 }  // namespace tarvel::client
