@@ -1,7 +1,7 @@
 #include "client/gui/widgets/base/Menus.h"
 
 #include <fmt/format.h>
-#include <glib-object.h>
+#include <gtk/gtk.h>
 #include <wx/app.h>
 #include <wx/weakref.h>
 
@@ -53,6 +53,16 @@ void RemoveTrailingSeparators(wxMenu* menu) {
     }
     if (menu->GetMenuItemCount() > 0 && menu->GetMenuItems().back()->IsSeparator())
         menu->Destroy(menu->GetMenuItems().back());
+}
+
+// GTK would show the tooltip of a button above the button's menu.
+void PopupWithoutToolTip(wxWindow* window, wxMenu* menu) {
+    const wxWeakRef<wxWindow> owner(window);
+    const bool has_tooltip = gtk_widget_get_has_tooltip(window->GetHandle());
+    gtk_widget_set_has_tooltip(window->GetHandle(), false);
+    gtk_widget_trigger_tooltip_query(window->GetHandle());
+    window->PopupMenu(menu);
+    if (owner) gtk_widget_set_has_tooltip(window->GetHandle(), has_tooltip);
 }
 
 }  // namespace
@@ -149,7 +159,7 @@ void ShowPopupMenu(wxWindow* window, wxMenu* menu) {
         if (auto show = GetDesktopHooks().show_popup_menu) {
             show(window, menu);
         } else {
-            window->PopupMenu(menu);
+            PopupWithoutToolTip(window, menu);
         }
     }
     if (chosen && owner) chosen();
