@@ -46,7 +46,7 @@ EditFileSeedCachePanel::EditFileSeedCachePanel(wxWindow* parent, GUIContext& con
     list_->OnDelete([this] { DeleteSelected(); });
     list_->AddMenuCallable([this](wxMenu* menu) { FillMenu(menu); });
     list_->SetData(cache_->GetFileSeeds());
-    SetSizer(Column({summary_, Grow(list_)}));
+    SetSizer(Column({summary_, Grow(WithRoomForURLs(list_))}));
     SetFocusLater(list_);
 }
 

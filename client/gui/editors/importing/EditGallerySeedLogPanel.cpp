@@ -25,7 +25,7 @@ EditGallerySeedLogPanel::EditGallerySeedLogPanel(wxWindow* parent, GUIContext& c
                                                [this](const GallerySeedPtr& seed) { return GetRow(*seed); });
     list_->AddMenuCallable([this](wxMenu* menu) { FillMenu(menu); });
     list_->SetData(log_->GetGallerySeeds());
-    SetSizer(Column({summary_, Grow(list_)}));
+    SetSizer(Column({summary_, Grow(WithRoomForURLs(list_))}));
     SetFocusLater(list_);
 }
 

@@ -1,6 +1,10 @@
 #include "client/gui/editors/importing/SeedCells.h"
 
+#include <wx/gdicmn.h>
+#include <wx/window.h>
+
 #include "client/downloader/seeds/FileSeedCache.h"
+#include "client/gui/widgets/base/WindowHelpers.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {
@@ -26,6 +30,12 @@ ListCell GetItemsCell(const FileSeedCacheStatus& status) {
 double GetFractionDone(const FileSeedCacheStatus& status) {
     const auto [done, total] = status.value_range;
     return total == 0 ? 0.0 : static_cast<double>(done) / static_cast<double>(total);
+}
+
+wxWindow* WithRoomForURLs(wxWindow* list) {
+    const int width = std::min(ConvertTextToPixelWidth(list, 170), wxGetClientDisplayRect().width * 9 / 10);
+    list->SetMinSize({width, list->GetMinHeight()});
+    return list;
 }
 
 }  // namespace tarvel::client

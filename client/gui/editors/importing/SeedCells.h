@@ -2,7 +2,9 @@
 
 #include "client/gui/widgets/lists/ListCell.h"
 
-// Cells that the lists of seeds, importers and subscriptions share.
+class wxWindow;
+
+// What the lists of seeds, importers and subscriptions share.
 namespace tarvel::client {
 
 struct FileSeedCacheStatus;
@@ -14,5 +16,7 @@ ListCell GetFlagCell(bool flag);                    // "yes" or empty
 // "6/10 - 1F", sorted by the fraction that is done, then the total, then the number done.
 ListCell GetItemsCell(const FileSeedCacheStatus& status);
 double GetFractionDone(const FileSeedCacheStatus& status);  // 0 for an empty queue
+
+wxWindow* WithRoomForURLs(wxWindow* list);  // widens it, as far as the screen allows
 
 }  // namespace tarvel::client
