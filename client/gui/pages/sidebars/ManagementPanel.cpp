@@ -78,12 +78,17 @@ void ManagementPanel::PageShown() {
 void ManagementPanel::FocusInput(wxWindow* input) {
     tasks_.Post([this, input] {
         input->SetFocus();
-        const int top = input->GetScreenPosition().y - GetScreenPosition().y;
-        const int below_view = top + input->GetSize().y - GetClientSize().y;
-        if (top >= 0 && below_view <= 0) return;
-        const int distance = top < 0 ? top - SCROLL_STEP : below_view + SCROLL_STEP;
-        Scroll(-1, std::max(0, GetViewStart().y + distance / SCROLL_STEP));
+        ScrollIntoView(input);
     });
+}
+
+void ManagementPanel::ScrollIntoView(const wxWindow* control) {
+    int top = 0;  // in the view; the position on the screen would be that before the latest layout
+    for (const wxWindow* window = control; window != this; window = window->GetParent()) top += window->GetPosition().y;
+    const int below_view = top + control->GetSize().y - GetClientSize().y;
+    if (top >= 0 && below_view <= 0) return;
+    const int distance = top < 0 ? top - SCROLL_STEP : below_view + SCROLL_STEP;
+    Scroll(-1, std::max(0, GetViewStart().y + distance / SCROLL_STEP));
 }
 
 ListBoxTagsSelectionManagementPanel* ManagementPanel::MakeCurrentSelectionTagsBox(

@@ -192,8 +192,13 @@ void ManagementPanelImporterMultiple::HighlightSelected() {
 }
 
 void ManagementPanelImporterMultiple::ShowNewImporters(const Importers& added, bool highlight) {
-    if (highlight && !added.empty() && !highlighted_) return Highlight(added[0]);
-    UpdateImportStatusNow();
+    if (highlight && !added.empty() && !highlighted_) {
+        Highlight(added[0]);
+    } else {
+        UpdateImportStatusNow();
+    }
+    // The list has grown above the input, in which the user may go on typing.
+    if (wxWindow* focus = FindFocus(); IsWXAncestor(focus, box_)) ScrollIntoView(focus);
 }
 
 void ManagementPanelImporterMultiple::Highlight(const ImporterPtr& importer) {

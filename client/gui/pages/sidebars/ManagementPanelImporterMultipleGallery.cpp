@@ -39,6 +39,13 @@ ManagementPanelImporterMultipleGallery::ManagementPanelImporterMultipleGallery(
 
     query_input_ = new TextAndPasteCtrl(box_, [this](const auto& queries) { PendQueries(queries); });
     query_input_->SetValue(importer_->GetInitialSearchText());
+    // After a click into the field, the user's query would otherwise be added to the initial text.
+    query_input_->Bind(wxEVT_CHILD_FOCUS, [this](wxChildFocusEvent& event) {
+        event.Skip();
+        auto* text = dynamic_cast<wxTextCtrl*>(event.GetWindow());
+        if (!text || query_input_->GetValue() != importer_->GetInitialSearchText()) return;
+        tasks_.Post([text] { text->SelectAll(); });
+    });
     box_->Add(Row({Grow(query_input_), MakeCogButton()}));
     AddPageDefaults();
 

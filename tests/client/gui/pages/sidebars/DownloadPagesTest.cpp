@@ -182,7 +182,7 @@ TEST_F(DownloadPagesTest, AWatcherFollowsAThreadUntilItIsGone) {
     EXPECT_TRUE(WaitFor([&] { return !FindControl(sidebar(), "pause or resume the checking").IsEnabled(); }));
 }
 
-TEST_F(DownloadPagesTest, ASmallScreenShowsTheInputAndTheWheelGoesOnWhereAListEnds) {
+TEST_F(DownloadPagesTest, ASmallScreenShowsTheInput) {
     OpenPage("simple downloader");
     const wxWindow& input = Find<wxTextCtrl>(Find<TextAndPasteCtrl>(sidebar()));
     EXPECT_TRUE(WaitFor([&] { return sidebar().GetScreenRect().Contains(input.GetScreenRect()); }));
@@ -196,6 +196,11 @@ TEST_F(DownloadPagesTest, ASmallScreenShowsTheInputAndTheWheelGoesOnWhereAListEn
         Find<ListCtrlBase>(sidebar()).GetTargetWindow()->ProcessWindowEvent(event);
         EXPECT_EQ(sidebar().GetViewStart().y, row);
     }
+
+    auto& query = Find<wxTextCtrl>(Find<TextAndPasteCtrl>(sidebar()));
+    query.SetFocus();
+    for (int i = 0; i < 15; ++i) Enter(fmt::format("query {}", i));
+    EXPECT_TRUE(WaitFor([&] { return sidebar().GetScreenRect().Contains(query.GetScreenRect()); }));
 }
 
 TEST(DownloadPageTextsTest, LongListsAreRefreshedLessOften) {
