@@ -1,4 +1,6 @@
-// How predicates read to people.
+// The texts of predicates.
+
+#include <fmt/format.h>
 
 #include "client/core/display/Ratings.h"
 #include "client/core/services/KnownServices.h"
@@ -7,6 +9,7 @@
 #include "client/media/search/Predicate.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Tags.h"
+#include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
 
@@ -16,9 +19,8 @@ constexpr const char* ABOUT = "≈";
 
 std::string GetCountText(const PredicateCount& count, const char* sign) {
     if (count.minimum <= 0) return "";
-    std::string text = std::string(" (") + sign + ToHumanInt(count.minimum);
-    if (count.maximum) text += "-" + ToHumanInt(*count.maximum);
-    return text + ")";
+    const std::string maximum = count.maximum ? "-" + ToHumanInt(*count.maximum) : "";
+    return fmt::format(" ({}{}{})", sign, ToHumanInt(count.minimum), maximum);
 }
 
 const char* GetComparisonWords(const std::string& op) {
@@ -26,11 +28,6 @@ const char* GetComparisonWords(const std::string& op) {
     if (op == ">") return " more than ";
     if (op == ABOUT) return " about ";
     return " ";
-}
-
-std::string Pad(int number, size_t width) {
-    std::string text = std::to_string(number);
-    return std::string(width - std::min(width, text.size()), '0') + text;
 }
 
 std::string GetName(PredicateType type) {
@@ -107,9 +104,9 @@ std::string GetMimesText(const Mimes& mimes) {
         }
         if (wanted == searchable) return GetMimeGroupText(group);
     }
-    std::string text;
-    for (Mime mime : mimes) text += (text.empty() ? "" : ", ") + std::string(mime_string_lookup[mime]);
-    return text;
+    std::vector<std::string> names;
+    for (Mime mime : mimes) names.emplace_back(mime_string_lookup[mime]);
+    return JoinTexts(names, ", ");
 }
 
 std::string GetRatingValueText(const RatingTest& test, const KnownService& service) {
@@ -134,69 +131,70 @@ struct ValueText {
     std::string operator()(int64_t limit) const { return "limit is " + ToHumanInt(limit); }
     std::string operator()(bool value) const {
         if (type == PREDICATE_TYPE_SYSTEM_HAS_AUDIO) return value ? "has audio" : "does not have audio";
-        return std::string(value ? "is" : "is not") + " the best quality file of its duplicate group";
+        return value ? "is the best quality file of its duplicate group"
+                     : "is not the best quality file of its duplicate group";
     }
     std::string operator()(const NumberTest& test) const {
         std::string value = type == PREDICATE_TYPE_SYSTEM_DURATION ? ConvertMillisecondsToPrettyTime(test.value)
                                                                    : ToHumanInt(test.value);
-        return GetName(type) + " " + test.op + " " + value;
+        return fmt::format("{} {} {}", GetName(type), test.op, value);
     }
     std::string operator()(const UnitTest& test) const {
-        std::string value = GetName(type) + " " + test.op + " " + ToHumanInt(test.number);
-        if (type == PREDICATE_TYPE_SYSTEM_NUM_PIXELS) return value + " " + ConvertIntToPixels(test.unit);
-        return value + ConvertIntToUnit(test.unit).value_or("B");
+        const std::string unit = type == PREDICATE_TYPE_SYSTEM_NUM_PIXELS ? " " + ConvertIntToPixels(test.unit)
+                                                                          : ConvertIntToUnit(test.unit).value_or("B");
+        return fmt::format("{} {} {}{}", GetName(type), test.op, ToHumanInt(test.number), unit);
     }
     std::string operator()(const AgeTest& age) const {
-        const char* when = age.op == "<" ? "since " : age.op == ">" ? "before " : "around ";
+        const char* when = age.op == "<" ? "since" : age.op == ">" ? "before" : "around";
         double seconds = age.hours * 3600.0 + age.days * 86400.0 + age.months * 2592000.0 + age.years * 31104000.0;
-        return GetName(type) + ": " + when + TimeDeltaToPrettyTimeDelta(seconds) + " ago";
+        return fmt::format("{}: {} {} ago", GetName(type), when, TimeDeltaToPrettyTimeDelta(seconds));
     }
     std::string operator()(const DateTest& date) const {
-        const char* when = date.op == "<"   ? "before "
-                           : date.op == ">" ? "since "
-                           : date.op == "=" ? "on the day of "
-                                            : "a month either side of ";
-        return GetName(type) + ": " + when + Pad(date.year, 4) + "/" + Pad(date.month, 2) + "/" + Pad(date.day, 2);
+        const char* when = date.op == "<"   ? "before"
+                           : date.op == ">" ? "since"
+                           : date.op == "=" ? "on the day of"
+                                            : "a month either side of";
+        return fmt::format("{}: {} {:04}/{:02}/{:02}", GetName(type), when, date.year, date.month, date.day);
     }
     std::string operator()(const HashTest& test) const {
-        if (test.hashes.size() == 1) return test.hash_type + " hash is " + test.hashes.front().ToHex();
-        return test.hash_type + " hash is in " + ToHumanInt(static_cast<int64_t>(test.hashes.size())) + " hashes";
+        if (test.hashes.size() == 1) return fmt::format("{} hash is {}", test.hash_type, test.hashes.front().ToHex());
+        return fmt::format("{} hash is in {} hashes", test.hash_type, ToHumanInt(std::ssize(test.hashes)));
     }
     std::string operator()(const RatioTest& test) const {
-        return "ratio " + test.op + " " + std::to_string(test.width) + ":" + std::to_string(test.height);
+        return fmt::format("ratio {} {}:{}", test.op, test.width, test.height);
     }
     std::string operator()(const Mimes& mimes) const { return "filetype is " + GetMimesText(mimes); }
     std::string operator()(const RatingTest& test) const {
         auto service = services ? services->FindKnownService(test.service_key) : std::nullopt;
         if (!service) return "unknown rating service system predicate";
-        return "rating for " + service->name + " " + test.op + " " + GetRatingValueText(test, *service);
+        return fmt::format("rating for {} {} {}", service->name, test.op, GetRatingValueText(test, *service));
     }
     std::string operator()(const SimilarToTest& test) const {
-        return "similar to " + ToHumanInt(static_cast<int64_t>(test.hashes.size())) + " files using max hamming of " +
-               std::to_string(test.max_hamming);
+        return fmt::format("similar to {} files using max hamming of {}", ToHumanInt(std::ssize(test.hashes)),
+                           test.max_hamming);
     }
     std::string operator()(const FileServiceTest& test) const {
         auto service = services ? services->FindKnownService(test.service_key) : std::nullopt;
         if (!service) return "unknown file service system predicate";
-        return std::string(test.is ? "is" : "is not") +
-               (test.status == CONTENT_STATUS_PENDING ? " pending to " : " currently in ") + service->name;
+        return fmt::format("{} {} {}", test.is ? "is" : "is not",
+                           test.status == CONTENT_STATUS_PENDING ? "pending to" : "currently in", service->name);
     }
     std::string operator()(const RelationshipCountTest& test) const {
-        return "num file relationships - has" + std::string(GetComparisonWords(test.op)) + ToHumanInt(test.count) +
-               " " + duplicate_type_string_lookup[test.duplicate_type];
+        return fmt::format("num file relationships - has{}{} {}", GetComparisonWords(test.op), ToHumanInt(test.count),
+                           duplicate_type_string_lookup[test.duplicate_type]);
     }
     std::string operator()(const TagAsNumberTest& test) const {
-        return (test.tag_namespace.empty() ? "tag" : test.tag_namespace) + GetComparisonWords(test.op) +
-               ToHumanInt(test.number);
+        return fmt::format("{}{}{}", test.tag_namespace.empty() ? "tag" : test.tag_namespace,
+                           GetComparisonWords(test.op), ToHumanInt(test.number));
     }
     std::string operator()(const KnownURLsTest& test) const { return test.description; }
     std::string operator()(const ViewingStatsTest& test) const {
-        std::string domain = "unknown ";
-        if (test.locations.size() == 2) domain = "all ";
-        if (test.locations.size() == 1) domain = test.locations.front() + " ";
+        std::string domain = "unknown";
+        if (test.locations.size() == 2) domain = "all";
+        if (test.locations.size() == 1) domain = test.locations.front();
         std::string value = test.view_type == "views" ? ToHumanInt(static_cast<int64_t>(test.value))
                                                       : TimeDeltaToPrettyTimeDelta(test.value);
-        return domain + test.view_type + test.op + value;
+        return fmt::format("{} {}{}{}", domain, test.view_type, test.op, value);
     }
     std::string operator()(const std::shared_ptr<const Predicates>&) const { return ""; }
 };
@@ -236,7 +234,7 @@ std::string Predicate::ToString(const TextContext& context) const {
             if (!context.siblings || !context.sibling_service_key) return text;
             std::string sibling = context.siblings->CollapseTag(*context.sibling_service_key, *value);
             if (sibling == *value) return text;
-            return text + " (will display as " + RenderTag(sibling, context.render_for_user) + ")";
+            return fmt::format("{} (will display as {})", text, RenderTag(sibling, context.render_for_user));
         }
         case PREDICATE_TYPE_PARENT:
             return "    " + RenderTag(*value, context.render_for_user) + count;
