@@ -22,6 +22,7 @@ EditAdvancedORPredicates::EditAdvancedORPredicates(wxWindow* parent, std::string
     auto* explanation = WrappedText(this, EXPLANATION, ConvertTextToPixelWidth(this, 96));
     input_ = new TextCtrl(this, initial_string);
     input_->OnChange([this] { ParseAndPreview(); });
+    input_->OnEnter([this] { OKParent(); });
     preview_ = new SaneMultilineTextCtrl(this, "", wxTE_READONLY, {64, 6});
 
     SetSizer(Column({

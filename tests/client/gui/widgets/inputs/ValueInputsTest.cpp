@@ -154,7 +154,7 @@ TEST_F(ValueInputsTest, AnExpressionMustParseToBeAccepted) {
         EXPECT_EQ(Find<wxTextCtrl>(dialog, 1).GetValue(), "Could not parse!");
         Find<wxTextCtrl>(dialog).SetValue("(a or b) and -c");
         Screenshot(dialog, "advanced or");
-        Click(dialog, "apply");
+        PressKey(Find<wxTextCtrl>(dialog), WXK_RETURN);
     });
     EXPECT_EQ(EditInDialog<EditAdvancedORPredicates>(main_frame(), "enter").value().size(), 2);
 }
