@@ -310,9 +310,9 @@ void Controller::RestoreDatabase() {
     if (!folder) return;
     try {
         client_db_->CheckBackup(*folder);
-    } catch (const std::exception&) {
-        ShowException();
-        return;
+    } catch (const std::exception& error) {
+        Print(error.what());
+        return gui_.ShowMessage("This backup cannot be restored", error.what());
     }
     bool sure = gui_.AskYesNo(
         {.title = "Are you sure?",
