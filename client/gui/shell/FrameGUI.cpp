@@ -212,7 +212,7 @@ void FrameGUI::PresentImportedFilesToPage(const std::vector<Hash>& hashes, const
     });
 }
 
-// ---- clocks
+// ---- timers
 
 void FrameGUI::REPEATINGPageUpdate() {
     Page* page = GetCurrentPage();
@@ -280,8 +280,9 @@ bool FrameGUI::ProcessApplicationCommand(const ApplicationCommand& command) {
          }},
     };
     const auto* name = std::get_if<std::string>(&command.GetData());
-    if (!name || !actions.contains(*name) || closed_) return false;
-    actions.at (*name)();
+    const auto action = name ? actions.find(*name) : actions.end();
+    if (action == actions.end() || closed_) return false;
+    action->second();
     return true;
 }
 

@@ -26,7 +26,7 @@ class URLRouter;
 struct HDDImportRequest;
 
 // The client's main window: the top notebook under the menu bar, the status bar, and the popups. It connects them and
-// runs their clocks. The menus and their commands are in menus/. GUI thread only.
+// drives them by timers. The menus and their commands are in menus/. GUI thread only.
 class FrameGUI : public wxFrame, public MainWindow {
 public:
     explicit FrameGUI(GUIContext& context);

@@ -11,9 +11,9 @@
 
 namespace tarvel::client {
 
-void RunTimerCallback(const std::string& clock_name, const wxWindow& window, const std::function<void()>& callback) {
+void RunTimerCallback(const std::string& timer_name, const wxWindow& window, const std::function<void()>& callback) {
     if (!TG::ui_timer_profile_mode) return callback();
-    Profile(fmt::format("Profiling {} timer: {}", clock_name, boost::core::demangle(typeid(window).name())), callback,
+    Profile(fmt::format("Profiling {} timer: {}", timer_name, boost::core::demangle(typeid(window).name())), callback,
             3);
 }
 

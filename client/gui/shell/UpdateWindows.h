@@ -10,7 +10,7 @@
 
 namespace tarvel::client {
 
-// One of the main window's clocks: it calls the registered windows regularly, and runs only while there are any.
+// A timer of the main window that calls the registered windows regularly, and runs only while there are any.
 // Windows in a minimised top-level window are skipped. GUI thread only.
 class UpdateWindows : private wxEvtHandler {
 public:
@@ -27,7 +27,7 @@ private:
     struct Entry {
         wxWeakRef<wxWindow> window;
         std::function<void()> update;
-        bool running = false;  // its callback may open a dialog, in whose event loop the clock goes on
+        bool running = false;  // its callback may open a dialog, in whose event loop the timer goes on
     };
 
     void Tick();
@@ -40,7 +40,7 @@ private:
     bool stopped_ = false;
 };
 
-// Runs the callback of a clock; in the ui timer profile mode, under the profiler.
-void RunTimerCallback(const std::string& clock_name, const wxWindow& window, const std::function<void()>& callback);
+// Runs the callback of a timer; in the ui timer profile mode, under the profiler.
+void RunTimerCallback(const std::string& timer_name, const wxWindow& window, const std::function<void()>& callback);
 
 }  // namespace tarvel::client
