@@ -55,7 +55,7 @@ void FileSearchContext::DoInitialiseFromSerialisableInfo(const JsonValue& info) 
     std::vector<std::shared_ptr<Predicate>> stored;
     ReadJsonList(info, file_service_key_, tag_service_key_, search_type_, include_current_tags_, include_pending_tags_,
                  stored, search_complete_);
-    // In place of a service that is gone it looks through everything.
+    // A service that no longer exists is replaced by the one that includes all others.
     if (const auto services = GetServicesOfStoredObjects()) {
         if (!services->FindKnownService(file_service_key_)) file_service_key_ = COMBINED_LOCAL_FILE_SERVICE_KEY;
         if (!services->FindKnownService(tag_service_key_)) tag_service_key_ = COMBINED_TAG_SERVICE_KEY;

@@ -11,7 +11,7 @@ namespace {
 
 constexpr int64_t DAY = 86400;
 
-// Beyond everything that is measured here, and safe to calculate with. Stored searches may hold any number.
+// Values are limited to this, because a stored search may hold any number and the sums below must not overflow.
 constexpr int64_t MAX_VALUE = int64_t{1} << 53;
 int64_t Limit(double value) {
     return static_cast<int64_t>(std::clamp(value, -static_cast<double>(MAX_VALUE), static_cast<double>(MAX_VALUE)));
@@ -43,7 +43,7 @@ void Apply(RangeTest<int64_t>& range, const std::string& op, int64_t value) {
     }
 }
 
-// For values of which most files have none: about 0 means 0.
+// For values that are 0 for most files: "≈ 0" means "= 0".
 void ApplyWithZero(RangeTest<int64_t>& range, const NumberTest& test) {
     Apply(range, test.op == "≈" && test.value == 0 ? "=" : test.op, test.value);
 }
@@ -63,7 +63,7 @@ void ApplyRatio(RangeTest<std::pair<double, double>>& ratio, const RatioTest& te
     }
 }
 
-// A younger file arrived later.
+// A smaller age means a later time of import, so "<" sets the minimum.
 void ApplyAge(RangeTest<int64_t>& timestamp, const AgeTest& test) {
     int64_t days = (int64_t{test.years} * 12 + test.months) * 30 + test.days;
     int64_t age = (days * 24 + test.hours) * 3600;
@@ -106,7 +106,7 @@ void ApplyTagAsNumber(FileSystemPredicates& digest, const TagAsNumberTest& test)
     if (range.maximum) digest.max_tag_as_number = {test.tag_namespace, *range.maximum};
 }
 
-// Menu entries, whose value is not chosen yet, change nothing.
+// Writes the value of one predicate into the digest. A predicate without a value (a menu entry) changes nothing.
 struct ValueReader {
     FileSystemPredicates& digest;
     PredicateType type;

@@ -58,13 +58,15 @@ constexpr Spelling BINARY_WORDS[] = {{"and", Op::AND}, {"or", Op::OR},     {"imp
 constexpr Spelling PREFIXES[] = {{"!", Op::NOT}, {"-", Op::NOT}};
 constexpr Spelling NOT_WORD[] = {{"not", Op::NOT}};
 
-// The bytes of the blank that the text begins with, such as the wide one of a Japanese keyboard; 0 for anything else.
+// The size in bytes of the white space character that the text begins with (it may be a wide one, from a Japanese
+// keyboard), or 0.
 size_t GetBlankSize(std::string_view text) {
     std::string_view first = CutToCodePoints(text, 1);
     return Trim(first).empty() ? first.size() : 0;
 }
 
-// What the text begins with. A word must end there, or it only begins a longer one, such as "orange".
+// Both return the operator that the text begins with, or null. A word counts only if it ends there: "orange" does not
+// begin with "or".
 template <size_t N>
 const Spelling* FindSign(const Spelling (&spellings)[N], std::string_view text) {
     auto found = std::find_if(std::begin(spellings), std::end(spellings),
@@ -115,7 +117,7 @@ std::optional<Token> TakeToken(std::string_view& text) {
     return Token{op->op};
 }
 
-// The tokens with each operator after what it works on.
+// Returns the tokens in postfix order. Throws for mismatched parentheses and misplaced negations.
 std::vector<Token> GetPostfix(std::string_view text) {
     std::vector<Token> output;
     std::vector<Op> operators;
@@ -167,7 +169,7 @@ struct Node {
 using NodePtr = std::shared_ptr<const Node>;
 
 NodePtr MakeNode(Op op, std::vector<NodePtr> children) {
-    // Long chains of one operator stay flat.
+    // A chain such as "a or b or c" becomes one node, so that long chains do not count as deep nesting.
     if ((op == Op::AND || op == Op::OR) && children.front()->op == op && children.front().use_count() == 1) {
         auto chain = std::const_pointer_cast<Node>(children.front());
         chain->depth = std::max(chain->depth, children.back()->depth + 1);
@@ -235,7 +237,7 @@ Clauses Or(Clauses a, const Clauses& b) {
     return result;
 }
 
-// The clauses of an expression, or of its opposite.
+// Converts an expression, or its negation, to conjunctive normal form.
 Clauses GetClauses(const Node& node, bool negated) {
     auto child = [&node](size_t index, bool negate) { return GetClauses(*node.children[index], negate); };
     switch (node.op) {
@@ -271,7 +273,7 @@ bool IsAlwaysTrue(const Clause& clause) {
                        [&](const std::string& term) { return clause.contains("-" + term); });
 }
 
-// Without clauses that say nothing, and each once.
+// Drops duplicates and clauses that are always true. If nothing else is left, one of those stays.
 Clauses Simplify(Clauses clauses) {
     std::optional<Clause> always_true;
     std::set<Clause> seen;
