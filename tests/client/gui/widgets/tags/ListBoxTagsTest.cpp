@@ -12,6 +12,7 @@
 #include "client/gui/widgets/tags/ListBoxTagsStrings.h"
 #include "client/media/db_actions/FileActions.h"
 #include "foundation/runtime/database/TarvelDB.h"
+#include "tests/support/gui/Pixels.h"
 #include "tests/support/gui/Tagging.h"
 #include "tests/support/gui/WindowTest.h"
 
@@ -69,6 +70,15 @@ TEST_F(ListBoxTagsTest, KeysScrollThePanelAroundTheListToTheRow) {
     EXPECT_FALSE(shows_row(0));
     PressKey(*list, WXK_HOME);
     EXPECT_TRUE(shows_row(0));
+}
+
+TEST_F(ListBoxTagsTest, ABlackTagIsVisibleInADarkList) {
+    context().options().SetString("current_colourset", "darkmode");
+    auto* list = new ListBoxTagsStrings(NewFrame(), context());
+    list->SetTags({"meta:scan"});
+    Show(list, {200, 100});
+    list->Hit(false, false, 0);
+    EXPECT_TRUE(WaitForPixel(*list, {150, 5}, 0x7F7F7F));
 }
 
 TEST_F(ListBoxTagsTest, AnAutocompleteListKeepsItsSelectionUntilACountChanges) {
