@@ -65,16 +65,7 @@ void ReviewLocalBooruBox::ShowService() {
 }
 
 std::optional<Share> ReviewLocalBooruBox::Edit(const Share& share) {
-    DialogInputLocalBooruShare dialog(this, context_, share);
-    if (dialog.ShowModal() != wxID_OK) return std::nullopt;
-    const Share edited = dialog.GetInfo();
-    YamlValue record;
-    record.Set("name", edited.name);
-    record.Set("text", edited.text);
-    record.Set("timeout", edited.timeout);
-    record.Set("hashes", edited.hashes);
-    context_.db().Write(action::write_local_booru_share, edited.share_key, record);
-    return edited;
+    return EditLocalBooruShare(this, context_, share);
 }
 
 void ReviewLocalBooruBox::Delete() {

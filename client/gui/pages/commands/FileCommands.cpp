@@ -187,15 +187,7 @@ bool RegenerateFileData(wxWindow* parent, GUIContext& context, const std::vector
 
 void ShareOnLocalBooru(wxWindow* parent, GUIContext& context, const std::vector<Hash>& hashes) {
     if (hashes.empty()) return;
-    DialogInputLocalBooruShare dialog(parent, context, {GenerateKey(), "", "", GetNow() + 86400, hashes}, true);
-    if (dialog.ShowModal() != wxID_OK) return;
-    const DialogInputLocalBooruShare::Info info = dialog.GetInfo();
-    YamlValue record;
-    record.Set("name", info.name);
-    record.Set("text", info.text);
-    record.Set("timeout", info.timeout);
-    record.Set("hashes", info.hashes);
-    context.db().Write(action::write_local_booru_share, info.share_key, record);
+    EditLocalBooruShare(parent, context, {GenerateKey(), "", "", GetNow() + 86400, hashes}, true);
 }
 
 // ---- remote services

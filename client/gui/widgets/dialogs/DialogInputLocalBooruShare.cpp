@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "client/core/ClientConstants.h"
+#include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/services/ServiceLocalServerService.h"
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/widgets/controls/Choices.h"
@@ -10,6 +11,7 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/runtime/database/TarvelDB.h"
 
 namespace tarvel::client {
 
@@ -94,6 +96,21 @@ void DialogInputLocalBooruShare::CopyExternalLink() {
             publisher.pub(topic::clipboard, booru->GetExternalShareURL(share_key));
         },
         [] {}, {.disable = {copy_external_}, .on_error = show_failure});
+}
+
+std::optional<DialogInputLocalBooruShare::Info> EditLocalBooruShare(wxWindow* parent, GUIContext& context,
+                                                                    const DialogInputLocalBooruShare::Info& share,
+                                                                    bool new_share) {
+    DialogInputLocalBooruShare dialog(parent, context, share, new_share);
+    if (dialog.ShowModal() != wxID_OK) return std::nullopt;
+    const DialogInputLocalBooruShare::Info edited = dialog.GetInfo();
+    YamlValue record;
+    record.Set("name", edited.name);
+    record.Set("text", edited.text);
+    record.Set("timeout", edited.timeout);
+    record.Set("hashes", edited.hashes);
+    context.db().Write(action::write_local_booru_share, edited.share_key, record);
+    return edited;
 }
 
 }  // namespace tarvel::client

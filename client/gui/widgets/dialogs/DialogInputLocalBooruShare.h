@@ -17,7 +17,7 @@ class TextCtrl;
 template <class T>
 class BetterChoice;
 
-// Collects the settings of a share of the local booru, and copies its links. The caller stores the result.
+// Collects the settings of a share of the local booru, and copies its links. EditLocalBooruShare also stores them.
 class DialogInputLocalBooruShare : public Dialog {
 public:
     struct Info {
@@ -47,5 +47,10 @@ private:
     wxWindow* copy_external_;
     WindowTasks tasks_{this};
 };
+
+// Shows the dialog, and writes the share to the database. Nullopt on cancel.
+std::optional<DialogInputLocalBooruShare::Info> EditLocalBooruShare(wxWindow* parent, GUIContext& context,
+                                                                    const DialogInputLocalBooruShare::Info& share,
+                                                                    bool new_share = false);
 
 }  // namespace tarvel::client

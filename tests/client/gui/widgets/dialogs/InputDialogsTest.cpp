@@ -2,6 +2,7 @@
 #include <wx/uiaction.h>
 
 #include "client/core/ClientConstants.h"
+#include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/tag_rules/TagParentsManager.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/dialogs/DialogInputLocalBooruShare.h"
@@ -10,6 +11,7 @@
 #include "client/gui/widgets/dialogs/DialogSelectFromURLTree.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdown.h"
 #include "foundation/base/Clock.h"
+#include "foundation/runtime/database/TarvelDB.h"
 #include "tests/support/gui/WindowTest.h"
 
 namespace tarvel::client {
@@ -32,14 +34,14 @@ TEST_F(InputDialogsTest, ASharesExpiryOpensInAFittingUnit) {
         EXPECT_NEAR(dialog.GetInfo().timeout.value(), timeout, 50);
     }
 
-    DialogInputLocalBooruShare share(main_frame(), context(), {Bytes("key"), "", "", std::nullopt, {}}, true);
     OnNextDialog([](wxDialog& dialog) {
         EXPECT_FALSE(FindControl(dialog, "copy internal share link").IsEnabled());
         Screenshot(dialog, "booru share");
         Click(dialog, "ok");
     });
-    EXPECT_EQ(share.ShowModal(), wxID_OK);
-    EXPECT_EQ(share.GetInfo().timeout, std::nullopt);
+    const auto share = EditLocalBooruShare(main_frame(), context(), {Bytes("key"), "cats", "", std::nullopt, {}}, true);
+    EXPECT_EQ(share.value().timeout, std::nullopt);
+    EXPECT_THAT(context().db().Read(action::local_booru_share_keys), ElementsAre(Bytes("key")));
 }
 
 TEST_F(InputDialogsTest, AQuickNamespaceNeedsANameAndAValidRegex) {
