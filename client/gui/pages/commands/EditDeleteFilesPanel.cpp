@@ -38,7 +38,10 @@ EditDeleteFilesPanel::EditDeleteFilesPanel(wxWindow* parent, const ClientOptions
         labels.emplace_back("custom");
         reason_box = new StaticBox(this, "reason");
         reason_radio_ = MakeRadioBox(reason_box, labels);
-        reason_radio_->OnChange([this] { UpdateControls(); });
+        reason_radio_->OnChange([this] {
+            UpdateControls();
+            if (IsCustomReason()) custom_reason_->SetFocus();
+        });
         custom_reason_ = new TextCtrl(reason_box);
         reason_box->Add({reason_radio_, WrapInGrid(reason_box, {{"custom reason: ", custom_reason_}})});
         UpdateControls();
