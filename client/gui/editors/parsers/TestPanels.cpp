@@ -153,6 +153,7 @@ void TestPanel::TestParse() {
     if (!ReportErrors([&] { test = MakeTest(); }, [&] { results_->SetText(DescribeTestError()); })) return;
 
     testing_ = true;
+    if (WindowHasFocus(test_button_)) results_->SetFocus();  // once disabled, the button would get no more keys
     UpdateTestButton();
     results_->SetText("parsing…");
     tasks_.Run(

@@ -1,3 +1,4 @@
+#include <wx/uiaction.h>
 
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/widgets/controls/Kit.h"
@@ -102,6 +103,19 @@ TEST_F(Dialogs, TheButtonThatOpenedADialogGetsTheFocusBack) {
         EXPECT_TRUE(WaitFor([&] { return TLPHasFocus(&dialog); }));
         EXPECT_TRUE(WindowHasFocus(&button));
         Click(dialog, "cancel");
+    });
+    EditInDialog<EditWithButtonPanel>(main_frame(), "edit");
+}
+
+TEST_F(Dialogs, EscapeClosesADialogWhoseFocusedButtonWasDisabled) {
+    OnNextDialog([](wxDialog& dialog) {
+        wxControl& button = FindControl(dialog, "ask");
+        EXPECT_TRUE(WaitFor([&] { return WindowHasFocus(&Find<TextCtrl>(dialog)); }));
+        button.SetFocus();
+        EXPECT_TRUE(WaitFor([&] { return WindowHasFocus(&button); }));
+        button.Disable();
+        wxUIActionSimulator().Char(WXK_ESCAPE);
+        EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
     });
     EditInDialog<EditWithButtonPanel>(main_frame(), "edit");
 }
