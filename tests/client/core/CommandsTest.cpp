@@ -8,6 +8,7 @@
 #include "client/core/commands/ApplicationCommand.h"
 #include "client/core/commands/ContentUpdateTools.h"
 #include "client/core/display/Colour.h"
+#include "client/core/display/ReadableColour.h"
 #include "client/core/display/ViewTools.h"
 #include "client/core/jobs/JobKey.h"
 #include "client/core/jobs/PopupReporter.h"
@@ -87,6 +88,10 @@ TEST(Colour, Variations) {
     EXPECT_EQ(GetLighterDarkerColour({0, 0, 0}), (Colour{65, 65, 65}));
     EXPECT_EQ(GetLighterDarkerColour({1, 2, 3}, 0), (Colour{1, 2, 3}));
     EXPECT_FALSE(GetDifferentLighterDarkerColour({200, 200, 200}) == GetLighterDarkerColour({200, 200, 200}));
+    EXPECT_EQ(GetReadableColour({170, 0, 0}, {255, 255, 255}), (Colour{170, 0, 0}));
+    EXPECT_EQ(GetReadableColour({170, 170, 170}, {0, 0, 0}), (Colour{170, 170, 170}));
+    EXPECT_LT(GetReadableColour({255, 255, 240}, {255, 255, 255}).red, 230);
+    EXPECT_TRUE(ColourIsBright(GetReadableColour({170, 0, 0}, {51, 51, 51})));
 }
 
 TEST(ViewTools, ZoomAsText) {

@@ -1,13 +1,15 @@
 #include "client/gui/pages/viewer/CanvasWithDetails.h"
 
-#include <ranges>
+#include <algorithm>
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
+#include <wx/control.h>
 #include <wx/dc.h>
 #include <wx/settings.h>
 
 #include "client/core/Topics.h"
+#include "client/core/display/ReadableColour.h"
 #include "client/core/display/ViewTools.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
@@ -43,6 +45,7 @@ CanvasWithDetails::CanvasWithDetails(wxWindow* parent, GUIContext& context, View
 
 void CanvasWithDetails::DrawBackgroundDetails(wxDC& dc) {
     dc.SetFont(wxSystemSettings::GetFont(wxSYS_DEFAULT_GUI_FONT));
+    side_texts_.clear();
     if (current_media_) DrawTags(dc);
     dc.SetTextForeground(ToWx(context_.options().GetColour(COLOUR_MEDIA_TEXT)));
     if (!current_media_) return dc.DrawLabel(ToWx(GetNoMediaText()), GetClientRect(), wxALIGN_CENTER);
@@ -65,13 +68,16 @@ void CanvasWithDetails::DrawTags(wxDC& dc) {
     std::vector<std::string> tags(all.begin(), all.end());
     SortTags(legacy->default_tag_sort, tags);
 
+    const Colour background = GetMediaBackgroundColour();
     int y = 3;
     for (const std::string& tag : tags) {
         if (y > GetClientSize().y) break;
         const wxString text = ToWx(fmt::format("{}{}{}", RenderTag(tag, true), pending.contains(tag) ? " (+)" : "",
                                                petitioned.contains(tag) ? " (-)" : ""));
-        dc.SetTextForeground(ToWx(legacy->GetNamespaceColour(std::string(SplitTag(tag).first))));
+        const Colour colour = legacy->GetNamespaceColour(std::string(SplitTag(tag).first));
+        dc.SetTextForeground(ToWx(GetReadableColour(colour, background)));
         dc.DrawText(text, 5, y);
+        side_texts_.emplace_back(wxPoint(5, y), dc.GetTextExtent(text));
         y += dc.GetCharHeight();
     }
 }
@@ -85,13 +91,16 @@ int CanvasWithDetails::DrawRatings(wxDC& dc, int y) {
         const auto service = FindRatingService(services, known->key);
         if (service) DrawLike(dc, x -= 16, y, *service, GetLikeStateFromMedia({current_media_}, known->key));
     }
+    side_texts_.emplace_back(x, y, width - x, 20);
     if (!like_services.empty()) y += 20;
 
     for (const KnownService& known : services.GetKnownServices({LOCAL_RATING_NUMERICAL})) {
         const auto service = FindNumericalRatingService(services, known.key);
         if (!service) continue;
         const auto [state, rating] = GetNumericalStateFromMedia({current_media_}, known.key);
-        DrawNumerical(dc, width - GetNumericalWidth(service->GetNumStars()), y, *service, state, rating);
+        x = width - GetNumericalWidth(service->GetNumStars());
+        DrawNumerical(dc, x, y, *service, state, rating);
+        side_texts_.emplace_back(x, y, width - x, 20);
         y += 20;
     }
     return y;
@@ -105,6 +114,7 @@ void CanvasWithDetails::DrawTopRight(wxDC& dc) {
     int x = width;
     if (locations->IsTrashed()) dc.DrawBitmap(GlobalBMPs::trash, x -= 18, y, true);
     if (locations->inbox) dc.DrawBitmap(GlobalBMPs::inbox, x -= 18, y, true);
+    side_texts_.emplace_back(x, y, width - x, 18);
     if (x != width) y += 18;
 
     std::vector<std::string> lines = locations->GetRemoteLocationStrings(context_.services());
@@ -112,6 +122,7 @@ void CanvasWithDetails::DrawTopRight(wxDC& dc) {
     for (const std::string& line : lines) {
         const wxSize extent = dc.GetTextExtent(ToWx(line));
         dc.DrawText(ToWx(line), width - extent.x - 3, y);
+        side_texts_.emplace_back(wxPoint(width - extent.x - 3, y), extent);
         y += extent.y + 4;
     }
 }
@@ -124,11 +135,28 @@ void CanvasWithDetails::DrawTopMiddle(wxDC& dc) {
     for (const std::string& line :
          {GetMediaViewerTitle(context_, *current_media_), fmt::format("{}", fmt::join(info, " | "))}) {
         if (line.empty()) continue;
-        const wxSize extent = dc.GetTextExtent(ToWx(line));
-        dc.DrawText(ToWx(line), (GetClientSize().x - extent.x) / 2, y);
-        y += extent.y + 3;
+        DrawCentred(dc, line, y);
+        y += dc.GetCharHeight() + 3;
     }
-    DrawAdditionalTopMiddleInfo(dc, y);
+}
+
+void CanvasWithDetails::DrawCentred(wxDC& dc, const std::string& line, int y) const {
+    constexpr int GAP = 8;
+    const int width = GetClientSize().x;
+    const wxRect row(0, y, width, dc.GetCharHeight());
+    int left = GAP, right = width - GAP;
+    for (const wxRect& text : side_texts_) {
+        if (!text.Intersects(row)) continue;
+        // A long tag or URL leaves the same room as the hover windows.
+        if (text.x < width / 2) {
+            left = std::clamp(text.GetRight() + GAP, left, std::max(width / 5, left));
+        } else {
+            right = std::clamp(text.x - GAP, std::min(width * 4 / 5, right), right);
+        }
+    }
+    const wxString text = wxControl::Ellipsize(ToWx(line), dc, wxELLIPSIZE_END, std::max(right - left, 1));
+    const int text_width = dc.GetTextExtent(text).x;
+    dc.DrawText(text, std::max(std::min((width - text_width) / 2, right - text_width), left), y);
 }
 
 }  // namespace tarvel::client

@@ -17,7 +17,6 @@ protected:
     CanvasWithDetails(wxWindow* parent, GUIContext& context, ViewType view_type);
 
     virtual std::string GetNoMediaText() const { return "No media to display"; }
-    virtual void DrawAdditionalTopMiddleInfo(wxDC& /*dc*/, int /*y*/) {}
 
 private:
     void DrawBackgroundDetails(wxDC& dc) final;
@@ -25,6 +24,10 @@ private:
     int DrawRatings(wxDC& dc, int y);  // returns the y below them
     void DrawTopRight(wxDC& dc);
     void DrawTopMiddle(wxDC& dc);
+    // Draws a line in the middle, or beside the tags and the right column where it would run into them.
+    void DrawCentred(wxDC& dc, const std::string& line, int y) const;
+
+    std::vector<wxRect> side_texts_;  // what the tags and the right column cover
 };
 
 }  // namespace tarvel::client

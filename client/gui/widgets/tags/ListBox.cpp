@@ -1,13 +1,13 @@
 #include "client/gui/widgets/tags/ListBox.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include <wx/bookctrl.h>
 #include <wx/dcbuffer.h>
 #include <wx/settings.h>
 
 #include "client/core/commands/Shortcut.h"
+#include "client/core/display/ReadableColour.h"
 #include "client/gui/widgets/base/Colours.h"
 #include "client/gui/widgets/base/WheelScrolling.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
@@ -23,19 +23,6 @@ constexpr int MIN_WIDTH_NUM_CHARS = 16;
 constexpr int BORDER_INTENSITY = 4;
 constexpr int IDEAL_HEIGHT_PADDING = 20;
 constexpr size_t MAX_DRAWN_LENGTH = 1024;  // code points; more than any screen shows
-
-int GetBrightness(const Colour& colour) {
-    return (colour.red * 21 + colour.green * 72 + colour.blue * 7) / 100;
-}
-
-// Changes a text colour that can hardly be told from the background, such as black in a dark list.
-Colour MakeReadable(Colour colour, const Colour& background) {
-    constexpr int MIN_DIFFERENCE = 30;
-    if (std::abs(GetBrightness(colour) - GetBrightness(background)) >= MIN_DIFFERENCE) return colour;
-    const int target = ColourIsBright(background) ? 0 : 255;
-    for (int* part : {&colour.red, &colour.green, &colour.blue}) *part += (target - *part) / 2;
-    return colour;
-}
 
 // Scrolls the panels around a window until they show this part of it, given in client coordinates.
 void ScrollIntoView(wxWindow* window, const wxRect& part) {
@@ -245,7 +232,7 @@ void ListBox::DrawRow(wxDC& dc, size_t row) const {
     int x = TEXT_X_PADDING;
     for (size_t i = 0; i < pieces.size() && x < rect.width; ++i) {
         const wxString text = ToWx(RemoveNewlines(CutToCodePoints(pieces[i].text, MAX_DRAWN_LENGTH)));
-        const Colour colour = MakeReadable(pieces[i].colour, background_colour_);
+        const Colour colour = GetReadableColour(pieces[i].colour, background_colour_);
         if (selected) {
             const int left = i == 0 ? 0 : x;
             dc.SetBrush(wxBrush(ToWx(colour)));
