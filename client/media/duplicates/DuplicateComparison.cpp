@@ -3,6 +3,8 @@
 #include <cstdlib>
 #include <optional>
 
+#include <fmt/format.h>
+
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {
@@ -38,7 +40,7 @@ std::string GetResolutionText(std::pair<int, int> resolution) {
     if (resolution == std::pair(1920, 1080)) return "1080p";
     if (resolution == std::pair(3840, 2160)) return "4k";
     bool odd = resolution.first % 2 == 1 || resolution.second % 2 == 1;
-    return ConvertResolutionToPrettyString(resolution) + (odd ? " (unusual)" : "");
+    return fmt::format("{}{}", ConvertResolutionToPrettyString(resolution), odd ? " (unusual)" : "");
 }
 
 const char* FindRatioName(std::pair<int, int> resolution) {
@@ -50,7 +52,7 @@ const char* FindRatioName(std::pair<int, int> resolution) {
 }
 
 std::string Join(const std::string& shown, const std::string& op, const std::string& comparison) {
-    return shown + " " + op + " " + comparison;
+    return fmt::format("{} {} {}", shown, op, comparison);
 }
 
 void CompareSizes(std::vector<Statement>& statements, const MediaResult& shown, const MediaResult& comparison,
@@ -114,7 +116,7 @@ void CompareTags(std::vector<Statement>& statements, const MediaResult& shown, c
     if (s == c) return;
     bool both = s > 0 && c > 0;
     const char* op = s > c ? (both ? ">" : ">>") : (both ? "<" : "<<");
-    statements.push_back({"num_tags", ToHumanInt(s) + " tags " + op + " " + ToHumanInt(c) + " tags",
+    statements.push_back({"num_tags", fmt::format("{} tags {} {} tags", ToHumanInt(s), op, ToHumanInt(c)),
                           s > c ? scores.more_tags : -scores.more_tags});
 }
 
@@ -182,8 +184,8 @@ std::vector<Statement> DuplicateComparison::GetDuplicateComparisonStatements(con
         JPEGQuality s = GetJPEGQuality(shown);
         JPEGQuality c = GetJPEGQuality(comparison);
         if (std::string_view(s.label) != c.label) {
-            statements.push_back(
-                {"jpeg_quality", Join(s.label, "vs", c.label) + " jpeg quality", GetQualityScore(s, c, scores)});
+            statements.push_back({"jpeg_quality", fmt::format("{} vs {} jpeg quality", s.label, c.label),
+                                  GetQualityScore(s, c, scores)});
         }
     }
     auto resolution = GetResolution(shown);

@@ -1,5 +1,8 @@
 #include "foundation/files/video/VideoHandling.h"
 
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/model/Constants.h"
@@ -30,10 +33,9 @@ ProcessResult Run(const std::vector<std::string>& arguments) {
 }
 
 void LogRun(const std::vector<std::string>& arguments, const ProcessResult& result) {
-    std::string command;
-    for (const auto& argument : arguments) command += argument + " ";
-    DebugPrint("This run of ffmpeg gave an answer that could not be understood: " + command + "\n" +
-               DescribeSubprocessEnv() + "Output:\n" + result.output + "\nErrors:\n" + result.errors);
+    DebugPrint(
+        fmt::format("This run of ffmpeg gave an answer that could not be understood: {}\n{}Output:\n{}\nErrors:\n{}",
+                    fmt::join(arguments, " "), DescribeSubprocessEnv(), result.output, result.errors));
 }
 
 // At every line feed, carriage return, or both together. ffmpeg ends its progress lines with the second.

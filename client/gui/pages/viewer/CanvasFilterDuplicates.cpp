@@ -216,8 +216,8 @@ void CanvasFilterDuplicates::ShowCurrentPair() {
         Commit();
         return CloseWithMessage(
             "At least one of the potential files in this pair was not in this client. Likely it was very recently "
-            "deleted "
-            "through a different process. Your decisions until now will be saved, and then the duplicate filter will "
+            "deleted through a different process. Your decisions until now will be saved, and then the duplicate "
+            "filter will "
             "close.");
     }
     better_ = std::make_shared<MediaSingleton>(files->first);
@@ -398,8 +398,7 @@ void CanvasFilterDuplicates::GoBack() {
     if (batch_.GoBack()) return ShowNewPair();
     CloseWithMessage(
         "Due to an unexpected series of events (likely a series of file deletes), the duplicate filter has no valid "
-        "pair "
-        "to back up to. It will now close.");
+        "pair to back up to. It will now close.");
 }
 
 }  // namespace tarvel::client
