@@ -13,12 +13,8 @@ void TarvelResourceTarvelNetwork::CallbackParsePOSTArgs(TarvelRequest& request) 
     if (GetBodyKind(request) != BodyKind::JSON) return;
     constexpr uint64_t HARMLESS_SIZE = 2048;  // packed bytes unfold to at most a thousand times their size
     if (request.body.size() > HARMLESS_SIZE) WaitForLargeBodyTurn(request);
-    try {
-        request.parsed_request_args =
-            repository::ParseNetworkBytesToParsedTarvelArgs(Bytes(request.body.Read(MAX_JSON_SIZE)));
-    } catch (const SerialisationException& error) {
-        throw BadRequestException(error.what());
-    }
+    request.parsed_request_args =
+        repository::ParseNetworkBytesToParsedTarvelArgs(Bytes(request.body.Read(MAX_JSON_SIZE)));
 }
 
 }  // namespace tarvel::server

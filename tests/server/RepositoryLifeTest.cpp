@@ -263,6 +263,7 @@ TEST_F(RepositoryLife, FilesComeBackAsTheyWere) {
     for (int times = 0; times < 2; ++times) EXPECT_EQ(files_.Request("POST", "file", "image/png", png).status, 200);
     EXPECT_EQ(files_.Request("POST", "file", "image/bmp", encode(".bmp", 20)).status, 200);
     EXPECT_EQ(files_.Request("POST", "file", "image/png", "no picture").status, 400);
+    EXPECT_EQ(files_.Request("POST", "file", "application/json", "not packed").status, 500);
     EXPECT_EQ(files_.TryPost("file", With("path", "/etc/passwd")),
               "400 It looks like the parameter \"hash\" was missing!");
     RepositoryClient reader(file_port_);

@@ -54,9 +54,15 @@ inline bool HasHungUp(int socket) {
     return poll(&poll_socket, 1, 0) > 0;
 }
 
+inline std::string_view GetReason(int status) {
+    if (status == 419) return "Session Expired";
+    if (status == 509) return "Bandwidth Limit Exceeded";
+    return http::obsolete_reason(static_cast<http::status>(status));
+}
+
 inline std::string MakeHead(const HttpAnswer& answer, bool keep_alive) {
-    auto reason = http::obsolete_reason(static_cast<http::status>(answer.status));
-    std::string head = "HTTP/1.1 " + std::to_string(answer.status) + " " + std::string(reason) + "\r\n";
+    std::string head =
+        "HTTP/1.1 " + std::to_string(answer.status) + " " + std::string(GetReason(answer.status)) + "\r\n";
     auto add = [&head](std::string_view name, std::string_view value) {
         head.append(name).append(": ");
         std::ranges::copy_if(value, std::back_inserter(head), [](char letter) { return !strchr("\r\n", letter); });

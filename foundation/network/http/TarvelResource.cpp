@@ -5,11 +5,14 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/base/text/Text.h"
 #include "foundation/runtime/TarvelController.h"
 
 namespace tarvel {
@@ -17,7 +20,10 @@ namespace tarvel {
 namespace {
 
 constexpr int64_t FILE_LIFETIME = 31536000;  // a year, in a caller's cache
-constexpr const char* API_HEADERS = "Tarvel-Client-API-Access-Key, Tarvel-Client-API-Session-Key, Content-Type";
+
+// What a page of another site may send, which its browser asks first.
+constexpr const char* USUAL_CORS_HEADER = "Tarvel-Client-API-Access-Key";
+constexpr const char* OTHER_CORS_HEADERS[] = {"Tarvel-Client-API-Session-Key", "Content-Type"};
 
 // By the exact kind: a derived one may mean something else to the caller. All others are 500.
 constexpr std::pair<std::string_view, int> statuses[] = {
@@ -55,6 +61,15 @@ void CheckUserAgent(TarvelRequest& request) {
         CheckVersion(token.substr(product.size()));
         return;
     }
+}
+
+std::string GetAllowedCORSHeaders(const TarvelRequest& request) {
+    std::string allowed = USUAL_CORS_HEADER;
+    const std::string wanted = ToLower(request.GetHeader("Access-Control-Request-Headers").value_or(""));
+    for (const char* header : OTHER_CORS_HEADERS) {
+        if (HasText(wanted, ToLower(header))) allowed += fmt::format(", {}", header);
+    }
+    return allowed;
 }
 
 std::string MakeCookieHeader(const ResponseCookie& cookie) {
@@ -124,8 +139,8 @@ HttpAnswer TarvelResource::Render(TarvelRequest& request) {
     try {
         take(&TarvelResource::TakeFirstSteps);
         if (request.method == "OPTIONS") return RenderResponseContext(request, DoOPTIONSJob(request));
-        bool is_get = request.method == "GET";
-        if (is_get) {
+        bool is_post = request.method == "POST";
+        if (!is_post) {
             take(&TarvelResource::CallbackParseGETArgs);
         } else if (has_post_job_) {
             take(&TarvelResource::CallbackParsePOSTArgs);
@@ -134,7 +149,7 @@ HttpAnswer TarvelResource::Render(TarvelRequest& request) {
         }
         take(&TarvelResource::CallbackEstablishAccountFromArgs);
         take(&TarvelResource::CallbackCheckAccountRestrictions);
-        auto context = take(is_get ? &TarvelResource::ThreadDoGETJob : &TarvelResource::ThreadDoPOSTJob);
+        auto context = take(is_post ? &TarvelResource::ThreadDoPOSTJob : &TarvelResource::ThreadDoGETJob);
         if (request.is_disconnected()) throw Disconnected();
         return RenderResponseContext(request, context);
     } catch (const Disconnected&) {
@@ -190,7 +205,7 @@ HttpAnswer TarvelResource::RenderResponseContext(TarvelRequest& request, const R
     } else if (context.status_code != 204) {
         add("Content-Length", "0");
     }
-    ReportDataUsed(request, static_cast<int64_t>(size));
+    ReportDataUsed(request, request.method == "HEAD" ? 0 : static_cast<int64_t>(size));
     ReportRequestUsed(request);
     return answer;
 }
@@ -220,7 +235,7 @@ ResponseContext TarvelResource::DoOPTIONSJob(TarvelRequest& request) {
     if (!request.GetHeader("Origin")) {
         headers.emplace_back("Allow", methods);
     } else if (service_->SupportsCORS()) {
-        headers.emplace_back("Access-Control-Allow-Headers", API_HEADERS);
+        headers.emplace_back("Access-Control-Allow-Headers", GetAllowedCORSHeaders(request));
         headers.emplace_back("Access-Control-Allow-Methods", methods);
     } else {
         throw DoesNotSupportCORSException("This service does not support CORS.");

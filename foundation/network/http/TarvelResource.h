@@ -44,9 +44,9 @@ public:
 // A large body comes after the first two steps, and only where there is a job for it. They may lower
 // TarvelRequest::max_body_size.
 //
-// OPTIONS requests take the first step only. What a step throws becomes the answer: the kind decides the status, and
-// the text is the body. Each answer is charged to the service. A caller that hangs up ends its request before the next
-// step, but no step that runs.
+// HEAD requests are answered as GET, without the body. OPTIONS requests take the first step only. What a step throws
+// becomes the answer: the kind decides the status, and the text is the body. Each answer is charged to the service. A
+// caller that hangs up ends its request before the next step, but no step that runs.
 //
 // Give a site its resources with TarvelService::AddResource, which sees which jobs they have: overridden jobs must be
 // public.

@@ -15,6 +15,8 @@ namespace tarvel {
 
 namespace {
 
+constexpr std::string_view METHODS[] = {"GET", "HEAD", "POST", "OPTIONS"};
+
 class TarvelResourceWelcome : public TarvelResource {
 public:
     using TarvelResource::TarvelResource;
@@ -136,8 +138,9 @@ std::unique_ptr<HttpExchange> TarvelService::Begin(HttpRequest request) {
     std::shared_ptr<HttpResource> resource;
     if (auto found = resources_.find(PercentDecode(request.path)); found == resources_.end()) {
         resource = std::make_shared<Refusal>(*this, 404, "There is nothing at this path.");
-    } else if (request.method != "GET" && request.method != "POST" && request.method != "OPTIONS") {
-        resource = std::make_shared<Refusal>(*this, 405, "Only GET, POST and OPTIONS requests are answered here.");
+    } else if (!Contains(METHODS, request.method)) {
+        resource =
+            std::make_shared<Refusal>(*this, 405, "Only GET, HEAD, POST and OPTIONS requests are answered here.");
     } else {
         resource = found->second;
     }
@@ -151,7 +154,7 @@ HttpAnswer TarvelService::AnswerError(int status, std::string text) {
                       {"Content-Type", "text/html"},
                       {"Content-Length", std::to_string(text.size())},
                       {"Content-Security-Policy", "default-src 'none'; sandbox"}};
-    if (status == 405) answer.headers.emplace_back("Allow", "GET, POST, OPTIONS");
+    if (status == 405) answer.headers.emplace_back("Allow", "GET, HEAD, POST, OPTIONS");
     answer.body = std::move(text);
     return answer;
 }
@@ -175,7 +178,7 @@ std::string GenerateWelcomePage(const ServedService& service) {
         "  |  /    \\/\\  /  \\   |  ", "  | /     /  \\/    \\  |  ", "  '-------------------'  ",
     };
     constexpr size_t first_line = 3;
-    std::string page = "<html><head><title>" + name + "</title></head><body><pre>\n";
+    std::string page = "<html><head><meta charset=\"utf-8\"><title>" + name + "</title></head><body><pre>\n";
     for (size_t at = 0; at < std::size(picture); ++at) {
         page += "<span style=\"color: #3a6ea5\">" + std::string(picture[at]) + "</span>";
         if (at >= first_line && at - first_line < std::size(lines)) page += "   " + lines[at - first_line];

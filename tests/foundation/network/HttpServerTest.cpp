@@ -149,8 +149,9 @@ TEST_F(HttpServerTest, AnswersWithExactHeaders) {
                 AllOf(StartsWith("HTTP/1.1 200 OK\nServer: tarvel tag repository/18\nContent-Type: text/plain\n"
                                  "Content-Length: 5\nContent-Disposition: inline\nDate: "),
                       testing::EndsWith("\n\nhello")));
-    EXPECT_EQ(service_->data_used, 5);
-    EXPECT_EQ(service_->requests_used, 1);
+    EXPECT_THAT(Curl({"-I", Url("/get")}), AllOf(HasSubstr("Content-Length: 5\n"), testing::EndsWith("\n\n")));
+    EXPECT_EQ(service_->data_used, 5) << "the answer to HEAD has no body";
+    EXPECT_EQ(service_->requests_used, 2);
 
     jobs_.get = [](TarvelRequest&) {
         ResponseContext context(200);
@@ -182,7 +183,7 @@ TEST_F(HttpServerTest, TellsFailuresByStatusAndText) {
                 AllOf(StartsWith("HTTP/1.1 400 "), HasSubstr("Content-Type: text/html\n"), HasSubstr("/18\n"),
                       HasSubstr("Content-Security-Policy: default-src 'none'; sandbox\n"), HasSubstr("\n\n<script>")));
     EXPECT_THAT(fail(DataMissing("x")), StartsWith("HTTP/1.1 404 "));
-    EXPECT_THAT(fail(SessionException("x")), StartsWith("HTTP/1.1 419 "));
+    EXPECT_THAT(fail(SessionException("x")), StartsWith("HTTP/1.1 419 Session Expired\n"));
     EXPECT_THAT(fail(BandwidthException("x")), StartsWith("HTTP/1.1 509 "));
     // Kinds derived from those of the table are none of them.
     EXPECT_THAT(fail(ValidationException("x")), AllOf(StartsWith("HTTP/1.1 500 "), HasSubstr("could not handle!")));
@@ -193,7 +194,6 @@ TEST_F(HttpServerTest, TellsFailuresByStatusAndText) {
     EXPECT_THAT(Curl({Url("/nowhere")}), AllOf(StartsWith("HTTP/1.1 404 "), HasSubstr("/18\n")));
     EXPECT_THAT(Curl({Url("/nothing")}), HasSubstr("\n\nThis service does not support that request!"));
     EXPECT_THAT(Curl({"-X", "DELETE", Url("/get")}), StartsWith("HTTP/1.1 405 "));
-    EXPECT_THAT(Curl({"-I", Url("/get")}), AllOf(StartsWith("HTTP/1.1 405 "), testing::EndsWith("\n\n")));
 }
 
 TEST_F(HttpServerTest, ChecksTheCallerBeforeTheJob) {
@@ -233,8 +233,10 @@ TEST_F(HttpServerTest, Options) {
     service_->cors = true;
     EXPECT_THAT(Curl(from_elsewhere), AllOf(HasSubstr("\nAccess-Control-Allow-Origin: *\n"),
                                             HasSubstr("\nAccess-Control-Allow-Methods: GET\n"),
-                                            HasSubstr("\nAccess-Control-Allow-Headers: Tarvel-Client-API-Access-Key, "
-                                                      "Tarvel-Client-API-Session-Key, Content-Type\n")));
+                                            HasSubstr("\nAccess-Control-Allow-Headers: "
+                                                      "Tarvel-Client-API-Access-Key\n")));
+    from_elsewhere.insert(from_elsewhere.end(), {"-H", "Access-Control-Request-Headers: content-type,x-other"});
+    EXPECT_THAT(Curl(from_elsewhere), HasSubstr("-Headers: Tarvel-Client-API-Access-Key, Content-Type\n"));
 }
 
 TEST_F(HttpServerTest, EverySiteHasAWelcomePage) {
