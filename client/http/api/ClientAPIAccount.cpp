@@ -1,3 +1,5 @@
+#include <fmt/format.h>
+
 #include "client/http/api/APIManager.h"
 #include "client/http/api/APIPermissionsRequest.h"
 #include "client/http/api/TarvelResourceClientAPI.h"
@@ -26,16 +28,24 @@ public:
                 "tarvel client.");
         }
         const auto& arguments = request.parsed_request_args;
-        auto permissions = arguments.GetValue<std::set<ClientAPIPermission>>("basic_permissions");
-        for (ClientAPIPermission permission : permissions) {
-            if (!basic_permission_to_str_lookup.contains(permission)) {
-                throw BadRequestException("There is no basic permission " + std::to_string(permission) + "!");
-            }
+        APIPermissions::BasicPermissions permissions;
+        for (const JsonValue& item : arguments.GetValue<std::vector<JsonValue>>("basic_permissions")) {
+            permissions.insert(ReadPermission(item));
         }
         auto requested = std::make_shared<APIPermissions>(arguments.GetValue<std::string>("name"), GenerateKey(),
                                                           std::move(permissions));
         context_.permissions_request.Put(requested);
         return AnswerJson({{"access_key", requested->GetAccessKey().ToHex()}});
+    }
+
+private:
+    // A number, or its text.
+    static ClientAPIPermission ReadPermission(const JsonValue& item) {
+        const std::string number = item.is_string() ? FromJson<std::string>(item) : DumpJson(item);
+        for (const auto& [permission, label] : basic_permission_to_str_lookup) {
+            if (std::to_string(permission) == number) return permission;
+        }
+        throw BadRequestException(fmt::format("There is no basic permission {}!", number));
     }
 };
 
