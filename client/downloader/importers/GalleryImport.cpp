@@ -110,14 +110,7 @@ JsonMap GalleryImport::GetAPIInfoDict(bool simple) const {
 }
 
 void GalleryImport::REPEATINGWorkOnGallery() {
-    while (PassesGates(gallery_job_) && !GalleryPaused() &&
-           !GetImportOptions().GetBoolean("pause_all_gallery_searches")) {
-        GallerySeedPtr seed = GetGallerySeedLog()->GetNextGallerySeed(STATUS_UNKNOWN);
-        if (!seed) return;
-        WorkOnGallery(*seed);
-        SleepUnlessShuttingDown(1);
-        GetImportContext().host.WaitUntilViewFree();
-    }
+    WorkThroughGalleryLog([this] { return GalleryPaused(); }, [this](GallerySeed& seed) { WorkOnGallery(seed); });
 }
 
 std::optional<int64_t> GalleryImport::GetRemainingFileLimit() const {

@@ -52,7 +52,7 @@ public:
     std::string GetGalleryStatus() const { return GetStatus().gallery_status; }
     Status GetStatus() const;  // during a delay, both texts describe it
     std::pair<int64_t, int64_t> GetValueRange() const { return GetFileSeedCache()->GetValueRange(); }
-    JsonMap GetAPIInfoDict(bool simple) const;
+    JsonMap GetAPIInfoDict(bool simple) const override;
 
     void REPEATINGWorkOnGallery();  // one run of the gallery job
 

@@ -47,14 +47,6 @@ MultipleGalleryImport::QueueStartSettings MultipleGalleryImport::QueueStartSetti
 MultipleGalleryImport::MultipleGalleryImport(GUGKeyAndName gug_key_and_name)
     : gug_key_and_name_(std::move(gug_key_and_name)), file_limit_(GetImportLegacyOptions()->gallery_file_limit) {}
 
-void MultipleGalleryImport::Start(const Bytes& page_key) {
-    Lock lock(lock_);
-    StartStatusJob(page_key);
-    for (const GalleryImportPtr& import : GetImporters<GalleryImport>()) {
-        import->Start(page_key, import->GetKey() == highlighted_key_);
-    }
-}
-
 std::vector<MultipleGalleryImport::Search> MultipleGalleryImport::GenerateSearches(
     const std::vector<std::string>& query_texts) {
     const NetworkDomainManager& domains = GetImportContext().domains();
@@ -97,7 +89,7 @@ std::vector<GalleryImportPtr> MultipleGalleryImport::PendQueries(const std::vect
         import->SetTagImportOptions(tag_import_options_);
         if (page_key_) import->Start(*page_key_, false);
         AddImporter(import);
-        if (importers_.size() == 1) highlighted_key_ = import->GetKey();
+        if (importers_.size() == 1) highlighted_ = import;
     }
     return imports;
 }
@@ -105,7 +97,6 @@ std::vector<GalleryImportPtr> MultipleGalleryImport::PendQueries(const std::vect
 void MultipleGalleryImport::RemoveGalleryImport(const Bytes& gallery_import_key) {
     Lock lock(lock_);
     RemoveImporter(gallery_import_key);
-    if (highlighted_key_ == gallery_import_key) highlighted_key_.reset();
 }
 
 std::vector<GalleryImportPtr> MultipleGalleryImport::GetGalleryImports() const {
@@ -116,20 +107,6 @@ std::vector<GalleryImportPtr> MultipleGalleryImport::GetGalleryImports() const {
 int64_t MultipleGalleryImport::GetNumGalleryImports() const {
     Lock lock(lock_);
     return std::ssize(importers_);
-}
-
-GalleryImportPtr MultipleGalleryImport::GetHighlightedGalleryImport() const {
-    Lock lock(lock_);
-    for (const GalleryImportPtr& import : GetImporters<GalleryImport>()) {
-        if (import->GetKey() == highlighted_key_) return import;
-    }
-    return nullptr;
-}
-
-void MultipleGalleryImport::SetHighlightedGalleryImport(const GalleryImportPtr& gallery_import) {
-    Lock lock(lock_);
-    highlighted_key_ = gallery_import ? std::optional(gallery_import->GetKey()) : std::nullopt;
-    if (gallery_import) gallery_import->PublishToPage(true);
 }
 
 GUGKeyAndName MultipleGalleryImport::GetGUGKeyAndName() const {
@@ -166,28 +143,24 @@ void MultipleGalleryImport::SetQueueStartSettings(QueueStartSettings settings) {
     start_settings_ = settings;
 }
 
-JsonMap MultipleGalleryImport::GetAPIInfoDict(bool simple) const {
-    JsonMap info;
-    JsonList& imports = info["gallery_imports"].emplace_array();
-    for (const GalleryImportPtr& import : GetGalleryImports()) imports.push_back(import->GetAPIInfoDict(simple));
-    GalleryImportPtr highlighted = GetHighlightedGalleryImport();
-    info["highlight"] = highlighted ? ToJson(highlighted->GetKey()) : JsonValue();
-    return info;
-}
-
 JsonValue MultipleGalleryImport::GetSerialisableInfo() const {
     JsonValue imports = ToStoredFields(SERIALISABLE_TYPE_LIST, 1, GetGalleryImports());
     Lock lock(lock_);
-    return ToStoredFields(gug_key_and_name_, highlighted_key_, file_limit_, start_settings_, file_import_options_,
+    const auto highlighted_key = highlighted_ ? std::optional(highlighted_->GetKey()) : std::nullopt;
+    return ToStoredFields(gug_key_and_name_, highlighted_key, file_limit_, start_settings_, file_import_options_,
                           tag_import_options_, std::move(imports));
 }
 
 void MultipleGalleryImport::DoInitialiseFromSerialisableInfo(const JsonValue& info) {
+    std::optional<Bytes> highlighted_key;
     JsonValue imports;
     Lock lock(lock_);
-    ReadJsonList(info, gug_key_and_name_, highlighted_key_, file_limit_, start_settings_, file_import_options_,
+    ReadJsonList(info, gug_key_and_name_, highlighted_key, file_limit_, start_settings_, file_import_options_,
                  tag_import_options_, imports);
-    for (GalleryImportPtr& import : FromSerialisableListTuple<GalleryImportPtr>(imports)) AddImporter(import);
+    for (const GalleryImportPtr& import : FromSerialisableListTuple<GalleryImportPtr>(imports)) {
+        AddImporter(import);
+        if (import->GetKey() == highlighted_key) highlighted_ = import;
+    }
 }
 
 std::pair<int, JsonValue> MultipleGalleryImport::UpdateSerialisableInfo(int version, JsonValue old_info) {

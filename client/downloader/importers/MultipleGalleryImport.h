@@ -26,7 +26,7 @@ public:
 
     explicit MultipleGalleryImport(GUGKeyAndName gug_key_and_name = {GenerateKey(), "unknown source"});
 
-    void Start(const Bytes& page_key) override;
+    void Start(const Bytes& page_key) override { StartImporters<GalleryImport>(page_key); }
 
     // Returns the new imports. When the generator is missing or a query gives no URL, it tells the user and makes none.
     // Throws GUGException and URLClassException for a faulty generator.
@@ -36,10 +36,8 @@ public:
     int64_t GetNumGalleryImports() const;
     double GetLastTimeImportsChanged() const { return GetLastTimeImportersChanged(); }
 
-    // The highlighted import presents its files to the page. Null stands for none. The caller turns off the publishing
-    // of the previous one.
-    GalleryImportPtr GetHighlightedGalleryImport() const;
-    void SetHighlightedGalleryImport(const GalleryImportPtr& gallery_import);
+    GalleryImportPtr GetHighlightedGalleryImport() const { return GetHighlighted<GalleryImport>(); }
+    void SetHighlightedGalleryImport(const GalleryImportPtr& gallery_import) { SetHighlighted(gallery_import); }
 
     // The settings of imports that are made later.
     GUGKeyAndName GetGUGKeyAndName() const;
@@ -50,7 +48,7 @@ public:
     QueueStartSettings GetQueueStartSettings() const;
     void SetQueueStartSettings(QueueStartSettings settings);
 
-    JsonMap GetAPIInfoDict(bool simple) const override;
+    JsonMap GetAPIInfoDict(bool simple) const override { return DescribeImporters("gallery_imports", simple); }
 
 protected:
     JsonValue GetSerialisableInfo() const override;
@@ -65,7 +63,6 @@ private:
     std::vector<Search> GenerateSearches(const std::vector<std::string>& query_texts);
 
     GUGKeyAndName gug_key_and_name_ GUARDED_BY(lock_);
-    std::optional<Bytes> highlighted_key_ GUARDED_BY(lock_);
     std::optional<int64_t> file_limit_ GUARDED_BY(lock_);
     QueueStartSettings start_settings_ GUARDED_BY(lock_);
 };

@@ -84,8 +84,28 @@ void MultipleImporter::RemoveImporter(const Bytes& key) {
     if (found == importers_.end()) return;
     (*found)->PublishToPage(false);
     (*found)->Repage(Bytes("dead page key"));
+    if (highlighted_ == *found) highlighted_.reset();
     importers_.erase(found);
     last_time_importers_changed_ = GetNowPrecise();
+}
+
+void MultipleImporter::SetHighlighted(std::shared_ptr<NetworkImporter> importer) {
+    Lock lock(lock_);
+    highlighted_ = std::move(importer);
+    if (highlighted_) highlighted_->PublishToPage(true);
+}
+
+JsonMap MultipleImporter::DescribeImporters(const char* list_name, bool simple) const {
+    std::vector<std::shared_ptr<NetworkImporter>> importers;
+    JsonMap info;
+    {
+        Lock lock(lock_);
+        importers = importers_;
+        info["highlight"] = highlighted_ ? ToJson(highlighted_->GetKey()) : JsonValue();
+    }
+    JsonList& list = info[list_name].emplace_array();
+    for (const auto& importer : importers) list.push_back(importer->GetAPIInfoDict(simple));
+    return info;
 }
 
 double MultipleImporter::GetLastTimeImportersChanged() const {

@@ -30,7 +30,12 @@ public:
 protected:
     MultipleImporter();
 
-    void StartStatusJob(const Bytes& page_key) REQUIRES(lock_);
+    template <class Importer>
+    void StartImporters(const Bytes& page_key) {
+        Lock lock(lock_);
+        StartStatusJob(page_key);
+        for (const auto& importer : GetImporters<Importer>()) importer->Start(page_key, importer == highlighted_);
+    }
     void AddImporter(std::shared_ptr<NetworkImporter> importer) REQUIRES(lock_);
     void RemoveImporter(const Bytes& key) REQUIRES(lock_);  // its jobs end after their current unit of work
     double GetLastTimeImportersChanged() const;             // on the precise clock
@@ -42,13 +47,27 @@ protected:
         return importers;
     }
 
+    // The highlighted importer presents its files to the page. Null stands for none. The caller turns off the
+    // publishing of the previous one.
+    template <class Importer>
+    std::shared_ptr<Importer> GetHighlighted() const {
+        Lock lock(lock_);
+        return std::static_pointer_cast<Importer>(highlighted_);
+    }
+    void SetHighlighted(std::shared_ptr<NetworkImporter> importer);
+
+    // The importers under that name, and the key of the highlighted one.
+    JsonMap DescribeImporters(const char* list_name, bool simple) const;
+
     mutable Mutex lock_;
     std::optional<Bytes> page_key_ GUARDED_BY(lock_);  // once started
     std::vector<std::shared_ptr<NetworkImporter>> importers_ GUARDED_BY(lock_);
+    std::shared_ptr<NetworkImporter> highlighted_ GUARDED_BY(lock_);  // one of importers_, or null
     FileImportOptionsPtr file_import_options_ GUARDED_BY(lock_);
     TagImportOptionsPtr tag_import_options_ GUARDED_BY(lock_) = MakeDefaultKindTagImportOptions();
 
 private:
+    void StartStatusJob(const Bytes& page_key) REQUIRES(lock_);
     std::vector<FileSeedCachePtr> GetFileSeedCaches() const;
 
     ImporterJob status_job_;

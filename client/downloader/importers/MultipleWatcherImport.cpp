@@ -13,14 +13,6 @@ MultipleWatcherImport::MultipleWatcherImport(const std::optional<std::string>& u
     if (url) AddURL(*url);
 }
 
-void MultipleWatcherImport::Start(const Bytes& page_key) {
-    Lock lock(lock_);
-    StartStatusJob(page_key);
-    for (const WatcherImportPtr& watcher : GetImporters<WatcherImport>()) {
-        watcher->Start(page_key, watcher->GetURL() == highlighted_url_);
-    }
-}
-
 WatcherImportPtr MultipleWatcherImport::FindWatcher(const std::string& url) const {
     for (const WatcherImportPtr& watcher : GetImporters<WatcherImport>()) {
         if (watcher->GetURL() == url) return watcher;
@@ -61,7 +53,6 @@ void MultipleWatcherImport::RemoveWatcher(const Bytes& watcher_key) {
     Lock lock(lock_);
     RemoveImporter(watcher_key);
     notices_.erase(watcher_key);
-    if (highlighted_url_ && !FindWatcher(*highlighted_url_)) highlighted_url_.reset();
 }
 
 std::vector<WatcherImportPtr> MultipleWatcherImport::GetWatchers() const {
@@ -76,17 +67,6 @@ int64_t MultipleWatcherImport::GetNumWatchers() const {
 
 int64_t MultipleWatcherImport::GetNumDead() const {
     return std::ranges::count_if(GetWatchers(), &WatcherImport::IsDead);
-}
-
-WatcherImportPtr MultipleWatcherImport::GetHighlightedWatcher() const {
-    Lock lock(lock_);
-    return highlighted_url_ ? FindWatcher(*highlighted_url_) : nullptr;
-}
-
-void MultipleWatcherImport::SetHighlightedWatcher(const WatcherImportPtr& watcher) {
-    Lock lock(lock_);
-    highlighted_url_ = watcher ? std::optional(watcher->GetURL()) : std::nullopt;
-    if (watcher) watcher->PublishToPage(true);
 }
 
 std::string MultipleWatcherImport::GetWatcherSimpleStatus(const WatcherImport& watcher) const {
@@ -110,27 +90,22 @@ void MultipleWatcherImport::SetOptions(Options options) {
     tag_import_options_ = std::move(options.tag_import_options);
 }
 
-JsonMap MultipleWatcherImport::GetAPIInfoDict(bool simple) const {
-    JsonMap info;
-    JsonList& watchers = info["watcher_imports"].emplace_array();
-    for (const WatcherImportPtr& watcher : GetWatchers()) watchers.push_back(watcher->GetAPIInfoDict(simple));
-    WatcherImportPtr highlighted = GetHighlightedWatcher();
-    info["highlight"] = highlighted ? ToJson(highlighted->GetKey()) : JsonValue();
-    return info;
-}
-
 JsonValue MultipleWatcherImport::GetSerialisableInfo() const {
     JsonValue watchers = ToStoredFields(SERIALISABLE_TYPE_LIST, 1, GetWatchers());
+    const WatcherImportPtr highlighted = GetHighlightedWatcher();
+    const auto highlighted_url = highlighted ? std::optional(highlighted->GetURL()) : std::nullopt;
     Lock lock(lock_);
-    return ToStoredFields(std::move(watchers), highlighted_url_, checker_options_, file_import_options_,
+    return ToStoredFields(std::move(watchers), highlighted_url, checker_options_, file_import_options_,
                           tag_import_options_);
 }
 
 void MultipleWatcherImport::DoInitialiseFromSerialisableInfo(const JsonValue& info) {
+    std::optional<std::string> highlighted_url;
     JsonValue watchers;
     Lock lock(lock_);
-    ReadJsonList(info, watchers, highlighted_url_, checker_options_, file_import_options_, tag_import_options_);
+    ReadJsonList(info, watchers, highlighted_url, checker_options_, file_import_options_, tag_import_options_);
     for (WatcherImportPtr& watcher : FromSerialisableListTuple<WatcherImportPtr>(watchers)) AddImporter(watcher);
+    if (highlighted_url) highlighted_ = FindWatcher(*highlighted_url);
 }
 
 // Version 1 was only the list of watchers.

@@ -25,7 +25,7 @@ public:
 
     explicit MultipleWatcherImport(const std::optional<std::string>& url = std::nullopt);
 
-    void Start(const Bytes& page_key) override;
+    void Start(const Bytes& page_key) override { StartImporters<WatcherImport>(page_key); }
 
     // Returns null for an empty URL and for one that is watched already. Throws URLClassException for one without
     // scheme or host.
@@ -37,10 +37,8 @@ public:
     int64_t GetNumDead() const;
     double GetLastTimeWatchersChanged() const { return GetLastTimeImportersChanged(); }
 
-    // The highlighted watcher presents its files to the page. Null stands for none. The caller turns off the publishing
-    // of the previous one.
-    WatcherImportPtr GetHighlightedWatcher() const;
-    void SetHighlightedWatcher(const WatcherImportPtr& watcher);
+    WatcherImportPtr GetHighlightedWatcher() const { return GetHighlighted<WatcherImport>(); }
+    void SetHighlightedWatcher(const WatcherImportPtr& watcher) { SetHighlighted(watcher); }
 
     // "just added" or "already watching" for a while after AddURL, otherwise the watcher's own.
     std::string GetWatcherSimpleStatus(const WatcherImport& watcher) const;
@@ -48,7 +46,7 @@ public:
     Options GetOptions() const;
     void SetOptions(Options options);
 
-    JsonMap GetAPIInfoDict(bool simple) const override;
+    JsonMap GetAPIInfoDict(bool simple) const override { return DescribeImporters("watcher_imports", simple); }
 
 protected:
     JsonValue GetSerialisableInfo() const override;
@@ -64,7 +62,6 @@ private:
     WatcherImportPtr FindWatcher(const std::string& url) const REQUIRES(lock_);
     void DoAddWatcher(const WatcherImportPtr& watcher) REQUIRES(lock_);
 
-    std::optional<std::string> highlighted_url_ GUARDED_BY(lock_);
     CheckerOptionsPtr checker_options_ GUARDED_BY(lock_);
     std::map<Bytes, Notice> notices_ GUARDED_BY(lock_);  // by watcher key
 };

@@ -6,6 +6,7 @@
 #include "client/downloader/seeds/Importing.h"
 #include "foundation/base/Clock.h"
 #include "foundation/runtime/threads/Publisher.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
 
 namespace tarvel::client {
 
@@ -38,6 +39,17 @@ void NetworkImporter::StartGalleryJob(std::string name, std::string thread_slot,
     gallery_job_.Start(weak_from_this(), std::move(name), REPEATING_JOB_TYPICAL_PERIOD, std::move(thread_slot),
                        std::move(work));
     WakeOnNewOptions(gallery_job_);
+}
+
+void NetworkImporter::WorkThroughGalleryLog(const std::function<bool()>& is_paused,
+                                            const std::function<void(GallerySeed&)>& work) {
+    while (PassesGates(gallery_job_) && !is_paused() && !GetImportOptions().GetBoolean("pause_all_gallery_searches")) {
+        GallerySeedPtr seed = GetGallerySeedLog()->GetNextGallerySeed(STATUS_UNKNOWN);
+        if (!seed) return;
+        work(*seed);
+        SleepUnlessShuttingDown(1);
+        GetImportContext().host.WaitUntilViewFree();
+    }
 }
 
 void NetworkImporter::WakeGalleryJobOnLogChanges() {

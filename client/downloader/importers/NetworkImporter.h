@@ -15,6 +15,8 @@ namespace tarvel::client {
 // fill the file queue, and a log of those pages. Thread-safe like FileImporter.
 class NetworkImporter : public FileImporter {
 public:
+    virtual JsonMap GetAPIInfoDict(bool simple) const = 0;
+
     Bytes GetKey() const;  // names the importer and its network context
     GallerySeedLogPtr GetGallerySeedLog() const;
     TagImportOptionsPtr GetTagImportOptions() const;
@@ -25,6 +27,9 @@ public:
 
 protected:
     void StartGalleryJob(std::string name, std::string thread_slot, std::function<void()> work);
+
+    // For importers whose log is a queue: one run of the gallery job, which fetches the unknown pages in order.
+    void WorkThroughGalleryLog(const std::function<bool()>& is_paused, const std::function<void(GallerySeed&)>& work);
     void WakeGalleryJobOnLogChanges();
 
     bool PassesGates(ImporterJob& job) override;  // also: no delay is in force, and the engine is not busy

@@ -50,13 +50,7 @@ JsonMap URLsImport::GetAPIInfoDict(bool simple) const {
 }
 
 void URLsImport::REPEATINGWorkOnGallery() {
-    while (PassesGates(gallery_job_) && !IsPaused() && !GetImportOptions().GetBoolean("pause_all_gallery_searches")) {
-        GallerySeedPtr seed = GetGallerySeedLog()->GetNextGallerySeed(STATUS_UNKNOWN);
-        if (!seed) return;
-        WorkOnGallery(*seed);
-        SleepUnlessShuttingDown(1);
-        GetImportContext().host.WaitUntilViewFree();
-    }
+    WorkThroughGalleryLog([this] { return IsPaused(); }, [this](GallerySeed& seed) { WorkOnGallery(seed); });
 }
 
 void URLsImport::WorkOnGallery(GallerySeed& seed) {

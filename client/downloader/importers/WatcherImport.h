@@ -58,7 +58,7 @@ public:
     std::string GetSimpleStatus() const;
     Status GetStatus() const;
     std::pair<int64_t, int64_t> GetValueRange() const { return GetFileSeedCache()->GetValueRange(); }
-    JsonMap GetAPIInfoDict(bool simple) const;
+    JsonMap GetAPIInfoDict(bool simple) const override;
 
     void REPEATINGWorkOnChecker();  // one run of the checker job
 
