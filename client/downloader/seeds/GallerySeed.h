@@ -51,7 +51,8 @@ public:
         bool result_404 = false;  // or 403
         bool added_new_gallery_pages = false;
         std::string stop_reason;
-        bool cancelled = false;  // the user cancelled the download
+        bool cancelled = false;         // the user cancelled the download
+        std::exception_ptr error = {};  // what the status STATUS_ERROR came from
     };
 
     GallerySeed();  // for loading
