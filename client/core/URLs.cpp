@@ -38,7 +38,7 @@ std::string ConvertURLIntoDomain(std::string_view url) {
 }
 
 std::vector<std::string> ConvertDomainIntoAllApplicableDomains(std::string_view domain, bool discard_www) {
-    if (domain.find('.') == std::string_view::npos ||
+    if (domain.find('.') == std::string_view::npos || domain.starts_with('[') ||
         domain.find_first_not_of("0123456789.:") == std::string_view::npos) {
         return {std::string(domain)};
     }

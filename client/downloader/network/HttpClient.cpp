@@ -78,6 +78,8 @@ public:
         }
     }
 
+    bool IsAnswered() const { return has_headers_; }
+
 private:
     template <class Value>
     void Set(CURLoption option, Value value) {
@@ -248,6 +250,11 @@ private:
         if (code == CURLE_OK) return {has_headers_ ? TransferResult::COMPLETE : TransferResult::BROKEN};
 
         std::string detail = *error_text_ ? error_text_ : curl_easy_strerror(code);
+        if (code == CURLE_PEER_FAILED_VERIFICATION) {
+            throw ConnectionException(
+                fmt::format("The server's certificate is not trusted, so nothing was sent to it: {}",
+                            request_.proxy.empty() ? detail : curl_easy_strerror(code)));
+        }
         if (!connected_) {
             // curl's own text may quote the proxy's address with its password.
             return {TransferResult::CONNECTION_FAILED, request_.proxy.empty() ? detail : curl_easy_strerror(code)};
@@ -306,10 +313,21 @@ HttpClient::HttpClient() {
 HttpClient::~HttpClient() = default;
 
 TransferResult HttpClient::Send(const HttpClientRequest& request, HttpClientListener& listener) {
-    auto connection = TakeConnection(fmt::format("{}:{}", request.url.origin.host, request.url.port));
-    TransferResult result = Transfer(request, listener).Run(connection->multi.get());
-    if (result.outcome == TransferResult::COMPLETE) KeepConnection(std::move(connection));
-    return result;
+    while (true) {
+        auto connection = TakeConnection(fmt::format("{}:{}", request.url.origin.host, request.url.port));
+        const bool is_reused = connection->last_use != SteadyClock::time_point();
+        TransferResult result;
+        bool is_answered;
+        {
+            Transfer transfer(request, listener);
+            result = transfer.Run(connection->multi.get());
+            is_answered = transfer.IsAnswered();
+        }
+        if (result.outcome == TransferResult::COMPLETE) KeepConnection(std::move(connection));
+        // A server that sends more than it declared leaves the rest in the connection, where it spoils the next answer.
+        const bool is_spoilt = result.outcome == TransferResult::BROKEN && is_reused && !is_answered;
+        if (!is_spoilt || request.post) return result;
+    }
 }
 
 std::unique_ptr<HttpClient::Connection> HttpClient::TakeConnection(const std::string& key) {

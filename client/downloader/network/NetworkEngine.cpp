@@ -151,6 +151,7 @@ void NetworkEngine::ProcessJobs() {
     ProcessGate(JOB_STATUS_AWAITING_BANDWIDTH, &NetworkEngine::ProcessBandwidthJob);
 
     ProcessForceLogins();
+    WakeJobsIfLoginsChanged();
     ProcessGate(JOB_STATUS_AWAITING_LOGIN, &NetworkEngine::ProcessLoginJob);
     if (current_login_process_ && current_login_process_->IsDone()) current_login_process_.reset();
 
@@ -217,6 +218,13 @@ void NetworkEngine::ProcessForceLogins() {
     } catch (...) {
         ShowException();
     }
+}
+
+// A job sleeps for a minute when no login is possible, and the user may have entered new credentials meanwhile.
+void NetworkEngine::WakeJobsIfLoginsChanged() {
+    const int64_t num_changes = login_manager_->GetNumChanges();
+    if (std::exchange(num_login_changes_, num_changes) == num_changes) return;
+    for (const NetworkJobPtr& job : jobs_[JOB_STATUS_AWAITING_LOGIN]) job->Wake();
 }
 
 NetworkEngine::Verdict NetworkEngine::ProcessLoginJob(const NetworkJobPtr& job) {

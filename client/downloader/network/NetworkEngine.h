@@ -103,6 +103,7 @@ private:
     Verdict ProcessLoginJob(const NetworkJobPtr& job) REQUIRES(lock_);
     Verdict ProcessReadyJob(const NetworkJobPtr& job) REQUIRES(lock_);
     void ProcessForceLogins() REQUIRES(lock_);
+    void WakeJobsIfLoginsChanged() REQUIRES(lock_);
     void ProcessRunningJobs() REQUIRES(lock_);
     void StartLogin(std::shared_ptr<LoginProcess> process) REQUIRES(lock_);
     void EndJobs();
@@ -129,6 +130,7 @@ private:
     std::shared_ptr<LoginProcess> current_login_process_ GUARDED_BY(lock_);
     std::weak_ptr<NetworkJob> job_being_validated_ GUARDED_BY(lock_);  // the jobs that caused those two processes
     std::weak_ptr<NetworkJob> job_logging_in_ GUARDED_BY(lock_);
+    int64_t num_login_changes_ GUARDED_BY(lock_) = 0;  // those of the login manager that are taken into account
     int64_t max_jobs_ GUARDED_BY(lock_) = 0;
     int64_t max_jobs_per_domain_ GUARDED_BY(lock_) = 0;
 };

@@ -292,6 +292,11 @@ void NetworkJob::Sleep(int64_t seconds) {
     wake_time_ = GetNow() + seconds;
 }
 
+void NetworkJob::Wake() {
+    Lock lock(lock_);
+    wake_time_ = 0;
+}
+
 bool NetworkJob::IsValid() const {
     return GetEngine()->domain_manager().IsValid(contexts_.all);
 }

@@ -106,6 +106,7 @@ public:
     void SetEngine(std::weak_ptr<NetworkEngine> engine);
     bool IsAsleep() const;
     void Sleep(int64_t seconds);
+    void Wake();
     bool IsValid() const;
     bool CanValidateInPopup() const;
     std::shared_ptr<DomainValidationPopupProcess> GenerateValidationPopupProcess() const;

@@ -27,6 +27,9 @@ namespace {
 constexpr int MAX_REDIRECTS = 30;
 // A redirect's body is read only to keep the connection; a longer one is not worth that.
 constexpr int64_t MAX_REDIRECT_BODY_SIZE = 65536;
+// Of a large answer. Files that are worth compressing shrink to a tenth; only a decompression bomb shrinks to less than
+// a hundredth, and it would fill the disk.
+constexpr int64_t MAX_COMPRESSION_RATIO = 100;
 
 bool IsRedirect(int status) {
     return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
@@ -35,6 +38,17 @@ bool IsRedirect(int status) {
 // Whether a hop may get what the job's owner meant for the first URL.
 bool MayShareSecrets(const SendableURL& first, const SendableURL& hop) {
     return IsSameSite(first.origin.host, hop.origin.host) && (hop.origin.secure || !first.origin.secure);
+}
+
+// Resolves a "Location" header. A user and password in the first URL also hold for the rest of its host.
+std::string FollowRedirect(const std::string& url, std::string_view location) {
+    std::string target = ResolveURL(url, location);
+    const URLParts from = URLParts::Split(url);
+    URLParts to = URLParts::Split(target);
+    const bool stays = to.netloc == from.netloc && (to.scheme == from.scheme || to.scheme == "https");
+    if (!stays || from.user_info.empty() || !to.user_info.empty()) return target;
+    to.user_info = from.user_info;
+    return to.Join();
 }
 
 std::optional<std::string> GetCharset(std::string_view content_type) {
@@ -85,7 +99,7 @@ TransferResult NetworkJob::Attempt::Run() {
             if (result.outcome == TransferResult::COMPLETE) Finish();
             return result;
         }
-        url = ResolveURL(url, *redirect_);
+        url = FollowRedirect(url, *redirect_);
         post = post && (status_ == 307 || status_ == 308);
     }
     throw NetworkException(fmt::format("Exceeded {} redirects.", MAX_REDIRECTS));
@@ -225,6 +239,10 @@ void NetworkJob::Attempt::OnData(std::string_view data, int64_t wire_size) {
     int64_t size = std::max(wire_size_, unpacked_size_);
     if (!file_ && size > MAX_IN_MEMORY_SIZE) {
         throw NetworkException(fmt::format("The url exceeded the max network size for this type of job, which is {}!",
+                                           ToHumanBytes(MAX_IN_MEMORY_SIZE)));
+    }
+    if (unpacked_size_ > MAX_IN_MEMORY_SIZE && unpacked_size_ / MAX_COMPRESSION_RATIO > wire_size_) {
+        throw NetworkException(fmt::format("The url sent {} that unpacked to more than {}!", ToHumanBytes(wire_size_),
                                            ToHumanBytes(MAX_IN_MEMORY_SIZE)));
     }
     if (file_import_options_) file_import_options_->CheckNetworkDownload(mime_, size, false);

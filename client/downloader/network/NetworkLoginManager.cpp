@@ -182,6 +182,11 @@ void NetworkLoginManager::Revalidate() {
     }
 }
 
+void NetworkLoginManager::LoginsChanged() {
+    ++num_changes_;
+    SetDirty();
+}
+
 // ---- reports of login scripts
 
 LoginEntry* NetworkLoginManager::FindEntry(const std::string& login_domain, const Bytes& script_key) {
@@ -193,7 +198,7 @@ void NetworkLoginManager::ValidateLoginScript(const std::string& login_domain, c
     Lock lock(lock_);
     if (LoginEntry* entry = FindEntry(login_domain, script_key)) {
         SetValidity(*entry, VALIDITY_VALID);
-        SetDirty();
+        LoginsChanged();
     }
 }
 
@@ -250,7 +255,7 @@ void NetworkLoginManager::DoSetLoginScripts(std::vector<LoginScriptPtr> scripts)
         }
     }
     Revalidate();
-    SetDirty();
+    LoginsChanged();
 }
 
 void NetworkLoginManager::DeleteLoginScripts(const std::vector<std::string>& names) {
@@ -298,13 +303,13 @@ void NetworkLoginManager::SetDomainsToLoginInfo(DomainsToLoginInfo entries) {
     Lock lock(lock_);
     entries_ = std::move(entries);
     Revalidate();
-    SetDirty();
+    LoginsChanged();
 }
 
 void NetworkLoginManager::DeleteLoginDomain(const std::string& login_domain) {
     Lock lock(lock_);
     locked_credentials_.erase(login_domain);
-    if (entries_.erase(login_domain) > 0) SetDirty();
+    if (entries_.erase(login_domain) > 0) LoginsChanged();
 }
 
 void NetworkLoginManager::SetCredentialsAndActivate(const std::string& login_domain, LoginCredentials credentials) {
@@ -315,7 +320,7 @@ void NetworkLoginManager::SetCredentialsAndActivate(const std::string& login_dom
     found->second.active = true;
     SetValidity(found->second, VALIDITY_UNTESTED);
     Revalidate();
-    SetDirty();
+    LoginsChanged();
 }
 
 void NetworkLoginManager::TryToLinkMissingLoginScripts(const std::vector<std::string>& login_domains) {
@@ -330,7 +335,7 @@ void NetworkLoginManager::TryToLinkMissingLoginScripts(const std::vector<std::st
             if (best == scripts_.end()) continue;
             Link(entries_.at(domain), **best);
             SetValidity(entries_.at(domain), VALIDITY_UNTESTED);
-            SetDirty();
+            LoginsChanged();
         }
     }
 }

@@ -31,6 +31,8 @@ public:
     void Initialise();
     // The engine calls it before it asks anything.
     void SetEngine(NetworkEngine* engine) { engine_ = engine; }
+    // How often a change has made logins possible that were not before. When it grows, waiting jobs should ask again.
+    int64_t GetNumChanges() const { return num_changes_; }
 
     // ---- Questions about a job's login context. All but the first throw ValidationException with the reason why no
     // login is possible.
@@ -81,9 +83,11 @@ private:
     LoginEntry* FindEntry(const std::string& login_domain, const Bytes& script_key) REQUIRES(lock_);
     void DoSetLoginScripts(std::vector<LoginScriptPtr> scripts) REQUIRES(lock_);
     void Revalidate() REQUIRES(lock_);
+    void LoginsChanged() REQUIRES(lock_);
     NetworkEngine& GetEngine() const;
 
     std::atomic<NetworkEngine*> engine_{nullptr};
+    std::atomic<int64_t> num_changes_{0};
 
     mutable Mutex lock_;
     std::vector<LoginScriptPtr> scripts_ GUARDED_BY(lock_);  // those with the fewest credentials first

@@ -23,7 +23,7 @@ std::set<std::string> FilterAssociableURLs(const std::set<std::string>& urls) {
     for (const std::string& url : urls) {
         try {
             const NetworkDomainManager& domains = GetImportContext().domains();
-            std::string normalised = domains.NormaliseURL(url);
+            std::string normalised = domains.NormaliseURL(RemoveUserInfo(url));  // no password is stored with a file
             if (domains.ShouldAssociateURLWithFiles(normalised)) associable.insert(std::move(normalised));
         } catch (const ParseException&) {
             // It is no URL.

@@ -79,9 +79,10 @@ ImportFileStatus FileSeed::GetPreImportStatusPredictionURL(const FileImportOptio
         const bool is_own = url == state.file_seed_data;
         if (context.domains().URLCanReferToMultipleFiles(url)) continue;
         if (!is_own && url != file_url && !context.domains().URLDefinitelyRefersToOneFile(url)) continue;
-        std::vector<ImportFileStatus> files = context.db.Read(action::url_statuses, url);
+        std::vector<ImportFileStatus> files = context.db.Read(action::url_statuses, RemoveUserInfo(url));
         if (files.size() != 1 || files[0].status == STATUS_UNKNOWN) continue;
-        if (is_url_seed && !is_own && files[0].hash && HasOtherURLOfSameClass(*files[0].hash, state.file_seed_data)) {
+        if (is_url_seed && !is_own && files[0].hash &&
+            HasOtherURLOfSameClass(*files[0].hash, RemoveUserInfo(state.file_seed_data))) {
             continue;
         }
         return AllowForDeleted(files[0], options);

@@ -8,7 +8,7 @@ namespace tarvel::client {
 EditBandwidthRulesPanel::EditBandwidthRulesPanel(wxWindow* parent, const BandwidthRules& rules,
                                                  std::string_view summary)
     : EditPanel(parent) {
-    wxWindow* summary_text = summary.empty() ? nullptr : WrappedText(this, summary, 250);
+    wxWindow* summary_text = summary.empty() ? nullptr : WrappedText(this, summary, 400);
     rules_ = new BandwidthRulesCtrl(this, rules);
     SetSizer(Column({summary_text, Grow(rules_)}));
 }

@@ -4,6 +4,7 @@
 
 #include <fmt/format.h>
 #include <wx/dc.h>
+#include <wx/gdicmn.h>
 #include <wx/settings.h>
 
 #include "client/gui/widgets/base/WxText.h"
@@ -40,7 +41,10 @@ BarChartBandwidthHistory::Unit BarChartBandwidthHistory::ChooseUnit(const Monthl
 }
 
 BarChartBandwidthHistory::BarChartBandwidthHistory(wxWindow* parent, MonthlyUsage usage)
-    : BufferedWindow(parent, {512, 384}), usage_(std::move(usage)), unit_(ChooseUnit(usage_)) {}
+    // It is lower on a small screen, so that what stands below it stays in view.
+    : BufferedWindow(parent, {512, std::min(384, wxGetClientDisplayRect().height * 3 / 8)}),
+      usage_(std::move(usage)),
+      unit_(ChooseUnit(usage_)) {}
 
 void BarChartBandwidthHistory::Draw(wxDC& dc) {
     const wxSize size = GetClientSize();

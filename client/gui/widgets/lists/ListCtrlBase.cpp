@@ -71,7 +71,7 @@ ListCtrlBase::ListCtrlBase(wxWindow* parent, const ListLayout& layout)
         if (AppendColumn(title, wxLIST_FORMAT_LEFT, width) == stretch_column_) min_stretch_width_ = width;
     }
     // A list that is wider than the screen scrolls by itself, so that the buttons below it stay in view.
-    SetMinSize({std::min(total_width, wxGetClientDisplayRect().width * 4 / 5), -1});
+    SetMinSize({std::min(total_width, wxGetClientDisplayRect().width * 9 / 10), -1});
     GrowShrinkColumnsHeight(layout.rows);
 
     PassWheelOnAtEnd(*this);

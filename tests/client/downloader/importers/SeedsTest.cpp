@@ -155,6 +155,18 @@ TEST_F(Seeds, APostIsImportedWithItsTagsAndURLsAndNeverFetchedAgain) {
     EXPECT_EQ(2, site_.CountRequests());
 }
 
+TEST_F(Seeds, APasswordInAURLIsNotStoredWithTheFile) {
+    site_.AddPost({});
+    const std::string url = site_.GetFileURL(1);
+    const std::string url_with_password = fmt::format("http://me:secret@{}", url.substr(url.find("//") + 2));
+    EXPECT_EQ(STATUS_SUCCESSFUL_AND_NEW, Download(url_with_password)->GetStatus());
+    EXPECT_TRUE(site_.GetRequests().at(0).GetHeader("Authorization"));
+    EXPECT_THAT(GetMedia(TestSite::GetFileHash(1))->GetLocationsManager()->urls, ElementsAre(url));
+
+    cache_.RemoveAllButUnknownFileSeeds();
+    EXPECT_THAT(Download(url_with_password)->GetNote(), StartsWith("url recognised"));
+}
+
 TEST_F(Seeds, AKnownHashSavesTheDownload) {
     site_.AddPosts(2, {.tags = {"cat"}});
     Import(Bytes(TestSite::GetFile(1)));

@@ -94,6 +94,17 @@ TEST_F(Login, AJobWaitsForTheLoginAndThenUsesItsCookie) {
     EXPECT_TRUE(manager_.NeedsLogin(context_));
 }
 
+TEST_F(Login, NewCredentialsWakeAWaitingJobAtOnce) {
+    manager_.SetCredentialsAndActivate(domain_, {});
+    const NetworkJobPtr job = Add(Make(site_.GetURL("/post/1", "www.site.localhost")));
+    auto has_status = [&](const char* text) {
+        return RunUntil([&] { return job->GetStatus().text.find(text) != std::string::npos; });
+    };
+    ASSERT_TRUE(has_status("Missing required credentials"));
+    manager_.SetCredentialsAndActivate(domain_, ALICE);
+    EXPECT_TRUE(has_status("logging in…"));
+}
+
 TEST_F(Login, FailuresInvalidateOrDelay) {
     const std::tuple<test::WebAnswer, std::string, LoginValidity> cases[] = {
         {{}, R"(Verification error: Missing cookie "visitor" on step "form"!)", VALIDITY_INVALID},

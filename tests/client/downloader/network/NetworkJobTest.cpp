@@ -107,6 +107,15 @@ TEST_F(Job, RetriesAGetFromTheStartButNeverAPost) {
     }
 }
 
+TEST_F(Job, AnAnswerThatIsLongerThanDeclaredSpoilsNoOther) {
+    server_.Serve(
+        "/", {.body = "right, and more", .headers = {{"Content-Length", "5"}}, .piece_size = 5, .piece_delay = 0.05});
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(Get("/"), "right");
+        EXPECT_TRUE(waits_.empty());
+    }
+}
+
 TEST_F(Job, TriesToConnectFiveTimes) {
     std::string nobody = "http://127.0.0.1:1/";
     EXPECT_EQ(Finish(Make(nobody, "POST")), "ConnectionException: Could not connect!");
@@ -158,6 +167,8 @@ TEST_F(Job, CapsWhatGoesIntoMemory) {
     EXPECT_EQ(std::filesystem::file_size(path), 101 << 20);
     EXPECT_THAT(Finish(Make(server_.GetURL("/declared"), "GET", {.temp_path = "/dev/full"})),
                 HasSubstr("No space left"));
+    EXPECT_THAT(Finish(Make(server_.GetURL("/bomb"), "GET", {.temp_path = path})),
+                HasSubstr("unpacked to more than 100MB!"));
 
     auto import_options = std::make_shared<FileImportOptions>();
     import_options->max_size = 1 << 20;
@@ -168,7 +179,8 @@ TEST_F(Job, CapsWhatGoesIntoMemory) {
 
 TEST_F(Job, KeepsSecretsFromOtherSites) {
     auto url = [&](const char* path, const char* host) { return server_.GetURL(path, host); };
-    server_.Serve("/login", {.status = 302, .headers = {{"Location", "home"}, {"Set-Cookie", "id=7"}}});
+    server_.Serve("/login",
+                  {.status = 302, .headers = {{"Location", url("/home", "a.localhost")}, {"Set-Cookie", "id=7"}}});
     server_.Serve("/home", WebAnswer::Redirect(url("/end", "b.localhost")));
     server_.Serve("/again", WebAnswer::Redirect(url("/end", "b.localhost"), 307));
     server_.Serve("/end", {.body = "end"});

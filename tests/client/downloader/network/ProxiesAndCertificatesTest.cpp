@@ -84,7 +84,8 @@ TEST_F(RealPeers, RequestsGoThroughTheProxyOfTheirScheme) {
 
 TEST_F(RealPeers, WebSitesNeedATrustedCertificate) {
     StartTLSServer();
-    EXPECT_EQ(FetchOnce(Make(tls_url_)), "ConnectionException: Could not connect!");
+    EXPECT_THAT(Finish(Make(tls_url_)), StartsWith("ConnectionException: The server's certificate is not trusted"));
+    EXPECT_TRUE(waits_.empty());
 }
 
 class ServiceJobs : public RealPeers {
