@@ -49,6 +49,7 @@ public:
         ServerServiceRepository::UploadStamp stamp(*repository);
         context_.db.WriteSynchronous(action::update, GetServiceKey(), request.tarvel_account,
                                      std::move(client_to_server_update), stamp.GetTimestamp());
+        context_.db.CommitChanges();  // the client forgets what it uploaded
         return ResponseContext(200);
     }
 };

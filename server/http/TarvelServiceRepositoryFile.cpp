@@ -41,6 +41,7 @@ public:
         ServerServiceRepository::UploadStamp stamp(*repository);
         context_.db.WriteSynchronous(action::file, repository, uploader, std::move(upload), std::move(uploader_ip),
                                      stamp.GetTimestamp());
+        context_.db.CommitChanges();  // the client forgets what it uploaded
         return ResponseContext(200);
     }
 

@@ -17,7 +17,9 @@ public:
     using TarvelResourceTarvelNetwork::TarvelResourceTarvelNetwork;
     ResponseContext ThreadDoGETJob(TarvelRequest& request) override {
         Bytes registration_key = request.parsed_request_args.Get<Bytes>("registration_key");
-        return AnswerWith("access_key", context_.db.Read(action::access_key, GetServiceKey(), registration_key));
+        Bytes access_key = context_.db.Read(action::access_key, GetServiceKey(), registration_key);
+        context_.db.CommitChanges();  // after a crash the new key must still open the account
+        return AnswerWith("access_key", access_key);
     }
 };
 
@@ -80,6 +82,7 @@ public:
         auto types = arguments.Get<std::vector<AccountTypePtr>>("account_types");
         context_.db.WriteSynchronous(action::write_account_types, GetServiceKey(), request.tarvel_account,
                                      std::move(types), GetReplacements(arguments));
+        context_.db.CommitChanges();
         context_.session_manager.RefreshAccounts(GetServiceKey());
         return ResponseContext(200);
     }
@@ -103,9 +106,10 @@ public:
         auto num = arguments.Get<int64_t>("num");
         auto account_type_key = arguments.Get<Bytes>("account_type_key");
         auto expires = arguments.GetOptional<int64_t>("expires");
-        return AnswerWith("registration_keys",
-                          context_.db.Read(action::registration_keys, GetServiceKey(), request.tarvel_account, num,
-                                           account_type_key, expires));
+        auto keys = context_.db.Read(action::registration_keys, GetServiceKey(), request.tarvel_account, num,
+                                     account_type_key, expires);
+        context_.db.CommitChanges();  // they are about to be given to users
+        return AnswerWith("registration_keys", keys);
     }
 };
 

@@ -1,5 +1,10 @@
 // The real server and two real clients. A process holds one client at a time, so they take turns.
 
+#include <csignal>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -69,6 +74,8 @@ protected:
             admin.SetServices(services, {});
             ASSERT_TRUE(Eventually([&] { return LocalPortInUse(tag_port_) && LocalPortInUse(file_port_); }));
             for (const ServiceKey& key : {TAGS, FILES}) Repository(key).SyncAccount(true);
+            tag_registration_ = MakeRegistrationKey(TAGS, {{CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_CREATE}});
+            file_registration_ = MakeRegistrationKey(FILES, {});
         });
     }
 
@@ -83,6 +90,24 @@ protected:
             shown_.reset();
         });
     }
+    // The same in a process of its own, which is killed so many seconds after the code has begun.
+    void AsKilled(const test::TemporaryFolder& user, double seconds, const std::function<void()>& code) {
+        auto live = [&]() noexcept {
+            As(user, [&] {
+                std::jthread killer([seconds] {
+                    std::this_thread::sleep_for(std::chrono::duration<double>(seconds));
+                    kill(getpid(), SIGKILL);
+                });
+                code();
+            });
+        };
+        const pid_t process = fork();
+        if (process == 0) live();
+        int status = 0;
+        waitpid(process, &status, 0);
+        EXPECT_EQ(WTERMSIG(status), SIGKILL);
+    }
+
     std::vector<std::string> TakeShown() {
         auto texts = shown_->Get();
         shown_.emplace();
@@ -181,6 +206,7 @@ protected:
     const int file_port_ = test::FindFreePort();
     ShiftedClock clock_;
     std::optional<ScopedClock> scoped_clock_;
+    Bytes tag_registration_, file_registration_;  // for a user who may add tags and see files
     Controller* controller_ = nullptr;
     std::optional<test::ShownErrors> shown_;
     std::vector<ServicePtr> kept_;
@@ -188,12 +214,9 @@ protected:
 
 TEST_F(RepositoryLife, TwoClientsShareTagsAndFilesAndAgree) {
     Hash hash;
-    Bytes tag_registration, file_registration;
     As(alice_, [&] {
         EXPECT_THROW(VerifyAccessKey(client(), TAG_REPOSITORY, Repository(FILES).GetCredentials()),
                      WrongServiceTypeException);
-        tag_registration = MakeRegistrationKey(TAGS, {{CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_CREATE}});
-        file_registration = MakeRegistrationKey(FILES, {});
 
         hash = test::ImportTestPicture(1);
         PendTag("sky", hash);
@@ -206,8 +229,8 @@ TEST_F(RepositoryLife, TwoClientsShareTagsAndFilesAndAgree) {
     });
     LetPeriodPass();
     As(bob_, [&] {
-        AddService(TAGS, TAG_REPOSITORY, tag_port_, ParseRegistrationKey("r" + tag_registration.ToHex()).value());
-        AddService(FILES, FILE_REPOSITORY, file_port_, file_registration);
+        AddService(TAGS, TAG_REPOSITORY, tag_port_, ParseRegistrationKey("r" + tag_registration_.ToHex()).value());
+        AddService(FILES, FILE_REPOSITORY, file_port_, file_registration_);
         Synchronise(TAGS);
         EXPECT_TRUE(HasTags(hash, {"sky", "wrong"}));
         EXPECT_TRUE(
@@ -329,6 +352,97 @@ TEST_F(RepositoryLife, AnUploadSurvivesALostServerAndAChangedCertificate) {
         Repository(TAGS).SyncAccount(true);
         Commit(TAGS);
         EXPECT_TRUE(HasTags(hash, {"sky"}));
+    });
+}
+
+TEST_F(RepositoryLife, ClientsThatAreKilledLoseNothing) {
+    constexpr int NUM_TAGS = 30, NUM_KILLS = 4;
+    std::vector<Hash> hashes(100);
+    for (Hash& hash : hashes) hash = GenerateKey();
+    std::set<std::string> tags;
+    for (int i = 0; i < NUM_TAGS; ++i) tags.insert("tag " + std::to_string(i));
+    As(alice_, [&] {
+        for (const std::string& tag : tags) {
+            Write(TAGS,
+                  {{CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_PEND, MappingRow{tag, {hashes.begin(), hashes.end()}}}});
+        }
+        for (int i = 0; i < 10; ++i) {
+            const Hash hash = test::ImportTestPicture(i);
+            Write(FILES, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_PEND, Hashes{hash}}});
+        }
+    });
+    for (int i = 0; i < NUM_KILLS; ++i) {
+        AsKilled(alice_, 0.05 + 0.3 * i, [&] {
+            THREADUploadPending(client(), TAGS);
+            THREADUploadPending(client(), FILES);
+        });
+    }
+    As(alice_, [&] {
+        Commit(TAGS);
+        Commit(FILES);
+    });
+    LetPeriodPass();
+    As(bob_, [&] {
+        AddService(TAGS, TAG_REPOSITORY, tag_port_, tag_registration_);
+        AddService(FILES, FILE_REPOSITORY, file_port_, file_registration_);
+    });
+    for (int i = 0; i < NUM_KILLS; ++i) {
+        AsKilled(bob_, 0.02 + 0.1 * i, [&] {
+            Synchronise(TAGS);
+            Synchronise(FILES);
+            Sleep(100);
+        });
+    }
+    for (const auto* user : {&alice_, &bob_}) {
+        As(*user, [&] {
+            Synchronise(TAGS);
+            Synchronise(FILES);
+            for (const Hash& hash : hashes) EXPECT_TRUE(HasTags(hash, tags));
+        });
+    }
+}
+
+TEST_F(RepositoryLife, AServerThatWentBackToABackupGivesNobodyWrongTags) {
+    const Hash hash = GenerateKey();
+    auto commit_tag = [&](const std::string& tag) {
+        As(alice_, [&] {
+            PendTag(tag, hash);
+            Commit(TAGS);
+        });
+        LetPeriodPass();
+    };
+    As(bob_, [&] { AddService(TAGS, TAG_REPOSITORY, tag_port_, tag_registration_); });
+    server_.Stop();
+    test::TemporaryFolder backup;
+    const auto copy_all = std::filesystem::copy_options::recursive | std::filesystem::copy_options::overwrite_existing;
+    std::filesystem::copy(server_folder_.path(), backup.path(), copy_all);
+    server_.Start({tag_port_, file_port_});
+    commit_tag("lost");
+    As(bob_, [&] {
+        Synchronise(TAGS);
+        EXPECT_TRUE(HasTags(hash, {"lost"}));
+        PendTag("mine", hash);
+        Write(TAGS, {{CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_PETITION, MappingRow{"lost", {hash}}, "it is wrong"},
+                     {CONTENT_TYPE_TAG_PARENTS, CONTENT_UPDATE_PEND, TagPairRow{"mine", "ours"}, "it is so"}});
+    });
+
+    server_.Stop();
+    std::filesystem::copy(backup.path(), server_folder_.path(), copy_all);
+    server_.Start({tag_port_, file_port_});
+    commit_tag("new");  // the server gives it the id that "lost" had
+    As(bob_, [&] {
+        Synchronise(TAGS);
+        EXPECT_THAT(TakeShown(), ElementsAre(HasSubstr("gone back to an older backup")));
+        EXPECT_TRUE(Repository(TAGS).IsPaused());
+        EXPECT_TRUE(HasTags(hash, {"lost"}));
+
+        sync().Reset(TAGS);
+        Repository(TAGS).PausePlay();
+        Repository(TAGS).SyncAccount(true);
+        Synchronise(TAGS);
+        EXPECT_TRUE(HasTags(hash, {"new"}));
+        EXPECT_EQ(CountPending(TAGS), 3);
+        Commit(TAGS);
     });
 }
 

@@ -346,12 +346,12 @@ TEST_F(RepositoryLife, NothingAnsweredIsMissingWhateverElseHappens) {
 TEST_F(RepositoryLife, OutlivesBeingKilled) {
     server_.Stop();  // the services and accounts are stored
     server_.Start({tag_port_, file_port_});
+    std::set<std::pair<std::string, Hash>> accepted;
     for (int i = 0; i < 8; ++i) {
         std::jthread killer([&, i] {
             std::this_thread::sleep_for(std::chrono::milliseconds(20 + 31 * i));
             server_.Kill();
         });
-        std::set<std::pair<std::string, Hash>> accepted;
         try {
             for (int j = 0;; ++j) {
                 std::string tag = "tag " + std::to_string(i) + " " + std::to_string(j);
@@ -372,6 +372,9 @@ TEST_F(RepositoryLife, OutlivesBeingKilled) {
         replica_.Sync(tags_);
         EXPECT_EQ(fresh.mappings_, replica_.mappings_);
     }
+    // Nor does a client ever upload again what was accepted.
+    replica_.AwaitUpdates(server_, tags_);
+    EXPECT_TRUE(std::ranges::includes(replica_.mappings_, accepted));
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "client/core/Topics.h"
 #include "client/core/jobs/JobKey.h"
 #include "client/media/db_actions/RepositoryUpdateRows.h"
@@ -371,6 +373,22 @@ std::vector<Hash> RepositoryUpdates::GetMissingThumbnails(const ServiceKey& serv
 
 // ---- all anew
 
+// What waits for its upload is the user's own work, which no update brings back.
+MappingsChanges RepositoryUpdates::GetPendingMappings(ServiceId service_id) {
+    MappingsChanges changes;
+    if (services_.GetServiceType(service_id) != TAG_REPOSITORY) return changes;
+    const MappingsTableNames tables = GenerateMappingsTableNames(service_id);
+    for (auto [tag_id, hash_id] :
+         db_.Query<TagId, HashId>(fmt::format("SELECT tag_id, hash_id FROM {};", tables.pending))) {
+        changes.pend.push_back({tag_id, {hash_id}});
+    }
+    for (auto [tag_id, hash_id, reason_id] : db_.Query<TagId, HashId, int64_t>(
+             fmt::format("SELECT tag_id, hash_id, reason_id FROM {};", tables.petitioned))) {
+        changes.petition.push_back({tag_id, {hash_id}, reason_id});
+    }
+    return changes;
+}
+
 void RepositoryUpdates::Reset(const ServicePtr& service) {
     auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancel_on_shutdown = false});
     auto show = [&](const std::string& step) {
@@ -380,9 +398,21 @@ void RepositoryUpdates::Reset(const ServicePtr& service) {
     publisher_.pub(topic::modal_message, job_key);
     try {
         services_.WithForeignKeys([&] {
-            services_.Delete(services_.GetServiceId(service->GetServiceKey()));
+            const ServiceId old_id = services_.GetServiceId(service->GetServiceKey());
+            const MappingsChanges pending_mappings = GetPendingMappings(old_id);
+            auto move_pending = [this](const std::string& change) {
+                for (const char* table :
+                     {"file_transfers", "file_petitions", "tag_parent_petitions", "tag_sibling_petitions"}) {
+                    db_.Execute(fmt::format("UPDATE {} SET service_id = {};", table, change));
+                }
+            };
+            // Rows of no service outlive the deletion.
+            move_pending(fmt::format("NULL WHERE service_id = {}", old_id));
+            services_.Delete(old_id);
             show("recreating service");
-            services_.Add(*service);
+            const ServiceId new_id = services_.Add(*service);
+            move_pending(fmt::format("{} WHERE service_id IS NULL", new_id));
+            mappings_.UpdateMappings(new_id, pending_mappings);
         });
     } catch (...) {
         show("failed!");

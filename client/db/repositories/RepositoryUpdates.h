@@ -74,6 +74,7 @@ private:
 
     std::vector<Hash> GetMissingThumbnails(const ServiceKey& service_key);
     void Reset(const ServicePtr& service);
+    MappingsChanges GetPendingMappings(ServiceId service_id);
 
     DatabaseConnection& connection_;
     Sqlite& db_;

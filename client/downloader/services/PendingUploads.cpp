@@ -97,6 +97,7 @@ bool UploadAll(const ImportContext& client, const ServicePtr& service, JobKey& j
             const ServicePtr current = client.engine.client().services.GetService(service_key);
             UploadToRepository(client, dynamic_cast<ServiceRestricted&>(*current), piece);
         }
+        client.db.CommitChanges();  // else a client that is killed would upload it again
         client.publisher.pub(topic::notify_new_pending);
         SleepUnlessShuttingDown(0.1);
         client.host.WaitUntilViewFree();

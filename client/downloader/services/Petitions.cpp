@@ -1,9 +1,12 @@
 #include "client/downloader/services/Petitions.h"
 
+#include <fmt/format.h>
+
 #include "client/core/jobs/JobKey.h"
 #include "client/core/services/ServiceRestricted.h"
 #include "client/downloader/seeds/ImportContext.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
+#include "foundation/base/Exceptions.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/Tags.h"
 #include "foundation/runtime/threads/Publisher.h"
@@ -20,6 +23,17 @@ void PostUpdate(ServiceRestricted& service, repository::ClientToServerUpdate upd
     SerialisableDictionary arguments;
     arguments.Set("client_to_server_update", std::make_shared<repository::ClientToServerUpdate>(std::move(update)));
     service.Request(POST, "update", arguments);
+}
+
+// Names the service in a network error, which is often shown far from the page of the petitions.
+template <class... Arguments>
+ServiceAnswer Get(ServiceRestricted& service, const Arguments&... arguments) {
+    try {
+        return service.Request(GET, arguments...);
+    } catch (const NetworkException& error) {
+        std::rethrow_exception(
+            error.WithText(fmt::format("Could not fetch petitions of {}: {}", service.GetName(), error.what())));
+    }
 }
 
 }  // namespace
@@ -81,14 +95,14 @@ std::vector<PetitionContents> ChunkPetitionContents(const PetitionContents& cont
 }
 
 PetitionCounts FetchPetitionCounts(ServiceRestricted& service) {
-    return service.Request(GET, "num_petitions").GetArguments().Get<PetitionCounts>("num_petitions");
+    return Get(service, "num_petitions").GetArguments().Get<PetitionCounts>("num_petitions");
 }
 
 PetitionPtr FetchPetition(ServiceRestricted& service, PetitionType type) {
     SerialisableDictionary arguments;
     arguments.Set("content_type", type.first);
     arguments.Set("status", type.second);
-    return service.Request(GET, "petition", arguments).GetArguments().Get<repository::Petition>("petition");
+    return Get(service, "petition", arguments).GetArguments().Get<repository::Petition>("petition");
 }
 
 void ProcessPetition(const ImportContext& client, ServiceRestricted& service, const repository::Petition& petition,

@@ -25,6 +25,12 @@ namespace {
 constexpr int64_t DELAY_AFTER_CANCEL = 180;  // seconds
 constexpr const char* PAUSED_TEXT =
     "The repository has been paused for now. Please look into what could be wrong and report this.";
+constexpr const char* SERVER_WENT_BACK_TEXT =
+    "The server of {} no longer has the updates that this client has processed. It has probably gone back to an older "
+    "backup. The repository has been paused, so that no file gets a wrong tag.\n\nTo go on, please turn on the "
+    "advanced "
+    "mode in the help menu, choose \"reset processing cache\" for the repository under review services, and then "
+    "unpause it. What you have not uploaded yet is kept.";
 
 // For an update that is what the server promised, and still of no use: asking again would not help.
 void PauseForBadUpdate(ServiceRepository& service, const std::string& message) {
@@ -95,11 +101,25 @@ void RepositorySync::Download::SyncDownloadMetadata() {
     if (!service) return;
     const auto metadata = service->GetMetadata();
     if (!metadata->UpdateDue(true)) return;
-    auto answer = Get(*service, "metadata", "metadata", "since", metadata->GetNextUpdateIndex());
+
+    // The answer begins with the last update that this client knows files of. A server that has another one there went
+    // back to an older backup, and may since have given its ids to other tags and files.
+    const auto known = metadata->GetUpdateIndicesAndHashes();
+    const auto last =
+        std::ranges::find_if(known.rbegin(), known.rend(), [](const auto& entry) { return !entry.second.empty(); });
+    const bool has_last = last != known.rend();
+    auto answer =
+        Get(*service, "metadata", "metadata", "since", has_last ? last->first : metadata->GetNextUpdateIndex());
     if (!answer) return;
+    auto slice = answer->GetArguments().Get<repository::Metadata>("metadata_slice");
+    const auto current = slice->GetUpdateIndicesAndHashes();
+    if (has_last && std::ranges::find(current, *last) == current.end()) {
+        service->Pause();
+        ShowText(fmt::format(SERVER_WENT_BACK_TEXT, name_));
+        return;
+    }
 
     // The database comes first: if the client dies in between, it fetches the slice again.
-    auto slice = answer->GetArguments().Get<repository::Metadata>("metadata_slice");
     client_.db.WriteSynchronous(action::associate_repository_update_hashes, service_key_, slice);
     metadata->UpdateFromSlice(*slice);
     state_.ClearCache();

@@ -108,6 +108,7 @@ void RepositorySync::Reset(const ServiceKey& service_key) {
     client_.publisher.pub(topic::notify_unknown_accounts);  // of the new service object
     client_.publisher.pub(topic::notify_new_siblings_data);
     client_.publisher.pub(topic::notify_new_parents);
+    client_.publisher.pub(topic::notify_new_force_refresh_tags_data);  // what is pending is still there
 }
 
 RepositorySync::State& RepositorySync::GetState(const ServiceKey& service_key) {

@@ -50,7 +50,7 @@ public:
     // Whether nothing older than two weeks waits to be downloaded or processed. Uploading needs that.
     bool IsMostlyCaughtUp(const ServiceKey& service_key);
 
-    // Stops both halves, and forgets all that was processed. The update files stay.
+    // Stops both halves, and forgets all that was processed. The update files and what waits for its upload stay.
     void Reset(const ServiceKey& service_key);
 
 private:

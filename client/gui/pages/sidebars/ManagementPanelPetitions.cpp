@@ -33,7 +33,9 @@ ManagementPanelPetitions::ManagementPanelPetitions(wxWindow* parent, PageHost& p
 wxWindow* ManagementPanelPetitions::MakeInfoBox() {
     auto* box = new StaticBox(this, "petitions info");
     refresh_counts_ = new BetterButton(box, "refresh counts", [this] { FetchNumPetitions(); });
-    box->Add(refresh_counts_);
+    problem_ = WrappedText(box, "", 360);
+    problem_->Hide();
+    box->Add({refresh_counts_, problem_});
     auto* grid = new wxFlexGridSizer(2, {6, 2});
     grid->AddGrowableCol(1);
     for (const PetitionType& type : GetPetitionTypes(GetService()->GetServiceType())) {
@@ -80,13 +82,21 @@ std::shared_ptr<ServiceRestricted> ManagementPanelPetitions::GetService() const 
 }
 
 void ManagementPanelPetitions::Start() {
-    tasks_.Post([this] { FetchNumPetitions(); });
+    tasks_.Post([this] {
+        // Every restored page does this at the start of the client, which must not bring a popup for each.
+        FetchNumPetitions([this](const std::exception_ptr& error) {
+            problem_->SetText(DescribeError(error).text);
+            problem_->Show();
+            PostSizeChangedEvent(this);
+        });
+    });
 }
 
 // ---- fetching
 
-void ManagementPanelPetitions::FetchNumPetitions() {
+void ManagementPanelPetitions::FetchNumPetitions(std::function<void(std::exception_ptr)> on_error) {
     auto fetch = [service = GetService()] { return FetchPetitionCounts(*service); };
+    problem_->Hide();
     refresh_counts_->SetText("Fetching…");
     tasks_.Run("fetch petition counts", fetch,
                [this](const PetitionCounts& counts) {
@@ -101,7 +111,7 @@ void ManagementPanelPetitions::FetchNumPetitions() {
                    if (auto type = GetBestPetitionType(known, last_type_fetched_); type && !petition_)
                        FetchPetition(*type);
                },
-               {.finally = [this] { refresh_counts_->SetText("refresh counts"); }});
+               {.finally = [this] { refresh_counts_->SetText("refresh counts"); }, .on_error = std::move(on_error)});
 }
 
 void ManagementPanelPetitions::FetchPetition(PetitionType type) {

@@ -31,7 +31,7 @@ private:
     wxWindow* MakePetitionBox();
     std::shared_ptr<ServiceRestricted> GetService() const;
 
-    void FetchNumPetitions();
+    void FetchNumPetitions(std::function<void(std::exception_ptr)> on_error = {});  // by default it shows a popup
     void FetchPetition(PetitionType type);
     void SetPetition(PetitionPtr petition);  // null clears the display
     void SortContents(PairSide side);
@@ -49,6 +49,7 @@ private:
     PetitionContents contents_;  // in the order of the list
 
     BetterButton* refresh_counts_;
+    BetterStaticText* problem_;  // why the page could not fetch by itself; else hidden
     std::map<PetitionType, TypeRow> type_rows_;
     BetterStaticText* action_;
     SaneMultilineTextCtrl* reason_;
