@@ -17,15 +17,13 @@ int64_t Limit(double value) {
     return static_cast<int64_t>(std::clamp(value, -static_cast<double>(MAX_VALUE), static_cast<double>(MAX_VALUE)));
 }
 
-// "About": 15 % either side, but at least so much that the limits, which do not match themselves, enclose the value.
+// The range of "≈": 15 % either side of the value. The limits themselves do not match, so those of a small value are
+// moved apart until they enclose it.
 std::pair<int64_t, int64_t> GetRangeAround(int64_t value) {
-    auto low = static_cast<int64_t>(static_cast<double>(value) * 0.85);
-    auto high = static_cast<int64_t>(static_cast<double>(value) * 1.15);
-    if (value >= 1) {
-        low = std::min(low, value - 1);
-        high = std::max(high, value + 1);
-    }
-    return {low, high};
+    if (value == 0) return {0, 0};
+    const auto number = static_cast<double>(value);
+    const auto [low, high] = std::minmax({static_cast<int64_t>(number * 0.85), static_cast<int64_t>(number * 1.15)});
+    return {std::min(low, value - 1), std::max(high, value + 1)};
 }
 
 void Apply(RangeTest<int64_t>& range, const std::string& op, int64_t value) {

@@ -163,6 +163,9 @@ TEST_F(PredicateTest, DigestOfSystemPredicates) {
     auto page = digest(PREDICATE_TYPE_SYSTEM_TAG_AS_NUMBER, TagAsNumberTest{"page", "≈", 5});
     EXPECT_EQ(page.min_tag_as_number, std::pair(std::string("page"), int64_t{4}));
     EXPECT_EQ(page.max_tag_as_number, std::pair(std::string("page"), int64_t{6}));
+    page = digest(PREDICATE_TYPE_SYSTEM_TAG_AS_NUMBER, TagAsNumberTest{"page", "≈", -100});
+    EXPECT_LT(page.min_tag_as_number->second, -100);
+    EXPECT_GT(page.max_tag_as_number->second, -100);
 
     constexpr int64_t most = std::numeric_limits<int64_t>::max();
     EXPECT_GT(digest(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{"≈", most, 1073741824}).size.maximum, int64_t{1} << 50);
