@@ -141,14 +141,17 @@ void MediaResults::ReadInfo(Files& files) {
                                .num_words = num_words};
         files[hash_id].is_known = true;
     }
-    // A file whose hash is lost stays usable under a stand-in.
     for (auto& [hash_id, hash] : definitions_.FindHashIdsToHashesByIds(files.hash_ids)) {
         files[hash_id].info.hash = hash;
         files[hash_id].is_known = true;
     }
-    for (auto& file : files.files) {
-        if (file.is_known && file.info.hash.empty()) file.info.hash = definitions_.GetHash(file.info.hash_id);
+    // A file whose hash is lost stays usable under a stand-in. Asking for all of them at once shows one message.
+    std::vector<HashId> lost;
+    for (const auto& file : files.files) {
+        if (file.is_known && file.info.hash.empty()) lost.push_back(file.info.hash_id);
     }
+    const std::vector<Hash> stand_ins = definitions_.GetHashes(lost);
+    for (size_t i = 0; i < lost.size(); ++i) files[lost[i]].info.hash = stand_ins[i];
 }
 
 // The table's key begins with the service.

@@ -13,10 +13,8 @@
 #include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "foundation/base/Clock.h"
-#include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
 
@@ -193,10 +191,9 @@ wxWindow* WindowedGUI::GetDialogParent() const {
     return main_window_ ? main_window_.get() : splash_.get();
 }
 
-// The toolkit's own box, because this is also called when there is no controller.
+// Also called when there is no controller.
 void WindowedGUI::ShowMessage(const std::string& title, const std::string& text) {
-    constexpr size_t MAX_CHARACTERS = 2000;  // the box does not scroll, and the log has the whole text
-    wxMessageBox(ToWx(CutToCodePoints(text, MAX_CHARACTERS)), ToWx(title), wxOK | wxICON_WARNING, GetDialogParent());
+    ShowMessageBox(GetDialogParent(), text, title);
 }
 
 bool WindowedGUI::AskYesNo(const Question& question) {

@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
@@ -36,6 +38,7 @@ void DatabaseConnection::AddExternalFile(const std::string& schema, const std::s
 
 void DatabaseConnection::Open() {
     Close();
+    std::filesystem::path current_path = main_path_;  // for the error message
     try {
         UndoHalfCommit(GetPaths());
         for (const auto& path : GetPaths()) CreatePrivateFile(path);
@@ -43,13 +46,15 @@ void DatabaseConnection::Open() {
         sqlite_.Open(main_path_.string());
         opened_ = GetNow();
         if (TG::no_db_temp_files) sqlite_.Execute("PRAGMA temp_store = 2;");
+        SetUpFile("main");
         sqlite_.Execute("ATTACH ':memory:' AS mem;");
-        for (const auto& [schema, path] : external_paths_)
-            sqlite_.Execute("ATTACH ? AS " + schema + ";", path.string());
-        sqlite_.Execute("ATTACH ? AS durable_temp;", durable_temporary_path_.string());
-
-        ForEachFile([this](const std::string& schema) { SetUpFile(schema); });
-        SetUpFile("durable_temp");
+        const auto attach = [&](const std::string& schema, const std::filesystem::path& path) {
+            current_path = path;
+            sqlite_.Execute(fmt::format("ATTACH ? AS {};", schema), path.string());
+            SetUpFile(schema);
+        };
+        for (const auto& [schema, path] : external_paths_) attach(schema, path);
+        attach("durable_temp", durable_temporary_path_);
         commit_number_ = 0;
         ForEachFile(
             [this](const std::string& schema) { commit_number_ = std::max(commit_number_, GetCommitNumber(schema)); });
@@ -59,7 +64,7 @@ void DatabaseConnection::Open() {
                          "recovery.txt' in the db directory. Full error information:"
                        : "The database failed to read some data. You may need to run the program in no-wal mode using "
                          "the --no_wal command parameter. Full error information:";
-        message += "\n\n" + DescribeError().trace;
+        message += fmt::format("\n\n{}: {}", current_path.string(), DescribeError().trace);
         Abandon();
         DebugPrint(message);
         throw DBAccessException(message);

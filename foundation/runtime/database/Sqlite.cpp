@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <new>
 
+#include <fmt/format.h>
+
 namespace tarvel {
 
 namespace {
@@ -13,6 +15,15 @@ constexpr int STEPS_BETWEEN_CANCEL_CHECKS = 10000;  // some tenths of a millisec
 // Counting its memory makes SQLite take one lock for each allocation. Must come before its first use.
 void ConfigureOnce() {
     [[maybe_unused]] static const int code = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+}
+
+// For messages: "(?,?,?,?)" becomes "(?, …)".
+std::string ShortenLists(std::string_view sql) {
+    std::string text(sql);
+    for (size_t begin = 0; (begin = text.find("?,?,", begin)) != std::string::npos; ++begin) {
+        text.replace(begin + 1, text.find_first_not_of("?,", begin) - begin - 1, ", …");
+    }
+    return text;
 }
 
 }  // namespace
@@ -48,7 +59,7 @@ void Sqlite::Fail(int code, std::string_view sql) {
     if ((code & 0xff) == SQLITE_CORRUPT) met_damage_ = true;
     // The connection keeps the message of its last error, which is not the one of a code that we found ourselves.
     std::string message = sqlite3_errcode(connection_) == code ? sqlite3_errmsg(connection_) : sqlite3_errstr(code);
-    throw SqliteException(message + " (" + std::string(sql) + ")");
+    throw SqliteException(fmt::format("{} ({})", message, ShortenLists(sql)));
 }
 
 std::unique_ptr<Sqlite::Statement> Sqlite::Prepare(std::string_view sql) {

@@ -15,6 +15,7 @@
 #include "client/media/results/FileViewingStatsManager.h"
 #include "foundation/base/Collections.h"
 #include "foundation/base/ReportErrors.h"
+#include "foundation/base/text/Print.h"
 #include "foundation/runtime/database/TarvelDB.h"
 
 namespace tarvel::client {
@@ -146,12 +147,16 @@ void ManagementPanelQuery::RefreshQuery() {
     const auto search = GetStoredSearch();
     const ServiceKey& file_service_key = search->GetFileServiceKey();
     if (search->HasNoPredicates()) {
-        page_.SwapMediaPanel(
-            new MediaPanelThumbnails(page_.GetMediaPanelParent(), context_, page_key_, file_service_key, {}));
+        ShowNoFiles();
     } else {
         StartQuery(search);
         page_.SwapMediaPanel(new MediaPanelLoading(page_.GetMediaPanelParent(), context_, page_key_, file_service_key));
     }
+}
+
+void ManagementPanelQuery::ShowNoFiles() {
+    page_.SwapMediaPanel(new MediaPanelThumbnails(page_.GetMediaPanelParent(), context_, page_key_,
+                                                  GetStoredSearch()->GetFileServiceKey(), {}));
 }
 
 void ManagementPanelQuery::StartQuery(FileSearchContextPtr search) {
@@ -162,10 +167,16 @@ void ManagementPanelQuery::StartQuery(FileSearchContextPtr search) {
             return THREADDoQuery(context, page_key, job_key, search);
         },
         [this, job_key](const std::vector<MediaResultPtr>& results) { ShowFinishedQuery(job_key, results); },
-        {.finally = [this, job_key] {
-            job_key->Finish();
-            UpdateCancelButton();
-        }});
+        {.finally =
+             [this, job_key] {
+                 job_key->Finish();
+                 UpdateCancelButton();
+             },
+         .on_error =
+             [this, job_key](std::exception_ptr error) {
+                 ShowException(error);
+                 if (job_key == query_job_key_) ShowNoFiles();  // instead of the loading panel
+             }});
 }
 
 void ManagementPanelQuery::ShowFinishedQuery(const JobKeyPtr& job_key,

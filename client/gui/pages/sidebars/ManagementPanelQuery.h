@@ -36,6 +36,7 @@ private:
     std::shared_ptr<const FileSearchContext> GetStoredSearch() const;
     void StoreSearch(Predicates predicates, bool complete);
     void RefreshQuery();
+    void ShowNoFiles();
     void StartQuery(FileSearchContextPtr search);
     void ShowFinishedQuery(const JobKeyPtr& job_key, const std::vector<std::shared_ptr<MediaResult>>& media_results);
     void CancelJobs();

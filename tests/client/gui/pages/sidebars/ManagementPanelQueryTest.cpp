@@ -185,6 +185,7 @@ TEST_F(ManagementPanelQueryTest, AFailedSearchEndsAndShowsItsError) {
     Settle();
     EXPECT_EQ(client().TakeErrors().size(), 1);
     EXPECT_FALSE(GetStoredSearch()->IsComplete());
+    EXPECT_TRUE(WaitUntilShown({}));
 }
 
 }  // namespace
