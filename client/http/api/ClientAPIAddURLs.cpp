@@ -4,7 +4,9 @@
 #include "client/http/api/TarvelServiceClientAPI.h"
 #include "client/media/db_actions/FileActions.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/text/PercentEncoding.h"
 #include "foundation/base/text/Tags.h"
+#include "foundation/base/text/Text.h"
 #include "foundation/runtime/database/TarvelDB.h"
 
 namespace tarvel::client {
@@ -20,6 +22,7 @@ protected:
     std::string GetNormalisedURL(const TarvelRequest& request) const {
         auto url = request.parsed_request_args.Get<std::string>("url");
         if (url.empty()) throw BadRequestException("Given URL was empty!");
+        if (!HasText(url, "://")) url = PercentDecode(url);  // some callers escape it twice
         try {
             return context_.domains.NormaliseURL(url);
         } catch (const URLClassException& e) {

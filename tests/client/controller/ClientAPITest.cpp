@@ -287,6 +287,7 @@ TEST_F(ClientAPI, AnswersAboutURLsAndCookies) {
               ParseJson(R"({"normalised_url": "https://example.com/post/page.php?id=5&page=1&s=view", "url_type": 0,
                             "url_type_string": "post url", "match_name": "example post", "can_parse": false})"));
     EXPECT_THAT(Get("all", "/add_urls/get_url_files", {{"url", url}}).body, HasSubstr(hash));
+    EXPECT_THAT(Get("all", "/add_urls/get_url_files", {{"url", PercentEncode(url, "")}}).body, HasSubstr(hash));
     EXPECT_EQ(Get("all", "/add_urls/get_url_info", {{"url", "example.com"}}).status, 400);
 
     auto set = [&](const char* key_name, const char* rows) {

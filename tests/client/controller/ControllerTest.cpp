@@ -390,7 +390,7 @@ TEST_F(ClientController, ServesAsItsServicesSay) {
         request.SetWindowOpen(true);
         EXPECT_EQ(ask("%5B1,6%5D"), "There is no basic permission 6!");
         EXPECT_EQ(request.Take(), nullptr);
-        std::string answer = ask("%5B1,3%5D");
+        std::string answer = ask("%5B1,%223%22%5D");
         auto permissions = request.Take();
         ASSERT_TRUE(permissions);
         EXPECT_EQ(answer, "{\"access_key\": \"" + permissions->GetAccessKey().ToHex() + "\"}");
