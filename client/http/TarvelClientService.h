@@ -6,7 +6,7 @@
 
 namespace tarvel::client {
 
-// A site that the client itself offers. Its paths admit other machines only when the service does.
+// The site of a service that the client runs. Its paths admit other machines only when the service allows that.
 class TarvelClientService : public TarvelService {
 protected:
     TarvelClientService(const std::shared_ptr<ServiceLocalServerService>& service, const LocalSiteContext& context)
@@ -24,7 +24,7 @@ private:
     const LocalSiteContext& context_;
 };
 
-// One of their paths. It answers while the service's bandwidth rules allow it.
+// A path of a TarvelClientService. It answers only while the service's bandwidth rules allow another request.
 class TarvelClientResource : public TarvelResource {
 public:
     TarvelClientResource(std::shared_ptr<ServedService> service, TarvelDomain domain, const LocalSiteContext& context)

@@ -54,7 +54,7 @@ private:
         int64_t expires;
     };
 
-    mutable Mutex lock_;  // before that of any permissions
+    mutable Mutex lock_;  // taken before the lock of any APIPermissions
     std::map<Bytes, PermissionsPtr> access_keys_to_permissions_ GUARDED_BY(lock_);
     std::map<Bytes, Session> session_keys_ GUARDED_BY(lock_);
 };

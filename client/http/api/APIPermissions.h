@@ -57,7 +57,7 @@ public:
     // ---- checks. They throw InsufficientCredentialsException with a text for the caller
 
     void CheckPermission(ClientAPIPermission permission) const;
-    void CheckCanSearchTags(const std::set<std::string>& tags) const;  // one that passes the filter is enough
+    void CheckCanSearchTags(const std::set<std::string>& tags) const;  // passes if one of them passes the filter
     void CheckCanSeeAllFiles() const;
     // Also throws BadRequestException when the caller's last search has expired.
     void CheckPermissionToSeeFiles(const std::vector<HashId>& hash_ids);
@@ -80,7 +80,7 @@ protected:
 private:
     bool MaySearch() const REQUIRES(lock_) { return basic_permissions_.contains(CLIENT_API_PERMISSION_SEARCH_FILES); }
 
-    mutable Mutex lock_;  // also of the inherited name
+    mutable Mutex lock_;  // also guards the inherited name
     Bytes access_key_ GUARDED_BY(lock_);
     BasicPermissions basic_permissions_ GUARDED_BY(lock_);
     TagFilter search_tag_filter_ GUARDED_BY(lock_);

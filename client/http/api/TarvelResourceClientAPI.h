@@ -23,7 +23,7 @@ protected:
     PagesAccess& GetPages() const;                             // throws in a client without windows
 };
 
-// A path for those who show an access key or a session key: in a header or, failing that, among the arguments.
+// A path that needs an access key or a session key, in a header or else among the arguments.
 class TarvelResourceClientAPIRestricted : public TarvelResourceClientAPI {
 public:
     using TarvelResourceClientAPI::TarvelResourceClientAPI;
@@ -42,7 +42,7 @@ private:
     void EstablishAPIPermissions(TarvelRequest& request, const GetKey& get_key);
 };
 
-// The same with the one permission that a group of paths needs.
+// A restricted path that needs the given permission.
 template <ClientAPIPermission PERMISSION>
 class TarvelResourceClientAPIPermitted : public TarvelResourceClientAPIRestricted {
 public:

@@ -8,7 +8,7 @@ namespace tarvel {
 
 struct FileHashes {
     Hash sha256;  // the file's identity everywhere
-    Bytes md5;    // these only to look files up by
+    Bytes md5;    // the others serve only to look files up
     Bytes sha1;
     Bytes sha512;
 

@@ -10,13 +10,13 @@ namespace tarvel {
 
 class InputFile;
 
-// How many of a file's first bytes settle its type.
+// How many of a file's first bytes FindMagicMime looks at.
 inline constexpr size_t MAGIC_SIZE = 256;
 
-// The type that a file's first bytes name; it may be an UNDETERMINED one. No value when no rule knows them.
+// Returns the type whose magic number the file begins with, which may be an UNDETERMINED one.
 std::optional<Mime> FindMagicMime(std::span<const uint8_t> start);
 
-// Whether a PNG is animated: it says so before its first picture data.
+// Whether a PNG is animated. Looks for the chunk "acTL" before the first image data.
 bool IsAnimatedPNG(const InputFile& file);
 
 }  // namespace tarvel

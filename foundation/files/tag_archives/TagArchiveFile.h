@@ -14,8 +14,8 @@
 
 namespace tarvel {
 
-// Reads an archive bit by bit from its first row on. Nothing stays open in between, so the archive may be written to.
-// Must not outlive the archive.
+// A cursor over the rows of an archive. It keeps no statement open between calls, so the archive may be changed
+// meanwhile. Must not outlive the archive.
 template <class Row>
 class ArchiveRows {
 public:
@@ -23,7 +23,7 @@ public:
 
     explicit ArchiveRows(Reader reader) : reader_(std::move(reader)) {}
 
-    std::vector<Row> Pull(size_t n) { return reader_(last_id_, n); }  // up to n next rows; none at the end
+    std::vector<Row> Pull(size_t n) { return reader_(last_id_, n); }  // the next n rows at most; empty at the end
 
 private:
     Reader reader_;
@@ -31,7 +31,7 @@ private:
 };
 
 // What tag archives and tag pair archives have in common: a SQLite file that other programs make and read, too, with a
-// table of tags. For one thread at a time. Every operation is saved at once unless a big job is begun.
+// table of tags. For one thread at a time. Every operation is committed at once, except during a big job.
 class TagArchiveFile {
 public:
     TagArchiveFile(const TagArchiveFile&) = delete;
@@ -51,8 +51,8 @@ protected:
     TagArchiveFile(const std::string& path, std::string_view table, std::initializer_list<std::string_view> creation);
     ~TagArchiveFile() = default;
 
-    // All of the work or, when it throws, nothing of it. Inside a big job it is that job which is kept or lost whole:
-    // a savepoint for each small piece of work would make it three times as slow.
+    // Runs the work in a transaction, which is rolled back when it throws. Inside a big job it uses that job's
+    // transaction instead: a savepoint for each small piece of work would make the job three times as slow.
     void Atomically(const std::function<void()>& work);
 
     std::optional<int64_t> FindTag(std::string_view tag);

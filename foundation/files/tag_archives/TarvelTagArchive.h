@@ -27,7 +27,7 @@ inline constexpr TextLookup<HashType, 4> hash_type_to_str_lookup{{{
 }}};
 std::optional<HashType> hash_str_to_type_lookup(std::string_view text);
 
-// A file that carries the tags of files in and out of the system, by the files' hashes.
+// A file with which the tags of files are exported and imported, by the files' hashes.
 class TarvelTagArchive : public TagArchiveFile {
 public:
     using Tags = std::set<std::string>;

@@ -15,7 +15,7 @@ enum TagPairType : int {
     TAG_PAIR_TYPE_PARENTS = 1,   // the first tag implies the second
 };
 
-// A file that carries tag siblings or tag parents, one of them, in and out of the system.
+// A file with which tag siblings or tag parents are exported and imported. It holds only one of the two kinds.
 class TarvelTagPairArchive : public TagArchiveFile {
 public:
     using Pair = std::pair<std::string, std::string>;

@@ -19,7 +19,8 @@ public:
 
     // Counts the connection until it is destroyed.
     static void Register(const std::shared_ptr<HttpAnyConnection>& connection);
-    // Returns whether another connection fits. If not, drops those that have been silent longest: ask again soon.
+    // Returns whether another connection may be accepted. If not, drops those that have been silent longest, so that a
+    // later call succeeds.
     static bool MakeRoom();
 
 protected:

@@ -17,7 +17,7 @@ namespace tarvel {
 
 class TemporaryFile;
 
-// Names and values in their order. Names are found in any case.
+// Names and values in the order of the message. Names ignore case.
 using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
 
 // What a caller sent after the headers. Little is kept in memory; more goes to a temporary file, however large it is.
@@ -35,7 +35,7 @@ public:
     // Returns the whole body as a temporary file, which the caller may change in place.
     std::shared_ptr<TemporaryFile> GetFile();
 
-    // Whether appending this much touches the disk.
+    // Whether appending this many bytes would write to the disk, which may block.
     bool WouldUseDisk(size_t more) const;
 
 private:

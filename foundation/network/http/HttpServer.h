@@ -38,9 +38,9 @@ public:
     virtual HttpAnswer AnswerError(int status, std::string text) = 0;
 };
 
-// One open port. When this object goes, the port is free at once, idle connections end, and running requests get their
-// answers. So a request may itself replace the port that it came through. Any thread may let it go, a network thread
-// excepted.
+// One open port. Destroying this object closes it: the port is free at once, idle connections end, and running requests
+// still get their answers. So a request may itself replace the port that it came through. May be destroyed on any
+// thread but a network thread.
 class HttpListener {
 public:
     virtual ~HttpListener() = default;
@@ -57,9 +57,9 @@ public:
         double handshake = 30;
         double idle = 60;    // until its next request
         double header = 30;  // from its first byte on
-        double transfer =
-            60;             // for a body or an answer, and a second more for every 2 KB; the longest pause of an upload
-        double linger = 5;  // to take in the last answer
+        // For a body or an answer; each 2 KB of it adds a second. Also the longest pause during an upload.
+        double transfer = 60;
+        double linger = 5;  // to receive the last answer before the connection is closed
     };
 
     explicit HttpServer(Workers& workers) : HttpServer(workers, Patience()) {}
