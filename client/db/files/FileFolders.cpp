@@ -105,11 +105,11 @@ void FileFolders::Relocate(const std::string& prefix, const std::filesystem::pat
     }
     SyncDisk(to);
 
-    // Both places hold all files now, so it does not matter which one a failure or a crash leaves recorded.
+    // Both folders hold all files now, so either is a valid location if a failure or a crash interrupts the move.
     db_.Execute("UPDATE client_files_locations SET location = ? WHERE prefix = ?;", ToStored(destination), prefix);
     connection_.Commit();
     try {
-        // Or it would be made anew under the mount point of a drive that was just unplugged.
+        // Without this check, MergeTree would create the folder in the mount point of a drive that was just unplugged.
         if (!std::filesystem::exists(to)) throw DirectoryMissingException(to.string() + " was not found!");
         if (has_files) MergeTree(from, to);
     } catch (const std::exception&) {

@@ -154,7 +154,7 @@ void ImportFolderRun::ImportFile(const FileSeedPtr& seed) {
     attempt.is_conclusive = seed->ImportPath(cache_, settings_.file_import_options, settings_.mimes);
 
     if (seed->IsSuccessful() && seed->HasHash()) {
-        // Without its tags the file is not done, and its text file must not be deleted.
+        // If writing the tags fails, the file is imported again, so that its text file is not deleted too early.
         ScopeExit try_again([&] {
             seed->SetStatus(STATUS_UNKNOWN);
             cache_.NotifyFileSeedsUpdated({seed});
@@ -177,7 +177,7 @@ void ImportFolderRun::ImportFile(const FileSeedPtr& seed) {
 // A full disk fails every file, and nobody watches the queue of a folder.
 void ImportFolderRun::ShowFirstFault(const FileSeed& seed) {
     if (std::exchange(fault_shown_, true)) return;
-    // The note is a headline, the whole error, and the place in the code.
+    // The note consists of a title, the error text, and the place in the code that threw it.
     std::string error = seed.GetNote();
     error.erase(0, error.find('\n') + 1);
     ShowText(fmt::format("The import folder \"{}\" could not import {}:\n\n{}", folder_.GetName(), seed.GetData(),

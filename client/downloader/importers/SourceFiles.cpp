@@ -31,7 +31,7 @@ std::optional<FileStamp> StampSourceFile(const fs::path& path) {
     try {
         if (IsFile(path)) return FileStamp(path);
     } catch (const std::exception&) {
-        // It has just gone.
+        // The file has just been deleted.
     }
     return std::nullopt;
 }
@@ -57,11 +57,11 @@ bool OutcomeHoldsForSource(const FileSeed& seed, const std::optional<FileStamp>&
     if (!seed.IsSuccessful()) return true;
     if (!hash) return false;
 
-    // A commit that failed leaves the bytes without their record, and clearing orphans would then delete them.
+    // After a failed commit the stored file has no record, and "clear orphan files" would delete it.
     const ImportContext& context = GetImportContext();
     if (context.db.Read(action::filter_hashes, {*hash}, COMBINED_LOCAL_FILE_SERVICE_KEY).empty()) return false;
     try {
-        // An older copy may have been damaged since, or replaced by a link to this very source.
+        // The copy of an earlier import may be damaged, or may have been replaced by a link to this source.
         const fs::path stored = context.files.GetFilePath(*hash);
         return seed.GetStatus() == STATUS_SUCCESSFUL_AND_NEW ? fs::file_size(stored) > 0 : IsSoundStoredFile(stored);
     } catch (const FileMissingException&) {

@@ -25,7 +25,7 @@ bool Overlap(const fs::path& a, const fs::path& b) {
     return PathIsSameOrInside(a, b) || PathIsSameOrInside(b, a);
 }
 
-// A link is no copy: it may lead to the stored file itself.
+// Returns false for a link, which may lead to the stored file itself.
 bool IsCopyOf(const fs::path& path, const fs::path& source, const Hash& hash) {
     return fs::is_regular_file(fs::symlink_status(path)) && fs::file_size(path) == fs::file_size(source) &&
            GetHashFromPath(path) == hash;

@@ -7,8 +7,8 @@
 #include "client/media/db_actions/MaintenanceActions.h"
 #include "foundation/base/TextLookup.h"
 
-// What is known of the types of file maintenance: for the manager that does the jobs, the database that queues them,
-// and the window that shows them.
+// The names, descriptions, weights and order of the file maintenance job types. FilesMaintenanceManager, the database
+// and the file maintenance window use them.
 
 namespace tarvel::client {
 
@@ -89,7 +89,8 @@ constexpr int64_t GetJobWeight(FileMaintenanceJobType job_type) {
     return NORMALISED_BIG_JOB_WEIGHT;
 }
 
-// The types that a job of this type does as well: queuing or finishing it removes theirs for the same file.
+// Returns the job types whose work a job of this type includes. Queuing or finishing it removes those jobs of the same
+// file.
 inline std::vector<FileMaintenanceJobType> GetOverruledJobs(FileMaintenanceJobType job_type) {
     switch (job_type) {
         case REGENERATE_FILE_DATA_JOB_FORCE_THUMBNAIL:

@@ -59,7 +59,8 @@ FinishedMaintenanceJob::Data FileMaintenanceWork::Do(FileMaintenanceJobType job_
                 job_key.SetVariable(popup_text_2, "missing or invalid files: " + ToHumanInt(counts.bad_files));
                 return {};
             default:
-                // The file is not locked while it is read. Where its folder moves meanwhile, the job follows.
+                // The store is not locked while the file is read. If the file moves meanwhile, the job starts again
+                // with its new path.
                 for (fs::path path = files_.GetFilePath(media.GetHash(), media.GetMime());;) {
                     try {
                         return DoWithFile(job_type, media, path);
@@ -121,7 +122,8 @@ FinishedMaintenanceJob::Data FileMaintenanceWork::RegenerateMetadata(const Media
 
 FinishedMaintenanceJob::Data FileMaintenanceWork::RegenerateSimilarFilesMetadata(const MediaResult& media,
                                                                                  const fs::path& path) {
-    // It may have been another type once. A queued check would go together with this job, which overrules it.
+    // The file may have had another type when the job was queued. A membership check is not queued for it, since
+    // finishing this job would remove that check again.
     if (!Contains(MIMES_WE_CAN_PHASH, media.GetMime())) return FinishedMaintenanceJob::SimilarFilesMembership{false};
     return FileInspector(path, {.mime = media.GetMime(),
                                 .perceptual_hashes = true,
@@ -138,8 +140,8 @@ bool FileMaintenanceWork::MoveOutIfDamaged(const Hash& hash, const fs::path& pat
         stamp.emplace(path);
         actual_hash = GetHashFromPath(path);
     } catch (const FileMissingException& error) {
-        if (!fs::exists(path)) return true;   // it has just moved
-        throw TarvelException(error.what());  // it is there, and may well be sound
+        if (!fs::exists(path)) return true;   // the file has just been moved
+        throw TarvelException(error.what());  // the file exists but cannot be read, so it may be intact
     }
     if (actual_hash == hash) return false;
 
@@ -154,8 +156,8 @@ bool FileMaintenanceWork::MoveOutIfDamaged(const Hash& hash, const fs::path& pat
     return true;
 }
 
-// Whatever the store holds of a file is deleted after its record, so that goes only when nothing is left: no copy under
-// another name, and none that an importer has brought meanwhile.
+// Deleting a record also deletes all stored copies of the file. So the record is deleted only when no copy is left,
+// neither under the extension of another type nor from an import that has happened meanwhile.
 bool FileMaintenanceWork::CheckIntegrity(const MediaResult& media, bool check_data) {
     const Hash& hash = media.GetHash();
     for (bool was_there = false;; was_there = true) {
@@ -168,7 +170,7 @@ bool FileMaintenanceWork::CheckIntegrity(const MediaResult& media, bool check_da
             if (files_.IfMissing(hash, [&] { DeleteRecord(hash); })) break;
         }
     }
-    db_.Read(action::filter_hashes, {hash}, COMBINED_LOCAL_FILE_SERVICE_KEY);  // returns when the record has gone
+    db_.Read(action::filter_hashes, {hash}, COMBINED_LOCAL_FILE_SERVICE_KEY);  // waits until the record is deleted
     if (!std::exchange(told_of_bad_file_, true)) {
         ShowText(
             "During file maintenance, a file was found to be missing or invalid. Its record has been removed from the "

@@ -131,7 +131,7 @@ FinishedMaintenanceJob FilesMaintenanceManager::RunJobOnFile(const MediaResult& 
 
 bool FilesMaintenanceManager::RunJob(const std::vector<MediaResultPtr>& media_results, FileMaintenanceJobType job_type,
                                      const JobKeyPtr& job_key, bool wait_for_results) {
-    // What was done is recorded, however the run ends.
+    // Its destructor records the finished jobs even if the run ends with an exception.
     struct Results {
         TarvelDB& db;
         std::vector<FinishedMaintenanceJob> jobs;
@@ -179,7 +179,7 @@ void FilesMaintenanceManager::RunJobImmediately(const std::vector<MediaResultPtr
     const JobKeyPtr job_key = MakePopup();
     if (pub_job_key) publisher_.pub(topic::message, job_key);
     TellLoop(batch_abandoned_);
-    told_of_missing_drive_ = false;  // who waits for it is told again
+    told_of_missing_drive_ = false;  // a user who starts maintenance by hand is told again
     try {
         RunJob(media_results, job_type, job_key);
     } catch (...) {
@@ -202,7 +202,7 @@ void FilesMaintenanceManager::ForceMaintenance(const std::vector<FileMaintenance
             const auto batch = GetBatch(mandated_job_types);
             if (!batch) break;
             if (!std::exchange(found_any, true)) publisher_.pub(topic::message, job_key);
-            // Jobs whose results cannot be stored would come again for ever.
+            // Without this, jobs whose results cannot be stored would be handed out again and again.
             if (!RunJob(batch->files, batch->job_type, job_key, true)) break;
         }
     } catch (...) {
@@ -254,7 +254,7 @@ void FilesMaintenanceManager::MainLoopBackgroundWork() {
         } catch (const ShutdownException&) {
             throw;
         } catch (const std::exception&) {
-            ShowException();  // of the database; it may be better later
+            ShowException();  // an error of the database; the loop tries again later
         }
         if (!goes_on) {
             WaitFor(QUEUE_CHECK_PERIOD, [this] { return work_waits_.exchange(false); });
@@ -264,7 +264,7 @@ void FilesMaintenanceManager::MainLoopBackgroundWork() {
 }
 
 bool FilesMaintenanceManager::RunBackgroundBatch(const Batch& batch) {
-    const auto job_key = std::make_shared<JobKey>();  // nobody sees it
+    const auto job_key = std::make_shared<JobKey>();  // it has no popup
     bool goes_on = true;
     int64_t count = 0;
     for (const MediaResultPtr& media : batch.files) {

@@ -76,7 +76,8 @@ private:
     bool RunBackgroundBatch(const Batch& batch);
     bool MayWorkNow() const;
 
-    // For the loop. Wait until the condition holds, the time is up, or the client ends, which throws ShutdownException.
+    // Lets the background loop wait until the condition holds or the time is up. Throws ShutdownException when the
+    // client exits.
     void WaitFor(double seconds, const std::function<bool()>& condition);
     void TellLoop(std::atomic<bool>& flag);
 
@@ -86,21 +87,21 @@ private:
     const ClientOptions& options_;
     FileStoreHost& host_;
 
-    Mutex maintenance_lock_;                            // held by whoever works through the queue
-    Mutex job_lock_ ACQUIRED_AFTER(maintenance_lock_);  // held for one file
+    Mutex maintenance_lock_;                            // held while a thread works through the queue
+    Mutex job_lock_ ACQUIRED_AFTER(maintenance_lock_);  // held during the job of one file
     FileMaintenanceWork work_ GUARDED_BY(job_lock_);
 
     Snapshot<WorkRules> rules_;
-    BandwidthTracker work_tracker_;  // of the weight of the jobs done, as requests
+    BandwidthTracker work_tracker_;  // counts the weight of finished jobs as requests
     std::atomic<bool> told_of_missing_drive_{false};
 
     Mutex loop_lock_;
-    Condition loop_changed_;  // of any of these
+    Condition loop_changed_;  // notified when any of the fields below changes
     uint64_t loop_changes_ GUARDED_BY(loop_lock_) = 0;
     std::atomic<bool> shutdown_{false};
-    std::atomic<bool> work_waits_{false};       // look into the queue
-    std::atomic<bool> batch_abandoned_{false};  // its jobs may have changed or been done
-    HeldFlag forced_run_waits_;                 // for the loop to let go of the maintenance lock
+    std::atomic<bool> work_waits_{false};       // set when jobs were queued
+    std::atomic<bool> batch_abandoned_{false};  // set when the jobs of the current batch may be out of date
+    HeldFlag forced_run_waits_;                 // held while ForceMaintenance waits for maintenance_lock_
 };
 
 }  // namespace tarvel::client

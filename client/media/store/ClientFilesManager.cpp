@@ -35,13 +35,14 @@ namespace {
 constexpr double DELETION_DELAY = 2;  // seconds
 
 bool Exists(const fs::path& path) {
-    std::error_code error;  // as good as missing
+    std::error_code error;  // a path that cannot be read counts as missing
     return fs::exists(path, error);
 }
 
-// The finished copy gets its name. A prefix folder may be a link to another disk.
+// Renames the finished copy to its final path. Copies instead if the prefix folder is a link to another disk.
 void Place(TemporaryFile copy, const fs::path& destination) {
-    // What the database may already rely on does not give way to a copy that a loss of power would take.
+    // The database may already have a record of the existing file, so the copy must be on the disk before it replaces
+    // that file: a loss of power would otherwise lose both.
     if (Exists(destination)) {
         const FileDescriptor file(open(copy.path().c_str(), O_RDONLY | O_CLOEXEC));
         if (!file || fsync(file.get()) != 0) throw TarvelException(strerror(errno));
@@ -85,7 +86,8 @@ void ClientFilesManager::Initialise() {
     ReadFolders();
     missing_ = FindMissingFolders(*folders_.Load());
     if (missing_.empty()) return;
-    // A new client; also one whose first start was cut short. Any other location may be an unplugged drive.
+    // Folders are created only for a new client, or for one whose first start was interrupted. A missing location
+    // elsewhere may be an unplugged drive.
     if ((db_.IsFirstStart() || AllLocationsAreDefault()) &&
         db_.Read(action::service_info, COMBINED_LOCAL_FILE_SERVICE_KEY)[SERVICE_INFO_NUM_FILES] == 0) {
         CreateFolders();
@@ -198,7 +200,8 @@ fs::path ClientFilesManager::GetFilePath(const Hash& hash, std::optional<Mime> m
         const fs::path path = Find(hash, mime, check_file_exists);
         if (!mime || path == folders_.Load()->GetFilePath(hash, *mime)) return path;
     }
-    // Found under the name of another type. It may have moved before the lock is ours.
+    // The file was found under the name of another type. It is looked up again, since it may have moved before this
+    // thread got the write lock.
     FileRWLock::Write lock(lock_);
     const fs::path path = Find(hash, mime);
     const fs::path expected = folders_.Load()->GetFilePath(hash, *mime);
@@ -263,7 +266,7 @@ void ClientFilesManager::AddFile(const Hash& hash, Mime mime, const Path& source
     fs::path destination = folders_.Load()->GetFilePath(hash, mime);
     try {
         {
-            FileRWLock::Read lock(lock_);  // or a folder that has just moved would seem to be missing
+            FileRWLock::Read lock(lock_);  // without it, a folder that is being moved would seem to be missing
             folders_.Load()->CheckFolderExists(prefix);
         }
         // The copying needs no lock: it happens beside the folders, which may move meanwhile.
@@ -352,7 +355,7 @@ void ClientFilesManager::SyncNewFiles() {
 // ---- changes
 
 bool ClientFilesManager::MoveOrCopy(const Path& old_path, const Path& new_path) {
-    // Either of two may be damaged.
+    // When both paths exist, either file may be damaged.
     if (Exists(new_path) && Exists(old_path)) {
         if (!IsSoundStoredFile(new_path)) CopyFile(old_path, new_path);
         std::error_code error;
@@ -382,7 +385,7 @@ void ClientFilesManager::DeleteNeighbourDupes(const Hash& hash, Mime true_mime) 
         return copies;
     };
     if (find_dupes().empty()) return;
-    // The dupe may be the only good one.
+    // If the file under the true extension is damaged, a duplicate may be the only intact copy.
     if (GetHashFromPath(LocklessGetFilePath(hash, true_mime)) != hash) {
         Print("The file " + hash.ToHex() + " is damaged, so its duplicate neighbours stay.");
         return;
@@ -412,7 +415,8 @@ bool ClientFilesManager::IfMissing(const Hash& hash, const std::function<void()>
     }
 }
 
-// Decoding may take long, so the file is not locked meanwhile. It may get another name.
+// The store is not locked while the file is decoded, since that may take long. If the file was moved or renamed
+// meanwhile, it is decoded again from its new path.
 Bytes ClientFilesManager::MakeThumbnail(const MediaResult& media) {
     const Mime mime = media.GetMime();
     const auto [width, height] = media.GetResolution();
@@ -463,7 +467,7 @@ std::optional<bool> ClientFilesManager::RegenerateThumbnailIfWrongSize(const Med
     } catch (const ShutdownException&) {
         throw;
     } catch (const std::exception&) {
-        // It cannot be read.
+        // The existing thumbnail cannot be read.
     }
     RegenerateThumbnail(media);
     return true;
@@ -483,9 +487,11 @@ void ClientFilesManager::RemoveUnwanted(OrphanTest kind, const std::vector<Hash>
         }
     }
     if (unwanted.empty()) return;
-    // What made them unwanted must be on the disk, or a crash could bring back the record of a file that is gone.
+    // The deletion of the records must be committed first: after a crash, the database would otherwise still have the
+    // record of a deleted file.
     db_.CommitChanges();
-    // It may be among changes that were lost instead. Since then each is committed at once.
+    // If the database has lost uncommitted changes, the deletion of a record may be among them, so it is asked again.
+    // From then on it commits every change at once.
     if (db_.HasLostChanges()) {
         for (const auto& [hash, ticket] : unwanted) {
             if (!db_.Read(action::is_an_orphan, kind, hash)) claims_.ConfirmDeletion(kind, hash, ticket);  // it stays
@@ -529,22 +535,22 @@ void ClientFilesManager::DelayedDeleteThumbnails(const std::vector<Hash>& hashes
 
 void ClientFilesManager::DeletePhysicalFiles(std::vector<Hash> files, std::vector<Hash> thumbnails) {
     {
-        Lock lock(doomed_lock_);
-        doomed_files_.insert(doomed_files_.end(), files.begin(), files.end());
-        doomed_thumbnails_.insert(doomed_thumbnails_.end(), thumbnails.begin(), thumbnails.end());
+        Lock lock(deletion_lock_);
+        files_to_delete_.insert(files_to_delete_.end(), files.begin(), files.end());
+        thumbnails_to_delete_.insert(thumbnails_to_delete_.end(), thumbnails.begin(), thumbnails.end());
         if (std::exchange(deleting_, true)) return;
     }
-    workers_.CallToThread("deleting files", [self = shared_from_this()] { self->DeleteDoomed(); });
+    workers_.CallToThread("deleting files", [self = shared_from_this()] { self->DeleteQueued(); });
 }
 
-// One worker for all, however many small calls there are.
-void ClientFilesManager::DeleteDoomed() {
+// A single worker deletes all queued files, however many calls queued them.
+void ClientFilesManager::DeleteQueued() {
     for (;;) {
         std::vector<Hash> files, thumbnails;
         {
-            Lock lock(doomed_lock_);
-            files.swap(doomed_files_);
-            thumbnails.swap(doomed_thumbnails_);
+            Lock lock(deletion_lock_);
+            files.swap(files_to_delete_);
+            thumbnails.swap(thumbnails_to_delete_);
             if (files.empty() && thumbnails.empty()) {
                 deleting_ = false;
                 return;

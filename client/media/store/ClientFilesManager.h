@@ -27,7 +27,7 @@ namespace tarvel::client {
 
 class MediaResult;
 
-// Tells whether a file was written to since.
+// The identity, size and times of a file. Two different stamps of one path mean that the file was changed in between.
 struct FileStamp {
     explicit FileStamp(const std::filesystem::path& path);
     bool operator==(const FileStamp&) const = default;
@@ -154,7 +154,7 @@ private:
     // Calls the callback, under the store's lock, for each of the files that is an orphan.
     void RemoveUnwanted(OrphanTest kind, const std::vector<Hash>& hashes, const Remove& remove);
     void DeleteUnwanted(OrphanTest kind, const std::vector<Hash>& hashes);
-    void DeleteDoomed();
+    void DeleteQueued();
 
     TarvelDB& db_;
     Publisher& publisher_;
@@ -163,7 +163,7 @@ private:
     const LegacyOptionsSnapshot& legacy_options_;
     FileStoreHost& host_;
 
-    FileRWLock lock_;  // of the files themselves: to read for whoever opens one, to write for whoever moves any
+    FileRWLock lock_;  // guards the files themselves: taken to read before opening one, to write before moving one
     Snapshot<FileStoreFolders> folders_;
     FileClaims claims_;
     std::set<MissingFolder> missing_;  // unchanged after Initialise
@@ -174,10 +174,10 @@ private:
     Mutex new_files_lock_ ACQUIRED_AFTER(sync_lock_);
     std::set<Path> locations_to_sync_ GUARDED_BY(new_files_lock_);
 
-    Mutex doomed_lock_;
-    std::vector<Hash> doomed_files_ GUARDED_BY(doomed_lock_);
-    std::vector<Hash> doomed_thumbnails_ GUARDED_BY(doomed_lock_);
-    bool deleting_ GUARDED_BY(doomed_lock_) = false;
+    Mutex deletion_lock_;
+    std::vector<Hash> files_to_delete_ GUARDED_BY(deletion_lock_);
+    std::vector<Hash> thumbnails_to_delete_ GUARDED_BY(deletion_lock_);
+    bool deleting_ GUARDED_BY(deletion_lock_) = false;
 };
 
 }  // namespace tarvel::client

@@ -91,7 +91,7 @@ void FileImportJob::GenerateInfo() {
         for (const Bytes& hash : perceptual_hashes_) list += (list.empty() ? "" : ", ") + hash.ToHex();
         Report("File import job generated " + std::to_string(perceptual_hashes_.size()) + " phashes: " + list);
     }
-    Report("File import job generating other hashes");  // which came with the first
+    Report("File import job generating other hashes");  // GetHashesFromPath has computed them already
     modified_timestamp_ = tarvel::GetFileModifiedTimestamp(temp_path_);
 }
 
@@ -107,7 +107,7 @@ ImportFileStatus FileImportJob::Store() {
     file->perceptual_hashes.assign(perceptual_hashes_.begin(), perceptual_hashes_.end());
     file->modified_timestamp = modified_timestamp_;
     file->archive = file_import_options_->automatic_archive;
-    // Only a file that the database lists in vain is unknown and yet has a note.
+    // An unknown file has a note only if the database has its record but the stored file is missing.
     file->was_missing = pre_import_.status == STATUS_UNKNOWN && !pre_import_.note.empty();
     try {
         ClientFilesManager::Import import(tools_.files, hashes_.sha256);
@@ -115,11 +115,11 @@ ImportFileStatus FileImportJob::Store() {
         const auto [status, note] = tools_.db.WriteSynchronous(action::import_file, file);
         return {status, hashes_.sha256, note};
     } catch (...) {
-        // What was stored goes again, unless another importer was luckier.
+        // The stored file is deleted again, unless another importer has recorded it meanwhile.
         try {
             tools_.files.DeletePhysicalFiles({hashes_.sha256}, {hashes_.sha256});
         } catch (const ShutdownException&) {
-            // Then it is an orphan, for the user to clear.
+            // The file stays as an orphan, which the user can clear.
         }
         throw;
     }

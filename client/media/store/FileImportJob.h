@@ -43,7 +43,7 @@ public:
     // ---- the steps of DoWork, for a caller that wants only to know
 
     ImportFileStatus GenerateHashAndStatus();
-    bool IsNewToDB() const;  // to be imported, that is
+    bool IsNewToDB() const;  // whether DoWork would import the file
     void GenerateInfo();
     void CheckIsGoodToImport() const;
 

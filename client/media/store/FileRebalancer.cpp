@@ -42,24 +42,25 @@ std::vector<fs::path> ListNames(const fs::path& folder) {
 void CheckCopy(const fs::path& original, const fs::path& copy) {
     posix_fadvise(FileDescriptor(open(copy.c_str(), O_RDONLY | O_CLOEXEC)).get(), 0, 0, POSIX_FADV_DONTNEED);
     const Hash hash = GetHashFromPath(copy);
-    // Thumbnails, and files that were damaged before, are not what their names say.
+    // The name is not the hash for a thumbnail, or for a file that was already damaged, so the original is compared.
     if (copy.stem() == hash.ToHex() || hash == GetHashFromPath(original)) return;
     throw TarvelException("The copy of " + original.string() + " in " + copy.parent_path().string() +
                           " differs from it, so the file has not been moved. This event could indicate hard drive "
                           "corruption. Please check everything is ok.");
 }
 
-// The checked copies of a folder that moves.
+// Copies a folder of the store to its new location, and checks the copies.
 class FolderCopies {
 public:
     FolderCopies(fs::path source, fs::path destination, JobKey& job_key)
         : source_(std::move(source)), destination_(std::move(destination)), job_key_(job_key) {}
 
-    // Copies and checks the files that are new or were replaced since the last call, and drops the copies of deleted
-    // ones. All of them only if the store is locked. False when the user cancels; throws when a drive is not there.
+    // Copies and checks the files that are new or were replaced since the last call, and deletes the copies of deleted
+    // ones. Only while the store is locked are the copies complete afterwards. Returns false when the user cancels, and
+    // throws when a drive is missing.
     bool Update() {
         if (!fs::exists(destination_)) throw DirectoryMissingException(destination_.string() + " was not found!");
-        if (fs::equivalent(source_, destination_)) return true;  // its copies would be the files themselves
+        if (fs::equivalent(source_, destination_)) return true;  // a link: there is nothing to copy
         std::set<fs::path> deleted = names_;
         std::map<fs::path, FileStamp> unchecked;
         for (const fs::path& name : ListNames(source_)) {
@@ -88,8 +89,9 @@ public:
         return true;
     }
 
-    // The database copies a file again, unchecked, if its copy has another time, as on a drive that rounds them. Only
-    // while the store is locked, after Update.
+    // Gives each original and its copy the same modification time, which some drives round. The database would
+    // otherwise take the copy for an outdated one and copy the file again, unchecked. Call it after Update, while the
+    // store is locked.
     void AlignTimes() const {
         for (const auto& [name, stamp] : checked_) {
             const fs::path original = source_ / name, copy = destination_ / name;
@@ -102,7 +104,7 @@ public:
         }
     }
 
-    // Only while it is certain that the database names the source, and will go on doing so.
+    // Deletes the copies. Call it only when the database has the source as the folder's location and will keep it.
     void Undo() {
         std::error_code error;
         for (const fs::path& name : names_) {
@@ -114,7 +116,8 @@ public:
 private:
     void Copy(const fs::path& name) {
         const fs::path original = source_ / name, copy = destination_ / name;
-        // Left by an earlier move that lost power, perhaps before all of it was on the disk. Or the better one.
+        // An interrupted earlier move may have left a copy, complete or not. An intact copy is kept, and repairs a
+        // damaged original.
         if (IsSoundStoredFile(copy)) {
             if (!IsSoundStoredFile(original)) CopyFile(copy, original);
         } else if (!fs::exists(copy) || !fs::equivalent(original, copy)) {
@@ -123,7 +126,7 @@ private:
         }
     }
 
-    // Not so when its whole drive has gone.
+    // Returns false when the whole folder is missing, as with an unplugged drive.
     bool WasDeleted(const fs::path& name) const { return !fs::exists(source_ / name) && fs::exists(source_); }
 
     const fs::path source_;
@@ -194,7 +197,7 @@ void FileRebalancer::Run() {
             "reattempted. Please restart the client before trying again.");
         return;
     }
-    // One run would take the files that the other has moved for its own spare copies.
+    // Two runs at once would each take the other's copies for leftovers, and delete them.
     if (files_.rebalancing_.exchange(true)) throw TarvelException("Files are being moved already!");
     struct Turn {
         std::atomic<bool>& taken;
@@ -226,7 +229,8 @@ void FileRebalancer::Show(const std::string& text) {
 void FileRebalancer::Move(const FolderMove& move) {
     const auto folders = files_.folders_.Load();
     folders->CheckFolderExists(move.prefix);
-    // What went under the mount point of an unplugged drive would be hidden once that is back.
+    // If the destination's drive is unplugged, the files would land in its empty mount point, and be hidden as soon as
+    // the drive is back.
     for (const auto& [prefix, location] : folders->GetLocations()) {
         if (location != move.destination) continue;
         folders->CheckFolderExists(prefix);
@@ -256,14 +260,14 @@ void FileRebalancer::Move(const FolderMove& move) {
         copies.AlignTimes();
         handed_over = true;
         files_.db_.WriteSynchronous(action::relocate_client_files, move.prefix, move.source, move.destination);
-        // Without asking: the old folder is gone, whether or not the database can still answer.
+        // The new location is not read from the database, which may not answer any more while the client exits.
         FileStoreFolders::Locations locations = folders->GetLocations();
         locations[move.prefix] = move.destination;
         files_.folders_.Store(std::make_shared<FileStoreFolders>(std::move(locations)));
         UnmarkAsMoving(move.destination, move.source, move.prefix);
     } catch (...) {
-        // When the client ends, the database may still be at it and about to delete the originals. It does not answer
-        // then, and the copies stay.
+        // While the client exits, the database may still be moving the folder and about to delete the originals.
+        // ReadFolders throws then, and the copies stay.
         if (handed_over) files_.ReadFolders();
         if (files_.folders_.Load()->GetLocation(move.prefix) == move.source) undo();
         throw;
@@ -288,7 +292,7 @@ std::optional<FolderMove> FileRebalancer::FindRecovery() const {
 void FileRebalancer::Recover(const FolderMove& recovery) {
     const fs::path source = recovery.source / recovery.prefix;
     const fs::path destination = recovery.destination / recovery.prefix;
-    // Or a new folder with these few files would stand in for that of an unplugged drive.
+    // If the destination's drive is unplugged, a new folder with only these files must not take the place of its own.
     const auto check_destination = [&] { files_.folders_.Load()->CheckFolderExists(recovery.prefix); };
     check_destination();
     std::vector<fs::path> copied;
@@ -297,7 +301,7 @@ void FileRebalancer::Recover(const FolderMove& recovery) {
         const fs::path stray = source / name;
         fs::path kept = destination / name;
         if (fs::exists(kept)) {
-            // A sound one gets the right place. When neither is, both stay.
+            // An intact file gets the right name. When both are damaged, both are kept.
             if (fs::equivalent(stray, kept)) continue;
             if (recovery.prefix.starts_with('t') || IsSoundStoredFile(kept)) {
                 fs::remove(stray);
@@ -317,7 +321,7 @@ void FileRebalancer::Recover(const FolderMove& recovery) {
     if (job_key_->IsCancelled()) return;
     FileRWLock::Write lock(files_.lock_);
     check_destination();
-    MergeTree(source, destination);  // what is no plain file
+    MergeTree(source, destination);  // moves what is not a regular file
     UnmarkAsMoving(recovery.destination, recovery.source, recovery.prefix);
 }
 

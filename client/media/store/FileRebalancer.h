@@ -19,8 +19,8 @@ struct FolderMove {
     bool operator==(const FolderMove&) const = default;
 };
 
-// The next step towards what the user wants: a folder of files from a location that has too many to one that has too
-// few, chosen at random; then the thumbnails. Nothing when all is well.
+// Returns the next move towards the ideal locations: a random folder of files from a location that has too many to one
+// that has too few, or else a folder of thumbnails. Returns std::nullopt when everything is where it should be.
 std::optional<FolderMove> FindRebalanceMove(const FileStoreFolders& folders, const IdealLocations& ideal);
 
 // One run of ClientFilesManager::Rebalance, on a worker's thread. Each folder is copied and read back while others use

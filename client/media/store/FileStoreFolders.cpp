@@ -9,7 +9,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Several types share one.
+// Returns each extension once, though several types may share one.
 const std::vector<std::string>& GetExtensions() {
     static const std::vector<std::string> extensions = [] {
         std::vector<std::string> result;
@@ -22,7 +22,7 @@ const std::vector<std::string>& GetExtensions() {
 }
 
 bool Exists(const fs::path& path) {
-    std::error_code error;  // as good as missing
+    std::error_code error;  // a path that cannot be read counts as missing
     return fs::exists(path, error);
 }
 
@@ -75,7 +75,7 @@ std::vector<fs::path> FileStoreFolders::FindAllCopies(const Hash& hash) const {
 }
 
 fs::path FileStoreFolders::FindFile(const Hash& hash) const {
-    CheckFolderExists(GetFilePrefix(hash));  // before and after: a drive may also come back meanwhile
+    CheckFolderExists(GetFilePrefix(hash));  // checked again below: the drive may be unplugged or plugged in meanwhile
     const fs::path base = GetFolder(GetFilePrefix(hash)) / hash.ToHex();
     std::string problem;
     for (const std::string& extension : GetExtensions()) {
@@ -91,7 +91,7 @@ fs::path FileStoreFolders::FindFile(const Hash& hash) const {
 
 void FileStoreFolders::CheckFolderExists(const std::string& prefix) const {
     const fs::path folder = GetFolder(prefix);
-    if (Exists(folder / ".")) return;  // and may be entered
+    if (Exists(folder / ".")) return;  // "." also tests the permission to enter the folder
     throw DirectoryMissingException("The directory " + folder.string() +
                                     " was not found! Reconnect the missing location or shut down the client "
                                     "immediately!");

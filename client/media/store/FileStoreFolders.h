@@ -12,8 +12,8 @@
 
 namespace tarvel::client {
 
-// Whether a file of the store is what its name says. Size and time prove nothing: a damaged copy keeps both.
-// Thumbnails have no such name, but can be made again.
+// Returns whether the file's SHA-256 is the one in its name. Size and time are no test: a damaged copy keeps both.
+// Always false for thumbnails, which are named by the hash of their original.
 bool IsSoundStoredFile(const std::filesystem::path& path);
 
 // Where the file store keeps what. Files lie in 256 folders named "f00" to "fff", by the first byte of their hash, and

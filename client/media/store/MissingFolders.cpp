@@ -18,7 +18,7 @@ namespace {
 constexpr const char* MARK_EXTENSION = ".moving";
 
 bool IsFolder(const fs::path& path) {
-    std::error_code error;  // as good as missing
+    std::error_code error;  // a path that cannot be read counts as missing
     return fs::is_directory(path, error);
 }
 
@@ -57,7 +57,7 @@ std::vector<RepairedLocation> FindMovedFolders(const std::set<MissingFolder>& mi
 
 void MarkAsMoving(const fs::path& location, const std::string& prefix) {
     const FileDescriptor mark(open(GetMark(location, prefix).c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
-    // Files must be able to leave a drive that is full or cannot be written any more.
+    // Other errors are ignored, so that files can be moved off a drive that is full or read-only.
     if (!mark && errno == ENOENT) throw DirectoryMissingException(location.string() + " was not found!");
 }
 

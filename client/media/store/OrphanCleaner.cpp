@@ -29,12 +29,12 @@ std::optional<Hash> ReadHash(const fs::path& path) {
     return Hash::FromHex(hex);
 }
 
-// As GetTempPath makes them.
+// Returns whether GetTempPath could have made this name.
 bool IsTemporaryName(const std::string& name) {
     return name.starts_with("tarvel") && name.size() == std::string_view("tarvelXXXXXX").size();
 }
 
-// By when it came here: a copy keeps the time of its original.
+// Compares the time of the last status change, since a copy keeps the modification time of its original.
 bool IsNewOrGone(const fs::path& path) {
     struct stat status;
     return lstat(path.c_str(), &status) != 0 || status.st_ctime > GetNow() - IMPORT_TIME;
@@ -100,7 +100,7 @@ std::vector<fs::path> OrphanCleaner::ListFiles(const fs::path& folder) const {
     FileRWLock::Read lock(files_.lock_);
     std::error_code error;  // a missing folder has no orphans
     for (fs::directory_iterator file(folder, error), end; !error && file != end; file.increment(error)) {
-        // A location may be any folder of the user's: only what the store could have made counts.
+        // A location may also hold the user's own files, so only names that the store could have made count.
         std::error_code unknown;
         if (file->is_directory(unknown)) continue;
         if (only_temporary && !IsTemporaryName(file->path().filename())) continue;

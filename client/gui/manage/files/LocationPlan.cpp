@@ -9,7 +9,7 @@
 namespace tarvel::client {
 namespace {
 
-// A prefix folder moves with all that it holds, and would carry such a location away.
+// Refuses a location inside a prefix folder such as "f3a": it would be moved together with that folder.
 void RefuseInsidePrefixFolder(const LocationPlan& plan, const LocationPlan::Path& location) {
     for (const auto& [prefix, prefix_location] : plan.current) {
         const LocationPlan::Path folder = prefix_location / prefix;

@@ -20,7 +20,7 @@
 namespace tarvel::client {
 namespace {
 
-// In the form in which the database gives locations back, so that they compare equal.
+// Returns the path in the form in which the database returns locations, so that they can be compared.
 std::optional<std::filesystem::path> ChooseLocation(wxWindow* parent, std::string message,
                                                     std::filesystem::path initial = {}) {
     const auto folder = ChooseFolder(parent, std::move(message), std::move(initial));
@@ -131,7 +131,7 @@ MigrateDatabasePanel::State MigrateDatabasePanel::ReadState(GUIContext& context)
     return state;
 }
 
-// The controls are disabled meanwhile, so that every change starts from what is stored.
+// The controls are disabled meanwhile, so that every change is based on the stored locations.
 void MigrateDatabasePanel::Reload(const std::optional<IdealLocations>& to_store) {
     tasks_.Run(
         "read the file locations",

@@ -25,7 +25,7 @@ private:
     // What a worker reads from the database and the disks.
     struct State {
         LocationPlan plan;
-        std::map<Path, int64_t> free_space;  // lacks the locations that could not be asked
+        std::map<Path, int64_t> free_space;  // without the locations that cannot be read
         int64_t database_size = 0;
         int64_t files_size = 0;
         bool work_to_do = false;
