@@ -3,6 +3,8 @@
 #include <set>
 #include <string>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/text/Print.h"
@@ -14,8 +16,8 @@ namespace fs = std::filesystem;
 
 std::vector<fs::path> GetAllFilePaths(const std::vector<fs::path>& raw_paths, bool do_human_sort) {
     std::vector<std::string> files;
-    std::set<fs::path> seen_folders;  // links may lead in circles
-    // An entry knows its type from the listing, so only links cost a look at the disk.
+    std::set<fs::path> seen_folders;  // a link may lead to a folder above it
+    // A directory_entry knows its type from the listing, so only links need a system call.
     std::vector<fs::directory_entry> level;
     for (const fs::path& path : raw_paths) {
         std::error_code error;
@@ -35,7 +37,9 @@ std::vector<fs::path> GetAllFilePaths(const std::vector<fs::path>& raw_paths, bo
             for (fs::directory_iterator entry(path, error), end; !error && entry != end; entry.increment(error)) {
                 next_level.push_back(*entry);
             }
-            if (error) Print("Could not list " + path.string() + ": " + error.message());
+            if (!error) continue;
+            Print(fmt::format("Could not list {}: {}", path.string(), error.message()));
+            files.push_back(path.string());
         }
         level = std::move(next_level);
     }

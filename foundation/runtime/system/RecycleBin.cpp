@@ -134,8 +134,8 @@ void RecyclePath(const fs::path& path) {
     } catch (const std::exception&) {
         Print("Trying to recycle " + path.string() + " caused the following error:");
         PrintException(std::current_exception(), false);
-        Print("It has been fully deleted instead.");
         DeletePath(path);
+        if (!fs::exists(fs::symlink_status(path))) Print("It has been fully deleted instead.");
     }
 }
 
