@@ -79,13 +79,14 @@ wxWindow* EditImportFolderPanel::MakeFolderBox(const Settings& settings) {
 
 wxWindow* EditImportFolderPanel::MakeFileBox(const Settings& settings) {
     auto* box = new StaticBox(this, "file options");
-    mimes_ = new OptionsPanelMimes(box, ALLOWED_MIMES);
+    mimes_ = new OptionsPanelMimes(box, ALLOWED_MIMES, 4);
     mimes_->SetValue(settings.mimes);
     std::vector<GridRow> action_rows;
     for (const Outcome& outcome : OUTCOMES)
         action_rows.push_back({outcome.label, MakeActionRow(box, settings, outcome.status)});
     file_import_options_ = new FileImportOptionsButton(box, context_, settings.file_import_options, false);
-    box->Add({WrapInGrid(box, {{"mimes to import: ", mimes_}}), WrapInGrid(box, action_rows), file_import_options_});
+    box->Add(
+        {new BetterStaticText(box, "mimes to import: "), mimes_, WrapInGrid(box, action_rows), file_import_options_});
     return box;
 }
 

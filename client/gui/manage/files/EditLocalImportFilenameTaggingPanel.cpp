@@ -59,6 +59,8 @@ public:
         SetSizer(Column({Grow(list_), editor_}));
     }
 
+    wxWindow* GetTagInput() const { return editor_->GetTagInput(); }
+
     void AddTagsTo(Value& paths_to_tags) const {
         const FileListTagger tagger = editor_->GetTagger();
         for (size_t index = 0; index < paths_->size(); ++index) {
@@ -127,6 +129,7 @@ EditLocalImportFilenameTaggingPanel::EditLocalImportFilenameTaggingPanel(wxWindo
                                               service.name, service.key == default_service_key));
     }
     SetSizer(Column({Grow(notebook)}));
+    SetFocusLater(pages_.at(notebook->GetSelection())->GetTagInput());
 }
 
 EditLocalImportFilenameTaggingPanel::Value EditLocalImportFilenameTaggingPanel::GetValue() {

@@ -27,6 +27,7 @@ public:
 
     FilenameTaggingOptions GetFilenameTaggingOptions() const;
     FileListTagger GetTagger() const;
+    wxWindow* GetTagInput() const { return simple_->GetTagInput(); }
     void SetSelectedPaths(std::vector<std::filesystem::path> paths) { simple_->SetSelectedPaths(std::move(paths)); }
 
 private:

@@ -44,7 +44,7 @@ wxWindow* FilenameTaggingSimplePage::MakeTagsForAllBox(const Tags& tags) {
     tags_for_all_list_->SetTags(tags);
     tags_for_all_list_->SetHeightNumChars(LIST_ROWS);
     box->Add(Grow(tags_for_all_list_));
-    AddTagInputs(box, [this](const Tags& entered) { EnterTags(entered); });
+    tag_input_ = AddTagInputs(box, [this](const Tags& entered) { EnterTags(entered); }).front();
     return box;
 }
 

@@ -26,8 +26,9 @@ public:
     const PathsToTags& GetSingleTags() const { return single_tags_; }
     void SetSelectedPaths(std::vector<std::filesystem::path> paths);
 
-    void EnterTags(const Tags& tags);        // for all files
-    void EnterSingleTags(const Tags& tags);  // for the selected files
+    wxWindow* GetTagInput() const { return tag_input_; }  // for all files
+    void EnterTags(const Tags& tags);                     // for all files
+    void EnterSingleTags(const Tags& tags);               // for the selected files
 
 private:
     using EnterCallback = std::function<void(const Tags&)>;
@@ -54,6 +55,7 @@ private:
     PathsToTags single_tags_;
 
     ListBoxTagsStringsAddRemove* tags_for_all_list_;
+    wxWindow* tag_input_;
     ListBoxTagsStringsAddRemove* single_tags_list_ = nullptr;  // only with a file list
     std::vector<wxWindow*> single_tag_inputs_;
     CheckBox* load_from_txt_files_;

@@ -61,15 +61,16 @@ RepairFileSystemPanel::RepairFileSystemPanel(wxWindow* parent, GUIContext& conte
 
 ListRow RepairFileSystemPanel::GetRow(const MissingFolder& folder) const {
     const auto correction = corrections_.find(folder.prefix);
-    const ListCell prefix(folder.prefix,
-                          std::vector<int>(folder.prefix.begin(), folder.prefix.end()));  // not as numbers
+    const ListCell prefix(
+        folder.prefix,
+        std::vector<int>(folder.prefix.begin(), folder.prefix.end()));  // sorts as plain text, not in human order
     if (correction == corrections_.end()) return {folder.location.string(), prefix, "", ""};
     return {folder.location.string(), prefix, correction->second.location.string(),
             correction->second.found ? "ok!" : "not found"};
 }
 
 void RepairFileSystemPanel::SetLocationOfSelected() {
-    const auto location = ChooseFolder(this, "Select correct location.");
+    const auto location = ChooseExistingFolder(this, "Select correct location.");
     if (!location) return;
     for (const MissingFolder& folder : list_->GetSelected())
         corrections_[folder.prefix] = {*location, HasFolder(*location, folder.prefix)};
@@ -77,7 +78,7 @@ void RepairFileSystemPanel::SetLocationOfSelected() {
 }
 
 void RepairFileSystemPanel::AddPossibleLocation() {
-    const auto location = ChooseFolder(this, "Select the potential correct location.");
+    const auto location = ChooseExistingFolder(this, "Select the potential correct location.");
     if (!location) return;
     for (const MissingFolder& folder : list_->GetData()) {
         if (HasFolder(*location, folder.prefix)) corrections_[folder.prefix] = {*location, true};

@@ -97,7 +97,7 @@ void ReviewLocalFileImports::AddPaths() {
 }
 
 void ReviewLocalFileImports::AddFolder() {
-    if (auto folder = ChooseFolder(this, "Select a folder to add.")) AddPathsToList({*folder});
+    if (auto folder = ChooseExistingFolder(this, "Select a folder to add.")) AddPathsToList({*folder});
 }
 
 void ReviewLocalFileImports::RemovePaths() {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <gtk/gtk.h>
 #include <wx/dirdlg.h>
 #include <wx/filedlg.h>
 #include <wx/msgdlg.h>
@@ -45,6 +46,15 @@ bool FitsInMessageBox(std::string_view text) {
     return text.size() / 60 + static_cast<size_t>(std::ranges::count(text, '\n')) < 30;
 }
 
+// The toolkit's own answer lacks the names that are not valid UTF-8.
+std::vector<std::filesystem::path> GetChosenPaths(const wxDialog& chooser) {
+    std::vector<std::filesystem::path> paths;
+    GSList* names = gtk_file_chooser_get_filenames(GTK_FILE_CHOOSER(chooser.GetHandle()));
+    for (const GSList* name = names; name; name = name->next) paths.emplace_back(static_cast<const char*>(name->data));
+    g_slist_free_full(names, g_free);
+    return paths;
+}
+
 std::optional<std::filesystem::path> GetFirst(const std::vector<std::filesystem::path>& paths) {
     if (paths.empty()) return std::nullopt;
     return paths.front();
@@ -84,12 +94,13 @@ bool RunUnlessVetoed(wxWindow* parent, const std::function<void()>& call) {
 static std::vector<std::filesystem::path> RunChooser(wxWindow* parent, const PathRequest& request, long save_style) {
     using Kind = PathRequest::Kind;
     if (auto choose = GetDesktopHooks().choose_paths) return choose(request);
-    if (request.kind == Kind::FOLDER) {
+    if (request.kind == Kind::FOLDER || request.kind == Kind::EXISTING_FOLDER) {
         // Without a folder GTK shows the recent ones, and does not accept a typed path.
         const wxString initial = request.initial.empty() ? wxGetHomeDir() : ToWx(request.initial.string());
-        wxDirDialog dialog(GetTLP(parent), ToWx(request.message), initial);
+        const long style = request.kind == Kind::FOLDER ? wxDD_DEFAULT_STYLE : wxDD_DIR_MUST_EXIST;
+        wxDirDialog dialog(GetTLP(parent), ToWx(request.message), initial, style);
         if (!RunNativeDialog(dialog)) return {};
-        return {FromWx(dialog.GetPath())};
+        return GetChosenPaths(dialog);
     }
 
     long style = request.kind == Kind::SAVE_FILE ? save_style : wxFD_OPEN | wxFD_FILE_MUST_EXIST;
@@ -100,11 +111,7 @@ static std::vector<std::filesystem::path> RunChooser(wxWindow* parent, const Pat
         GetTLP(parent), ToWx(request.message), ToWx(initial.parent_path().string()), ToWx(initial.filename().string()),
         request.wildcard.empty() ? wxString(wxFileSelectorDefaultWildcardStr) : ToWx(request.wildcard), style);
     if (!RunNativeDialog(dialog)) return {};
-    wxArrayString chosen;
-    dialog.GetPaths(chosen);
-    std::vector<std::filesystem::path> paths;
-    for (const wxString& path : chosen) paths.emplace_back(FromWx(path));
-    return paths;
+    return GetChosenPaths(dialog);
 }
 
 std::vector<std::filesystem::path> ChoosePaths(wxWindow* parent, const PathRequest& request) {
@@ -136,6 +143,10 @@ std::optional<std::filesystem::path> ChooseSaveFile(wxWindow* parent, std::strin
 std::optional<std::filesystem::path> ChooseFolder(wxWindow* parent, std::string message,
                                                   std::filesystem::path initial) {
     return GetFirst(ChoosePaths(parent, {PathRequest::Kind::FOLDER, std::move(message), std::move(initial), {}}));
+}
+
+std::optional<std::filesystem::path> ChooseExistingFolder(wxWindow* parent, std::string message) {
+    return GetFirst(ChoosePaths(parent, {PathRequest::Kind::EXISTING_FOLDER, std::move(message), {}, {}}));
 }
 
 DesktopHooks& GetDesktopHooks() {

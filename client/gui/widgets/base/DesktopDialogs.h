@@ -21,7 +21,7 @@ void ShowMessageBox(wxWindow* parent, std::string_view text, std::string_view ti
 bool RunUnlessVetoed(wxWindow* parent, const std::function<void()>& call);
 
 struct PathRequest {
-    enum class Kind { OPEN_FILE, OPEN_FILES, SAVE_FILE, FOLDER };
+    enum class Kind { OPEN_FILE, OPEN_FILES, SAVE_FILE, FOLDER, EXISTING_FOLDER };
 
     Kind kind;
     std::string message;
@@ -36,8 +36,10 @@ std::vector<std::filesystem::path> ChooseFiles(wxWindow* parent, std::string mes
 // Asks before an existing file is chosen.
 std::optional<std::filesystem::path> ChooseSaveFile(wxWindow* parent, std::string message,
                                                     std::filesystem::path initial = {}, std::string wildcard = {});
+// The user may also create a new folder.
 std::optional<std::filesystem::path> ChooseFolder(wxWindow* parent, std::string message,
                                                   std::filesystem::path initial = {});
+std::optional<std::filesystem::path> ChooseExistingFolder(wxWindow* parent, std::string message);
 std::vector<std::filesystem::path> ChoosePaths(wxWindow* parent, const PathRequest& request);
 
 // Tests put their own functions in the place of the desktop's windows. An empty function leaves the real one.

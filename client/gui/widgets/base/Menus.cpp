@@ -2,7 +2,9 @@
 
 #include <fmt/format.h>
 #include <gtk/gtk.h>
+#include <wx/anybutton.h>
 #include <wx/app.h>
+#include <wx/utils.h>
 #include <wx/weakref.h>
 
 #include "client/gui/widgets/base/DesktopDialogs.h"
@@ -55,13 +57,19 @@ void RemoveTrailingSeparators(wxMenu* menu) {
         menu->Destroy(menu->GetMenuItems().back());
 }
 
+// A menu that was opened by a key belongs to the window with the focus, wherever the mouse is.
+wxPoint GetMenuPosition(const wxWindow& window) {
+    if (window.GetScreenRect().Contains(wxGetMousePosition())) return wxDefaultPosition;
+    return {0, dynamic_cast<const wxAnyButton*>(&window) ? window.GetSize().y : 0};
+}
+
 // GTK would show the tooltip of a button above the button's menu.
 void PopupWithoutToolTip(wxWindow* window, wxMenu* menu) {
     const wxWeakRef<wxWindow> owner(window);
     const bool has_tooltip = gtk_widget_get_has_tooltip(window->GetHandle());
     gtk_widget_set_has_tooltip(window->GetHandle(), false);
     gtk_widget_trigger_tooltip_query(window->GetHandle());
-    window->PopupMenu(menu);
+    window->PopupMenu(menu, GetMenuPosition(*window));
     if (owner) gtk_widget_set_has_tooltip(window->GetHandle(), has_tooltip);
 }
 

@@ -41,8 +41,8 @@ void BindMenuItem(wxMenu* menu, wxMenuItem* item, MenuCallback callback);
 // Never empty and without mnemonics; tabs and line breaks become blanks, and a very long label is cut.
 std::string SanitiseLabel(std::string_view label);
 
-// Shows the menu at the mouse unless it is empty, and destroys it. The chosen callback runs after the menu has closed,
-// before this returns, and only if the window still exists.
+// Shows the menu unless it is empty, and destroys it. It appears at the mouse if that is over the window, else at the
+// window. The chosen callback runs after the menu has closed, before this returns, and only if the window still exists.
 void ShowPopupMenu(wxWindow* window, wxMenu* menu);
 
 // Whether a popup menu or a menu of the menu bar is open.

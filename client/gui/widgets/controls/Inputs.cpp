@@ -90,23 +90,29 @@ void SpinCtrlDouble::OnChange(std::function<void()> callback) {
 }
 
 PathCtrl::PathCtrl(wxWindow* parent, PathRequest::Kind kind, const std::filesystem::path& path, std::string wildcard)
-    : wxPanel(parent), text_(new TextCtrl(this, path.string())) {
+    : wxPanel(parent), text_(new TextCtrl(this)) {
+    SetValue(path);
     SetMinSizeInCharacters(text_, 32);
     auto* browse = new BetterButton(this, "browse", [this, kind, wildcard = std::move(wildcard)] {
         const auto alive = GetWindowToken(this);
         const char* message = kind == PathRequest::Kind::FOLDER ? "Select a directory." : "Select a file.";
         const auto paths = ChoosePaths(this, {kind, message, GetValue(), wildcard});
-        if (!paths.empty() && !alive.expired()) text_->SetValue(ToWx(paths.front().string()));
+        if (paths.empty() || alive.expired()) return;
+        SetValue(paths.front());
+        wxTextEntryBase::SendTextUpdatedEvent(text_);
     });
     SetSizer(Row({{text_, wxSizerFlags(1).Expand()}, Gap(4), {browse, FLAGS_EXPAND_SIZER_PERPENDICULAR}}));
 }
 
 std::filesystem::path PathCtrl::GetValue() const {
-    return text_->GetText();
+    std::string text = text_->GetText();
+    return text == text_of_path_ ? path_ : std::filesystem::path(std::move(text));
 }
 
 void PathCtrl::SetValue(const std::filesystem::path& path) {
     text_->SetText(path.string());
+    path_ = path;
+    text_of_path_ = text_->GetText();
 }
 
 }  // namespace tarvel::client

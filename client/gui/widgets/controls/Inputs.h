@@ -72,6 +72,9 @@ public:
 
 private:
     TextCtrl* text_;
+    // The text box cannot hold every path: some are not valid UTF-8.
+    std::filesystem::path path_;
+    std::string text_of_path_;
 };
 
 }  // namespace tarvel::client

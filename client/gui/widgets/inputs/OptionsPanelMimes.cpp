@@ -8,9 +8,9 @@
 
 namespace tarvel::client {
 
-OptionsPanelMimes::OptionsPanelMimes(wxWindow* parent, std::span<const Mime> selectable_mimes) : wxPanel(parent) {
-    // Two groups side by side: one column of all types is taller than a small screen.
-    auto* grid = new wxFlexGridSizer(4, 8, 8);
+OptionsPanelMimes::OptionsPanelMimes(wxWindow* parent, std::span<const Mime> selectable_mimes, int groups_in_row)
+    : wxPanel(parent) {
+    auto* grid = new wxFlexGridSizer(2 * groups_in_row, 8, 8);
     for (std::span<const Mime> group_mimes :
          std::initializer_list<std::span<const Mime>>{APPLICATIONS, AUDIO, IMAGES, VIDEO}) {
         Group& group = groups_.emplace_back(Group{new CheckBox(this, GetMimeGroupText(group_mimes)), {}});

@@ -15,7 +15,8 @@ class CheckBox;
 // A tick box for each file type, in four groups that each have a box for all their types. GUI thread only.
 class OptionsPanelMimes : public wxPanel {
 public:
-    OptionsPanelMimes(wxWindow* parent, std::span<const Mime> selectable_mimes);
+    // Two groups side by side suit most windows: one column of all types is taller than a small screen.
+    OptionsPanelMimes(wxWindow* parent, std::span<const Mime> selectable_mimes, int groups_in_row = 2);
 
     std::vector<Mime> GetValue() const;
     void SetValue(std::span<const Mime> mimes);

@@ -25,6 +25,7 @@ namespace {
 constexpr size_t MAX_SHOWN_CHARACTERS = 400;
 constexpr size_t MAX_ROWS_SEARCHED_LINEARLY = 500;
 constexpr int HEADER_PADDING = 28;  // margins and the sort arrow
+constexpr int CELL_PADDING = 8;     // the toolkit's own, not scaled
 
 std::strong_ordering CompareCells(const ListRow& a, const ListRow& b) {
     for (size_t i = 0; i < a.size(); ++i) {
@@ -84,6 +85,7 @@ ListCtrlBase::ListCtrlBase(wxWindow* parent, const ListLayout& layout)
     Bind(wxEVT_LIST_COL_CLICK, &ListCtrlBase::EventColumnClick, this);
     Bind(wxEVT_LIST_ITEM_ACTIVATED, &ListCtrlBase::EventItemActivated, this);
     Bind(wxEVT_KEY_DOWN, &ListCtrlBase::EventKeyDown, this);
+    Bind(wxEVT_MOTION, &ListCtrlBase::EventMotion, this);
     Bind(wxEVT_CONTEXT_MENU, [this](wxContextMenuEvent& event) {
         if (!fill_menu_) return event.Skip();
         CallAfter(&ListCtrlBase::ShowMenu);
@@ -345,6 +347,22 @@ void ListCtrlBase::EventKeyDown(wxKeyEvent& event) {
     } else {
         event.Skip();
     }
+}
+
+// A text that does not fit into its column is also shown as a tooltip.
+void ListCtrlBase::EventMotion(wxMouseEvent& event) {
+    event.Skip();
+    wxString text;
+    int flags = 0;
+    const long item = HitTest(event.GetPosition(), flags);
+    for (int column = 0; item >= 0 && column < GetColumnCount(); ++column) {
+        wxRect cell;
+        GetSubItemRect(item, column, cell);
+        if (event.GetX() < cell.GetLeft() || event.GetX() > cell.GetRight()) continue;
+        text = OnGetItemText(item, column);
+        if (GetTextExtent(text).x <= cell.GetWidth() - CELL_PADDING) text.clear();
+    }
+    if (text != GetToolTipText()) SetToolTipText(this, FromWx(text));
 }
 
 void ListCtrlBase::ShowMenu() {

@@ -88,6 +88,7 @@ private:
     void EventColumnClick(wxListEvent& event);
     void EventItemActivated(wxListEvent& event);
     void EventKeyDown(wxKeyEvent& event);
+    void EventMotion(wxMouseEvent& event);
     void ShowMenu();
 
     std::vector<std::unique_ptr<Row>> rows_;

@@ -59,9 +59,10 @@ TEST_F(Controls, AllFitIntoADialog) {
     OnNextDialog([](wxDialog& dialog) {
         Screenshot(dialog, "kit_controls");
         EXPECT_THAT(GetTexts(dialog), testing::HasSubstr("limits & <sizes>"));
-        AnswerNextChooser({"/chosen"});
+        const std::filesystem::path not_utf8("/chosen \xff");
+        AnswerNextChooser({not_utf8});
         Click(dialog, "browse");
-        EXPECT_EQ(Find<PathCtrl>(dialog).GetValue(), "/chosen");
+        EXPECT_EQ(Find<PathCtrl>(dialog).GetValue(), not_utf8);
         Click(dialog, "close");
     });
     ReviewInDialog<EveryControlPanel>(main_frame(), "every control");

@@ -43,6 +43,23 @@ protected:
     BetterListCtrl<std::string>* list_;
 };
 
+TEST_F(BetterListCtrlTest, ATextThatIsCutOffHasATooltip) {
+    const std::string long_name(100, 'w');
+    list_->SetData({long_name, "z"});
+    RunPostedCalls();
+    const auto hover = [this](long item) {
+        wxRect first_row, row;
+        list_->GetItemRect(0, first_row);
+        list_->GetItemRect(item, row);
+        wxMouseEvent event(wxEVT_MOTION);
+        event.SetPosition({5, row.y - first_row.y + 5});  // as the toolkit passes it on, without the header
+        list_->HandleWindowEvent(event);
+        return FromWx(list_->GetToolTipText());
+    };
+    EXPECT_EQ(hover(0), long_name);
+    EXPECT_EQ(hover(1), "");
+}
+
 TEST_F(BetterListCtrlTest, SortsByClickedColumnsAndKeepsTheSelection) {
     sizes_ = {{"page 10", 5}, {"Page 9", 5}, {"z", 1}};
     list_->AddDatas({"z", "page 10", "Page 9", "z"});
