@@ -29,6 +29,7 @@ EditCookiePanel::EditCookiePanel(wxWindow* parent, Cookie cookie) : EditPanel(pa
     ShowExpiry();
     SetSizer(Column(
         {WrapInGrid(this, {{"name: ", name_}, {"value: ", value_}, {"domain: ", domain_}, {"path: ", path_}}), box}));
+    for (TextCtrl* box : {name_, value_, domain_, path_}) box->OnEnter([this] { OKParent(); });
     SetFocusLater(name_);
 }
 

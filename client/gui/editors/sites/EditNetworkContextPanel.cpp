@@ -32,6 +32,7 @@ EditNetworkContextPanel::EditNetworkContextPanel(wxWindow* parent, GUIContext& c
     description_ = WrappedText(this, "", 420);
     domain_ = new TextCtrl(this);
     SetMinSizeInCharacters(domain_, 52);
+    domain_->OnEnter([this] { OKParent(); });
     service_ = new BetterChoice<ServiceKey>(this);
     for (const KnownService& service : context.services().GetKnownServices({FILE_REPOSITORY, TAG_REPOSITORY})) {
         service_->Append(service.name, service.key);

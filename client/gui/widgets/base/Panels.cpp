@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <wx/spinctrl.h>
+
 #include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/ShortcutsHandler.h"
@@ -37,6 +39,14 @@ wxSize ResizingScrolledPanel::DoGetBestSize() const {
 
 void ResizingScrolledPanel::OKParent() {
     PostOK(this);
+}
+
+void ResizingScrolledPanel::OKOnEnterInNumbers() {
+    Bind(wxEVT_CHAR_HOOK, [this](wxKeyEvent& event) {
+        const bool is_enter = event.GetKeyCode() == WXK_RETURN || event.GetKeyCode() == WXK_NUMPAD_ENTER;
+        if (is_enter && dynamic_cast<wxSpinCtrl*>(event.GetEventObject())) return OKParent();
+        event.Skip();
+    });
 }
 
 void ResizingScrolledPanel::EndParent(int answer) {

@@ -27,6 +27,7 @@ public:
     virtual void CleanBeforeDestroy() {}  // stop timers and jobs here
 
     wxSize GetContentSize() const;  // the size at which nothing scrolls
+    void OKOnEnterInNumbers();      // for small dialogs; text boxes have TextCtrl::OnEnter
 
 protected:
     void OKParent();             // asks the window to close as if OK were pressed, after the current event

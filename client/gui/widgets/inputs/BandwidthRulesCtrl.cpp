@@ -39,6 +39,7 @@ public:
 
         SetSizer(Column({Row({bytes_, requests_, type_, every, period_})}));
         ShowInputOfType();
+        OKOnEnterInNumbers();
     }
 
     BandwidthRule GetValue() override {

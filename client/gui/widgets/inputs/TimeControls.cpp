@@ -126,6 +126,7 @@ void TimeDeltaButton::Edit() {
     DialogEdit dialog(this, "edit time delta");
     auto* panel = new EditSingleCtrlPanel<TimeDelta>(&dialog);
     panel->SetControl(new TimeDeltaCtrl(panel, options_, value_));
+    panel->OKOnEnterInNumbers();
     if (const std::optional<TimeDelta> edited = dialog.Edit(panel)) {
         SetValue(*edited);
         QueueTimeDeltaEvent(this);
