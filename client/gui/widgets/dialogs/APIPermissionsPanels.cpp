@@ -34,6 +34,7 @@ EditAPIPermissionsPanel::EditAPIPermissionsPanel(wxWindow* parent, GUIContext& c
     auto* access_key = new TextCtrl(this, access_key_.ToHex(), wxTE_READONLY);
     SetMinSizeInCharacters(access_key, 66);
     name_ = new TextCtrl(this, permissions.GetName());
+    name_->OnEnter([this] { OKParent(); });
     basic_permissions_ = new BetterCheckListBox<ClientAPIPermission>(this);
     for (ClientAPIPermission permission : {CLIENT_API_PERMISSION_ADD_FILES, CLIENT_API_PERMISSION_ADD_TAGS,
                                            CLIENT_API_PERMISSION_ADD_URLS, CLIENT_API_PERMISSION_SEARCH_FILES,
