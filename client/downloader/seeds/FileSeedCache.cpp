@@ -88,18 +88,8 @@ FileSeedCacheStatus GenerateFileSeedCachesStatus(const std::vector<FileSeedCache
     return GenerateStatusesToCountsStatus(std::move(counts));
 }
 
-// Calls `change` with the queue under the lock, and announces the seeds that it returns.
-template <class Change>
-void FileSeedCache::ChangeAndNotify(const Change& change) {
-    FileSeeds changed;
-    {
-        Lock lock(lock_);
-        changed = change(seeds_);
-        if (changed.empty()) return;
-        change_time_ = GetNow();
-    }
-    GetImportContext().publisher.pub(topic::file_seed_cache_file_seeds_updated, key_, std::move(changed));
-}
+FileSeedCache::FileSeedCache()
+    : seeds_(topic::file_seed_cache_file_seeds_updated, COMPACT_NUMBER, &FileSeed::GetSourceTimestamp) {}
 
 int64_t FileSeedCache::AddFileSeeds(const FileSeeds& seeds) {
     return InsertFileSeeds(SIZE_MAX, seeds);
@@ -114,7 +104,7 @@ int64_t FileSeedCache::InsertFileSeeds(size_t index, const FileSeeds& seeds) {
             const std::vector<std::string> identities = seed->GetSearchIdentities();
             auto is_new_too = [&](const std::string& identity) { return new_identities.contains(identity); };
             if (std::ranges::any_of(identities, is_new_too)) continue;
-            if (Lock lock(lock_); HasAnyOf(identities)) continue;
+            if (seeds_.HasAnyOf(identities)) continue;
             seed->Normalise();
         } catch (const ParseException&) {
             continue;  // such as a "mailto:" link
@@ -122,125 +112,23 @@ int64_t FileSeedCache::InsertFileSeeds(size_t index, const FileSeeds& seeds) {
         new_identities.insert(seed->GetIdentity());
         new_seeds.push_back(seed);
     }
-    ChangeAndNotify([&](auto& queue) { return new_seeds = queue.Insert(index, new_seeds); });
-    return static_cast<int64_t>(new_seeds.size());
+    return std::ssize(seeds_.Insert(index, new_seeds));
 }
 
 int64_t FileSeedCache::InsertFileSeedsAfter(const FileSeed& seed, const FileSeeds& seeds) {
-    std::optional<size_t> index;
-    {
-        Lock lock(lock_);
-        index = seeds_.FindIndex(seed.GetIdentity());
-    }
+    const std::optional<size_t> index = seeds_.FindIndex(seed);
     return InsertFileSeeds(index ? *index + 1 : SIZE_MAX, seeds);
 }
 
-void FileSeedCache::RemoveFileSeeds(const FileSeeds& seeds) {
-    if (!seeds.empty()) ChangeAndNotify([&](auto& queue) { return queue.Remove(seeds); });
-}
-
-void FileSeedCache::RemoveFileSeedsByStatus(const std::vector<ImportStatus>& statuses) {
-    ChangeAndNotify([&](auto& queue) {
-        return queue.RemoveIf(
-            [&](const FileSeed& seed, size_t) { return std::ranges::count(statuses, seed.GetStatus()) > 0; });
-    });
-}
-
-void FileSeedCache::RemoveAllButUnknownFileSeeds() {
-    ChangeAndNotify([](auto& queue) {
-        return queue.RemoveIf([](const FileSeed& seed, size_t) { return seed.GetStatus() != STATUS_UNKNOWN; });
-    });
-}
-
-void FileSeedCache::AdvanceFileSeed(const FileSeedPtr& seed) {
-    ChangeAndNotify([&](auto& queue) {
-        queue.Move(*seed, -1);
-        return FileSeeds{seed};
-    });
-}
-
-void FileSeedCache::DelayFileSeed(const FileSeedPtr& seed) {
-    ChangeAndNotify([&](auto& queue) {
-        queue.Move(*seed, 1);
-        return FileSeeds{seed};
-    });
-}
-
-void FileSeedCache::Retry(ImportStatus status) {
-    FileSeeds seeds = GetFileSeeds(status);
-    for (const FileSeedPtr& seed : seeds) seed->SetStatus(STATUS_UNKNOWN);
-    NotifyFileSeedsUpdated(seeds);
-}
-
-bool FileSeedCache::CanCompact(int64_t cutoff) const {
-    Lock lock(lock_);
-    for (size_t i = 0; i + COMPACT_NUMBER < seeds_.size(); ++i) {
-        if (seeds_[i]->GetStatus() != STATUS_UNKNOWN && seeds_[i]->GetSourceTimestamp() < cutoff) return true;
-    }
-    return false;
-}
-
-void FileSeedCache::Compact(int64_t cutoff) {
-    ChangeAndNotify([&](auto& queue) {
-        return queue.RemoveIf([&, size = queue.size()](const FileSeed& seed, size_t index) {
-            return index + COMPACT_NUMBER < size && seed.GetStatus() != STATUS_UNKNOWN &&
-                   seed.GetSourceTimestamp() <= cutoff;
-        });
-    });
-}
-
-void FileSeedCache::NotifyFileSeedsUpdated(const FileSeeds& seeds) {
-    ChangeAndNotify([&](auto& queue) {
-        queue.Refresh(seeds);
-        return seeds;
-    });
-}
-
-size_t FileSeedCache::size() const {
-    Lock lock(lock_);
-    return seeds_.size();
-}
-
-FileSeedPtr FileSeedCache::GetNextFileSeed(ImportStatus status) const {
-    Lock lock(lock_);
-    return seeds_.FindFirst(status);
-}
-
-FileSeeds FileSeedCache::GetFileSeeds(std::optional<ImportStatus> status) const {
-    Lock lock(lock_);
-    return seeds_.GetSeeds(status);
-}
-
-int64_t FileSeedCache::GetFileSeedCount(std::optional<ImportStatus> status) const {
-    Lock lock(lock_);
-    return seeds_.Count(status);
-}
-
 size_t FileSeedCache::GetFileSeedIndex(const FileSeed& seed) const {
-    Lock lock(lock_);
-    if (auto index = seeds_.FindIndex(seed.GetIdentity())) return *index;
+    if (auto index = seeds_.FindIndex(seed)) return *index;
     throw DataMissing("That item is not in the import queue!");
-}
-
-FileSeedPtr FileSeedCache::FindEqualFileSeed(const FileSeed& seed) const {
-    Lock lock(lock_);
-    auto index = seeds_.FindIndex(seed.GetIdentity());
-    return index ? seeds_[*index] : nullptr;
-}
-
-bool FileSeedCache::HasAnyOf(const std::vector<std::string>& identities) const {
-    for (const std::string& identity : identities) {
-        if (seeds_.FindIndex(identity)) return true;
-    }
-    return false;
 }
 
 bool FileSeedCache::HasFileSeed(const FileSeed& seed) const {
     if (FindEqualFileSeed(seed)) return true;
     try {
-        const std::vector<std::string> identities = seed.GetSearchIdentities();
-        Lock lock(lock_);
-        return HasAnyOf(identities);
+        return seeds_.HasAnyOf(seed.GetSearchIdentities());
     } catch (const ParseException&) {
         return false;
     }
@@ -294,22 +182,6 @@ FileSeedCacheStatus FileSeedCache::GetStatus() const {
     return GenerateFileSeedCacheStatus(*this);
 }
 
-int64_t FileSeedCache::GetStatusGenerationTime() const {
-    Lock lock(lock_);
-    return change_time_;
-}
-
-StatusesToCounts FileSeedCache::GetStatusesToCounts() const {
-    Lock lock(lock_);
-    return seeds_.GetCounts();
-}
-
-std::pair<int64_t, int64_t> FileSeedCache::GetValueRange() const {
-    Lock lock(lock_);
-    const int64_t total = seeds_.Count(std::nullopt);
-    return {total - seeds_.Count(STATUS_UNKNOWN), total};
-}
-
 JsonMap FileSeedCache::GetAPIInfoDict(bool simple) const {
     const FileSeedCacheStatus status = GetStatus();
     JsonMap info;
@@ -329,10 +201,7 @@ JsonValue FileSeedCache::GetSerialisableInfo() const {
 }
 
 void FileSeedCache::DoInitialiseFromSerialisableInfo(const JsonValue& info) {
-    const FileSeeds seeds = SeedQueue<FileSeed>::FromTuple(info);
-    Lock lock(lock_);
-    seeds_ = {};
-    seeds_.Insert(0, seeds);
+    seeds_.Load(info);
 }
 
 // The steps up to version 7 only filled in fields, or rewrote the URLs of sites that have no definitions here.

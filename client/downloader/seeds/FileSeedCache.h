@@ -9,9 +9,8 @@
 
 #include "client/core/import_options/CheckerOptions.h"
 #include "client/downloader/seeds/ImportTopics.h"
-#include "client/downloader/seeds/SeedQueue.h"
+#include "client/downloader/seeds/SharedSeedQueue.h"
 #include "foundation/base/Mutex.h"
-#include "foundation/base/model/Keys.h"
 
 namespace tarvel::client {
 
@@ -24,13 +23,15 @@ struct FileSeedCacheStatus {
     bool operator==(const FileSeedCacheStatus&) const = default;
 };
 
-// The ordered queue of file seeds that every importer owns. Thread-safe; its lock is never held while it waits or
-// publishes. Every change is announced on topic::file_seed_cache_file_seeds_updated.
+// The ordered queue of file seeds that every importer owns. Thread-safe. Every change is announced on
+// topic::file_seed_cache_file_seeds_updated.
 //
 // The status, the counts and the next unknown seed are cheap whatever the length, so windows may poll them.
 class FileSeedCache : public Serialisable<FileSeedCache, SERIALISABLE_TYPE_FILE_SEED_CACHE, 8>, public FoundFileTimes {
 public:
     static constexpr size_t COMPACT_NUMBER = 250;  // the newest seeds that are never compacted away
+
+    FileSeedCache();
 
     // ---- changing
 
@@ -40,31 +41,32 @@ public:
     int64_t InsertFileSeeds(size_t index, const FileSeeds& seeds);
     int64_t InsertFileSeedsAfter(const FileSeed& seed, const FileSeeds& seeds);  // at the end if the seed is gone
 
-    void RemoveFileSeeds(const FileSeeds& seeds);
-    void RemoveFileSeedsByStatus(const std::vector<ImportStatus>& statuses);
-    void RemoveAllButUnknownFileSeeds();
-    void AdvanceFileSeed(const FileSeedPtr& seed);
-    void DelayFileSeed(const FileSeedPtr& seed);
-    void RetryFailures() { Retry(STATUS_ERROR); }
-    void RetryIgnored() { Retry(STATUS_VETOED); }
+    void RemoveFileSeeds(const FileSeeds& seeds) { seeds_.Remove(seeds); }
+    void RemoveFileSeedsByStatus(const std::vector<ImportStatus>& statuses) { seeds_.RemoveByStatus(statuses); }
+    void RemoveAllButUnknownFileSeeds() { seeds_.RemoveAllButUnknown(); }
+    void AdvanceFileSeed(const FileSeedPtr& seed) { seeds_.Move(seed, -1); }
+    void DelayFileSeed(const FileSeedPtr& seed) { seeds_.Move(seed, 1); }
+    void RetryFailures() { seeds_.Retry(STATUS_ERROR); }
+    void RetryIgnored() { seeds_.Retry(STATUS_VETOED); }
 
     // Compaction drops the finished seeds whose source timestamp is not after the cutoff.
-    bool CanCompact(int64_t cutoff) const;
-    void Compact(int64_t cutoff);
+    bool CanCompact(int64_t cutoff) const { return seeds_.CanCompact(cutoff); }
+    void Compact(int64_t cutoff) { seeds_.Compact(cutoff); }
 
     // Call this after changing seeds.
-    void NotifyFileSeedsUpdated(const FileSeeds& seeds);
+    void NotifyFileSeedsUpdated(const FileSeeds& seeds) { seeds_.Refresh(seeds); }
 
     // ---- reading
 
-    const Bytes& GetFileSeedCacheKey() const { return key_; }  // not stored
-    size_t size() const;
-    FileSeedPtr GetNextFileSeed(ImportStatus status) const;  // null when there is none
-    FileSeeds GetFileSeeds(std::optional<ImportStatus> status = std::nullopt) const;
-    int64_t GetFileSeedCount(std::optional<ImportStatus> status = std::nullopt) const;
-    size_t GetFileSeedIndex(const FileSeed& seed) const;        // throws DataMissing
-    FileSeedPtr FindEqualFileSeed(const FileSeed& seed) const;  // null when there is none
-    bool HasFileSeed(const FileSeed& seed) const;               // in any spelling of its URL
+    const Bytes& GetFileSeedCacheKey() const { return seeds_.GetKey(); }  // not stored
+    size_t size() const { return seeds_.size(); }
+    FileSeeds GetFileSeeds(std::optional<ImportStatus> status = std::nullopt) const { return seeds_.GetSeeds(status); }
+    int64_t GetFileSeedCount(std::optional<ImportStatus> status = std::nullopt) const { return seeds_.Count(status); }
+    size_t GetFileSeedIndex(const FileSeed& seed) const;  // throws DataMissing
+    bool HasFileSeed(const FileSeed& seed) const;         // in any spelling of its URL
+    // These return null when there is none.
+    FileSeedPtr GetNextFileSeed(ImportStatus status) const { return seeds_.FindFirst(status); }
+    FileSeedPtr FindEqualFileSeed(const FileSeed& seed) const { return seeds_.FindEqual(seed); }
 
     std::vector<Hash> GetHashes() const;
     std::vector<Hash> GetPresentedHashes(const FileImportOptions& options) const;  // reads the database
@@ -75,9 +77,9 @@ public:
     int64_t GetNumNewFilesSince(int64_t since) const override;
 
     FileSeedCacheStatus GetStatus() const;
-    int64_t GetStatusGenerationTime() const;  // when the queue last changed
-    StatusesToCounts GetStatusesToCounts() const;
-    std::pair<int64_t, int64_t> GetValueRange() const;
+    int64_t GetStatusGenerationTime() const { return seeds_.GetChangeTime(); }
+    StatusesToCounts GetStatusesToCounts() const { return seeds_.GetCounts(); }
+    std::pair<int64_t, int64_t> GetValueRange() const { return seeds_.GetValueRange(); }
     bool WorkToDo() const { return GetNextFileSeed(STATUS_UNKNOWN) != nullptr; }
     JsonMap GetAPIInfoDict(bool simple) const;
 
@@ -87,16 +89,8 @@ protected:
     std::pair<int, JsonValue> UpdateSerialisableInfo(int version, JsonValue old_info) override;
 
 private:
-    bool HasAnyOf(const std::vector<std::string>& identities) const REQUIRES(lock_);
-    void Retry(ImportStatus status);
-    template <class Change>
-    void ChangeAndNotify(const Change& change);
-
-    const Bytes key_ = GenerateKey();
-    Mutex insert_lock_ ACQUIRED_BEFORE(lock_);  // one insertion at a time, so that readers need not wait for it
-    mutable Mutex lock_;
-    mutable SeedQueue<FileSeed> seeds_ GUARDED_BY(lock_);  // looking for the next seed updates its counts
-    int64_t change_time_ GUARDED_BY(lock_) = 0;
+    SharedSeedQueue<FileSeed> seeds_;
+    Mutex insert_lock_;  // one insertion at a time, so that readers need not wait for it
 };
 using FileSeedCachePtr = std::shared_ptr<FileSeedCache>;
 

@@ -9,9 +9,7 @@
 #include <vector>
 
 #include "client/downloader/seeds/ImportTopics.h"
-#include "client/downloader/seeds/SeedQueue.h"
-#include "foundation/base/Mutex.h"
-#include "foundation/base/model/Keys.h"
+#include "client/downloader/seeds/SharedSeedQueue.h"
 
 namespace tarvel::client {
 
@@ -21,49 +19,56 @@ struct GallerySeedLogStatus {
     bool operator==(const GallerySeedLogStatus&) const = default;
 };
 
-// The ordered list of the pages that an importer has fetched or will fetch. Thread-safe; its lock is never held while
-// it publishes. Every change is announced on topic::gallery_seed_log_gallery_seeds_updated.
+// The ordered list of the pages that an importer has fetched or will fetch. Thread-safe. Every change is announced on
+// topic::gallery_seed_log_gallery_seeds_updated.
 class GallerySeedLog : public Serialisable<GallerySeedLog, SERIALISABLE_TYPE_GALLERY_SEED_LOG, 1> {
 public:
     static constexpr size_t COMPACT_NUMBER = 100;  // the newest entries that are never compacted away
 
+    GallerySeedLog();
+
     // ---- changing
 
     int64_t AddGallerySeeds(const GallerySeeds& seeds);  // skips those that are there, and returns the number added
-    void RemoveGallerySeeds(const GallerySeeds& seeds);
-    void RemoveGallerySeedsByStatus(const std::vector<ImportStatus>& statuses);
-    void RemoveAllButUnknownGallerySeeds();
-    void AdvanceGallerySeed(const GallerySeedPtr& seed);
-    void DelayGallerySeed(const GallerySeedPtr& seed);
-    void RetryFailures();
+    void RemoveGallerySeeds(const GallerySeeds& seeds) { seeds_.Remove(seeds); }
+    void RemoveGallerySeedsByStatus(const std::vector<ImportStatus>& statuses) { seeds_.RemoveByStatus(statuses); }
+    void RemoveAllButUnknownGallerySeeds() { seeds_.RemoveAllButUnknown(); }
+    void AdvanceGallerySeed(const GallerySeedPtr& seed) { seeds_.Move(seed, -1); }
+    void DelayGallerySeed(const GallerySeedPtr& seed) { seeds_.Move(seed, 1); }
+    void RetryFailures() { seeds_.Retry(STATUS_ERROR); }
 
     // A search has failed when its last page has. Restarting appends that page again.
     bool CanRestartFailedSearch() const { return GetFailedLastSeed() != nullptr; }
     void RestartFailedSearch();
 
     // Compaction drops the finished entries that were not created after the cutoff.
-    bool CanCompact(int64_t cutoff) const;
-    void Compact(int64_t cutoff);
+    bool CanCompact(int64_t cutoff) const { return seeds_.CanCompact(cutoff); }
+    void Compact(int64_t cutoff) { seeds_.Compact(cutoff); }
 
     // Call this after changing seeds.
-    void NotifyGallerySeedsUpdated(const GallerySeeds& seeds);
+    void NotifyGallerySeedsUpdated(const GallerySeeds& seeds) { seeds_.Refresh(seeds); }
 
     // ---- reading
 
-    const Bytes& GetGallerySeedLogKey() const { return key_; }  // not stored
-    size_t size() const;
-    GallerySeedPtr GetNextGallerySeed(ImportStatus status) const;  // null when there is none
-    GallerySeeds GetGallerySeeds(std::optional<ImportStatus> status = std::nullopt) const;
-    int64_t GetGallerySeedCount(std::optional<ImportStatus> status = std::nullopt) const;
-    size_t GetGallerySeedIndex(const GallerySeed& seed) const;           // throws DataMissing
-    GallerySeedPtr FindEqualGallerySeed(const GallerySeed& seed) const;  // null when there is none
+    const Bytes& GetGallerySeedLogKey() const { return seeds_.GetKey(); }  // not stored
+    size_t size() const { return seeds_.size(); }
+    GallerySeeds GetGallerySeeds(std::optional<ImportStatus> status = std::nullopt) const {
+        return seeds_.GetSeeds(status);
+    }
+    int64_t GetGallerySeedCount(std::optional<ImportStatus> status = std::nullopt) const {
+        return seeds_.Count(status);
+    }
+    size_t GetGallerySeedIndex(const GallerySeed& seed) const;  // throws DataMissing
+    // These return null when there is none.
+    GallerySeedPtr GetNextGallerySeed(ImportStatus status) const { return seeds_.FindFirst(status); }
+    GallerySeedPtr FindEqualGallerySeed(const GallerySeed& seed) const { return seeds_.FindEqual(seed); }
     bool HasGallerySeed(const GallerySeed& seed) const { return FindEqualGallerySeed(seed) != nullptr; }
     bool HasGalleryURL(const std::string& url) const;  // in its normal form
     std::set<std::string> GetGalleryURLs() const;
 
     GallerySeedLogStatus GetStatus() const;
-    int64_t GetStatusGenerationTime() const;  // when the log last changed
-    StatusesToCounts GetStatusesToCounts() const;
+    int64_t GetStatusGenerationTime() const { return seeds_.GetChangeTime(); }
+    StatusesToCounts GetStatusesToCounts() const { return seeds_.GetCounts(); }
     bool WorkToDo() const { return GetNextGallerySeed(STATUS_UNKNOWN) != nullptr; }
     JsonMap GetAPIInfoDict(bool simple) const;
 
@@ -73,13 +78,8 @@ protected:
 
 private:
     GallerySeedPtr GetFailedLastSeed() const;
-    template <class Change>
-    int64_t ChangeAndNotify(const Change& change);
 
-    const Bytes key_ = GenerateKey();
-    mutable Mutex lock_;
-    mutable SeedQueue<GallerySeed> seeds_ GUARDED_BY(lock_);  // looking for the next seed updates its counts
-    int64_t change_time_ GUARDED_BY(lock_) = 0;
+    SharedSeedQueue<GallerySeed> seeds_;
 };
 using GallerySeedLogPtr = std::shared_ptr<GallerySeedLog>;
 

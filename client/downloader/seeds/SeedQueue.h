@@ -17,8 +17,8 @@ namespace tarvel::client {
 
 using StatusesToCounts = std::map<ImportStatus, int64_t>;  // without counts of 0
 
-// The ordered list behind FileSeedCache and GallerySeedLog, whose locks guard it. Finding a seed, the next unknown seed
-// and the counts does not depend on the length of the list.
+// The ordered list in a SharedSeedQueue, whose lock guards it. The time for finding a seed, the next unknown seed and
+// the counts does not depend on the length of the list.
 //
 // Seeds change their status without the queue. It learns of that through Refresh, and whenever the search for the next
 // unknown seed passes them.
