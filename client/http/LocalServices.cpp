@@ -1,5 +1,7 @@
 #include "client/http/LocalServices.h"
 
+#include <fmt/format.h>
+
 #include "client/core/services/ServiceLocalServerService.h"
 #include "client/core/services/ServicesManager.h"
 #include "foundation/base/Exceptions.h"
@@ -40,14 +42,14 @@ void LocalServices::Start(const ServicePtr& service) {
     try {
         site = MakeLocalSite(service, context_);
     } catch (...) {
-        ShowText("Could not start \"" + service->GetName() + "\":");
+        ShowText(fmt::format("Could not start \"{}\":", service->GetName()));
         return ShowException();
     }
     try {
         listeners_.push_back(http_server_.Listen(*service->GetPort(), site));
     } catch (...) {
-        ShowText("Tried to bind port " + std::to_string(*service->GetPort()) + " for \"" + service->GetName() +
-                 "\" but it failed.");
+        ShowText(
+            fmt::format("Tried to bind port {} for \"{}\" but it failed.", *service->GetPort(), service->GetName()));
         PrintException(std::current_exception(), false);
     }
 }

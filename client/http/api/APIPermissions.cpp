@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
@@ -90,9 +92,10 @@ void APIPermissions::CheckPermissionToSeeFiles(const std::vector<HashId>& hash_i
         hash_ids, [&results = *last_search_results_](HashId id) { return std::ranges::binary_search(results, id); });
     auto num_asked = std::ssize(hash_ids);
     if (num_allowed < num_asked) {
-        throw InsufficientCredentialsException("You do not seem to have access to all those files! You asked to see " +
-                                               ToHumanInt(num_asked) + " files, but you were only authorised to see " +
-                                               ToHumanInt(num_allowed) + " of them!");
+        throw InsufficientCredentialsException(
+            fmt::format("You do not seem to have access to all those files! You asked to see {} files, but you were "
+                        "only authorised to see {} of them!",
+                        ToHumanInt(num_asked), ToHumanInt(num_allowed)));
     }
     search_results_timeout_ = GetNow() + SEARCH_RESULTS_CACHE_TIMEOUT;
 }
@@ -126,7 +129,7 @@ std::string APIPermissions::GetAdvancedPermissionsString() const {
 }
 
 std::string APIPermissions::ToHumanString() const {
-    std::string text = "API Permissions (" + GetName() + "): ";
+    std::string text = fmt::format("API Permissions ({}): ", GetName());
     std::string basic = GetBasicPermissionsString();
     if (basic.empty()) return text + "does not have permission to do anything";
     std::string advanced = GetAdvancedPermissionsString();

@@ -1,3 +1,5 @@
+#include <fmt/format.h>
+
 #include "client/http/api/TarvelResourceClientAPI.h"
 #include "client/http/api/TarvelServiceClientAPI.h"
 #include "foundation/base/Exceptions.h"
@@ -27,11 +29,11 @@ private:
         std::error_code error;
         auto type = std::filesystem::status(path, error).type();
         if (type == std::filesystem::file_type::not_found || type == std::filesystem::file_type::none) {
-            throw BadRequestException("Path \"" + path.string() + "\" does not exist!");
+            throw BadRequestException(fmt::format("Path \"{}\" does not exist!", path.string()));
         }
         // Reading a device or a pipe might never end.
         if (type != std::filesystem::file_type::regular) {
-            throw BadRequestException("Path \"" + path.string() + "\" is not a file!");
+            throw BadRequestException(fmt::format("Path \"{}\" is not a file!", path.string()));
         }
         auto file = std::make_shared<TemporaryFile>(GetTempPath());
         CopyFile(path, file->path(), OnDisk::LATER);

@@ -1,5 +1,7 @@
 #include <charconv>
 
+#include <fmt/format.h>
+
 #include "client/core/services/ServicesManager.h"
 #include "client/core/tag_rules/TagRules.h"
 #include "client/http/api/TarvelResourceClientAPI.h"
@@ -61,7 +63,7 @@ private:
         int action = 0;
         auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), action);
         if (error != std::errc() || end != text.data() + text.size()) {
-            throw BadRequestException("The action \"" + std::string(text) + "\" is not a number!");
+            throw BadRequestException(fmt::format("The action \"{}\" is not a number!", text));
         }
         return static_cast<ContentUpdateAction>(action);
     }
@@ -90,7 +92,7 @@ private:
                     tag = FromJson<std::string>(entry);
                 }
             } catch (const SerialisationException&) {
-                throw BadRequestException("Did not understand the tag " + DumpJson(entry) + "!");
+                throw BadRequestException(fmt::format("Did not understand the tag {}!", DumpJson(entry)));
             }
             reasons_to_tags[reason].insert(tag);
         }

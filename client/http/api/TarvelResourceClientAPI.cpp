@@ -51,8 +51,8 @@ std::optional<JsonValue> ReadBodyArgument(std::string_view name, const JsonValue
         std::erase_if(list, [](const Bytes& bytes) { return bytes.empty(); });
         return list.empty() ? std::nullopt : std::optional(ToJson(list));
     } catch (const SerialisationException&) {
-        throw BadRequestException("I was expecting to parse '" + std::string(name) + "' as a " +
-                                  (is_list ? "list of hex strings" : "hex string") + ", but it failed.");
+        throw BadRequestException(fmt::format("I was expecting to parse '{}' as a {}, but it failed.", name,
+                                              is_list ? "list of hex strings" : "hex string"));
     }
 }
 
@@ -133,7 +133,7 @@ void TarvelResourceClientAPIRestricted::CallbackEstablishAccountFromHeader(Tarve
         try {
             return Bytes::FromHex(*text);
         } catch (const SerialisationException&) {
-            throw TarvelException(std::string("Problem parsing ") + name + "!");
+            throw TarvelException(fmt::format("Problem parsing {}!", name));
         }
     });
     if (request.method != "POST") return;

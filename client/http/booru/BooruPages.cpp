@@ -1,5 +1,7 @@
 #include "client/http/booru/BooruPages.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/text/HtmlText.h"
 #include "foundation/base/text/HumanTexts.h"
 
@@ -11,7 +13,7 @@ namespace {
 constexpr const char* PRODUCT_PAGE = "/";
 
 std::string MakeLink(const char* path, const Bytes& share_key, const Hash& hash) {
-    return std::string(path) + "?share_key=" + share_key.ToHex() + "&hash=" + hash.ToHex();
+    return fmt::format("{}?share_key={}&hash={}", path, share_key.ToHex(), hash.ToHex());
 }
 
 std::string MakeParagraphs(const std::string& text) {
@@ -23,40 +25,52 @@ std::string MakeParagraphs(const std::string& text) {
             paragraphs += letter;
         }
     }
-    return paragraphs + "</p>";
+    return paragraphs + "</p>\n";
 }
 
 std::string MakePage(const LocalBooruCache::Share& share, const std::string& style, const std::string& media) {
-    std::string name = EscapeHtml(share.name);
-    std::string page =
-        "<!DOCTYPE html>\n<html>\n<head>\n<meta charset=\"utf-8\">\n<title>" +
-        (name.empty() ? "tarvel network local booru share" : name) +
-        "</title>\n<link rel=\"shortcut icon\" href=\"tarvel.ico\">\n<link rel=\"stylesheet\" href=\"style.css\">\n" +
-        style + "</head>\n<body>\n<div class=\"timeout\">This share " + ConvertTimestampToPrettyExpires(share.timeout) +
-        ".</div>\n";
-    if (!name.empty()) page += "<h3>" + name + "</h3>\n";
-    if (!share.text.empty()) page += MakeParagraphs(share.text) + "\n";
-    return page + "<div class=\"media\">\n" + media + "</div>\n<div class=\"footer\"><a href=\"" + PRODUCT_PAGE +
-           "\">tarvel network</a></div>\n</body>\n</html>\n";
+    const std::string name = EscapeHtml(share.name);
+    return fmt::format(R"(<!DOCTYPE html>
+<html>
+<head>
+<meta charset="utf-8">
+<title>{title}</title>
+<link rel="shortcut icon" href="tarvel.ico">
+<link rel="stylesheet" href="style.css">
+{style}</head>
+<body>
+<div class="timeout">This share {expires}.</div>
+{heading}{text}<div class="media">
+{media}</div>
+<div class="footer"><a href="{product_page}">tarvel network</a></div>
+</body>
+</html>
+)",
+                       fmt::arg("title", name.empty() ? "tarvel network local booru share" : name),
+                       fmt::arg("style", style), fmt::arg("expires", ConvertTimestampToPrettyExpires(share.timeout)),
+                       fmt::arg("heading", name.empty() ? "" : fmt::format("<h3>{}</h3>\n", name)),
+                       fmt::arg("text", share.text.empty() ? "" : MakeParagraphs(share.text)), fmt::arg("media", media),
+                       fmt::arg("product_page", PRODUCT_PAGE));
 }
 
 std::string MakeSize(const MediaResult& file) {
     auto [width, height] = file.GetResolution();
     if (!width || !height) return "";
-    return " width=\"" + std::to_string(*width) + "\" height=\"" + std::to_string(*height) + "\"";
+    return fmt::format(" width=\"{}\" height=\"{}\"", *width, *height);
 }
 
 }  // namespace
 
 std::string MakeGalleryPage(const Bytes& share_key, const LocalBooruCache::Share& share,
                             std::pair<int, int> thumbnail_size) {
-    std::string style = "<style>.thumbnail_container { width: " + std::to_string(thumbnail_size.first) +
-                        "px; height: " + std::to_string(thumbnail_size.second) + "px; }</style>\n";
+    std::string style = fmt::format("<style>.thumbnail_container {{ width: {}px; height: {}px; }}</style>\n",
+                                    thumbnail_size.first, thumbnail_size.second);
     std::string media;
     for (const MediaResultPtr& file : share.media_results) {
-        media += "<span class=\"thumbnail\"><span class=\"thumbnail_container\"><a href=\"" +
-                 MakeLink("page", share_key, file->GetHash()) + "\"><img src=\"" +
-                 MakeLink("thumbnail", share_key, file->GetHash()) + "\"></a></span></span>\n";
+        media += fmt::format(
+            "<span class=\"thumbnail\"><span class=\"thumbnail_container\"><a href=\"{}\"><img "
+            "src=\"{}\"></a></span></span>\n",
+            MakeLink("page", share_key, file->GetHash()), MakeLink("thumbnail", share_key, file->GetHash()));
     }
     return MakePage(share, style, media);
 }
@@ -64,16 +78,16 @@ std::string MakeGalleryPage(const Bytes& share_key, const LocalBooruCache::Share
 std::string MakeFilePage(const Bytes& share_key, const LocalBooruCache::Share& share, const MediaResult& file) {
     const Mime mime = file.GetMime();
     const std::string source = MakeLink("file", share_key, file.GetHash());
-    const std::string attributes = MakeSize(file) + " src=\"" + source + "\"";
+    const std::string attributes = fmt::format("{} src=\"{}\"", MakeSize(file), source);
     const std::string link =
-        "<p><a href=\"" + source + "\">link to " + std::string(mime_string_lookup[mime]) + " file</a></p>\n";
+        fmt::format("<p><a href=\"{}\">link to {} file</a></p>\n", source, mime_string_lookup[mime]);
     std::string media;
     if (Contains(IMAGES, mime)) {
-        media = "<img" + attributes + ">\n";
+        media = fmt::format("<img{}>\n", attributes);
     } else if (Contains(VIDEO, mime)) {
-        media = "<video" + attributes + " controls loop autoplay></video>\n" + link;
+        media = fmt::format("<video{} controls loop autoplay></video>\n{}", attributes, link);
     } else if (mime == APPLICATION_FLASH) {
-        media = "<embed" + attributes + ">\n" + link;
+        media = fmt::format("<embed{}>\n{}", attributes, link);
     } else {
         media = link;
     }

@@ -6,6 +6,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 
 namespace tarvel {
@@ -14,9 +16,11 @@ InputFile::InputFile(const std::filesystem::path& path)
     : file_(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY)) {
     struct stat status = {};
     if (!file_ || fstat(file_.get(), &status) != 0) {
-        throw FileMissingException("The file \"" + path.string() + "\" could not be opened: " + strerror(errno));
+        throw FileMissingException(
+            fmt::format("The file \"{}\" could not be opened: {}", path.string(), strerror(errno)));
     }
-    if (!S_ISREG(status.st_mode)) throw FileMissingException("\"" + path.string() + "\" is not a regular file!");
+    if (!S_ISREG(status.st_mode))
+        throw FileMissingException(fmt::format("\"{}\" is not a regular file!", path.string()));
     size_ = status.st_size;
     modified_time_ = status.st_mtime;
 }

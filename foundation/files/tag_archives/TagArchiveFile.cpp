@@ -2,6 +2,8 @@
 
 #include <filesystem>
 
+#include <fmt/format.h>
+
 namespace tarvel {
 
 TagArchiveFile::TagArchiveFile(const std::string& path, std::string_view table,
@@ -12,7 +14,7 @@ TagArchiveFile::TagArchiveFile(const std::string& path, std::string_view table,
             for (std::string_view statement : creation) db_.Execute(statement);
         });
     } else if (db_.QueryOne<int64_t>("SELECT COUNT(*) FROM sqlite_master WHERE name IN (?, 'tags');", table) != 2) {
-        throw TarvelException("\"" + path + "\" is not an archive of this kind!");
+        throw TarvelException(fmt::format("\"{}\" is not an archive of this kind!", path));
     }
 }
 

@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <fmt/format.h>
 #include <openssl/err.h>
 #include <openssl/evp.h>
 #include <openssl/pem.h>
@@ -67,7 +68,7 @@ TemporaryFile WriteReadOnly(const std::filesystem::path& path, Write write) {
     Output output(BIO_new_fd(file.handle().get(), BIO_NOCLOSE));
     Check(output && write(output.get()) == 1 && BIO_flush(output.get()) == 1);
     if (fchmod(file.handle().get(), S_IRUSR) != 0 || fsync(file.handle().get()) != 0) {
-        throw TarvelException("Could not write " + path.string() + ": " + strerror(errno));
+        throw TarvelException(fmt::format("Could not write {}: {}", path.string(), strerror(errno)));
     }
     return file;
 }

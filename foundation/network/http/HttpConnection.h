@@ -12,6 +12,7 @@
 #include <boost/asio/ssl.hpp>
 #include <boost/beast/core.hpp>
 #include <boost/beast/http.hpp>
+#include <fmt/format.h>
 
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
@@ -61,8 +62,7 @@ inline std::string_view GetReason(int status) {
 }
 
 inline std::string MakeHead(const HttpAnswer& answer, bool keep_alive) {
-    std::string head =
-        "HTTP/1.1 " + std::to_string(answer.status) + " " + std::string(GetReason(answer.status)) + "\r\n";
+    std::string head = fmt::format("HTTP/1.1 {} {}\r\n", answer.status, GetReason(answer.status));
     auto add = [&head](std::string_view name, std::string_view value) {
         head.append(name).append(": ");
         std::ranges::copy_if(value, std::back_inserter(head), [](char letter) { return !strchr("\r\n", letter); });

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <charconv>
 
+#include <fmt/format.h>
+
 #include "foundation/base/text/PercentEncoding.h"
 #include "foundation/base/text/Text.h"
 
@@ -70,11 +72,11 @@ const char* GetFormat(ParameterType type) {
 }  // namespace
 
 void ParsedRequestArguments::ThrowMissing(const char* opening, std::string_view name) {
-    throw BadRequestException(opening + std::string(name) + "\" was missing!");
+    throw BadRequestException(fmt::format("{}{}\" was missing!", opening, name));
 }
 
 void ParsedRequestArguments::ThrowWrongType(std::string_view name, const char* label) {
-    throw BadRequestException("The parameter \"" + std::string(name) + "\" was not the expected type: " + label + "!");
+    throw BadRequestException(fmt::format("The parameter \"{}\" was not the expected type: {}!", name, label));
 }
 
 ParsedRequestArguments ParseRequestGETArgs(std::string_view query, const ParameterTypes& types) {
@@ -92,8 +94,8 @@ ParsedRequestArguments ParseRequestGETArgs(std::string_view query, const Paramet
         try {
             arguments.Set(type->first, ReadParameter(text, type->second));
         } catch (const SerialisationException&) {
-            throw BadRequestException("I was expecting to parse '" + std::string(type->first) + "' as " +
-                                      GetFormat(type->second) + ", but it failed.");
+            throw BadRequestException(fmt::format("I was expecting to parse '{}' as {}, but it failed.", type->first,
+                                                  GetFormat(type->second)));
         }
     }
     return arguments;

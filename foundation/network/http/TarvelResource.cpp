@@ -45,9 +45,9 @@ void CheckVersion(std::string_view text) {
     const char* advice = version < NETWORK_VERSION
                              ? "Your client is out of date; please download the latest release."
                              : "This server is out of date; please ask its admin to update to the latest release.";
-    throw NetworkVersionException("Network version mismatch! This server's network version is " +
-                                  std::to_string(NETWORK_VERSION) + ", whereas your client's is " +
-                                  std::to_string(version) + "! " + advice);
+    throw NetworkVersionException(
+        fmt::format("Network version mismatch! This server's network version is {}, whereas your client's is {}! {}",
+                    NETWORK_VERSION, version, advice));
 }
 
 void CheckUserAgent(TarvelRequest& request) {
@@ -73,15 +73,15 @@ std::string GetAllowedCORSHeaders(const TarvelRequest& request) {
 }
 
 std::string MakeCookieHeader(const ResponseCookie& cookie) {
-    std::string header = cookie.name + "=" + cookie.value;
-    for (const auto& [name, value] : cookie.attributes) header += "; " + name + "=" + value;
+    std::string header = fmt::format("{}={}", cookie.name, cookie.value);
+    for (const auto& [name, value] : cookie.attributes) header += fmt::format("; {}={}", name, value);
     return header;
 }
 
 std::string QuoteFilename(const std::filesystem::path& path) {
     std::string name = path.filename();
     std::erase_if(name, [](char letter) { return letter == '"' || letter == '\\'; });
-    return "\"" + name + "\"";
+    return fmt::format("\"{}\"", name);
 }
 
 std::string ExplainServerError(const ErrorDescription& error) {
@@ -99,7 +99,7 @@ void TarvelDomain::CheckValid(std::string_view client_address) const {
 }
 
 std::string GetServerHeader(const ServedService& service) {
-    return std::string(service_string_lookup[service.GetServiceType()]) + "/" + std::to_string(NETWORK_VERSION);
+    return fmt::format("{}/{}", service_string_lookup[service.GetServiceType()], NETWORK_VERSION);
 }
 
 BodyKind GetBodyKind(const TarvelRequest& request) {

@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/model/Constants.h"
@@ -103,10 +105,10 @@ private:
         if (!site_.logs_requests_) return;
         constexpr size_t MAX_LOGGED_PATH = 200;  // none of ours is longer, and strangers must not fill the log
         constexpr size_t MAX_LOGGED_METHOD = 16;
-        answer.when_finished = [start = start_, text = std::to_string(request_.local_port) + " " +
-                                                       request_.method.substr(0, MAX_LOGGED_METHOD) + " " +
-                                                       request_.path.substr(0, MAX_LOGGED_PATH) + " " +
-                                                       std::to_string(answer.status) + " in "] {
+        std::string text =
+            fmt::format("{} {} {} {} in ", request_.local_port, request_.method.substr(0, MAX_LOGGED_METHOD),
+                        request_.path.substr(0, MAX_LOGGED_PATH), answer.status);
+        answer.when_finished = [start = start_, text = std::move(text)] {
             Print(text + TimeDeltaToPrettyTimeDelta(GetNowPrecise() - start));
         };
     }
@@ -163,11 +165,10 @@ std::string GenerateWelcomePage(const ServedService& service) {
     std::string name = EscapeHtml(service.GetName());
     bool is_api = service.GetServiceType() == CLIENT_API_SERVICE;
     const std::string lines[] = {
-        "This is <b>" + name + "</b>,",
-        "a " + std::string(service_string_lookup[service.GetServiceType()]) + ".",
-        "Software version " + std::to_string(SOFTWARE_VERSION),
-        is_api ? "API version " + std::to_string(CLIENT_API_VERSION)
-               : "Network version " + std::to_string(NETWORK_VERSION),
+        fmt::format("This is <b>{}</b>,", name),
+        fmt::format("a {}.", service_string_lookup[service.GetServiceType()]),
+        fmt::format("Software version {}", SOFTWARE_VERSION),
+        is_api ? fmt::format("API version {}", CLIENT_API_VERSION) : fmt::format("Network version {}", NETWORK_VERSION),
         service.AllowsNonLocalConnections() ? "It responds to requests from any host."
                                             : "It only responds to requests from localhost.",
     };
@@ -178,9 +179,9 @@ std::string GenerateWelcomePage(const ServedService& service) {
         "  |  /    \\/\\  /  \\   |  ", "  | /     /  \\/    \\  |  ", "  '-------------------'  ",
     };
     constexpr size_t first_line = 3;
-    std::string page = "<html><head><meta charset=\"utf-8\"><title>" + name + "</title></head><body><pre>\n";
+    std::string page = fmt::format("<html><head><meta charset=\"utf-8\"><title>{}</title></head><body><pre>\n", name);
     for (size_t at = 0; at < std::size(picture); ++at) {
-        page += "<span style=\"color: #3a6ea5\">" + std::string(picture[at]) + "</span>";
+        page += fmt::format("<span style=\"color: #3a6ea5\">{}</span>", picture[at]);
         if (at >= first_line && at - first_line < std::size(lines)) page += "   " + lines[at - first_line];
         page += "\n";
     }

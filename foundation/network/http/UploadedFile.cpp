@@ -1,5 +1,7 @@
 #include "foundation/network/http/UploadedFile.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/files/FileInspector.h"
@@ -11,7 +13,7 @@ namespace tarvel {
 namespace {
 
 [[noreturn]] void ThrowCouldNotParse(const Hash& hash, const std::string& reason) {
-    throw BadRequestException("File " + hash.ToHex() + " could not parse: " + reason);
+    throw BadRequestException(fmt::format("File {} could not parse: {}", hash.ToHex(), reason));
 }
 
 }  // namespace

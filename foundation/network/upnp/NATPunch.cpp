@@ -11,6 +11,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Mutex.h"
@@ -64,7 +66,7 @@ Number ParseNumber(std::string_view text) {
     Number number = 0;
     auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
     if (error != std::errc() || end != text.data() + text.size()) {
-        throw ParseException("\"" + std::string(text) + "\" is no number!");
+        throw ParseException(fmt::format("\"{}\" is no number!", text));
     }
     return number;
 }
@@ -180,7 +182,7 @@ std::vector<UPnPMapping> GetUPnPMappings() {
     try {
         return ParseMappings(result.output);
     } catch (const ParseException& error) {
-        Print("UPnP problem:\n" + DescribeError().trace + "\nFull response follows:\n" + result.output);
+        Print(fmt::format("UPnP problem:\n{}\nFull response follows:\n{}", DescribeError().trace, result.output));
         throw TarvelException(std::string("Problem while trying to parse UPnP mappings:\n\n") + error.what());
     }
 }
@@ -193,10 +195,11 @@ void AddUPnPMapping(const std::string& internal_client, int internal_port, int e
     auto says = [&](const std::string& text) { return result.output.find(text) != std::string::npos; };
 
     // upnpc writes the letters "x.x.x.x" when it finds a forward that it did not make.
-    if (says("x.x.x.x:" + external + " TCP is redirected to internal " + internal_client + ":" + internal)) {
-        throw FirewallException("The UPnP mapping of " + internal_client + ":" + internal + "->external:" + external +
-                                " already exists as a port forward. If this UPnP mapping is automatic, please disable "
-                                "it.");
+    if (says(fmt::format("x.x.x.x:{} TCP is redirected to internal {}:{}", external, internal_client, internal))) {
+        throw FirewallException(
+            fmt::format("The UPnP mapping of {}:{}->external:{} already exists as a port forward. If this UPnP mapping "
+                        "is automatic, please disable it.",
+                        internal_client, internal, external));
     }
     const std::string problem = "Problem while trying to add UPnP mapping:\n\n";
     if (says("failed with code")) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
 
@@ -44,13 +46,15 @@ void ServicesUPnPManager::Refresh(bool wipe) {
 
     for (const UPnPService& service : services_) {
         if (!wants_mapping(service)) continue;
-        const std::string address = local_ip + ":" + std::to_string(*service.port);
+        const std::string address = fmt::format("{}:{}", local_ip, *service.port);
         try {
             AddUPnPMapping(local_ip, *service.port, *service.upnp_port, "TCP",
-                           std::string(service_string_lookup[service.type]) + " at " + address, LEASE_TIME);
+                           fmt::format("{} at {}", service_string_lookup[service.type], address), LEASE_TIME);
         } catch (const FirewallException&) {
-            Print("The UPnP Daemon tried to add " + address + "->external:" + std::to_string(*service.upnp_port) +
-                  " but it failed due to router error. Please try it manually to get a full log of what happened.");
+            Print(
+                fmt::format("The UPnP Daemon tried to add {}->external:{} but it failed due to router error. Please "
+                            "try it manually to get a full log of what happened.",
+                            address, *service.upnp_port));
             return;
         }
     }
