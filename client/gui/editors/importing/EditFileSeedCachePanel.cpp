@@ -1,6 +1,7 @@
 #include "client/gui/editors/importing/EditFileSeedCachePanel.h"
 
 #include "client/core/options/ClientPaths.h"
+#include "client/downloader/domains/URLTools.h"
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/downloader/seeds/FileSeedCache.h"
 #include "client/gui/editors/importing/SeedCells.h"
@@ -60,7 +61,7 @@ ListRow EditFileSeedCachePanel::GetRow(const FileSeed& seed) const {
         // The notice of its removal is on its way.
     }
     return {std::move(position),
-            std::move(summary.file_seed_data),
+            RemoveUserInfo(summary.file_seed_data),
             {std::string(status_string_lookup[summary.status]), summary.status},
             GetTimeCell(summary.created),
             GetTimeCell(summary.modified),

@@ -1,6 +1,7 @@
 #include "client/gui/editors/importing/EditGallerySeedLogPanel.h"
 
 #include "client/core/options/ClientPaths.h"
+#include "client/downloader/domains/URLTools.h"
 #include "client/downloader/seeds/GallerySeed.h"
 #include "client/downloader/seeds/GallerySeedLog.h"
 #include "client/gui/editors/importing/SeedCells.h"
@@ -39,7 +40,7 @@ ListRow EditGallerySeedLogPanel::GetRow(const GallerySeed& seed) const {
         // The notice of its removal is on its way.
     }
     return {std::move(position),
-            std::move(summary.url),
+            RemoveUserInfo(summary.url),
             {std::string(status_string_lookup[summary.status]), summary.status},
             GetTimeCell(summary.created),
             GetTimeCell(summary.modified),

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "client/downloader/domains/URLTools.h"
 #include "client/gui/editors/importing/GallerySeedLogStatusControl.h"
 #include "client/gui/editors/importing/ImportOptionsButtons.h"
 #include "client/gui/widgets/controls/Kit.h"
@@ -44,7 +45,7 @@ void WatcherReviewPanel::SetWatcher(WatcherImportPtr watcher) {
     watcher_ = std::move(watcher);
     for (BetterStaticText* text : {subject_, file_velocity_, watcher_status_}) text->SetText("");
     ShowPaused(pause_checking_, false);
-    url_->SetText(watcher_ ? watcher_->GetURL() : "");
+    url_->SetText(watcher_ ? RemoveUserInfo(watcher_->GetURL()) : "");
     if (watcher_) checker_options_->SetValue(watcher_->GetCheckerOptions());
     ShowImporter(watcher_);
 }
