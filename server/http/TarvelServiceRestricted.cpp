@@ -38,6 +38,7 @@ public:
     ResponseContext ThreadDoGETJob(TarvelRequest& request) override {
         Bytes key = *ParseTarvelNetworkAccessKey(request);
         auto [session_key, expires] = context_.session_manager.AddSession(GetServiceKey(), key);
+        context_.db.CommitChanges();  // after a crash the client's next request would fail
         ResponseContext context(200);
         context.cookies = {
             {"session_key", session_key.ToHex(), {{"Max-Age", std::to_string(expires - GetNow())}, {"Path", "/"}}}};

@@ -336,6 +336,14 @@ TEST_F(RepositoryLife, AnUploadSurvivesALostServerAndAChangedCertificate) {
     server_.Stop();
     As(alice_, [&] {
         PendTag("sky", hash);
+        const auto token = std::make_shared<int>();
+        client().publisher.sub(topic::message, std::weak_ptr<const void>(token), [](const JobKeyPtr& popup) {
+            Sleep(0.3);  // by now the client waits for another attempt to connect
+            popup->Cancel();
+        });
+        THREADUploadPending(client(), TAGS);
+        EXPECT_TRUE(Repository(TAGS).IsFunctional());
+
         EXPECT_THROW(Repository(TAGS).SyncAccount(true), NetworkException);
         EXPECT_THROW(CheckCanUploadPending(client(), sync(), TAGS), NetworkException);
     });

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "client/core/jobs/JobKey.h"
 #include "foundation/base/Bytes.h"
 #include "foundation/base/model/Enumerations.h"
 #include "foundation/network/bandwidth/BandwidthRules.h"
@@ -21,6 +22,9 @@ struct ServiceRequest {
     Bytes body;
     std::vector<std::pair<std::string, std::string>> headers;
     std::optional<std::filesystem::path> temp_path;  // where the answer goes instead of into memory
+
+    // Shows the request while it runs, and cancels it. Its owner deletes popup_network_job after the last request.
+    JobKeyPtr popup;
 
     bool urgent = false;  // passes over the bandwidth rules, and tries one connection only
     bool login = false;   // needs no session

@@ -65,12 +65,12 @@ std::string ServiceRestricted::GetNextAccountSyncStatus() const {
 
 ServiceAnswer ServiceRestricted::Request(QueryType method, std::string_view command,
                                          const SerialisableDictionary& arguments,
-                                         std::optional<std::filesystem::path> temp_path) {
+                                         const ServiceRequestOptions& options) {
     ServiceNetwork* network = GetNetwork();
     if (!network) throw ConnectionException("The client has no network engine, so it cannot reach " + GetName() + "!");
 
     try {
-        return DoRequest(*network, method, command, arguments, std::move(temp_path));
+        return DoRequest(*network, method, command, arguments, options);
     } catch (const ShutdownException&) {
         throw;
     } catch (const ServerBusyException&) {
@@ -97,6 +97,9 @@ ServiceAnswer ServiceRestricted::Request(QueryType method, std::string_view comm
     } catch (const BandwidthException&) {
         DelayFutureRequests("service has exceeded bandwidth", 5 * UPDATE_DURATION);
         throw;
+    } catch (const CancelledException& error) {
+        if (!options.popup) DelayFutureRequests(error.what());
+        throw;
     } catch (...) {
         DelayFutureRequests(DescribeError().text);
         throw;
@@ -104,13 +107,13 @@ ServiceAnswer ServiceRestricted::Request(QueryType method, std::string_view comm
 }
 
 ServiceAnswer ServiceRestricted::DoRequest(ServiceNetwork& network, QueryType method, std::string_view command,
-                                           SerialisableDictionary arguments,
-                                           std::optional<std::filesystem::path> temp_path) {
+                                           SerialisableDictionary arguments, const ServiceRequestOptions& options) {
     ServiceRequest request;
     request.service_key = GetServiceKey();
     request.method = method;
     request.url = GetBaseURL().append(command);
-    request.temp_path = std::move(temp_path);
+    request.temp_path = options.temp_path;
+    request.popup = options.popup;
     request.urgent = command != "update" && command != "metadata" && command != "file" && command != "thumbnail";
     request.login = command.empty() || command == "access_key" || command == "access_key_verification";
 

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <variant>
 
+#include "client/core/jobs/JobKey.h"
 #include "client/core/services/ServiceRemote.h"
 #include "foundation/network/http/RequestArguments.h"
 #include "foundation/network/repository/Account.h"
@@ -25,6 +26,11 @@ public:
 
 private:
     std::variant<ParsedRequestArguments, Bytes> content_;
+};
+
+struct ServiceRequestOptions {
+    std::optional<std::filesystem::path> temp_path = {};  // where the answer goes instead of into memory
+    JobKeyPtr popup = {};  // see ServiceRequest. With one, a cancelled request delays none
 };
 
 // A service of a repository server, which knows this user by an account. The service keeps a copy of the account and
@@ -48,7 +54,7 @@ public:
     // later requests or resets the account as it calls for, and reaches the caller. The end of the client does neither.
     // Throws ConnectionException when the client has no network engine.
     ServiceAnswer Request(QueryType method, std::string_view command, const SerialisableDictionary& arguments = {},
-                          std::optional<std::filesystem::path> temp_path = std::nullopt);
+                          const ServiceRequestOptions& options = {});
 
     // Fetches the account when it is due. With force it does so whatever the service's state, and throws what failed.
     void SyncAccount(bool force = false);
@@ -69,7 +75,7 @@ private:
     void ForgetAccount(int64_t next_account_sync);
     void SetNextAccountSync(int64_t next_account_sync);
     ServiceAnswer DoRequest(ServiceNetwork& network, QueryType method, std::string_view command,
-                            SerialisableDictionary arguments, std::optional<std::filesystem::path> temp_path);
+                            SerialisableDictionary arguments, const ServiceRequestOptions& options);
 
     repository::AccountPtr account_ GUARDED_BY(lock_);
     int64_t next_account_sync_ GUARDED_BY(lock_);

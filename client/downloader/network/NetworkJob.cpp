@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "client/core/jobs/JobKey.h"
 #include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/downloader/domains/NetworkSessionManager.h"
@@ -139,8 +140,11 @@ void NetworkJob::Cancel(std::string status_text) {
     done_.Set();
 }
 
-void NetworkJob::WaitUntilDone() {
-    while (!IsDone()) done_.Wait(SHUTDOWN_CHECK_PERIOD);
+void NetworkJob::WaitUntilDone(JobKey* popup) {
+    while (!IsDone()) {
+        done_.Wait(SHUTDOWN_CHECK_PERIOD);
+        if (popup && popup->IsCancelled()) Cancel();
+    }
     if (IsShuttingDown()) {
         Cancel();
         throw ShutdownException("Application shutting down!");

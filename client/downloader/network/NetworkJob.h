@@ -15,6 +15,7 @@
 namespace tarvel::client {
 
 class DomainValidationPopupProcess;
+class JobKey;
 class LoginProcess;
 class NetworkEngine;
 struct FileImportOptions;
@@ -65,8 +66,9 @@ public:
     void OverrideConnectionErrorWait();
     void Cancel(std::string status_text = "cancelled!");
 
-    // Throws ShutdownException, the job's error, or CancelledException. The temp path is not created anew afterwards.
-    void WaitUntilDone();
+    // Throws ShutdownException, the job's error, or CancelledException, also after the user has cancelled the popup.
+    // The temp path is not created anew afterwards.
+    void WaitUntilDone(JobKey* popup = nullptr);
 
     // ---- the answer
 

@@ -4,6 +4,7 @@
 #include "client/downloader/domains/NetworkSessionManager.h"
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/network/NetworkJobTarvel.h"
+#include "foundation/base/ScopeExit.h"
 
 namespace tarvel::client {
 
@@ -28,8 +29,12 @@ ServiceResponse EngineServiceNetwork::Request(const ServiceRequest& request) {
         job->OnlyTryConnectionOnce();
     }
 
+    if (request.popup) request.popup->SetVariable(popup_network_job, job);
+    ScopeExit hide([&] {
+        if (request.popup) request.popup->SetVariable(popup_network_job, nullptr);
+    });
     engine_.AddJob(job);
-    job->WaitUntilDone();
+    job->WaitUntilDone(request.popup.get());
     return {job->GetContentType().value_or(""), job->GetContentBytes(), job->GetTotalDataUsed()};
 }
 

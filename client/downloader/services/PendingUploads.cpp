@@ -46,18 +46,19 @@ std::optional<Hash> FindHash(std::string_view text) {
     return std::nullopt;
 }
 
-void UploadToRepository(const ImportContext& client, ServiceRestricted& service, const PendingUpload& piece) {
+void UploadToRepository(const ImportContext& client, ServiceRestricted& service, const PendingUpload& piece,
+                        const JobKeyPtr& popup) {
     SerialisableDictionary arguments;
     std::vector<ContentUpdate> updates;
     if (auto* media = std::get_if<std::shared_ptr<MediaResult>>(&piece)) {
         auto info = std::make_shared<FileInfoManager>((*media)->GetFileInfoManager());
         arguments.Set("file", ReadFileBytes(client.files.GetFilePath(info->hash, info->mime)));
-        service.Request(POST, "file", arguments);
+        service.Request(POST, "file", arguments, {.popup = popup});
         updates.emplace_back(CONTENT_TYPE_FILES, CONTENT_UPDATE_ADD, FileRow{info->hash, info, GetNow(), ""});
     } else {
         const auto& update = std::get<std::shared_ptr<repository::ClientToServerUpdate>>(piece);
         arguments.Set("client_to_server_update", update);
-        service.Request(POST, "update", arguments);
+        service.Request(POST, "update", arguments, {.popup = popup});
         updates = update->GetClientsideContentUpdates();
     }
     WriteContentUpdatesSynchronous(client.db, {{service.GetServiceKey(), std::move(updates)}});
@@ -73,7 +74,7 @@ void UploadToIPFS(IPFSDaemon& daemon, const PendingUpload& piece) {
 }
 
 // Returns false when the user cancelled.
-bool UploadAll(const ImportContext& client, const ServicePtr& service, JobKey& job_key) {
+bool UploadAll(const ImportContext& client, const ServicePtr& service, const JobKeyPtr& job_key) {
     const ServiceKey& service_key = service->GetServiceKey();
     std::optional<IPFSDaemon> daemon;
     if (service->GetServiceType() == IPFS) daemon.emplace(client, service);
@@ -83,19 +84,19 @@ bool UploadAll(const ImportContext& client, const ServicePtr& service, JobKey& j
          !std::holds_alternative<std::monostate>(piece = client.db.Read(action::pending, service_key));) {
         const int64_t remaining = CountPending(client.db, service_key);
         const int64_t total = std::max(initial, remaining);  // the user may pend more meanwhile
-        job_key.SetVariable(popup_text_1, fmt::format("uploading to {}: {}", service->GetName(),
-                                                      ConvertValueRangeToPrettyString(total - remaining, total)));
-        job_key.SetVariable(popup_gauge_1, {total - remaining, total});
-        while (job_key.IsPaused() && !job_key.WaitUntilDone(0.1)) {
+        job_key->SetVariable(popup_text_1, fmt::format("uploading to {}: {}", service->GetName(),
+                                                       ConvertValueRangeToPrettyString(total - remaining, total)));
+        job_key->SetVariable(popup_gauge_1, {total - remaining, total});
+        while (job_key->IsPaused() && !job_key->WaitUntilDone(0.1)) {
         }
-        if (job_key.IsCancelled()) return false;
+        if (job_key->IsCancelled()) return false;
 
         if (daemon) {
             UploadToIPFS(*daemon, piece);
         } else {
             // The user may have edited the service meanwhile, which makes a new object.
             const ServicePtr current = client.engine.client().services.GetService(service_key);
-            UploadToRepository(client, dynamic_cast<ServiceRestricted&>(*current), piece);
+            UploadToRepository(client, dynamic_cast<ServiceRestricted&>(*current), piece, job_key);
         }
         client.db.CommitChanges();  // else a client that is killed would upload it again
         client.publisher.pub(topic::notify_new_pending);
@@ -127,9 +128,16 @@ void THREADUploadPending(const ImportContext& client, const ServiceKey& service_
     auto job_key = std::make_shared<JobKey>(JobKeyOptions{.pausable = true, .cancellable = true});
     job_key->SetVariable(popup_title, fmt::format("uploading pending to {}", name));
     client.publisher.pub(topic::message, job_key);
-    try {
-        const bool complete = UploadAll(client, service, *job_key);
+    ScopeExit hide_progress([&] {
         job_key->DeleteVariable(popup_gauge_1);
+        job_key->DeleteVariable(popup_network_job);
+    });
+    try {
+        bool complete = false;
+        try {
+            complete = UploadAll(client, service, job_key);
+        } catch (const CancelledException&) {  // while a request was under way
+        }
         job_key->SetVariable(popup_text_1, complete ? "upload done!" : "cancelled");
         Print(job_key->ToString());
         job_key->Finish();

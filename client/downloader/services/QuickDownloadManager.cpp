@@ -138,7 +138,7 @@ bool QuickDownloadManager::DownloadFromService(Service& service, const Hash& has
     } else {
         SerialisableDictionary arguments;
         arguments.Set("hash", hash);
-        static_cast<ServiceRepository&>(service).Request(GET, "file", arguments, temp.path());
+        static_cast<ServiceRepository&>(service).Request(GET, "file", arguments, {.temp_path = temp.path()});
     }
 
     if (GetHashFromPath(temp.path()) != hash) {

@@ -22,7 +22,6 @@ namespace tarvel::client {
 
 namespace {
 
-constexpr int64_t DELAY_AFTER_CANCEL = 180;  // seconds
 constexpr const char* PAUSED_TEXT =
     "The repository has been paused for now. Please look into what could be wrong and report this.";
 constexpr const char* SERVER_WENT_BACK_TEXT =
@@ -31,6 +30,10 @@ constexpr const char* SERVER_WENT_BACK_TEXT =
     "advanced "
     "mode in the help menu, choose \"reset processing cache\" for the repository under review services, and then "
     "unpause it. What you have not uploaded yet is kept.";
+
+void DelayAfterCancel(ServiceRepository& service) {
+    service.DelayFutureRequests("download was recently cancelled", 180);
+}
 
 // For an update that is what the server promised, and still of no use: asking again would not help.
 void PauseForBadUpdate(ServiceRepository& service, const std::string& message) {
@@ -84,9 +87,13 @@ std::optional<ServiceAnswer> RepositorySync::Download::Get(ServiceRepository& se
     SerialisableDictionary arguments;
     arguments.Set(argument, value);
     try {
-        return service.Request(GET, command, arguments);
+        return service.Request(GET, command, arguments, {.popup = popup_});
     } catch (const CancelledException& error) {
-        service.DelayFutureRequests(error.what());
+        if (popup_ && popup_->IsCancelled()) {
+            DelayAfterCancel(service);
+        } else {
+            service.DelayFutureRequests(error.what());
+        }
     } catch (const CertificateChangedException& error) {
         ShowText(error.what());  // only the user can end this
     } catch (const NetworkException& error) {
@@ -148,7 +155,10 @@ void RepositorySync::Download::DownloadEach(std::string_view item, const std::ve
     auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true, .stop_time = stop_time_});
     job_key->SetVariable(popup_title, fmt::format("{} sync: downloading {}s", name_, item));
     client_.publisher.pub(topic::message, job_key);
+    popup_ = job_key;
     ScopeExit finish([&] {
+        popup_ = nullptr;
+        job_key->DeleteVariable(popup_network_job);
         job_key->Finish();
         job_key->Delete(5);
         if (auto service = sync_.FindRepository(service_key_)) client_.publisher.pub(topic::service_updated, service);
@@ -164,7 +174,7 @@ void RepositorySync::Download::DownloadEach(std::string_view item, const std::ve
         const bool cancelled = job_key->WaitIfNeeded().second;
         auto service = GetServiceIfFunctional();  // a shutdown also cancels the job, but must not delay the service
         if (!service) return;
-        if (cancelled) return service->DelayFutureRequests("download was recently cancelled", DELAY_AFTER_CANCEL);
+        if (cancelled) return DelayAfterCancel(*service);
         if (!download(*service, hashes[i])) return;
     }
     job_key->SetVariable(popup_text_1, "finished");

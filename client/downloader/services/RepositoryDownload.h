@@ -38,6 +38,7 @@ private:
     const ServiceKey service_key_;
     const std::string name_;
     const std::optional<int64_t> stop_time_;
+    JobKeyPtr popup_;  // while there is one
     State& state_;
 };
 
