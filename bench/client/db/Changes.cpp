@@ -88,7 +88,7 @@ int main(int argc, char** argv) {
              "INSERT INTO specific_current_mappings_cache_2_5 (tag_id, hash_id) SELECT 99999999," + files});
     const std::vector<std::string> to_trash = {
         "DELETE FROM specific_current_mappings_cache_2_5" + in,
-        "INSERT INTO specific_current_mappings_cache_3_5 (hash_id, tag_id) SELECT hash_id, tag_id FROM "
+        "INSERT OR IGNORE INTO specific_current_mappings_cache_3_5 (hash_id, tag_id) SELECT hash_id, tag_id FROM "
         "mem.scratch_files CROSS JOIN current_mappings_5 USING (hash_id);"};
     Measure(db, "deleting 64 files, as windows do at a time", 64, LOCAL_FILE_SERVICE_KEY, remove, to_trash);
     Measure(db, "deleting 10,000 files", NUM_FILES, LOCAL_FILE_SERVICE_KEY, remove, to_trash);
