@@ -1,5 +1,7 @@
 #include "client/db/common/LongJobMessage.h"
 
+#include <exception>
+
 #include "client/core/Topics.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Globals.h"
@@ -25,7 +27,7 @@ LongJobMessage::LongJobMessage(Publisher& publisher, const JobKeyPtr& job_key_of
 }
 
 LongJobMessage::~LongJobMessage() {
-    job_key_->SetVariable(popup_text_1, "done!");
+    job_key_->SetVariable(popup_text_1, std::uncaught_exceptions() > 0 ? "failed!" : "done!");
     job_key_->DeleteVariable(popup_gauge_1);
     job_key_->Finish();
     job_key_->Delete(SECONDS_SHOWN_AFTER_END);

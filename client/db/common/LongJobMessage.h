@@ -12,7 +12,7 @@ namespace tarvel::client {
 // Shows how a long job of the database gets on, and tells it when to end. Used on the database's thread.
 //
 // The job works under the key of a caller who watches it, or under one of its own, which the user sees once it has run
-// for some seconds. When this object goes, the job is shown as done.
+// for some seconds. When this object goes, the job is shown as done, or as failed during an exception.
 class LongJobMessage {
 public:
     LongJobMessage(Publisher& publisher, const JobKeyPtr& job_key_of_caller, const std::string& title,

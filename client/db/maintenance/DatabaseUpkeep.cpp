@@ -6,6 +6,7 @@
 #include <fstream>
 #include <map>
 #include <random>
+#include <ranges>
 #include <set>
 
 #include "client/core/Topics.h"
@@ -64,6 +65,11 @@ void DatabaseUpkeep::ServeActions(ActionHandlers& actions) {
     actions.Serve(action::load_into_disk_cache, &DatabaseUpkeep::LoadIntoDiskCache, this);
     actions.Serve(action::last_shutdown_work_time, &DatabaseUpkeep::GetLastShutdownWorkTime, this);
     actions.Serve(action::write_last_shutdown_work_time, &DatabaseUpkeep::SetLastShutdownWorkTime, this);
+
+    actions.CommitEarlierJobsBefore(action::maintenance_due);
+    actions.CommitEarlierJobsBefore(action::analyze);
+    actions.CommitEarlierJobsBefore(action::db_integrity);
+    actions.CommitEarlierJobsBefore(action::clear_orphan_file_records);
 }
 
 JobKeyPtr DatabaseUpkeep::ShowJob(const std::string& title) {
@@ -73,13 +79,6 @@ JobKeyPtr DatabaseUpkeep::ShowJob(const std::string& title) {
     return {job_key.get(), [job_key](JobKey*) {
                 if (!job_key->IsDone()) End(*job_key, "failed!");
             }};
-}
-
-// SQLite commits nothing that ran together with a read of damaged data, and who reads whole tables finds all damage.
-void DatabaseUpkeep::CommitEarlierJobs() {
-    if (!connection_.HoldsWrites()) return;
-    connection_.Commit();
-    connection_.BeginImmediate();
 }
 
 void DatabaseUpkeep::ShowStep(JobKey& job_key, const std::string& text) {
@@ -113,7 +112,6 @@ std::vector<std::string> DatabaseUpkeep::GetDueWork(std::optional<int64_t> stop_
 // ---- statistics for SQLite's choice of indexes
 
 std::vector<DatabaseUpkeep::Table> DatabaseUpkeep::GetTablesDue(bool force) {
-    CommitEarlierJobs();
     std::map<std::string, std::pair<int64_t, int64_t>> analysed;
     for (auto&& [name, num_rows, timestamp] :
          db_.Query<std::string, int64_t, int64_t>("SELECT name, num_rows, timestamp FROM analyze_timestamps;")) {
@@ -256,7 +254,6 @@ void DatabaseUpkeep::StopVacuuming() {
 // ---- faults
 
 void DatabaseUpkeep::CheckIntegrity() {
-    CommitEarlierJobs();
     JobKeyPtr job_key = ShowJob("checking db integrity: preparing");
     int64_t num_errors = 0;
     auto show = [&](const std::string& stage, const std::string& text) {
@@ -264,10 +261,13 @@ void DatabaseUpkeep::CheckIntegrity() {
         job_key->SetVariable(popup_text_1, text + ToHumanInt(num_errors));
     };
     show("running", "errors found so far: ");
-    auto note = [&](const std::string& line) {
-        if (line == "ok") return;
-        if (num_errors++ == 0) Print("During a db integrity check, these errors were discovered:");
-        Print(line);
+    auto note = [&](const std::string& lines) {  // SQLite puts all errors of one kind into one row
+        if (lines == "ok") return;
+        if (num_errors == 0) Print("During a db integrity check, these errors were discovered:");
+        Print(lines);
+        for (auto line : std::views::split(std::string_view(lines), '\n')) {
+            num_errors += !std::string_view(line.begin(), line.end()).starts_with("***");  // a heading
+        }
         show("running", "errors found so far: ");
     };
     std::string stage = "completed";

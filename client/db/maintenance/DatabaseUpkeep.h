@@ -70,7 +70,6 @@ private:
     int64_t GetLastShutdownWorkTime();
     void SetLastShutdownWorkTime(int64_t time);
 
-    void CommitEarlierJobs();
     // Shows a modal job. If it has not finished when the returned pointer is released, it is shown as failed, since its
     // dialog blocks all other windows.
     JobKeyPtr ShowJob(const std::string& title);

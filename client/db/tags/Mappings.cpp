@@ -1,6 +1,7 @@
 #include "client/db/tags/Mappings.h"
 
 #include <algorithm>
+#include <exception>
 #include <span>
 
 #include <fmt/format.h>
@@ -57,6 +58,7 @@ std::string SelectedOf(ServiceId file_service_id, ServiceId tag_service_id) {
 
 void Mappings::ServeActions(ActionHandlers& actions) {
     actions.Serve(action::regenerate_ac_cache, [this] { RegenerateCaches(true); });
+    actions.CommitEarlierJobsBefore(action::regenerate_ac_cache);
 }
 
 // ---- changes of mappings
@@ -330,7 +332,10 @@ void Mappings::RegenerateCaches(bool cancellable) {
     job_key->SetVariable(popup_title, "regenerating autocomplete cache");
     publisher_.pub(topic::modal_message, job_key);
     // Also when it fails: its window blocks all others.
-    const std::shared_ptr<void> finish(nullptr, [job_key](void*) { job_key->Finish(); });
+    const std::shared_ptr<void> finish(nullptr, [job_key](void*) {
+        if (std::uncaught_exceptions() > 0) job_key->SetVariable(popup_text_1, "failed!");
+        job_key->Finish();
+    });
     auto show = [&](const std::string& text) {
         job_key->SetVariable(popup_text_1, text);
         publisher_.pub(topic::splash_set_status_subtext, text);

@@ -392,6 +392,10 @@ void TarvelDB::RunAction(JobDatabase& job) {
         throw DBException(std::string("db received an unknown ") +
                           (job.GetType() == JobType::WRITE ? "write" : "read") + " command: " + job.GetActionName());
     }
+    if (handler->commits_earlier_jobs && connection_.HoldsWrites()) {
+        connection_.Commit();
+        connection_.BeginImmediate();
+    }
     handler->run(job);
 }
 

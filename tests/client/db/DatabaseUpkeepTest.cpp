@@ -223,6 +223,15 @@ TEST_F(Upkeep, ADamagedFileIsFoundAndCostsNoOtherChanges) {
     for (const JobKeyPtr& job : jobs) EXPECT_TRUE(job->IsDone());  // its window blocks all others
 }
 
+TEST_F(Upkeep, MakingTheCachesAnewCostsNoOtherChangesThoughItMeetsDamage) {
+    DamageMappings();
+    test::ShownErrors shown;
+    Execute("INSERT INTO file_notes VALUES (1, '');");
+    EXPECT_THROW(db_->WriteSynchronous(action::regenerate_ac_cache), DBException);
+    EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM file_notes;"));
+    EXPECT_FALSE(db_->HasLostChanges());
+}
+
 // ---- backups
 
 class Backups : public ClientDatabase {
