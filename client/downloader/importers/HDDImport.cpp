@@ -13,24 +13,6 @@ namespace tarvel::client {
 
 namespace {
 
-void DeleteImportedSource(const FileSeed& seed, const FileStamp& stamp) {
-    const std::string path = seed.GetData();
-    ReportErrors(
-        [&] {
-            if (IsInFileStore(path)) return;
-            MakeImportsDurable();
-            if (!StampSourceFile(path)) return;
-            if (!OutcomeHoldsForSource(seed, stamp)) {
-                throw TarvelException("The file is in use or differs from the client's copy, so it was not deleted.");
-            }
-            DeleteSourceFile(path);
-        },
-        [&] {
-            ShowText(fmt::format("While attempting to delete {}, the following error occurred:", path));
-            ShowException();
-        });
-}
-
 // Version 1 mapped hexadecimal service keys to tags.
 ServiceKeysToTags ReadOldTags(const JsonValue& value) {
     ServiceKeysToTags tags;
@@ -83,6 +65,31 @@ bool HDDImport::WorkOnFile(FileSeed& seed) {
     seed.ImportPath(*GetFileSeedCache(), GetFileImportOptions());
     if (delete_after_success_ && stamp && seed.IsSuccessful()) DeleteImportedSource(seed, *stamp);
     return true;
+}
+
+void HDDImport::DeleteImportedSource(const FileSeed& seed, const FileStamp& stamp) {
+    const std::string path = seed.GetData();
+    ReportErrors(
+        [&] {
+            if (IsInFileStore(path)) return;
+            MakeImportsDurable();
+            if (!StampSourceFile(path)) return;
+            if (!OutcomeHoldsForSource(seed, stamp)) {
+                throw TarvelException("The file is in use or differs from the client's copy, so it was not deleted.");
+            }
+            DeleteSourceFile(path);
+        },
+        [&] {
+            const std::string text = fmt::format("While attempting to delete {}, the following error occurred:", path);
+            if (told_of_failed_deletion_.exchange(true)) {
+                Print(text);
+                PrintException(std::current_exception(), false);
+                return;
+            }
+            ShowText(text);
+            ShowException();
+            ShowText("More original files may stay, but only the log will tell of them.");
+        });
 }
 
 JsonValue HDDImport::GetSerialisableInfo() const {

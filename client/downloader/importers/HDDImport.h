@@ -12,6 +12,8 @@
 
 namespace tarvel::client {
 
+struct FileStamp;
+
 // The model of a local import page: imports a fixed list of paths one by one, and may delete each source once its copy
 // is safe. Thread-safe like FileImporter.
 class HDDImport : public Serialisable<HDDImport, SERIALISABLE_TYPE_HDD_IMPORT, 2>,
@@ -45,7 +47,10 @@ protected:
 private:
     bool WorkOnFile(FileSeed& seed) override;
 
+    void DeleteImportedSource(const FileSeed& seed, const FileStamp& stamp);
+
     std::atomic<bool> delete_after_success_{false};
+    std::atomic<bool> told_of_failed_deletion_{false};  // a read-only folder would give popups for every file
 };
 
 }  // namespace tarvel::client

@@ -1,5 +1,9 @@
 #include "client/downloader/importers/SourceFiles.h"
 
+#include <cerrno>
+#include <cstring>
+#include <unistd.h>
+
 #include <fmt/format.h>
 
 #include "client/core/options/ClientPaths.h"
@@ -21,8 +25,13 @@ bool IsFile(const fs::path& path) {
 }
 
 void DeleteOrThrow(const fs::path& path) {
+    const std::string problem = fmt::format("Tried to delete \"{}\", but could not.", path.string());
+    // DeletePath would show this reason in popups of its own.
+    if (access(fs::absolute(path).parent_path().c_str(), W_OK | X_OK) != 0) {
+        throw TarvelException(fmt::format("{} {}", problem, strerror(errno)));
+    }
     DeletePath(path, *GetImportLegacyOptions());
-    if (IsFile(path)) throw TarvelException(fmt::format("Tried to delete \"{}\", but could not.", path.string()));
+    if (IsFile(path)) throw TarvelException(problem);
 }
 
 }  // namespace

@@ -90,21 +90,23 @@ TEST_F(LocalImports, APageDeletesOnlyWhatIsSafelyImported) {
     const fs::path good = PutPicture("caf\xe9 \xf4\x8f\xba\x80.png", 1);  // not UTF-8
     Put(good.filename().string() + ".txt", "tag");
     mkfifo((source_ / "pipe").c_str(), 0600);
-    auto import = Reload(HDDImport({good, Put("text.png", "no picture"), source_ / "gone", source_ / "pipe",
-                                    PutPicture("open.png", 2), files_->GetFilePath(stored)},
-                                   std::make_shared<FileImportOptions>(),
-                                   {{good, ServiceKeysToTags({{DEFAULT_LOCAL_TAG_SERVICE_KEY, {"cat"}}})}}, true));
+    auto import =
+        Reload(HDDImport({good, Put("text.png", "no picture"), source_ / "gone", source_ / "pipe",
+                          PutPicture("open.png", 2), PutPicture("open too.png", 4), files_->GetFilePath(stored)},
+                         std::make_shared<FileImportOptions>(),
+                         {{good, ServiceKeysToTags({{DEFAULT_LOCAL_TAG_SERVICE_KEY, {"cat"}}})}}, true));
     EXPECT_THAT(import->DumpToString(), HasSubstr("caf\\udce9"));
-    std::ofstream writer(source_ / "open.png", std::ios::app);
+    std::ofstream writer(source_ / "open.png", std::ios::app), other_writer(source_ / "open too.png", std::ios::app);
 
     import->Start(page_key_);
-    ASSERT_TRUE(RunUntil([&] { return presented_.size() == 3; }));
-    EXPECT_EQ("3 successful (1 already in db), 2 ignored, 1 failed", import->GetFileSeedCache()->GetStatus().status);
+    ASSERT_TRUE(RunUntil([&] { return presented_.size() == 4; }));
+    EXPECT_EQ("4 successful (1 already in db), 2 ignored, 1 failed", import->GetFileSeedCache()->GetStatus().status);
     EXPECT_EQ("Source file does not exist!", import->GetFileSeedCache()->GetFileSeeds()[2]->GetNote());
     EXPECT_THAT(GetTags(GetHash(1)), ElementsAre("cat"));
-    EXPECT_THAT(List(source_.path()), ElementsAre("open.png", "pipe", "text.png"));
-    EXPECT_EQ(3u, ListStore().size());
-    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("While attempting to delete"), HasSubstr("in use")));
+    EXPECT_THAT(List(source_.path()), ElementsAre("open too.png", "open.png", "pipe", "text.png"));
+    EXPECT_EQ(4u, ListStore().size());
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("While attempting to delete"), HasSubstr("in use"),
+                                          HasSubstr("More original files may stay")));
 }
 
 TEST_F(LocalImports, AFolderTagsAndDeletesAfterTheCommit) {
