@@ -107,9 +107,10 @@ static std::vector<std::filesystem::path> RunChooser(wxWindow* parent, const Pat
     if (request.kind == Kind::OPEN_FILES) style |= wxFD_MULTIPLE;
     std::error_code ignored;
     const auto initial = is_directory(request.initial, ignored) ? request.initial / "" : request.initial;
-    wxFileDialog dialog(
-        GetTLP(parent), ToWx(request.message), ToWx(initial.parent_path().string()), ToWx(initial.filename().string()),
-        request.wildcard.empty() ? wxString(wxFileSelectorDefaultWildcardStr) : ToWx(request.wildcard), style);
+    const wxString folder = initial.has_parent_path() ? ToWx(initial.parent_path().string()) : wxGetHomeDir();
+    wxFileDialog dialog(GetTLP(parent), ToWx(request.message), folder, ToWx(initial.filename().string()),
+                        request.wildcard.empty() ? wxString(wxFileSelectorDefaultWildcardStr) : ToWx(request.wildcard),
+                        style);
     if (!RunNativeDialog(dialog)) return {};
     return GetChosenPaths(dialog);
 }
