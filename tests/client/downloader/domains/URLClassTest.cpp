@@ -23,6 +23,13 @@ TEST(URLTools, NormalisingKeepsWhatAURLMeans) {
     EXPECT_EQ(ConvertURLIntoDomain("http://me:sec@ret@A.com:8080/x@y"), "A.com:8080");
 }
 
+TEST(URLTools, AddressesHaveNoParentDomain) {
+    EXPECT_EQ(ConvertDomainIntoSecondLevelDomain("www.site.example.com:80"), "example.com:80");
+    for (const char* address : {"localhost:80", "127.0.0.1:80", "[::1]:80", "[::ffff:127.0.0.1]:80"}) {
+        EXPECT_EQ(ConvertDomainIntoSecondLevelDomain(address), address);
+    }
+}
+
 TEST(URLTools, SearchURLsKeepTheQueryAndDropOnlyTheWWWLabel) {
     auto urls = GetSearchURLs({"https://www.example.co.uk/post;p?id=1#top"});
     EXPECT_THAT(urls, testing::IsSupersetOf({"https://example.co.uk/post?id=1", "http://example.co.uk/post?id=1"}));
