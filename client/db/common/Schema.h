@@ -30,7 +30,7 @@ struct TableDefinition {
     bool is_full_text = false;
 };
 
-// Makes those that do not exist, with their indexes.
+// Creates the tables that do not exist, and their indexes.
 void CreateTables(Sqlite& db, const std::vector<TableDefinition>& tables);
 // For a table that is filled before it is indexed.
 void CreateTableWithoutIndexes(Sqlite& db, const TableDefinition& table);

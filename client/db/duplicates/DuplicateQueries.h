@@ -13,8 +13,8 @@
 
 namespace tarvel::client {
 
-// What views and the duplicate filter ask about files that look alike. Changes nothing. Owned by the database and used
-// on its thread.
+// Answers the questions of views and of the duplicate filter about files that look alike. Writes nothing. Owned by the
+// database and used on its thread.
 //
 // A group counts within a file service when one of its files is there. Its best file there stands for it.
 class DuplicateQueries {

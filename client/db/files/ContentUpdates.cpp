@@ -12,11 +12,6 @@ namespace tarvel::client {
 
 namespace {
 
-template <class Types>
-bool IsOneOf(ServiceType service_type, const Types& types) {
-    return std::ranges::find(types, service_type) != types.end();
-}
-
 const std::string IN_SCRATCH = "hash_id IN (SELECT hash_id FROM mem.scratch_files)";
 
 }  // namespace
@@ -32,12 +27,12 @@ void ContentUpdates::Apply(const ContentUpdatesPtr& updates, bool do_pubsubs) {
         std::optional<ServiceId> service_id = services_.FindServiceId(service_key);
         if (!service_id) continue;
         ServiceType service_type = services_.GetServiceType(*service_id);
-        if (IsOneOf(service_type, TAG_SERVICES)) {
+        if (Contains(TAG_SERVICES, service_type)) {
             ApplyToTagService(*service_id, list);
             continue;
         }
         for (const ContentUpdate& update : list) {
-            if (IsOneOf(service_type, FILE_SERVICES)) {
+            if (Contains(FILE_SERVICES, service_type)) {
                 ApplyToFileService(*service_id, update);
             } else if (service_type == LOCAL_RATING_LIKE || service_type == LOCAL_RATING_NUMERICAL) {
                 ApplyToRatings(*service_id, update);

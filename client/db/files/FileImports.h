@@ -9,8 +9,7 @@
 
 namespace tarvel::client {
 
-// What importers ask before they fetch or store a file, and how a new one is recorded. Owned by the database and used
-// on its thread.
+// Tells importers whether a file is known already, and records new files. Owned by the database and used on its thread.
 class FileImports {
 public:
     FileImports(Sqlite& db, AfterJob& after_job, RunningClient& client, MasterDefinitions& definitions,
@@ -29,7 +28,7 @@ public:
     void ServeActions(ActionHandlers& actions);
 
     ImportFileStatus GetHashIdStatus(HashId hash_id, const std::string& prefix = "");
-    // Changes nothing for a file that is there already.
+    // Changes nothing for a file that is held already.
     std::pair<ImportStatus, std::string> ImportFile(const std::shared_ptr<const ImportedFile>& file);
 
 private:

@@ -7,7 +7,7 @@
 
 namespace tarvel::client {
 
-// Part of a WHERE, with what is bound to its "?"s. All limits of searches are exact as doubles.
+// Conditions of a WHERE clause with the values of their placeholders. A double holds every limit of a search exactly.
 struct SqlConditions {
     std::string text;  // "… AND …"; empty: every row
     std::vector<double> values;
@@ -16,8 +16,8 @@ struct SqlConditions {
     void Add(const std::string& condition, const std::vector<double>& more_values);
 };
 
-// What a search asks of the columns of "files_info". Absent numbers of words and durations count as none of them, but
-// are not below 0; an absent width, height or size matches nothing.
+// Returns the SQL conditions on the columns of "files_info". NULL counts as 0 for the duration and the number of words,
+// and matches nothing for the size, width and height.
 SqlConditions GetFileInfoConditions(const FileSystemPredicates& predicates);
 
 // Returns the SQL conditions on the timestamp column of "current_files".

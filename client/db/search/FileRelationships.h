@@ -17,8 +17,8 @@ class FileRelationships {
 public:
     explicit FileRelationships(Sqlite& db) : db_(db) {}
 
-    // Every file with relations of the type to other files of the file service (none: to any), and to how many groups;
-    // for DUPLICATE_MEMBER, to how many files. Files without any are left out.
+    // Returns the files that have relations of this type within the file service (std::nullopt: anywhere), each with
+    // the number of related groups, or of other group members for DUPLICATE_MEMBER.
     std::vector<std::pair<HashId, int64_t>> Count(DuplicateType type, std::optional<ServiceId> file_service_id);
 
     // Returns the files that belong to a duplicate group but are not its king.

@@ -16,8 +16,8 @@ namespace tarvel::client {
 
 // Answers which files a search finds. Owned by the database and used on its thread.
 //
-// The terms are worked off one after another, the cheap and selective ones first, so that the later ones have only few
-// files left to look at.
+// It applies one predicate after another, the cheap and selective ones first, so that the later ones have few files
+// left to test.
 class FileSearch {
 public:
     FileSearch(Sqlite& db, MasterDefinitions& definitions, ServiceTables& services, RunningClient& client,
@@ -32,8 +32,8 @@ public:
 
     void ServeActions(ActionHandlers& actions);
 
-    // Nothing once the job is cancelled. A limit without a sort leaves a random choice, in random order; otherwise the
-    // order is that of the ids, or of the arrival in "my files" when the search sorts by that.
+    // Returns nothing when the job is cancelled. A limit without a sort gives a random choice in random order.
+    // Otherwise the files are sorted by id, or by their import time in "my files" if the query asks for that.
     std::vector<HashId> Find(const FileQuery& query);
 
 private:

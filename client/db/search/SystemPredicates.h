@@ -8,8 +8,8 @@
 
 namespace tarvel::client {
 
-// Which system predicates a search page offers for a service, with the number of files that they would find. Owned by
-// the database and used on its thread.
+// Lists the system predicates that a search page offers for a service, some with the number of files that they find.
+// Owned by the database and used on its thread.
 class SystemPredicates {
 public:
     SystemPredicates(Sqlite& db, ServiceTables& services, ServiceCounters& counters, RunningClient& client)

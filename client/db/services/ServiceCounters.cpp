@@ -10,11 +10,6 @@ namespace tarvel::client {
 
 namespace {
 
-template <class Types>
-bool IsOneOf(ServiceType service_type, const Types& types) {
-    return std::ranges::find(types, service_type) != types.end();
-}
-
 std::vector<ServiceInfo> GetTypes(ServiceType service_type) {
     switch (service_type) {
         case COMBINED_LOCAL_FILE:
@@ -51,7 +46,7 @@ bool IsKept(ServiceType service_type, ServiceInfo type) {
             return false;
         case SERVICE_INFO_NUM_PENDING_FILES:
         case SERVICE_INFO_NUM_PETITIONED_FILES:
-            return !IsOneOf(service_type, FILE_SERVICES);
+            return !Contains(FILE_SERVICES, service_type);
         default:
             return true;
     }
@@ -102,9 +97,9 @@ ServiceCounters::Counts ServiceCounters::Get(ServiceId service_id, const std::ve
 }
 
 int64_t ServiceCounters::Count(ServiceId service_id, ServiceType service_type, ServiceInfo type) {
-    if (IsOneOf(service_type, TAG_SERVICES)) return CountTagService(service_id, type);
-    if (IsOneOf(service_type, FILE_SERVICES)) return CountFileService(service_id, type);
-    if (IsOneOf(service_type, RATINGS_SERVICES) && type == SERVICE_INFO_NUM_FILES) {
+    if (Contains(TAG_SERVICES, service_type)) return CountTagService(service_id, type);
+    if (Contains(FILE_SERVICES, service_type)) return CountFileService(service_id, type);
+    if (Contains(RATINGS_SERVICES, service_type) && type == SERVICE_INFO_NUM_FILES) {
         return *db_.QueryOne<int64_t>("SELECT count(*) FROM local_ratings WHERE service_id = ?;", service_id);
     }
     if (service_type == LOCAL_BOORU && type == SERVICE_INFO_NUM_SHARES) {

@@ -8,8 +8,8 @@
 
 namespace tarvel::client {
 
-// How much each service holds: its files, tags, mappings, bytes, … Most counts are kept in "service_info" from the
-// first time that somebody asks for them. Owned by the database and used on its thread.
+// Counts the files, tags, mappings, bytes, … of each service. Most counts are cached in "service_info" from the first
+// request on. Owned by the database and used on its thread.
 class ServiceCounters {
 public:
     using Counts = std::map<ServiceInfo, int64_t>;
@@ -19,7 +19,7 @@ public:
 
     void ServeActions(ActionHandlers& actions);
 
-    Counts GetAll(const ServiceKey& service_key);  // those that the service's type is described by
+    Counts GetAll(const ServiceKey& service_key);  // the counts that windows show for a service of this type
     Counts Get(ServiceId service_id, const std::vector<ServiceInfo>& types);
 
     // Code that changes a counted quantity must call this. A count that is not cached is left alone and computed on
@@ -28,7 +28,7 @@ public:
     // Counts the files in mem.scratch_files as added to the service (sign 1) or removed (-1). Call it before they leave
     // the inbox.
     void AddScratchFiles(ServiceId file_service_id, int sign);
-    void Forget(ServiceId service_id, ServiceInfo type);  // for changes that are hard to follow
+    void Forget(ServiceId service_id, ServiceInfo type);  // the count is computed anew on demand
     void ForgetService(ServiceId service_id);
     void ForgetAll();
 

@@ -14,11 +14,6 @@ namespace tarvel::client {
 
 namespace {
 
-template <class Types>
-bool IsOneOf(ServiceType service_type, const Types& types) {
-    return std::ranges::find(types, service_type) != types.end();
-}
-
 // Leaves the service dirty if it is: the job may still fail, and the object stay in use.
 std::string DumpSettings(const Service& service) {
     return std::get<ServiceDictionaryPtr>(service.ToTuple())->DumpToString();
@@ -99,13 +94,13 @@ const ServiceKey& ServiceTables::GetServiceKey(ServiceId service_id) {
 std::vector<ServiceId> ServiceTables::GetServiceIds(const std::vector<ServiceType>& service_types) {
     std::vector<ServiceId> service_ids;
     for (const auto& [service_id, row] : GetRows()) {
-        if (service_types.empty() || IsOneOf(row.type, service_types)) service_ids.push_back(service_id);
+        if (service_types.empty() || Contains(service_types, row.type)) service_ids.push_back(service_id);
     }
     return service_ids;
 }
 
 bool ServiceTables::HasCaches(ServiceId file_service_id) {
-    return IsOneOf(GetServiceType(file_service_id), AUTOCOMPLETE_CACHE_SPECIFIC_FILE_SERVICES);
+    return Contains(AUTOCOMPLETE_CACHE_SPECIFIC_FILE_SERVICES, GetServiceType(file_service_id));
 }
 
 ServicePtr ServiceTables::GetService(ServiceId service_id) {
@@ -150,15 +145,15 @@ std::vector<TableDefinition> ServiceTables::GetTables(ServiceId service_id) {
     auto add = [&](std::vector<TableDefinition> more) {
         tables.insert(tables.end(), std::make_move_iterator(more.begin()), std::make_move_iterator(more.end()));
     };
-    if (IsOneOf(service_type, REPOSITORIES)) add(GetRepositoryTables(service_id));
-    if (IsOneOf(service_type, TAG_SERVICES)) {
+    if (Contains(REPOSITORIES, service_type)) add(GetRepositoryTables(service_id));
+    if (Contains(TAG_SERVICES, service_type)) {
         add(GetMappingsTables(service_id));
         add({GetCombinedFilesMappingsCacheTable(service_id)});
         for (ServiceId file_service_id : GetCachedFileServiceIds()) {
             add(GetSpecificMappingsCacheTables(file_service_id, service_id));
         }
     }
-    if (IsOneOf(service_type, AUTOCOMPLETE_CACHE_SPECIFIC_FILE_SERVICES)) {
+    if (Contains(AUTOCOMPLETE_CACHE_SPECIFIC_FILE_SERVICES, service_type)) {
         for (ServiceId tag_service_id : GetTagServiceIds()) {
             add(GetSpecificMappingsCacheTables(service_id, tag_service_id));
         }
@@ -180,7 +175,7 @@ ServiceId ServiceTables::Add(const Service& service) {
         ids_.emplace(service.GetServiceKey(), service_id);
     }
     CreateTables(db_, GetTables(service_id));
-    if (IsOneOf(service.GetServiceType(), TAG_SERVICES)) FillFilesCaches(service_id);
+    if (Contains(TAG_SERVICES, service.GetServiceType())) FillFilesCaches(service_id);
     return service_id;
 }
 

@@ -11,24 +11,24 @@
 
 namespace tarvel::client {
 
-// All distinct perceptual hashes, each once, as a tree in the database. Owned by PerceptualHashes.
+// A vantage-point tree in the database that holds each distinct perceptual hash once. Owned by PerceptualHashes.
 //
-// A new hash is a new leaf. A branch that grows lopsided, or has a hash that no file uses any more, waits in
-// "shape_maintenance_branch_regen" until it is made anew.
+// A new hash becomes a leaf. A branch that is unbalanced, or contains a hash that no file uses any more, is queued in
+// "shape_maintenance_branch_regen" for MendBranches.
 class PerceptualHashTree {
 public:
     explicit PerceptualHashTree(Sqlite& db) : db_(db) {}
 
     void ForgetCached();  // after a rollback
 
-    int64_t GetId(const Bytes& perceptual_hash);       // a new one comes into the tree
-    void DropUnused(const std::vector<int64_t>& ids);  // those of them that no file has; soon
+    int64_t GetId(const Bytes& perceptual_hash);       // adds a new hash to the tree
+    void DropUnused(const std::vector<int64_t>& ids);  // queues those that no file uses for removal
 
-    // The ids of all hashes within the distance of one of the given ones, with the smallest distance of each.
+    // Returns the ids of all hashes within the distance of any given one, each with its smallest distance.
     std::map<int64_t, int> Search(const std::vector<uint64_t>& hashes, int max_distance);
 
-    void MendBranches(LongJobMessage& message);  // that wait for it, the biggest first
-    void MakeAnew(LongJobMessage& message);
+    void MendBranches(LongJobMessage& message);  // rebuilds the queued branches, the biggest first
+    void MakeAnew(LongJobMessage& message);      // rebuilds the whole tree
 
 private:
     void AddLeaf(int64_t id, uint64_t bits);
@@ -43,8 +43,8 @@ private:
 
     Sqlite& db_;
 
-    // To look at every hash in memory is quicker than to read a good part of the tree, once they are there. So they are
-    // copied when about as much time has gone into reading the tree.
+    // Comparing all hashes in memory is faster than reading a large part of the tree from the database. They are copied
+    // once reading the tree has taken about as long as copying them will.
     struct Copy {
         std::vector<uint64_t> bits;
         std::vector<int64_t> ids;

@@ -16,8 +16,8 @@
 
 namespace tarvel::client {
 
-// What files look like: 64-bit hashes, of which similar pictures have similar ones. Finds the files that look like a
-// given one, and keeps in mind for each how far it was already searched for potential duplicates. Owned by the database
+// The perceptual hashes of files: 64 bits each, few of which differ between similar pictures. Finds the files that look
+// like a given one, and records up to which distance each was searched for potential duplicates. Owned by the database
 // and used on its thread.
 class PerceptualHashes {
 public:
@@ -28,8 +28,8 @@ public:
     void ForgetCached() { tree_.ForgetCached(); }  // after a rollback
 
     void AssociateFile(HashId hash_id, const std::vector<Bytes>& perceptual_hashes);
-    void SetFile(HashId hash_id, const std::vector<Bytes>& perceptual_hashes);  // instead of those it has
-    bool HasFile(HashId hash_id);                                               // whether similar files are searched
+    void SetFile(HashId hash_id, const std::vector<Bytes>& perceptual_hashes);  // replaces those it has
+    bool HasFile(HashId hash_id);  // whether the file takes part in the search for potential duplicates
     void DeleteFiles(const std::vector<HashId>& hash_ids);
 
     // Returns the files within the distance, including the file itself, each with its smallest distance. The result is
@@ -38,13 +38,13 @@ public:
 
     // ---- the search for potential duplicates, file by file
 
-    std::vector<HashId> GetUnsearched(int distance);  // those not searched yet, or only nearer
+    std::vector<HashId> GetUnsearched(int distance);  // never searched, or only at a smaller distance
     void SetSearched(HashId hash_id, int distance);
     void ResetSearch(const std::vector<HashId>& hash_ids);  // they are due again
     // Returns whether idle maintenance is enabled and has enough work to do.
     bool IsMaintenanceDue();
 
-    void Regenerate();  // the tree, from the hashes of files
+    void Regenerate();  // rebuilds the tree from the hashes of files
 
 private:
     void Disassociate(const std::vector<HashId>& hash_ids);
