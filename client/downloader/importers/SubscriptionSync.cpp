@@ -299,7 +299,6 @@ bool SubscriptionSync::SearchPages(SubscriptionQuery& query, SubscriptionSearch&
         show(fmt::format("found {} new urls, checking next page", ToHumanInt(std::ssize(search.GetNewFileSeeds()))));
         const GallerySeed::Result result = page->WorkOnURL(log, work);
         if (result.cancelled) return end_with_delay("gallery network job cancelled, likely by user");
-        if (result.error) std::rethrow_exception(result.error);  // such as a notice of maintenance in place of the page
         if (search.HasReachedLimit()) {
             stop_reason = query.IsInitialSync() ? "hit initial file limit" : "hit periodic file limit";
             break;

@@ -244,7 +244,6 @@ GallerySeed::Result GallerySeed::WorkOnURL(GallerySeedLog& log, const Work& work
         if (failure.network_error) throw;
         result.result_404 = failure.not_found;
         result.cancelled = failure.cancelled;
-        if (failure.status == STATUS_ERROR) result.error = std::current_exception();
     }
     return result;
 }

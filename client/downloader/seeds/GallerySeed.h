@@ -51,8 +51,7 @@ public:
         bool result_404 = false;  // or 403
         bool added_new_gallery_pages = false;
         std::string stop_reason;
-        bool cancelled = false;         // the user cancelled the download
-        std::exception_ptr error = {};  // what the status STATUS_ERROR came from
+        bool cancelled = false;  // the user cancelled the download
     };
 
     GallerySeed();  // for loading
