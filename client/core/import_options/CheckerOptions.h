@@ -37,7 +37,7 @@ struct CheckerOptions : public Serialisable<CheckerOptions, SERIALISABLE_TYPE_CH
           death_file_velocity(death_file_velocity) {}
 
     int64_t intended_files_per_check = 8;
-    int64_t never_faster_than = 300;  // seconds; the same as the next: checks at a fixed period
+    int64_t never_faster_than = 300;  // seconds; equal to never_slower_than for a fixed period
     int64_t never_slower_than = 86400;
     Velocity death_file_velocity = {1, 86400};  // gives up below it; 0 files: never
 
@@ -61,8 +61,8 @@ protected:
     void DoInitialiseFromSerialisableInfo(const JsonValue& info) override;
 };
 
-// The ready-made ones: "thread", "slow thread", "artist subscription", "fast tag subscription" and "slow tag
-// subscription". None for another name.
+// The presets "thread", "slow thread", "artist subscription", "fast tag subscription" and "slow tag subscription".
+// Returns std::nullopt for any other name.
 std::optional<CheckerOptions> GetDefaultCheckerOptions(std::string_view name);
 
 }  // namespace tarvel::client

@@ -35,7 +35,7 @@ struct FilenameTaggingOptions
     std::vector<std::pair<std::string, std::string>> quick_namespaces;
     std::vector<std::string> regexes;
 
-    // Throws when the text file is there but cannot be read or decoded; its contents can do no other harm.
+    // Throws when the text file exists but cannot be read or is not UTF-8.
     Tags GetTags(const ServiceKey& service_key, const std::filesystem::path& path, const TagRules& rules) const;
 
 protected:

@@ -297,6 +297,7 @@ bool SubscriptionSync::SearchPages(SubscriptionQuery& query, SubscriptionSearch&
         if (job_key_->IsCancelled()) return end_with_delay("gallery parsing cancelled, likely by user");
 
         show(fmt::format("found {} new urls, checking next page", ToHumanInt(std::ssize(search.GetNewFileSeeds()))));
+        // A page that cannot be parsed only ends the search: some sites answer so to a request past their last page.
         const GallerySeed::Result result = page->WorkOnURL(log, work);
         if (result.cancelled) return end_with_delay("gallery network job cancelled, likely by user");
         if (search.HasReachedLimit()) {

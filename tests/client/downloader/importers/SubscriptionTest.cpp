@@ -1,11 +1,14 @@
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/downloader/domains/NetworkBandwidthManager.h"
+#include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/downloader/importers/ImportDaemons.h"
 #include "client/downloader/importers/Subscription.h"
 #include "client/downloader/network/LoginScriptDomain.h"
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/network/NetworkLoginManager.h"
+#include "client/downloader/parsing/PageParser.h"
+#include "client/downloader/parsing/ParseFormulaJSON.h"
 #include "client/downloader/seeds/GallerySeed.h"
 #include "foundation/base/Globals.h"
 #include "tests/support/downloader/ImporterTest.h"
@@ -130,6 +133,31 @@ TEST_F(Subscriptions, ErrorsDelayIt) {
     EXPECT_EQ("5/7 - 5F", LoadQuery()->GetFileSeedCache()->GetStatus().simple_status);
     EXPECT_THAT(Load()->ToTuple().no_work_until_reason, HasSubstr("so it abandoned its sync."));
     EXPECT_NEAR(129600, Load()->ToTuple().no_work_until - GetNow(), 3600);
+}
+
+TEST_F(Subscriptions, AnEmptyAnswerPastTheLastPageEndsTheSearch) {
+    site_.AddPosts(2, {.tags = {"cat"}});
+    auto read_list = [](const char* key, URLType type) {
+        std::vector rules{JSONParseRule::Key(key), JSONParseRule::AllItems()};
+        return ContentParser(key, URLContent{type}, std::make_shared<ParseFormulaJSON>(rules));
+    };
+    std::vector<PageParserPtr> parsers = engine_->domain_manager().GetParsers();
+    PageParserPtr& gallery = *std::ranges::find(parsers, "test site gallery", &PageParser::GetName);
+    gallery = std::make_shared<PageParser>(
+        gallery->GetName(),
+        PageParser::Fields{.parser_key = gallery->GetParserKey(),
+                           .content_parsers = {read_list("posts", URL_TYPE_DESIRED), read_list("next", URL_TYPE_NEXT)},
+                           .example_urls = gallery->GetExampleURLs()});
+    engine_->domain_manager().SetParsers(parsers);
+    site_.Serve("/gallery?page=1*",
+                {.body = R"({"posts": ["/post/2", "/post/1"], "next": ["/gallery?page=2&tags=cat"]})"});
+    site_.Serve("/gallery?page=2*", {.body = ""});
+
+    Store(Make("pets", {"cat"}));
+    RunDaemon();
+    EXPECT_EQ("1 successful, 1 failed", LoadQuery()->GetGallerySeedLog()->GetStatus().status);
+    EXPECT_EQ("2 successful", LoadQuery()->GetFileSeedCache()->GetStatus().status);
+    EXPECT_FALSE(Load()->CanScrubDelay());
 }
 
 TEST_F(Subscriptions, FilesWaitForBandwidth) {
