@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include "client/controller/Controller.h"
+#include "client/core/db_actions/TagActions.h"
 #include "client/core/services/ServiceRepository.h"
 #include "client/downloader/domains/NetworkSessionManager.h"
 #include "client/downloader/seeds/ImportContext.h"
@@ -74,7 +75,9 @@ protected:
             admin.SetServices(services, {});
             ASSERT_TRUE(Eventually([&] { return LocalPortInUse(tag_port_) && LocalPortInUse(file_port_); }));
             for (const ServiceKey& key : {TAGS, FILES}) Repository(key).SyncAccount(true);
-            tag_registration_ = MakeRegistrationKey(TAGS, {{CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_CREATE}});
+            tag_registration_ = MakeRegistrationKey(TAGS, {{CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_CREATE},
+                                                           {CONTENT_TYPE_TAG_SIBLINGS, PERMISSION_ACTION_CREATE},
+                                                           {CONTENT_TYPE_TAG_PARENTS, PERMISSION_ACTION_CREATE}});
             file_registration_ = MakeRegistrationKey(FILES, {});
         });
     }
@@ -206,7 +209,7 @@ protected:
     const int file_port_ = test::FindFreePort();
     ShiftedClock clock_;
     std::optional<ScopedClock> scoped_clock_;
-    Bytes tag_registration_, file_registration_;  // for a user who may add tags and see files
+    Bytes tag_registration_, file_registration_;  // for a user who may add tags and pairs, and see files
     Controller* controller_ = nullptr;
     std::optional<test::ShownErrors> shown_;
     std::vector<ServicePtr> kept_;
@@ -406,6 +409,48 @@ TEST_F(RepositoryLife, ClientsThatAreKilledLoseNothing) {
             Synchronise(TAGS);
             Synchronise(FILES);
             for (const Hash& hash : hashes) EXPECT_TRUE(HasTags(hash, tags));
+        });
+    }
+}
+
+TEST_F(RepositoryLife, ClientsThatChangeTheSameContentAgree) {
+    const Hash hash = GenerateKey();
+    auto change_all = [&](ContentUpdateAction action, const std::string& good_tag) {
+        Write(TAGS, {{CONTENT_TYPE_MAPPINGS, action, MappingRow{"sky", {hash}}, "why"},
+                     {CONTENT_TYPE_TAG_SIBLINGS, action, TagPairRow{"bad", good_tag}, "why"},
+                     {CONTENT_TYPE_TAG_PARENTS, action, TagPairRow{"child", "parent"}, "why"}});
+    };
+    auto expect_all = [&](const std::set<std::string>& tags, const StatusesToPairs& siblings,
+                          const StatusesToPairs& parents) {
+        Synchronise(TAGS);
+        EXPECT_TRUE(HasTags(hash, tags));
+        EXPECT_EQ(CountPending(TAGS), 0);
+        EXPECT_EQ(client().db.Read(action::tag_siblings, TAGS)[TAGS], siblings);
+        EXPECT_EQ(client().db.Read(action::tag_parents, TAGS)[TAGS], parents);
+    };
+    As(alice_, [&] {
+        change_all(CONTENT_UPDATE_PEND, "good");
+        Commit(TAGS);
+    });
+    As(bob_, [&] {
+        AddService(TAGS, TAG_REPOSITORY, tag_port_, tag_registration_);
+        change_all(CONTENT_UPDATE_PEND, "better");  // a tag has one sibling, and the server already knows it
+        Commit(TAGS);
+    });
+    LetPeriodPass();
+    for (const auto* user : {&alice_, &bob_}) {
+        As(*user, [&] {
+            expect_all({"sky"}, {{CONTENT_STATUS_CURRENT, {{"bad", "good"}}}},
+                       {{CONTENT_STATUS_CURRENT, {{"child", "parent"}}}});
+            change_all(CONTENT_UPDATE_PETITION, "good");
+            if (user == &alice_) Commit(TAGS);  // Bob learns of it before he commits his own
+        });
+    }
+    LetPeriodPass();
+    for (const auto* user : {&alice_, &bob_}) {
+        As(*user, [&] {
+            expect_all({}, {{CONTENT_STATUS_DELETED, {{"bad", "good"}}}},
+                       {{CONTENT_STATUS_DELETED, {{"child", "parent"}}}});
         });
     }
 }
