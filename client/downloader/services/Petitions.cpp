@@ -19,21 +19,21 @@ namespace {
 
 constexpr size_t MAX_CHUNK_WEIGHT = 50;
 
-void PostUpdate(ServiceRestricted& service, repository::ClientToServerUpdate update) {
-    SerialisableDictionary arguments;
-    arguments.Set("client_to_server_update", std::make_shared<repository::ClientToServerUpdate>(std::move(update)));
-    service.Request(POST, "update", arguments);
+// Names the service in a network error, which is often shown far from the page of the petitions.
+ServiceAnswer Request(ServiceRestricted& service, QueryType method, std::string_view command,
+                      const SerialisableDictionary& arguments = {}, const ServiceRequestOptions& options = {}) {
+    try {
+        return service.Request(method, command, arguments, options);
+    } catch (const NetworkException& error) {
+        std::rethrow_exception(error.WithText(fmt::format(
+            "Could not {} petitions of {}: {}", method == GET ? "fetch" : "process", service.GetName(), error.what())));
+    }
 }
 
-// Names the service in a network error, which is often shown far from the page of the petitions.
-template <class... Arguments>
-ServiceAnswer Get(ServiceRestricted& service, const Arguments&... arguments) {
-    try {
-        return service.Request(GET, arguments...);
-    } catch (const NetworkException& error) {
-        std::rethrow_exception(
-            error.WithText(fmt::format("Could not fetch petitions of {}: {}", service.GetName(), error.what())));
-    }
+void PostUpdate(ServiceRestricted& service, repository::ClientToServerUpdate update, const JobKeyPtr& popup) {
+    SerialisableDictionary arguments;
+    arguments.Set("client_to_server_update", std::make_shared<repository::ClientToServerUpdate>(std::move(update)));
+    Request(service, POST, "update", arguments, {.popup = popup});
 }
 
 }  // namespace
@@ -95,14 +95,14 @@ std::vector<PetitionContents> ChunkPetitionContents(const PetitionContents& cont
 }
 
 PetitionCounts FetchPetitionCounts(ServiceRestricted& service) {
-    return Get(service, "num_petitions").GetArguments().Get<PetitionCounts>("num_petitions");
+    return Request(service, GET, "num_petitions").GetArguments().Get<PetitionCounts>("num_petitions");
 }
 
 PetitionPtr FetchPetition(ServiceRestricted& service, PetitionType type) {
     SerialisableDictionary arguments;
     arguments.Set("content_type", type.first);
     arguments.Set("status", type.second);
-    return Get(service, "petition", arguments).GetArguments().Get<repository::Petition>("petition");
+    return Request(service, GET, "petition", arguments).GetArguments().Get<repository::Petition>("petition");
 }
 
 void ProcessPetition(const ImportContext& client, ServiceRestricted& service, const repository::Petition& petition,
@@ -112,15 +112,20 @@ void ProcessPetition(const ImportContext& client, ServiceRestricted& service, co
     if (approved.size() + (denied.empty() ? 0 : 1) > 1) client.publisher.pub(topic::message, job_key);
     ScopeExit remove([&] { job_key->Delete(); });
 
-    const std::vector<PetitionContents> chunks = ChunkPetitionContents(approved);
-    for (int64_t i = 0; i < std::ssize(chunks); ++i) {
-        if (job_key->WaitIfNeeded().second) return;
-        job_key->SetVariable(popup_gauge_1, {i, std::ssize(chunks)});
-        auto [update, content_updates] = petition.GetApproval(chunks[i]);
-        PostUpdate(service, std::move(update));
-        WriteContentUpdatesSynchronous(client.db, {{service.GetServiceKey(), std::move(content_updates)}});
+    try {
+        const std::vector<PetitionContents> chunks = ChunkPetitionContents(approved);
+        for (int64_t i = 0; i < std::ssize(chunks); ++i) {
+            if (job_key->WaitIfNeeded().second) return;
+            job_key->SetVariable(popup_gauge_1, {i, std::ssize(chunks)});
+            auto [update, content_updates] = petition.GetApproval(chunks[i]);
+            PostUpdate(service, std::move(update), job_key);
+            WriteContentUpdatesSynchronous(client.db, {{service.GetServiceKey(), std::move(content_updates)}});
+        }
+        if (!denied.empty() && !job_key->WaitIfNeeded().second) {
+            PostUpdate(service, petition.GetDenial(denied), job_key);
+        }
+    } catch (const CancelledException&) {  // by the user, while a request was under way
     }
-    if (!denied.empty() && !job_key->WaitIfNeeded().second) PostUpdate(service, petition.GetDenial(denied));
 }
 
 }  // namespace tarvel::client

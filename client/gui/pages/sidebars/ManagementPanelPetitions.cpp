@@ -66,6 +66,7 @@ wxWindow* ManagementPanelPetitions::MakePetitionBox() {
     list_ =
         new wxCheckListBox(box, wxID_ANY, wxDefaultPosition, wxDefaultSize, 0, nullptr, wxLB_EXTENDED | wxLB_HSCROLL);
     list_->SetMinSize(ConvertTextToPixels(list_, {20, 8}));
+    for (wxWindow* control : std::initializer_list<wxWindow*>{reason_, list_}) IgnoreWheelUnlessFocused(control);
     list_->Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { ShowSelectedFiles(); });
     process_ = WithColour(new BetterButton(box, "process", [this] { Process(); }), COLOUR_GREEN);
     modify_petitioner_ = new BetterButton(box, "modify petitioner", [this] { ModifyPetitioner(); });
