@@ -20,6 +20,7 @@ struct ServiceRequest {
     QueryType method = GET;
     std::string url;
     Bytes body;
+    std::filesystem::path body_path;  // a file that is sent instead of `body`, if not empty
     std::vector<std::pair<std::string, std::string>> headers;
     std::optional<std::filesystem::path> temp_path;  // where the answer goes instead of into memory
 

@@ -121,7 +121,7 @@ ServiceAnswer ServiceRestricted::DoRequest(ServiceNetwork& network, QueryType me
         std::string query = repository::DumpToGETQuery(arguments);
         if (!query.empty()) request.url += "?" + query;
     } else if (command == "file") {
-        request.body = arguments.Get<Bytes>("file");
+        request.body_path = options.upload_path;
         request.headers.emplace_back("Content-Type", "application/octet-stream");
     } else {
         request.body = repository::DumpTarvelArgsToNetworkBytes(arguments);

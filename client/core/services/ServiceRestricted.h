@@ -29,6 +29,7 @@ private:
 };
 
 struct ServiceRequestOptions {
+    std::filesystem::path upload_path = {};               // the file that "file" uploads
     std::optional<std::filesystem::path> temp_path = {};  // where the answer goes instead of into memory
     JobKeyPtr popup = {};  // see ServiceRequest. With one, a cancelled request delays none
 };

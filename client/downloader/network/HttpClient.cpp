@@ -4,11 +4,14 @@
 #include <charconv>
 #include <chrono>
 #include <fcntl.h>
+#include <filesystem>
+#include <fstream>
 
 #include <curl/curl.h>
 #include <fmt/format.h>
 #include <openssl/ssl.h>
 
+#include "foundation/base/Exceptions.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/Text.h"
 
@@ -126,6 +129,7 @@ private:
 
     void SetUpBody() {
         Set(CURLOPT_FRESH_CONNECT, 1L);
+        if (!request_.body_path.empty()) return SetUpFileAsBody();
         if (request_.form.empty()) {
             Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request_.body.size()));
             Set(CURLOPT_POSTFIELDS, request_.body.empty() ? "" : request_.body.data());
@@ -150,6 +154,24 @@ private:
             if (lines) curl_mime_headers(part, lines.release(), 1);  // the part takes them over
         }
         Set(CURLOPT_MIMEPOST, form_.get());
+    }
+
+    void SetUpFileAsBody() {
+        file_.open(request_.body_path, std::ios::binary);
+        std::error_code error;
+        const auto size = static_cast<curl_off_t>(std::filesystem::file_size(request_.body_path, error));
+        if (!file_ || error) {
+            throw FileMissingException(fmt::format("Could not read {} to upload it!", request_.body_path.string()));
+        }
+        Set(CURLOPT_POST, 1L);
+        Set(CURLOPT_POSTFIELDSIZE_LARGE, size);
+        Set(CURLOPT_READDATA, &file_);
+        Set(
+            CURLOPT_READFUNCTION, +[](char* buffer, size_t, size_t size, void* file) -> size_t {
+                auto& stream = *static_cast<std::ifstream*>(file);
+                stream.read(buffer, static_cast<std::streamsize>(size));
+                return stream.bad() ? CURL_READFUNC_ABORT : static_cast<size_t>(stream.gcount());
+            });
     }
 
     void SetUpCallbacks() {
@@ -276,6 +298,7 @@ private:
     char error_text_[CURL_ERROR_SIZE] = {};
     std::unique_ptr<curl_slist, Deleter<curl_slist_free_all>> headers_;
     std::unique_ptr<curl_mime, Deleter<curl_mime_free>> form_;
+    std::ifstream file_;  // the body
     std::unique_ptr<CURL, Deleter<curl_easy_cleanup>> easy_{curl_easy_init()};
 
     HttpClientResponse response_;

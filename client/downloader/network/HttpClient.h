@@ -18,6 +18,7 @@ struct HttpClientRequest {
     bool post = false;
     HeaderMap headers = {};
     std::string_view body = {};
+    std::filesystem::path body_path = {};  // when not empty, this file is sent instead of `body`
     std::vector<FormPart> form = {};  // when not empty, it is sent instead of `body`
     std::string proxy = {};           // empty: none
     double connect_timeout = 10;

@@ -132,6 +132,7 @@ HttpClientRequest NetworkJob::Attempt::MakeRequest(const std::string& url, bool 
         if (post) request.form = job_.files_;
     }
     if (post && job_.arguments_.body) request.body = *job_.arguments_.body;
+    if (post) request.body_path = job_.arguments_.body_path;
     if (!post && job_.method_ == "POST") request.headers.erase("Content-Type");
 
     if (std::string cookies = session_->cookies.GetHeader(request.url.origin); !cookies.empty()) {
@@ -159,10 +160,18 @@ NetworkContexts NetworkJob::Attempt::GetContextsFor(const std::string& url, bool
 
 void NetworkJob::Attempt::ReportUpload(const HttpClientRequest& request) {
     int64_t size = request.form.empty() ? std::ssize(request.body) : 0;
-    for (const FormPart& part : request.form) {
+    auto add_file = [&](const std::filesystem::path& path) {
         std::error_code error;
-        uintmax_t part_size = part.path ? std::filesystem::file_size(*part.path, error) : part.value.size();
-        if (!error) size += static_cast<int64_t>(part_size);
+        const uintmax_t file_size = std::filesystem::file_size(path, error);
+        if (!error) size += static_cast<int64_t>(file_size);
+    };
+    if (!request.body_path.empty()) add_file(request.body_path);
+    for (const FormPart& part : request.form) {
+        if (part.path) {
+            add_file(*part.path);
+        } else {
+            size += std::ssize(part.value);
+        }
     }
     if (size > 0) job_.ReportDataUsed(engine_, size);
 }

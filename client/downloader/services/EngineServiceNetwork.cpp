@@ -20,6 +20,7 @@ ServiceResponse EngineServiceNetwork::Request(const ServiceRequest& request) {
     bool is_get = request.method == GET;
     NetworkJobArguments arguments{.temp_path = request.temp_path};
     if (!is_get) arguments.body = request.body.str();
+    arguments.body_path = request.body_path;
     auto job = std::make_shared<NetworkJobTarvel>(request.service_key, is_get ? "GET" : "POST", request.url,
                                                   std::move(arguments));
     for (const auto& [name, value] : request.headers) job->AddAdditionalHeader(name, value);

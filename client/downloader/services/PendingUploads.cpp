@@ -48,15 +48,15 @@ std::optional<Hash> FindHash(std::string_view text) {
 
 void UploadToRepository(const ImportContext& client, ServiceRestricted& service, const PendingUpload& piece,
                         const JobKeyPtr& popup) {
-    SerialisableDictionary arguments;
     std::vector<ContentUpdate> updates;
     if (auto* media = std::get_if<std::shared_ptr<MediaResult>>(&piece)) {
         auto info = std::make_shared<FileInfoManager>((*media)->GetFileInfoManager());
-        arguments.Set("file", ReadFileBytes(client.files.GetFilePath(info->hash, info->mime)));
-        service.Request(POST, "file", arguments, {.popup = popup});
+        service.Request(POST, "file", {},
+                        {.upload_path = client.files.GetFilePath(info->hash, info->mime), .popup = popup});
         updates.emplace_back(CONTENT_TYPE_FILES, CONTENT_UPDATE_ADD, FileRow{info->hash, info, GetNow(), ""});
     } else {
         const auto& update = std::get<std::shared_ptr<repository::ClientToServerUpdate>>(piece);
+        SerialisableDictionary arguments;
         arguments.Set("client_to_server_update", update);
         service.Request(POST, "update", arguments, {.popup = popup});
         updates = update->GetClientsideContentUpdates();

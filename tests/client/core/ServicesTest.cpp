@@ -182,12 +182,9 @@ TEST_F(RemoteServices, SendWhatTheServerExpects) {
     EXPECT_EQ(network.requests[0].url, "https://example.com:45871/thumbnail?hash=6162");
     EXPECT_FALSE(network.requests[0].urgent);
 
-    SerialisableDictionary file;
-    file.Set("file", Bytes("bytes of a file"));
-    service->Request(POST, "file", file);
-    EXPECT_EQ(network.requests[1].body, Bytes("bytes of a file"));
+    service->Request(POST, "file", {}, {.upload_path = "a file"});
+    EXPECT_EQ(network.requests[1].body_path, "a file");
     EXPECT_THAT(network.requests[1].headers, ElementsAre(Pair("Content-Type", "application/octet-stream")));
-    EXPECT_TRUE(file.Has("file"));
 
     service->Request(GET, "access_key_verification");
     EXPECT_TRUE(network.requests[2].urgent);
