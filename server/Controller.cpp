@@ -4,6 +4,8 @@
 #include <semaphore.h>
 #include <set>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
@@ -141,9 +143,10 @@ void Controller::InitView() {
 
     int port = services_.GetAdmin()->GetPort();
     if (LocalPortInUse(port)) {
-        Print("Something is already bound to port " + std::to_string(port) +
-              ", so your administration service cannot be started. Please quit the server and retry once the port is "
-              "clear.");
+        Print(
+            fmt::format("Something is already bound to port {}, so your administration service cannot be started. "
+                        "Please quit the server and retry once the port is clear.",
+                        port));
     } else {
         listeners_->SetRunningListeners(services_.Get());
     }

@@ -6,6 +6,7 @@
 #include <sys/socket.h>
 #include <sys/time.h>
 
+#include <fmt/format.h>
 #include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
@@ -29,13 +30,13 @@ using Certificate = Owned<X509, X509_free>;
 [[noreturn]] void Fail(const std::string& what) {
     char text[256] = "";
     if (auto error = ERR_get_error()) ERR_error_string_n(error, text, sizeof text);
-    throw ConnectionException(*text ? what + " " + text : what);
+    throw ConnectionException(*text ? fmt::format("{} {}", what, text) : what);
 }
 
 Certificate ReadCertificate(const std::filesystem::path& path) {
     Owned<BIO, BIO_free_all> file(BIO_new_file(path.c_str(), "r"));
     Certificate certificate(file ? PEM_read_bio_X509(file.get(), nullptr, nullptr, nullptr) : nullptr);
-    if (!certificate) Fail("Could not read the certificate " + path.string() + "!");
+    if (!certificate) Fail(fmt::format("Could not read the certificate {}!", path.string()));
     return certificate;
 }
 
@@ -88,8 +89,8 @@ HttpAnswer SendLocalRequest(int port, const std::string& method, const std::stri
         throw ConnectionException("The port shows another certificate!");
     }
 
-    std::string request =
-        method + " " + path + " HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: close\r\nContent-Length: 0\r\n\r\n";
+    std::string request = fmt::format(
+        "{} {} HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: close\r\nContent-Length: 0\r\n\r\n", method, path);
     if (SSL_write(tls.get(), request.data(), static_cast<int>(request.size())) <= 0) Fail("Could not send!");
     std::string answer;
     char buffer[4096];

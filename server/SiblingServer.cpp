@@ -2,6 +2,8 @@
 
 #include <iostream>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
@@ -30,8 +32,8 @@ bool IsAdministrationService(int port, const std::filesystem::path& certificate)
         }
         throw ConnectionException("The answer does not say what server it is from!");
     } catch (...) {
-        throw ShutdownException("Could not contact existing server's port " + std::to_string(port) + "!\n" +
-                                DescribeError().trace);
+        throw ShutdownException(
+            fmt::format("Could not contact existing server's port {}!\n{}", port, DescribeError().trace));
     }
 }
 

@@ -4,6 +4,8 @@
 #include <csignal>
 #include <cstdlib>
 
+#include <fmt/format.h>
+
 #include "client/controller/ClientGUI.h"
 #include "client/controller/Controller.h"
 #include "client/controller/sessions/GUISession.h"
@@ -38,7 +40,7 @@ void ReportFailure(ClientGUI& gui, const std::string& explanation) {
     std::string trace = DescribeError().trace;
     DebugPrint("tarvel client failed\n" + trace);
     try {
-        gui.ShowMessage("tarvel client failed", explanation + "\n\n" + trace);
+        gui.ShowMessage("tarvel client failed", fmt::format("{}\n\n{}", explanation, trace));
     } catch (...) {  // the log has it
     }
 }

@@ -1,11 +1,13 @@
 #include "client/controller/ClientGUI.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/text/Print.h"
 
 namespace tarvel::client {
 
 bool ClientGUI::AskYesNo(const Question& question) {
-    DebugPrint(question.title + "\n" + question.text + "\n\nNobody is there to answer, so: " + question.no + ".");
+    DebugPrint(fmt::format("{}\n{}\n\nNobody is there to answer, so: {}.", question.title, question.text, question.no));
     return false;
 }
 

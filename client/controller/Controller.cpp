@@ -1,5 +1,7 @@
 #include "client/controller/Controller.h"
 
+#include <fmt/format.h>
+
 #include "client/controller/ClientGUI.h"
 #include "client/controller/DatabaseMove.h"
 #include "client/controller/Interrupts.h"
@@ -141,7 +143,7 @@ void Controller::THREADBootEverything() {
             "A serious error occurred while trying to start the program. The error will be shown next in a window. "
             "More information may have been written to client.log.";
         std::string trace = DescribeError().trace;
-        DebugPrint("If the db crashed, another error may be written just above ^.\n" + text + "\n" + trace);
+        DebugPrint(fmt::format("If the db crashed, another error may be written just above ^.\n{}\n{}", text, trace));
         failed_ = true;
         try {
             gui_thread_.CallBlocking([&gui = gui_, text, trace] {
@@ -176,7 +178,7 @@ void Controller::BecomeTheOnlyInstance() {
             throw ShutdownException("This client did not start, since another one is there.");
         }
         for (int i = 10; i > 0 && IsAlreadyRunning(GetDBDir(), GetName()); --i) {
-            pub(topic::splash_set_status_text, "waiting " + std::to_string(i) + " seconds");
+            pub(topic::splash_set_status_text, fmt::format("waiting {} seconds", i));
             if (closing_.Wait(1)) throw ShutdownException("Application shutting down!");
         }
     }
@@ -457,9 +459,10 @@ void Controller::LoadOrKeepDefaults(const std::string& what, const std::string& 
     } catch (const std::exception&) {
         PrintException(std::current_exception(), false);
     }
-    std::string text = "Your " + what + " were missing or damaged on boot! " + outcome +
-                       " Please check that your "
-                       "hard drive and client are ok and report the details if there is a mystery.";
+    std::string text = fmt::format(
+        "Your {} were missing or damaged on boot! {} Please check that your hard drive and client are ok and report "
+        "the details if there is a mystery.",
+        what, outcome);
     ShowMessageAndWait("Problem loading object", text);
 }
 
@@ -481,9 +484,9 @@ std::shared_ptr<Manager> Controller::LoadManager(const std::string& what, const 
         if (set_defaults) set_defaults(*manager);
         manager->SetDirty();
         ShowMessageAndWait("Problem loading object",
-                           "Your " + what + " was missing on boot! I have recreated a new " + replacement +
-                               ". Please check that your hard drive and client are ok and report the details if there "
-                               "is a mystery.");
+                           fmt::format("Your {} was missing on boot! I have recreated a new {}. Please check that your "
+                                       "hard drive and client are ok and report the details if there is a mystery.",
+                                       what, replacement));
     }
     Lock lock(TG::dirty_object_lock);
     stored_managers_.push_back(manager);
@@ -702,7 +705,7 @@ void Controller::ShowFirstMessages() {
             "like this, right-click them.");
     }
     if (db().IsDBUpdated()) {
-        ShowText("The client has updated to version " + std::to_string(SOFTWARE_VERSION) + "!");
+        ShowText(fmt::format("The client has updated to version {}!", SOFTWARE_VERSION));
     }
     for (const std::string& message : client_db_->GetInitialMessages()) ShowText(message);
 }

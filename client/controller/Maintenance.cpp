@@ -76,10 +76,10 @@ bool Maintenance::DecideOnShutdownWork(const Ask& ask) {
     if (work.empty()) return false;
     if (options->idle_shutdown == IDLE_ON_SHUTDOWN) return true;
 
-    std::string question = "Is now a good time for the client to do up to " +
-                           ToHumanInt(options->idle_shutdown_max_minutes) +
-                           " minutes' maintenance work? (Will auto-no in 15 seconds)\n\nThe outstanding jobs appear to "
-                           "be:\n";
+    std::string question = fmt::format(
+        "Is now a good time for the client to do up to {} minutes' maintenance work? (Will auto-no in 15 "
+        "seconds)\n\nThe outstanding jobs appear to be:\n",
+        ToHumanInt(options->idle_shutdown_max_minutes));
     for (const std::string& text : work) question += "\n" + text;
     if (ask(question)) return true;
     client_.db.WriteSynchronous(action::write_last_shutdown_work_time, GetNow());  // not asked again for a while

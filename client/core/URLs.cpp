@@ -11,7 +11,7 @@ namespace tarvel::client {
 namespace {
 
 [[noreturn]] void ThrowNotRecognised(std::string_view url, const char* question) {
-    throw URLClassException("URL \"" + std::string(url) + "\" was not recognised--" + question);
+    throw URLClassException(fmt::format("URL \"{}\" was not recognised--{}", url, question));
 }
 
 bool IsScheme(std::string_view text) {

@@ -3,6 +3,8 @@
 #include <new>
 #include <utility>
 
+#include <fmt/format.h>
+
 #include "client/core/Topics.h"
 #include "client/db/common/Schema.h"
 #include "client/db/maintenance/Repair.h"
@@ -83,10 +85,10 @@ void DB::InitExternalDatabases() {
 
 void DB::CreateDB() {
     if (db_.QueryOne<int>("SELECT 1 FROM external_master.sqlite_master;")) {
-        throw DBException(
-            "The main database file, \"" + connection_.GetMainPath().string() +
-            "\", is empty or damaged, although the other files hold a library! The program will now quit. "
-            "Please ask for help if you need to recover from a hard drive failure.");
+        throw DBException(fmt::format(
+            "The main database file, \"{}\", is empty or damaged, although the other files hold a library! The program "
+            "will now quit. Please ask for help if you need to recover from a hard drive failure.",
+            connection_.GetMainPath().string()));
     }
     CreateTables(db_, GetMainTables());
     CreateTables(db_, GetCachesTables());
@@ -131,22 +133,21 @@ void DB::RepairDB() {
 
 void DB::ReportOverupdatedDB(int version) {
     client_.ShowMessageAndWait(
-        "This client's database is version " + ToHumanInt(version) + ", but the software is version " +
-        ToHumanInt(SOFTWARE_VERSION) +
-        "! This situation only sometimes works, and when it does not, it can break things! If you are not sure what is "
-        "going on, or if you accidentally installed an older version of the software to a newer database, force-kill "
-        "this client in Task Manager right now. Otherwise, ok this dialog box to continue.");
+        fmt::format("This client's database is version {}, but the software is version {}! This situation only "
+                    "sometimes works, and when it does not, it can break things! If you are not sure what is going on, "
+                    "or if you accidentally installed an older version of the software to a newer database, force-kill "
+                    "this client in Task Manager right now. Otherwise, ok this dialog box to continue.",
+                    ToHumanInt(version), ToHumanInt(SOFTWARE_VERSION)));
 }
 
 void DB::ReportUnderupdatedDB(int version) {
-    client_.ShowMessageAndWait(
-        "This client's database is version " + ToHumanInt(version) + ", but the software is significantly later, " +
-        ToHumanInt(SOFTWARE_VERSION) +
-        "! Trying to update many versions in one go can be dangerous due to bitrot. I suggest you try at most to only "
-        "do 10 versions at once. If you want to try a big jump anyway, you should make sure you have a backup "
-        "beforehand so you can roll back to it in case the update makes your db unbootable. If you would rather try "
-        "smaller updates, or you do not have a backup, force-kill this client in Task Manager right now. Otherwise, ok "
-        "this dialog box to continue.");
+    client_.ShowMessageAndWait(fmt::format(
+        "This client's database is version {}, but the software is significantly later, {}! Trying to update many "
+        "versions in one go can be dangerous due to bitrot. I suggest you try at most to only do 10 versions at once. "
+        "If you want to try a big jump anyway, you should make sure you have a backup beforehand so you can roll back "
+        "to it in case the update makes your db unbootable. If you would rather try smaller updates, or you do not "
+        "have a backup, force-kill this client in Task Manager right now. Otherwise, ok this dialog box to continue.",
+        ToHumanInt(version), ToHumanInt(SOFTWARE_VERSION)));
 }
 
 void DB::UpdateDB(int version) {
@@ -238,8 +239,8 @@ void DB::ManageDBError(JobDatabase& job, std::exception_ptr error) {
         try {
             std::rethrow_exception(error);
         } catch (...) {
-            std::throw_with_nested(
-                DBException(description.kind + ": " + description.text, "Database " + description.trace));
+            std::throw_with_nested(DBException(fmt::format("{}: {}", description.kind, description.text),
+                                               "Database " + description.trace));
         }
     } catch (...) {
         job.PutResult(std::current_exception());

@@ -4,6 +4,8 @@
 #include <cxxabi.h>
 #include <typeinfo>
 
+#include <fmt/format.h>
+
 namespace tarvel {
 
 struct TarvelException::State {
@@ -19,7 +21,8 @@ TarvelException::TarvelException(std::string text, std::source_location where)
     : state_(std::make_shared<const State>(State{{text}, text, where})) {}
 
 TarvelException::TarvelException(std::string summary, std::string details, std::source_location where)
-    : state_(std::make_shared<const State>(State{{summary, details}, summary + "\n" + details, where})) {}
+    : state_(std::make_shared<const State>(State{{summary, details}, fmt::format("{}\n{}", summary, details), where})) {
+}
 
 const char* TarvelException::what() const noexcept {
     return state_->text.c_str();
@@ -58,12 +61,12 @@ ErrorDescription DescribeError(std::exception_ptr error) {
     } catch (const TarvelException& e) {
         ErrorDescription result{e.GetKind(), e.what(), {}};
         const auto& where = e.GetWhere();
-        result.trace = result.kind + ": " + result.text + "\n  thrown at " + where.file_name() + ":" +
-                       std::to_string(where.line()) + " in " + where.function_name();
+        result.trace = fmt::format("{}: {}\n  thrown at {}:{} in {}", result.kind, result.text, where.file_name(),
+                                   where.line(), where.function_name());
         return result;
     } catch (const std::exception& e) {
         std::string kind = Demangle(typeid(e).name());
-        return {kind, e.what(), kind + ": " + e.what()};
+        return {kind, e.what(), fmt::format("{}: {}", kind, e.what())};
     } catch (...) {
         return {"unknown error", "", "unknown error"};
     }

@@ -6,6 +6,8 @@
 #include <getopt.h>
 #include <iostream>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/model/Constants.h"
@@ -38,16 +40,16 @@ std::string DescribeUsage(const std::string& program, const std::string& descrip
                           const std::vector<std::string>& actions, const std::string& action_help) {
     std::string choices;
     for (const auto& action : actions) choices += (choices.empty() ? "" : "|") + action;
-    std::string usage = "usage: " + program + " [switches]" + (choices.empty() ? "" : " [" + choices + "]") + "\n\n" +
-                        description + "\n\n";
+    std::string usage = fmt::format("usage: {} [switches]{}\n\n{}\n\n", program,
+                                    choices.empty() ? "" : fmt::format(" [{}]", choices), description);
     auto add = [&](std::string left, const std::string& help) {
         left.resize(std::max<size_t>(left.size() + 1, 42), ' ');
-        usage += "  " + left + help + "\n";
+        usage += fmt::format("  {}{}\n", left, help);
     };
     if (!choices.empty()) add(choices, action_help);
     for (const auto& [name, value, help] : SWITCHES) {
         std::string short_form = name == std::string("db_dir") ? "-d, " : name == std::string("help") ? "-h, " : "";
-        add(short_form + "--" + name + (value ? std::string(" ") + value : ""), help);
+        add(fmt::format("{}--{}{}", short_form, name, value ? std::string(" ") + value : ""), help);
     }
     return usage;
 }
@@ -116,17 +118,20 @@ std::filesystem::path ChooseDatabaseFolder(const BootOptions& options) {
 }
 
 void ApplyBootOptions(const BootOptions& options, const std::filesystem::path& db_dir) {
-    std::string quoted = "\"" + db_dir.string() + "\"";
+    std::string quoted = fmt::format("\"{}\"", db_dir.string());
     try {
         if (!std::filesystem::exists(db_dir)) MakeSureDirectoryExists(db_dir);
     } catch (const std::exception&) {
-        throw TarvelException("Could not ensure db path " + quoted +
-                              " exists! Check the location is correct and that you have permission to write to it!");
+        throw TarvelException(
+            fmt::format("Could not ensure db path {} exists! Check the location is correct and that you have "
+                        "permission to write to it!",
+                        quoted));
     }
     if (!std::filesystem::is_directory(db_dir)) {
-        throw TarvelException("The given db path " + quoted + " is not a directory!");
+        throw TarvelException(fmt::format("The given db path {} is not a directory!", quoted));
     }
-    if (!DirectoryIsWritable(db_dir)) throw TarvelException("The given db path " + quoted + " is not a writable-to!");
+    if (!DirectoryIsWritable(db_dir))
+        throw TarvelException(fmt::format("The given db path {} is not a writable-to!", quoted));
     SetDatabaseFolder(db_dir);
 
     TG::no_daemons = options.no_daemons;

@@ -4,6 +4,8 @@
 #include <fstream>
 #include <malloc.h>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
@@ -297,7 +299,7 @@ void TarvelController::WaitUntilModelFree() {
 }
 
 void TarvelController::PrintProfile(std::string_view summary, std::string_view profile_text) {
-    auto path = db_dir_ / (name_ + " profile - " + FormatLocalTime(boot_time_, "%Y-%m-%d %H-%M-%S") + ".log");
+    auto path = db_dir_ / (fmt::format("{} profile - {}.log", name_, FormatLocalTime(boot_time_, "%Y-%m-%d %H-%M-%S")));
     Lock lock(profile_lock_);
     std::ofstream file(path, std::ios::app);
     file << FormatLocalTime(GetNow(), "%Y/%m/%d %H:%M:%S: ") << summary << "\n\n" << profile_text << "\n";

@@ -14,6 +14,8 @@
 #include <thread>
 #include <unistd.h>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Mutex.h"
@@ -58,7 +60,8 @@ public:
         : folder_(std::move(folder)), program_(std::move(program)), console_(Duplicate(STDOUT_FILENO)) {
         Lock lock(lock_);
         OpenFile();
-        if (!file_) throw TarvelException("Could not open the log " + path_.string() + ": " + strerror(errno));
+        if (!file_)
+            throw TarvelException(fmt::format("Could not open the log {}: {}", path_.string(), strerror(errno)));
     }
 
     void write(std::string_view text) override {
@@ -92,8 +95,7 @@ public:
 private:
     fs::path GetPath() const {
         tm local = GetLocalTime();
-        return folder_ / (program_ + " - " + std::to_string(local.tm_year + 1900) + "-" +
-                          std::to_string(local.tm_mon + 1) + ".log");
+        return folder_ / (fmt::format("{} - {}-{}.log", program_, local.tm_year + 1900, local.tm_mon + 1));
     }
 
     // Keeps the old file when there can be no new one.

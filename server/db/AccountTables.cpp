@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/model/Keys.h"
@@ -32,7 +34,7 @@ void AccountTables::CreateTables() {
 
 void AccountTables::DeleteService(int64_t service_id) {
     for (std::string table : {"accounts", "account_scores", "account_types", "registration_keys", "sessions"}) {
-        db_.Execute("DELETE FROM " + table + " WHERE service_id = ?;", service_id);
+        db_.Execute(fmt::format("DELETE FROM {} WHERE service_id = ?;", table), service_id);
     }
     account_types_.erase(service_id);
 }
@@ -107,8 +109,9 @@ void AccountTables::SetAccountTypes(int64_t service_id, const std::vector<Accoun
         }
         int64_t new_id = GetAccountTypeId(service_id, replacement->second);
         for (std::string table : {"accounts", "registration_keys"}) {
-            db_.Execute("UPDATE " + table + " SET account_type_id = ? WHERE service_id = ? AND account_type_id = ?;",
-                        new_id, service_id, id);
+            db_.Execute(
+                fmt::format("UPDATE {} SET account_type_id = ? WHERE service_id = ? AND account_type_id = ?;", table),
+                new_id, service_id, id);
         }
         db_.Execute("DELETE FROM account_types WHERE account_type_id = ?;", id);
     }

@@ -4,6 +4,8 @@
 #include <ctime>
 #include <random>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/model/Keys.h"
@@ -29,11 +31,11 @@ void MakeSureCertificateExists(const std::filesystem::path& cert_path, const std
     bool has_cert = std::filesystem::exists(cert_path);
     bool has_key = std::filesystem::exists(key_path);
     if (has_cert != has_key) {
-        throw DBException("While creating the server database, only one of the paths \"" + cert_path.string() +
-                          "\" and \"" + key_path.string() +
-                          "\" existed. You can create a server db with these files already in place, but please either "
-                          "delete the existing file (to have tarvel generate its own pair) or find the other in the "
-                          "pair (to use your own).");
+        throw DBException(
+            fmt::format("While creating the server database, only one of the paths \"{}\" and \"{}\" existed. You can "
+                        "create a server db with these files already in place, but please either delete the existing "
+                        "file (to have tarvel generate its own pair) or find the other in the pair (to use your own).",
+                        cert_path.string(), key_path.string()));
     }
     if (!has_cert) {
         Print("Generating new cert/key files.");
@@ -171,7 +173,7 @@ void DB::CoarsenTimestamps(int64_t service_id, const repository::Metadata& metad
     int64_t next_commit = GetNow() + 60;
     for (const auto& [index, begin, end] : metadata.GetUpdateIndicesAndTimes()) {
         for (const auto& [table, column] : columns) {
-            db_.Execute("UPDATE " + table + " SET " + column + " = ? WHERE " + column + " BETWEEN ? AND ?;", begin + 1,
+            db_.Execute(fmt::format("UPDATE {} SET {} = ? WHERE {} BETWEEN ? AND ?;", table, column, column), begin + 1,
                         begin, end);
             if (TimeHasPassed(next_commit)) {
                 connection_.Commit();
@@ -190,7 +192,7 @@ void DB::ForgetCached() {
 
 void DB::ManageDBError(JobDatabase& job, std::exception_ptr error) {
     if (!job.IsSynchronous()) {
-        Print("The database could not " + job.ToString() + ":");
+        Print(fmt::format("The database could not {}:", job.ToString()));
         PrintException(error, false);
         return;
     }
@@ -263,8 +265,8 @@ std::vector<Bytes> DB::MakeRegistrationKeys(const ServiceKey& service_key, const
                                             const Bytes& account_type_key, std::optional<int64_t> expires) {
     account->CheckPermission(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_CREATE);
     if (num > MAX_NEW_REGISTRATION_KEYS) {
-        throw BadRequestException("Please ask for at most " + ToHumanInt(MAX_NEW_REGISTRATION_KEYS) +
-                                  " registration keys at a time!");
+        throw BadRequestException(fmt::format("Please ask for at most {} registration keys at a time!",
+                                              ToHumanInt(MAX_NEW_REGISTRATION_KEYS)));
     }
     int64_t service_id = services_.GetServiceId(service_key);
     int64_t account_type_id = accounts_.GetAccountTypeId(service_id, account_type_key);
@@ -308,13 +310,13 @@ std::vector<StoredSession> DB::GetSessions(const std::optional<ServiceKey>& serv
 
 std::vector<Hash> DB::CreateUpdate(const ServiceKey& service_key, int64_t begin, int64_t end) {
     int64_t service_id = services_.GetServiceId(service_key);
-    Print("Creating update for '" + services_.GetService(service_id)->GetName() + "' from " +
-          ConvertTimestampToPrettyTime(begin, true) + " to " + ConvertTimestampToPrettyTime(end, true));
+    Print(fmt::format("Creating update for '{}' from {} to {}", services_.GetService(service_id)->GetName(),
+                      ConvertTimestampToPrettyTime(begin, true), ConvertTimestampToPrettyTime(end, true)));
 
     RepositoryTables tables = GetRepositoryTables(service_id);
     UpdateFiles update = WriteUpdateFiles(db_, tables, files_, begin, end);
     for (const Hash& hash : update.hashes) {
-        db_.Execute("INSERT OR IGNORE INTO " + tables.updates + " (master_hash_id) VALUES (?);",
+        db_.Execute(fmt::format("INSERT OR IGNORE INTO {} (master_hash_id) VALUES (?);", tables.updates),
                     definitions_.GetMasterHashId(hash));
     }
     services_.AppendUpdate(service_id, update.hashes, begin, end);
@@ -323,9 +325,10 @@ std::vector<Hash> DB::CreateUpdate(const ServiceKey& service_key, int64_t begin,
     connection_.Commit();
     connection_.BeginImmediate();
 
-    Print("Update OK. " + ToHumanInt(static_cast<int64_t>(update.num_definition_rows)) + " definition rows and " +
-          ToHumanInt(static_cast<int64_t>(update.num_content_rows)) + " content rows in " +
-          ToHumanInt(static_cast<int64_t>(update.hashes.size())) + " update files.");
+    Print(fmt::format("Update OK. {} definition rows and {} content rows in {} update files.",
+                      ToHumanInt(static_cast<int64_t>(update.num_definition_rows)),
+                      ToHumanInt(static_cast<int64_t>(update.num_content_rows)),
+                      ToHumanInt(static_cast<int64_t>(update.hashes.size()))));
     return update.hashes;
 }
 
@@ -385,8 +388,8 @@ void DB::Analyze(MaintenanceMode maintenance_mode, int64_t stop_time) {
     }
     std::vector<std::string> due;
     for (std::string schema : {"main", "external_mappings", "external_master"}) {
-        for (auto name : db_.Query<std::string>("SELECT name FROM " + schema +
-                                                ".sqlite_master WHERE type = 'table' AND name != 'sqlite_stat1';")) {
+        for (auto name : db_.Query<std::string>(fmt::format(
+                 "SELECT name FROM {}.sqlite_master WHERE type = 'table' AND name != 'sqlite_stat1';", schema))) {
             auto found = analyzed.find(name);
             if (found == analyzed.end() || TimeHasPassed(found->second + TABLE_ANALYZE_PERIOD)) due.push_back(name);
         }
@@ -397,11 +400,11 @@ void DB::Analyze(MaintenanceMode maintenance_mode, int64_t stop_time) {
     std::ranges::shuffle(due, std::mt19937_64(std::random_device()()));
     for (const std::string& name : due) {
         double started = GetNowPrecise();
-        db_.Execute("ANALYZE " + name + ";");
+        db_.Execute(fmt::format("ANALYZE {};", name));
         db_.Execute("DELETE FROM analyze_timestamps WHERE name = ?;", name);
         db_.Execute("INSERT INTO analyze_timestamps (name, timestamp) VALUES (?, ?);", name, GetNow());
         double duration = GetNowPrecise() - started;
-        if (duration > 1) Print("Analyzed " + name + " in " + TimeDeltaToPrettyTimeDelta(duration));
+        if (duration > 1) Print(fmt::format("Analyzed {} in {}", name, TimeDeltaToPrettyTimeDelta(duration)));
 
         bool stop = settings_.should_stop_this_work ? settings_.should_stop_this_work(maintenance_mode, stop_time)
                                                     : TimeHasPassed(stop_time);

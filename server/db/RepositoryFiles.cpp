@@ -1,36 +1,40 @@
 #include "server/db/RepositoryFiles.h"
 
+#include <fmt/format.h>
+
 namespace tarvel::server {
 
 bool RepositoryFiles::Add(int64_t service_hash_id, const ContentChange& change, bool overrule) {
     if (overrule) {
-        db_.Execute("DELETE FROM " + tables_.deleted_files + " WHERE service_hash_id = ?;", service_hash_id);
+        db_.Execute(fmt::format("DELETE FROM {} WHERE service_hash_id = ?;", tables_.deleted_files), service_hash_id);
     }
-    const std::string add = "INSERT OR IGNORE INTO " + tables_.current_files +
-                            " (service_hash_id, account_id, file_timestamp) SELECT ?1, ?2, ?3 WHERE NOT EXISTS (SELECT "
-                            "1 FROM " +
-                            tables_.deleted_files + " WHERE service_hash_id = ?1);";
+    const std::string add = fmt::format(
+        "INSERT OR IGNORE INTO {} (service_hash_id, account_id, file_timestamp) SELECT ?1, ?2, ?3 WHERE NOT EXISTS "
+        "(SELECT 1 FROM {} WHERE service_hash_id = ?1);",
+        tables_.current_files, tables_.deleted_files);
     return db_.Execute(add, service_hash_id, change.account_id, change.timestamp) > 0;
 }
 
 void RepositoryFiles::Petition(const std::vector<int64_t>& service_hash_ids, int64_t account_id, int64_t reason_id) {
     for (int64_t service_hash_id : service_hash_ids) {
-        db_.Execute("INSERT OR REPLACE INTO " + tables_.petitioned_files +
-                        " (service_hash_id, account_id, reason_id) SELECT service_hash_id, ?, ? FROM " +
-                        tables_.current_files + " WHERE service_hash_id = ?;",
+        db_.Execute(fmt::format("INSERT OR REPLACE INTO {} (service_hash_id, account_id, reason_id) SELECT "
+                                "service_hash_id, ?, ? FROM {} WHERE service_hash_id = ?;",
+                                tables_.petitioned_files, tables_.current_files),
                     account_id, reason_id, service_hash_id);
     }
 }
 
 void RepositoryFiles::Delete(const std::vector<int64_t>& service_hash_ids, const ContentChange& change) {
     for (int64_t service_hash_id : service_hash_ids) {
-        if (db_.Execute("DELETE FROM " + tables_.current_files + " WHERE service_hash_id = ?;", service_hash_id) == 0) {
+        if (db_.Execute(fmt::format("DELETE FROM {} WHERE service_hash_id = ?;", tables_.current_files),
+                        service_hash_id) == 0) {
             continue;
         }
         SettlePetitions(service_hash_id, 1);
-        db_.Execute("INSERT OR IGNORE INTO " + tables_.deleted_files +
-                        " (service_hash_id, account_id, file_timestamp) VALUES (?, ?, ?);",
-                    service_hash_id, change.account_id, change.timestamp);
+        db_.Execute(
+            fmt::format("INSERT OR IGNORE INTO {} (service_hash_id, account_id, file_timestamp) VALUES (?, ?, ?);",
+                        tables_.deleted_files),
+            service_hash_id, change.account_id, change.timestamp);
     }
 }
 
@@ -39,7 +43,7 @@ void RepositoryFiles::DenyPetitions(const std::vector<int64_t>& service_hash_ids
 }
 
 void RepositoryFiles::SettlePetitions(int64_t service_hash_id, int64_t reward) {
-    const std::string petitions = " FROM " + tables_.petitioned_files + " WHERE service_hash_id = ?;";
+    const std::string petitions = fmt::format(" FROM {} WHERE service_hash_id = ?;", tables_.petitioned_files);
     for (int64_t petitioner : db_.QueryList<int64_t>("SELECT account_id" + petitions, service_hash_id)) {
         scores_.Reward(petitioner, reward);
     }
@@ -47,11 +51,12 @@ void RepositoryFiles::SettlePetitions(int64_t service_hash_id, int64_t reward) {
 }
 
 int64_t RepositoryFiles::GetTotalSize() const {
-    int64_t current = *db_.QueryOne<int64_t>("SELECT COALESCE(SUM(size), 0) FROM " + tables_.current_files +
-                                             " CROSS JOIN " + tables_.hash_id_map +
-                                             " USING (service_hash_id) CROSS JOIN files_info USING (master_hash_id);");
-    int64_t pending = *db_.QueryOne<int64_t>("SELECT COALESCE(SUM(size), 0) FROM " + tables_.pending_files +
-                                             " CROSS JOIN files_info USING (master_hash_id);");
+    int64_t current =
+        *db_.QueryOne<int64_t>(fmt::format("SELECT COALESCE(SUM(size), 0) FROM {} CROSS JOIN {} USING "
+                                           "(service_hash_id) CROSS JOIN files_info USING (master_hash_id);",
+                                           tables_.current_files, tables_.hash_id_map));
+    int64_t pending = *db_.QueryOne<int64_t>(fmt::format(
+        "SELECT COALESCE(SUM(size), 0) FROM {} CROSS JOIN files_info USING (master_hash_id);", tables_.pending_files));
     return current + pending;
 }
 

@@ -1,15 +1,17 @@
 #include "server/db/RepositoryMappings.h"
 
+#include <fmt/format.h>
+
 namespace tarvel::server {
 
 void RepositoryMappings::Add(int64_t service_tag_id, const std::vector<int64_t>& service_hash_ids,
                              const ContentChange& change, bool overrule) {
     const std::string forget =
-        "DELETE FROM " + tables_.deleted_mappings + " WHERE service_tag_id = ? AND service_hash_id = ?;";
-    const std::string add = "INSERT OR IGNORE INTO " + tables_.current_mappings +
-                            " (service_tag_id, service_hash_id, account_id, mapping_timestamp) SELECT ?1, ?2, ?3, ?4 "
-                            "WHERE NOT EXISTS (SELECT 1 FROM " +
-                            tables_.deleted_mappings + " WHERE service_tag_id = ?1 AND service_hash_id = ?2);";
+        fmt::format("DELETE FROM {} WHERE service_tag_id = ? AND service_hash_id = ?;", tables_.deleted_mappings);
+    const std::string add = fmt::format(
+        "INSERT OR IGNORE INTO {} (service_tag_id, service_hash_id, account_id, mapping_timestamp) SELECT ?1, ?2, ?3, "
+        "?4 WHERE NOT EXISTS (SELECT 1 FROM {} WHERE service_tag_id = ?1 AND service_hash_id = ?2);",
+        tables_.current_mappings, tables_.deleted_mappings);
     for (int64_t service_hash_id : service_hash_ids) {
         if (overrule) db_.Execute(forget, service_tag_id, service_hash_id);
         db_.Execute(add, service_tag_id, service_hash_id, change.account_id, change.timestamp);
@@ -17,21 +19,20 @@ void RepositoryMappings::Add(int64_t service_tag_id, const std::vector<int64_t>&
 }
 
 void RepositoryMappings::AddToFilesOf(int64_t service_tag_id, int64_t new_service_tag_id, const ContentChange& change) {
-    db_.Execute("INSERT OR IGNORE INTO " + tables_.current_mappings +
-                    " (service_tag_id, service_hash_id, account_id, mapping_timestamp) SELECT ?1, service_hash_id, ?2, "
-                    "?3 FROM " +
-                    tables_.current_mappings + " AS child WHERE service_tag_id = ?4 AND NOT EXISTS (SELECT 1 FROM " +
-                    tables_.deleted_mappings +
-                    " WHERE service_tag_id = ?1 AND service_hash_id = child.service_hash_id);",
-                new_service_tag_id, change.account_id, change.timestamp, service_tag_id);
+    db_.Execute(
+        fmt::format("INSERT OR IGNORE INTO {} (service_tag_id, service_hash_id, account_id, mapping_timestamp) SELECT "
+                    "?1, service_hash_id, ?2, ?3 FROM {} AS child WHERE service_tag_id = ?4 AND NOT EXISTS (SELECT 1 "
+                    "FROM {} WHERE service_tag_id = ?1 AND service_hash_id = child.service_hash_id);",
+                    tables_.current_mappings, tables_.current_mappings, tables_.deleted_mappings),
+        new_service_tag_id, change.account_id, change.timestamp, service_tag_id);
 }
 
 void RepositoryMappings::Petition(int64_t service_tag_id, const std::vector<int64_t>& service_hash_ids,
                                   int64_t account_id, int64_t reason_id) {
-    const std::string petition = "INSERT OR REPLACE INTO " + tables_.petitioned_mappings +
-                                 " (service_tag_id, service_hash_id, account_id, reason_id) SELECT service_tag_id, "
-                                 "service_hash_id, ?, ? FROM " +
-                                 tables_.current_mappings + " WHERE service_tag_id = ? AND service_hash_id = ?;";
+    const std::string petition = fmt::format(
+        "INSERT OR REPLACE INTO {} (service_tag_id, service_hash_id, account_id, reason_id) SELECT service_tag_id, "
+        "service_hash_id, ?, ? FROM {} WHERE service_tag_id = ? AND service_hash_id = ?;",
+        tables_.petitioned_mappings, tables_.current_mappings);
     for (int64_t service_hash_id : service_hash_ids) {
         db_.Execute(petition, account_id, reason_id, service_tag_id, service_hash_id);
     }
@@ -40,9 +41,11 @@ void RepositoryMappings::Petition(int64_t service_tag_id, const std::vector<int6
 void RepositoryMappings::Delete(int64_t service_tag_id, const std::vector<int64_t>& service_hash_ids,
                                 const ContentChange& change) {
     const std::string remove =
-        "DELETE FROM " + tables_.current_mappings + " WHERE service_tag_id = ? AND service_hash_id = ?;";
-    const std::string record = "INSERT OR IGNORE INTO " + tables_.deleted_mappings +
-                               " (service_tag_id, service_hash_id, account_id, mapping_timestamp) VALUES (?, ?, ?, ?);";
+        fmt::format("DELETE FROM {} WHERE service_tag_id = ? AND service_hash_id = ?;", tables_.current_mappings);
+    const std::string record = fmt::format(
+        "INSERT OR IGNORE INTO {} (service_tag_id, service_hash_id, account_id, mapping_timestamp) VALUES (?, ?, ?, "
+        "?);",
+        tables_.deleted_mappings);
     for (int64_t service_hash_id : service_hash_ids) {
         if (db_.Execute(remove, service_tag_id, service_hash_id) == 0) continue;
         SettlePetitions(service_tag_id, service_hash_id, 1);
@@ -56,7 +59,7 @@ void RepositoryMappings::DenyPetitions(int64_t service_tag_id, const std::vector
 
 void RepositoryMappings::SettlePetitions(int64_t service_tag_id, int64_t service_hash_id, int64_t reward) {
     const std::string petitions =
-        " FROM " + tables_.petitioned_mappings + " WHERE service_tag_id = ? AND service_hash_id = ?;";
+        fmt::format(" FROM {} WHERE service_tag_id = ? AND service_hash_id = ?;", tables_.petitioned_mappings);
     auto petitioners = db_.QueryList<int64_t>("SELECT account_id" + petitions, service_tag_id, service_hash_id);
     if (petitioners.empty()) return;
     for (int64_t petitioner : petitioners) scores_.Reward(petitioner, reward);
@@ -64,8 +67,8 @@ void RepositoryMappings::SettlePetitions(int64_t service_tag_id, int64_t service
 }
 
 int64_t RepositoryMappings::GetNumFiles(int64_t service_tag_id) const {
-    return *db_.QueryOne<int64_t>("SELECT COUNT(*) FROM " + tables_.current_mappings + " WHERE service_tag_id = ?;",
-                                  service_tag_id);
+    return *db_.QueryOne<int64_t>(
+        fmt::format("SELECT COUNT(*) FROM {} WHERE service_tag_id = ?;", tables_.current_mappings), service_tag_id);
 }
 
 }  // namespace tarvel::server

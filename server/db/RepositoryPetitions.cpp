@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <tuple>
 
+#include <fmt/format.h>
+
 #include "foundation/base/text/Tags.h"
 #include "foundation/network/repository/Account.h"
 #include "foundation/network/repository/Petition.h"
@@ -26,10 +28,11 @@ std::vector<std::pair<int64_t, int64_t>> GetSources(Sqlite& db, const std::strin
     std::vector<std::pair<int64_t, int64_t>> sources;
     std::pair<int64_t, int64_t> last(-1, -1);
     while (sources.size() < max) {
-        auto next = db.QueryOne<int64_t, int64_t>("SELECT account_id, reason_id FROM " + table +
-                                                      " WHERE (account_id, reason_id) > (?, ?) ORDER BY account_id, "
-                                                      "reason_id LIMIT 1;",
-                                                  last.first, last.second);
+        auto next =
+            db.QueryOne<int64_t, int64_t>(fmt::format("SELECT account_id, reason_id FROM {} WHERE (account_id, "
+                                                      "reason_id) > (?, ?) ORDER BY account_id, reason_id LIMIT 1;",
+                                                      table),
+                                          last.first, last.second);
         if (!next) break;
         last = {std::get<0>(*next), std::get<1>(*next)};
         sources.push_back(last);
@@ -43,9 +46,9 @@ size_t CountMappingSources(Sqlite& db, const std::string& table, size_t max) {
     std::tuple<int64_t, int64_t, int64_t> last(-1, -1, -1);
     for (; count < max; ++count) {
         auto next = db.QueryOne<int64_t, int64_t, int64_t>(
-            "SELECT account_id, reason_id, service_tag_id FROM " + table +
-                " WHERE (account_id, reason_id, service_tag_id) > (?, ?, ?) ORDER BY account_id, reason_id, "
-                "service_tag_id LIMIT 1;",
+            fmt::format("SELECT account_id, reason_id, service_tag_id FROM {} WHERE (account_id, reason_id, "
+                        "service_tag_id) > (?, ?, ?) ORDER BY account_id, reason_id, service_tag_id LIMIT 1;",
+                        table),
             std::get<0>(last), std::get<1>(last), std::get<2>(last));
         if (!next) break;
         last = *next;
@@ -98,9 +101,9 @@ std::shared_ptr<Petition> RepositoryPetitions::MakePetition(ContentUpdateAction 
 std::shared_ptr<Petition> RepositoryPetitions::GetFilesPetition() {
     Source source = PickSource(tables_.petitioned_files);
     auto hashes =
-        db_.QueryList<Hash>("SELECT hash FROM " + tables_.petitioned_files + " CROSS JOIN " + tables_.hash_id_map +
-                                " USING (service_hash_id) CROSS JOIN hashes USING (master_hash_id) WHERE "
-                                "account_id = ? AND reason_id = ?;",
+        db_.QueryList<Hash>(fmt::format("SELECT hash FROM {} CROSS JOIN {} USING (service_hash_id) CROSS JOIN hashes "
+                                        "USING (master_hash_id) WHERE account_id = ? AND reason_id = ?;",
+                                        tables_.petitioned_files, tables_.hash_id_map),
                             source.account_id, source.reason_id);
     return MakePetition(CONTENT_UPDATE_PETITION, source,
                         {std::make_shared<Content>(CONTENT_TYPE_FILES, std::move(hashes))});
@@ -112,10 +115,10 @@ std::shared_ptr<Petition> RepositoryPetitions::GetMappingsPetition() {
 
     Source source = PickSource(tables_.petitioned_mappings);
     std::map<int64_t, std::vector<int64_t>> hash_ids_by_tag;
-    for (auto [service_tag_id, service_hash_id] :
-         db_.Query<int64_t, int64_t>("SELECT service_tag_id, service_hash_id FROM " + tables_.petitioned_mappings +
-                                         " WHERE account_id = ? AND reason_id = ?;",
-                                     source.account_id, source.reason_id)) {
+    for (auto [service_tag_id, service_hash_id] : db_.Query<int64_t, int64_t>(
+             fmt::format("SELECT service_tag_id, service_hash_id FROM {} WHERE account_id = ? AND reason_id = ?;",
+                         tables_.petitioned_mappings),
+             source.account_id, source.reason_id)) {
         hash_ids_by_tag[service_tag_id].push_back(service_hash_id);
     }
     std::vector<std::pair<int64_t, std::vector<int64_t>>> groups(hash_ids_by_tag.begin(), hash_ids_by_tag.end());
@@ -154,8 +157,9 @@ std::shared_ptr<Petition> RepositoryPetitions::GetTagPairsPetition(ContentType c
 
     Source source = PickSource(table);
     auto rows = db_.QueryList<int64_t, int64_t>(
-        "SELECT " + (parents ? "child" + kind + ", parent" + kind : "bad" + kind + ", good" + kind) + " FROM " + table +
-            " WHERE account_id = ? AND reason_id = ?;",
+        fmt::format("SELECT {} FROM {} WHERE account_id = ? AND reason_id = ?;",
+                    parents ? fmt::format("child{}, parent{}", kind, kind) : fmt::format("bad{}, good{}", kind, kind),
+                    table),
         source.account_id, source.reason_id);
 
     std::optional<std::string> tag_namespace;  // of the second tags
@@ -198,20 +202,21 @@ std::vector<PetitionCount> RepositoryPetitions::GetNumPetitions(const repository
 std::pair<std::string, int64_t> RepositoryPetitions::GetIP(const Hash& hash) {
     auto master_hash_id = definitions_.FindMasterHashId(hash);
     auto row = db_.QueryOne<std::string, int64_t>(
-        "SELECT ip, ip_timestamp FROM " + tables_.ip_addresses + " WHERE master_hash_id = ? LIMIT 1;", master_hash_id);
+        fmt::format("SELECT ip, ip_timestamp FROM {} WHERE master_hash_id = ? LIMIT 1;", tables_.ip_addresses),
+        master_hash_id);
     if (!row) throw NotFoundException("Did not find ip information for that hash.");
     return {std::get<0>(*row), std::get<1>(*row)};
 }
 
 std::map<std::string, int64_t> RepositoryPetitions::GetAccountInfo(int64_t account_id) {
-    auto files = db_.QueryOne<int64_t, int64_t>("SELECT COUNT(*), COALESCE(SUM(size), 0) FROM " +
-                                                    tables_.current_files + " CROSS JOIN " + tables_.hash_id_map +
-                                                    " USING (service_hash_id) CROSS JOIN files_info USING "
-                                                    "(master_hash_id) WHERE account_id = ?;",
-                                                account_id);
+    auto files = db_.QueryOne<int64_t, int64_t>(
+        fmt::format("SELECT COUNT(*), COALESCE(SUM(size), 0) FROM {} CROSS JOIN {} USING (service_hash_id) CROSS JOIN "
+                    "files_info USING (master_hash_id) WHERE account_id = ?;",
+                    tables_.current_files, tables_.hash_id_map),
+        account_id);
     auto num_mappings =
-        db_.QueryOne<int64_t>("SELECT COUNT(*) FROM (SELECT 1 FROM " + tables_.current_mappings +
-                                  " WHERE account_id = ? LIMIT " + std::to_string(MAX_COUNTED_MAPPINGS) + ");",
+        db_.QueryOne<int64_t>(fmt::format("SELECT COUNT(*) FROM (SELECT 1 FROM {} WHERE account_id = ? LIMIT {});",
+                                          tables_.current_mappings, MAX_COUNTED_MAPPINGS),
                               account_id);
     return {{"num_files", std::get<0>(*files)},
             {"num_files_bytes", std::get<1>(*files)},

@@ -1,5 +1,7 @@
 #include "server/db/RepositoryTables.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/runtime/database/DatabaseTables.h"
 
@@ -31,10 +33,10 @@ RepositoryTables::RepositoryTables(Sqlite& db, MasterDefinitions& definitions, i
 
 void RepositoryTables::Create() {
     auto create = [this](const std::string& table, const std::string& columns) {
-        db_.Execute("CREATE TABLE " + table + " (" + columns + ");");
+        db_.Execute(fmt::format("CREATE TABLE {} ({});", table, columns));
     };
     auto create_without_rowid = [this](const std::string& table, const std::string& columns) {
-        db_.Execute("CREATE TABLE " + table + " (" + columns + ") WITHOUT ROWID;");
+        db_.Execute(fmt::format("CREATE TABLE {} ({}) WITHOUT ROWID;", table, columns));
     };
 
     create(hash_id_map,
@@ -91,7 +93,8 @@ void RepositoryTables::Create() {
     };
     for (const auto& [table, columns, key] : proposals) {
         create_without_rowid(
-            table, columns + ", account_id INTEGER, reason_id INTEGER, PRIMARY KEY (" + key + ", account_id)");
+            table,
+            fmt::format("{}, account_id INTEGER, reason_id INTEGER, PRIMARY KEY ({}, account_id)", columns, key));
         CreateIndex(db_, table, {"account_id", "reason_id"});
     }
 
@@ -119,18 +122,18 @@ void RepositoryTables::Drop() {
                                      pending_tag_siblings,
                                      petitioned_tag_siblings,
                                      updates}) {
-        db_.Execute("DROP TABLE " + table + ";");
+        db_.Execute(fmt::format("DROP TABLE {};", table));
     }
 }
 
 std::optional<int64_t> RepositoryTables::FindServiceHashId(int64_t master_hash_id) {
-    return db_.QueryOne<int64_t>("SELECT service_hash_id FROM " + hash_id_map + " WHERE master_hash_id = ?;",
+    return db_.QueryOne<int64_t>(fmt::format("SELECT service_hash_id FROM {} WHERE master_hash_id = ?;", hash_id_map),
                                  master_hash_id);
 }
 
 int64_t RepositoryTables::GetServiceHashId(int64_t master_hash_id, int64_t timestamp) {
     if (auto id = FindServiceHashId(master_hash_id)) return *id;
-    return *db_.Insert("INSERT INTO " + hash_id_map + " (master_hash_id, hash_id_timestamp) VALUES (?, ?);",
+    return *db_.Insert(fmt::format("INSERT INTO {} (master_hash_id, hash_id_timestamp) VALUES (?, ?);", hash_id_map),
                        master_hash_id, timestamp);
 }
 
@@ -143,26 +146,26 @@ std::vector<int64_t> RepositoryTables::GetServiceHashIds(const std::vector<int64
 }
 
 std::optional<int64_t> RepositoryTables::FindServiceTagId(int64_t master_tag_id) {
-    return db_.QueryOne<int64_t>("SELECT service_tag_id FROM " + tag_id_map + " WHERE master_tag_id = ?;",
+    return db_.QueryOne<int64_t>(fmt::format("SELECT service_tag_id FROM {} WHERE master_tag_id = ?;", tag_id_map),
                                  master_tag_id);
 }
 
 int64_t RepositoryTables::GetServiceTagId(int64_t master_tag_id, int64_t timestamp) {
     if (auto id = FindServiceTagId(master_tag_id)) return *id;
-    return *db_.Insert("INSERT INTO " + tag_id_map + " (master_tag_id, tag_id_timestamp) VALUES (?, ?);", master_tag_id,
-                       timestamp);
+    return *db_.Insert(fmt::format("INSERT INTO {} (master_tag_id, tag_id_timestamp) VALUES (?, ?);", tag_id_map),
+                       master_tag_id, timestamp);
 }
 
 std::vector<int64_t> RepositoryTables::GetMasterHashIds(const std::vector<int64_t>& service_hash_ids) {
     auto ids = db_.SelectFromList<int64_t>(
-        "SELECT master_hash_id FROM " + hash_id_map + " WHERE service_hash_id IN {};", service_hash_ids);
+        fmt::format("SELECT master_hash_id FROM {} WHERE service_hash_id IN {{}};", hash_id_map), service_hash_ids);
     if (ids.size() != service_hash_ids.size()) throw DataMissing("Missing master_hash_id map error!");
     return ids;
 }
 
 int64_t RepositoryTables::GetMasterTagId(int64_t service_tag_id) {
-    auto id =
-        db_.QueryOne<int64_t>("SELECT master_tag_id FROM " + tag_id_map + " WHERE service_tag_id = ?;", service_tag_id);
+    auto id = db_.QueryOne<int64_t>(fmt::format("SELECT master_tag_id FROM {} WHERE service_tag_id = ?;", tag_id_map),
+                                    service_tag_id);
     if (!id) throw DataMissing("Missing master_tag_id map error!");
     return *id;
 }
@@ -170,9 +173,9 @@ int64_t RepositoryTables::GetMasterTagId(int64_t service_tag_id) {
 std::optional<Mime> RepositoryTables::GetCurrentFileMime(const Hash& hash) {
     auto master_hash_id = definitions_.FindMasterHashId(hash);
     if (!master_hash_id) return std::nullopt;
-    return db_.QueryOne<Mime>("SELECT mime FROM files_info CROSS JOIN " + hash_id_map +
-                                  " USING (master_hash_id) CROSS JOIN " + current_files +
-                                  " USING (service_hash_id) WHERE master_hash_id = ?;",
+    return db_.QueryOne<Mime>(fmt::format("SELECT mime FROM files_info CROSS JOIN {} USING (master_hash_id) CROSS JOIN "
+                                          "{} USING (service_hash_id) WHERE master_hash_id = ?;",
+                                          hash_id_map, current_files),
                               *master_hash_id);
 }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 namespace tarvel::server {
 
 namespace {
@@ -12,7 +14,7 @@ std::string GetColumns(ContentType content_type, const std::string& kind, const 
 }
 
 std::string GetCondition(ContentType content_type, const std::string& kind) {
-    return " WHERE " + GetColumns(content_type, kind, " = ? AND ") + " = ?";
+    return fmt::format(" WHERE {} = ?", GetColumns(content_type, kind, " = ? AND "));
 }
 
 }  // namespace
@@ -39,41 +41,45 @@ std::optional<RepositoryTagPairs::Pair> RepositoryTagPairs::Add(const Pair& mast
     Pair ids = GetServiceIds(master_tag_ids, change.timestamp);
     if (overrule) {
         SettleProposals(pending_, where_master_ids_, master_tag_ids, ids.first, 1);
-        db_.Execute("DELETE FROM " + deleted_ + where_service_ids_ + ";", ids.first, ids.second);
-    } else if (db_.QueryOne<int>("SELECT 1 FROM " + deleted_ + where_service_ids_ + ";", ids.first, ids.second)) {
+        db_.Execute(fmt::format("DELETE FROM {}{};", deleted_, where_service_ids_), ids.first, ids.second);
+    } else if (db_.QueryOne<int>(fmt::format("SELECT 1 FROM {}{};", deleted_, where_service_ids_), ids.first,
+                                 ids.second)) {
         return std::nullopt;
     }
-    db_.Execute("INSERT OR IGNORE INTO " + current_ + " (" + service_columns_ + ", account_id, " + timestamp_column_ +
-                    ") VALUES (?, ?, ?, ?);",
+    db_.Execute(fmt::format("INSERT OR IGNORE INTO {} ({}, account_id, {}) VALUES (?, ?, ?, ?);", current_,
+                            service_columns_, timestamp_column_),
                 ids.first, ids.second, change.account_id, change.timestamp);
     return ids;
 }
 
 void RepositoryTagPairs::Pend(const Pair& master_tag_ids, int64_t account_id, int64_t reason_id) {
     auto ids = FindServiceIds(master_tag_ids);
-    if (ids && db_.QueryOne<int>("SELECT 1 FROM " + current_ + where_service_ids_ + ";", ids->first, ids->second)) {
+    if (ids &&
+        db_.QueryOne<int>(fmt::format("SELECT 1 FROM {}{};", current_, where_service_ids_), ids->first, ids->second)) {
         return;
     }
-    db_.Execute(
-        "INSERT OR REPLACE INTO " + pending_ + " (" + master_columns_ + ", account_id, reason_id) VALUES (?, ?, ?, ?);",
-        master_tag_ids.first, master_tag_ids.second, account_id, reason_id);
+    db_.Execute(fmt::format("INSERT OR REPLACE INTO {} ({}, account_id, reason_id) VALUES (?, ?, ?, ?);", pending_,
+                            master_columns_),
+                master_tag_ids.first, master_tag_ids.second, account_id, reason_id);
 }
 
 void RepositoryTagPairs::Petition(const Pair& master_tag_ids, int64_t account_id, int64_t reason_id) {
     auto ids = FindServiceIds(master_tag_ids);
     if (!ids) return;
-    db_.Execute("INSERT OR REPLACE INTO " + petitioned_ + " (" + service_columns_ + ", account_id, reason_id) SELECT " +
-                    service_columns_ + ", ?, ? FROM " + current_ + where_service_ids_ + ";",
+    db_.Execute(fmt::format("INSERT OR REPLACE INTO {} ({}, account_id, reason_id) SELECT {}, ?, ? FROM {}{};",
+                            petitioned_, service_columns_, service_columns_, current_, where_service_ids_),
                 account_id, reason_id, ids->first, ids->second);
 }
 
 void RepositoryTagPairs::Delete(const Pair& master_tag_ids, const ContentChange& change) {
     Pair ids = GetServiceIds(master_tag_ids, change.timestamp);
     SettleProposals(petitioned_, where_service_ids_, ids, ids.first, 1);
-    bool was_current = db_.Execute("DELETE FROM " + current_ + where_service_ids_ + ";", ids.first, ids.second) > 0;
+    bool was_current =
+        db_.Execute(fmt::format("DELETE FROM {}{};", current_, where_service_ids_), ids.first, ids.second) > 0;
     // A bad tag has one deleted row. What the clients have now must reach them as deleted.
-    db_.Execute((was_current ? "INSERT OR REPLACE INTO " : "INSERT OR IGNORE INTO ") + deleted_ + " (" +
-                    service_columns_ + ", account_id, " + timestamp_column_ + ") VALUES (?, ?, ?, ?);",
+    db_.Execute(fmt::format("{}{} ({}, account_id, {}) VALUES (?, ?, ?, ?);",
+                            was_current ? "INSERT OR REPLACE INTO " : "INSERT OR IGNORE INTO ", deleted_,
+                            service_columns_, timestamp_column_),
                 ids.first, ids.second, change.account_id, change.timestamp);
 }
 
@@ -101,11 +107,12 @@ RepositoryTagPairs::Pair RepositoryTagPairs::GetServiceIds(const Pair& master_ta
 
 void RepositoryTagPairs::SettleProposals(const std::string& table, const std::string& where, const Pair& ids,
                                          std::optional<int64_t> first_service_tag_id, int64_t reward) {
-    auto accounts = db_.QueryList<int64_t>("SELECT account_id FROM " + table + where + ";", ids.first, ids.second);
+    auto accounts =
+        db_.QueryList<int64_t>(fmt::format("SELECT account_id FROM {}{};", table, where), ids.first, ids.second);
     if (accounts.empty()) return;
     int64_t num_files = first_service_tag_id ? mappings_.GetNumFiles(*first_service_tag_id) : 0;
     for (int64_t account_id : accounts) scores_.Reward(account_id, reward * std::max<int64_t>(num_files, 1));
-    db_.Execute("DELETE FROM " + table + where + ";", ids.first, ids.second);
+    db_.Execute(fmt::format("DELETE FROM {}{};", table, where), ids.first, ids.second);
 }
 
 }  // namespace tarvel::server

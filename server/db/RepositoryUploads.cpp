@@ -1,5 +1,7 @@
 #include "server/db/RepositoryUploads.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/network/http/UploadedFile.h"
 #include "foundation/network/repository/Account.h"
@@ -50,8 +52,9 @@ int64_t RepositoryUploads::AddFile(const Account& account, const ContentChange& 
         "VALUES (?, ?, ?, ?, ?, ?, ?, ?);",
         master_hash_id, info.size, info.mime, info.width, info.height, info.duration, info.num_frames, info.num_words);
     if (options.ip) {
-        db_.Execute("INSERT INTO " + tables_.ip_addresses + " (master_hash_id, ip, ip_timestamp) VALUES (?, ?, ?);",
-                    master_hash_id, *options.ip, change.timestamp);
+        db_.Execute(
+            fmt::format("INSERT INTO {} (master_hash_id, ip, ip_timestamp) VALUES (?, ?, ?);", tables_.ip_addresses),
+            master_hash_id, *options.ip, change.timestamp);
     }
     bool added = files_.Add(tables_.GetServiceHashId(master_hash_id, change.timestamp), change, level.overrule);
     return added ? info.size : 0;

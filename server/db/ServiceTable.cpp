@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 
 namespace tarvel::server {
@@ -52,7 +54,7 @@ std::vector<std::pair<int64_t, ServerServicePtr>> ServiceTable::GetServicesWithI
 
 ServerServicePtr ServiceTable::GetService(int64_t service_id) {
     auto row = db_.QueryOne<ServiceKey, ServiceType, std::string, int, std::string>(
-        std::string("SELECT ") + COLUMNS + " FROM services WHERE service_id = ?;", service_id);
+        fmt::format("SELECT {} FROM services WHERE service_id = ?;", COLUMNS), service_id);
     if (!row) throw DataMissing("Service id error in database");
     auto& [service_key, service_type, name, port, dictionary] = *row;
     return ServerService::GenerateService(service_key, service_type, name, port,
@@ -61,7 +63,7 @@ ServerServicePtr ServiceTable::GetService(int64_t service_id) {
 
 int64_t ServiceTable::Add(const ServerService& service) {
     auto [service_key, service_type, name, port, dictionary] = service.ToTuple();
-    return *db_.Insert(std::string("INSERT INTO services (") + COLUMNS + ") VALUES (?, ?, ?, ?, ?);", service_key,
+    return *db_.Insert(fmt::format("INSERT INTO services ({}) VALUES (?, ?, ?, ?, ?);", COLUMNS), service_key,
                        service_type, name, port, dictionary->DumpToString());
 }
 

@@ -1,5 +1,7 @@
 #include "server/db/UpdateFiles.h"
 
+#include <fmt/format.h>
+
 #include "foundation/files/reading/Sha256.h"
 #include "foundation/network/repository/ContentUpdate.h"
 #include "foundation/network/repository/DefinitionsUpdate.h"
@@ -75,8 +77,8 @@ public:
         for (auto [hash_id, size, mime, timestamp, width, height, duration, num_frames, num_words] :
              Query<int64_t, int64_t, Mime, int64_t, Number, Number, Number, Number, Number>(
                  "service_hash_id, size, mime, file_timestamp, width, height, duration, num_frames, num_words",
-                 tables_.current_files + " CROSS JOIN " + tables_.hash_id_map +
-                     " USING (service_hash_id) CROSS JOIN files_info USING (master_hash_id)",
+                 fmt::format("{} CROSS JOIN {} USING (service_hash_id) CROSS JOIN files_info USING (master_hash_id)",
+                             tables_.current_files, tables_.hash_id_map),
                  "file_timestamp")) {
             ContentUpdate::FileRow row{hash_id, size, mime, timestamp, width, height, duration, num_frames, num_words};
             writer.AddRow({CONTENT_TYPE_FILES, CONTENT_UPDATE_ADD, row});
@@ -114,7 +116,7 @@ private:
     SqliteRows<Columns...> Query(const std::string& columns, const std::string& tables, const std::string& timestamp,
                                  const std::string& order = "") {
         return db_.Query<Columns...>(
-            "SELECT " + columns + " FROM " + tables + " WHERE " + timestamp + " BETWEEN ? AND ?" + order + ";", begin_,
+            fmt::format("SELECT {} FROM {} WHERE {} BETWEEN ? AND ?{};", columns, tables, timestamp, order), begin_,
             end_);
     }
 

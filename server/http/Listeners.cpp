@@ -1,5 +1,7 @@
 #include "server/http/Listeners.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/text/Print.h"
 
 namespace tarvel::server {
@@ -30,8 +32,7 @@ void Listeners::Start(const ServerServicePtr& service) {
         port = http_server_.Listen(service->GetPort(), make_site_(service), certificate_);
     } catch (...) {
         service_keys_to_connected_ports_.erase(service->GetServiceKey());
-        Print("Tried to bind port " + std::to_string(service->GetPort()) + " for \"" + service->GetName() +
-              "\" but it failed.");
+        Print(fmt::format("Tried to bind port {} for \"{}\" but it failed.", service->GetPort(), service->GetName()));
         PrintException(std::current_exception(), false);
     }
 }

@@ -1,5 +1,7 @@
 #include "client/core/commands/ApplicationCommand.h"
 
+#include <fmt/format.h>
+
 #include "client/core/services/KnownServices.h"
 
 namespace tarvel::client {
@@ -9,9 +11,9 @@ std::string ApplicationCommand::ToString(const KnownServices& services) const {
     const auto& content = std::get<Content>(data_);
     auto service = services.FindKnownService(content.service_key);
     const std::string value = content.value.is_string() ? std::string(AsText(content.value)) : DumpJson(content.value);
-    return std::string(content_update_string_lookup[content.action]) + " " +
-           content_type_string_lookup[content.content_type] + " \"" + value + "\" for " +
-           (service ? service->name : "unknown service!");
+    return fmt::format("{} {} \"{}\" for {}", content_update_string_lookup[content.action],
+                       content_type_string_lookup[content.content_type], value,
+                       service ? service->name : "unknown service!");
 }
 
 JsonValue ApplicationCommand::GetSerialisableInfo() const {

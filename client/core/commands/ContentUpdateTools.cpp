@@ -2,6 +2,8 @@
 
 #include <vector>
 
+#include <fmt/format.h>
+
 #include "client/core/services/KnownServices.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
@@ -41,8 +43,8 @@ std::string ConvertServiceKeysToContentUpdatesToPrettyString(const ServiceKeysTo
         }
     }
     std::string text = names.empty() ? "" : JoinTexts(names, ", ") + "->";
-    return text + JoinTexts(actions, ", ") + (changes_tags ? " tags for " : " ") +
-           ToHumanInt(static_cast<int64_t>(num_files)) + " files";
+    return fmt::format("{}{}{}{} files", text, JoinTexts(actions, ", "), changes_tags ? " tags for " : " ",
+                       ToHumanInt(static_cast<int64_t>(num_files)));
 }
 
 }  // namespace tarvel::client

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/HumanTexts.h"
 
@@ -61,22 +63,22 @@ std::string CheckerOptions::GetPrettyCurrentVelocity(const FoundFileTimes& files
         return last_check_time == 0 ? "no files yet" : "no files, unable to determine velocity";
     }
     Velocity current = GetRawCurrentVelocity(files, last_check_time);
-    return (no_prefix ? "" : "at last check, found ") + ToHumanInt(current.files) + " files in previous " +
-           TimeDeltaToPrettyTimeDelta(current.seconds);
+    return fmt::format("{}{} files in previous {}", no_prefix ? "" : "at last check, found ", ToHumanInt(current.files),
+                       TimeDeltaToPrettyTimeDelta(current.seconds));
 }
 
 std::string CheckerOptions::GetSummary() const {
     std::string timing;
     if (never_faster_than == never_slower_than) {
-        timing = "Checking every " + TimeDeltaToPrettyTimeDelta(never_faster_than) + ".";
+        timing = fmt::format("Checking every {}.", TimeDeltaToPrettyTimeDelta(never_faster_than));
     } else {
-        timing = "Trying to get " + ToHumanInt(intended_files_per_check) + " files per check, never faster than " +
-                 TimeDeltaToPrettyTimeDelta(never_faster_than) + " and never slower than " +
-                 TimeDeltaToPrettyTimeDelta(never_slower_than) + ".";
+        timing = fmt::format("Trying to get {} files per check, never faster than {} and never slower than {}.",
+                             ToHumanInt(intended_files_per_check), TimeDeltaToPrettyTimeDelta(never_faster_than),
+                             TimeDeltaToPrettyTimeDelta(never_slower_than));
     }
     if (death_file_velocity.files == 0) return timing + "\n\nNever stopping.";
-    return timing + "\n\nStopping if file velocity falls below " + ToHumanInt(death_file_velocity.files) +
-           " files per " + TimeDeltaToPrettyTimeDelta(death_file_velocity.seconds) + ".";
+    return fmt::format("{}\n\nStopping if file velocity falls below {} files per {}.", timing,
+                       ToHumanInt(death_file_velocity.files), TimeDeltaToPrettyTimeDelta(death_file_velocity.seconds));
 }
 
 JsonValue CheckerOptions::GetSerialisableInfo() const {

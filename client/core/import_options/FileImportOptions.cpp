@@ -2,6 +2,8 @@
 
 #include <vector>
 
+#include <fmt/format.h>
+
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
 
@@ -9,21 +11,21 @@ namespace tarvel::client {
 
 void FileImportOptions::CheckFileIsValid(int64_t size, Mime mime, std::optional<int64_t> width,
                                          std::optional<int64_t> height) const {
-    const std::string file_was = "File was " + ToHumanBytes(size) + " but the ";
+    const std::string file_was = fmt::format("File was {} but the ", ToHumanBytes(size));
     if (min_size && size < *min_size) {
-        throw SizeException(file_was + "lower limit is " + ToHumanBytes(min_size) + ".");
+        throw SizeException(fmt::format("{}lower limit is {}.", file_was, ToHumanBytes(min_size)));
     }
     if (max_size && size > *max_size) {
-        throw SizeException(file_was + "upper limit is " + ToHumanBytes(max_size) + ".");
+        throw SizeException(fmt::format("{}upper limit is {}.", file_was, ToHumanBytes(max_size)));
     }
     if (mime == IMAGE_GIF && max_gif_size && size > *max_gif_size) {
-        throw SizeException(file_was + "upper limit for gifs is " + ToHumanBytes(max_gif_size) + ".");
+        throw SizeException(fmt::format("{}upper limit for gifs is {}.", file_was, ToHumanBytes(max_gif_size)));
     }
 
     auto fail = [&](const char* limit_name, const Resolution& limit) {
         auto write = [](std::optional<int64_t> length) { return length ? ToHumanInt(*length) : "unknown"; };
-        throw SizeException("File had resolution " + write(width) + "x" + write(height) + " but the " + limit_name +
-                            " limit is " + ConvertResolutionToPrettyString(limit));
+        throw SizeException(fmt::format("File had resolution {}x{} but the {} limit is {}", write(width), write(height),
+                                        limit_name, ConvertResolutionToPrettyString(limit)));
     };
     if (min_resolution && ((width && *width < min_resolution->first) || (height && *height < min_resolution->second))) {
         fail("lower", *min_resolution);
@@ -35,17 +37,16 @@ void FileImportOptions::CheckFileIsValid(int64_t size, Mime mime, std::optional<
 
 void FileImportOptions::CheckNetworkDownload(std::optional<Mime> possible_mime, int64_t num_bytes,
                                              bool is_complete_file_size) const {
-    const std::string download_was = std::string("Download was ") +
-                                     (is_complete_file_size ? "apparently " : "at least ") + ToHumanBytes(num_bytes) +
-                                     " but the ";
+    const std::string download_was = fmt::format(
+        "Download was {}{} but the ", is_complete_file_size ? "apparently " : "at least ", ToHumanBytes(num_bytes));
     if (possible_mime == IMAGE_GIF && max_gif_size && num_bytes > *max_gif_size) {
-        throw SizeException(download_was + "upper limit for gifs is " + ToHumanBytes(max_gif_size) + ".");
+        throw SizeException(fmt::format("{}upper limit for gifs is {}.", download_was, ToHumanBytes(max_gif_size)));
     }
     if (max_size && num_bytes > *max_size) {
-        throw SizeException(download_was + "upper limit is " + ToHumanBytes(max_size) + ".");
+        throw SizeException(fmt::format("{}upper limit is {}.", download_was, ToHumanBytes(max_size)));
     }
     if (is_complete_file_size && min_size && num_bytes < *min_size) {
-        throw SizeException(download_was + "lower limit is " + ToHumanBytes(min_size) + ".");
+        throw SizeException(fmt::format("{}lower limit is {}.", download_was, ToHumanBytes(min_size)));
     }
 }
 
@@ -57,7 +58,7 @@ std::string FileImportOptions::GetSummary() const {
     if (max_size) statements.push_back("excluding > " + ToHumanBytes(max_size));
     if (max_gif_size) statements.push_back("excluding gifs > " + ToHumanBytes(max_gif_size));
     auto write = [](const Resolution& size) {
-        return "( " + ToHumanInt(size.first) + " x " + ToHumanInt(size.second) + " )";
+        return fmt::format("( {} x {} )", ToHumanInt(size.first), ToHumanInt(size.second));
     };
     if (min_resolution) statements.push_back("excluding < " + write(*min_resolution));
     if (max_resolution) statements.push_back("excluding > " + write(*max_resolution));
@@ -72,7 +73,7 @@ std::string FileImportOptions::GetSummary() const {
     } else if (presented.size() == 3) {
         statements.push_back("presenting all files");
     } else {
-        statements.push_back("presenting " + JoinTexts(presented, ", ") + " files");
+        statements.push_back(fmt::format("presenting {} files", JoinTexts(presented, ", ")));
     }
     return JoinTexts(statements, "\n");
 }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "client/core/tag_rules/TagRules.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Regex.h"
@@ -19,7 +21,7 @@ constexpr size_t MAX_LINE_LENGTH = 1024;
 constexpr int64_t MAX_FILE_SIZE = 16 << 20;  // no person lists that many tags of a file
 
 std::string AddNamespace(const std::string& tag_namespace, std::string_view text) {
-    return tag_namespace.empty() ? std::string(text) : tag_namespace + ":" + std::string(text);
+    return tag_namespace.empty() ? std::string(text) : fmt::format("{}:{}", tag_namespace, text);
 }
 
 std::vector<std::string> ReadTags(const fs::path& txt_path) {
@@ -29,13 +31,13 @@ std::vector<std::string> ReadTags(const fs::path& txt_path) {
     if (!too_long) {
         const auto bytes = file.ReadAt(0, static_cast<size_t>(file.GetSize()));
         const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-        if (!IsValidUTF8(text)) throw ParseException("The text of " + txt_path.string() + " is not UTF-8!");
+        if (!IsValidUTF8(text)) throw ParseException(fmt::format("The text of {} is not UTF-8!", txt_path.string()));
         lines = DeserialiseNewlinedTexts(text);
         too_long = std::ranges::any_of(lines, [](const auto& line) { return CountCodePoints(line) > MAX_LINE_LENGTH; });
     }
     if (too_long) {
         ShowText("Tags were too long--I think this was not a regular text file!");
-        ShowText("Could not parse the tags from " + txt_path.string() + "!");
+        ShowText(fmt::format("Could not parse the tags from {}!", txt_path.string()));
         return {"___had problem parsing .txt file"};
     }
     return lines;
@@ -85,7 +87,8 @@ FilenameTaggingOptions::Tags FilenameTaggingOptions::GetTags(const ServiceKey& s
     const std::string text = path.string();
     for (const std::string& regex : regexes) std::ranges::copy(FindTexts(regex, text), back_inserter(tags));
     for (const auto& [tag_namespace, regex] : quick_namespaces) {
-        for (const std::string& found : FindTexts(regex, text)) tags.push_back(tag_namespace + ":" + found);
+        for (const std::string& found : FindTexts(regex, text))
+            tags.push_back(fmt::format("{}:{}", tag_namespace, found));
     }
 
     const Tags siblings = rules.CollapseTags(service_key, CleanTags(tags));

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "client/core/commands/ContentUpdateTools.h"
 #include "client/core/services/KnownServices.h"
 #include "client/core/tag_rules/TagRules.h"
@@ -69,7 +71,7 @@ std::string TagImportOptions::GetSummary(bool show_downloader_options, const Kno
         const auto statements = options.GetSummaryStatements();
         auto service = known_services.FindKnownService(service_key);
         if (!service || statements.empty()) continue;
-        blocks.push_back(service->name + ":\n\n" + JoinTexts(statements, "\n"));
+        blocks.push_back(fmt::format("{}:\n\n{}", service->name, JoinTexts(statements, "\n")));
     }
     if (blocks.empty()) return "not adding any tags";
     if (show_downloader_options) {

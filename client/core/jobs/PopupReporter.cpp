@@ -2,6 +2,8 @@
 
 #include <thread>
 
+#include <fmt/format.h>
+
 #include "client/core/jobs/JobKey.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
@@ -53,7 +55,7 @@ void ReportShutdownException(const ShowAndWait& show, std::exception_ptr error) 
         "A serious error occurred while trying to exit the program. Its traceback may be shown next. It should have "
         "also been written to client.log. You may need to quit the program from task manager.";
     const std::string trace = DescribeError(error).trace;
-    DebugPrint(text + "\n" + trace);
+    DebugPrint(fmt::format("{}\n{}", text, trace));
     if (!show) return;
     show("shutdown error", text);
     show("shutdown error", trace);

@@ -1,5 +1,7 @@
 #include "client/core/options/MediaSort.h"
 
+#include <fmt/format.h>
+
 #include "client/core/options/LegacyOptions.h"
 #include "client/core/services/KnownServices.h"
 
@@ -88,7 +90,7 @@ void MediaSort::DoInitialiseFromSerialisableInfo(const JsonValue& info) {
     } else if (metatype == "rating") {
         type_ = FromJson<ServiceKey>(data);
     } else {
-        throw SerialisationException("Files cannot be sorted by \"" + metatype + "\"!");
+        throw SerialisationException(fmt::format("Files cannot be sorted by \"{}\"!", metatype));
     }
 }
 

@@ -1,5 +1,7 @@
 #include "client/core/services/ServiceLocalServerService.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/network/upnp/NATPunch.h"
 
@@ -57,9 +59,8 @@ std::string ServiceLocalBooru::GetExternalShareURL(const Bytes& share_key) const
     } else if (auto open_port = upnp_port_ ? upnp_port_ : port_) {
         port = ":" + std::to_string(*open_port);
     }
-    return external_scheme_override_.value_or("http") + "://" +
-           (external_host_override_ ? *external_host_override_ : GetExternalIP()) + port +
-           "/gallery?share_key=" + share_key.ToHex();
+    return fmt::format("{}://{}{}/gallery?share_key={}", external_scheme_override_.value_or("http"),
+                       external_host_override_ ? *external_host_override_ : GetExternalIP(), port, share_key.ToHex());
 }
 
 }  // namespace tarvel::client

@@ -1,5 +1,7 @@
 #include "client/core/services/ServiceRemote.h"
 
+#include <fmt/format.h>
+
 #include "client/core/services/ServiceNetwork.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
@@ -31,7 +33,7 @@ void ServiceRemote::SetCredentials(repository::Credentials credentials) {
 
 std::string ServiceRemote::GetBaseURL() const {
     Lock lock(lock_);
-    return "https://" + credentials_->GetHost() + ":" + std::to_string(credentials_->GetPort()) + "/";
+    return fmt::format("https://{}:{}/", credentials_->GetHost(), credentials_->GetPort());
 }
 
 void ServiceRemote::DelayFutureRequests(std::string reason, std::optional<int64_t> duration) {
@@ -52,8 +54,8 @@ void ServiceRemote::CheckFunctional(Tests tests) const {
     {
         Lock lock(lock_);
         if (!TimeHasPassed(no_requests_until_)) {
-            throw InsufficientCredentialsException(no_requests_reason_ + " - next request " +
-                                                   TimestampToPrettyTimeDelta(no_requests_until_));
+            throw InsufficientCredentialsException(fmt::format("{} - next request {}", no_requests_reason_,
+                                                               TimestampToPrettyTimeDelta(no_requests_until_)));
         }
     }
     ServiceNetwork* network = GetNetwork();

@@ -1,5 +1,7 @@
 #include "client/core/services/ServiceRestricted.h"
 
+#include <fmt/format.h>
+
 #include "client/core/Topics.h"
 #include "client/core/jobs/DaemonHold.h"
 #include "client/core/services/ServiceNetwork.h"
@@ -67,7 +69,8 @@ ServiceAnswer ServiceRestricted::Request(QueryType method, std::string_view comm
                                          const SerialisableDictionary& arguments,
                                          const ServiceRequestOptions& options) {
     ServiceNetwork* network = GetNetwork();
-    if (!network) throw ConnectionException("The client has no network engine, so it cannot reach " + GetName() + "!");
+    if (!network)
+        throw ConnectionException(fmt::format("The client has no network engine, so it cannot reach {}!", GetName()));
 
     try {
         return DoRequest(*network, method, command, arguments, options);
@@ -190,7 +193,7 @@ void ServiceRestricted::SyncAccount(bool force) {
         expected = true;
     } catch (...) {
     }
-    Print("Failed to refresh account for " + GetName() + ":");
+    Print(fmt::format("Failed to refresh account for {}:", GetName()));
     Print(expected ? text : trace);
     if (force) std::rethrow_exception(failure);
 }

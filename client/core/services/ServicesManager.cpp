@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <random>
 
+#include <fmt/format.h>
+
 #include "client/core/ClientConstants.h"
 #include "client/core/Topics.h"
 #include "client/core/db_actions/ServiceActions.h"
@@ -111,7 +113,7 @@ ServiceKey ServicesManager::GetServiceKeyFromName(const Types& allowed_types, co
     for (const ServicePtr& service : GetServices(allowed_types, false)) {
         if (service->GetName() == name) return service->GetServiceKey();
     }
-    throw DataMissing("There is no service named \"" + name + "\"!");
+    throw DataMissing(fmt::format("There is no service named \"{}\"!", name));
 }
 
 std::vector<ServiceKey> ServicesManager::Filter(const std::vector<ServiceKey>& service_keys,

@@ -4,6 +4,8 @@
 #include <string>
 #include <utility>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Bytes.h"
 #include "foundation/base/serialisation/Yaml.h"
 
@@ -23,7 +25,7 @@ public:
 
     // "KEY@HOST:PORT", or without the key when there is none. Whoever has it may use the account.
     std::string GetConnectionString() const {
-        return (HasAccessKey() ? access_key_->ToHex() + "@" : "") + host_ + ":" + std::to_string(port_);
+        return fmt::format("{}{}:{}", HasAccessKey() ? access_key_->ToHex() + "@" : "", host_, port_);
     }
 
     friend bool operator==(const Credentials& a, const Credentials& b) {

@@ -1,5 +1,7 @@
 #include "client/core/stored/DefaultImageboards.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/model/Mimes.h"
 
 namespace tarvel::client {
@@ -109,7 +111,7 @@ std::map<std::string, std::vector<Imageboard>> GetDefaultImageboards() {
             restrictions[RESTRICTION_MIN_RESOLUTION] = std::pair(700, 700);
             restrictions[RESTRICTION_MAX_RESOLUTION] = std::pair(10000, 10000);
         }
-        result.emplace_back(board.name, std::string("https://") + SITE + "/" + folder + "/post", SECONDS_BETWEEN_POSTS,
+        result.emplace_back(board.name, fmt::format("https://{}/{}/post", SITE, folder), SECONDS_BETWEEN_POSTS,
                             MakeFormFields(board.form), std::move(restrictions));
     }
     return {{SITE, std::move(result)}};

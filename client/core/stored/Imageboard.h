@@ -6,6 +6,8 @@
 #include <tuple>
 #include <vector>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/TextLookup.h"
 #include "foundation/base/serialisation/Yaml.h"
@@ -36,7 +38,7 @@ inline FormFieldType GetFormFieldType(std::string_view text) {
     for (const auto& [type, type_text] : field_string_lookup) {
         if (type_text == text) return type;
     }
-    throw DataMissing("There is no form field \"" + std::string(text) + "\"!");
+    throw DataMissing(fmt::format("There is no form field \"{}\"!", text));
 }
 
 // What a board wants of a file.

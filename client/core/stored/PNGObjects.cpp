@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <sstream>
 
+#include <fmt/format.h>
 #include <opencv2/imgcodecs.hpp>
 #include <opencv2/imgproc.hpp>
 
@@ -37,7 +38,7 @@ std::vector<std::string> WrapText(const std::string& text, double scale, int wid
     std::string line, word;
     for (std::istringstream words(text); std::getline(words, word, ' ');) {
         if (word.empty()) continue;
-        const std::string longer = line.empty() ? word : line + " " + word;
+        const std::string longer = line.empty() ? word : fmt::format("{} {}", line, word);
         if (line.empty() || painter.MeasureText(longer, scale).width <= width) {
             line = longer;
         } else {
@@ -152,10 +153,10 @@ Bytes LoadFromPng(const std::filesystem::path& path) {
     try {
         return ReadPayload(image);
     } catch (const std::exception& error) {
-        throw TarvelException(
-            "The image loaded, but it did not seem to be a tarvel serialised png! The error was: " +
-            std::string(error.what()) +
-            "\n\nIf you believe this is a legit non-resized, non-converted tarvel serialised png, please report it.");
+        throw TarvelException(fmt::format(
+            "The image loaded, but it did not seem to be a tarvel serialised png! The error was: {}\n\nIf you believe "
+            "this is a legit non-resized, non-converted tarvel serialised png, please report it.",
+            error.what()));
     }
 }
 
@@ -170,12 +171,12 @@ std::string GetPayloadTypeString(const SerialisableBase& object) {
         counts.Set(type, count ? *count + 1 : 1);
     }
     std::vector<std::string> texts;
-    for (const auto& [type, count] : counts) texts.push_back(ToHumanInt(count) + " " + type);
+    for (const auto& [type, count] : counts) texts.push_back(fmt::format("{} {}", ToHumanInt(count), type));
     return "A list of " + JoinTexts(texts, ", ");
 }
 
 std::string GetPayloadDescription(const std::string& type, const Bytes& payload) {
-    return type + " - " + ToHumanBytes(static_cast<int64_t>(payload.size()));
+    return fmt::format("{} - {}", type, ToHumanBytes(static_cast<int64_t>(payload.size())));
 }
 
 Bytes GetPayloadBytes(const Payload& payload) {

@@ -5,6 +5,8 @@
 #include <numeric>
 #include <utility>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Snapshot.h"
 #include "foundation/base/StableSort.h"
 #include "foundation/base/text/Tags.h"
@@ -56,7 +58,7 @@ void SetTagDisplay(TagDisplay display) {
 std::string RenderTag(std::string_view tag, bool render_for_user) {
     auto [tag_namespace, subtag] = SplitTag(tag);
     if (tag_namespace.empty()) return subtag;
-    if (!render_for_user) return tag_namespace + ":" + subtag;
+    if (!render_for_user) return fmt::format("{}:{}", tag_namespace, subtag);
     auto display = GetTagDisplay().Load();
     return display->show_namespaces ? tag_namespace + display->namespace_connector + subtag : subtag;
 }

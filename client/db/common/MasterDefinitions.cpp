@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include <boost/unordered/unordered_flat_map.hpp>
+#include <fmt/format.h>
 
 #include "client/core/URLs.h"
 #include "client/core/tag_rules/TagSearch.h"
@@ -178,7 +179,7 @@ std::vector<HashId> MasterDefinitions::FillHashCache(const std::vector<HashId>& 
 std::vector<Hash> MasterDefinitions::GetHashes(const std::vector<HashId>& hash_ids) {
     std::vector<HashId> lost = FillHashCache(hash_ids);
     for (HashId hash_id : lost) {
-        Print("Database hash error: hash_id " + std::to_string(hash_id) + " was missing!");
+        Print(fmt::format("Database hash error: hash_id {} was missing!", hash_id));
         stand_ins_.emplace(hashes_[hash_id] = MakeLostHash(), hash_id);
     }
     if (!lost.empty()) {
@@ -216,7 +217,7 @@ const char* MasterDefinitions::GetLocalHashColumn(std::string_view hash_type) {
 std::vector<HashId> MasterDefinitions::FindHashIdsByType(const std::vector<Bytes>& hashes, std::string_view hash_type) {
     if (hash_type == "sha256") return FindHashIds(hashes);
     return db_.SelectFromList<HashId>(
-        std::string("SELECT hash_id FROM local_hashes WHERE ") + GetLocalHashColumn(hash_type) + " IN {};", hashes);
+        fmt::format("SELECT hash_id FROM local_hashes WHERE {} IN {{}};", GetLocalHashColumn(hash_type)), hashes);
 }
 
 std::vector<Bytes> MasterDefinitions::ConvertHashes(const std::vector<Bytes>& hashes, const std::string& given_type,
@@ -225,7 +226,7 @@ std::vector<Bytes> MasterDefinitions::ConvertHashes(const std::vector<Bytes>& ha
     if (wanted_type == "sha256") return GetHashes(hash_ids);
     std::string column = GetLocalHashColumn(wanted_type);
     return db_.SelectFromList<Bytes>(
-        "SELECT " + column + " FROM local_hashes WHERE hash_id IN {} AND " + column + " NOT NULL;", hash_ids);
+        fmt::format("SELECT {} FROM local_hashes WHERE hash_id IN {{}} AND {} NOT NULL;", column, column), hash_ids);
 }
 
 // ---- tags

@@ -1,5 +1,7 @@
 #include "client/db/common/Schema.h"
 
+#include <fmt/format.h>
+
 #include "foundation/runtime/database/DatabaseTables.h"
 
 namespace tarvel::client {
@@ -17,7 +19,7 @@ std::pair<std::string, std::string> SplitTableName(const std::string& name) {
 
 TableDefinition MakeMappingsTable(std::string name, const std::string& more_columns = "") {
     return {.name = std::move(name),
-            .columns = "tag_id INTEGER, hash_id INTEGER, " + more_columns + "PRIMARY KEY (tag_id, hash_id)",
+            .columns = fmt::format("tag_id INTEGER, hash_id INTEGER, {}PRIMARY KEY (tag_id, hash_id)", more_columns),
             .indexes = {{{"hash_id", "tag_id"}, true}},
             .ending = "WITHOUT ROWID"};
 }
@@ -39,9 +41,9 @@ TableDefinition MakeCountsTable(std::string name) {
 // ---- making tables
 
 void CreateTableWithoutIndexes(Sqlite& db, const TableDefinition& table) {
-    db.Execute((table.is_full_text ? "CREATE VIRTUAL TABLE IF NOT EXISTS " : "CREATE TABLE IF NOT EXISTS ") +
-               table.name + (table.is_full_text ? " USING fts4" : "") + " (" + table.columns + ") " + table.ending +
-               ";");
+    db.Execute(fmt::format("{}{}{} ({}) {};",
+                           table.is_full_text ? "CREATE VIRTUAL TABLE IF NOT EXISTS " : "CREATE TABLE IF NOT EXISTS ",
+                           table.name, table.is_full_text ? " USING fts4" : "", table.columns, table.ending));
 }
 
 void CreateIndexes(Sqlite& db, const TableDefinition& table) {
@@ -56,14 +58,15 @@ void CreateTables(Sqlite& db, const std::vector<TableDefinition>& tables) {
 }
 
 void DropTables(Sqlite& db, const std::vector<TableDefinition>& tables) {
-    for (const auto& table : tables) db.Execute("DROP TABLE IF EXISTS " + table.name + ";");
+    for (const auto& table : tables) db.Execute(fmt::format("DROP TABLE IF EXISTS {};", table.name));
 }
 
 std::set<std::string> GetMissingTables(Sqlite& db, const std::vector<TableDefinition>& tables) {
     std::set<std::string> missing;
     for (const auto& table : tables) {
         auto [schema, name] = SplitTableName(table.name);
-        if (!db.QueryOne<int>("SELECT 1 FROM " + schema + ".sqlite_master WHERE type = 'table' AND name = ?;", name)) {
+        if (!db.QueryOne<int>(fmt::format("SELECT 1 FROM {}.sqlite_master WHERE type = 'table' AND name = ?;", schema),
+                              name)) {
             missing.insert(name);
         }
     }
@@ -263,7 +266,7 @@ std::vector<TableDefinition> GetRepositoryTables(ServiceId repository_id) {
 
 SpecificMappingsCacheTableNames GenerateSpecificMappingsCacheTableNames(ServiceId file_service_id,
                                                                         ServiceId tag_service_id) {
-    std::string ids = std::to_string(file_service_id) + "_" + std::to_string(tag_service_id);
+    std::string ids = fmt::format("{}_{}", file_service_id, tag_service_id);
     return {"external_caches.specific_files_cache_" + ids, "external_caches.specific_current_mappings_cache_" + ids,
             "external_caches.specific_deleted_mappings_cache_" + ids,
             "external_caches.specific_pending_mappings_cache_" + ids, "external_caches.specific_ac_cache_" + ids};

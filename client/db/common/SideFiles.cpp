@@ -2,6 +2,8 @@
 
 #include <ctime>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/model/Keys.h"
 #include "foundation/runtime/system/FileCopies.h"
@@ -16,8 +18,8 @@ std::filesystem::path WriteSideFile(const std::filesystem::path& folder, const s
     localtime_r(&now, &local);
     char time[32];
     std::strftime(time, sizeof(time), "%Y-%m-%d %H-%M-%S", &local);
-    std::filesystem::path path = folder / SanitizeFilename("(" + description + ") at " + time + " " +
-                                                           GenerateKey().ToHex().substr(0, 8) + ".json");
+    std::filesystem::path path = folder / SanitizeFilename(fmt::format("({}) at {} {}.json", description, time,
+                                                                       GenerateKey().ToHex().substr(0, 8)));
     WriteFile(path, data);
     return path;
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <set>
 
+#include <fmt/format.h>
+
 namespace tarvel::client {
 
 namespace {
@@ -55,31 +57,30 @@ DuplicateGroups::Pairs::Pairs(Sqlite& db, std::string table, const std::string& 
 
 bool DuplicateGroups::Pairs::Has(int64_t a, int64_t b) {
     return db_
-        .QueryOne<int>("SELECT 1 FROM " + table_ + " WHERE " + smaller_ + " = ? AND " + larger_ + " = ?;",
+        .QueryOne<int>(fmt::format("SELECT 1 FROM {} WHERE {} = ? AND {} = ?;", table_, smaller_, larger_),
                        std::min(a, b), std::max(a, b))
         .has_value();
 }
 
 std::vector<int64_t> DuplicateGroups::Pairs::GetPartners(int64_t id) {
-    return db_.QueryList<int64_t>("SELECT " + larger_ + " FROM " + table_ + " WHERE " + smaller_ +
-                                      " = ?1 UNION SELECT " + smaller_ + " FROM " + table_ + " WHERE " + larger_ +
-                                      " = ?1;",
+    return db_.QueryList<int64_t>(fmt::format("SELECT {} FROM {} WHERE {} = ?1 UNION SELECT {} FROM {} WHERE {} = ?1;",
+                                              larger_, table_, smaller_, smaller_, table_, larger_),
                                   id);
 }
 
 void DuplicateGroups::Pairs::Add(int64_t a, int64_t b) {
     if (a == b) return;
-    db_.Execute("INSERT OR IGNORE INTO " + table_ + " (" + smaller_ + ", " + larger_ + ") VALUES (?, ?);",
+    db_.Execute(fmt::format("INSERT OR IGNORE INTO {} ({}, {}) VALUES (?, ?);", table_, smaller_, larger_),
                 std::min(a, b), std::max(a, b));
 }
 
 void DuplicateGroups::Pairs::Delete(int64_t a, int64_t b) {
-    db_.Execute("DELETE FROM " + table_ + " WHERE " + smaller_ + " = ? AND " + larger_ + " = ?;", std::min(a, b),
+    db_.Execute(fmt::format("DELETE FROM {} WHERE {} = ? AND {} = ?;", table_, smaller_, larger_), std::min(a, b),
                 std::max(a, b));
 }
 
 void DuplicateGroups::Pairs::DeleteAll(int64_t id) {
-    db_.Execute("DELETE FROM " + table_ + " WHERE " + smaller_ + " = ?1 OR " + larger_ + " = ?1;", id);
+    db_.Execute(fmt::format("DELETE FROM {} WHERE {} = ?1 OR {} = ?1;", table_, smaller_, larger_), id);
 }
 
 // ---- groups

@@ -5,6 +5,8 @@
 #include <map>
 #include <random>
 
+#include <fmt/format.h>
+
 #include "client/core/ClientConstants.h"
 #include "client/media/search/FileSearchContext.h"
 #include "foundation/runtime/database/DatabaseTables.h"
@@ -168,9 +170,10 @@ std::vector<Hash> DuplicateQueries::GetRelatedHashes(const DuplicateHashesQuery&
 
 std::string DuplicateQueries::MakeMemberTest(const std::string& media_id, const ServiceKey& file_service_key) {
     if (file_service_key == COMBINED_FILE_SERVICE_KEY) return "1";
-    return "EXISTS (SELECT 1 FROM duplicate_file_members AS members CROSS JOIN current_files USING (hash_id) WHERE "
-           "members.media_id = " +
-           media_id + " AND service_id = " + std::to_string(services_.GetServiceId(file_service_key)) + ")";
+    return fmt::format(
+        "EXISTS (SELECT 1 FROM duplicate_file_members AS members CROSS JOIN current_files USING (hash_id) WHERE "
+        "members.media_id = {} AND service_id = {})",
+        media_id, services_.GetServiceId(file_service_key));
 }
 
 void DuplicateQueries::WithMatchingPairs(const FileSearchContextPtr& context, bool both_files_match,
@@ -180,7 +183,7 @@ void DuplicateQueries::WithMatchingPairs(const FileSearchContextPtr& context, bo
     const std::string is_larger_there = MakeMemberTest("larger_media_id", file_service_key);
     Choice choice{file_service_key, {}, {}};
     if (context->HasNoPredicates() || context->IsJustSystemEverything()) {
-        use(is_smaller_there + " AND " + is_larger_there, choice);
+        use(fmt::format("{} AND {}", is_smaller_there, is_larger_there), choice);
         return;
     }
     FileQuery query;
@@ -195,13 +198,13 @@ void DuplicateQueries::WithMatchingPairs(const FileSearchContextPtr& context, bo
         found_groups.insert(media_id);
     }
     TemporaryIntegerTable groups(db_, found_groups, "media_id");
-    const std::string is_smaller_found = "smaller_media_id IN (SELECT media_id FROM " + groups.name() + ")";
-    const std::string is_larger_found = "larger_media_id IN (SELECT media_id FROM " + groups.name() + ")";
+    const std::string is_smaller_found = fmt::format("smaller_media_id IN (SELECT media_id FROM {})", groups.name());
+    const std::string is_larger_found = fmt::format("larger_media_id IN (SELECT media_id FROM {})", groups.name());
     if (both_files_match) {
-        use(is_smaller_found + " AND " + is_larger_found, choice);
+        use(fmt::format("{} AND {}", is_smaller_found, is_larger_found), choice);
     } else {
-        use("((" + is_smaller_found + " AND " + is_larger_there + ") OR (" + is_larger_found + " AND " +
-                is_smaller_there + "))",
+        use(fmt::format("(({} AND {}) OR ({} AND {}))", is_smaller_found, is_larger_there, is_larger_found,
+                        is_smaller_there),
             choice);
     }
 }
@@ -209,7 +212,8 @@ void DuplicateQueries::WithMatchingPairs(const FileSearchContextPtr& context, bo
 int64_t DuplicateQueries::CountPotentials(const FileSearchContextPtr& context, bool both_files_match) {
     int64_t count = 0;
     WithMatchingPairs(context, both_files_match, [&](const std::string& condition, const Choice&) {
-        count = *db_.QueryOne<int64_t>("SELECT count(*) FROM potential_duplicate_pairs WHERE " + condition + ";");
+        count =
+            *db_.QueryOne<int64_t>(fmt::format("SELECT count(*) FROM potential_duplicate_pairs WHERE {};", condition));
     });
     return count;
 }
@@ -219,10 +223,11 @@ std::vector<std::pair<Hash, Hash>> DuplicateQueries::GetPairsForFiltering(const 
     std::vector<std::pair<Hash, Hash>> result;
     WithMatchingPairs(context, both_files_match, [&](const std::string& condition, const Choice& choice) {
         std::map<int64_t, std::vector<PotentialPair>> by_distance;
-        for (auto [smaller, larger, distance] : db_.Query<MediaId, MediaId, int64_t>(
-                 "SELECT smaller_media_id, larger_media_id, distance FROM potential_duplicate_pairs WHERE " +
-                     condition + " LIMIT ?;",
-                 MAX_PAIRS_READ)) {
+        for (auto [smaller, larger, distance] :
+             db_.Query<MediaId, MediaId, int64_t>(fmt::format("SELECT smaller_media_id, larger_media_id, distance FROM "
+                                                              "potential_duplicate_pairs WHERE {} LIMIT ?;",
+                                                              condition),
+                                                  MAX_PAIRS_READ)) {
             by_distance[distance].push_back({smaller, larger});
         }
         std::vector<PotentialPair> chosen;
@@ -251,8 +256,8 @@ std::vector<Hash> DuplicateQueries::GetRandomPotentials(const FileSearchContextP
     std::vector<Hash> result;
     WithMatchingPairs(context, both_files_match, [&](const std::string& condition, const Choice& choice) {
         std::set<MediaId> seen;
-        for (auto [smaller, larger] : db_.Query<MediaId, MediaId>(
-                 "SELECT smaller_media_id, larger_media_id FROM potential_duplicate_pairs WHERE " + condition + ";")) {
+        for (auto [smaller, larger] : db_.Query<MediaId, MediaId>(fmt::format(
+                 "SELECT smaller_media_id, larger_media_id FROM potential_duplicate_pairs WHERE {};", condition))) {
             seen.insert({smaller, larger});
             if (seen.size() >= MAX_RANDOM_GROUPS) break;
         }

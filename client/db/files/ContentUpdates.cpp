@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "client/core/ClientConstants.h"
 #include "client/db/common/Publications.h"
 #include "client/db/common/ScratchFiles.h"
@@ -136,17 +138,17 @@ void ContentUpdates::ApplyToFiles(ServiceId service_id, const ContentUpdate& upd
             }
             break;
         case CONTENT_UPDATE_PETITION:
-            db_.Execute("DELETE FROM file_petitions WHERE service_id = ? AND " + IN_SCRATCH + ";", service_id);
+            db_.Execute(fmt::format("DELETE FROM file_petitions WHERE service_id = ? AND {};", IN_SCRATCH), service_id);
             db_.Execute(
                 "INSERT INTO file_petitions (service_id, hash_id, reason_id) SELECT ?, hash_id, ? FROM "
                 "mem.scratch_files;",
                 service_id, definitions_.GetTextId(update.GetReason()));
             break;
         case CONTENT_UPDATE_RESCIND_PEND:
-            db_.Execute("DELETE FROM file_transfers WHERE service_id = ? AND " + IN_SCRATCH + ";", service_id);
+            db_.Execute(fmt::format("DELETE FROM file_transfers WHERE service_id = ? AND {};", IN_SCRATCH), service_id);
             break;
         case CONTENT_UPDATE_RESCIND_PETITION:
-            db_.Execute("DELETE FROM file_petitions WHERE service_id = ? AND " + IN_SCRATCH + ";", service_id);
+            db_.Execute(fmt::format("DELETE FROM file_petitions WHERE service_id = ? AND {};", IN_SCRATCH), service_id);
             break;
         default:
             return;
@@ -188,8 +190,8 @@ void ContentUpdates::ForgetDeletedFiles(ServiceId service_id, const std::optiona
         FillScratchFiles(db_, definitions_.GetHashIds(*hashes));
         condition = " AND " + IN_SCRATCH;
     }
-    db_.Execute("DELETE FROM deleted_files WHERE service_id = ?" + condition + ";", service_id);
-    db_.Execute("DELETE FROM local_file_deletion_reasons WHERE true" + condition + ";");
+    db_.Execute(fmt::format("DELETE FROM deleted_files WHERE service_id = ?{};", condition), service_id);
+    db_.Execute(fmt::format("DELETE FROM local_file_deletion_reasons WHERE true{};", condition));
     counters_.ForgetService(service_id);
 }
 
@@ -322,7 +324,8 @@ void ContentUpdates::ApplyToRatings(ServiceId service_id, const ContentUpdate& u
     if (update.GetAction() == CONTENT_UPDATE_ADD) {
         const auto& [rating, hashes] = update.GetRow<RatingRow>();
         FillScratchFiles(db_, definitions_.GetHashIds(hashes));
-        change -= db_.Execute("DELETE FROM local_ratings WHERE service_id = ? AND " + IN_SCRATCH + ";", service_id);
+        change -=
+            db_.Execute(fmt::format("DELETE FROM local_ratings WHERE service_id = ? AND {};", IN_SCRATCH), service_id);
         if (rating) {
             change += db_.Execute(
                 "INSERT INTO local_ratings (service_id, hash_id, rating) SELECT ?, hash_id, ? FROM mem.scratch_files;",
@@ -333,15 +336,15 @@ void ContentUpdates::ApplyToRatings(ServiceId service_id, const ContentUpdate& u
         const std::string all_local_files = std::to_string(services_.GetServiceId(COMBINED_LOCAL_FILE_SERVICE_KEY));
         std::string condition;
         if (command == "delete_for_deleted_files") {
-            condition =
-                " AND hash_id IN (SELECT hash_id FROM deleted_files WHERE service_id = " + all_local_files + ")";
+            condition = fmt::format(" AND hash_id IN (SELECT hash_id FROM deleted_files WHERE service_id = {})",
+                                    all_local_files);
         } else if (command == "delete_for_non_local_files") {
-            condition =
-                " AND hash_id NOT IN (SELECT hash_id FROM current_files WHERE service_id = " + all_local_files + ")";
+            condition = fmt::format(" AND hash_id NOT IN (SELECT hash_id FROM current_files WHERE service_id = {})",
+                                    all_local_files);
         } else if (command != "delete_for_all_files") {
             return;
         }
-        change -= db_.Execute("DELETE FROM local_ratings WHERE service_id = ?" + condition + ";", service_id);
+        change -= db_.Execute(fmt::format("DELETE FROM local_ratings WHERE service_id = ?{};", condition), service_id);
     }
     counters_.Add(service_id, SERVICE_INFO_NUM_FILES, change);
 }

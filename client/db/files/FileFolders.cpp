@@ -100,7 +100,8 @@ void FileFolders::Relocate(const std::string& prefix, const std::filesystem::pat
     if (has_files) {
         for (const auto& entry : std::filesystem::directory_iterator(from)) {
             if (!entry.is_regular_file() || MirrorFile(entry, to / entry.path().filename(), OnDisk::LATER)) continue;
-            throw TarvelException("Not all files could be moved from " + from.string() + " to " + to.string() + "!");
+            throw TarvelException(
+                fmt::format("Not all files could be moved from {} to {}!", from.string(), to.string()));
         }
     }
     SyncDisk(to);
@@ -114,8 +115,8 @@ void FileFolders::Relocate(const std::string& prefix, const std::filesystem::pat
         if (has_files) MergeTree(from, to);
     } catch (const std::exception&) {
         PrintException(std::current_exception(), false);
-        ShowText("The files of " + from.string() + " are in " + to.string() +
-                 " now, but the old folder could not be removed.");
+        ShowText(fmt::format("The files of {} are in {} now, but the old folder could not be removed.", from.string(),
+                             to.string()));
     }
 }
 

@@ -1,5 +1,7 @@
 #include "client/db/files/FileImports.h"
 
+#include <fmt/format.h>
+
 #include "client/core/ClientConstants.h"
 #include "client/core/URLs.h"
 #include "client/db/common/Publications.h"
@@ -19,8 +21,8 @@ void Report(const std::string& text) {
 
 // "2019/09/18 23:59:08, which was 5 minutes ago before this check."
 std::string DescribeTime(int64_t timestamp) {
-    return ConvertTimestampToPrettyTime(timestamp) + ", which was " + TimestampToPrettyTimeDelta(timestamp, "", 0) +
-           " before this check.";
+    return fmt::format("{}, which was {} before this check.", ConvertTimestampToPrettyTime(timestamp),
+                       TimestampToPrettyTimeDelta(timestamp, "", 0));
 }
 
 }  // namespace
@@ -49,8 +51,9 @@ ImportFileStatus FileImports::GetHashIdStatus(HashId hash_id, const std::string&
         return {STATUS_DELETED, hash, begin + get_reason()};
     }
     if (auto timestamp = GetTimeIn(TRASH_SERVICE_KEY, hash_id)) {
-        return {STATUS_DELETED, hash,
-                begin + "Currently in trash (" + get_reason() + "). Sent there at " + DescribeTime(*timestamp)};
+        return {
+            STATUS_DELETED, hash,
+            fmt::format("{}Currently in trash ({}). Sent there at {}", begin, get_reason(), DescribeTime(*timestamp))};
     }
     if (auto timestamp = GetTimeIn(COMBINED_LOCAL_FILE_SERVICE_KEY, hash_id)) {
         if (IsMissing(hash_id, hash)) {
@@ -59,7 +62,8 @@ ImportFileStatus FileImports::GetHashIdStatus(HashId hash_id, const std::string&
                         "The client believed this file was already in the db, but it was truly missing! Import will go "
                         "ahead, in an attempt to fix the situation."};
         }
-        return {STATUS_SUCCESSFUL_BUT_REDUNDANT, hash, begin + "Imported at " + DescribeTime(*timestamp)};
+        return {STATUS_SUCCESSFUL_BUT_REDUNDANT, hash,
+                fmt::format("{}Imported at {}", begin, DescribeTime(*timestamp))};
     }
     return {STATUS_UNKNOWN, hash, ""};
 }
@@ -104,7 +108,7 @@ std::pair<ImportStatus, std::string> FileImports::ImportFile(const std::shared_p
         Record(hash_id, *file);
         status = STATUS_SUCCESSFUL_AND_NEW;
     }
-    Report("File import job done: " + std::string(status_string_lookup[status]) + " - " + note);
+    Report(fmt::format("File import job done: {} - {}", status_string_lookup[status], note));
     return {status, note};
 }
 

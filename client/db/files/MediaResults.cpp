@@ -5,6 +5,8 @@
 #include <tuple>
 #include <unordered_map>
 
+#include <fmt/format.h>
+
 #include "client/core/tag_rules/TagCensorshipManager.h"
 #include "client/core/tag_rules/TagSiblingsManager.h"
 #include "client/db/common/Schema.h"
@@ -159,8 +161,8 @@ void MediaResults::ReadCurrentFiles(Files& files) {
     for (ServiceId service_id : services_.GetServiceIds(FILE_SERVICES)) {
         const ServiceKey& service_key = services_.GetServiceKey(service_id);
         auto rows = db_.SelectFromList<HashId, std::optional<int64_t>>(
-            "SELECT hash_id, timestamp FROM current_files WHERE service_id = " + std::to_string(service_id) +
-                " AND hash_id IN {};",
+            fmt::format("SELECT hash_id, timestamp FROM current_files WHERE service_id = {} AND hash_id IN {{}};",
+                        service_id),
             files.hash_ids);
         for (auto [hash_id, timestamp] : rows) files[hash_id].locations.current[service_key] = timestamp;
         bool has_all = rows.size() == files.hash_ids.size();
@@ -179,11 +181,11 @@ void MediaResults::ReadLocations(Files& files) {
     }
     auto read_services = [&](const std::string& table, std::set<ServiceKey> LocationsManager::* service_keys) {
         for (auto [service_id, hash_id] : db_.SelectFromList<ServiceId, HashId>(
-                 "SELECT service_id, hash_id FROM " + table + " hash_id IN {};", files.hash_ids)) {
+                 fmt::format("SELECT service_id, hash_id FROM {} hash_id IN {{}};", table), files.hash_ids)) {
             (files[hash_id].locations.*service_keys).insert(services_.GetServiceKey(service_id));
         }
     };
-    read_services("deleted_files WHERE service_id IN (" + file_services + ") AND", &LocationsManager::deleted);
+    read_services(fmt::format("deleted_files WHERE service_id IN ({}) AND", file_services), &LocationsManager::deleted);
     read_services("file_transfers WHERE", &LocationsManager::pending);
     read_services("file_petitions WHERE", &LocationsManager::petitioned);
 
@@ -193,8 +195,9 @@ void MediaResults::ReadLocations(Files& files) {
         files[hash_id].locations.urls.insert(std::move(url));
     }
     for (auto& [service_id, hash_id, filename] : db_.SelectFromList<ServiceId, HashId, std::string>(
-             "SELECT service_id, hash_id, filename FROM service_filenames WHERE service_id IN (" + file_services +
-                 ") AND hash_id IN {};",
+             fmt::format("SELECT service_id, hash_id, filename FROM service_filenames WHERE service_id IN ({}) AND "
+                         "hash_id IN {{}};",
+                         file_services),
              files.hash_ids)) {
         files[hash_id].locations.service_filenames[services_.GetServiceKey(service_id)].push_back(std::move(filename));
     }
@@ -238,7 +241,7 @@ void MediaResults::ReadTags(Files& files) {
               std::pair(CONTENT_STATUS_DELETED, names.deleted),
               std::pair(CONTENT_STATUS_PETITIONED, names.petitioned)}) {
             auto rows = db_.SelectFromList<HashId, TagId>(
-                "SELECT hash_id, tag_id FROM " + table + " WHERE hash_id IN {};", files.hash_ids);
+                fmt::format("SELECT hash_id, tag_id FROM {} WHERE hash_id IN {{}};", table), files.hash_ids);
             if (!rows.empty()) tables.push_back({services_.GetServiceKey(service_id), status, std::move(rows)});
         }
     }

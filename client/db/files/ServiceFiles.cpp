@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "client/core/ClientConstants.h"
 #include "client/core/Topics.h"
 #include "client/db/common/ScratchFiles.h"
@@ -59,7 +61,7 @@ void ServiceFiles::AddFiles(ServiceId service_id, const std::vector<std::pair<Ha
     for (const auto& [hash_id, timestamp] : files) hash_ids.push_back(hash_id);
     FillScratchFiles(db_, hash_ids);
     // Also of those that are there already, which else would be uploaded again and again.
-    db_.Execute("DELETE FROM file_transfers WHERE service_id = ? AND " + IN_SCRATCH + ";", service_id);
+    db_.Execute(fmt::format("DELETE FROM file_transfers WHERE service_id = ? AND {};", IN_SCRATCH), service_id);
     db_.Execute(
         "DELETE FROM mem.scratch_files WHERE EXISTS (SELECT 1 FROM current_files AS other WHERE other.service_id = ? "
         "AND other.hash_id = scratch_files.hash_id);",
@@ -75,7 +77,7 @@ void ServiceFiles::AddFiles(ServiceId service_id, const std::vector<std::pair<Ha
     counters_.AddScratchFiles(service_id, 1);
     if (RemembersDeletedFiles(service_type)) {
         int64_t deleted =
-            db_.Execute("DELETE FROM deleted_files WHERE service_id = ? AND " + IN_SCRATCH + ";", service_id);
+            db_.Execute(fmt::format("DELETE FROM deleted_files WHERE service_id = ? AND {};", IN_SCRATCH), service_id);
         counters_.Add(service_id, SERVICE_INFO_NUM_DELETED_FILES, -deleted);
     }
     if (services_.HasCaches(service_id)) mappings_.AddScratchFiles(service_id);
@@ -94,10 +96,10 @@ void ServiceFiles::AddFiles(ServiceId service_id, const std::vector<std::pair<Ha
 std::vector<HashId> ServiceFiles::RemoveFromService(ServiceId service_id, const std::vector<HashId>& hash_ids) {
     std::vector<HashId> leaving = FilterCurrent(service_id, hash_ids);
     // Also of those that are gone already, which else would be petitioned again and again.
-    db_.Execute("DELETE FROM file_petitions WHERE service_id = ? AND " + IN_SCRATCH + ";", service_id);
+    db_.Execute(fmt::format("DELETE FROM file_petitions WHERE service_id = ? AND {};", IN_SCRATCH), service_id);
     if (leaving.empty()) return leaving;
     FillScratchFiles(db_, leaving);
-    db_.Execute("DELETE FROM current_files WHERE service_id = ? AND " + IN_SCRATCH + ";", service_id);
+    db_.Execute(fmt::format("DELETE FROM current_files WHERE service_id = ? AND {};", IN_SCRATCH), service_id);
     counters_.AddScratchFiles(service_id, -1);
     if (services_.HasCaches(service_id)) mappings_.DeleteScratchFiles(service_id);
     after_job_.pub(topic::notify_new_pending);
@@ -143,7 +145,7 @@ void ServiceFiles::DeletePhysicalFiles(const std::vector<HashId>& hash_ids) {
     inbox_.ArchiveFiles(hash_ids);
     perceptual_hashes_.DeleteFiles(hash_ids);
     FillScratchFiles(db_, hash_ids);
-    db_.Execute("DELETE FROM file_maintenance_jobs WHERE " + IN_SCRATCH + ";");
+    db_.Execute(fmt::format("DELETE FROM file_maintenance_jobs WHERE {};", IN_SCRATCH));
 
     // Without those whose hash is lost.
     auto get_hashes = [this](const std::vector<HashId>& ids) {
@@ -156,11 +158,13 @@ void ServiceFiles::DeletePhysicalFiles(const std::vector<HashId>& hash_ids) {
         "other.hash_id = files.hash_id);"));
     std::string wanted;
     for (ServiceId service_id : services_.GetServiceIds(FILE_SERVICES)) {
-        wanted += " AND NOT EXISTS (SELECT 1 FROM current_files AS other WHERE other.service_id = " +
-                  std::to_string(service_id) + " AND other.hash_id = files.hash_id)";
+        wanted += fmt::format(
+            " AND NOT EXISTS (SELECT 1 FROM current_files AS other WHERE other.service_id = {} AND other.hash_id = "
+            "files.hash_id)",
+            service_id);
     }
-    std::vector<Hash> thumbnails =
-        get_hashes(db_.QueryList<HashId>("SELECT hash_id FROM mem.scratch_files AS files WHERE true" + wanted + ";"));
+    std::vector<Hash> thumbnails = get_hashes(
+        db_.QueryList<HashId>(fmt::format("SELECT hash_id FROM mem.scratch_files AS files WHERE true{};", wanted)));
     // A job that fails after this keeps its files.
     after_job_.Do([this, files = std::move(files), thumbnails = std::move(thumbnails)] {
         client_.DeletePhysicalFiles(files, thumbnails);
@@ -245,13 +249,15 @@ std::map<std::string, JsonValue> ServiceFiles::GetLibraryStats() {
                "ifnull(sum(preview_viewtime), 0) FROM file_viewing_stats;")
             .value();
     auto count_members = [&](const std::string& table, const std::string& group) {
-        return *db_.QueryOne<int64_t>("SELECT ifnull(sum(number), 0) FROM (SELECT count(*) AS number FROM " + table +
-                                      " GROUP BY " + group + " HAVING number > 1);");
+        return *db_.QueryOne<int64_t>(fmt::format(
+            "SELECT ifnull(sum(number), 0) FROM (SELECT count(*) AS number FROM {} GROUP BY {} HAVING number > 1);",
+            table, group));
     };
     auto has_my_file = [&](const std::string& media_id) {
-        return "EXISTS (SELECT 1 FROM duplicate_file_members AS member CROSS JOIN current_files USING (hash_id) WHERE "
-               "member.media_id = " +
-               media_id + " AND service_id = " + std::to_string(my_files) + ")";
+        return fmt::format(
+            "EXISTS (SELECT 1 FROM duplicate_file_members AS member CROSS JOIN current_files USING (hash_id) WHERE "
+            "member.media_id = {} AND service_id = {})",
+            media_id, my_files);
     };
     return {{"num_inbox", num_inbox},
             {"num_archive", num_files - num_inbox},
@@ -261,8 +267,8 @@ std::map<std::string, JsonValue> ServiceFiles::GetLibraryStats() {
             {"total_alternate_files", count_members("alternate_file_group_members", "alternates_group_id")},
             {"total_duplicate_files", count_members("duplicate_file_members", "media_id")},
             {"total_potential_pairs",
-             *db_.QueryOne<int64_t>("SELECT count(*) FROM potential_duplicate_pairs WHERE " +
-                                    has_my_file("smaller_media_id") + " AND " + has_my_file("larger_media_id") + ";")}};
+             *db_.QueryOne<int64_t>(fmt::format("SELECT count(*) FROM potential_duplicate_pairs WHERE {} AND {};",
+                                                has_my_file("smaller_media_id"), has_my_file("larger_media_id")))}};
 }
 
 }  // namespace tarvel::client

@@ -2,6 +2,8 @@
 
 #include <fstream>
 
+#include <fmt/format.h>
+
 #include "client/core/ClientConstants.h"
 #include "client/media/db_actions/MaintenanceActions.h"
 #include "client/media/store/FileStoreFolders.h"
@@ -25,13 +27,13 @@ constexpr int MAX_SHOWN_ERRORS = 5;
 
 std::string DescribeEnd(int errors) {
     if (errors == 0) return "backup complete!";
-    return "backup finished with " + ToHumanInt(errors) + (errors == 1 ? " error" : " errors");
+    return fmt::format("backup finished with {}{}", ToHumanInt(errors), errors == 1 ? " error" : " errors");
 }
 
 // With its journal, if a crash has left one: only together they hold all that was saved.
 void MoveAside(const fs::path& path) {
     std::string old = path.string() + ".old";
-    for (int number = 2; fs::exists(old); ++number) old = path.string() + ".old" + std::to_string(number);
+    for (int number = 2; fs::exists(old); ++number) old = fmt::format("{}.old{}", path.string(), number);
     for (const char* ending : {"", "-wal", "-journal"}) {
         if (fs::exists(path.string() + ending)) fs::rename(path.string() + ending, old + ending);
     }
@@ -39,7 +41,8 @@ void MoveAside(const fs::path& path) {
 }
 
 [[noreturn]] void RefuseDamaged(const fs::path& path, const std::string& reason) {
-    throw TarvelException("The backup's file " + path.string() + " is damaged (" + reason + "). Nothing was changed.");
+    throw TarvelException(
+        fmt::format("The backup's file {} is damaged ({}). Nothing was changed.", path.string(), reason));
 }
 
 bool BeginsAsDatabase(const fs::path& path) {
@@ -91,8 +94,9 @@ void CheckNothingWouldBeLost(const fs::path& backup_folder, const fs::path& db_d
                              const std::vector<fs::path>& missing) {
     for (const fs::path& path : missing) {
         if (!fs::exists(backup_folder / FILES_FOLDER / path)) continue;
-        throw DirectoryMissingException("The directory " + (db_dir / FILES_FOLDER / path).string() +
-                                        " was not found! The backup would lose its files, so it was not changed.");
+        throw DirectoryMissingException(
+            fmt::format("The directory {} was not found! The backup would lose its files, so it was not changed.",
+                        (db_dir / FILES_FOLDER / path).string()));
     }
 }
 
@@ -135,8 +139,8 @@ void Backup::Make(const fs::path& folder) {
     try {
         CheckNothingWouldBeLost(folder, connection_.GetFolder(), missing);
         if (!missing.empty()) {
-            ShowText("The directory " + (connection_.GetFolder() / FILES_FOLDER / missing.front()).string() +
-                     " was not found, so the backup will lack its files!");
+            ShowText(fmt::format("The directory {} was not found, so the backup will lack its files!",
+                                 (connection_.GetFolder() / FILES_FOLDER / missing.front()).string()));
         }
         result = Copy(folder, store, *job_key, missing.empty() ? 0 : 1);
     } catch (const std::exception&) {
@@ -168,13 +172,13 @@ std::string Backup::Copy(const fs::path& folder, const FileStoreFolders& store, 
         const fs::path original = files_folder / copy.lexically_relative(folder / FILES_FOLDER);
         if (fs::is_directory(copy) ? FindMissingWithin(original, store).empty() : !IsListed(original, store))
             return false;
-        report(original.string() + " is missing! The backup keeps its copy, " + copy.string() + ".");
+        report(fmt::format("{} is missing! The backup keeps its copy, {}.", original.string(), copy.string()));
         return true;
     };
     const auto is_sounder = [&](const fs::path& copy, const fs::path& original) {
         if (!IsSounder(copy, original)) return false;
-        report("The file " + original.string() + " is damaged! The backup keeps its sound copy, " + copy.string() +
-               ".");
+        report(fmt::format("The file {} is damaged! The backup keeps its sound copy, {}.", original.string(),
+                           copy.string()));
         return true;
     };
     MirrorResult files = MirrorTree(
@@ -201,8 +205,8 @@ void Backup::Check(const fs::path& folder) const {
     FinishReplacingDatabaseFiles(folder / connection_.GetMainPath().filename());
     for (const char* name : {"client.db", "client.master.db"}) {
         if (!fs::is_regular_file(folder / name)) {
-            throw TarvelException("There is no backup in " + folder.string() + ": it has no " + name +
-                                  ". Nothing was changed.");
+            throw TarvelException(
+                fmt::format("There is no backup in {}: it has no {}. Nothing was changed.", folder.string(), name));
         }
     }
     if (fs::equivalent(folder, connection_.GetFolder())) throw TarvelException("A database cannot be its own backup!");
@@ -253,8 +257,8 @@ void Backup::Restore(const fs::path& folder) {
         IsSounder);
     connection_.Abandon();
     if (!files) {
-        throw TarvelException("The database was restored, but not all of its files could be copied from " +
-                              folder.string() + ".");
+        throw TarvelException(fmt::format(
+            "The database was restored, but not all of its files could be copied from {}.", folder.string()));
     }
 }
 

@@ -9,6 +9,8 @@
 #include <ranges>
 #include <set>
 
+#include <fmt/format.h>
+
 #include "client/core/Topics.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
@@ -103,7 +105,7 @@ std::vector<std::string> DatabaseUpkeep::GetDueWork(std::optional<int64_t> stop_
     }
     if (!schemas.empty()) work.push_back("vacuum " + Join(schemas));
     if (auto tables = GetTablesDue(false); !tables.empty()) {
-        work.push_back("analyze " + ToHumanInt(static_cast<int64_t>(tables.size())) + " tables");
+        work.push_back(fmt::format("analyze {} tables", ToHumanInt(static_cast<int64_t>(tables.size()))));
     }
     if (perceptual_hashes_.IsMaintenanceDue()) work.push_back("similar files work");
     return work;
@@ -119,9 +121,8 @@ std::vector<DatabaseUpkeep::Table> DatabaseUpkeep::GetTablesDue(bool force) {
     }
     std::vector<Table> due;
     for (const File& file : GetFiles()) {
-        for (const std::string& name : db_.QueryList<std::string>("SELECT name FROM " + file.schema +
-                                                                  ".sqlite_master WHERE type = 'table' AND name != "
-                                                                  "'sqlite_stat1';")) {
+        for (const std::string& name : db_.QueryList<std::string>(fmt::format(
+                 "SELECT name FROM {}.sqlite_master WHERE type = 'table' AND name != 'sqlite_stat1';", file.schema))) {
             const Table table{file.schema, name};
             auto found = analysed.find(name);
             if (force || found == analysed.end()) {
@@ -133,7 +134,7 @@ std::vector<DatabaseUpkeep::Table> DatabaseUpkeep::GetTablesDue(bool force) {
                 ANALYSIS_TIERS, [rows = num_rows](const AnalysisTier& tier) { return rows <= tier.max_rows; });
             if (!TimeHasPassed(timestamp + tier.period)) continue;
             if (tier.is_quickly_analysed &&
-                !TableHasAtLeastRowCount(db_, table.schema + "." + table.name, tier.max_rows)) {
+                !TableHasAtLeastRowCount(db_, fmt::format("{}.{}", table.schema, table.name), tier.max_rows)) {
                 AnalyzeTable(table);
             } else {
                 due.push_back(table);
@@ -144,13 +145,13 @@ std::vector<DatabaseUpkeep::Table> DatabaseUpkeep::GetTablesDue(bool force) {
 }
 
 void DatabaseUpkeep::AnalyzeTable(const Table& table) {
-    const std::string name = table.schema + "." + table.name;
+    const std::string name = fmt::format("{}.{}", table.schema, table.name);
     int64_t num_rows =
         db_.QueryOne<int64_t>("SELECT num_rows FROM analyze_timestamps WHERE name = ?;", table.name).value_or(0);
     // A table that is empty just now keeps the statistics of what it usually holds.
     if (num_rows == 0 || !TableIsEmpty(db_, name)) {
-        db_.Execute("ANALYZE " + name + ";");
-        num_rows = *db_.QueryOne<int64_t>("SELECT count(*) FROM " + name + ";");
+        db_.Execute(fmt::format("ANALYZE {};", name));
+        num_rows = *db_.QueryOne<int64_t>(fmt::format("SELECT count(*) FROM {};", name));
     }
     db_.Execute("DELETE FROM analyze_timestamps WHERE name = ?;", table.name);
     db_.Execute("INSERT INTO analyze_timestamps (name, num_rows, timestamp) VALUES (?, ?, ?);", table.name, num_rows,
@@ -167,7 +168,7 @@ void DatabaseUpkeep::Analyze(MaintenanceMode mode, std::optional<int64_t> stop_t
         ShowStep(*job_key, "analyzing " + table.name);
         const double start = GetNowPrecise();
         AnalyzeTable(table);
-        if (GetNowPrecise() - start > 1) Print("Analyzed " + table.name + " in " + GetDuration(start));
+        if (GetNowPrecise() - start > 1) Print(fmt::format("Analyzed {} in {}", table.name, GetDuration(start)));
         if (client_.ShouldStopThisWork(mode, stop_time) || job_key->IsCancelled()) break;
     }
     db_.Execute("ANALYZE sqlite_master;");  // SQLite uses the new statistics from now on
@@ -203,8 +204,8 @@ void DatabaseUpkeep::Vacuum(MaintenanceMode mode, std::optional<int64_t> stop_ti
     std::vector<File> files = GetFilesDue(force);
     std::erase_if(files, [&](const File& file) {
         if (CanVacuum(file.path, stop_time)) return false;
-        Print("Could not vacuum " + file.path.string() +
-              " (probably due to limited disk space on db or system drive).");
+        Print(fmt::format("Could not vacuum {} (probably due to limited disk space on db or system drive).",
+                          file.path.string()));
         return true;
     });
     if (files.empty()) return;
@@ -223,7 +224,7 @@ void DatabaseUpkeep::Vacuum(MaintenanceMode mode, std::optional<int64_t> stop_ti
             VacuumDB(file.path, [&] {
                 return TG::program_is_shutting_down && (client_.ShouldStopThisWork(mode, {}) || job_key->IsCancelled());
             });
-            Print("Vacuumed " + file.path.string() + " in " + GetDuration(start));
+            Print(fmt::format("Vacuumed {} in {}", file.path.string(), GetDuration(start)));
             done.push_back(file.schema);
         }
     } catch (const CancelledException&) {  // the rest stays due
@@ -275,7 +276,8 @@ void DatabaseUpkeep::CheckIntegrity() {
         Sqlite::CancelReads cancel_reads(db_, [&] { return job_key->IsCancelled(); });
         for (const File& file : GetFiles()) {
             try {
-                for (const std::string& line : db_.Query<std::string>("PRAGMA " + file.schema + ".integrity_check;"))
+                for (const std::string& line :
+                     db_.Query<std::string>(fmt::format("PRAGMA {}.integrity_check;", file.schema)))
                     note(line);
             } catch (const SqliteException& e) {
                 note(e.what());  // too damaged to be read to its end
@@ -298,17 +300,17 @@ void DatabaseUpkeep::ClearOrphanFileRecords() {
     for (ServiceId service_id : services_.GetServiceIds({LOCAL_FILE_DOMAIN, LOCAL_FILE_TRASH_DOMAIN})) {
         domains += (domains.empty() ? "" : ", ") + std::to_string(service_id);
     }
-    const std::string in_domains = "SELECT hash_id FROM current_files WHERE service_id IN (" + domains + ")";
+    const std::string in_domains = fmt::format("SELECT hash_id FROM current_files WHERE service_id IN ({})", domains);
     const std::string in_all = "SELECT hash_id FROM current_files WHERE service_id = ?";
-    auto only_in_domains = db_.QueryList<HashId>(in_domains + " EXCEPT " + in_all + ";", all_local_files);
-    auto only_in_all = db_.QueryList<HashId>(in_all + " EXCEPT " + in_domains + ";", all_local_files);
+    auto only_in_domains = db_.QueryList<HashId>(fmt::format("{} EXCEPT {};", in_domains, in_all), all_local_files);
+    auto only_in_all = db_.QueryList<HashId>(fmt::format("{} EXCEPT {};", in_all, in_domains), all_local_files);
 
     auto clear = [&](const std::vector<HashId>& hash_ids, const std::string& kind) {
         if (hash_ids.empty() || job_key->IsCancelled()) return;
         files_.DeleteFiles(all_local_files, hash_ids);
         perceptual_hashes_.DeleteFiles(hash_ids);
-        ShowText("Found and deleted " + ToHumanInt(static_cast<int64_t>(hash_ids.size())) + " " + kind +
-                 " domain orphan file records.");
+        ShowText(fmt::format("Found and deleted {} {} domain orphan file records.",
+                             ToHumanInt(static_cast<int64_t>(hash_ids.size())), kind));
     };
     clear(only_in_domains, "local");
     clear(only_in_all, "combined");
@@ -319,21 +321,21 @@ void DatabaseUpkeep::ClearOrphanFileRecords() {
 void DatabaseUpkeep::ClearOrphanTables() {
     std::set<std::string> orphans;
     for (const std::string schema : {"main", "external_master"}) {
-        for (const std::string& name :
-             db_.QueryList<std::string>("SELECT name FROM " + schema + ".sqlite_master WHERE type = 'table';")) {
+        for (const std::string& name : db_.QueryList<std::string>(
+                 fmt::format("SELECT name FROM {}.sqlite_master WHERE type = 'table';", schema))) {
             for (const std::string_view prefix :
                  {"repository_hash_id_map_", "repository_tag_id_map_", "repository_updates_"}) {
                 if (!name.starts_with(prefix)) continue;
                 ServiceId service_id = 0;
                 auto [end, error] = std::from_chars(name.data() + prefix.size(), name.data() + name.size(), service_id);
                 const bool is_number = error == std::errc() && end == name.data() + name.size();
-                if (is_number && !services_.HasService(service_id)) orphans.insert(schema + "." + name);
+                if (is_number && !services_.HasService(service_id)) orphans.insert(fmt::format("{}.{}", schema, name));
             }
         }
     }
     for (const std::string& table : orphans) {
         ShowText("Dropping " + table.substr(table.find('.') + 1));
-        db_.Execute("DROP TABLE " + table + ";");
+        db_.Execute(fmt::format("DROP TABLE {};", table));
     }
 }
 
@@ -353,20 +355,21 @@ void DatabaseUpkeep::CullViewingStatistics() {
     };
     for (const Limits& limits : all_limits) {
         if (limits.min && limits.max && *limits.min > *limits.max) {
-            throw DataMissing(limits.name + " min was greater than " + limits.column + " max! Abandoning cull now!");
+            throw DataMissing(
+                fmt::format("{} min was greater than {} max! Abandoning cull now!", limits.name, limits.column));
         }
     }
     for (const Limits& limits : all_limits) {
         const std::string views = limits.column + "_views";
         const std::string viewtime = limits.column + "_viewtime";
         if (limits.min) {
-            db_.Execute("UPDATE file_viewing_stats SET " + views + " = " + viewtime + " / ?1 WHERE " + views +
-                            " * ?1 > " + viewtime + ";",
+            db_.Execute(fmt::format("UPDATE file_viewing_stats SET {} = {} / ?1 WHERE {} * ?1 > {};", views, viewtime,
+                                    views, viewtime),
                         *limits.min);
         }
         if (limits.max) {
-            db_.Execute("UPDATE file_viewing_stats SET " + viewtime + " = " + views + " * ?1 WHERE " + viewtime +
-                            " > " + views + " * ?1;",
+            db_.Execute(fmt::format("UPDATE file_viewing_stats SET {} = {} * ?1 WHERE {} > {} * ?1;", viewtime, views,
+                                    viewtime, views),
                         *limits.max);
         }
     }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "client/core/ClientConstants.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/media/db_actions/MaintenanceActions.h"
@@ -49,10 +51,11 @@ void Repair::Tell(const std::string& problem, const std::set<std::string>& table
     std::string text = problem;
     if (!tables.empty()) text += " The exact missing tables were:\n\n" + List(tables);
     client_.ShowMessageAndWait(
-        text + "\n\nIf you click ok, " + effect +
-        " But if you want to solve this problem otherwise, kill the tarvel process now.\n\nIf you do not already know "
-        "what caused this, it was likely a hard drive fault--either due to a recent abrupt power cut or actual "
-        "hardware failure. Check 'database recovery.txt' in the install_dir/db directory as soon as you can.");
+        fmt::format("{}\n\nIf you click ok, {} But if you want to solve this problem otherwise, kill the tarvel "
+                    "process now.\n\nIf you do not already know what caused this, it was likely a hard drive "
+                    "fault--either due to a recent abrupt power cut or actual hardware failure. Check 'database "
+                    "recovery.txt' in the install_dir/db directory as soon as you can.",
+                    text, effect));
 }
 
 void Repair::CheckMaster() {
@@ -61,12 +64,11 @@ void Repair::CheckMaster() {
                                         "external_master.subtags", "external_master.tags", "external_master.texts"}));
     if (missing.empty()) return;
     client_.ShowMessageAndWait(
-        "On boot, some required master tables were missing. This could be due to the entire 'master' database file "
-        "being missing or due to some other problem. Critical data is missing, so the client cannot boot! The exact "
-        "missing tables were:\n\n" +
-        List(missing) +
-        "\n\nThe boot will fail once you click ok. If you do not know what happened and how to fix this, please take a "
-        "screenshot and ask for help.");
+        fmt::format("On boot, some required master tables were missing. This could be due to the entire 'master' "
+                    "database file being missing or due to some other problem. Critical data is missing, so the client "
+                    "cannot boot! The exact missing tables were:\n\n{}\n\nThe boot will fail once you click ok. If you "
+                    "do not know what happened and how to fix this, please take a screenshot and ask for help.",
+                    List(missing)));
     throw DBException("Master database was invalid!");
 }
 
@@ -74,7 +76,7 @@ void Repair::CheckMaster() {
 std::set<std::string> Repair::CheckMoments() {
     std::set<std::string> schemas, names;
     for (const auto& [schema, path] : connection_.GetFilesOfAnotherMoment()) {
-        if (!db_.QueryOne<int>("SELECT 1 FROM " + schema + ".sqlite_master;")) continue;
+        if (!db_.QueryOne<int>(fmt::format("SELECT 1 FROM {}.sqlite_master;", schema))) continue;
         schemas.insert(schema);
         names.insert(path.filename());
     }
@@ -109,7 +111,7 @@ void Repair::BringToOneMoment(const std::set<std::string>& schemas, Lost& lost) 
 
     if (!schemas.contains("external_caches")) return;
     for (const std::string table : {"shape_perceptual_hash_map", "shape_search_cache", "file_maintenance_jobs"}) {
-        db_.Execute("DELETE FROM " + table + " WHERE hash_id NOT IN (SELECT hash_id FROM files_info);");
+        db_.Execute(fmt::format("DELETE FROM {} WHERE hash_id NOT IN (SELECT hash_id FROM files_info);", table));
     }
     db_.Execute(
         "INSERT OR IGNORE INTO file_maintenance_jobs (hash_id, job_type, time_can_start) SELECT hash_id, ?, 0 FROM "
@@ -128,8 +130,8 @@ void Repair::RecoverNewerMappings(ServiceId tag_service_id) {
                                            {tables.current, caches.pending},
                                            {tables.deleted, caches.current},
                                            {tables.pending, caches.current}}) {
-            db_.Execute("DELETE FROM " + table + " WHERE (tag_id, hash_id) IN (SELECT tag_id, hash_id FROM " + cache +
-                        ");");
+            db_.Execute(fmt::format("DELETE FROM {} WHERE (tag_id, hash_id) IN (SELECT tag_id, hash_id FROM {});",
+                                    table, cache));
         }
     }
     std::set<std::string> names;
@@ -146,8 +148,10 @@ void Repair::ReplaceLostTexts() {
     for (ServiceId service_id : services_.GetTagServiceIds())
         tables.push_back(GenerateMappingsTableNames(service_id).petitioned);
     for (const std::string& table : tables) used += " UNION SELECT reason_id FROM " + table;
-    db_.Execute("INSERT OR IGNORE INTO texts (text_id, text) SELECT text_id, 'unknown text ' || text_id FROM (" + used +
-                ") WHERE text_id NOT NULL;");
+    db_.Execute(
+        fmt::format("INSERT OR IGNORE INTO texts (text_id, text) SELECT text_id, 'unknown text ' || text_id FROM ({}) "
+                    "WHERE text_id NOT NULL;",
+                    used));
 }
 
 // An older main file does not know the newest services. Else the next new one would get the id, and the tables.
@@ -156,9 +160,11 @@ void Repair::ReserveIdsOfLostServices() {
                                          {"external_master", "repository_hash_id_map_"},
                                          {"external_caches", "combined_files_ac_cache_"},
                                          {"external_caches", "specific_files_cache_"}}) {
-        for (int64_t service_id : db_.QueryList<int64_t>("SELECT CAST(replace(name, ?1, '') AS INTEGER) FROM " +
-                                                             schema + ".sqlite_master WHERE name GLOB ?1 || '*';",
-                                                         prefix)) {
+        for (int64_t service_id : db_.QueryList<int64_t>(
+                 fmt::format(
+                     "SELECT CAST(replace(name, ?1, '') AS INTEGER) FROM {}.sqlite_master WHERE name GLOB ?1 || '*';",
+                     schema),
+                 prefix)) {
             db_.Execute("UPDATE main.sqlite_sequence SET seq = max(seq, ?) WHERE name = 'services';", service_id);
         }
     }
@@ -201,8 +207,8 @@ void Repair::RecoverMappings(ServiceId tag_service_id, const std::set<std::strin
             if (!lost_tables.contains(table.substr(table.find('.') + 1)) ||
                 !GetMissingTables(db_, {{cache, ""}}).empty())
                 continue;
-            db_.Execute("INSERT OR IGNORE INTO " + table + " (tag_id, hash_id) SELECT tag_id, hash_id FROM " + cache +
-                        ";");
+            db_.Execute(fmt::format("INSERT OR IGNORE INTO {} (tag_id, hash_id) SELECT tag_id, hash_id FROM {};", table,
+                                    cache));
         }
     }
     db_.Execute("DELETE FROM service_info WHERE service_id = ?;", tag_service_id);
@@ -213,8 +219,8 @@ void Repair::ReserveUsedIds() {
     MasterDefinitions::UsedIds used;
     auto note = [&](int64_t& highest, const std::string& column, const std::string& table) {
         try {
-            highest =
-                std::max(highest, *db_.QueryOne<int64_t>("SELECT ifnull(max(" + column + "), 0) FROM " + table + ";"));
+            highest = std::max(
+                highest, *db_.QueryOne<int64_t>(fmt::format("SELECT ifnull(max({}), 0) FROM {};", column, table)));
         } catch (const SqliteException&) {
             PrintException(std::current_exception(),
                            false);  // one damaged table must not keep the client from starting
@@ -227,7 +233,7 @@ void Repair::ReserveUsedIds() {
     }
     for (ServiceId service_id : services_.GetServiceIds(FILE_SERVICES)) {
         for (const std::string table : {"current_files", "deleted_files"})
-            note(used.hash_id, "hash_id", table + " WHERE service_id = " + std::to_string(service_id));
+            note(used.hash_id, "hash_id", fmt::format("{} WHERE service_id = {}", table, service_id));
     }
     for (ServiceId service_id : services_.GetServiceIds(REPOSITORIES))
         note(used.hash_id, "hash_id", GenerateRepositoryRepositoryUpdatesTableName(service_id));
@@ -266,7 +272,7 @@ void Repair::RepairCaches(int version, Lost& lost) {
 void Repair::SearchAllForSimilarFilesAgain() {
     for (const char* table : {"shape_perceptual_hashes", "shape_perceptual_hash_map", "shape_vptree",
                               "shape_maintenance_branch_regen", "shape_search_cache"}) {
-        db_.Execute("DELETE FROM " + std::string(table) + ";");
+        db_.Execute(fmt::format("DELETE FROM {};", table));
     }
     CreateTables(db_, Select(GetCachesTables(), {"external_caches.file_maintenance_jobs"}));
     db_.Execute(

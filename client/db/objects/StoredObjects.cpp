@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "client/db/common/SideFiles.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
@@ -19,8 +21,7 @@ std::string Describe(int type) {
 }
 
 std::string Describe(int type, const std::string& name, int64_t timestamp) {
-    return Describe(type) + " dump_name " + std::string(CutToCodePoints(name, 10)) + " timestamp " +
-           std::to_string(timestamp);
+    return fmt::format("{} dump_name {} timestamp {}", Describe(type), CutToCodePoints(name, 10), timestamp);
 }
 
 std::string DescribeStorable(const StoredObject& object) {
@@ -63,15 +64,14 @@ JsonValue StoredObjects::Parse(const Bytes& dump, const std::string& description
         connection_.Commit();
         connection_.BeginImmediate();
     }
-    std::string message =
-        "A serialised object failed to load! Its description is \"" + description +
-        "\".\n\nThis error could be due to several factors, but is most likely a hard drive fault (perhaps your "
-        "computer recently had a bad power cut?).\n\nThe database has attempted to delete the broken object, errors "
-        "have been written to the log, and the object's dump written to " +
-        path.string() +
-        ". Depending on the object, your client may no longer be able to boot, or it may have lost something like a "
-        "session or a subscription.\n\nPlease review the 'database recovery.txt' file in your install_dir/db directory "
-        "as background reading, and if the situation or fix here is not obvious, please ask for help.";
+    std::string message = fmt::format(
+        "A serialised object failed to load! Its description is \"{}\".\n\nThis error could be due to several factors, "
+        "but is most likely a hard drive fault (perhaps your computer recently had a bad power cut?).\n\nThe database "
+        "has attempted to delete the broken object, errors have been written to the log, and the object's dump written "
+        "to {}. Depending on the object, your client may no longer be able to boot, or it may have lost something like "
+        "a session or a subscription.\n\nPlease review the 'database recovery.txt' file in your install_dir/db "
+        "directory as background reading, and if the situation or fix here is not obvious, please ask for help.",
+        description, path.string());
     ShowText(message);
     throw SerialisationException(message);
 }
@@ -152,9 +152,9 @@ std::string StoredObjects::Dump(const StoredObject& object) {
         std::string description = DescribeStorable(object);
         auto path = WriteSideFile(connection_.GetFolder(), ForFilename(description),
                                   Bytes(boost::json::serialize(object.info)));
-        throw SerialisationException("Trying to json dump the object " + description +
-                                     " caused an error. Its serialisable info has been written to " + path.string() +
-                                     ".");
+        throw SerialisationException(fmt::format(
+            "Trying to json dump the object {} caused an error. Its serialisable info has been written to {}.",
+            description, path.string()));
     }
 }
 
@@ -165,8 +165,8 @@ void StoredObjects::Insert(const std::string& description, const std::string& du
     } catch (...) {
         std::exception_ptr error = std::current_exception();
         auto path = WriteSideFile(connection_.GetFolder(), ForFilename(description), Bytes(dump));
-        Print("Could not store " + description + " (" + ToHumanBytes(static_cast<int64_t>(dump.size())) + ").");
-        ShowText("Had a problem saving a JSON object. The dump has been written to " + path.string() + ".");
+        Print(fmt::format("Could not store {} ({}).", description, ToHumanBytes(static_cast<int64_t>(dump.size()))));
+        ShowText(fmt::format("Had a problem saving a JSON object. The dump has been written to {}.", path.string()));
         std::rethrow_exception(error);
     }
 }

@@ -1,5 +1,7 @@
 #include "client/db/repositories/PendingContent.h"
 
+#include <fmt/format.h>
+
 #include "client/core/Topics.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/db/common/Publications.h"
@@ -65,12 +67,13 @@ void PendingContent::AddMappings(Update& update, ServiceId service_id) {
     MappingsTableNames names = GenerateMappingsTableNames(service_id);
     std::map<TagId, std::vector<HashId>> added;
     for (auto [tag_id, hash_id] : db_.Query<TagId, HashId>(
-             "SELECT tag_id, hash_id FROM " + names.pending + " ORDER BY tag_id LIMIT ?;", MAX_ROWS)) {
+             fmt::format("SELECT tag_id, hash_id FROM {} ORDER BY tag_id LIMIT ?;", names.pending), MAX_ROWS)) {
         added[tag_id].push_back(hash_id);
     }
     std::map<std::pair<int64_t, TagId>, std::vector<HashId>> deleted;  // by reason and tag
     for (auto [reason_id, tag_id, hash_id] : db_.Query<int64_t, TagId, HashId>(
-             "SELECT reason_id, tag_id, hash_id FROM " + names.petitioned + " ORDER BY reason_id LIMIT ?;", MAX_ROWS)) {
+             fmt::format("SELECT reason_id, tag_id, hash_id FROM {} ORDER BY reason_id LIMIT ?;", names.petitioned),
+             MAX_ROWS)) {
         deleted[{reason_id, tag_id}].push_back(hash_id);
     }
     auto make_content = [&](TagId tag_id, const std::vector<HashId>& hash_ids) {
@@ -90,7 +93,8 @@ void PendingContent::AddMappings(Update& update, ServiceId service_id) {
 void PendingContent::AddPairs(Update& update, ServiceId service_id) {
     auto add = [&](ContentType type, const std::string& columns_and_table, ContentStatus status, int64_t max_rows) {
         for (const auto& [first, second, reason_id] : db_.QueryList<TagId, TagId, int64_t>(
-                 "SELECT " + columns_and_table + " WHERE service_id = ? AND status = ? ORDER BY reason_id LIMIT ?;",
+                 fmt::format("SELECT {} WHERE service_id = ? AND status = ? ORDER BY reason_id LIMIT ?;",
+                             columns_and_table),
                  service_id, status, max_rows)) {
             update.AddContent(status == CONTENT_STATUS_PENDING ? CONTENT_UPDATE_PEND : CONTENT_UPDATE_PETITION,
                               std::make_shared<repository::Content>(
@@ -127,7 +131,7 @@ void PendingContent::AddFilePetitions(Update& update, ServiceId service_id) {
 std::vector<MappingsChanges::Mapping> PendingContent::GetMappings(const std::string& table) {
     std::vector<MappingsChanges::Mapping> mappings;
     for (auto [tag_id, hash_id] :
-         db_.Query<TagId, HashId>("SELECT tag_id, hash_id FROM " + table + " ORDER BY tag_id;")) {
+         db_.Query<TagId, HashId>(fmt::format("SELECT tag_id, hash_id FROM {} ORDER BY tag_id;", table))) {
         if (mappings.empty() || mappings.back().tag_id != tag_id) mappings.push_back({tag_id, {}});
         mappings.back().hash_ids.push_back(hash_id);
     }
@@ -137,7 +141,7 @@ std::vector<MappingsChanges::Mapping> PendingContent::GetMappings(const std::str
 void PendingContent::Delete(const ServiceKey& service_key) {
     ServiceId service_id = services_.GetServiceId(service_key);
     auto delete_from = [&](const char* table) {
-        db_.Execute("DELETE FROM " + std::string(table) + " WHERE service_id = ?;", service_id);
+        db_.Execute(fmt::format("DELETE FROM {} WHERE service_id = ?;", table), service_id);
     };
     switch (services_.GetServiceType(service_id)) {
         case TAG_REPOSITORY: {

@@ -65,8 +65,9 @@ void RepositoryUpdates::Associate(const ServiceKey& service_key,
     const std::string table = GenerateRepositoryRepositoryUpdatesTableName(services_.GetServiceId(service_key));
     for (const auto& [update_index, hashes] : slice->GetUpdateIndicesAndHashes()) {
         for (HashId hash_id : definitions_.GetHashIds(hashes)) {
-            db_.Execute("INSERT OR IGNORE INTO " + table + " (update_index, hash_id, processed) VALUES (?, ?, ?);",
-                        update_index, hash_id, false);
+            db_.Execute(
+                fmt::format("INSERT OR IGNORE INTO {} (update_index, hash_id, processed) VALUES (?, ?, ?);", table),
+                update_index, hash_id, false);
         }
     }
 }
@@ -89,23 +90,24 @@ void RepositoryUpdates::Import(const Bytes& update, const Hash& hash, Mime mime)
 
 std::vector<Hash> RepositoryUpdates::GetMissing(const ServiceKey& service_key) {
     return definitions_.GetHashes(db_.QueryList<HashId>(
-        "SELECT hash_id FROM " + GenerateRepositoryRepositoryUpdatesTableName(services_.GetServiceId(service_key)) +
-            " AS updates WHERE NOT EXISTS (SELECT 1 FROM current_files AS held WHERE held.service_id = ? AND "
-            "held.hash_id = updates.hash_id) ORDER BY update_index;",
+        fmt::format("SELECT hash_id FROM {} AS updates WHERE NOT EXISTS (SELECT 1 FROM current_files AS held WHERE "
+                    "held.service_id = ? AND held.hash_id = updates.hash_id) ORDER BY update_index;",
+                    GenerateRepositoryRepositoryUpdatesTableName(services_.GetServiceId(service_key))),
         services_.GetServiceId(LOCAL_UPDATE_SERVICE_KEY)));
 }
 
 std::vector<Hash> RepositoryUpdates::GetUnprocessed(const ServiceKey& service_key) {
     return definitions_.GetHashes(db_.QueryList<HashId>(
-        "SELECT hash_id FROM " + GenerateRepositoryRepositoryUpdatesTableName(services_.GetServiceId(service_key)) +
-        " WHERE NOT processed ORDER BY update_index;"));
+        fmt::format("SELECT hash_id FROM {} WHERE NOT processed ORDER BY update_index;",
+                    GenerateRepositoryRepositoryUpdatesTableName(services_.GetServiceId(service_key)))));
 }
 
 RepositoryWork RepositoryUpdates::GetWork(const ServiceKey& service_key) {
     const std::string table = GenerateRepositoryRepositoryUpdatesTableName(services_.GetServiceId(service_key));
     auto is_first = [&](Mime mime) {
         return !db_.QueryOne<int>(
-            "SELECT 1 FROM " + table + " CROSS JOIN files_info USING (hash_id) WHERE processed AND mime = ?;", mime);
+            fmt::format("SELECT 1 FROM {} CROSS JOIN files_info USING (hash_id) WHERE processed AND mime = ?;", table),
+            mime);
     };
     RepositoryWork work;
     work.first_definitions_work = is_first(APPLICATION_TARVEL_UPDATE_DEFINITIONS);
@@ -113,16 +115,15 @@ RepositoryWork RepositoryUpdates::GetWork(const ServiceKey& service_key) {
 
     // What comes after a gap could refer to what is in it.
     const ServiceId held_updates = services_.GetServiceId(LOCAL_UPDATE_SERVICE_KEY);
-    auto first_gap =
-        *db_.QueryOne<std::optional<int64_t>>("SELECT min(update_index) FROM " + table +
-                                                  " AS updates WHERE NOT processed AND NOT EXISTS (SELECT 1 FROM "
-                                                  "current_files AS held WHERE held.service_id = ? AND held.hash_id = "
-                                                  "updates.hash_id);",
-                                              held_updates);
+    auto first_gap = *db_.QueryOne<std::optional<int64_t>>(
+        fmt::format("SELECT min(update_index) FROM {} AS updates WHERE NOT processed AND NOT EXISTS (SELECT 1 FROM "
+                    "current_files AS held WHERE held.service_id = ? AND held.hash_id = updates.hash_id);",
+                    table),
+        held_updates);
     for (auto [hash_id, mime] : db_.QueryList<HashId, Mime>(
-             "SELECT hash_id, mime FROM " + table +
-                 " CROSS JOIN files_info USING (hash_id) WHERE NOT processed AND update_index < ? ORDER BY "
-                 "update_index, hash_id;",
+             fmt::format("SELECT hash_id, mime FROM {} CROSS JOIN files_info USING (hash_id) WHERE NOT processed AND "
+                         "update_index < ? ORDER BY update_index, hash_id;",
+                         table),
              first_gap.value_or(INT64_MAX))) {
         if (mime == APPLICATION_TARVEL_UPDATE_DEFINITIONS) {
             work.definition_hashes.push_back(definitions_.GetHash(hash_id));
@@ -136,10 +137,9 @@ RepositoryWork RepositoryUpdates::GetWork(const ServiceKey& service_key) {
 RepositoryProgress RepositoryUpdates::GetProgress(const ServiceKey& service_key) {
     auto [num_held, num_processed, num_known] =
         db_.QueryOne<int64_t, int64_t, int64_t>(
-               "SELECT count(held.hash_id), ifnull(sum(processed), 0), count(*) FROM " +
-                   GenerateRepositoryRepositoryUpdatesTableName(services_.GetServiceId(service_key)) +
-                   " AS updates LEFT JOIN current_files AS held ON held.service_id = ? AND held.hash_id = "
-                   "updates.hash_id;",
+               fmt::format("SELECT count(held.hash_id), ifnull(sum(processed), 0), count(*) FROM {} AS updates LEFT "
+                           "JOIN current_files AS held ON held.service_id = ? AND held.hash_id = updates.hash_id;",
+                           GenerateRepositoryRepositoryUpdatesTableName(services_.GetServiceId(service_key))),
                services_.GetServiceId(LOCAL_UPDATE_SERVICE_KEY))
             .value();
     return {num_held, num_processed, num_known};
@@ -147,13 +147,13 @@ RepositoryProgress RepositoryUpdates::GetProgress(const ServiceKey& service_key)
 
 void RepositoryUpdates::ScheduleMaintenance(const ServiceKey& service_key, FileMaintenanceJobType job_type) {
     const std::string table = GenerateRepositoryRepositoryUpdatesTableName(services_.GetServiceId(service_key));
-    maintenance_jobs_.Add(db_.QueryList<HashId>("SELECT DISTINCT hash_id FROM " + table + ";"), job_type, 0);
+    maintenance_jobs_.Add(db_.QueryList<HashId>(fmt::format("SELECT DISTINCT hash_id FROM {};", table)), job_type, 0);
 }
 
 void RepositoryUpdates::SetProcessed(ServiceId service_id, const Hash& hash) {
-    db_.Execute(
-        "UPDATE " + GenerateRepositoryRepositoryUpdatesTableName(service_id) + " SET processed = ? WHERE hash_id = ?;",
-        true, definitions_.GetHashId(hash));
+    db_.Execute(fmt::format("UPDATE {} SET processed = ? WHERE hash_id = ?;",
+                            GenerateRepositoryRepositoryUpdatesTableName(service_id)),
+                true, definitions_.GetHashId(hash));
 }
 
 // ---- processing
@@ -190,8 +190,9 @@ int64_t RepositoryUpdates::ProcessDefinitions(const ServiceKey& service_key, con
     WorkTime time(job_key, work_time);
     time.Process(rows->hashes, FIRST_DEFINITIONS, [&](const std::vector<std::pair<int64_t, Hash>>& definitions) {
         for (const auto& [service_hash_id, defined] : definitions) {
-            db_.Execute("INSERT OR IGNORE INTO " + tables.hash_id_map + " (service_hash_id, hash_id) VALUES (?, ?);",
-                        service_hash_id, definitions_.GetHashId(defined));
+            db_.Execute(
+                fmt::format("INSERT OR IGNORE INTO {} (service_hash_id, hash_id) VALUES (?, ?);", tables.hash_id_map),
+                service_hash_id, definitions_.GetHashId(defined));
         }
     });
     time.Process(rows->tags, FIRST_DEFINITIONS, [&](const std::vector<std::pair<int64_t, std::string>>& definitions) {
@@ -202,8 +203,9 @@ int64_t RepositoryUpdates::ProcessDefinitions(const ServiceKey& service_key, con
             } catch (const SizeException&) {
                 tag_id = definitions_.GetTagId("invalid repository tag");  // else nothing after it could be processed
             }
-            db_.Execute("INSERT OR IGNORE INTO " + tables.tag_id_map + " (service_tag_id, tag_id) VALUES (?, ?);",
-                        service_tag_id, tag_id);
+            db_.Execute(
+                fmt::format("INSERT OR IGNORE INTO {} (service_tag_id, tag_id) VALUES (?, ?);", tables.tag_id_map),
+                service_tag_id, tag_id);
         }
     });
     if (rows->IsFinished()) SetProcessed(service_id, hash);
@@ -305,17 +307,15 @@ std::vector<TagPairs::Pair> RepositoryUpdates::NormalisePairs(
 RepositoryUpdates::Ids RepositoryUpdates::NormaliseHashIds(ServiceId service_id,
                                                            std::vector<int64_t> service_hash_ids) {
     return Normalise(service_id,
-                     "SELECT service_hash_id, hash_id FROM " +
-                         GenerateRepositoryMasterCacheTableNames(service_id).hash_id_map +
-                         " WHERE service_hash_id IN {};",
+                     fmt::format("SELECT service_hash_id, hash_id FROM {} WHERE service_hash_id IN {{}};",
+                                 GenerateRepositoryMasterCacheTableNames(service_id).hash_id_map),
                      std::move(service_hash_ids));
 }
 
 RepositoryUpdates::Ids RepositoryUpdates::NormaliseTagIds(ServiceId service_id, std::vector<int64_t> service_tag_ids) {
     return Normalise(service_id,
-                     "SELECT service_tag_id, tag_id FROM " +
-                         GenerateRepositoryMasterCacheTableNames(service_id).tag_id_map +
-                         " WHERE service_tag_id IN {};",
+                     fmt::format("SELECT service_tag_id, tag_id FROM {} WHERE service_tag_id IN {{}};",
+                                 GenerateRepositoryMasterCacheTableNames(service_id).tag_id_map),
                      std::move(service_tag_ids));
 }
 
@@ -335,7 +335,8 @@ void RepositoryUpdates::HandleCriticalDefinitionError(ServiceId service_id) {
     connection_.Rollback();  // of what this job has done; only the repair is to stay
     const std::string table = GenerateRepositoryRepositoryUpdatesTableName(service_id);
     db_.Execute(
-        "UPDATE " + table + " SET processed = ? WHERE hash_id IN (SELECT hash_id FROM files_info WHERE mime = ?);",
+        fmt::format("UPDATE {} SET processed = ? WHERE hash_id IN (SELECT hash_id FROM files_info WHERE mime = ?);",
+                    table),
         false, APPLICATION_TARVEL_UPDATE_DEFINITIONS);
     const ServiceKey service_key = services_.GetServiceKey(service_id);
     ScheduleMaintenance(service_key, REGENERATE_FILE_DATA_JOB_FILE_INTEGRITY_DATA);
@@ -353,11 +354,10 @@ std::vector<Hash> RepositoryUpdates::GetMissingThumbnails(const ServiceKey& serv
     for (Mime mime : MIMES_WITH_THUMBNAILS) mimes += (mimes.empty() ? "" : ", ") + std::to_string(mime);
     std::vector<Hash> missing;
     for (HashId hash_id : db_.QueryList<HashId>(
-             "SELECT hash_id FROM current_files AS files CROSS JOIN files_info USING (hash_id) WHERE service_id = ? "
-             "AND mime IN (" +
-                 mimes +
-                 ") AND NOT EXISTS (SELECT 1 FROM remote_thumbnails AS held WHERE held.service_id = files.service_id "
-                 "AND held.hash_id = files.hash_id);",
+             fmt::format("SELECT hash_id FROM current_files AS files CROSS JOIN files_info USING (hash_id) WHERE "
+                         "service_id = ? AND mime IN ({}) AND NOT EXISTS (SELECT 1 FROM remote_thumbnails AS held "
+                         "WHERE held.service_id = files.service_id AND held.hash_id = files.hash_id);",
+                         mimes),
              service_id)) {
         Hash hash = definitions_.GetHash(hash_id);
         if (client_.HasThumbnail(hash)) {
@@ -392,7 +392,7 @@ MappingsChanges RepositoryUpdates::GetPendingMappings(ServiceId service_id) {
 void RepositoryUpdates::Reset(const ServicePtr& service) {
     auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancel_on_shutdown = false});
     auto show = [&](const std::string& step) {
-        job_key->SetVariable(popup_text_1, "resetting " + service->GetName() + ": " + step);
+        job_key->SetVariable(popup_text_1, fmt::format("resetting {}: {}", service->GetName(), step));
     };
     show("deleting service");
     publisher_.pub(topic::modal_message, job_key);

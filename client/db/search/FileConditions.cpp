@@ -1,5 +1,7 @@
 #include "client/db/search/FileConditions.h"
 
+#include <fmt/format.h>
+
 namespace tarvel::client {
 
 namespace {
@@ -16,14 +18,14 @@ void AddRange(SqlConditions& conditions, const std::string& column, const Range&
 void AddRangeWithZero(SqlConditions& conditions, const std::string& column, const Range& range) {
     if (range.minimum) conditions.Add(column + " > ?", {double(*range.minimum)});
     if (range.exact == 0) {
-        conditions.Add("(" + column + " IS NULL OR " + column + " = 0)", {});
+        conditions.Add(fmt::format("({} IS NULL OR {} = 0)", column, column), {});
     } else if (range.exact) {
         conditions.Add(column + " = ?", {double(*range.exact)});
     }
     if (range.maximum == 0) {
         conditions.Add(column + " < 0", {});
     } else if (range.maximum) {
-        conditions.Add("(" + column + " < ? OR " + column + " IS NULL)", {double(*range.maximum)});
+        conditions.Add(fmt::format("({} < ? OR {} IS NULL)", column, column), {double(*range.maximum)});
     }
 }
 
@@ -46,7 +48,7 @@ SqlConditions GetFileInfoConditions(const FileSystemPredicates& predicates) {
             places += places.empty() ? "?" : ", ?";
             values.push_back(mime);
         }
-        conditions.Add("+mime IN (" + places + ")", values);
+        conditions.Add(fmt::format("+mime IN ({})", places), values);
     }
     if (predicates.has_audio) conditions.Add("has_audio = ?", {*predicates.has_audio ? 1.0 : 0.0});
     AddRange(conditions, "+width", predicates.width);
@@ -55,7 +57,7 @@ SqlConditions GetFileInfoConditions(const FileSystemPredicates& predicates) {
     for (const auto& [op, ratio] :
          {std::pair(" > ", predicates.ratio.minimum), std::pair(" = ", predicates.ratio.exact),
           std::pair(" < ", predicates.ratio.maximum)}) {
-        if (ratio) conditions.Add(std::string("width * 1.0 / height") + op + "? / ?", {ratio->first, ratio->second});
+        if (ratio) conditions.Add(fmt::format("width * 1.0 / height{}? / ?", op), {ratio->first, ratio->second});
     }
     AddRangeWithZero(conditions, "+duration", predicates.duration);
     AddRangeWithZero(conditions, "num_words", predicates.num_words);

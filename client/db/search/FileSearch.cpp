@@ -8,6 +8,8 @@
 #include <random>
 #include <utility>
 
+#include <fmt/format.h>
+
 #include "client/core/jobs/JobKey.h"
 #include "client/core/options/MediaSort.h"
 #include "client/core/services/ServiceLocalRating.h"
@@ -90,18 +92,20 @@ private:
 
     // The ids of a table that pass the condition, among those that are left.
     HashIds Select(const std::string& table, const std::string& condition, const std::vector<double>& values = {}) {
-        std::string where = " WHERE " + condition + ";";
+        std::string where = fmt::format(" WHERE {};", condition);
         if (candidates_ && candidates_->size() <= MAX_FILES_TO_LOOK_UP) {
             TemporaryIntegerTable files(db_, *candidates_, "hash_id");
             return MakeHashIds(db_.QueryListWithValues<HashId>(
-                "SELECT hash_id FROM " + files.name() + " CROSS JOIN " + table + " USING (hash_id)" + where, values));
+                fmt::format("SELECT hash_id FROM {} CROSS JOIN {} USING (hash_id){}", files.name(), table, where),
+                values));
         }
-        return MakeHashIds(db_.QueryListWithValues<HashId>("SELECT hash_id FROM " + table + where, values));
+        return MakeHashIds(
+            db_.QueryListWithValues<HashId>(fmt::format("SELECT hash_id FROM {}{}", table, where), values));
     }
     HashIds SelectCurrentFiles(ServiceId service_id, const SqlConditions& conditions = {}) {
         return Select(
             "current_files",
-            "service_id = " + std::to_string(service_id) + (conditions.IsEmpty() ? "" : " AND " + conditions.text),
+            fmt::format("service_id = {}{}", service_id, conditions.IsEmpty() ? "" : " AND " + conditions.text),
             conditions.values);
     }
     HashIds SelectCurrentFiles(const ServiceKey& service_key) {
@@ -301,7 +305,7 @@ private:
         }
         double half = GetHalfStep(*service_id);
         auto select = [&](const std::string& condition, const std::vector<double>& values) {
-            return Select("local_ratings", of_service + " AND " + condition, values);
+            return Select("local_ratings", fmt::format("{} AND {}", of_service, condition), values);
         };
         if (test.op == "<") return select("rating <= ?", {value - half});
         if (test.op == ">") return select("rating > ?", {value + half});
@@ -335,8 +339,8 @@ private:
         std::string column;
         for (const char* location : {"media", "preview"}) {
             if (std::ranges::find(test.locations, location) == test.locations.end()) continue;
-            column += (column.empty() ? "" : " + ") + std::string(location) + "_" +
-                      (test.view_type == "views" ? "views" : "viewtime");
+            column += fmt::format("{}{}_{}", column.empty() ? "" : " + ", location,
+                                  test.view_type == "views" ? "views" : "viewtime");
         }
         auto passes = [&](double number) {
             if (test.op != "≈") return Passes(number, test.op, test.value);
@@ -346,7 +350,7 @@ private:
         if (!passing && !passes(0)) return *candidates_;
         std::vector<HashId> found;
         for (auto [hash_id, number] :
-             db_.Query<HashId, double>("SELECT hash_id, " + column + " FROM file_viewing_stats;")) {
+             db_.Query<HashId, double>(fmt::format("SELECT hash_id, {} FROM file_viewing_stats;", column))) {
             if (passes(number) == passing) found.push_back(hash_id);
         }
         return MakeHashIds(std::move(found));

@@ -5,6 +5,8 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include <fmt/format.h>
+
 #include "client/core/tag_rules/TagSiblingsManager.h"
 #include "client/db/common/Schema.h"
 #include "client/db/tags/TagWildcards.h"
@@ -147,8 +149,9 @@ std::vector<TagId> FilesByTag::GetTagIdsBelow(std::string_view tag_namespace, in
 int64_t FilesByTag::CountFiles(const Domain& domain, const std::vector<TagId>& tag_ids) {
     int64_t count = 0;
     for (const std::string& table : domain.counts) {
-        db_.ForEachFromList<int64_t>("SELECT current_count + pending_count FROM " + table + " WHERE tag_id IN {};",
-                                     tag_ids, [&count](int64_t files) { count += files; });
+        db_.ForEachFromList<int64_t>(
+            fmt::format("SELECT current_count + pending_count FROM {} WHERE tag_id IN {{}};", table), tag_ids,
+            [&count](int64_t files) { count += files; });
     }
     return count;
 }
@@ -165,21 +168,22 @@ HashIds FilesByTag::Find(const Domain& domain, const std::vector<TagId>& tag_ids
         TemporaryIntegerTable files(db_, *among, "hash_id");
         std::unordered_set<TagId> wanted(tag_ids.begin(), tag_ids.end());
         for (const std::string& table : domain.mappings) {
-            std::string from = " FROM " + files.name() + " CROSS JOIN " + table + " USING (hash_id)";
+            std::string from = fmt::format(" FROM {} CROSS JOIN {} USING (hash_id)", files.name(), table);
             if (tag_ids.size() == 1) {
-                for (HashId hash_id : db_.Query<HashId>("SELECT hash_id" + from + " WHERE tag_id = ?;", tag_ids[0])) {
+                for (HashId hash_id :
+                     db_.Query<HashId>(fmt::format("SELECT hash_id{} WHERE tag_id = ?;", from), tag_ids[0])) {
                     add(hash_id);
                 }
                 continue;
             }
-            for (auto [hash_id, tag_id] : db_.Query<HashId, TagId>("SELECT hash_id, tag_id" + from + ";")) {
+            for (auto [hash_id, tag_id] : db_.Query<HashId, TagId>(fmt::format("SELECT hash_id, tag_id{};", from))) {
                 if (wanted.contains(tag_id)) add(hash_id);
             }
         }
         return MakeHashIds(std::move(found));
     }
     for (const std::string& table : domain.mappings) {
-        db_.ForEachFromList<HashId>("SELECT hash_id FROM " + table + " WHERE tag_id IN {};", tag_ids, add);
+        db_.ForEachFromList<HashId>(fmt::format("SELECT hash_id FROM {} WHERE tag_id IN {{}};", table), tag_ids, add);
     }
     HashIds all = MakeHashIds(std::move(found));
     return among ? Intersect(*among, all) : all;
@@ -189,12 +193,12 @@ HashIds FilesByTag::FindTagged(const Domain& domain, const HashIds* among) {
     if (domain.mappings.empty() || (among && among->empty())) return {};
     std::string conditions;
     for (const std::string& table : domain.mappings) {
-        conditions +=
-            (conditions.empty() ? "" : " OR ") + ("EXISTS (SELECT 1 FROM " + table) + " WHERE hash_id = files.hash_id)";
+        conditions += fmt::format("{}{} WHERE hash_id = files.hash_id)", conditions.empty() ? "" : " OR ",
+                                  "EXISTS (SELECT 1 FROM " + table);
     }
     auto select = [&](const std::string& table) {
         return MakeHashIds(
-            db_.QueryList<HashId>("SELECT hash_id FROM " + table + " AS files WHERE " + conditions + ";"));
+            db_.QueryList<HashId>(fmt::format("SELECT hash_id FROM {} AS files WHERE {};", table, conditions)));
     };
     if (among && among->size() <= MAX_FILES_IN_MEMORY_TABLE) {
         return select(TemporaryIntegerTable(db_, *among, "hash_id").name());
@@ -208,8 +212,8 @@ std::vector<std::pair<HashId, int64_t>> FilesByTag::CountTags(const Domain& doma
     std::optional<TemporaryIntegerTable> files;
     if (hash_ids.size() <= MAX_FILES_IN_MEMORY_TABLE) files.emplace(db_, hash_ids, "hash_id");
     auto select = [&](const char* columns, const std::string& table) {
-        return std::string("SELECT ") + columns + " FROM " +
-               (files ? files->name() + " CROSS JOIN " + table + " USING (hash_id)" : table);
+        return fmt::format("SELECT {} FROM {}", columns,
+                           files ? fmt::format("{} CROSS JOIN {} USING (hash_id)", files->name(), table) : table);
     };
     std::unordered_map<HashId, int64_t> counts;
     auto read = [&](const std::string& sql) {
@@ -222,7 +226,7 @@ std::vector<std::pair<HashId, int64_t>> FilesByTag::CountTags(const Domain& doma
         for (const std::string& table : domain.mappings) {
             selects += (selects.empty() ? "" : " UNION ") + select("hash_id, tag_id", table);
         }
-        read("SELECT hash_id, count(*) FROM (" + selects + ")");
+        read(fmt::format("SELECT hash_id, count(*) FROM ({})", selects));
     }
     std::vector<std::pair<HashId, int64_t>> result;
     for (HashId hash_id : hash_ids) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "client/core/Topics.h"
 #include "client/db/common/YamlDumps.h"
 #include "foundation/base/model/Mimes.h"
@@ -112,15 +114,15 @@ int64_t ServiceCounters::CountTagService(ServiceId service_id, ServiceInfo type)
     MappingsTableNames mappings = GenerateMappingsTableNames(service_id);
     std::string counts = GenerateCombinedFilesMappingsCacheTableName(service_id);
     auto count = [this](const std::string& what, const std::string& table) {
-        return db_.QueryOne<std::optional<int64_t>>("SELECT " + what + " FROM " + table + ";").value().value_or(0);
+        return db_.QueryOne<std::optional<int64_t>>(fmt::format("SELECT {} FROM {};", what, table)).value().value_or(0);
     };
     auto count_pairs = [&](const std::string& table, ContentStatus status) {
-        return *db_.QueryOne<int64_t>("SELECT count(*) FROM " + table + " WHERE service_id = ? AND status = ?;",
-                                      service_id, status);
+        return *db_.QueryOne<int64_t>(
+            fmt::format("SELECT count(*) FROM {} WHERE service_id = ? AND status = ?;", table), service_id, status);
     };
     switch (type) {
         case SERVICE_INFO_NUM_FILES:
-            return count("count(*)", "(SELECT DISTINCT hash_id FROM " + mappings.current + ")");
+            return count("count(*)", fmt::format("(SELECT DISTINCT hash_id FROM {})", mappings.current));
         // The counts of each tag already tell these, without a look at every mapping.
         case SERVICE_INFO_NUM_TAGS:
             return count("count(*)", counts + " WHERE current_count > 0");
@@ -149,7 +151,7 @@ int64_t ServiceCounters::CountFileService(ServiceId service_id, ServiceInfo type
     auto count = [&](const std::string& what, const std::string& table, const std::string& condition = "") {
         return db_
             .QueryOne<std::optional<int64_t>>(
-                "SELECT " + what + " FROM " + table + " WHERE service_id = ?" + condition + ";", service_id)
+                fmt::format("SELECT {} FROM {} WHERE service_id = ?{};", what, table, condition), service_id)
             .value()
             .value_or(0);
     };
@@ -193,8 +195,9 @@ void ServiceCounters::AddScratchFiles(ServiceId file_service_id, int sign) {
                                          "file_inbox USING (hash_id);")
                                       .value();
     auto [size, num_viewable] =
-        db_.QueryOne<int64_t, int64_t>("SELECT ifnull(sum(size), 0), ifnull(sum(mime IN " + GetSearchableMimes() +
-                                       "), 0) FROM mem.scratch_files CROSS JOIN files_info USING (hash_id);")
+        db_.QueryOne<int64_t, int64_t>(fmt::format("SELECT ifnull(sum(size), 0), ifnull(sum(mime IN {}), 0) FROM "
+                                                   "mem.scratch_files CROSS JOIN files_info USING (hash_id);",
+                                                   GetSearchableMimes()))
             .value();
     Add(file_service_id, SERVICE_INFO_NUM_FILES, sign * num_files);
     Add(file_service_id, SERVICE_INFO_NUM_INBOX, sign * num_inbox);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/runtime/database/DatabaseTables.h"
 
@@ -28,10 +30,10 @@ std::string ServiceDirectories::GetServiceFilename(ServiceId service_id, HashId 
 }
 
 std::vector<std::string> ServiceDirectories::GetFilenames(const ServiceKey& service_key, const std::set<Hash>& hashes) {
-    std::vector<std::string> filenames =
-        db_.SelectFromList<std::string>("SELECT filename FROM service_filenames WHERE service_id = " +
-                                            std::to_string(services_.GetServiceId(service_key)) + " AND hash_id IN {};",
-                                        definitions_.FindHashIds(hashes));
+    std::vector<std::string> filenames = db_.SelectFromList<std::string>(
+        fmt::format("SELECT filename FROM service_filenames WHERE service_id = {} AND hash_id IN {{}};",
+                    services_.GetServiceId(service_key)),
+        definitions_.FindHashIds(hashes));
     std::ranges::sort(filenames);
     return filenames;
 }
@@ -44,13 +46,14 @@ void ServiceDirectories::SetServiceDirectory(ServiceId service_id, const std::ve
     int64_t directory_id = definitions_.GetTextId(name);
     TemporaryIntegerTable files(db_, hash_ids, "hash_id");
     db_.Execute(
-        "INSERT INTO service_directory_file_map (service_id, directory_id, hash_id) SELECT ?, ?, hash_id FROM " +
-            files.name() + ";",
+        fmt::format(
+            "INSERT INTO service_directory_file_map (service_id, directory_id, hash_id) SELECT ?, ?, hash_id FROM {};",
+            files.name()),
         service_id, directory_id);
     db_.Execute(
-        "INSERT INTO service_directories (service_id, directory_id, num_files, total_size, note) SELECT ?, ?, "
-        "count(*), ifnull(sum(size), 0), ? FROM " +
-            files.name() + " LEFT JOIN files_info USING (hash_id);",
+        fmt::format("INSERT INTO service_directories (service_id, directory_id, num_files, total_size, note) SELECT ?, "
+                    "?, count(*), ifnull(sum(size), 0), ? FROM {} LEFT JOIN files_info USING (hash_id);",
+                    files.name()),
         service_id, directory_id, note);
 }
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <random>
 
+#include <fmt/format.h>
+
 #include "client/core/ClientConstants.h"
 #include "client/core/services/ServiceRemote.h"
 #include "client/db/common/Publications.h"
@@ -123,9 +125,9 @@ ServicePtr ServiceTables::LoadService(ServiceId service_id) {
     std::filesystem::path path =
         WriteSideFile(connection_.GetFolder(), "service " + std::to_string(service_id), Bytes(dictionary));
     ShowText(
-        "The settings of the service \"" + name +
-        "\" were damaged! It has the default ones now, and all its content. What was left of them was written to " +
-        path.string() + ".");
+        fmt::format("The settings of the service \"{}\" were damaged! It has the default ones now, and all its "
+                    "content. What was left of them was written to {}.",
+                    name, path.string()));
     ServicePtr service = GenerateService(row.key, row.type, name);
     service->SetDirty();
     return service;
@@ -182,8 +184,8 @@ ServiceId ServiceTables::Add(const Service& service) {
 // A new tag service has no mappings yet, but the files are there. A new file service has no files.
 void ServiceTables::FillFilesCaches(ServiceId tag_service_id) {
     for (ServiceId file_service_id : GetCachedFileServiceIds()) {
-        db_.Execute("INSERT INTO " + GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id).files +
-                        " (hash_id) SELECT hash_id FROM current_files WHERE service_id = ?;",
+        db_.Execute(fmt::format("INSERT INTO {} (hash_id) SELECT hash_id FROM current_files WHERE service_id = ?;",
+                                GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id).files),
                     file_service_id);
     }
 }

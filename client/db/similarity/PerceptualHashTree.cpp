@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Globals.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
@@ -94,11 +96,10 @@ void PerceptualHashTree::AddLeaf(int64_t id, uint64_t bits) {
 }
 
 void PerceptualHashTree::DropUnused(const std::vector<int64_t>& ids) {
-    db_.ExecuteMany(
-        "INSERT OR IGNORE INTO shape_maintenance_branch_regen (phash_id) SELECT phash_id FROM shape_perceptual_hashes "
-        "WHERE phash_id = ? AND " +
-            std::string(WITHOUT_FILES) + ";",
-        ids);
+    db_.ExecuteMany(fmt::format("INSERT OR IGNORE INTO shape_maintenance_branch_regen (phash_id) SELECT phash_id FROM "
+                                "shape_perceptual_hashes WHERE phash_id = ? AND {};",
+                                WITHOUT_FILES),
+                    ids);
 }
 
 // ---- searching
@@ -141,7 +142,8 @@ bool PerceptualHashTree::SearchTree(uint64_t bits, int max_distance, std::map<in
             if (outer_id && distance + max_distance > *radius) next.push_back(*outer_id);
         }
     }
-    if (TG::db_report_mode) ShowText("Similar file search completed in " + ToHumanInt(num_rounds) + " cycles.");
+    if (TG::db_report_mode)
+        ShowText(fmt::format("Similar file search completed in {} cycles.", ToHumanInt(num_rounds)));
     return true;
 }
 
@@ -248,7 +250,7 @@ void PerceptualHashTree::MakeAnew(LongJobMessage& message) {
     ForgetCached();
     db_.Execute("DELETE FROM shape_vptree;");
     db_.Execute("DELETE FROM shape_maintenance_branch_regen;");
-    db_.Execute("DELETE FROM shape_perceptual_hashes WHERE " + std::string(WITHOUT_FILES) + ";");
+    db_.Execute(fmt::format("DELETE FROM shape_perceptual_hashes WHERE {};", WITHOUT_FILES));
     std::vector<PerceptualHash> hashes;
     for (auto&& [id, phash] : db_.Query<int64_t, Bytes>("SELECT phash_id, phash FROM shape_perceptual_hashes;")) {
         hashes.push_back({id, ToBits(phash)});

@@ -114,7 +114,7 @@ std::vector<TagId> Autocomplete::FindTagIds(const std::string& search_text) {
     std::erase(subtag, '"');  // would end the phrase
     for (auto [tag_id, namespace_id] : db_.Query<TagId, int64_t>(
              "SELECT tag_id, namespace_id FROM subtags_fts4 CROSS JOIN tags ON subtag_id = docid WHERE subtag MATCH ?;",
-             '"' + subtag + '"')) {
+             fmt::format("\"{}\"", subtag))) {
         add(tag_id, namespace_id);
     }
     return tag_ids;

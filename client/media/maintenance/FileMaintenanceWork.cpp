@@ -2,6 +2,8 @@
 
 #include <fstream>
 
+#include <fmt/format.h>
+
 #include "client/core/ClientConstants.h"
 #include "client/media/db_actions/FileActions.h"
 #include "foundation/base/Clock.h"
@@ -145,13 +147,14 @@ bool FileMaintenanceWork::MoveOutIfDamaged(const Hash& hash, const fs::path& pat
     }
     if (actual_hash == hash) return false;
 
-    Print("Invalid file: " + hash.ToHex() + " actually had hash " + actual_hash.ToHex() + "!");
+    Print(fmt::format("Invalid file: {} actually had hash {}!", hash.ToHex(), actual_hash.ToHex()));
     MakeSureDirectoryExists(error_folder_);
     if (!files_.MoveOut(path, *stamp, error_folder_)) return true;
     if (!std::exchange(told_of_invalid_file_, true)) {
-        ShowText("During file maintenance, a file was found to be invalid. It has been moved to " +
-                 error_folder_.string() +
-                 ".\n\nMore files may be invalid, but this message will not appear again during this boot.");
+        ShowText(
+            fmt::format("During file maintenance, a file was found to be invalid. It has been moved to {}.\n\nMore "
+                        "files may be invalid, but this message will not appear again during this boot.",
+                        error_folder_.string()));
     }
     return true;
 }
@@ -165,7 +168,7 @@ bool FileMaintenanceWork::CheckIntegrity(const MediaResult& media, bool check_da
             const fs::path path = files_.GetFilePath(hash, media.GetMime());
             if (!check_data || !MoveOutIfDamaged(hash, path)) return false;
         } catch (const FileMissingException&) {
-            if (!was_there) Print("Missing file: " + hash.ToHex() + "!");
+            if (!was_there) Print(fmt::format("Missing file: {}!", hash.ToHex()));
             SaveURLs(media);
             if (files_.IfMissing(hash, [&] { DeleteRecord(hash); })) break;
         }
@@ -173,11 +176,11 @@ bool FileMaintenanceWork::CheckIntegrity(const MediaResult& media, bool check_da
     db_.Read(action::filter_hashes, {hash}, COMBINED_LOCAL_FILE_SERVICE_KEY);  // waits until the record is deleted
     if (!std::exchange(told_of_bad_file_, true)) {
         ShowText(
-            "During file maintenance, a file was found to be missing or invalid. Its record has been removed from the "
-            "database. More information has been been written to the log, and any known URLs for the file have been "
-            "written to " +
-            error_folder_.string() +
-            ".\n\nMore files may be missing or invalid, but this message will not appear again during this boot.");
+            fmt::format("During file maintenance, a file was found to be missing or invalid. Its record has been "
+                        "removed from the database. More information has been been written to the log, and any known "
+                        "URLs for the file have been written to {}.\n\nMore files may be missing or invalid, but this "
+                        "message will not appear again during this boot.",
+                        error_folder_.string()));
     }
     return true;
 }

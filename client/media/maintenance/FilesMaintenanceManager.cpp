@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "client/core/Topics.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/maintenance/FileMaintenanceJobTypes.h"
@@ -120,10 +122,10 @@ FinishedMaintenanceJob FilesMaintenanceManager::RunJobOnFile(const MediaResult& 
         throw;
     } catch (const std::exception& error) {
         PrintException(std::current_exception(), false);
-        ShowText("There was a problem performing maintenance task " +
-                 std::string(regen_file_enum_to_str_lookup[job_type]) + " on file " + media.GetHash().ToHex() +
-                 "! The job will not be reattempted. A full traceback of this error should be written to the log.\n\n" +
-                 error.what());
+        ShowText(
+            fmt::format("There was a problem performing maintenance task {} on file {}! The job will not be "
+                        "reattempted. A full traceback of this error should be written to the log.\n\n{}",
+                        regen_file_enum_to_str_lookup[job_type], media.GetHash().ToHex(), error.what()));
     }
     work_tracker_.ReportRequestUsed(GetJobWeight(job_type));
     return result;
@@ -150,8 +152,8 @@ bool FilesMaintenanceManager::RunJob(const std::vector<MediaResultPtr>& media_re
     for (const MediaResultPtr& media : media_results) {
         if (job_key->IsCancelled()) break;
         ++number;
-        job_key->SetVariable(popup_text_1, std::string(regen_file_enum_to_str_lookup[job_type]) + ": " +
-                                               ConvertValueRangeToPrettyString(number, total));
+        job_key->SetVariable(popup_text_1, fmt::format("{}: {}", regen_file_enum_to_str_lookup[job_type],
+                                                       ConvertValueRangeToPrettyString(number, total)));
         job_key->SetVariable(popup_gauge_1, PopupGauge{number, total});
         try {
             results.jobs.push_back(RunJobOnFile(*media, job_type, *job_key, counts));

@@ -237,7 +237,7 @@ std::string Predicate::ToString(const TextContext& context) const {
             return fmt::format("{} (will display as {})", text, RenderTag(sibling, context.render_for_user));
         }
         case PREDICATE_TYPE_PARENT:
-            return "    " + RenderTag(*value, context.render_for_user) + count;
+            return fmt::format("    {}{}", RenderTag(*value, context.render_for_user), count);
         case PREDICATE_TYPE_NAMESPACE:
             return sign + RenderTag(CombineTag(*value, "*anything*"), context.render_for_user);
         case PREDICATE_TYPE_WILDCARD:

@@ -7,6 +7,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <fmt/format.h>
+
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/options/ClientPaths.h"
 #include "client/media/db_actions/FileActions.h"
@@ -60,7 +62,7 @@ void Place(TemporaryFile copy, const fs::path& destination) {
 FileStamp::FileStamp(const fs::path& path) {
     struct stat status;
     if (stat(path.c_str(), &status) != 0) {
-        throw FileMissingException("Could not open " + path.string() + ": " + strerror(errno));
+        throw FileMissingException(fmt::format("Could not open {}: {}", path.string(), strerror(errno)));
     }
     constexpr int64_t second = 1'000'000'000;
     inode = status.st_ino;
@@ -106,9 +108,10 @@ void ClientFilesManager::CreateFolders() {
         try {
             MakeSureDirectoryExists(location / prefix);
         } catch (const std::exception&) {
-            host_.ShowMessageAndWait("unable to create file structure",
-                                     "Attempting to create the database's client_files folder structure in " +
-                                         location.string() + " failed!");
+            host_.ShowMessageAndWait(
+                "unable to create file structure",
+                fmt::format("Attempting to create the database's client_files folder structure in {} failed!",
+                            location.string()));
             throw;
         }
     }
@@ -130,12 +133,12 @@ void ClientFilesManager::FollowMovedFolders() {
             "Tarvel found multiple missing locations in your file storage. Some of these locations seemed to be "
             "fixable, others did not. The client will now inform you about both problems.");
     }
-    const std::string text =
-        "Some client file folders were missing, but they seem to be in other known locations! The folders are:\n\n" +
-        DescribeMovedFolders(moved) +
-        "\n\nAssuming you did this on purpose, Tarvel is ready to update its internal knowledge to reflect these new "
-        "mappings as soon as this dialog closes. If you know these proposed fixes are incorrect, terminate the program "
-        "now.";
+    const std::string text = fmt::format(
+        "Some client file folders were missing, but they seem to be in other known locations! The folders "
+        "are:\n\n{}\n\nAssuming you did this on purpose, Tarvel is ready to update its internal knowledge to reflect "
+        "these new mappings as soon as this dialog closes. If you know these proposed fixes are incorrect, terminate "
+        "the program now.",
+        DescribeMovedFolders(moved));
     Print(text);
     host_.ShowMessageAndWait("About to auto-heal client file folders.", text);
     db_.WriteSynchronous(action::repair_client_files, moved);
@@ -149,8 +152,9 @@ void ClientFilesManager::ReportMissingFolders() {
         "If this is happening on client boot, you should now be presented with a dialog to correct this manually!";
     const std::string list = DescribeMissingFolders(missing_);
     if (missing_.size() <= few) {
-        const std::string text = "When initialising the client files manager, these file locations did not exist:\n\n" +
-                                 list + "\n\n" + what_next;
+        const std::string text =
+            fmt::format("When initialising the client files manager, these file locations did not exist:\n\n{}\n\n{}",
+                        list, what_next);
         Print(text);
         host_.ShowMessageAndWait("missing locations", text);
         return;
@@ -159,7 +163,7 @@ void ClientFilesManager::ReportMissingFolders() {
         "When initialising the client files manager, some file locations did not exist! They have all been written to "
         "the log!\n\n" +
         what_next;
-    Print(text + "\nMissing locations follow:\n" + list);
+    Print(fmt::format("{}\nMissing locations follow:\n{}", text, list));
     host_.ShowMessageAndWait("missing locations", text);
 }
 
@@ -189,7 +193,7 @@ fs::path ClientFilesManager::Find(const Hash& hash, std::optional<Mime> mime, bo
     try {
         return folders->FindFile(hash);
     } catch (const FileMissingException&) {
-        throw FileMissingException("No file found at path " + expected.string() + "!");
+        throw FileMissingException(fmt::format("No file found at path {}!", expected.string()));
     }
 }
 
@@ -237,7 +241,7 @@ fs::path ClientFilesManager::GetThumbnailPath(const MediaResult& media) {
     const Hash& hash = media.GetHash();
     if (TG::file_report_mode) ShowText(fmt::format("Thumbnail path request: {}", hash.ToHex()));
     if (!Contains(MIMES_WITH_THUMBNAILS, media.GetMime())) {
-        throw FileMissingException("There is no thumbnail for file " + hash.ToHex() + "!");
+        throw FileMissingException(fmt::format("There is no thumbnail for file {}!", hash.ToHex()));
     }
     WaitAfterSleep();
     bool exists;
@@ -284,8 +288,8 @@ void ClientFilesManager::AddFile(const Hash& hash, Mime mime, const Path& source
     } catch (const ShutdownException&) {
         throw;
     } catch (const std::exception& error) {
-        throw TarvelException("There was a problem copying the file from " + source.string() + " to " +
-                              destination.string() + "!\n" + error.what());
+        throw TarvelException(fmt::format("There was a problem copying the file from {} to {}!\n{}", source.string(),
+                                          destination.string(), error.what()));
     }
     if (thumbnail_bytes.empty()) return;
     FileRWLock::Write lock(lock_);
@@ -300,10 +304,10 @@ void ClientFilesManager::WriteThumbnail(const Hash& hash, const Bytes& thumbnail
     } catch (const std::exception&) {
         PrintException(std::current_exception(), false);
         folders->CheckFolderExists(FileStoreFolders::GetThumbnailPrefix(hash));
-        throw FileMissingException("The thumbnail for file \"" + hash.ToHex() + "\" failed to write to path \"" +
-                                   path.string() +
-                                   "\". This event suggests that tarvel does not have permission to write to its "
-                                   "thumbnail folder. Please check everything is ok.");
+        throw FileMissingException(
+            fmt::format("The thumbnail for file \"{}\" failed to write to path \"{}\". This event suggests that tarvel "
+                        "does not have permission to write to its thumbnail folder. Please check everything is ok.",
+                        hash.ToHex(), path.string()));
     }
 }
 
@@ -387,7 +391,7 @@ void ClientFilesManager::DeleteNeighbourDupes(const Hash& hash, Mime true_mime) 
     if (find_dupes().empty()) return;
     // If the file under the true extension is damaged, a duplicate may be the only intact copy.
     if (GetHashFromPath(LocklessGetFilePath(hash, true_mime)) != hash) {
-        Print("The file " + hash.ToHex() + " is damaged, so its duplicate neighbours stay.");
+        Print(fmt::format("The file {} is damaged, so its duplicate neighbours stay.", hash.ToHex()));
         return;
     }
     FileRWLock::Write lock(lock_);
@@ -399,7 +403,7 @@ bool ClientFilesManager::MoveOut(const Path& path, const FileStamp& unchanged_si
     FileRWLock::Write lock(lock_);
     if (!fs::exists(path) || FileStamp(path) != unchanged_since) return false;
     if (!MergeFile(path, destination)) {
-        throw TarvelException("Could not move " + path.string() + " to " + destination.string() + "!");
+        throw TarvelException(fmt::format("Could not move {} to {}!", path.string(), destination.string()));
     }
     return true;
 }
@@ -422,8 +426,8 @@ Bytes ClientFilesManager::MakeThumbnail(const MediaResult& media) {
     const auto [width, height] = media.GetResolution();
     const auto [box_width, box_height] = legacy_options_.Load()->thumbnail_dimensions;
     const Resolution target = GetThumbnailResolution({width.value_or(0), height.value_or(0)}, {box_width, box_height});
-    const std::string start =
-        "The thumbnail for file " + media.GetHash().ToHex() + " could not be regenerated from the original file ";
+    const std::string start = fmt::format("The thumbnail for file {} could not be regenerated from the original file ",
+                                          media.GetHash().ToHex());
     const std::string end = " This event could indicate hard drive corruption. Please check everything is ok.";
     fs::path path;
     for (;;) {
@@ -431,7 +435,7 @@ Bytes ClientFilesManager::MakeThumbnail(const MediaResult& media) {
         try {
             path = GetFilePath(media.GetHash(), mime);
         } catch (const FileMissingException&) {
-            throw FileMissingException(start + "because the original file is missing!" + end);
+            throw FileMissingException(fmt::format("{}because the original file is missing!{}", start, end));
         }
         try {
             return GenerateThumbnailBytes(path, target, mime, media.GetDuration(), media.GetNumFrames(),
@@ -442,7 +446,7 @@ Bytes ClientFilesManager::MakeThumbnail(const MediaResult& media) {
         } catch (const std::exception&) {
             if (!Exists(path) && path != previous) continue;
             PrintException(std::current_exception(), false);
-            throw FileMissingException(start + "for the above reason." + end);
+            throw FileMissingException(fmt::format("{}for the above reason.{}", start, end));
         }
     }
 }

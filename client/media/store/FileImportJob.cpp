@@ -1,5 +1,7 @@
 #include "client/media/store/FileImportJob.h"
 
+#include <fmt/format.h>
+
 #include "client/media/db_actions/ImportedFile.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
@@ -17,9 +19,9 @@ void Report(const std::string& text) {
 
 std::string Describe(const FileInfo& info) {
     const auto number = [](const auto& value) { return value ? std::to_string(*value) : "none"; };
-    return std::to_string(info.size) + " bytes, " + mime_string_lookup[info.mime] + ", width " + number(info.width) +
-           ", height " + number(info.height) + ", duration " + number(info.duration) + ", frames " +
-           number(info.num_frames) + ", audio " + (info.has_audio ? "yes" : "no") + ", words " + number(info.num_words);
+    return fmt::format("{} bytes, {}, width {}, height {}, duration {}, frames {}, audio {}, words {}", info.size,
+                       mime_string_lookup[info.mime], number(info.width), number(info.height), number(info.duration),
+                       number(info.num_frames), info.has_audio ? "yes" : "no", number(info.num_words));
 }
 
 }  // namespace
@@ -30,7 +32,7 @@ FileImportJob::FileImportJob(const FileImportTools& tools, std::filesystem::path
       temp_path_(std::move(temp_path)),
       file_import_options_(file_import_options ? std::move(file_import_options)
                                                : tools.options.GetDefaultFileImportOptions("loud")) {
-    Report("File import job created for path " + temp_path_.string() + ".");
+    Report(fmt::format("File import job created for path {}.", temp_path_.string()));
 }
 
 ImportFileStatus FileImportJob::DoWork() {
@@ -52,8 +54,8 @@ ImportFileStatus FileImportJob::GenerateHashAndStatus() {
     hashes_ = GetHashesFromPath(temp_path_);
     Report("File import job hash: " + hashes_.sha256.ToHex());
     pre_import_ = tools_.db.Read(action::hash_status, "sha256", hashes_.sha256, "file recognised");
-    Report("File import job pre-import status: " + std::string(status_string_lookup[pre_import_.status]) + ", " +
-           pre_import_.note);
+    Report(fmt::format("File import job pre-import status: {}, {}", status_string_lookup[pre_import_.status],
+                       pre_import_.note));
     return pre_import_;
 }
 
@@ -89,7 +91,7 @@ void FileImportJob::GenerateInfo() {
         perceptual_hashes_ = inspector.GetPerceptualHashes();
         std::string list;
         for (const Bytes& hash : perceptual_hashes_) list += (list.empty() ? "" : ", ") + hash.ToHex();
-        Report("File import job generated " + std::to_string(perceptual_hashes_.size()) + " phashes: " + list);
+        Report(fmt::format("File import job generated {} phashes: {}", perceptual_hashes_.size(), list));
     }
     Report("File import job generating other hashes");  // GetHashesFromPath has computed them already
     modified_timestamp_ = tarvel::GetFileModifiedTimestamp(temp_path_);

@@ -8,6 +8,8 @@
 #include <unistd.h>
 #include <vector>
 
+#include <fmt/format.h>
+
 #include "client/media/store/ClientFilesManager.h"
 #include "client/media/store/MissingFolders.h"
 #include "foundation/base/Exceptions.h"
@@ -44,9 +46,10 @@ void CheckCopy(const fs::path& original, const fs::path& copy) {
     const Hash hash = GetHashFromPath(copy);
     // The name is not the hash for a thumbnail, or for a file that was already damaged, so the original is compared.
     if (copy.stem() == hash.ToHex() || hash == GetHashFromPath(original)) return;
-    throw TarvelException("The copy of " + original.string() + " in " + copy.parent_path().string() +
-                          " differs from it, so the file has not been moved. This event could indicate hard drive "
-                          "corruption. Please check everything is ok.");
+    throw TarvelException(
+        fmt::format("The copy of {} in {} differs from it, so the file has not been moved. This event could indicate "
+                    "hard drive corruption. Please check everything is ok.",
+                    original.string(), copy.parent_path().string()));
 }
 
 // Copies a folder of the store to its new location, and checks the copies.
@@ -209,14 +212,14 @@ void FileRebalancer::Run() {
         const auto move =
             FindRebalanceMove(*files_.folders_.Load(), files_.db_.Read(action::ideal_client_files_locations));
         if (!move) break;
-        Show("Moving '" + move->prefix + "' from " + move->source.string() + " to " + move->destination.string());
+        Show(fmt::format("Moving '{}' from {} to {}", move->prefix, move->source.string(), move->destination.string()));
         Move(*move);
     }
     while (!job_key_->IsCancelled()) {
         const auto recovery = FindRecovery();
         if (!recovery) break;
-        Show("Recovering '" + recovery->prefix + "' from " + recovery->source.string() + " to " +
-             recovery->destination.string());
+        Show(fmt::format("Recovering '{}' from {} to {}", recovery->prefix, recovery->source.string(),
+                         recovery->destination.string()));
         Recover(*recovery);
     }
 }

@@ -1,5 +1,7 @@
 #include "client/media/store/FileStoreFolders.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/files/reading/FileHashes.h"
 
@@ -51,7 +53,7 @@ std::set<fs::path> FileStoreFolders::GetFileLocations() const {
 const fs::path& FileStoreFolders::GetLocation(const std::string& prefix) const {
     auto found = locations_.find(prefix);
     if (found == locations_.end()) {
-        throw DirectoryMissingException("The database does not know where the folder " + prefix + " is!");
+        throw DirectoryMissingException(fmt::format("The database does not know where the folder {} is!", prefix));
     }
     return found->second;
 }
@@ -82,19 +84,19 @@ fs::path FileStoreFolders::FindFile(const Hash& hash) const {
         fs::path path = base;
         std::error_code error;
         if (fs::exists(path += extension, error)) return path;
-        if (error) problem = "Could not look for " + path.string() + ": " + error.message();
+        if (error) problem = fmt::format("Could not look for {}: {}", path.string(), error.message());
     }
     CheckFolderExists(GetFilePrefix(hash));
     if (!problem.empty()) throw TarvelException(problem);
-    throw FileMissingException("File for " + hash.ToHex() + " not found!");
+    throw FileMissingException(fmt::format("File for {} not found!", hash.ToHex()));
 }
 
 void FileStoreFolders::CheckFolderExists(const std::string& prefix) const {
     const fs::path folder = GetFolder(prefix);
     if (Exists(folder / ".")) return;  // "." also tests the permission to enter the folder
-    throw DirectoryMissingException("The directory " + folder.string() +
-                                    " was not found! Reconnect the missing location or shut down the client "
-                                    "immediately!");
+    throw DirectoryMissingException(fmt::format(
+        "The directory {} was not found! Reconnect the missing location or shut down the client immediately!",
+        folder.string()));
 }
 
 }  // namespace tarvel::client

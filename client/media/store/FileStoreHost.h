@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include <fmt/format.h>
+
 #include "foundation/base/text/Print.h"
 
 namespace tarvel::client {
@@ -14,7 +16,7 @@ public:
 
     // Shows a message box and returns when the user closes it.
     virtual void ShowMessageAndWait(const std::string& title, const std::string& text) {
-        ShowText(title + "\n" + text);
+        ShowText(fmt::format("{}\n{}", title, text));
     }
 
     virtual bool JustWokeFromSleep() { return false; }  // the computer did; network drives may not be there yet

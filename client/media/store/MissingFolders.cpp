@@ -4,6 +4,8 @@
 #include <fcntl.h>
 #include <map>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
@@ -46,8 +48,8 @@ std::vector<RepairedLocation> FindMovedFolders(const std::set<MissingFolder>& mi
             if (std::error_code error; !fs::exists(GetMark(other, prefix), error) && !error) {
                 candidates.push_back(other);
             } else {
-                Print((other / prefix).string() + " may lack files: " + GetMark(other, prefix).string() +
-                      " says that it was left by a move that did not end.");
+                Print(fmt::format("{} may lack files: {} says that it was left by a move that did not end.",
+                                  (other / prefix).string(), GetMark(other, prefix).string()));
             }
         }
         if (candidates.size() == 1) moved.push_back({location, prefix, candidates.front()});
@@ -76,8 +78,8 @@ std::string DescribeMovedFolders(const std::vector<RepairedLocation>& moved) {
     for (const auto& [wrong_folder, prefix, right_folder] : moved) ++counts[{wrong_folder, right_folder}];
     std::set<std::string> lines;
     for (const auto& [locations, count] : counts) {
-        lines.insert(ToHumanInt(count) + " moved from " + locations.first.string() + " to " +
-                     locations.second.string());
+        lines.insert(fmt::format("{} moved from {} to {}", ToHumanInt(count), locations.first.string(),
+                                 locations.second.string()));
     }
     std::string text;
     for (const std::string& line : lines) text += (text.empty() ? "" : "\n") + line;
@@ -91,7 +93,7 @@ std::string DescribeMissingFolders(const std::set<MissingFolder>& missing) {
     int count = 0;
     for (const auto& [location, prefix] : missing) {  // sorted by location
         if (count == 0 || location != current) {
-            text += (text.empty() ? "" : "\n") + location.string() + "\n    " + prefix;
+            text += fmt::format("{}{}\n    {}", text.empty() ? "" : "\n", location.string(), prefix);
             current = location;
             count = 1;
         } else {

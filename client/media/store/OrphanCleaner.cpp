@@ -2,6 +2,8 @@
 
 #include <sys/stat.h>
 
+#include <fmt/format.h>
+
 #include "client/core/options/ClientPaths.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/Clock.h"
@@ -73,8 +75,9 @@ void OrphanCleaner::Clear() {
     if (orphan_files->empty() && orphan_thumbnails->empty()) {
         Show("no orphans found!");
     } else {
-        Show(ToHumanInt(static_cast<int64_t>(orphan_files->size())) + " orphan files and " +
-             ToHumanInt(static_cast<int64_t>(orphan_thumbnails->size())) + " orphan thumbnails cleared!");
+        Show(fmt::format("{} orphan files and {} orphan thumbnails cleared!",
+                         ToHumanInt(static_cast<int64_t>(orphan_files->size())),
+                         ToHumanInt(static_cast<int64_t>(orphan_thumbnails->size()))));
     }
     Print(job_key_->ToString());
     job_key_->Finish();
@@ -123,8 +126,8 @@ std::optional<std::vector<fs::path>> OrphanCleaner::FindOrphans(OrphanTest kind)
         for (const fs::path& path : ListFiles(folder)) {
             if (job_key_->IsCancelled()) return std::nullopt;
             if (count++ % 100 == 0) {
-                Show("reviewed " + ToHumanInt(count - 1) + name + ", found " +
-                     ToHumanInt(static_cast<int64_t>(orphans.size())) + " orphans");
+                Show(fmt::format("reviewed {}{}, found {} orphans", ToHumanInt(count - 1), name,
+                                 ToHumanInt(static_cast<int64_t>(orphans.size()))));
             }
             if (!IsOrphan(kind, path)) continue;
             orphans.push_back(path);
@@ -136,7 +139,7 @@ std::optional<std::vector<fs::path>> OrphanCleaner::FindOrphans(OrphanTest kind)
 
 void OrphanCleaner::MoveAway(const fs::path& path) const {
     const fs::path destination = AppendPathUntilNoConflicts(*move_location_ / path.filename());
-    Print("Moving the orphan " + path.string() + " to " + destination.string());
+    Print(fmt::format("Moving the orphan {} to {}", path.string(), destination.string()));
     if (!MergeFile(path, destination)) throw TarvelException("Not all orphans could be cleared!");
 }
 
@@ -144,12 +147,12 @@ bool OrphanCleaner::Delete(OrphanTest kind, const std::vector<fs::path>& orphans
     if (orphans.empty()) return true;
     const std::string total = ToHumanInt(static_cast<int64_t>(orphans.size()));
     const std::string name = kind == ORPHAN_TEST_FILE ? "orphan files" : "orphan thumbnails";
-    Show("found " + total + (kind == ORPHAN_TEST_FILE ? " orphans" : " orphan thumbnails") + ", now deleting");
+    Show(fmt::format("found {}{}, now deleting", total, kind == ORPHAN_TEST_FILE ? " orphans" : " orphan thumbnails"));
     Sleep(5);
     int64_t number = 0;
     for (const fs::path& path : orphans) {
         if (job_key_->IsCancelled()) return false;
-        Show("deleting " + name + ": " + ToHumanInt(++number) + "/" + total);
+        Show(fmt::format("deleting {}: {}/{}", name, ToHumanInt(++number), total));
         Remove(kind, path, [&] {
             Print("Deleting the orphan " + path.string());
             if (kind == ORPHAN_TEST_FILE) {

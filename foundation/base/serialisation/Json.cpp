@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include <boost/json/basic_parser_impl.hpp>
+#include <fmt/format.h>
 #include <unicode/utf16.h>
 #include <unicode/utf8.h>
 
@@ -350,7 +351,7 @@ JsonValue Parse(std::string_view text, const JsonLimits& limits, LongIntegers lo
     if (error) {
         if (auto mended = ReplaceHalfPairs(text)) value = TryParse(*mended, limits, long_integers, error);
     }
-    if (error) throw SerialisationException("Could not read JSON: " + error.message() + "!");
+    if (error) throw SerialisationException(fmt::format("Could not read JSON: {}!", error.message()));
     return value;
 }
 
@@ -379,8 +380,8 @@ bool IsLongInteger(const JsonValue& value) {
 
 void ThrowWrongJsonKind(const char* wanted, const JsonValue& value, std::source_location where) {
     std::string kind(boost::json::to_string(value.kind()));
-    throw SerialisationException(
-        std::string("Expected ") + wanted + ", but the data holds another value (" + kind + ")!", where);
+    throw SerialisationException(fmt::format("Expected {}, but the data holds another value ({})!", wanted, kind),
+                                 where);
 }
 
 const JsonList& AsList(const JsonValue& value) {
@@ -406,7 +407,7 @@ const JsonValue& At(const JsonValue& list, size_t index) {
 
 const JsonValue& At(const JsonValue& map, std::string_view key) {
     const JsonValue* value = AsMap(map).if_contains(key);
-    if (!value) throw SerialisationException("A map lacks the key \"" + std::string(key) + "\"!");
+    if (!value) throw SerialisationException(fmt::format("A map lacks the key \"{}\"!", key));
     return *value;
 }
 

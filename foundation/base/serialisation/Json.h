@@ -15,6 +15,7 @@
 #include <vector>
 
 #include <boost/json.hpp>
+#include <fmt/format.h>
 
 #include "foundation/base/Bytes.h"
 #include "foundation/base/Exceptions.h"
@@ -91,8 +92,8 @@ template <class... T>
 void ReadJsonList(const JsonValue& value, T&... variables) {
     const JsonList& list = AsList(value);
     if (list.size() != sizeof...(T)) {
-        throw SerialisationException("Expected a list of " + std::to_string(sizeof...(T)) + " elements, not of " +
-                                     std::to_string(list.size()) + "!");
+        throw SerialisationException(
+            fmt::format("Expected a list of {} elements, not of {}!", sizeof...(T), list.size()));
     }
     size_t index = 0;
     ((variables = FromJson<T>(list[index++])), ...);

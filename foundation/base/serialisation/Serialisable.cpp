@@ -8,6 +8,8 @@
 #include <lz4.h>
 #include <zlib.h>
 
+#include <fmt/format.h>
+
 namespace tarvel {
 
 namespace {
@@ -109,8 +111,8 @@ Bytes SerialisableBase::DumpToNetworkBytes() const {
 }
 
 std::pair<int, JsonValue> SerialisableBase::UpdateSerialisableInfo(int version, JsonValue) {
-    throw SerialisationException(std::string("Cannot read version ") + std::to_string(version) + " of a " +
-                                 GetSerialisableTypeName(GetSerialisableType()) + "!");
+    throw SerialisationException(
+        fmt::format("Cannot read version {} of a {}!", version, GetSerialisableTypeName(GetSerialisableType())));
 }
 
 void SerialisableBase::InitialiseFromSerialisableInfo(int version, const JsonValue& info) {
@@ -139,13 +141,13 @@ void SerialisableBaseNamed::SetNonDupeName(const std::set<std::string>& taken_na
 SerialisablePtr CreateFromSerialisableTuple(const JsonValue& value) {
     const JsonList& tuple = AsList(value);
     if (tuple.size() != 3 && tuple.size() != 4) {
-        throw SerialisationException("An object needs 3 or 4 elements, not " + std::to_string(tuple.size()) + "!");
+        throw SerialisationException(fmt::format("An object needs 3 or 4 elements, not {}!", tuple.size()));
     }
     bool named = tuple.size() == 4;
     int type = FromJson<int>(tuple[0]);
     SerialisableFactory factory =
         type >= 0 && type < NUM_TYPES ? Registry()[static_cast<size_t>(type)].load() : nullptr;
-    if (!factory) throw SerialisationException("There is no object of type " + std::to_string(type) + "!");
+    if (!factory) throw SerialisationException(fmt::format("There is no object of type {}!", type));
     SerialisablePtr object = factory(named ? FromJson<std::string>(tuple[1]) : std::string());
     if (named != (dynamic_cast<const SerialisableBaseNamed*>(object.get()) != nullptr)) {
         throw SerialisationException(std::string("A ") + GetSerialisableTypeName(type) +
@@ -165,18 +167,18 @@ SerialisablePtr CreateFromNetworkBytes(const Bytes& bytes, const NetworkBytesLim
 
 void RegisterSerialisable(int type, SerialisableFactory factory) {
     if (type <= SERIALISABLE_TYPE_BASE_NAMED || type >= NUM_TYPES) {
-        throw SerialisationException("No class can have the type " + std::to_string(type) + "!");
+        throw SerialisationException(fmt::format("No class can have the type {}!", type));
     }
     SerialisableFactory registered = nullptr;
     if (!Registry()[static_cast<size_t>(type)].compare_exchange_strong(registered, factory) && registered != factory) {
-        throw SerialisationException(std::string("There are two classes for the type \"") +
-                                     GetSerialisableTypeName(type) + "\"!");
+        throw SerialisationException(
+            fmt::format("There are two classes for the type \"{}\"!", GetSerialisableTypeName(type)));
     }
 }
 
 std::string GetNonDupeName(const std::string& name, const std::set<std::string>& taken_names) {
     std::string result = name;
-    for (int i = 1; taken_names.contains(result); ++i) result = name + " (" + std::to_string(i) + ")";
+    for (int i = 1; taken_names.contains(result); ++i) result = fmt::format("{} ({})", name, i);
     return result;
 }
 

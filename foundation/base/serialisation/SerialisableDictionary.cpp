@@ -2,6 +2,8 @@
 
 #include <array>
 
+#include <fmt/format.h>
+
 namespace tarvel {
 
 SerialisableItem::SerialisableItem(SerialisablePtr object) : content_(std::move(object)) {
@@ -40,8 +42,8 @@ void SerialisableDictionary::SetMissing(const SerialisableDictionary& defaults) 
 
 const SerialisableItem& SerialisableDictionary::GetItem(const SerialisableItem& key) const {
     if (const SerialisableItem* item = items_.Find(key)) return *item;
-    throw SerialisationException("A dictionary lacks the key " +
-                                 (key.IsObject() ? "of an object" : DumpJson(key.As<JsonValue>())) + "!");
+    throw SerialisationException(
+        fmt::format("A dictionary lacks the key {}!", key.IsObject() ? "of an object" : DumpJson(key.As<JsonValue>())));
 }
 
 // Four lists of [key, value], by which of the two are objects: none, the value, the key, both.

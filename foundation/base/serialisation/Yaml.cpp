@@ -9,6 +9,7 @@
 #include <streambuf>
 #include <unordered_map>
 
+#include <fmt/format.h>
 #include <unicode/utf8.h>
 #include <yaml-cpp/binary.h>
 #include <yaml-cpp/eventhandler.h>
@@ -330,33 +331,34 @@ std::string DumpYaml(const YamlValue& value) {
         for (size_t i = 0; i < items.size(); ++i) out += (i > 0 ? ", " : "") + DumpYaml(items[i]);
         out += ']';
     };
-    std::visit(
-        Overloaded{
-            [&](std::monostate) { out += "null"; },
-            [&](bool boolean) { out += boolean ? "true" : "false"; },
-            [&](int64_t integer) { out += std::to_string(integer); },
-            [&](double real) { AddFloat(out, real); },
-            [&](const std::string& text) { AddText(out, text); },
-            [&](const Bytes& bytes) { out += "!!binary \"" + YAML::EncodeBase64(bytes.udata(), bytes.size()) + '"'; },
-            [&](const YamlValue::List& items) { add_items(items); },
-            [&](const YamlValue::Tuple& tuple) {
-                out += TUPLE_TAG;
-                out += ' ';
-                add_items(tuple.items);
-            },
-            [&](const YamlValue::Map& map) {
-                if (!map.tag.empty()) out += "!" + map.tag + " ";
-                out += '{';
-                const char* separator = "";
-                for (const auto& [key, mapped] : map.entries) {
-                    // The mark allows keys of any kind and length.
-                    out += separator + ("? " + DumpYaml(key)) + " : " + DumpYaml(mapped);
-                    separator = ", ";
-                }
-                out += '}';
-            },
-        },
-        value.content_);
+    std::visit(Overloaded{
+                   [&](std::monostate) { out += "null"; },
+                   [&](bool boolean) { out += boolean ? "true" : "false"; },
+                   [&](int64_t integer) { out += std::to_string(integer); },
+                   [&](double real) { AddFloat(out, real); },
+                   [&](const std::string& text) { AddText(out, text); },
+                   [&](const Bytes& bytes) {
+                       out += fmt::format("!!binary \"{}\"", YAML::EncodeBase64(bytes.udata(), bytes.size()));
+                   },
+                   [&](const YamlValue::List& items) { add_items(items); },
+                   [&](const YamlValue::Tuple& tuple) {
+                       out += TUPLE_TAG;
+                       out += ' ';
+                       add_items(tuple.items);
+                   },
+                   [&](const YamlValue::Map& map) {
+                       if (!map.tag.empty()) out += fmt::format("!{} ", map.tag);
+                       out += '{';
+                       const char* separator = "";
+                       for (const auto& [key, mapped] : map.entries) {
+                           // The mark allows keys of any kind and length.
+                           out += fmt::format("{}{} : {}", separator, "? " + DumpYaml(key), DumpYaml(mapped));
+                           separator = ", ";
+                       }
+                       out += '}';
+                   },
+               },
+               value.content_);
     return out;
 }
 
@@ -380,11 +382,11 @@ const YamlValue::List& YamlValue::GetItems() const {
 }
 
 void YamlValue::ThrowWrongKind(const char* wanted) {
-    throw SerialisationException(std::string("Expected ") + wanted + ", but the record holds another value!");
+    throw SerialisationException(fmt::format("Expected {}, but the record holds another value!", wanted));
 }
 
 void YamlValue::ThrowMissing(const YamlValue& key) {
-    throw SerialisationException("A record lacks " + DumpYaml(key) + "!");
+    throw SerialisationException(fmt::format("A record lacks {}!", DumpYaml(key)));
 }
 
 }  // namespace tarvel

@@ -9,6 +9,8 @@
 #include <langinfo.h>
 #include <locale.h>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/Text.h"
 
@@ -42,7 +44,7 @@ std::string Padded(int64_t number, size_t width) {
 }
 
 std::string Counted(int64_t number, const char* unit) {
-    return ToHumanInt(number) + " " + unit + (number == 1 ? "" : "s");
+    return fmt::format("{} {}{}", ToHumanInt(number), unit, number == 1 ? "" : "s");
 }
 
 std::string Unparseable(int64_t timestamp) {
@@ -84,15 +86,15 @@ std::string ToHumanBytes(std::optional<int64_t> size) {
         scaled /= 1024;
         ++prefix;
     }
-    return WithDecimals(scaled, scaled < 10 ? 1 : 0) + prefixes[prefix] + "B";
+    return fmt::format("{}{}B", WithDecimals(scaled, scaled < 10 ? 1 : 0), prefixes[prefix]);
 }
 
 std::string ConvertValueRangeToPrettyString(int64_t value, int64_t range) {
-    return ToHumanInt(value) + "/" + ToHumanInt(range);
+    return fmt::format("{}/{}", ToHumanInt(value), ToHumanInt(range));
 }
 
 std::string ConvertValueRangeToBytes(std::optional<int64_t> value, std::optional<int64_t> range) {
-    return ToHumanBytes(value) + "/" + ToHumanBytes(range);
+    return fmt::format("{}/{}", ToHumanBytes(value), ToHumanBytes(range));
 }
 
 std::string ConvertIntToPrettyOrdinalString(int64_t number) {
@@ -118,7 +120,7 @@ std::string ConvertZoomToPercentage(double zoom) {
 }
 
 std::string ConvertResolutionToPrettyString(std::pair<int64_t, int64_t> size) {
-    return ToHumanInt(size.first) + "x" + ToHumanInt(size.second);
+    return fmt::format("{}x{}", ToHumanInt(size.first), ToHumanInt(size.second));
 }
 
 std::string ConvertStatusToPrefix(ContentStatus status) {
@@ -232,8 +234,9 @@ std::string ConvertTimestampToPrettyExpires(std::optional<int64_t> timestamp) {
 
 std::string ConvertMillisecondsToPrettyTime(int64_t milliseconds) {
     int64_t seconds = milliseconds / 1000;
-    if (seconds >= 3600) return Counted(seconds / 3600, "hour") + " " + Counted(seconds / 60 % 60, "minute");
-    if (seconds >= 60) return Counted(seconds / 60, "minute") + " " + Counted(seconds % 60, "second");
+    if (seconds >= 3600)
+        return fmt::format("{} {}", Counted(seconds / 3600, "hour"), Counted(seconds / 60 % 60, "minute"));
+    if (seconds >= 60) return fmt::format("{} {}", Counted(seconds / 60, "minute"), Counted(seconds % 60, "second"));
     if (seconds >= 1) {
         return WithDecimals(static_cast<double>(milliseconds) / 1000, 1) +
                (milliseconds == 1000 ? " second" : " seconds");
@@ -245,16 +248,16 @@ std::string ConvertValueRangeToScanbarTimestampsMS(double position, int64_t leng
     constexpr int64_t SECOND = 1000, MINUTE = 60 * SECOND, HOUR = 60 * MINUTE;
     auto layout = [length](int64_t time) {
         std::string text;
-        if (length >= HOUR) text += std::to_string(time / HOUR) + ":" + Padded(time % HOUR / MINUTE, 2) + ":";
+        if (length >= HOUR) text += fmt::format("{}:{}:", time / HOUR, Padded(time % HOUR / MINUTE, 2));
         if (length >= MINUTE && length < HOUR) text += Padded(time / MINUTE, length >= 10 * MINUTE ? 2 : 1) + ":";
         if (length >= MINUTE) {
             text += Padded(time % MINUTE / SECOND, 2);
         } else {
             text += Padded(time / SECOND, length >= 10 * SECOND ? 2 : 1);
         }
-        return text + "." + Padded(time % SECOND, 3);
+        return fmt::format("{}.{}", text, Padded(time % SECOND, 3));
     };
-    return layout(std::llround(position)) + "/" + layout(length);
+    return fmt::format("{}/{}", layout(std::llround(position)), layout(length));
 }
 
 }  // namespace tarvel

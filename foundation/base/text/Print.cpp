@@ -3,6 +3,8 @@
 #include <iostream>
 #include <sys/resource.h>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Mutex.h"
@@ -60,7 +62,7 @@ std::string DescribeUsage(double seconds, const rusage& before, const rusage& af
         return (end.tv_sec - start.tv_sec) * 1000 + (end.tv_usec - start.tv_usec) / 1000;
     };
     std::string text = "Stats\n\n";
-    auto add = [&text](const char* name, int64_t value) { text += name + ToHumanInt(value) + "\n"; };
+    auto add = [&text](const char* name, int64_t value) { text += fmt::format("{}{}\n", name, ToHumanInt(value)); };
     add("milliseconds:                  ", static_cast<int64_t>(seconds * 1000));
     add("  of the processor:            ", milliseconds(before.ru_utime, after.ru_utime));
     add("  of the system for it:        ", milliseconds(before.ru_stime, after.ru_stime));
@@ -124,10 +126,10 @@ void Profile(std::string_view summary, const std::function<void()>& code, double
     if (seconds * 1000 > minimum) {
         details = DescribeUsage(seconds, before, after);
     } else {
-        text += " - It took " + TimeDeltaToPrettyTimeDelta(seconds) + ".";
+        text += fmt::format(" - It took {}.", TimeDeltaToPrettyTimeDelta(seconds));
     }
     auto hook = GetHook(&Hooks::profile);
-    hook ? hook(text, details) : Print(details.empty() ? text : text + "\n\n" + details);
+    hook ? hook(text, details) : Print(details.empty() ? text : fmt::format("{}\n\n{}", text, details));
 }
 
 void SetProfileHook(std::function<void(std::string_view, std::string_view)> hook) {

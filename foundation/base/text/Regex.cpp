@@ -2,6 +2,8 @@
 
 #include <charconv>
 
+#include <fmt/format.h>
+
 #define PCRE2_CODE_UNIT_WIDTH 8
 #include <pcre2.h>
 
@@ -76,7 +78,7 @@ Regex::Regex(std::string_view pattern) : pattern_(pattern) {
     std::unique_ptr<pcre2_compile_context, Free> context(pcre2_compile_context_create(nullptr));
     pcre2_set_parens_nest_limit(context.get(), 100);
     pcre2_code* code = pcre2_compile(Units(pattern), pattern.size(), options, &error, &position, context.get());
-    if (!code) throw RegexException(GetErrorText(error) + " at position " + std::to_string(position));
+    if (!code) throw RegexException(fmt::format("{} at position {}", GetErrorText(error), position));
     code_ = std::make_shared<const Code>(code);
 }
 
@@ -128,7 +130,7 @@ size_t Regex::GetGroupNumber(std::string_view name) const {
         number = pcre2_substring_number_from_name(code_->code, Units(std::string(name)));
     }
     if (number < 0 || number > num_groups) {
-        throw RegexException("The replacement names the group \"" + std::string(name) + "\", which is not there!");
+        throw RegexException(fmt::format("The replacement names the group \"{}\", which is not there!", name));
     }
     return static_cast<size_t>(number);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
 #include <unicode/utf8.h>
 
 #include "foundation/base/Exceptions.h"
@@ -110,7 +111,7 @@ std::string CleanTag(std::string_view tag) {
         }
         return clean;
     } catch (const std::exception& e) {
-        throw TarvelException("Was unable to parse the tag: " + std::string(tag) + "\n\n" + e.what());
+        throw TarvelException(fmt::format("Was unable to parse the tag: {}\n\n{}", tag, e.what()));
     }
 }
 

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <memory>
 
+#include <fmt/format.h>
 #include <unicode/bytestream.h>
 #include <unicode/casemap.h>
 #include <unicode/ucnv.h>
@@ -33,7 +34,7 @@ bool IsDigit(char byte) {
 }
 
 void CheckICU(UErrorCode status, const char* doing) {
-    if (U_FAILURE(status)) throw TarvelException(std::string(doing) + " failed: " + u_errorName(status));
+    if (U_FAILURE(status)) throw TarvelException(fmt::format("{} failed: {}", doing, u_errorName(status)));
 }
 
 template <auto Close>

@@ -1,5 +1,7 @@
 #include "foundation/files/images/PerceptualHasher.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/Globals.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/files/images/ImageHandling.h"
@@ -113,8 +115,7 @@ void PerceptualHasher::AddColorRow(const uint8_t* row, int width) {
 }
 
 std::set<Bytes> PerceptualHasher::Finish(int orientation) {
-    Report("loaded " + std::to_string(resolution_.width) + "x" + std::to_string(resolution_.height) + " pixels of " +
-           std::to_string(channels_) + " channels");
+    Report(fmt::format("loaded {}x{} pixels of {} channels", resolution_.width, resolution_.height, channels_));
     if (colors_) {
         const PixelArray shrunk = colors_->GetPixelArray();
         const auto [width, height] = shrunk.GetResolution();

@@ -102,17 +102,18 @@ InfoLines GetFFMPEGInfoLines(const std::filesystem::path& path, bool count_frame
         result = Run(arguments);
     } catch (const FileMissingException& error) {
         if (!missing_shown.exchange(true)) {
-            ShowText(std::string("FFMPEG, which tarvel uses to parse and render video, was not found! ") +
-                     (PLATFORM_WINDOWS ? "You are on Windows, so there should be a copy of ffmpeg.exe in your "
-                                         "install_dir/bin folder. If not, please check if your anti-virus has removed "
-                                         "it and restore it through a new install."
-                                       : "It can be installed with your system's packages, or you can put a static "
-                                         "ffmpeg build into the bin folder of your installation.") +
-                     " You can check your current FFMPEG status through help->about.");
+            ShowText(fmt::format(
+                "FFMPEG, which tarvel uses to parse and render video, was not found! {} You can check your current "
+                "FFMPEG status through help->about.",
+                PLATFORM_WINDOWS ? "You are on Windows, so there should be a copy of ffmpeg.exe in your "
+                                   "install_dir/bin folder. If not, please check if your anti-virus has removed "
+                                   "it and restore it through a new install."
+                                 : "It can be installed with your system's packages, or you can put a static "
+                                   "ffmpeg build into the bin folder of your installation."));
         }
-        throw FileMissingException(
-            std::string("Cannot interact with video because FFMPEG not found--are you sure it is installed? ") +
-            "Full error: " + error.what());
+        throw FileMissingException(fmt::format(
+            "Cannot interact with video because FFMPEG not found--are you sure it is installed? Full error: {}",
+            error.what()));
     }
     if (result.errors.empty()) {
         if (!silence_shown.exchange(true)) {

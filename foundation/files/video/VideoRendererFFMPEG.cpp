@@ -3,6 +3,8 @@
 #include <csignal>
 #include <cstdio>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/files/video/FFMPEGProgram.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
@@ -27,7 +29,7 @@ bool WasKilled(ChildProcess& process) {
 // With three decimals and a point, whatever the locale.
 std::string FormatSeconds(double seconds) {
     std::string fraction = std::to_string(1000 + std::llround(seconds * 1000) % 1000).substr(1);
-    return std::to_string(std::llround(seconds * 1000) / 1000) + "." + fraction;
+    return fmt::format("{}.{}", std::llround(seconds * 1000) / 1000, fraction);
 }
 
 }  // namespace
@@ -58,7 +60,7 @@ void VideoRendererFFMPEG::Start() {
     std::vector<std::string> arguments;
     // ffmpeg starts with the first frame at or after the time, so a time that is rounded up would lose the wanted one.
     if (seeks && position_ > 0) arguments = {"-ss", FormatSeconds((static_cast<double>(position_) - 0.5) / fps_)};
-    const std::string size = std::to_string(target_.width) + "x" + std::to_string(target_.height);
+    const std::string size = fmt::format("{}x{}", target_.width, target_.height);
     const char* format = pixel_format_ == PixelFormat::RGBA ? "rgba" : "rgb24";
     arguments.insert(arguments.end(),
                      {"-i", MakeFFMPEGInput(path_), "-map", FIRST_VIDEO_STREAM, "-loglevel", "quiet", "-f",

@@ -5,6 +5,8 @@
 #include <cstdio>
 #include <limits>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/HumanTexts.h"
 
@@ -159,8 +161,8 @@ int64_t BandwidthTracker::GetWaitingEstimate(BandwidthType bandwidth_type, std::
 
 std::string BandwidthTracker::GetCurrentMonthSummary() const {
     Lock lock(lock_);
-    return "used " + ToHumanBytes(GetMonthUsage(BANDWIDTH_TYPE_DATA)) + " in " +
-           ToHumanInt(GetMonthUsage(BANDWIDTH_TYPE_REQUESTS)) + " requests this month";
+    return fmt::format("used {} in {} requests this month", ToHumanBytes(GetMonthUsage(BANDWIDTH_TYPE_DATA)),
+                       ToHumanInt(GetMonthUsage(BANDWIDTH_TYPE_REQUESTS)));
 }
 
 std::vector<std::pair<std::string, int64_t>> BandwidthTracker::GetMonthlyDataUsage() const {

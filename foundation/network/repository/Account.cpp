@@ -1,5 +1,7 @@
 #include "foundation/network/repository/Account.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/HumanTexts.h"
 
@@ -32,8 +34,8 @@ bool Account::IsBanned() const {
 
 std::string Account::GetBannedString() const {
     if (!IsBanned()) return "not banned";
-    return "banned " + TimestampToPrettyTimeDelta(banned_info_->created) + ", " +
-           ConvertTimestampToPrettyExpires(banned_info_->expires) + " because: " + banned_info_->reason;
+    return fmt::format("banned {}, {} because: {}", TimestampToPrettyTimeDelta(banned_info_->created),
+                       ConvertTimestampToPrettyExpires(banned_info_->expires), banned_info_->reason);
 }
 
 void Account::CheckFunctional() const {
@@ -132,7 +134,7 @@ void Account::SetClean() {
 }
 
 std::string Account::ToString() const {
-    return account_type_->GetTitle() + " -- created " + TimestampToPrettyTimeDelta(created_);
+    return fmt::format("{} -- created {}", account_type_->GetTitle(), TimestampToPrettyTimeDelta(created_));
 }
 
 std::tuple<Bytes, AccountTypePtr, int64_t, std::optional<int64_t>, std::optional<BannedInfo>,

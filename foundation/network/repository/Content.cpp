@@ -1,5 +1,7 @@
 #include "foundation/network/repository/Content.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/Collections.h"
 #include "foundation/base/text/HumanTexts.h"
 
@@ -22,8 +24,8 @@ size_t GetDataIndex(ContentType content_type) {
         case CONTENT_TYPE_TAG_SIBLINGS:
             return 3;
         default:
-            throw SerialisationException("A repository holds no content of type " +
-                                         std::to_string(static_cast<int>(content_type)) + "!");
+            throw SerialisationException(
+                fmt::format("A repository holds no content of type {}!", static_cast<int>(content_type)));
     }
 }
 
@@ -76,14 +78,14 @@ std::string Content::ToString() const {
     };
     if (const auto* files = std::get_if<Files>(&content_data_)) return "FILES: " + count(*files);
     if (const auto* mapping = std::get_if<Mapping>(&content_data_)) {
-        return "MAPPING: " + mapping->first + " for " + mapping->second.ToHex();
+        return fmt::format("MAPPING: {} for {}", mapping->first, mapping->second.ToHex());
     }
     if (const auto* mappings = std::get_if<Mappings>(&content_data_)) {
-        return "MAPPINGS: " + mappings->first + " for " + count(mappings->second);
+        return fmt::format("MAPPINGS: {} for {}", mappings->first, count(mappings->second));
     }
     const auto& [first, second] = std::get<TagPair>(content_data_);
-    return (content_type_ == CONTENT_TYPE_TAG_PARENTS ? "PARENT: \"" : "SIBLING: \"") + first + "\" -> \"" + second +
-           "\"";
+    return fmt::format("{}{}\" -> \"{}\"", content_type_ == CONTENT_TYPE_TAG_PARENTS ? "PARENT: \"" : "SIBLING: \"",
+                       first, second);
 }
 
 JsonValue Content::GetSerialisableInfo() const {

@@ -2,6 +2,8 @@
 
 #include <charconv>
 
+#include <fmt/format.h>
+
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::repository {
@@ -22,7 +24,7 @@ void Credentials::SetAccessKey(std::optional<Bytes> access_key) {
 }
 
 std::string Credentials::GetConnectionString() const {
-    return (access_key_ ? access_key_->ToHex() + "@" : "") + host_ + ":" + std::to_string(port_);
+    return fmt::format("{}{}:{}", access_key_ ? access_key_->ToHex() + "@" : "", host_, port_);
 }
 
 std::tuple<std::string, int, std::optional<Bytes>> Credentials::ParseConnectionString(

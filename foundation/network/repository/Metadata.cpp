@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/HumanTexts.h"
 
@@ -133,8 +135,9 @@ std::pair<size_t, std::string> Metadata::GetUpdateInfo(bool for_client) const {
     if (updates_.empty()) return {0, "have not yet synchronised"};
     int64_t synchronised_to = 0;
     for (const auto& [index, update] : updates_) synchronised_to = std::max(synchronised_to, update.end);
-    return {all_hashes_.size(), "metadata synchronised up to " + TimestampToPrettyTimeDelta(synchronised_to) + ", " +
-                                    GetDueString(next_update_due_ + (for_client ? CLIENT_DELAY : 0))};
+    return {all_hashes_.size(),
+            fmt::format("metadata synchronised up to {}, {}", TimestampToPrettyTimeDelta(synchronised_to),
+                        GetDueString(next_update_due_ + (for_client ? CLIENT_DELAY : 0)))};
 }
 
 JsonValue Metadata::GetSerialisableTuple() const {

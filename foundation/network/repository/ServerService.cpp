@@ -1,5 +1,7 @@
 #include "foundation/network/repository/ServerService.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/network/repository/ServerServiceRepository.h"
@@ -41,7 +43,7 @@ ServerServicePtr ServerService::GenerateService(ServiceKey service_key, ServiceT
         case SERVER_ADMIN:
             return make.operator()<ServerServiceAdmin>();
         default:
-            throw TarvelException(std::string("A server cannot run a ") + service_string_lookup[service_type] + "!");
+            throw TarvelException(fmt::format("A server cannot run a {}!", service_string_lookup[service_type]));
     }
 }
 

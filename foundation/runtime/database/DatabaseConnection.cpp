@@ -87,11 +87,11 @@ void DatabaseConnection::SetUpFile(const std::string& schema) {
     const char* journal = TG::db_memory_journaling ? "MEMORY" : TG::no_wal ? "TRUNCATE" : "WAL";
     int synchronous = TG::db_synchronous_override >= 0 ? TG::db_synchronous_override.load() : 2;
     auto cache = cache_kilobytes_.find(schema);
-    sqlite_.Execute("PRAGMA " + schema + ".cache_size = -" +
-                    std::to_string(cache == cache_kilobytes_.end() ? 10000 : cache->second) + ";");
-    sqlite_.Execute("PRAGMA " + schema + ".journal_mode = " + journal + ";");
-    sqlite_.Execute("PRAGMA " + schema + ".synchronous = " + std::to_string(synchronous) + ";");
-    sqlite_.QueryOne<std::string>("SELECT name FROM " + schema + ".sqlite_master LIMIT 1;");
+    sqlite_.Execute(
+        fmt::format("PRAGMA {}.cache_size = -{};", schema, cache == cache_kilobytes_.end() ? 10000 : cache->second));
+    sqlite_.Execute(fmt::format("PRAGMA {}.journal_mode = {};", schema, journal));
+    sqlite_.Execute(fmt::format("PRAGMA {}.synchronous = {};", schema, synchronous));
+    sqlite_.QueryOne<std::string>(fmt::format("SELECT name FROM {}.sqlite_master LIMIT 1;", schema));
 }
 
 void DatabaseConnection::Close() {
@@ -119,7 +119,7 @@ int64_t DatabaseConnection::CountChanges() {
 }
 
 int64_t DatabaseConnection::GetCommitNumber(const std::string& schema) {
-    return sqlite_.QueryOne<int64_t>("PRAGMA " + schema + ".user_version;").value_or(0);
+    return sqlite_.QueryOne<int64_t>(fmt::format("PRAGMA {}.user_version;", schema)).value_or(0);
 }
 
 std::map<std::string, std::filesystem::path> DatabaseConnection::GetFilesOfAnotherMoment() {
@@ -131,7 +131,7 @@ std::map<std::string, std::filesystem::path> DatabaseConnection::GetFilesOfAnoth
 void DatabaseConnection::SetCommitNumber(int64_t number) {
     ForEachFile([&](const std::string& schema) {
         if (GetCommitNumber(schema) == number) return;
-        sqlite_.Execute("PRAGMA " + schema + ".user_version = " + std::to_string(number) + ";");
+        sqlite_.Execute(fmt::format("PRAGMA {}.user_version = {};", schema, number));
     });
 }
 

@@ -1,5 +1,7 @@
 #include "foundation/runtime/database/DatabaseMaintenance.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/text/HumanTexts.h"
@@ -20,7 +22,7 @@ constexpr int64_t PAGE_SIZE = 1024;
 #endif
 
 int64_t ReadPragma(Sqlite& db, const char* name) {
-    return db.QueryOne<int64_t>(std::string("PRAGMA ") + name + ";").value_or(0);
+    return db.QueryOne<int64_t>(fmt::format("PRAGMA {};", name)).value_or(0);
 }
 
 }  // namespace
@@ -40,8 +42,9 @@ std::pair<bool, std::string> HasSpaceForDBTransaction(const TransactionSpace& sp
     bool shared = !space.in_memory && space.same_disk;
     auto need = static_cast<uint64_t>(static_cast<double>(bytes) * (shared ? 2.2 : 1.1));
     auto refuse = [&](const std::string& where, uint64_t available) {
-        return std::pair(false, "I believe you need about " + ToHumanBytes(static_cast<int64_t>(need)) + where +
-                                    ToHumanBytes(static_cast<int64_t>(available)) + ".");
+        return std::pair(
+            false, fmt::format("I believe you need about {}{}{}.", ToHumanBytes(static_cast<int64_t>(need)), where,
+                               ToHumanBytes(static_cast<int64_t>(available))));
     };
 
     if (space.in_memory) {
@@ -51,11 +54,12 @@ std::pair<bool, std::string> HasSpaceForDBTransaction(const TransactionSpace& sp
                 *space.available_memory);
         }
     } else if (space.temporary_free < need) {
-        return refuse(shared ? " on your db's partition, which I think also holds your temporary path, but you only "
-                               "seem to have "
-                             : " on your temporary path's partition, which I think is " + space.temporary_folder +
-                                   ", but you only seem to have ",
-                      space.temporary_free);
+        return refuse(
+            shared ? " on your db's partition, which I think also holds your temporary path, but you only "
+                     "seem to have "
+                   : fmt::format(" on your temporary path's partition, which I think is {}, but you only seem to have ",
+                                 space.temporary_folder),
+            space.temporary_free);
     }
     if (!shared && space.database_free < need) {
         return refuse(" on your db's partition, but you only seem to have ", space.database_free);
@@ -82,7 +86,7 @@ void VacuumDB(const std::filesystem::path& path, const std::function<bool()>& ca
     // A file in WAL mode keeps its page size.
     if (ReadPragma(db, "page_size") != PAGE_SIZE) {
         db.Execute("PRAGMA journal_mode = TRUNCATE;");
-        db.Execute("PRAGMA page_size = " + std::to_string(PAGE_SIZE) + ";");
+        db.Execute(fmt::format("PRAGMA page_size = {};", PAGE_SIZE));
     }
     db.Execute("PRAGMA auto_vacuum = 0;");
     {

@@ -1,5 +1,7 @@
 #include "foundation/runtime/database/DatabaseTables.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/model/Keys.h"
 
 namespace tarvel {
@@ -9,7 +11,7 @@ namespace {
 // After an error that closed the connection there is nothing left to drop.
 void Drop(Sqlite& db, const std::string& table) noexcept {
     try {
-        db.Execute("DROP TABLE IF EXISTS " + table + ";");
+        db.Execute(fmt::format("DROP TABLE IF EXISTS {};", table));
     } catch (const std::exception&) {
     }
 }
@@ -24,8 +26,8 @@ void CreateIndex(Sqlite& db, const std::string& table, const std::vector<std::st
         list += (list.empty() ? "" : ", ") + column;
     }
     std::string bare_table = table.substr(table.find('.') + 1);  // the whole name if it has no schema
-    db.Execute(std::string(unique ? "CREATE UNIQUE" : "CREATE") + " INDEX IF NOT EXISTS " + name + "index ON " +
-               bare_table + " (" + list + ");");
+    db.Execute(fmt::format("{} INDEX IF NOT EXISTS {}index ON {} ({});", unique ? "CREATE UNIQUE" : "CREATE", name,
+                           bare_table, list));
 }
 
 bool TableIsEmpty(Sqlite& db, const std::string& table) {
@@ -33,12 +35,12 @@ bool TableIsEmpty(Sqlite& db, const std::string& table) {
 }
 
 bool TableHasAtLeastRowCount(Sqlite& db, const std::string& table, int64_t count) {
-    return db.QueryOne<int64_t>("SELECT count(*) FROM (SELECT 1 FROM " + table + " LIMIT ?);", count) == count;
+    return db.QueryOne<int64_t>(fmt::format("SELECT count(*) FROM (SELECT 1 FROM {} LIMIT ?);", table), count) == count;
 }
 
 std::string TemporaryIntegerTable::Create(Sqlite& db, const std::string& column) {
     std::string name = "mem.tempint" + GenerateKey().ToHex();
-    db.Execute("CREATE TABLE " + name + " (" + column + " INTEGER PRIMARY KEY);");
+    db.Execute(fmt::format("CREATE TABLE {} ({} INTEGER PRIMARY KEY);", name, column));
     return name;
 }
 
@@ -49,9 +51,9 @@ TemporaryIntegerTable::~TemporaryIntegerTable() {
 ReadLargeIdQueryInSeparateChunks::ReadLargeIdQueryInSeparateChunks(Sqlite& db, const std::string& select,
                                                                    int64_t chunk_size)
     : db_(db), name_("temp.tempbigread" + GenerateKey().ToHex()), chunk_size_(chunk_size) {
-    db.Execute("CREATE TABLE " + name_ + " (job_id INTEGER PRIMARY KEY AUTOINCREMENT, temp_id INTEGER);");
+    db.Execute(fmt::format("CREATE TABLE {} (job_id INTEGER PRIMARY KEY AUTOINCREMENT, temp_id INTEGER);", name_));
     try {
-        size_ = db.Execute("INSERT INTO " + name_ + " (temp_id) " + select);
+        size_ = db.Execute(fmt::format("INSERT INTO {} (temp_id) {}", name_, select));
     } catch (...) {
         Drop(db_, name_);
         throw;
@@ -63,8 +65,9 @@ ReadLargeIdQueryInSeparateChunks::~ReadLargeIdQueryInSeparateChunks() {
 }
 
 void ReadLargeIdQueryInSeparateChunks::ReadNext() {
-    ids_ = db_.QueryList<int64_t>("SELECT temp_id FROM " + name_ + " WHERE job_id BETWEEN ? AND ? ORDER BY job_id;",
-                                  done_ + 1, done_ + chunk_size_);
+    ids_ = db_.QueryList<int64_t>(
+        fmt::format("SELECT temp_id FROM {} WHERE job_id BETWEEN ? AND ? ORDER BY job_id;", name_), done_ + 1,
+        done_ + chunk_size_);
     done_ += chunk_size_;
 }
 

@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+#include <fmt/format.h>
+
 #include "foundation/runtime/database/Sqlite.h"
 
 namespace tarvel {
@@ -27,7 +29,7 @@ public:
     template <class Integers>
     TemporaryIntegerTable(Sqlite& db, const Integers& integers, const std::string& column)
         : db_(db), name_(Create(db, column)) {
-        db.ExecuteMany("INSERT OR IGNORE INTO " + name_ + " (" + column + ") VALUES (?);", integers);
+        db.ExecuteMany(fmt::format("INSERT OR IGNORE INTO {} ({}) VALUES (?);", name_, column), integers);
     }
     ~TemporaryIntegerTable();
     TemporaryIntegerTable(const TemporaryIntegerTable&) = delete;

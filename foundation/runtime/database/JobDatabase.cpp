@@ -1,5 +1,7 @@
 #include "foundation/runtime/database/JobDatabase.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/runtime/threads/SpinBriefly.h"
@@ -19,7 +21,7 @@ const char* JobDatabase::GetTypeName() const {
 }
 
 std::string JobDatabase::ToString() const {
-    return std::string(GetTypeName()) + " " + action_name_;
+    return fmt::format("{} {}", GetTypeName(), action_name_);
 }
 
 void JobDatabase::PutResult(std::exception_ptr error) {

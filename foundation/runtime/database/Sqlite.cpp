@@ -37,7 +37,7 @@ void Sqlite::Open(const std::string& path) {
     if (code != SQLITE_OK) {
         std::string message = connection_ ? sqlite3_errmsg(connection_) : sqlite3_errstr(code);
         Close();
-        throw SqliteException(message + ": \"" + path + "\"");
+        throw SqliteException(fmt::format("{}: \"{}\"", message, path));
     }
     sqlite3_busy_timeout(connection_, 5000);
     if (cancelled_) SetCancelled(std::move(cancelled_));
@@ -71,7 +71,7 @@ std::unique_ptr<Sqlite::Statement> Sqlite::Prepare(std::string_view sql) {
     if (code != SQLITE_OK) Fail(code, sql);
     if (!statement->handle ||
         std::any_of(rest, sql.data() + sql.size(), [](char c) { return c != ' ' && c != '\n'; })) {
-        throw SqliteException("Expected exactly one statement! (" + std::string(sql) + ")");
+        throw SqliteException(fmt::format("Expected exactly one statement! ({})", sql));
     }
     statement->arguments = sqlite3_bind_parameter_count(statement->handle);
     statement->columns = sqlite3_column_count(statement->handle);
@@ -119,8 +119,8 @@ void Sqlite::ForgetOldStatements() {
 
 Sqlite::Run::Run(Sqlite& db, std::string_view sql, int arguments, int columns) : db_(db), statement_(&db.Acquire(sql)) {
     if (statement_->arguments != arguments || (columns != 0 && statement_->columns != columns)) {
-        throw SqliteException("Expected " + std::to_string(statement_->arguments) + " arguments and " +
-                              std::to_string(statement_->columns) + " columns! (" + std::string(sql) + ")");
+        throw SqliteException(
+            fmt::format("Expected {} arguments and {} columns! ({})", statement_->arguments, statement_->columns, sql));
     }
     statement_->in_use = true;
 }
@@ -159,8 +159,7 @@ Sqlite::CancelReads::~CancelReads() {
 }
 
 void ThrowSqliteValue(sqlite3_stmt* statement, int column, const char* problem) {
-    throw SqliteException("Column " + std::to_string(column + 1) + " " + problem + "! (" + sqlite3_sql(statement) +
-                          ")");
+    throw SqliteException(fmt::format("Column {} {}! ({})", column + 1, problem, sqlite3_sql(statement)));
 }
 
 }  // namespace tarvel

@@ -4,6 +4,8 @@
 #include <cstring>
 #include <unistd.h>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
@@ -77,7 +79,8 @@ void TarvelDB::PrepareFiles() {
     for (const auto& path : connection_.GetPaths()) {
         if (access(path.c_str(), R_OK | W_OK) != 0 && errno != ENOENT) {
             std::string reason = strerror(errno);
-            throw DBAccessException("The database file \"" + path.string() + "\" cannot be written to: " + reason);
+            throw DBAccessException(
+                fmt::format("The database file \"{}\" cannot be written to: {}", path.string(), reason));
         }
     }
     connection_.DeleteDurableTemporaryFile();  // left there by a crash
@@ -104,13 +107,14 @@ void TarvelDB::InitDB() {
         std::string existing;
         for (const auto& path : connection_.GetExternalPaths()) {
             if (!std::filesystem::exists(path)) continue;
-            existing += (existing.empty() ? "\"" : ", \"") + path.string() + "\"";
+            existing += fmt::format("{}{}\"", existing.empty() ? "\"" : ", \"", path.string());
         }
         if (!existing.empty()) {
-            throw DBException("Although the external files, " + existing + " do exist, the main database file, \"" +
-                              connection_.GetMainPath().string() +
-                              "\", does not! This makes for an invalid database, and the program will now quit. Please "
-                              "ask for help if you need to recover from a hard drive failure.");
+            throw DBException(
+                fmt::format("Although the external files, {} do exist, the main database file, \"{}\", does not! This "
+                            "makes for an invalid database, and the program will now quit. Please ask for help if you "
+                            "need to recover from a hard drive failure.",
+                            existing, connection_.GetMainPath().string()));
         }
     }
     connection_.Open();
@@ -133,10 +137,10 @@ void TarvelDB::UpdateToSoftwareVersion() {
     if (version > SOFTWARE_VERSION) ReportOverupdatedDB(version);
     if (version < SOFTWARE_VERSION - 15) ReportUnderupdatedDB(version);
     if (version < SOFTWARE_VERSION - 50) {
-        throw DBException("Your current database version of tarvel " + std::to_string(version) +
-                          " is too old for this software version " + std::to_string(SOFTWARE_VERSION) +
-                          " to update. Please try updating with version " + std::to_string(version + 45) +
-                          " or earlier first.");
+        throw DBException(
+            fmt::format("Your current database version of tarvel {} is too old for this software version {} to update. "
+                        "Please try updating with version {} or earlier first.",
+                        version, SOFTWARE_VERSION, version + 45));
     }
 
     // What the repair did stays when a step fails.
@@ -174,8 +178,8 @@ void TarvelDB::UpdateOneStep(int version) {
             PrintException(std::current_exception(), false);
         }
         connection_.Abandon();
-        throw DBException("Updating the " + connection_.GetMainPath().stem().string() + " db to version " +
-                          std::to_string(version + 1) + " caused this error:\n" + trace);
+        throw DBException(fmt::format("Updating the {} db to version {} caused this error:\n{}",
+                                      connection_.GetMainPath().stem().string(), version + 1, trace));
     }
 }
 
@@ -389,8 +393,8 @@ bool TarvelDB::MustCommitNow() {
 void TarvelDB::RunAction(JobDatabase& job) {
     const ActionHandlers::Handler* handler = actions_.Find(job.GetAction());
     if (!handler) {
-        throw DBException(std::string("db received an unknown ") +
-                          (job.GetType() == JobType::WRITE ? "write" : "read") + " command: " + job.GetActionName());
+        throw DBException(fmt::format("db received an unknown {} command: {}",
+                                      job.GetType() == JobType::WRITE ? "write" : "read", job.GetActionName()));
     }
     if (handler->commits_earlier_jobs && connection_.HoldsWrites()) {
         connection_.Commit();

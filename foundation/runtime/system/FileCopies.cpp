@@ -9,6 +9,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/system/FileDescriptor.h"
@@ -21,7 +23,7 @@ namespace fs = std::filesystem;
 namespace {
 
 [[noreturn]] void Fail(const char* what, const fs::path& path) {
-    throw TarvelException(std::string(what) + " " + path.string() + ": " + strerror(errno));
+    throw TarvelException(fmt::format("{} {}: {}", what, path.string(), strerror(errno)));
 }
 
 void WriteAll(int destination, const char* data, ssize_t size, const fs::path& path) {
@@ -84,8 +86,8 @@ fs::path GetFolderOfWholeCopies(const fs::path& main_path) {
 }
 
 void ShowProblem(const char* verb, const fs::path& source, const fs::path& destination) {
-    ShowText(std::string("Trying to ") + verb + " " + source.string() + " to " + destination.string() +
-             " caused the following problem:");
+    ShowText(fmt::format("Trying to {} {} to {} caused the following problem:", verb, source.string(),
+                         destination.string()));
     ShowException();
 }
 
@@ -144,7 +146,7 @@ void ReplaceDatabaseFiles(const fs::path& source_folder, const fs::path& destina
     FinishReplacingDatabaseFiles(main_path);
     DeleteUnfinishedDatabaseCopies(main_path);
     const fs::path copies = GetFolderOfUnfinishedCopies(main_path);
-    if (!fs::create_directory(copies)) throw TarvelException("Could not delete " + copies.string() + ".");
+    if (!fs::create_directory(copies)) throw TarvelException(fmt::format("Could not delete {}.", copies.string()));
     try {
         for (const std::string& name : names) {
             if (progress) progress(name);

@@ -2,6 +2,8 @@
 
 #include <cstdio>
 
+#include <fmt/format.h>
+
 #include "foundation/base/BigJobPauser.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
@@ -31,7 +33,8 @@ bool IsInside(const fs::path& path, const fs::path& folder) {
 }
 
 void RequireFolder(const fs::path& source) {
-    if (!fs::is_directory(source)) throw DirectoryMissingException("The folder " + source.string() + " was not found!");
+    if (!fs::is_directory(source))
+        throw DirectoryMissingException(fmt::format("The folder {} was not found!", source.string()));
 }
 
 std::vector<fs::directory_entry> ListFolder(const fs::path& folder) {
@@ -49,8 +52,8 @@ public:
             work();
             return;
         } catch (const std::exception&) {
-            ShowText("Trying to " + work_ + " " + source.string() + " to " + destination.string() +
-                     " caused the following problem:");
+            ShowText(fmt::format("Trying to {} {} to {} caused the following problem:", work_, source.string(),
+                                 destination.string()));
             ShowException();
         }
         CountFailure();
@@ -58,13 +61,13 @@ public:
 
     void CountFailure() {
         if (++failures_ > MAX_FAILURES) {
-            throw TarvelException("Too many errors, directory " + work_ + " abandoned.");
+            throw TarvelException(fmt::format("Too many errors, directory {} abandoned.", work_));
         }
     }
 
     // The entries of a source folder; none when it cannot be read or is one that the walk is already in.
     std::optional<std::vector<fs::directory_entry>> Enter(const fs::path& source, const fs::path& destination) {
-        if (progress_) progress_("Copying " + source.string() + ".");
+        if (progress_) progress_(fmt::format("Copying {}.", source.string()));
         std::optional<std::vector<fs::directory_entry>> entries;
         Try(source, destination, [&] {
             for (const auto& folder : inside_) {
@@ -109,8 +112,8 @@ public:
             }
         }
         if (!fs::exists(fs::symlink_status(source))) return;
-        throw TarvelException("Not all files could be moved from " + source.string() + " to " + destination.string() +
-                              "!");
+        throw TarvelException(
+            fmt::format("Not all files could be moved from {} to {}!", source.string(), destination.string()));
     }
 
 private:
@@ -201,7 +204,7 @@ void MergeTree(const fs::path& source, const fs::path& destination, const Progre
     RequireFolder(source);
     if (IsSame(source, destination)) return;
     if (IsInside(destination, source)) {
-        throw TarvelException("The folder " + source.string() + " cannot be moved into itself!");
+        throw TarvelException(fmt::format("The folder {} cannot be moved into itself!", source.string()));
     }
     TreeMerger(progress).Merge(source, destination);
 }
@@ -212,8 +215,9 @@ MirrorResult MirrorTree(const fs::path& source, const fs::path& destination, con
     RequireFolder(source);
     if (IsSame(source, destination)) return {};
     if (IsInside(destination, source) || IsInside(source, destination)) {
-        throw TarvelException("The folders " + source.string() + " and " + destination.string() +
-                              " lie in each other, so one cannot be a copy of the other!");
+        throw TarvelException(
+            fmt::format("The folders {} and {} lie in each other, so one cannot be a copy of the other!",
+                        source.string(), destination.string()));
     }
     return TreeMirror(progress, is_cancelled, keep, is_better).Mirror(source, destination);
 }

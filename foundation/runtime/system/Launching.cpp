@@ -4,6 +4,8 @@
 #include <sys/eventfd.h>
 #include <thread>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Mutex.h"
 #include "foundation/base/model/Constants.h"
@@ -21,7 +23,7 @@ constexpr std::string_view PLACEHOLDER = "%path%";
 constexpr const char* OPENER = PLATFORM_OSX ? "open" : "xdg-open";
 
 void ShowFailure(const std::string& command, const std::string& failure) {
-    ShowText("Could not launch a file! Command used was:\n" + command + "\n" + failure);
+    ShowText(fmt::format("Could not launch a file! Command used was:\n{}\n{}", command, failure));
 }
 
 void Launch(const std::vector<std::string>& arguments, int stop_descriptor) {
@@ -31,7 +33,7 @@ void Launch(const std::vector<std::string>& arguments, int stop_descriptor) {
         // The desktop's opener says by its exit code that it has no program for a file. Those of other programs may
         // mean anything.
         if (exit_code.value_or(0) != 0 && arguments.front() == OPENER) {
-            failure = "It ended with code " + std::to_string(*exit_code) + ".";
+            failure = fmt::format("It ended with code {}.", *exit_code);
         }
     } catch (const std::exception&) {
         failure = DescribeError().trace;
@@ -119,7 +121,7 @@ void OpenFileLocation(const fs::path& path) {
 }
 
 std::string GetDefaultLaunchPath() {
-    return std::string(OPENER) + " \"" + std::string(PLACEHOLDER) + "\"";
+    return fmt::format("{} \"{}\"", OPENER, PLACEHOLDER);
 }
 
 std::vector<std::string> SplitLaunchCommand(std::string_view command_template, const fs::path& path) {

@@ -6,6 +6,8 @@
 #include <sstream>
 #include <sys/statvfs.h>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 
 namespace tarvel {
@@ -53,7 +55,7 @@ uint64_t GetFreeSpace(const fs::path& path) {
     while (!fs::exists(existing, ignored) && existing.has_relative_path()) existing = existing.parent_path();
     struct statvfs disk;
     if (statvfs(existing.c_str(), &disk) != 0) {
-        throw TarvelException("Could not learn the free space of " + path.string() + ": " + strerror(errno));
+        throw TarvelException(fmt::format("Could not learn the free space of {}: {}", path.string(), strerror(errno)));
     }
     return uint64_t{disk.f_bavail} * disk.f_frsize;
 }

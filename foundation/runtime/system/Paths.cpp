@@ -7,6 +7,8 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Mutex.h"
 #include "foundation/base/model/Constants.h"
@@ -69,7 +71,7 @@ fs::path AppendPathUntilNoConflicts(const fs::path& path) {
     fs::path candidate = path;
     for (int number = 0; fs::exists(fs::symlink_status(candidate)); ++number) {
         candidate = path;
-        candidate.replace_filename(path.stem().string() + "_" + std::to_string(number) + path.extension().string());
+        candidate.replace_filename(fmt::format("{}_{}{}", path.stem().string(), number, path.extension().string()));
     }
     return candidate;
 }
@@ -99,7 +101,8 @@ void MakeFileWritable(const fs::path& path) {
     if (lstat(path.c_str(), &status) != 0 || S_ISLNK(status.st_mode)) return;
     mode_t wanted = status.st_mode | S_IRUSR | S_IWUSR | S_IRGRP | S_IROTH;
     if (wanted == status.st_mode || chmod(path.c_str(), wanted & 07777) == 0) return;
-    Print("Wanted to add write permission to \"" + path.string() + "\", but had an error: " + strerror(errno));
+    Print(
+        fmt::format("Wanted to add write permission to \"{}\", but had an error: {}", path.string(), strerror(errno)));
 }
 
 bool PathIsFree(const fs::path& path) {

@@ -12,6 +12,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
@@ -38,13 +40,13 @@ std::string FindInSearchPath(const std::string& program, const std::vector<std::
             if (access(path.c_str(), X_OK) == 0 && std::filesystem::is_regular_file(path, ignored)) return path;
         }
     }
-    throw FileMissingException("The program \"" + program + "\" was not found!");
+    throw FileMissingException(fmt::format("The program \"{}\" was not found!", program));
 }
 
 void Report(const std::vector<std::string>& arguments) {
     std::string text = "Starting:";
     for (const auto& argument : arguments) text += " " + argument;
-    ShowText(text + "\n" + DescribeSubprocessEnv());
+    ShowText(fmt::format("{}\n{}", text, DescribeSubprocessEnv()));
 }
 
 std::vector<char*> Pointers(const std::vector<std::string>& texts) {
@@ -95,7 +97,7 @@ pid_t Spawn(const std::vector<std::string>& arguments, int output, int errors, s
     pid_t pid = 0;
     int error = posix_spawn(&pid, program.c_str(), &settings.actions, &settings.attributes, Pointers(arguments).data(),
                             Pointers(environment).data());
-    if (error) throw FileMissingException("\"" + program + "\" could not be started: " + strerror(error));
+    if (error) throw FileMissingException(fmt::format("\"{}\" could not be started: {}", program, strerror(error)));
     return pid;
 }
 
@@ -209,8 +211,8 @@ std::vector<std::string> GetSubprocessEnv() {
     if (path == variables.end()) path = variables.insert(path, "PATH=");
     for (std::string folder : {"/usr/bin", "/usr/local/bin"}) {
         std::string folders = path->substr(5);
-        if ((":" + folders + ":").find(":" + folder + ":") != std::string::npos) continue;
-        *path = "PATH=" + folder + (folders.empty() ? "" : ":" + folders);
+        if ((fmt::format(":{}:", folders)).find(fmt::format(":{}:", folder)) != std::string::npos) continue;
+        *path = fmt::format("PATH={}{}", folder, folders.empty() ? "" : ":" + folders);
     }
     return variables;
 }
@@ -238,13 +240,13 @@ ProcessResult RunProcess(const std::vector<std::string>& arguments, const Proces
         if (options.cancelled && options.cancelled()) throw CancelledException("The process was cancelled.");
         double left = deadline - GetNowPrecise();
         if (left <= 0) {
-            throw TarvelException("Process did not finish within " + ToHumanInt(static_cast<int64_t>(options.timeout)) +
-                                  " seconds!");
+            throw TarvelException(fmt::format("Process did not finish within {} seconds!",
+                                              ToHumanInt(static_cast<int64_t>(options.timeout))));
         }
         if (!any) process.Wait(options.cancelled ? std::min(left, ASK_PERIOD) : left);
     }
     result.exit_code = process.Reap();
-    if (TG::subprocess_report_mode) ShowText("Output:\n" + result.output + "\nErrors:\n" + result.errors);
+    if (TG::subprocess_report_mode) ShowText(fmt::format("Output:\n{}\nErrors:\n{}", result.output, result.errors));
     return result;
 }
 
@@ -287,7 +289,7 @@ void RestartProcess() {
     sigemptyset(&none);
     pthread_sigmask(SIG_SETMASK, &none, nullptr);
     execv(program.c_str(), Pointers(arguments).data());
-    throw TarvelException("Could not start \"" + program + "\" again: " + strerror(errno));
+    throw TarvelException(fmt::format("Could not start \"{}\" again: {}", program, strerror(errno)));
 }
 
 struct ChildProcess::State {
@@ -320,8 +322,8 @@ size_t ChildProcess::Read(std::span<std::byte> buffer, double timeout) {
         if (ended) break;
         double left = deadline - GetNowPrecise();
         if (left <= 0) {
-            throw TarvelException("Process gave no output for " + ToHumanInt(static_cast<int64_t>(timeout)) +
-                                  " seconds!");
+            throw TarvelException(
+                fmt::format("Process gave no output for {} seconds!", ToHumanInt(static_cast<int64_t>(timeout))));
         }
         process.Wait(left);
     }

@@ -8,6 +8,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
@@ -44,7 +46,7 @@ std::string WriteNote(const fs::path& bin, const fs::path& name, const fs::path&
     localtime_r(&now, &local);
     char date[32];
     strftime(date, sizeof(date), "%Y-%m-%dT%H:%M:%S", &local);
-    std::string note = "[Trash Info]\nPath=" + EscapePath(original_path) + "\nDeletionDate=" + date + "\n";
+    std::string note = fmt::format("[Trash Info]\nPath={}\nDeletionDate={}\n", EscapePath(original_path), date);
 
     for (int number = 1;; ++number) {
         std::string free_name = name.stem();
@@ -56,7 +58,7 @@ std::string WriteNote(const fs::path& bin, const fs::path& name, const fs::path&
         if (file && write(file.get(), note.data(), note.size()) == static_cast<ssize_t>(note.size())) return free_name;
         std::string reason = strerror(errno);
         if (file) unlink(path.c_str());
-        throw TarvelException("Could not write " + path.string() + ": " + reason);
+        throw TarvelException(fmt::format("Could not write {}: {}", path.string(), reason));
     }
 }
 
@@ -117,9 +119,9 @@ void DeletePath(const fs::path& path) {
     std::error_code error;
     fs::remove_all(path, error);
     if (error == std::errc::device_or_resource_busy || error == std::errc::text_file_busy) {
-        Print("Trying to delete " + path.string() + " failed because it was in use by another process.");
+        Print(fmt::format("Trying to delete {} failed because it was in use by another process.", path.string()));
     } else if (error) {
-        ShowText("Trying to delete " + path.string() + " caused the following error:");
+        ShowText(fmt::format("Trying to delete {} caused the following error:", path.string()));
         ShowText(error.message());
     }
 }
@@ -132,7 +134,7 @@ void RecyclePath(const fs::path& path) {
         if (!absolute.has_filename()) absolute = absolute.parent_path();
         MoveToRecycleBin(fs::canonical(absolute.parent_path()) / absolute.filename());
     } catch (const std::exception&) {
-        Print("Trying to recycle " + path.string() + " caused the following error:");
+        Print(fmt::format("Trying to recycle {} caused the following error:", path.string()));
         PrintException(std::current_exception(), false);
         DeletePath(path);
         if (!fs::exists(fs::symlink_status(path))) Print("It has been fully deleted instead.");

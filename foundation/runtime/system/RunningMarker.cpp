@@ -6,6 +6,8 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <fmt/format.h>
+
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/system/FileDescriptor.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
@@ -27,7 +29,7 @@ fs::path GetMarkerPath(const fs::path& folder, std::string_view program) {
 }
 
 std::string GetProcessFolder(int64_t id) {
-    return "/proc/" + std::to_string(id) + "/";
+    return fmt::format("/proc/{}/", id);
 }
 
 std::optional<MarkedProcess> FindProcess(int64_t id) {

@@ -5,6 +5,8 @@
 #include <cstring>
 #include <fcntl.h>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Mutex.h"
@@ -74,20 +76,20 @@ TemporaryDirectory::~TemporaryDirectory() {
     if (path_.empty()) return;
     std::error_code error;
     fs::remove_all(path_, error);
-    if (error) Print("Could not delete the temporary folder " + path_.string() + ": " + error.message());
+    if (error) Print(fmt::format("Could not delete the temporary folder {}: {}", path_.string(), error.message()));
 }
 
 TemporaryFile GetTempPath(std::string_view suffix, const fs::path& folder) {
     std::string name = MakeTemplate(folder, suffix);
     FileDescriptor handle(mkostemps(name.data(), static_cast<int>(suffix.size()), O_CLOEXEC));
-    if (!handle) throw TarvelException("Could not make the temporary file " + name + ": " + strerror(errno));
+    if (!handle) throw TarvelException(fmt::format("Could not make the temporary file {}: {}", name, strerror(errno)));
     return TemporaryFile(name, std::move(handle));
 }
 
 TemporaryDirectory GetTempDir(const fs::path& folder) {
     std::string name = MakeTemplate(folder, {});
     if (!mkdtemp(name.data())) {
-        throw TarvelException("Could not make the temporary folder " + name + ": " + strerror(errno));
+        throw TarvelException(fmt::format("Could not make the temporary folder {}: {}", name, strerror(errno)));
     }
     return TemporaryDirectory(name);
 }
@@ -98,7 +100,7 @@ fs::path GetCurrentTempDir() {
 }
 
 void SetEnvTempDir(const fs::path& folder) {
-    std::string start = "The given temp directory, \"" + folder.string() + "\", does not ";
+    std::string start = fmt::format("The given temp directory, \"{}\", does not ", folder.string());
     if (!fs::exists(folder)) throw DirectoryMissingException(start + "exist!");
     if (!fs::is_directory(folder)) throw DirectoryMissingException(start + "seem to be a directory!");
     if (!DirectoryIsWritable(folder)) throw DirectoryMissingException(start + "seem to be writable-to!");

@@ -1,5 +1,7 @@
 #include "foundation/runtime/threads/DAEMONWorker.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
@@ -59,7 +61,7 @@ void DAEMONWorker::RunOnce() {
     } catch (const ShutdownException&) {
         throw;
     } catch (...) {
-        ShowText("Daemon " + name_ + " encountered an exception:");
+        ShowText(fmt::format("Daemon {} encountered an exception:", name_));
         ShowException();
     }
     working_ = false;

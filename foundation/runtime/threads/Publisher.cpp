@@ -1,5 +1,7 @@
 #include "foundation/runtime/threads/Publisher.h"
 
+#include <fmt/format.h>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/text/Print.h"
@@ -82,8 +84,7 @@ void Publisher::Deliver(const Message& message) {
     bool reports = std::string_view(message.name) != "message";
     bool profiles = reports && TG::pubsub_profile_mode;
     if (reports && (TG::pubsub_report_mode || profiles)) {
-        ShowText((profiles ? "Profiling " : "Publishing ") + std::to_string(subscriptions.size()) + " x " +
-                 message.name);
+        ShowText(fmt::format("{}{} x {}", profiles ? "Profiling " : "Publishing ", subscriptions.size(), message.name));
     }
 
     for (const auto& subscription : subscriptions) {

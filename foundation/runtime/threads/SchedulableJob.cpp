@@ -2,6 +2,8 @@
 
 #include <random>
 
+#include <fmt/format.h>
+
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/HumanTexts.h"
@@ -97,7 +99,7 @@ double SchedulableJob::GetTimeDeltaUntilDue() const {
 }
 
 std::string SchedulableJob::ToString() const {
-    return GetKind() + (": " + name_) + " next in " + TimeDeltaToPrettyTimeDelta(GetTimeDeltaUntilDue());
+    return fmt::format("{}{} next in {}", GetKind(), ": " + name_, TimeDeltaToPrettyTimeDelta(GetTimeDeltaUntilDue()));
 }
 
 bool SchedulableJob::SlotOK() {
