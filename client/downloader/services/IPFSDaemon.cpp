@@ -67,13 +67,13 @@ std::string IPFSDaemon::Send(const Call& call) {
     job->OverrideBandwidth();
     if (call.only_try_once) job->OnlyTryConnectionOnce();
     if (!call.form.empty()) job->SetFiles(call.form);
-    if (call.job_key) call.job_key->SetVariable(popup_network_job, job);
+    if (popup_) popup_->SetVariable(popup_network_job, job);
     ScopeExit hide([&] {
-        if (call.job_key) call.job_key->DeleteVariable(popup_network_job);
+        if (popup_) popup_->SetVariable(popup_network_job, nullptr);
     });
     client_.engine.AddJob(job);
     try {
-        job->WaitUntilDone();
+        job->WaitUntilDone(popup_.get());
     } catch (const NetworkException& error) {
         if (method == "POST" || !std::string_view(error.what()).starts_with("405:")) throw;
         method_ = "POST";
@@ -181,8 +181,10 @@ std::optional<std::string> IPFSDaemon::PinDirectory(std::vector<Hash> hashes, co
     auto job_key = std::make_shared<JobKey>(JobKeyOptions{.pausable = true, .cancellable = true});
     job_key->SetVariable(popup_title, fmt::format("creating ipfs directory on {}", service_->GetName()));
     client_.publisher.pub(topic::message, job_key);
+    ShowRequestsIn(job_key);
     ScopeExit finish([&] {
         job_key->DeleteVariable(popup_gauge_1);
+        job_key->DeleteVariable(popup_network_job);
         job_key->Finish();
     });
 
@@ -203,6 +205,7 @@ std::optional<std::string> IPFSDaemon::PinDirectory(std::vector<Hash> hashes, co
         result = directory;
     };
     ReportErrors(pin, [&] {
+        if (job_key->IsCancelled()) return job_key->SetVariable(popup_text_1, "cancelled!");
         ShowException();
         job_key->SetVariable(popup_text_1, "error");
         job_key->Cancel();
@@ -248,10 +251,10 @@ std::optional<std::string> IPFSDaemon::BuildDirectory(const std::vector<Hash>& h
 // ---- importing
 
 URLTree IPFSDaemon::ConvertMultihashToURLTree(std::string name, std::optional<int64_t> size,
-                                              const std::string& multihash, const JobKeyPtr& job_key, int depth) {
-    if (job_key->WaitIfNeeded().second) throw CancelledException("cancelled!");
+                                              const std::string& multihash, int depth) {
+    if (popup_->WaitIfNeeded().second) throw CancelledException("cancelled!");
     if (depth > MAX_DIRECTORY_DEPTH) throw ServerException("The directory is nested too deeply!");
-    const JsonValue answer = Ask({.command = fmt::format("object/links/{}", Encode(multihash)), .job_key = job_key});
+    const JsonValue answer = Ask({fmt::format("object/links/{}", Encode(multihash))});
     const JsonValue* found = AsMap(answer).if_contains("Links");
     const JsonList links = found && !found->is_null() ? AsList(*found) : JsonList();
 
@@ -266,7 +269,7 @@ URLTree IPFSDaemon::ConvertMultihashToURLTree(std::string name, std::optional<in
         const int64_t link_size = std::clamp<int64_t>(FromJson<int64_t>(At(link, "Size")), 0, INT64_MAX - total_size);
         total_size += link_size;
         tree.children.push_back(
-            ConvertMultihashToURLTree(GetText(link, "Name"), link_size, GetText(link, "Hash"), job_key, depth + 1));
+            ConvertMultihashToURLTree(GetText(link, "Name"), link_size, GetText(link, "Hash"), depth + 1));
     }
     tree.size = size.value_or(total_size);
     return tree;
@@ -276,6 +279,7 @@ void IPFSDaemon::ImportFile(const std::string& multihash, bool silent, const Cho
     auto job_key = std::make_shared<JobKey>(JobKeyOptions{.pausable = true, .cancellable = true});
     job_key->SetVariable(popup_text_1, "Looking up multihash information");
     if (!silent) client_.publisher.pub(topic::message, job_key);
+    ShowRequestsIn(job_key);
     ScopeExit finish([&] { job_key->Finish(); });
 
     auto fail = [&](const std::string& text) {
@@ -284,7 +288,8 @@ void IPFSDaemon::ImportFile(const std::string& multihash, bool silent, const Cho
     };
     URLTree tree;
     try {
-        tree = ConvertMultihashToURLTree(multihash, std::nullopt, multihash, job_key);
+        ScopeExit hide_request([&] { job_key->DeleteVariable(popup_network_job); });
+        tree = ConvertMultihashToURLTree(multihash, std::nullopt, multihash);
     } catch (const CancelledException&) {
         return fail("cancelled!");
     } catch (const NotFoundException&) {

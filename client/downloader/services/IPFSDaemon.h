@@ -24,6 +24,10 @@ class IPFSDaemon {
 public:
     IPFSDaemon(const ImportContext& client, const ServicePtr& service);
 
+    // From now on the popup shows each request and can cancel it. Its owner deletes popup_network_job after the last
+    // one.
+    void ShowRequestsIn(JobKeyPtr popup) { popup_ = std::move(popup); }
+
     std::string GetDaemonVersion();
     bool GetNoCopyEnabled();
     bool EnableNoCopy(bool value);  // returns whether the daemon took the value
@@ -47,7 +51,6 @@ private:
         std::string command;  // what follows the API's base URL
         bool only_try_once = false;
         std::vector<FormPart> form = {};
-        JobKeyPtr job_key = {};  // its popup shows the network job, so that the user can cancel a long wait
         std::optional<std::filesystem::path> destination = {};  // the answer goes there, and Send returns no text
     };
     std::string Send(const Call& call);
@@ -57,11 +60,12 @@ private:
     std::string GetDaemonPath(const std::filesystem::path& path) const;
     std::optional<std::string> BuildDirectory(const std::vector<Hash>& hashes, JobKey& job_key);
     URLTree ConvertMultihashToURLTree(std::string name, std::optional<int64_t> size, const std::string& multihash,
-                                      const JobKeyPtr& job_key, int depth = 0);
+                                      int depth = 0);
 
     const ImportContext& client_;
     const std::shared_ptr<const ServiceIPFS> service_;
     const std::string api_base_url_;
+    JobKeyPtr popup_;
     std::string method_ = "GET";  // POST once the daemon has refused GET, as newer ones do
 };
 

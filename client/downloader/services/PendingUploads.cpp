@@ -77,7 +77,7 @@ void UploadToIPFS(IPFSDaemon& daemon, const PendingUpload& piece) {
 bool UploadAll(const ImportContext& client, const ServicePtr& service, const JobKeyPtr& job_key) {
     const ServiceKey& service_key = service->GetServiceKey();
     std::optional<IPFSDaemon> daemon;
-    if (service->GetServiceType() == IPFS) daemon.emplace(client, service);
+    if (service->GetServiceType() == IPFS) daemon.emplace(client, service).ShowRequestsIn(job_key);
 
     const int64_t initial = CountPending(client.db, service_key);
     for (PendingUpload piece;

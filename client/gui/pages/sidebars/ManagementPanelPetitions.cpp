@@ -13,6 +13,7 @@
 #include "client/gui/widgets/dialogs/AccountDialogs.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/lists/PageTopics.h"
+#include "foundation/base/Exceptions.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 
@@ -78,8 +79,13 @@ wxWindow* ManagementPanelPetitions::MakePetitionBox() {
 }
 
 std::shared_ptr<ServiceRestricted> ManagementPanelPetitions::GetService() const {
-    const ServicePtr service = context_.services().GetService(service_key_);
-    return {service, &dynamic_cast<ServiceRestricted&>(*service)};
+    try {
+        const ServicePtr service = context_.services().GetService(service_key_);
+        return {service, &dynamic_cast<ServiceRestricted&>(*service)};
+    } catch (const DataMissing&) {
+        throw DataMissing(fmt::format("The page \"{}\" is for a repository that this client no longer has.",
+                                      management_controller_->GetPageName()));
+    }
 }
 
 void ManagementPanelPetitions::Start() {
