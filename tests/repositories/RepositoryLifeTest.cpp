@@ -370,6 +370,7 @@ TEST_F(RepositoryLife, ClientsThatAreKilledLoseNothing) {
     constexpr int NUM_TAGS = 30, NUM_KILLS = 4;
     std::vector<Hash> hashes(100);
     for (Hash& hash : hashes) hash = GenerateKey();
+    std::vector<Hash> pictures;
     std::set<std::string> tags;
     for (int i = 0; i < NUM_TAGS; ++i) tags.insert("tag " + std::to_string(i));
     As(alice_, [&] {
@@ -377,15 +378,13 @@ TEST_F(RepositoryLife, ClientsThatAreKilledLoseNothing) {
             Write(TAGS,
                   {{CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_PEND, MappingRow{tag, {hashes.begin(), hashes.end()}}}});
         }
-        for (int i = 0; i < 10; ++i) {
-            const Hash hash = test::ImportTestPicture(i);
-            Write(FILES, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_PEND, Hashes{hash}}});
-        }
+        for (int i = 0; i < 10; ++i) pictures.push_back(test::ImportTestPicture(i));
+        Write(FILES, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_PEND, Hashes(pictures.begin(), pictures.end())}});
     });
     for (int i = 0; i < NUM_KILLS; ++i) {
         AsKilled(alice_, 0.05 + 0.3 * i, [&] {
-            THREADUploadPending(client(), TAGS);
-            THREADUploadPending(client(), FILES);
+            THREADUploadPending(client(), i % 2 == 0 ? TAGS : FILES);
+            Sleep(100);
         });
     }
     As(alice_, [&] {
@@ -409,6 +408,9 @@ TEST_F(RepositoryLife, ClientsThatAreKilledLoseNothing) {
             Synchronise(TAGS);
             Synchronise(FILES);
             for (const Hash& hash : hashes) EXPECT_TRUE(HasTags(hash, tags));
+            for (const Hash& hash : pictures) {
+                EXPECT_TRUE(GetMedia(hash)->GetLocationsManager()->current.contains(FILES));
+            }
         });
     }
 }
