@@ -363,6 +363,11 @@ TEST_F(RepositoryLife, AnUploadSurvivesALostServerAndAChangedCertificate) {
         Repository(TAGS).SyncAccount(true);
         Commit(TAGS);
         EXPECT_TRUE(HasTags(hash, {"sky"}));
+
+        PendTag("sea", hash);
+        Repository(TAGS).DelayFutureRequests("an error");
+        controller_->downloader().session_manager().ClearSession(NetworkContext(NETWORK_CONTEXT_TARVEL, TAGS));
+        EXPECT_THROW(THREADUploadPending(client(), TAGS), CancelledException) << "the client cannot log in";
     });
 }
 

@@ -136,7 +136,9 @@ void THREADUploadPending(const ImportContext& client, const ServiceKey& service_
         bool complete = false;
         try {
             complete = UploadAll(client, service, job_key);
-        } catch (const CancelledException&) {  // while a request was under way
+        } catch (const CancelledException&) {
+            // Not only the user cancels requests: the network engine does so when it cannot log in to the service.
+            if (!job_key->IsCancelled()) throw;
         }
         job_key->SetVariable(popup_text_1, complete ? "upload done!" : "cancelled");
         Print(job_key->ToString());

@@ -124,7 +124,9 @@ void ProcessPetition(const ImportContext& client, ServiceRestricted& service, co
         if (!denied.empty() && !job_key->WaitIfNeeded().second) {
             PostUpdate(service, petition.GetDenial(denied), job_key);
         }
-    } catch (const CancelledException&) {  // by the user, while a request was under way
+    } catch (const CancelledException&) {
+        // Not only the user cancels requests: the network engine does so when it cannot log in to the service.
+        if (!job_key->IsCancelled()) throw;
     }
 }
 
