@@ -72,7 +72,8 @@ void ReviewRepositoryBox::ShowProgress(const RepositoryProgress& progress, bool 
     enable(download_now_, has_downloads && service->CanSyncDownload());
     enable(process_now_, progress.num_processed < progress.num_held && service->CanSyncProcess());
     enable(export_updates_, progress.num_held > 0);
-    enable(reset_, progress.num_processed > 0);
+    // A repository whose server went back to a backup is paused until a reset, also when nothing was processed yet.
+    enable(reset_, progress.num_processed > 0 || (service->IsPaused() && progress.num_known > 0));
 }
 
 void ReviewRepositoryBox::RunFor(BetterButton* button, std::string name, std::function<void()> work) {
