@@ -151,10 +151,9 @@ void Controller::InitView() {
         listeners_->SetRunningListeners(services_.Get());
     }
 
-    AddDaemonJob("sync_repositories", CallRepeating(5, 600, "sync_repositories", [this] { SyncRepositories(); }));
-    AddDaemonJob("save_dirty_objects", CallRepeating(0, 30, "save_dirty_objects", [this] { SaveDirtyObjects(); }));
-    AddDaemonJob("delete_orphans",
-                 CallRepeating(0, 86400, "delete_orphans", [this] { WriteSynchronous(action::delete_orphans); }));
+    StartDaemonJob(5, 600, "sync_repositories", [this] { SyncRepositories(); });
+    StartDaemonJob(0, 30, "save_dirty_objects", [this] { SaveDirtyObjects(); });
+    StartDaemonJob(0, 86400, "delete_orphans", [this] { WriteSynchronous(action::delete_orphans); });
 }
 
 void Controller::ShutdownView() {

@@ -138,7 +138,13 @@ int RunClient(int argc, char** argv, const std::function<std::unique_ptr<ClientG
     TG::shutdown_complete = true;
     if (TG::restart) {
         for (int number : {SIGINT, SIGTERM}) std::signal(number, SIG_DFL);  // nothing acts on the caught ones any more
-        RestartProcess();
+        try {
+            RestartProcess();
+        } catch (const std::exception& error) {
+            end.succeeded = false;
+            DebugPrint(error.what());
+            gui->ShowMessage("restart failed", fmt::format("{}\n\nPlease start the client yourself.", error.what()));
+        }
     }
 
     int code = end.succeeded ? 0 : 1;

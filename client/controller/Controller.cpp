@@ -81,7 +81,7 @@ Controller::Controller(std::filesystem::path db_dir, ClientGUI& gui)
       tag_parents_manager_(std::make_shared<TagParentsManager>(publisher(), schedulers(), *tag_siblings_manager_)),
       database_host_(
           {*this, gui_, gui_thread_, new_options_, legacy_options_, *tag_siblings_manager_, *tag_censorship_manager_}),
-      idle_(publisher(), legacy_options_, GetBootTime(), [this] { return GetLastUserAction(); }),
+      idle_(publisher(), legacy_options_, [this] { return GetLastUserAction(); }),
       api_permissions_request_(std::make_unique<APIPermissionsRequest>()) {
     TG::client_controller = this;
     schedulers().slots().SetMaximum("watcher_files", 15);
@@ -633,11 +633,12 @@ void Controller::CheckPassword() {
     auto digest = legacy_options_.Load()->password;
     if (!digest) return;
     pub(topic::splash_set_status_text, "waiting for password");
-    std::optional<std::string> password;
-    do {
-        password = gui_thread_.CallBlocking([&gui = gui_] { return gui.AskPassword(); });
+    while (true) {
+        const auto password = gui_thread_.CallBlocking([&gui = gui_] { return gui.AskPassword(); });
         if (!password) throw InsufficientCredentialsException("Bad password check");
-    } while (GetSHA256(Bytes(*password)) != *digest);
+        if (GetSHA256(Bytes(*password)) == *digest) return;
+        pub(topic::splash_set_status_subtext, "that was not the password");
+    }
 }
 
 void Controller::InitView() {
@@ -653,27 +654,22 @@ void Controller::InitView() {
     if (!TG::no_daemons) StartDaemons();
     files_maintenance_manager_->Start();
 
-    auto save = CallRepeating(0, 30, "save_dirty_objects", [this] { SaveDirtyObjects(); });
+    auto save = StartDaemonJob(0, 30, "save_dirty_objects", [this] { SaveDirtyObjects(); });
     save->WakeOnPubSub(publisher(), topic::important_dirt_to_clean);
-    AddDaemonJob("save_dirty_objects", save);
-    auto synchronise = CallRepeating(5, 3600, "synchronise_accounts", [this] { SynchroniseAccounts(); });
+    auto synchronise = StartDaemonJob(5, 3600, "synchronise_accounts", [this] { SynchroniseAccounts(); });
     synchronise->ShouldDelayOnWakeup(true);
     synchronise->WakeOnPubSub(publisher(), topic::notify_unknown_accounts);
-    AddDaemonJob("synchronise_accounts", synchronise);
-    auto import_folders = CallRepeating(5, 180, "import_folders", DAEMONCheckImportFolders);
+    auto import_folders = StartDaemonJob(5, 180, "import_folders", DAEMONCheckImportFolders);
     import_folders->ShouldDelayOnWakeup(true);
     import_folders->WakeOnPubSub(publisher(), topic::notify_restart_import_folders_daemon);
     import_folders->WakeOnPubSub(publisher(), topic::notify_new_import_folders);
-    AddDaemonJob("import_folders", import_folders);
-    auto export_folders = CallRepeating(5, 180, "export_folders", [this] {
+    auto export_folders = StartDaemonJob(5, 180, "export_folders", [this] {
         DAEMONCheckExportFolders({db(), *client_files_manager_, legacy_options_});
     });
     export_folders->ShouldDelayOnWakeup(true);
     export_folders->WakeOnPubSub(publisher(), topic::notify_restart_export_folders_daemon);
     export_folders->WakeOnPubSub(publisher(), topic::notify_new_export_folders);
-    AddDaemonJob("export_folders", export_folders);
-    AddDaemonJob("flush_viewing_stats",
-                 CallRepeating(5, 60, "flush_viewing_stats", [this] { file_viewing_stats_manager_->Flush(); }));
+    StartDaemonJob(5, 60, "flush_viewing_stats", [this] { file_viewing_stats_manager_->Flush(); });
     AddDaemonJob("check_mouse_idle", CallRepeatingWXSafe(services_manager_, 10, 10, "check_mouse_idle", [this] {
                      if (auto position = gui_.GetMousePosition()) idle_.CheckMouseIdle(*position);
                  }));
@@ -682,19 +678,18 @@ void Controller::InitView() {
 }
 
 void Controller::StartDaemons() {
+    const auto may_start = [this] { return GoodTimeToStartForegroundWork(); };
     auto subscriptions = StartDaemon("SynchroniseSubscriptions", DAEMONSynchroniseSubscriptions,
-                                     {.period = 14400, .initial_wait = 60, .pre_call_wait = 3, .may_start = [this] {
-                                          return GoodTimeToStartForegroundWork();
-                                      }});
+                                     {.period = 14400, .initial_wait = 60, .pre_call_wait = 3, .may_start = may_start});
     subscriptions->WakeOnPubSub(publisher(), topic::notify_restart_subs_sync_daemon);
     subscriptions->WakeOnPubSub(publisher(), topic::notify_new_subscriptions);
     auto repositories = StartDaemon("SynchroniseRepositories", [this] { repository_sync_->SynchroniseRepositories(); },
-                                    {.period = 14400, .initial_wait = 3, .pre_call_wait = 1});
+                                    {.period = 14400, .initial_wait = 3, .pre_call_wait = 1, .may_start = may_start});
     repositories->WakeOnPubSub(publisher(), topic::notify_restart_repo_sync_daemon);
     repositories->WakeOnPubSub(publisher(), topic::notify_new_permissions);
     repositories->WakeOnPubSub(publisher(), topic::wake_idle_workers);
     StartDaemon("MaintainTrash", [this] { MaintainTrash(db(), legacy_options_, [this] { WaitUntilModelFree(); }); },
-                {.period = 3600, .initial_wait = 120, .may_start = [this] { return GoodTimeToStartForegroundWork(); }});
+                {.period = 3600, .initial_wait = 120, .may_start = may_start});
 }
 
 void Controller::ShowFirstMessages() {
@@ -768,14 +763,14 @@ void Controller::MaintainMemoryFast() {
 
 void Controller::MaintainMemorySlow() {
     TarvelController::MaintainMemorySlow();
-    if (TimeHasPassed(last_page_change_ + 1800)) {
+    if (GetUptime() > last_page_change_ + 1800) {
         pub(topic::delete_old_closed_pages);
         ResetPageChangeTimer();
     }
     auto megabytes = new_options_.GetNoneableInteger("disk_cache_maintenance_mb");
-    if (megabytes && !TG::view_shutdown && TimeHasPassed(last_disk_cache_population_ + 3600)) {
+    if (megabytes && !TG::view_shutdown && GetUptime() > last_disk_cache_population_ + 3600) {
         Read(action::load_into_disk_cache, GetNow() + 2, *megabytes << 20, false);
-        last_disk_cache_population_ = GetNow();
+        last_disk_cache_population_ = GetUptime();
     }
 }
 
@@ -791,7 +786,7 @@ void Controller::WaitUntilViewFree() {
 }
 
 void Controller::ResetPageChangeTimer() {
-    last_page_change_ = GetNow();
+    last_page_change_ = GetUptime();
 }
 
 // ---- the end

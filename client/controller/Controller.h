@@ -216,8 +216,8 @@ private:
     DatabaseHost database_host_;
     IdleState idle_;
     PageKeys page_keys_;
-    std::atomic<int64_t> last_page_change_{0};
-    int64_t last_disk_cache_population_ = 0;
+    std::atomic<double> last_page_change_{LONG_AGO};
+    double last_disk_cache_population_ = LONG_AGO;
 
     DB* client_db_ = nullptr;  // the controller's database, with its own type
     std::shared_ptr<ClientFilesManager> client_files_manager_;

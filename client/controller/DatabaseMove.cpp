@@ -11,6 +11,7 @@
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/FileDescriptor.h"
 #include "foundation/runtime/system/Paths.h"
+#include "foundation/runtime/system/Processes.h"
 
 namespace tarvel::client {
 namespace {
@@ -270,9 +271,8 @@ void DatabaseMove::Run(const ProgressHook& progress) const {
 }
 
 std::string GetLaunchCommand(const fs::path& db_dir) {
-    std::error_code unknown;
-    const fs::path program = fs::read_symlink("/proc/self/exe", unknown);
-    return fmt::format(R"("{}" -d="{}")", unknown ? "client" : program.string(), db_dir.string());
+    const fs::path program = GetProgramPath();
+    return fmt::format(R"("{}" -d="{}")", program.empty() ? "client" : program.string(), db_dir.string());
 }
 
 std::optional<DatabaseMoveNotice> FindDatabaseMoveNotice(const fs::path& db_dir) {

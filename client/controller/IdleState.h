@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "client/core/options/LegacyOptions.h"
+#include "foundation/base/Clock.h"
 #include "foundation/base/Mutex.h"
 #include "foundation/runtime/system/Machine.h"
 
@@ -20,12 +21,12 @@ namespace tarvel::client {
 // controller. Any thread may ask.
 class IdleState {
 public:
-    static constexpr int64_t SECONDS_AFTER_BOOT = 120;  // in which the client is never idle
-    static constexpr int64_t SECONDS_TO_VERY_IDLE = 3600;
+    static constexpr double SECONDS_AFTER_BOOT = 120;  // in which the client is never idle
+    static constexpr double SECONDS_TO_VERY_IDLE = 3600;
 
     // Publisher and options must outlive this object.
-    IdleState(Publisher& publisher, const LegacyOptionsSnapshot& options, int64_t boot_time,
-              std::function<int64_t()> get_last_user_action);
+    // The last action is given as an uptime.
+    IdleState(Publisher& publisher, const LegacyOptionsSnapshot& options, std::function<double()> get_last_user_action);
 
     // A call that notices the change to idle also wakes the daemons.
     bool CurrentlyIdle();
@@ -38,20 +39,20 @@ public:
     bool SystemBusy();
 
 private:
-    static constexpr int64_t NOT_IDLE = -1;
+    static constexpr double NOT_IDLE = -LONG_AGO;  // since a time that never comes
 
     Publisher& publisher_;
     const LegacyOptionsSnapshot& options_;
-    const int64_t boot_time_;
-    const std::function<int64_t()> get_last_user_action_;
+    const double boot_time_ = GetUptime();
+    const std::function<double()> get_last_user_action_;
 
-    std::atomic<int64_t> idle_since_{NOT_IDLE};
-    std::atomic<int64_t> last_mouse_action_{0};
+    std::atomic<double> idle_since_{NOT_IDLE};
+    std::atomic<double> last_mouse_action_{LONG_AGO};
     std::optional<std::pair<int, int>> last_mouse_position_;  // for the main thread only
 
     Mutex processors_lock_;
     ProcessorUsage processors_ GUARDED_BY(processors_lock_);
-    int64_t last_cpu_check_ GUARDED_BY(processors_lock_) = 0;
+    double last_cpu_check_ GUARDED_BY(processors_lock_) = LONG_AGO;
     bool system_busy_ GUARDED_BY(processors_lock_) = false;
 };
 

@@ -34,7 +34,7 @@ void Maintenance::MaintainDB(MaintenanceMode mode, std::optional<int64_t> stop_t
     if (stop()) return;
     db.WriteSynchronous(action::analyze, mode, stop_time, false);
     if (stop()) return;
-    if (TimeHasPassed(last_service_info_cache_fatten_ + 1200)) FattenServiceInfo(mode, stop_time);
+    if (GetUptime() > last_service_info_cache_fatten_ + 1200) FattenServiceInfo(mode, stop_time);
 }
 
 // Reading the counts of a service makes the database keep them, so that the user need not wait for them later.
@@ -48,7 +48,7 @@ void Maintenance::FattenServiceInfo(MaintenanceMode mode, std::optional<int64_t>
         }
         if (client_.should_stop(mode, stop_time)) return;
     }
-    last_service_info_cache_fatten_ = GetNow();
+    last_service_info_cache_fatten_ = GetUptime();
 }
 
 // ---- before the client ends

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "client/core/options/LegacyOptions.h"
+#include "foundation/base/Clock.h"
 #include "foundation/base/model/Enumerations.h"
 
 namespace tarvel {
@@ -51,7 +52,7 @@ private:
     void FattenServiceInfo(MaintenanceMode mode, std::optional<int64_t> stop_time);
 
     const Client client_;
-    int64_t last_service_info_cache_fatten_ = 0;
+    double last_service_info_cache_fatten_ = LONG_AGO;
 };
 
 }  // namespace tarvel::client

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <ctime>
 #include <thread>
 
 namespace tarvel {
@@ -13,6 +14,16 @@ double Clock::Now() const {
 
 double Clock::Precise() const {
     return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+double Clock::Uptime() const {
+#ifdef CLOCK_BOOTTIME
+    timespec time{};
+    clock_gettime(CLOCK_BOOTTIME, &time);
+    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+#else
+    return Precise();
+#endif
 }
 
 void Clock::Sleep(double seconds) {
@@ -46,6 +57,10 @@ double GetNowFloat() {
 
 double GetNowPrecise() {
     return CurrentClock().load()->Precise();
+}
+
+double GetUptime() {
+    return CurrentClock().load()->Uptime();
 }
 
 void Sleep(double seconds) {

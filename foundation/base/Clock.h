@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <optional>
 
 namespace tarvel {
@@ -11,6 +12,7 @@ public:
     virtual ~Clock() = default;
     virtual double Now() const;      // seconds since the epoch
     virtual double Precise() const;  // monotonic seconds from an arbitrary start; only for durations and deadlines
+    virtual double Uptime() const;
     virtual void Sleep(double seconds);
 };
 
@@ -29,6 +31,10 @@ private:
 int64_t GetNow();        // whole seconds since the epoch, truncated
 double GetNowFloat();    // the same with its fraction
 double GetNowPrecise();  // monotonic; only to measure durations and deadlines
+// Seconds since the machine started, with those that it slept. Whatever recurs or waits within one run of the program
+// is timed by this: the system's time may be set back, and what waits for it would then wait that much longer.
+double GetUptime();
+inline constexpr double LONG_AGO = -std::numeric_limits<double>::infinity();  // an uptime before all others
 void Sleep(double seconds);
 
 // The comparison is strict and in whole seconds, so a wait of N seconds takes up to N + 1. These return false for

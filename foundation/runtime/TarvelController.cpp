@@ -31,7 +31,7 @@ TarvelController::TarvelController(std::filesystem::path db_dir, std::string nam
       name_(std::move(name)),
       boot_time_(GetNow()),
       schedulers_(workers_, [this] { return JustWokeFromSleep(); }),
-      last_sleep_check_(boot_time_) {
+      last_sleep_check_(GetUptime()) {
     TG::controller = this;
     schedulers_.slots().SetMaximum("misc", 10);
 }
@@ -85,17 +85,14 @@ void TarvelController::InitModel() {
 }
 
 void TarvelController::InitView() {
-    auto maintain_db = CallRepeating(60, 300, "maintain_db", [this] { MaintainDB(MAINTENANCE_IDLE); });
+    auto maintain_db = StartDaemonJob(60, 300, "maintain_db", [this] { MaintainDB(MAINTENANCE_IDLE); });
     maintain_db->ShouldDelayOnWakeup(true);
     maintain_db->WakeOnPubSub(publisher_, topic::wake_idle_workers);
-    AddDaemonJob("maintain_db", maintain_db);
 
-    AddDaemonJob("sleep_check", CallRepeating(10, 120, "sleep_check", [this] { SleepCheck(); }));
-    AddDaemonJob("maintain_memory_fast",
-                 CallRepeating(10, 60, "maintain_memory_fast", [this] { MaintainMemoryFast(); }));
-    AddDaemonJob("maintain_memory_slow",
-                 CallRepeating(10, 300, "maintain_memory_slow", [this] { MaintainMemorySlow(); }));
-    AddDaemonJob("services_upnp", CallRepeating(10, 43200, "services_upnp", [this] { RefreshUPnP(); }));
+    StartDaemonJob(10, 120, "sleep_check", [this] { SleepCheck(); });
+    StartDaemonJob(10, 60, "maintain_memory_fast", [this] { MaintainMemoryFast(); });
+    StartDaemonJob(10, 300, "maintain_memory_slow", [this] { MaintainMemorySlow(); });
+    StartDaemonJob(10, 43200, "services_upnp", [this] { RefreshUPnP(); });
 }
 
 void TarvelController::ShutdownView() {
@@ -157,7 +154,7 @@ bool TarvelController::ShouldStopThisWork(MaintenanceMode mode, std::optional<in
 }
 
 void TarvelController::ResetIdleTimer() {
-    last_user_action_ = GetNow();
+    last_user_action_ = GetUptime();
 }
 
 bool TarvelController::JustWokeFromSleep() {
@@ -168,19 +165,20 @@ bool TarvelController::JustWokeFromSleep() {
 
 void TarvelController::SleepCheck() {
     Lock lock(sleep_lock_);
-    if (TimeHasPassed(now_awake_)) {
-        just_woke_from_sleep_ = TimeHasPassed(last_sleep_check_ + 600);
+    const double now = GetUptime();
+    if (now > now_awake_) {
+        just_woke_from_sleep_ = now > last_sleep_check_ + 600;
         if (just_woke_from_sleep_) {
             ResetIdleTimer();
-            now_awake_ = GetNow() + 15;
+            now_awake_ = now + 15;
         }
     }
-    last_sleep_check_ = GetNow();
+    last_sleep_check_ = now;
 }
 
 void TarvelController::SimulateWakeFromSleepEvent() {
     Lock lock(sleep_lock_);
-    last_sleep_check_ = GetNow() - 3600;
+    last_sleep_check_ = GetUptime() - 3600;
 }
 
 // ---- maintenance
@@ -196,6 +194,13 @@ void TarvelController::MaintainMemorySlow() {
     malloc_trim(0);
     CleanUpOldTempPaths();
     workers_.MaintainCallToThreads();
+}
+
+std::shared_ptr<RepeatingJob> TarvelController::StartDaemonJob(double initial_delay, double period,
+                                                               const std::string& name, std::function<void()> work) {
+    auto job = CallRepeating(initial_delay, period, name, std::move(work));
+    AddDaemonJob(name, job);
+    return job;
 }
 
 void TarvelController::AddDaemonJob(const std::string& name, std::shared_ptr<RepeatingJob> job) {

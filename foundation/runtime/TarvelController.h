@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "foundation/base/Clock.h"
 #include "foundation/base/Mutex.h"
 #include "foundation/base/model/Enumerations.h"
 #include "foundation/runtime/database/TarvelDB.h"
@@ -152,15 +153,17 @@ protected:
     virtual void ProcessPubSub() { publisher_.Process(); }
     virtual void RefreshUPnP() {}  // renews the router's port mappings
 
-    // Keeps a repeating job under its name until the view shuts down.
-    void AddDaemonJob(const std::string& name, std::shared_ptr<RepeatingJob> job);
+    // Runs a job repeatedly, and keeps it under its name, until the view shuts down.
+    std::shared_ptr<RepeatingJob> StartDaemonJob(double initial_delay, double period, const std::string& name,
+                                                 std::function<void()> work);
+    void AddDaemonJob(const std::string& name, std::shared_ptr<RepeatingJob> job);  // one that was made elsewhere
     // Starts a daemon, which wake_daemons also wakes, and keeps it until the view shuts down.
     std::shared_ptr<DAEMONWorker> StartDaemon(std::string name, std::function<void()> function,
                                               DAEMONWorker::Settings settings);
     void ShutdownDaemons();  // cancels those jobs, ends the daemons and waits for them
     virtual void ReportShutdownDaemonsStatus(const std::vector<std::string>& /*names_of_the_living*/) {}
 
-    int64_t GetLastUserAction() const { return last_user_action_; }
+    double GetLastUserAction() const { return last_user_action_; }
 
 private:
     void DAEMONPubSub();
@@ -168,7 +171,7 @@ private:
     const std::filesystem::path db_dir_;
     const std::string name_;
     const int64_t boot_time_;
-    std::atomic<int64_t> last_user_action_{0};
+    std::atomic<double> last_user_action_{LONG_AGO};
 
     Publisher publisher_;
     WorkerPools workers_;
@@ -185,8 +188,8 @@ private:
     std::map<std::string, std::shared_ptr<RepeatingJob>> daemon_jobs_ GUARDED_BY(daemons_lock_);
 
     Mutex sleep_lock_;
-    int64_t last_sleep_check_ GUARDED_BY(sleep_lock_);
-    int64_t now_awake_ GUARDED_BY(sleep_lock_) = 0;
+    double last_sleep_check_ GUARDED_BY(sleep_lock_);
+    double now_awake_ GUARDED_BY(sleep_lock_) = LONG_AGO;
     bool just_woke_from_sleep_ GUARDED_BY(sleep_lock_) = false;
 
     Mutex profile_lock_;  // one entry at a time

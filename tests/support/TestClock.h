@@ -13,6 +13,7 @@ public:
 
     double Now() const override { return now_; }
     double Precise() const override { return now_; }
+    double Uptime() const override { return now_; }
     void Sleep(double seconds) override { Advance(seconds); }
 
     void Set(double now) { now_ = now; }

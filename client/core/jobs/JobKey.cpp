@@ -11,7 +11,7 @@ namespace tarvel::client {
 namespace {
 
 bool HasPassed(const std::optional<double>& time) {
-    return time && GetNowFloat() >= *time;
+    return time && GetUptime() >= *time;
 }
 
 }  // namespace
@@ -25,9 +25,9 @@ JobKey::JobKey(JobKeyOptions options)
       cancel_on_shutdown_(options.cancel_on_shutdown),
       pausable_(options.pausable),
       cancellable_(options.cancellable),
-      next_pause_(creation_time_ + 10),
-      next_bigger_pause_(creation_time_ + 100),
-      next_longer_pause_(creation_time_ + 1000) {}
+      next_pause_(GetUptime() + 10),
+      next_bigger_pause_(GetUptime() + 100),
+      next_longer_pause_(GetUptime() + 1000) {}
 
 void JobKey::Begin() {
     Lock lock(lock_);
@@ -43,7 +43,7 @@ bool JobKey::CanBegin() {
 void JobKey::Cancel(std::optional<double> seconds) {
     Lock lock(lock_);
     if (seconds) {
-        cancel_time_ = GetNowFloat() + *seconds;
+        cancel_time_ = GetUptime() + *seconds;
     } else {
         DoCancel();
     }
@@ -52,7 +52,7 @@ void JobKey::Cancel(std::optional<double> seconds) {
 void JobKey::Finish(std::optional<double> seconds) {
     Lock lock(lock_);
     if (seconds) {
-        finish_time_ = GetNowFloat() + *seconds;
+        finish_time_ = GetUptime() + *seconds;
     } else {
         DoFinish();
     }
@@ -60,7 +60,7 @@ void JobKey::Finish(std::optional<double> seconds) {
 
 void JobKey::Delete(std::optional<double> seconds) {
     Lock lock(lock_);
-    deletion_time_ = GetNowFloat() + seconds.value_or(0);
+    deletion_time_ = GetUptime() + seconds.value_or(0);
 }
 
 void JobKey::PausePlay() {
@@ -165,7 +165,7 @@ std::pair<bool, bool> JobKey::WaitIfNeeded() {
     double pause = 0;
     {
         Lock lock(lock_);
-        double now = GetNowFloat();
+        const double now = GetUptime();
         if (now > next_pause_) {
             pause = 0.1;
             next_pause_ = now + 10;

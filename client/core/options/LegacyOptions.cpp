@@ -20,6 +20,8 @@ void ForEachPredicate(Options& options, const Act& act) {
     act("hamming_distance", options.hamming_distance);
 }
 
+// Nothing reads play_dumper_noises, preview_cache_size and maintenance_delete_orphans_period any more. They are kept as
+// they were stored.
 template <class Options, class Act>
 void ForEachOption(Options& options, const Act& act) {
     act("play_dumper_noises", options.play_dumper_noises);

@@ -44,7 +44,7 @@ void ContentUpdates::Apply(const ContentUpdatesPtr& updates, bool do_pubsubs) {
         }
     }
     if (!do_pubsubs) return;
-    if (news_.downloads) after_job_.pub(topic::notify_new_downloads);
+    if (news_.downloads) after_job_.pub(topic::notify_new_downloads);  // nothing waits for it: see QuickDownloadManager
     if (news_.pending) after_job_.pub(topic::notify_new_pending);
     if (news_.siblings) after_job_.pub(topic::notify_new_siblings_data);
     if (news_.parents) after_job_.pub(topic::notify_new_parents);

@@ -114,8 +114,10 @@ std::pair<bool, int64_t> NetworkBandwidthManager::TryToConsumeAGalleryToken(cons
     int64_t delay = GetTokenDelay(token_name, options);
     Lock lock(lock_);
     int64_t& last = last_tokens_[{token_name, second_level_domain}];
-    if (!TimeHasPassed(last + delay)) return {false, last + delay};
-    last = GetNow();
+    const int64_t now = GetNow();
+    const bool time_was_set_back = last > now;
+    if (now <= last + delay && !time_was_set_back) return {false, last + delay};
+    last = now;
     return {true, 0};
 }
 

@@ -28,9 +28,13 @@ bool IsShuttingDown() {
 }
 
 // "20 seconds": the relative time without its "in".
-std::string DescribeWait(int64_t end) {
-    std::string text = TimestampToPrettyTimeDelta(end, "0 seconds", 0);
-    return text.starts_with("in ") ? text.substr(3) : text;
+// A job waits for uptimes, so that setting the system's time neither prolongs nor ends a wait.
+int64_t GetSecondsOfUptime() {
+    return static_cast<int64_t>(GetUptime());
+}
+
+bool HasPassed(std::optional<int64_t> uptime) {
+    return uptime && GetSecondsOfUptime() > *uptime;
 }
 
 }  // namespace
@@ -113,7 +117,7 @@ void NetworkJob::OnlyTryConnectionOnce() {
 void NetworkJob::OverrideBandwidth(std::optional<int64_t> delay) {
     Lock lock(lock_);
     if (delay) {
-        delayed_override_time_ = GetNow() + *delay;
+        delayed_override_time_ = GetSecondsOfUptime() + *delay;
         wake_time_ = std::min(wake_time_, *delayed_override_time_);
     } else {
         bandwidth_override_ = true;
@@ -238,7 +242,7 @@ bool NetworkJob::NoEngineYet() const {
 
 bool NetworkJob::CurrentlyWaitingOnConnectionError() const {
     Lock lock(lock_);
-    return !done_.IsSet() && !TimeHasPassed(connection_error_wake_time_);
+    return !done_.IsSet() && !HasPassed(connection_error_wake_time_);
 }
 
 bool NetworkJob::ObeysBandwidth() const {
@@ -247,7 +251,7 @@ bool NetworkJob::ObeysBandwidth() const {
 }
 
 bool NetworkJob::DoObeysBandwidth() const {
-    return !bandwidth_override_ && !TimeHasPassed(delayed_override_time_) && method_ != "POST" && !for_login_;
+    return !bandwidth_override_ && !HasPassed(delayed_override_time_) && method_ != "POST" && !for_login_;
 }
 
 bool NetworkJob::IsWaitingForToken() const {
@@ -288,12 +292,12 @@ std::shared_ptr<NetworkEngine> NetworkJob::GetEngine() const {
 
 bool NetworkJob::IsAsleep() const {
     Lock lock(lock_);
-    return !TimeHasPassed(wake_time_);
+    return !HasPassed(wake_time_);
 }
 
 void NetworkJob::Sleep(int64_t seconds) {
     Lock lock(lock_);
-    wake_time_ = GetNow() + seconds;
+    wake_time_ = GetSecondsOfUptime() + seconds;
 }
 
 void NetworkJob::Wake() {
@@ -330,12 +334,13 @@ bool NetworkJob::BandwidthOK() {
 }
 
 void NetworkJob::WaitForBandwidth(int64_t estimate, const NetworkContext& context) {
-    int64_t now = GetNow();
+    const int64_t now = GetSecondsOfUptime();
     bool overriding = delayed_override_time_ && *delayed_override_time_ - now < estimate;
     int64_t wait = overriding ? *delayed_override_time_ - now : estimate;
     if (!done_.IsSet()) {
-        status_text_ = fmt::format("{} {}… ({})", overriding ? "overriding bandwidth" : "bandwidth free",
-                                   TimestampToPrettyTimeDelta(now + wait, "imminently", 2), context.ToHumanString());
+        status_text_ =
+            fmt::format("{} {}… ({})", overriding ? "overriding bandwidth" : "bandwidth free",
+                        TimestampToPrettyTimeDelta(GetNow() + wait, "imminently", 2), context.ToHumanString());
     }
     if (wait > 10) wake_time_ = now + (wait > 1200 ? 30 : wait > 120 ? 10 : 1);
 }
@@ -368,7 +373,7 @@ bool NetworkJob::TokensOK() {
     } else {
         status_text_ = fmt::format("waiting for a {} slot: next {}", *gallery_token_name_,
                                    TimestampToPrettyTimeDelta(next_time, "now", 1));
-        wake_time_ = GetNow() + 1;
+        wake_time_ = GetSecondsOfUptime() + 1;
     }
     return consumed;
 }
@@ -443,8 +448,11 @@ int NetworkJob::GetMaxConnectionAttempts() const {
 }
 
 void NetworkJob::WaitBeforeRetry(std::string_view reason, int attempt_number) {
-    int64_t end = GetNow() + 10 * attempt_number;
-    auto show = [&] { SetStatus(fmt::format("{} - retrying in {}", reason, DescribeWait(end))); };
+    const int64_t end = GetSecondsOfUptime() + 10 * attempt_number;
+    auto show = [&] {
+        const auto left = static_cast<double>(std::max<int64_t>(end - GetSecondsOfUptime(), 0));
+        SetStatus(fmt::format("{} - retrying in {}", reason, TimeDeltaToPrettyTimeDelta(left)));
+    };
     show();
     {
         Lock lock(lock_);

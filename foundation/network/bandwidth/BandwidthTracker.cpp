@@ -96,12 +96,13 @@ void BandwidthTracker::Report(BandwidthType bandwidth_type, int64_t amount) {
 
 // Only a report can make counts pile up, so reading never needs this.
 void BandwidthTracker::DropOldCounts(int64_t now) {
-    if (now <= next_maintenance_) return;
+    if (now <= next_maintenance_ && next_maintenance_ <= now + CACHE_MAINTENANCE_TIME_DELTA) return;
     constexpr int64_t KEPT[] = {0, MAX_DAYS_TIME_DELTA, MAX_HOURS_TIME_DELTA, MAX_MINUTES_TIME_DELTA,
                                 MAX_SECONDS_TIME_DELTA};
     for (size_t i = 0; i < counts_.size(); ++i) {
         if (i % 5 == MONTH) continue;
         counts_[i].erase(counts_[i].begin(), counts_[i].lower_bound(now - KEPT[i % 5]));
+        counts_[i].erase(counts_[i].upper_bound(now), counts_[i].end());
     }
     next_maintenance_ = now + CACHE_MAINTENANCE_TIME_DELTA;
 }
@@ -123,16 +124,18 @@ int64_t BandwidthTracker::GetUsage(BandwidthType bandwidth_type, std::optional<i
     if (*time_delta == 0) return 0;
 
     int64_t now = GetNow();
-    auto sum_since = [](const Counts& counts, int64_t begin) {
+    // Counts of the future are from a time when the system's clock was wrong.
+    auto sum_since = [now](const Counts& counts, int64_t begin) {
         int64_t sum = 0;
-        for (auto i = counts.lower_bound(begin); i != counts.end(); ++i) sum = AddSaturated(sum, i->second);
+        for (auto i = counts.lower_bound(begin); i != counts.end() && i->first <= now; ++i)
+            sum = AddSaturated(sum, i->second);
         return sum;
     };
 
     if (for_user && bandwidth_type == BANDWIDTH_TYPE_DATA && *time_delta <= MIN_TIME_DELTA_FOR_USER) {
         const Counts& seconds = GetCounts(bandwidth_type, SECOND);
         auto first = seconds.lower_bound(now - MIN_TIME_DELTA_FOR_USER);
-        if (first == seconds.end()) return 0;
+        if (first == seconds.end() || first->first > now) return 0;
         double sampled = static_cast<double>(std::max<int64_t>(now - first->first, 1));
         return static_cast<int64_t>(static_cast<double>(sum_since(seconds, first->first)) / sampled *
                                     static_cast<double>(*time_delta));
@@ -152,7 +155,8 @@ int64_t BandwidthTracker::GetWaitingEstimate(BandwidthType bandwidth_type, std::
     Window window(*time_delta);
     const Counts& counts = GetCounts(bandwidth_type, window.period);
     int64_t sum = 0;
-    for (auto i = counts.rbegin(); i != counts.rend() && i->first >= now - window.length; ++i) {
+    auto i = std::make_reverse_iterator(counts.upper_bound(now));
+    for (; i != counts.rend() && i->first >= now - window.length; ++i) {
         sum = AddSaturated(sum, i->second);
         if (sum >= max_allowed) return window.length - (now - i->first);
     }

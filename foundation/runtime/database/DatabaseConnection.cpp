@@ -44,7 +44,7 @@ void DatabaseConnection::Open() {
         for (const auto& path : GetPaths()) CreatePrivateFile(path);
         CreatePrivateFile(durable_temporary_path_);
         sqlite_.Open(main_path_.string());
-        opened_ = GetNow();
+        opened_ = static_cast<int64_t>(GetUptime());
         if (TG::no_db_temp_files) sqlite_.Execute("PRAGMA temp_store = 2;");
         SetUpFile("main");
         sqlite_.Execute("ATTACH ':memory:' AS mem;");
@@ -109,7 +109,7 @@ void DatabaseConnection::BeginImmediate() {
     if (in_transaction_) return;
     sqlite_.Execute("BEGIN IMMEDIATE;");
     in_transaction_ = true;
-    transaction_started_ = GetNow();
+    transaction_started_ = static_cast<int64_t>(GetUptime());
     changes_before_ = CountChanges();
     sqlite_.Execute("SAVEPOINT tarvel_savepoint;");
 }
@@ -179,7 +179,7 @@ void DatabaseConnection::Commit() {
 }
 
 bool DatabaseConnection::IsCommitDue(int64_t seconds) const {
-    return in_transaction_ && holds_writes_ && GetNow() - transaction_started_ >= seconds;
+    return in_transaction_ && holds_writes_ && static_cast<int64_t>(GetUptime()) - transaction_started_ >= seconds;
 }
 
 std::vector<std::filesystem::path> DatabaseConnection::GetExternalPaths() const {

@@ -305,7 +305,7 @@ void TarvelDB::ServeJobs() {
         } else if (connection_.IsCommitDue(commit_time_)) {
             CommitOutsideJob();
         }
-        if (GetNow() - connection_.GetOpenedTime() > CONNECTION_REFRESH_TIME) {
+        if (static_cast<int64_t>(GetUptime()) - connection_.GetOpenedTime() > CONNECTION_REFRESH_TIME) {
             CommitOutsideJob();
             if (!connection_.IsInTransaction()) connection_.Abandon();  // and opened again by the next pass
         }

@@ -29,6 +29,12 @@ namespace {
 constexpr double ASK_PERIOD = 0.1;  // seconds between two questions whether a run was cancelled
 constexpr size_t KEPT_ERRORS = 65536;
 
+// Read while the program loads, as an update may move or delete the file later.
+const std::string started_program = [] {
+    std::error_code unknown;
+    return std::filesystem::read_symlink("/proc/self/exe", unknown).string();
+}();
+
 std::string FindInSearchPath(const std::string& program, const std::vector<std::string>& environment) {
     if (program.find('/') != std::string::npos) return program;
     for (const auto& variable : environment) {
@@ -195,6 +201,10 @@ bool Gather(FileDescriptor& stream, std::string& text, size_t most) {
 
 }  // namespace
 
+std::filesystem::path GetProgramPath() {
+    return started_program;
+}
+
 std::vector<std::string> GetSubprocessEnv() {
     std::vector<std::string> variables;
     for (char** variable = environ; *variable; ++variable) variables.emplace_back(*variable);
@@ -275,11 +285,6 @@ std::optional<int> RunDetached(const std::vector<std::string>& arguments, int st
 
 void RestartProcess() {
     Sleep(1);
-    std::string program = std::filesystem::read_symlink("/proc/self/exe");
-    // An update may have replaced the program: then the new one starts.
-    constexpr std::string_view replaced = " (deleted)";
-    if (program.ends_with(replaced)) program.resize(program.size() - replaced.size());
-
     std::vector<std::string> arguments;
     std::ifstream command_line("/proc/self/cmdline");
     for (std::string argument; std::getline(command_line, argument, '\0');) arguments.push_back(argument);
@@ -288,8 +293,9 @@ void RestartProcess() {
     sigset_t none;
     sigemptyset(&none);
     pthread_sigmask(SIG_SETMASK, &none, nullptr);
-    execv(program.c_str(), Pointers(arguments).data());
-    throw TarvelException(fmt::format("Could not start \"{}\" again: {}", program, strerror(errno)));
+    // An update may have replaced the program; then the new one starts. While there is none, this one starts again.
+    for (const char* path : {started_program.c_str(), "/proc/self/exe"}) execv(path, Pointers(arguments).data());
+    throw TarvelException(fmt::format("Could not start \"{}\" again: {}", started_program, strerror(errno)));
 }
 
 struct ChildProcess::State {

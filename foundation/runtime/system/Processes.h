@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -41,8 +42,11 @@ ProcessResult RunProcess(const std::vector<std::string>& arguments, const Proces
 // returns its exit code, or nothing once the stop descriptor can be read. Throws like RunProcess when it cannot start.
 std::optional<int> RunDetached(const std::vector<std::string>& arguments, int stop_descriptor);
 
-// Replaces this process, a second later, by a new run of the same program with the same arguments. Called at the very
-// end of main; throws when it fails.
+// The file of this program when it started; empty when that cannot be told. An update may have moved or replaced it.
+std::filesystem::path GetProgramPath();
+
+// Replaces this process, a second later, by a new run of the same program with the same arguments, also when an update
+// has moved or deleted its file. Called at the very end of main; throws when it fails.
 [[noreturn]] void RestartProcess();
 
 // A running program whose standard output is read piece by piece, such as a decoder of video frames. Killed and reaped

@@ -68,10 +68,10 @@ void DAEMONWorker::RunOnce() {
 }
 
 void DAEMONWorker::Wait(double seconds) {
-    double end = GetNowFloat() + seconds;
-    // In steps of a second, as the clock may be set and goes on while the machine sleeps.
-    while (!TimeHasPassedFloat(end)) {
-        bool woken = wake_.Wait(std::min(1.0, GetTimeDeltaUntilTimeFloat(end)));
+    const double end = GetUptime() + seconds;
+    // In steps of a second, as a wait does not go on while the machine sleeps.
+    for (double left = seconds; left > 0; left = end - GetUptime()) {
+        bool woken = wake_.Wait(std::min(1.0, left));
         CheckIfThreadShuttingDown();
         if (woken) break;
     }

@@ -149,15 +149,15 @@ bool JobScheduler::StartWork() {
 
 JobScheduler::JobPtr JobScheduler::TakeDueJob() {
     Lock lock(lock_);
-    if (waiting_.empty() || !TimeHasPassedFloat(waiting_.begin()->first)) return nullptr;
+    if (waiting_.empty() || GetUptime() <= waiting_.begin()->first) return nullptr;
     return std::move(waiting_.extract(waiting_.begin()).mapped());
 }
 
 void JobScheduler::Wait() {
     Lock lock(lock_);
     if (filter_ || sort_ || new_job_ || shutdown_) return;
-    // A second at most, as the clock may be set.
-    double time = waiting_.empty() ? 1 : std::min(1.0, GetTimeDeltaUntilTimeFloat(waiting_.begin()->first));
+    // A second at most, as the wait does not go on while the machine sleeps.
+    double time = waiting_.empty() ? 1 : std::clamp(waiting_.begin()->first - GetUptime(), 0.0, 1.0);
     changed_.WaitFor(lock_, time);
 }
 

@@ -12,7 +12,7 @@ RepeatingJob::RepeatingJob(std::weak_ptr<JobScheduler> scheduler, double initial
     : SchedulableJob(std::move(scheduler), initial_delay, std::move(name), std::move(work)), period_(period) {}
 
 void RepeatingJob::Delay(double seconds) {
-    SetNextWorkTime(GetNowFloat() + seconds);
+    SetNextWorkTime(GetUptime() + seconds);
 }
 
 void RepeatingJob::SetPeriod(double seconds) {
@@ -23,7 +23,7 @@ void RepeatingJob::SetPeriod(double seconds) {
 
 void RepeatingJob::WorkEnded() {
     if (IsCancelled()) return;
-    SetNextWorkTimeAfterRun(GetNowFloat() + period_);
+    SetNextWorkTimeAfterRun(GetUptime() + period_);
     if (auto scheduler = scheduler_.lock()) scheduler->AddJob(shared_from_this());
 }
 

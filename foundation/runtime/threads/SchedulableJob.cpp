@@ -51,15 +51,15 @@ SchedulableJob::SchedulableJob(std::weak_ptr<JobScheduler> scheduler, double ini
     : scheduler_(std::move(scheduler)),
       name_(std::move(name)),
       work_(std::move(work)),
-      next_work_time_(GetNowFloat() + initial_delay) {}
+      next_work_time_(GetUptime() + initial_delay) {}
 
 void SchedulableJob::Cancel() {
     cancelled_ = true;
     if (auto scheduler = scheduler_.lock()) scheduler->JobCancelled();
 }
 
-void SchedulableJob::Wake(std::optional<double> next_work_time) {
-    SetNextWorkTime(next_work_time.value_or(GetNowFloat()));
+void SchedulableJob::Wake() {
+    SetNextWorkTime(GetUptime());
 }
 
 void SchedulableJob::SetNextWorkTime(double time) {
@@ -86,7 +86,7 @@ void SchedulableJob::ShouldDelayOnWakeup(bool delay) {
 }
 
 bool SchedulableJob::IsDue() const {
-    return TimeHasPassedFloat(GetNextWorkTime());
+    return GetUptime() > GetNextWorkTime();
 }
 
 double SchedulableJob::GetNextWorkTime() const {
@@ -95,7 +95,7 @@ double SchedulableJob::GetNextWorkTime() const {
 }
 
 double SchedulableJob::GetTimeDeltaUntilDue() const {
-    return GetTimeDeltaUntilTimeFloat(GetNextWorkTime());
+    return std::max(0.0, GetNextWorkTime() - GetUptime());
 }
 
 std::string SchedulableJob::ToString() const {
@@ -111,7 +111,7 @@ bool SchedulableJob::SlotOK() {
         return true;
     }
     static thread_local std::minstd_rand random{std::random_device()()};
-    next_work_time_ = GetNowFloat() + 10 + std::uniform_real_distribution<>(0, 1)(random);
+    next_work_time_ = GetUptime() + 10 + std::uniform_real_distribution<>(0, 1)(random);
     return false;
 }
 

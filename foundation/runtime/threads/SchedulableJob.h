@@ -3,7 +3,6 @@
 #include <atomic>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 
 #include "foundation/base/Actions.h"
@@ -28,8 +27,7 @@ public:
     // Cancels future runs. A run that has started continues.
     virtual void Cancel();
 
-    // Runs now, or at the given time (seconds since the epoch).
-    void Wake(std::optional<double> next_work_time = {});
+    void Wake();  // runs now
     template <class... Arguments>
     void WakeOnPubSub(Publisher& publisher, const Topic<Arguments...>& topic) {
         publisher.sub(topic, weak_from_this(), [this] { Wake(); });
@@ -42,7 +40,7 @@ public:
     virtual bool IsCancelled() const { return cancelled_; }
     virtual bool IsDead() const { return false; }  // what it worked for is gone; the scheduler drops it now and then
     bool IsDue() const;
-    double GetNextWorkTime() const;
+    double GetNextWorkTime() const;       // in uptime
     double GetTimeDeltaUntilDue() const;  // seconds, never below 0
     std::string ToString() const;
 

@@ -19,10 +19,10 @@ void WorkerPools::MaintainCallToThreads() {
 
 std::string WorkerPools::GetThreadPoolBusyStatus() {
     Lock lock(status_lock_);
-    if (TimeHasPassed(next_recount_)) {
+    if (GetUptime() > next_recount_) {
         size_t working = short_task_.CountWorking();
         busy_status_ = working < 4 ? "" : working < 10 ? "working" : working < 20 ? "busy" : "very busy!";
-        next_recount_ = GetNow() + 10;
+        next_recount_ = GetUptime() + 10;
     }
     return busy_status_;
 }

@@ -38,7 +38,7 @@ private:
 
     Mutex status_lock_;
     std::string busy_status_ GUARDED_BY(status_lock_);
-    int64_t next_recount_ GUARDED_BY(status_lock_) = 0;
+    double next_recount_ GUARDED_BY(status_lock_) = 0;
 };
 
 }  // namespace tarvel

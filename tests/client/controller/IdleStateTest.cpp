@@ -29,8 +29,8 @@ protected:
     int wake_ups_ = 0;
     int status_changes_ = 0;
     LegacyOptionsSnapshot options_{std::make_shared<LegacyOptions>()};
-    int64_t last_user_action_ = GetNow();
-    IdleState idle_{publisher_, options_, GetNow(), [this] { return last_user_action_; }};
+    double last_user_action_ = GetUptime();
+    IdleState idle_{publisher_, options_, [this] { return last_user_action_; }};
 };
 
 TEST_F(Idleness, ComesWithTimeAndEndsWithTheMouse) {

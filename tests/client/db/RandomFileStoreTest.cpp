@@ -43,6 +43,7 @@ class FastClock : public Clock {
 public:
     double Now() const override { return start_ + 7200 + (Clock::Now() - start_) * SPEED; }
     double Precise() const override { return Clock::Precise() * SPEED; }
+    double Uptime() const override { return Clock::Uptime() * SPEED; }
     void Sleep(double seconds) override { Clock::Sleep(seconds / SPEED); }
 
 private:

@@ -92,6 +92,16 @@ TEST_F(Bandwidth, WaitsUntilEnoughUsageHasLeftTheSpan) {
     EXPECT_EQ(rules.GetWaitingEstimate(tracker), 25);
 }
 
+// The clock was wrong for a while. What was used then must not stop all work until that time comes.
+TEST_F(Bandwidth, ForgetsTheFuture) {
+    ReportAgo(-400 * 86400, 100);
+    EXPECT_EQ(tracker.GetUsage(DATA, 30), 0);
+    EXPECT_EQ(tracker.GetUsage(DATA, 86400), 0);
+    EXPECT_EQ(tracker.GetWaitingEstimate(DATA, 30, 100), 0);
+    ReportAgo(0, 1);
+    EXPECT_EQ(tracker.GetUsage(DATA, 30), 1);
+}
+
 TEST_F(Bandwidth, RulesObjectToTheRightWork) {
     ReportAgo(0, 4000);
     struct {

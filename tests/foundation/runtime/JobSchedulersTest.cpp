@@ -47,6 +47,18 @@ TEST_F(JobSchedulersTest, RunsManyJobsInTheirTimes) {
     AwaitRuns(26);
 }
 
+TEST_F(JobSchedulersTest, GoesOnWhenTheSystemTimeIsSetBack) {
+    static struct : Clock {
+        std::atomic<double> set_back{0};
+        double Now() const override { return Clock::Now() - set_back; }
+    } clock;  // static, as threads may still ask it for the time when this test ends
+    ScopedClock scoped(clock);
+    schedulers.CallRepeating(0, 0.01, "repeats", CountRuns());
+    AwaitRuns(1);
+    clock.set_back = 86400;
+    AwaitRuns(runs + 10);
+}
+
 TEST_F(JobSchedulersTest, RepeatsAfterErrorsUntilCancelled) {
     test::ShownErrors shown;
     auto job = schedulers.CallRepeating(0, 0.01, "fails", [this] {

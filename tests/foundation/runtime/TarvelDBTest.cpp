@@ -224,7 +224,7 @@ TEST_F(TarvelDBTest, TriesABrokenConnectionAgainAndThenGivesUp) {
 TEST_F(TarvelDBTest, CommitsInTime) {
     struct TestClock : Clock {
         std::atomic<double> later{0};
-        double Now() const override { return Clock::Now() + later; }
+        double Uptime() const override { return Clock::Uptime() + later; }
     } clock;
     ScopedClock scope(clock);
     auto read_by_others = [&] {
