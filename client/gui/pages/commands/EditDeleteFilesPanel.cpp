@@ -43,6 +43,7 @@ EditDeleteFilesPanel::EditDeleteFilesPanel(wxWindow* parent, const ClientOptions
             if (IsCustomReason()) custom_reason_->SetFocus();
         });
         custom_reason_ = new TextCtrl(reason_box);
+        custom_reason_->OnEnter([this] { OKParent(); });
         reason_box->Add({reason_radio_, WrapInGrid(reason_box, {{"custom reason: ", custom_reason_}})});
         UpdateControls();
     }

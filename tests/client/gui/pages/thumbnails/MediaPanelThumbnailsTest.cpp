@@ -176,7 +176,7 @@ TEST_F(MediaPanelThumbnailsTest, TheAdvancedDeleteDialogStoresItsReason) {
         EXPECT_TRUE(Find<wxTextCtrl>(dialog).IsEnabled());
         Find<wxTextCtrl>(dialog).SetValue("blurred");
         Screenshot(dialog, "delete files advanced");
-        Click(dialog, "apply");
+        PressKey(Find<wxTextCtrl>(dialog), WXK_RETURN);
     });
     PressKey(grid(), WXK_DELETE);
     ASSERT_TRUE(WaitFor([&] { return grid().GetNumFiles() == 1; }));
