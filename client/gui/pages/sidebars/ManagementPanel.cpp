@@ -5,6 +5,7 @@
 #include "client/controller/sessions/ManagementController.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/base/Scrolling.h"
 #include "client/gui/widgets/inputs/CheckboxCollect.h"
 #include "client/gui/widgets/inputs/ChoiceSort.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
@@ -76,19 +77,10 @@ void ManagementPanel::PageShown() {
 }
 
 void ManagementPanel::FocusInput(wxWindow* input) {
-    tasks_.Post([this, input] {
+    tasks_.Post([input] {
         input->SetFocus();
         ScrollIntoView(input);
     });
-}
-
-void ManagementPanel::ScrollIntoView(const wxWindow* control) {
-    int top = 0;  // in the view; the position on the screen would be that before the latest layout
-    for (const wxWindow* window = control; window != this; window = window->GetParent()) top += window->GetPosition().y;
-    const int below_view = top + control->GetSize().y - GetClientSize().y;
-    if (top >= 0 && below_view <= 0) return;
-    const int distance = top < 0 ? top - SCROLL_STEP : below_view + SCROLL_STEP;
-    Scroll(-1, std::max(0, GetViewStart().y + distance / SCROLL_STEP));
 }
 
 ListBoxTagsSelectionManagementPanel* ManagementPanel::MakeCurrentSelectionTagsBox(

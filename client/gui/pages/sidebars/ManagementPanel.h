@@ -55,7 +55,6 @@ protected:
 
     // Gives the control the focus after the current event, and scrolls it into view.
     void FocusInput(wxWindow* input);
-    void ScrollIntoView(const wxWindow* control);
 
     bool ShouldScrollToChildOnFocus(wxWindow*) override { return false; }
 

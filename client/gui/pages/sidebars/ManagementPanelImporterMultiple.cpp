@@ -12,6 +12,7 @@
 #include "client/downloader/importers/NetworkImporter.h"
 #include "client/gui/pages/thumbnails/MediaPanelLoading.h"
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
+#include "client/gui/widgets/base/Scrolling.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/db_actions/FileActions.h"

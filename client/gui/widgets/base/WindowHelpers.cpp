@@ -7,7 +7,7 @@
 #include <wx/bookctrl.h>
 #include <wx/dialog.h>
 
-#include "client/gui/widgets/base/WheelScrolling.h"
+#include "client/gui/widgets/base/Scrolling.h"
 #include "client/gui/widgets/base/WxText.h"
 
 namespace tarvel::client {

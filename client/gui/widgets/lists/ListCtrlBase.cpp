@@ -7,7 +7,7 @@
 #include "client/core/commands/Shortcut.h"
 #include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/Menus.h"
-#include "client/gui/widgets/base/WheelScrolling.h"
+#include "client/gui/widgets/base/Scrolling.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/questions/Questions.h"

@@ -9,7 +9,7 @@
 #include "client/core/commands/Shortcut.h"
 #include "client/core/display/ReadableColour.h"
 #include "client/gui/widgets/base/Colours.h"
-#include "client/gui/widgets/base/WheelScrolling.h"
+#include "client/gui/widgets/base/Scrolling.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/lists/ListBoxEvent.h"
@@ -23,30 +23,6 @@ constexpr int MIN_WIDTH_NUM_CHARS = 16;
 constexpr int BORDER_INTENSITY = 4;
 constexpr int IDEAL_HEIGHT_PADDING = 20;
 constexpr size_t MAX_DRAWN_LENGTH = 1024;  // code points; more than any screen shows
-
-// Scrolls the panels around a window until they show this part of it, given in client coordinates.
-void ScrollIntoView(wxWindow* window, const wxRect& part) {
-    wxPoint position = window->ClientToScreen(part.GetPosition());
-    for (wxWindow* parent = window->GetParent(); parent && !parent->IsTopLevel(); parent = parent->GetParent()) {
-        auto* scrolled = dynamic_cast<wxScrollHelper*>(parent);
-        int step = 0;
-        if (scrolled) scrolled->GetScrollPixelsPerUnit(nullptr, &step);
-        if (step <= 0) continue;
-        const int top = parent->ScreenToClient(position).y;
-        const int bottom = top + part.height;
-        const int height = parent->GetClientSize().y;
-        int steps = 0;
-        if (top < 0) {
-            steps = (top - step + 1) / step;
-        } else if (bottom > height) {
-            steps = (bottom - height + step - 1) / step;
-        }
-        if (steps == 0) continue;
-        const int old_start = scrolled->GetViewStart().y;
-        scrolled->Scroll(-1, std::max(0, old_start + steps));
-        position.y -= (scrolled->GetViewStart().y - old_start) * step;
-    }
-}
 
 }  // namespace
 

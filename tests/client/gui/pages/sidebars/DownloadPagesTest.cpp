@@ -188,10 +188,11 @@ TEST_F(DownloadPagesTest, ASmallScreenShowsTheInput) {
     EXPECT_TRUE(WaitFor([&] { return sidebar().GetScreenRect().Contains(input.GetScreenRect()); }));
 
     OpenPage("gallery");
+    WaitUntilPainted(sidebar());
     wxMouseEvent event(wxEVT_MOUSEWHEEL);
     event.m_wheelDelta = 120;
     event.m_linesPerAction = 3;
-    for (const auto& [rotation, row] : {std::pair(-120, 3), {120, 0}}) {
+    for (const auto& [rotation, row] : {std::pair(-120, 3), {120, 0}, {-60, 0}, {-60, 3}, {120, 0}}) {
         event.m_wheelRotation = rotation;
         Find<ListCtrlBase>(sidebar()).GetTargetWindow()->ProcessWindowEvent(event);
         EXPECT_EQ(sidebar().GetViewStart().y, row);

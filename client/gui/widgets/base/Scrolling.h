@@ -1,15 +1,20 @@
 #pragma once
 
 class wxMouseEvent;
+class wxRect;
 class wxScrollHelper;
 class wxWindow;
 
 namespace tarvel::client {
 
 // Lets a turn of the mouse wheel over the control scroll the panel around it, if that has anything to scroll.
-void ScrollPanelAround(wxWindow* control, const wxMouseEvent& event);
+void ScrollPanelAround(wxWindow* control, wxMouseEvent& event);
 
 // Once the list cannot scroll further, the mouse wheel scrolls the panel around it.
 void PassWheelOnAtEnd(wxScrollHelper& list);
+
+// Scrolls the panels around a window until they show it, or a part of it that is given in client coordinates.
+void ScrollIntoView(const wxWindow* window);
+void ScrollIntoView(const wxWindow* window, const wxRect& part);
 
 }  // namespace tarvel::client

@@ -1,0 +1,50 @@
+#include "client/gui/widgets/base/Scrolling.h"
+
+#include <algorithm>
+
+#include <wx/scrolwin.h>
+
+namespace tarvel::client {
+
+void ScrollPanelAround(wxWindow* control, wxMouseEvent& event) {
+    if (event.GetWheelAxis() != wxMOUSE_WHEEL_VERTICAL || event.GetWheelDelta() == 0) return;
+    for (wxWindow* window = control->GetParent(); window && !window->IsTopLevel(); window = window->GetParent()) {
+        auto* scrolled = dynamic_cast<wxScrollHelper*>(window);
+        if (!scrolled || window->GetVirtualSize().y <= window->GetClientSize().y) continue;
+        return scrolled->HandleOnMouseWheel(event);  // adds up the small turns of a touchpad
+    }
+}
+
+void PassWheelOnAtEnd(wxScrollHelper& list) {
+    wxWindow* const rows = list.GetTargetWindow();
+    rows->Bind(wxEVT_MOUSEWHEEL, [&list, rows](wxMouseEvent& event) {
+        const int top = list.CalcUnscrolledPosition(wxPoint()).y;
+        const bool is_at_end =
+            event.GetWheelRotation() > 0 ? top <= 0 : top + rows->GetClientSize().y >= rows->GetVirtualSize().y;
+        if (event.GetWheelAxis() != wxMOUSE_WHEEL_VERTICAL || !is_at_end) return event.Skip();
+        ScrollPanelAround(rows, event);
+    });
+}
+
+void ScrollIntoView(const wxWindow* window) {
+    ScrollIntoView(window, wxRect(window->GetSize()));
+}
+
+void ScrollIntoView(const wxWindow* window, const wxRect& part) {
+    int top = part.y;  // not from the position on the screen, which would be that before the latest layout
+    for (; !window->IsTopLevel() && window->GetParent(); window = window->GetParent()) {
+        top += window->GetPosition().y;
+        wxWindow* parent = window->GetParent();
+        auto* scrolled = dynamic_cast<wxScrollHelper*>(parent);
+        int step = 0;
+        if (scrolled) scrolled->GetScrollPixelsPerUnit(nullptr, &step);
+        const int below_view = top + part.height - parent->GetClientSize().y;
+        if (step <= 0 || (top >= 0 && below_view <= 0)) continue;
+        const int distance = top < 0 ? top - step : below_view + step;
+        const int old_start = scrolled->GetViewStart().y;
+        scrolled->Scroll(-1, std::max(0, old_start + distance / step));
+        top -= (scrolled->GetViewStart().y - old_start) * step;
+    }
+}
+
+}  // namespace tarvel::client
