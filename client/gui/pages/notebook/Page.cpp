@@ -61,8 +61,8 @@ void Page::Build() {
     tasks_.Subscribe(topic::set_splitter_positions, [this](int hpos, int vpos) { SetSplitterPositions(hpos, vpos); });
     tasks_.Subscribe(topic::notify_new_options, [this] {
         const auto legacy = context_.legacy_options().Load();
-        if (preview_panel_ && IsSplit() && preview_panel_->IsShown() == legacy->hide_preview)
-            SplitPreview(legacy->vpos);
+        // Other options leave a preview alone that the user has closed or opened in this page.
+        if (IsSplit() && hide_preview_ != legacy->hide_preview) SplitPreview(legacy->vpos);
     });
     if (initial_hashes_.empty()) {
         FinishInitialisation();
@@ -352,7 +352,8 @@ void Page::SetSplitterPositions(int hpos, int vpos) {
 
 void Page::SplitPreview(int vpos) {
     if (!preview_panel_) return;
-    if (context_.legacy_options().Load()->hide_preview) {
+    hide_preview_ = context_.legacy_options().Load()->hide_preview;
+    if (hide_preview_) {
         search_preview_split_->Unsplit(preview_panel_);
         preview_panel_->Hide();
         return;

@@ -112,6 +112,7 @@ private:
     MediaPanel* media_panel_ = nullptr;
     MediaPanel* pending_media_panel_ = nullptr;
     std::optional<int> pending_vpos_;  // until the inner splitter has its height
+    bool hide_preview_ = false;        // the option, when it was last applied
 
     WindowTasks tasks_{this};
 };

@@ -8,6 +8,7 @@
 #include "client/gui/pages/notebook/TabMenu.h"
 #include "client/gui/pages/notebook/TabMouse.h"
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
+#include "client/gui/pages/viewer/CanvasPanel.h"
 #include "client/gui/widgets/base/FileDrag.h"
 #include "client/gui/widgets/base/FileDropTarget.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
@@ -118,6 +119,16 @@ TEST_F(PagesNotebookTest, TheNewestMediaPanelWinsWhileAMenuIsOpen) {
     });
     ShowTabMenu(notebook(), nullptr);
     EXPECT_TRUE(WaitFor([&] { return page->GetWindow2() == newest && page->GetChildren().size() == 2; }));
+}
+
+TEST_F(PagesNotebookTest, APreviewThatTheUserClosedStaysClosedWhenOptionsChange) {
+    wxWindow& splitter = *Find<CanvasPanel>(frame()).GetParent();
+    wxSplitterEvent event(wxEVT_SPLITTER_DOUBLECLICKED, dynamic_cast<wxSplitterWindow*>(&splitter));
+    splitter.ProcessWindowEvent(event);
+    ASSERT_TRUE(FindAll<CanvasPanel>(frame()).empty());
+    context().publisher().pub(topic::notify_new_options);
+    Settle();
+    EXPECT_TRUE(FindAll<CanvasPanel>(frame()).empty());
 }
 
 TEST_F(PagesNotebookTest, AClosedPageComesBackEvenWithoutItsNotebook) {
