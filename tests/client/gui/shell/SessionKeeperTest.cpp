@@ -186,7 +186,8 @@ TEST_F(SessionKeeperTest, ExitAsksOnlyWhenSomethingObjects) {
     OnNextDialog([&](wxDialog& dialog) {
         auto* splash = dynamic_cast<FrameSplash*>(FindTopLevelWindow("tarvel client"));
         ASSERT_NE(splash, nullptr);
-        EXPECT_THAT(splash->GetStatus().GetTexts(), ElementsAre("booting db…", "waiting for password", ""));
+        const std::array<std::string, 3> texts{"booting db…", "waiting for password", "that was not the password"};
+        EXPECT_TRUE(WaitFor([&] { return splash->GetStatus().GetTexts() == texts; }));
         dialog.Move(50, 50);
         Screenshot("splash and password");
         Find<wxTextCtrl>(dialog).SetValue("secret");
