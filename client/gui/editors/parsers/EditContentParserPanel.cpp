@@ -128,6 +128,7 @@ wxWindow* EditContentParserPanel::MakeTypeBox(wxWindow* parent, const ContentPar
         const AdditionalInfo& info = type == parser.GetContentType() ? parser.GetAdditionalInfo() : default_info;
         auto* page = new wxPanel(box);
         type_pages_[type] = {page, std::visit([page](const auto& typed) { return FillPage(page, typed); }, info)};
+        page->Fit();  // it can be drawn before the box is laid out again
         type_->Append(label, type);
         box->Add(page, FLAGS_EXPAND_SIZER_PERPENDICULAR);
     }

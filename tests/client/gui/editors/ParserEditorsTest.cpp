@@ -1,7 +1,9 @@
 #include <fmt/format.h>
+#include <gtk/gtk.h>
 
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/gui/editors/parsers/EditCompoundFormulaPanel.h"
+#include "client/gui/editors/parsers/EditContentParserPanel.h"
 #include "client/gui/editors/parsers/EditFormulaPanel.h"
 #include "client/gui/editors/parsers/EditHTMLFormulaPanel.h"
 #include "client/gui/editors/parsers/EditNodes.h"
@@ -48,6 +50,14 @@ TEST(ExampleDataTest, PreviewsCountCharactersAndShowErrors) {
     EXPECT_EQ(CutForDisplay("a\n\nb\n"), "a\n\nb\n");
     EXPECT_LT(CutForDisplay(std::string(10'000'000, 'x')).size(), 5000);
     EXPECT_LT(CutForDisplay(std::string(10'000'000, '\n')).size(), 300'000);
+}
+
+TEST_F(ParserEditorsTest, TheControlsOfAContentTypeCanBeDrawnBeforeTheyAreLaidOut) {
+    auto* panel = new EditContentParserPanel(NewFrame(), context(), ContentParser(), TestContext(),
+                                             {CONTENT_TYPE_MAPPINGS, CONTENT_TYPE_VETO});
+    Show(panel);
+    Choose(Find<BetterChoice<ContentType>>(*panel), "veto");
+    gtk_container_check_resize(GTK_CONTAINER(wxGetTopLevelParent(panel)->GetHandle()));  // warns of sizes below zero
 }
 
 TEST_F(ParserEditorsTest, APageIsConvertedOnceAndChildrenGetWhatWillReachThem) {
