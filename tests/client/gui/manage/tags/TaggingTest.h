@@ -37,8 +37,10 @@ protected:
 
     TarvelDB& db() { return context().db(); }
 
-    // The first files. Their records come from the tables unless somebody still holds them.
+    // The first files. Their records come from the tables unless somebody still holds them; then they change once the
+    // topics of earlier writes are delivered.
     std::vector<MediaPtr> ReadFiles(size_t count = 3) {
+        client().Settle();
         std::vector<MediaPtr> files;
         for (const MediaResultPtr& record :
              db().Read(action::media_results, std::vector(hashes_.begin(), hashes_.begin() + count), true)) {
