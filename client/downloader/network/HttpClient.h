@@ -19,8 +19,8 @@ struct HttpClientRequest {
     HeaderMap headers = {};
     std::string_view body = {};
     std::filesystem::path body_path = {};  // when not empty, this file is sent instead of `body`
-    std::vector<FormPart> form = {};  // when not empty, it is sent instead of `body`
-    std::string proxy = {};           // empty: none
+    std::vector<FormPart> form = {};       // when not empty, it is sent instead of `body`
+    std::string proxy = {};                // empty: none
     double connect_timeout = 10;
     double read_timeout = 60;  // of silence, not in total
 

@@ -206,8 +206,15 @@ TEST_F(BrowserTest, ARealDragMovesThePictureWithThePointer) {
     user.MouseMove(viewer.ClientToScreen(wxPoint(400, 300)));
     user.MouseDown();
     for (const int distance : {20, 60, 150}) {
-        user.MouseMove(viewer.ClientToScreen(wxPoint(400 + distance, 300 + distance)));
-        EXPECT_TRUE(WaitFor([&] { return container.GetPosition() == wxPoint(distance, distance); })) << distance;
+        const wxPoint target = viewer.ClientToScreen(wxPoint(400 + distance, 300 + distance));
+        bool has_followed = false;
+        // GTK may hold back a motion event until the next one. A hand always sends more, so the test does, too.
+        for (int attempt = 0; attempt < 20 && !has_followed; ++attempt) {
+            user.MouseMove(target + wxPoint(attempt % 2, 0));
+            user.MouseMove(target);
+            has_followed = WaitFor([&] { return container.GetPosition() == wxPoint(distance, distance); }, 1);
+        }
+        EXPECT_TRUE(has_followed) << distance;
     }
     user.MouseUp();
     user.MouseClick(wxMOUSE_BTN_MIDDLE);
