@@ -13,6 +13,7 @@
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/menus/Menus.h"
+#include "client/media/lists/PageTopics.h"
 #include "tests/support/TemporaryFolder.h"
 #include "tests/support/gui/TestClient.h"
 #include "tests/support/gui/Toolkit.h"
@@ -91,6 +92,25 @@ int main() {
     for (int i = 0; i < 1000; ++i) ShowText(fmt::format("popup {}", i));
     const double end = GetNowPrecise() + 1.5;
     Report("longest stall after 1,000 popups", MeasureLongestStall([&] { return GetNowPrecise() > end; }));
+
+    // From here on all pages have been shown, so they all have their windows.
+    PagesNotebook& notebook = frame.notebook();
+    auto show = [&](size_t page) {
+        notebook.SetSelection(page);
+        client->Settle();
+        test::WaitUntilPainted(frame);
+    };
+    for (size_t i = 0; i < notebook.GetPageCount(); ++i) show(i);
+    Report("with 200 pages that were shown: turn to another", MeasureMilliseconds([&] { show(100); }));
+    Report("  pass of the event loop", MeasureMilliseconds([&] { wxTheApp->ProcessIdle(); }));
+    Report("  close a page", MeasureMilliseconds([&] {
+               notebook.CloseCurrentPage();
+               client->Settle();
+           }));
+    Report("  open a page", MeasureMilliseconds([&] {
+               notebook.NewPageQuery({LOCAL_FILE_SERVICE_KEY});
+               client->Settle();
+           }));
 
     ChangeLegacyOptions(client->context(),
                         [](LegacyOptions& options) { options.idle_shutdown = IDLE_NOT_ON_SHUTDOWN; });

@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include <fmt/format.h>
+#include <gtk/gtk.h>
 
 #include "client/core/Topics.h"
 #include "client/core/jobs/PageKeys.h"
@@ -29,6 +30,24 @@ constexpr size_t LOAD_CHUNK_SIZE = 256;
 constexpr int MIN_PANE_WIDTH = 120;
 constexpr int MIN_PANE_HEIGHT = 180;
 constexpr long SPLITTER_STYLE = wxSP_LIVE_UPDATE | wxSP_3DSASH | wxSP_NOBORDER;
+
+void CollectOverlayScrolling(GtkWidget* widget, gpointer found) {
+    if (GTK_IS_SCROLLED_WINDOW(widget) && gtk_scrolled_window_get_overlay_scrolling(GTK_SCROLLED_WINDOW(widget))) {
+        static_cast<std::vector<GtkScrolledWindow*>*>(found)->push_back(GTK_SCROLLED_WINDOW(widget));
+    }
+    if (GTK_IS_CONTAINER(widget)) gtk_container_forall(GTK_CONTAINER(widget), CollectOverlayScrolling, found);
+}
+
+// Destroys the native windows of a hidden widget. GTK makes new ones when the widget is next shown.
+void ReleaseNativeWindows(GtkWidget* widget) {
+    if (!gtk_widget_get_realized(widget)) return;
+    // GTK would still try to draw overlay scrollbars when such a window is scrolled.
+    std::vector<GtkScrolledWindow*> scrolled;
+    CollectOverlayScrolling(widget, &scrolled);
+    for (GtkScrolledWindow* window : scrolled) gtk_scrolled_window_set_overlay_scrolling(window, false);
+    gtk_widget_unrealize(widget);
+    for (GtkScrolledWindow* window : scrolled) gtk_scrolled_window_set_overlay_scrolling(window, true);
+}
 }  // namespace
 
 Page::Page(wxWindow* parent, GUIContext& context, ManagementControllerPtr management_controller,
@@ -88,6 +107,7 @@ void Page::MakeWindows() {
     search_preview_split_->Initialize(management_panel_);
     const auto legacy = context_.legacy_options().Load();
     SetSplitterPositions(legacy->hpos, legacy->vpos);
+    ShowContent();
 
     search_preview_split_->Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
         event.Skip();
@@ -173,6 +193,7 @@ void Page::PlacePendingMediaPanel() {
     }
     ReplaceWindow(old_panel, media_panel_);
     media_panel_->Show();
+    ShowContent();
     if (had_focus) media_panel_->SetFocus();
     DestroyLater(old_panel);
     context_.publisher().pub(topic::refresh_page_name, page_key_);
@@ -274,6 +295,8 @@ JsonMap Page::GetSessionAPIInfoDict(bool is_selected) const {
 
 void Page::PageShown() {
     Build();
+    in_view_ = true;
+    ShowContent();
     if (management_panel_) management_panel_->PageShown();
     if (media_panel_) media_panel_->PageShown();
 }
@@ -281,6 +304,18 @@ void Page::PageShown() {
 void Page::PageHidden() {
     if (management_panel_) management_panel_->PageHidden();
     if (media_panel_) media_panel_->PageHidden();
+    in_view_ = false;
+    ShowContent();
+}
+
+// GTK lays out and styles whatever is visible, even in a tab that is not selected, and looks through all native windows
+// whenever it destroys one. With 200 pages, opening or closing one would take more than a second, and exit twenty.
+void Page::ShowContent() {
+    for (wxWindow* child : GetChildren()) {
+        GtkWidget* widget = child->GetHandle();
+        gtk_widget_set_visible(widget, in_view_ && child->IsShown());
+        if (!in_view_) ReleaseNativeWindows(widget);
+    }
 }
 
 void Page::SetSearchFocus() {

@@ -58,6 +58,9 @@ public:
     void SetSplitterPositions(int hpos, int vpos);
     void ShowHideSplit();
 
+    // A hidden page has nothing to bring up to date, and 200 of them would take 5 ms on each idle pass.
+    bool SendIdleEvents(wxIdleEvent& event) override { return in_view_ && wxSplitterWindow::SendIdleEvents(event); }
+
     // ---- NotebookTab
     wxWindow* GetWindow() override { return this; }
     std::string GetPageName() const override { return management_controller_->GetPageName(); }
@@ -90,6 +93,7 @@ private:
     void SetMediaResults(const MediaResults& media_results);
     void FinishInitialisation();
     void PlacePendingMediaPanel();
+    void ShowContent();
     void SetPrettyStatus(std::string status);
     void SplitPreview(int vpos);
     void ApplyPendingPreviewHeight();
@@ -100,6 +104,7 @@ private:
     const Bytes page_key_;
     std::vector<Hash> initial_hashes_;
     std::string pretty_status_;
+    bool in_view_ = false;
     bool loading_ = false;
     bool initialised_ = false;
     bool sort_when_loaded_ = false;

@@ -1,11 +1,10 @@
 #include "client/gui/pages/sidebars/ManagementPanel.h"
 
-#include <gtk/gtk.h>
-
 #include "client/controller/sessions/ManagementController.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/Scrolling.h"
+#include "client/gui/widgets/base/SharedStyles.h"
 #include "client/gui/widgets/inputs/CheckboxCollect.h"
 #include "client/gui/widgets/inputs/ChoiceSort.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
@@ -19,24 +18,11 @@ constexpr int SCROLL_STEP = 20;  // pixels
 
 // Lower controls, so that more of them are in view on a small screen. GTK measures a control when it is made, so the
 // class must be on the panel before that.
-constexpr char STYLE_CLASS[] = "sidebar-controls";
-constexpr char STYLE[] = R"(
-    .sidebar-controls button, .sidebar-controls entry, .sidebar-controls spinbutton {
-        min-height: 20px; padding-top: 2px; padding-bottom: 2px;
+constexpr char LOW_CONTROLS[] = R"(
+    .sidebar-controls button, .sidebar-controls entry, .sidebar-controls spinbutton { min-height: 20px; }
+    .sidebar-controls button:not(.exact-fit), .sidebar-controls entry, .sidebar-controls spinbutton {
+        padding-top: 2px; padding-bottom: 2px;
     })";
-
-void UseLowControls(wxWindow* panel) {
-    static const bool style_is_known = [] {
-        GtkCssProvider* provider = gtk_css_provider_new();
-        gtk_css_provider_load_from_data(provider, STYLE, -1, nullptr);
-        gtk_style_context_add_provider_for_screen(gdk_screen_get_default(), GTK_STYLE_PROVIDER(provider),
-                                                  GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
-        g_object_unref(provider);
-        return true;
-    }();
-    static_cast<void>(style_is_known);
-    gtk_style_context_add_class(gtk_widget_get_style_context(panel->GetHandle()), STYLE_CLASS);
-}
 
 }  // namespace
 
@@ -50,7 +36,7 @@ ManagementPanel::ManagementPanel(wxWindow* parent, PageHost& page, GUIContext& c
       page_key_(management_controller_->GetKey("page")) {
     // The horizontal bar appears only when the sash leaves the controls less than their minimum width.
     SetScrollRate(SCROLL_STEP, SCROLL_STEP);
-    UseLowControls(this);
+    AddSharedStyle(this, "sidebar-controls", LOW_CONTROLS);
     // Import pages hide the collect control, and GTK warns each time it scrolls a window that has a hidden child.
     auto* top = new wxPanel(this);
     media_sort_ = new ChoiceSort(top, context, management_controller_);

@@ -24,6 +24,8 @@ public:
     wxRect GetVisiblePart() const { return visible_; }  // of the full rectangle; may be empty
 
     bool AcceptsFocus() const override { return false; }
+    // It paints its whole area, so GTK need not know the colour.
+    bool SetBackgroundColour(const wxColour& colour) override { return wxWindowBase::SetBackgroundColour(colour); }
 
 protected:
     MediaWindow(wxWindow* parent, GUIContext& context);  // starts hidden

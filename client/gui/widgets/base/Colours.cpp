@@ -7,25 +7,27 @@
 #include <wx/button.h>
 #include <wx/settings.h>
 
+#include "client/gui/widgets/base/SharedStyles.h"
 #include "client/gui/widgets/base/WxText.h"
 
 namespace tarvel::client {
 
 namespace {
 
+constexpr std::string_view TEXT_COLOUR_CLASS = "text-colour-";
+
 // Unlike SetForegroundColour, this lets the button turn grey while it is disabled.
-void SetButtonTextColour(GtkWidget* button, const wxColour& colour) {
-    constexpr const char* PROVIDER = "text-colour";
-    auto* provider = static_cast<GtkCssProvider*>(g_object_get_data(G_OBJECT(button), PROVIDER));
-    if (!provider) {
-        provider = gtk_css_provider_new();
-        g_object_set_data_full(G_OBJECT(button), PROVIDER, provider, g_object_unref);
-        gtk_style_context_add_provider(gtk_widget_get_style_context(button), GTK_STYLE_PROVIDER(provider),
-                                       GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+void SetButtonTextColour(wxWindow* button, const wxColour& colour) {
+    GtkStyleContext* context = gtk_widget_get_style_context(button->GetHandle());
+    GList* classes = gtk_style_context_list_classes(context);
+    for (GList* item = classes; item; item = item->next) {
+        const auto* name = static_cast<const char*>(item->data);
+        if (std::string_view(name).starts_with(TEXT_COLOUR_CLASS)) gtk_style_context_remove_class(context, name);
     }
-    const std::string css =
-        fmt::format("button:not(:disabled) {{ color: {}; }}", FromWx(colour.GetAsString(wxC2S_CSS_SYNTAX)));
-    gtk_css_provider_load_from_data(provider, css.c_str(), -1, nullptr);
+    g_list_free(classes);
+    const std::string html = FromWx(colour.GetAsString(wxC2S_HTML_SYNTAX));  // "#RRGGBB"
+    const std::string name = fmt::format("{}{}", TEXT_COLOUR_CLASS, html.substr(1));
+    AddSharedStyle(button, name, fmt::format("button.{}:not(:disabled) {{ color: {}; }}", name, html));
 }
 
 }  // namespace
@@ -48,7 +50,7 @@ wxColour GetReadableTextColour(const Colour& colour) {
 
 void SetTextColour(wxWindow* window, const Colour& colour) {
     const wxColour readable = GetReadableTextColour(colour);
-    if (dynamic_cast<wxButton*>(window)) return SetButtonTextColour(window->GetHandle(), readable);
+    if (dynamic_cast<wxButton*>(window)) return SetButtonTextColour(window, readable);
     if (window->SetForegroundColour(readable)) window->Refresh();
 }
 

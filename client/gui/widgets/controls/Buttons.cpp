@@ -9,6 +9,7 @@
 #include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/base/Geometry.h"
+#include "client/gui/widgets/base/SharedStyles.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "foundation/base/text/Text.h"
@@ -17,6 +18,11 @@
 namespace tarvel::client {
 
 namespace {
+
+// Sizes must not be among what themes change gradually, because a button is measured at once.
+constexpr char EXACT_FIT[] =
+    ".exact-fit { padding: 0; transition-property: color, background-color, background-image, border-color, "
+    "box-shadow; }";
 
 void BindClick(wxButton* button, ButtonCallback callback) {
     button->Bind(wxEVT_BUTTON, [button, callback = std::move(callback)](wxCommandEvent&) {
@@ -55,8 +61,9 @@ void ShortcutAwareToolTipMixin::NotifyNewShortcuts() {
 }
 
 BetterButton::BetterButton(wxWindow* parent, std::string_view label, ButtonCallback callback)
-    : wxButton(parent, wxID_ANY, ToWxLabel(label), wxDefaultPosition, wxDefaultSize, wxBU_EXACTFIT),
-      ShortcutAwareToolTipMixin(this) {
+    : wxButton(parent, wxID_ANY, ToWxLabel(label)), ShortcutAwareToolTipMixin(this) {
+    AddSharedStyle(this, "exact-fit", EXACT_FIT);
+    ToggleWindowStyle(wxBU_EXACTFIT);  // read by DoGetBestSize
     InvalidateBestSize();
     BindClick(this, std::move(callback));
 }

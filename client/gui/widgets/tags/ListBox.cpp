@@ -28,7 +28,6 @@ constexpr size_t MAX_DRAWN_LENGTH = 1024;  // code points; more than any screen 
 
 ListBox::ListBox(wxWindow* parent, int height_num_chars)
     : wxScrolledCanvas(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxVSCROLL | wxBORDER_NONE) {
-    SetFont(wxSystemSettings::GetFont(wxSYS_DEFAULT_GUI_FONT));
     text_height_ = std::max(1, GetTextExtent("abcdefghijklmnopqrstuvwxyz").y);
     SetBackgroundStyle(wxBG_STYLE_PAINT);
     SetScrollRate(0, text_height_);
@@ -126,7 +125,6 @@ void ListBox::HandleClick(const wxMouseEvent& event) {
 
 void ListBox::SetListBackgroundColour(Colour colour) {
     background_colour_ = colour;
-    SetBackgroundColour(ToWx(colour));
     Refresh();
 }
 

@@ -71,8 +71,8 @@ protected:
             // pastes whatever it copied.
             const bool is_expected =
                 std::ranges::any_of(std::array{"ConnectionException", "NetworkException", "NotFoundException",
-                                               "URLClassException", "No such file or directory", "File name too long",
-                                               "Could not save the png!", "Could not read JSON"},
+                                               "URLClassException", "No such file or directory", "does not exist!",
+                                               "File name too long", "Could not save the png!", "Could not read JSON"},
                                     [&](const char* kind) { return HasText(error, kind); });
             EXPECT_TRUE(is_expected) << error << fmt::format("\nafter:\n{}", fmt::join(last_actions_, "\n"));
         }

@@ -1,6 +1,8 @@
 #include <future>
 #include <iterator>
 
+#include <gtk/gtk.h>
+
 #include "client/controller/sessions/CreateManagementController.h"
 #include "client/core/jobs/PageKeys.h"
 #include "client/core/options/ClientOptions.h"
@@ -101,6 +103,19 @@ TEST_F(PagesNotebookTest, InitialFilesKeepTheirOrderAndLoadWhenThePageIsShown) {
     notebook().ShowPage(page);
     ASSERT_TRUE(WaitFor([&] { return notebook().GetPageText(1) == "new (3)"; }));
     EXPECT_THAT(page->GetHashes(), ElementsAre(b, a, c));
+}
+
+TEST_F(PagesNotebookTest, AHiddenPageTakesTheWindowsNewSizeWhenItIsShown) {
+    Page* page = NewPage("first");
+    WaitUntilPainted(*page);
+    NewPage("second");
+    frame().SetSize(frame().GetSize() - wxSize(150, 100));
+    WaitUntilPainted(frame());
+    notebook().ShowPage(page);
+    WaitUntilPainted(frame());
+    EXPECT_TRUE(page->GetScreenRect().Contains(page->GetMediaPanel()->GetScreenRect()));
+    EXPECT_GE(page->GetMediaPanel()->GetScreenRect().GetRight(), page->GetScreenRect().GetRight() - 5);
+    EXPECT_TRUE(gtk_widget_get_mapped(page->GetMediaPanel()->GetHandle()));
 }
 
 TEST_F(PagesNotebookTest, TheNewestMediaPanelWinsWhileAMenuIsOpen) {
