@@ -26,8 +26,7 @@ void CheckAllowed(Mime mime) {
 
 }  // namespace
 
-FileInspector::FileInspector(std::filesystem::path path, Options options)
-    : path_(std::move(path)), options_(std::move(options)) {}
+FileInspector::FileInspector(std::filesystem::path path, Options options) : path_(std::move(path)), options_(options) {}
 
 const FileHashes& FileInspector::GetHashes() {
     if (!hashes_) hashes_ = GetHashesFromPath(path_);

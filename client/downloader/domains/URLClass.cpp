@@ -86,7 +86,7 @@ URLClass::Parameters ReadBareParameters(const JsonValue& json) {
         }
     } else {
         for (auto& [key, match] : FromJson<std::vector<std::pair<std::string, StringMatch>>>(json)) {
-            parameters.push_back({std::move(key), {std::move(match), std::nullopt}});
+            parameters.push_back({std::move(key), {match, std::nullopt}});
         }
     }
     return parameters;

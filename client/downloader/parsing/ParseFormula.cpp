@@ -50,7 +50,7 @@ std::string ParseFormula::DescribeSteps(std::string_view header, std::vector<std
 }
 
 void ParseFormula::RawTexts::Add(std::string text) {
-    size_ += sizeof text + text.size();
+    size_ += sizeof(std::string) + text.size();
     if (size_ > MAX_PARSED_SIZE) throw ParseException("The formula's results are too large!");
     texts_.push_back(std::move(text));
 }

@@ -14,7 +14,7 @@ APIPermissions::APIPermissions(std::string name, Bytes access_key, BasicPermissi
                                TagFilter search_tag_filter)
     : Serialisable(std::move(name)),
       access_key_(std::move(access_key)),
-      basic_permissions_(std::move(basic_permissions)),
+      basic_permissions_(basic_permissions),
       search_tag_filter_(std::move(search_tag_filter)) {}
 
 // ---- what is allowed

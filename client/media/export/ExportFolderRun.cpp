@@ -25,7 +25,7 @@ namespace {
 constexpr size_t RESULTS_PER_READ = 256;
 constexpr int MAX_FAILURES = 5;  // a full disk would otherwise give two popups for every file
 
-const fs::path& CheckIsFolder(const fs::path& path) {
+fs::path CheckIsFolder(fs::path path) {
     if (path.empty()) throw TarvelException("No path set for the folder!");
     if (!fs::exists(path)) throw TarvelException(fmt::format("The path, \"{}\", does not exist!", path.string()));
     if (!fs::is_directory(path)) {

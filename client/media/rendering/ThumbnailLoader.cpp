@@ -92,7 +92,7 @@ PixelArray ThumbnailLoader::Read(const MediaResultPtr& file) {
 
 PixelArray ThumbnailLoader::Shrink(const MediaResult& file, const PixelArray& pixels, Resolution expected) {
     ReportStep(file, "too big");
-    const PixelArray shrunk = ResizePixelArray(pixels, expected);
+    PixelArray shrunk = ResizePixelArray(pixels, expected);
     if (!file.GetLocationsManager()->IsLocal()) return shrunk;
 
     ReportStep(file, "too big, saving back to disk");

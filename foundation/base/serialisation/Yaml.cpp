@@ -124,7 +124,7 @@ public:
         if (frame.kind == Kind::TUPLE) {
             Put(YamlValue::Tuple{std::move(frame.items)}, frame.cost, frame.anchor);
         } else {
-            Put(std::move(frame.items), frame.cost, frame.anchor);
+            Put(frame.items, frame.cost, frame.anchor);
         }
     }
 
@@ -139,7 +139,7 @@ public:
     }
     void OnMapEnd() override {
         Frame frame = Close();
-        Put(std::move(frame.map), frame.cost, frame.anchor);
+        Put(frame.map, frame.cost, frame.anchor);
     }
 
 private:

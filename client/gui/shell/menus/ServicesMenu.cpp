@@ -16,7 +16,7 @@ namespace {
 
 // Offers what the user's account on the service may do.
 void FillServiceMenu(wxMenu* menu, FrameGUI& frame, const ServiceRestricted& service) {
-    const ServiceKey key = service.GetServiceKey();
+    const ServiceKey& key = service.GetServiceKey();
     auto append = [&](const char* label, const char* description, void (*command)(FrameGUI&, const ServiceKey&)) {
         AppendMenuItem(menu, label, description, [&frame, key, command] { command(frame, key); });
     };
