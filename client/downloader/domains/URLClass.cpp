@@ -85,8 +85,8 @@ URLClass::Parameters ReadBareParameters(const JsonValue& json) {
             parameters.push_back({key.As<std::string>(), {*match.As<StringMatch>(), std::nullopt}});
         }
     } else {
-        for (auto& [key, match] : FromJson<std::vector<std::pair<std::string, StringMatch>>>(json)) {
-            parameters.push_back({std::move(key), {match, std::nullopt}});
+        for (const auto& [key, match] : FromJson<std::vector<std::pair<std::string, StringMatch>>>(json)) {
+            parameters.push_back({key, {match, std::nullopt}});
         }
     }
     return parameters;

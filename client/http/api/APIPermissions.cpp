@@ -15,7 +15,7 @@ APIPermissions::APIPermissions(std::string name, Bytes access_key, BasicPermissi
     : Serialisable(std::move(name)),
       access_key_(std::move(access_key)),
       basic_permissions_(basic_permissions),
-      search_tag_filter_(std::move(search_tag_filter)) {}
+      search_tag_filter_(search_tag_filter) {}
 
 // ---- what is allowed
 

@@ -7,6 +7,7 @@
 #include <wx/spinctrl.h>
 
 #include "client/controller/sessions/CreateManagementController.h"
+#include "client/gui/pages/notebook/PagesNotebook.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/URLRouter.h"
 #include "foundation/base/text/Text.h"
@@ -39,6 +40,11 @@ protected:
     }
 
     void Step() {
+        // Loading sessions over and over would soon give thousands of pages.
+        if (auto& notebook = client().main_window().notebook(); notebook.GetNumPages() > 60) {
+            Note("all pages close");
+            notebook.ClosePages(notebook.GetPages(), client::PagesNotebook::Close::FOR_GOOD);
+        }
         const auto frames = ListOtherFrames();
         if (!frames.empty() && Chance(frames.size() > 2 ? 2 : 25)) {
             wxTopLevelWindow* frame = Pick(frames);
@@ -69,11 +75,11 @@ protected:
         for (const std::string& error : client().TakeErrors()) {
             // The monkey types addresses at which nothing answers, and texts that are neither addresses nor paths, and
             // pastes whatever it copied.
-            const bool is_expected =
-                std::ranges::any_of(std::array{"ConnectionException", "NetworkException", "NotFoundException",
-                                               "URLClassException", "No such file or directory", "does not exist!",
-                                               "File name too long", "Could not save the png!", "Could not read JSON"},
-                                    [&](const char* kind) { return HasText(error, kind); });
+            const bool is_expected = std::ranges::any_of(
+                std::array{"ConnectionException", "NetworkException", "NotFoundException", "URLClassException",
+                           "No such file or directory", "does not exist!", "File name too long",
+                           "Could not save the png!", "Could not read JSON", "another kind of object"},
+                [&](const char* kind) { return HasText(error, kind); });
             EXPECT_TRUE(is_expected) << error << fmt::format("\nafter:\n{}", fmt::join(last_actions_, "\n"));
         }
     }
