@@ -102,8 +102,7 @@ bool App::Start() {
     wxLog::DisableTimestamp();
     wxTheApp->SetExitOnFrameDelete(false);  // the controller ends the main loop
     wxInitAllImageHandlers();
-    // No window uses these events. Each idle pass would send them to every window, which takes 7 ms with 200 pages.
-    wxIdleEvent::SetMode(wxIDLE_PROCESS_SPECIFIED);
+    // No window uses update events, and each idle pass would send them to every window.
     wxUpdateUIEvent::SetMode(wxUPDATE_UI_PROCESS_SPECIFIED);
     return true;
 }
