@@ -309,10 +309,10 @@ TEST_F(RepositoryLife, NothingAnsweredIsMissingWhateverElseHappens) {
     std::set<std::pair<std::string, Hash>> accepted[NUM_UPLOADERS];
     std::vector<std::jthread> uploaders;
     for (int uploader = 0; uploader < NUM_UPLOADERS; ++uploader) {
-        uploaders.emplace_back([&, uploader, access_key = tags_.access_key_] {
+        uploaders.emplace_back([&, uploader, access_key = tags_.access_key_, session_key = tags_.session_key_] {
             RepositoryClient client(tag_port_);
             client.access_key_ = access_key;
-            client.LogIn();
+            client.session_key_ = session_key;
             for (int i = 0; !stop; ++i) {
                 std::string tag = "tag " + std::to_string(i / 5) + " of " + std::to_string(uploader);
                 Hash hash = GetHash(std::to_string(i % 100));

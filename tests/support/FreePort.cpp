@@ -1,38 +1,57 @@
 #include "tests/support/FreePort.h"
 
-#include <algorithm>
-#include <deque>
 #include <mutex>
 #include <netinet/in.h>
+#include <random>
+#include <string>
 #include <sys/socket.h>
-#include <unistd.h>
+#include <sys/un.h>
+#include <vector>
 
 namespace tarvel::test {
 
-TakenPort::TakenPort() : socket_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+namespace {
+
+// Bound to the port; false when that can't be.
+FileDescriptor Bind(int port) {
+    FileDescriptor result(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     sockaddr_in address{};
     address.sin_family = AF_INET;
-    socklen_t size = sizeof address;
-    bind(socket_, reinterpret_cast<sockaddr*>(&address), size);
-    listen(socket_, 1);
-    getsockname(socket_, reinterpret_cast<sockaddr*>(&address), &size);
-    port_ = ntohs(address.sin_port);
+    address.sin_port = htons(static_cast<uint16_t>(port));
+    if (bind(result.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) result.Close();
+    return result;
 }
 
-TakenPort::~TakenPort() {
-    close(socket_);
+// A name that only one process can hold, as the port itself must stay free.
+FileDescriptor Claim(int port) {
+    FileDescriptor result(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    std::string name = "tarvel test port " + std::to_string(port);
+    name.copy(address.sun_path + 1, name.size());  // after a zero byte: the name of no file
+    if (bind(result.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) result.Close();
+    return result;
 }
+
+}  // namespace
 
 int FindFreePort() {
-    // The kernel may offer a port again while the caller that got it first has not bound it yet.
     static std::mutex mutex;
-    static std::deque<int> recent;
+    static std::vector<FileDescriptor> claims;
+    static std::mt19937 random(std::random_device{}());
     const std::lock_guard lock(mutex);
-    int port = TakenPort().Get();
-    while (port != 0 && std::find(recent.begin(), recent.end(), port) != recent.end()) port = TakenPort().Get();
-    recent.push_back(port);
-    if (recent.size() > 64) recent.pop_front();
-    return port;
+    while (true) {
+        // Below the ports from which the system takes those of outgoing connections.
+        int port = std::uniform_int_distribution(10'000, 30'000)(random);
+        FileDescriptor claim = Claim(port);
+        if (!claim || !Bind(port)) continue;
+        claims.push_back(std::move(claim));
+        return port;
+    }
+}
+
+TakenPort::TakenPort() : socket_(Bind(port_)) {
+    listen(socket_.get(), 1);
 }
 
 }  // namespace tarvel::test

@@ -1,23 +1,22 @@
 #pragma once
 
+#include "foundation/runtime/system/FileDescriptor.h"
+
 namespace tarvel::test {
 
-// Keeps a port of this machine from others.
+// Returns a port that nobody uses now, and that no other call returns while this process or a child of it lives.
+int FindFreePort();
+
+// Something that listens on a port.
 class TakenPort {
 public:
     TakenPort();
-    ~TakenPort();
-    TakenPort(const TakenPort&) = delete;
-    TakenPort& operator=(const TakenPort&) = delete;
 
     int Get() const { return port_; }
 
 private:
-    int socket_;
-    int port_;
+    const int port_ = FindFreePort();
+    const FileDescriptor socket_;
 };
-
-// Returns a port that nobody uses now, and that differs from the last 64 that it returned.
-int FindFreePort();
 
 }  // namespace tarvel::test
