@@ -45,8 +45,9 @@ std::string StartProgram(std::vector<std::string> arguments, pid_t& process) {
 }  // namespace
 
 VirtualDisplay::VirtualDisplay(int width, int height) {
-    name_ = ":" + StartProgram({"Xvfb", "-displayfd", "1", "-noreset", "-nolisten", "tcp", "-dpi", "96", "-screen", "0",
-                                fmt::format("{}x{}x24", width, height)},
+    // -r: a key whose release comes late, on a busy machine, is not repeated.
+    name_ = ":" + StartProgram({"Xvfb", "-displayfd", "1", "-r", "-noreset", "-nolisten", "tcp", "-dpi", "96",
+                                "-screen", "0", fmt::format("{}x{}x24", width, height)},
                                server_);
     StartProgram({"env", "DISPLAY=" + name_, "openbox", "--sm-disable", "--startup", "echo ready"}, window_manager_);
 }
