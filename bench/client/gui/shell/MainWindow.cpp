@@ -93,6 +93,16 @@ int main() {
     const double end = GetNowPrecise() + 1.5;
     Report("longest stall after 1,000 popups", MeasureLongestStall([&] { return GetNowPrecise() > end; }));
 
+    // Importers run although nobody looks at their pages, so these get their windows soon.
+    PageTuples downloads;
+    TG::no_page_limit_mode = true;
+    for (int page = 0; page < 50; ++page)
+        downloads.push_back({CreateManagementControllerImportGallery(client->context().options())});
+    Report("longest stall after 50 more download pages", MeasureLongestStall([&, end = GetNowPrecise() + 8] {
+               if (!downloads.empty()) frame.notebook().AppendSessionPageTuples(std::exchange(downloads, {}));
+               return GetNowPrecise() > end;
+           }));
+
     // From here on all pages have been shown, so they all have their windows.
     PagesNotebook& notebook = frame.notebook();
     auto show = [&](size_t page) {

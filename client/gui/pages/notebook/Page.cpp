@@ -19,7 +19,6 @@
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/lists/PageTopics.h"
 #include "client/media/results/MediaResult.h"
-#include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 
@@ -56,11 +55,8 @@ Page::Page(wxWindow* parent, GUIContext& context, ManagementControllerPtr manage
       management_controller_(std::move(management_controller)),
       page_key_(context.page_keys().AcquirePageKey()),
       initial_hashes_(std::move(initial_hashes)) {
-    ScopeExit release_key([this] { context_.page_keys().ReleasePageKey(page_key_); });
     Create(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, SPLITTER_STYLE);
     management_controller_->SetKey("page", page_key_);
-    if (management_controller_->GetType() != MANAGEMENT_TYPE_QUERY) Build();
-    release_key.Dismiss();
 }
 
 Page::~Page() {
@@ -90,12 +86,17 @@ void Page::Build() {
     }
 }
 
+bool Page::WaitsToWork() const {
+    return !search_preview_split_ && management_controller_->GetType() != MANAGEMENT_TYPE_QUERY;
+}
+
 void Page::MakeWindows() {
     // The notebook sizes a new page only when it is next drawn. Until then the panes would be too small for their
     // scrollbars, which GTK complains of.
     if (GetSize().x < 2 * MIN_PANE_WIDTH) SetSize(wxGetTopLevelParent(this)->GetClientSize());
-    search_preview_split_ = new wxSplitterWindow(this, wxID_ANY, wxDefaultPosition, wxDefaultSize, SPLITTER_STYLE);
-    management_panel_ = CreateManagementPanel(search_preview_split_, *this, context_, management_controller_);
+    auto split = std::make_unique<wxSplitterWindow>(this, wxID_ANY, wxDefaultPosition, wxDefaultSize, SPLITTER_STYLE);
+    management_panel_ = CreateManagementPanel(split.get(), *this, context_, management_controller_);
+    search_preview_split_ = split.release();
     preview_panel_ = new CanvasPanel(search_preview_split_, context_, page_key_);
     media_panel_ =
         new MediaPanelThumbnails(this, context_, page_key_, management_controller_->GetKey("file_service"), {});

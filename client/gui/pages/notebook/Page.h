@@ -22,17 +22,19 @@ inline constexpr Topic<int, int> set_splitter_positions{"set_splitter_positions"
 
 // One tab of the main window: the management panel above the preview on the left, and the media panel on the right.
 //
-// A search page builds its windows and loads its files only when it is first shown or needed, so a session of hundreds
-// of pages opens at once; until then it is just its management controller and its hashes. Other pages are built at
-// once, because their importers must run. GUI thread only.
+// A page builds its windows and loads its files only when it is first shown or needed, so a session of hundreds of
+// pages opens at once; until then it is just its management controller and its hashes. The notebook builds the pages of
+// importers and filters even if nobody looks at them, because they work hidden, too. GUI thread only.
 class Page : public wxSplitterWindow, public NotebookTab, public PageHost {
 public:
-    // Throws if there is no management panel for the controller's type.
     Page(wxWindow* parent, GUIContext& context, ManagementControllerPtr management_controller,
          std::vector<Hash> initial_hashes);
     ~Page() override;
 
-    void Build();  // builds the windows and starts to load the files, unless that has been done
+    // Builds the windows and starts to load the files, unless that has been done. Throws if there is no management
+    // panel for the controller's type.
+    void Build();
+    bool WaitsToWork() const;  // is not built yet, but has work to do even while it is hidden
     bool IsLoading() const { return loading_; }
     bool IsInitialised() const { return initialised_; }  // its first files are shown
 

@@ -111,6 +111,13 @@ size_t PagesNotebook::AdmitPages(size_t count) {
     return count;
 }
 
+Page* PagesNotebook::MakePage(ManagementControllerPtr management_controller, std::vector<Hash> initial_hashes,
+                              bool build) {
+    auto page = std::make_unique<Page>(this, context_, std::move(management_controller), std::move(initial_hashes));
+    if (build && page->WaitsToWork()) page->Build();
+    return page.release();
+}
+
 Page* PagesNotebook::NewPage(ManagementControllerPtr management_controller, std::vector<Hash> initial_hashes,
                              const NewPageOptions& options) {
     if (GetFrameOf(this).IsIconized()) return nullptr;
@@ -119,7 +126,7 @@ Page* PagesNotebook::NewPage(ManagementControllerPtr management_controller, std:
     }
     if (AdmitPages(1) == 0) return nullptr;
     NoteUserAction();
-    auto* page = new Page(this, context_, std::move(management_controller), std::move(initial_hashes));
+    Page* page = MakePage(std::move(management_controller), std::move(initial_hashes), true);
     InsertTab(page, TakeInsertionIndex(options.forced_insertion_index), options.select_page);
     if (options.select_page) FocusSearchOf(page);
     return page;
@@ -250,6 +257,21 @@ void PagesNotebook::AppendSessionPageTuples(PageTuples page_tuples) {
     NoteUserAction();
     AppendTuples(page_tuples, num_admitted);
     if (Page* current = GetCurrentMediaPage()) FocusSearchOf(current);
+    GetTopNotebook().BuildWorkingPages();
+}
+
+// For the top notebook. One page at a time, because each takes some 50 ms, in which the client answers nobody.
+void PagesNotebook::BuildWorkingPages() {
+    const std::vector<Page*> pages = GetMediaPages();
+    const auto next = std::ranges::find_if(pages, &Page::WaitsToWork);
+    if (next == pages.end()) return;
+    try {
+        (*next)->Build();
+    } catch (...) {
+        ShowException();
+        GetNotebookOf(*next)->ClosePage(*next, Close::FOR_GOOD);
+    }
+    tasks_.CallLater(0.01, "build pages that work", [this] { BuildWorkingPages(); });
 }
 
 void PagesNotebook::AppendTuples(PageTuples& page_tuples, size_t& num_admitted) {
@@ -263,7 +285,7 @@ void PagesNotebook::AppendTuples(PageTuples& page_tuples, size_t& num_admitted) 
                 InsertTab(notebook, index++, false);
                 notebook->AppendTuples(tuple.pages, num_admitted);
             } else if (num_admitted > 0) {
-                auto* page = new Page(this, context_, tuple.management_controller, std::move(tuple.hashes));
+                Page* page = MakePage(tuple.management_controller, std::move(tuple.hashes), !has_made_a_page);
                 InsertTab(page, index++, !std::exchange(has_made_a_page, true));
                 --num_admitted;
             }
@@ -417,6 +439,7 @@ void PagesNotebook::UnclosePage(const std::optional<Bytes>& page_key) {
         InsertTab(closed->tab, GetNumTabs(), true);
     }
     ShowPage(closed->tab);
+    BuildWorkingPages();
 }
 
 std::optional<std::string> PagesNotebook::GetTestAbleToCloseStatement() const {

@@ -141,7 +141,9 @@ private:
     int GetDefaultInsertionIndex() const;
     void InsertTab(NotebookTab* tab, int index, bool select);
     void RemoveTab(NotebookTab* tab);
+    Page* MakePage(ManagementControllerPtr management_controller, std::vector<Hash> initial_hashes, bool build);
     void AppendTuples(PageTuples& page_tuples, size_t& num_admitted);
+    void BuildWorkingPages();
     Page* FindImportPage(bool (Page::*is_of_kind)() const, const std::optional<std::string>& desired_page_name,
                          const std::optional<Bytes>& desired_page_key) const;
     void FocusSearchOf(Page* page);

@@ -200,6 +200,15 @@ TEST_F(PagesNotebookTest, PageLimits) {
     EXPECT_EQ(notebook().GetNumPages(), 202u);
 }
 
+TEST_F(PagesNotebookTest, ImportersOfASessionStartThoughTheirPagesAreHidden) {
+    PageTuples tuples;
+    for (int i = 0; i < 4; ++i) tuples.push_back({CreateManagementControllerImportURLs(context().options())});
+    tuples.push_back({.name = "below", .pages = {{CreateManagementControllerImportURLs(context().options())}}});
+    notebook().AppendSessionPageTuples(std::move(tuples));
+    EXPECT_TRUE(WaitFor([&] { return std::ranges::all_of(notebook().GetMediaPages(), &Page::IsInitialised); }));
+    EXPECT_EQ(notebook().GetNumPages(), 6u);
+}
+
 TEST_F(PagesNotebookTest, TheTabMenu) {
     OnNextMenu([](wxMenu& menu) { EXPECT_THAT(GetMenuLabels(menu), ElementsAre("new page")); });
     SendMouseEvent(notebook(), wxEVT_RIGHT_DOWN, notebook().ScreenToClient(GetTabPosition(wxNOT_FOUND)));
