@@ -222,13 +222,15 @@ void PetitionFiles(wxWindow* parent, GUIContext& context, const std::vector<Medi
     if (reason) WriteFilesUpdate(context, service_key, CONTENT_UPDATE_PETITION, hashes, reason);
 }
 
-void PinDirectory(wxWindow* parent, GUIContext& context, const std::vector<Hash>& hashes,
+void PinDirectory(wxWindow* parent, GUIContext& context, const std::vector<MediaResultPtr>& files,
                   const ServiceKey& service_key) {
+    const Hashes hashes = GetHashesWhere(
+        files, [&](const LocationsManager& at) { return at.IsLocal() || at.current.contains(service_key); });
     if (hashes.empty()) return;
     const auto note = EnterText(parent, "Enter a note to describe this directory.");
     if (!note) return;
     context.workers().CallToThread("pin ipfs directory", [=, service = context.services().GetService(service_key)] {
-        IPFSDaemon(GetImportContext(), service).PinDirectory(hashes, *note);
+        IPFSDaemon(GetImportContext(), service).PinDirectory({hashes.begin(), hashes.end()}, *note);
     });
 }
 

@@ -63,7 +63,7 @@ void UploadFiles(GUIContext& context, const std::vector<MediaResultPtr>& files, 
 void RescindUploadFiles(GUIContext& context, const std::vector<MediaResultPtr>& files, const ServiceKey& service_key);
 void PetitionFiles(wxWindow* parent, GUIContext& context, const std::vector<MediaResultPtr>& files,
                    const ServiceKey& service_key);
-void PinDirectory(wxWindow* parent, GUIContext& context, const std::vector<Hash>& hashes,
+void PinDirectory(wxWindow* parent, GUIContext& context, const std::vector<MediaResultPtr>& files,
                   const ServiceKey& service_key);
 void RescindPetitionFiles(GUIContext& context, const std::vector<MediaResultPtr>& files, const ServiceKey& service_key);
 

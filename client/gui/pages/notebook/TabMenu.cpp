@@ -105,12 +105,9 @@ private:
         constexpr char HELP[] = "Save this page of pages to the session.";
         wxMenu* save = AppendSubmenu(menu_, "save this page of pages to a session");
         for (const std::string& name : catalogue->names) {
-            if (!IsReservedSessionName(name))
-                Add(
-                    name, HELP, [nested, name] { SaveGUISession(*nested, name); }, save);
+            if (!IsReservedSessionName(name)) Add(name, HELP, [nested, name] { SaveGUISession(*nested, name); }, save);
         }
-        Add(
-            "create a new session", HELP, [nested] { SaveGUISessionAs(*nested, nested->GetPageName()); }, save);
+        Add("create a new session", HELP, [nested] { SaveGUISessionAs(*nested, nested->GetPageName()); }, save);
     }
 
     std::vector<NotebookTab*> GetOthers(bool left, bool right) const {

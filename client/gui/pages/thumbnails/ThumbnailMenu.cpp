@@ -282,9 +282,8 @@ void ThumbnailMenu::AddRemoteServicesMenu(wxMenu* parent) {
     if (multiple_selected_) {
         const std::vector<ServiceKey> daemons = context.services().GetServiceKeys({IPFS});
         add(std::set<ServiceKey>(daemons.begin(), daemons.end()), "pin new directory to",
-            "Pin the files, and share them as one directory.", [&](const ServiceKey& key) {
-                PinDirectory(&panel, context, GetHashList(actions.GetSelectedFiles()), key);
-            });
+            "Pin the files, and share them as one directory.",
+            [&](const ServiceKey& key) { PinDirectory(&panel, context, actions.GetSelectedFiles(), key); });
     }
     AppendMenuUnlessEmpty(parent, menu, "remote services");
 }
