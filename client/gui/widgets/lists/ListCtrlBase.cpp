@@ -98,11 +98,7 @@ ListCtrlBase::ListCtrlBase(wxWindow* parent, const ListLayout& layout)
             if (auto* list = dynamic_cast<ListCtrlBase*>(base)) list->QueueNotice();
         });
     }
-    // It sends nothing when a click below the rows clears the selection.
-    Bind(wxEVT_LEFT_DOWN, [this](wxMouseEvent& event) {
-        event.Skip();
-        QueueNotice();
-    });
+    GetTargetWindow()->Bind(wxEVT_LEFT_DOWN, &ListCtrlBase::EventLeftDown, this);
 }
 
 void ListCtrlBase::GrowShrinkColumnsHeight(int ideal_rows) {
@@ -181,6 +177,7 @@ void ListCtrlBase::DeleteRows(const std::vector<Row*>& rows) {
     KeepSelection([&] {
         std::erase_if(rows_, [&](const std::unique_ptr<Row>& row) {
             if (doomed[row->position]) OnRowDeleted(*row);
+            if (doomed[row->position] && row.get() == anchor_) anchor_ = nullptr;
             return doomed[row->position];
         });
     });
@@ -340,6 +337,7 @@ void ListCtrlBase::EventItemActivated(wxListEvent& event) {
 }
 
 void ListCtrlBase::EventKeyDown(wxKeyEvent& event) {
+    if (event.GetKeyCode() != WXK_SHIFT) anchor_ = nullptr;
     if (IsDeleteKey(event.GetKeyCode())) {
         ProcessDeleteAction();
     } else if (event.GetKeyCode() == 'A' && event.GetModifiers() == wxMOD_CONTROL) {
@@ -347,6 +345,25 @@ void ListCtrlBase::EventKeyDown(wxKeyEvent& event) {
     } else {
         event.Skip();
     }
+}
+
+// With Shift, the toolkit selects from a row number that it remembers, even if rows have moved or gone since.
+void ListCtrlBase::EventLeftDown(wxMouseEvent& event) {
+    QueueNotice();  // the toolkit sends nothing when a click below the rows clears the selection
+    int flags = 0;
+    const long clicked = event.ShiftDown() && !HasFlag(wxLC_SINGLE_SEL) ? HitTest(event.GetPosition(), flags) : -1;
+    if (clicked < 0) {
+        anchor_ = nullptr;
+        return event.Skip();
+    }
+    const long focused = GetNextItem(-1, wxLIST_NEXT_ALL, wxLIST_STATE_FOCUSED);
+    if (!anchor_) anchor_ = rows_[focused < 0 ? clicked : focused].get();
+    const auto [first, last] = std::minmax(clicked, static_cast<long>(anchor_->position));
+    const wxEventBlocker no_events(this);
+    SetItemState(-1, 0, wxLIST_STATE_SELECTED);
+    for (long item = first; item <= last; ++item) SetItemState(item, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+    SetItemState(clicked, wxLIST_STATE_FOCUSED, wxLIST_STATE_FOCUSED);
+    SetFocus();
 }
 
 // A text that does not fit into its column is also shown as a tooltip.

@@ -89,6 +89,7 @@ private:
     void EventItemActivated(wxListEvent& event);
     void EventKeyDown(wxKeyEvent& event);
     void EventMotion(wxMouseEvent& event);
+    void EventLeftDown(wxMouseEvent& event);
     void ShowMenu();
 
     std::vector<std::unique_ptr<Row>> rows_;
@@ -103,6 +104,8 @@ private:
     Callback activation_callback_;
     std::vector<Callback> selection_callbacks_;
     std::function<void(wxMenu*)> fill_menu_;
+
+    const Row* anchor_ = nullptr;  // where a selection with Shift began, while it is being extended
 
     bool notice_queued_ = false;
     bool rows_changed_ = false;  // since the last notice

@@ -60,6 +60,31 @@ TEST_F(BetterListCtrlTest, ATextThatIsCutOffHasATooltip) {
     EXPECT_EQ(hover(1), "");
 }
 
+TEST_F(BetterListCtrlTest, ShiftExtendsTheSelectionThoughRowsHaveMovedOrGone) {
+    sizes_ = {{"a", 6}, {"b", 5}, {"c", 4}, {"d", 3}, {"e", 2}, {"f", 1}};
+    list_->SetData({"a", "b", "c", "d", "e", "f"});
+    RunPostedCalls();
+    wxWindow& rows = *list_->GetTargetWindow();
+    const auto click = [&](long item, int modifiers) {
+        wxRect first, row;
+        list_->GetItemRect(0, first);
+        list_->GetItemRect(item, row);
+        const wxPoint position(5, row.y - first.y + 5);
+        SendMouseEvent(rows, wxEVT_LEFT_DOWN, position, modifiers);
+        SendMouseEvent(rows, wxEVT_LEFT_UP, position, modifiers);
+        return list_->GetSelected();
+    };
+    EXPECT_THAT(click(2, wxMOD_NONE), ElementsAre("c"));
+    EXPECT_THAT(click(4, wxMOD_SHIFT), ElementsAre("c", "d", "e"));
+    EXPECT_THAT(click(0, wxMOD_SHIFT), ElementsAre("a", "b", "c"));
+    ClickColumn(1);
+    EXPECT_THAT(click(2, wxMOD_SHIFT), ElementsAre("d", "c"));
+
+    click(5, wxMOD_CONTROL);
+    list_->SetData({"f", "e", "d"});  // the focus goes to the last
+    EXPECT_THAT(click(1, wxMOD_SHIFT), ElementsAre("e", "d"));
+}
+
 TEST_F(BetterListCtrlTest, SortsByClickedColumnsAndKeepsTheSelection) {
     sizes_ = {{"page 10", 5}, {"Page 9", 5}, {"z", 1}};
     list_->AddDatas({"z", "page 10", "Page 9", "z"});
