@@ -358,7 +358,7 @@ void ListCtrlBase::EventLeftDown(wxMouseEvent& event) {
     }
     const long focused = GetNextItem(-1, wxLIST_NEXT_ALL, wxLIST_STATE_FOCUSED);
     if (!anchor_) anchor_ = rows_[focused < 0 ? clicked : focused].get();
-    const auto [first, last] = std::minmax(clicked, static_cast<long>(anchor_->position));
+    const auto [first, last] = std::minmax({clicked, static_cast<long>(anchor_->position)});
     const wxEventBlocker no_events(this);
     SetItemState(-1, 0, wxLIST_STATE_SELECTED);
     for (long item = first; item <= last; ++item) SetItemState(item, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);

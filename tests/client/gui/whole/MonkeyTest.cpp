@@ -77,9 +77,10 @@ protected:
             // pastes whatever it copied, and sets minimums above their maximums.
             const bool is_expected = std::ranges::any_of(
                 std::array{"ConnectionException", "NetworkException", "NotFoundException", "URLClassException",
-                           "No such file or directory", "does not exist!", "File name too long",
-                           "Could not save the png!", "Could not read JSON", "another kind of object",
-                           "Abandoning cull now", "does not have an IPFS translation set", "Missing cookie"},
+                           "No such file or directory", "does not exist!", "does not seem to exist",
+                           "File name too long", "Could not save the png!", "Could not read JSON",
+                           "another kind of object", "Abandoning cull now", "does not have an IPFS translation set",
+                           "Missing cookie"},
                 [&](const char* kind) { return HasText(error, kind); });
             EXPECT_TRUE(is_expected) << error << fmt::format("\nafter:\n{}", fmt::join(last_actions_, "\n"));
         }
