@@ -1,5 +1,6 @@
 #include "client/gui/widgets/controls/Containers.h"
 
+#include <gtk/gtk.h>
 #include <wx/dcclient.h>
 #include <wx/settings.h>
 
@@ -72,6 +73,15 @@ void BetterNotebook::DoAppendPage(wxWindow* page, std::string_view name, bool se
     if (wxSizer* sizer = page->GetSizer()) sizer->SetDimension({0, 0}, sizer->GetMinSize());
     AddPage(page, ToWxLabel(name), select);
     SetPageText(GetPageCount() - 1, ToWx(name));  // unlike AddPage, it takes the text as it is
+}
+
+// The toolkit thinks only of the pages, but narrow ones must leave room for a tab and the arrows beside it.
+wxSize BetterNotebook::DoGetBestSize() const {
+    wxSize size = wxNotebook::DoGetBestSize();
+    int tabs_width = 0;
+    gtk_widget_get_preferred_width(GetHandle(), &tabs_width, nullptr);
+    size.IncTo({tabs_width, -1});
+    return size;
 }
 
 std::vector<wxWindow*> BetterNotebook::GetPages() const {

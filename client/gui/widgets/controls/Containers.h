@@ -66,6 +66,7 @@ public:
 
 private:
     void DoAppendPage(wxWindow* page, std::string_view name, bool select);
+    wxSize DoGetBestSize() const override;
 };
 
 }  // namespace tarvel::client

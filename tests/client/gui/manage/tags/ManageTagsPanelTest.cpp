@@ -248,6 +248,13 @@ TEST_F(ManageTagsPanelTest, Suggestions) {
         Click(dialog, "cancel");
     });
     options.SetSuggestedTagsFavourites(my_tags_.key, {});
+    options.SetNoneableString("suggested_tags_layout", "notebook");
+    options.SetInteger("suggested_tags_width", 20);
+    Manage([&](wxDialog& dialog) {
+        CheckLayout(dialog);
+        Screenshot(dialog, "manage_tags_narrow_suggestions");
+        Click(dialog, "cancel");
+    });
     options.SetNoneableInteger("num_recent_tags", std::nullopt);
     Manage([&](wxDialog& dialog) {
         EXPECT_THAT(FindAll<SuggestedTagsPanel>(dialog), IsEmpty());
