@@ -111,7 +111,7 @@ int main() {
         test::WaitUntilPainted(frame);
     };
     for (size_t i = 0; i < notebook.GetPageCount(); ++i) show(i);
-    Report("with 200 pages that were shown: turn to another", MeasureMilliseconds([&] { show(100); }));
+    Report("with 250 pages that were shown: turn to another", MeasureMilliseconds([&] { show(100); }));
     Report("  pass of the event loop", MeasureMilliseconds([&] { wxTheApp->ProcessIdle(); }));
     Report("  close a page", MeasureMilliseconds([&] {
                notebook.CloseCurrentPage();

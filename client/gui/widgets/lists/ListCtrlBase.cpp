@@ -347,7 +347,8 @@ void ListCtrlBase::EventKeyDown(wxKeyEvent& event) {
     }
 }
 
-// With Shift, the toolkit selects from a row number that it remembers, even if rows have moved or gone since.
+// Selects with Shift itself, because the toolkit remembers only the number of the row where the selection began.
+// Another row may have that number by now, or none.
 void ListCtrlBase::EventLeftDown(wxMouseEvent& event) {
     QueueNotice();  // the toolkit sends nothing when a click below the rows clears the selection
     int flags = 0;
@@ -359,11 +360,11 @@ void ListCtrlBase::EventLeftDown(wxMouseEvent& event) {
     const long focused = GetNextItem(-1, wxLIST_NEXT_ALL, wxLIST_STATE_FOCUSED);
     if (!anchor_) anchor_ = rows_[focused < 0 ? clicked : focused].get();
     const auto [first, last] = std::minmax({clicked, static_cast<long>(anchor_->position)});
+    SetFocus();
     const wxEventBlocker no_events(this);
     SetItemState(-1, 0, wxLIST_STATE_SELECTED);
     for (long item = first; item <= last; ++item) SetItemState(item, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
     SetItemState(clicked, wxLIST_STATE_FOCUSED, wxLIST_STATE_FOCUSED);
-    SetFocus();
 }
 
 // A text that does not fit into its column is also shown as a tooltip.

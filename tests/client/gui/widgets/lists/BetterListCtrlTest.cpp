@@ -37,6 +37,14 @@ protected:
         list_->HandleWindowEvent(event);
     }
 
+    // In the window below the header.
+    wxPoint GetRowPosition(long item) {
+        wxRect first_row, row;
+        list_->GetItemRect(0, first_row);
+        list_->GetItemRect(item, row);
+        return {5, row.y - first_row.y + 5};
+    }
+
     std::map<std::string, int> sizes_;
     int num_rows_made_ = 0;
     BetterListCtrlPanel* panel_;
@@ -48,11 +56,8 @@ TEST_F(BetterListCtrlTest, ATextThatIsCutOffHasATooltip) {
     list_->SetData({long_name, "z"});
     RunPostedCalls();
     const auto hover = [this](long item) {
-        wxRect first_row, row;
-        list_->GetItemRect(0, first_row);
-        list_->GetItemRect(item, row);
         wxMouseEvent event(wxEVT_MOTION);
-        event.SetPosition({5, row.y - first_row.y + 5});  // as the toolkit passes it on, without the header
+        event.SetPosition(GetRowPosition(item));  // as the toolkit passes it on
         list_->HandleWindowEvent(event);
         return FromWx(list_->GetToolTipText());
     };
@@ -66,12 +71,8 @@ TEST_F(BetterListCtrlTest, ShiftExtendsTheSelectionThoughRowsHaveMovedOrGone) {
     RunPostedCalls();
     wxWindow& rows = *list_->GetTargetWindow();
     const auto click = [&](long item, int modifiers) {
-        wxRect first, row;
-        list_->GetItemRect(0, first);
-        list_->GetItemRect(item, row);
-        const wxPoint position(5, row.y - first.y + 5);
-        SendMouseEvent(rows, wxEVT_LEFT_DOWN, position, modifiers);
-        SendMouseEvent(rows, wxEVT_LEFT_UP, position, modifiers);
+        SendMouseEvent(rows, wxEVT_LEFT_DOWN, GetRowPosition(item), modifiers);
+        SendMouseEvent(rows, wxEVT_LEFT_UP, GetRowPosition(item), modifiers);
         return list_->GetSelected();
     };
     EXPECT_THAT(click(2, wxMOD_NONE), ElementsAre("c"));
