@@ -26,8 +26,9 @@ class BMPDecoder {
 public:
     explicit BMPDecoder(const std::filesystem::path& path) : file_(path) {}
 
-    PixelArray Decode() {
+    PixelArray Decode(PictureMemory& memory) {
         ReadHeaders();
+        memory.Reserve({static_cast<int>(width_), static_cast<int>(height_)});
         const size_t count = static_cast<size_t>(width_) * height_;
         pixels_ = AllocateEmptyPixels(count * 4);
         if (compression_ == RLE8 || compression_ == RLE4)
@@ -167,8 +168,8 @@ private:
 
 }  // namespace
 
-PixelArray DecodeBMP(const std::filesystem::path& path) {
-    return BMPDecoder(path).Decode();
+PixelArray DecodeBMP(const std::filesystem::path& path, PictureMemory& memory) {
+    return BMPDecoder(path).Decode(memory);
 }
 
 }  // namespace tarvel

@@ -100,7 +100,7 @@ PixelArray DecodeBitmap(const IconEntry& entry, std::span<const uint8_t> bytes) 
 
 }  // namespace
 
-PixelArray DecodeIcon(const std::filesystem::path& path) {
+PixelArray DecodeIcon(const std::filesystem::path& path, PictureMemory& memory) {
     const InputFile file(path);
     const uint32_t count = Read(file.ReadAt(4, 2), 0, 2);
     const auto directory = file.ReadAt(6, size_t{count} * 16);
@@ -113,6 +113,7 @@ PixelArray DecodeIcon(const std::filesystem::path& path) {
         if (rank(entry) > rank(largest)) largest = entry;
     }
     if (rank(largest).first == 0) throw MimeException(MALFORMED_IMAGE);
+    memory.Reserve(largest.resolution);
     const auto bytes = file.ReadAt(largest.offset, std::min(largest.size, MAX_ENTRY_SIZE));
     return largest.png ? DecodePNG(bytes) : DecodeBitmap(largest, bytes);
 }

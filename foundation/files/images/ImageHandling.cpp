@@ -177,7 +177,8 @@ bool IsDecompressionBomb(const std::filesystem::path& path) {
 void ConvertToPngIfBmp(const std::filesystem::path& path) {
     const auto signature = InputFile(path).ReadAt(0, 2);
     if (ReadNumber(signature, 0, 2, true) != 0x424D) return;
-    const auto png = Encode(ToBGR(DecodeBMP(path)), ".png", {cv::IMWRITE_PNG_COMPRESSION, 6});
+    PictureMemory memory;
+    const auto png = Encode(ToBGR(DecodeBMP(path, memory)), ".png", {cv::IMWRITE_PNG_COMPRESSION, 6});
 
     struct stat status = {};
     auto folder = path.parent_path();

@@ -74,10 +74,11 @@ JPEGReader::JPEGReader(const std::filesystem::path& path) {
     orientation_ = FindExifOrientation(file);
     state_.reset(new State(std::move(file).MakeStream()));
     auto& info = state_->info;
-    const bool readable = state_->Try([&info, file = state_->file.get()] {
+    const bool readable = state_->Try([this, &info, file = state_->file.get()] {
         jpeg_create_decompress(&info);
         jpeg_stdio_src(&info, file);
         jpeg_read_header(&info, TRUE);
+        needs_whole_picture_ = jpeg_has_multiple_scans(&info);
     });
     // A picture that is too large for the library still has a size to be refused by.
     if (!readable && state_->errors.msg_code != JERR_IMAGE_TOO_BIG) throw MimeException(MALFORMED_IMAGE);

@@ -65,7 +65,7 @@ PNGReader::PNGReader(std::FILE* file) : state_(new State(InputFile::Stream(file)
     if (!readable) throw MimeException(MALFORMED_IMAGE);
     resolution_ = {static_cast<int>(png_get_image_width(png, info)), static_cast<int>(png_get_image_height(png, info))};
 
-    state_->interlaced = png_get_interlace_type(png, info) != PNG_INTERLACE_NONE;
+    state_->interlaced = needs_whole_picture_ = png_get_interlace_type(png, info) != PNG_INTERLACE_NONE;
     const bool prepared = state_->Try([=] {
         png_set_expand(png);
         png_set_strip_16(png);

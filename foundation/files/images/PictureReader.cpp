@@ -19,6 +19,11 @@ namespace tarvel {
 namespace {
 
 constexpr int MAX_SIDE = 1 << 20;
+
+// Two or three usual photographs for each core take no longer than without a limit.
+constexpr int64_t MAX_PIXELS_AT_ONCE = 200'000'000;
+constexpr int64_t HARMLESS_PIXELS = 4'000'000;
+
 constexpr double MAX_DECODED_TIFF_SIZE = 2147483648.0;  // bytes; its samples may be long
 
 std::atomic<bool> truncated_images_load{false};
@@ -42,8 +47,10 @@ private:
     size_t next_ = 0;
 };
 
-PixelArray DecodeFirstFrame(const std::filesystem::path& path) {
-    if (auto frame = GIFReader(path).ReadFrame()) return *frame;
+PixelArray DecodeFirstFrame(const std::filesystem::path& path, PictureMemory& memory) {
+    GIFReader reader(path);
+    memory.Reserve(reader.GetResolution());
+    if (auto frame = reader.ReadFrame()) return *frame;
     throw MimeException(MALFORMED_IMAGE);
 }
 
@@ -66,7 +73,7 @@ void Report(const std::string& text) {
     if (TG::media_load_report_mode) ShowText(text);
 }
 
-std::unique_ptr<PictureReader> OpenWithLibrary(const std::filesystem::path& path, Mime type) {
+std::unique_ptr<PictureReader> OpenWithLibrary(const std::filesystem::path& path, Mime type, PictureMemory& memory) {
     switch (type) {
         case IMAGE_JPEG:
             return std::make_unique<JPEGReader>(path);
@@ -74,13 +81,13 @@ std::unique_ptr<PictureReader> OpenWithLibrary(const std::filesystem::path& path
         case IMAGE_APNG:
             return std::make_unique<PNGReader>(path);
         case IMAGE_GIF:
-            return std::make_unique<ArrayReader>(DecodeFirstFrame(path));
+            return std::make_unique<ArrayReader>(DecodeFirstFrame(path, memory));
         case IMAGE_BMP:
-            return std::make_unique<ArrayReader>(DecodeBMP(path));
+            return std::make_unique<ArrayReader>(DecodeBMP(path, memory));
         case IMAGE_ICON:
-            return std::make_unique<ArrayReader>(DecodeIcon(path));
+            return std::make_unique<ArrayReader>(DecodeIcon(path, memory));
         case IMAGE_WEBP:
-            return std::make_unique<ArrayReader>(DecodeWebP(path));
+            return std::make_unique<ArrayReader>(DecodeWebP(path, memory));
         case IMAGE_TIFF:
             return std::make_unique<ArrayReader>(DecodeTIFF(path));
         default:
@@ -99,6 +106,12 @@ bool TruncatedImagesLoad() {
     return truncated_images_load;
 }
 
+void PictureMemory::Reserve(Resolution resolution) {
+    static auto* const limit = new MemoryLimit(MAX_PIXELS_AT_ONCE);  // never destroyed: threads may outlive main
+    const int64_t pixels = int64_t{resolution.width} * resolution.height;
+    if (pixels > HARMLESS_PIXELS) share_ = limit->Take(pixels);
+}
+
 Resolution PictureReader::GetResolution() const {
     return orientation_ >= 5 ? Resolution{resolution_.height, resolution_.width} : resolution_;
 }
@@ -108,10 +121,12 @@ std::unique_ptr<PictureReader> OpenPicture(const std::filesystem::path& path, Mi
     type = FindStillType(path, type);
     bool weighted = false;
     bool suits_opencv = false;
+    PictureMemory memory;
     if (type == IMAGE_TIFF) {
         const auto header = ReadTIFFHeader(path);
         if (!header || header->decoded_size > MAX_DECODED_TIFF_SIZE) throw MimeException(MALFORMED_IMAGE);
         CheckResolution(header->resolution);
+        memory.Reserve(header->resolution);
         weighted = header->weighted;
         suits_opencv = header->suits_opencv;
     }
@@ -119,13 +134,18 @@ std::unique_ptr<PictureReader> OpenPicture(const std::filesystem::path& path, Mi
     // whole picture, and read files that it rejects.
     if (!force_fallback && suits_opencv) {
         Report("Loading with OpenCV");
-        if (auto reader = OpenWithOpenCV(path, weighted)) return reader;
+        if (auto reader = OpenWithOpenCV(path, weighted)) {
+            reader->Keep(std::move(memory));
+            return reader;
+        }
         Report("OpenCV failed, so falling back to the format's own library");
     } else {
         Report("Loading with the format's own library");
     }
-    auto reader = OpenWithLibrary(path, type);
+    auto reader = OpenWithLibrary(path, type, memory);
     CheckResolution(reader->GetResolution());
+    if (reader->NeedsWholePicture()) memory.Reserve(reader->GetResolution());
+    reader->Keep(std::move(memory));
     return reader;
 }
 

@@ -9,10 +9,22 @@
 
 #include "foundation/base/model/Mimes.h"
 #include "foundation/files/images/PixelArray.h"
+#include "foundation/runtime/threads/MemoryLimit.h"
 
 namespace tarvel {
 
 inline constexpr const char* MALFORMED_IMAGE = "Could not load the image--it was likely malformed!";
+
+// The memory of a picture whose pixels have to be in it all at once, as in most formats. A file of a few bytes may
+// claim gigabytes, so pictures wait for one another, across the process, before they take too much together.
+class PictureMemory {
+public:
+    // Call once the size is known, before allocating.
+    void Reserve(Resolution resolution);
+
+private:
+    MemoryLimit::Share share_;
+};
 
 // A still picture that is decoded row by row, so that its thumbnail and hashes need no memory for the whole of it.
 // Construction reads the header only. Everything here throws MimeException for a file that cannot be read. For one
@@ -37,14 +49,24 @@ public:
     // Decodes the next rows, from top to bottom, without gaps. Never more than there are.
     virtual void ReadRows(uint8_t* rows, int count) = 0;
 
+    // Whether this format's decoder gives no row before it has read the whole picture into memory.
+    bool NeedsWholePicture() const { return needs_whole_picture_; }
+    // Keeps what was reserved for this picture as long as the reader lives.
+    void Keep(PictureMemory memory) { memory_ = std::move(memory); }
+
 protected:
     Resolution resolution_;
     int channels_ = 3;
     int orientation_ = 1;
+    bool needs_whole_picture_ = false;
+
+private:
+    PictureMemory memory_;
 };
 
 // Opens a picture of any still type. JPEG and PNG are decoded as their rows are read, the others already here. Refuses
-// pictures of more than MAX_PIXELS before it decodes anything.
+// pictures of more than MAX_PIXELS before it decodes anything. May wait for other large pictures: close one reader
+// before opening the next.
 std::unique_ptr<PictureReader> OpenPicture(const std::filesystem::path& path, Mime type, bool force_fallback = false);
 
 // Decodes the whole image and applies its orientation.
@@ -93,9 +115,10 @@ private:
     std::unique_ptr<State> state_;
 };
 
-PixelArray DecodeBMP(const std::filesystem::path& path);
-PixelArray DecodeIcon(const std::filesystem::path& path);
-PixelArray DecodeWebP(const std::filesystem::path& path);
+// These reserve the memory that they need.
+PixelArray DecodeBMP(const std::filesystem::path& path, PictureMemory& memory);
+PixelArray DecodeIcon(const std::filesystem::path& path, PictureMemory& memory);
+PixelArray DecodeWebP(const std::filesystem::path& path, PictureMemory& memory);
 // Returns null when OpenCV cannot read the file. `weighted` says that OpenCV's colours have premultiplied alpha.
 std::unique_ptr<PictureReader> OpenWithOpenCV(const std::filesystem::path& path, bool weighted);
 

@@ -34,11 +34,12 @@ Frame FindFirstFrame(const WebPData& file, Resolution canvas) {
 
 }  // namespace
 
-PixelArray DecodeWebP(const std::filesystem::path& path) {
+PixelArray DecodeWebP(const std::filesystem::path& path, PictureMemory& memory) {
     const InputFile file(path);
     const auto bytes = file.ReadAt(0, MAX_FILE_SIZE);
     WebPBitstreamFeatures features;
     if (WebPGetFeatures(bytes.data(), bytes.size(), &features) != VP8_STATUS_OK) throw MimeException(MALFORMED_IMAGE);
+    memory.Reserve({features.width, features.height});
 
     Frame frame = {{bytes.data(), bytes.size()}};
     if (features.has_animation) frame = FindFirstFrame(frame.data, {features.width, features.height});

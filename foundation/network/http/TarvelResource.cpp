@@ -14,6 +14,7 @@
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/TarvelController.h"
+#include "foundation/runtime/threads/MemoryLimit.h"
 
 namespace tarvel {
 
@@ -254,21 +255,8 @@ void TarvelResource::ReportRequestUsed(TarvelRequest&) {
 }
 
 void TarvelResource::WaitForLargeBodyTurn(TarvelRequest& request) {
-    struct Turns {
-        Mutex lock;
-        Condition released;
-        bool taken GUARDED_BY(lock) = false;
-    };
-    static auto* const turns = new Turns;  // never destroyed: workers may outlive main
-    if (request.large_body_turn) return;
-    Lock lock(turns->lock);
-    while (turns->taken) turns->released.Wait(turns->lock);
-    turns->taken = true;
-    request.large_body_turn.reset(turns, [](Turns* held) {
-        Lock releasing(held->lock);
-        held->taken = false;
-        held->released.NotifyOne();
-    });
+    static auto* const turns = new MemoryLimit(1);  // never destroyed: workers may outlive main
+    if (!request.large_body_turn) request.large_body_turn = turns->Take(1);
 }
 
 std::optional<Bytes> TarvelResource::ParseTarvelNetworkAccessKey(const TarvelRequest& request, bool key_required) {

@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <future>
 #include <sys/stat.h>
 #include <tiffio.h>
 #include <zlib.h>
@@ -10,6 +11,7 @@
 #include "foundation/files/FileHandling.h"
 #include "foundation/files/images/AreaShrinker.h"
 #include "foundation/files/images/ImageHandling.h"
+#include "foundation/files/images/PictureReader.h"
 #include "tests/foundation/files/Samples.h"
 #include "tests/support/TemporaryFolder.h"
 
@@ -235,6 +237,39 @@ TEST(Images, BombsAreKnownByTheirHeader) {
     EXPECT_THROW(GeneratePixelArray(folder / "b.jpg", IMAGE_JPEG), MimeException);
     WriteFile(folder / "text", "no picture");
     EXPECT_FALSE(IsDecompressionBomb(folder / "text"));
+}
+
+// Their claims, of which a few bytes can make any, would exhaust the memory together.
+TEST(Images, LargePicturesWaitForOneAnother) {
+    TemporaryFolder folder;
+    WritePicture(folder / "a.jpg", MakePicture(16, 16), {cv::IMWRITE_JPEG_PROGRESSIVE, 1});
+    std::string jpeg = ReadFile(folder / "a.jpg");
+    jpeg.replace(jpeg.find("\xFF\xC2") + 5, 4, "\x40\1\x40\1");
+    WriteFile(folder / "huge.jpg", jpeg);
+
+    const cv::Mat picture = MakePicture(2100, 2000);
+    for (const char* name : {"a.png", "a.webp", "a.tiff", "a.bmp"}) WritePicture(folder / name, picture);
+    RunFFMPEG("-i " + (folder / "a.png").string(), folder / "a.gif");
+    const std::string png = ReadFile(folder / "a.png");
+    WriteFile(folder / "a.ico",
+              std::string("\0\0\1\0\1", 5) + Number(0, 9) + Number(png.size(), 4) + Number(22, 4) + png);
+
+    auto held = OpenPicture(folder / "huge.jpg", IMAGE_JPEG);
+    EXPECT_EQ(held->GetResolution(), (Resolution{16385, 16385}));
+    EXPECT_TRUE(GeneratePixelArray(folder / "a.png", IMAGE_PNG)) << "read row by row";
+    std::vector<std::pair<Mime, std::future<PixelArray>>> waiting;
+    for (auto [name, mime] : {std::pair{"a.webp", IMAGE_WEBP},
+                              {"a.tiff", IMAGE_TIFF},
+                              {"a.bmp", IMAGE_BMP},
+                              {"a.gif", IMAGE_GIF},
+                              {"a.ico", IMAGE_ICON}}) {
+        waiting.emplace_back(mime, std::async(std::launch::async, GeneratePixelArray, folder / name, mime, false));
+    }
+    for (auto& [mime, result] : waiting) {
+        EXPECT_EQ(result.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout) << mime;
+    }
+    held.reset();
+    for (auto& [mime, result] : waiting) EXPECT_EQ(GetFields(result.get()), "RGBW") << mime;
 }
 
 // A few bytes for each scan would keep a decoder busy for hours.
