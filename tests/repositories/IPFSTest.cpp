@@ -1,5 +1,6 @@
 #include <thread>
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -32,7 +33,8 @@ bool WaitUntil(const std::function<bool()>& condition) {
     return condition();
 }
 
-// A real client and a stand-in daemon. The parameter says whether the daemon refuses GET, as newer ones do.
+// A real client and a stand-in daemon. The parameter says whether the daemon is a newer one, which refuses GET and
+// lacks the commands "object/links" and "object/new". Both refuse what looks like a browser.
 class IPFSTest : public testing::TestWithParam<bool> {
 protected:
     void Run(const std::function<void()>& code) {
@@ -52,10 +54,18 @@ protected:
         controller_->SetServices(services);
     }
     void Answer(const std::string& command, std::string body, int status = 200) {
-        web_.Handle("/api/v0/" + command, [=, only_post = GetParam()](const test::WebRequest& request) {
-            if (only_post && request.method != "POST") return test::WebAnswer::Status(405);
+        web_.Handle("/api/v0/" + command, [=, is_newer = GetParam()](const test::WebRequest& request) {
+            if (is_newer && request.method != "POST") return test::WebAnswer::Status(405);
+            if (request.GetHeader("User-Agent")->starts_with("Mozilla")) return test::WebAnswer::Status(403);
+            if (is_newer && (command.starts_with("object/links") || command.starts_with("object/new"))) {
+                return test::WebAnswer{.status = 500, .body = R"({"Message": "removed, use 'ipfs dag get' instead"})"};
+            }
             return test::WebAnswer{.status = status, .content_type = "application/json", .body = body};
         });
+    }
+    void AnswerLinks(const std::string& multihash, const std::string& links) {
+        Answer("object/links?arg=" + multihash, fmt::format(R"({{"Links": {}}})", links));
+        Answer("ls?arg=" + multihash, fmt::format(R"({{"Objects": [{{"Links": {}}}]}})", links));
     }
     IPFSDaemon daemon() { return {GetImportContext(), controller_->services_manager().GetService(KEY)}; }
     TarvelDB& db() { return controller_->db(); }
@@ -84,19 +94,22 @@ TEST_P(IPFSTest, PinsFilesAndDirectoriesAndUnpinsThem) {
         Answer("pin/add?arg=QmFolder", "{}");
         EXPECT_EQ(daemon().PinDirectory({first, second}, "a note"), "QmFolder");
         EXPECT_EQ(web_.CountRequests("/api/v0/add"), 2) << "the first file was pinned already";
+        const auto first_link = web_.GetRequests("/api/v0/object/patch/add-link*").at(0);
+        EXPECT_EQ(first_link.GetArgument("arg"),
+                  GetParam() ? "QmUNLLsPACCz1vLxQVkXqqLX5R1X345qqfHbsf67hvA3Nn" : "QmEmpty");
         EXPECT_EQ(db().Read(action::service_directories, KEY).at(0).num_files, 2);
 
-        Answer("pin/ls?arg=QmFolder", R"({"Message": "path 'QmFolder' is not pinned"})", 500);
+        Answer("pin/ls?arg=QmFolder&type=recursive", R"({"Message": "path 'QmFolder' is not pinned"})", 500);
         daemon().UnpinDirectory("QmFolder");
         EXPECT_THAT(db().Read(action::service_directories, KEY), IsEmpty());
 
-        Answer("pin/ls?arg=QmFile", R"({"Keys": {"QmFile": {}}})");
-        Answer("pin/rm/QmFile", "{}");
+        Answer("pin/ls?arg=QmFile&type=recursive", R"({"Keys": {"another spelling of QmFile": {}}})");
+        Answer("pin/rm?arg=QmFile", "{}");
         Commit(CONTENT_UPDATE_PETITION, first);
-        EXPECT_EQ(web_.CountRequests("/api/v0/pin/rm/*"), 1);
+        EXPECT_EQ(web_.CountRequests("/api/v0/pin/rm?arg=QmFile"), 1);
         EXPECT_EQ(db().Read(action::service_info, KEY)[SERVICE_INFO_NUM_FILES], 1);
 
-        Answer("config", "Experimental key has no attributes", 500);
+        Answer("config", "failed to get config value: Experimental.FilestoreEnabled key has no attributes", 500);
         EXPECT_FALSE(daemon().GetNoCopyEnabled());
         SerialisableDictionary settings;
         settings.Set("use_nocopy", true);
@@ -128,7 +141,7 @@ TEST_P(IPFSTest, AQuickDownloadBringsBackAPinnedFileThatWasDeleted) {
         };
         ASSERT_TRUE(WaitUntil([&] { return !is_local(); }));
 
-        Answer("cat/QmFile", test::MakeTestPicture(1));
+        Answer("cat?arg=QmFile", test::MakeTestPicture(1));
         controller_->quick_download_manager().DownloadFiles({hash});
         EXPECT_TRUE(WaitUntil(is_local));
     });
@@ -137,11 +150,11 @@ TEST_P(IPFSTest, AQuickDownloadBringsBackAPinnedFileThatWasDeleted) {
 TEST_P(IPFSTest, ImportsTheChosenFilesOfADirectory) {
     Run([&] {
         // The second link tries to turn its lookup into another command.
-        Answer("object/links/QmFolder", R"({"Links": [{"Name": "a.png", "Size": 10, "Hash": "QmA"},
-                                                      {"Name": "b.png", "Size": 5, "Hash": "../x?y"}]})");
-        Answer("object/links/QmA", R"({"Links": [{"Name": "", "Size": 10, "Hash": "QmPiece"}]})");
-        Answer("object/links/..%2Fx%3Fy", "{}");
-        Answer("cat/QmA", test::MakeTestPicture(3));
+        AnswerLinks("QmFolder", R"([{"Name": "a.png", "Size": 10, "Hash": "QmA"},
+                                    {"Name": "b.png", "Size": 5, "Hash": "x&arg=y"}])");
+        AnswerLinks("QmA", R"([{"Name": "", "Size": 10, "Hash": "QmPiece"}])");
+        AnswerLinks("x%26arg%3Dy", "null");
+        Answer("cat?arg=QmA", test::MakeTestPicture(3));
         daemon().ImportFile("QmFolder", true, [](const URLTree& tree) {
             EXPECT_EQ(tree.size, 15);
             EXPECT_EQ(tree.children.size(), 2);
@@ -149,6 +162,8 @@ TEST_P(IPFSTest, ImportsTheChosenFilesOfADirectory) {
         });
         const Hash hash = GetSHA256(Bytes(test::MakeTestPicture(3)));
         EXPECT_TRUE(db().Read(action::media_results, {hash}, false).at(0)->GetLocationsManager()->IsLocal());
+        auto service = controller_->services_manager().GetService(KEY);
+        EXPECT_NE(dynamic_cast<ServiceRemote&>(*service).GetBandwidthCurrentMonthSummary(), "");
         EXPECT_THROW(daemon().ImportFile("..", true), NetworkException);
     });
 }

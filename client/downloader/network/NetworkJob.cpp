@@ -11,6 +11,7 @@
 #include "client/downloader/network/NetworkLoginManager.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Globals.h"
+#include "foundation/base/model/Constants.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"
@@ -27,7 +28,6 @@ bool IsShuttingDown() {
     return TG::model_shutdown || IsThreadShuttingDown();
 }
 
-// "20 seconds": the relative time without its "in".
 // A job waits for uptimes, so that setting the system's time neither prolongs nor ends a wait.
 int64_t GetSecondsOfUptime() {
     return static_cast<int64_t>(GetUptime());
@@ -38,6 +38,10 @@ bool HasPassed(std::optional<int64_t> uptime) {
 }
 
 }  // namespace
+
+std::string GetServiceUserAgent() {
+    return fmt::format("tarvel client/{}", NETWORK_VERSION);
+}
 
 NetworkJob::Contexts NetworkJob::Contexts::ForWeb(const std::string& url, std::optional<NetworkContext> extra) {
     std::string domain = ConvertURLIntoDomain(url);
@@ -81,6 +85,13 @@ NetworkJobWatcherPage::NetworkJobWatcherPage(Bytes watcher_key, std::string meth
                                              NetworkJobArguments arguments)
     : NetworkJob(Contexts::ForWeb(url, NetworkContext(NETWORK_CONTEXT_WATCHER_PAGE, std::move(watcher_key))),
                  std::move(method), url, std::move(arguments)) {}
+
+NetworkJobIPFS::NetworkJobIPFS(ServiceKey service_key, std::string method, const std::string& url,
+                               NetworkJobArguments arguments)
+    : NetworkJob(Contexts::ForWeb(url, NetworkContext(NETWORK_CONTEXT_TARVEL, std::move(service_key))),
+                 std::move(method), url, std::move(arguments)) {
+    AddAdditionalHeader("User-Agent", GetServiceUserAgent());
+}
 
 // ---- for the owner
 

@@ -23,6 +23,9 @@ struct HttpClientRequest;
 struct HttpClientResponse;
 struct NetworkSession;
 
+// How the client names itself to the servers of its services. Web sites get the User-Agent of the domain manager.
+std::string GetServiceUserAgent();
+
 // The optional parts of a request.
 struct NetworkJobArguments {
     std::optional<std::string> body = {};  // bytes; sent as a URL-encoded form unless a Content-Type header is added
@@ -207,6 +210,14 @@ class NetworkJobWatcherPage : public NetworkJob {
 public:
     NetworkJobWatcherPage(Bytes watcher_key, std::string method, const std::string& url,
                           NetworkJobArguments arguments = {});
+};
+
+// A job for an IPFS daemon that also counts towards its service. It says that it comes from the client, as daemons
+// refuse what looks like a browser.
+class NetworkJobIPFS : public NetworkJob {
+public:
+    NetworkJobIPFS(ServiceKey service_key, std::string method, const std::string& url,
+                   NetworkJobArguments arguments = {});
 };
 
 }  // namespace tarvel::client

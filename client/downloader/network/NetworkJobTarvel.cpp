@@ -31,7 +31,7 @@ void NetworkJobTarvel::PrepareRequest(NetworkEngine& engine, HttpClientRequest& 
     restricted_service_ = std::dynamic_pointer_cast<ServiceRestricted>(service);
     if (restricted_service_) restricted_service_->GetAccount()->ReportRequestUsed();
 
-    request.headers["User-Agent"] = fmt::format("tarvel client/{}", NETWORK_VERSION);
+    request.headers["User-Agent"] = GetServiceUserAgent();
     request.verify_certificate = false;
     // The test service stands for whichever server the user is trying out.
     if (service_key_ == TEST_SERVICE_KEY) return;

@@ -30,9 +30,9 @@ bool HasSchemeAndHost(const std::string& url) {
     }
 }
 
-NetworkJobFactory MakeOverridingJobFactory(const std::string& method, std::optional<int64_t> delay) {
-    return [method, delay](const std::string& url, NetworkJobArguments arguments) {
-        auto job = std::make_shared<NetworkJob>(method, url, std::move(arguments));
+NetworkJobFactory MakeOverridingJobFactory(std::optional<int64_t> delay) {
+    return [delay](const std::string& url, NetworkJobArguments arguments) {
+        auto job = std::make_shared<NetworkJob>("GET", url, std::move(arguments));
         job->OverrideBandwidth(delay);
         return job;
     };
@@ -127,13 +127,13 @@ NetworkJobPresentationContextFactory GenerateMultiplePopupNetworkJobPresentation
 }
 
 void THREADDownloadURL(const JobKeyPtr& job_key, const std::string& url, const std::string& url_string,
-                       const std::string& method) {
+                       NetworkJobFactory make_job) {
     ScopeExit finish([&] { job_key->Finish(); });
     auto show = [&](const std::string& text) { job_key->SetVariable(popup_text_1, text); };
     job_key->SetVariable(popup_title, url_string);
     show("initialising");
 
-    FileSeedPtr seed = DownloadRawFile(url, {MakeOverridingJobFactory(method, 30),
+    FileSeedPtr seed = DownloadRawFile(url, {make_job ? std::move(make_job) : MakeOverridingJobFactory(30),
                                              GenerateSinglePopupNetworkJobPresentationContextFactory(job_key), show});
     if (seed->IsSuccessful()) {
         show(seed->GetStatus() == STATUS_SUCCESSFUL_AND_NEW ? "successful!" : "was already in the database!");
@@ -144,11 +144,11 @@ void THREADDownloadURL(const JobKeyPtr& job_key, const std::string& url, const s
 }
 
 void THREADDownloadURLs(const JobKeyPtr& job_key, const std::vector<std::string>& urls, const std::string& title,
-                        const std::string& method) {
+                        NetworkJobFactory make_job) {
     ScopeExit finish([&] { job_key->Finish(); });
     job_key->SetVariable(popup_title, title);
     job_key->SetVariable(popup_text_1, "initialising");
-    const SeedHooks hooks{MakeOverridingJobFactory(method, std::nullopt),
+    const SeedHooks hooks{make_job ? std::move(make_job) : MakeOverridingJobFactory(std::nullopt),
                           GenerateMultiplePopupNetworkJobPresentationContextFactory(job_key),
                           [&](const std::string& text) { job_key->SetVariable(popup_text_2, text); }};
 

@@ -10,6 +10,7 @@
 #include "client/downloader/parsing/ParseResults.h"
 #include "client/downloader/seeds/ImportContext.h"
 #include "client/downloader/seeds/ImportTopics.h"
+#include "client/downloader/seeds/SeedWork.h"
 
 // What all importers share. Any thread may call these functions.
 
@@ -56,10 +57,11 @@ NetworkJobPresentationContextFactory GenerateSinglePopupNetworkJobPresentationCo
 NetworkJobPresentationContextFactory GenerateMultiplePopupNetworkJobPresentationContextFactory(JobKeyPtr job_key);
 
 // Download URLs straight into the library, on a worker, and report to the job key's popup. The first throws its error;
-// the second counts errors and goes on.
+// the second counts errors and goes on. Without a factory, the jobs are GET requests that override the bandwidth rules:
+// the first after 30 seconds, the second at once.
 void THREADDownloadURL(const JobKeyPtr& job_key, const std::string& url, const std::string& url_string,
-                       const std::string& method = "GET");
+                       NetworkJobFactory make_job = {});
 void THREADDownloadURLs(const JobKeyPtr& job_key, const std::vector<std::string>& urls, const std::string& title,
-                        const std::string& method = "GET");
+                        NetworkJobFactory make_job = {});
 
 }  // namespace tarvel::client

@@ -5,7 +5,6 @@
 #include "client/core/Topics.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/downloader/network/NetworkEngine.h"
-#include "client/downloader/network/NetworkJob.h"
 #include "client/downloader/seeds/Importing.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
@@ -25,7 +24,10 @@ namespace {
 constexpr int MAX_DIRECTORY_DEPTH = 100;
 constexpr const char* NOCOPY_COMMAND = "config?arg=Experimental.FilestoreEnabled";
 
-// Makes one path segment or query value of a multihash, which comes from the user or from a stranger's directory.
+// The empty directory is the same everywhere.
+constexpr const char* EMPTY_DIRECTORY = "QmUNLLsPACCz1vLxQVkXqqLX5R1X345qqfHbsf67hvA3Nn";
+
+// Makes a query value of a multihash, which comes from the user or from a stranger's directory.
 std::string Encode(const std::string& multihash) {
     if (multihash.empty() || multihash == "." || multihash == "..") {
         throw BadRequestException(fmt::format("\"{}\" is not a multihash!", multihash));
@@ -60,11 +62,16 @@ IPFSDaemon::IPFSDaemon(const ImportContext& client, const ServicePtr& service)
       api_base_url_(fmt::format("http://{}:{}/api/v0/", service_->GetCredentials().GetHost(),
                                 service_->GetCredentials().GetPort())) {}
 
+NetworkJobPtr IPFSDaemon::MakeJob(const std::string& method, const std::string& url,
+                                  NetworkJobArguments arguments) const {
+    auto job = std::make_shared<NetworkJobIPFS>(service_->GetServiceKey(), method, url, std::move(arguments));
+    job->OverrideBandwidth();
+    return job;
+}
+
 std::string IPFSDaemon::Send(const Call& call) {
     const std::string method = call.form.empty() ? method_ : "POST";  // every daemon takes a form by POST
-    auto job = std::make_shared<NetworkJob>(method, api_base_url_ + call.command,
-                                            NetworkJobArguments{.temp_path = call.destination});
-    job->OverrideBandwidth();
+    auto job = MakeJob(method, api_base_url_ + call.command, {.temp_path = call.destination});
     if (call.only_try_once) job->OnlyTryConnectionOnce();
     if (!call.form.empty()) job->SetFiles(call.form);
     if (popup_) popup_->SetVariable(popup_network_job, job);
@@ -82,6 +89,18 @@ std::string IPFSDaemon::Send(const Call& call) {
     return call.destination ? "" : job->GetContentText();
 }
 
+std::optional<JsonValue> IPFSDaemon::AskObjectCommand(const std::string& command) {
+    if (!has_object_commands_) return std::nullopt;
+    try {
+        return Ask({command});
+    } catch (const NetworkInfrastructureException&) {
+        throw;  // the daemon did not answer
+    } catch (const NetworkException&) {
+        has_object_commands_ = false;
+        return std::nullopt;
+    }
+}
+
 // ---- the daemon's settings
 
 std::string IPFSDaemon::GetDaemonVersion() {
@@ -92,7 +111,7 @@ bool IPFSDaemon::GetNoCopyEnabled() {
     try {
         return FromJson<bool>(At(Ask({.command = NOCOPY_COMMAND, .only_try_once = true}), "Value"));
     } catch (const NetworkException& error) {
-        if (Mentions(error, "Experimental key has no attributes")) return false;
+        if (Mentions(error, "key has no attributes")) return false;
         throw;
     }
 }
@@ -106,9 +125,12 @@ bool IPFSDaemon::EnableNoCopy(bool value) {
 
 bool IPFSDaemon::IsPinned(const std::string& multihash) {
     try {
-        const JsonValue answer = Ask({fmt::format("pin/ls?arg={}", Encode(multihash))});
+        // A file of a shared directory is also pinned "indirectly", which cannot be undone for the file alone.
+        const JsonValue answer = Ask({fmt::format("pin/ls?arg={}&type=recursive", Encode(multihash))});
         const JsonValue* keys = AsMap(answer).if_contains("Keys");
-        return keys && keys->is_object() && keys->get_object().contains(multihash);
+        if (!keys || !keys->is_object()) return false;
+        // A single key is the one that was asked for, though the daemon may spell the multihash in another way.
+        return keys->get_object().size() == 1 || keys->get_object().contains(multihash);
     } catch (const NetworkException& error) {
         if (Mentions(error, "is not pinned")) return false;
         throw;
@@ -156,7 +178,7 @@ std::string IPFSDaemon::PinFile(const Hash& hash, Mime mime) {
 }
 
 void IPFSDaemon::Unpin(const std::string& multihash) {
-    if (IsPinned(multihash)) Send({fmt::format("pin/rm/{}", Encode(multihash))});
+    if (IsPinned(multihash)) Send({fmt::format("pin/rm?arg={}", Encode(multihash))});
 }
 
 void IPFSDaemon::UnpinFile(const Hash& hash, const std::string& multihash) {
@@ -166,7 +188,7 @@ void IPFSDaemon::UnpinFile(const Hash& hash, const std::string& multihash) {
 }
 
 void IPFSDaemon::DownloadFile(const std::string& multihash, const std::filesystem::path& destination) {
-    Send({.command = fmt::format("cat/{}", Encode(multihash)), .only_try_once = true, .destination = destination});
+    Send({.command = fmt::format("cat?arg={}", Encode(multihash)), .only_try_once = true, .destination = destination});
 }
 
 // ---- directories
@@ -237,7 +259,8 @@ std::optional<std::string> IPFSDaemon::BuildDirectory(const std::vector<Hash>& h
                                            is_pinned ? stored[0] : PinFile(hash, mime));
     }
 
-    std::string directory = GetText(Ask({"object/new?arg=unixfs-dir"}), "Hash");
+    const auto empty = AskObjectCommand("object/new?arg=unixfs-dir");
+    std::string directory = empty ? GetText(*empty, "Hash") : EMPTY_DIRECTORY;
     for (int64_t i = 0; i < total; ++i) {
         if (!go_on("creating directory", i)) return std::nullopt;
         const auto& [name, multihash] = names_and_multihashes[i];
@@ -250,18 +273,24 @@ std::optional<std::string> IPFSDaemon::BuildDirectory(const std::vector<Hash>& h
 
 // ---- importing
 
+JsonList IPFSDaemon::GetLinks(const std::string& multihash) {
+    const std::string argument = Encode(multihash);
+    auto object = AskObjectCommand(fmt::format("object/links?arg={}", argument));
+    if (!object) object = At(At(Ask({fmt::format("ls?arg={}", argument)}), "Objects"), 0);
+    const JsonValue* links = AsMap(*object).if_contains("Links");
+    return links && !links->is_null() ? AsList(*links) : JsonList();
+}
+
 URLTree IPFSDaemon::ConvertMultihashToURLTree(std::string name, std::optional<int64_t> size,
                                               const std::string& multihash, int depth) {
     if (popup_->WaitIfNeeded().second) throw CancelledException("cancelled!");
     if (depth > MAX_DIRECTORY_DEPTH) throw ServerException("The directory is nested too deeply!");
-    const JsonValue answer = Ask({fmt::format("object/links/{}", Encode(multihash))});
-    const JsonValue* found = AsMap(answer).if_contains("Links");
-    const JsonList links = found && !found->is_null() ? AsList(*found) : JsonList();
+    const JsonList links = GetLinks(multihash);
 
     // A large file has links too, to its pieces, but they have no names.
     URLTree tree{.name = std::move(name), .size = size};
     if (std::ranges::all_of(links, [](const JsonValue& link) { return GetText(link, "Name").empty(); })) {
-        tree.url = fmt::format("{}cat/{}", api_base_url_, Encode(multihash));
+        tree.url = fmt::format("{}cat?arg={}", api_base_url_, Encode(multihash));
         return tree;
     }
     int64_t total_size = 0;
@@ -297,12 +326,15 @@ void IPFSDaemon::ImportFile(const std::string& multihash, bool silent, const Cho
     } catch (const NetworkException& error) {
         return fail(fmt::format("IPFS Error: \"{}\"!", error.what()));
     }
-    if (tree.url) return THREADDownloadURL(job_key, *tree.url, multihash, method_);
+    const NetworkJobFactory make_job = [this](const std::string& url, NetworkJobArguments arguments) {
+        return MakeJob(method_, url, std::move(arguments));
+    };
+    if (tree.url) return THREADDownloadURL(job_key, *tree.url, multihash, make_job);
 
     job_key->SetVariable(popup_text_1, "Waiting for user selection");
     const std::vector<std::string> urls = choose ? choose(tree) : std::vector<std::string>();
     if (urls.empty()) return job_key->Delete();
-    THREADDownloadURLs(job_key, urls, multihash, method_);
+    THREADDownloadURLs(job_key, urls, multihash, make_job);
 }
 
 }  // namespace tarvel::client

@@ -10,7 +10,7 @@
 #include "client/core/jobs/JobKey.h"
 #include "client/core/services/ServiceIPFS.h"
 #include "client/core/services/URLTree.h"
-#include "client/downloader/network/FormPart.h"
+#include "client/downloader/network/NetworkJob.h"
 #include "foundation/base/model/Mimes.h"
 #include "foundation/base/serialisation/Json.h"
 
@@ -53,12 +53,16 @@ private:
         std::vector<FormPart> form = {};
         std::optional<std::filesystem::path> destination = {};  // the answer goes there, and Send returns no text
     };
+    NetworkJobPtr MakeJob(const std::string& method, const std::string& url, NetworkJobArguments arguments) const;
     std::string Send(const Call& call);
     JsonValue Ask(const Call& call) { return ParseJson(Send(call)); }
+    // std::nullopt if the daemon refuses the command: newer ones lack "object/links" and "object/new".
+    std::optional<JsonValue> AskObjectCommand(const std::string& command);
 
     void Unpin(const std::string& multihash);
     std::string GetDaemonPath(const std::filesystem::path& path) const;
     std::optional<std::string> BuildDirectory(const std::vector<Hash>& hashes, JobKey& job_key);
+    JsonList GetLinks(const std::string& multihash);  // of a directory to its files, or of a large file to its pieces
     URLTree ConvertMultihashToURLTree(std::string name, std::optional<int64_t> size, const std::string& multihash,
                                       int depth = 0);
 
@@ -67,6 +71,7 @@ private:
     const std::string api_base_url_;
     JobKeyPtr popup_;
     std::string method_ = "GET";  // POST once the daemon has refused GET, as newer ones do
+    bool has_object_commands_ = true;
 };
 
 }  // namespace tarvel::client

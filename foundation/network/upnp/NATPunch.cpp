@@ -53,6 +53,16 @@ ProcessResult RunUPnPC(std::vector<std::string> arguments) {
     return result;
 }
 
+// upnpc reports what the router refuses on standard output, below several lines about the router. The reason is put in
+// front of them: "…: failed with code 718 (ConflictInMappingEntry)".
+template <class Exception = TarvelException>
+void CheckRefusal(const std::string& problem, const std::string& output) {
+    const size_t at = output.find("failed with code");
+    if (at == std::string::npos) return;
+    const std::string_view reason = std::string_view(output).substr(at, output.find('\n', at) - at);
+    throw Exception(fmt::format("{}: {}\n\n{}", problem, reason, output));
+}
+
 // The text before a separator, and leaves what follows it.
 std::string_view CutAt(std::string_view& text, size_t at, size_t separator) {
     if (at == std::string_view::npos) throw ParseException("Unexpected line!");
@@ -201,19 +211,17 @@ void AddUPnPMapping(const std::string& internal_client, int internal_port, int e
                         "is automatic, please disable it.",
                         internal_client, internal, external));
     }
-    const std::string problem = "Problem while trying to add UPnP mapping:\n\n";
-    if (says("failed with code")) {
-        if (says("UnknownError")) throw FirewallException(problem + result.output);
-        throw TarvelException(problem + result.output);
-    }
-    if (!result.errors.empty()) throw TarvelException(problem + result.errors);
+    const std::string problem = "Problem while trying to add UPnP mapping";
+    if (says("UnknownError")) CheckRefusal<FirewallException>(problem, result.output);
+    CheckRefusal(problem, result.output);
+    if (!result.errors.empty()) throw TarvelException(fmt::format("{}:\n\n{}", problem, result.errors));
 }
 
 void RemoveUPnPMapping(int external_port, const std::string& protocol) {
     ProcessResult result = RunUPnPC({"-d", std::to_string(external_port), protocol});
-    if (!result.errors.empty()) {
-        throw TarvelException("Problem while trying to remove UPnP mapping:\n\n" + result.errors);
-    }
+    const std::string problem = "Problem while trying to remove UPnP mapping";
+    CheckRefusal(problem, result.output);
+    if (!result.errors.empty()) throw TarvelException(fmt::format("{}:\n\n{}", problem, result.errors));
 }
 
 }  // namespace tarvel

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -27,14 +28,15 @@ public:
         : get_local_ip_(std::move(get_local_ip)), services_(std::move(services)) {}
 
     // Removes mappings that a service no longer wants, and adds or renews those that are wanted: a mapping lasts for a
-    // day. A router that does not answer is no error.
+    // day. A router that does not answer is no error. When it refuses something, the rest is done before that is
+    // thrown.
     void RefreshUPnP();
 
-    // Replaces the services. All their mappings are made anew.
+    // Replaces the services. All their mappings are made anew, and those of the former services' ports go.
     void SetServices(std::vector<UPnPService> services);
 
 private:
-    void Refresh(bool wipe) REQUIRES(lock_);
+    void Refresh(const std::set<int>& ports_to_wipe) REQUIRES(lock_);
 
     const std::function<std::string()> get_local_ip_;
     Mutex lock_;

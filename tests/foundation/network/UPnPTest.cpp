@@ -13,8 +13,10 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::StartsWith;
 
-// Stands in for upnpc: records each call, and answers as told.
+// Stands in for upnpc: records each call, and answers as told. Like the real one, it reports a refusal on its standard
+// output, below lines about the router.
 class UPnP : public testing::Test {
 protected:
     UPnP() : path_(getenv("PATH")) {
@@ -24,7 +26,9 @@ protected:
                                                 "'\n"
                                                 "(IFS='|'; echo \"$*\") >> calls\n"
                                                 "[ \"$1\" != -l ] || cat list\n"
-                                                "[ \"$1\" != -e ] || cat added\n"
+                                                "[ \"$1\" != -e ] || [ -e refused-$6 ] || cat added\n"
+                                                "[ \"$1\" != -e ] || [ ! -e refused-$6 ] || cat refused-$6\n"
+                                                "[ \"$1\" != -d ] || [ ! -e refused-$2 ] || cat refused-$2\n"
                                                 "cat errors >&2\n";
         std::filesystem::permissions(folder_ / "upnpc", std::filesystem::perms::owner_all);
         setenv("PATH", (folder_.path().string() + ":" + path_).c_str(), 1);
@@ -105,10 +109,21 @@ TEST_F(UPnP, AddingAMapping) {
     EXPECT_EQ(ErrorOf(add),
               "FirewallException: The UPnP mapping of 192.168.0.5:45871->external:45900 already exists as a port "
               "forward. If this UPnP mapping is automatic, please disable it.");
-    Write("added", "AddPortMapping failed with code 501 (UnknownError)");
-    EXPECT_THAT(ErrorOf(add), HasSubstr("FirewallException: Problem while trying to add UPnP mapping:\n\nAddPort"));
-    Write("added", "AddPortMapping failed with code 718 (ConflictInMappingEntry)");
-    EXPECT_THAT(ErrorOf(add), HasSubstr("TarvelException: Problem while trying to add UPnP mapping:\n\nAddPort"));
+    Write("added", "upnpc\nAddPortMapping(45900, 45871, 192.168.0.5) failed with code 501 (UnknownError)\n");
+    EXPECT_THAT(ErrorOf(add),
+                StartsWith("FirewallException: Problem while trying to add UPnP mapping: failed with code "
+                           "501 (UnknownError)\n\nupnpc\nAddPort"));
+    Write("added", "upnpc\nAddPortMapping(45900, 45871, 192.168.0.5) failed with code 718 (ConflictInMappingEntry)\n");
+    EXPECT_THAT(ErrorOf(add), StartsWith("TarvelException: Problem while trying to add UPnP mapping: failed with code "
+                                         "718 (ConflictInMappingEntry)\n"));
+}
+
+TEST_F(UPnP, RemovingAMapping) {
+    auto remove = [] { RemoveUPnPMapping(45900, "TCP"); };
+    EXPECT_EQ(ErrorOf(remove), "");
+    EXPECT_THAT(TakeCalls(), ElementsAre("-d|45900|TCP"));
+    Write("refused-45900", "upnpc\nUPNP_DeletePortMapping() failed with code : 714\n");
+    EXPECT_THAT(ErrorOf(remove), HasSubstr("remove UPnP mapping: failed with code : 714\n"));
 }
 
 TEST_F(UPnP, MappingsFollowTheServices) {
@@ -127,18 +142,39 @@ TEST_F(UPnP, MappingsFollowTheServices) {
         "0 TCP 45900->192.168.0.5:45871 '' '' 9\n1 TCP 45901->192.168.0.5:45872 '' '' 9\n"
         "2 TCP 45902->192.168.0.6:45871 '' '' 9\n3 TCP 45903->192.168.0.5:45871 '' '' 9\n");
     manager.RefreshUPnP();
-    EXPECT_THAT(TakeCalls(), ElementsAre("-l", "-d|45903|TCP", "-d|45901|TCP", add));
+    EXPECT_THAT(TakeCalls(), ElementsAre("-l", "-d|45901|TCP", "-d|45903|TCP", add));
 
     SetMappings("0 TCP 45900->192.168.0.5:45871 '' '' 9\n");
     manager.SetServices({open});
     EXPECT_THAT(TakeCalls(), ElementsAre("-l", "-d|45900|TCP", add));
 
+    // A service that was switched off no longer has its port, but the router still has the mapping.
+    manager.SetServices({{TAG_REPOSITORY, std::nullopt, 45900}, other});
+    EXPECT_THAT(TakeCalls(), ElementsAre("-l", "-d|45900|TCP"));
+
     Write("errors", "No router\n");
+    manager.SetServices({open});
     EXPECT_NO_THROW(manager.RefreshUPnP());
 }
 
+TEST_F(UPnP, ARefusedPortLeavesTheOthersTheirs) {
+    ServicesUPnPManager manager({}, [] { return "192.168.0.5"; });
+    SetMappings("0 TCP 45901->192.168.0.5:45871 '' '' 9\n");
+    Write("refused-45901", "UPNP_DeletePortMapping() failed with code : 606\n");
+    Write("refused-45902", "AddPortMapping(45902, 45872, 192.168.0.5) failed with code 718 (ConflictInMappingEntry)\n");
+    EXPECT_THAT(ErrorOf([&] {
+                    manager.SetServices({{SERVER_ADMIN, 45870, 45900},
+                                         {TAG_REPOSITORY, 45871, std::nullopt},
+                                         {FILE_REPOSITORY, 45872, 45902},
+                                         {FILE_REPOSITORY, 45873, 45903}});
+                }),
+                HasSubstr("code : 606"));
+    EXPECT_THAT(TakeCalls(),
+                ElementsAre("-l", "-d|45901|TCP", HasSubstr("|45900|"), HasSubstr("|45902|"), HasSubstr("|45903|")));
+}
+
 TEST_F(UPnP, LocalAddressIsNoLoopback) {
-    std::string error = ErrorOf([] { EXPECT_THAT(GetLocalIP(), testing::Not(testing::StartsWith("127."))); });
+    std::string error = ErrorOf([] { EXPECT_THAT(GetLocalIP(), testing::Not(StartsWith("127."))); });
     EXPECT_THAT(error, testing::AnyOf("", HasSubstr("no local network")));  // a build machine may have none
 }
 

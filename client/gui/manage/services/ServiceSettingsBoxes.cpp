@@ -30,7 +30,7 @@ using PathTranslations = std::map<std::string, std::string>;
 // ---- the local booru and the client API
 
 LocalServerBox::LocalServerBox(wxWindow* parent, ServiceType service_type, const SerialisableDictionary& settings)
-    : ServiceSettingsBox(parent, "client api") {
+    : ServiceSettingsBox(parent, service_type == LOCAL_BOORU ? "local booru" : "client api") {
     const bool is_booru = service_type == LOCAL_BOORU;
     const char* name = is_booru ? "local booru" : "client api";
     auto* box = new StaticBox(this, "options");
