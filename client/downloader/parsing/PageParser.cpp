@@ -5,6 +5,7 @@
 #include <fmt/format.h>
 
 #include "client/core/URLs.h"
+#include "client/downloader/parsing/ParsingCache.h"
 #include "foundation/base/StableSort.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
@@ -37,6 +38,7 @@ AllParseResults PageParser::Parse(const ParsingContext& context, const std::stri
     } catch (const StringConvertException& error) {
         throw ParseException(error.what());
     }
+    const LargePage page(text);
     try {
         return ParseConverted(context, converted ? *converted : text);
     } catch (const ParseException& error) {

@@ -3,18 +3,22 @@
 #include <fmt/format.h>
 
 #include "client/downloader/parsing/ParseFormulaHTML.h"
+#include "client/downloader/parsing/ParsingCache.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
 
 namespace tarvel::client {
 
 std::vector<ParsedValue> ParseFormula::Parse(const ParsingContext& context, const std::string& text) const {
+    const LargePage page(text);
     RawTexts found;
     FindRawTexts(context, text, found);
 
     std::vector<ParsedValue> results;
     size_t size = 0;
     for (std::string& raw : found.Get()) {
+        CheckIfThreadShuttingDown();
         std::erase_if(raw, [](char c) { return c == '\r' || c == '\n'; });
         if (!string_match_.Matches(raw)) continue;
         try {

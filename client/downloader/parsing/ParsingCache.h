@@ -2,11 +2,13 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 
 #include "foundation/base/Mutex.h"
 #include "foundation/base/serialisation/Json.h"
+#include "foundation/runtime/threads/MemoryLimit.h"
 
 namespace tarvel::client {
 
@@ -19,7 +21,8 @@ public:
     using HtmlPtr = std::shared_ptr<const HtmlDocument>;
     using JsonPtr = std::shared_ptr<const JsonValue>;
 
-    // The cache that all formulae use. The controller cleans it each minute.
+    // The cache that formulae use: that of the LargePage on which the calling thread works, else one for all threads,
+    // which the controller cleans each minute.
     static ParsingCache& Shared();
 
     // Throws ParseException for a page that takes too much time or memory.
@@ -44,6 +47,21 @@ private:
     Mutex lock_;
     std::unordered_map<std::string, Entry> entries_ GUARDED_BY(lock_);
     int64_t next_clean_time_ GUARDED_BY(lock_) = 0;
+};
+
+// Parsers keep one while they work on a page. The documents made of a hostile page take a hundred times its size, so
+// large pages wait for one another, across the process, and their documents are not kept for later. Does nothing for a
+// usual page, nor inside another one's scope.
+class LargePage {
+public:
+    explicit LargePage(const std::string& text);
+    ~LargePage();
+    LargePage(const LargePage&) = delete;
+    LargePage& operator=(const LargePage&) = delete;
+
+private:
+    MemoryLimit::Share share_;
+    std::optional<ParsingCache> cache_;
 };
 
 }  // namespace tarvel::client

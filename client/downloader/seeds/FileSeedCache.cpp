@@ -13,6 +13,7 @@
 #include "foundation/base/text/UndecodableBytes.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/Publisher.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
 
 namespace tarvel::client {
 
@@ -100,6 +101,7 @@ int64_t FileSeedCache::InsertFileSeeds(size_t index, const FileSeeds& seeds) {
     FileSeeds new_seeds;
     std::unordered_set<std::string> new_identities;
     for (const FileSeedPtr& seed : seeds) {
+        CheckIfThreadShuttingDown();
         try {
             const std::vector<std::string> identities = seed->GetSearchIdentities();
             auto is_new_too = [&](const std::string& identity) { return new_identities.contains(identity); };

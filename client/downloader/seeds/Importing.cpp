@@ -16,6 +16,7 @@
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/threads/Publisher.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
 
 namespace tarvel::client {
 
@@ -85,6 +86,7 @@ FileSeedsAdded UpdateFileSeedCacheWithFileSeeds(FileSeedCache& cache, const File
     FileSeedsAdded result;
     FileSeeds new_seeds;
     for (const FileSeedPtr& seed : seeds) {
+        CheckIfThreadShuttingDown();  // a page may list hundreds of thousands
         if (max_new_urls_allowed && std::ssize(new_seeds) >= *max_new_urls_allowed) {
             result.can_search_for_more_files = false;
             result.stop_reason = "hit file limit";

@@ -295,5 +295,16 @@ TEST_F(Seeds, OneOffDownloadsReportInTheirPopup) {
     EXPECT_TRUE(job_key->IsDone());
 }
 
+// A page may list hundreds of thousands, which takes many seconds.
+TEST_F(Seeds, AreNotAddedWhileTheClientCloses) {
+    ThreadRecord record{.ends_with_view = false, .shutting_down = true};
+    StartThread("importer", record, [&] {
+        EXPECT_THROW(UpdateFileSeedCacheWithFileSeeds(cache_, {MakeSeed("http://a.localhost/1.png")}),
+                     ShutdownException);
+        EXPECT_THROW(cache_.AddFileSeeds({MakeSeed("http://a.localhost/1.png")}), ShutdownException);
+    }).join();
+    EXPECT_TRUE(cache_.GetFileSeeds().empty());
+}
+
 }  // namespace
 }  // namespace tarvel::client
