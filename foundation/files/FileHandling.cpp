@@ -36,20 +36,6 @@ std::optional<Mime> FindUpdateMime(const InputFile& file, std::span<const uint8_
     return {};
 }
 
-Mime AskFFMPEG(const std::filesystem::path& path) {
-    try {
-        return GetFFMPEGMime(path);
-    } catch (const MimeException&) {
-        return APPLICATION_UNKNOWN;
-    } catch (const ShutdownException&) {
-        throw;
-    } catch (const TarvelException&) {
-        Print("FFMPEG had trouble with: " + path.string());
-        PrintException(std::current_exception(), false);
-        return APPLICATION_UNKNOWN;
-    }
-}
-
 }  // namespace
 
 Mime GetMime(const std::filesystem::path& path, bool may_be_update) {
@@ -63,10 +49,20 @@ Mime GetMime(const std::filesystem::path& path, bool may_be_update) {
     if (magic == UNDETERMINED_PNG) return IsAnimatedPNG(file) ? IMAGE_APNG : IMAGE_PNG;
     if (magic && magic != UNDETERMINED_WM) return *magic;
 
-    const Mime mime = AskFFMPEG(path);
-    if (mime != APPLICATION_UNKNOWN) return mime;
     const std::string_view text(reinterpret_cast<const char*>(start.data()), start.size());
-    return HasText(text, "<html") || HasText(text, "<HTML") ? TEXT_HTML : APPLICATION_UNKNOWN;
+    const bool is_html = HasText(text, "<html") || HasText(text, "<HTML");
+    try {
+        const Mime mime = GetFFMPEGMime(path);
+        if (mime != APPLICATION_UNKNOWN) return mime;
+    } catch (const MimeException&) {
+    } catch (const ShutdownException&) {
+        throw;
+    } catch (const TarvelException&) {
+        Print("FFMPEG had trouble with: " + path.string());
+        PrintException(std::current_exception(), false);
+        if (!is_html) throw;  // the file may be a video
+    }
+    return is_html ? TEXT_HTML : APPLICATION_UNKNOWN;
 }
 
 FileInfo GetFileInfo(const std::filesystem::path& path, std::optional<Mime> mime, bool may_be_update) {

@@ -28,7 +28,7 @@ struct FileInfo {
 };
 
 // The type by the file's bytes; its name plays no part. Throws SizeException for an empty file. Repository updates are
-// recognised only when asked for.
+// recognised only when asked for. When ffmpeg does not work, a file that it might know throws ffmpeg's error.
 Mime GetMime(const std::filesystem::path& path, bool may_be_update = false);
 
 // Size, type and what can be measured. Throws SizeException for an empty file and MimeException for a file that may not

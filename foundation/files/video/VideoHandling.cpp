@@ -125,6 +125,9 @@ InfoLines GetFFMPEGInfoLines(const std::filesystem::path& path, bool count_frame
         }
         throw DataMissing("Cannot interact with video because FFMPEG did not return any content.");
     }
+    if (!HasText(result.errors, "ffmpeg version")) {
+        throw DataMissing("FFMPEG does not work: " + ReplaceInvalidUTF8(CutToCodePoints(result.errors, 1024)));
+    }
     auto lines = SplitLines(result.errors);
     CheckLines(lines);
     return lines;

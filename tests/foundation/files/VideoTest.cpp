@@ -165,6 +165,22 @@ TEST(Video, Damaged) {
 // Stand-ins for ffmpeg come first on the search path.
 TEST(Video, MissingAndSilentPrograms) {
     TemporaryFolder folder;
+    RunFFMPEG(RED, folder / "a.mkv");
+    RunFFMPEG(RED, folder / "a.mp4");
+    WriteFile(folder / "page", "<html>");
+    // Importers try a file again unless the error is about the file itself.
+    const auto expect_no_verdict = [&] {
+        for (const char* name : {"a.mkv", "a.mp4"}) {
+            try {
+                GetFileInfo(folder / name);
+                ADD_FAILURE();
+            } catch (const VetoException& error) {
+                ADD_FAILURE() << name << ": " << error.what();
+            } catch (const TarvelException&) {
+            }
+        }
+        EXPECT_EQ(GetMime(folder / "page"), TEXT_HTML);
+    };
     const std::string path = getenv("PATH");
     setenv("SECRET_TOKEN", "hunter2", 1);
     const ShownErrors shown;
@@ -173,6 +189,7 @@ TEST(Video, MissingAndSilentPrograms) {
     EXPECT_THROW(GetFFMPEGInfoLines("a"), FileMissingException);
     EXPECT_THROW(GetFFMPEGInfoLines("a"), FileMissingException);
     EXPECT_EQ(GetFFMPEGVersion(), "no ffmpeg found");
+    expect_no_verdict();
     ASSERT_EQ(shown.Get().size(), 1);  // once in a run of the program
     EXPECT_TRUE(shown.Get()[0].starts_with("FFMPEG, which tarvel uses to parse and render video, was not found!"));
 
@@ -187,6 +204,10 @@ TEST(Video, MissingAndSilentPrograms) {
     EXPECT_EQ(shown.Get().size(), 3);
     EXPECT_TRUE(HasText(log, "PATH=" + folder.path().string()));
     EXPECT_FALSE(HasText(log, "hunter2"));
+    expect_no_verdict();
+
+    WriteFile(folder / "ffmpeg", "#!/bin/sh\necho 'ffmpeg: error while loading shared libraries' >&2; exit 127\n");
+    expect_no_verdict();
 
     setenv("PATH", path.c_str(), 1);
 }
