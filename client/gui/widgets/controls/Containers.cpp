@@ -1,10 +1,9 @@
 #include "client/gui/widgets/controls/Containers.h"
 
 #include <gtk/gtk.h>
-#include <wx/dcclient.h>
-#include <wx/settings.h>
 
 #include "client/gui/widgets/base/Colours.h"
+#include "client/gui/widgets/base/SoftFrame.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/controls/BetterStaticText.h"
 
@@ -42,18 +41,10 @@ wxSizer* WrapInText(LayoutItem control, wxWindow* parent, std::string_view text,
 StaticBox::StaticBox(wxWindow* parent, std::string_view title)
     : wxPanel(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxTAB_TRAVERSAL | wxFULL_REPAINT_ON_RESIZE),
       title_(new BetterStaticText(this, title)),
-      column_(Column({{title_, FLAGS_CENTER}})) {
+      column_(Column({title_})) {
     title_->SetBold();
     SetSizer(Column({{column_, wxSizerFlags(1).Expand().Border(wxALL, 4)}}));
-    Bind(wxEVT_PAINT, [this](wxPaintEvent&) {
-        // A translucent text colour makes a border that suits light and dark themes.
-        Colour border = FromWx(wxSystemSettings::GetColour(wxSYS_COLOUR_WINDOWTEXT));
-        border.alpha = 56;
-        wxPaintDC dc(this);
-        dc.SetPen(ToWx(border));
-        dc.SetBrush(*wxTRANSPARENT_BRUSH);
-        dc.DrawRoundedRectangle(GetClientRect(), 4);
-    });
+    AddSoftFrame(this, 4);
 }
 
 void StaticBox::Add(std::initializer_list<LayoutItem> items) {

@@ -10,6 +10,7 @@
 #include "client/core/display/ReadableColour.h"
 #include "client/gui/widgets/base/Colours.h"
 #include "client/gui/widgets/base/Scrolling.h"
+#include "client/gui/widgets/base/SoftFrame.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/lists/ListBoxEvent.h"
@@ -20,7 +21,6 @@ namespace tarvel::client {
 namespace {
 
 constexpr int MIN_WIDTH_NUM_CHARS = 16;
-constexpr int BORDER_INTENSITY = 4;
 constexpr int IDEAL_HEIGHT_PADDING = 20;
 constexpr size_t MAX_DRAWN_LENGTH = 1024;  // code points; more than any screen shows
 
@@ -34,6 +34,7 @@ ListBox::ListBox(wxWindow* parent, int height_num_chars)
     EnableScrolling(false, false);  // every scroll repaints the view
     DisableKeyboardScrolling();
     PassWheelOnAtEnd(*this);
+    if (!dynamic_cast<wxBookCtrlBase*>(parent)) AddSoftFrame(this);  // a notebook has a frame of its own
     SetHeightNumChars(height_num_chars);
     SetSize(GetMinSize());  // GTK warns when a scroll bar does not fit, even before the first layout
 
@@ -191,12 +192,6 @@ void ListBox::EventPaint(wxPaintEvent&) {
     const auto first = static_cast<size_t>(GetViewStart().y);
     const size_t end = std::min(size(), first + static_cast<size_t>(GetRowsPerPage()) + 1);
     for (size_t row = first; row < end; ++row) DrawRow(dc, row);
-
-    // The toolkit's themed border is invisible around a painted window. A notebook has a border of its own.
-    if (dynamic_cast<wxBookCtrlBase*>(GetParent())) return;
-    dc.SetPen(wxPen(ToWx(GetLighterDarkerColour(background_colour_, BORDER_INTENSITY))));
-    dc.SetBrush(*wxTRANSPARENT_BRUSH);
-    dc.DrawRectangle(wxRect(GetClientSize()));
 }
 
 void ListBox::DrawRow(wxDC& dc, size_t row) const {

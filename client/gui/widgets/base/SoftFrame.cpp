@@ -1,0 +1,40 @@
+#include "client/gui/widgets/base/SoftFrame.h"
+
+#include <numbers>
+
+#include <gtk/gtk.h>
+#include <wx/window.h>
+
+namespace tarvel::client {
+
+namespace {
+
+gboolean DrawFrame(GtkWidget* widget, cairo_t* cairo, void* corner_radius) {
+    // A translucent text colour suits light and dark themes.
+    GtkStyleContext* style = gtk_widget_get_style_context(widget);
+    GdkRGBA colour;
+    gtk_style_context_get_color(style, gtk_style_context_get_state(style), &colour);
+    colour.alpha = 0.22;
+    gdk_cairo_set_source_rgba(cairo, &colour);
+    cairo_set_line_width(cairo, 1);
+
+    constexpr double PI = std::numbers::pi;
+    const double radius = GPOINTER_TO_INT(corner_radius), left = radius + 0.5, top = left;
+    const double right = gtk_widget_get_allocated_width(widget) - left;
+    const double bottom = gtk_widget_get_allocated_height(widget) - top;
+    cairo_arc(cairo, left, top, radius, PI, PI * 1.5);
+    cairo_arc(cairo, right, top, radius, PI * 1.5, 0);
+    cairo_arc(cairo, right, bottom, radius, 0, PI / 2);
+    cairo_arc(cairo, left, bottom, radius, PI / 2, PI);
+    cairo_close_path(cairo);
+    cairo_stroke(cairo);
+    return false;
+}
+
+}  // namespace
+
+void AddSoftFrame(wxWindow* window, int corner_radius) {
+    g_signal_connect_after(window->GetHandle(), "draw", G_CALLBACK(DrawFrame), GINT_TO_POINTER(corner_radius));
+}
+
+}  // namespace tarvel::client
