@@ -63,9 +63,11 @@ StringMatch ReadMatch(const JsonValue& source) {
     return Has(source, "example") ? StringMatch({.example_string = Text(source, "example")}) : StringMatch();
 }
 
-// {"replace": [regex, replacement]}, {"prepend": text}, {"decode": encoding} or {"date": phrase in UTC}.
+// {"replace": [regex, replacement]}, {"prepend": text}, {"add": number}, {"decode": encoding} or {"date": phrase in
+// UTC}.
 StringTransformation ReadStep(const JsonValue& source) {
     if (Has(source, "prepend")) return {STRING_TRANSFORMATION_PREPEND_TEXT, Text(source, "prepend")};
+    if (Has(source, "add")) return {STRING_TRANSFORMATION_INTEGER_ADDITION, FromJson<int64_t>(At(source, "add"))};
     if (Has(source, "decode")) return {STRING_TRANSFORMATION_DECODE, Text(source, "decode")};
     if (Has(source, "date")) return {STRING_TRANSFORMATION_DATE_DECODE, DateDecoding{Text(source, "date")}};
     RegexSubstitution substitution;
@@ -73,9 +75,12 @@ StringTransformation ReadStep(const JsonValue& source) {
     return {STRING_TRANSFORMATION_REGEX_SUB, substitution};
 }
 
-// {"tag": name} descends, {"up_to": name} ascends.
+// {"tag": name, "attributes": {name: value}} descends, {"up_to": name} ascends.
 ParseRuleHTML ReadHTMLRule(const JsonValue& source) {
-    if (Has(source, "tag")) return ParseRuleHTML({.tag_name = Text(source, "tag")});
+    if (Has(source, "tag")) {
+        return ParseRuleHTML(
+            {.tag_name = Text(source, "tag"), .tag_attributes = Optional<TextMap>(source, "attributes")});
+    }
     return ParseRuleHTML({.rule_type = HTML_RULE_TYPE_ASCENDING, .tag_name = Text(source, "up_to")});
 }
 
@@ -87,17 +92,24 @@ JSONParseRule ReadJSONRule(const JsonValue& source) {
 }
 
 // "html" rules with an "attribute", "json" rules, a context "variable", or "compound" formulae with a "phrase". Each
-// may have a "match" and a list of steps to "convert" by.
+// may have a "match" and a list of steps to "convert" by. "whole" takes the markup or JSON of what the rules find.
+// "nullable" leaves out a JSON null, which would be read as "None".
 ParseFormulaPtr ReadFormula(const JsonValue& source) {
-    const StringMatch match = Has(source, "match") ? ReadMatch(At(source, "match")) : StringMatch();
+    const bool whole = Optional<bool>(source, "whole");
+    StringMatch match;
+    if (Has(source, "match")) match = ReadMatch(At(source, "match"));
+    if (Optional<bool>(source, "nullable")) match = StringMatch::Pattern("^(?!None$)", "text");
     const StringConverter converter(ReadEach(source, "convert", ReadStep), "parsed information");
     if (Has(source, "html")) {
-        return std::make_shared<ParseFormulaHTML>(ReadEach(source, "html", ReadHTMLRule), HTML_CONTENT_ATTRIBUTE,
-                                                  Text(source, "attribute"), match, converter);
+        return std::make_shared<ParseFormulaHTML>(ReadEach(source, "html", ReadHTMLRule),
+                                                  whole                      ? HTML_CONTENT_HTML
+                                                  : Has(source, "attribute") ? HTML_CONTENT_ATTRIBUTE
+                                                                             : HTML_CONTENT_STRING,
+                                                  Optional<std::string>(source, "attribute"), match, converter);
     }
     if (Has(source, "json")) {
-        return std::make_shared<ParseFormulaJSON>(ReadEach(source, "json", ReadJSONRule), JSON_CONTENT_STRING, match,
-                                                  converter);
+        return std::make_shared<ParseFormulaJSON>(ReadEach(source, "json", ReadJSONRule),
+                                                  whole ? JSON_CONTENT_JSON : JSON_CONTENT_STRING, match, converter);
     }
     if (Has(source, "variable")) {
         return std::make_shared<ParseFormulaContextVariable>(Text(source, "variable"), match, converter);
@@ -113,8 +125,10 @@ AdditionalInfo ReadAdditionalInfo(const JsonValue& source) {
     if (Has(source, "title")) return TitleContent{FromJson<int64_t>(At(source, "title"))};
     if (Has(source, "veto_unless")) return VetoContent{false, ReadMatch(At(source, "veto_unless"))};
     if (Has(source, "set_variable")) return VariableContent{Text(source, "set_variable")};
-    return URLContent{Choose<URLType>(
-        Text(source, "url"), {{"desired", URL_TYPE_DESIRED}, {"source", URL_TYPE_SOURCE}, {"next", URL_TYPE_NEXT}})};
+    const auto url_type = Choose<URLType>(
+        Text(source, "url"), {{"desired", URL_TYPE_DESIRED}, {"source", URL_TYPE_SOURCE}, {"next", URL_TYPE_NEXT}});
+    return Has(source, "priority") ? URLContent{url_type, FromJson<int64_t>(At(source, "priority"))}
+                                   : URLContent{url_type};
 }
 
 // One object holds the name, the kind of content and the formula.
@@ -122,17 +136,16 @@ ContentParser ReadContentParser(const JsonValue& source) {
     return ContentParser(Text(source, "name"), ReadAdditionalInfo(source), ReadFormula(source));
 }
 
-// "posts" is a sub-page parser with the "json" rules that lead to its posts.
+// "split" is the formula that cuts the page, which the steps of "convert" change first, into the parts that "posts"
+// parses.
 std::shared_ptr<PageParser> ReadPageParser(const JsonValue& source) {
     PageParser::Fields fields{.parser_key = MakeKey(source),
+                              .string_converter = StringConverter(ReadEach(source, "convert", ReadStep)),
                               .content_parsers = ReadEach(source, "content", ReadContentParser),
                               .example_urls = Optional<std::vector<std::string>>(source, "examples")};
     if (!fields.example_urls.empty()) fields.example_parsing_context = {{"url", fields.example_urls.front()}};
     if (Has(source, "posts")) {
-        const JsonValue& posts = At(source, "posts");
-        fields.sub_page_parsers.emplace_back(
-            std::make_shared<ParseFormulaJSON>(ReadEach(posts, "json", ReadJSONRule), JSON_CONTENT_JSON),
-            ReadPageParser(posts));
+        fields.sub_page_parsers.emplace_back(ReadFormula(At(source, "split")), ReadPageParser(At(source, "posts")));
     }
     return std::make_shared<PageParser>(Text(source, "name"), std::move(fields));
 }
@@ -152,9 +165,16 @@ SerialisablePtr ReadGUG(const JsonValue& source) {
     return gug;
 }
 
-// "path" and "parameters" hold matches; "api" holds the steps that make the API URL.
+// A match. With a "default", URLs may leave the component out.
+URLClass::Component ReadComponent(const JsonValue& source) {
+    URLClass::Component component{ReadMatch(source), std::nullopt};
+    if (source.is_object() && Has(source, "default")) component.default_value = Text(source, "default");
+    return component;
+}
+
+// "api" holds the steps that make the API URL. "many_files" is for posts that may hold several. "next_page" names the
+// parameter that counts, and by how much, on sites whose answers do not tell the next page.
 SerialisablePtr ReadURLClass(const JsonValue& source) {
-    auto read_component = [](const JsonValue& match) { return URLClass::Component{ReadMatch(match), std::nullopt}; };
     auto url_class = std::make_shared<URLClass>(Text(source, "name"));
     url_class->url_class_key = MakeKey(source);
     url_class->url_type = Choose<URLType>(Text(source, "type"), {{"post", URL_TYPE_POST},
@@ -163,12 +183,18 @@ SerialisablePtr ReadURLClass(const JsonValue& source) {
                                                                  {"watchable", URL_TYPE_WATCHABLE}});
     url_class->netloc = Text(source, "host");
     url_class->match_subdomains = url_class->keep_matched_subdomains = Optional<bool>(source, "subdomains");
-    url_class->path_components = ReadEach(source, "path", read_component);
+    url_class->path_components = ReadEach(source, "path", ReadComponent);
     url_class->parameters.clear();
     for (const auto& [key, match] : Optional<std::map<std::string, JsonValue>>(source, "parameters")) {
-        url_class->parameters.emplace_back(key, read_component(match));
+        url_class->parameters.emplace_back(key, ReadComponent(match));
     }
     url_class->should_be_associated_with_files = Optional<bool>(source, "associate");
+    url_class->can_produce_multiple_files = Optional<bool>(source, "many_files");
+    if (Has(source, "next_page")) {
+        url_class->gallery_index_type = GALLERY_INDEX_TYPE_PARAMETER;
+        url_class->gallery_index_identifier = Text(At(source, "next_page"), "parameter");
+        url_class->gallery_index_delta = FromJson<int64_t>(At(At(source, "next_page"), "step"));
+    }
     url_class->example_url = Text(source, "example");
     url_class->api_lookup_converter = StringConverter(ReadEach(source, "api", ReadStep), url_class->example_url);
     url_class->Test(url_class->example_url);
@@ -201,6 +227,28 @@ SerialisablePtr ReadLoginScript(const JsonValue& source) {
     return script;
 }
 
+// A definition that is "like" an earlier one of the file has the fields of that one which it lacks itself.
+JsonList Complete(const JsonList& definitions) {
+    std::map<std::string, JsonMap> complete;
+    JsonList results;
+    for (const JsonValue& definition : definitions) {
+        JsonMap fields = Has(definition, "like") ? complete.at(Text(definition, "like")) : JsonMap();
+        for (const auto& [key, value] : AsMap(definition)) fields[key] = value;
+        results.push_back(complete[Text(definition, "name")] = std::move(fields));
+    }
+    return results;
+}
+
+// A definition with "hosts" stands for one for each, with the host's name in place of "%host%".
+JsonList MakeForEachHost(const JsonValue& definition) {
+    if (!Has(definition, "hosts")) return {definition};
+    JsonList copies;
+    for (const std::string& host : Optional<std::vector<std::string>>(definition, "hosts")) {
+        copies.push_back(ParseJson(Regex("%host%").ReplaceAll(DumpJson(definition), host)));
+    }
+    return copies;
+}
+
 void Pack(const std::filesystem::path& source, const std::filesystem::path& target) {
     const auto read = Choose<std::function<SerialisablePtr(const JsonValue&)>>(
         source.parent_path().filename(), {{"gugs", ReadGUG},
@@ -210,10 +258,10 @@ void Pack(const std::filesystem::path& source, const std::filesystem::path& targ
                                           {"url_classes", ReadURLClass}});
     std::ostringstream text;
     text << std::ifstream(source).rdbuf();
-    const JsonValue definitions = ParseJson(text.str());
-
     SerialisableList objects;
-    for (const JsonValue& definition : AsList(definitions)) objects.Add(read(definition));
+    for (const JsonValue& definition : Complete(AsList(ParseJson(text.str())))) {
+        for (const JsonValue& copy : MakeForEachHost(definition)) objects.Add(read(copy));
+    }
     const Bytes payload = objects.DumpToNetworkBytes();
     std::filesystem::create_directories(target.parent_path());
     DumpToPng(512, payload, source.stem(), GetPayloadDescription(GetPayloadTypeString(objects), payload), "", target);

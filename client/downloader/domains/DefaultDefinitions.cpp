@@ -67,6 +67,15 @@ void SetDefaultBandwidthManagerRules(NetworkBandwidthManager& manager) {
     set(NetworkContext(NETWORK_CONTEXT_WATCHER_PAGE), {requests(100, 300), data(128 * MIB, 300)});
     set(NetworkContext::STATICGenerateForDomain(STRICT_SITE_DOMAIN),
         {requests(80, 420), requests(1, 4), data(2 * GIB, DAY), data(64 * MIB, DAY)});
+
+    // What these sites ask of programs, beside the rules of any domain, which theirs replace.
+    auto set_site = [&](const char* domain, std::set<BandwidthRule> rules) {
+        rules.merge(std::set{requests(1, 1), data(2 * GIB, DAY)});
+        set(NetworkContext::STATICGenerateForDomain(domain), std::move(rules));
+    };
+    set_site("inaturalist.org", {requests(10000, DAY)});
+    set_site("openverse.org", {requests(20, 60), requests(200, DAY)});
+    set_site("wallhaven.cc", {requests(40, 60)});
 }
 
 void SetDefaultDomainManagerData(NetworkDomainManager& manager) {

@@ -123,9 +123,10 @@ protected:
         return DumpJson(ToJson(value));
     }
 
-    // The first editor of each kind is also shown, which checks its layout.
+    // The first editor of each kind is also shown, which checks its layout. Equal values are checked once.
     template <class Panel, class Value, class... Arguments>
     void Expect(const char* kind, const Value& value, Arguments&&... arguments) {
+        if (!checked_.insert(kind + Dump(value)).second) return;
         DialogEdit dialog(main_frame(), kind);
         auto* panel = new Panel(&dialog, std::forward<Arguments>(arguments)...);
         if (shown_.insert(kind).second) {
@@ -192,7 +193,7 @@ protected:
         return defaults;
     }
 
-    std::set<std::string> shown_;
+    std::set<std::string> shown_, checked_;
 };
 
 TEST_F(RoundTripTest, Parsers) {
