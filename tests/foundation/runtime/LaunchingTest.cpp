@@ -100,7 +100,8 @@ TEST(RecycleBin, KeepsWhatIsDeletedWithItsPlace) {
                     "\\[Trash Info\\]\nPath=/.*/odd%20n%C3%A4me/file.txt\nDeletionDate=....-..-..T..:..:..\n"));
 
     // No bin can be made: deleted for good.
-    setenv("XDG_DATA_HOME", "/dev/null", 1);
+    std::ofstream(folder / "no folder") << "text";
+    setenv("XDG_DATA_HOME", (folder / "no folder").c_str(), 1);
     std::ofstream(folder / "file") << "text";
     RecyclePath(folder / "file");
     EXPECT_FALSE(fs::exists(folder / "file"));

@@ -1,12 +1,11 @@
 // The main function of every test program for windows.
 
-#include <cstdlib>
-
 #include <gmock/gmock.h>
 
 // GTK is not built with the thread sanitizer, which then takes its locks for races.
 #define TARVEL_MORE_TSAN_OPTIONS ":ignore_noninstrumented_modules=1"
 #include "tests/support/SanitizerOptions.h"
+#include "tests/support/TestProcess.h"
 #include "tests/support/gui/Toolkit.h"
 
 extern "C" __attribute__((used)) const char* __lsan_default_suppressions() {
@@ -15,9 +14,8 @@ extern "C" __attribute__((used)) const char* __lsan_default_suppressions() {
 }
 
 int main(int argc, char** argv) {
-    setenv("LC_ALL", "C.UTF-8", 1);
+    tarvel::test::SetUpProcess();
     testing::InitGoogleMock(&argc, argv);
-    if (!GTEST_FLAG_GET(list_tests)) tarvel::test::StartToolkit();
     const int result = RUN_ALL_TESTS();
     tarvel::test::StopToolkit();
     return result;
