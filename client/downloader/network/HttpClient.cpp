@@ -11,6 +11,7 @@
 #include <fmt/format.h>
 #include <openssl/ssl.h>
 
+#include "client/downloader/network/ContentUnpacker.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/Text.h"
@@ -46,10 +47,12 @@ std::string MakeHeaderLine(const std::string& name, const std::string& value) {
     return value.empty() ? fmt::format("{};", name) : fmt::format("{}: {}", name, value);
 }
 
-// One request on one easy handle.
+// One request on one easy handle. curl unpacks more kinds of compressed answers than ContentUnpacker, but takes those
+// that break off for whole ones.
 class Transfer {
 public:
-    Transfer(const HttpClientRequest& request, HttpClientListener& listener) : request_(request), listener_(listener) {
+    Transfer(const HttpClientRequest& request, HttpClientListener& listener, bool curl_unpacks)
+        : request_(request), listener_(listener), curl_unpacks_(curl_unpacks) {
         if (!easy_) throw std::bad_alloc();
         SetUpConnection();
         SetUpHeaders();
@@ -67,6 +70,7 @@ public:
             int running = 0;
             Check(curl_multi_perform(multi, &running));
             if (error_) std::rethrow_exception(error_);
+            if (needs_curl_to_unpack_) return {TransferResult::STOPPED};
             if (!stopped_) Flush();
             if (!running && !stopped_) return GetResult(multi);
             if (stopped_ || listener_.ShouldStop()) return {TransferResult::STOPPED};
@@ -82,6 +86,7 @@ public:
     }
 
     bool IsAnswered() const { return has_headers_; }
+    bool NeedsCurlToUnpack() const { return needs_curl_to_unpack_; }
 
 private:
     template <class Value>
@@ -118,7 +123,8 @@ private:
     }
 
     void SetUpHeaders() {
-        Set(CURLOPT_ACCEPT_ENCODING, "gzip, deflate");
+        Set(CURLOPT_ACCEPT_ENCODING, request_.may_be_compressed ? "gzip, deflate" : "identity");
+        Set(CURLOPT_HTTP_CONTENT_DECODING, long{curl_unpacks_});
         auto add = [this](const std::string& line) {
             headers_.reset(curl_slist_append(headers_.release(), line.c_str()));
         };
@@ -236,7 +242,13 @@ private:
         if (line == "\r\n" || line == "\n") {
             if (response_.status < 200) return;  // the real answer follows
             has_headers_ = true;
-            is_packed_ = response_.GetHeader("content-encoding").has_value();
+            const auto encoding = response_.GetHeader("content-encoding");
+            is_packed_ = encoding.has_value();
+            if (encoding && !curl_unpacks_ && ToLower(*encoding) != "identity") {
+                needs_curl_to_unpack_ = stopped_ = !ContentUnpacker::Knows(*encoding);
+                if (stopped_) return;
+                unpacker_.emplace();
+            }
             listener_.OnHeaders(response_);
         } else if (line.starts_with("HTTP/")) {
             response_ = {};
@@ -250,6 +262,13 @@ private:
     }
 
     void OnBody(std::string_view data) {
+        if (!unpacker_) return Collect(data);
+        unpacker_->Unpack(data, [this](std::string_view piece) {
+            if (!stopped_) Collect(piece);
+        });
+    }
+
+    void Collect(std::string_view data) {
         pending_ += data;
         if (pending_.size() < CHUNK_SIZE) return;
         Flush();
@@ -269,7 +288,8 @@ private:
         int queued = 0;
         CURLMsg* message = curl_multi_info_read(multi, &queued);
         CURLcode code = message ? message->data.result : CURLE_RECV_ERROR;
-        if (code == CURLE_OK) return {has_headers_ ? TransferResult::COMPLETE : TransferResult::BROKEN};
+        const bool is_whole = has_headers_ && (!unpacker_ || unpacker_->IsComplete());
+        if (code == CURLE_OK) return {is_whole ? TransferResult::COMPLETE : TransferResult::BROKEN};
 
         std::string detail = *error_text_ ? error_text_ : curl_easy_strerror(code);
         if (code == CURLE_PEER_FAILED_VERIFICATION) {
@@ -295,6 +315,7 @@ private:
 
     const HttpClientRequest& request_;
     HttpClientListener& listener_;
+    const bool curl_unpacks_;
     char error_text_[CURL_ERROR_SIZE] = {};
     std::unique_ptr<curl_slist, Deleter<curl_slist_free_all>> headers_;
     std::unique_ptr<curl_mime, Deleter<curl_mime_free>> form_;
@@ -308,6 +329,8 @@ private:
     bool connected_ = false;
     bool has_headers_ = false;
     bool is_packed_ = false;
+    bool needs_curl_to_unpack_ = false;
+    std::optional<ContentUnpacker> unpacker_;
     bool stopped_ = false;
     std::exception_ptr error_;
 };
@@ -336,15 +359,21 @@ HttpClient::HttpClient() {
 HttpClient::~HttpClient() = default;
 
 TransferResult HttpClient::Send(const HttpClientRequest& request, HttpClientListener& listener) {
+    // A POST cannot be sent again when its answer turns out to be packed in another way than was asked for.
+    bool curl_unpacks = request.post || request.headers.contains("Accept-Encoding");
     while (true) {
         auto connection = TakeConnection(fmt::format("{}:{}", request.url.origin.host, request.url.port));
         const bool is_reused = connection->last_use != SteadyClock::time_point();
         TransferResult result;
         bool is_answered;
         {
-            Transfer transfer(request, listener);
+            Transfer transfer(request, listener, curl_unpacks);
             result = transfer.Run(connection->multi.get());
             is_answered = transfer.IsAnswered();
+            if (transfer.NeedsCurlToUnpack()) {
+                curl_unpacks = true;
+                continue;
+            }
         }
         if (result.outcome == TransferResult::COMPLETE) KeepConnection(std::move(connection));
         // A server that sends more than it declared leaves the rest in the connection, where it spoils the next answer.

@@ -23,6 +23,8 @@ struct HttpClientRequest {
     std::string proxy = {};                // empty: none
     double connect_timeout = 10;
     double read_timeout = 60;  // of silence, not in total
+    // Otherwise the server is asked not to compress its answer, whose length it then mostly declares.
+    bool may_be_compressed = true;
 
     bool verify_certificate = true;  // against the system's authorities
     // Gets the SHA-256 of the server's certificate before any byte of the request is sent, and throws to refuse it.
@@ -54,7 +56,7 @@ struct TransferResult {
         STOPPED,            // by the listener
         CONNECTION_FAILED,  // nothing was sent
         INCOMPLETE,         // shorter than its declared length
-        BROKEN,
+        BROKEN,             // anywhere else, also in the middle of compressed data
         READ_TIMED_OUT,
     };
     Outcome outcome = COMPLETE;

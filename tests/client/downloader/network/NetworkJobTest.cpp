@@ -44,6 +44,34 @@ TEST_F(Job, DecodesText) {
     }
 }
 
+TEST_F(Job, ACompressedAnswerThatEndsTooEarlyIsNotWhole) {
+    const std::string gzip("\x1f\x8b\x08\0\0\0\0\0\0\x03\x4b\x4c\x4a\x06\0\xc2\x41\x24\x35\x03\0\0\0", 23);
+    const auto path = folder_.path() / "file";
+    for (const auto& temp_path : {std::optional<std::filesystem::path>(), std::optional(path)}) {
+        server_.Serve("/", {.body = gzip, .headers = {{"Content-Encoding", "gzip"}}});
+        EXPECT_EQ(Finish(Make(server_.GetURL("/"), "GET", {.temp_path = temp_path})), temp_path ? "" : "abc");
+        server_.Serve("/", {.body = gzip.substr(0, 13), .headers = {{"Content-Encoding", "gzip"}}});
+        EXPECT_EQ(Finish(Make(server_.GetURL("/"), "GET", {.temp_path = temp_path})),
+                  "ConnectionException: Unable to complete request--it broke mid-way!");
+        EXPECT_EQ(server_.GetRequests().back().GetHeader("Accept-Encoding"), temp_path ? "identity" : "gzip, deflate");
+    }
+}
+
+TEST_F(Job, UnpacksEveryUsualCompression) {
+    const std::pair<const char*, std::string> cases[] = {
+        {"deflate", std::string("\x78\x9c\x4b\x4c\x4a\x06\0\x02\x4d\x01\x27", 11)},
+        {"deflate", std::string("\x4b\x4c\x4a\x06\0", 5)},  // as some servers understand it
+        {"br",
+         "\x0b\x01\x80"
+         "abc\x03"},  // which nobody asked for
+    };
+    for (const auto& [encoding, body] : cases) {
+        server_.Serve("/", {.body = body, .headers = {{"Content-Encoding", encoding}}});
+        EXPECT_EQ(Get("/"), "abc") << encoding;
+        EXPECT_EQ(Finish(Make(server_.GetURL("/"), "POST")), "abc") << encoding;
+    }
+}
+
 TEST_F(Job, PostsBodiesAndForms) {
     server_.Serve("/", {.body = "ok"});
     auto job = Make(server_.GetURL("/"), "POST", {.body = std::string("é\0x", 4)});
