@@ -27,7 +27,7 @@ namespace {
 // A semaphore is one of the few things that a signal handler may touch.
 struct StopRequests {
     sem_t count;
-    std::atomic<bool> interrupted{false};
+    std::atomic<bool> interrupted{false};  // from the keyboard
     StopRequests() { sem_init(&count, 0, 0); }
 
     void Await() {
@@ -39,8 +39,8 @@ struct StopRequests {
     }
 } stop_requests;
 
-void CatchSignal(int) {
-    stop_requests.interrupted = true;
+void CatchSignal(int number) {
+    if (number == SIGINT) stop_requests.interrupted = true;
     TG::program_is_shutting_down = true;  // an upgrade of the database looks at this
     Controller::Stop();
 }

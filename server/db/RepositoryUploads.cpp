@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "foundation/base/Exceptions.h"
+#include "foundation/files/reading/Sha256.h"
 #include "foundation/network/http/UploadedFile.h"
 #include "foundation/network/repository/Account.h"
 #include "foundation/network/repository/ClientToServerUpdate.h"
@@ -13,12 +14,6 @@ namespace tarvel::server {
 using repository::Account;
 using repository::ClientToServerUpdate;
 using repository::Content;
-
-namespace {
-
-constexpr size_t SHA256_SIZE = 32;
-
-}  // namespace
 
 RepositoryUploads::RepositoryUploads(Sqlite& db, MasterDefinitions& definitions, int64_t service_id)
     : db_(db),

@@ -22,7 +22,7 @@ void Report(const std::string& text) {
 // "2019/09/18 23:59:08, which was 5 minutes ago before this check."
 std::string DescribeTime(int64_t timestamp) {
     return fmt::format("{}, which was {} before this check.", ConvertTimestampToPrettyTime(timestamp),
-                       TimestampToPrettyTimeDelta(timestamp, "", 0));
+                       TimestampToPrettyTimeDelta(timestamp, "just", 0));
 }
 
 }  // namespace

@@ -11,9 +11,6 @@ namespace tarvel::client {
 
 namespace {
 
-// The domain that gets the tighter rules and the browser's User-Agent that some image sites need. Users can copy both.
-constexpr const char* STRICT_SITE_DOMAIN = "strict-site.example";
-
 template <class T>
 std::vector<std::shared_ptr<T>> ReadDefaults(const char* folder, const std::vector<SerialisableType>& types) {
     std::vector<std::shared_ptr<T>> objects;
@@ -65,8 +62,6 @@ void SetDefaultBandwidthManagerRules(NetworkBandwidthManager& manager) {
     set(NetworkContext(NETWORK_CONTEXT_DOWNLOADER_PAGE), {requests(200, 300), data(128 * MIB, 300)});
     set(NetworkContext(NETWORK_CONTEXT_SUBSCRIPTION), {requests(800, DAY), data(512 * MIB, DAY)});
     set(NetworkContext(NETWORK_CONTEXT_WATCHER_PAGE), {requests(100, 300), data(128 * MIB, 300)});
-    set(NetworkContext::STATICGenerateForDomain(STRICT_SITE_DOMAIN),
-        {requests(80, 420), requests(1, 4), data(2 * GIB, DAY), data(64 * MIB, DAY)});
 
     // What these sites ask of programs, beside the rules of any domain, which theirs replace.
     auto set_site = [&](const char* domain, std::set<BandwidthRule> rules) {
@@ -83,9 +78,6 @@ void SetDefaultDomainManagerData(NetworkDomainManager& manager) {
     headers[GLOBAL_NETWORK_CONTEXT]["User-Agent"] = {
         "Mozilla/5.0 (compatible; Tarvel Client)", VALID_APPROVED,
         "This is the default User-Agent identifier for the client for all network connections."};
-    headers[NetworkContext::STATICGenerateForDomain(STRICT_SITE_DOMAIN)]["User-Agent"] = {
-        "Mozilla/5.0 (Windows NT 10.0; Win64; x64; rv:56.0) Gecko/20100101 Firefox/56.0", VALID_UNKNOWN,
-        "This site needs a browser's User-Agent for its downloader to work."};
     manager.SetNetworkContextsToCustomHeaderDicts(std::move(headers));
 
     std::vector<GUGPtr> gugs = GetDefaultGUGs();

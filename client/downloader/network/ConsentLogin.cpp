@@ -1,11 +1,23 @@
 #include "client/downloader/network/ConsentLogin.h"
 
+#include <cstdlib>
+
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/network/NetworkJob.h"
 #include "client/downloader/parsing/ParseFormulaHTML.h"
 #include "foundation/base/text/Print.h"
 
 namespace tarvel::client {
+
+std::optional<ConsentSite> GetConsentSite() {
+    const auto read = [](const char* name) {
+        const char* value = std::getenv(name);
+        return std::string(value ? value : "");
+    };
+    ConsentSite site{read("TARVEL_CONSENT_FRONT_PAGE"), read("TARVEL_CONSENT_PAGE"), read("TARVEL_CONSENT_SERVICE")};
+    if (site.front_page.empty() || site.consent_page.empty() || site.consent_service.empty()) return std::nullopt;
+    return site;
+}
 
 void LoginTumblrGDPR(NetworkEngine& engine, const ConsentSite& site) {
     auto send = [&engine](const NetworkJobPtr& job) {

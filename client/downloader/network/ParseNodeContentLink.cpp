@@ -44,7 +44,10 @@ std::optional<std::string> FetchLinkedPage(NetworkEngine& engine, JobKey& job_ke
 ParseResults ParseNodeContentLink::Parse(NetworkEngine& engine, JobKey& job_key, const std::string& text,
                                          const std::string& referral_url) const {
     ParseResults results;
-    for (const std::string& url : ParseURLs(job_key, text, referral_url)) {
+    const std::vector<std::string> urls = ParseURLs(job_key, text, referral_url);
+    int64_t number = 0;
+    for (const std::string& url : urls) {
+        job_key.SetVariable(script_gauge, {++number, std::ssize(urls)});
         std::optional<std::string> page;
         try {
             page = FetchLinkedPage(engine, job_key, url, referral_url);

@@ -85,6 +85,8 @@ std::string ParseRootFileLookup::FetchParsingText(NetworkEngine& engine, JobKey&
     const NetworkJobPtr job = MakeJob(job_key, identifier);
     job->OverrideBandwidth();
     engine.AddJob(job);
+    job_key.SetVariable(script_gauge, {});  // under way
+    const ScopeExit answered([&] { job_key.DeleteVariable(script_gauge); });
     try {
         job->WaitUntilDone();
     } catch (const NotFoundException&) {

@@ -167,7 +167,7 @@ ParsedValue StringConverter::Convert(ParsedValue value, std::optional<size_t> ma
             value = std::move(result);
         } catch (const TarvelException& error) {
             const ParsedValue sample = Split(value, MAX_QUOTED_LENGTH, false).first;
-            throw StringConvertException(fmt::format("ERROR: Could not apply \"{}\" to string \"{}\":{}",
+            throw StringConvertException(fmt::format("ERROR: Could not apply \"{}\" to string {}:{}",
                                                      TransformationToString(transformations_[i]),
                                                      QuoteParsedValue(sample), error.what()));
         }

@@ -5,12 +5,12 @@
 #include "client/core/services/ServicesManager.h"
 #include "client/http/api/APIManager.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/files/reading/Sha256.h"
 
 namespace tarvel::client {
 
 namespace {
 
-constexpr size_t SHA256_SIZE = 32;
 constexpr uint64_t MAX_JSON_SIZE = 128 << 20;  // a million hashes need half of it
 constexpr uint64_t LARGE_JSON_SIZE = 256 << 10;
 constexpr const char* ACCESS_KEY = "Tarvel-Client-API-Access-Key";

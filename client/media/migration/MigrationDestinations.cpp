@@ -7,13 +7,12 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/Tags.h"
+#include "foundation/files/reading/Sha256.h"
 #include "foundation/runtime/threads/Publisher.h"
 
 namespace tarvel::client {
 
 namespace {
-
-constexpr size_t SHA256_SIZE = 32;
 
 std::optional<std::string> GetReason(bool is_needed) {
     return is_needed ? std::optional<std::string>("Mass Migration Job") : std::nullopt;

@@ -72,13 +72,16 @@ void OrphanCleaner::Clear() {
     if (!move_location_ && !Delete(ORPHAN_TEST_FILE, *orphan_files)) return;
     if (!Delete(ORPHAN_TEST_THUMBNAIL, *orphan_thumbnails)) return;
 
-    if (orphan_files->empty() && orphan_thumbnails->empty()) {
-        Show("no orphans found!");
-    } else {
-        Show(fmt::format("{} orphan files and {} orphan thumbnails cleared!",
-                         ToHumanInt(static_cast<int64_t>(orphan_files->size())),
-                         ToHumanInt(static_cast<int64_t>(orphan_thumbnails->size()))));
+    std::string result = "no orphans found!";
+    if (!orphan_files->empty() || !orphan_thumbnails->empty()) {
+        result = fmt::format("{} orphan files and {} orphan thumbnails cleared!", ToHumanInt(std::ssize(*orphan_files)),
+                             ToHumanInt(std::ssize(*orphan_thumbnails)));
     }
+    if (num_new_ > 0) {
+        result += fmt::format(" {} unknown files came within the last hour and were left, as an import may need them.",
+                              ToHumanInt(num_new_));
+    }
+    Show(result);
     Print(job_key_->ToString());
     job_key_->Finish();
 }
@@ -112,10 +115,13 @@ std::vector<fs::path> OrphanCleaner::ListFiles(const fs::path& folder) const {
     return paths;
 }
 
-bool OrphanCleaner::IsOrphan(OrphanTest kind, const fs::path& path) const {
-    if (IsNewOrGone(path)) return false;
+bool OrphanCleaner::IsOrphan(OrphanTest kind, const fs::path& path) {
     const auto hash = ReadHash(path);
-    return !hash || files_.db_.Read(action::is_an_orphan, kind, *hash);
+    if (hash && !files_.db_.Read(action::is_an_orphan, kind, *hash)) return false;
+    if (!IsNewOrGone(path)) return true;
+    std::error_code unknown;
+    if (fs::exists(path, unknown)) ++num_new_;
+    return false;
 }
 
 std::optional<std::vector<fs::path>> OrphanCleaner::FindOrphans(OrphanTest kind) {

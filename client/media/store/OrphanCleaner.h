@@ -31,7 +31,7 @@ private:
     std::vector<Path> ListFiles(const Path& folder) const;
     // Returns std::nullopt when the user cancels.
     std::optional<std::vector<Path>> FindOrphans(OrphanTest kind);
-    bool IsOrphan(OrphanTest kind, const Path& path) const;
+    bool IsOrphan(OrphanTest kind, const Path& path);
     bool Delete(OrphanTest kind, const std::vector<Path>& orphans);  // false when cancelled
     void Remove(OrphanTest kind, const Path& path, const std::function<void()>& remove) const;
     void MoveAway(const Path& path) const;
@@ -40,6 +40,7 @@ private:
     ClientFilesManager& files_;
     const std::optional<Path> move_location_;
     const JobKeyPtr job_key_;
+    int64_t num_new_ = 0;  // files that would be orphans if they were older
 };
 
 }  // namespace tarvel::client

@@ -57,7 +57,8 @@ private:
         height_ = std::abs(height_);
         depth_ = static_cast<int>(read(core ? 24 : 28, 2));
         compression_ = header_size >= 20 ? read(30, 4) : PLAIN;
-        Require(width_ > 0 && height_ > 0 && width_ * height_ <= MAX_PIXELS);
+        Require(width_ > 0 && height_ > 0);
+        if (width_ * height_ > MAX_PIXELS) throw MimeException(TOO_LARGE_IMAGE);
         Require(depth_ == 24 || (std::has_single_bit(static_cast<unsigned>(depth_)) && depth_ <= 32));
 
         if (compression_ == BIT_FIELDS || compression_ == ALPHA_BIT_FIELDS) {

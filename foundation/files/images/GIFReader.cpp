@@ -4,6 +4,7 @@
 #include <gif_lib.h>
 
 #include "foundation/base/Exceptions.h"
+#include "foundation/files/images/LZWDecoder.h"
 #include "foundation/files/images/PictureReader.h"
 #include "foundation/files/reading/InputFile.h"
 
@@ -24,6 +25,7 @@ struct GIFReader::State {
     InputFile::Stream file;
     GifFileType* gif = nullptr;
     int width = 0, height = 0;
+    int code_size = 0;             // of the frame that was found last
     std::vector<uint32_t> canvas;  // each pixel as four bytes: red, green, blue, alpha
     int num_frames = 0;            // passed so far
     bool ended = false;
@@ -49,7 +51,7 @@ struct GIFReader::State {
                 GifFreeSavedImages(gif);
                 gif->SavedImages = nullptr;
                 gif->ImageCount = 0;
-                if (DGifGetImageDesc(gif) == GIF_ERROR) break;
+                if (!ReadDescription()) break;
                 return true;
             }
             if (record != EXTENSION_RECORD_TYPE) continue;
@@ -63,6 +65,14 @@ struct GIFReader::State {
         }
         ended = true;
         return false;
+    }
+
+    // giflib gives up where codes begin with more than 8 bits, although all it has not read yet are the pixels.
+    bool ReadDescription() {
+        const bool known = DGifGetImageDesc(gif) != GIF_ERROR;
+        if (std::feof(file.get()) || std::fseek(file.get(), -1, SEEK_CUR) != 0) return false;
+        code_size = std::fgetc(file.get());
+        return known || (code_size > 8 && code_size <= LZWDecoder::MAX_CODE_SIZE);
     }
 
     void Dispose() {
@@ -105,9 +115,17 @@ struct GIFReader::State {
             std::memcpy(&pixels[i], bytes, sizeof bytes);
         }
 
-        std::vector<GifPixelType> line(image.Width);
+        bool has_more = true;
+        const auto read_block = [&]() -> std::span<const uint8_t> {
+            GifByteType* block = nullptr;  // its size, then its bytes
+            has_more = has_more && DGifGetCodeNext(gif, &block) != GIF_ERROR && block;
+            return has_more ? std::span<const uint8_t>(block + 1, block[0]) : std::span<const uint8_t>();
+        };
+        LZWDecoder decoder(code_size, read_block);
+
+        std::vector<uint8_t> line(image.Width);
         const auto draw_line = [&](int y) {
-            if (DGifGetLine(gif, line.data(), image.Width) == GIF_ERROR) return false;
+            if (!decoder.Read(line)) return false;
             if (y >= area.height) return true;
             uint32_t* row = &canvas[static_cast<size_t>(area.top + y) * width + area.left];
             for (int x = 0; x < area.width; ++x) {
@@ -115,17 +133,14 @@ struct GIFReader::State {
             }
             return true;
         };
-        if (!image.Interlace) {
-            for (int y = 0; y < image.Height; ++y) {
-                if (!draw_line(y)) return false;
-            }
-            return true;
-        }
-        for (auto [first, step] : {std::pair{0, 8}, {4, 8}, {2, 4}, {1, 2}}) {
+        using Pass = std::pair<int, int>;  // its first row, and the steps to the next ones
+        for (auto [first, step] :
+             image.Interlace ? std::vector<Pass>{{0, 8}, {4, 8}, {2, 4}, {1, 2}} : std::vector<Pass>{{0, 1}}) {
             for (int y = first; y < image.Height; y += step) {
                 if (!draw_line(y)) return false;
             }
         }
+        while (has_more) read_block();  // up to the next frame
         return true;
     }
 };
@@ -141,7 +156,8 @@ GIFReader::GIFReader(const std::filesystem::path& path) : state_(new State) {
     state_->width = state_->gif->SWidth;
     state_->height = state_->gif->SHeight;
     const int64_t pixels = int64_t{state_->width} * state_->height;
-    if (pixels == 0 || pixels > MAX_GIF_PIXELS) throw MimeException(MALFORMED_IMAGE);
+    if (pixels == 0) throw MimeException(MALFORMED_IMAGE);
+    if (pixels > MAX_GIF_PIXELS) throw MimeException(TOO_LARGE_IMAGE);
 }
 
 GIFReader::~GIFReader() = default;

@@ -56,8 +56,9 @@ PixelArray DecodeFirstFrame(const std::filesystem::path& path, PictureMemory& me
 
 void CheckResolution(Resolution resolution) {
     const auto [width, height] = resolution;
-    if (width <= 0 || height <= 0 || std::max(width, height) > MAX_SIDE || int64_t{width} * height > MAX_PIXELS) {
-        throw MimeException(MALFORMED_IMAGE);
+    if (width <= 0 || height <= 0) throw MimeException(MALFORMED_IMAGE);
+    if (std::max(width, height) > MAX_SIDE || int64_t{width} * height > MAX_PIXELS) {
+        throw MimeException(TOO_LARGE_IMAGE);
     }
 }
 
@@ -124,7 +125,8 @@ std::unique_ptr<PictureReader> OpenPicture(const std::filesystem::path& path, Mi
     PictureMemory memory;
     if (type == IMAGE_TIFF) {
         const auto header = ReadTIFFHeader(path);
-        if (!header || header->decoded_size > MAX_DECODED_TIFF_SIZE) throw MimeException(MALFORMED_IMAGE);
+        if (!header) throw MimeException(MALFORMED_IMAGE);
+        if (header->decoded_size > MAX_DECODED_TIFF_SIZE) throw MimeException(TOO_LARGE_IMAGE);
         CheckResolution(header->resolution);
         memory.Reserve(header->resolution);
         weighted = header->weighted;

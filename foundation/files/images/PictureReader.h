@@ -14,6 +14,7 @@
 namespace tarvel {
 
 inline constexpr const char* MALFORMED_IMAGE = "Could not load the image--it was likely malformed!";
+inline constexpr const char* TOO_LARGE_IMAGE = "Could not load the image--it is too large!";
 
 // The memory of a picture whose pixels have to be in it all at once, as in most formats. A file of a few bytes may
 // claim gigabytes, so pictures wait for one another, across the process, before they take too much together.

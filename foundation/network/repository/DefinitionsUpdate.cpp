@@ -1,5 +1,7 @@
 #include "foundation/network/repository/DefinitionsUpdate.h"
 
+#include "foundation/files/reading/Sha256.h"
+
 namespace tarvel::repository {
 
 void DefinitionsUpdate::AddRow(Row row) {
@@ -22,6 +24,9 @@ void DefinitionsUpdate::DoInitialiseFromSerialisableInfo(const JsonValue& info) 
         auto type = FromJson<DefinitionsType>(At(entry, 0));
         if (type == DEFINITIONS_TYPE_HASHES) {
             hash_ids_to_hashes_ = FromJson<std::map<int64_t, Hash>>(At(entry, 1));
+            for (const auto& [id, hash] : hash_ids_to_hashes_) {
+                if (hash.size() != SHA256_SIZE) throw SerialisationException("An update has a hash of no file!");
+            }
         } else if (type == DEFINITIONS_TYPE_TAGS) {
             tag_ids_to_tags_ = FromJson<std::map<int64_t, std::string>>(At(entry, 1));
         }

@@ -17,27 +17,27 @@ struct Frame {
 };
 
 // A 4x4 picture of frames in one colour each.
-std::string MakeGIF(const std::vector<Frame>& frames) {
+std::string MakeGIF(const std::vector<Frame>& frames, int code_size = 2) {
     std::string gif = "GIF89a" + Number(4, 2) + Number(4, 2) + std::string("\x81\0\0", 3) +
                       std::string("\0\0\0\xFF\0\0\0\xFF\0\0\0\xFF", 12);
     for (const Frame& frame : frames) {
         gif += std::string("\x21\xF9\x04", 3) + static_cast<char>(frame.disposal << 2 | 1) + Number(frame.delay, 2) +
                std::string("\3\0", 2);
         gif += "," + Number(frame.x, 2) + Number(frame.y, 2) + Number(frame.width, 2) + Number(frame.height, 2) +
-               std::string("\0\2", 2);
-        // Every colour stands alone after a code that clears the table, so that all codes keep their 3 bits.
+               Number(0, 1) + Number(code_size, 1);
+        // Every colour stands alone after a code that clears the table, so that all codes keep their length.
         uint64_t bits = 0;
         int count = 0;
         std::string data;
         const auto put = [&](uint64_t code) {
             bits |= code << count;
-            for (count += 3; count >= 8; count -= 8, bits >>= 8) data += static_cast<char>(bits);
+            for (count += code_size + 1; count >= 8; count -= 8, bits >>= 8) data += static_cast<char>(bits);
         };
         for (int i = 0; i < frame.width * frame.height; ++i) {
-            put(4);
+            put(1 << code_size);
             put(frame.color);
         }
-        put(5);
+        put((1 << code_size) + 1);
         data += static_cast<char>(bits);
         gif += static_cast<char>(data.size()) + data + '\0';
     }
@@ -67,6 +67,22 @@ TEST(GIF, FramesAreDrawnOverEachOther) {
         EXPECT_EQ(GetRow(reader.ReadFrame()), expected);
     EXPECT_FALSE(reader.ReadFrame());
     EXPECT_EQ(GeneratePixelArray(folder / "a.gif", IMAGE_GIF).GetNumChannels(), 3);
+}
+
+TEST(GIF, PixelsAreWhatOtherProgramsSee) {
+    TemporaryFolder folder;
+    RunFFMPEG("-f lavfi -i nullsrc=s=300x200,geq=random(1)*255:128:128 -frames:v 1", folder / "a.gif");
+    RunFFMPEG("-i " + (folder / "a.gif").string() + " -pix_fmt rgb24", folder / "a.png");
+    EXPECT_EQ(GetImagePixelHash(folder / "a.gif", IMAGE_GIF), GetImagePixelHash(folder / "a.png", IMAGE_PNG));
+
+    // Some programs begin with longer codes than the colours need.
+    for (int code_size : {8, 11}) {
+        WriteFile(folder / "b.gif", MakeGIF({{.color = 1}, {.width = 1, .color = 2}}, code_size));
+        GIFReader reader(folder / "b.gif");
+        EXPECT_EQ(GetRow(reader.ReadFrame()), "RRRR") << code_size;
+        EXPECT_EQ(GetRow(reader.ReadFrame()), "GRRR") << code_size;
+        EXPECT_EQ(GetGIFFrameDurations(folder / "b.gif").size(), 2) << code_size;
+    }
 }
 
 TEST(GIF, Durations) {

@@ -4,6 +4,7 @@
 #include <tiffio.h>
 #include <zlib.h>
 
+#include <gmock/gmock.h>
 #include <opencv2/imgcodecs.hpp>
 #include <opencv2/imgproc.hpp>
 
@@ -233,7 +234,8 @@ TEST(Images, BombsAreKnownByTheirHeader) {
         WriteFile(folder / "b.png", png);
         EXPECT_EQ(IsDecompressionBomb(folder / "b.png"), bomb) << width;
     }
-    EXPECT_THROW(GeneratePixelArray(folder / "b.png", IMAGE_PNG), MimeException);
+    EXPECT_THAT([&] { GeneratePixelArray(folder / "b.png", IMAGE_PNG); },
+                testing::ThrowsMessage<MimeException>(TOO_LARGE_IMAGE));
     EXPECT_THROW(GeneratePixelArray(folder / "b.jpg", IMAGE_JPEG), MimeException);
     WriteFile(folder / "text", "no picture");
     EXPECT_FALSE(IsDecompressionBomb(folder / "text"));
@@ -407,7 +409,8 @@ TEST(Images, HugeBMP) {
                                Number(1, 4) + Number(2, 4) + Number(0, 16);
     WriteFile(folder / "a", "BM" + Number(1080, 4) + Number(0, 4) + Number(1078, 4) + header + Number(0, 1024) +
                                 std::string("\0\1", 2));
-    EXPECT_THROW(GeneratePixelArray(folder / "a", IMAGE_BMP), MimeException);
+    EXPECT_THAT([&] { GeneratePixelArray(folder / "a", IMAGE_BMP); },
+                testing::ThrowsMessage<MimeException>(TOO_LARGE_IMAGE));
     EXPECT_THROW(ConvertToPngIfBmp(folder / "a"), MimeException);
 }
 

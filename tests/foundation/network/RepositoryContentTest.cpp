@@ -56,6 +56,9 @@ TEST_F(RepositoryContent, DefinitionsUpdateLeavesOutWhatIsEmpty) {
     EXPECT_EQ(copy->GetNumRows(), 2u);
     EXPECT_EQ(copy->GetHashIdsToHashes().at(3), MakeHash('a'));
     EXPECT_EQ(copy->GetTagIdsToTags().at(7), "creator:somebody");
+
+    update.AddRow({4, Hash("short")});
+    EXPECT_THROW(update.Duplicate(), SerialisationException);
 }
 
 TEST_F(RepositoryContent, PetitionIsDecidedInParts) {

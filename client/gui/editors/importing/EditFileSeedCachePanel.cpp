@@ -28,6 +28,12 @@ std::vector<Hash> GetHashes(const FileSeeds& seeds, std::optional<ImportStatus> 
     return hashes;
 }
 
+// The desktop would run whatever else a site names, and on Linux it shows no file's location.
+bool CanOpenSource(const FileSeedPtr& seed) {
+    if (seed->GetType() == FILE_SEED_TYPE_HDD) return !PLATFORM_LINUX;
+    return seed->GetData().starts_with("http");
+}
+
 void SetStatusAndNotify(FileSeedCache& cache, const FileSeeds& seeds, ImportStatus status) {
     for (const FileSeedPtr& seed : seeds) seed->SetStatus(status);
     cache.NotifyFileSeedsUpdated(seeds);
@@ -99,9 +105,11 @@ void EditFileSeedCachePanel::FillMenu(wxMenu* menu) {
                    [this] { CopySelectedSources(); });
     AppendMenuItem(menu, "copy notes", "Copy all the selected notes to clipboard.", [this] { CopySelectedNotes(); });
     AppendSeparator(menu);
-    AppendMenuItem(menu, "open sources", "Open all the selected sources in your file explorer or web browser.",
-                   [this] { OpenSelectedSources(); });
-    AppendSeparator(menu);
+    if (std::ranges::any_of(list_->GetSelected(), CanOpenSource)) {
+        AppendMenuItem(menu, "open sources", "Open all the selected sources in your file explorer or web browser.",
+                       [this] { OpenSelectedSources(); });
+        AppendSeparator(menu);
+    }
     AppendMenuItem(menu, "try again", "Reset the progress of all the selected imports.",
                    [this] { TrySelectedAgain(); });
     AppendMenuItem(menu, "skip", "Skip all the selected imports.",
@@ -130,14 +138,13 @@ void EditFileSeedCachePanel::OpenSelectedSources() {
         !Confirm(this, "You have many objects selected--are you sure you want to open them all?")) {
         return;
     }
-    const bool are_urls = seeds[0]->GetData().starts_with("http");
     try {
         for (const FileSeedPtr& seed : seeds) {
-            const std::string source = seed->GetData();
-            if (!are_urls) {
-                OpenFileLocation(source);
-            } else if (source.starts_with("http")) {  // the desktop would run anything else that a site put there
-                LaunchURLInWebBrowser(source, context_.options());
+            if (!CanOpenSource(seed)) continue;
+            if (seed->GetType() == FILE_SEED_TYPE_HDD) {
+                OpenFileLocation(seed->GetData());
+            } else {
+                LaunchURLInWebBrowser(seed->GetData(), context_.options());
             }
         }
     } catch (const std::exception& error) {

@@ -97,10 +97,11 @@ DownloaderObjects WithAPIClassesAndParsers(std::vector<URLClassPtr> url_classes,
     return {.url_classes = std::move(url_classes), .parsers = std::move(parsers)};
 }
 
-std::vector<ShareableMetadata> FindShareableMetadata(const std::set<std::string>& wanted_domains,
-                                                     const std::set<std::string>& already_covered,
-                                                     const NetworkDomainManager& domains,
-                                                     const NetworkBandwidthManager& bandwidth) {
+std::vector<DomainMetadataPackagePtr> FindShareableMetadata(const std::set<std::string>& wanted_domains,
+                                                            const std::set<std::string>& already_covered,
+                                                            const NetworkDomainManager& domains,
+                                                            const NetworkBandwidthManager& bandwidth,
+                                                            const MayShareSecret& may_share_secret) {
     std::set<std::string> applicable;
     for (const std::string& wanted : wanted_domains) {
         for (const std::string& domain : ConvertDomainIntoAllApplicableDomains(wanted)) {
@@ -108,36 +109,19 @@ std::vector<ShareableMetadata> FindShareableMetadata(const std::set<std::string>
         }
     }
 
-    std::vector<ShareableMetadata> found;
+    std::vector<DomainMetadataPackagePtr> found;
     for (const std::string& domain : applicable) {
         const NetworkContext context(NETWORK_CONTEXT_DOMAIN, domain);
         const BandwidthRulesPtr rules = bandwidth.HasRules(context) ? bandwidth.GetRules(context) : nullptr;
 
         ShareableHeaders headers;
-        std::vector<std::string> left_out;
-        if (domains.HasCustomHeaders(context)) {
-            for (const ShareableHeader& header : domains.GetShareableCustomHeaders(context)) {
-                if (CarriesCredentials(header)) {
-                    left_out.push_back(header.name);
-                } else {
-                    headers.push_back(header);
-                }
-            }
-        }
-
-        DomainMetadataPackagePtr package;
-        std::vector<std::string> paragraphs;
-        if (rules || !headers.empty()) {
-            package = std::make_shared<DomainMetadataPackage>(
-                domain, headers.empty() ? std::nullopt : std::optional(headers), rules);
-            paragraphs.push_back(package->GetDetailedSafeSummary());
-        }
-        if (!left_out.empty()) {
-            paragraphs.push_back(
-                fmt::format("These headers for {} were left out, since they may hold your credentials: {}", domain,
-                            JoinTexts(left_out, ", ")));
-        }
-        if (!paragraphs.empty()) found.push_back({package, JoinTexts(paragraphs, "\n\n")});
+        if (domains.HasCustomHeaders(context)) headers = domains.GetShareableCustomHeaders(context);
+        std::erase_if(headers, [&](const ShareableHeader& header) {
+            return CarriesCredentials(header) && !may_share_secret(domain, header.name);
+        });
+        if (!rules && headers.empty()) continue;
+        found.push_back(std::make_shared<DomainMetadataPackage>(
+            domain, headers.empty() ? std::nullopt : std::optional(headers), rules));
     }
     return found;
 }

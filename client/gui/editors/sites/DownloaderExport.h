@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "client/gui/editors/sites/DownloaderObjects.h"
 
 namespace tarvel::client {
@@ -19,16 +21,14 @@ std::vector<URLClassPtr> FindURLClassesOfGUGs(const std::vector<GUGPtr>& gugs, c
 // The classes, those that their API links lead to, and the parsers of all of them.
 DownloaderObjects WithAPIClassesAndParsers(std::vector<URLClassPtr> url_classes, const NetworkDomainManager& domains);
 
-struct ShareableMetadata {
-    DomainMetadataPackagePtr package;  // null if the domain has nothing but credentials
-    std::string summary;               // also names the headers that were left out
-};
+// Asked for each header that may hold the user's credentials.
+using MayShareSecret = std::function<bool(const std::string& domain, const std::string& header_name)>;
 
-// The headers and bandwidth rules of these domains and their parents, sorted by domain. Headers that carry credentials
-// are left out.
-std::vector<ShareableMetadata> FindShareableMetadata(const std::set<std::string>& wanted_domains,
-                                                     const std::set<std::string>& already_covered,
-                                                     const NetworkDomainManager& domains,
-                                                     const NetworkBandwidthManager& bandwidth);
+// The headers and bandwidth rules of these domains and their parents, sorted by domain.
+std::vector<DomainMetadataPackagePtr> FindShareableMetadata(const std::set<std::string>& wanted_domains,
+                                                            const std::set<std::string>& already_covered,
+                                                            const NetworkDomainManager& domains,
+                                                            const NetworkBandwidthManager& bandwidth,
+                                                            const MayShareSecret& may_share_secret);
 
 }  // namespace tarvel::client

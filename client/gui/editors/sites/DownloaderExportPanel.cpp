@@ -98,14 +98,27 @@ bool DownloaderExportPanel::AddDomainMetadata(const std::set<std::string>& domai
             covered.insert(package->GetDomain());
     }
 
-    const auto found = FindShareableMetadata(domains, covered, engine_.domain_manager(), engine_.bandwidth_manager());
     const auto alive = GetWindowToken(this);
-    for (const auto& [package, summary] : found) {
-        if (package) Add({.domain_metadatas = {package}});
-        ShowMessageBox(this, summary);
+    bool has_secrets = false;
+    const auto may_share_secret = [&](const std::string& domain, const std::string& header_name) {
+        has_secrets = true;
+        const std::string question = fmt::format(
+            "The header \"{}\" for {} may hold your password or a key. Whoever gets this downloader could use it.",
+            header_name, domain);
+        // The first button is the one that Enter presses.
+        return !alive.expired() &&
+               GetYesNo(this, question,
+                        {.title = "share this header?", .yes_label = "leave it out", .no_label = "share it"}) ==
+                   wxID_NO;
+    };
+    const auto found = FindShareableMetadata(domains, covered, engine_.domain_manager(), engine_.bandwidth_manager(),
+                                             may_share_secret);
+    for (const DomainMetadataPackagePtr& package : found) {
         if (alive.expired()) break;
+        Add({.domain_metadatas = {package}});
+        ShowMessageBox(this, package->GetDetailedSafeSummary());
     }
-    return !found.empty();
+    return has_secrets || !found.empty();
 }
 
 void DownloaderExportPanel::Export() {

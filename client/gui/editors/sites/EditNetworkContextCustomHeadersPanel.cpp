@@ -85,7 +85,10 @@ void EditNetworkContextCustomHeadersPanel::Add() {
         NetworkContext(NETWORK_CONTEXT_DOMAIN, std::string("example.com")),
         "Authorization",
         {"Basic dXNlcm5hbWU6cGFzc3dvcmQ=", VALID_APPROVED, "EXAMPLE REASON: HTTP header login--needed for access."}};
-    if (HeaderPtr added = Edit(example)) list_->AddData(added);
+    if (HeaderPtr added = Edit(example)) {
+        list_->AddData(added);
+        list_->Sort();
+    }
 }
 
 NetworkContextsToCustomHeaderDicts EditNetworkContextCustomHeadersPanel::GetValue() {

@@ -6,6 +6,7 @@
 #include "client/gui/widgets/base/FileDropTarget.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
+#include "foundation/base/Clock.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/files/reading/InputFile.h"
@@ -23,7 +24,7 @@ std::vector<Cookie> ReadCookiesTxt(const std::filesystem::path& path) {
     return ParseCookiesTxt(std::string(bytes.begin(), bytes.end()));
 }
 
-// Returns the number of cookies.
+// Returns the number of cookies that have not expired.
 int64_t ImportFiles(const std::vector<std::filesystem::path>& paths, NetworkSessionManager& sessions,
                     const std::optional<NetworkContext>& import_into) {
     int64_t count = 0;
@@ -32,7 +33,7 @@ int64_t ImportFiles(const std::vector<std::filesystem::path>& paths, NetworkSess
             const NetworkSessionPtr session =
                 import_into ? sessions.GetSession(*import_into) : sessions.GetSessionForDomain(cookie.domain);
             session->cookies.SetCookie(cookie);
-            ++count;
+            if (!TimeHasPassed(cookie.expires)) ++count;
         }
         sessions.SetDirty();
     }

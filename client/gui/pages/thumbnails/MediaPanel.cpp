@@ -159,6 +159,8 @@ void MediaPanel::ProcessContentUpdates(const ContentUpdatesPtr& updates) {
     list_.ProcessContentUpdates(updates);
     if (GetNumFiles() != num_files) OnMediaRemoved();
 
+    const MediaPtr focused = list_.GetFocusedFile();
+    bool focused_moved = false;
     std::unordered_set<Hash> changed;
     for (const auto& [service_key, service_updates] : *updates) {
         for (const ContentUpdate& update : service_updates) {
@@ -170,9 +172,11 @@ void MediaPanel::ProcessContentUpdates(const ContentUpdatesPtr& updates) {
             if (type == CONTENT_TYPE_FILES || type == CONTENT_TYPE_MAPPINGS) {
                 PublishSelectionChange(type == CONTENT_TYPE_MAPPINGS);  // only these change the counts of tags
             }
+            focused_moved |= type == CONTENT_TYPE_FILES && focused && touched.contains(focused->GetHash());
         }
     }
     RedrawFiles(changed);
+    if (focused_moved && IsCurrentPage()) OnFocusChanged();  // the preview shows a remote file once it is here
 }
 
 void MediaPanel::ProcessServiceUpdates(const ServiceUpdatesPtr& updates) {

@@ -44,7 +44,9 @@ void MakeSomePopups(GUIContext& context) {
             "\n\nThis is its paragraph number {}. A popup has room for only so much text, so the client has to cut "
             "this message short somewhere.",
             i);
-    ShowText(long_text);
+    auto cut = std::make_shared<JobKey>();
+    cut->SetVariable(popup_text_2, long_text);  // the first text is never cut
+    context.publisher().pub(topic::message, cut);
 
     auto decorated = std::make_shared<JobKey>();
     decorated->SetVariable(popup_title, "Ⓣⓔⓢⓣ ⓣⓘⓣⓛⓔ");

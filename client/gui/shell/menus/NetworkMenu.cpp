@@ -76,10 +76,13 @@ void FillDownloadersMenu(wxMenu* menu, FrameGUI& frame) {
                    [&frame] { ManageDownloaderDisplay(frame); });
     AppendSeparator(menu);
     AppendManageLoginsItem(menu, frame);
-    AppendMenuItem(
-        AppendSubmenu(menu, "DEBUG"), "do tumblr GDPR click-through", "Agree to that site's privacy form.", [&context] {
-            context.workers().CallToThread("consent form", [&context] { LoginTumblrGDPR(context.network_engine()); });
-        });
+    if (const auto site = GetConsentSite()) {
+        AppendMenuItem(AppendSubmenu(menu, "DEBUG"), "do tumblr GDPR click-through",
+                       "Agree to that site's privacy form.", [&context, site] {
+                           context.workers().CallToThread(
+                               "consent form", [&context, site] { LoginTumblrGDPR(context.network_engine(), *site); });
+                       });
+    }
 }
 
 }  // namespace

@@ -49,6 +49,7 @@ TEST_F(FileLookup, FollowsLinksPastDeadAndVetoedOnes) {
     EXPECT_EQ(job_key_.GetURLs().at(0), server_.GetURL("/find?id=%2B%2F8%3D&mode=a+b"));
     EXPECT_EQ(server_.GetRequests("/3").at(0).GetHeader("referer"), fields_.url);
     EXPECT_EQ(job_key_.GetIfHasVariable(script_status), "Found 3 rows.");
+    EXPECT_EQ(job_key_.GetIfHasVariable(script_gauge), (PopupGauge{5, 5}));
     EXPECT_TRUE(job_key_.IsDone());
 }
 

@@ -271,7 +271,11 @@ TEST_F(Login, OlderStoredFormsAreRead) {
 }
 
 TEST_F(Login, TheConsentFormIsSentWithItsKey) {
-    const ConsentSite site{server_.GetURL("/"), server_.GetURL("/page"), server_.GetURL("/consent")};
+    setenv("TARVEL_CONSENT_FRONT_PAGE", server_.GetURL("/").c_str(), 1);
+    setenv("TARVEL_CONSENT_PAGE", server_.GetURL("/page").c_str(), 1);
+    EXPECT_FALSE(GetConsentSite());
+    setenv("TARVEL_CONSENT_SERVICE", server_.GetURL("/consent").c_str(), 1);
+    const ConsentSite site = GetConsentSite().value();
     auto consent = [&] { RunScript([&] { LoginTumblrGDPR(*engine_, site); }); };
     server_.Serve("*", {});
     EXPECT_THROW(consent(), ParseException);

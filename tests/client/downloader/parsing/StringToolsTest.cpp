@@ -93,8 +93,8 @@ TEST(StringConverter, AppliesStoredSteps) {
 
 TEST(StringConverter, NamesTheStepThatFails) {
     const std::array<std::string, 3> cases[] = {
-        {R"([[5, "hex"], [2, "a"]])", "00", R"(ERROR: Could not apply "prepend with "a"" to string "b'\x00'":)"},
-        {R"([[5, "base64"]])", "a*", R"(ERROR: Could not apply "decode from base64" to string "'a*'":)"},
+        {R"([[5, "hex"], [2, "a"]])", "00", R"(ERROR: Could not apply "prepend with "a"" to string b'\x00':)"},
+        {R"([[5, "base64"]])", "a*", R"(ERROR: Could not apply "decode from base64" to string 'a*':)"},
         {R"([[9, ["(", ""]]])", "a", R"x(ERROR: Could not apply "regex substitution: ('(', '')")x"},
         {"[[11, 1]]", "1.5", R"(ERROR: Could not apply "integer addition: add 1")"},
         {"[[99, [1]]]", "a", R"(ERROR: Could not apply "unknown transformation")"},

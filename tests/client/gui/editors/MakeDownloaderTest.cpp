@@ -108,9 +108,14 @@ protected:
             InDialogOf(exporter, "add gug", [](wxDialog& choice) {
                 auto& gugs = Find<wxCheckListBox>(choice);
                 gugs.Check(gugs.FindString("site search"));
+                OnNextDialog([](wxDialog& question) {
+                    EXPECT_THAT(GetTexts(question), HasSubstr("\"AUTHORIZATION\" for"));
+                    EXPECT_TRUE(WaitFor([&] { return FindControl(question, "leave it out").HasFocus(); }));
+                    Screenshot(question, "share credentials");
+                    Click(question, "leave it out");
+                });
             });
-            EXPECT_THAT(TakeMessageBoxes(),
-                        ElementsAre(AllOf(HasSubstr("X-Site"), HasSubstr("left out"), Not(HasSubstr("secret")))));
+            EXPECT_THAT(TakeMessageBoxes(), ElementsAre(AllOf(HasSubstr("X-Site"), Not(HasSubstr("secret")))));
             Screenshot(exporter, "export downloaders");
 
             AnswerNextDialog("yes", "The end-user will see");

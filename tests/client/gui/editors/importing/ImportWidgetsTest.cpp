@@ -11,6 +11,7 @@
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/BytesControls.h"
 #include "client/gui/widgets/lists/ListCtrlBase.h"
+#include "tests/support/gui/ReportLists.h"
 #include "tests/support/gui/WindowTest.h"
 
 namespace tarvel::client {
@@ -110,6 +111,18 @@ TEST_F(ImportWidgets, TheQueueListAndItsButtonWorkOnOneQueue) {
     button->ShowMenu();
     ASSERT_TRUE(WaitFor([&] { return list.GetCount() == 3; }));
     EXPECT_EQ(FILE_SEED_TYPE_HDD, cache->GetFileSeeds().back()->GetType());
+
+    // Linux has no way to show a file in its folder.
+    cache->AddFileSeeds({std::make_shared<FileSeed>(FILE_SEED_TYPE_URL, "http://127.0.0.1/c")});
+    ASSERT_TRUE(WaitFor([&] { return list.GetCount() == 4; }));
+    for (auto [position, can_open] : {std::pair{"1", false}, {"3", true}}) {
+        list.SelectNone();
+        SelectListRows(window, {position});
+        OnNextMenu([&](wxMenu& menu) {
+            EXPECT_EQ(std::ranges::count(GetMenuLabels(menu), "open sources"), can_open) << position;
+        });
+        ShowListMenu(window);
+    }
 
     list.SelectAll();
     AnswerNextDialog("yes", "delete all the selected entries?");

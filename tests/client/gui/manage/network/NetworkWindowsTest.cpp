@@ -104,7 +104,7 @@ TEST_F(NetworkWindowsTest, CookiesAreImportedWholeAndEditedInTheLiveSession) {
     Settle();
     EXPECT_EQ(client().TakeErrors().size(), 1);
     EXPECT_THAT(GetListColumn(all), IsEmpty());
-    EXPECT_EQ(ImportCookies(all, good), "Added 2 cookies!");
+    EXPECT_EQ(ImportCookies(all, good + "b.localhost\tFALSE\t/\tFALSE\t5\texpired\t\n"), "Added 2 cookies!");
     EXPECT_THAT(GetListColumn(all, 2), ElementsAre("session", HasSubstr("expires in")));
 
     SelectListRows(all, {SITE.ToString()});

@@ -3,6 +3,7 @@
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
+#include "client/gui/pages/viewer/CanvasPanel.h"
 #include "client/gui/widgets/base/Clipboard.h"
 #include "client/gui/widgets/base/FileDrag.h"
 #include "client/media/db_actions/DuplicateActions.h"
@@ -162,6 +163,24 @@ TEST_F(MediaPanelThumbnailsTest, ArchivesDeletesAndUndeletes) {
     ChooseFromMenu(1, {"delete from trash now"});
     ASSERT_TRUE(WaitFor([&] { return grid().GetNumFiles() == 3; }));
     EXPECT_THAT(grid().GetHashes(), ElementsAre(hashes_[0], hashes_[2], hashes_[3]));
+}
+
+TEST_F(MediaPanelThumbnailsTest, ThePreviewShowsARemoteFileOnceItIsHere) {
+    const Hash hash = client().ImportPicture(0);
+    context().WriteContentUpdates(
+        {{COMBINED_LOCAL_FILE_SERVICE_KEY,
+          {{CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{hash}},
+           {CONTENT_TYPE_FILES, CONTENT_UPDATE_ADVANCED, AdvancedRow{"delete_deleted", Hashes{hash}}}}}});
+    Settle();
+    ShowPictures(0);
+    grid().AddMediaResults(grid().GetPageKey(), context().db().Read(action::media_results, {hash}, false));
+    WaitUntilDrawn();
+    ClickTile(0);
+    Settle();
+    EXPECT_EQ(Find<CanvasPanel>(page()).GetCurrentMedia(), nullptr);
+
+    EXPECT_EQ(client().ImportPicture(0), hash);
+    EXPECT_TRUE(WaitFor([&] { return Find<CanvasPanel>(page()).GetCurrentMedia() != nullptr; }));
 }
 
 TEST_F(MediaPanelThumbnailsTest, TheAdvancedDeleteDialogStoresItsReason) {
