@@ -22,6 +22,7 @@ gboolean DrawFrame(GtkWidget* widget, cairo_t* cairo, void* corner_radius) {
     const double radius = GPOINTER_TO_INT(corner_radius), left = radius + 0.5, top = left;
     const double right = gtk_widget_get_allocated_width(widget) - left;
     const double bottom = gtk_widget_get_allocated_height(widget) - top;
+    cairo_new_path(cairo);  // what was drawn before may have left one
     cairo_arc(cairo, left, top, radius, PI, PI * 1.5);
     cairo_arc(cairo, right, top, radius, PI * 1.5, 0);
     cairo_arc(cairo, right, bottom, radius, 0, PI / 2);
