@@ -287,6 +287,18 @@ void DB::SetAccountTypes(const ServiceKey& service_key, const AccountPtr& accoun
                          const std::vector<AccountTypePtr>& account_types,
                          const std::map<Bytes, Bytes>& replacement_keys) {
     account->CheckPermission(CONTENT_TYPE_ACCOUNT_TYPES, PERMISSION_ACTION_OVERRULE);
+    // Perhaps nobody else could undo that.
+    const auto find = [&](const Bytes& key) {
+        const auto type = std::ranges::find(account_types, key, &repository::AccountType::GetAccountTypeKey);
+        return type == account_types.end() ? nullptr : *type;
+    };
+    const Bytes& own_key = account->GetAccountType()->GetAccountTypeKey();
+    AccountTypePtr own_type = find(own_key);
+    if (!own_type && replacement_keys.contains(own_key)) own_type = find(replacement_keys.at(own_key));
+    if (own_type && !own_type->HasPermission(CONTENT_TYPE_ACCOUNT_TYPES, PERMISSION_ACTION_OVERRULE)) {
+        throw BadRequestException(
+            "With those account types, your own account could no longer manage account types, so nothing was changed!");
+    }
     accounts_.SetAccountTypes(services_.GetServiceId(service_key), account_types, replacement_keys);
     pub_after_job(topic::update_all_session_accounts, service_key);
 }

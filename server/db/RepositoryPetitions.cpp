@@ -22,6 +22,9 @@ constexpr size_t MAX_SOURCES = 100;
 constexpr size_t MAX_COUNTED = 1000;
 constexpr int64_t MAX_COUNTED_MAPPINGS = 5000;
 
+// Of one petition, because clients refuse very large answers. What is left comes as the next petition.
+constexpr size_t MAX_ROWS = 50000;
+
 // The first distinct values of an index's columns. Jumps from one to the next, so it takes no longer for an account
 // that petitioned a million mappings.
 std::vector<std::pair<int64_t, int64_t>> GetSources(Sqlite& db, const std::string& table, size_t max) {
@@ -102,8 +105,8 @@ std::shared_ptr<Petition> RepositoryPetitions::GetFilesPetition() {
     Source source = PickSource(tables_.petitioned_files);
     auto hashes =
         db_.QueryList<Hash>(fmt::format("SELECT hash FROM {} CROSS JOIN {} USING (service_hash_id) CROSS JOIN hashes "
-                                        "USING (master_hash_id) WHERE account_id = ? AND reason_id = ?;",
-                                        tables_.petitioned_files, tables_.hash_id_map),
+                                        "USING (master_hash_id) WHERE account_id = ? AND reason_id = ? LIMIT {};",
+                                        tables_.petitioned_files, tables_.hash_id_map, MAX_ROWS),
                             source.account_id, source.reason_id);
     return MakePetition(CONTENT_UPDATE_PETITION, source,
                         {std::make_shared<Content>(CONTENT_TYPE_FILES, std::move(hashes))});
@@ -111,7 +114,6 @@ std::shared_ptr<Petition> RepositoryPetitions::GetFilesPetition() {
 
 std::shared_ptr<Petition> RepositoryPetitions::GetMappingsPetition() {
     constexpr size_t MAX_CONTENTS = 500;
-    constexpr size_t MAX_HASHES = 50000;
 
     Source source = PickSource(tables_.petitioned_mappings);
     std::map<int64_t, std::vector<int64_t>> hash_ids_by_tag;
@@ -129,12 +131,13 @@ std::shared_ptr<Petition> RepositoryPetitions::GetMappingsPetition() {
     std::optional<std::string> tag_namespace;
     std::vector<ContentPtr> contents;
     size_t num_hashes = 0;
-    for (const auto& [service_tag_id, service_hash_ids] : groups) {
+    for (auto& [service_tag_id, service_hash_ids] : groups) {
         if (GetWeightClass(service_hash_ids.size()) != weight_class) continue;
         std::string tag = definitions_.GetTag(tables_.GetMasterTagId(service_tag_id));
         if (!tag_namespace) tag_namespace = SplitTag(tag).first;
         if (SplitTag(tag).first != *tag_namespace) continue;
 
+        if (service_hash_ids.size() > MAX_ROWS) service_hash_ids.resize(MAX_ROWS);
         std::vector<Hash> hashes;
         for (int64_t master_hash_id : tables_.GetMasterHashIds(service_hash_ids)) {
             hashes.push_back(definitions_.GetHash(master_hash_id));
@@ -142,7 +145,7 @@ std::shared_ptr<Petition> RepositoryPetitions::GetMappingsPetition() {
         num_hashes += hashes.size();
         contents.push_back(
             std::make_shared<Content>(CONTENT_TYPE_MAPPINGS, Content::Mappings(std::move(tag), std::move(hashes))));
-        if (contents.size() > MAX_CONTENTS || num_hashes > MAX_HASHES) break;
+        if (contents.size() > MAX_CONTENTS || num_hashes > MAX_ROWS) break;
     }
     return MakePetition(CONTENT_UPDATE_PETITION, source, std::move(contents));
 }
@@ -169,6 +172,7 @@ std::shared_ptr<Petition> RepositoryPetitions::GetTagPairsPetition(ContentType c
         if (!tag_namespace) tag_namespace = SplitTag(second).first;
         if (SplitTag(second).first != *tag_namespace) continue;
         contents.push_back(std::make_shared<Content>(content_type, Content::TagPair(get_tag(first_id), second)));
+        if (contents.size() == MAX_ROWS) break;
     }
     return MakePetition(pending ? CONTENT_UPDATE_PEND : CONTENT_UPDATE_PETITION, source, std::move(contents));
 }

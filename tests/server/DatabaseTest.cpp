@@ -1,5 +1,6 @@
 #include <fstream>
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include "foundation/base/Clock.h"
@@ -9,6 +10,7 @@
 #include "foundation/network/RegisterNetworkObjects.h"
 #include "foundation/network/repository/ContentUpdate.h"
 #include "foundation/network/repository/DefinitionsUpdate.h"
+#include "foundation/network/repository/Petition.h"
 #include "foundation/runtime/threads/Publisher.h"
 #include "foundation/runtime/threads/WorkerPools.h"
 #include "server/db/DB.h"
@@ -167,6 +169,11 @@ TEST_F(ServerDatabase, DeletedAccountTypesPassTheirAccountsOn) {
             EXPECT_STREQ("Was missing a replacement account_type_key.", e.what());
         }
     }
+    // Nobody locks themselves out.
+    auto weak_type = AccountType::GenerateNewAccountTypeFromParameters("weak", {}, std::make_shared<BandwidthRules>());
+    EXPECT_THROW(db_->WriteSynchronous(action::write_account_types, repository_key_, user, {weak_type, new_type},
+                                       {{old_key, weak_type->GetAccountTypeKey()}}),
+                 BadRequestException);
     EXPECT_EQ("administrator",
               db_->Read(action::account, repository_key_, user->GetAccountKey())->GetAccountType()->GetTitle());
 
@@ -186,6 +193,34 @@ TEST_F(ServerDatabase, DeletedAccountTypesPassTheirAccountsOn) {
     AccountPtr saved = db_->Read(action::account, repository_key_, user->GetAccountKey());
     EXPECT_EQ("reader", saved->GetAccountType()->GetTitle());
     EXPECT_THROW(saved->CheckFunctional(), InsufficientCredentialsException);
+}
+
+// Clients refuse an answer above 64 MiB.
+TEST_F(ServerDatabase, AVeryLargePetitionComesInParts) {
+    AccountPtr moderator = AddRepository(FILE_REPOSITORY);
+    const auto service_id = Ask<int64_t>("SELECT service_id FROM services WHERE service_key = ?;", repository_key_);
+    const auto account_id =
+        Ask<int64_t>("SELECT account_id FROM accounts WHERE account_key = ?;", moderator->GetAccountKey());
+    db_->WriteSynchronous(run, [&](Sqlite& db) {
+        const auto insert = [&](const std::string& table, const std::string& values) {
+            db.Execute(
+                fmt::format("WITH RECURSIVE numbers (n) AS (SELECT 1000 UNION ALL SELECT n + 1 FROM numbers WHERE "
+                            "n < 52000) INSERT INTO {} SELECT {} FROM numbers;",
+                            table, values));
+        };
+        insert("external_master.hashes", "n, randomblob(32)");
+        insert(fmt::format("external_master.repository_hash_id_map_{}", service_id), "n, n, 0");
+        insert("external_master.tags", "n, 'tag ' || n");
+        insert("reasons", "n, 'reason ' || n");
+        insert(fmt::format("petitioned_files_{}", service_id), fmt::format("n, {}, 1000", account_id));
+        insert(fmt::format("pending_tag_siblings_{}", service_id), fmt::format("n, 1000, {}, 1000", account_id));
+    });
+    const auto files =
+        db_->Read(action::petition, repository_key_, moderator, CONTENT_TYPE_FILES, CONTENT_STATUS_PETITIONED);
+    EXPECT_EQ(files->GetContents().at(0)->GetHashes().size(), 50000u);
+    const auto siblings =
+        db_->Read(action::petition, repository_key_, moderator, CONTENT_TYPE_TAG_SIBLINGS, CONTENT_STATUS_PENDING);
+    EXPECT_EQ(siblings->GetContents().size(), 50000u);
 }
 
 TEST_F(ServerDatabase, UpdatesHoldTheChangesOfTheirPeriod) {
