@@ -239,7 +239,7 @@ void FileRebalancer::Move(const FolderMove& move) {
         folders->CheckFolderExists(prefix);
         break;
     }
-    MakeSureDirectoryExists(move.destination);
+    if (!fs::exists(move.destination)) throw DirectoryMissingException(move.destination.string() + " was not found!");
     MarkAsMoving(move.destination, move.prefix);
     FolderCopies copies(move.source / move.prefix, move.destination / move.prefix, *job_key_);
     const auto undo = [&] {

@@ -231,6 +231,10 @@ TEST_F(ClientFiles, FoldersMoveToWhereTheUserWantsThem) {
     const fs::path second = folder_ / "second", thumbnails = folder_ / "thumbnails";
     SetIdeal({{{location_, 3}, {second, 3}}, thumbnails});
     EXPECT_TRUE(files_->RebalanceWorkToDo());
+    EXPECT_THROW(Rebalance(), DirectoryMissingException);
+    EXPECT_FALSE(fs::exists(second));  // it may be on an unplugged drive
+    fs::create_directory(second);
+    fs::create_directory(thumbnails);
     Rebalance();
     EXPECT_FALSE(files_->RebalanceWorkToDo());
     EXPECT_EQ(128, CountFolders(location_));

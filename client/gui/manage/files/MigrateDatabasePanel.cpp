@@ -123,8 +123,12 @@ MigrateDatabasePanel::State MigrateDatabasePanel::ReadState(GUIContext& context)
     TarvelDB& db = context.db();
     State state;
     state.plan = {db.Read(action::client_files_locations), db.Read(action::ideal_client_files_locations)};
-    for (const Path& location : state.plan.GetLocations())
-        ReportErrors([&] { state.free_space.emplace(location, GetFreeSpace(location)); });
+    for (const Path& location : state.plan.GetLocations()) {
+        // For a missing location, GetFreeSpace would return the free space of the disk above it.
+        ReportErrors([&] {
+            if (std::filesystem::exists(location)) state.free_space.emplace(location, GetFreeSpace(location));
+        });
+    }
     state.database_size = static_cast<int64_t>(db.GetApproxTotalFileSize());
     state.files_size = db.Read(action::service_info, COMBINED_LOCAL_FILE_SERVICE_KEY)[SERVICE_INFO_TOTAL_SIZE];
     state.work_to_do = context.files().RebalanceWorkToDo();

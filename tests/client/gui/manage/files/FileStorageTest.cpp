@@ -137,6 +137,18 @@ TEST_F(FileStorage, MovesFilesToAnotherLocation) {
     }));
 }
 
+TEST_F(FileStorage, WarnsOfAMissingLocation) {
+    const fs::path unplugged = other_ / "unplugged";
+    context().db().WriteSynchronous(action::write_ideal_client_files_locations,
+                                    IdealLocations{{{folder_ / "client_files", 1}, {unplugged, 1}}, {}});
+    OnNextDialog([&](wxDialog& dialog) {
+        AwaitEnabled(dialog, "move files now");
+        EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("free space for \"" + unplugged.string())));
+        Click(dialog, "close");
+    });
+    ChooseFromMenuBar(MenuName::DATABASE, {"migrate database"});
+}
+
 TEST_F(FileStorage, MovesTheDatabaseOnlyIfTheClientExits) {
     const Hash hash = client().ImportPicture(1);
     SetExitQuestion(true);
