@@ -32,7 +32,11 @@ void Subscription::Sync() {
 
 void Subscription::SetCheckerOptions(CheckerOptionsPtr options) {
     settings_.checker_options = std::move(options);
-    for (const auto& query : GetQueries()) query->UpdateNextCheckTime(*settings_.checker_options);
+    for (const auto& query : GetQueries()) {
+        // A fixed period would otherwise begin only after the check that the old options planned.
+        query->state_.next_check_time = 0;
+        query->UpdateNextCheckTime(*settings_.checker_options);
+    }
 }
 
 bool Subscription::HasQuerySearchText(std::string_view text) const {

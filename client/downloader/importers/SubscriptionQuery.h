@@ -77,7 +77,7 @@ protected:
     std::pair<int, JsonValue> UpdateSerialisableInfo(int version, JsonValue old_info) override;
 
 private:
-    friend class Subscription;  // for its version steps
+    friend class Subscription;
 
     int64_t GetCompactionCutoff(const CheckerOptions& checker_options) const;
 

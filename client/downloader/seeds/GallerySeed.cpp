@@ -18,7 +18,7 @@ public:
         : seed_(std::move(seed)),
           log_(log),
           work_(work),
-          seen_(work.gallery_urls_seen_before ? *work.gallery_urls_seen_before : own_seen_) {}
+          seen_(work.gallery_urls_seen_before ? *work.gallery_urls_seen_before : *seed_.gallery_urls_seen) {}
 
     // Returns the seed's note.
     std::string Run(Result& result) {
@@ -75,7 +75,7 @@ private:
         for (const std::string& url : urls) {
             try {
                 auto candidate = std::make_shared<GallerySeed>(url);
-                candidate->SetFixedServiceKeysToTags(seed_.fixed_service_keys_to_tags);
+                candidate->ContinueRun(seed_);
                 if (taken.insert(candidate->GetURL()).second) candidates.push_back(std::move(candidate));
             } catch (const ParseException&) {
                 // It is no URL.
@@ -108,11 +108,8 @@ private:
         }
         if (pages.empty()) return false;
 
-        // Nothing but the log ends a cycle of pages that hold no files.
-        const std::set<std::string> logged = lists_only_pages_ ? log_.GetGalleryURLs() : std::set<std::string>();
-        const auto num_seen = static_cast<int64_t>(std::erase_if(pages, [&](const GallerySeedPtr& page) {
-            return !seen_.insert(page->GetURL()).second || logged.contains(page->GetURL());
-        }));
+        const auto num_seen = static_cast<int64_t>(
+            std::erase_if(pages, [&](const GallerySeedPtr& page) { return !seen_.insert(page->GetURL()).second; }));
         if (pages.empty()) {
             note_ += fmt::format(" - {} {}, but they had already been visited this run and were not added",
                                  ToHumanInt(num_seen), phrase);
@@ -130,7 +127,6 @@ private:
     const State seed_;
     GallerySeedLog& log_;
     const Work& work_;
-    std::set<std::string> own_seen_;
     std::set<std::string>& seen_;
     std::string fetched_url_;
     bool lists_only_pages_ = false;
@@ -213,6 +209,12 @@ void GallerySeed::SetReferralURL(std::string url) {
 void GallerySeed::SetFixedServiceKeysToTags(ServiceKeysToTags tags) {
     Lock lock(lock_);
     state_.fixed_service_keys_to_tags = std::move(tags);
+}
+
+void GallerySeed::ContinueRun(const State& previous_page) {
+    Lock lock(lock_);
+    state_.fixed_service_keys_to_tags = previous_page.fixed_service_keys_to_tags;
+    state_.gallery_urls_seen = previous_page.gallery_urls_seen;
 }
 
 void GallerySeed::ForceNextPageURLGeneration() {

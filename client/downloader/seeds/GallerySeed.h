@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <exception>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <set>
 #include <string>
@@ -41,7 +42,8 @@ public:
         SeedHooks hooks;
         FileImportOptionsPtr file_import_options;
         std::function<void(const std::string&)> title_hook = [](const std::string&) {};
-        std::set<std::string>* gallery_urls_seen_before = nullptr;  // shared by the pages of one run
+        // Shared by the pages of one run, which skip them. If null, a run is a seed and the pages that it leads to.
+        std::set<std::string>* gallery_urls_seen_before = nullptr;
     };
 
     struct Result {
@@ -93,10 +95,13 @@ private:
         ServiceKeysToTags fixed_service_keys_to_tags;
         std::optional<std::string> referral_url;
         bool force_next_page_url_generation = false;  // not stored
+        // Shared with the seeds of the next pages. Only the importer's worker uses the set. Not stored.
+        std::shared_ptr<std::set<std::string>> gallery_urls_seen = std::make_shared<std::set<std::string>>();
     };
     class Visit;
 
     State GetState() const;
+    void ContinueRun(const State& previous_page);
 
     mutable Mutex lock_;
     State state_ GUARDED_BY(lock_);

@@ -273,12 +273,17 @@ TEST_F(Seeds, ACycleOfPagesThatListOnlyPagesEnds) {
     domains.OverwriteParserLink(*domains.GetURLClass(site_.GetGalleryURL("a")), *parser);
     site_.Serve("/gallery", {.body = "<a href='?tags=a'></a><a href='?tags=b'></a>"});
 
-    Visit(std::make_shared<GallerySeed>(site_.GetGalleryURL("a")));
-    GallerySeedPtr second = log_.GetNextGallerySeed(STATUS_UNKNOWN);
-    ASSERT_TRUE(second);
-    Visit(second);
-    EXPECT_THAT(second->GetNote(), testing::EndsWith("but they had already been visited this run and were not added"));
-    EXPECT_FALSE(log_.WorkToDo());
+    auto first = std::make_shared<GallerySeed>(site_.GetGalleryURL("a"));
+    for (const GallerySeedPtr& start : {first, first->GenerateRestartedDuplicate(true)}) {
+        clock_.Advance(2);
+        Visit(start);
+        GallerySeedPtr second = log_.GetNextGallerySeed(STATUS_UNKNOWN);
+        ASSERT_TRUE(second);
+        Visit(second);
+        EXPECT_THAT(second->GetNote(),
+                    testing::EndsWith("but they had already been visited this run and were not added"));
+        EXPECT_FALSE(log_.WorkToDo());
+    }
 }
 
 TEST_F(Seeds, OneOffDownloadsReportInTheirPopup) {

@@ -84,6 +84,37 @@ TEST_F(Subscriptions, AQueryCatchesUpOverSeveralChecksAndDies) {
     EXPECT_TRUE(LoadQuery()->IsPaused());
 }
 
+TEST_F(Subscriptions, EachCheckFollowsASearchPageThatListsOnlyPages) {
+    NetworkDomainManager& domains = engine_->domain_manager();
+    auto parser = std::make_shared<PageParser>(
+        "pages", PageParser::Fields{.content_parsers = {ContentParser("next", URLContent{URL_TYPE_NEXT})}});
+    domains.AddParsers({parser});
+    domains.OverwriteParserLink(*domains.GetURLClass(site_.GetGalleryURL("cat")), *parser);
+    const int thread = site_.AddThread("cats");
+    site_.Serve("/gallery", {.body = "<a href='" + site_.GetThreadURL(thread) + "'></a>"});
+
+    site_.AddPost({.thread = thread});
+    Store(Make("pets", {"cat"}));
+    RunDaemon();
+    EXPECT_EQ("1 successful", LoadQuery()->GetFileSeedCache()->GetStatus().status);
+    site_.AddPost({.thread = thread});
+    RunNextCheck();
+    EXPECT_EQ("2 successful", LoadQuery()->GetFileSeedCache()->GetStatus().status);
+}
+
+TEST_F(Subscriptions, AFixedPeriodBeginsWithTheLastCheck) {
+    SubscriptionPtr subscription = Make("pets", {"cat"});
+    const SubscriptionQueryPtr& query = subscription->GetQueries()[0];
+    query->GetFileSeedCache()->AddFileSeeds({std::make_shared<FileSeed>(FILE_SEED_TYPE_URL, site_.GetPostURL(1))});
+    query->RegisterSyncComplete();
+    constexpr int64_t day = 86400;
+    for (const int64_t period : {90 * day, day}) {
+        subscription->SetCheckerOptions(
+            std::make_shared<CheckerOptions>(1, period, period, CheckerOptions::Velocity{0, 1}));
+        EXPECT_NEAR(GetNow() + period, query->ToTuple().next_check_time, 5);
+    }
+}
+
 TEST_F(Subscriptions, ClosingTheClientIsNoErrorAndLosesNothing) {
     site_.AddPosts(6, {.tags = {"cat"}});
     Store(Make("pets", {"cat"}));
