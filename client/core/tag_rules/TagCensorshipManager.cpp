@@ -45,8 +45,12 @@ private:
 void TagCensorshipManager::Refresh(TarvelDB& db, SerialQueue* queue) {
     bool first = db_.exchange(&db) == nullptr;
     if (first) {
-        publisher_.sub(topic::notify_new_tag_censorship, weak_from_this(),
-                       [this, queue] { QueueOrRun(queue, [self = shared_from_this()] { self->RefreshData(); }); });
+        publisher_.sub(topic::notify_new_tag_censorship, weak_from_this(), [this, queue] {
+            QueueOrRun(queue, [self = shared_from_this()] {
+                self->RefreshData();
+                self->publisher_.pub(topic::notify_new_force_refresh_tags_data);
+            });
+        });
     }
     RefreshData();
 }

@@ -26,9 +26,9 @@ class TagCensorshipManager : public std::enable_shared_from_this<TagCensorshipMa
 public:
     explicit TagCensorshipManager(Publisher& publisher) : publisher_(publisher) {}
 
-    // Reads the rules. From the first call on they are read again at each change, so the database must outlive the
-    // publisher's last message. Not for the database's thread.
-    // With a queue, those later reads happen there and do not hold up the topics.
+    // Reads the rules. From the first call on they are read again at each change, and the tags of all live media
+    // results are refreshed then, so the database must outlive the publisher's last message. Not for the database's
+    // thread. With a queue, those later reads happen there and do not hold up the topics.
     void Refresh(TarvelDB& db, SerialQueue* queue = nullptr);
     void RefreshData();
 

@@ -321,10 +321,15 @@ TEST_F(TagManagers, CensorshipHidesWhatTheRulesSay) {
     EXPECT_EQ(file[A][CONTENT_STATUS_CURRENT], TagSet({"spoiler", "creator:me"}));
     EXPECT_EQ(file[B][CONTENT_STATUS_PENDING], TagSet({"creator:me"}));
 
+    // The tags of files that are shown are read again, once the new rules hold.
     db.censorship = {};
+    auto shown = std::make_shared<TagSet>();
+    publisher.sub(topic::notify_new_force_refresh_tags_data, std::weak_ptr(shown),
+                  [&] { *shown = censorship->FilterTags(A, tags); });
     publisher.pub(topic::notify_new_tag_censorship);
     publisher.Process();
-    EXPECT_EQ(censorship->FilterTags(A, tags), tags);
+    publisher.Process();  // what that has published
+    EXPECT_EQ(*shown, tags);
 }
 
 }  // namespace
