@@ -9,7 +9,7 @@
 #include <wx/textctrl.h>
 #include <wx/weakref.h>
 
-#include "client/gui/widgets/base/ChooseFileToAppendTo.h"
+#include "client/gui/widgets/base/ChooseFileToWrite.h"
 #include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
@@ -119,10 +119,11 @@ std::vector<std::filesystem::path> ChoosePaths(wxWindow* parent, const PathReque
     return RunChooser(parent, request, wxFD_SAVE | wxFD_OVERWRITE_PROMPT);
 }
 
-std::optional<std::filesystem::path> ChooseFileToAppendTo(wxWindow* parent, std::string message,
-                                                          std::filesystem::path initial) {
+std::optional<std::filesystem::path> ChooseFileToWrite(wxWindow* parent, std::string message,
+                                                       std::filesystem::path initial, std::string wildcard) {
     return GetFirst(
-        RunChooser(parent, {PathRequest::Kind::SAVE_FILE, std::move(message), std::move(initial), {}}, wxFD_SAVE));
+        RunChooser(parent, {PathRequest::Kind::SAVE_FILE, std::move(message), std::move(initial), std::move(wildcard)},
+                   wxFD_SAVE));
 }
 
 std::optional<std::filesystem::path> ChooseFile(wxWindow* parent, std::string message, std::string wildcard,

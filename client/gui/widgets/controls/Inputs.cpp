@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "client/gui/widgets/base/ChooseFileToWrite.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
@@ -96,9 +97,14 @@ PathCtrl::PathCtrl(wxWindow* parent, PathRequest::Kind kind, const std::filesyst
     auto* browse = new BetterButton(this, "browse", [this, kind, wildcard = std::move(wildcard)] {
         const auto alive = GetWindowToken(this);
         const char* message = kind == PathRequest::Kind::FOLDER ? "Select a directory." : "Select a file.";
-        const auto paths = ChoosePaths(this, {kind, message, GetValue(), wildcard});
-        if (paths.empty() || alive.expired()) return;
-        SetValue(paths.front());
+        std::optional<std::filesystem::path> path;
+        if (kind == PathRequest::Kind::SAVE_FILE) {
+            path = ChooseFileToWrite(this, message, GetValue(), wildcard);
+        } else if (const auto paths = ChoosePaths(this, {kind, message, GetValue(), wildcard}); !paths.empty()) {
+            path = paths.front();
+        }
+        if (!path || alive.expired()) return;
+        SetValue(*path);
         wxTextEntryBase::SendTextUpdatedEvent(text_);
     });
     SetSizer(Row({{text_, wxSizerFlags(1).Expand()}, Gap(4), {browse, FLAGS_EXPAND_SIZER_PERPENDICULAR}}));

@@ -7,6 +7,8 @@
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/DesktopCardPainter.h"
+#include "client/gui/widgets/questions/Questions.h"
+#include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/system/Paths.h"
 
@@ -40,6 +42,16 @@ std::optional<std::string> FindName(const Payload& payload) {
     const auto* object = std::get_if<std::shared_ptr<const SerialisableBase>>(&payload);
     const auto* named = object ? dynamic_cast<const SerialisableBaseNamed*>(object->get()) : nullptr;
     return named ? std::optional(named->GetName()) : std::nullopt;
+}
+
+bool MayReplace(wxWindow* parent, std::vector<std::filesystem::path> paths) {
+    std::erase_if(paths, [](const std::filesystem::path& path) { return !std::filesystem::exists(path); });
+    if (paths.empty()) return true;
+    const std::string first = paths.front().string();
+    return Confirm(parent, paths.size() == 1
+                               ? fmt::format("\"{}\" already exists. Replace it?", first)
+                               : fmt::format("{} of these files already exist, such as \"{}\". Replace them?",
+                                             ToHumanInt(std::ssize(paths)), first));
 }
 
 }  // namespace
@@ -105,6 +117,7 @@ void PngExportPanel::Export() {
     std::filesystem::path path = path_->GetValue();
     SetLastFolder(path.parent_path());
     if (!path.string().ends_with(EXTENSION)) path += EXTENSION;
+    if (!MayReplace(this, {path})) return;
 
     DumpToPng(width_->GetValue(), payload_bytes_, title_->GetText(), payload_description_->GetText(),
               description_->GetText(), path, DesktopCardPainter());
@@ -137,10 +150,12 @@ void PngsExportPanel::Export() {
 
     std::vector<std::string> names;
     for (const auto& object : objects_) names.push_back(object->GetName());
-    const std::vector<std::string> filenames = GetPngFilenames(names);
+    std::vector<std::filesystem::path> paths;
+    for (const std::string& filename : GetPngFilenames(names)) paths.push_back(folder / filename);
+    if (!MayReplace(this, paths)) return;
     for (size_t i = 0; i < objects_.size(); ++i) {
         const auto [description, bytes] = GetPayloadDescriptionAndBytes(objects_[i]);
-        DumpToPng(width_->GetValue(), bytes, names[i], description, "", folder / filenames[i], DesktopCardPainter());
+        DumpToPng(width_->GetValue(), bytes, names[i], description, "", paths[i], DesktopCardPainter());
     }
 
     export_->SetText("done!");

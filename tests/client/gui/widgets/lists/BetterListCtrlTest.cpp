@@ -7,6 +7,7 @@
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "foundation/base/serialisation/SerialisableList.h"
+#include "foundation/runtime/system/FileCopies.h"
 #include "tests/support/gui/WindowTest.h"
 
 namespace tarvel::client {
@@ -244,6 +245,8 @@ TEST_F(ListExchangeTest, ObjectsTravelThroughPngs) {
         Find<wxTextCtrl>(dialog).SetValue(folder.path().string());
         Click(dialog, "export");
         EXPECT_THAT(GetTexts(dialog), HasSubstr("done!"));
+        AnswerNextDialog("yes", "2 of these files already exist");
+        Click(dialog, "done!");
         Click(dialog, "close");
     });
     Choose("export", "to pngs");
@@ -258,6 +261,11 @@ TEST_F(ListExchangeTest, ObjectsTravelThroughPngs) {
         EXPECT_FALSE(FindControl(dialog, "set a title").IsEnabled());
         Find<wxTextCtrl>(dialog, 1).SetValue("both");
         Find<wxTextCtrl>(dialog).SetValue((folder.path() / "both").string());
+        WriteFile(folder.path() / "both.png", Bytes("kept"));
+        AnswerNextDialog("no", "both.png\" already exists");
+        Click(dialog, "export");
+        EXPECT_EQ(std::filesystem::file_size(folder.path() / "both.png"), 4);
+        std::filesystem::remove(folder.path() / "both.png");
         Click(dialog, "export");
         Click(dialog, "close");
     });
