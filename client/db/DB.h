@@ -99,7 +99,7 @@ protected:
     MediaResults media_results_{db_, after_job_, definitions_, services_, inbox_, client_};
     FileImports imports_{db_,    after_job_,         client_, definitions_,  services_,
                          inbox_, perceptual_hashes_, files_,  media_results_};
-    FileFolders folders_{connection_};
+    FileFolders folders_{connection_, [this](const std::string& text) { DisplayCatastrophicError(text); }};
     TagPairs tag_pairs_{db_, after_job_, client_, definitions_, services_, mappings_};
     ContentUpdates content_updates_{db_,          after_job_, definitions_, services_, counters_,
                                     directories_, mappings_,  inbox_,       files_,    tag_pairs_};

@@ -12,7 +12,11 @@
 
 namespace tarvel::client {
 
+// Only used on the window's thread.
+static PopupReporter* newest_reporter = nullptr;
+
 PopupReporter::PopupReporter(Publisher& publisher) {
+    newest_reporter = this;
     auto show_exception = [&publisher, window_thread = std::this_thread::get_id()](std::exception_ptr error) {
         ShowExceptionClient(publisher, error);
         // A loop that fails again and again must not flood the user; a window must not freeze.
@@ -22,7 +26,7 @@ PopupReporter::PopupReporter(Publisher& publisher) {
 }
 
 PopupReporter::~PopupReporter() {
-    SetShowHooks({});
+    if (newest_reporter == this) SetShowHooks({});
 }
 
 void ShowTextClient(Publisher& publisher, std::string_view text) {

@@ -11,8 +11,8 @@ class Publisher;
 
 namespace tarvel::client {
 
-// While it lives, texts and errors that any thread shows reach the user as popup messages, beside the log. The window
-// that shows these owns it; before and after, all of it goes to the log only.
+// While one lives, texts and errors that any thread shows reach the user as popup messages, beside the log. The window
+// that shows these owns one; before that, one belongs to whoever keeps them for it. Of two, the newer one counts.
 class PopupReporter {
 public:
     // Called on the window's thread. The publisher must outlive it.

@@ -35,7 +35,7 @@ public:
     // may wait, as the database's thread does not run yet.
     virtual void ShowMessageAndWait(const std::string& text) { ShowText(text); }
 
-    // The database cannot go on. Its thread ends after this, and may wait for the user.
+    // Shows a message box and returns at once. After most such errors the database's thread ends.
     virtual void ShowCatastrophe(const std::string& /*title*/, const std::string& /*text*/) {}
 
     // Whether maintenance in this mode, which may last until the stop time, should end now.

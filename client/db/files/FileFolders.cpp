@@ -75,14 +75,12 @@ FileFolders::Folders FileFolders::GetFolders() {
     }
     if (folders.size() >= NUM_PREFIXES) return folders;
 
-    std::string text =
-        "The db encountered a serious error! This is going to be written to the log as well, but here it is for a "
-        "screenshot:\n\nWhen fetching the directories where your files are stored, the database discovered some "
-        "entries were missing!\n\nDefault values will now be inserted. If you have previously migrated your files or "
-        "thumbnails, and assuming this is occuring on boot, you will next be presented with a dialog to remap them to "
-        "the correct location.\n\nIf this is not happening on client boot, you should kill the tarvel process right "
-        "now, as a serious hard drive fault has likely recently occurred.";
-    ShowText(text);
+    show_serious_error_(
+        "When fetching the directories where your files are stored, the database discovered some entries were "
+        "missing!\n\nDefault values will now be inserted. If you have previously migrated your files or thumbnails, "
+        "and assuming this is occuring on boot, you will next be presented with a dialog to remap them to the correct "
+        "location.\n\nIf this is not happening on client boot, you should kill the tarvel process right now, as a "
+        "serious hard drive fault has likely recently occurred.");
     std::filesystem::path folder = MakeDefaultFolder();
     for (const std::string& prefix : GetPrefixes()) {
         if (!folders.emplace(prefix, folder).second) continue;

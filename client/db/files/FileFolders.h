@@ -1,8 +1,10 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "client/media/db_actions/FileActions.h"
@@ -15,7 +17,8 @@ namespace tarvel::client {
 // in which a subfolder of that name lies. Owned by the database and used on its thread.
 class FileFolders {
 public:
-    explicit FileFolders(DatabaseConnection& connection) : connection_(connection), db_(connection.sqlite()) {}
+    FileFolders(DatabaseConnection& connection, std::function<void(const std::string& text)> show_serious_error)
+        : connection_(connection), db_(connection.sqlite()), show_serious_error_(std::move(show_serious_error)) {}
 
     void ServeActions(ActionHandlers& actions);
 
@@ -39,6 +42,7 @@ private:
 
     DatabaseConnection& connection_;
     Sqlite& db_;
+    const std::function<void(const std::string& text)> show_serious_error_;
 };
 
 }  // namespace tarvel::client

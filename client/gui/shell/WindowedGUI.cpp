@@ -5,6 +5,8 @@
 #include <wx/wx.h>
 
 #include "client/controller/Controller.h"
+#include "client/core/jobs/JobKey.h"
+#include "client/core/jobs/PopupReporter.h"
 #include "client/gui/manage/files/RepairFileSystemPanel.h"
 #include "client/gui/shell/App.h"
 #include "client/gui/shell/FrameGUI.h"
@@ -13,6 +15,7 @@
 #include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/dialogs/PopupMessageManager.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "foundation/base/Clock.h"
 
@@ -39,6 +42,14 @@ void CancelInnermostLoop() {
 }
 
 }  // namespace
+
+// Keeps the popup messages that come while the client boots, when there is no window yet to show them.
+struct WindowedGUI::EarlyPopups {
+    explicit EarlyPopups(Publisher& publisher) : reporter(publisher) {}
+
+    PopupReporter reporter;
+    std::vector<JobKeyPtr> messages;
+};
 
 WindowedGUI::WindowedGUI() {
     handler_.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { UnwindOneLoop(); });
@@ -72,6 +83,7 @@ void WindowedGUI::End() {
         dropped.swap(calls_);
     }
     for (const auto& window : GetTopLevelWindows()) delete window.get();
+    early_popups_.reset();
     static_cast<App*>(wxTheApp)->SetEndSessionCallback({});
     App::SetDisplayLostCallback({});
     if (loop_) loop_->ScheduleExit();
@@ -127,7 +139,13 @@ void WindowedGUI::UnwindOneLoop() {
 // ---- the windows
 
 void WindowedGUI::CreateSplash(Controller& controller) {
-    if (!context_) context_ = std::make_unique<GUIContext>(controller);
+    if (!context_) {
+        context_ = std::make_unique<GUIContext>(controller);
+        early_popups_ = std::make_shared<EarlyPopups>(controller.publisher());
+        controller.publisher().sub(
+            topic::message, std::weak_ptr(early_popups_),
+            [&messages = early_popups_->messages](const JobKeyPtr& job_key) { messages.push_back(job_key); });
+    }
     App::SetDisplayLostCallback([this, &controller] { EndWithoutDisplay(controller); });
     try {
         if (!splash_) splash_ = new FrameSplash;
@@ -151,6 +169,8 @@ void WindowedGUI::OfferToStopShutdownWork() {
 
 void WindowedGUI::CreateMainWindow(Controller& controller) {
     main_window_ = new FrameGUI(*context_);
+    for (const JobKeyPtr& job_key : early_popups_->messages) GetMainWindow()->message_manager().AddMessage(job_key);
+    early_popups_.reset();
     static_cast<App*>(wxTheApp)->SetEndSessionCallback([&controller] { controller.CloseAtOnce(); });
 }
 

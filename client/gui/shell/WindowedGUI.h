@@ -61,6 +61,8 @@ private:
     void EndWithoutDisplay(Controller& controller);
 
     std::unique_ptr<GUIContext> context_;
+    struct EarlyPopups;
+    std::shared_ptr<EarlyPopups> early_popups_;  // null once the main window shows them
     MainWindowPages pages_{*this};
     wxWeakRef<wxWindow> splash_;
     wxWeakRef<wxWindow> main_window_;

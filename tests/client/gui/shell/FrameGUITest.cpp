@@ -9,6 +9,7 @@
 #include "client/media/UndoManager.h"
 #include "client/media/db_actions/FileActions.h"
 #include "foundation/base/ScopeExit.h"
+#include "foundation/runtime/database/Sqlite.h"
 #include "tests/support/gui/PagesTest.h"
 
 namespace tarvel::client {
@@ -85,6 +86,17 @@ TEST_F(FrameGUITest, TenPopupsShowAndTheRestWait) {
     EXPECT_TRUE(job->IsCancelled());
     job->Delete();
     EXPECT_TRUE(WaitFor([&] { return !popups().IsShown(); }));
+}
+
+TEST_F(FrameGUITest, ShowsWhatTheDatabaseReportedBeforeItExisted) {
+    client_.reset();
+    Sqlite database((folder_ / "client.db").string());
+    database.Execute("UPDATE services SET dictionary_string = 'damaged' WHERE name = 'my tags';");
+    database.Execute("DELETE FROM client_files_locations WHERE prefix = 'f00';");
+    client_.emplace(folder_.path());
+    EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("some entries were missing")));
+    Activate(frame());
+    WaitForText(popups(), "The settings of the service \"my tags\" were damaged!");
 }
 
 TEST_F(FrameGUITest, APopupFollowsItsJobKey) {
