@@ -282,6 +282,23 @@ TEST_F(RepositoryLife, TwoClientsShareTagsAndFilesAndAgree) {
     });
 }
 
+TEST_F(RepositoryLife, AnAdministratorFollowsTheServerToAnotherPort) {
+    As(alice_, [&] {
+        const ServerAdministration admin(client(), ADMIN);
+        auto services = admin.GetServices();
+        const int port = test::FindFreePort();
+        (*std::ranges::find(services, SERVER_ADMIN, &server::ServerService::GetServiceType))->SetPort(port);
+        admin.SetServices(services, {});
+        EXPECT_TRUE(Eventually([&] {
+            try {
+                return ServerAdministration(client(), ADMIN).GetServices().size() == services.size();
+            } catch (const NetworkException&) {
+                return false;  // the server does not listen there yet
+            }
+        }));
+    });
+}
+
 TEST_F(RepositoryLife, ADamagedUpdatePausesAndAnExportMendsIt) {
     As(alice_, [&] {
         const Hash hash = GenerateKey();
@@ -481,6 +498,19 @@ TEST_F(RepositoryLife, AServerThatWentBackToABackupGivesNobodyWrongTags) {
     As(bob_, [&] {
         Synchronise(TAGS);
         EXPECT_TRUE(HasTags(hash, {"lost"}));
+
+        // Another order of an update's files means nothing.
+        const auto metadata = Repository(TAGS).GetMetadata();
+        repository::Metadata reversed;
+        for (const auto& [index, begin, end] : metadata->GetUpdateIndicesAndTimes()) {
+            auto files = metadata->GetUpdateHashes(index);
+            std::ranges::reverse(files);
+            reversed.AppendUpdate(files, begin, end, 1);
+        }
+        metadata->UpdateFromSlice(reversed);
+        sync().SyncRemote(TAGS);
+        EXPECT_FALSE(Repository(TAGS).IsPaused());
+
         PendTag("mine", hash);
         Write(TAGS, {{CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_PETITION, MappingRow{"lost", {hash}}, "it is wrong"},
                      {CONTENT_TYPE_TAG_PARENTS, CONTENT_UPDATE_PEND, TagPairRow{"mine", "ours"}, "it is so"}});

@@ -244,7 +244,9 @@ void ServiceTables::FollowServer(const ServiceKey& admin_service_key, const Serv
 
     WithForeignKeys([&] {
         for (const auto& service : change.services) {
-            const ServiceKey& service_key = service->GetServiceKey();
+            // The client has a key of its own for the administration service.
+            const ServiceKey& service_key =
+                service->GetServiceType() == SERVER_ADMIN ? admin_service_key : service->GetServiceKey();
             int port = service->GetUPnPPort().value_or(service->GetPort());
             if (FindServiceId(service_key)) {
                 auto own_service = get_remote(service_key);

@@ -119,8 +119,10 @@ void RepositorySync::Download::SyncDownloadMetadata() {
         Get(*service, "metadata", "metadata", "since", has_last ? last->first : metadata->GetNextUpdateIndex());
     if (!answer) return;
     auto slice = answer->GetArguments().Get<repository::Metadata>("metadata_slice");
-    const auto current = slice->GetUpdateIndicesAndHashes();
-    if (has_last && std::ranges::find(current, *last) == current.end()) {
+    const auto is_last = [&](const auto& entry) {  // the server may list the hashes in another order
+        return entry.first == last->first && std::ranges::is_permutation(entry.second, last->second);
+    };
+    if (has_last && std::ranges::none_of(slice->GetUpdateIndicesAndHashes(), is_last)) {
         service->Pause();
         ShowText(fmt::format(SERVER_WENT_BACK_TEXT, name_));
         return;

@@ -77,6 +77,14 @@ ServerAdministration::Services ServerAdministration::GetServices() const {
 }
 
 void ServerAdministration::SetServices(const Services& services, const std::vector<ServiceKey>& deleted) const {
+    // The client may reach the administration service by another port than its own, so it follows only a new one.
+    Services to_follow = services;
+    for (const auto& old : GetServices()) {
+        std::erase_if(to_follow, [&](const auto& service) {
+            return service->GetServiceType() == SERVER_ADMIN && old->GetServiceType() == SERVER_ADMIN &&
+                   service->GetPort() == old->GetPort() && service->GetUPnPPort() == old->GetUPnPPort();
+        });
+    }
     SerialisableDictionary arguments;
     arguments.Set("services", services);
     const auto access_keys = service_->Request(POST, "services", arguments)
@@ -85,7 +93,7 @@ void ServerAdministration::SetServices(const Services& services, const std::vect
     {
         Lock lock(TG::dirty_object_lock);
         client_->db.WriteSynchronous(action::update_server_services, service_->GetServiceKey(),
-                                     {services, access_keys, deleted});
+                                     {to_follow, access_keys, deleted});
         client_->engine.client().services.RefreshServices();
     }
     client_->db.CommitChanges();                             // the server tells each access key only once
