@@ -117,7 +117,8 @@ std::string LoginScriptDomain::Start(NetworkEngine& engine, const NetworkContext
                  .domain = context.GetText(),
                  .credentials = credentials,
                  .presentation_context_factory = observers.presentation_context_factory,
-                 .test_result_callable = observers.test_result_callable};
+                 .test_result_callable = observers.test_result_callable,
+                 .job_key = observers.job_key.get()};
     for (const auto& definition : fields_.credential_definitions) {
         if (definition.ShouldHide()) run.hidden_credentials.insert(definition.GetName());
     }
@@ -132,7 +133,7 @@ std::string LoginScriptDomain::Start(NetworkEngine& engine, const NetworkContext
     };
 
     try {
-        RunSteps(run, observers.job_key.get());
+        RunSteps(run);
     } catch (const ShutdownException&) {
         throw;
     } catch (const CancelledException&) {
@@ -156,12 +157,12 @@ std::string LoginScriptDomain::Start(NetworkEngine& engine, const NetworkContext
     return "Login OK!";
 }
 
-void LoginScriptDomain::RunSteps(LoginRun& run, JobKey* job_key) const {
+void LoginScriptDomain::RunSteps(LoginRun& run) const {
     std::optional<std::string> last_url;
     for (const LoginStep& step : fields_.login_steps) {
-        if (job_key) {
-            if (job_key->IsCancelled()) throw CancelledException(CANCELLED_TEXT);
-            job_key->SetVariable(popup_text_1, step.GetName());
+        if (run.job_key) {
+            if (run.job_key->IsCancelled()) throw CancelledException(CANCELLED_TEXT);
+            run.job_key->SetVariable(popup_text_1, step.GetName());
         }
         last_url = step.Start(run, last_url);
         SleepUnlessShuttingDown(SECONDS_BETWEEN_STEPS);

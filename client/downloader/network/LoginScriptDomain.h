@@ -85,7 +85,7 @@ protected:
     std::pair<int, JsonValue> UpdateSerialisableInfo(int version, JsonValue old_info) override;
 
 private:
-    void RunSteps(LoginRun& run, JobKey* job_key) const;
+    void RunSteps(LoginRun& run) const;
     void CheckCookies(NetworkEngine& engine, const NetworkContext& context) const;
 
     Fields fields_;

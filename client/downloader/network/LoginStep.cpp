@@ -101,9 +101,9 @@ std::string LoginStep::Run(LoginRun& run, const std::optional<std::string>& refe
     run.engine.AddJob(job);
     if (run.presentation_context_factory) {
         const NetworkJobPresentationContext shown = run.presentation_context_factory(job);
-        job->WaitUntilDone();
+        job->WaitUntilDone(run.job_key);
     } else {
-        job->WaitUntilDone();
+        job->WaitUntilDone(run.job_key);
     }
 
     report.downloaded_text = job->GetContentText();

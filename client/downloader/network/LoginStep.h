@@ -14,6 +14,7 @@
 
 namespace tarvel::client {
 
+class JobKey;
 class NetworkEngine;
 
 // What one step did, for the editor's test run. Passwords in the URL and the body are masked.
@@ -36,6 +37,7 @@ struct LoginRun {
     std::map<std::string, std::string> temp_variables = {};
     NetworkJobPresentationContextFactory presentation_context_factory = {};     // may be empty
     std::function<void(const LoginStepTestResult&)> test_result_callable = {};  // may be empty
+    JobKey* job_key = nullptr;                                                  // may be null; its cancel ends the run
 };
 
 // One request of a login script. A copyable value; const operations are thread-safe.

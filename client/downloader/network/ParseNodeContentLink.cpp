@@ -24,7 +24,7 @@ std::optional<std::string> FetchLinkedPage(NetworkEngine& engine, JobKey& job_ke
         auto job = std::make_shared<NetworkJob>("GET", url, std::move(request));
         job->OverrideBandwidth();
         engine.AddJob(job);
-        job->WaitUntilDone();
+        job->WaitUntilDone(&job_key);
         return job->GetContentText();
     } catch (const URLClassException&) {
         return std::nullopt;  // such as "mailto:"

@@ -88,7 +88,7 @@ std::string ParseRootFileLookup::FetchParsingText(NetworkEngine& engine, JobKey&
     job_key.SetVariable(script_gauge, {});  // under way
     const ScopeExit answered([&] { job_key.DeleteVariable(script_gauge); });
     try {
-        job->WaitUntilDone();
+        job->WaitUntilDone(&job_key);
     } catch (const NotFoundException&) {
         job_key.SetVariable(script_status, "404 - nothing found");
         throw;

@@ -70,13 +70,20 @@ TEST_F(FileLookup, SendsAFileAsAFormFieldOrAnUpload) {
 }
 
 TEST_F(FileLookup, ErrorsAndCancelsOnlySetTheStatus) {
-    job_key_.Cancel();
-    for (const auto& [status, text] :
-         {std::pair(404, "404 - nothing found"), {500, "Network error!"}, {200, "Cancelled!"}}) {
+    for (const auto& [status, text] : {std::pair(404, "404 - nothing found"), {500, "Network error!"}}) {
         server_.Serve("/find", {.status = status, .body = "<b>root</b>"});
         EXPECT_THAT(LookUp("typed"), IsEmpty());
         EXPECT_EQ(job_key_.GetIfHasVariable(script_status), text);
     }
+    // A site that never answers.
+    server_.Serve("/find", {.stall_after = 0});
+    server_.ClearRequests();
+    const std::jthread user([&] {
+        EXPECT_TRUE(server_.WaitForRequests("/find*"));
+        job_key_.Cancel();
+    });
+    EXPECT_THAT(LookUp("typed"), IsEmpty());
+    EXPECT_EQ(job_key_.GetIfHasVariable(script_status), "Cancelled!");
     EXPECT_EQ(shown_.Get().size(), 1u);
 }
 

@@ -138,8 +138,13 @@ TEST_F(Login, ACancelDelaysButClosingTheClientChangesNothing) {
     EXPECT_THROW(Start({.presentation_context_factory = close}), ShutdownException);
     EXPECT_EQ(GetEntry(), before);
 
+    // The site has still not answered.
     auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
-    job_key->Cancel();
+    site_.ClearRequests();
+    const std::jthread user([&] {
+        EXPECT_TRUE(site_.WaitForRequests("/login"));
+        job_key->Cancel();
+    });
     EXPECT_EQ(Start({.job_key = job_key}), "User cancelled the login process.");
     EXPECT_EQ(GetEntry().validity, VALIDITY_UNTESTED);
     EXPECT_GT(GetEntry().no_work_until, GetNow());
