@@ -1,5 +1,7 @@
 #include "foundation/files/FileHandling.h"
 
+#include <algorithm>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/serialisation/Serialisable.h"
@@ -36,6 +38,12 @@ std::optional<Mime> FindUpdateMime(const InputFile& file, std::span<const uint8_
     return {};
 }
 
+// Whether it has no control characters but white space. In any encoding but UTF-16, that holds for text only.
+bool IsText(std::string_view start) {
+    return std::ranges::none_of(start,
+                                [](char c) { return (c >= 0 && c < ' ' && !(c >= '\t' && c <= '\r')) || c == '\x7f'; });
+}
+
 }  // namespace
 
 Mime GetMime(const std::filesystem::path& path, bool may_be_update) {
@@ -51,6 +59,8 @@ Mime GetMime(const std::filesystem::path& path, bool may_be_update) {
 
     const std::string_view text(reinterpret_cast<const char*>(start.data()), start.size());
     const bool is_html = HasText(text, "<html") || HasText(text, "<HTML");
+    // Starting ffmpeg takes long, and folders to import may hold a text file beside each picture.
+    if (IsText(text)) return is_html ? TEXT_HTML : APPLICATION_UNKNOWN;
     try {
         const Mime mime = GetFFMPEGMime(path);
         if (mime != APPLICATION_UNKNOWN) return mime;

@@ -114,11 +114,11 @@ bool PathIsFree(const fs::path& path) {
 bool PathIsFreeToImport(const fs::path& path) {
     if (IsDatabaseFile(path)) return false;
 #ifdef F_SETLEASE
-    // Whoever opens the file during the lease would otherwise end this process.
+    // Whoever opens the file to write during the lease would otherwise end this process.
     [[maybe_unused]] static const auto previous_handler = std::signal(SIGIO, SIG_IGN);
-    // A write lease is refused with EAGAIN while anybody else has the file open. Closing the file releases it.
+    // A read lease is refused with EAGAIN while anybody has the file open to write. Closing the file releases it.
     FileDescriptor file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-    if (file && (fcntl(file.get(), F_SETLEASE, F_WRLCK) == 0 || errno != EAGAIN)) return true;
+    if (file && (fcntl(file.get(), F_SETLEASE, F_RDLCK) == 0 || errno != EAGAIN)) return true;
     Print("Already in use/inaccessible: " + path.string());
     return false;
 #else

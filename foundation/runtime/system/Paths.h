@@ -37,8 +37,8 @@ void MakeFileWritable(const std::filesystem::path& path);
 
 // Returns whether no other process is using the path. A path in use is logged.
 bool PathIsFree(const std::filesystem::path& path);
-// Whether a user's file is complete, as far as can be told: no process has it open. Unlike PathIsFree, this also works
-// on Linux and on read-only disks. A file that is in use is logged.
+// Whether a user's file is complete, as far as can be told: no process has it open to write. Unlike PathIsFree, this
+// also works on Linux and on read-only disks. A file that is in use is logged.
 bool PathIsFreeToImport(const std::filesystem::path& path);
 // Returns the paths that are not in use. Throws ShutdownException when the thread is shutting down.
 std::vector<std::filesystem::path> FilterFreePaths(const std::vector<std::filesystem::path>& paths);

@@ -208,6 +208,8 @@ TEST(Video, MissingAndSilentPrograms) {
 
     WriteFile(folder / "ffmpeg", "#!/bin/sh\necho 'ffmpeg: error while loading shared libraries' >&2; exit 127\n");
     expect_no_verdict();
+    WriteFile(folder / "tags.txt", "caf\xe9\nsky\n");
+    EXPECT_EQ(GetMime(folder / "tags.txt"), APPLICATION_UNKNOWN);
 
     setenv("PATH", path.c_str(), 1);
 }

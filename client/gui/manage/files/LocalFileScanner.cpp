@@ -18,6 +18,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr size_t MAX_INACCESSIBLE = 20;  // that are named
+
 using Counter = int64_t ScanCounts::*;
 
 // Fills in the size and the type, and returns the counter that the file belongs to.
@@ -78,7 +80,8 @@ void LocalFileScanner::Cancel() {
 LocalFileScanner::Update LocalFileScanner::TakeUpdate() {
     Lock lock(lock_);
     counts_.waiting = std::ssize(paths_);
-    return {std::exchange(accepted_, {}), counts_, working_ || !batches_.empty() || !paths_.empty(), paused_, working_};
+    const bool work_to_do = working_ || !batches_.empty() || !paths_.empty();
+    return {std::exchange(accepted_, {}), counts_, inaccessible_, work_to_do, paused_, working_};
 }
 
 void LocalFileScanner::StartIfNeeded() {
@@ -145,6 +148,9 @@ void LocalFileScanner::Check(const fs::path& path) {
     paths_.pop_front();
     ++counts_.done;
     ++(counts_.*counter);
+    if (counter == &ScanCounts::inaccessible && inaccessible_.size() < MAX_INACCESSIBLE) {
+        inaccessible_.push_back(file.path);
+    }
     if (counter == &ScanCounts::good) accepted_.push_back(std::move(file));
 }
 

@@ -42,6 +42,7 @@ public:
     struct Update {
         std::vector<ScannedFile> new_files;  // the importable ones since the last update
         ScanCounts counts;
+        std::vector<std::string> inaccessible;  // the first paths of those
         bool work_to_do;
         bool paused;
         bool working;  // false: every file that was accepted so far has been handed out
@@ -73,6 +74,7 @@ private:
     std::deque<std::filesystem::path> paths_ GUARDED_BY(lock_);
     std::vector<ScannedFile> accepted_ GUARDED_BY(lock_);
     ScanCounts counts_ GUARDED_BY(lock_);
+    std::vector<std::string> inaccessible_ GUARDED_BY(lock_);
     bool paused_ GUARDED_BY(lock_) = false;
     bool cancelling_ GUARDED_BY(lock_) = false;
     bool working_ GUARDED_BY(lock_) = false;

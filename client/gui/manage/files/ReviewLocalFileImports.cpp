@@ -2,6 +2,8 @@
 
 #include <unordered_set>
 
+#include <fmt/format.h>
+
 #include "client/controller/sessions/CreateManagementController.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/editors/importing/ImportOptionsButtons.h"
@@ -13,6 +15,7 @@
 #include "client/gui/widgets/lists/ListLayouts.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Text.h"
 #include "foundation/runtime/threads/Publisher.h"
 
 namespace tarvel::client {
@@ -21,7 +24,11 @@ ReviewLocalFileImports::ReviewLocalFileImports(wxWindow* parent, GUIContext& con
     : ReviewPanel(parent),
       context_(context),
       scanner_(std::make_shared<LocalFileScanner>(context.workers(), context.options())) {
-    SetSizer(Column({Grow(MakeListPanel()), MakeProgressRow(), MakeDeleteRow(), MakeImportRow()}));
+    wxWindow* list_panel = MakeListPanel();
+    wxSizer* progress_row = MakeProgressRow();
+    inaccessible_ = new BetterStaticText(this, "", wxST_ELLIPSIZE_END);
+    inaccessible_->Hide();
+    SetSizer(Column({Grow(list_panel), progress_row, inaccessible_, MakeDeleteRow(), MakeImportRow()}));
     SetDropTarget(new FileDropTarget(this, {.filenames = [this](const Paths& dropped) { AddPathsToList(dropped); }}));
     AddPathsToList(paths);
     if (MainWindow* main_window = context.main_window()) {
@@ -134,6 +141,10 @@ void ReviewLocalFileImports::TIMERUIUpdate() {
     if (!new_rows.empty()) list_->AddDatas(new_rows);
 
     progress_->SetValue(update.counts.GetText(), update.counts.done, std::max<int64_t>(update.counts.GetTotal(), 1));
+    if (!update.inaccessible.empty()) {
+        inaccessible_->SetText(fmt::format("inaccessible: {}", JoinTexts(update.inaccessible, ", ")));
+        if (inaccessible_->Show()) Layout();
+    }
     pause_button_->Enable(update.work_to_do);
     stop_button_->Enable(update.work_to_do);
     SetBitmapButtonBitmap(pause_button_, update.paused ? GlobalBMPs::play : GlobalBMPs::pause);
