@@ -24,23 +24,25 @@ std::string AddNamespace(const std::string& tag_namespace, std::string_view text
     return tag_namespace.empty() ? std::string(text) : fmt::format("{}:{}", tag_namespace, text);
 }
 
-std::vector<std::string> ReadTags(const fs::path& txt_path) {
+// Returns std::nullopt when the file or a line of it is too long.
+std::optional<std::vector<std::string>> ReadTags(const fs::path& txt_path) {
     InputFile file(txt_path);
-    std::vector<std::string> lines;
-    bool too_long = file.GetSize() > MAX_FILE_SIZE;
-    if (!too_long) {
-        const auto bytes = file.ReadAt(0, static_cast<size_t>(file.GetSize()));
-        const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-        if (!IsValidUTF8(text)) throw ParseException(fmt::format("The text of {} is not UTF-8!", txt_path.string()));
-        lines = DeserialiseNewlinedTexts(text);
-        too_long = std::ranges::any_of(lines, [](const auto& line) { return CountCodePoints(line) > MAX_LINE_LENGTH; });
-    }
-    if (too_long) {
-        ShowText("Tags were too long--I think this was not a regular text file!");
-        ShowText(fmt::format("Could not parse the tags from {}!", txt_path.string()));
-        return {"___had problem parsing .txt file"};
+    if (file.GetSize() > MAX_FILE_SIZE) return std::nullopt;
+    const auto bytes = file.ReadAt(0, static_cast<size_t>(file.GetSize()));
+    const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    if (!IsValidUTF8(text)) throw ParseException(fmt::format("The text of {} is not UTF-8!", txt_path.string()));
+    std::vector<std::string> lines = DeserialiseNewlinedTexts(text);
+    for (const std::string& line : lines) {
+        if (CountCodePoints(line) > MAX_LINE_LENGTH) return std::nullopt;
     }
     return lines;
+}
+
+std::vector<std::string> ReadOrReportTags(const fs::path& txt_path) {
+    if (auto tags = ReadTags(txt_path)) return *tags;
+    ShowText("Tags were too long--I think this was not a regular text file!");
+    ShowText(fmt::format("Could not parse the tags from {}!", txt_path.string()));
+    return {"___had problem parsing .txt file"};
 }
 
 // What the expression finds in the text, or what its groups do. One that is wrong finds nothing.
@@ -57,6 +59,14 @@ std::vector<std::string> FindTexts(const std::string& pattern, std::string_view 
 
 }  // namespace
 
+bool HoldsReadableTags(const fs::path& txt_path) {
+    try {
+        return ReadTags(txt_path).has_value();
+    } catch (const std::exception&) {
+        return false;
+    }
+}
+
 FilenameTaggingOptions::NamePart FilenameTaggingOptions::NamePart::FromJson(const JsonValue& value) {
     NamePart result;
     ReadJsonList(value, result.on, result.tag_namespace);
@@ -72,7 +82,7 @@ FilenameTaggingOptions::Tags FilenameTaggingOptions::GetTags(const ServiceKey& s
     // A long file name leaves no room for ".txt": then there is no such file, which is no error.
     std::error_code error;
     const bool has_txt = load_from_neighbouring_txt_files && fs::exists(txt_path, error);
-    if (has_txt) std::ranges::copy(ReadTags(txt_path), back_inserter(tags));
+    if (has_txt) std::ranges::copy(ReadOrReportTags(txt_path), back_inserter(tags));
 
     if (add_filename.on) tags.push_back(AddNamespace(add_filename.tag_namespace, path.stem().string()));
 

@@ -44,4 +44,7 @@ protected:
     std::pair<int, JsonValue> UpdateSerialisableInfo(int version, JsonValue old_info) override;
 };
 
+// Whether GetTags could read tags from this text file.
+bool HoldsReadableTags(const std::filesystem::path& txt_path);
+
 }  // namespace tarvel::client

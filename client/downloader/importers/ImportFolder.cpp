@@ -25,7 +25,10 @@ ImportFolder::Settings ImportFolder::ToTuple() const {
 }
 
 void ImportFolder::SetTuple(Settings settings) {
-    if (settings.path != settings_.path) file_seed_cache_ = std::make_shared<FileSeedCache>();
+    if (settings.path != settings_.path) {
+        file_seed_cache_ = std::make_shared<FileSeedCache>();
+        last_checked_ = 0;
+    }
     if (!std::ranges::is_permutation(settings.mimes, settings_.mimes)) {
         file_seed_cache_->RemoveFileSeedsByStatus({STATUS_VETOED});
     }

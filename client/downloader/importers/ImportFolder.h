@@ -47,7 +47,8 @@ public:
     explicit ImportFolder(std::string name = {}, std::filesystem::path path = {});
 
     Settings ToTuple() const;
-    // A new path empties the queue. Other file types remove the ignored files from it, so that they are found again.
+    // A new path empties the queue and is checked at the next run. Other file types remove the ignored files from it,
+    // so that they are found again.
     void SetTuple(Settings settings);
     auto ToListBoxTuple() const {
         return std::tuple(name_, settings_.path, settings_.paused, settings_.check_regularly, settings_.period);

@@ -6,6 +6,7 @@
 
 #include <fmt/format.h>
 
+#include "client/core/import_options/FilenameTaggingOptions.h"
 #include "client/core/options/ClientPaths.h"
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/media/db_actions/FileActions.h"
@@ -86,7 +87,9 @@ std::optional<fs::path> FindNeighbouringTextFile(const fs::path& path) {
 void DeleteSourceFile(const fs::path& path, TextFile text_file) {
     DeleteOrThrow(path);
     if (text_file == TextFile::KEEP) return;
-    if (auto text_path = FindNeighbouringTextFile(path)) DeleteOrThrow(*text_path);
+    if (auto text_path = FindNeighbouringTextFile(path); text_path && HoldsReadableTags(*text_path)) {
+        DeleteOrThrow(*text_path);
+    }
 }
 
 }  // namespace tarvel::client

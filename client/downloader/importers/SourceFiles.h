@@ -31,7 +31,8 @@ std::optional<std::filesystem::path> FindNeighbouringTextFile(const std::filesys
 
 enum class TextFile { DELETE, KEEP };
 
-// Deletes the file as the user's options want it, and then its text file. Throws when either stays.
+// Deletes the file as the user's options want it, and then its text file, unless that is none that tags can be read
+// from. Throws when it could not.
 void DeleteSourceFile(const std::filesystem::path& path, TextFile text_file = TextFile::DELETE);
 
 }  // namespace tarvel::client

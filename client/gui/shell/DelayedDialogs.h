@@ -20,7 +20,7 @@ struct EditedDaemon {
 };
 
 // Runs the command on a worker once the daemon has stopped, and keeps the daemon stopped until the command returns. One
-// such command runs at a time. The command reads the objects, shows its dialog through
+// such command runs at a time. The command reads the objects, may show a dialog through
 // `gui_thread().CallBlocking(window, …)`, and writes the result synchronously. It ends quietly when the main window
 // closes. Call this on the GUI thread.
 void RunDelayedDialog(FrameGUI& frame, const EditedDaemon& daemon,

@@ -12,7 +12,6 @@
 #include "foundation/base/Globals.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/database/TarvelDB.h"
-#include "foundation/runtime/threads/Workers.h"
 
 namespace tarvel::client {
 
@@ -28,14 +27,19 @@ std::vector<std::shared_ptr<Folder>> ReadFolders(TarvelDB& db, const std::option
     return folders;
 }
 
+const EditedDaemon IMPORT_FOLDERS = {DaemonHold::IMPORT_FOLDERS, TG::import_folders_running,
+                                     "Waiting for import folders to finish.", topic::notify_new_import_folders};
+const EditedDaemon EXPORT_FOLDERS = {DaemonHold::EXPORT_FOLDERS, TG::export_folders_running,
+                                     "Waiting for export folders to finish.", topic::notify_new_export_folders};
+
+// A folder that is running saves itself at the end, and would overwrite the mark.
 template <class Folder>
-void MarkFolders(GUIContext& context, std::optional<std::string> name, void (Folder::*mark)(), const Topic<>& notice) {
-    context.workers().CallToThread("mark folders", [&context, name = std::move(name), mark, &notice] {
-        for (const auto& folder : ReadFolders<Folder>(context.db(), name)) {
+void MarkFolders(FrameGUI& frame, const EditedDaemon& daemon, std::optional<std::string> name, void (Folder::*mark)()) {
+    RunDelayedDialog(frame, daemon, [&db = frame.context().db(), name = std::move(name), mark](const WindowToken&) {
+        for (const auto& folder : ReadFolders<Folder>(db, name)) {
             std::invoke(mark, *folder);
-            context.db().WriteSynchronous(action::write_serialisable, StoredObject::From(*folder));
+            db.WriteSynchronous(action::write_serialisable, StoredObject::From(*folder));
         }
-        context.publisher().pub(notice);
     });
 }
 
@@ -60,30 +64,22 @@ void CheckImportFolder(FrameGUI& frame, std::optional<std::string> name) {
     if (frame.context().legacy_options().Load()->pause_import_folders_sync) {
         ShowText("Import folders are currently paused under the 'file' menu. Please unpause them and try this again.");
     }
-    MarkFolders(frame.context(), std::move(name), &ImportFolder::CheckNow, topic::notify_new_import_folders);
+    MarkFolders(frame, IMPORT_FOLDERS, std::move(name), &ImportFolder::CheckNow);
 }
 
 void RunExportFolder(FrameGUI& frame, std::optional<std::string> name) {
     if (frame.context().legacy_options().Load()->pause_export_folders_sync) {
         ShowText("Export folders are currently paused under the 'file' menu. Please unpause them and try this again.");
     }
-    MarkFolders(frame.context(), std::move(name), &ExportFolder::RunNow, topic::notify_new_export_folders);
+    MarkFolders(frame, EXPORT_FOLDERS, std::move(name), &ExportFolder::RunNow);
 }
 
 void ManageImportFolders(FrameGUI& frame) {
-    ManageFolders<ImportFolder, EditImportFoldersPanel>(
-        frame,
-        {DaemonHold::IMPORT_FOLDERS, TG::import_folders_running, "Waiting for import folders to finish.",
-         topic::notify_new_import_folders},
-        "edit import folders");
+    ManageFolders<ImportFolder, EditImportFoldersPanel>(frame, IMPORT_FOLDERS, "edit import folders");
 }
 
 void ManageExportFolders(FrameGUI& frame) {
-    ManageFolders<ExportFolder, EditExportFoldersPanel>(
-        frame,
-        {DaemonHold::EXPORT_FOLDERS, TG::export_folders_running, "Waiting for export folders to finish.",
-         topic::notify_new_export_folders},
-        "edit export folders");
+    ManageFolders<ExportFolder, EditExportFoldersPanel>(frame, EXPORT_FOLDERS, "edit export folders");
 }
 
 }  // namespace tarvel::client

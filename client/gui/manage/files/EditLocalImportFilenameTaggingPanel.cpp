@@ -1,6 +1,8 @@
 #include "client/gui/manage/files/EditLocalImportFilenameTaggingPanel.h"
 
 #include <numeric>
+#include <ranges>
+#include <set>
 
 #include <fmt/format.h>
 
@@ -11,6 +13,7 @@
 #include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
+#include "client/gui/widgets/questions/Questions.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
@@ -23,6 +26,7 @@ using SharedPaths = std::shared_ptr<const std::vector<std::filesystem::path>>;
 
 constexpr double REFRESH_DELAY = 0.5;  // seconds
 constexpr size_t ROWS_PER_UPDATE = 2000;
+constexpr size_t MAX_SHOWN_ERRORS = 10;
 
 std::vector<size_t> GetIndices(size_t first, size_t end) {
     std::vector<size_t> indices(end - first);
@@ -61,16 +65,22 @@ public:
 
     wxWindow* GetTagInput() const { return editor_->GetTagInput(); }
 
-    void AddTagsTo(Value& paths_to_tags) const {
+    // Adds an error text for each file whose text file cannot be read.
+    void AddTagsTo(Value& paths_to_tags, std::set<std::string>& errors) const {
         const FileListTagger tagger = editor_->GetTagger();
+        FileListTagger without_text_files = tagger;
+        without_text_files.options.load_from_neighbouring_txt_files = false;
+        const TagRules& rules = GetImportContext().tag_rules;
         for (size_t index = 0; index < paths_->size(); ++index) {
             const std::filesystem::path& path = (*paths_)[index];
+            std::set<std::string> tags;
             try {
-                auto tags = tagger.GetTags(index, path, GetImportContext().tag_rules);
-                if (!tags.empty()) paths_to_tags[path][tagger.service_key] = std::move(tags);
+                tags = tagger.GetTags(index, path, rules);
             } catch (const std::exception& error) {
-                throw VetoException(fmt::format("Could not parse the tags of {}:\n\n{}", path.string(), error.what()));
+                tags = without_text_files.GetTags(index, path, rules);
+                errors.insert(error.what());
             }
+            if (!tags.empty()) paths_to_tags[path][tagger.service_key] = std::move(tags);
         }
     }
 
@@ -134,7 +144,15 @@ EditLocalImportFilenameTaggingPanel::EditLocalImportFilenameTaggingPanel(wxWindo
 
 EditLocalImportFilenameTaggingPanel::Value EditLocalImportFilenameTaggingPanel::GetValue() {
     Value paths_to_tags;
-    for (const ServicePage* page : pages_) page->AddTagsTo(paths_to_tags);
+    std::set<std::string> errors;
+    for (const ServicePage* page : pages_) page->AddTagsTo(paths_to_tags, errors);
+    if (errors.empty()) return paths_to_tags;
+    const std::string question = fmt::format(
+        "These .txt files could not be read:\n\n{}{}\n\nImport their files without these tags? The .txt files "
+        "stay where they are.",
+        JoinTexts(errors | std::views::take(MAX_SHOWN_ERRORS), "\n"),
+        errors.size() > MAX_SHOWN_ERRORS ? fmt::format("\n… {} in all", ToHumanInt(std::ssize(errors))) : "");
+    if (!Confirm(this, question)) throw VetoException();
     return paths_to_tags;
 }
 

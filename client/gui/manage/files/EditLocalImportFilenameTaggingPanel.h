@@ -9,7 +9,8 @@
 namespace tarvel::client {
 
 // Shows files with the tags that their paths give them, on one page for each tag service. Its value has only the files
-// that get tags. It vetoes when a neighbouring text file cannot be read, since the import might delete that file.
+// that get tags. When neighbouring text files cannot be read, it names them and asks whether to go on without their
+// tags.
 class EditLocalImportFilenameTaggingPanel : public EditPanel<std::map<std::filesystem::path, ServiceKeysToTags>> {
 public:
     EditLocalImportFilenameTaggingPanel(wxWindow* parent, GUIContext& context,

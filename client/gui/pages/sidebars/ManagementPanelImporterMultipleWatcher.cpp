@@ -130,14 +130,18 @@ void ManagementPanelImporterMultipleWatcher::AddURLs(const std::vector<std::stri
 }
 
 void ManagementPanelImporterMultipleWatcher::AddEnteredURLs(const std::vector<std::string>& texts) {
+    std::vector<std::string> urls, others;
     for (const std::string& text : texts) {
         try {
             context_.domain_manager().NormaliseURL(text);
+            urls.push_back(text);
         } catch (const URLClassException&) {
-            return ShowMessageBox(this, fmt::format("\"{}\" is not a URL, so no watcher has been added.", text));
+            others.push_back(text);
         }
     }
-    AddURLs(texts, {});
+    AddURLs(urls, {});
+    if (others.empty()) return;
+    ShowMessageBox(this, fmt::format("Only URLs can be watched, so this was left out:\n\n{}", JoinTexts(others, "\n")));
 }
 
 std::vector<std::string> ManagementPanelImporterMultipleWatcher::GetSelectedURLs() const {

@@ -283,6 +283,15 @@ TEST_F(LocalImports, OtherTypesAreRetriedAndAMissingFolderPauses) {
                                           HasSubstr("does not seem to exist, or is not a directory.")));
 }
 
+TEST_F(LocalImports, ANewPathIsCheckedAtOnce) {
+    Check();
+    PutPicture("other/a.png", 1);
+    Edit([&](ImportFolder::Settings& settings) { settings.path = source_ / "other"; });
+    db_->WriteSynchronous(action::write_serialisable, StoredObject::From(*import_folder_));
+    DAEMONCheckImportFolders();
+    EXPECT_TRUE(IsInLibrary(GetHash(1)));
+}
+
 TEST_F(LocalImports, AShutdownLeavesTheSeedUnknown) {
     FileSeedCache cache;
     auto seed = std::make_shared<FileSeed>(FILE_SEED_TYPE_HDD, PutPicture("a.png", 1));

@@ -91,11 +91,13 @@ TEST_F(FilesInAndOut, ADroppedFolderArrivesAndOnlyItsImportsAreDeleted) {
     Put("Thumbs.db", "x");
     Put("partial.png", MakeTestPicture(5));
     const std::ofstream still_writing(dir_ / "partial.png", std::ios::app);
+    const std::ifstream only_reading(dir_ / "page 9.png");
     mkfifo((dir_ / "pipe").c_str(), 0600);
     fs::create_directory_symlink(dir_.path(), dir_ / "sub/loop");
 
     wxWindow& window = OpenImportWindow(
         "4/8 files parsed successfully, but 1 were empty and 1 had unsupported file types and 2 were inaccessible");
+    EXPECT_THAT(GetTexts(window), HasSubstr("inaccessible: " + (dir_ / "partial.png").string()));
     auto& list = Find<wxListCtrl>(window);
     EXPECT_TRUE(list.GetItemText(0, 1).EndsWith("page 9.png"));
     Select(list, 1);
@@ -138,7 +140,8 @@ TEST_F(FilesInAndOut, FileNamesBecomeTags) {
     Put("pets/tom.png", MakeTestPicture(1));
     Put("pets/tom.png.txt", "grey\n");
     Put("pets/zed.png", MakeTestPicture(2));
-    wxWindow& window = OpenImportWindow("2/3 files");
+    Put("pets/zed.png.txt", "caf\xe9");
+    wxWindow& window = OpenImportWindow("2/4 files");
 
     OnNextDialog([&](wxDialog& dialog) {
         auto& list = Find<wxListCtrl>(dialog);
@@ -163,6 +166,7 @@ TEST_F(FilesInAndOut, FileNamesBecomeTags) {
         FindAll<TextCtrl>(advanced).back()->SetValue("page");
         CheckLayout(dialog);
         Screenshot(dialog, "filename_tagging_advanced");
+        AnswerNextDialog("yes", "zed.png.txt is not UTF-8!");
         Click(dialog, "apply");
     });
     Click(window, "add tags based on filename");
@@ -273,6 +277,23 @@ TEST_F(FilesInAndOut, AnImportFolderIsCheckedAndStoredOnceTheDaemonRests) {
     }));
     EXPECT_EQ(dir_ / "failed", stored.action_locations[STATUS_ERROR]);
     EXPECT_EQ(1u, stored.tag_service_keys_to_filename_tagging_options.size());
+}
+
+TEST_F(FilesInAndOut, ACheckThatIsWantedWhileTheFolderRunsIsNotLost) {
+    ImportFolder folder("watched", dir_.path());
+    ImportFolder::Settings settings = folder.ToTuple();
+    settings.check_regularly = false;
+    folder.SetTuple(settings);
+    TG::import_folders_running = true;
+    RunCommand("check_all_import_folders");
+    ASSERT_TRUE(WaitFor([&] { return Contains(client().TakePopups(), "Waiting for import folders to finish."); }));
+    context().db().WriteSynchronous(action::write_serialisable,
+                                    StoredObject::From(folder));  // as a run does at its end
+    Put("a.png", MakeTestPicture(1));
+    TG::import_folders_running = false;
+    const Hash hash = GetSHA256(Bytes(MakeTestPicture(1)));
+    EXPECT_TRUE(
+        WaitFor([&] { return !context().db().Read(action::filter_hashes, {hash}, LOCAL_FILE_SERVICE_KEY).empty(); }));
 }
 
 TEST_F(FilesInAndOut, ANewExportFolderFillsItself) {

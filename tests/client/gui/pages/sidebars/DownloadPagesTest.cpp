@@ -153,6 +153,14 @@ TEST_F(DownloadPagesTest, TheHighlightChoosesThePagesFiles) {
     EXPECT_THAT(GetListColumn(sidebar()), ElementsAre("dog"));
 }
 
+TEST_F(DownloadPagesTest, OfPastedLinesTheURLsAreWatched) {
+    OpenPage("watcher");
+    ToClipboard("sunsets\n" + site_.GetThreadURL(1) + "\nclouds\n");
+    Click(Find<BetterBitmapButton>(Find<TextAndPasteCtrl>(sidebar())));
+    EXPECT_THAT(TakeMessageBoxes(), ElementsAre(testing::EndsWith("left out:\n\nsunsets\nclouds")));
+    EXPECT_EQ(GetListColumn(sidebar()).size(), 1u);
+}
+
 TEST_F(DownloadPagesTest, AWatcherFollowsAThreadUntilItIsGone) {
     const int thread = site_.AddThread("sunsets");
     site_.AddPosts(2, {.thread = thread});
@@ -165,8 +173,6 @@ TEST_F(DownloadPagesTest, AWatcherFollowsAThreadUntilItIsGone) {
     Enter(site_.GetThreadURL(thread));
     EXPECT_THAT(GetListColumn(sidebar()), ElementsAre("* sunsets"));
     EXPECT_THAT(GetListColumn(sidebar(), 3), ElementsAre("already watching"));
-    Enter("sunsets");
-    EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("is not a URL")));
 
     ChooseFromMenuBar(MenuName::PAGES, {"special commands", "clear all multiwatcher highlights"});
     ExpectPosts({});
