@@ -29,6 +29,7 @@ ContentUnpacker::~ContentUnpacker() {
 }
 
 void ContentUnpacker::Unpack(std::string_view packed, const std::function<void(std::string_view)>& take) {
+    if (packed.empty()) return;
     auto* bytes = reinterpret_cast<Bytef*>(const_cast<char*>(packed.data()));
     const bool is_first = stream_.total_in == 0;
     stream_.next_in = bytes;
@@ -49,7 +50,7 @@ void ContentUnpacker::Unpack(std::string_view packed, const std::function<void(s
         }
         has_ended_ = result == Z_STREAM_END;
         take({piece, sizeof piece - stream_.avail_out});
-    } while (stream_.avail_in > 0 || stream_.avail_out == 0);
+    } while (stream_.avail_in > 0 || (stream_.avail_out == 0 && !has_ended_));
 }
 
 }  // namespace tarvel::client

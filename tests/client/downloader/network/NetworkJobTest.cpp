@@ -70,6 +70,10 @@ TEST_F(Job, UnpacksEveryUsualCompression) {
         EXPECT_EQ(Get("/"), "abc") << encoding;
         EXPECT_EQ(Finish(Make(server_.GetURL("/"), "POST")), "abc") << encoding;
     }
+    for (int size : {0, 1, 65'536, 200'000}) {
+        server_.Serve("/", {.body = std::string(size, 'x'), .gzip = true});
+        EXPECT_EQ(Get("/"), std::string(size, 'x'));
+    }
 }
 
 TEST_F(Job, PostsBodiesAndForms) {
