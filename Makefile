@@ -8,7 +8,7 @@ build += && cmake --build --preset $(1) $(if $(2),--target $(2))
 
 check = ctest --preset $(1) --parallel $$(nproc)
 
-.PHONY: run test asan tsan bench try-definitions tour monkey format lint
+.PHONY: run test asan tsan check-deep bench try-definitions tour monkey format lint
 
 run:
 	$(call build,release,client_program server_program)
@@ -21,6 +21,12 @@ test:
 asan tsan:
 	$(call build,$@)
 	@$(call check,$@)
+
+# All tests under both sanitizers, then all fuzz targets at once: make check-deep [MINUTES=60]
+MINUTES ?= 10
+check-deep: asan tsan
+	$(call build,fuzz,fuzz_targets)
+	@scripts/fuzz $(MINUTES)
 
 bench:
 	@scripts/install-dependencies nginx-light wrk

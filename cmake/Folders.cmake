@@ -268,6 +268,7 @@ endfunction()
 # Each tests/fuzz/NAME.cpp is a fuzz target. With TARVEL_FUZZ it is a libFuzzer program, else a test that replays the
 # files in tests/fuzz/corpus/NAME. It is linked with the libraries whose headers it includes.
 function(tarvel_fuzz_targets)
+    add_custom_target(fuzz_targets)
     file(GLOB sources CONFIGURE_DEPENDS "tests/fuzz/*.cpp")
     foreach(source ${sources})
         cmake_path(GET source STEM name)
@@ -287,6 +288,7 @@ function(tarvel_fuzz_targets)
         set_target_properties(fuzz_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/fuzz")
         if(TARVEL_FUZZ)
             target_link_options(fuzz_${name} PRIVATE -fsanitize=fuzzer)
+            add_dependencies(fuzz_targets fuzz_${name})
         else()
             target_sources(fuzz_${name} PRIVATE tests/fuzz/replay/main.cpp)
             tarvel_at_test_time("tarvel_add_replay(${name} \"${CMAKE_BINARY_DIR}/fuzz/fuzz_${name}\"

@@ -27,10 +27,22 @@ using testing::StartsWith;
 
 // ---- the program and its callers
 
-ClientAPI::ClientAPI() : port_(test::FindFreePort()), booru_port_(test::FindFreePort()) {
+ClientAPI::ClientAPI() {
     TG::db_synchronous_override = 0;  // nobody pulls the plug here
     RegisterClientObjects();
+    constexpr auto RECURSIVE = std::filesystem::copy_options::recursive;
+    if (library_) {
+        std::filesystem::copy(library_->path(), folder_.path(), RECURSIVE);
+        return;
+    }
+    MakeLibrary();
+    library_.emplace();
+    std::filesystem::copy(folder_.path(), library_->path(), RECURSIVE);
+}
 
+void ClientAPI::MakeLibrary() {
+    port_ = test::FindFreePort();
+    booru_port_ = test::FindFreePort();
     APIManager manager;
     auto add_key = [&](const char* name, std::set<ClientAPIPermission> permissions, TagFilter filter = {}) {
         auto entry = std::make_shared<APIPermissions>(name, GenerateKey(), permissions, filter);

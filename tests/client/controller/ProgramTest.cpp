@@ -23,7 +23,7 @@ constexpr const char* RUNS = "client is running";
 class ClientProgramTest : public testing::Test {
 protected:
     // Starts, runs and ends without a fault.
-    void ExpectHealthy(const std::filesystem::path& folder) {
+    static void ExpectHealthy(const std::filesystem::path& folder) {
         ClientProgram client(folder);
         EXPECT_TRUE(client.AwaitOutput(RUNS)) << client.GetOutput();
         client.Signal(SIGTERM);
@@ -31,6 +31,8 @@ protected:
         EXPECT_FALSE(LastShutdownWasBad(folder, "client"));
         EXPECT_EQ(Sqlite(folder / "client.db").QueryOne<std::string>("PRAGMA integrity_check;"), "ok");
     }
+
+    static void EndAtAnyMoment(int signal);
 
     test::TemporaryFolder folder_;
 };
@@ -68,17 +70,17 @@ TEST_F(ClientProgramTest, OfTwoStartedAtOnceOneRuns) {
     EXPECT_TRUE(IsAlreadyRunning(folder_.path(), "client"));
 }
 
-// By the user, or by a loss of power. The next start is as if nothing had happened.
-TEST_F(ClientProgramTest, AnEndAtAnyMomentOfTheFirstStartLosesNothing) {
+// Ends the first start by the signal at ever later moments. The next start is as if nothing had happened.
+void ClientProgramTest::EndAtAnyMoment(int signal) {
+    const bool killed = signal == SIGKILL;
     bool was_running = false;
     for (int i = 0; !was_running; ++i) {
-        bool killed = i % 2 == 1;
         test::TemporaryFolder folder;
         {
             ClientProgram client(folder.path());
             ASSERT_TRUE(client.AwaitOutput("booting controller"));  // from here on it catches interrupts
-            Sleep(0.02 * i * i);
-            client.Signal(killed ? SIGKILL : SIGINT);
+            Sleep(0.08 * i * i);
+            client.Signal(signal);
             EXPECT_EQ(client.AwaitEnd(), killed ? 128 + SIGKILL : 0) << client.GetOutput();
             if (!killed) EXPECT_FALSE(LastShutdownWasBad(folder.path(), "client")) << i;
             was_running = client.GetOutput().find(RUNS) != std::string::npos;
@@ -87,7 +89,19 @@ TEST_F(ClientProgramTest, AnEndAtAnyMomentOfTheFirstStartLosesNothing) {
     }
 }
 
-TEST_F(ClientProgramTest, SaysWhyItCannotUseAFolder) {
+// These take longest, so each is a suite, which runs beside the others.
+using InterruptedClientTest = ClientProgramTest;
+TEST_F(InterruptedClientTest, LosesNothing) {
+    EndAtAnyMoment(SIGINT);
+}
+using KilledClientTest = ClientProgramTest;
+TEST_F(KilledClientTest, LosesNothing) {
+    EndAtAnyMoment(SIGKILL);
+}
+
+using ClientProgramFaultsTest = ClientProgramTest;
+
+TEST_F(ClientProgramFaultsTest, SaysWhyItCannotUseAFolder) {
     std::ofstream(folder_ / "file") << "text";
     ClientProgram client(folder_ / "file");
     EXPECT_EQ(client.AwaitEnd(), 1);
@@ -99,7 +113,7 @@ TEST_F(ClientProgramTest, SaysWhyItCannotUseAFolder) {
     EXPECT_TRUE(std::filesystem::exists(folder_ / "crash.log"));
 }
 
-TEST_F(ClientProgramTest, SaysInOneLineThatThereIsNoDisplay) {
+TEST_F(ClientProgramFaultsTest, SaysInOneLineThatThereIsNoDisplay) {
     ClientProgram client(folder_.path(), {}, false);
     EXPECT_EQ(client.AwaitEnd(), 1);
     EXPECT_EQ(client.GetOutput(), "The client needs a display, and could not open one (see DISPLAY).\n");
@@ -110,7 +124,7 @@ TEST_F(ClientProgramTest, SaysInOneLineThatThereIsNoDisplay) {
 }
 
 // As after one start by another user.
-TEST_F(ClientProgramTest, SaysWhichFileItCannotWrite) {
+TEST_F(ClientProgramFaultsTest, SaysWhichFileItCannotWrite) {
     ExpectHealthy(folder_.path());
     std::vector<std::filesystem::path> files{folder_ / "client.db", folder_ / "client.master.db"};
     for (const auto& entry : std::filesystem::directory_iterator(folder_.path())) {
@@ -131,7 +145,7 @@ TEST_F(ClientProgramTest, SaysWhichFileItCannotWrite) {
     ExpectHealthy(folder_.path());
 }
 
-TEST_F(ClientProgramTest, SaysThatTheDiskIsFull) {
+TEST_F(ClientProgramFaultsTest, SaysThatTheDiskIsFull) {
     if (mount("tmpfs", folder_.path().c_str(), "tmpfs", 0, "size=30m") != 0)
         GTEST_SKIP() << "may not mount a small disk";
     {
@@ -144,7 +158,7 @@ TEST_F(ClientProgramTest, SaysThatTheDiskIsFull) {
 }
 
 // The last changes cannot be saved then. Whoever started the client learns it, and the rest is safe.
-TEST_F(ClientProgramTest, FailsWhenTheDiskIsFullAtTheEnd) {
+TEST_F(ClientProgramFaultsTest, FailsWhenTheDiskIsFullAtTheEnd) {
     const char* disk = folder_.path().c_str();
     if (mount("tmpfs", disk, "tmpfs", 0, "size=1g") != 0) GTEST_SKIP() << "may not mount a small disk";
     {
@@ -162,7 +176,7 @@ TEST_F(ClientProgramTest, FailsWhenTheDiskIsFullAtTheEnd) {
     umount(disk);
 }
 
-TEST_F(ClientProgramTest, StartsWithDamagedOptions) {
+TEST_F(ClientProgramFaultsTest, StartsWithDamagedOptions) {
     ExpectHealthy(folder_.path());
     Sqlite(folder_ / "client.db")
         .Execute("UPDATE json_dumps SET dump = substr(dump, 1, 100) WHERE dump_type = ?;",

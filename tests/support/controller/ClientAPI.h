@@ -30,6 +30,7 @@ struct HttpReply {
 class ClientAPI : public testing::Test {
 protected:
     ClientAPI();
+    static void TearDownTestSuite() { library_.reset(); }
 
     // Opens the library while the program does not run.
     void WithLibrary(const std::function<void(TarvelDB&)>& code);
@@ -47,9 +48,14 @@ protected:
 
     test::TemporaryFolder folder_;
     test::TemporaryFolder files_;
-    int port_ = 0, booru_port_ = 0;
-    std::map<std::string, std::string> keys_;  // in hexadecimal
+    static inline int port_ = 0, booru_port_ = 0;
+    static inline std::map<std::string, std::string> keys_;  // in hexadecimal
     std::optional<test::ClientProgram> program_;
+
+private:
+    void MakeLibrary();
+
+    static inline std::optional<test::TemporaryFolder> library_;  // each test works on a copy
 };
 
 }  // namespace tarvel::client
