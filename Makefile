@@ -57,5 +57,5 @@ format:
 
 lint:
 	@scripts/install-dependencies clang-tidy-19
-	$(call build,debug)
+	$(call build,release)
 	@scripts/lint $(BASE)
