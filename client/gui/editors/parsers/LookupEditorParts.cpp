@@ -6,6 +6,7 @@
 #include "client/gui/editors/parsers/ExampleData.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
 #include "foundation/base/serialisation/SerialisableList.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
@@ -72,6 +73,13 @@ std::string ListTestResults(const std::vector<std::string>& lines) {
 }
 
 void ReportLookupTestError(wxWindow* parent, const std::exception_ptr& error, std::string_view message) {
+    try {
+        std::rethrow_exception(error);
+    } catch (const CancelledException&) {
+        return ShowMessageBox(
+            parent, fmt::format("The test was cancelled, or took longer than {} seconds.", ToHumanInt(TEST_SECONDS)));
+    } catch (...) {
+    }
     ShowException(error);
     ShowMessageBox(parent, message);
 }

@@ -76,7 +76,7 @@ TEST_F(FileLookup, ErrorsAndCancelsOnlySetTheStatus) {
         EXPECT_EQ(job_key_.GetIfHasVariable(script_status), text);
     }
     // A site that never answers.
-    server_.Serve("/find", {.stall_after = 0});
+    server_.Serve("/find", {.body = "x", .stall_after = 0});
     server_.ClearRequests();
     const std::jthread user([&] {
         EXPECT_TRUE(server_.WaitForRequests("/find*"));

@@ -11,6 +11,7 @@
 #include "client/gui/editors/parsers/EditParsersPanel.h"
 #include "client/gui/editors/parsers/EditParsingScriptFileLookupPanel.h"
 #include "client/gui/editors/parsers/LookupEditorParts.h"
+#include "client/gui/editors/parsers/ScriptManagementControl.h"
 #include "client/gui/editors/parsers/TestPanels.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "tests/client/gui/editors/EditorSteps.h"
@@ -174,6 +175,17 @@ TEST_F(ParserEditorsTest, ALookupScriptIsMadeTestedAndStored) {
                        "*** 1 RESULTS BEGIN ***\ntag: found\n*** RESULTS END ***";
             }));
             Screenshot(editor, "lookup script test");
+
+            site.Serve("/lookup", {.body = "x", .stall_after = 0});
+            site.ClearRequests();
+            Click(editor, "fetch response");
+            EXPECT_TRUE(site.WaitForRequests("/lookup*"));
+            auto& cancel = *FindAll<BetterBitmapButton>(Find<ScriptManagementControl>(editor)).back();
+            ASSERT_TRUE(WaitFor([&] { return cancel.IsEnabled(); }));
+            Click(cancel);
+            std::vector<std::string> messages;
+            EXPECT_TRUE(WaitFor([&] { return !(messages = TakeMessageBoxes()).empty(); }));
+            EXPECT_THAT(messages, ElementsAre(StartsWith("The test was cancelled")));
         });
         Screenshot(list, "manage parsing scripts");
     });
