@@ -3,6 +3,7 @@
 #include <map>
 
 #include <fmt/format.h>
+#include <wx/display.h>
 #include <wx/image.h>
 #include <wx/imagpng.h>
 #include <wx/log.h>
@@ -17,9 +18,14 @@ namespace {
 
 wxBitmap LoadStaticImage(std::string_view file_name) {
     if (!wxImage::FindHandler(wxBITMAP_TYPE_PNG)) wxImage::AddHandler(new wxPNGHandler);
-    const std::string path = (GetInstallation().static_dir / file_name).string();
+    const std::filesystem::path& folder = GetInstallation().static_dir;
+    const std::string path = (folder / file_name).string();
     wxLogNull no_message_boxes;
     wxImage image;
+    // With X11, all displays have the same scale.
+    if (wxDisplay().GetScaleFactor() > 1 && image.LoadFile(ToWx((folder / "2x" / file_name).string()))) {
+        return {image, wxBITMAP_SCREEN_DEPTH, 2};
+    }
     if (!image.LoadFile(ToWx(path), wxBITMAP_TYPE_PNG)) {
         Print(fmt::format("The image \"{}\" could not be loaded.", path));
         image.Create(16, 16);

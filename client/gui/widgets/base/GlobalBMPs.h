@@ -7,7 +7,8 @@
 
 namespace tarvel::client {
 
-// An image of the static folder, read when it is first used. GUI thread only.
+// An image of the static folder, read when it is first used. On a display with double scale it has twice the pixels, if
+// there is such an image. GUI thread only.
 class StaticBitmap {
 public:
     constexpr explicit StaticBitmap(std::string_view file_name) : file_name_(file_name) {}
