@@ -7,6 +7,7 @@
 #include "client/controller/Controller.h"
 #include "client/core/jobs/JobKey.h"
 #include "client/core/jobs/PopupReporter.h"
+#include "client/core/options/ClientOptions.h"
 #include "client/gui/manage/files/RepairFileSystemPanel.h"
 #include "client/gui/shell/App.h"
 #include "client/gui/shell/FrameGUI.h"
@@ -168,6 +169,9 @@ void WindowedGUI::OfferToStopShutdownWork() {
 }
 
 void WindowedGUI::CreateMainWindow(Controller& controller) {
+    if (controller.IsFirstStart() && wxSystemSettings::GetAppearance().IsDark()) {
+        controller.new_options().SetString("current_colourset", "darkmode");
+    }
     main_window_ = new FrameGUI(*context_);
     for (const JobKeyPtr& job_key : early_popups_->messages) GetMainWindow()->message_manager().AddMessage(job_key);
     early_popups_.reset();

@@ -1,5 +1,7 @@
 #include <fstream>
 
+#include <gtk/gtk.h>
+
 #include "client/controller/Controller.h"
 #include "client/controller/sessions/SessionStore.h"
 #include "client/core/db_actions/StoredObjectActions.h"
@@ -7,6 +9,7 @@
 #include "client/gui/shell/FrameSplash.h"
 #include "client/gui/shell/SessionKeeper.h"
 #include "client/media/lists/PageTopics.h"
+#include "foundation/base/ScopeExit.h"
 #include "foundation/files/reading/Sha256.h"
 #include "foundation/runtime/database/Sqlite.h"
 #include "tests/support/gui/PagesTest.h"
@@ -61,6 +64,21 @@ TEST_F(SessionKeeperTest, ThePagesAndOptionsAreAsTheUserLeftThem) {
         WaitUntilPainted(frame());
         EXPECT_EQ(frame().GetCurrentPage()->GetSashPositions().first, 450);
     }
+}
+
+TEST_F(SessionKeeperTest, OnlyANewLibraryTakesTheColoursOfADarkDesktop) {
+    const auto set_theme = [](const char* name) {
+        g_object_set(gtk_settings_get_default(), "gtk-theme-name", name, nullptr);
+    };
+    const ScopeExit restore([&] { set_theme("Adwaita"); });
+    set_theme("HighContrastInverse");
+    Restart();
+    EXPECT_EQ(context().options().GetString("current_colourset"), "default");
+    client_.reset();
+    const TemporaryFolder new_library;
+    client_.emplace(new_library.path());
+    EXPECT_EQ(context().options().GetString("current_colourset"), "darkmode");
+    client_.reset();
 }
 
 TEST_F(SessionKeeperTest, AnExitBeforeTheSessionIsLoadedKeepsIt) {
