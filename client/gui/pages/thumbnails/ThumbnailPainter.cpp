@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include <wx/control.h>
 #include <wx/settings.h>
 
 #include "client/core/options/ClientOptions.h"
@@ -23,6 +24,9 @@ namespace {
 
 // No tile is wide enough for more, and laying out a very long text is slow.
 constexpr size_t MAX_BANNER_LENGTH = 256;
+constexpr int STATUS_ICON_STEP = 18;
+constexpr int REMOTE_ICON_STEP = 20;
+constexpr int BANNER_GAP = 2;
 
 int HalfRoundedDown(int value) {
     return value >> 1;
@@ -33,11 +37,35 @@ void Fill(wxDC& dc, const wxRect& rect, const Colour& colour) {
     dc.DrawRectangle(rect);
 }
 
+// From right to left.
+std::vector<StaticBitmap> GetStatusIcons(const Media& entry, const LocationsManager& locations) {
+    std::vector<StaticBitmap> icons;
+    if (locations.IsDownloading()) icons.push_back(GlobalBMPs::downloading);
+    if (locations.IsTrashed() || locations.deleted.contains(COMBINED_LOCAL_FILE_SERVICE_KEY)) {
+        icons.push_back(GlobalBMPs::trash);
+    }
+    if (entry.HasInbox()) icons.push_back(GlobalBMPs::inbox);
+    return icons;
+}
+
 // Dark text in a light box that is one pixel larger on each side.
 void DrawBadge(wxDC& dc, const wxString& text, wxRect box) {
     Fill(dc, box, COLOUR_UNSELECTED);
     dc.SetTextForeground(ToWx(COLOUR_SELECTED_DARK));
     dc.DrawText(text, box.x + 1, box.y + 1);
+}
+
+wxString CutToWidth(const wxString& text, const wxDC& dc, int width) {
+    return wxControl::Ellipsize(text, dc, wxELLIPSIZE_END, width, wxELLIPSIZE_FLAGS_NONE);
+}
+
+// Centres the text in the tile if that leaves it between `left` and `right`. A text that is too long loses its end.
+void DrawCaption(wxDC& dc, const wxString& text, const wxRect& inner, int left, int right) {
+    if (right <= left) return;
+    const wxString shown = CutToWidth(text, dc, right - left);
+    const int width = dc.GetTextExtent(shown).x;
+    const int centred = inner.x + HalfRoundedDown(inner.width - width);
+    dc.DrawText(shown, std::max(left, std::min(centred, right - width)), inner.y);
 }
 
 // The smallest size in proportion that covers the target.
@@ -76,9 +104,22 @@ void ThumbnailPainter::DrawTile(wxDC& dc, const wxRect& tile, const Media& entry
     wxDCClipper clipper(dc, inner);
     Fill(dc, inner, options_.GetColour(background));
     DrawThumbnail(dc, inner, thumbnail);
-    DrawBanners(dc, inner, entry);
-    DrawStatusIcons(dc, inner, entry, *locations);
 
+    const std::vector<StaticBitmap> status_icons = GetStatusIcons(entry, *locations);
+    const std::vector<StaticBitmap> remote_icons = GetRemoteIcons(*locations);
+    const wxString audio_label = entry.HasAudio() ? ToWx(options_.GetString("has_audio_label")) : wxString();
+    const wxSize audio_size = entry.HasAudio() ? dc.GetTextExtent(audio_label) + wxSize(2, 2) : wxSize();
+    int left = inner.x + audio_size.x;
+    int right = inner.x + inner.width;
+    DrawBanners(dc, inner, entry, left + REMOTE_ICON_STEP * static_cast<int>(remote_icons.size()),
+                right - STATUS_ICON_STEP * static_cast<int>(status_icons.size()));
+
+    for (const StaticBitmap& icon : status_icons) dc.DrawBitmap(icon, right -= STATUS_ICON_STEP, inner.y, true);
+    if (entry.HasAudio()) DrawBadge(dc, audio_label, {inner.GetTopLeft(), audio_size});
+    for (const StaticBitmap& icon : remote_icons) {
+        dc.DrawBitmap(icon, left, inner.y, true);
+        left += REMOTE_ICON_STEP;
+    }
     if (entry.IsCollection()) {
         const int bottom = tile.y + tile.height;
         dc.DrawBitmap(GlobalBMPs::collection, tile.x + 1, bottom - 17, true);
@@ -86,14 +127,6 @@ void ThumbnailPainter::DrawTile(wxDC& dc, const wxRect& tile, const Media& entry
         const wxSize size = dc.GetTextExtent(count);
         DrawBadge(dc, count, {tile.x + 17, bottom - size.y - 3, size.x + 2, size.y + 2});
     }
-    wxPoint position = inner.GetTopLeft();
-    if (entry.HasAudio()) {
-        const wxString label = ToWx(options_.GetString("has_audio_label"));
-        const wxSize size = dc.GetTextExtent(label) + wxSize(2, 2);
-        DrawBadge(dc, label, {position, size});
-        position.x += size.x;
-    }
-    DrawRemoteIcons(dc, position, *locations);
 }
 
 void ThumbnailPainter::DrawThumbnail(wxDC& dc, const wxRect& inner, const TarvelBitmap& thumbnail) const {
@@ -104,7 +137,7 @@ void ThumbnailPainter::DrawThumbnail(wxDC& dc, const wxRect& inner, const Tarvel
                   inner.y + HalfRoundedDown(inner.height - size.height), true);
 }
 
-void ThumbnailPainter::DrawBanners(wxDC& dc, const wxRect& inner, const Media& entry) const {
+void ThumbnailPainter::DrawBanners(wxDC& dc, const wxRect& inner, const Media& entry, int left, int right) const {
     if (!top_generator_->show && !bottom_generator_->show) return;
     const TagSet tags = entry.GetTagsManager()->GetCurrentAndPending();  // the combined tags have siblings collapsed
     if (tags.empty()) return;
@@ -113,10 +146,10 @@ void ThumbnailPainter::DrawBanners(wxDC& dc, const wxRect& inner, const Media& e
         const wxSize size = dc.GetTextExtent(text);
         Fill(dc, {inner.x, inner.y, inner.width, size.y + 1}, top_generator_->background_colour);
         dc.SetTextForeground(ToWx(top_generator_->text_colour));
-        // A text that is too long loses its end, not both ends.
-        dc.DrawText(text, inner.x + std::max(0, HalfRoundedDown(inner.width - size.x)), inner.y);
+        DrawCaption(dc, text, inner, left + BANNER_GAP, right - BANNER_GAP);
     }
-    if (const wxString text = ToWx(bottom_generator_->GenerateSummary(tags, MAX_BANNER_LENGTH)); !text.empty()) {
+    if (wxString text = ToWx(bottom_generator_->GenerateSummary(tags, MAX_BANNER_LENGTH)); !text.empty()) {
+        text = CutToWidth(text, dc, inner.width);
         const wxSize size = dc.GetTextExtent(text);
         const wxPoint position(inner.x + inner.width - size.x, inner.y + inner.height - size.y);
         Fill(dc, {position.x - 1, position.y - 1, size.x + 1, size.y + 1}, bottom_generator_->background_colour);
@@ -125,34 +158,24 @@ void ThumbnailPainter::DrawBanners(wxDC& dc, const wxRect& inner, const Media& e
     }
 }
 
-void ThumbnailPainter::DrawStatusIcons(wxDC& dc, const wxRect& inner, const Media& entry,
-                                       const LocationsManager& locations) const {
-    int x = inner.x + inner.width;
-    auto draw = [&](const StaticBitmap& icon) { dc.DrawBitmap(icon, x -= 18, inner.y, true); };
-    if (locations.IsDownloading()) draw(GlobalBMPs::downloading);
-    if (locations.IsTrashed() || locations.deleted.contains(COMBINED_LOCAL_FILE_SERVICE_KEY)) draw(GlobalBMPs::trash);
-    if (entry.HasInbox()) draw(GlobalBMPs::inbox);
-}
-
-void ThumbnailPainter::DrawRemoteIcons(wxDC& dc, wxPoint position, const LocationsManager& locations) const {
-    auto draw = [&](const std::set<ServiceKey>& service_keys, const StaticBitmap& repository,
-                    const StaticBitmap& ipfs) {
+std::vector<StaticBitmap> ThumbnailPainter::GetRemoteIcons(const LocationsManager& locations) const {
+    std::vector<StaticBitmap> icons;
+    auto add = [&](const std::set<ServiceKey>& service_keys, const StaticBitmap& repository, const StaticBitmap& ipfs) {
         for (const ServiceType type : {FILE_REPOSITORY, IPFS}) {
             const bool any = std::ranges::any_of(service_keys, [&](const ServiceKey& service_key) {
                 const auto service = services_.FindKnownService(service_key);
                 return service && service->type == type;
             });
-            if (!any) continue;
-            dc.DrawBitmap(type == IPFS ? ipfs : repository, position, true);
-            position.x += 20;
+            if (any) icons.push_back(type == IPFS ? ipfs : repository);
         }
     };
     const std::set<ServiceKey> petitioned = locations.GetPetitionedRemote();
     std::set<ServiceKey> current = locations.GetCurrentRemote();
     std::erase_if(current, [&](const ServiceKey& service_key) { return petitioned.contains(service_key); });
-    draw(current, GlobalBMPs::file_repository, GlobalBMPs::ipfs);
-    draw(locations.GetPendingRemote(), GlobalBMPs::file_repository_pending, GlobalBMPs::ipfs_pending);
-    draw(petitioned, GlobalBMPs::file_repository_petitioned, GlobalBMPs::ipfs_petitioned);
+    add(current, GlobalBMPs::file_repository, GlobalBMPs::ipfs);
+    add(locations.GetPendingRemote(), GlobalBMPs::file_repository_pending, GlobalBMPs::ipfs_pending);
+    add(petitioned, GlobalBMPs::file_repository_petitioned, GlobalBMPs::ipfs_petitioned);
+    return icons;
 }
 
 }  // namespace tarvel::client

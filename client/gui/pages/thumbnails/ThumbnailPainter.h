@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include <wx/dc.h>
 
@@ -10,6 +11,7 @@ namespace tarvel::client {
 
 class ClientOptions;
 class GUIContext;
+class StaticBitmap;
 class TarvelBitmap;
 
 // Draws the tiles of a grid: background, thumbnail, tag banners, border and icons. It reads the options when it is
@@ -22,9 +24,9 @@ public:
 
 private:
     void DrawThumbnail(wxDC& dc, const wxRect& inner, const TarvelBitmap& thumbnail) const;
-    void DrawBanners(wxDC& dc, const wxRect& inner, const Media& entry) const;
-    void DrawStatusIcons(wxDC& dc, const wxRect& inner, const Media& entry, const LocationsManager& locations) const;
-    void DrawRemoteIcons(wxDC& dc, wxPoint position, const LocationsManager& locations) const;
+    // The top text stays between `left` and `right`, where the icons begin.
+    void DrawBanners(wxDC& dc, const wxRect& inner, const Media& entry, int left, int right) const;
+    std::vector<StaticBitmap> GetRemoteIcons(const LocationsManager& locations) const;
 
     const ClientOptions& options_;
     const KnownServices& services_;

@@ -44,13 +44,13 @@ bool UpdatesTouchFile(const ServiceKeysToContentUpdates& updates, const Hash& ha
     });
 }
 
-Canvas::Canvas(wxWindow* parent, GUIContext& context, ViewType view_type, long border_style)
+Canvas::Canvas(wxWindow* parent, GUIContext& context, ViewType view_type)
     : context_(context),
       canvas_key_(GenerateKey()),
       view_type_(view_type),
       custom_shortcut_names_(context.options().GetStringList("default_media_viewer_custom_shortcuts")) {
     SetBackgroundStyle(wxBG_STYLE_PAINT);
-    Create(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, border_style | wxWANTS_CHARS);
+    Create(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxBORDER_NONE | wxWANTS_CHARS);
     media_container_ = new MediaContainer(this, context, [this] { BeginDrag(); });
 
     AddCommands();
@@ -359,7 +359,6 @@ void Canvas::TryToChangeZoom(std::optional<double> zoom) {
     current_zoom_ = *zoom;
     context_.publisher().pub(topic::canvas_new_zoom, canvas_key_, current_zoom_);
     PlaceContainer();
-    SetDirty();
 }
 
 void Canvas::ZoomSwitch() {
@@ -394,6 +393,7 @@ void Canvas::ResetMediaWindowCenterPosition() {
 void Canvas::PlaceContainer() {
     if (!current_media_) return;
     media_container_->Place({media_window_position_, GetContainerSize(current_zoom_)}, GetClientSize());
+    SetDirty();  // what the background says depends on where the media are
 }
 
 // ---- painting

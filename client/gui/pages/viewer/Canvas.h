@@ -61,7 +61,7 @@ public:
 
 protected:
     // PREVIEW also selects the preview's show actions and zoom options.
-    Canvas(wxWindow* parent, GUIContext& context, ViewType view_type, long border_style);
+    Canvas(wxWindow* parent, GUIContext& context, ViewType view_type);
 
     // ---- commands and input
 

@@ -4,12 +4,14 @@
 #include "client/core/options/LegacyOptions.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/base/Menus.h"
+#include "client/gui/widgets/base/SoftFrame.h"
 #include "client/media/lists/PageTopics.h"
 
 namespace tarvel::client {
 
 CanvasPanel::CanvasPanel(wxWindow* parent, GUIContext& context, Bytes page_key)
-    : Canvas(parent, context, ViewType::PREVIEW, wxBORDER_SIMPLE), page_key_(std::move(page_key)) {
+    : Canvas(parent, context, ViewType::PREVIEW), page_key_(std::move(page_key)) {
+    AddSoftFrame(this);
     tasks_.Subscribe(topic::preview_changed, [this](const Bytes& key, const MediaPtr& media) {
         if (key == page_key_) SetMedia(context_.legacy_options().Load()->hide_preview ? nullptr : media);
     });

@@ -18,6 +18,7 @@
 #include "client/core/tag_rules/TagSiblingsManager.h"
 #include "client/core/tags/TagDisplay.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/gui/pages/viewer/MediaContainer.h"
 #include "client/gui/widgets/base/Colours.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/base/GlobalBMPs.h"
@@ -38,7 +39,7 @@ std::vector<std::pair<std::string, std::string>> GetMediaViewerURLs(GUIContext& 
 }
 
 CanvasWithDetails::CanvasWithDetails(wxWindow* parent, GUIContext& context, ViewType view_type)
-    : Canvas(parent, context, view_type, wxBORDER_NONE) {
+    : Canvas(parent, context, view_type) {
     tasks_.Subscribe(topic::notify_new_siblings_gui, [this] { SetDirty(); });
     tasks_.Subscribe(topic::notify_new_force_refresh_tags_gui, [this] { SetDirty(); });
 }
@@ -154,9 +155,13 @@ void CanvasWithDetails::DrawCentred(wxDC& dc, const std::string& line, int y) co
             right = std::clamp(text.x - GAP, std::min(width * 4 / 5, right), right);
         }
     }
-    const wxString text = wxControl::Ellipsize(ToWx(line), dc, wxELLIPSIZE_END, std::max(right - left, 1));
+    const wxString text =
+        wxControl::Ellipsize(ToWx(line), dc, wxELLIPSIZE_END, std::max(right - left, 1), wxELLIPSIZE_FLAGS_NONE);
     const int text_width = dc.GetTextExtent(text).x;
-    dc.DrawText(text, std::max(std::min((width - text_width) / 2, right - text_width), left), y);
+    const int x = std::max(std::min((width - text_width) / 2, right - text_width), left);
+    const bool is_covered =
+        media_container_->IsShown() && media_container_->GetRect().Intersects({x, y, text_width, row.height});
+    if (!is_covered) dc.DrawText(text, x, y);
 }
 
 }  // namespace tarvel::client

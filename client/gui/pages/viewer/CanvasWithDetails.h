@@ -24,7 +24,8 @@ private:
     int DrawRatings(wxDC& dc, int y);  // returns the y below them
     void DrawTopRight(wxDC& dc);
     void DrawTopMiddle(wxDC& dc);
-    // Draws a line in the middle, or beside the tags and the right column where it would run into them.
+    // Draws a line in the middle, or beside the tags and the right column where it would run into them. A line that the
+    // media would cover in part is left to the hover window.
     void DrawCentred(wxDC& dc, const std::string& line, int y) const;
 
     std::vector<wxRect> side_texts_;  // what the tags and the right column cover

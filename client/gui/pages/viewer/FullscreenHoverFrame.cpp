@@ -14,6 +14,7 @@
 #include "client/gui/widgets/base/Geometry.h"
 #include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/base/Menus.h"
+#include "client/gui/widgets/base/SoftFrame.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/controls/Buttons.h"
 #include "client/gui/widgets/inputs/RatingCanvasControls.h"
@@ -40,7 +41,8 @@ void Report(std::string_view what, const wxRect& rect) {
 FullscreenHoverFrame::FullscreenHoverFrame(Canvas& canvas, bool always_on_top)
     : canvas_(canvas), context_(canvas.context()), canvas_key_(canvas.GetCanvasKey()), always_on_top_(always_on_top) {
     Hide();
-    Create(&canvas, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxBORDER_SIMPLE, "overlay");
+    Create(&canvas, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxBORDER_NONE, "overlay");
+    AddSoftFrame(this);
     SetCanFocus(false);
     SetBackgroundColour(wxSystemSettings::GetColour(wxSYS_COLOUR_FRAMEBK));
     SetCursor(wxCURSOR_ARROW);

@@ -103,7 +103,9 @@ OpenExternallyPanel::OpenExternallyPanel(wxWindow* parent, GUIContext& context, 
     std::string label = whole;
     if (GetTextExtent(ToWx(whole)).x > room) {
         const wxClientDC dc(this);
-        label = fmt::format("{}\nexternally", FromWx(wxControl::Ellipsize(ToWx(what), dc, wxELLIPSIZE_MIDDLE, room)));
+        label =
+            fmt::format("{}\nexternally",
+                        FromWx(wxControl::Ellipsize(ToWx(what), dc, wxELLIPSIZE_MIDDLE, room, wxELLIPSIZE_FLAGS_NONE)));
     }
     button_ = WithToolTip(new BetterButton(this, label, [this] { Activate(); }), whole);
     button_->SetCanFocus(false);

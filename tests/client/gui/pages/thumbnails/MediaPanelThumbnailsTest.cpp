@@ -3,11 +3,13 @@
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
+#include "client/gui/pages/thumbnails/ThumbnailPainter.h"
 #include "client/gui/pages/viewer/CanvasPanel.h"
 #include "client/gui/widgets/base/Clipboard.h"
 #include "client/gui/widgets/base/FileDrag.h"
 #include "client/media/db_actions/DuplicateActions.h"
 #include "client/media/db_actions/FileActions.h"
+#include "client/media/rendering/TarvelBitmap.h"
 #include "client/media/rendering/ThumbnailCache.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "tests/support/gui/Tagging.h"
@@ -135,6 +137,31 @@ TEST_F(MediaPanelThumbnailsTest, DrawsTilesAndFollowsRealClicksAndKeys) {
     EXPECT_TRUE(WaitForPixel(edge(1), options.GetColour(COLOUR_THUMB_BORDER)));
     EXPECT_TRUE(WaitForPixel(edge(2), options.GetColour(COLOUR_THUMBGRID_BACKGROUND)));
     Screenshot(grid(), "thumbnail collections");
+}
+
+TEST_F(MediaPanelThumbnailsTest, ACaptionEndsBeforeTheIcons) {
+    ShowPictures(1);
+    AddTag(client(), "title:mmmmmmmmmmmmmmmmmmmmmmmmmmmmmmmmmmmmmmmm", {hashes_[0]});
+    const MediaPtr file = grid().GetSortedMedia().front();
+    const wxRect tile(0, 0, 150, 120);
+    const PixelArray black({8, 8}, 3, std::make_shared<uint8_t[]>(8 * 8 * 3));
+    wxBitmap bitmap(tile.GetSize(), 24);
+    {
+        wxMemoryDC dc(bitmap);
+        ThumbnailPainter(context()).DrawTile(dc, tile, *file, false, TarvelBitmap(black, false));
+    }
+    const wxImage image = bitmap.ConvertToImage();
+    const int icon = tile.width - 1 - 18;  // the envelope of the inbox, inside the border
+    auto has_text = [&](int begin, int end) {
+        for (int x = begin; x < end; ++x) {
+            for (int y = 2; y < 16; ++y) {
+                if (image.GetRed(x, y) != image.GetRed(x, 1)) return true;
+            }
+        }
+        return false;
+    };
+    EXPECT_TRUE(has_text(icon - 15, icon - 2));
+    EXPECT_FALSE(has_text(icon - 2, icon));
 }
 
 TEST_F(MediaPanelThumbnailsTest, ArchivesDeletesAndUndeletes) {
