@@ -3,7 +3,10 @@
 #include <set>
 #include <variant>
 
+#include <gtk/gtk.h>
 #include <wx/combo.h>
+#include <wx/control.h>
+#include <wx/dcbuffer.h>
 
 #include "client/controller/sessions/ManagementController.h"
 #include "client/core/options/ClientOptions.h"
@@ -31,6 +34,43 @@ Choices<CollectEntry> GetEntries(GUIContext& context) {
     for (const auto& service : context.services().GetKnownServices({LOCAL_RATING_LIKE, LOCAL_RATING_NUMERICAL}))
         entries.emplace_back(service.name, service.key);
     return entries;
+}
+
+void FindToggleButton(GtkWidget* widget, void* found) {
+    if (GTK_IS_TOGGLE_BUTTON(widget)) *static_cast<GtkWidget**>(found) = widget;
+    if (GTK_IS_CONTAINER(widget)) gtk_container_forall(GTK_CONTAINER(widget), FindToggleButton, found);
+}
+
+// Draws the combo box as the toolkit draws a choice.
+void PaintLikeChoice(wxComboCtrl& combo, const wxWindow& choice) {
+    constexpr int MARGIN = 12;
+    const wxSize size = combo.GetClientSize(), arrow(11, 6);
+    wxAutoBufferedPaintDC dc(&combo);
+    dc.SetBackground(combo.GetParent()->GetBackgroundColour());
+    dc.Clear();
+    GtkWidget* button = nullptr;
+    FindToggleButton(choice.GetHandle(), &button);
+    if (button) {
+        GtkStyleContext* style = gtk_widget_get_style_context(button);
+        auto* cairo = static_cast<cairo_t*>(dc.GetImpl()->GetCairoContext());
+        gtk_style_context_save(style);
+        int state = GTK_STATE_FLAG_NORMAL;
+        if (combo.IsPopupShown()) state |= GTK_STATE_FLAG_CHECKED;
+        gtk_style_context_set_state(style, static_cast<GtkStateFlags>(state));
+        gtk_render_background(style, cairo, 0, 0, size.x, size.y);
+        gtk_render_frame(style, cairo, 0, 0, size.x, size.y);
+        if (combo.HasFocus()) gtk_render_focus(style, cairo, 3, 3, size.x - 6, size.y - 6);
+        gtk_style_context_restore(style);
+    }
+    dc.SetFont(combo.GetFont());
+    dc.SetTextForeground(combo.GetForegroundColour());
+    const wxString text = wxControl::Ellipsize(combo.GetValue(), dc, wxELLIPSIZE_END, size.x - arrow.x - 3 * MARGIN,
+                                               wxELLIPSIZE_FLAGS_NONE);
+    dc.DrawText(text, MARGIN, (size.y - dc.GetCharHeight()) / 2);
+    const wxPoint triangle[] = {{0, 0}, {arrow.x, 0}, {arrow.x / 2, arrow.y}};
+    dc.SetPen(*wxTRANSPARENT_PEN);
+    dc.SetBrush(combo.GetForegroundColour());
+    dc.DrawPolygon(3, triangle, size.x - MARGIN - arrow.x, (size.y - arrow.y) / 2);
 }
 
 }  // namespace
@@ -84,7 +124,9 @@ CheckboxCollect::CheckboxCollect(wxWindow* parent, GUIContext& context,
     collect_ = has_own ? *management_controller_->GetVariable<MediaCollect>("media_collect")
                        : *context.options().GetDefaultCollect();
 
-    combo_ = new wxComboCtrl(this, wxID_ANY, {}, wxDefaultPosition, wxDefaultSize, wxCB_READONLY);
+    combo_ = new wxComboCtrl(this, wxID_ANY, {}, wxDefaultPosition, wxDefaultSize, wxCB_READONLY | wxBORDER_NONE);
+    combo_->SetBackgroundStyle(wxBG_STYLE_PAINT);
+    combo_->Bind(wxEVT_PAINT, [this](wxPaintEvent&) { PaintLikeChoice(*combo_, *collect_unmatched_); });
     combo_->SetMinSize({ConvertTextToPixelWidth(this, 16), -1});
     popup_ = new Popup(*this, GetEntries(context));
     combo_->SetPopupControl(popup_);
