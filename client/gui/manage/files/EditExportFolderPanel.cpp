@@ -63,7 +63,8 @@ wxWindow* EditExportFolderPanel::MakeQueryBox(const FileSearchContext& search) {
     auto* box = new StaticBox(this, "query to export");
     const Bytes page_key = GenerateKey();  // connects the two controls
     predicates_ = new ListBoxTagsActiveSearchPredicates(box, context_, page_key, search.GetPredicates());
-    search_box_ = new AutoCompleteDropdownTagsRead(box, context_, page_key, search, {.allow_all_known_files = false});
+    search_box_ = new AutoCompleteDropdownTagsRead(box, context_, page_key, search,
+                                                   {.searches_by_itself = false, .allow_all_known_files = false});
     box->Add({Grow(predicates_), search_box_});
     return box;
 }

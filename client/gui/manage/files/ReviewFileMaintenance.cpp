@@ -103,7 +103,7 @@ wxWindow* ReviewFileMaintenance::MakeSearchBox(wxWindow* parent) {
     const Bytes page_key = GenerateKey();
     auto* predicates = new ListBoxTagsActiveSearchPredicates(box, context_, page_key);
     auto* input = new AutoCompleteDropdownTagsRead(box, context_, page_key, FileSearchContext(LOCAL_FILE_SERVICE_KEY),
-                                                   {.allow_all_known_files = false});
+                                                   {.searches_by_itself = false, .allow_all_known_files = false});
     auto* status = new BetterStaticText(box, "no results yet");
     search_button_ = new BetterButton(box, "run this search", [=, this] {
         SelectFiles(input->GetFileSearchContext(predicates->GetPredicates()), search_button_, status);

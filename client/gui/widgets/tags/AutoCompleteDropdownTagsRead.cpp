@@ -55,6 +55,7 @@ void AutoCompleteDropdownTagsRead::CreateButtons() {
         "Rewind OR Predicate construction.");
 
     AddButtonPair(include_current, include_pending);
+    synchronised_->Show(options_.searches_by_itself);
     AddToSizer(dropdown_sizer_, Row({Grow(synchronised_), or_advanced_, or_cancel_, or_rewind_}));
     UpdateORButtons();
 }

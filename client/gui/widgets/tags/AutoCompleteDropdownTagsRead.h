@@ -17,6 +17,7 @@ struct AutoCompleteReadOptions {
     // those of the database.
     std::function<std::vector<MediaPtr>()> get_media = {};
     bool synchronised = true;
+    bool searches_by_itself = true;               // false hides the choice whether to search immediately
     bool include_unusual_predicate_types = true;  // wildcards and namespaces
     bool allow_all_known_files = true;
 };
