@@ -14,6 +14,7 @@
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/pages/notebook/TabMouse.h"
 #include "client/gui/pages/notebook/TabRules.h"
+#include "client/gui/widgets/base/SharedStyles.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/questions/Questions.h"
@@ -59,6 +60,7 @@ PagesNotebook::PagesNotebook(wxWindow* parent, const NotebookContext& shared, st
       context_(shared.context),
       page_key_(context_.page_keys().AcquirePageKey()),
       name_(std::move(name)) {
+    LowerTabs(this);
     Bind(wxEVT_NOTEBOOK_PAGE_CHANGED, [this](wxBookCtrlEvent& event) {
         if (event.GetEventObject() == this) UpdateShownTab();
     });

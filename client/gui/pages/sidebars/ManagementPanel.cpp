@@ -20,9 +20,8 @@ constexpr int SCROLL_STEP = 20;  // pixels
 // class must be on the panel before that.
 constexpr char LOW_CONTROLS[] = R"(
     .sidebar-controls button, .sidebar-controls entry, .sidebar-controls spinbutton { min-height: 20px; }
-    .sidebar-controls button:not(.exact-fit), .sidebar-controls entry, .sidebar-controls spinbutton {
-        padding-top: 2px; padding-bottom: 2px;
-    })";
+    .sidebar-controls button:not(.exact-fit) { padding-top: 0; padding-bottom: 0; }
+    .sidebar-controls entry, .sidebar-controls spinbutton { padding-top: 2px; padding-bottom: 2px; })";
 
 }  // namespace
 
@@ -70,9 +69,10 @@ void ManagementPanel::FocusInput(wxWindow* input) {
 }
 
 ListBoxTagsSelectionManagementPanel* ManagementPanel::MakeCurrentSelectionTagsBox(
-    std::function<Predicates()> get_predicates) {
+    std::function<Predicates()> get_predicates, int min_rows) {
     auto* box = new StaticBoxSorterForListBoxTags(this, context_, "selection tags");
     auto* list = new ListBoxTagsSelectionManagementPanel(box, context_, page_key_, std::move(get_predicates));
+    list->AllowFewerRows(min_rows);
     box->SetTagsBox(list);
     AddToSizer(sizer_, Grow(box));
     return list;

@@ -46,12 +46,16 @@ public:
     virtual void PendURL(const std::string& url, const ServiceKeysToTags& service_keys_to_tags);
 
 protected:
+    // On a low screen the lists give up rows, down to these, so that the page need not scroll.
+    static constexpr int MIN_PREDICATE_ROWS = 2, MIN_RESULT_ROWS = 3, MIN_TAG_ROWS = 3;
+
     ManagementPanel(wxWindow* parent, PageHost& page, GUIContext& context,
                     std::shared_ptr<ManagementController> management_controller);
 
     // Adds the box "selection tags", which takes all remaining height. With a source of predicates, the menu of its
     // list offers to change the search.
-    ListBoxTagsSelectionManagementPanel* MakeCurrentSelectionTagsBox(std::function<Predicates()> get_predicates = {});
+    ListBoxTagsSelectionManagementPanel* MakeCurrentSelectionTagsBox(std::function<Predicates()> get_predicates = {},
+                                                                     int min_rows = MIN_TAG_ROWS);
 
     // Gives the control the focus after the current event, and scrolls it into view.
     void FocusInput(wxWindow* input);

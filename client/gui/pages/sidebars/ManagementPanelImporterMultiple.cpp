@@ -29,6 +29,7 @@ namespace {
 
 constexpr int MIN_LIST_ROWS = 4;
 constexpr int MAX_LIST_ROWS = 24;
+constexpr int TAG_ROWS = 8;  // more than in other pages, because this one always scrolls on a low screen
 
 int64_t CountWorking(const ManagementPanelImporterMultiple::Importers& importers) {
     return std::ranges::count_if(importers, [](const auto& importer) { return importer->HasUnpausedFileWork(); });
@@ -90,7 +91,7 @@ void ManagementPanelImporterMultiple::AddRetryAndRemoveButtons() {
 void ManagementPanelImporterMultiple::FinishLayout(wxWindow* review_panel, ImporterPtr stored_highlight) {
     AddToSizer(sizer_, Grow(box_));
     AddToSizer(sizer_, review_panel);
-    MakeCurrentSelectionTagsBox();
+    MakeCurrentSelectionTagsBox({}, TAG_ROWS);
     highlighted_ = std::move(stored_highlight);  // the page restores its files itself
     ReviewImporter(highlighted_);
     UpdateImportStatusNow();

@@ -2,12 +2,50 @@
 
 #include <algorithm>
 
+#include <wx/bookctrl.h>
+#include <wx/scrolwin.h>
+
 namespace tarvel::client {
 
 namespace {
 
 wxSizerFlags Padded(int proportion, int border = 2) {
     return wxSizerFlags(proportion).Border(wxALL, border);
+}
+
+// How much higher than its minimum the item would like to be.
+int GetWantedExtraHeight(const wxSizerItem& item);
+
+int GetWantedExtraHeight(const wxSizer& sizer) {
+    const auto* box = dynamic_cast<const wxBoxSizer*>(&sizer);
+    const bool is_column = box && box->IsVertical();
+    int wanted = 0;
+    for (const wxSizerItem* item : sizer.GetChildren()) {
+        const int extra = GetWantedExtraHeight(*item);
+        wanted = is_column ? wanted + extra : std::max(wanted, extra);
+    }
+    return wanted;
+}
+
+int GetWantedExtraHeight(const wxWindow& window) {
+    if (const auto* elastic = dynamic_cast<const ElasticHeight*>(&window)) {
+        return std::max(0, elastic->GetWantedHeight() - window.GetEffectiveMinSize().y);
+    }
+    if (const auto* book = dynamic_cast<const wxBookCtrlBase*>(&window)) {
+        int wanted = 0;
+        for (size_t i = 0; i < book->GetPageCount(); ++i) {
+            wanted = std::max(wanted, GetWantedExtraHeight(*book->GetPage(i)));
+        }
+        return wanted;
+    }
+    const bool scrolls = dynamic_cast<const wxScrollHelper*>(&window);
+    return window.GetSizer() && !scrolls ? GetWantedExtraHeight(*window.GetSizer()) : 0;
+}
+
+int GetWantedExtraHeight(const wxSizerItem& item) {
+    if (!item.IsShown()) return 0;
+    if (item.IsWindow()) return GetWantedExtraHeight(*item.GetWindow());
+    return item.IsSizer() ? GetWantedExtraHeight(*item.GetSizer()) : 0;
 }
 
 }  // namespace
@@ -49,6 +87,9 @@ void BetterBoxSizer::RepositionChildren(const wxSize&) {
         total_proportion += item->GetProportion();
         extra -= GetSizeInMajorDir(item->GetMinSizeWithBorder());
     }
+    const int wanted = IsVertical() && extra > 0 ? GetWantedExtraHeight(*this) : 0;
+    const int given = std::clamp(extra, 0, wanted);
+    extra -= given;
     const int breadth = GetSizeInMinorDir(m_size);
     const int align_end = IsVertical() ? wxALIGN_RIGHT : wxALIGN_BOTTOM;
     const int align_centre = IsVertical() ? wxALIGN_CENTER_HORIZONTAL : wxALIGN_CENTER_VERTICAL;
@@ -57,6 +98,7 @@ void BetterBoxSizer::RepositionChildren(const wxSize&) {
         if (!item->IsShown()) continue;
         const wxSize minimum = item->GetMinSizeWithBorder();
         int major = GetSizeInMajorDir(minimum);
+        if (wanted > 0) major += GetWantedExtraHeight(*item) * given / wanted;
         if (extra > 0 && total_proportion > 0) major += item->GetProportion() * extra / total_proportion;
         const int minor = (item->GetFlag() & wxEXPAND) ? breadth : GetSizeInMinorDir(minimum);
         wxPoint origin = position;

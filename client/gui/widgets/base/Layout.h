@@ -25,8 +25,16 @@ extern const wxSizerFlags FLAGS_NONE, FLAGS_SMALL_INDENT, FLAGS_BIG_INDENT, FLAG
     FLAGS_SIZER_CENTER, FLAGS_EXPAND_SIZER_PERPENDICULAR, FLAGS_EXPAND_SIZER_BOTH_WAYS, FLAGS_EXPAND_SIZER_DEPTH_ONLY,
     FLAGS_BUTTON_SIZER, FLAGS_LONE_BUTTON, FLAGS_VCENTER, FLAGS_SIZER_VCENTER, FLAGS_VCENTER_EXPAND_DEPTH_ONLY;
 
+// A window, such as a list, that would like to be higher than its minimum.
+class ElasticHeight {
+public:
+    virtual ~ElasticHeight() = default;
+    virtual int GetWantedHeight() const = 0;
+};
+
 // A box sizer whose minimum is the sum of its items' minimums, and which never gives an item less than its minimum.
-// Only the space beyond that is shared out by proportion.
+// Spare height goes first to the elastic windows in it, at any depth, until they have what they want. Only the space
+// beyond that is shared out by proportion.
 class BetterBoxSizer : public wxBoxSizer {
 public:
     using wxBoxSizer::wxBoxSizer;

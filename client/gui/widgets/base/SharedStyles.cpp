@@ -18,4 +18,9 @@ void AddSharedStyle(wxWindow* window, const std::string& style_class, const std:
     gtk_style_context_add_class(gtk_widget_get_style_context(window->GetHandle()), style_class.c_str());
 }
 
+void LowerTabs(wxWindow* notebook) {
+    AddSharedStyle(notebook, "low-tabs",
+                   ".low-tabs > header tab { min-height: 22px; padding-top: 2px; padding-bottom: 2px; }");
+}
+
 }  // namespace tarvel::client

@@ -13,4 +13,6 @@ namespace tarvel::client {
 // destroys a widget that has one, it looks through all widgets of the program, which takes milliseconds with 200 pages.
 void AddSharedStyle(wxWindow* window, const std::string& style_class, const std::string& css);
 
+void LowerTabs(wxWindow* notebook);  // every notebook gets the same low tabs
+
 }  // namespace tarvel::client

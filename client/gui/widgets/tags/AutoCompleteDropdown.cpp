@@ -98,6 +98,12 @@ void AutoCompleteDropdown::SetFocus() {
     }
 }
 
+void AutoCompleteDropdown::AllowFewerRows(int height_num_chars) {
+    for (size_t i = 0; i < dropdown_notebook_->GetPageCount(); ++i) {
+        static_cast<ListBoxTagsAC*>(dropdown_notebook_->GetPage(i))->AllowFewerRows(height_num_chars);
+    }
+}
+
 bool AutoCompleteDropdown::HandleEscape() {
     if (floating_dropdown_) GetTLP(this)->SetFocus();
     return floating_dropdown_ != nullptr;

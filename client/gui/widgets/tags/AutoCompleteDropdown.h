@@ -38,6 +38,7 @@ public:
     void DoDropdownHideShow();
     void ForceSizeCalcNow() { DoDropdownHideShow(); }
     void SetFocus() override;
+    void AllowFewerRows(int height_num_chars);  // as ListBox does, for both lists
 
     wxTextCtrl* GetTextCtrl() const { return text_ctrl_; }
     ListBoxTagsAC* GetSearchResultsList() const { return search_results_list_; }

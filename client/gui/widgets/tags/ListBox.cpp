@@ -10,6 +10,7 @@
 #include "client/core/display/ReadableColour.h"
 #include "client/gui/widgets/base/Colours.h"
 #include "client/gui/widgets/base/Scrolling.h"
+#include "client/gui/widgets/base/SharedStyles.h"
 #include "client/gui/widgets/base/SoftFrame.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
@@ -22,12 +23,15 @@ namespace {
 
 constexpr int MIN_WIDTH_NUM_CHARS = 16;
 constexpr int IDEAL_HEIGHT_PADDING = 20;
+// Themes make the slider higher than two rows, and GTK warns when it does not fit.
+constexpr char LOW_SCROLLBAR[] = ".low-scrollbar scrollbar.vertical slider { min-height: 16px; }";
 constexpr size_t MAX_DRAWN_LENGTH = 1024;  // code points; more than any screen shows
 
 }  // namespace
 
 ListBox::ListBox(wxWindow* parent, int height_num_chars)
     : wxScrolledCanvas(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxVSCROLL | wxBORDER_NONE) {
+    AddSharedStyle(this, "low-scrollbar", LOW_SCROLLBAR);
     text_height_ = std::max(1, GetTextExtent("abcdefghijklmnopqrstuvwxyz").y);
     SetBackgroundStyle(wxBG_STYLE_PAINT);
     SetScrollRate(0, text_height_);
@@ -71,6 +75,14 @@ int ListBox::GetIdealHeight() const {
 
 void ListBox::SetHeightNumChars(int height_num_chars) {
     SetMinClientSize(ConvertTextToPixels(this, {MIN_WIDTH_NUM_CHARS, height_num_chars}));
+    wanted_height_ = GetMinHeight();
+}
+
+void ListBox::AllowFewerRows(int height_num_chars) {
+    const int wanted_height = wanted_height_;
+    SetHeightNumChars(height_num_chars);
+    wanted_height_ = std::max(wanted_height, GetMinHeight());
+    SetSize(GetMinSize());  // GTK takes the first size for the least one in a notebook
 }
 
 void ListBox::Hit(bool shift, bool ctrl, std::optional<size_t> row) {

@@ -7,6 +7,7 @@
 #include <wx/scrolwin.h>
 
 #include "client/core/display/Colour.h"
+#include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/tags/TermList.h"
 
 namespace tarvel::client {
@@ -15,7 +16,7 @@ namespace tarvel::client {
 // not depend on the number of terms. It queues EVT_LIST_BOX on itself when its contents change. GUI thread only.
 //
 // A subclass changes `terms_` and then calls DataHasChanged.
-class ListBox : public wxScrolledCanvas {
+class ListBox : public wxScrolledCanvas, public ElasticHeight {
 public:
     static constexpr int TEXT_X_PADDING = 3;
 
@@ -30,6 +31,9 @@ public:
 
     int GetIdealHeight() const;
     void SetHeightNumChars(int height_num_chars);  // the minimum height
+    // Lowers the minimum to so many rows. The list keeps its height where there is room for it.
+    void AllowFewerRows(int height_num_chars);
+    int GetWantedHeight() const override { return wanted_height_; }
 
     // Selects as a click on the row does, and scrolls to it.
     void Hit(bool shift, bool ctrl, std::optional<size_t> row);
@@ -71,6 +75,7 @@ private:
 
     Colour background_colour_{255, 255, 255};
     int text_height_;
+    int wanted_height_ = 0;
     bool activated_with_shift_ = false;
 };
 

@@ -120,7 +120,10 @@ TEST_F(DuplicatesPageTest, FromTheSearchToOneFileWithAllMetadata) {
     MergeRatingsToo();
     AddMetadata(recompressed_, "recompressed", 0.4);
     AddMetadata(smaller_, "smaller", 0.8);
-    EXPECT_FALSE(FindControl(panel(), "launch the filter").IsEnabled());
+    const wxControl& launch = FindControl(panel(), "launch the filter");
+    EXPECT_FALSE(launch.IsEnabled());
+    main_frame()->SetSize(1366, 768);
+    EXPECT_TRUE(WaitFor([&] { return panel().GetScreenRect().Contains(launch.GetScreenRect()); }));
     EXPECT_FALSE(Find<wxCheckBox>(panel()).IsEnabled());
 
     SelectTab(0);

@@ -1,3 +1,4 @@
+#include <wx/splitter.h>
 #include <wx/uiaction.h>
 
 #include "client/controller/sessions/ManagementController.h"
@@ -120,6 +121,24 @@ TEST_F(ManagementPanelQueryTest, APersonSearchesSelectsArchivesDeletesAndUndoes)
     ASSERT_TRUE(WaitFor([&] { return search.HasFocus(); }));
     input.Char(WXK_DELETE);
     EXPECT_TRUE(WaitUntilShown(Files({4, 5, 6})));
+}
+
+TEST_F(ManagementPanelQueryTest, ListsGiveUpRowsUntilAllAreInView) {
+    const std::vector<ListBox*> lists{&Find<ListBoxTagsActiveSearchPredicates>(page()),
+                                      search_box().GetSearchResultsList(), &Find<ListBoxTagsSelection>(page())};
+    auto is_in_view = [&](ListBox* list) { return panel().GetScreenRect().Contains(list->GetScreenRect()); };
+    std::vector<int> low_heights;
+    for (ListBox* list : lists) {
+        EXPECT_TRUE(WaitFor([&] { return is_in_view(list); }));
+        EXPECT_LT(list->GetSize().y, list->GetWantedHeight());
+        low_heights.push_back(list->GetSize().y);
+    }
+    Find<wxSplitterWindow>(page()).Unsplit();  // hides the preview
+    WaitUntilPainted(panel());
+    for (size_t i = 0; i < lists.size(); ++i) {
+        EXPECT_GT(lists[i]->GetSize().y, low_heights[i]);
+        EXPECT_TRUE(is_in_view(lists[i]));
+    }
 }
 
 TEST_F(ManagementPanelQueryTest, OnlyTheNewestSearchIsShownAndMarkedComplete) {
