@@ -66,6 +66,11 @@ EditNetworkContextCustomHeadersPanel::EditNetworkContextCustomHeadersPanel(wxWin
     panel->AddEditButton([this] { list_->EditSelected([this](const HeaderPtr& row) { return Edit(*row); }); });
     panel->AddDeleteButton();
 
+    ShowHeaders(headers);
+    SetSizer(Column({Grow(panel)}));
+}
+
+void EditNetworkContextCustomHeadersPanel::ShowHeaders(const Value& headers) {
     std::vector<HeaderPtr> rows;
     for (const auto& [network_context, names_to_headers] : headers) {
         for (const auto& [name, header] : names_to_headers) {
@@ -73,7 +78,6 @@ EditNetworkContextCustomHeadersPanel::EditNetworkContextCustomHeadersPanel(wxWin
         }
     }
     list_->SetData(rows);
-    SetSizer(Column({Grow(panel)}));
 }
 
 HeaderPtr EditNetworkContextCustomHeadersPanel::Edit(const Header& header) {
@@ -85,9 +89,10 @@ void EditNetworkContextCustomHeadersPanel::Add() {
         NetworkContext(NETWORK_CONTEXT_DOMAIN, std::string("example.com")),
         "Authorization",
         {"Basic dXNlcm5hbWU6cGFzc3dvcmQ=", VALID_APPROVED, "EXAMPLE REASON: HTTP header login--needed for access."}};
-    if (HeaderPtr added = Edit(example)) {
-        list_->AddData(added);
-        list_->Sort();
+    if (const HeaderPtr added = Edit(example)) {
+        Value headers = GetValue();
+        headers[added->network_context][added->name] = added->header;
+        ShowHeaders(headers);
     }
 }
 

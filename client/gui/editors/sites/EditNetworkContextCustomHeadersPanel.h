@@ -24,6 +24,7 @@ public:
 private:
     HeaderPtr Edit(const Header& header);  // null on cancel
     void Add();
+    void ShowHeaders(const Value& headers);
 
     GUIContext& context_;
     BetterListCtrl<HeaderPtr>* list_;

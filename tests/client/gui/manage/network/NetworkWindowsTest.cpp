@@ -150,9 +150,10 @@ TEST_F(NetworkWindowsTest, JobsAreListedWithoutTheSecretsOfLogins) {
 }
 
 TEST_F(NetworkWindowsTest, AHeaderIsStoredForTheChosenContext) {
-    context().domain_manager().SetNetworkContextsToCustomHeaderDicts({});
-    OnNextDialog([](wxDialog& dialog) {
-        for (const char* value : {"first", "second"}) {
+    const auto other_site = NetworkContext::STATICGenerateForDomain("b.localhost");
+    context().domain_manager().SetNetworkContextsToCustomHeaderDicts({{other_site, {{"X", {}}}}});
+    OnNextDialog([&](wxDialog& dialog) {
+        for (const char* value : {"second", "first"}) {
             OnNextDialog([value](wxDialog& header) {
                 OnNextDialog([](wxDialog& chooser) {
                     auto& panel = Find<EditNetworkContextPanel>(chooser);
@@ -168,11 +169,12 @@ TEST_F(NetworkWindowsTest, AHeaderIsStoredForTheChosenContext) {
                 Click(header, "apply");
             });
             Click(dialog, "add");
+            EXPECT_THAT(GetListColumn(dialog), ElementsAre(SITE.ToString(), other_site.ToString()));
         }
         Click(dialog, "apply");
     });
     ChooseFromMenuBar(MenuName::NETWORK, {"data", "manage http headers"});
-    EXPECT_EQ(context().domain_manager().GetHeaders({SITE}), (HeaderMap{{"Authorization", "second"}}));
+    EXPECT_EQ(context().domain_manager().GetHeaders({SITE}), (HeaderMap{{"Authorization", "first"}}));
 }
 
 }  // namespace
