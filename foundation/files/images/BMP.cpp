@@ -39,7 +39,7 @@ public:
         if (!has_alpha_) {
             for (size_t i = 0; i < count; ++i) pixels_[i * 4 + 3] = 255;
         }
-        return MakePixelArrayFromRGBA(pixels_.get(), {static_cast<int>(width_), static_cast<int>(height_)});
+        return TurnIntoPixelArray(std::move(pixels_), {static_cast<int>(width_), static_cast<int>(height_)});
     }
 
 private:

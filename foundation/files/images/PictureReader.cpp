@@ -70,6 +70,12 @@ Mime FindStillType(const std::filesystem::path& path, Mime expected) {
     return mime && Contains(IMAGES, *mime) ? *mime : expected;
 }
 
+bool IsOpaque(const uint8_t* rgba_pixels, size_t count) {
+    uint8_t all = 255;
+    for (size_t i = 0; i < count; ++i) all &= rgba_pixels[i * 4 + 3];
+    return all == 255;
+}
+
 void Report(const std::string& text) {
     if (TG::media_load_report_mode) ShowText(text);
 }
@@ -161,9 +167,7 @@ PixelArray ReadPicture(PictureReader& reader) {
 
 PixelArray MakePixelArrayFromRGBA(const uint8_t* pixels, Resolution resolution) {
     const size_t count = static_cast<size_t>(resolution.width) * resolution.height;
-    uint8_t all = 255;
-    for (size_t i = 0; i < count; ++i) all &= pixels[i * 4 + 3];
-    const int channels = all == 255 ? 3 : 4;
+    const int channels = IsOpaque(pixels, count) ? 3 : 4;
     const auto copy = AllocatePixels(count * channels);
     if (channels == 4) {
         std::memcpy(copy.get(), pixels, count * 4);
@@ -171,6 +175,14 @@ PixelArray MakePixelArrayFromRGBA(const uint8_t* pixels, Resolution resolution) 
         for (size_t i = 0; i < count; ++i) std::memcpy(copy.get() + i * 3, pixels + i * 4, 3);
     }
     return {resolution, channels, copy};
+}
+
+PixelArray TurnIntoPixelArray(std::shared_ptr<uint8_t[]> rgba_pixels, Resolution resolution) {
+    const size_t count = static_cast<size_t>(resolution.width) * resolution.height;
+    uint8_t* pixels = rgba_pixels.get();
+    if (!IsOpaque(pixels, count)) return {resolution, 4, std::move(rgba_pixels)};
+    for (size_t i = 0; i < count; ++i) std::memmove(pixels + i * 3, pixels + i * 4, 3);
+    return {resolution, 3, std::move(rgba_pixels)};
 }
 
 void DivideByAlpha(uint8_t* pixels, size_t count) {

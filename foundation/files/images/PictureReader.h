@@ -76,6 +76,8 @@ PixelArray TurnUpright(const PixelArray& array, int orientation);
 
 // Copies RGBA pixels, and drops the alpha channel if it is fully opaque.
 PixelArray MakePixelArrayFromRGBA(const uint8_t* pixels, Resolution resolution);
+// The same in the memory of the pixels, as a second copy of a large picture might not fit beside them.
+PixelArray TurnIntoPixelArray(std::shared_ptr<uint8_t[]> rgba_pixels, Resolution resolution);
 
 // Converts RGBA pixels from premultiplied to straight alpha.
 void DivideByAlpha(uint8_t* pixels, size_t count);

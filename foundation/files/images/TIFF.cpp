@@ -108,7 +108,7 @@ PixelArray DecodeGreyOrCMYK(TIFF* file, const Layout& layout) {
     }
     if (layout.alpha == EXTRASAMPLE_ASSOCALPHA) DivideByAlpha(pixels.get(), count);
     const Resolution resolution = {static_cast<int>(layout.width), static_cast<int>(layout.height)};
-    return TurnUpright(MakePixelArrayFromRGBA(pixels.get(), resolution), layout.orientation);
+    return TurnUpright(TurnIntoPixelArray(pixels, resolution), layout.orientation);
 }
 
 }  // namespace
@@ -141,7 +141,7 @@ PixelArray DecodeTIFF(const std::filesystem::path& path) {
     }
     // The RGBA reader multiplies the colours by their alpha at every depth.
     if (layout.alpha != EXTRASAMPLE_UNSPECIFIED) DivideByAlpha(pixels.get(), static_cast<size_t>(width) * height);
-    return MakePixelArrayFromRGBA(pixels.get(), header->resolution);
+    return TurnIntoPixelArray(pixels, header->resolution);
 }
 
 }  // namespace tarvel
