@@ -5,6 +5,7 @@
 #include "client/core/options/ClientPaths.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/inputs/HelpRow.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Text.h"
 
@@ -16,8 +17,7 @@ LayoutItem HelpPageRow(wxWindow* parent, std::string_view topic, std::string_vie
         [page = std::move(page)] {
             LaunchPathInWebBrowser(GetInstallation().help_dir / page, GUIContext::Current().options());
         });
-    auto* label = WithColour(new BetterStaticText(parent, "help for this panel -->"), {0, 0, 255});
-    return ButtonRow({label, new MenuBitmapButton(parent, GlobalBMPs::help, {open})});
+    return HelpButtonRow(new MenuBitmapButton(parent, GlobalBMPs::help, {open}));
 }
 
 wxSize FitToDisplay(wxSize columns_and_rows) {

@@ -7,6 +7,7 @@
 #include "client/core/options/LegacyOptions.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/dialogs/PopupMessageDialogPanel.h"
+#include "client/gui/widgets/inputs/HelpRow.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
 #include "client/gui/widgets/questions/Questions.h"
@@ -36,7 +37,6 @@ MigrateDatabasePanel::MigrateDatabasePanel(wxWindow* parent, GUIContext& context
     const auto open_help = [&context] {
         LaunchPathInWebBrowser(GetInstallation().help_dir / "database_migration.html", context.options());
     };
-    auto* help_text = WithColour(new BetterStaticText(this, "help for this panel -->"), COLOUR_BLUE);
     auto* help = new MenuBitmapButton(
         this, GlobalBMPs::help,
         {MenuItem::Normal("open the html migration help",
@@ -49,7 +49,7 @@ MigrateDatabasePanel::MigrateDatabasePanel(wxWindow* parent, GUIContext& context
                   FLAGS_CENTER);
     move_box_ = move_box;
 
-    SetSizer(Column({ButtonRow({help_text, help}), Grow(locations_box_), move_box_}));
+    SetSizer(Column({HelpButtonRow(help), Grow(locations_box_), move_box_}));
     GetSizer()->SetMinSize(ConvertTextToPixelWidth(this, 100), -1);
     Reload();
 }

@@ -7,6 +7,7 @@
 #include "client/gui/widgets/controls/ColourControls.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/BandwidthRulesCtrl.h"
+#include "client/gui/widgets/inputs/HelpRow.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/runtime/system/Paths.h"
 
@@ -146,7 +147,6 @@ IPFSSettingsBox::IPFSSettingsBox(wxWindow* parent, GUIContext& context, const Se
     use_nocopy_ = WithToolTip(new CheckBox(this, settings.Get<bool>("use_nocopy")),
                               "An experimental filestore of IPFS that pins files without copying them, by referring "
                               "to the client's own file folders. Use it only if you know it.");
-    auto* help_text = WithColour(new BetterStaticText(this, "help for this path remapping control -->"), COLOUR_BLUE);
     auto* help = new BetterBitmapButton(
         this, GlobalBMPs::help, [this] { ShowMessageBox(this, NOCOPY_HELP); },
         "Show help regarding the path remapping.");
@@ -168,7 +168,7 @@ IPFSSettingsBox::IPFSSettingsBox(wxWindow* parent, GUIContext& context, const Se
     Add({daemon,
          WrapInGrid(this, {{"clipboard multihash url prefix: ", multihash_prefix_},
                            {"use 'nocopy' filestore for pinning: ", use_nocopy_}}),
-         ButtonRow({help_text, help}), Grow(translations_)});
+         HelpButtonRow(help, "help for this path remapping control -->"), Grow(translations_)});
 }
 
 void IPFSSettingsBox::WriteSettings(SerialisableDictionary& settings) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <wx/bookctrl.h>
 #include <wx/scrolwin.h>
 
 namespace tarvel::client {
@@ -35,6 +36,8 @@ void ScrollIntoView(const wxWindow* window, const wxRect& part) {
     for (; !window->IsTopLevel() && window->GetParent(); window = window->GetParent()) {
         top += window->GetPosition().y;
         wxWindow* parent = window->GetParent();
+        // The position of a notebook's page is the one that it has in the notebook's parent.
+        if (dynamic_cast<wxBookCtrlBase*>(parent)) top -= parent->GetPosition().y;
         auto* scrolled = dynamic_cast<wxScrollHelper*>(parent);
         int step = 0;
         if (scrolled) scrolled->GetScrollPixelsPerUnit(nullptr, &step);

@@ -1,5 +1,7 @@
 #include "client/gui/widgets/tags/AutoCompleteDropdown.h"
 
+#include <gtk/gtk.h>
+
 #include "client/core/jobs/JobKey.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
@@ -22,6 +24,15 @@ constexpr int STUB_DELAY_MS = 200;  // quicker answers must not flicker
 constexpr int FLOATING_LIST_HEIGHT = 19;
 constexpr int EMBEDDED_LIST_HEIGHT = 8;
 constexpr int LINES_PER_WHEEL_NOTCH = 3;
+
+// GTK moves the focus with the arrow keys that a text box does not use.
+void KeepArrowKeys(wxTextCtrl* text) {
+    text->Bind(wxEVT_KEY_DOWN, [](wxKeyEvent& event) {
+        const int key = event.GetKeyCode();
+        event.Skip(key != WXK_UP && key != WXK_NUMPAD_UP && key != WXK_DOWN && key != WXK_NUMPAD_DOWN);
+    });
+    g_signal_connect(text->GetHandle(), "keynav-failed", G_CALLBACK(+[] { return gboolean(true); }), nullptr);
+}
 
 bool ShouldFloat(wxWindow* parent, GUIContext& context) {
     return PLATFORM_WINDOWS && !GetTLP(parent)->GetParent() &&
@@ -56,6 +67,7 @@ AutoCompleteDropdown::AutoCompleteDropdown(wxWindow* parent, GUIContext& context
 
     text_ctrl_->Bind(wxEVT_TEXT, [this](wxCommandEvent&) { EventText(); });
     text_ctrl_->Bind(wxEVT_CHAR_HOOK, &AutoCompleteDropdown::EventCharHook, this);
+    KeepArrowKeys(text_ctrl_);
     text_ctrl_->Bind(wxEVT_MOUSEWHEEL, &AutoCompleteDropdown::EventMouseWheel, this);
     refresh_timer_.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { ScheduleListRefresh(); });
     stub_timer_.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { SetStubPredicates(); });

@@ -1,8 +1,11 @@
+#include <wx/uiaction.h>
+
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/BandwidthRulesCtrl.h"
 #include "client/gui/widgets/inputs/BytesControls.h"
 #include "client/gui/widgets/inputs/EditCheckerOptions.h"
+#include "client/gui/widgets/inputs/HelpRow.h"
 #include "client/gui/widgets/inputs/OptionsPanelMimes.h"
 #include "client/gui/widgets/inputs/TextAndPasteCtrl.h"
 #include "client/gui/widgets/inputs/TimeControls.h"
@@ -33,6 +36,26 @@ TEST_F(ValueInputsTest, ChoicesFallBackToTheirFirstEntry) {
     EXPECT_EQ(radio->GetSelectedClientData(), 3);
     Click(*radio, "a & b");
     EXPECT_EQ(radio->GetSelectedClientData(), 2);
+}
+
+TEST_F(ValueInputsTest, TheLabelOfAHelpButtonPressesItAndNeitherHasTheFirstFocus) {
+    auto* panel = new wxPanel(NewFrame());
+    const LayoutItem help = HelpRow(panel, "It helps.");
+    auto* text = new TextCtrl(panel);
+    panel->SetSizer(Column({help, text}));
+    Show(panel);
+    Activate(*panel);
+    EXPECT_TRUE(WaitFor([&] { return text->HasFocus(); }));
+
+    wxUIActionSimulator input;
+    input.MouseMove(Find<BetterStaticText>(*panel).GetScreenPosition() + wxPoint(10, 5));
+    input.MouseClick();
+    std::vector<std::string> boxes;
+    EXPECT_TRUE(WaitFor([&] { return !(boxes = TakeMessageBoxes()).empty(); }));
+    EXPECT_THAT(boxes, ElementsAre("It helps."));
+    // Tab still reaches the button.
+    input.Char(WXK_TAB);
+    EXPECT_TRUE(WaitFor([&] { return Find<BetterBitmapButton>(*panel).HasFocus(); }));
 }
 
 TEST_F(ValueInputsTest, BytesSurviveTheControl) {

@@ -146,6 +146,40 @@ TEST_F(BetterListCtrlTest, ACancelledEditKeepsTheEarlierOnes) {
     EXPECT_FALSE(list_->HasData("a"));
 }
 
+class EditTextAndListPanel : public EditPanel<std::string> {
+public:
+    explicit EditTextAndListPanel(wxWindow* parent) : EditPanel(parent) {
+        text_ = new TextCtrl(this);
+        auto* panel = new BetterListCtrlPanel(this);
+        auto* list = panel->MakeList<std::string>({"test", 4, 20, {{{"name", STRETCH}}}},
+                                                  [](const std::string& name) { return ListRow{name}; });
+        list->SetData({"row"});
+        list->OnActivate([this] { text_->SetText("edited"); });
+        SetSizer(Column({text_, Grow(panel)}));
+        SetFocusLater(list);
+    }
+    std::string GetValue() override { return text_->GetText(); }
+
+private:
+    TextCtrl* text_;
+};
+
+TEST_F(BetterListCtrlTest, EnterEditsARowButElsewhereAppliesTheDialog) {
+    OnNextDialog([](wxDialog& dialog) {
+        Activate(dialog);
+        auto& list = Find<ListCtrlBase>(dialog);
+        auto& text = Find<TextCtrl>(dialog);
+        EXPECT_TRUE(WaitFor([&] { return WindowOrSameTLPChildHasFocus(&list); }));
+        wxUIActionSimulator input;
+        input.Char(WXK_HOME);
+        input.Char(WXK_RETURN);
+        EXPECT_TRUE(WaitFor([&] { return text.GetText() == "edited"; }));
+        text.SetFocus();
+        input.Char(WXK_RETURN);
+    });
+    EXPECT_EQ(EditInDialog<EditTextAndListPanel>(main_frame(), "edit"), "edited");
+}
+
 TEST_F(BetterListCtrlTest, RealKeysAndClicksReachTheListAndItsButtons) {
     list_->SetData({"a & b", "bad \xFF\tbytes\nand lines", std::string(10000, 'w')});
     int activations = 0, menus = 0;
