@@ -26,6 +26,7 @@
 #include "client/gui/widgets/base/Frames.h"
 #include "client/gui/widgets/base/Geometry.h"
 #include "client/gui/widgets/base/GlobalBMPs.h"
+#include "client/gui/widgets/base/KeepFocus.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/dialogs/PopupMessageDialogPanel.h"
@@ -70,6 +71,10 @@ FrameGUI::FrameGUI(GUIContext& context)
     menu_bar_ = std::make_unique<MainMenuBar>(*this);
     BindEvents();
     Subscribe();
+    KeepFocus(this, [this] {
+        const Page* page = GetCurrentPage();
+        return page ? page->GetDefaultFocus() : std::vector<wxWindow*>{notebook_};
+    });
 
     SetSizer(new wxBoxSizer(wxVERTICAL));
     GetSizer()->Add(notebook_, wxSizerFlags(1).Expand());

@@ -14,6 +14,7 @@
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
 #include "client/gui/pages/viewer/CanvasPanel.h"
 #include "client/gui/widgets/base/Menus.h"
+#include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/TagListTopics.h"
 #include "client/media/db_actions/FileActions.h"
@@ -300,6 +301,7 @@ void Page::PageShown() {
     ShowContent();
     if (management_panel_) management_panel_->PageShown();
     if (media_panel_) media_panel_->PageShown();
+    if (HasFocus()) SetFocus();  // the page itself could have it only while it had no controls
 }
 
 void Page::PageHidden() {
@@ -325,6 +327,19 @@ void Page::SetSearchFocus() {
 
 void Page::SetMediaFocus() {
     if (media_panel_) media_panel_->SetFocus();
+}
+
+void Page::SetFocus() {
+    if (!HasFocus() && IsWXAncestor(FindFocus(), this)) return;  // GTK has returned it to the control that last had it
+    for (wxWindow* control : GetDefaultFocus()) {
+        if (control && control->IsShownOnScreen()) return control->SetFocus();
+    }
+    wxSplitterWindow::SetFocus();
+}
+
+std::vector<wxWindow*> Page::GetDefaultFocus() const {
+    if (!management_panel_) return {};
+    return {management_panel_->GetSearchInput(), media_panel_};
 }
 
 void Page::SetSynchronisedWait() {

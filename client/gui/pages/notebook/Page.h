@@ -53,6 +53,8 @@ public:
     void CheckAbleToClose();  // throws VetoException with the page's objection
     void SetSearchFocus();
     void SetMediaFocus();
+    void SetFocus() override;                        // the toolkit calls this when it selects the tab
+    std::vector<wxWindow*> GetDefaultFocus() const;  // the search box, if there is one, and the media panel
     void SetSynchronisedWait();
     void REPEATINGPageUpdate();
 

@@ -130,23 +130,7 @@ Page* PagesNotebook::NewPage(ManagementControllerPtr management_controller, std:
     NoteUserAction();
     Page* page = MakePage(std::move(management_controller), std::move(initial_hashes), true);
     InsertTab(page, TakeInsertionIndex(options.forced_insertion_index), options.select_page);
-    if (options.select_page) FocusSearchOf(page);
     return page;
-}
-
-// Taking the focus would raise the main window above whatever the user works in.
-void PagesNotebook::FocusSearchOf(Page* page) {
-    auto try_to_focus = [this, page_key = page->GetPageKey()] {
-        Page* current = GetTopNotebook().GetCurrentMediaPage();
-        if (!current || current->GetPageKey() != page_key || !GetFrameOf(this).IsActive()) return false;
-        current->SetSearchFocus();
-        return true;
-    };
-    // At the start, and after the dialog that chose the page, the main window becomes active a moment later.
-    if (try_to_focus()) return;
-    tasks_.CallLater(0.1, "focus a new page", [this, try_to_focus] {
-        if (!try_to_focus()) tasks_.CallLater(0.4, "focus a new page", try_to_focus);
-    });
 }
 
 Page* PagesNotebook::NewPageQuery(const PageQuery& query, const NewPageOptions& options) {
@@ -258,7 +242,6 @@ void PagesNotebook::AppendSessionPageTuples(PageTuples page_tuples) {
     size_t num_admitted = AdmitPages(CountPages(page_tuples));
     NoteUserAction();
     AppendTuples(page_tuples, num_admitted);
-    if (Page* current = GetCurrentMediaPage()) FocusSearchOf(current);
     GetTopNotebook().BuildWorkingPages();
 }
 
@@ -406,7 +389,6 @@ bool PagesNotebook::ClosePage(NotebookTab* tab, Close how) {
         if (alive.expired() || !GetIndex(tab)) return false;
     }
     const int index = *GetIndex(tab);
-    const bool had_focus = IsWXAncestor(wxWindow::FindFocus(), tab->GetWindow());
     tab->CleanBeforeClose();
     RemoveTab(tab);
     if (how == Close::FOR_GOOD) {
@@ -414,7 +396,6 @@ bool PagesNotebook::ClosePage(NotebookTab* tab, Close how) {
     } else {
         shared_.closed_pages.NotifyClosedPage(tab, page_key_, index);
     }
-    if (had_focus && GetFrameOf(this).IsActive()) SetFocus();  // shortcuts need a window with the focus
     return true;
 }
 

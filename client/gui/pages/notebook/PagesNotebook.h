@@ -146,7 +146,6 @@ private:
     void BuildWorkingPages();
     Page* FindImportPage(bool (Page::*is_of_kind)() const, const std::optional<std::string>& desired_page_name,
                          const std::optional<Bytes>& desired_page_key) const;
-    void FocusSearchOf(Page* page);
     void RefreshTabText(int index);
     void PlaceTabs();  // as the options say
     void UpdateShownTab();

@@ -61,7 +61,9 @@ void ManagementPanel::PageShown() {
     if (context_.options().GetBoolean("set_search_focus_on_page_change")) SetSearchFocus();
 }
 
-void ManagementPanel::FocusInput(wxWindow* input) {
+void ManagementPanel::SetSearchFocus() {
+    wxWindow* input = GetSearchInput();
+    if (!input) return;
     tasks_.Post([input] {
         input->SetFocus();
         ScrollIntoView(input);

@@ -38,9 +38,10 @@ public:
     virtual void CleanBeforeDestroy() {}
     virtual void PageHidden() {}
     virtual void PageShown();
-    virtual void SetSearchFocus() {}
-    virtual void Start() {}                // once the page shows its initial files
-    virtual void REPEATINGPageUpdate() {}  // every 0.25 s while the page is current
+    virtual wxWindow* GetSearchInput() const { return nullptr; }  // null if the page has none
+    void SetSearchFocus();                                        // after the current event
+    virtual void Start() {}                                       // once the page shows its initial files
+    virtual void REPEATINGPageUpdate() {}                         // every 0.25 s while the page is current
 
     // URL download and watcher pages queue the URL; any other page throws.
     virtual void PendURL(const std::string& url, const ServiceKeysToTags& service_keys_to_tags);
@@ -56,9 +57,6 @@ protected:
     // list offers to change the search.
     ListBoxTagsSelectionManagementPanel* MakeCurrentSelectionTagsBox(std::function<Predicates()> get_predicates = {},
                                                                      int min_rows = MIN_TAG_ROWS);
-
-    // Gives the control the focus after the current event, and scrolls it into view.
-    void FocusInput(wxWindow* input);
 
     bool ShouldScrollToChildOnFocus(wxWindow*) override { return false; }
 

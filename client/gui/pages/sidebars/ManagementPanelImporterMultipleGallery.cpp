@@ -95,8 +95,8 @@ void ManagementPanelImporterMultipleGallery::AddPageDefaults() {
     box_->Add(EvenRow({file_options, tag_options}));
 }
 
-void ManagementPanelImporterMultipleGallery::SetSearchFocus() {
-    FocusInput(query_input_);
+wxWindow* ManagementPanelImporterMultipleGallery::GetSearchInput() const {
+    return query_input_;
 }
 
 ManagementPanelImporterMultiple::Importers ManagementPanelImporterMultipleGallery::GetImporters() const {

@@ -14,7 +14,7 @@ public:
     ManagementPanelImporterMultipleGallery(wxWindow* parent, PageHost& page, GUIContext& context,
                                            std::shared_ptr<ManagementController> management_controller);
 
-    void SetSearchFocus() override;
+    wxWindow* GetSearchInput() const override;
 
 private:
     Importers GetImporters() const override;

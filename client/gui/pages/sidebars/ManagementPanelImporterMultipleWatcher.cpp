@@ -69,10 +69,6 @@ void ManagementPanelImporterMultipleWatcher::PendURL(const std::string& url,
     AddURLs({url}, service_keys_to_tags);
 }
 
-void ManagementPanelImporterMultipleWatcher::SetSearchFocus() {
-    FocusInput(url_input_);
-}
-
 ManagementPanelImporterMultiple::Importers ManagementPanelImporterMultipleWatcher::GetImporters() const {
     const std::vector<WatcherImportPtr> watchers = importer_->GetWatchers();
     return {watchers.begin(), watchers.end()};

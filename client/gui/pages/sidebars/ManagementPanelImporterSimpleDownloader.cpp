@@ -81,10 +81,6 @@ wxWindow* ManagementPanelImporterSimpleDownloader::MakeJobButton(wxWindow* paren
     });
 }
 
-void ManagementPanelImporterSimpleDownloader::SetSearchFocus() {
-    FocusInput(url_input_);
-}
-
 void ManagementPanelImporterSimpleDownloader::RefreshFormulae() {
     Choices<FormulaPtr> choices;
     for (const auto& formula : context_.options().GetSimpleDownloaderFormulae()->As<SimpleDownloaderParsingFormula>()) {

@@ -48,10 +48,6 @@ void ManagementPanelImporterURLs::PendURLs(const std::vector<std::string>& urls,
     UpdateImportStatus();
 }
 
-void ManagementPanelImporterURLs::SetSearchFocus() {
-    FocusInput(url_input_);
-}
-
 void ManagementPanelImporterURLs::UpdateImportStatus() {
     ShowPaused(pause_button_, importer_->IsPaused());
     const auto [file_job, page_job] = importer_->GetNetworkJobs();

@@ -14,7 +14,7 @@ public:
                                 std::shared_ptr<ManagementController> management_controller);
 
     void PendURL(const std::string& url, const ServiceKeysToTags& service_keys_to_tags) override;
-    void SetSearchFocus() override;
+    wxWindow* GetSearchInput() const override { return url_input_; }
 
 private:
     void PendURLs(const std::vector<std::string>& urls, const ServiceKeysToTags& service_keys_to_tags);

@@ -115,8 +115,8 @@ bool ManagementPanelQuery::IsSearching() const {
     return !query_job_key_->IsDone();
 }
 
-void ManagementPanelQuery::SetSearchFocus() {
-    if (searchbox_) tasks_.Post([this] { searchbox_->SetFocus(); });
+wxWindow* ManagementPanelQuery::GetSearchInput() const {
+    return searchbox_;
 }
 
 void ManagementPanelQuery::Start() {

@@ -27,7 +27,7 @@ public:
 
     void CleanBeforeClose() override { CancelJobs(); }
     void CleanBeforeDestroy() override { CancelJobs(); }
-    void SetSearchFocus() override;
+    wxWindow* GetSearchInput() const override;
     void Start() override;
     void REPEATINGPageUpdate() override { UpdateCancelButton(); }
 

@@ -5,6 +5,7 @@
 
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/base/GlobalBMPs.h"
+#include "client/gui/widgets/base/KeepFocus.h"
 #include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 
@@ -28,6 +29,7 @@ gboolean PassEscapeWithoutFocus(GtkWidget* widget, const GdkEvent* key, wxTopLev
 
 void SetUpTopLevelWindow(wxTopLevelWindow* window) {
     g_signal_connect(window->GetHandle(), "event", G_CALLBACK(PassEscapeWithoutFocus), window);
+    KeepFocus(window);
     window->SetIcon(GetFrameIcon());
     if (GUIContext::Exists()) GUIContext::Current().ResetIdleTimer();
 }

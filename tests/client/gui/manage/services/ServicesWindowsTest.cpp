@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <wx/checklst.h>
+#include <wx/uiaction.h>
 
 #include "client/controller/Controller.h"
 #include "client/core/db_actions/StoredObjectActions.h"
@@ -12,6 +13,7 @@
 #include "client/downloader/services/UpdateFiles.h"
 #include "client/gui/manage/services/ReviewServicePanel.h"
 #include "client/gui/manage/services/ReviewServicesPanel.h"
+#include "client/gui/pages/thumbnails/MediaPanel.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/ListCtrlBase.h"
 #include "client/http/api/APIManager.h"
@@ -335,7 +337,16 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
     WriteContentUpdatesSynchronous(context().db(), {{user, siblings}});
     Commit("as user: 2 tag data to upload");
 
-    ChooseFromMenuBar(MenuName::PAGES, {"new petition page", "tags"});
+    // The moderator uses the keyboard alone.
+    wxUIActionSimulator keyboard;
+    OnNextDialog([&](wxDialog& dialog) {
+        Activate(dialog);
+        keyboard.Char(WXK_RIGHT);  // petitions
+        keyboard.Char(WXK_UP);     // the only repository
+    });
+    Activate(frame());
+    keyboard.Char('T', wxMOD_CONTROL);
+    WaitForDialogs();
     wxWindow& page = *frame().GetCurrentPage();
     ASSERT_TRUE(Shows(page, "ADD"));
     wxCheckListBox& contents = *FindAll<wxCheckListBox>(page).back();
@@ -349,10 +360,19 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
     });
     Click(page, "modify petitioner");
     TakeMessageBoxes();
-    Click(page, "process");
+    Activate(frame());
+    wxControl& process = FindControl(page, "process");
+    for (int i = 0; i < 60 && !process.HasFocus(); ++i) {
+        keyboard.Char(WXK_TAB);
+        RunPostedCalls();
+    }
+    keyboard.Char(WXK_SPACE);
     ASSERT_TRUE(WaitFor([&] { return context().tag_siblings().CollapseTag(moderator, "heaven") == "sky"; }));
     ASSERT_TRUE(WaitFor([&] { return GetTexts(page).find("1 petitions") == std::string::npos; }));
     EXPECT_EQ(context().tag_siblings().CollapseTag(moderator, "skies"), "skies");
+    EXPECT_TRUE(Find<MediaPanel>(page).HasFocus());  // there is nothing left to process
+    keyboard.Char('W', wxMOD_CONTROL);
+    EXPECT_TRUE(WaitFor([&] { return DescribeTabs() == "files*"; }));
 
     wxWindow& review = Review(moderator);
     EXPECT_TRUE(Shows(review, "can upload content"));

@@ -1,3 +1,4 @@
+#include <gtk/gtk.h>
 #include <wx/uiaction.h>
 
 #include "client/core/options/ClientOptions.h"
@@ -107,12 +108,20 @@ TEST_F(Dialogs, TheButtonThatOpenedADialogGetsTheFocusBack) {
     EditInDialog<EditWithButtonPanel>(main_frame(), "edit");
 }
 
-TEST_F(Dialogs, EscapeClosesADialogWhoseFocusedButtonWasDisabled) {
+TEST_F(Dialogs, ADisabledButtonGetsTheFocusBackAndMeanwhileEscapeCloses) {
     OnNextDialog([](wxDialog& dialog) {
+        Activate(dialog);
         wxControl& button = FindControl(dialog, "ask");
         EXPECT_TRUE(WaitFor([&] { return WindowHasFocus(&Find<TextCtrl>(dialog)); }));
         button.SetFocus();
         EXPECT_TRUE(WaitFor([&] { return WindowHasFocus(&button); }));
+        const auto has_native_focus = [&] { return gtk_widget_is_focus(button.GetHandle()) != 0; };
+        RunPostedCalls();
+        button.Disable();
+        EXPECT_FALSE(has_native_focus());
+        RunPostedCalls();
+        button.Enable();
+        EXPECT_TRUE(WaitFor(has_native_focus));
         button.Disable();
         wxUIActionSimulator().Char(WXK_ESCAPE);
         EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
