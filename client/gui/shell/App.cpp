@@ -2,6 +2,7 @@
 
 #include <clocale>
 #include <cstdlib>
+#include <string_view>
 #include <unistd.h>
 #include <utility>
 
@@ -46,6 +47,14 @@ protected:
         if (level <= wxLOG_Warning) Print(fmt::format("Toolkit: {}", text.utf8_string()));
     }
 };
+
+// While a screen reader listens, GTK asks for the tab of each notebook page that it has just removed, and then
+// complains that there is none.
+void DropFalseAlarm(const char* domain, GLogLevelFlags level, const char* message, void*) {
+    if (!std::string_view(message).starts_with("gtk_notebook_get_tab_label: assertion")) {
+        g_log_default_handler(domain, level, message, nullptr);
+    }
+}
 
 std::function<void()> on_display_lost;
 
@@ -98,6 +107,7 @@ bool App::Start() {
             version.GetMajor(), version.GetMinor()));
     }
 
+    g_log_set_handler("Gtk", G_LOG_LEVEL_CRITICAL, DropFalseAlarm, nullptr);
     delete wxLog::SetActiveTarget(new ToolkitLog);
     wxLog::DisableTimestamp();
     wxTheApp->SetExitOnFrameDelete(false);  // the controller ends the main loop

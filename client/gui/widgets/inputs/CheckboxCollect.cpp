@@ -127,12 +127,12 @@ CheckboxCollect::CheckboxCollect(wxWindow* parent, GUIContext& context,
     combo_ = new wxComboCtrl(this, wxID_ANY, {}, wxDefaultPosition, wxDefaultSize, wxCB_READONLY | wxBORDER_NONE);
     combo_->SetBackgroundStyle(wxBG_STYLE_PAINT);
     combo_->Bind(wxEVT_PAINT, [this](wxPaintEvent&) { PaintLikeChoice(*combo_, *collect_unmatched_); });
-    combo_->SetMinSize({ConvertTextToPixelWidth(this, 16), -1});
     popup_ = new Popup(*this, GetEntries(context));
     combo_->SetPopupControl(popup_);
 
     collect_unmatched_ = new BetterChoice<bool>(this, {{"collect unmatched", true}, {"leave unmatched", false}},
                                                 collect_.collect_unmatched);
+    combo_->SetMinSize({ConvertTextToPixelWidth(this, 16), collect_unmatched_->GetBestSize().y});
     collect_unmatched_->OnChange([this] { CollectValuesChanged(); });
 
     SetSizer(Row({Grow(combo_), collect_unmatched_}));
