@@ -109,7 +109,9 @@ void PlaceTLW(wxTopLevelWindow* window, const FrameLocation& record, wxSize cont
         record.remember_size && record.last_size
             ? GetSafeClientSize(window, {record.last_size->first, record.last_size->second}, {-1, -1}, display)
             : GetSafeClientSize(window, content_size, record.default_gravity, display);
-    size.IncTo({32, 32});
+    // The remembered size may be that of a window with less in it. GTK warns when not even the scrollbars fit.
+    size.IncTo(
+        {std::clamp(content_size.x, 32, MAX_MINIMUM_TLW_SIZE), std::clamp(content_size.y, 32, MAX_MINIMUM_TLW_SIZE)});
     window->SetClientSize(size);
     window->SetMinClientSize({std::min(MAX_MINIMUM_TLW_SIZE, size.x), std::min(MAX_MINIMUM_TLW_SIZE, size.y)});
 

@@ -3,6 +3,7 @@
 
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/jobs/DaemonHold.h"
+#include "client/core/options/ClientOptions.h"
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/gui/editors/importing/EditSubscriptionPanel.h"
 #include "client/gui/editors/importing/EditSubscriptionsPanel.h"
@@ -236,6 +237,25 @@ TEST_F(SubscriptionEditorsTest, QualityCountsWhatBecameOfTheFiles) {
         {{LOCAL_FILE_SERVICE_KEY, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{cache.GetHashes()[1]}}}}});
     Settle();
     EXPECT_EQ(ReadQueryQualityInfo(context().db(), "cat", cache), "cat: inbox 1 | archive 1 | deleted 1 | good 50.0%");
+}
+
+// As after the user has made another dialog small.
+TEST_F(SubscriptionEditorsTest, ASmallRememberedSizeStillHasRoomForScrollbars) {
+    context().options().SetFrameLocation("regular_dialog", {.remember_size = true, .last_size = {{40, 40}}});
+    Manage([](wxDialog& dialog) {
+        OnNextDialog([](wxDialog& editor) {
+            WaitUntilPainted(editor);
+            Click(editor, "cancel");
+        });
+        Click(dialog, "add");
+        Click(dialog, "cancel");
+    });
+    OnNextDialog([](wxDialog& dialog) {
+        WaitUntilPainted(dialog);
+        Click(dialog, "cancel");
+    });
+    ChooseFromMenuBar(MenuName::SERVICES, {"manage tag censorship"});
+    WaitForDialogs();
 }
 
 }  // namespace
