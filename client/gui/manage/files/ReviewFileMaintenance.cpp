@@ -108,7 +108,7 @@ wxWindow* ReviewFileMaintenance::MakeSearchBox(wxWindow* parent) {
     search_button_ = new BetterButton(box, "run this search", [=, this] {
         SelectFiles(input->GetFileSearchContext(predicates->GetPredicates()), search_button_, status);
     });
-    box->Add({Grow(Row({Grow(predicates), Grow(Column({input}))})), ButtonRow({status, search_button_})});
+    box->Add({Grow(Row({Grow(predicates), Grow(input)})), ButtonRow({status, search_button_})});
     return box;
 }
 

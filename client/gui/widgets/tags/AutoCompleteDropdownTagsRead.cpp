@@ -56,7 +56,8 @@ void AutoCompleteDropdownTagsRead::CreateButtons() {
 
     AddButtonPair(include_current, include_pending);
     synchronised_->Show(options_.searches_by_itself);
-    AddToSizer(dropdown_sizer_, Row({Grow(synchronised_), or_advanced_, or_cancel_, or_rewind_}));
+    const LayoutItem or_advanced = options_.searches_by_itself ? LayoutItem(or_advanced_) : Grow(or_advanced_);
+    AddToSizer(dropdown_sizer_, Row({Grow(synchronised_), or_advanced, or_cancel_, or_rewind_}));
     UpdateORButtons();
 }
 
