@@ -92,6 +92,13 @@ int main(int argc, char** argv) {
         "mem.scratch_files CROSS JOIN current_mappings_5 USING (hash_id);"};
     Measure(db, "deleting 64 files, as windows do at a time", 64, LOCAL_FILE_SERVICE_KEY, remove, to_trash);
     Measure(db, "deleting 10,000 files", NUM_FILES, LOCAL_FILE_SERVICE_KEY, remove, to_trash);
+    const double rows_of_trash = TimeBest(5, [&] {
+        db.Run([](BenchDB& inner) {
+            inner.db_.QueryOne<int64_t>("SELECT sum(hash_id) FROM current_files WHERE service_id = 3;");
+        });
+    });
+    PrintFigure("finding the 10 files that were longest in the trash",
+                TimeBest(5, [&] { db.Read(action::trash_hashes, 10, std::nullopt); }), rows_of_trash);
     Measure(db, "archiving 10,000 files", NUM_FILES, LOCAL_FILE_SERVICE_KEY, archive, {"DELETE FROM file_inbox" + in});
 
     constexpr int imports = 200;

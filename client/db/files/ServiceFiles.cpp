@@ -208,8 +208,9 @@ std::vector<Hash> ServiceFiles::FilterHashes(const std::vector<Hash>& hashes, co
 }
 
 std::vector<Hash> ServiceFiles::GetTrashHashes(std::optional<int64_t> limit, std::optional<int64_t> minimum_age) {
+    // Without the signs, SQLite would go through the files of all services in the order of their timestamps.
     return definitions_.GetHashes(db_.QueryList<HashId>(
-        "SELECT hash_id FROM current_files WHERE service_id = ? AND timestamp < ? ORDER BY timestamp LIMIT ?;",
+        "SELECT hash_id FROM current_files WHERE service_id = ? AND +timestamp < ? ORDER BY +timestamp LIMIT ?;",
         services_.GetServiceId(TRASH_SERVICE_KEY), minimum_age ? GetNow() - *minimum_age : INT64_MAX,
         limit.value_or(-1)));
 }
