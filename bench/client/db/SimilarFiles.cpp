@@ -1,8 +1,10 @@
-// How long it takes to find pictures that look like a given one, among a million or as many as the first argument says.
+// How long it takes to find pictures that look like a given one, among a million or as many as the first argument says,
+// and to search all of them for potential duplicates.
 
 #include <random>
 
 #include "bench/client/db/LargeLibrary.h"
+#include "client/core/jobs/JobKey.h"
 #include "client/media/db_actions/DuplicateActions.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
 
@@ -50,6 +52,7 @@ int main(int argc, char** argv) {
             db.db_.Execute(
                 "INSERT INTO shape_perceptual_hash_map SELECT phash_id, phash_id FROM shape_perceptual_hashes;");
             db.db_.Execute("INSERT INTO current_files SELECT 1, phash_id, 0 FROM shape_perceptual_hashes;");
+            db.db_.Execute("INSERT INTO shape_search_cache SELECT phash_id, NULL FROM shape_perceptual_hashes;");
         });
         PrintFigure("making the whole tree", Time([&] { db.WriteSynchronous(action::regenerate_similar_files); }));
 
@@ -74,7 +77,7 @@ int main(int argc, char** argv) {
             PrintFigure("files that look the same", search(0, 1000));
             PrintFigure("within 2 bits, the first search", search(2, 1), floor);
             PrintFigure("within 4 bits, the first search", search(4, 1), floor);
-            PrintFigure("within 12 bits, which copies all hashes once", search(12, 1), floor);
+            PrintFigure("within 12 bits, which reads all hashes once", search(12, 1), floor);
             for (int distance : {2, 4, 8}) {
                 const std::string name = "within " + std::to_string(distance) + " bits, each further search";
                 PrintFigure(name.c_str(), search(distance, 100), floor);
@@ -88,6 +91,25 @@ int main(int argc, char** argv) {
                                           }
                                       }) / 100);
         });
+
+        // The floor finds only those that look the same, which needs no search.
+        const auto search_all = [&](int distance) {
+            db.Run([](BenchDB& db) {
+                for (const char* table : {"potential_duplicate_pairs", "duplicate_files", "duplicate_file_members"}) {
+                    db.db_.Execute(std::string("DELETE FROM ") + table + ";");
+                }
+                db.db_.Execute("UPDATE shape_search_cache SET searched_distance = NULL;");
+            });
+            return Time([&] {
+                db.WriteSynchronous(action::maintain_similar_files_search_for_potential_duplicates, distance,
+                                    std::make_shared<JobKey>(), std::nullopt);
+            });
+        };
+        const double floor = search_all(0);
+        for (int distance : {2, 4, 8}) {
+            const std::string name = "all potential duplicates within " + std::to_string(distance) + " bits";
+            PrintFigure(name.c_str(), search_all(distance), floor);
+        }
     }
     workers.Shutdown();
     workers.Join();

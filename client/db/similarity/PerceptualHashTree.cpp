@@ -14,8 +14,9 @@ namespace {
 
 constexpr int64_t MAX_UNBALANCED_POPULATION = 16;
 constexpr size_t NODES_READ_AT_ONCE = 1024;
-constexpr int64_t MIN_NODES_READ_BEFORE_COPY = 1024;
-constexpr int64_t COPIED_WHILE_ONE_NODE_IS_READ = 64;
+constexpr int64_t MIN_NODES_READ_BEFORE_INDEX = 1024;
+constexpr int64_t INDEXED_WHILE_ONE_NODE_IS_READ = 64;
+constexpr size_t MAX_ADDED_TO_INDEX = 10000;
 
 // Whether the branches of a node differ so much that a search gains from making them anew.
 bool IsUnbalanced(int64_t inner, int64_t outer) {
@@ -34,7 +35,7 @@ const char* const WITHOUT_FILES =
 }  // namespace
 
 void PerceptualHashTree::ForgetCached() {
-    copy_.reset();
+    index_.reset();
     num_nodes_read_ = 0;
 }
 
@@ -48,10 +49,7 @@ int64_t PerceptualHashTree::GetId(const Bytes& perceptual_hash) {
     }
     int64_t id = *db_.Insert("INSERT INTO shape_perceptual_hashes (phash) VALUES (?);", perceptual_hash);
     AddLeaf(id, bits);
-    if (copy_) {
-        copy_->bits.push_back(bits);
-        copy_->ids.push_back(id);
-    }
+    if (index_) index_->Add({id, bits});
     return id;
 }
 
@@ -107,13 +105,15 @@ void PerceptualHashTree::DropUnused(const std::vector<int64_t>& ids) {
 std::map<int64_t, int> PerceptualHashTree::Search(const std::vector<uint64_t>& hashes, int max_distance) {
     std::map<int64_t, int> distances;
     for (uint64_t bits : hashes) {
-        if (!copy_ && !SearchTree(bits, max_distance, distances)) MakeCopy();
-        if (copy_) SearchCopy(bits, max_distance, distances);
+        if (index_ && index_->GetNumAdded() > MAX_ADDED_TO_INDEX) MakeIndex();
+        if (!index_ && !SearchTree(bits, max_distance, distances)) MakeIndex();
+        if (!index_) continue;
+        for (auto [id, distance] : index_->Search(bits, max_distance)) Note(distances, id, distance);
     }
     return distances;
 }
 
-// Gives up once it is time for a copy.
+// Gives up once it is time for an index.
 bool PerceptualHashTree::SearchTree(uint64_t bits, int max_distance, std::map<int64_t, int>& distances) {
     using OptionalId = std::optional<int64_t>;
     auto root = db_.QueryOne<int64_t, int64_t>(
@@ -127,7 +127,7 @@ bool PerceptualHashTree::SearchTree(uint64_t bits, int max_distance, std::map<in
                                  next.end());
         next.resize(next.size() - ids.size());
         num_nodes_read_ += static_cast<int64_t>(ids.size());
-        if (num_nodes_read_ > std::max(MIN_NODES_READ_BEFORE_COPY, num_nodes / COPIED_WHILE_ONE_NODE_IS_READ)) {
+        if (num_nodes_read_ > std::max(MIN_NODES_READ_BEFORE_INDEX, num_nodes / INDEXED_WHILE_ONE_NODE_IS_READ)) {
             return false;
         }
         for (const auto& [id, phash, radius, inner_id, outer_id] :
@@ -147,20 +147,16 @@ bool PerceptualHashTree::SearchTree(uint64_t bits, int max_distance, std::map<in
     return true;
 }
 
-void PerceptualHashTree::SearchCopy(uint64_t bits, int max_distance, std::map<int64_t, int>& distances) const {
-    for (size_t i = 0; i < copy_->bits.size(); ++i) {
-        const int distance = GetDistance(copy_->bits[i], bits);
-        if (distance <= max_distance) Note(distances, copy_->ids[i], distance);
-    }
+void PerceptualHashTree::MakeIndex() {
+    index_ = PerceptualHashIndex(ReadHashes());  // a search may be cancelled on the way
 }
 
-void PerceptualHashTree::MakeCopy() {
-    Copy copy;  // a search may be cancelled on the way
+std::vector<PerceptualHash> PerceptualHashTree::ReadHashes() {
+    std::vector<PerceptualHash> hashes;
     for (auto&& [id, phash] : db_.Query<int64_t, Bytes>("SELECT phash_id, phash FROM shape_perceptual_hashes;")) {
-        copy.bits.push_back(ToBits(phash));
-        copy.ids.push_back(id);
+        hashes.push_back({id, ToBits(phash)});
     }
-    copy_ = std::move(copy);
+    return hashes;
 }
 
 // ---- making branches anew
@@ -251,10 +247,7 @@ void PerceptualHashTree::MakeAnew(LongJobMessage& message) {
     db_.Execute("DELETE FROM shape_vptree;");
     db_.Execute("DELETE FROM shape_maintenance_branch_regen;");
     db_.Execute(fmt::format("DELETE FROM shape_perceptual_hashes WHERE {};", WITHOUT_FILES));
-    std::vector<PerceptualHash> hashes;
-    for (auto&& [id, phash] : db_.Query<int64_t, Bytes>("SELECT phash_id, phash FROM shape_perceptual_hashes;")) {
-        hashes.push_back({id, ToBits(phash)});
-    }
+    std::vector<PerceptualHash> hashes = ReadHashes();
     message.Show(ToHumanInt(static_cast<int64_t>(hashes.size())) + " leaves found, now regenerating");
     if (!hashes.empty()) InsertBranch(std::nullopt, std::move(hashes), message);
 }

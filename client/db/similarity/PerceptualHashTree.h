@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "client/db/common/LongJobMessage.h"
+#include "client/db/similarity/PerceptualHashIndex.h"
 #include "client/db/similarity/SimilarityTree.h"
 #include "foundation/runtime/database/Sqlite.h"
 
@@ -33,8 +34,8 @@ public:
 private:
     void AddLeaf(int64_t id, uint64_t bits);
     bool SearchTree(uint64_t bits, int max_distance, std::map<int64_t, int>& distances);
-    void SearchCopy(uint64_t bits, int max_distance, std::map<int64_t, int>& distances) const;
-    void MakeCopy();
+    void MakeIndex();
+    std::vector<PerceptualHash> ReadHashes();
     void MendBranch(int64_t top_id, LongJobMessage& message);
     void ReplaceBranch(std::optional<int64_t> parent_id, int64_t old_top_id, std::optional<int64_t> new_top_id,
                        int64_t growth);
@@ -43,13 +44,9 @@ private:
 
     Sqlite& db_;
 
-    // Comparing all hashes in memory is faster than reading a large part of the tree from the database. They are copied
-    // once reading the tree has taken about as long as copying them will.
-    struct Copy {
-        std::vector<uint64_t> bits;
-        std::vector<int64_t> ids;
-    };
-    std::optional<Copy> copy_;
+    // Searching an index in memory is faster than reading a large part of the tree from the database. It is made once
+    // reading the tree has taken about as long as reading all hashes will.
+    std::optional<PerceptualHashIndex> index_;
     int64_t num_nodes_read_ = 0;
 };
 

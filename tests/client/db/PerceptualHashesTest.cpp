@@ -45,12 +45,12 @@ protected:
     void CheckSearches(TestDB& db) {
         for (int i = 0; i < 30; ++i) {
             const HashId hash_id = std::next(files_.begin(), static_cast<int>(random_() % files_.size()))->first;
-            const int distance = static_cast<int>(random_() % 12);
+            const int distance = static_cast<int>(random_() % 20);
             db.perceptual_hashes_.ForgetCached();
             auto expected = SearchPlainly(hash_id, distance);
             EXPECT_EQ(expected, db.perceptual_hashes_.Search(hash_id, distance)) << distance;  // the tree
             for (int again = 0; again < 9; ++again) db.perceptual_hashes_.Search(hash_id, 64);
-            EXPECT_EQ(expected, db.perceptual_hashes_.Search(hash_id, distance)) << distance;  // the copy in memory
+            EXPECT_EQ(expected, db.perceptual_hashes_.Search(hash_id, distance)) << distance;  // the index in memory
         }
     }
 
@@ -106,6 +106,8 @@ TEST_F(PerceptualHashesTest, AreFoundHoweverTheTreeGrew) {
         }
         CheckTree(db);
         CheckSearches(db);
+        SetFile(db, ids[0], {MakeHash()});  // the index learns of it
+        EXPECT_EQ(SearchPlainly(ids[0], 4), db.perceptual_hashes_.Search(ids[0], 4));
     });
     db_->WriteSynchronous(action::maintain_similar_files_tree, nullptr, std::nullopt);
     Run([&](TestDB& db) {
