@@ -25,7 +25,9 @@ std::pair<Bytes, int64_t> TarvelSessionManagerServer::AddSession(const ServiceKe
     db_.Write(action::session, session_key, service_key, account->GetAccountKey(), expires);
 
     Lock lock(lock_);
-    service_keys_to_accounts_[service_key].sessions[session_key] = {account->GetAccountKey(), expires};
+    auto& sessions = service_keys_to_accounts_[service_key].sessions;
+    std::erase_if(sessions, [](const auto& session) { return TimeHasPassed(session.second.expires); });
+    sessions[session_key] = {account->GetAccountKey(), expires};
     return {std::move(session_key), expires};
 }
 

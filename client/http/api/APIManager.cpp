@@ -82,6 +82,7 @@ Bytes APIManager::GetAccessKey(const Bytes& session_key) {
 void APIManager::MaintainMemory() {
     Lock lock(lock_);
     for (const auto& [access_key, permissions] : access_keys_to_permissions_) permissions->MaintainMemory();
+    std::erase_if(session_keys_, [](const auto& session) { return TimeHasPassed(session.second.expires); });
 }
 
 // ---- the stored form

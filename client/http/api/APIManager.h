@@ -38,7 +38,7 @@ public:
     // Throws DataMissing for an unknown session, and SessionException for one that has just expired.
     Bytes GetAccessKey(const Bytes& session_key);
 
-    void MaintainMemory();
+    void MaintainMemory();  // forgets what has expired
 
     JsonValue GetSerialisableTuple() const override;
 

@@ -43,9 +43,12 @@ TEST(APIManager, SessionsEndADayAfterTheirLastUse) {
         clock.Advance(APIManager::SESSION_EXPIRY - 1);
         EXPECT_EQ(manager.GetAccessKey(session_key), Bytes("key"));
     }
+    const Bytes unused_key = manager.GenerateSessionKey(Bytes("key"));
     clock.Advance(APIManager::SESSION_EXPIRY + 1);
     EXPECT_THROW(manager.GetAccessKey(session_key), SessionException);
     EXPECT_THROW(manager.GetAccessKey(session_key), DataMissing);
+    manager.MaintainMemory();
+    EXPECT_THROW(manager.GetAccessKey(unused_key), DataMissing);
 }
 
 TEST(APIManager, IsStoredWithAllItsKeys) {
