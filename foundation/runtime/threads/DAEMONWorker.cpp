@@ -69,9 +69,9 @@ void DAEMONWorker::RunOnce() {
 
 void DAEMONWorker::Wait(double seconds) {
     const double end = GetUptime() + seconds;
-    // In steps of a second, as a wait does not go on while the machine sleeps.
+    // In steps of a minute, as a wait does not go on while the machine sleeps.
     for (double left = seconds; left > 0; left = end - GetUptime()) {
-        bool woken = wake_.Wait(std::min(1.0, left));
+        bool woken = wake_.Wait(std::min(60.0, left));
         CheckIfThreadShuttingDown();
         if (woken) break;
     }

@@ -40,10 +40,8 @@ void JobScheduler::Start() {
 void JobScheduler::AddJob(JobPtr job) {
     Lock lock(lock_);
     if (shutdown_) return;
-    double time = job->GetNextWorkTime();
-    waiting_.emplace(time, std::move(job));
-    new_job_ = true;
-    changed_.NotifyAll();
+    const double time = job->GetNextWorkTime();
+    if (waiting_.emplace(time, std::move(job)) == waiting_.begin()) changed_.NotifyAll();
 }
 
 void JobScheduler::ClearOutDead() {
@@ -120,7 +118,7 @@ void JobScheduler::TidyUp() {
         }
         waiting_.swap(sorted);
     }
-    filter_ = sort_ = new_job_ = false;
+    filter_ = sort_ = false;
 }
 
 bool JobScheduler::StartWork() {
@@ -155,7 +153,7 @@ JobScheduler::JobPtr JobScheduler::TakeDueJob() {
 
 void JobScheduler::Wait() {
     Lock lock(lock_);
-    if (filter_ || sort_ || new_job_ || shutdown_) return;
+    if (filter_ || sort_ || shutdown_) return;
     // A second at most, as the wait does not go on while the machine sleeps.
     double time = waiting_.empty() ? 1 : std::clamp(waiting_.begin()->first - GetUptime(), 0.0, 1.0);
     changed_.WaitFor(lock_, time);

@@ -68,7 +68,6 @@ private:
     std::thread thread_ GUARDED_BY(lock_);
     bool filter_ GUARDED_BY(lock_) = false;
     bool sort_ GUARDED_BY(lock_) = false;
-    bool new_job_ GUARDED_BY(lock_) = false;
     bool shutdown_ GUARDED_BY(lock_) = false;
 };
 
