@@ -192,9 +192,14 @@ TEST_F(ClientFiles, OrphansAreClearedButNothingElse) {
     WriteFile(folder / "short", Bytes("x"));
     WriteFile(location_ / "importing/tarvel123456", Bytes("half a copy"));
 
+    JobKeyPtr popup;
+    const auto alive = std::make_shared<int>();
+    publisher_.sub(topic::message, std::weak_ptr(alive), [&](const JobKeyPtr& job_key) { popup = job_key; });
     const double later = clock_.Now();
     clock_.Set(later - 7200);  // new files may still be on their way into the database
     files_->ClearOrphans();
+    publisher_.Process();
+    EXPECT_TRUE(popup->GetIfHasVariable(popup_text_1)->starts_with("no orphans found! 4 unknown files came "));
     EXPECT_EQ(4u, ListStore('f').size());
     EXPECT_EQ(2u, ListStore('t').size());
 
