@@ -123,11 +123,16 @@ AutoCompleteDropdown::Fetch AutoCompleteDropdownTagsRead::MakeResultsFetch(JobKe
 
 bool AutoCompleteDropdownTagsRead::ShouldTakeResponsibilityForEnter() const {
     // The stubs do not offer the typed tag, so they count as stale.
-    return IsResultsPageShowing() && ParseSearchText().cache_text != "" && (IsListStale() || IsShowingStubs());
+    return IsResultsPageShowing() && !GetText().empty() && (IsListStale() || IsShowingStubs());
 }
 
 void AutoCompleteDropdownTagsRead::TakeResponsibilityForEnter(bool shift_down) {
     const AutocompleteEntry entry = ParseSearchText();
+    if (entry.IsForSystemPredicates()) {
+        const Terms found = FindSystemPredicates(cache_, entry);
+        if (!found.empty()) GetSearchResultsList()->Choose({*found.front().GetPredicate()}, shift_down);
+        return;
+    }
     std::optional<Predicate> predicate = entry.GetNamespacePredicate();
     if (!predicate) predicate = entry.GetTypedPredicate();
     if (predicate) BroadcastChoices({*predicate}, shift_down);

@@ -7,6 +7,7 @@
 #include "client/core/tag_rules/TagSiblings.h"
 #include "client/gui/widgets/tags/TermList.h"
 #include "foundation/base/text/Tags.h"
+#include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
 
@@ -53,7 +54,15 @@ Terms ExpandTerms(const TagParentsManager& parents, const ServiceKey& tag_servic
     return unique.GetTerms();
 }
 
+bool BeginsLikeSystemPredicate(std::string_view text) {
+    return ToLower(text).starts_with("system:");
+}
+
 }  // namespace
+
+bool AutocompleteEntry::IsForSystemPredicates() const {
+    return raw_entry.empty() || BeginsLikeSystemPredicate(raw_entry);
+}
 
 bool AutocompleteEntry::HasSubtag() const {
     return !IsBlank() && !SplitTag(search_text).second.empty();
@@ -73,7 +82,7 @@ std::optional<Predicate> AutocompleteEntry::GetTypedPredicate() const {
 AutocompleteEntry ParseReadEntry(std::string raw_entry, const ServiceKey& tag_service_key,
                                  const TagSiblings& siblings) {
     const bool inclusive = !raw_entry.starts_with('-');
-    const std::string text = raw_entry.substr(inclusive ? 0 : 1);
+    const std::string text = BeginsLikeSystemPredicate(raw_entry) ? "" : raw_entry.substr(inclusive ? 0 : 1);
     AutocompleteEntry entry = ParseTexts(std::move(raw_entry), text);
     entry.inclusive = inclusive;
     entry.entry_predicate =

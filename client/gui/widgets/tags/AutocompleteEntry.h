@@ -24,6 +24,9 @@ struct AutocompleteEntry {
     Predicate entry_predicate;
     std::optional<Predicate> sibling_predicate;  // when entering tags: the ideal sibling of the entered tag
 
+    // Whether it asks for the predicates of the empty box: no tag begins with "system:". The other texts are empty
+    // then.
+    bool IsForSystemPredicates() const;
     bool IsBlank() const { return search_text.empty() || search_text == ":" || search_text == "*"; }
     bool HasSubtag() const;
     // The namespace predicate for "series:" and "series:*".

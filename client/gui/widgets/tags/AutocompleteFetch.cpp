@@ -9,6 +9,7 @@
 #include "client/media/lists/MediaTagCounts.h"
 #include "client/media/search/TagPredicates.h"
 #include "foundation/base/text/Tags.h"
+#include "foundation/base/text/Text.h"
 #include "foundation/runtime/database/TarvelDB.h"
 
 namespace tarvel::client {
@@ -59,7 +60,7 @@ AutocompleteAnswer FetchSystemPredicates(TarvelDB& db, const AutocompleteRequest
         answer.cache.system_predicates =
             std::make_shared<const Predicates>(db.Read(action::file_system_predicates, service_key));
     }
-    answer.matches = ShareAsTerms(answer.cache.system_predicates);
+    answer.matches = FindSystemPredicates(answer.cache, request.entry);
     return answer;
 }
 
@@ -158,9 +159,18 @@ AutocompleteAnswer FetchFromMedia(const TagSiblingsManager& siblings, const Auto
 
 }  // namespace
 
+Terms FindSystemPredicates(const AutocompleteCache& cache, const AutocompleteEntry& entry) {
+    if (!cache.system_predicates) return {};
+    Terms terms = ShareAsTerms(cache.system_predicates);
+    std::erase_if(terms, [start = ToLower(entry.raw_entry)](const Term& term) {
+        return !term.GetPredicate()->ToString().starts_with(start);
+    });
+    return terms;
+}
+
 AutocompleteAnswer ReadFetch(TarvelDB& db, const TagSiblingsManager& siblings, const AutocompleteRequest& request) {
     const AutocompleteEntry& entry = request.entry;
-    if (entry.raw_entry.empty()) return FetchSystemPredicates(db, request);
+    if (entry.IsForSystemPredicates()) return FetchSystemPredicates(db, request);
     if (!entry.HasSubtag()) return AnswerNothing(request);
     if (request.files) return FetchFromMedia(siblings, request);
     return FetchFromDatabase(db, siblings, request,

@@ -29,6 +29,9 @@ struct AutocompleteCache {
     std::shared_ptr<const Predicates> system_predicates = {};
 };
 
+// The cached system predicates whose text begins like the entry.
+Terms FindSystemPredicates(const AutocompleteCache& cache, const AutocompleteEntry& entry);
+
 struct AutocompleteRequest {
     AutocompleteEntry entry;
     ServiceKey file_service_key;

@@ -40,8 +40,10 @@ void ListBoxTagsAC::SetTagService(ServiceKey service_key) {
 }
 
 void ListBoxTagsAC::Activate() {
-    const bool shift_down = WasActivatedWithShift();
-    Predicates predicates = GetSelectedPredicates();
+    Choose(GetSelectedPredicates(), WasActivatedWithShift());
+}
+
+void ListBoxTagsAC::Choose(Predicates predicates, bool shift_down) {
     std::erase_if(predicates, [](const Predicate& predicate) { return predicate.GetType() == PREDICATE_TYPE_PARENT; });
 
     const auto token = tasks_.token();

@@ -17,6 +17,7 @@ public:
     void SetPredicates(const Predicates& predicates);
     void SetTerms(Terms terms);  // predicates, each once
     void SetTagService(ServiceKey service_key);
+    void Choose(Predicates predicates, bool shift_down);  // as if they were rows that the user activates
 
 protected:
     void Activate() override;

@@ -73,6 +73,9 @@ TEST_F(AutoCompleteDropdownTest, OffersWhatTheTextFinds) {
         {"Blue Eyes", {"blue eyes (1)"}},
         {"series:", {"series:*anything*"}},
         {"series:blu", {"series:blue moon (3)"}},
+        {"system:in", {"system:inbox (3)"}},
+        {"System:everything", {"system:everything (3)"}},
+        {"system:none", {}},
         {"b*y", {"b*y* (wildcard search)", "b*y (wildcard search)", "blue sky (2)", "blue eyes (1)"}},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(Type(text), expected) << text;
@@ -124,6 +127,14 @@ TEST_F(AutoCompleteDropdownTest, EnterTakesTheSelectionOrElseTheTypedText) {
         Press(WXK_RETURN);  // before the results come
     }
     EXPECT_THAT(GetSearch(), ElementsAre("-blue sky", "-creator:*anything*", "blue eyes", "series:*anything*"));
+
+    for (const char* text : {"system:none", "system:in"}) {
+        Type("blu");
+        box_->GetTextCtrl()->SetValue(text);
+        Press(WXK_RETURN);
+    }
+    EXPECT_THAT(GetSearch(), Contains("system:inbox"));
+    EXPECT_THAT(GetSearch(), testing::SizeIs(5));
 }
 
 TEST_F(AutoCompleteDropdownTest, ShiftEnterBuildsAnOR) {
