@@ -1,6 +1,7 @@
 #include "server/SiblingServer.h"
 
 #include <iostream>
+#include <unistd.h>
 
 #include <fmt/format.h>
 
@@ -14,7 +15,11 @@ namespace tarvel::server {
 
 namespace {
 
-std::string AskWhatToDo() {
+std::optional<std::string> AskWhatToDo() {
+    if (!isatty(STDIN_FILENO)) {
+        Print("The server is already running.");
+        return std::nullopt;
+    }
     Print("The server is already running. Would you like to [s]top it, [r]estart it, or e[x]it?");
     FlushPrinted();
     std::string answer;
@@ -53,7 +58,7 @@ void StopServer(int port, const std::filesystem::path& db_dir, const std::filesy
 
 }  // namespace
 
-std::string ProcessStartingAction(const std::filesystem::path& db_dir, const std::string& action) {
+std::optional<std::string> ProcessStartingAction(const std::filesystem::path& db_dir, const std::string& action) {
     bool running = IsAlreadyRunning(db_dir, "server");
     if (action == "start") return running ? AskWhatToDo() : "start";
     if (action == "restart") return running ? "restart" : "start";

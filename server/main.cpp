@@ -75,13 +75,14 @@ int main(int argc, char** argv) {
     auto options = ReadCommandLine(argc, argv, "tarvel network server", {"start", "stop", "restart"},
                                    "either start this server (default), or stop an existing server, or both");
     std::filesystem::path db_dir;
-    std::string action;
+    std::optional<std::string> action;
     std::optional<TarvelLogger> logger;
     try {
         CheckInstallation(GetInstallation().base_dir);
         db_dir = ChooseDatabaseFolder(options);
         ApplyBootOptions(options, db_dir);
         action = server::ProcessStartingAction(db_dir, options.action);
+        if (!action) return 1;
         logger.emplace(db_dir, "server");
     } catch (...) {
         ReportBootError(db_dir);
@@ -90,7 +91,7 @@ int main(int argc, char** argv) {
 
     RegisterBaseObjects();
     RegisterNetworkObjects();
-    bool succeeded = RunAction(action, db_dir);
+    bool succeeded = RunAction(*action, db_dir);
     Print("tarvel server shut down");
     FlushPrinted();
     logger.reset();

@@ -121,10 +121,10 @@ int RunClient(int argc, char** argv, const std::function<std::unique_ptr<ClientG
         logger.emplace(db_dir, "client");
     } catch (...) {
         std::string text = DescribeError().text;
-        ReportBootError(db_dir);
+        const bool has_log = ReportBootError(db_dir);
         if (!gui) return 1;
-        gui->ShowMessage("critical boot error!",
-                         "Critical boot error occurred! Details written to crash.log!\n\n" + text);
+        gui->ShowMessage("critical boot error!", fmt::format("Critical boot error occurred!{}\n\n{}",
+                                                             has_log ? " Details written to crash.log!" : "", text));
         return 1;
     }
 

@@ -147,14 +147,16 @@ void ApplyBootOptions(const BootOptions& options, const std::filesystem::path& d
     }
 }
 
-void ReportBootError(const std::filesystem::path& db_dir, std::exception_ptr error) {
+bool ReportBootError(const std::filesystem::path& db_dir, std::exception_ptr error) {
     std::string trace = DescribeError(error).trace;
     DebugPrint(trace);
     std::error_code ignored;
-    if (db_dir.empty() || !std::filesystem::is_directory(db_dir, ignored)) return;
+    if (db_dir.empty() || !std::filesystem::is_directory(db_dir, ignored)) return false;
     std::ofstream file(db_dir / "crash.log");
     file << trace << std::endl;
-    if (file) DebugPrint("Critical boot error occurred! Details written to crash.log!");
+    if (!file) return false;
+    DebugPrint("Critical boot error occurred! Details written to crash.log!");
+    return true;
 }
 
 }  // namespace tarvel

@@ -30,7 +30,8 @@ std::filesystem::path ChooseDatabaseFolder(const BootOptions& options);
 // Makes the database folder, and sets the process-wide flags and the temporary folder. Throws what is wrong.
 void ApplyBootOptions(const BootOptions& options, const std::filesystem::path& db_dir);
 
-// Prints why the program cannot start, and writes it to "crash.log" in the database folder, if there is one.
-void ReportBootError(const std::filesystem::path& db_dir, std::exception_ptr error = std::current_exception());
+// Prints why the program cannot start, and writes it to "crash.log" in the database folder, if there is one. Returns
+// whether that file was written.
+bool ReportBootError(const std::filesystem::path& db_dir, std::exception_ptr error = std::current_exception());
 
 }  // namespace tarvel

@@ -116,7 +116,11 @@ TEST_F(ServerController, ProgramStartsStopsAndRestarts) {
         double end = GetNowPrecise() + 30;
         while (!LocalPortInUse(port) && GetNowPrecise() < end) Sleep(0.01);
     }
-    EXPECT_EQ(run("start").exit_code, 1);  // asks what to do, and gets no answer
+    std::filesystem::remove(folder_ / "crash.log");
+    const ProcessResult second = run("start");  // has no terminal to ask on
+    EXPECT_EQ(second.exit_code, 1);
+    EXPECT_EQ(second.output, "The server is already running.\n");
+    EXPECT_FALSE(std::filesystem::exists(folder_ / "crash.log"));
     EXPECT_EQ(run("stop").exit_code, 0);
     servers.back().join();
     await(false);

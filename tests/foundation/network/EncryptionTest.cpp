@@ -50,11 +50,10 @@ TEST(Encryption, LeavesBothFilesOrNone) {
 
 TEST(InstallCheck, RefusesLeftoversOfAnOlderBuild) {
     test::TemporaryFolder folder;
-    std::string shown;
     EXPECT_NO_THROW(CheckInstallation(folder.path()));
     std::ofstream(folder / "libz.so.1") << "old";
-    EXPECT_THROW(CheckInstallation(folder.path(), [&](const std::string& text) { shown = text; }), TarvelException);
-    EXPECT_THAT(shown, HasSubstr("clean install"));
+    EXPECT_THAT([&] { CheckInstallation(folder.path()); },
+                testing::ThrowsMessage<TarvelException>(HasSubstr("move your database away")));
 }
 
 }  // namespace
