@@ -397,6 +397,14 @@ void Controller::InitModel() {
     client_api_manager_ = LoadManager<APIManager>("client api manager", "empty one");
     client_api_manager_->Start(publisher());
     StartDownloader();
+    if (ReplaceMissingSecretsKey()) {
+        ShowText(fmt::format(
+            "The passwords that you had saved for sites and proxies cannot be read, because their key is missing: the "
+            "file {}. If you have a copy of it, close the client and put it there. Otherwise enter the passwords "
+            "again, "
+            "under network->downloaders->manage logins and in the options' page \"connection\".",
+            (GetDBDir() / SECRETS_KEY_FILENAME).string()));
+    }
     shortcuts_manager_ = std::make_shared<ShortcutsManager>(db(), publisher(), workers(), *services_manager_);
     shortcuts_manager_->Start();
     local_booru_manager_ = std::make_shared<LocalBooruCache>(publisher(), db(), *services_manager_);

@@ -144,12 +144,14 @@ void RetireOldSite(const VersionStep& step, NetworkDomainManager& domains) {
 void CreateLoginManager(const VersionStep& step) {
     NetworkLoginManager logins;
     SetDefaultLoginManagerScripts(logins);
-    step.Guard("Trying to carry over your old login failed! Please enter it again under network->logins.", [&] {
-        const JsonValue stored = step.objects.GetSimple(OLD_SITE_LOGIN);
-        if (stored.is_null()) return;
-        const auto [user, password] = FromJson<std::pair<std::string, std::string>>(stored);
-        logins.SetCredentialsAndActivate(OLD_SITE, {{"username", user}, {"password", password}});
-    });
+    step.Guard(
+        "Trying to carry over your old login failed! Please enter it again under network->downloaders->manage logins.",
+        [&] {
+            const JsonValue stored = step.objects.GetSimple(OLD_SITE_LOGIN);
+            if (stored.is_null()) return;
+            const auto [user, password] = FromJson<std::pair<std::string, std::string>>(stored);
+            logins.SetCredentialsAndActivate(OLD_SITE, {{"username", user}, {"password", password}});
+        });
     step.objects.Set(StoredObject::From(logins));
 }
 

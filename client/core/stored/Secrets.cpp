@@ -2,6 +2,7 @@
 
 #include <fstream>
 #include <memory>
+#include <utility>
 
 #include <fmt/format.h>
 #include <openssl/evp.h>
@@ -28,11 +29,13 @@ public:
         Lock lock(lock_);
         path_ = std::move(path);
         key_.reset();
+        was_missed_ = false;
     }
 
     std::optional<Bytes> Find() {
         Lock lock(lock_);
         Load();
+        if (!key_) was_missed_ = true;
         return key_;
     }
 
@@ -51,6 +54,11 @@ public:
         return key_.emplace(std::move(key));
     }
 
+    bool TakeWasMissed() {
+        Lock lock(lock_);
+        return std::exchange(was_missed_, false);
+    }
+
 private:
     void Load() REQUIRES(lock_) {
         if (key_ || path_.empty()) return;
@@ -63,6 +71,7 @@ private:
     Mutex lock_;
     std::filesystem::path path_ GUARDED_BY(lock_);
     std::optional<Bytes> key_ GUARDED_BY(lock_);
+    bool was_missed_ GUARDED_BY(lock_) = false;
 };
 
 KeyFile& GetKeyFile() {
@@ -115,6 +124,12 @@ std::optional<std::string> RevealSecret(std::string_view stored) {
     std::string tag = sealed.str().substr(sealed.size() - TAG_SIZE);
     return RunCipher(false, *key, Bytes(sealed.data(), NONCE_SIZE),
                      Bytes(sealed.data() + NONCE_SIZE, sealed.size() - NONCE_SIZE - TAG_SIZE), tag);
+}
+
+bool ReplaceMissingSecretsKey() {
+    if (!GetKeyFile().TakeWasMissed()) return false;
+    GetKeyFile().FindOrCreate();
+    return true;
 }
 
 bool IsProtectedSecret(std::string_view stored) {

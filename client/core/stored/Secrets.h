@@ -6,8 +6,8 @@
 #include <string_view>
 
 // Encrypts the secrets that the database stores: login credentials and proxy passwords. The cipher is AES-256-GCM. Its
-// random key lies in a file that only the user can read and that backups leave out, so a copy of the database alone
-// reveals no password.
+// random key lies in a file of its own that only the user can read, so a copy of the database alone reveals no
+// password.
 //
 // The key is process-wide, because stored objects are built without arguments. All functions are thread-safe.
 
@@ -25,6 +25,10 @@ std::string ProtectSecret(std::string_view secret);
 // The reverse. A string that is not in the protected form is returned as it is. Returns std::nullopt when the key is
 // missing or another one, or when the string is damaged.
 std::optional<std::string> RevealSecret(std::string_view stored);
+
+// Whether a secret could not be revealed because there was no key file. Makes a new key then, so that the next start
+// does not find the same.
+bool ReplaceMissingSecretsKey();
 
 bool IsProtectedSecret(std::string_view stored);
 

@@ -5,6 +5,7 @@
 #include <fmt/format.h>
 
 #include "client/core/ClientConstants.h"
+#include "client/core/stored/Secrets.h"
 #include "client/media/db_actions/MaintenanceActions.h"
 #include "client/media/store/FileStoreFolders.h"
 #include "client/media/store/MissingFolders.h"
@@ -158,6 +159,7 @@ std::string Backup::Copy(const fs::path& folder, const FileStoreFolders& store, 
     if (fs::equivalent(folder, db_dir)) throw TarvelException("A database cannot be its own backup!");
     std::vector<std::string> names;
     for (const fs::path& path : connection_.GetPaths()) names.push_back(path.filename());
+    if (fs::exists(db_dir / SECRETS_KEY_FILENAME)) names.push_back(SECRETS_KEY_FILENAME);
     ReplaceDatabaseFiles(db_dir, folder, names,
                          [&](const std::string& name) { job_key.SetVariable(popup_text_1, "copying " + name); });
 
@@ -248,8 +250,10 @@ void Backup::Restore(const fs::path& folder) {
             missing.push_back(path);
         }
     }
+    const std::vector<std::string> databases = names;
+    if (fs::exists(folder / SECRETS_KEY_FILENAME)) names.push_back(SECRETS_KEY_FILENAME);
     ReplaceDatabaseFiles(folder, db_dir, names, {},
-                         [&](const fs::path& copies) { CheckCopies(copies, folder, names); });
+                         [&](const fs::path& copies) { CheckCopies(copies, folder, databases); });
     for (const fs::path& path : missing) MoveAside(path);
     if (!fs::exists(folder / FILES_FOLDER)) return;
     MirrorResult files = MirrorTree(

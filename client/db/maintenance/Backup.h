@@ -11,8 +11,8 @@ namespace tarvel::client {
 
 class FileStoreFolders;
 
-// Copies of the database, and of the files that are stored beside it, in another folder. Files that the user keeps
-// elsewhere are not included.
+// Copies of the database, of the key to its passwords, and of the files that are stored beside it, in another folder.
+// Files that the user keeps elsewhere are not included.
 //
 // The four database files belong together, so they are replaced together: when one cannot be copied, the backup, or the
 // library that was to be restored, is as it was. A replacement that is killed half way is finished before the files are

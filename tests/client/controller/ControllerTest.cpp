@@ -1,3 +1,4 @@
+#include <fstream>
 #include <sys/mount.h>
 
 #include <gmock/gmock.h>
@@ -10,6 +11,7 @@
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/core/services/ServiceRemote.h"
+#include "client/core/stored/Secrets.h"
 #include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/downloader/domains/NetworkSessionManager.h"
@@ -181,6 +183,41 @@ TEST_F(ClientController, FillsInAnOlderLibraryQuietlyButReportsALostManager) {
                   std::filesystem::directory_iterator(folder_.path()),
                   [](auto& file) { return file.path().string().find("dump_type 53") != std::string::npos; }),
               1);
+}
+
+TEST_F(ClientController, SaysWhyItCannotStart) {
+    std::ofstream(folder_ / "file") << "text";
+    auto get_message = [&](std::vector<std::string> arguments) {
+        std::vector<char*> argv;
+        for (std::string& argument : arguments) argv.push_back(argument.data());
+        std::string message;
+        user_.read = [&](const std::string& text) { message = text; };
+        EXPECT_EQ(
+            RunClient(static_cast<int>(argv.size()), argv.data(), [&] { return std::make_unique<ScriptedGUI>(user_); }),
+            1);
+        return message;
+    };
+    EXPECT_THAT(get_message({"client", "-d", folder_ / "file"}),
+                testing::AllOf(testing::HasSubstr("is not a directory!"), testing::Not(testing::HasSubstr("log"))));
+    EXPECT_THAT(get_message({"client", "-d", folder_.path(), "--db_synchronous_override", "4"}),
+                testing::AllOf(testing::HasSubstr("range 0-3"), testing::HasSubstr("crash.log")));
+}
+
+TEST_F(ClientController, SaysOnceThatSavedPasswordsHaveLostTheirKey) {
+    const std::filesystem::path key = folder_ / SECRETS_KEY_FILENAME;
+    auto count_warnings = [&] {
+        test::ShownErrors shown;
+        EXPECT_TRUE(Run());
+        return std::ranges::count_if(shown.Get(), [&](const auto& text) { return text.find(key) != text.npos; });
+    };
+    EXPECT_TRUE(Run([](Controller& controller) {
+        controller.new_options().SetNoneableString("http_proxy", "http://me:secret@proxy:1");
+        controller.WriteSynchronous(action::write_serialisable, StoredObject::From(controller.new_options()));
+    }));
+    EXPECT_EQ(count_warnings(), 0);
+    std::filesystem::remove(key);
+    EXPECT_EQ(count_warnings(), 1);
+    EXPECT_EQ(count_warnings(), 0);
 }
 
 TEST_F(ClientController, SavesLaterWhatAFullDiskDidNotTake) {

@@ -270,12 +270,16 @@ protected:
 TEST_F(Backups, BringTheLibraryBack) {
     SetNote("old");
     Write(folder_ / "client_files/file", "old");
+    Write(folder_ / "client_secrets.key", "key");
+    fs::permissions(folder_ / "client_secrets.key", fs::perms::others_read, fs::perm_options::add);
     EXPECT_EQ("backup complete!", Make());
-    EXPECT_EQ(fs::perms::owner_read | fs::perms::owner_write,
-              fs::status(backup_folder_ / "client.master.db").permissions());
+    for (const char* name : {"client.master.db", "client_secrets.key"}) {
+        EXPECT_EQ(fs::perms::owner_read | fs::perms::owner_write, fs::status(backup_folder_ / name).permissions());
+    }
 
     SetNote("new");
     Write(folder_ / "client_files/file", "new!");
+    fs::remove(folder_ / "client_secrets.key");
     db_->Stop();
     // The disk damaged a file, which keeps its size and time, and a crash has left a journal.
     const fs::path damaged = folder_ / "client.master.db";
@@ -290,6 +294,7 @@ TEST_F(Backups, BringTheLibraryBack) {
     Open();
     EXPECT_EQ("old", GetNote());
     EXPECT_EQ(3u, fs::file_size(folder_ / "client_files/file"));
+    EXPECT_EQ(3u, fs::file_size(folder_ / "client_secrets.key"));
 }
 
 // Cancelled half way, or made while the files were kept elsewhere.
