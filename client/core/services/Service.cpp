@@ -10,6 +10,7 @@
 #include "client/core/services/ServiceLocalTag.h"
 #include "client/core/services/ServiceRepository.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/model/Constants.h"
 #include "foundation/runtime/threads/Publisher.h"
 
 namespace tarvel::client {
@@ -135,12 +136,19 @@ ServicePtr GenerateService(ServiceKey service_key, ServiceType service_type, std
     return generate(std::type_identity<Service>());
 }
 
+namespace {
+
+repository::Credentials GetDefaultAddress(ServiceType service_type) {
+    if (service_type == IPFS) return {"127.0.0.1", 5001};
+    return {"hostname", service_type == SERVER_ADMIN ? DEFAULT_SERVER_ADMIN_PORT : DEFAULT_SERVICE_PORT};
+}
+
+}  // namespace
+
 SerialisableDictionary GenerateDefaultServiceDictionary(ServiceType service_type) {
     SerialisableDictionary dictionary;
     if (Contains(REMOTE_SERVICES, service_type)) {
-        dictionary.Set("credentials", service_type == IPFS
-                                          ? std::make_shared<repository::Credentials>("127.0.0.1", 5001)
-                                          : std::make_shared<repository::Credentials>("hostname", 45871));
+        dictionary.Set("credentials", std::make_shared<repository::Credentials>(GetDefaultAddress(service_type)));
         dictionary.Set("no_requests_reason", "");
         dictionary.Set("no_requests_until", 0);
     }

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "client/gui/editors/strings/EditStringMatchPanel.h"
+#include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/Dialogs.h"
 
 namespace tarvel::client {
@@ -19,7 +20,7 @@ StringMatchToStringMatchDictControl::StringMatchToStringMatchDictControl(wxWindo
     list_->Sort();
 
     AddButton("add", [this] {
-        if (const EntryPtr entry = EditEntry({})) {
+        if (const EntryPtr entry = EditEntry({StringMatch::Fixed(""), {}})) {
             list_->AddData(entry);
             list_->Sort();
         }
@@ -31,6 +32,10 @@ StringMatchToStringMatchDictControl::StringMatchToStringMatchDictControl(wxWindo
 StringMatchToStringMatchDictControl::EntryPtr StringMatchToStringMatchDictControl::EditEntry(const Entry& entry) {
     auto key = EditInDialog<EditStringMatchPanel>(this, fmt::format("edit {}", key_name_), entry.first);
     if (!key) return nullptr;
+    if (*key == StringMatch::Fixed("")) {
+        ShowMessageBox(this, fmt::format("Please enter a {}!", key_name_));
+        return nullptr;
+    }
     auto value = EditInDialog<EditStringMatchPanel>(this, "edit match", entry.second);
     if (!value) return nullptr;
     return std::make_shared<Entry>(std::move(*key), std::move(*value));

@@ -106,7 +106,7 @@ void RepairFileSystemPanel::CommitChanges() {
             this,
             "Some or all of your incorrect paths have not been corrected, but they are all thumbnail paths.\n\nWould "
             "you like instead to create new empty subdirectories at the previous (or corrected, if you have entered "
-            "them) locations?\n\nYou can run database->regenerate->thumbnails to fill them up again.")) {
+            "them) locations?\n\nThe client makes each thumbnail again when it first shows the file.")) {
         throw VetoException();
     }
     context_.db().WriteSynchronous(action::repair_client_files, rows);

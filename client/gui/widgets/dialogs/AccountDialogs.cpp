@@ -37,6 +37,7 @@ DialogGenerateNewAccounts::DialogGenerateNewAccounts(wxWindow* parent, GUIContex
     lifetime_ = MakeLifetimeChoice(this, "one year");
     wxButton* ok = NewDialogButton(this, wxID_OK, "OK");
     ok->Disable();
+    account_type_->OnChange([ok] { ok->Enable(); });
     SetContent(Column({Row({new BetterStaticText(this, "generate"), num_, Grow(account_type_),
                             new BetterStaticText(this, "accounts, to expire in"), lifetime_}),
                        ButtonRow({ok, NewDialogButton(this, wxID_CANCEL, "Cancel")})}));
@@ -45,7 +46,16 @@ DialogGenerateNewAccounts::DialogGenerateNewAccounts(wxWindow* parent, GUIContex
         "fetch account types", [server = server_] { return server.GetAccountTypes(); },
         [this, ok](const ServerAdministration::AccountTypes& types) {
             for (const auto& type : types) account_type_->Append(type->GetTitle(), type->GetAccountTypeKey());
-            ok->Enable(!types.empty());
+            // A quick OK must not make administrators of guests.
+            const auto guest = std::ranges::find_if(types, [](const auto& type) {
+                return !type->HasPermission(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_CREATE);
+            });
+            if (guest == types.end()) {
+                account_type_->SetSelection(wxNOT_FOUND);
+                return account_type_->SetFocus();
+            }
+            account_type_->SetValue((*guest)->GetAccountTypeKey());
+            ok->Enable();
             ok->SetFocus();
         },
         {.on_error = [this](std::exception_ptr error) {
@@ -56,12 +66,12 @@ DialogGenerateNewAccounts::DialogGenerateNewAccounts(wxWindow* parent, GUIContex
 
 bool DialogGenerateNewAccounts::ReadyToClose(int value) {
     if (value != wxID_OK) return true;
-    const std::optional<Bytes> account_type_key = account_type_->FindValue();
-    if (!account_type_key) return false;
+    if (account_type_->GetSelection() == wxNOT_FOUND) return false;
+    const Bytes account_type_key = account_type_->GetValue();
     std::optional<int64_t> expires = lifetime_->GetValue();
     if (expires) *expires += GetNow();
     context_.workers().CallToThread("fetch registration keys", [=, server = server_, num = num_->GetValue()] {
-        ShowKeys::Post(ShowKeys::Kind::REGISTRATION, server.GetRegistrationKeys(num, *account_type_key, expires));
+        ShowKeys::Post(ShowKeys::Kind::REGISTRATION, server.GetRegistrationKeys(num, account_type_key, expires));
     });
     return true;
 }

@@ -123,9 +123,16 @@ TEST_F(StringEditorsTest, DictionariesKeepKeysUniqueAndInOrder) {
 }
 
 TEST_F(StringEditorsTest, PairsOfMatchesMayRepeat) {
-    auto* control = new StringMatchToStringMatchDictControl(NewFrame(), {{}}, 4, "cookie name");
+    auto* control =
+        new StringMatchToStringMatchDictControl(NewFrame(), {{StringMatch::Fixed("id"), {}}}, 4, "cookie name");
     Show(control);
     AnswerNextDialog("apply", "edit cookie name");
+    Click(*control, "add");
+    EXPECT_THAT(TakeMessageBoxes(), testing::ElementsAre("Please enter a cookie name!"));
+    OnNextDialog([](wxDialog& dialog) {
+        Find<TextCtrl>(dialog).SetValue("id");
+        Click(dialog, "apply");
+    });
     AnswerNextDialog("apply", "edit match");
     Click(*control, "add");
 

@@ -317,7 +317,7 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
     });
     Administrate("tags", "create new accounts", [&](wxDialog& dialog) {
         ASSERT_TRUE(WaitFor([&] { return Find<wxChoice>(dialog).GetCount() == 2; }));
-        Choose(Find<wxChoice>(dialog), "user");
+        EXPECT_EQ("user", Find<wxChoice>(dialog).GetStringSelection());  // not the first, "administrator"
         Screenshot(dialog, "new_accounts");
         Click(dialog, "OK");
     });
