@@ -29,6 +29,13 @@ PopupReporter::~PopupReporter() {
     if (newest_reporter == this) SetShowHooks({});
 }
 
+// The first line says what happened, or announces the next one; the trace has the rest, for those who look closer.
+static std::string GetSummary(const std::string& text) {
+    size_t end = text.find('\n');
+    if (text.substr(0, end).ends_with(':')) end = text.find('\n', text.find_first_not_of('\n', end));
+    return text.substr(0, end);
+}
+
 void ShowTextClient(Publisher& publisher, std::string_view text) {
     auto job_key = std::make_shared<JobKey>();
     job_key->SetVariable(popup_text_1, std::string(text));
@@ -44,11 +51,10 @@ void ShowExceptionClient(Publisher& publisher, std::exception_ptr error) {
         return;
     } catch (...) {
     }
-    // The first line says what happened; the trace has the rest, for those who look closer.
     const ErrorDescription description = DescribeError(error);
     auto job_key = std::make_shared<JobKey>();
     job_key->SetVariable(popup_title, description.kind);
-    job_key->SetVariable(popup_text_1, description.text.substr(0, description.text.find('\n')));
+    job_key->SetVariable(popup_text_1, GetSummary(description.text));
     job_key->SetVariable(popup_traceback, description.trace);
     DebugPrint("Exception:\n" + job_key->ToString());
     publisher.pub(topic::message, job_key);

@@ -2,7 +2,10 @@
 
 #include "client/core/jobs/FileRWLock.h"
 #include "client/core/jobs/JobKey.h"
+#include "client/core/jobs/PopupReporter.h"
 #include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/runtime/threads/Publisher.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
 #include "tests/support/TestClock.h"
 
@@ -66,6 +69,21 @@ TEST(JobKeyTest, VariablesKeepTheirTypes) {
     EXPECT_EQ(job_key.ToString(), "import\nworking");
     job_key.DeleteVariable(popup_title);
     EXPECT_FALSE(job_key.HasVariable(popup_title));
+}
+
+TEST(PopupReporterTest, APopupHasTheReasonThatTheFirstLineAnnounces) {
+    Publisher publisher;
+    publisher.Close();  // messages arrive at once
+    const auto token = std::make_shared<int>();
+    std::string shown;
+    publisher.sub(topic::message, std::weak_ptr(token),
+                  [&](const JobKeyPtr& job) { shown = job->GetIfHasVariable(popup_text_1).value_or(""); });
+    const std::pair<const char*, const char*> cases[] = {
+        {"one", "one"}, {"one\ntwo", "one"}, {"why:\n\nno router\nmore", "why:\n\nno router"}, {"why:", "why:"}};
+    for (const auto& [text, expected] : cases) {
+        ShowExceptionClient(publisher, std::make_exception_ptr(TarvelException(text)));
+        EXPECT_EQ(shown, expected);
+    }
 }
 
 TEST(FileRWLockTest, AWaitingWriterGoesBeforeNewReaders) {

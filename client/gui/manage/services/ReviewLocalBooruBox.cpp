@@ -109,11 +109,7 @@ void ReviewLocalBooruBox::CopyExternalURLs() {
             return JoinTexts(urls, "\n");
         },
         [](const std::string& text) { ToClipboard(text); },
-        {.disable = {panel_}, .on_error = [this](std::exception_ptr error) {
-             ShowException(error);
-             ShowMessageBox(
-                 this, fmt::format("Unfortunately, could not generate an external URL: {}", DescribeError(error).text));
-         }});
+        {.disable = {panel_}, .on_error = [this](std::exception_ptr error) { ShowExternalLinkError(this, error); }});
 }
 
 }  // namespace tarvel::client

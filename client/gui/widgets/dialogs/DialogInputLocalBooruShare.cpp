@@ -11,6 +11,7 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/base/text/Text.h"
 #include "foundation/runtime/database/TarvelDB.h"
 
 namespace tarvel::client {
@@ -85,17 +86,23 @@ void DialogInputLocalBooruShare::CopyInternalLink() {
 void DialogInputLocalBooruShare::CopyExternalLink() {
     const auto booru = GetBooru();
     if (!booru->GetPort()) ShowMessageBox(this, NOT_RUNNING);
-    const auto show_failure = [this](std::exception_ptr error) {
-        ShowException(error);
-        ShowMessageBox(this,
-                       fmt::format("Unfortunately, could not generate an external URL: {}", DescribeError(error).text));
-    };
     tasks_.Run(
         "make an external share link",
         [booru, share_key = info_.share_key, &publisher = context_.publisher()] {
             publisher.pub(topic::clipboard, booru->GetExternalShareURL(share_key));
         },
-        [] {}, {.disable = {copy_external_}, .on_error = show_failure});
+        [] {}, {.disable = {copy_external_}, .on_error = [this](std::exception_ptr error) {
+                    ShowExternalLinkError(this, error);
+                }});
+}
+
+void ShowExternalLinkError(wxWindow* parent, std::exception_ptr error) {
+    ShowException(error);
+    ShowMessageBox(parent,
+                   fmt::format("Unfortunately, could not generate an external URL: {}\n\nNothing was copied. If your "
+                               "router does not tell its address, enter it under services->manage services->local "
+                               "booru, as the host override.",
+                               Trim(DescribeError(error).text)));
 }
 
 std::optional<DialogInputLocalBooruShare::Info> EditLocalBooruShare(wxWindow* parent, GUIContext& context,

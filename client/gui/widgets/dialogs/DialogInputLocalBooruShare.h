@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
 #include <memory>
 #include <optional>
 #include <string>
@@ -52,5 +53,8 @@ private:
 std::optional<DialogInputLocalBooruShare::Info> EditLocalBooruShare(wxWindow* parent, GUIContext& context,
                                                                     const DialogInputLocalBooruShare::Info& share,
                                                                     bool new_share = false);
+
+// Shows why there is no link to copy, and what to do about it.
+void ShowExternalLinkError(wxWindow* parent, std::exception_ptr error);
 
 }  // namespace tarvel::client
