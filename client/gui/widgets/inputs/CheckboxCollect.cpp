@@ -49,7 +49,7 @@ void PaintLikeChoice(wxComboCtrl& combo, const wxWindow& choice) {
     dc.SetBackground(combo.GetParent()->GetBackgroundColour());
     dc.Clear();
     GtkWidget* button = nullptr;
-    FindToggleButton(choice.GetHandle(), &button);
+    FindToggleButton(choice.GetHandle(), static_cast<void*>(&button));
     if (button) {
         GtkStyleContext* style = gtk_widget_get_style_context(button);
         auto* cairo = static_cast<cairo_t*>(dc.GetImpl()->GetCairoContext());
