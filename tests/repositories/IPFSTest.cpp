@@ -6,7 +6,9 @@
 
 #include "client/controller/Controller.h"
 #include "client/core/db_actions/ServiceActions.h"
+#include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "client/downloader/seeds/ImportContext.h"
+#include "client/downloader/services/Downloader.h"
 #include "client/downloader/services/IPFSDaemon.h"
 #include "client/downloader/services/PendingUploads.h"
 #include "client/downloader/services/QuickDownloadManager.h"
@@ -149,21 +151,26 @@ TEST_P(IPFSTest, AQuickDownloadBringsBackAPinnedFileThatWasDeleted) {
 
 TEST_P(IPFSTest, ImportsTheChosenFilesOfADirectory) {
     Run([&] {
-        // The second link tries to turn its lookup into another command.
+        // The second link tries to turn its lookup into another command. Newer daemons give directories no size.
         AnswerLinks("QmFolder", R"([{"Name": "a.png", "Size": 10, "Hash": "QmA"},
-                                    {"Name": "b.png", "Size": 5, "Hash": "x&arg=y"}])");
+                                    {"Name": "b.png", "Size": 5, "Hash": "x&arg=y"},
+                                    {"Name": "inner", "Size": 0, "Hash": "QmInner"}])");
+        AnswerLinks("QmInner", R"([{"Name": "c.png", "Size": 7, "Hash": "QmA"}])");
         AnswerLinks("QmA", R"([{"Name": "", "Size": 10, "Hash": "QmPiece"}])");
         AnswerLinks("x%26arg%3Dy", "null");
         Answer("cat?arg=QmA", test::MakeTestPicture(3));
         daemon().ImportFile("QmFolder", true, [](const URLTree& tree) {
-            EXPECT_EQ(tree.size, 15);
-            EXPECT_EQ(tree.children.size(), 2);
+            EXPECT_EQ(tree.size, 22);
+            EXPECT_EQ(tree.children.at(2).size, 7);
             return std::vector{tree.children.at(0).url.value()};
         });
         const Hash hash = GetSHA256(Bytes(test::MakeTestPicture(3)));
         EXPECT_TRUE(db().Read(action::media_results, {hash}, false).at(0)->GetLocationsManager()->IsLocal());
         auto service = controller_->services_manager().GetService(KEY);
         EXPECT_NE(dynamic_cast<ServiceRemote&>(*service).GetBandwidthCurrentMonthSummary(), "");
+        controller_->downloader().bandwidth_manager().SetRules(NetworkContext(NETWORK_CONTEXT_TARVEL, KEY),
+                                                               BandwidthRules({{BANDWIDTH_TYPE_DATA, 86400, 1}}));
+        EXPECT_EQ(service->GetStatusString(), "service is functional");
         EXPECT_THROW(daemon().ImportFile("..", true), NetworkException);
     });
 }

@@ -9,6 +9,11 @@ ServiceIPFS::ServiceIPFS(ServiceKey service_key, ServiceType service_type, std::
       use_nocopy_(dictionary.Get<bool>("use_nocopy")),
       nocopy_path_translations_(dictionary.Get<std::map<std::string, std::string>>("nocopy_abs_path_translations")) {}
 
+void ServiceIPFS::CheckFunctional(Tests tests) const {
+    tests.bandwidth = false;
+    ServiceRemote::CheckFunctional(tests);
+}
+
 SerialisableDictionary ServiceIPFS::CollectSettings() const {
     SerialisableDictionary dictionary = ServiceRemote::CollectSettings();
     dictionary.Set("multihash_prefix", multihash_prefix_);

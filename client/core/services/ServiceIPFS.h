@@ -14,6 +14,9 @@ public:
     ServiceIPFS(ServiceKey service_key, ServiceType service_type, std::string name,
                 const SerialisableDictionary& dictionary);
 
+    using ServiceRemote::CheckFunctional;
+    void CheckFunctional(Tests tests) const override;  // whatever the bandwidth rules say: requests override them
+
     const std::string& GetMultihashPrefix() const { return multihash_prefix_; }
     // The daemon reads the client's files where they are, instead of a copy.
     bool UsesNoCopy() const { return use_nocopy_; }

@@ -295,12 +295,13 @@ URLTree IPFSDaemon::ConvertMultihashToURLTree(std::string name, std::optional<in
     }
     int64_t total_size = 0;
     for (const JsonValue& link : links) {
-        const int64_t link_size = std::clamp<int64_t>(FromJson<int64_t>(At(link, "Size")), 0, INT64_MAX - total_size);
-        total_size += link_size;
-        tree.children.push_back(
+        const int64_t link_size = std::max<int64_t>(FromJson<int64_t>(At(link, "Size")), 0);
+        const URLTree& child = tree.children.emplace_back(
             ConvertMultihashToURLTree(GetText(link, "Name"), link_size, GetText(link, "Hash"), depth + 1));
+        total_size += std::min(child.size.value_or(0), INT64_MAX - total_size);
     }
-    tree.size = size.value_or(total_size);
+    // "ls" says that a directory has no bytes of its own.
+    if (tree.size.value_or(0) == 0) tree.size = total_size;
     return tree;
 }
 

@@ -111,7 +111,7 @@ bool UploadAll(const ImportContext& client, const ServicePtr& service, const Job
 void CheckCanUploadPending(const ImportContext& client, RepositorySync& sync, const ServiceKey& service_key) {
     const ServicePtr service = client.engine.client().services.GetService(service_key);
     const bool is_repository = Contains(REPOSITORIES, service->GetServiceType());
-    service->CheckFunctional({.bandwidth = false});  // an account's is checked by the server, and a daemon has no limit
+    service->CheckFunctional({.bandwidth = false});  // the server checks that of an account
     if (is_repository && !sync.IsMostlyCaughtUp(service_key)) {
         throw VetoException(
             "Repository processing is not caught up--please process more before you upload new content.");
