@@ -143,6 +143,8 @@ TEST_F(DefaultSites, INaturalist) {
           search + "1&per_page=30&photos=true&taxon_id=3",
           "{}",
           {"no pictures, or no more of them"}}});
+    EXPECT_FALSE(domains_.GetURLParseCapability("https://www.inaturalist.org/observations/someone").can_parse)
+        << "would find everybody's pictures";
 }
 
 TEST_F(DefaultSites, InternetArchive) {
@@ -312,6 +314,7 @@ TEST_F(DefaultSites, Tumblr) {
             R"({"posts": []})",
             {"no more posts"}},
            {"https://www.tumblr.com/someone/2/a-slug", api + "id=2", R"({"posts": []})", {"no more posts"}},
+           {"https://www.tumblr.com/blog/view/someone/2", api + "id=2", R"({"posts": []})", {"no more posts"}},
            {"https://someone.tumblr.com/post/2/a-slug", api + "id=2", R"({"posts": []})", {"no more posts"}}});
 }
 
