@@ -53,14 +53,15 @@ ProcessResult RunUPnPC(std::vector<std::string> arguments) {
     return result;
 }
 
-// upnpc reports what the router refuses on standard output, below several lines about the router. The reason is put in
-// front of them: "…: failed with code 718 (ConflictInMappingEntry)".
+// upnpc reports what the router refuses on standard output, below several lines about the router. That line is put in
+// front of them: "…: AddPortMapping(45900, 45871, 192.168.0.5) failed with code 718 (ConflictInMappingEntry)".
 template <class Exception = TarvelException>
 void CheckRefusal(const std::string& problem, const std::string& output) {
-    const size_t at = output.find("failed with code");
-    if (at == std::string::npos) return;
-    const std::string_view reason = std::string_view(output).substr(at, output.find('\n', at) - at);
-    throw Exception(fmt::format("{}: {}\n\n{}", problem, reason, output));
+    for (const std::string& line : DeserialiseNewlinedTexts(output)) {
+        if (line.find("failed with code") != std::string::npos) {
+            throw Exception(fmt::format("{}: {}\n\n{}", problem, line, output));
+        }
+    }
 }
 
 // The text before a separator, and leaves what follows it.

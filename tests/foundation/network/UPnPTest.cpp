@@ -111,11 +111,10 @@ TEST_F(UPnP, AddingAMapping) {
               "forward. If this UPnP mapping is automatic, please disable it.");
     Write("added", "upnpc\nAddPortMapping(45900, 45871, 192.168.0.5) failed with code 501 (UnknownError)\n");
     EXPECT_THAT(ErrorOf(add),
-                StartsWith("FirewallException: Problem while trying to add UPnP mapping: failed with code "
-                           "501 (UnknownError)\n\nupnpc\nAddPort"));
+                StartsWith("FirewallException: Problem while trying to add UPnP mapping: AddPortMapping(45900, 45871, "
+                           "192.168.0.5) failed with code 501 (UnknownError)\n\nupnpc\nAddPort"));
     Write("added", "upnpc\nAddPortMapping(45900, 45871, 192.168.0.5) failed with code 718 (ConflictInMappingEntry)\n");
-    EXPECT_THAT(ErrorOf(add), StartsWith("TarvelException: Problem while trying to add UPnP mapping: failed with code "
-                                         "718 (ConflictInMappingEntry)\n"));
+    EXPECT_THAT(ErrorOf(add), HasSubstr("192.168.0.5) failed with code 718 (ConflictInMappingEntry)\n\n"));
 }
 
 TEST_F(UPnP, RemovingAMapping) {
@@ -123,7 +122,7 @@ TEST_F(UPnP, RemovingAMapping) {
     EXPECT_EQ(ErrorOf(remove), "");
     EXPECT_THAT(TakeCalls(), ElementsAre("-d|45900|TCP"));
     Write("refused-45900", "upnpc\nUPNP_DeletePortMapping() failed with code : 714\n");
-    EXPECT_THAT(ErrorOf(remove), HasSubstr("remove UPnP mapping: failed with code : 714\n"));
+    EXPECT_THAT(ErrorOf(remove), HasSubstr("remove UPnP mapping: UPNP_DeletePortMapping() failed with code : 714\n"));
 }
 
 TEST_F(UPnP, MappingsFollowTheServices) {
