@@ -13,6 +13,27 @@ namespace tarvel::client {
 MediaList::MediaList(const KnownServices& services, const MediaListOptions& options, ServiceKey file_service_key)
     : services_(services), options_(options), file_service_key_(std::move(file_service_key)) {}
 
+MediaList::MediaList(const MediaList& other, ServiceKey file_service_key, const ResultsQuery& query)
+    : services_(other.services_), options_(other.options_), file_service_key_(std::move(file_service_key)) {
+    if (other.collect_.DoesACollect()) {
+        for (MediaResultPtr& file : other.GenerateMediaResults(query)) {
+            Append(std::make_shared<MediaSingleton>(std::move(file)));
+        }
+        return;
+    }
+    media_ = other.media_;
+    hashes_to_media_ = other.hashes_to_media_;
+    const auto takes = MakeTest(query);
+    const size_t num_left_out = std::erase_if(media_, [&](const MediaPtr& media) {
+        if (!query.selected || query.selected->contains(media.get())) {
+            if (takes(*static_cast<const MediaSingleton&>(*media).GetMediaResult())) return false;
+        }
+        hashes_to_media_.Erase(media->GetHash());
+        return true;
+    });
+    if (num_left_out == 0) media_to_index_ = other.media_to_index_;
+}
+
 template <class Act>
 void MediaList::ForEachCollection(const Act& act) const {
     for (const MediaPtr& media : media_) {
@@ -21,15 +42,16 @@ void MediaList::ForEachCollection(const Act& act) const {
 }
 
 void MediaList::Append(const MediaPtr& media) {
-    for (Hash& hash : media->GetHashes()) hashes_to_media_[std::move(hash)] = media;
+    for (const Hash& hash : media->GetHashes()) hashes_to_media_.Set(hash, media);
     media_.push_back(media);
-    if (!media_to_index_.empty()) media_to_index_.emplace(media.get(), media_.size() - 1);
+    if (media_to_index_.use_count() > 1) media_to_index_ = nullptr;
+    if (media_to_index_) media_to_index_->emplace(media.get(), media_.size() - 1);
 }
 
 std::vector<MediaSingletonPtr> MediaList::AddMediaResults(const std::vector<MediaResultPtr>& media_results) {
     std::vector<MediaSingletonPtr> added;
     for (const MediaResultPtr& media_result : media_results) {
-        if (hashes_to_media_.contains(media_result->GetHash())) continue;
+        if (hashes_to_media_.Contains(media_result->GetHash())) continue;
         added.push_back(GenerateMediaSingleton(media_result));
         Append(added.back());
     }
@@ -39,7 +61,7 @@ std::vector<MediaSingletonPtr> MediaList::AddMediaResults(const std::vector<Medi
 std::vector<MediaSingletonPtr> MediaList::AddMedia(const std::vector<MediaPtr>& media) {
     std::vector<MediaSingletonPtr> added;
     for (MediaSingletonPtr& file : FlattenMedia(media)) {
-        if (hashes_to_media_.contains(file->GetHash())) continue;
+        if (hashes_to_media_.Contains(file->GetHash())) continue;
         Append(file);
         added.push_back(std::move(file));
     }
@@ -56,7 +78,7 @@ void MediaList::RemoveMediaByHashes(const std::unordered_set<Hash>& hashes) {
         }
         static_cast<MediaCollection&>(*media).RemoveHashes(hashes);
         for (const Hash& hash : own) {
-            if (hashes.contains(hash)) hashes_to_media_.erase(hash);
+            if (hashes.contains(hash)) hashes_to_media_.Erase(hash);
         }
     }
     if (!gone.empty()) RemoveMediaDirectly(gone);
@@ -65,18 +87,18 @@ void MediaList::RemoveMediaByHashes(const std::unordered_set<Hash>& hashes) {
 void MediaList::RemoveMediaDirectly(const std::set<MediaPtr>& media) {
     std::erase_if(media_, [&](const MediaPtr& item) {
         if (!media.contains(item)) return false;
-        for (const Hash& hash : item->GetHashes()) hashes_to_media_.erase(hash);
+        for (const Hash& hash : item->GetHashes()) hashes_to_media_.Erase(hash);
         return true;
     });
-    media_to_index_.clear();
+    media_to_index_ = nullptr;
 }
 
 void MediaList::Collect(std::optional<MediaCollect> collect) {
     if (collect) collect_ = std::move(*collect);
     std::vector<MediaSingletonPtr> files = GetFlatMedia();
     media_.clear();
-    hashes_to_media_.clear();
-    media_to_index_.clear();
+    hashes_to_media_.Clear();
+    media_to_index_ = nullptr;
     if (!collect_.DoesACollect()) {
         for (const MediaSingletonPtr& file : files) Append(file);
         return;
@@ -105,7 +127,7 @@ void MediaList::Sort(std::optional<MediaSort> sort) {
         collection.Reorder(std::move(members));
     });
     sorter.Sort(media_);
-    media_to_index_.clear();
+    media_to_index_ = nullptr;
 }
 
 std::vector<Hash> MediaList::GetHashes(const MediaFilter& filter) const {
@@ -120,24 +142,31 @@ std::vector<Hash> MediaList::GetHashes(const MediaFilter& filter) const {
 std::set<MediaPtr> MediaList::GetMedia(const std::unordered_set<Hash>& hashes) const {
     std::set<MediaPtr> media;
     for (const Hash& hash : hashes) {
-        if (auto found = hashes_to_media_.find(hash); found != hashes_to_media_.end()) media.insert(found->second);
+        if (MediaPtr found = hashes_to_media_.Find(hash)) media.insert(std::move(found));
     }
     return media;
 }
 
+std::function<bool(const MediaResult&)> MediaList::MakeTest(const ResultsQuery& query) const {
+    const auto is_viewable = [this](Mime mime) {
+        const MediaViewerAction action = options_.GetMediaShowAction(mime);
+        return action != MEDIA_VIEWER_ACTION_DO_NOT_SHOW_ON_ACTIVATION_OPEN_EXTERNALLY &&
+               action != MEDIA_VIEWER_ACTION_DO_NOT_SHOW;
+    };
+    return [&query, is_viewable, viewable = std::map<Mime, bool>()](const MediaResult& file) mutable {
+        if (!query.filter.IsEmpty() && !query.filter.Matches(file)) return false;
+        if (query.unrated && file.GetRatingsManager()->GetRating(*query.unrated)) return false;
+        if (!query.for_media_viewer) return true;
+        const auto [known, is_new] = viewable.try_emplace(file.GetMime());
+        if (is_new) known->second = is_viewable(file.GetMime());
+        return known->second;
+    };
+}
+
 std::vector<MediaResultPtr> MediaList::GenerateMediaResults(const ResultsQuery& query) const {
     std::vector<MediaResultPtr> results;
-    auto add = [&](const MediaResultPtr& file) {
-        if (!query.filter.IsEmpty() && !query.filter.Matches(*file)) return;
-        if (query.unrated && file->GetRatingsManager()->GetRating(*query.unrated)) return;
-        if (query.for_media_viewer) {
-            MediaViewerAction action = options_.GetMediaShowAction(file->GetMime());
-            if (action == MEDIA_VIEWER_ACTION_DO_NOT_SHOW_ON_ACTIVATION_OPEN_EXTERNALLY ||
-                action == MEDIA_VIEWER_ACTION_DO_NOT_SHOW) {
-                return;
-            }
-        }
-        results.push_back(file);
+    const auto add = [&results, takes = MakeTest(query)](const MediaResultPtr& file) {
+        if (takes(*file)) results.push_back(file);
     };
     for (const MediaPtr& media : media_) {
         if (query.selected && !query.selected->contains(media.get())) continue;
@@ -162,11 +191,11 @@ size_t MediaList::GetNumInbox() const {
 
 bool MediaList::HasMedia(const Media& media) const {
     for (const Hash& hash : media.GetHashes()) {
-        auto found = hashes_to_media_.find(hash);
-        if (found == hashes_to_media_.end()) continue;
-        if (found->second.get() == &media) return true;
-        if (!found->second->IsCollection()) continue;
-        const auto& members = static_cast<const MediaCollection&>(*found->second).GetMembers();
+        const MediaPtr found = hashes_to_media_.Find(hash);
+        if (!found) continue;
+        if (found.get() == &media) return true;
+        if (!found->IsCollection()) continue;
+        const auto& members = static_cast<const MediaCollection&>(*found).GetMembers();
         return std::any_of(members.begin(), members.end(),
                            [&media](const MediaSingletonPtr& member) { return member.get() == &media; });
     }
@@ -175,16 +204,17 @@ bool MediaList::HasMedia(const Media& media) const {
 
 bool MediaList::HasAnyOfTheseHashes(const std::unordered_set<Hash>& hashes) const {
     return std::any_of(hashes.begin(), hashes.end(),
-                       [this](const Hash& hash) { return hashes_to_media_.contains(hash); });
+                       [this](const Hash& hash) { return hashes_to_media_.Contains(hash); });
 }
 
 size_t MediaList::GetMediaIndex(const Media& media) const {
-    if (media_to_index_.empty()) {
-        media_to_index_.reserve(media_.size());
-        for (size_t i = 0; i < media_.size(); ++i) media_to_index_.emplace(media_[i].get(), i);
+    if (!media_to_index_) {
+        media_to_index_ = std::make_shared<std::unordered_map<const Media*, size_t>>();
+        media_to_index_->reserve(media_.size());
+        for (size_t i = 0; i < media_.size(); ++i) media_to_index_->emplace(media_[i].get(), i);
     }
-    auto found = media_to_index_.find(&media);
-    if (found == media_to_index_.end()) throw DataMissing("That file is not in this list!");
+    auto found = media_to_index_->find(&media);
+    if (found == media_to_index_->end()) throw DataMissing("That file is not in this list!");
     return found->second;
 }
 
@@ -223,9 +253,9 @@ void MediaList::ProcessContentUpdates(const ContentUpdatesPtr& updates) {
         for (const ContentUpdate& update : service_updates) {
             bool deletes = update.GetDataType() == CONTENT_TYPE_FILES && update.GetAction() == CONTENT_UPDATE_DELETE;
             for (const Hash& hash : update.GetHashes()) {
-                auto found = hashes_to_media_.find(hash);
-                if (found == hashes_to_media_.end()) continue;
-                if (found->second->IsCollection()) changed_collections.insert(found->second);
+                const MediaPtr found = hashes_to_media_.Find(hash);
+                if (!found) continue;
+                if (found->IsCollection()) changed_collections.insert(found);
                 if (deletes && leaves_view) gone.insert(hash);
             }
         }

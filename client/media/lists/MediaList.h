@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <set>
@@ -11,6 +12,7 @@
 #include "client/core/options/MediaCollect.h"
 #include "client/core/options/MediaSort.h"
 #include "client/media/lists/Media.h"
+#include "client/media/lists/MediaByHash.h"
 #include "foundation/base/serialisation/Json.h"
 
 namespace tarvel {
@@ -26,10 +28,20 @@ namespace tarvel::client {
 // owner sorts when all is done.
 class MediaList {
 public:
+    struct ResultsQuery {
+        MediaFilter filter;
+        const std::set<const Media*>* selected = nullptr;  // only these items
+        std::optional<ServiceKey> unrated;                 // only files without a rating on this service
+        bool for_media_viewer = false;                     // only files that the viewer shows
+    };
+
     MediaList(const KnownServices& services, const MediaListOptions& options, ServiceKey file_service_key);
-    virtual ~MediaList() = default;
-    MediaList(const MediaList&) = delete;
+    // The files of another list that the query takes, in its order. Both lists have the same items, unless the other
+    // one is collected, and share what they know of them. So this takes little time, as does a copy.
+    MediaList(const MediaList& other, ServiceKey file_service_key, const ResultsQuery& query);
+    MediaList(const MediaList&) = default;
     MediaList& operator=(const MediaList&) = delete;
+    virtual ~MediaList() = default;
 
     const ServiceKey& GetFileServiceKey() const { return file_service_key_; }
 
@@ -52,16 +64,10 @@ public:
     // The items that show any of these files: for a collected file, its collection.
     std::set<MediaPtr> GetMedia(const std::unordered_set<Hash>& hashes) const;
 
-    struct ResultsQuery {
-        MediaFilter filter;
-        const std::set<const Media*>* selected = nullptr;  // only these items
-        std::optional<ServiceKey> unrated;                 // only files without a rating on this service
-        bool for_media_viewer = false;                     // only files that the viewer shows
-    };
     std::vector<MediaResultPtr> GenerateMediaResults(const ResultsQuery& query) const;
     std::vector<MediaResultPtr> GenerateMediaResults() const { return GenerateMediaResults(ResultsQuery()); }
 
-    size_t GetNumFiles() const { return hashes_to_media_.size(); }
+    size_t GetNumFiles() const { return hashes_to_media_.GetSize(); }
     size_t GetNumInbox() const;
     size_t GetNumArchive() const { return GetNumFiles() - GetNumInbox(); }
     bool HasNoMedia() const { return media_.empty(); }
@@ -95,6 +101,7 @@ protected:
 
 private:
     void Append(const MediaPtr& media);
+    std::function<bool(const MediaResult&)> MakeTest(const ResultsQuery& query) const;  // but for the selection
     MediaPtr GetNeighbour(const Media* media, size_t distance) const;
     bool LeavesView(const ServiceKey& deleted_from) const;
     bool IsLocalFileDomain(const ServiceKey& service_key) const;
@@ -107,8 +114,9 @@ private:
     MediaSort sort_;
     MediaCollect collect_;
     std::vector<MediaPtr> media_;
-    std::unordered_map<Hash, MediaPtr> hashes_to_media_;               // to the collection of a collected file
-    mutable std::unordered_map<const Media*, size_t> media_to_index_;  // empty: to be made when next needed
+    MediaByHash hashes_to_media_;  // to the collection of a collected file
+    // Null: to be made when next needed. A list that shares it with another one does not change it.
+    mutable std::shared_ptr<std::unordered_map<const Media*, size_t>> media_to_index_;
 };
 
 // A list that follows the changes by itself: call Listen once a shared_ptr holds it.

@@ -172,6 +172,34 @@ TEST_F(MediaListTest, Navigation) {
     EXPECT_EQ(DumpJson(list.GetAPIInfoDict(false)), R"({"num_files": 4, "hashes": ["61", "62", "63", "64"]})");
 }
 
+TEST_F(MediaListTest, ListsThatShareTheirFilesChangeAlone) {
+    Add({{"a1", 1}, {"a2", 2}, {"a3", 3, 0, {}, {}, APPLICATION_PDF}, {"b", 4}});
+    MediaList::ResultsQuery query;
+    query.for_media_viewer = true;
+    for (bool is_collected : {false, true}) {
+        MediaCollect collect;
+        if (is_collected) collect.namespaces = {"series"};
+        list.Collect(collect);
+        list.Sort();
+        MediaList viewer(list, LOCAL_FILE_SERVICE_KEY, query);
+        EXPECT_EQ(Names(viewer), "a1 a2 b");
+        MediaList copy(viewer);
+        EXPECT_EQ(copy.GetMediaIndex(*viewer.GetLast()), 2u);
+
+        viewer.RemoveMediaByHashes({Hash("a1")});
+        copy.AddMediaResults({MakeFile({"a4", 5})});
+        EXPECT_EQ(Names(viewer), "a2 b");
+        EXPECT_EQ(viewer.GetMediaIndex(*viewer.GetLast()), 1u);
+        EXPECT_FALSE(viewer.HasAnyOfTheseHashes({Hash("a1"), Hash("a3"), Hash("a4")}));
+        EXPECT_EQ(Names(copy), "a1 a2 b a4");
+        EXPECT_EQ(copy.GetMediaIndex(*copy.GetLast()), 3u);
+        EXPECT_EQ(copy.GetNumFiles(), 4u);
+        EXPECT_EQ(list.GetNumFiles(), 4u);
+        EXPECT_TRUE(list.HasAnyOfTheseHashes({Hash("a1")}));
+        EXPECT_FALSE(list.HasAnyOfTheseHashes({Hash("a4")}));
+    }
+}
+
 TEST_F(MediaListTest, FilesLeaveView) {
     struct Case {
         ServiceKey page, deleted_from;

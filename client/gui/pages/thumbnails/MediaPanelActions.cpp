@@ -179,8 +179,8 @@ void MediaPanelActions::FullScreen(const MediaPtr& first_media) {
     ThumbnailList::ResultsQuery query;
     query.filter = OnlyFiles(DISCRIMINANT_LOCAL);
     query.for_media_viewer = true;
-    const std::vector<MediaResultPtr> files = list_.GenerateMediaResults(query);
-    if (files.empty()) return;
+    const MediaList files(list_, LOCAL_FILE_SERVICE_KEY, query);
+    if (files.HasNoMedia()) return;
     ShowInCanvasFrame<CanvasMediaListBrowser>(&panel_, context_, panel_.GetPageKey(), files,
                                               first ? std::optional(first->GetHash()) : std::nullopt);
 }
@@ -191,7 +191,8 @@ void MediaPanelActions::ArchiveDeleteFilter() {
         return IsDoNotShowAction(context_.options().GetMediaShowAction(file->GetMime()));
     });
     if (files.empty()) return;
-    ShowInCanvasFrame<CanvasMediaListFilterArchiveDelete>(&panel_, context_, panel_.GetPageKey(), files);
+    ShowInCanvasFrame<CanvasMediaListFilterArchiveDelete>(&panel_, context_, panel_.GetPageKey(),
+                                                          MakeViewerList(context_, files));
 }
 
 void MediaPanelActions::ManageRatings() {

@@ -27,14 +27,18 @@ constexpr Walk PREFETCH_WALKS[] = {{true, 5, 0.1}, {false, 3, 0.2}};
 
 }  // namespace
 
-CanvasMediaList::CanvasMediaList(wxWindow* parent, GUIContext& context, Bytes page_key,
-                                 const std::vector<MediaResultPtr>& media_results,
+MediaList MakeViewerList(GUIContext& context, const std::vector<MediaResultPtr>& files) {
+    MediaList list(context.services(), context.media_options(), LOCAL_FILE_SERVICE_KEY);
+    list.AddMediaResults(files);
+    return list;
+}
+
+CanvasMediaList::CanvasMediaList(wxWindow* parent, GUIContext& context, Bytes page_key, const MediaList& files,
                                  const std::optional<Hash>& first_hash)
     : CanvasWithHovers(parent, context, ViewType::MEDIA),
       page_key_(std::move(page_key)),
-      list_(context.services(), context.media_options(), LOCAL_FILE_SERVICE_KEY),
+      list_(files),
       prefetcher_(this, context) {
-    list_.AddMediaResults(media_results);
     const std::set<MediaPtr> found = first_hash ? list_.GetMedia({*first_hash}) : std::set<MediaPtr>();
     entry_ = found.empty() ? list_.GetFirst() : *found.begin();
     tasks_.Post([this] { SetMedia(MediaPtr(entry_)); });
@@ -119,9 +123,8 @@ void CanvasMediaList::PrefetchNeighbours() {
 }
 
 CanvasMediaListNavigable::CanvasMediaListNavigable(wxWindow* parent, GUIContext& context, Bytes page_key,
-                                                   const std::vector<MediaResultPtr>& media_results,
-                                                   const std::optional<Hash>& first_hash)
-    : CanvasMediaList(parent, context, std::move(page_key), media_results, first_hash) {
+                                                   const MediaList& files, const std::optional<Hash>& first_hash)
+    : CanvasMediaList(parent, context, std::move(page_key), files, first_hash) {
     new FullscreenHoverFrameTopNavigableList(*this);
     AddReservedShortcuts("media_viewer_browser");
     SetCommand("remove_file_from_view", [this] { Remove(); });

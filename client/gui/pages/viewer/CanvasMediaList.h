@@ -8,6 +8,9 @@
 
 namespace tarvel::client {
 
+// The list of files for a new viewer. One that is made from the list of a page is made more quickly.
+MediaList MakeViewerList(GUIContext& context, const std::vector<MediaResultPtr>& files);
+
 // A viewer that pages through its own copy of a page's files. The page's grid has no focus while it is open, and
 // afterwards focuses the file that was viewed last. It closes when its list becomes empty.
 class CanvasMediaList : public CanvasWithHovers {
@@ -21,8 +24,8 @@ public:
 
 protected:
     // Shows the file with `first_hash`, or else the first one, after the current event.
-    CanvasMediaList(wxWindow* parent, GUIContext& context, Bytes page_key,
-                    const std::vector<MediaResultPtr>& media_results, const std::optional<Hash>& first_hash = {});
+    CanvasMediaList(wxWindow* parent, GUIContext& context, Bytes page_key, const MediaList& files,
+                    const std::optional<Hash>& first_hash = {});
 
     void ShowFirst() { SetMedia(list_.GetFirst()); }
     void ShowLast() { SetMedia(list_.GetLast()); }
@@ -44,8 +47,8 @@ private:
 // A viewer in which the user moves freely.
 class CanvasMediaListNavigable : public CanvasMediaList {
 protected:
-    CanvasMediaListNavigable(wxWindow* parent, GUIContext& context, Bytes page_key,
-                             const std::vector<MediaResultPtr>& media_results, const std::optional<Hash>& first_hash);
+    CanvasMediaListNavigable(wxWindow* parent, GUIContext& context, Bytes page_key, const MediaList& files,
+                             const std::optional<Hash>& first_hash);
 };
 
 }  // namespace tarvel::client

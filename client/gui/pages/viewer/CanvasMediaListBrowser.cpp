@@ -34,9 +34,8 @@ std::optional<double> ParseInterval(std::string_view text) {
 }  // namespace
 
 CanvasMediaListBrowser::CanvasMediaListBrowser(wxWindow* parent, GUIContext& context, Bytes page_key,
-                                               const std::vector<MediaResultPtr>& media_results,
-                                               const std::optional<Hash>& first_hash)
-    : CanvasMediaListNavigable(parent, context, std::move(page_key), media_results, first_hash) {
+                                               const MediaList& files, const std::optional<Hash>& first_hash)
+    : CanvasMediaListNavigable(parent, context, std::move(page_key), files, first_hash) {
     tasks_.Subscribe(topic::add_media_results, std::bind_front(&CanvasMediaList::AddMediaResults, this));
     slideshow_timer_.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { DoSlideshowStep(); });
 }

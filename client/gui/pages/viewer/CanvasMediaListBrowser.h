@@ -11,8 +11,7 @@ namespace tarvel::client {
 //     ShowInCanvasFrame<CanvasMediaListBrowser>(this, context_, page_key, files, first_hash);
 class CanvasMediaListBrowser : public CanvasMediaListNavigable {
 public:
-    CanvasMediaListBrowser(wxWindow* parent, GUIContext& context, Bytes page_key,
-                           const std::vector<MediaResultPtr>& media_results,
+    CanvasMediaListBrowser(wxWindow* parent, GUIContext& context, Bytes page_key, const MediaList& files,
                            const std::optional<Hash>& first_hash = std::nullopt);
 
     void StartSlideshow(std::optional<double> interval = std::nullopt);  // in seconds; asks when none is given

@@ -37,9 +37,8 @@ DeleteJobs MakeArchiveDeleteJobs(const Hashes& kept, const Hashes& deleted) {
 }
 
 CanvasMediaListFilterArchiveDelete::CanvasMediaListFilterArchiveDelete(wxWindow* parent, GUIContext& context,
-                                                                       Bytes page_key,
-                                                                       const std::vector<MediaResultPtr>& media_results)
-    : CanvasMediaList(parent, context, std::move(page_key), media_results) {
+                                                                       Bytes page_key, const MediaList& files)
+    : CanvasMediaList(parent, context, std::move(page_key), files) {
     new FullscreenHoverFrameTopArchiveDeleteFilter(*this);
     AddReservedShortcuts("archive_delete_filter");
     for (const char* name : {"archive_delete_filter_keep", "archive_file"}) SetCommand(name, [this] { Decide(kept_); });

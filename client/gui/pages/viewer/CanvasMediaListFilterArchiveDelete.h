@@ -14,8 +14,7 @@ DeleteJobs MakeArchiveDeleteJobs(const Hashes& kept, const Hashes& deleted);
 //     ShowInCanvasFrame<CanvasMediaListFilterArchiveDelete>(this, context_, page_key, files);
 class CanvasMediaListFilterArchiveDelete : public CanvasMediaList {
 public:
-    CanvasMediaListFilterArchiveDelete(wxWindow* parent, GUIContext& context, Bytes page_key,
-                                       const std::vector<MediaResultPtr>& media_results);
+    CanvasMediaListFilterArchiveDelete(wxWindow* parent, GUIContext& context, Bytes page_key, const MediaList& files);
 
     bool ReadyToClose() override;
 

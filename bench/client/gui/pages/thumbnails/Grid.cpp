@@ -1,5 +1,6 @@
-// The thumbnail grid at 1920x1080 on the large library: loading a screenful, scrolling, sorting, collecting, removing
-// and deleting. The first argument is the number of files in the library; the large page has a tenth of them.
+// The thumbnail grid at 1920x1080 on the large library: loading a screenful, scrolling, opening the viewer, sorting,
+// collecting, removing and deleting. The first argument is the number of files in the library; the large page has a
+// tenth of them.
 
 #include <fstream>
 
@@ -10,6 +11,7 @@
 #include "client/controller/Boot.h"
 #include "client/gui/pages/commands/FileCommands.h"
 #include "client/gui/pages/notebook/Page.h"
+#include "client/gui/pages/thumbnails/MediaPanelActions.h"
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/rendering/ThumbnailCache.h"
@@ -81,6 +83,20 @@ public:
             for (int frame = 1; frame <= FRAMES; ++frame) ScrollTo(std::abs(frame % (2 * ROWS) - ROWS));
         });
         PrintFigure(fmt::format("a frame while scrolling {} files", grid().GetNumFiles()).c_str(), seconds / FRAMES);
+    }
+
+    // How long the window does nothing else. The floor is a page of one file.
+    void Viewer() {
+        const auto open = [this](size_t num_files) {
+            ShowPage(num_files);
+            const double seconds = Time([&] { grid().actions().FullScreen(grid().list().GetFirst()); });
+            test::FindTopLevelWindow("tarvel client media viewer")->Close();
+            Wait([] { return !test::FindTopLevelWindow("tarvel client media viewer"); });
+            return seconds;
+        };
+        open(1);
+        const double floor = open(1);
+        PrintFigure(fmt::format("opening the viewer on {} files", files_.size()).c_str(), open(files_.size()), floor);
     }
 
     void Memory() {
@@ -188,6 +204,7 @@ int main(int argc, char** argv) {
         bench.Screenful();
         bench.Frames(NUM_PICTURES);
         bench.Frames(bench.GetNumFiles());
+        bench.Viewer();
         bench.Memory();
         bench.Changes();
         bench.Delete();

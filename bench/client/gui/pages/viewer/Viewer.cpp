@@ -193,8 +193,8 @@ private:
     fs::path GetPath(const MediaResultPtr& file) { return context_.files().GetFilePath(file->GetHash()); }
 
     void Open(const std::vector<MediaResultPtr>& files) {
-        viewer_ =
-            ShowInCanvasFrame<CanvasMediaListBrowser>(context_.main_window()->GetFrame(), context_, Bytes(), files);
+        viewer_ = ShowInCanvasFrame<CanvasMediaListBrowser>(context_.main_window()->GetFrame(), context_, Bytes(),
+                                                            MakeViewerList(context_, files));
         Await([this] { return viewer_->GetSize() == wxGetDisplaySize() && viewer_->GetCurrentMedia(); });
         test::WaitUntilPainted(*viewer_);
     }

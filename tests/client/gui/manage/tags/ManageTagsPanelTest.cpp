@@ -159,7 +159,8 @@ TEST_F(ManageTagsPanelTest, AServiceDeletedMeanwhileIsReportedBeforeAnythingIsWr
 TEST_F(ManageTagsPanelTest, TheFrameWritesAtOnceAndFollowsItsViewer) {
     const std::vector<MediaPtr> files = ReadFiles();
     auto* viewer = ShowInCanvasFrame<CanvasMediaListBrowser>(
-        main_frame(), context(), GenerateKey(), db().Read(action::media_results, hashes_, true), hashes_[0]);
+        main_frame(), context(), GenerateKey(),
+        MakeViewerList(context(), db().Read(action::media_results, hashes_, true)), hashes_[0]);
     ASSERT_TRUE(WaitFor([&] { return viewer->GetCurrentMedia() != nullptr; }));
     for (int time = 0; time < 2; ++time) viewer->ProcessApplicationCommand(ApplicationCommand("manage_file_tags"));
     wxTopLevelWindow& frame = *FindTopLevelWindow("manage tags");

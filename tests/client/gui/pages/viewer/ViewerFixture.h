@@ -68,7 +68,7 @@ protected:
 
     template <class Viewer = CanvasMediaListBrowser>
     Viewer& Open(const std::vector<MediaResultPtr>& files) {
-        auto* viewer = ShowInCanvasFrame<Viewer>(main_frame(), context(), page_key_, files);
+        auto* viewer = ShowInCanvasFrame<Viewer>(main_frame(), context(), page_key_, MakeViewerList(context(), files));
         WaitUntilReady(*viewer);
         return *viewer;
     }
