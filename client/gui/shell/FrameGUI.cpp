@@ -241,7 +241,8 @@ void FrameGUI::UnregisterAnimationUpdateWindow(wxWindow* window) {
 }
 
 bool FrameGUI::IShouldRegularlyUpdate(wxWindow* window) {
-    return GetTLP(window) != this || (GetCurrentPage() && IsWXAncestor(window, GetCurrentPage()));
+    wxWindow* top = GetTLP(window);
+    return top != this ? top->IsShown() : GetCurrentPage() && IsWXAncestor(window, GetCurrentPage());
 }
 
 // ---- commands

@@ -11,6 +11,12 @@
 
 namespace tarvel::client {
 
+namespace {
+
+constexpr int PERIOD_WHILE_MINIMISED_MS = 250;
+
+}  // namespace
+
 void RunTimerCallback(const std::string& timer_name, const wxWindow& window, const std::function<void()>& callback) {
     if (!TG::ui_timer_profile_mode) return callback();
     Profile(fmt::format("Profiling {} timer: {}", timer_name, boost::core::demangle(typeid(window).name())), callback,
@@ -25,7 +31,11 @@ UpdateWindows::UpdateWindows(std::string name, int period_ms, OnError on_error)
 void UpdateWindows::Register(wxWindow* window, std::function<void()> update) {
     if (stopped_) return;
     entries_[window] = std::make_shared<Entry>(window, std::move(update));
-    if (!timer_.IsRunning()) timer_.Start(period_ms_);
+    SetPeriod(period_ms_);
+}
+
+void UpdateWindows::SetPeriod(int period_ms) {
+    if (!timer_.IsRunning() || timer_.GetInterval() != period_ms) timer_.Start(period_ms);
 }
 
 void UpdateWindows::Stop() {
@@ -35,6 +45,7 @@ void UpdateWindows::Stop() {
 }
 
 void UpdateWindows::Tick() {
+    bool all_minimised = true;
     // A callback may register and unregister windows, so this walks a copy.
     for (const auto& [key, entry] : std::map(entries_)) {
         auto is_registered = [&] { return entries_.contains(key) && entries_[key] == entry; };
@@ -45,6 +56,7 @@ void UpdateWindows::Tick() {
             continue;
         }
         if (top->IsIconized()) continue;
+        all_minimised = false;
         entry->running = true;
         try {
             RunTimerCallback(name_, *entry->window, entry->update);
@@ -54,7 +66,8 @@ void UpdateWindows::Tick() {
         }
         entry->running = false;
     }
-    if (entries_.empty()) timer_.Stop();
+    if (entries_.empty()) return timer_.Stop();
+    SetPeriod(all_minimised ? PERIOD_WHILE_MINIMISED_MS : period_ms_);
 }
 
 }  // namespace tarvel::client

@@ -11,7 +11,8 @@
 namespace tarvel::client {
 
 // A timer of the main window that calls the registered windows regularly, and runs only while there are any.
-// Windows in a minimised top-level window are skipped. GUI thread only.
+// Windows in a minimised top-level window are skipped, and while there are no others the timer is slow. GUI thread
+// only.
 class UpdateWindows : private wxEvtHandler {
 public:
     enum class OnError { SHOW, IGNORE };  // either way the window is unregistered
@@ -31,6 +32,7 @@ private:
     };
 
     void Tick();
+    void SetPeriod(int period_ms);
 
     const std::string name_;
     const int period_ms_;

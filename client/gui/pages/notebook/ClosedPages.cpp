@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include <wx/panel.h>
+#include <wx/frame.h>
 
 #include "client/core/Topics.h"
 #include "client/core/jobs/PageKeys.h"
@@ -14,9 +14,8 @@
 
 namespace tarvel::client {
 
-ClosedPages::ClosedPages(wxWindow* window, GUIContext& context) : context_(context), holder_(new wxPanel(window)) {
-    holder_->Hide();
-}
+ClosedPages::ClosedPages(wxWindow* window, GUIContext& context)
+    : context_(context), holder_(new wxFrame(window, wxID_ANY, "closed pages")) {}
 
 void ClosedPages::NotifyClosedPage(NotebookTab* tab, const Bytes& notebook_key, int index) {
     tab->GetWindow()->Reparent(holder_);

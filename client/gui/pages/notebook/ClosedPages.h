@@ -6,6 +6,8 @@
 
 #include "client/gui/pages/notebook/NotebookTab.h"
 
+class wxFrame;
+
 namespace tarvel::client {
 
 class GUIContext;
@@ -23,7 +25,7 @@ public:
         int index;
     };
 
-    // The closed windows become children of a hidden child of `window`, so they outlive the notebook that closed them.
+    // The closed windows outlive the notebook that closed them, but not this one.
     ClosedPages(wxWindow* window, GUIContext& context);
 
     const std::vector<Entry>& GetEntries() const { return entries_; }  // oldest first
@@ -42,7 +44,9 @@ private:
     void DeleteOldest(size_t count);
 
     GUIContext& context_;
-    wxWindow* const holder_;
+    // The parent of the closed windows. It is a top-level window, which is never shown, because GTK would style them
+    // anew whenever a dialog opens over theirs.
+    wxFrame* const holder_;
     std::vector<Entry> entries_;
 };
 

@@ -24,7 +24,7 @@ public:
 
     const Bytes& GetPageKey() const { return page_key_; }
     virtual void ClearPageKey();  // retires the panel: it ignores all later topics
-    void PageHidden();
+    virtual void PageHidden();
     void PageShown();
 
     const std::vector<MediaPtr>& GetSortedMedia() const { return list_.GetSortedMedia(); }

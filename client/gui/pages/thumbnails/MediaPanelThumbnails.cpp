@@ -62,7 +62,8 @@ MediaPanelThumbnails::MediaPanelThumbnails(wxWindow* parent, GUIContext& context
         UpdateLayout();
         RedrawAll();
     });
-    tasks_.Subscribe(topic::memory_maintenance_pulse, [this] { MaintainPageCache(); });
+    tasks_.Subscribe(topic::memory_maintenance_pulse,
+                     [this] { IsCurrentPage() ? canvas_->ReleaseDirtyPages() : ReleasePages(); });
 }
 
 MediaPanelThumbnails::~MediaPanelThumbnails() = default;
@@ -72,8 +73,12 @@ MediaPanelThumbnails::~MediaPanelThumbnails() = default;
 void MediaPanelThumbnails::ClearPageKey() {
     MediaPanel::ClearPageKey();
     retired_ = true;
-    canvas_->DirtyAllPages();
-    canvas_->ReleaseDirtyPages();
+    ReleasePages();
+}
+
+void MediaPanelThumbnails::PageHidden() {
+    MediaPanel::PageHidden();
+    ReleasePages();
 }
 
 // ---- geometry
@@ -164,8 +169,9 @@ void MediaPanelThumbnails::ThumbnailsResized() {
     RedrawAll();
 }
 
-void MediaPanelThumbnails::MaintainPageCache() {
-    if (!IsCurrentPage()) canvas_->DirtyAllPages();
+// Their bitmaps take much memory on a large screen.
+void MediaPanelThumbnails::ReleasePages() {
+    canvas_->DirtyAllPages();
     canvas_->ReleaseDirtyPages();
 }
 

@@ -20,6 +20,7 @@ public:
     ~MediaPanelThumbnails() override;
 
     void ClearPageKey() override;
+    void PageHidden() override;
 
     wxRect GetTileRect(size_t index) const;  // in client coordinates
     bool IsFading() const;
@@ -42,7 +43,7 @@ private:
     void SetFocusedMedia(const Bytes& page_key, const MediaPtr& media);
     void WaterfallThumbnails(const Bytes& page_key, const std::vector<LoadedThumbnail>& thumbnails);
     void ThumbnailsResized();
-    void MaintainPageCache();
+    void ReleasePages();
 
     void StartAnimation();
     void TIMERAnimationUpdate();

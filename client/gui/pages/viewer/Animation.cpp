@@ -18,8 +18,9 @@ constexpr double SETTLING_TIME = 0.1;  // seconds
 
 }  // namespace
 
-Animation::Animation(wxWindow* parent, GUIContext& context, std::function<void()> begin_drag)
-    : MediaWindow(parent, context), begin_drag_(std::move(begin_drag)) {}
+Animation::Animation(wxWindow* parent, GUIContext& context, std::function<void()> begin_drag,
+                     std::function<void()> show_status)
+    : MediaWindow(parent, context), begin_drag_(std::move(begin_drag)), show_status_(std::move(show_status)) {}
 
 void Animation::SetMedia(MediaSingletonPtr media, bool start_paused) {
     media_ = std::move(media);
@@ -40,6 +41,11 @@ void Animation::SetMedia(MediaSingletonPtr media, bool start_paused) {
     Refresh();
 }
 
+void Animation::Play() {
+    paused_ = false;
+    if (media_) StartTicks();
+}
+
 void Animation::GotoFrame(int64_t index) {
     if (!renderer_ || !renderer_->IsInitialised()) return;
     index = std::clamp<int64_t>(index, 0, num_frames_ - 1);
@@ -50,6 +56,7 @@ void Animation::GotoFrame(int64_t index) {
         renderer_->GetReadyForFrame(index);
     }
     paused_ = true;
+    StartTicks();
 }
 
 Animation::Status Animation::GetAnimationBarStatus() const {
@@ -58,7 +65,9 @@ Animation::Status Animation::GetAnimationBarStatus() const {
 }
 
 void Animation::OnPlaced(bool resized) {
-    if (resized && renderer_) renderer_due_at_ = GetNowPrecise() + SETTLING_TIME;
+    if (!resized || !renderer_) return;
+    renderer_due_at_ = GetNowPrecise() + SETTLING_TIME;
+    StartTicks();
 }
 
 void Animation::UpdateRenderer() {
@@ -78,8 +87,20 @@ void Animation::TIMERAnimationUpdate() {
         renderer_due_at_.reset();
         UpdateRenderer();
     }
-    if (!renderer_) return;
+    if (renderer_) AdvanceFrame(now);
+    show_status_();
+    if (IsAtRest()) StopTicks();
+}
 
+bool Animation::IsAtRest() const {
+    if (!renderer_ || renderer_due_at_) return false;
+    if (renderer_->HasFailed()) return true;
+    if (!paused_ || !frame_drawn_) return false;
+    const auto buffer = renderer_->GetBufferIndices();
+    return buffer && buffer->last_rendered == buffer->end;
+}
+
+void Animation::AdvanceFrame(double now) {
     if (frame_drawn_ && !paused_ && now >= next_frame_due_at_) {
         frame_index_ = (frame_index_ + 1) % num_frames_;
         frame_drawn_ = false;

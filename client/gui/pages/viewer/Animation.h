@@ -22,15 +22,19 @@ public:
         bool operator==(const Status&) const = default;
     };
 
-    Animation(wxWindow* parent, GUIContext& context, std::function<void()> begin_drag);
+    // While the status may change, `show_status` is called on each tick of the animation timer.
+    Animation(wxWindow* parent, GUIContext& context, std::function<void()> begin_drag,
+              std::function<void()> show_status);
 
     void SetMedia(MediaSingletonPtr media, bool start_paused);
     void SetNoneMedia() { SetMedia(nullptr, true); }
 
-    void Play() { paused_ = false; }
+    void Play();
     void Pause() { paused_ = true; }
     void PausePlay() { paused_ ? Play() : Pause(); }
     bool IsPlaying() const { return !paused_; }
+    // Whether nothing changes until the user does something.
+    bool IsAtRest() const;
     bool HasPlayedOnceThrough() const { return played_once_through_; }  // also when the file cannot be played
 
     int64_t CurrentFrame() const { return frame_index_; }
@@ -46,9 +50,11 @@ private:
     void TIMERAnimationUpdate() override;
 
     void UpdateRenderer();
+    void AdvanceFrame(double now);
     void TakeFrame(double now);
 
     const std::function<void()> begin_drag_;
+    const std::function<void()> show_status_;
     MediaSingletonPtr media_;
     int64_t num_frames_ = 1;
     int64_t frame_index_ = 0;

@@ -29,18 +29,16 @@ void AnimationBar::SetMediaAndWindow(const Media& media, Animation& player) {
     num_frames_ = player.GetNumFrames();
     status_ = player.GetAnimationBarStatus();
     played_before_drag_.reset();
-    StartTicks();
     Refresh();
 }
 
 void AnimationBar::SetNoneMedia() {
     player_ = nullptr;
-    StopTicks();
     Refresh();
 }
 
-void AnimationBar::TIMERAnimationUpdate() {
-    if (!player_ || !IsShownOnScreen()) return;
+void AnimationBar::ShowStatus() {
+    if (!player_) return;
     const Animation::Status status = player_->GetAnimationBarStatus();
     if (std::exchange(status_, status) != status) Refresh();
 }
@@ -106,7 +104,7 @@ void AnimationBar::EventMouse(wxMouseEvent& event) {
     } else if (*std::exchange(played_before_drag_, std::nullopt)) {
         player_->Play();
     }
-    TIMERAnimationUpdate();
+    ShowStatus();
 }
 
 }  // namespace tarvel::client

@@ -19,13 +19,13 @@ public:
     // The player must live until SetNoneMedia, or as long as the bar.
     void SetMediaAndWindow(const Media& media, Animation& player);
     void SetNoneMedia();
+    void ShowStatus();  // of the player
 
     std::string GetText() const;  // "12/300 - 0.44/12.00"
 
 private:
     void Draw(wxDC& dc) override;
     void EventMouse(wxMouseEvent& event) override;
-    void TIMERAnimationUpdate() override;
 
     int GetXFromFrameIndex(int64_t index, int width_offset = 0) const;
     void DrawRange(wxDC& dc, int64_t first, int64_t last) const;

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include <wx/toplevel.h>
+#include <wx/utils.h>
 
 #include "client/core/commands/Shortcut.h"
 #include "client/core/options/ClientOptions.h"
@@ -10,6 +11,7 @@
 #include "client/gui/pages/viewer/FullscreenHoverFrameTags.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameTopRight.h"
 #include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/base/Menus.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/media/lists/CanvasTopics.h"
@@ -32,6 +34,16 @@ CanvasWithHovers::CanvasWithHovers(wxWindow* parent, GUIContext& context, ViewTy
     OnCanvasTopic(topic::canvas_fullscreen_switch, [this] { FullscreenSwitch(); });
     cursor_timer_.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { MenuIsOpen() ? KeepCursorAlive() : ShowCursor(false); });
     KeepCursorAlive();
+    if (MainWindow* main_window = context.main_window()) {
+        main_window->RegisterUIUpdateWindow(this, [this] { UpdateHovers(); });
+    }
+}
+
+void CanvasWithHovers::UpdateHovers() {
+    const wxPoint pointer = ScreenToClient(wxGetMousePosition());
+    for (wxWindow* child : GetChildren()) {
+        if (auto* hover = dynamic_cast<FullscreenHoverFrame*>(child)) hover->ShowOrHide(pointer);
+    }
 }
 
 void CanvasWithHovers::CloseViewer() {

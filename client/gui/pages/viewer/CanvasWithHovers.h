@@ -29,6 +29,7 @@ protected:
 private:
     void ProcessMouse(wxMouseEvent& event) final;
     void ProcessMotion(const wxMouseEvent& event);
+    void UpdateHovers();
     void ShowCursor(bool show);
 
     wxTimer cursor_timer_;

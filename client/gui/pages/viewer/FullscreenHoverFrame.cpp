@@ -4,7 +4,6 @@
 
 #include <wx/dialog.h>
 #include <wx/settings.h>
-#include <wx/utils.h>
 
 #include "client/core/Topics.h"
 #include "client/core/options/ClientOptions.h"
@@ -12,7 +11,6 @@
 #include "client/gui/pages/viewer/MediaWindow.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/base/Geometry.h"
-#include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/base/Menus.h"
 #include "client/gui/widgets/base/SoftFrame.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
@@ -64,9 +62,6 @@ FullscreenHoverFrame::FullscreenHoverFrame(Canvas& canvas, bool always_on_top)
     tasks_.Subscribe(topic::content_updates_gui, [this](const ContentUpdatesPtr& updates) {
         if (current_media_ && !stale_ && UpdatesTouchFile(*updates, current_media_->GetHash())) Invalidate();
     });
-    if (MainWindow* main_window = context_.main_window()) {
-        main_window->RegisterUIUpdateWindow(this, [this] { TIMERUIUpdate(); });
-    }
 }
 
 void FullscreenHoverFrame::Invalidate() {
@@ -96,14 +91,13 @@ BetterBitmapButton* FullscreenHoverFrame::NewCommandButton(const StaticBitmap& i
     return button;
 }
 
-bool FullscreenHoverFrame::IsPointerInPosition() {
-    const wxPoint pointer = canvas_.ScreenToClient(wxGetMousePosition());
+bool FullscreenHoverFrame::IsInPosition(wxPoint pointer) {
     wxRect area = GetIdealRect(canvas_.GetClientSize(), GetBestSize());
     area.height = std::max(area.height, 50);
     return area.Contains(pointer) || (IsShown() && GetRect().Contains(pointer));
 }
 
-void FullscreenHoverFrame::TIMERUIUpdate() {
+void FullscreenHoverFrame::ShowOrHide(wxPoint pointer) {
     if (!canvas_.IsShownOnScreen()) return Disappear();
     if (always_on_top_ || context_.options().GetBoolean("always_show_hover_windows")) return Appear();
     if (!current_media_) return Disappear();
@@ -111,7 +105,7 @@ void FullscreenHoverFrame::TIMERUIUpdate() {
 
     const wxWindow* focused = GetFocusTLP();
     const bool focus_is_good = focused == GetTLP(this);
-    if (!IsPointerInPosition() || IsDialogOpen() || (focused && !focus_is_good)) return Disappear();
+    if (!IsInPosition(pointer) || IsDialogOpen() || (focused && !focus_is_good)) return Disappear();
     const bool over_flash = current_media_->GetMime() == APPLICATION_FLASH && canvas_.MouseIsOverMedia();
     if (focus_is_good && !over_flash && !canvas_.MouseIsNearAnimationBar()) Appear();
 }

@@ -14,11 +14,13 @@ class BetterBitmapButton;
 class Canvas;
 class GUIContext;
 
-// The base of the panels that float over the edges of a media viewer. Each appears while the pointer is over its area.
-// It is a child of the canvas, learns of the file through topics, and acts through topics. GUI thread only.
+// The base of the panels that float over the edges of a media viewer. Each appears while the pointer is over its area:
+// its canvas calls ShowOrHide regularly. It is a child of the canvas, learns of the file through topics, and acts
+// through topics. GUI thread only.
 class FullscreenHoverFrame : public wxPanel {
 public:
     bool AcceptsFocus() const override { return false; }
+    void ShowOrHide(wxPoint pointer);  // in the canvas's coordinates
 
 protected:
     explicit FullscreenHoverFrame(Canvas& canvas, bool always_on_top = false);
@@ -44,8 +46,7 @@ protected:
     WindowTasks tasks_{this};
 
 private:
-    void TIMERUIUpdate();
-    bool IsPointerInPosition();
+    bool IsInPosition(wxPoint pointer);
     void SizeAndPosition();
     void Appear();
     void Disappear();

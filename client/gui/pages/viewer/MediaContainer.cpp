@@ -15,7 +15,7 @@ MediaContainer::MediaContainer(wxWindow* canvas, GUIContext& context, std::funct
     : MediaWindow(canvas, context),
       embed_button_(new EmbedButton(this, context, [this] { MakeMediaWindow(); })),
       static_image_(new StaticImage(this, context)),
-      animation_(new Animation(this, context, std::move(begin_drag))),
+      animation_(new Animation(this, context, std::move(begin_drag), [this] { animation_bar_->ShowStatus(); })),
       animation_bar_(new AnimationBar(this, context)) {}
 
 void MediaContainer::SetMedia(MediaSingletonPtr media, wxRect full, MediaViewerAction show_action,

@@ -97,7 +97,7 @@ std::string GetTypeName(const wxWindow& window) {
 
 void LayoutOtherWindows(FrameGUI& frame, bool fit) {
     for (wxWindow* window : std::vector<wxWindow*>(wxTopLevelWindows.begin(), wxTopLevelWindows.end())) {
-        if (window == &frame) continue;
+        if (window == &frame || !window->IsShown()) continue;
         const auto report = [window](const char* when) {
             const wxRect rect = window->GetRect();
             ShowText(fmt::format("TLW {} \"{}\": {} size/pos - ({}, {}) ({}, {})", GetTypeName(*window),

@@ -22,7 +22,7 @@ public:
     virtual void UnregisterUIUpdateWindow(wxWindow* window) = 0;
     virtual void RegisterAnimationUpdateWindow(wxWindow* window, std::function<void()> timer_animation_update) = 0;
     virtual void UnregisterAnimationUpdateWindow(wxWindow* window) = 0;
-    // Whether the window lies in the current page, or in another top-level window.
+    // Whether the window lies in the current page, or in another top-level window that is shown.
     virtual bool IShouldRegularlyUpdate(wxWindow* window) = 0;
 
     virtual bool IsCurrentPage(const Bytes& page_key) = 0;

@@ -56,7 +56,11 @@ TEST_F(PlayerTest, PausesOnAClickAndWhileTheScanbarIsHeld) {
 
     SendMouseEvent(player, wxEVT_LEFT_DOWN);
     EXPECT_FALSE(player.IsPlaying());
-    WaitForFrame(viewer, static_cast<unsigned>(player.CurrentFrame()));
+    const int64_t frame = player.CurrentFrame();
+    WaitForFrame(viewer, static_cast<unsigned>(frame));
+    EXPECT_TRUE(WaitFor([&] { return player.IsAtRest(); }));
+    SendMouseEvent(player, wxEVT_LEFT_DOWN);
+    EXPECT_TRUE(WaitFor([&] { return player.CurrentFrame() != frame; }));
 }
 
 TEST_F(PlayerTest, ASlideshowWaitsForAnimationsAndPassesABrokenOne) {
