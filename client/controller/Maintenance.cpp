@@ -17,6 +17,12 @@
 
 namespace tarvel::client {
 
+namespace {
+
+constexpr uint64_t SMALL_DATABASE = 100'000'000;  // bytes, which are vacuumed and analysed in about a second
+
+}  // namespace
+
 void Maintenance::MaintainDB(MaintenanceMode mode, std::optional<int64_t> stop_time) {
     TarvelDB& db = client_.db;
     auto stop = [&] { return client_.should_stop(mode, stop_time); };
@@ -57,14 +63,25 @@ int64_t Maintenance::GetShutdownStopTime() const {
     return GetNow() + client_.legacy_options.Load()->idle_shutdown_max_minutes * 60;
 }
 
+std::vector<ServicePtr> Maintenance::GetRepositoriesDue() const {
+    auto services = client_.services.GetServices({REPOSITORIES.begin(), REPOSITORIES.end()}, false);
+    std::erase_if(services, [this](const ServicePtr& service) {
+        return !client_.repositories.CanDoIdleShutdownWork(service->GetServiceKey());
+    });
+    return services;
+}
+
 std::vector<std::string> Maintenance::GetIdleShutdownWorkDue(int64_t stop_time) {
     std::vector<std::string> work = client_.db.Read(action::maintenance_due, stop_time);
-    for (const ServicePtr& service : client_.services.GetServices({REPOSITORIES.begin(), REPOSITORIES.end()}, false)) {
-        if (client_.repositories.CanDoIdleShutdownWork(service->GetServiceKey())) {
-            work.push_back(fmt::format("{} repository processing", service->GetName()));
-        }
+    for (const ServicePtr& service : GetRepositoriesDue()) {
+        work.push_back(fmt::format("{} repository processing", service->GetName()));
     }
     return work;
+}
+
+bool Maintenance::IsShutdownWorkQuick() const {
+    return GetRepositoriesDue().empty() && client_.db.GetApproxTotalFileSize() < SMALL_DATABASE &&
+           !client_.options.GetBoolean("maintain_similar_files_duplicate_pairs_during_idle");
 }
 
 bool Maintenance::DecideOnShutdownWork(const Ask& ask) {
@@ -74,7 +91,7 @@ bool Maintenance::DecideOnShutdownWork(const Ask& ask) {
     if (!TimeHasPassed(last_time + client_.options.GetInteger("shutdown_work_period"))) return false;
     auto work = GetIdleShutdownWorkDue(GetShutdownStopTime());
     if (work.empty()) return false;
-    if (options->idle_shutdown == IDLE_ON_SHUTDOWN) return true;
+    if (options->idle_shutdown == IDLE_ON_SHUTDOWN || IsShutdownWorkQuick()) return true;
 
     std::string question = fmt::format(
         "Is now a good time for the client to do up to {} minutes' maintenance work? (Will auto-no in 15 "

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "client/core/options/LegacyOptions.h"
+#include "client/core/services/Service.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/model/Enumerations.h"
 
@@ -41,14 +42,16 @@ public:
     void MaintainDB(MaintenanceMode mode, std::optional<int64_t> stop_time);
 
     // Whether to work before the client ends: when the options want it, something is due, and it was not offered
-    // lately. May put the question to the user, with what is due.
+    // lately. Asks the user, with what is due, unless the work takes no more than a moment.
     using Ask = std::function<bool(const std::string& question)>;
     bool DecideOnShutdownWork(const Ask& ask);
     void DoIdleShutdownWork();
 
 private:
     int64_t GetShutdownStopTime() const;
+    std::vector<ServicePtr> GetRepositoriesDue() const;
     std::vector<std::string> GetIdleShutdownWorkDue(int64_t stop_time);
+    bool IsShutdownWorkQuick() const;
     void FattenServiceInfo(MaintenanceMode mode, std::optional<int64_t> stop_time);
 
     const Client client_;

@@ -257,11 +257,29 @@ TEST_F(ClientController, WaitsForAnotherOneToEnd) {
         if (question.title != "The client is already running.") return false;
         ++questions;
         other->Signal(SIGTERM);
-        EXPECT_EQ(other->AwaitEnd(), 0);  // declines its question about maintenance
+        EXPECT_EQ(other->AwaitEnd(), 0);
         return true;
     };
     EXPECT_TRUE(Run());
     EXPECT_EQ(questions, 1);
+}
+
+TEST_F(ClientController, AsksOnlyBeforeLongMaintenance) {
+    std::vector<std::string> questions;
+    user_.answer = [&](const auto& question) {
+        questions.push_back(question.title);
+        return false;
+    };
+    EXPECT_TRUE(Run());
+    EXPECT_THAT(questions, testing::IsEmpty());
+    {
+        Sqlite db((folder_ / "client.db").string());
+        EXPECT_GT(db.QueryOne<int64_t>("SELECT count(*) FROM analyze_timestamps;"), 0);
+        db.Execute("DELETE FROM last_shutdown_work_time;");
+        db.Execute("CREATE TABLE large AS SELECT zeroblob(100000000);");
+    }
+    EXPECT_TRUE(Run());
+    EXPECT_THAT(questions, testing::ElementsAre("Maintenance is due"));
 }
 
 TEST_F(ClientController, AsksForThePassword) {
