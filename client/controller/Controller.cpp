@@ -27,6 +27,7 @@
 #include "client/downloader/parsing/ParsingCache.h"
 #include "client/downloader/seeds/ImportContext.h"
 #include "client/downloader/seeds/ImportTopics.h"
+#include "client/downloader/seeds/ImportsAhead.h"
 #include "client/downloader/services/Downloader.h"
 #include "client/downloader/services/QuickDownloadManager.h"
 #include "client/downloader/services/RepositorySync.h"
@@ -88,6 +89,7 @@ Controller::Controller(std::filesystem::path db_dir, ClientGUI& gui)
     schedulers().slots().SetMaximum("watcher_check", 5);
     schedulers().slots().SetMaximum("gallery_files", 15);
     schedulers().slots().SetMaximum("gallery_search", 5);
+    schedulers().slots().SetMaximum(ImportsAhead::SLOT_TYPE, ImportsAhead::NUM_SLOTS);
 }
 
 Controller::~Controller() {

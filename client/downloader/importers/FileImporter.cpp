@@ -145,7 +145,7 @@ void FileImporter::DoFileUnit(FileSeed& seed) {
         seed.PresentToPage(*page_key);
         did_substantial_work = true;
     }
-    if (did_substantial_work) SleepUnlessShuttingDown(DID_SUBSTANTIAL_FILE_WORK_MINIMUM_SLEEP_TIME);
+    if (did_substantial_work) SleepUnlessShuttingDown(GetPauseAfterFile());
 }
 
 }  // namespace tarvel::client

@@ -38,7 +38,7 @@ public:
     std::vector<Hash> GetPresentedHashes() const;  // reads the database
     std::vector<Hash> GetNewHashes() const;        // reads the database
 
-    void REPEATINGWorkOnFiles();  // one run of the files job
+    virtual void REPEATINGWorkOnFiles();  // one run of the files job
 
 protected:
     FileImporter();
@@ -53,6 +53,8 @@ protected:
 
     // Imports the seed, and returns whether that was substantial work.
     virtual bool WorkOnFile(FileSeed& seed) = 0;
+    // The pause after substantial work, in seconds. The job also waits until the windows have caught up.
+    virtual double GetPauseAfterFile() const = 0;
     void SetFileStatus(const std::string& text);
 
     ImporterJob files_job_;

@@ -6,6 +6,7 @@
 #include "client/downloader/importers/SourceFiles.h"
 #include "client/downloader/seeds/FileSeed.h"
 #include "foundation/base/ReportErrors.h"
+#include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/UndecodableBytes.h"
 #include "foundation/files/FileHandling.h"
 
@@ -59,10 +60,15 @@ JsonMap HDDImport::GetAPIInfoDict(bool simple) const {
     return info;
 }
 
+void HDDImport::REPEATINGWorkOnFiles() {
+    ScopeExit forget([this] { imports_ahead_.Forget(); });  // the page is paused, closed or done
+    FileImporter::REPEATINGWorkOnFiles();
+}
+
 bool HDDImport::WorkOnFile(FileSeed& seed) {
     SetFileStatus("importing");
     const std::optional<FileStamp> stamp = StampSourceFile(seed.GetData());
-    seed.ImportPath(*GetFileSeedCache(), GetFileImportOptions());
+    seed.ImportPath(*GetFileSeedCache(), GetFileImportOptions(), std::nullopt, &imports_ahead_);
     if (delete_after_success_ && stamp && seed.IsSuccessful()) DeleteImportedSource(seed, *stamp);
     return true;
 }

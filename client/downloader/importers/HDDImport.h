@@ -9,6 +9,7 @@
 #include "client/core/tags/ServiceKeysToTags.h"
 #include "client/downloader/importers/FileImporter.h"
 #include "client/downloader/importers/PageImporter.h"
+#include "client/downloader/seeds/ImportsAhead.h"
 
 namespace tarvel::client {
 
@@ -32,6 +33,7 @@ public:
               bool delete_after_success = false);
 
     void Start(const Bytes& page_key) override;
+    void REPEATINGWorkOnFiles() override;
     void PausePlay() { PausePlayFiles(); }
     Status GetStatus() const;
 
@@ -46,9 +48,11 @@ protected:
 
 private:
     bool WorkOnFile(FileSeed& seed) override;
+    double GetPauseAfterFile() const override { return 0; }
 
     void DeleteImportedSource(const FileSeed& seed, const FileStamp& stamp);
 
+    ImportsAhead imports_ahead_;  // for the files job
     std::atomic<bool> delete_after_success_{false};
     std::atomic<bool> told_of_failed_deletion_{false};  // a read-only folder would give popups for every file
 };

@@ -151,7 +151,7 @@ void ImportFolderRun::ImportFiles() {
 
 void ImportFolderRun::ImportFile(const FileSeedPtr& seed) {
     Attempt attempt{.stamp = StampSourceFile(seed->GetData())};
-    attempt.is_conclusive = seed->ImportPath(cache_, settings_.file_import_options, settings_.mimes);
+    attempt.is_conclusive = seed->ImportPath(cache_, settings_.file_import_options, settings_.mimes, &imports_ahead_);
 
     if (seed->IsSuccessful() && seed->HasHash()) {
         // If writing the tags fails, the file is imported again, so that its text file is not deleted too early.

@@ -6,6 +6,7 @@
 
 #include "client/core/jobs/JobKey.h"
 #include "client/downloader/importers/ImportFolder.h"
+#include "client/downloader/seeds/ImportsAhead.h"
 #include "client/media/store/ClientFilesManager.h"
 
 namespace tarvel::client {
@@ -46,6 +47,7 @@ private:
     ImportFolder::Settings& settings_;
     FileSeedCache& cache_;
     const JobKeyPtr job_key_;
+    ImportsAhead imports_ahead_;
     bool popup_shown_ = false;
     bool needs_saving_ = false;
     bool fault_shown_ = false;

@@ -72,6 +72,10 @@ bool NetworkImporter::WorkOnFile(FileSeed& seed) {
         .did_substantial_work;
 }
 
+double NetworkImporter::GetPauseAfterFile() const {
+    return DID_SUBSTANTIAL_FILE_WORK_MINIMUM_SLEEP_TIME;
+}
+
 NetworkJobPtr NetworkImporter::MakeNetworkJob(const std::string& url, NetworkJobArguments arguments) const {
     return std::make_shared<NetworkJobDownloader>(GetKey(), "GET", url, std::move(arguments));
 }

@@ -34,6 +34,7 @@ protected:
 
     bool PassesGates(ImporterJob& job) override;  // also: no delay is in force, and the engine is not busy
     bool WorkOnFile(FileSeed& seed) override;
+    double GetPauseAfterFile() const override;
 
     virtual NetworkJobPtr MakeNetworkJob(const std::string& url, NetworkJobArguments arguments) const;
     SeedHooks MakeGalleryHooks();  // they set gallery_status_ and the page job

@@ -20,6 +20,7 @@
 namespace tarvel::client {
 
 class FileSeedCache;
+class ImportsAhead;
 struct ImportFileStatus;
 
 enum FileSeedType : int {
@@ -106,9 +107,11 @@ public:
     // whose work it interrupts is unknown again.
     URLWork WorkOnURL(FileSeedCache& cache, const SeedHooks& hooks, const FileImportOptionsPtr& file_import_options,
                       const TagImportOptionsPtr& tag_import_options);
-    // Returns false for an error that says nothing about the file, such as a full disk.
+    // Returns false for an error that says nothing about the file, such as a full disk. The last argument, if there is
+    // one, prepares the next files of the cache meanwhile.
     bool ImportPath(FileSeedCache& cache, const FileImportOptionsPtr& file_import_options,
-                    const std::optional<std::vector<Mime>>& limited_mimes = std::nullopt);
+                    const std::optional<std::vector<Mime>>& limited_mimes = std::nullopt,
+                    ImportsAhead* imports_ahead = nullptr);
 
     // These throw their failures.
     void DownloadAndImportRawFile(const std::string& file_url, const FileImportOptionsPtr& file_import_options,
@@ -153,7 +156,9 @@ private:
     FileSeeds MakeChildrenFromResults(const AllParseResults& all_results, const FileImportOptions& options) const;
     FileSeeds MakeChildrenFromURLs(const std::vector<std::string>& urls) const;
     void HandOverToChildren(FileSeedCache& cache, const FileSeeds& children);
-    void CopyAndImportPath(const FileImportOptionsPtr& options, const std::optional<std::vector<Mime>>& limited_mimes);
+    void CopyAndImportPath(const FileImportOptionsPtr& options, const std::optional<std::vector<Mime>>& limited_mimes,
+                           ImportsAhead* imports_ahead);
+    void SetOutcome(const ImportFileStatus& outcome);
     void ResetIfShutdown(FileSeedCache& cache);
     void Announce(FileSeedCache& cache) const;
 

@@ -66,6 +66,7 @@ public:
     bool HasFileSeed(const FileSeed& seed) const;         // in any spelling of its URL
     // These return null when there is none.
     FileSeedPtr GetNextFileSeed(ImportStatus status) const { return seeds_.FindFirst(status); }
+    FileSeeds GetFileSeedsFrom(const FileSeed& seed, size_t count) const { return seeds_.GetFrom(seed, count); }
     FileSeedPtr FindEqualFileSeed(const FileSeed& seed) const { return seeds_.FindEqual(seed); }
 
     std::vector<Hash> GetHashes() const;

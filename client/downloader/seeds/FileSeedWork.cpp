@@ -7,6 +7,7 @@
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/downloader/seeds/FileSeedCache.h"
 #include "client/downloader/seeds/Importing.h"
+#include "client/downloader/seeds/ImportsAhead.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
 #include "client/media/lists/PageTopics.h"
 #include "client/media/results/LocationsManager.h"
@@ -259,17 +260,23 @@ void FileSeed::DownloadAndImportRawFile(const std::string& file_url, const FileI
 }
 
 void FileSeed::Import(const std::filesystem::path& temp_path, const FileImportOptionsPtr& file_import_options) {
-    auto [status, hash, note] =
-        FileImportJob(GetImportContext().GetFileImportTools(), temp_path, file_import_options).DoWork();
-    SetHash(hash);
-    SetStatus(status, note);
+    SetOutcome(FileImportJob(GetImportContext().GetFileImportTools(), temp_path, file_import_options).DoWork());
+}
+
+void FileSeed::SetOutcome(const ImportFileStatus& outcome) {
+    SetHash(outcome.hash);
+    SetStatus(outcome.status, outcome.note);
 }
 
 bool FileSeed::ImportPath(FileSeedCache& cache, const FileImportOptionsPtr& file_import_options,
-                          const std::optional<std::vector<Mime>>& limited_mimes) {
+                          const std::optional<std::vector<Mime>>& limited_mimes, ImportsAhead* imports_ahead) {
     bool is_conclusive = true;
     try {
-        CopyAndImportPath(file_import_options, limited_mimes);
+        if (imports_ahead) {
+            imports_ahead->Prepare(cache.GetFileSeedsFrom(*this, ImportsAhead::NUM_SLOTS), file_import_options,
+                                   limited_mimes);
+        }
+        CopyAndImportPath(file_import_options, limited_mimes, imports_ahead);
         WriteContentUpdates();
     } catch (...) {
         ResetIfShutdown(cache);
@@ -289,7 +296,7 @@ bool FileSeed::ImportPath(FileSeedCache& cache, const FileImportOptionsPtr& file
 }
 
 void FileSeed::CopyAndImportPath(const FileImportOptionsPtr& options,
-                                 const std::optional<std::vector<Mime>>& limited_mimes) {
+                                 const std::optional<std::vector<Mime>>& limited_mimes, ImportsAhead* imports_ahead) {
     if (GetType() != FILE_SEED_TYPE_HDD) {
         throw VetoException("Attempted to import as a path, but I do not think I am a path!");
     }
@@ -299,6 +306,9 @@ void FileSeed::CopyAndImportPath(const FileImportOptionsPtr& options,
     if (!std::filesystem::is_regular_file(path)) throw VetoException("Source is not a regular file!");
     if (limited_mimes && std::ranges::count(*limited_mimes, GetMime(path)) == 0) {
         throw VetoException("Not in allowed mimes!");
+    }
+    if (imports_ahead) {
+        if (const auto outcome = imports_ahead->Import(path, options)) return SetOutcome(*outcome);
     }
 
     TemporaryFile temp = GetTempPath();

@@ -141,6 +141,16 @@ auto SharedSeedQueue<Seed>::GetSeeds(std::optional<ImportStatus> status) const -
 }
 
 template <class Seed>
+auto SharedSeedQueue<Seed>::GetFrom(const Seed& seed, size_t count) const -> Seeds {
+    Lock lock(lock_);
+    Seeds seeds;
+    for (auto i = seeds_.FindIndex(seed.GetIdentity()); i && *i < seeds_.size() && seeds.size() < count; ++*i) {
+        seeds.push_back(seeds_[*i]);
+    }
+    return seeds;
+}
+
+template <class Seed>
 int64_t SharedSeedQueue<Seed>::Count(std::optional<ImportStatus> status) const {
     Lock lock(lock_);
     return seeds_.Count(status);

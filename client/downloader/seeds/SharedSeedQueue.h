@@ -50,6 +50,7 @@ public:
     std::optional<size_t> FindIndex(const Seed& seed) const;
     bool HasAnyOf(const std::vector<std::string>& identities) const;
     Seeds GetSeeds(std::optional<ImportStatus> status = std::nullopt) const;
+    Seeds GetFrom(const Seed& seed, size_t count) const;  // the seed and those after it; none if it is not there
     int64_t Count(std::optional<ImportStatus> status) const;
     StatusesToCounts GetCounts() const;
     std::pair<int64_t, int64_t> GetValueRange() const;  // processed and total

@@ -48,11 +48,19 @@ ImportFileStatus FileImportJob::DoWork() {
     return result;
 }
 
+void FileImportJob::Prepare() {
+    GenerateHashAndStatus();
+    if (IsNewToDB()) GenerateInfo();
+}
+
+// The status is always read again, since another import may have changed it after Prepare.
 ImportFileStatus FileImportJob::GenerateHashAndStatus() {
-    ConvertToPngIfBmp(temp_path_);
-    stamp_.emplace(temp_path_);
-    hashes_ = GetHashesFromPath(temp_path_);
-    Report("File import job hash: " + hashes_.sha256.ToHex());
+    if (!stamp_) {
+        ConvertToPngIfBmp(temp_path_);
+        stamp_.emplace(temp_path_);
+        hashes_ = GetHashesFromPath(temp_path_);
+        Report("File import job hash: " + hashes_.sha256.ToHex());
+    }
     pre_import_ = tools_.db.Read(action::hash_status, "sha256", hashes_.sha256, "file recognised");
     Report(fmt::format("File import job pre-import status: {}, {}", status_string_lookup[pre_import_.status],
                        pre_import_.note));
@@ -65,6 +73,7 @@ bool FileImportJob::IsNewToDB() const {
 }
 
 void FileImportJob::GenerateInfo() {
+    if (has_info_) return;
     const auto [width, height] = tools_.legacy_options.Load()->thumbnail_dimensions;
     FileInspector inspector(
         temp_path_,
@@ -95,6 +104,7 @@ void FileImportJob::GenerateInfo() {
     }
     Report("File import job generating other hashes");  // GetHashesFromPath has computed them already
     modified_timestamp_ = tarvel::GetFileModifiedTimestamp(temp_path_);
+    has_info_ = true;
 }
 
 void FileImportJob::CheckIsGoodToImport() const {

@@ -24,8 +24,8 @@ struct FileImportTools {
 //
 //     auto [status, hash, note] = FileImportJob(tools, temp_path, file_import_options).DoWork();
 //
-// Owned by its caller for the length of one import, on one thread. Any number of jobs may run at once, also for the
-// same file: one then ends as new, the others as redundant.
+// Owned by its caller for the length of one import, for one thread at a time. Any number of jobs may run at once, also
+// for the same file: one then ends as new, the others as redundant.
 //
 // The caller deletes the temporary file, whatever happened. An original that it was copied from may go once
 // ClientFilesManager::SyncNewFiles and then TarvelDB::CommitChanges have returned: bytes without a record are an
@@ -39,6 +39,10 @@ public:
     // The status is one of: successful and new, successful but redundant, deleted. A file that the options refuse is a
     // VetoException; any other error is one of the file, the store or the database. Nothing of the file stays then.
     ImportFileStatus DoWork();
+
+    // Hashes and decodes the file, so that DoWork only has to store and record it. May run on another thread, before
+    // DoWork begins. After an error the job must not be used any more.
+    void Prepare();
 
     // ---- the steps of DoWork, for a caller that wants only to know
 
@@ -68,6 +72,7 @@ private:
     std::optional<FileStamp> stamp_;  // when it was hashed
     FileHashes hashes_;
     ImportFileStatus pre_import_;
+    bool has_info_ = false;
     FileInfo info_;
     Bytes thumbnail_bytes_;
     std::set<Bytes> perceptual_hashes_;

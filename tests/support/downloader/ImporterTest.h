@@ -56,6 +56,8 @@ protected:
         PageKeys pages;
         bool PageAlive(const Bytes& key) override { return pages.PageAlive(key) || key.size() != 32; }
         bool PageClosedButNotDestroyed(const Bytes& key) override { return pages.PageClosedButNotDestroyed(key); }
+        void WaitUntilViewFree() override { wait_until_view_free(); }
+        std::function<void()> wait_until_view_free = [] {};
     } importer_host_;
     const Bytes page_key_ = importer_host_.pages.AcquirePageKey();
     std::vector<Hash> presented_;  // to that page, so far

@@ -42,6 +42,13 @@ protected:
         return names;
     }
 
+    void WaitForWorkers() {
+        const auto is_working = [](const ThreadSummary& worker) { return worker.job != "idle"; };
+        while (std::ranges::any_of(workers_.GetShortTaskWorkers(), is_working)) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    }
+
     // The files that the database would know if the process were killed now.
     int CountCommittedFiles() {
         test::TemporaryFolder copy;
@@ -292,12 +299,74 @@ TEST_F(LocalImports, ANewPathIsCheckedAtOnce) {
     EXPECT_TRUE(IsInLibrary(GetHash(1)));
 }
 
+// Files are prepared several at a time, which must not show.
+TEST_F(LocalImports, FilesAreStoredInTheirOrderWithTheirOwnOutcomes) {
+    const Hash deleted = *Import(Bytes(test::MakeTestPicture(3))).hash;
+    DeleteForGood(deleted);
+    const std::vector<fs::path> paths = {
+        PutPicture("a.png", 1), PutPicture("same.png", 1), Put("text.png", "no picture"), PutPicture("gone.png", 3),
+        PutPicture("b.png", 2), PutPicture("c.png", 4),    PutPicture("d.png", 5),        PutPicture("e.png", 6)};
+    const auto import = std::make_shared<HDDImport>(paths, std::make_shared<FileImportOptions>());
+    import->Start(page_key_);
+    ASSERT_TRUE(RunUntil([&] { return presented_.size() == 6; }));
+
+    std::vector<ImportStatus> statuses;
+    for (const FileSeedPtr& seed : import->GetFileSeedCache()->GetFileSeeds()) statuses.push_back(seed->GetStatus());
+    EXPECT_THAT(statuses, ElementsAre(STATUS_SUCCESSFUL_AND_NEW, STATUS_SUCCESSFUL_BUT_REDUNDANT, STATUS_ERROR,
+                                      STATUS_DELETED, STATUS_SUCCESSFUL_AND_NEW, STATUS_SUCCESSFUL_AND_NEW,
+                                      STATUS_SUCCESSFUL_AND_NEW, STATUS_SUCCESSFUL_AND_NEW));
+    EXPECT_THAT(import->GetFileSeedCache()->GetFileSeeds()[1]->GetNote(), HasSubstr("recognised"));
+    EXPECT_THAT(presented_, ElementsAre(GetHash(1), GetHash(1), GetHash(2), GetHash(4), GetHash(5), GetHash(6)));
+}
+
+TEST_F(LocalImports, AFileThatChangesAfterItsPreparationIsImportedAsItIsNow) {
+    FileSeedCache cache;
+    FileSeeds seeds;
+    for (int i : {1, 2}) {
+        seeds.push_back(std::make_shared<FileSeed>(FILE_SEED_TYPE_HDD, PutPicture(fmt::format("{}.png", i), i)));
+    }
+    cache.AddFileSeeds(seeds);
+    const auto options = std::make_shared<FileImportOptions>();
+    ImportsAhead imports_ahead;
+    seeds[0]->ImportPath(cache, options, {}, &imports_ahead);
+    WaitForWorkers();
+    PutPicture("2.png", 3);
+    seeds[1]->ImportPath(cache, options, {}, &imports_ahead);
+    EXPECT_EQ(GetHash(3), seeds[1]->GetHash());
+    EXPECT_EQ(GetHash(3), GetHashFromPath(files_->GetFilePath(GetHash(3))));
+    EXPECT_FALSE(IsInLibrary(GetHash(2)));
+}
+
+TEST_F(LocalImports, APausedPageStopsAtOnceAndKeepsNothingPrepared) {
+    schedulers_.slots().SetMaximum(ImportsAhead::SLOT_TYPE, ImportsAhead::NUM_SLOTS);
+    std::vector<fs::path> paths;
+    for (int i = 1; i <= 30; ++i) paths.push_back(PutPicture(fmt::format("{}.png", i), i));
+    const auto import = std::make_shared<HDDImport>(paths, std::make_shared<FileImportOptions>());
+    importer_host_.wait_until_view_free = [&] {
+        if (import->GetFileSeedCache()->GetFileSeedCount(STATUS_SUCCESSFUL_AND_NEW) == 3) import->PausePlay();
+    };
+    import->Start(page_key_);
+    ASSERT_TRUE(RunUntil([&] { return import->FilesPaused(); }));
+    WaitForWorkers();
+    EXPECT_EQ(3u, ListStore().size());
+    int num_free = 0;
+    while (schedulers_.slots().AcquireThreadSlot(ImportsAhead::SLOT_TYPE)) ++num_free;
+    EXPECT_EQ(ImportsAhead::NUM_SLOTS, num_free);
+
+    // Without a slot, as when other importers have them all, it works alone.
+    importer_host_.wait_until_view_free = [] {};
+    import->PausePlay();
+    ASSERT_TRUE(RunUntil([&] { return !import->CurrentlyWorking(); }));
+    EXPECT_EQ(30u, ListStore().size());
+}
+
 TEST_F(LocalImports, AShutdownLeavesTheSeedUnknown) {
     FileSeedCache cache;
     auto seed = std::make_shared<FileSeed>(FILE_SEED_TYPE_HDD, PutPicture("a.png", 1));
     cache.AddFileSeeds({seed});
     db_->Stop();
-    EXPECT_THROW(seed->ImportPath(cache, std::make_shared<FileImportOptions>()), ShutdownException);
+    ImportsAhead imports_ahead;
+    EXPECT_THROW(seed->ImportPath(cache, std::make_shared<FileImportOptions>(), {}, &imports_ahead), ShutdownException);
     EXPECT_EQ(seed, cache.GetNextFileSeed(STATUS_UNKNOWN));
 }
 
