@@ -14,6 +14,12 @@
 
 namespace tarvel::client {
 
+namespace {
+
+constexpr double INCREMENT_PERIOD = 0.5;  // seconds
+
+}  // namespace
+
 MediaPanel::MediaPanel(wxWindow* parent, GUIContext& context, Bytes page_key, ServiceKey file_service_key,
                        const std::vector<MediaResultPtr>& media_results)
     : wxScrolledWindow(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxBORDER_SUNKEN | wxVSCROLL | wxWANTS_CHARS),
@@ -84,6 +90,7 @@ void MediaPanel::PublishSelectionChange(bool force_reload) {
 void MediaPanel::PublishSelection() {
     publication_posted_ = false;
     if (!IsCurrentPage()) return;
+    new_media_.clear();
     context_.publisher().pub(topic::new_tags_selection, page_key_,
                              list_.HasSelection() ? list_.GetSelectedMedia() : GetSortedMedia(),
                              std::exchange(due_forced_publication_, false));
@@ -96,8 +103,20 @@ void MediaPanel::PublishSelectionIncrement(const std::vector<MediaSingletonPtr>&
         return;
     }
     if (publication_posted_) return;  // that one will include the new files
+    const bool is_scheduled = !new_media_.empty();
+    new_media_.insert(new_media_.end(), added.begin(), added.end());
+    if (is_scheduled) return;
+    const double delay = next_increment_time_ - GetUptime();
+    if (delay <= 0) return PublishNewMedia();
+    tasks_.CallLater(delay, "publish new files", [this] { PublishNewMedia(); });
+}
+
+void MediaPanel::PublishNewMedia() {
+    if (new_media_.empty() || !IsCurrentPage()) return;  // published with all others, now or once the page is shown
+    next_increment_time_ = GetUptime() + INCREMENT_PERIOD;
+    std::vector<MediaPtr> added = std::exchange(new_media_, {});
     if (!list_.HasSelection()) {
-        context_.publisher().pub(topic::increment_tags_selection, page_key_, {added.begin(), added.end()});
+        context_.publisher().pub(topic::increment_tags_selection, page_key_, std::move(added));
     }
     context_.publisher().pub(topic::new_page_status, page_key_, GetPrettyStatus());
 }

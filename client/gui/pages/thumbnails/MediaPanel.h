@@ -10,6 +10,7 @@
 #include "client/gui/pages/thumbnails/ThumbnailList.h"
 #include "client/gui/widgets/base/ShortcutsHandler.h"
 #include "client/gui/widgets/base/WindowTasks.h"
+#include "foundation/base/Clock.h"
 
 namespace tarvel::client {
 
@@ -73,7 +74,9 @@ private:
 
     void Subscribe();
     void PublishSelection();
+    // At most twice a second, as it walks all files of the page and an import brings many new ones.
     void PublishSelectionIncrement(const std::vector<MediaSingletonPtr>& added);
+    void PublishNewMedia();
     void ProcessContentUpdates(const ContentUpdatesPtr& updates);
     void ProcessServiceUpdates(const ServiceUpdatesPtr& updates);
     void NewFileInfo(const std::set<Hash>& hashes);
@@ -81,6 +84,8 @@ private:
     Bytes page_key_;
     bool publication_posted_ = false;
     bool due_forced_publication_ = false;
+    std::vector<MediaPtr> new_media_;  // not published yet
+    double next_increment_time_ = LONG_AGO;
     const std::unique_ptr<MediaPanelActions> actions_;
     ShortcutsHandler shortcuts_;
 };

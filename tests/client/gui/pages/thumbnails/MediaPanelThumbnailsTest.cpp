@@ -98,6 +98,25 @@ protected:
     std::vector<MediaResultPtr> files_;
 };
 
+TEST_F(MediaPanelThumbnailsTest, TellsOfManyNewFilesAtOnce) {
+    ShowPictures(1);
+    size_t num_files = 0, num_messages = 0;
+    const auto subscriber = std::make_shared<int>();
+    context().publisher().sub(topic::increment_tags_selection, std::weak_ptr(subscriber),
+                              [&](const Bytes&, const std::vector<MediaPtr>& media) {
+                                  num_files += media.size();
+                                  ++num_messages;
+                              });
+    std::vector<Hash> hashes;
+    for (int seed = 1; seed <= 10; ++seed) hashes.push_back(client().ImportPicture(seed));
+    Settle();
+    for (const MediaResultPtr& file : context().db().Read(action::media_results, hashes, true)) {
+        grid().AddMediaResults(grid().GetPageKey(), {file});  // as an import does
+    }
+    ASSERT_TRUE(WaitFor([&] { return num_files == 10; }));
+    EXPECT_LE(num_messages, 2u);
+}
+
 TEST_F(MediaPanelThumbnailsTest, DrawsTilesAndFollowsRealClicksAndKeys) {
     ShowPictures(40);
     AddTag(client(), "creator:ann", {hashes_[1], hashes_[2], hashes_[3]});
