@@ -22,7 +22,7 @@ class FileSearchContext;
 class KnownServices;
 struct FileImportOptions;
 
-// What a page that imports files from the disk begins with.
+// What a page that imports files from the disk begins with. It may be large, so threads share it.
 struct HDDImportRequest {
     std::vector<std::filesystem::path> paths;
     std::shared_ptr<const FileImportOptions> file_import_options;
@@ -31,7 +31,7 @@ struct HDDImportRequest {
 };
 
 namespace topic {
-inline constexpr Topic<HDDImportRequest> new_hdd_import{"new_hdd_import"};  // opens such a page
+inline constexpr Topic<std::shared_ptr<const HDDImportRequest>> new_hdd_import{"new_hdd_import"};  // opens such a page
 }
 
 ManagementControllerPtr CreateManagementController(const ClientOptions& options, std::string page_name,

@@ -141,7 +141,7 @@ void FrameGUI::Subscribe() {
     tasks_.Subscribe(topic::modal_message,
                      [this](const JobKeyPtr& job_key) { tasks_.Post([this, job_key] { AddModalMessage(job_key); }); });
     tasks_.Subscribe(topic::new_page_query, [this](const PageQuery& query) { NewPageQuery(query); });
-    tasks_.Subscribe(topic::new_hdd_import, [this](const HDDImportRequest& request) { NewPageImportHDD(request); });
+    tasks_.Subscribe(topic::new_hdd_import, std::bind_front(&FrameGUI::NewPageImportHDD, this));
     tasks_.Subscribe(topic::imported_files_to_page, [this](const std::vector<Hash>& hashes, const std::string& name) {
         PresentImportedFilesToPage(hashes, name);
     });
@@ -198,10 +198,13 @@ void FrameGUI::NewPageQuery(const PageQuery& query) {
     WhenPagesCanOpen([this, query] { notebook_->NewPageQuery(query, ON_DEEPEST); });
 }
 
-void FrameGUI::NewPageImportHDD(const HDDImportRequest& request) {
+void FrameGUI::NewPageImportHDD(std::shared_ptr<const HDDImportRequest> request) {
     tasks_.Run(
         "prepare an import page",
-        [&options = context_.options(), request] { return CreateManagementControllerImportHDD(options, request); },
+        [&options = context_.options(), request = std::move(request)]() mutable {
+            // The last reference goes here, as letting a large request go takes a while.
+            return CreateManagementControllerImportHDD(options, *std::exchange(request, nullptr));
+        },
         [this](ManagementControllerPtr controller) {
             WhenPagesCanOpen([this, controller] { notebook_->NewPage(controller, {}, ON_DEEPEST); });
         });

@@ -52,7 +52,7 @@ public:
 
     // Each opens its page on the deepest notebook, as soon as the session is loaded and the window is not minimised.
     void NewPageQuery(const PageQuery& query);
-    void NewPageImportHDD(const HDDImportRequest& request);
+    void NewPageImportHDD(std::shared_ptr<const HDDImportRequest> request);
     void PresentImportedFilesToPage(const std::vector<Hash>& hashes, const std::string& page_name);
 
     // ---- commands

@@ -170,9 +170,9 @@ void ReviewLocalFileImports::AddTagsAndImport() {
 
 void ReviewLocalFileImports::Import(Paths paths, std::map<std::filesystem::path, ServiceKeysToTags> tags) {
     if (!paths.empty()) {
-        context_.publisher().pub(topic::new_hdd_import,
-                                 HDDImportRequest{std::move(paths), file_import_options_->GetValue(), std::move(tags),
-                                                  delete_after_success_->GetValue()});
+        context_.publisher().pub(topic::new_hdd_import, std::make_shared<const HDDImportRequest>(
+                                                            std::move(paths), file_import_options_->GetValue(),
+                                                            std::move(tags), delete_after_success_->GetValue()));
     }
     Disable();  // a second click must not open a second page
     OKParent();
