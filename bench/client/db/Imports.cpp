@@ -3,16 +3,9 @@
 
 #include <cstdio>
 #include <filesystem>
-#include <fstream>
 #include <memory>
-#include <thread>
-#include <vector>
 
-#include <opencv2/imgcodecs.hpp>
-#include <opencv2/imgproc.hpp>
-#include <openssl/evp.h>
-
-#include "bench/Stopwatch.h"
+#include "bench/client/db/BareImport.h"
 #include "client/core/RegisterCoreObjects.h"
 #include "client/db/DB.h"
 #include "client/media/RegisterMediaObjects.h"
@@ -24,6 +17,7 @@
 
 using namespace tarvel;
 using namespace tarvel::client;
+using namespace tarvel::client::bench;
 
 namespace fs = std::filesystem;
 
@@ -38,44 +32,6 @@ struct StoreClient : RunningClient {
         if (files) files->SyncNewFiles();
     }
 };
-
-void WritePictures(const fs::path& folder, int run) {
-    cv::RNG random(static_cast<uint64_t>(run) + 1);
-    for (int i = 0; i < COUNT; ++i) {
-        cv::Mat shapes(48, 64, CV_8UC3), picture;
-        random.fill(shapes, cv::RNG::UNIFORM, 0, 255);
-        cv::resize(shapes, picture, {640, 480}, 0, 0, cv::INTER_CUBIC);
-        cv::imwrite(folder / (std::to_string(i) + ".jpg"), picture);
-    }
-}
-
-// How long several threads need for all pictures together.
-template <class Work>
-double Share(int num_threads, const fs::path& pictures, const Work& work) {
-    return MeasureSeconds([&] {
-        std::vector<std::thread> threads;
-        for (int thread = 0; thread < num_threads; ++thread) {
-            threads.emplace_back([&, thread] {
-                for (int i = thread; i < COUNT; i += num_threads) work(pictures / (std::to_string(i) + ".jpg"));
-            });
-        }
-        for (std::thread& thread : threads) thread.join();
-    });
-}
-
-// Hashing, copying and shrinking as a short program would do it.
-void DoBareWork(const fs::path& source, const fs::path& target) {
-    std::ifstream file(source, std::ios::binary);
-    const std::string content(std::istreambuf_iterator(file), {});
-    for (const EVP_MD* digest : {EVP_sha256(), EVP_md5(), EVP_sha1(), EVP_sha512()}) {
-        unsigned char hash[EVP_MAX_MD_SIZE];
-        EVP_Digest(content.data(), content.size(), hash, nullptr, digest, nullptr);
-    }
-    fs::copy_file(source, target / source.filename());
-    cv::Mat small;
-    cv::resize(cv::imread(source), small, {150, 112}, 0, 0, cv::INTER_AREA);
-    cv::imwrite(target / (source.stem().string() + ".small.jpg"), small);
-}
 
 }  // namespace
 
@@ -102,10 +58,10 @@ int main() {
         for (int num_importers : {1, 2, 4}) {
             const TemporaryDirectory pictures = GetTempDir(folder.path());
             const TemporaryDirectory target = GetTempDir(folder.path());
-            WritePictures(pictures.path(), num_importers);
-            const double floor =
-                Share(num_importers, pictures.path(), [&](const fs::path& path) { DoBareWork(path, target.path()); });
-            const double time = Share(num_importers, pictures.path(), [&](const fs::path& path) {
+            WritePictures(pictures.path(), COUNT, num_importers);
+            const double floor = Share(num_importers, pictures.path(), COUNT,
+                                       [&](const fs::path& path) { DoBareWork(path, target.path()); });
+            const double time = Share(num_importers, pictures.path(), COUNT, [&](const fs::path& path) {
                 FileImportJob({db, *client.files, options, legacy_options}, path).DoWork();
             });
             if (num_importers == 1) alone = time;

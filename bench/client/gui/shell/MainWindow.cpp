@@ -6,6 +6,7 @@
 #include <wx/evtloop.h>
 
 #include "bench/Stopwatch.h"
+#include "bench/client/gui/Stalls.h"
 #include "client/controller/Controller.h"
 #include "client/controller/sessions/CreateManagementController.h"
 #include "client/controller/sessions/SessionStore.h"
@@ -20,23 +21,10 @@
 
 using namespace tarvel;
 using namespace tarvel::client;
+using namespace tarvel::client::bench;
 using test::TestClient;
 
 namespace {
-
-void Await(const std::function<bool()>& condition) {
-    if (!test::WaitFor(condition, 300)) throw std::runtime_error("The client did not get there.");
-}
-
-// The longest that one pass of the event loop takes until the condition holds.
-double MeasureLongestStall(const std::function<bool()>& condition) {
-    double longest = 0, last = GetNowPrecise();
-    Await([&] {
-        longest = std::max(longest, GetNowPrecise() - std::exchange(last, GetNowPrecise()));
-        return condition();
-    });
-    return 1000 * longest;
-}
 
 void Report(const char* name, double figure, const char* unit = "ms") {
     fmt::print("{:<58}{:>9.1f} {}\n", name, figure, unit);
@@ -66,7 +54,11 @@ int main() {
         Await([&] { return client->main_window().GetCurrentPage()->IsInitialised(); });
         test::WaitUntilPainted(client->main_window());
     };
-    client.reset();
+    Report("first end of a new library, with its maintenance", MeasureMilliseconds([&] {
+               client->main_window().Exit();
+               Await([&] { return client->HasEnded(); });
+               client.reset();
+           }));
     Report("start with one page", MeasureMilliseconds(start));
 
     client->main_window().notebook().CloseCurrentPage();

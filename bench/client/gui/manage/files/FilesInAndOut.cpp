@@ -1,15 +1,22 @@
-// Files in and out, with the aims: a folder of 100,000 files shows its first rows in 0.5 s and never holds the window
-// for 50 ms; a queue of 100,000 opens in 0.5 s; 1,000 files are exported in 1.3 times what `cp -p` takes; checking an
-// unchanged import folder takes twice what `find` does. An argument replaces the 100,000.
+// Files in and out, with the aims: 500 photographs are imported in 13 s; a folder of 100,000 files shows its first rows
+// in 0.5 s and never holds the window for 50 ms, nor does its import with tags; a queue of 100,000 opens in 0.5 s;
+// 1,000 files are exported in 1.3 times what `cp -p` takes; checking an unchanged import folder takes twice what `find`
+// does. An argument replaces the 100,000.
 
 #include <fstream>
 
 #include <fmt/format.h>
 
 #include "bench/Stopwatch.h"
+#include "bench/client/db/BareImport.h"
+#include "bench/client/gui/Stalls.h"
+#include "client/controller/sessions/CreateManagementController.h"
 #include "client/downloader/importers/ImportFolder.h"
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/gui/editors/importing/EditFileSeedCachePanel.h"
+#include "client/gui/manage/files/FilenameTaggingSimplePage.h"
+#include "client/gui/pages/notebook/Page.h"
+#include "client/gui/pages/notebook/PagesNotebook.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/widgets/base/Frames.h"
 #include "client/media/db_actions/FileActions.h"
@@ -20,22 +27,20 @@
 #include "foundation/runtime/database/TarvelDB.h"
 #include "tests/support/TemporaryFolder.h"
 #include "tests/support/gui/Controls.h"
+#include "tests/support/gui/Dialogs.h"
 #include "tests/support/gui/TestClient.h"
 #include "tests/support/gui/Toolkit.h"
 #include "tests/support/web/TestSite.h"
 
 using namespace tarvel;
 using namespace tarvel::client;
+using bench::Await, bench::MeasureLongestStall;
 namespace fs = std::filesystem;
 
 namespace {
 
 void Report(std::string_view what, double milliseconds) {
     fmt::print("{:<52}{:9.1f} ms\n", what, milliseconds);
-}
-
-void Wait(const std::function<bool()>& condition) {
-    if (!test::WaitFor(condition, 600)) throw std::runtime_error("Timed out.");
 }
 
 double MeasureCommand(const std::string& command) {
@@ -49,21 +54,47 @@ void MeasureImportWindow(test::TestClient& client, const fs::path& folder) {
     Report("import window: first rows", MeasureMilliseconds([&] {
                client.main_window().ImportFiles({folder});
                window = test::FindTopLevelWindow("importing files");
-               Wait([&] { return test::Find<wxListCtrl>(*window).GetItemCount() > 0; });
+               Await([&] { return test::Find<wxListCtrl>(*window).GetItemCount() > 0; });
            }));
 
     const wxControl& import_button = test::FindControl(*window, "import now");
-    auto last = std::chrono::steady_clock::now();
-    std::chrono::duration<double, std::milli> longest_gap{};
-    Report("import window: the remaining rows", MeasureMilliseconds([&] {
-               Wait([&] {
-                   const auto now = std::chrono::steady_clock::now();
-                   longest_gap = std::max<decltype(longest_gap)>(longest_gap, now - std::exchange(last, now));
-                   return import_button.IsEnabled();
+    double stall = 0;
+    Report("import window: the remaining rows",
+           MeasureMilliseconds([&] { stall = MeasureLongestStall([&] { return import_button.IsEnabled(); }); }));
+    Report("import window: longest stall", stall);
+
+    double apply_time = 0;
+    test::OnNextDialog([&](wxDialog& dialog) {
+        test::Click(test::Find<FilenameTaggingSimplePage>(dialog), "add filename? [namespace]");
+        apply_time = GetNowPrecise();
+        test::Click(dialog, "apply");
+    });
+    test::Click(*window, "add tags based on filename");
+    stall = 1000 * (GetNowPrecise() - apply_time);
+    PagesNotebook& notebook = client.main_window().notebook();
+    const size_t num_pages = notebook.GetPageCount();
+    stall = std::max(stall, MeasureLongestStall([&] { return notebook.GetPageCount() > num_pages; }));
+    Report("import with tags by file names: longest stall", stall);
+}
+
+void MeasureImportPage(test::TestClient& client, int count) {
+    const test::TemporaryFolder pictures, copies;
+    bench::WritePictures(pictures.path(), count, 1, {2000, 1500});
+    Report("floor: hash, copy and shrink them on 3 processors",
+           1000 * bench::Share(3, pictures.path(), count,
+                               [&](const fs::path& path) { bench::DoBareWork(path, copies.path()); }));
+    std::vector<fs::path> paths = GetAllFilePaths({pictures.path()});
+    auto request = std::make_shared<const HDDImportRequest>(
+        std::move(paths), client.context().options().GetDefaultFileImportOptions("loud"));
+    double stall = 0;
+    Report(fmt::format("import page: {} pictures", count), MeasureMilliseconds([&] {
+               client.context().publisher().pub(client::topic::new_hdd_import, request);
+               stall = MeasureLongestStall([&] {
+                   const Page* page = client.main_window().GetCurrentPage();
+                   return page && page->GetHashes().size() == static_cast<size_t>(count);
                });
            }));
-    Report("import window: longest gap between events", longest_gap.count());
-    window->Close();
+    Report("import page: longest stall", stall);
 }
 
 void MeasureQueue(test::TestClient& client, const fs::path& folder) {
@@ -124,9 +155,10 @@ int main(int argc, char** argv) {
     test::StartToolkit();
     {
         test::TestClient client(library.path());
-        MeasureImportWindow(client, folder.path());
+        MeasureImportPage(client, std::max(num_files / 200, 1));
         MeasureQueue(client, folder.path());
         MeasureExport(client, std::max(num_files / 100, 1));
+        MeasureImportWindow(client, folder.path());
     }
     test::StopToolkit();
 }
