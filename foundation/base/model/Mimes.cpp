@@ -11,50 +11,14 @@ struct MimeText {
     Mime mime;
 };
 
-constexpr MimeText TEXTS[] = {
-    {"collection", APPLICATION_TARVEL_CLIENT_COLLECTION},
-    {"image/jpg", IMAGE_JPEG},
+// Read, but never written.
+constexpr MimeText OTHER_TEXTS[] = {
     {"image/jpe", IMAGE_JPEG},
     {"image/jpeg", IMAGE_JPEG},
-    {"image/png", IMAGE_PNG},
     {"image/x-png", IMAGE_PNG},
-    {"image/gif", IMAGE_GIF},
-    {"image/bmp", IMAGE_BMP},
-    {"application/x-shockwave-flash", APPLICATION_FLASH},
-    {"application/x-yaml", APPLICATION_YAML},
-    {"image/x-icon", IMAGE_ICON},
     {"image/vnd.microsoft.icon", IMAGE_ICON},
-    {"text/html", TEXT_HTML},
-    {"video/x-flv", VIDEO_FLV},
-    {"application/pdf", APPLICATION_PDF},
-    {"PDF document", APPLICATION_PDF},
-    {"application/zip", APPLICATION_ZIP},
-    {"application/tarvel-encrypted-zip", APPLICATION_TARVEL_ENCRYPTED_ZIP},
-    {"audio/mp3", AUDIO_MP3},
-    {"video/mp4", VIDEO_MP4},
-    {"audio/ogg", AUDIO_OGG},
-    {"audio/flac", AUDIO_FLAC},
-    {"audio/x-ms-wma", AUDIO_WMA},
-    {"video/x-ms-wmv", VIDEO_WMV},
-    {"audio/x-ms-wma or video/x-ms-wmv", UNDETERMINED_WM},
-    {"video/x-matroska", VIDEO_MKV},
-    {"video/webm", VIDEO_WEBM},
-    {"application/json", APPLICATION_JSON},
-    {"image/apng", IMAGE_APNG},
-    {"video/mpeg", VIDEO_MPEG},
-    {"video/quicktime", VIDEO_MOV},
-    {"video/x-msvideo", VIDEO_AVI},
-    {"application/tarvel-update-definitions", APPLICATION_TARVEL_UPDATE_DEFINITIONS},
-    {"application/tarvel-update-content", APPLICATION_TARVEL_UPDATE_CONTENT},
-    {"text/plain", TEXT_PLAIN},
-    {"application/vnd.rar", APPLICATION_RAR},
-    {"application/x-7z-compressed", APPLICATION_7Z},
-    {"image/webp", IMAGE_WEBP},
-    {"image/tiff", IMAGE_TIFF},
-    {"application/x-photoshop", APPLICATION_PSD},
     {"image/vnd.adobe.photoshop", APPLICATION_PSD},
-    {"application/octet-stream", APPLICATION_OCTET_STREAM},
-    {"unknown mime", APPLICATION_UNKNOWN},
+    {"PDF document", APPLICATION_PDF},
 };
 
 }  // namespace
@@ -63,7 +27,10 @@ std::span<const Mime> mime_enum_lookup(std::string_view text) {
     if (text == "image") return IMAGES;
     if (text == "video") return VIDEO;
     if (text == "application") return APPLICATIONS;
-    for (const MimeText& entry : TEXTS) {
+    for (const FileType& type : FILE_TYPES) {
+        if (type.text == text) return {&type.mime, 1};
+    }
+    for (const MimeText& entry : OTHER_TEXTS) {
         if (entry.text == text) return {&entry.mime, 1};
     }
     return {};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <span>
 #include <string_view>
@@ -51,148 +52,120 @@ enum Mime : int {
     APPLICATION_UNKNOWN = 101,
 };
 
+// What the lists below are made from.
+enum FileTypeTrait : unsigned {
+    IS_IMAGE = 1 << 0,
+    IS_AUDIO = 1 << 1,
+    IS_VIDEO = 1 << 2,
+    IS_APPLICATION = 1 << 3,
+    IS_UPDATE = 1 << 4,  // of a repository
+    IS_ARCHIVE = 1 << 5,
+    IS_FLASH = 1 << 6,
+    IS_APNG = 1 << 7,
+    IS_CONVERTED = 1 << 8,  // to PNG when it is imported
+    HAS_PHASH = 1 << 9,
+    MAY_BE_BOMB = 1 << 10,
+};
+
+struct FileType {
+    Mime mime;
+    const char* text;
+    const char* extension;  // with its dot; null for a type that no file keeps
+    unsigned traits = 0;
+};
+
+// All that is known of each type. The lists below keep this order: stored files are looked for in the order of
+// ALLOWED_MIMES.
+inline constexpr FileType FILE_TYPES[] = {
+    {IMAGE_JPEG, "image/jpg", ".jpg", IS_IMAGE | HAS_PHASH | MAY_BE_BOMB},
+    {IMAGE_PNG, "image/png", ".png", IS_IMAGE | HAS_PHASH | MAY_BE_BOMB},
+    {IMAGE_APNG, "image/apng", ".png", IS_IMAGE | IS_APNG},
+    {IMAGE_GIF, "image/gif", ".gif", IS_IMAGE},
+    {IMAGE_BMP, "image/bmp", ".bmp", IS_IMAGE | IS_CONVERTED},
+    {IMAGE_WEBP, "image/webp", ".webp", IS_IMAGE | HAS_PHASH},
+    {IMAGE_TIFF, "image/tiff", ".tiff", IS_IMAGE | HAS_PHASH},
+    {IMAGE_ICON, "image/x-icon", ".ico", IS_IMAGE | HAS_PHASH},
+    {APPLICATION_FLASH, "application/x-shockwave-flash", ".swf", IS_APPLICATION | IS_FLASH},
+    {VIDEO_AVI, "video/x-msvideo", ".avi", IS_VIDEO},
+    {VIDEO_FLV, "video/x-flv", ".flv", IS_VIDEO},
+    {VIDEO_MOV, "video/quicktime", ".mov", IS_VIDEO},
+    {VIDEO_MP4, "video/mp4", ".mp4", IS_VIDEO},
+    {VIDEO_MKV, "video/x-matroska", ".mkv", IS_VIDEO},
+    {VIDEO_WEBM, "video/webm", ".webm", IS_VIDEO},
+    {VIDEO_MPEG, "video/mpeg", ".mpeg", IS_VIDEO},
+    {APPLICATION_PSD, "application/x-photoshop", ".psd", IS_APPLICATION},
+    {APPLICATION_PDF, "application/pdf", ".pdf", IS_APPLICATION},
+    {APPLICATION_ZIP, "application/zip", ".zip", IS_APPLICATION | IS_ARCHIVE},
+    {APPLICATION_RAR, "application/vnd.rar", ".rar", IS_APPLICATION | IS_ARCHIVE},
+    {APPLICATION_7Z, "application/x-7z-compressed", ".7z", IS_APPLICATION | IS_ARCHIVE},
+    {AUDIO_MP3, "audio/mp3", ".mp3", IS_AUDIO},
+    {AUDIO_OGG, "audio/ogg", ".ogg", IS_AUDIO},
+    {AUDIO_FLAC, "audio/flac", ".flac", IS_AUDIO},
+    {AUDIO_WMA, "audio/x-ms-wma", ".wma", IS_AUDIO},
+    {VIDEO_WMV, "video/x-ms-wmv", ".wmv", IS_VIDEO},
+    {APPLICATION_TARVEL_UPDATE_CONTENT, "application/tarvel-update-content", "", IS_UPDATE},
+    {APPLICATION_TARVEL_UPDATE_DEFINITIONS, "application/tarvel-update-definitions", "", IS_UPDATE},
+    // These are recognised, but not imported.
+    {APPLICATION_TARVEL_CLIENT_COLLECTION, "collection", ".collection"},
+    {APPLICATION_YAML, "application/x-yaml", ".yaml"},
+    {TEXT_HTML, "text/html", ".html"},
+    {APPLICATION_TARVEL_ENCRYPTED_ZIP, "application/tarvel-encrypted-zip", ".zip.encrypted", IS_ARCHIVE},
+    {APPLICATION_JSON, "application/json", ".json"},
+    {TEXT_PLAIN, "text/plain", ".txt"},
+    {APPLICATION_OCTET_STREAM, "application/octet-stream", ".bin"},
+    {APPLICATION_UNKNOWN, "unknown mime", ""},
+    {UNDETERMINED_WM, "audio/x-ms-wma or video/x-ms-wmv", nullptr},
+};
+
+// The types that have any of the first traits and none of the second.
+template <unsigned traits, unsigned excluded = 0>
+consteval auto SelectMimes() {
+    constexpr auto is_selected = [](const FileType& type) {
+        return (type.traits & traits) != 0 && (type.traits & excluded) == 0;
+    };
+    std::array<Mime, std::ranges::count_if(FILE_TYPES, is_selected)> mimes{};
+    auto next = mimes.begin();
+    for (const FileType& type : FILE_TYPES) {
+        if (is_selected(type)) *next++ = type.mime;
+    }
+    return mimes;
+}
+
+template <const char* FileType::* text>
+consteval auto MakeMimeLookup() {
+    constexpr auto has_text = [](const FileType& type) { return type.*text != nullptr; };
+    TextLookup<Mime, std::ranges::count_if(FILE_TYPES, has_text)> lookup{};
+    auto next = lookup.entries.begin();
+    for (const FileType& type : FILE_TYPES) {
+        if (has_text(type)) *next++ = {type.mime, type.*text};
+    }
+    return lookup;
+}
+
 // The text of JPEG is "image/jpg". Groups of types have texts of their own, below.
-inline constexpr TextLookup<Mime, 37> mime_string_lookup{{{
-    {APPLICATION_TARVEL_CLIENT_COLLECTION, "collection"},
-    {IMAGE_JPEG, "image/jpg"},
-    {IMAGE_PNG, "image/png"},
-    {IMAGE_GIF, "image/gif"},
-    {IMAGE_BMP, "image/bmp"},
-    {APPLICATION_FLASH, "application/x-shockwave-flash"},
-    {APPLICATION_YAML, "application/x-yaml"},
-    {IMAGE_ICON, "image/x-icon"},
-    {TEXT_HTML, "text/html"},
-    {VIDEO_FLV, "video/x-flv"},
-    {APPLICATION_PDF, "application/pdf"},
-    {APPLICATION_ZIP, "application/zip"},
-    {APPLICATION_TARVEL_ENCRYPTED_ZIP, "application/tarvel-encrypted-zip"},
-    {AUDIO_MP3, "audio/mp3"},
-    {VIDEO_MP4, "video/mp4"},
-    {AUDIO_OGG, "audio/ogg"},
-    {AUDIO_FLAC, "audio/flac"},
-    {AUDIO_WMA, "audio/x-ms-wma"},
-    {VIDEO_WMV, "video/x-ms-wmv"},
-    {UNDETERMINED_WM, "audio/x-ms-wma or video/x-ms-wmv"},
-    {VIDEO_MKV, "video/x-matroska"},
-    {VIDEO_WEBM, "video/webm"},
-    {APPLICATION_JSON, "application/json"},
-    {IMAGE_APNG, "image/apng"},
-    {VIDEO_MPEG, "video/mpeg"},
-    {VIDEO_MOV, "video/quicktime"},
-    {VIDEO_AVI, "video/x-msvideo"},
-    {APPLICATION_TARVEL_UPDATE_DEFINITIONS, "application/tarvel-update-definitions"},
-    {APPLICATION_TARVEL_UPDATE_CONTENT, "application/tarvel-update-content"},
-    {TEXT_PLAIN, "text/plain"},
-    {APPLICATION_RAR, "application/vnd.rar"},
-    {APPLICATION_7Z, "application/x-7z-compressed"},
-    {IMAGE_WEBP, "image/webp"},
-    {IMAGE_TIFF, "image/tiff"},
-    {APPLICATION_PSD, "application/x-photoshop"},
-    {APPLICATION_OCTET_STREAM, "application/octet-stream"},
-    {APPLICATION_UNKNOWN, "unknown mime"},
-}}};
-
+inline constexpr auto mime_string_lookup = MakeMimeLookup<&FileType::text>();
 // File extensions with their dot; update files have none.
-inline constexpr TextLookup<Mime, 36> mime_ext_lookup{{{
-    {APPLICATION_TARVEL_CLIENT_COLLECTION, ".collection"},
-    {IMAGE_JPEG, ".jpg"},
-    {IMAGE_PNG, ".png"},
-    {IMAGE_GIF, ".gif"},
-    {IMAGE_BMP, ".bmp"},
-    {APPLICATION_FLASH, ".swf"},
-    {APPLICATION_YAML, ".yaml"},
-    {IMAGE_ICON, ".ico"},
-    {TEXT_HTML, ".html"},
-    {VIDEO_FLV, ".flv"},
-    {APPLICATION_PDF, ".pdf"},
-    {APPLICATION_ZIP, ".zip"},
-    {APPLICATION_TARVEL_ENCRYPTED_ZIP, ".zip.encrypted"},
-    {AUDIO_MP3, ".mp3"},
-    {VIDEO_MP4, ".mp4"},
-    {AUDIO_OGG, ".ogg"},
-    {AUDIO_FLAC, ".flac"},
-    {AUDIO_WMA, ".wma"},
-    {VIDEO_WMV, ".wmv"},
-    {VIDEO_MKV, ".mkv"},
-    {VIDEO_WEBM, ".webm"},
-    {APPLICATION_JSON, ".json"},
-    {IMAGE_APNG, ".png"},
-    {VIDEO_MPEG, ".mpeg"},
-    {VIDEO_MOV, ".mov"},
-    {VIDEO_AVI, ".avi"},
-    {APPLICATION_TARVEL_UPDATE_DEFINITIONS, ""},
-    {APPLICATION_TARVEL_UPDATE_CONTENT, ""},
-    {TEXT_PLAIN, ".txt"},
-    {APPLICATION_RAR, ".rar"},
-    {APPLICATION_7Z, ".7z"},
-    {IMAGE_WEBP, ".webp"},
-    {IMAGE_TIFF, ".tiff"},
-    {APPLICATION_PSD, ".psd"},
-    {APPLICATION_OCTET_STREAM, ".bin"},
-    {APPLICATION_UNKNOWN, ""},
-}}};
+inline constexpr auto mime_ext_lookup = MakeMimeLookup<&FileType::extension>();
 
-inline constexpr std::array IMAGES = {IMAGE_JPEG, IMAGE_PNG,  IMAGE_APNG, IMAGE_GIF,
-                                      IMAGE_BMP,  IMAGE_WEBP, IMAGE_TIFF, IMAGE_ICON};
-inline constexpr std::array AUDIO = {AUDIO_MP3, AUDIO_OGG, AUDIO_FLAC, AUDIO_WMA};
-inline constexpr std::array VIDEO = {VIDEO_AVI, VIDEO_FLV, VIDEO_MOV,  VIDEO_MP4,
-                                     VIDEO_WMV, VIDEO_MKV, VIDEO_WEBM, VIDEO_MPEG};
-inline constexpr std::array APPLICATIONS = {APPLICATION_FLASH, APPLICATION_PSD, APPLICATION_PDF,
-                                            APPLICATION_ZIP,   APPLICATION_RAR, APPLICATION_7Z};
-// The viewer shows these types with an animation bar.
-inline constexpr std::array NATIVE_VIDEO = {IMAGE_APNG, VIDEO_AVI, VIDEO_FLV,  VIDEO_MOV, VIDEO_MP4,
-                                            VIDEO_WMV,  VIDEO_MKV, VIDEO_WEBM, VIDEO_MPEG};
-inline constexpr std::array ARCHIVES = {APPLICATION_ZIP, APPLICATION_TARVEL_ENCRYPTED_ZIP, APPLICATION_RAR,
-                                        APPLICATION_7Z};
+inline constexpr auto IMAGES = SelectMimes<IS_IMAGE>();
+inline constexpr auto AUDIO = SelectMimes<IS_AUDIO>();
+inline constexpr auto VIDEO = SelectMimes<IS_VIDEO>();
+inline constexpr auto APPLICATIONS = SelectMimes<IS_APPLICATION>();
+inline constexpr auto ARCHIVES = SelectMimes<IS_ARCHIVE>();
+inline constexpr auto TARVEL_UPDATE_FILES = SelectMimes<IS_UPDATE>();
 // These types may be imported.
-inline constexpr std::array ALLOWED_MIMES = {IMAGE_JPEG,
-                                             IMAGE_PNG,
-                                             IMAGE_APNG,
-                                             IMAGE_GIF,
-                                             IMAGE_BMP,
-                                             IMAGE_WEBP,
-                                             IMAGE_TIFF,
-                                             IMAGE_ICON,
-                                             APPLICATION_FLASH,
-                                             VIDEO_AVI,
-                                             VIDEO_FLV,
-                                             VIDEO_MOV,
-                                             VIDEO_MP4,
-                                             VIDEO_MKV,
-                                             VIDEO_WEBM,
-                                             VIDEO_MPEG,
-                                             APPLICATION_PSD,
-                                             APPLICATION_PDF,
-                                             APPLICATION_ZIP,
-                                             APPLICATION_RAR,
-                                             APPLICATION_7Z,
-                                             AUDIO_MP3,
-                                             AUDIO_OGG,
-                                             AUDIO_FLAC,
-                                             AUDIO_WMA,
-                                             VIDEO_WMV,
-                                             APPLICATION_TARVEL_UPDATE_CONTENT,
-                                             APPLICATION_TARVEL_UPDATE_DEFINITIONS};
+inline constexpr auto ALLOWED_MIMES = SelectMimes<IS_IMAGE | IS_AUDIO | IS_VIDEO | IS_APPLICATION | IS_UPDATE>();
 // The viewable types: searches and counts of viewable files are limited to them.
-inline constexpr std::array SEARCHABLE_MIMES = {
-    IMAGE_JPEG,        IMAGE_PNG,       IMAGE_APNG,      IMAGE_GIF,       IMAGE_WEBP,      IMAGE_TIFF,     IMAGE_ICON,
-    APPLICATION_FLASH, VIDEO_AVI,       VIDEO_FLV,       VIDEO_MOV,       VIDEO_MP4,       VIDEO_MKV,      VIDEO_WEBM,
-    VIDEO_MPEG,        APPLICATION_PSD, APPLICATION_PDF, APPLICATION_ZIP, APPLICATION_RAR, APPLICATION_7Z, AUDIO_MP3,
-    AUDIO_OGG,         AUDIO_FLAC,      AUDIO_WMA,       VIDEO_WMV};
-// Imports check these types for excessive pixel counts.
-inline constexpr std::array DECOMPRESSION_BOMB_IMAGES = {IMAGE_JPEG, IMAGE_PNG};
-inline constexpr std::array MIMES_WITH_THUMBNAILS = {
-    APPLICATION_FLASH, IMAGE_JPEG, IMAGE_PNG, IMAGE_APNG, IMAGE_GIF, IMAGE_BMP, IMAGE_WEBP, IMAGE_TIFF, IMAGE_ICON,
-    VIDEO_AVI,         VIDEO_FLV,  VIDEO_MOV, VIDEO_MP4,  VIDEO_WMV, VIDEO_MKV, VIDEO_WEBM, VIDEO_MPEG};
+inline constexpr auto SEARCHABLE_MIMES = SelectMimes<IS_IMAGE | IS_AUDIO | IS_VIDEO | IS_APPLICATION, IS_CONVERTED>();
+// The viewer shows these types with an animation bar.
+inline constexpr auto NATIVE_VIDEO = SelectMimes<IS_VIDEO | IS_APNG>();
+inline constexpr auto MIMES_WITH_THUMBNAILS = SelectMimes<IS_IMAGE | IS_VIDEO | IS_FLASH>();
 // These types get perceptual hashes.
-inline constexpr std::array MIMES_WE_CAN_PHASH = {IMAGE_JPEG, IMAGE_PNG, IMAGE_WEBP, IMAGE_TIFF, IMAGE_ICON};
-inline constexpr std::array MIMES_THAT_DEFINITELY_HAVE_AUDIO = {APPLICATION_FLASH, AUDIO_MP3, AUDIO_OGG, AUDIO_FLAC,
-                                                                AUDIO_WMA};
-inline constexpr std::array MIMES_THAT_MAY_HAVE_AUDIO = {
-    APPLICATION_FLASH, AUDIO_MP3, AUDIO_OGG, AUDIO_FLAC, AUDIO_WMA,  VIDEO_AVI, VIDEO_FLV,
-    VIDEO_MOV,         VIDEO_MP4, VIDEO_WMV, VIDEO_MKV,  VIDEO_WEBM, VIDEO_MPEG};
-inline constexpr std::array TARVEL_UPDATE_FILES = {APPLICATION_TARVEL_UPDATE_DEFINITIONS,
-                                                   APPLICATION_TARVEL_UPDATE_CONTENT};
+inline constexpr auto MIMES_WE_CAN_PHASH = SelectMimes<HAS_PHASH>();
+// Imports check these types for excessive pixel counts.
+inline constexpr auto DECOMPRESSION_BOMB_IMAGES = SelectMimes<MAY_BE_BOMB>();
+inline constexpr auto MIMES_THAT_DEFINITELY_HAVE_AUDIO = SelectMimes<IS_AUDIO | IS_FLASH>();
+inline constexpr auto MIMES_THAT_MAY_HAVE_AUDIO = SelectMimes<IS_AUDIO | IS_VIDEO | IS_FLASH>();
 
 // The type or group that a mime text names: "image/jpeg" one type, "image", "video" and "application" whole groups.
 // Empty for an unknown text.
