@@ -3,6 +3,7 @@
 #include "client/downloader/seeds/FileSeedCache.h"
 #include "client/gui/editors/importing/FileSeedCacheButton.h"
 #include "client/gui/widgets/base/MainWindow.h"
+#include "client/gui/widgets/base/SoftFrame.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/media/lists/PageTopics.h"
 #include "foundation/base/text/HumanTexts.h"
@@ -11,14 +12,17 @@ namespace tarvel::client {
 
 FileSeedCacheStatusControl::FileSeedCacheStatusControl(wxWindow* parent, GUIContext& context,
                                                        std::optional<Bytes> page_key)
-    : wxPanel(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxBORDER_THEME | wxTAB_TRAVERSAL),
+    : wxPanel(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxTAB_TRAVERSAL),
       context_(context),
       page_key_(std::move(page_key)) {
     summary_ = new BetterStaticText(this, "", wxST_ELLIPSIZE_END);
     progress_ = new BetterStaticText(this, "", wxST_ELLIPSIZE_END);
     button_ = new FileSeedCacheButton(this, context, [this] { return cache_; });
     gauge_ = new Gauge(this);
-    SetSizer(Column({summary_, Row({{progress_, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}, button_}), gauge_}));
+    gauge_->Hide();
+    SetSizer(Column({summary_,
+                     Row({{progress_, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}, button_}),
+                     {gauge_, wxSizerFlags(FLAGS_EXPAND_PERPENDICULAR).ReserveSpaceEvenIfHidden()}}));
     ShowStatus();
 
     if (MainWindow* main_window = context.main_window()) {
@@ -48,6 +52,10 @@ void FileSeedCacheStatusControl::ShowStatus() {
     progress_->SetText(total == 0 ? "" : ConvertValueRangeToPrettyString(done, total));
     gauge_->SetProgress(done, std::max<int64_t>(total, 1));
     button_->Enable(cache_ != nullptr);
+    if (total > 0) {
+        gauge_->Show();
+        AddSoftFrame(this, 4);
+    }
 }
 
 }  // namespace tarvel::client

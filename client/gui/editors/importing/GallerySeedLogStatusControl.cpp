@@ -3,12 +3,13 @@
 #include "client/downloader/seeds/GallerySeedLog.h"
 #include "client/gui/editors/importing/GallerySeedLogButton.h"
 #include "client/gui/widgets/base/MainWindow.h"
+#include "client/gui/widgets/base/SoftFrame.h"
 #include "client/gui/widgets/controls/Kit.h"
 
 namespace tarvel::client {
 
 GallerySeedLogStatusControl::GallerySeedLogStatusControl(wxWindow* parent, GUIContext& context, GalleryLogAccess access)
-    : wxPanel(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxBORDER_THEME | wxTAB_TRAVERSAL), context_(context) {
+    : wxPanel(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxTAB_TRAVERSAL), context_(context) {
     summary_ = new BetterStaticText(this, "", wxST_ELLIPSIZE_END);
     button_ = new GallerySeedLogButton(this, context, access, [this] { return log_; });
     SetSizer(Row({{summary_, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}, button_}));
@@ -31,6 +32,7 @@ void GallerySeedLogStatusControl::TIMERUIUpdate() {
 
 void GallerySeedLogStatusControl::ShowStatus() {
     summary_->SetText(log_ ? log_->GetStatus().status : "");
+    if (!summary_->GetText().empty()) AddSoftFrame(this, 4);
     button_->Enable(log_ != nullptr);
 }
 

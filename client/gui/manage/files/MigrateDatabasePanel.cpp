@@ -46,7 +46,7 @@ MigrateDatabasePanel::MigrateDatabasePanel(wxWindow* parent, GUIContext& context
 
     auto* move_box = new StaticBox(this, "migrate entire database");
     move_box->Add(new BetterButton(move_box, "move entire database and all portable paths", [this] { MoveDatabase(); }),
-                  FLAGS_CENTER);
+                  FLAGS_SMALL_INDENT);
     move_box_ = move_box;
 
     SetSizer(Column({HelpButtonRow(help), Grow(locations_box_), move_box_}));

@@ -92,7 +92,7 @@ wxWindow* ReviewFileMaintenance::MakeNewWorkPage(wxWindow* parent) {
     update_files_button_ = new BetterButton(special_box, "all repository update files", [this] {
         SelectFiles(std::make_shared<FileSearchContext>(LOCAL_UPDATE_SERVICE_KEY), update_files_button_, nullptr);
     });
-    special_box->Add(update_files_button_, FLAGS_CENTER);
+    special_box->Add(update_files_button_, FLAGS_SMALL_INDENT);
 
     page->SetSizer(Column({text, Grow(search_box), special_box, MakeAddJobBox(page)}));
     return page;

@@ -51,7 +51,7 @@ wxWindow* ReviewNetworkContextBandwidthPanel::MakeRulesBox() {
     gauge_column_ = Column();
     edit_rules_ = new BetterButton(rules_box_, "edit rules", [this] { EditRules(); });
     use_default_rules_ = new BetterButton(rules_box_, "use default rules", [this] { UseDefaultRules(); });
-    rules_box_->Add({{rules_status_, FLAGS_CENTER}, gauge_column_, ButtonRow({edit_rules_, use_default_rules_})});
+    rules_box_->Add({rules_status_, gauge_column_, ButtonRow({edit_rules_, use_default_rules_})});
     return rules_box_;
 }
 

@@ -15,12 +15,8 @@ void OptionGroup::Note(std::string_view text, int wrap_width) const {
     Add(WrappedText(window_, text, wrap_width));
 }
 
-// The grid keeps its natural width, so that each control stays near its label on a wide page. A number's control does
-// not grow with the column's widest one.
-void OptionGroup::Rows(std::vector<GridRow> rows) const {
-    for (GridRow& row : rows) {
-        if (dynamic_cast<SpinCtrl*>(row.control.window)) row.control = {row.control.window, FLAGS_VCENTER};
-    }
+// The grid keeps its natural width, so that each control stays near its label on a wide page.
+void OptionGroup::Rows(const std::vector<GridRow>& rows) const {
     Add({WrapInGrid(window_, rows), FLAGS_NONE});
 }
 

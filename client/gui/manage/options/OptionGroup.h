@@ -37,7 +37,7 @@ public:
 
     void Add(const LayoutItem& item) const { AddToSizer(column_, item); }
     void Note(std::string_view text, int wrap_width = 720) const;
-    void Rows(std::vector<GridRow> rows) const;
+    void Rows(const std::vector<GridRow>& rows) const;
     OptionGroup Box(std::string_view title) const;
     OptionGroup GrowingBox(std::string_view title) const;  // takes the spare height
     void AddTab(BetterNotebook* notebook, std::string_view name, const std::function<void(OptionGroup)>& fill) const;

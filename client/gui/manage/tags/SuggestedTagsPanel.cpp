@@ -1,5 +1,7 @@
 #include "client/gui/manage/tags/SuggestedTagsPanel.h"
 
+#include <gtk/gtk.h>
+
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/widgets/controls/Kit.h"
 
@@ -12,6 +14,7 @@ SuggestedTagsPanel::SuggestedTagsPanel(wxWindow* parent, GUIContext& context, co
     auto* row = Row();
     if (options.GetNoneableString("suggested_tags_layout") != "columns") {
         notebook_ = new BetterNotebook(this);
+        gtk_notebook_set_scrollable(GTK_NOTEBOOK(notebook_->GetHandle()), false);  // wide enough to show all tabs
         AddToSizer(row, Grow(notebook_));
     }
 

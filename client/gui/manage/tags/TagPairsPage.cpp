@@ -3,6 +3,7 @@
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/manage/tags/PastedLines.h"
 #include "client/gui/manage/tags/TagServices.h"
+#include "client/gui/widgets/base/SoftFrame.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
@@ -113,9 +114,12 @@ wxSizer* TagPairsPage::MakeEntryControls() {
     left_list_ = make_list();
     LayoutItem right_side = nullptr;
     if (siblings_) {
-        new_tag_label_ = new BetterStaticText(this, "", wxST_ELLIPSIZE_END | wxALIGN_CENTRE_HORIZONTAL);
+        auto* place = new wxPanel(this);
+        AddSoftFrame(place);
+        new_tag_label_ = new BetterStaticText(place, "", wxST_ELLIPSIZE_END | wxALIGN_CENTRE_HORIZONTAL);
         new_tag_label_->SetBold();
-        right_side = Column({Stretch(), new_tag_label_, Stretch()});
+        place->SetSizer(Column({Stretch(), new_tag_label_, Stretch()}));
+        right_side = place;
     } else {
         right_side = parents_list_ = make_list();
     }

@@ -35,7 +35,11 @@ gboolean DrawFrame(GtkWidget* widget, cairo_t* cairo, void* corner_radius) {
 }  // namespace
 
 void AddSoftFrame(wxWindow* window, int corner_radius) {
-    g_signal_connect_after(window->GetHandle(), "draw", G_CALLBACK(DrawFrame), GINT_TO_POINTER(corner_radius));
+    GtkWidget* widget = window->GetHandle();
+    if (g_signal_handler_find(widget, G_SIGNAL_MATCH_FUNC, 0, 0, nullptr, reinterpret_cast<void*>(DrawFrame), nullptr))
+        return;
+    g_signal_connect_after(widget, "draw", G_CALLBACK(DrawFrame), GINT_TO_POINTER(corner_radius));
+    gtk_widget_queue_draw(widget);
 }
 
 }  // namespace tarvel::client

@@ -7,6 +7,7 @@
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/Menus.h"
 #include "client/gui/widgets/controls/BetterStaticText.h"
+#include "client/gui/widgets/controls/ControlRow.h"
 #include "client/gui/widgets/controls/Inputs.h"
 #include "foundation/base/text/Text.h"
 
@@ -71,10 +72,7 @@ AlphaColourControl::AlphaColourControl(wxWindow* parent, const Colour& colour)
     : wxPanel(parent),
       picker_(new BetterColourControl(this, colour)),
       alpha_(new SpinCtrl(this, 0, 255, colour.alpha)) {
-    SetSizer(Row({{picker_, FLAGS_SIZER_VCENTER},
-                  Gap(6),
-                  new BetterStaticText(this, "alpha: "),
-                  {alpha_, FLAGS_SIZER_VCENTER}}));
+    SetSizer(ControlRow({picker_, new BetterStaticText(this, "alpha: "), alpha_}));
 }
 
 Colour AlphaColourControl::GetValue() const {

@@ -1,6 +1,9 @@
 #include "client/gui/widgets/controls/Containers.h"
 
+#include <algorithm>
+
 #include <gtk/gtk.h>
+#include <wx/spinctrl.h>
 
 #include "client/gui/widgets/base/Colours.h"
 #include "client/gui/widgets/base/SharedStyles.h"
@@ -10,17 +13,69 @@
 
 namespace tarvel::client {
 
+namespace {
+
+constexpr int MIN_ROW_HEIGHT = 32;
+constexpr int MAX_ALIGNED_WIDTH = 1000;  // a form that would be wider keeps its own label width, so that it fits
+constexpr int BOX_INSET = 6;             // from the left edge of a StaticBox's column to that of the column around it
+
+struct FormLabel : BetterStaticText {
+    using BetterStaticText::BetterStaticText;
+};
+
+// The width of the widest label on a page or in a box, and in the boxes there.
+int GetLabelWidth(const wxWindow* container) {
+    int width = 0;
+    for (const wxWindow* child : container->GetChildren()) {
+        if (dynamic_cast<const FormLabel*>(child)) {
+            width = std::max(width, child->GetEffectiveMinSize().x);
+        } else if (dynamic_cast<const StaticBox*>(child)) {
+            width = std::max(width, GetLabelWidth(child) + BOX_INSET);
+        }
+    }
+    return width;
+}
+
+class FormSizer : public wxFlexGridSizer {
+public:
+    explicit FormSizer(wxWindow* parent) : wxFlexGridSizer(2), parent_(parent) {}
+
+    wxSize CalcMin() override {
+        wxSize size = wxFlexGridSizer::CalcMin();
+        const auto raise = [](int& value, int& total, int least) {
+            if (value < 0 || value >= least) return;  // it is negative if all there is hidden
+            total += least - value;
+            value = least;
+        };
+        for (int& height : m_rowHeights) raise(height, size.y, MIN_ROW_HEIGHT);
+
+        const wxWindow* page = parent_;
+        int inset = 0;
+        for (; dynamic_cast<const StaticBox*>(page); page = page->GetParent()) inset += BOX_INSET;
+        const int label_width = GetLabelWidth(page) + 4 - inset;
+        if (!m_colWidths.empty() && size.x - m_colWidths[0] + label_width <= MAX_ALIGNED_WIDTH)
+            raise(m_colWidths[0], size.x, label_width);
+        return size;
+    }
+
+private:
+    wxWindow* parent_;
+};
+
+}  // namespace
+
 wxSizer* WrapInGrid(wxWindow* parent, const std::vector<GridRow>& rows, bool expand_text) {
-    auto* grid = new wxFlexGridSizer(2);
+    auto* grid = new FormSizer(parent);
     grid->AddGrowableCol(expand_text ? 0 : 1, 1);
     for (const auto& [text, control] : rows) {
         if (!control.window && !control.sizer) continue;
-        auto* label = new BetterStaticText(parent, text);
+        auto* label = new FormLabel(parent, text);
         if (control.window && control.window->GetToolTip()) label->SetToolTip(control.window->GetToolTipText());
         const bool grows = control.has_flags && control.flags.GetProportion() > 0;
         grid->Add(label, grows ? FLAGS_SMALL_INDENT : FLAGS_VCENTER);
 
-        wxSizerFlags flags = expand_text ? FLAGS_SIZER_VCENTER : FLAGS_EXPAND_SIZER_PERPENDICULAR;
+        const bool keeps_width = expand_text || dynamic_cast<wxSpinCtrl*>(control.window);
+        wxSizerFlags flags = keeps_width ? FLAGS_SIZER_VCENTER : FLAGS_EXPAND_SIZER_PERPENDICULAR;
         if (control.window) flags.Border(wxALL, 2);
         if (control.has_flags) flags = control.flags;
         if (control.window) {

@@ -18,8 +18,8 @@ struct GridRow {
     LayoutItem control;  // null leaves the row out
 };
 
-// Labels in one column and their controls in another; a label gets its control's tooltip. The controls fill the spare
-// width, or with expand_text the labels do. A Grow control also takes the spare height.
+// Labels in one column, as wide in all StaticBoxes of a page, and their controls in another. All but numbers fill the
+// spare width, or with expand_text the labels do. A label gets its control's tooltip. Grow also takes spare height.
 wxSizer* WrapInGrid(wxWindow* parent, const std::vector<GridRow>& rows, bool expand_text = false);
 
 // A label, and a control that fills the rest of the row.

@@ -6,38 +6,33 @@
 
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/controls/BetterStaticText.h"
+#include "client/gui/widgets/controls/ControlRow.h"
 #include "client/gui/widgets/controls/Inputs.h"
 
 namespace tarvel::client {
 
 namespace {
 
-// These controls stand among others, so their row has no border of its own.
-void AddToRow(wxSizer* row, wxWindow* window, int proportion = 0) {
-    row->Add(window, wxSizerFlags(proportion).CenterVertical().Border(wxLEFT, row->IsEmpty() ? 0 : 6));
-}
-
-wxSizer* StartRow(wxWindow* panel, std::string_view message) {
-    auto* row = Row();
-    if (!message.empty()) AddToRow(row, new BetterStaticText(panel, fmt::format("{}: ", message)));
-    return row;
+LayoutItems StartRow(wxWindow* panel, std::string_view message) {
+    if (message.empty()) return {};
+    return {new BetterStaticText(panel, fmt::format("{}: ", message))};
 }
 
 }  // namespace
 
 NoneableSpinCtrl::NoneableSpinCtrl(wxWindow* parent, const NoneableSpinOptions& options)
     : wxPanel(parent), multiplier_(std::max<int64_t>(1, options.multiplier)) {
-    wxSizer* row = StartRow(this, options.message);
+    LayoutItems row = StartRow(this, options.message);
     for (int i = 0; i < (options.num_dimensions == 2 ? 2 : 1); ++i) {
-        if (i > 0) AddToRow(row, new BetterStaticText(this, "x"));
+        if (i > 0) row.emplace_back(new BetterStaticText(this, "x"));
         spins_.push_back(new SpinCtrl(this, options.min, options.max));
-        AddToRow(row, spins_.back());
+        row.emplace_back(spins_.back());
     }
-    if (!options.unit.empty()) AddToRow(row, new BetterStaticText(this, options.unit));
+    if (!options.unit.empty()) row.emplace_back(new BetterStaticText(this, options.unit));
     none_ = new CheckBox(this, options.none_phrase);
     none_->OnChange([this] { EnableSpins(); });
-    AddToRow(row, none_);
-    SetSizer(row);
+    row.emplace_back(none_);
+    SetSizer(ControlRow(row));
 }
 
 NoneableSpinCtrl::NoneableSpinCtrl(wxWindow* parent, const NoneableSpinOptions& options, std::optional<int64_t> value)
@@ -88,13 +83,13 @@ void NoneableSpinCtrl::DoSetToolTipText(const wxString& text) {
 NoneableTextCtrl::NoneableTextCtrl(wxWindow* parent, std::string_view message, std::string_view none_phrase,
                                    const std::optional<std::string>& value)
     : wxPanel(parent) {
-    wxSizer* row = StartRow(this, message);
+    LayoutItems row = StartRow(this, message);
     text_ = new TextCtrl(this);
     none_ = new CheckBox(this, none_phrase);
     none_->OnChange([this] { text_->Enable(!none_->GetValue()); });
-    AddToRow(row, text_, 1);
-    AddToRow(row, none_);
-    SetSizer(row);
+    row.emplace_back(text_, wxSizerFlags(1).CenterVertical());
+    row.emplace_back(none_);
+    SetSizer(ControlRow(row));
     SetValue(value);
 }
 

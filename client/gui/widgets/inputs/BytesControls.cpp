@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "client/gui/widgets/controls/Choices.h"
+#include "client/gui/widgets/controls/ControlRow.h"
 #include "client/gui/widgets/controls/Inputs.h"
 
 namespace tarvel::client {
@@ -20,7 +21,7 @@ constexpr int USUAL_MAX_NUMBER = 1048576;
 BytesControl::BytesControl(wxWindow* parent, int64_t initial_value) : wxPanel(parent) {
     number_ = new SpinCtrl(this, 0, USUAL_MAX_NUMBER);
     unit_ = new BetterChoice<int64_t>(this, {{"B", 1}, {"KB", KB}, {"MB", MB}, {"GB", GB}});
-    SetSizer(Row({number_, unit_}));
+    SetSizer(ControlRow({number_, unit_}));
     SetValue(initial_value);
 }
 
@@ -65,7 +66,7 @@ NoneableBytesControl::NoneableBytesControl(wxWindow* parent, std::optional<int64
     bytes_ = new BytesControl(this);
     none_ = new CheckBox(this, none_label);
     none_->OnChange([this] { bytes_->Enable(!none_->GetValue()); });
-    SetSizer(Row({bytes_, none_}));
+    SetSizer(ControlRow({bytes_, none_}));
     SetValue(initial_value);
 }
 

@@ -4,6 +4,7 @@
 
 #include "client/downloader/network/NetworkJob.h"
 #include "client/gui/widgets/base/MainWindow.h"
+#include "client/gui/widgets/base/SoftFrame.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/HumanTexts.h"
@@ -24,14 +25,17 @@ std::string GetDownloadProgressText(const NetworkJobStatus& status, bool is_done
 }
 
 NetworkJobControl::NetworkJobControl(wxWindow* parent, GUIContext& context)
-    : wxPanel(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxTAB_TRAVERSAL | wxBORDER_THEME), context_(context) {
+    : wxPanel(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxTAB_TRAVERSAL), context_(context) {
     status_text_ = new BetterStaticText(this, "", wxST_ELLIPSIZE_END);
     progress_text_ = new BetterStaticText(this, "", wxALIGN_RIGHT | wxST_NO_AUTORESIZE);
     gauge_ = new Gauge(this);
+    gauge_->Hide();
     auto* cog_button = new BetterBitmapButton(this, GlobalBMPs::cog, [this] { ShowCogMenu(); });
     stop_button_ = new BetterBitmapButton(this, GlobalBMPs::stop, [this] { Cancel(); });
 
-    SetSizer(Row({Grow(Column({Row({Grow(status_text_), progress_text_}), gauge_})), cog_button, stop_button_}));
+    SetSizer(Row({Grow(Column({Row({Grow(status_text_), progress_text_}),
+                               {gauge_, wxSizerFlags(FLAGS_EXPAND_PERPENDICULAR).ReserveSpaceEvenIfHidden()}})),
+                  cog_button, stop_button_}));
     ShowJob();
 }
 
@@ -70,6 +74,8 @@ void NetworkJobControl::ShowJob() {
         stop_button_->Disable();
         return;
     }
+    gauge_->Show();
+    AddSoftFrame(this, 4);
     const bool is_done = job_->IsDone();
     const NetworkJobStatus status = job_->GetStatus();
     download_started_ |= status.speed > 0;

@@ -5,6 +5,7 @@
 
 #include <fmt/format.h>
 
+#include "client/gui/widgets/controls/ControlRow.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "foundation/base/text/HumanTexts.h"
 
@@ -27,18 +28,25 @@ void BindTimeDeltaEvent(wxWindow* window, std::function<void()> callback) {
     });
 }
 
+// As wide as the others, so that controls below each other have equal columns.
+BetterStaticText* MakeUnitLabel(wxWindow* parent, std::string_view text) {
+    auto* label = new BetterStaticText(parent, text);
+    label->SetMinSize({std::max(label->GetBestSize().x, label->GetTextExtent("seconds").x), -1});
+    return label;
+}
+
 }  // namespace
 
 TimeDeltaCtrl::TimeDeltaCtrl(wxWindow* parent, const TimeDeltaOptions& options, TimeDelta value)
     : wxPanel(parent), min_(options.min) {
-    auto* row = Row();
+    LayoutItems row;
     const auto add_unit = [&](const char* label, int64_t seconds, int64_t max) {
         auto* spin = new SpinCtrl(this, 0, max);
         // Not on each typed digit: "1" on the way to "15" may be below the minimum.
         spin->Bind(wxEVT_SPINCTRL, [this](wxSpinEvent&) { UserChangedValue(); });
         units_.push_back({seconds, spin});
-        AddToSizer(row, spin);
-        AddToSizer(row, new BetterStaticText(this, label));
+        row.emplace_back(spin);
+        row.emplace_back(MakeUnitLabel(this, label));
     };
     if (options.days) add_unit("days", 86400, 3653);
     if (options.hours) add_unit("hours", 3600, 23);
@@ -48,9 +56,9 @@ TimeDeltaCtrl::TimeDeltaCtrl(wxWindow* parent, const TimeDeltaOptions& options, 
     if (options.monthly_allowed) {
         monthly_ = new CheckBox(this, options.monthly_label);
         monthly_->OnChange([this] { UserChangedValue(); });
-        AddToSizer(row, monthly_);
+        row.emplace_back(monthly_);
     }
-    SetSizer(row);
+    SetSizer(ControlRow(row));
     SetValue(value);
 }
 
@@ -135,10 +143,10 @@ void TimeDeltaButton::Edit() {
 
 VelocityCtrl::VelocityCtrl(wxWindow* parent, const VelocityOptions& options) : wxPanel(parent) {
     count_ = new SpinCtrl(this, options.min_count, options.max_count);
-    auto* label = new BetterStaticText(
+    auto* label = MakeUnitLabel(
         this, options.unit.empty() ? options.per_phrase : fmt::format("{} {}", options.unit, options.per_phrase));
     period_ = new TimeDeltaCtrl(this, options.period);
-    SetSizer(Row({count_, label, period_}));
+    SetSizer(ControlRow({count_, label, period_}));
 }
 
 VelocityCtrl::Velocity VelocityCtrl::GetValue() const {

@@ -1,6 +1,7 @@
 #include "client/gui/widgets/lists/ListCtrlBase.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include <wx/weakref.h>
 
@@ -26,7 +27,9 @@ namespace {
 constexpr size_t MAX_SHOWN_CHARACTERS = 400;
 constexpr size_t MAX_ROWS_SEARCHED_LINEARLY = 500;
 constexpr int HEADER_PADDING = 28;  // margins and the sort arrow
-constexpr int CELL_PADDING = 8;     // the toolkit's own, not scaled
+constexpr int MIN_HEADER_PADDING = 8;
+constexpr int CELL_PADDING = 8;  // the toolkit's own, not scaled
+constexpr int MAX_MEASURED_ROWS = 20;
 
 std::strong_ordering CompareCells(const ListRow& a, const ListRow& b) {
     for (size_t i = 0; i < a.size(); ++i) {
@@ -71,7 +74,8 @@ ListCtrlBase::ListCtrlBase(wxWindow* parent, const ListLayout& layout)
         const int characters = column.width == STRETCH ? std::min(layout.stretch_width, 12) : column.width;
         const int width = std::max(ConvertTextToPixelWidth(this, characters), GetTextExtent(title).x + HEADER_PADDING);
         if (column.width != STRETCH) total_width += width;
-        if (AppendColumn(title, wxLIST_FORMAT_LEFT, width) == stretch_column_) min_stretch_width_ = width;
+        AppendColumn(title, wxLIST_FORMAT_LEFT, width);
+        wanted_widths_.push_back(width);
     }
     // A list that is wider than the screen scrolls by itself, so that the buttons below it stay in view.
     SetMinSize({std::min(total_width, wxGetClientDisplayRect().width * 9 / 10), -1});
@@ -80,9 +84,17 @@ ListCtrlBase::ListCtrlBase(wxWindow* parent, const ListLayout& layout)
     PassWheelOnAtEnd(*this);
     Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
         event.Skip();
-        CallAfter(&ListCtrlBase::FitStretchColumn);
+        CallAfter(&ListCtrlBase::FitColumns);
     });
-    Bind(wxEVT_LIST_COL_END_DRAG, [this](wxListEvent&) { CallAfter(&ListCtrlBase::FitStretchColumn); });
+    Bind(wxEVT_LIST_COL_END_DRAG, [this](wxListEvent&) {
+        CallAfter([this] {
+            user_sized_columns_ = true;
+            for (int column = 0; column < GetColumnCount(); ++column) {
+                if (column != stretch_column_) wanted_widths_[column] = GetColumnWidth(column);
+            }
+            FitColumns();
+        });
+    });
     Bind(wxEVT_LIST_COL_BEGIN_DRAG, &ListCtrlBase::EventBeginColDrag, this);
     Bind(wxEVT_LIST_COL_CLICK, &ListCtrlBase::EventColumnClick, this);
     Bind(wxEVT_LIST_ITEM_ACTIVATED, &ListCtrlBase::EventItemActivated, this);
@@ -302,7 +314,7 @@ void ListCtrlBase::QueueNotice() {
         notice_queued_ = false;
         NotifySelectionChanged();
         if (!std::exchange(rows_changed_, false)) return;
-        FitStretchColumn();  // a scroll bar may have appeared
+        FitColumns();  // a scroll bar may have appeared
         wxCommandEvent event(EVT_LIST_CTRL, GetId());
         event.SetEventObject(this);
         ProcessWindowEvent(event);
@@ -311,13 +323,30 @@ void ListCtrlBase::QueueNotice() {
 
 // ---- events
 
-void ListCtrlBase::FitStretchColumn() {
-    int width = GetClientSize().x;
-    for (int column = 0; column < GetColumnCount(); ++column) {
-        if (column != stretch_column_) width -= GetColumnWidth(column);
+// In a narrow list, columns give up what neither their titles nor their first rows need.
+void ListCtrlBase::FitColumns() {
+    const int available = GetClientSize().x;
+    std::vector<int> widths = wanted_widths_;
+    const int missing = std::accumulate(widths.begin(), widths.end(), 0) - available;
+    if (missing > 0 && !user_sized_columns_) {
+        std::vector<int> spare;
+        for (int column = 0; column < GetColumnCount(); ++column) {
+            wxListItem header;
+            header.SetMask(wxLIST_MASK_TEXT);
+            GetColumn(column, header);
+            int needed = GetTextExtent(header.GetText()).x + MIN_HEADER_PADDING;
+            for (long row = 0; row < std::min(GetItemCount(), MAX_MEASURED_ROWS); ++row)
+                needed = std::max(needed, GetTextExtent(OnGetItemText(row, column)).x + CELL_PADDING);
+            spare.push_back(std::max(0, widths[column] - needed));
+        }
+        const int total_spare = std::accumulate(spare.begin(), spare.end(), 0);
+        for (size_t i = 0; total_spare > 0 && i < widths.size(); ++i)
+            widths[i] -= (spare[i] * std::min(missing, total_spare) + total_spare - 1) / total_spare;
     }
-    width = std::max(width, min_stretch_width_);
-    if (width != GetColumnWidth(stretch_column_)) SetColumnWidth(stretch_column_, width);
+    widths[stretch_column_] += std::max(0, available - std::accumulate(widths.begin(), widths.end(), 0));
+    for (int column = 0; column < GetColumnCount(); ++column) {
+        if (widths[column] != GetColumnWidth(column)) SetColumnWidth(column, widths[column]);
+    }
 }
 
 void ListCtrlBase::EventBeginColDrag(wxListEvent& event) {
@@ -325,7 +354,7 @@ void ListCtrlBase::EventBeginColDrag(wxListEvent& event) {
     const int last = GetColumnCount() - 1;
     if (stretch_column_ == last) return event.Veto();
     stretch_column_ = last;
-    min_stretch_width_ = GetColumnWidth(last);
+    wanted_widths_[last] = GetColumnWidth(last);
 }
 
 void ListCtrlBase::EventColumnClick(wxListEvent& event) {

@@ -83,7 +83,7 @@ private:
     void QueueNotice();
     void NotifySelectionChanged();
 
-    void FitStretchColumn();
+    void FitColumns();
     void EventBeginColDrag(wxListEvent& event);
     void EventColumnClick(wxListEvent& event);
     void EventItemActivated(wxListEvent& event);
@@ -98,7 +98,8 @@ private:
     bool sortable_ = true;
 
     int stretch_column_ = 0;
-    int min_stretch_width_ = 0;
+    std::vector<int> wanted_widths_;  // of all columns; the stretching one takes what is left beyond that
+    bool user_sized_columns_ = false;
 
     Callback delete_callback_;
     Callback activation_callback_;

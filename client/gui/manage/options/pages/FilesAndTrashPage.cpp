@@ -42,11 +42,6 @@ void AddDeletionReasons(OptionGroup box) {
 }  // namespace
 
 void FillFilesAndTrashPage(OptionGroup page) {
-    page.Add({WrappedText(page.window(),
-                          "If you set the default export directory blank, the client will use 'tarvel_export' under "
-                          "the current user's home directory.",
-                          860),
-              FLAGS_CENTER});
     page.Rows({
         {"Confirm sending files to trash: ", page.Tick(&LegacyOptions::confirm_trash)},
         {"Confirm sending more than one file to archive or inbox: ", page.Tick(&LegacyOptions::confirm_archive)},
@@ -64,6 +59,10 @@ void FillFilesAndTrashPage(OptionGroup page) {
          page.NoneableSpin(&LegacyOptions::trash_max_size, {.none_phrase = "no size limit", .max = 20480})},
         {"Default export directory: ", MakeExportPathControl(page)},
     });
+    page.Note(
+        "If you set the default export directory blank, the client will use 'tarvel_export' under the current user's "
+        "home directory.",
+        860);
     AddDeletionReasons(page.GrowingBox("advanced file deletion and custom reasons"));
 }
 

@@ -78,7 +78,6 @@ wxWindow* MakeAnimationStartControl(OptionGroup page) {
 
 wxWindow* MakeZoomsControl(OptionGroup page) {
     auto* text = new TextCtrl(page.window(), FormatZooms(page.options().GetMediaZooms()));
-    SetMinSizeInCharacters(text, 42);
     text->OnChange([text] {
         if (!ParseZooms(text->GetText())) return SetBackgroundAndTextColour(text, {255, 127, 127});
         text->SetBackgroundColour(wxNullColour);
@@ -104,7 +103,9 @@ void FillMediaPage(OptionGroup page) {
          WithToolTip(page.Tick("use_system_ffmpeg"),
                      "Check this to always default to the system ffmpeg in your path, rather than using the static "
                      "ffmpeg in tarvel's bin directory. (requires restart)")},
-        {"Media zooms:", MakeZoomsControl(page)},
+    });
+    page.Add(WrapInText(MakeZoomsControl(page), page.window(), "Media zooms:"));  // a long text
+    page.Rows({
         {"RECOMMEND WINDOWS ONLY: Hide and anchor mouse cursor on media viewer drags:",
          page.Tick("anchor_and_hide_canvas_drags")},
         {"RECOMMEND WINDOWS ONLY: If set to hide and anchor, undo on apparent touchscreen drag:",

@@ -35,8 +35,8 @@ EditShortcutAndCommandPanel::EditShortcutAndCommandPanel(wxWindow* parent, GUICo
     wxWindow* simple_box = MakeSimpleBox(set_name);
     wxWindow* content_box = MakeContentBox();
     wxWindow* increment_box = MakeIncrementBox();
-    SetSizer(
-        Row({shortcut_box, new BetterStaticText(this, "→"), Grow(Column({simple_box, content_box, increment_box}))}));
+    SetSizer(Row({{Row({shortcut_box, new BetterStaticText(this, "→")}), FLAGS_NONE},
+                  Grow(Column({simple_box, content_box, increment_box}))}));
 
     SetKind(Kind::SIMPLE);
     if (Contains(SHORTCUTS_RESERVED_NAMES, set_name) && set_name != "media") {

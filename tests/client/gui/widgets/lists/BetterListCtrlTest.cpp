@@ -66,6 +66,15 @@ TEST_F(BetterListCtrlTest, ATextThatIsCutOffHasATooltip) {
     EXPECT_EQ(hover(1), "");
 }
 
+TEST_F(BetterListCtrlTest, InANarrowListColumnsGiveUpWidthThatTheirRowsDoNotNeed) {
+    const std::string name(8, 'w');
+    list_->SetData({name});
+    list_->SetSize(list_->GetTextExtent(name + "size").x + 30, -1);
+    RunPostedCalls();
+    EXPECT_LE(list_->GetColumnWidth(0) + list_->GetColumnWidth(1), list_->GetClientSize().x);
+    EXPECT_GT(list_->GetColumnWidth(0), list_->GetTextExtent(name).x);
+}
+
 TEST_F(BetterListCtrlTest, ShiftExtendsTheSelectionThoughRowsHaveMovedOrGone) {
     sizes_ = {{"a", 6}, {"b", 5}, {"c", 4}, {"d", 3}, {"e", 2}, {"f", 1}};
     list_->SetData({"a", "b", "c", "d", "e", "f"});
