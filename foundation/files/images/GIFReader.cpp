@@ -25,7 +25,7 @@ struct GIFReader::State {
     InputFile::Stream file;
     GifFileType* gif = nullptr;
     int width = 0, height = 0;
-    int code_size = 0;             // of the frame that was found last
+    int long_code_size = 0;        // of the frame that was found last, if giflib cannot decode it
     std::vector<uint32_t> canvas;  // each pixel as four bytes: red, green, blue, alpha
     int num_frames = 0;            // passed so far
     bool ended = false;
@@ -69,10 +69,11 @@ struct GIFReader::State {
 
     // giflib gives up where codes begin with more than 8 bits, although all it has not read yet are the pixels.
     bool ReadDescription() {
-        const bool known = DGifGetImageDesc(gif) != GIF_ERROR;
+        long_code_size = 0;
+        if (DGifGetImageDesc(gif) != GIF_ERROR) return true;
         if (std::feof(file.get()) || std::fseek(file.get(), -1, SEEK_CUR) != 0) return false;
-        code_size = std::fgetc(file.get());
-        return known || (code_size > 8 && code_size <= LZWDecoder::MAX_CODE_SIZE);
+        long_code_size = std::fgetc(file.get());
+        return long_code_size > 8 && long_code_size <= LZWDecoder::MAX_CODE_SIZE;
     }
 
     void Dispose() {
@@ -115,17 +116,18 @@ struct GIFReader::State {
             std::memcpy(&pixels[i], bytes, sizeof bytes);
         }
 
+        std::vector<GifPixelType> line(image.Width);
         bool has_more = true;
         const auto read_block = [&]() -> std::span<const uint8_t> {
             GifByteType* block = nullptr;  // its size, then its bytes
             has_more = has_more && DGifGetCodeNext(gif, &block) != GIF_ERROR && block;
             return has_more ? std::span<const uint8_t>(block + 1, block[0]) : std::span<const uint8_t>();
         };
-        LZWDecoder decoder(code_size, read_block);
+        std::optional<LZWDecoder> decoder;
+        if (long_code_size > 0) decoder.emplace(long_code_size, read_block);
 
-        std::vector<uint8_t> line(image.Width);
         const auto draw_line = [&](int y) {
-            if (!decoder.Read(line)) return false;
+            if (decoder ? !decoder->Read(line) : DGifGetLine(gif, line.data(), image.Width) == GIF_ERROR) return false;
             if (y >= area.height) return true;
             uint32_t* row = &canvas[static_cast<size_t>(area.top + y) * width + area.left];
             for (int x = 0; x < area.width; ++x) {
@@ -140,7 +142,7 @@ struct GIFReader::State {
                 if (!draw_line(y)) return false;
             }
         }
-        while (has_more) read_block();  // up to the next frame
+        while (decoder && has_more) read_block();  // up to the next frame, as giflib does
         return true;
     }
 };

@@ -7,8 +7,8 @@
 
 namespace tarvel {
 
-// Unpacks the pixels of one GIF frame. giflib's own decoder refuses frames that begin with long codes, which all other
-// programs show. For one thread at a time.
+// Unpacks the pixels of a GIF frame whose codes begin with more than 8 bits: giflib refuses it, but all other programs
+// show it. For one thread at a time.
 class LZWDecoder {
 public:
     static constexpr int MAX_CODE_SIZE = 11;
@@ -16,7 +16,7 @@ public:
     // Returns the next packed bytes, or none at their end.
     using Source = std::function<std::span<const uint8_t>()>;
 
-    // The frame's code size is the number of bits that a pixel takes, or more; at most MAX_CODE_SIZE.
+    // The frame's code size is the number of bits that a pixel could take, from 2 to MAX_CODE_SIZE.
     LZWDecoder(int code_size, Source source);
 
     // Fills the buffer with the next pixels. Returns false when the data ends before that or is damaged.

@@ -23,6 +23,8 @@ constexpr int MAX_SIDE = 1 << 20;
 // Two or three usual photographs for each core take no longer than without a limit.
 constexpr int64_t MAX_PIXELS_AT_ONCE = 200'000'000;
 constexpr int64_t HARMLESS_PIXELS = 4'000'000;
+// Decoding the largest pictures takes many seconds, for which a photograph must not wait.
+constexpr int64_t HUGE_PIXELS = MAX_PIXELS_AT_ONCE / 2;
 
 constexpr double MAX_DECODED_TIFF_SIZE = 2147483648.0;  // bytes; its samples may be long
 
@@ -115,8 +117,13 @@ bool TruncatedImagesLoad() {
 
 void PictureMemory::Reserve(Resolution resolution) {
     static auto* const limit = new MemoryLimit(MAX_PIXELS_AT_ONCE);  // never destroyed: threads may outlive main
+    static auto* const one_huge_picture = new MemoryLimit(1);
     const int64_t pixels = int64_t{resolution.width} * resolution.height;
-    if (pixels > HARMLESS_PIXELS) share_ = limit->Take(pixels);
+    if (pixels > HUGE_PIXELS) {
+        share_ = one_huge_picture->Take(1);
+    } else if (pixels > HARMLESS_PIXELS) {
+        share_ = limit->Take(pixels);
+    }
 }
 
 Resolution PictureReader::GetResolution() const {

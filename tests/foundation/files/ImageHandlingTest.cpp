@@ -246,8 +246,9 @@ TEST(Images, LargePicturesWaitForOneAnother) {
     TemporaryFolder folder;
     WritePicture(folder / "a.jpg", MakePicture(16, 16), {cv::IMWRITE_JPEG_PROGRESSIVE, 1});
     std::string jpeg = ReadFile(folder / "a.jpg");
-    jpeg.replace(jpeg.find("\xFF\xC2") + 5, 4, "\x40\1\x40\1");
-    WriteFile(folder / "huge.jpg", jpeg);
+    for (auto [name, size] : {std::pair{"large.jpg", "\x27\x10\x27\x10"}, {"huge.jpg", "\x40\1\x40\1"}}) {
+        WriteFile(folder / name, jpeg.replace(jpeg.find("\xFF\xC2") + 5, 4, size));
+    }
 
     const cv::Mat picture = MakePicture(2100, 2000);
     for (const char* name : {"a.png", "a.webp", "a.tiff", "a.bmp"}) WritePicture(folder / name, picture);
@@ -256,8 +257,16 @@ TEST(Images, LargePicturesWaitForOneAnother) {
     WriteFile(folder / "a.ico",
               std::string("\0\0\1\0\1", 5) + Number(0, 9) + Number(png.size(), 4) + Number(22, 4) + png);
 
-    auto held = OpenPicture(folder / "huge.jpg", IMAGE_JPEG);
-    EXPECT_EQ(held->GetResolution(), (Resolution{16385, 16385}));
+    auto huge = OpenPicture(folder / "huge.jpg", IMAGE_JPEG);
+    EXPECT_EQ(huge->GetResolution(), (Resolution{16385, 16385}));
+    auto next_huge = std::async(std::launch::async, OpenPicture, folder / "huge.jpg", IMAGE_JPEG, false);
+    EXPECT_EQ(next_huge.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+    EXPECT_TRUE(GeneratePixelArray(folder / "a.webp", IMAGE_WEBP)) << "photographs do not wait for huge pictures";
+    huge.reset();
+    EXPECT_TRUE(next_huge.get());
+
+    auto held = OpenPicture(folder / "large.jpg", IMAGE_JPEG);
+    const auto held_too = OpenPicture(folder / "large.jpg", IMAGE_JPEG);
     EXPECT_TRUE(GeneratePixelArray(folder / "a.png", IMAGE_PNG)) << "read row by row";
     std::vector<std::pair<Mime, std::future<PixelArray>>> waiting;
     for (auto [name, mime] : {std::pair{"a.webp", IMAGE_WEBP},
