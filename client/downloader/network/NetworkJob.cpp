@@ -413,7 +413,9 @@ void NetworkJob::Start() {
 void NetworkJob::SendWithRetries(NetworkEngine& engine) {
     const int request_limit = method_ == "GET" ? 5 : 1;
     for (int attempt_number = 1; !IsDone(); ++attempt_number) {
-        Attempt attempt(*this, engine);
+        // A server may damage what it compresses, so each further attempt asks for a plain answer.
+        const bool may_be_compressed = attempt_number == 1 && !arguments_.temp_path;
+        Attempt attempt(*this, engine, may_be_compressed);
         TransferResult result = attempt.Run();
         bool is_last = attempt_number >= request_limit;
 

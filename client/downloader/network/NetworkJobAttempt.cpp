@@ -118,7 +118,7 @@ HttpClientRequest NetworkJob::Attempt::MakeRequest(const std::string& url, bool 
     const ClientOptions& options = engine_.client().options;
     request.connect_timeout = static_cast<double>(options.GetInteger("network_timeout"));
     request.read_timeout = 6 * request.connect_timeout;
-    request.may_be_compressed = !job_.arguments_.temp_path;
+    request.may_be_compressed = may_be_compressed_;
     request.verify_certificate = options.GetBoolean("verify_regular_https");
     request.proxy =
         (request.url.origin.secure ? options.GetNoneableString("https_proxy") : options.GetNoneableString("http_proxy"))

@@ -14,7 +14,8 @@ namespace tarvel::client {
 // meant for its host.
 class NetworkJob::Attempt : private HttpClientListener {
 public:
-    Attempt(NetworkJob& job, NetworkEngine& engine) : job_(job), engine_(engine) {}
+    Attempt(NetworkJob& job, NetworkEngine& engine, bool may_be_compressed)
+        : job_(job), engine_(engine), may_be_compressed_(may_be_compressed) {}
 
     // After a complete transfer the job holds the answer, or the error that its status stands for.
     TransferResult Run();
@@ -40,6 +41,7 @@ private:
 
     NetworkJob& job_;
     NetworkEngine& engine_;
+    const bool may_be_compressed_;
     std::shared_ptr<NetworkSession> session_;
     bool reached_server_ = false;
 

@@ -24,11 +24,7 @@ ReviewLocalFileImports::ReviewLocalFileImports(wxWindow* parent, GUIContext& con
     : ReviewPanel(parent),
       context_(context),
       scanner_(std::make_shared<LocalFileScanner>(context.workers(), context.options())) {
-    wxWindow* list_panel = MakeListPanel();
-    wxSizer* progress_row = MakeProgressRow();
-    inaccessible_ = new BetterStaticText(this, "", wxST_ELLIPSIZE_END);
-    inaccessible_->Hide();
-    SetSizer(Column({Grow(list_panel), progress_row, inaccessible_, MakeDeleteRow(), MakeImportRow()}));
+    SetSizer(Column({Grow(MakeListPanel()), MakeProgressRow(), MakeDeleteRow(), MakeImportRow()}));
     SetDropTarget(new FileDropTarget(this, {.filenames = [this](const Paths& dropped) { AddPathsToList(dropped); }}));
     AddPathsToList(paths);
     if (MainWindow* main_window = context.main_window()) {
@@ -69,13 +65,14 @@ wxSizer* ReviewLocalFileImports::MakeProgressRow() {
 }
 
 wxSizer* ReviewLocalFileImports::MakeDeleteRow() {
+    inaccessible_ = new BetterStaticText(this, "", wxST_ELLIPSIZE_END);
     auto* warning = WithColour(new BetterStaticText(this), COLOUR_RED);
     delete_after_success_ = new CheckBox(this, "delete original files after successful import");
     delete_after_success_->OnChange([this, warning] {
         warning->SetText(delete_after_success_->GetValue() ? "YOUR ORIGINAL FILES WILL BE DELETED" : "");
         Layout();
     });
-    return Row({Stretch(), warning, Gap(), delete_after_success_});
+    return Row({Grow(inaccessible_), Gap(), warning, Gap(), delete_after_success_});
 }
 
 wxSizer* ReviewLocalFileImports::MakeImportRow() {
@@ -143,7 +140,6 @@ void ReviewLocalFileImports::TIMERUIUpdate() {
     progress_->SetValue(update.counts.GetText(), update.counts.done, std::max<int64_t>(update.counts.GetTotal(), 1));
     if (!update.inaccessible.empty()) {
         inaccessible_->SetText(fmt::format("inaccessible: {}", JoinTexts(update.inaccessible, ", ")));
-        if (inaccessible_->Show()) Layout();
     }
     pause_button_->Enable(update.work_to_do);
     stop_button_->Enable(update.work_to_do);

@@ -50,10 +50,11 @@ TEST_F(Job, ACompressedAnswerThatEndsTooEarlyIsNotWhole) {
     for (const auto& temp_path : {std::optional<std::filesystem::path>(), std::optional(path)}) {
         server_.Serve("/", {.body = gzip, .headers = {{"Content-Encoding", "gzip"}}});
         EXPECT_EQ(Finish(Make(server_.GetURL("/"), "GET", {.temp_path = temp_path})), temp_path ? "" : "abc");
+        EXPECT_EQ(server_.GetRequests().back().GetHeader("Accept-Encoding"), temp_path ? "identity" : "gzip, deflate");
         server_.Serve("/", {.body = gzip.substr(0, 13), .headers = {{"Content-Encoding", "gzip"}}});
         EXPECT_EQ(Finish(Make(server_.GetURL("/"), "GET", {.temp_path = temp_path})),
                   "ConnectionException: Unable to complete request--it broke mid-way!");
-        EXPECT_EQ(server_.GetRequests().back().GetHeader("Accept-Encoding"), temp_path ? "identity" : "gzip, deflate");
+        EXPECT_EQ(server_.GetRequests().back().GetHeader("Accept-Encoding"), "identity");
     }
 }
 
