@@ -75,6 +75,7 @@ void ImportFolderRun::CheckAndImport() {
     if (settings_.check_now || (settings_.check_regularly && TimeHasPassed(folder_.last_checked_ + settings_.period))) {
         ShowPopup();
         CheckFolder();
+        if (!cache_.WorkToDo()) ActionPaths();  // those that an earlier run could not delete or move
     }
     if (cache_.WorkToDo()) {
         ShowPopup();

@@ -21,7 +21,7 @@ namespace {
 constexpr int MAX_SIDE = 1 << 20;
 
 // Two or three usual photographs for each core take no longer than without a limit.
-constexpr int64_t MAX_PIXELS_AT_ONCE = 200'000'000;
+constexpr int64_t MAX_PIXELS_AT_ONCE = 250'000'000;
 constexpr int64_t HARMLESS_PIXELS = 4'000'000;
 // Decoding the largest pictures takes many seconds, for which a photograph must not wait.
 constexpr int64_t HUGE_PIXELS = MAX_PIXELS_AT_ONCE / 2;

@@ -246,7 +246,7 @@ TEST(Images, LargePicturesWaitForOneAnother) {
     TemporaryFolder folder;
     WritePicture(folder / "a.jpg", MakePicture(16, 16), {cv::IMWRITE_JPEG_PROGRESSIVE, 1});
     std::string jpeg = ReadFile(folder / "a.jpg");
-    for (auto [name, size] : {std::pair{"large.jpg", "\x27\x10\x27\x10"}, {"huge.jpg", "\x40\1\x40\1"}}) {
+    for (auto [name, size] : {std::pair{"large.jpg", "\x2B\xAC\x2B\xAC"}, {"huge.jpg", "\x40\1\x40\1"}}) {
         WriteFile(folder / name, jpeg.replace(jpeg.find("\xFF\xC2") + 5, 4, size));
     }
 

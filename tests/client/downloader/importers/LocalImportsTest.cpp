@@ -272,6 +272,10 @@ TEST_F(LocalImports, AMovedFileKeepsItsTextFile) {
     EXPECT_TRUE(import_folder_->Paused());
     EXPECT_THAT(shown_.Get(), testing::Contains(HasSubstr("but the destination directory did not exist.")));
     EXPECT_THAT(List(source_.path()), ElementsAre("b.png"));
+
+    fs::create_directory(destination_.path());
+    Check();
+    EXPECT_THAT(List(destination_.path()), ElementsAre("b.png"));
 }
 
 TEST_F(LocalImports, OtherTypesAreRetriedAndAMissingFolderPauses) {
