@@ -34,24 +34,25 @@ int main(int argc, char** argv) {
     run("both tags", {tag(TAG_ON_100000), tag(TAG_ON_1000)});
     run("one without the other", {tag(TAG_ON_100000), tag(TAG_ON_1000, false)});
     run("a tag in the inbox", {tag(TAG_ON_100000), SYSTEM_PREDICATE_INBOX});
-    run("a tag and a size", {tag(TAG_ON_100000), Predicate(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{">", 2, 1048576})});
+    run("a tag and a size",
+        {tag(TAG_ON_100000), Predicate(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{Comparison::MORE, 2, 1048576})});
     run("everything", {Predicate(PREDICATE_TYPE_SYSTEM_EVERYTHING)},
         "SELECT hash_id FROM current_files WHERE service_id = 2;");
     run("the inbox", {SYSTEM_PREDICATE_INBOX}, "SELECT hash_id FROM file_inbox;");
     run("large videos", {Predicate(PREDICATE_TYPE_SYSTEM_MIME, Mimes{VIDEO_WEBM}),
-                         Predicate(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{">", 4, 1048576})});
+                         Predicate(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{Comparison::MORE, 4, 1048576})});
     run("a namespace", {Predicate(PREDICATE_TYPE_NAMESPACE, "page")});
     run("a wildcard", {Predicate(PREDICATE_TYPE_WILDCARD, "kami*")});
     run("a wildcard with its star in front", {Predicate(PREDICATE_TYPE_WILDCARD, "*shipel")});
-    run("untagged", {Predicate(PREDICATE_TYPE_SYSTEM_NUM_TAGS, NumberTest{"=", 0})});
-    run("more than 60 tags", {Predicate(PREDICATE_TYPE_SYSTEM_NUM_TAGS, NumberTest{">", 60})});
+    run("untagged", {Predicate(PREDICATE_TYPE_SYSTEM_NUM_TAGS, NumberTest{Comparison::EQUAL, 0})});
+    run("more than 60 tags", {Predicate(PREDICATE_TYPE_SYSTEM_NUM_TAGS, NumberTest{Comparison::MORE, 60})});
     run("one tag or another", {Predicate::Or({tag(TAG_ON_100000), tag(TAG_ON_1000)})});
 
     // The longest of them, cancelled on its way.
     FileQuery query;
     query.context = std::make_shared<const FileSearchContext>(
         LOCAL_FILE_SERVICE_KEY, COMBINED_TAG_SERVICE_KEY,
-        Predicates{Predicate(PREDICATE_TYPE_SYSTEM_NUM_TAGS, NumberTest{">", 60})});
+        Predicates{Predicate(PREDICATE_TYPE_SYSTEM_NUM_TAGS, NumberTest{Comparison::MORE, 60})});
     double worst = 0;
     for (int wait = 20; wait < 500; wait += 37) {
         query.job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});

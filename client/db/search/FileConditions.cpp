@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "client/media/search/NumberPredicates.h"
+
 namespace tarvel::client {
 
 namespace {
@@ -36,11 +38,17 @@ void SqlConditions::Add(const std::string& condition, const std::vector<double>&
     values.insert(values.end(), more_values.begin(), more_values.end());
 }
 
-// Only an exact size is worth an index: a range may hold half of all files, which are quicker read in their order. The
-// "+" keeps SQLite from choosing one.
 SqlConditions GetFileInfoConditions(const FileSystemPredicates& predicates) {
     SqlConditions conditions;
-    AddRange(conditions, predicates.size.exact ? "size" : "+size", predicates.size);
+    for (const NumberPredicate& number : NUMBER_PREDICATES) {
+        if (!number.column) continue;
+        const Range& range = predicates.*number.range;
+        // Only an exact size is worth an index: a range may hold half of all files, which are quicker read in their
+        // order. The "+" keeps SQLite from choosing one.
+        const bool use_index = number.type == PREDICATE_TYPE_SYSTEM_SIZE && range.exact;
+        const std::string column = (use_index ? "" : "+") + std::string(number.column);
+        (number.null_is_zero ? AddRangeWithZero : AddRange)(conditions, column, range);
+    }
     if (predicates.mimes) {
         std::string places;
         std::vector<double> values;
@@ -51,16 +59,11 @@ SqlConditions GetFileInfoConditions(const FileSystemPredicates& predicates) {
         conditions.Add(fmt::format("+mime IN ({})", places), values);
     }
     if (predicates.has_audio) conditions.Add("has_audio = ?", {*predicates.has_audio ? 1.0 : 0.0});
-    AddRange(conditions, "+width", predicates.width);
-    AddRange(conditions, "+height", predicates.height);
-    AddRange(conditions, "width * height", predicates.num_pixels);
     for (const auto& [op, ratio] :
          {std::pair(" > ", predicates.ratio.minimum), std::pair(" = ", predicates.ratio.exact),
           std::pair(" < ", predicates.ratio.maximum)}) {
         if (ratio) conditions.Add(fmt::format("width * 1.0 / height{}? / ?", op), {ratio->first, ratio->second});
     }
-    AddRangeWithZero(conditions, "+duration", predicates.duration);
-    AddRangeWithZero(conditions, "num_words", predicates.num_words);
     return conditions;
 }
 

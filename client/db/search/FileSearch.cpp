@@ -23,6 +23,8 @@ namespace tarvel::client {
 
 namespace {
 
+using enum Comparison;
+
 // Fewer files than this are looked up one by one; for more the whole table is read.
 constexpr size_t MAX_FILES_TO_LOOK_UP = 50000;
 
@@ -30,11 +32,11 @@ using Counts = std::vector<std::pair<HashId, int64_t>>;
 
 // Whether a count passes a test with an operator. "About" is worked out by the caller.
 template <class Number>
-bool Passes(Number count, const std::string& op, double value) {
+bool Passes(Number count, Comparison op, double value) {
     auto number = static_cast<double>(count);
-    if (op == "<") return number < value;
-    if (op == ">") return number > value;
-    return op == "=" && number == value;
+    if (op == LESS) return number < value;
+    if (op == MORE) return number > value;
+    return op == EQUAL && number == value;
 }
 
 // So many of them, in random order; all, as they are, when there are fewer.
@@ -307,24 +309,26 @@ private:
         auto select = [&](const std::string& condition, const std::vector<double>& values) {
             return Select("local_ratings", fmt::format("{} AND {}", of_service, condition), values);
         };
-        if (test.op == "<") return select("rating <= ?", {value - half});
-        if (test.op == ">") return select("rating > ?", {value + half});
-        if (test.op == "=") return select("rating > ? AND rating <= ?", {value - half, value + half});
-        if (test.op == "≈") return select("rating > ? AND rating < ?", {(value - half) * 0.8, (value + half) * 1.2});
+        if (test.op == LESS) return select("rating <= ?", {value - half});
+        if (test.op == MORE) return select("rating > ?", {value + half});
+        if (test.op == EQUAL) return select("rating > ? AND rating <= ?", {value - half, value + half});
+        if (test.op == ABOUT) {
+            return select("rating > ? AND rating < ?", {(value - half) * 0.8, (value + half) * 1.2});
+        }
         return {};
     }
 
     // ---- relations and views. Most files have none of either, and no row that says so.
 
-    static bool CanBeZero(const std::string& op, double value) {
-        return op == "<" || (value == 0 && (op == "=" || op == "≈"));
+    static bool CanBeZero(Comparison op, double value) {
+        return op == LESS || (value == 0 && (op == EQUAL || op == ABOUT));
     }
 
     HashIds FindRelated(const RelationshipCountTest& test, bool passing) {
         auto passes = [&](int64_t count) {
             auto value = static_cast<double>(test.count);
-            if (test.op != "≈" || test.count == 0) return Passes(count, test.op == "≈" ? "=" : test.op, value);
-            return double(count) > value * 0.8 && double(count) < value * 1.2;
+            if (test.op != ABOUT) return Passes(count, test.op, value);
+            return test.count == 0 ? count == 0 : double(count) > value * 0.8 && double(count) < value * 1.2;
         };
         if (!passing && !passes(0)) return *candidates_;  // "less than 0"
         std::vector<HashId> found;
@@ -343,7 +347,7 @@ private:
                                   test.view_type == "views" ? "views" : "viewtime");
         }
         auto passes = [&](double number) {
-            if (test.op != "≈") return Passes(number, test.op, test.value);
+            if (test.op != ABOUT) return Passes(number, test.op, test.value);
             return number >= std::trunc(test.value * 0.8) && number <= std::trunc(test.value * 1.2);
         };
         if (column.empty()) return passing ? HashIds() : *candidates_;

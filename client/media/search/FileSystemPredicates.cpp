@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <ctime>
 
+#include "client/media/search/NumberPredicates.h"
 #include "foundation/base/Clock.h"
 
 namespace tarvel::client {
 
 namespace {
+
+using enum Comparison;
 
 constexpr int64_t DAY = 86400;
 
@@ -26,36 +29,31 @@ std::pair<int64_t, int64_t> GetRangeAround(int64_t value) {
     return {std::min(low, value - 1), std::max(high, value + 1)};
 }
 
-void Apply(RangeTest<int64_t>& range, const std::string& op, int64_t value) {
+void Apply(RangeTest<int64_t>& range, Comparison op, int64_t value) {
     value = std::clamp(value, -MAX_VALUE, MAX_VALUE);
-    if (op == "<") {
+    if (op == LESS) {
         range.maximum = value;
-    } else if (op == ">") {
+    } else if (op == MORE) {
         range.minimum = value;
-    } else if (op == "=") {
+    } else if (op == EQUAL) {
         range.exact = value;
-    } else if (op == "≈") {
+    } else if (op == ABOUT) {
         auto [low, high] = GetRangeAround(value);
         range.minimum = low;
         range.maximum = high;
     }
 }
 
-// For values that are 0 for most files: "≈ 0" means "= 0".
-void ApplyWithZero(RangeTest<int64_t>& range, const NumberTest& test) {
-    Apply(range, test.op == "≈" && test.value == 0 ? "=" : test.op, test.value);
-}
-
 void ApplyRatio(RangeTest<std::pair<double, double>>& ratio, const RatioTest& test) {
     auto width = static_cast<double>(test.width);
     auto height = static_cast<double>(test.height);
-    if (test.op == "=") {
+    if (test.op == EQUAL) {
         ratio.exact = {width, height};
-    } else if (test.op == "wider than") {
+    } else if (test.op == WIDER) {
         ratio.minimum = {width, height};
-    } else if (test.op == "taller than") {
+    } else if (test.op == TALLER) {
         ratio.maximum = {width, height};
-    } else if (test.op == "≈") {
+    } else if (test.op == ABOUT) {
         ratio.minimum = {width * 0.85, height};
         ratio.maximum = {width * 1.15, height};
     }
@@ -66,11 +64,11 @@ void ApplyAge(RangeTest<int64_t>& timestamp, const AgeTest& test) {
     int64_t days = (int64_t{test.years} * 12 + test.months) * 30 + test.days;
     int64_t age = (days * 24 + test.hours) * 3600;
     int64_t now = GetNow();
-    if (test.op == "<") {
+    if (test.op == LESS) {
         timestamp.minimum = now - age;
-    } else if (test.op == ">") {
+    } else if (test.op == MORE) {
         timestamp.maximum = now - age;
-    } else if (test.op == "≈") {
+    } else if (test.op == ABOUT) {
         auto [youngest, oldest] = GetRangeAround(age);
         timestamp.minimum = now - oldest;
         timestamp.maximum = now - youngest;
@@ -84,14 +82,14 @@ void ApplyDate(RangeTest<int64_t>& timestamp, const DateTest& test) {
     midnight.tm_mday = std::clamp(test.day, 1, 31);
     midnight.tm_isdst = -1;
     int64_t start = std::mktime(&midnight);
-    if (test.op == "<") {
+    if (test.op == LESS) {
         timestamp.maximum = start;
-    } else if (test.op == ">") {
+    } else if (test.op == MORE) {
         timestamp.minimum = start + DAY;
-    } else if (test.op == "=") {
+    } else if (test.op == EQUAL) {
         timestamp.minimum = start;
         timestamp.maximum = start + DAY;
-    } else if (test.op == "≈") {
+    } else if (test.op == ABOUT) {
         timestamp.minimum = start - 30 * DAY;
         timestamp.maximum = start + 30 * DAY;
     }
@@ -109,16 +107,16 @@ struct ValueReader {
     FileSystemPredicates& digest;
     PredicateType type;
 
+    void ApplyNumber(Comparison op, int64_t value) const {
+        if (const auto* number = FindNumberPredicate(type)) Apply(digest.*number->range, op, value);
+    }
+
     void operator()(const NumberTest& test) const {
-        if (type == PREDICATE_TYPE_SYSTEM_NUM_TAGS) Apply(digest.num_tags, test.op, test.value);
-        if (type == PREDICATE_TYPE_SYSTEM_WIDTH) ApplyWithZero(digest.width, test);
-        if (type == PREDICATE_TYPE_SYSTEM_HEIGHT) ApplyWithZero(digest.height, test);
-        if (type == PREDICATE_TYPE_SYSTEM_DURATION) ApplyWithZero(digest.duration, test);
-        if (type == PREDICATE_TYPE_SYSTEM_NUM_WORDS) ApplyWithZero(digest.num_words, test);
+        const bool is_zero = test.op == ABOUT && test.value == 0;
+        ApplyNumber(is_zero ? EQUAL : test.op, test.value);
     }
     void operator()(const UnitTest& test) const {
-        Apply(type == PREDICATE_TYPE_SYSTEM_SIZE ? digest.size : digest.num_pixels, test.op,
-              Limit(static_cast<double>(test.number) * static_cast<double>(test.unit)));
+        ApplyNumber(test.op, Limit(static_cast<double>(test.number) * static_cast<double>(test.unit)));
     }
     void operator()(int64_t limit) const { digest.limit = std::min(digest.limit.value_or(limit), limit); }
     void operator()(bool value) const {

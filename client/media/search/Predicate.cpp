@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "client/core/tag_rules/TagSearch.h"
+#include "client/media/search/NumberPredicates.h"
 #include "foundation/base/StableSort.h"
 #include "foundation/base/serialisation/SerialisableList.h"
 #include "foundation/base/text/Tags.h"
@@ -95,11 +96,11 @@ struct WriteValue {
 PredicateValue ReadTime(const JsonValue& json) {
     const JsonValue& parts = At(json, 2);
     if (AsText(At(json, 1)) == "date") {
-        DateTest date{FromJson<std::string>(At(json, 0)), 0, 0, 0};
+        DateTest date{FromJson<Comparison>(At(json, 0)), 0, 0, 0};
         ReadJsonList(parts, date.year, date.month, date.day);
         return date;
     }
-    AgeTest age{FromJson<std::string>(At(json, 0)), 0, 0, 0, 0};
+    AgeTest age{FromJson<Comparison>(At(json, 0)), 0, 0, 0, 0};
     ReadJsonList(parts, age.years, age.months, age.days, age.hours);
     return age;
 }
@@ -148,12 +149,6 @@ PredicateValue ReadValue(PredicateType type, const JsonValue& json) {
         case PREDICATE_TYPE_SYSTEM_HAS_AUDIO:
         case PREDICATE_TYPE_SYSTEM_FILE_RELATIONSHIPS_KING:
             return FromJson<bool>(json);
-        case PREDICATE_TYPE_SYSTEM_NUM_TAGS:
-        case PREDICATE_TYPE_SYSTEM_WIDTH:
-        case PREDICATE_TYPE_SYSTEM_HEIGHT:
-        case PREDICATE_TYPE_SYSTEM_DURATION:
-        case PREDICATE_TYPE_SYSTEM_NUM_WORDS:
-            return ReadFields2<NumberTest>(json);
         case PREDICATE_TYPE_SYSTEM_SIZE:
         case PREDICATE_TYPE_SYSTEM_NUM_PIXELS:
             return ReadFields3<UnitTest>(json);
@@ -187,6 +182,7 @@ PredicateValue ReadValue(PredicateType type, const JsonValue& json) {
             return std::make_shared<const Predicates>(std::move(members));
         }
         default:
+            if (FindNumberPredicate(type)) return ReadFields2<NumberTest>(json);
             ThrowWrongJsonKind("no value", json);
     }
 }

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "client/core/ClientConstants.h"
+#include "client/media/search/Comparison.h"
 #include "foundation/base/model/Mimes.h"
 #include "foundation/base/serialisation/Serialisable.h"
 
@@ -21,26 +22,26 @@ class Predicate;
 class KnownServices;
 class TagSiblings;
 
-// ---- the values of predicates. Operators are "<", ">", "=" and "≈"; a few kinds have others.
+// ---- the values of predicates
 
 struct NumberTest {  // number of tags or words, width, height, duration in milliseconds
-    std::string op;
+    Comparison op;
     int64_t value;
     auto operator<=>(const NumberTest&) const = default;
 };
 struct UnitTest {  // file size in bytes, number of pixels
-    std::string op;
+    Comparison op;
     int64_t number;
     int64_t unit;
     auto operator<=>(const UnitTest&) const = default;
 };
 struct AgeTest {
-    std::string op;
+    Comparison op;
     int years, months, days, hours;
     auto operator<=>(const AgeTest&) const = default;
 };
 struct DateTest {
-    std::string op;
+    Comparison op;
     int year, month, day;
     auto operator<=>(const DateTest&) const = default;
 };
@@ -50,12 +51,12 @@ struct HashTest {
     auto operator<=>(const HashTest&) const = default;
 };
 struct RatioTest {
-    std::string op;  // "=", "wider than", "taller than" or "≈"
+    Comparison op;
     int64_t width, height;
     auto operator<=>(const RatioTest&) const = default;
 };
 struct RatingTest {
-    std::string op;
+    Comparison op;
     std::variant<std::string, double> value;  // "rated", "not rated", or a rating
     ServiceKey service_key;
     auto operator<=>(const RatingTest&) const = default;
@@ -72,14 +73,14 @@ struct FileServiceTest {
     auto operator<=>(const FileServiceTest&) const = default;
 };
 struct RelationshipCountTest {
-    std::string op;
+    Comparison op;
     int64_t count;
     DuplicateType duplicate_type;
     auto operator<=>(const RelationshipCountTest&) const = default;
 };
 struct TagAsNumberTest {
     std::string tag_namespace;
-    std::string op;
+    Comparison op;
     int64_t number;
     auto operator<=>(const TagAsNumberTest&) const = default;
 };
@@ -93,7 +94,7 @@ struct KnownURLsTest {
 struct ViewingStatsTest {
     std::string view_type;               // "views" or "viewtime"
     std::vector<std::string> locations;  // of "media" and "preview"
-    std::string op;
+    Comparison op;
     double value;  // a count, or seconds
     auto operator<=>(const ViewingStatsTest&) const = default;
 };

@@ -6,7 +6,7 @@
 #include "client/core/services/KnownServices.h"
 #include "client/core/tag_rules/TagSiblings.h"
 #include "client/core/tags/TagDisplay.h"
-#include "client/media/search/Predicate.h"
+#include "client/media/search/NumberPredicates.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Tags.h"
 #include "foundation/base/text/Text.h"
@@ -15,7 +15,7 @@ namespace tarvel::client {
 
 namespace {
 
-constexpr const char* ABOUT = "≈";
+using enum Comparison;
 
 std::string GetCountText(const PredicateCount& count, const char* sign) {
     if (count.minimum <= 0) return "";
@@ -23,74 +23,40 @@ std::string GetCountText(const PredicateCount& count, const char* sign) {
     return fmt::format(" ({}{}{})", sign, ToHumanInt(count.minimum), maximum);
 }
 
-const char* GetComparisonWords(const std::string& op) {
-    if (op == "<") return " less than ";
-    if (op == ">") return " more than ";
-    if (op == ABOUT) return " about ";
-    return " ";
+const char* GetComparisonWords(Comparison op) {
+    if (op == LESS) return " less than ";
+    if (op == MORE) return " more than ";
+    return op == ABOUT ? " about " : " ";
 }
 
-std::string GetName(PredicateType type) {
-    switch (type) {
-        case PREDICATE_TYPE_SYSTEM_EVERYTHING:
-            return "everything";
-        case PREDICATE_TYPE_SYSTEM_INBOX:
-            return "inbox";
-        case PREDICATE_TYPE_SYSTEM_ARCHIVE:
-            return "archive";
-        case PREDICATE_TYPE_SYSTEM_UNTAGGED:
-            return "untagged";
-        case PREDICATE_TYPE_SYSTEM_LOCAL:
-            return "local";
-        case PREDICATE_TYPE_SYSTEM_NOT_LOCAL:
-            return "not local";
-        case PREDICATE_TYPE_SYSTEM_DIMENSIONS:
-            return "dimensions";
-        case PREDICATE_TYPE_SYSTEM_FILE_RELATIONSHIPS:
-            return "file relationships";
-        case PREDICATE_TYPE_SYSTEM_NUM_TAGS:
-            return "number of tags";
-        case PREDICATE_TYPE_SYSTEM_WIDTH:
-            return "width";
-        case PREDICATE_TYPE_SYSTEM_HEIGHT:
-            return "height";
-        case PREDICATE_TYPE_SYSTEM_NUM_WORDS:
-            return "number of words";
-        case PREDICATE_TYPE_SYSTEM_DURATION:
-            return "duration";
-        case PREDICATE_TYPE_SYSTEM_RATIO:
-            return "ratio";
-        case PREDICATE_TYPE_SYSTEM_SIZE:
-            return "filesize";
-        case PREDICATE_TYPE_SYSTEM_LIMIT:
-            return "limit";
-        case PREDICATE_TYPE_SYSTEM_AGE:
-            return "time imported";
-        case PREDICATE_TYPE_SYSTEM_NUM_PIXELS:
-            return "num_pixels";
-        case PREDICATE_TYPE_SYSTEM_KNOWN_URLS:
-            return "known url";
-        case PREDICATE_TYPE_SYSTEM_HAS_AUDIO:
-            return "has audio";
-        case PREDICATE_TYPE_SYSTEM_HASH:
-            return "hash";
-        case PREDICATE_TYPE_SYSTEM_MIME:
-            return "filetype";
-        case PREDICATE_TYPE_SYSTEM_RATING:
-            return "rating";
-        case PREDICATE_TYPE_SYSTEM_SIMILAR_TO:
-            return "similar to";
-        case PREDICATE_TYPE_SYSTEM_FILE_SERVICE:
-            return "file service";
-        case PREDICATE_TYPE_SYSTEM_TAG_AS_NUMBER:
-            return "tag as number";
-        case PREDICATE_TYPE_SYSTEM_FILE_RELATIONSHIPS_COUNT:
-            return "num file relationships";
-        case PREDICATE_TYPE_SYSTEM_FILE_VIEWING_STATS:
-            return "file viewing statistics";
-        default:
-            return "";
-    }
+constexpr TextLookup<PredicateType, 22> OTHER_NAMES{{{
+    {PREDICATE_TYPE_SYSTEM_EVERYTHING, "everything"},
+    {PREDICATE_TYPE_SYSTEM_INBOX, "inbox"},
+    {PREDICATE_TYPE_SYSTEM_ARCHIVE, "archive"},
+    {PREDICATE_TYPE_SYSTEM_UNTAGGED, "untagged"},
+    {PREDICATE_TYPE_SYSTEM_LOCAL, "local"},
+    {PREDICATE_TYPE_SYSTEM_NOT_LOCAL, "not local"},
+    {PREDICATE_TYPE_SYSTEM_DIMENSIONS, "dimensions"},
+    {PREDICATE_TYPE_SYSTEM_RATIO, "ratio"},
+    {PREDICATE_TYPE_SYSTEM_LIMIT, "limit"},
+    {PREDICATE_TYPE_SYSTEM_AGE, "time imported"},
+    {PREDICATE_TYPE_SYSTEM_KNOWN_URLS, "known url"},
+    {PREDICATE_TYPE_SYSTEM_HAS_AUDIO, "has audio"},
+    {PREDICATE_TYPE_SYSTEM_HASH, "hash"},
+    {PREDICATE_TYPE_SYSTEM_MIME, "filetype"},
+    {PREDICATE_TYPE_SYSTEM_RATING, "rating"},
+    {PREDICATE_TYPE_SYSTEM_SIMILAR_TO, "similar to"},
+    {PREDICATE_TYPE_SYSTEM_FILE_SERVICE, "file service"},
+    {PREDICATE_TYPE_SYSTEM_TAG_AS_NUMBER, "tag as number"},
+    {PREDICATE_TYPE_SYSTEM_FILE_RELATIONSHIPS, "file relationships"},
+    {PREDICATE_TYPE_SYSTEM_FILE_RELATIONSHIPS_COUNT, "num file relationships"},
+    {PREDICATE_TYPE_SYSTEM_FILE_RELATIONSHIPS_KING, ""},
+    {PREDICATE_TYPE_SYSTEM_FILE_VIEWING_STATS, "file viewing statistics"},
+}}};
+
+const char* GetName(PredicateType type) {
+    const auto* number = FindNumberPredicate(type);
+    return number ? number->name : OTHER_NAMES[type];
 }
 
 std::string GetMimesText(const Mimes& mimes) {
@@ -137,23 +103,24 @@ struct ValueText {
     std::string operator()(const NumberTest& test) const {
         std::string value = type == PREDICATE_TYPE_SYSTEM_DURATION ? ConvertMillisecondsToPrettyTime(test.value)
                                                                    : ToHumanInt(test.value);
-        return fmt::format("{} {} {}", GetName(type), test.op, value);
+        return fmt::format("{} {} {}", GetName(type), comparison_string_lookup[test.op], value);
     }
     std::string operator()(const UnitTest& test) const {
         const std::string unit = type == PREDICATE_TYPE_SYSTEM_NUM_PIXELS ? " " + ConvertIntToPixels(test.unit)
                                                                           : ConvertIntToUnit(test.unit).value_or("B");
-        return fmt::format("{} {} {}{}", GetName(type), test.op, ToHumanInt(test.number), unit);
+        return fmt::format("{} {} {}{}", GetName(type), comparison_string_lookup[test.op], ToHumanInt(test.number),
+                           unit);
     }
     std::string operator()(const AgeTest& age) const {
-        const char* when = age.op == "<" ? "since" : age.op == ">" ? "before" : "around";
+        const char* when = age.op == LESS ? "since" : age.op == MORE ? "before" : "around";
         double seconds = age.hours * 3600.0 + age.days * 86400.0 + age.months * 2592000.0 + age.years * 31104000.0;
         return fmt::format("{}: {} {} ago", GetName(type), when, TimeDeltaToPrettyTimeDelta(seconds));
     }
     std::string operator()(const DateTest& date) const {
-        const char* when = date.op == "<"   ? "before"
-                           : date.op == ">" ? "since"
-                           : date.op == "=" ? "on the day of"
-                                            : "a month either side of";
+        const char* when = date.op == LESS    ? "before"
+                           : date.op == MORE  ? "since"
+                           : date.op == EQUAL ? "on the day of"
+                                              : "a month either side of";
         return fmt::format("{}: {} {:04}/{:02}/{:02}", GetName(type), when, date.year, date.month, date.day);
     }
     std::string operator()(const HashTest& test) const {
@@ -161,13 +128,14 @@ struct ValueText {
         return fmt::format("{} hash is in {} hashes", test.hash_type, ToHumanInt(std::ssize(test.hashes)));
     }
     std::string operator()(const RatioTest& test) const {
-        return fmt::format("ratio {} {}:{}", test.op, test.width, test.height);
+        return fmt::format("ratio {} {}:{}", comparison_string_lookup[test.op], test.width, test.height);
     }
     std::string operator()(const Mimes& mimes) const { return "filetype is " + GetMimesText(mimes); }
     std::string operator()(const RatingTest& test) const {
         auto service = services ? services->FindKnownService(test.service_key) : std::nullopt;
         if (!service) return "unknown rating service system predicate";
-        return fmt::format("rating for {} {} {}", service->name, test.op, GetRatingValueText(test, *service));
+        return fmt::format("rating for {} {} {}", service->name, comparison_string_lookup[test.op],
+                           GetRatingValueText(test, *service));
     }
     std::string operator()(const SimilarToTest& test) const {
         return fmt::format("similar to {} files using max hamming of {}", ToHumanInt(std::ssize(test.hashes)),
@@ -194,7 +162,7 @@ struct ValueText {
         if (test.locations.size() == 1) domain = test.locations.front();
         std::string value = test.view_type == "views" ? ToHumanInt(static_cast<int64_t>(test.value))
                                                       : TimeDeltaToPrettyTimeDelta(test.value);
-        return fmt::format("{} {}{}{}", domain, test.view_type, test.op, value);
+        return fmt::format("{} {}{}{}", domain, test.view_type, comparison_string_lookup[test.op], value);
     }
     std::string operator()(const std::shared_ptr<const Predicates>&) const { return ""; }
 };

@@ -65,8 +65,8 @@ TEST_F(FileSearches, ALimitKeepsSomeOfTheFiles) {
 TEST_F(FileSearches, TheGeneralLimitDoesNotTouchTheMembersOfAnOr) {
     std::vector<HashId> ids = AddFiles(1, 50);
     client_.GetOptions().SetNoneableInteger("forced_search_limit", 5);
-    Predicate any = Predicate::Or({Predicate(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{"=", 1000, 1}),
-                                   Predicate(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{"=", 7, 1})});
+    Predicate any = Predicate::Or({Predicate(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{Comparison::EQUAL, 1000, 1}),
+                                   Predicate(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{Comparison::EQUAL, 7, 1})});
     HashTest one{{MakeHash(33)}, "sha256"};
     FileSearchContext context(LOCAL_FILE_SERVICE_KEY, COMBINED_TAG_SERVICE_KEY,
                               {any, Predicate(PREDICATE_TYPE_SYSTEM_HASH, one)});

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <set>
 
+#include <fmt/format.h>
+
 #include "client/db/common/Schema.h"
 #include "client/media/db_actions/FileActions.h"
 #include "foundation/base/text/Regex.h"
@@ -20,7 +22,8 @@ const std::vector<std::string> TAGS = {
     "page:1", "page:2", "page:12", "chapter:2", "7",   "creator:red", "ser:blue",   "series:blu sea"};
 const std::vector<std::string> WILDCARDS = {"bl*",      "*e",     "a_*",     "*%",  "s*:b*",
                                             "series:*", "*:blue", "page:1*", "*x*", "BL*"};
-const std::vector<std::string> OPERATORS = {"<", ">", "=", "≈"};
+using enum Comparison;
+const std::vector<Comparison> OPERATORS = {LESS, MORE, EQUAL, ABOUT};
 
 bool MatchesWildcard(std::string_view text, std::string_view wildcard) {
     if (wildcard.empty()) return text.empty();
@@ -112,9 +115,11 @@ void RandomLibrary::FillTags(TestDB& db) {
             }
         }
         auto count = [&](const std::string& table, const std::string& current, const std::string& pending) {
-            db.db_.Execute("INSERT INTO " + table +
-                           " SELECT tag_id, sum(current), sum(1 - current) FROM (SELECT tag_id, 1 AS current FROM " +
-                           current + " UNION ALL SELECT tag_id, 0 FROM " + pending + ") GROUP BY tag_id;");
+            db.db_.Execute(
+                fmt::format("INSERT INTO {} SELECT tag_id, sum(current), sum(1 - current) FROM (SELECT "
+                            "tag_id, 1 AS current FROM {} UNION ALL SELECT tag_id, 0 FROM {}) GROUP BY "
+                            "tag_id;",
+                            table, current, pending));
         };
         count(GenerateCombinedFilesMappingsCacheTableName(service_id), names.current, names.pending);
         for (ServiceId files : db.services_.GetCachedFileServiceIds()) {
@@ -124,8 +129,10 @@ void RandomLibrary::FillTags(TestDB& db) {
             for (const auto& [copy, from] :
                  {std::pair(specific.current, names.current), std::pair(specific.deleted, names.deleted),
                   std::pair(specific.pending, names.pending)}) {
-                db.db_.Execute("INSERT INTO " + copy + " (hash_id, tag_id) SELECT hash_id, tag_id FROM " + from +
-                               " WHERE hash_id IN (SELECT hash_id FROM " + specific.files + ");");
+                db.db_.Execute(
+                    fmt::format("INSERT INTO {} (hash_id, tag_id) SELECT hash_id, tag_id FROM {} WHERE "
+                                "hash_id IN (SELECT hash_id FROM {});",
+                                copy, from, specific.files));
             }
             count(specific.ac, specific.current, specific.pending);
         }
@@ -171,7 +178,7 @@ void RandomLibrary::FillDuplicates(TestDB& db) {
 // ---- searching it
 
 Predicate RandomLibrary::MakePredicate(bool in_or) {
-    std::string op = Pick(OPERATORS);
+    Comparison op = Pick(OPERATORS);
     switch (Number(in_or ? 29 : 31)) {
         case 0:
         case 1:
@@ -192,7 +199,8 @@ Predicate RandomLibrary::MakePredicate(bool in_or) {
         case 9:
             return SYSTEM_PREDICATE_NOT_LOCAL;
         case 10:
-            return Predicate(PREDICATE_TYPE_SYSTEM_NUM_TAGS, NumberTest{Pick(std::vector{"<", ">", "="}), Number(5)});
+            return Predicate(PREDICATE_TYPE_SYSTEM_NUM_TAGS,
+                             NumberTest{Pick(std::vector{LESS, MORE, EQUAL}), Number(5)});
         case 11:
             return Predicate(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{op, Number(3), 1000});
         case 12:
@@ -202,9 +210,8 @@ Predicate RandomLibrary::MakePredicate(bool in_or) {
         case 14:
             return Predicate(PREDICATE_TYPE_SYSTEM_NUM_WORDS, NumberTest{op, Number(3)});
         case 15:
-            return Predicate(
-                PREDICATE_TYPE_SYSTEM_RATIO,
-                RatioTest{Pick(std::vector{"=", "wider than", "taller than", "≈"}), 1 + Number(3), 1 + Number(3)});
+            return Predicate(PREDICATE_TYPE_SYSTEM_RATIO,
+                             RatioTest{Pick(std::vector{EQUAL, WIDER, TALLER, ABOUT}), 1 + Number(3), 1 + Number(3)});
         case 16:
             return Predicate(PREDICATE_TYPE_SYSTEM_MIME, Chance(50) ? Mimes{IMAGE_PNG} : Mimes{IMAGE_PNG, VIDEO_WEBM});
         case 17: {
@@ -213,7 +220,7 @@ Predicate RandomLibrary::MakePredicate(bool in_or) {
             return Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{op, value, stars_});
         }
         case 18:
-            return Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{"=", double(Number(2)), likes_});
+            return Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{EQUAL, double(Number(2)), likes_});
         case 19: {
             HashTest test{{}, "sha256"};
             for (int i = 0; i < 60; ++i) test.hashes.push_back(MakeHash(1 + int(Number(2 * NUM_FILES))));
@@ -233,7 +240,7 @@ Predicate RandomLibrary::MakePredicate(bool in_or) {
         case 23:
             return Predicate(PREDICATE_TYPE_SYSTEM_TAG_AS_NUMBER,
                              TagAsNumberTest{Pick(std::vector<std::string>{"", "page"}),
-                                             Pick(std::vector{"<", ">", "≈"}), Number(13)});
+                                             Pick(std::vector{LESS, MORE, ABOUT}), Number(13)});
         case 24:
             return Predicate(
                 PREDICATE_TYPE_SYSTEM_KNOWN_URLS,
@@ -251,7 +258,7 @@ Predicate RandomLibrary::MakePredicate(bool in_or) {
         case 28:
             return Predicate(PREDICATE_TYPE_SYSTEM_HAS_AUDIO, Chance(50));
         case 29:
-            return Predicate(PREDICATE_TYPE_SYSTEM_AGE, AgeTest{Pick(std::vector{"<", ">", "≈"}), 0, 0, 50, 0});
+            return Predicate(PREDICATE_TYPE_SYSTEM_AGE, AgeTest{Pick(std::vector{LESS, MORE, ABOUT}), 0, 0, 50, 0});
         default:
             return Predicate(PREDICATE_TYPE_SYSTEM_SIMILAR_TO,
                              SimilarToTest{{MakeHash(1 + int(Number(NUM_FILES)))}, int(Number(4))});
@@ -338,8 +345,8 @@ struct RandomLibrary::Plain {
         return IsInside(std::optional(value.value_or(0)), range);
     }
 
-    static bool Compare(double number, const std::string& op, double value) {
-        return op == "<" ? number < value : op == ">" ? number > value : number == value;
+    static bool Compare(double number, Comparison op, double value) {
+        return op == LESS ? number < value : op == MORE ? number > value : number == value;
     }
 
     int64_t CountRelations(DuplicateType type) const {
@@ -378,7 +385,7 @@ struct RandomLibrary::Plain {
 
     bool Matches(const RelationshipCountTest& test) const {
         int64_t count = CountRelations(test.duplicate_type);
-        if (test.op != "≈" || test.count == 0) return Compare(double(count), test.op, double(test.count));
+        if (test.op != ABOUT || test.count == 0) return Compare(double(count), test.op, double(test.count));
         return double(count) > double(test.count) * 0.8 && double(count) < double(test.count) * 1.2;
     }
 
@@ -387,7 +394,7 @@ struct RandomLibrary::Plain {
         bool views = test.view_type == "views", preview = test.locations.size() == 2;
         double number = views ? double(stats->media_views + (preview ? stats->preview_views : 0))
                               : stats->media_viewtime + (preview ? stats->preview_viewtime : 0);
-        if (test.op != "≈") return Compare(number, test.op, test.value);
+        if (test.op != ABOUT) return Compare(number, test.op, test.value);
         return number >= std::trunc(test.value * 0.8) && number <= std::trunc(test.value * 1.2);
     }
 
@@ -403,9 +410,9 @@ struct RandomLibrary::Plain {
         }
         if (!rating) return false;
         double half = test.service_key == library.likes_ ? 0.5 : 0.1;  // 5 stars, and none
-        if (test.op == "<") return *rating <= value - half;
-        if (test.op == ">") return *rating > value + half;
-        if (test.op == "=") return *rating > value - half && *rating <= value + half;
+        if (test.op == LESS) return *rating <= value - half;
+        if (test.op == MORE) return *rating > value + half;
+        if (test.op == EQUAL) return *rating > value - half && *rating <= value + half;
         return *rating > (value - half) * 0.8 && *rating < (value + half) * 1.2;
     }
 
@@ -500,8 +507,8 @@ struct RandomLibrary::Plain {
         const auto& terms = context.GetSystemPredicates();
         auto finds_files = [](const Predicate& predicate) {
             PredicateType type = predicate.GetType();
-            auto can_be_zero = [](const std::string& op, double value) {
-                return op == "<" || (value == 0 && (op == "=" || op == "≈"));
+            auto can_be_zero = [](Comparison op, double value) {
+                return op == LESS || (value == 0 && (op == EQUAL || op == ABOUT));
             };
             if (type == PREDICATE_TYPE_SYSTEM_RATING) {
                 const auto* text = std::get_if<std::string>(&predicate.GetValue<RatingTest>().value);

@@ -11,6 +11,7 @@
 namespace tarvel::client {
 namespace {
 
+using enum Comparison;
 using testing::ElementsAre;
 
 const ServiceKey STARS{"stars"};
@@ -48,38 +49,38 @@ TEST_F(PredicateTest, TextsAndStoredForms) {
         {Predicate(PREDICATE_TYPE_SYSTEM_NUM_TAGS), "system:number of tags"},
         {Predicate(PREDICATE_TYPE_SYSTEM_NOT_LOCAL), "system:not local"},
         {Predicate(PREDICATE_TYPE_SYSTEM_LIMIT, 5000), "system:limit is 5,000"},
-        {Predicate(PREDICATE_TYPE_SYSTEM_WIDTH, NumberTest{"≈", 1920}), "system:width ≈ 1,920"},
-        {Predicate(PREDICATE_TYPE_SYSTEM_DURATION, NumberTest{">", 90000}), "system:duration > 1 minute 30 seconds"},
-        {Predicate(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{"<", 200, 1024}), "system:filesize < 200KB"},
-        {Predicate(PREDICATE_TYPE_SYSTEM_NUM_PIXELS, UnitTest{">", 2, 1000000}), "system:num_pixels > 2 megapixels"},
-        {Predicate(PREDICATE_TYPE_SYSTEM_AGE, AgeTest{"<", 0, 0, 7, 0}), "system:time imported: since 7 days ago"},
-        {Predicate(PREDICATE_TYPE_SYSTEM_AGE, DateTest{"≈", 2019, 9, 8}),
+        {Predicate(PREDICATE_TYPE_SYSTEM_WIDTH, NumberTest{ABOUT, 1920}), "system:width ≈ 1,920"},
+        {Predicate(PREDICATE_TYPE_SYSTEM_DURATION, NumberTest{MORE, 90000}), "system:duration > 1 minute 30 seconds"},
+        {Predicate(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{LESS, 200, 1024}), "system:filesize < 200KB"},
+        {Predicate(PREDICATE_TYPE_SYSTEM_NUM_PIXELS, UnitTest{MORE, 2, 1000000}), "system:num_pixels > 2 megapixels"},
+        {Predicate(PREDICATE_TYPE_SYSTEM_AGE, AgeTest{LESS, 0, 0, 7, 0}), "system:time imported: since 7 days ago"},
+        {Predicate(PREDICATE_TYPE_SYSTEM_AGE, DateTest{ABOUT, 2019, 9, 8}),
          "system:time imported: a month either side of 2019/09/08"},
-        {Predicate(PREDICATE_TYPE_SYSTEM_RATIO, RatioTest{"wider than", 16, 9}), "system:ratio wider than 16:9"},
+        {Predicate(PREDICATE_TYPE_SYSTEM_RATIO, RatioTest{WIDER, 16, 9}), "system:ratio wider than 16:9"},
         {Predicate(PREDICATE_TYPE_SYSTEM_HASH, HashTest{{HASH}, "md5"}), "system:md5 hash is 01ff"},
         {Predicate(PREDICATE_TYPE_SYSTEM_HASH, HashTest{{HASH, HASH}, "md5"}), "system:md5 hash is in 2 hashes"},
         {Predicate(PREDICATE_TYPE_SYSTEM_MIME, Mimes{IMAGE_JPEG, VIDEO_WEBM}),
          "system:filetype is image/jpg, video/webm"},
         {Predicate(PREDICATE_TYPE_SYSTEM_MIME, Mimes{AUDIO.begin(), AUDIO.end()}), "system:filetype is audio"},
-        {Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{">", 0.5, STARS}), "system:rating for stars > 3/5"},
-        {Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{"=", 1.0, LIKES}), "system:rating for likes = like"},
-        {Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{"=", "rated", LIKES}), "system:rating for likes = rated"},
-        {Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{"=", 1.0, HASH}),
+        {Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{MORE, 0.5, STARS}), "system:rating for stars > 3/5"},
+        {Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{EQUAL, 1.0, LIKES}), "system:rating for likes = like"},
+        {Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{EQUAL, "rated", LIKES}), "system:rating for likes = rated"},
+        {Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{EQUAL, 1.0, HASH}),
          "system:unknown rating service system predicate"},
         {Predicate(PREDICATE_TYPE_SYSTEM_SIMILAR_TO, SimilarToTest{{HASH}, 4}),
          "system:similar to 1 files using max hamming of 4"},
         {Predicate(PREDICATE_TYPE_SYSTEM_FILE_SERVICE, FileServiceTest{false, CONTENT_STATUS_PENDING, FILES}),
          "system:is not pending to files"},
-        {Predicate(PREDICATE_TYPE_SYSTEM_FILE_RELATIONSHIPS_COUNT, RelationshipCountTest{">", 2, DUPLICATE_ALTERNATE}),
+        {Predicate(PREDICATE_TYPE_SYSTEM_FILE_RELATIONSHIPS_COUNT, RelationshipCountTest{MORE, 2, DUPLICATE_ALTERNATE}),
          "system:num file relationships - has more than 2 alternates"},
         {Predicate(PREDICATE_TYPE_SYSTEM_FILE_RELATIONSHIPS_KING, false),
          "system:is not the best quality file of its duplicate group"},
         {Predicate(PREDICATE_TYPE_SYSTEM_HAS_AUDIO, true), "system:has audio"},
-        {Predicate(PREDICATE_TYPE_SYSTEM_TAG_AS_NUMBER, TagAsNumberTest{"page", "<", 10}), "system:page less than 10"},
+        {Predicate(PREDICATE_TYPE_SYSTEM_TAG_AS_NUMBER, TagAsNumberTest{"page", LESS, 10}), "system:page less than 10"},
         {Predicate(PREDICATE_TYPE_SYSTEM_KNOWN_URLS, KnownURLsTest{true, "regex", "a.b", "has a.b"}), "system:has a.b"},
         {Predicate(PREDICATE_TYPE_SYSTEM_KNOWN_URLS, KnownURLsTest{true, "url_class", "[50, 1, []]", "has x"}),
          "system:has x"},
-        {Predicate(PREDICATE_TYPE_SYSTEM_FILE_VIEWING_STATS, ViewingStatsTest{"views", {"media", "preview"}, ">", 10}),
+        {Predicate(PREDICATE_TYPE_SYSTEM_FILE_VIEWING_STATS, ViewingStatsTest{"views", {"media", "preview"}, MORE, 10}),
          "system:all views>10"},
         {Predicate::Or({Predicate(PREDICATE_TYPE_TAG, "a"), Predicate(PREDICATE_TYPE_SYSTEM_INBOX)}),
          "a OR system:inbox"},
@@ -102,15 +103,38 @@ TEST_F(PredicateTest, TextsAndStoredForms) {
         ElementsAre(Pair("OR: ", "system"), Pair("a", ""), Pair(" OR ", "system"), Pair("system:inbox", "system")));
 }
 
+// Libraries hold these texts.
+TEST_F(PredicateTest, ComparisonsAreStoredAsTexts) {
+    const std::pair<Predicate, const char*> cases[] = {
+        {Predicate(PREDICATE_TYPE_SYSTEM_WIDTH, NumberTest{ABOUT, 1920}), R"([14, 3, [13, ["\u2248", 1920], true]])"},
+        {Predicate(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{LESS, 200, 1024}), R"([14, 3, [10, ["<", 200, 1024], true]])"},
+        {Predicate(PREDICATE_TYPE_SYSTEM_AGE, AgeTest{MORE, 0, 0, 7, 0}),
+         R"([14, 3, [11, [">", "delta", [0, 0, 7, 0]], true]])"},
+        {Predicate(PREDICATE_TYPE_SYSTEM_AGE, DateTest{EQUAL, 2019, 9, 8}),
+         R"([14, 3, [11, ["=", "date", [2019, 9, 8]], true]])"},
+        {Predicate(PREDICATE_TYPE_SYSTEM_RATIO, RatioTest{WIDER, 16, 9}),
+         R"([14, 3, [15, ["wider than", 16, 9], true]])"},
+        {Predicate(PREDICATE_TYPE_SYSTEM_RATIO, RatioTest{TALLER, 16, 9}),
+         R"([14, 3, [15, ["taller than", 16, 9], true]])"},
+        {Predicate(PREDICATE_TYPE_SYSTEM_FILE_VIEWING_STATS, ViewingStatsTest{"views", {"media"}, MORE, 10}),
+         R"([14, 3, [29, ["views", ["media"], ">", 10], true]])"},
+    };
+    for (const auto& [predicate, stored] : cases) {
+        EXPECT_EQ(predicate.DumpToString(), stored);
+        EXPECT_EQ(*CreateFromString<Predicate>(stored), predicate) << stored;
+    }
+    EXPECT_THROW(CreateFromString<Predicate>(R"([14, 3, [13, ["!", 1920], true]])"), SerialisationException);
+}
+
 TEST_F(PredicateTest, OlderStoredForms) {
     auto read = [](const char* text) { return *CreateFromString<Predicate>(text); };
     EXPECT_EQ(read(R"([14, 1, [11, ["<", 1, 2, 3, 4], true]])"),
-              Predicate(PREDICATE_TYPE_SYSTEM_AGE, AgeTest{"<", 1, 2, 3, 4}));
+              Predicate(PREDICATE_TYPE_SYSTEM_AGE, AgeTest{LESS, 1, 2, 3, 4}));
     EXPECT_EQ(read(R"([14, 2, [19, ["01ff", 4], true]])"),
               Predicate(PREDICATE_TYPE_SYSTEM_SIMILAR_TO, SimilarToTest{{HASH}, 4}));
     EXPECT_EQ(read(R"([14, 3, [17, 1, true]])"), Predicate(PREDICATE_TYPE_SYSTEM_MIME, Mimes{IMAGE_JPEG}));
     EXPECT_EQ(read(R"([14, 3, [18, ["=", 1, "6c696b6573"], true]])"),
-              Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{"=", 1.0, LIKES}));
+              Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{EQUAL, 1.0, LIKES}));
     EXPECT_THROW(read(R"([14, 3, [8, "many", true]])"), SerialisationException);
     EXPECT_THROW(read(R"([14, 3, [0, null, true]])"), SerialisationException);
 }
@@ -125,7 +149,7 @@ TEST_F(PredicateTest, CountsAndCopies) {
     EXPECT_EQ(a.GetUnnamespacedCopy(), Predicate(PREDICATE_TYPE_TAG, "a"));
     EXPECT_EQ(a.GetInverseCopy(), Predicate(PREDICATE_TYPE_TAG, "creator:a", false));
     EXPECT_EQ(Predicate(PREDICATE_TYPE_SYSTEM_INBOX).GetInverseCopy(), Predicate(PREDICATE_TYPE_SYSTEM_ARCHIVE));
-    EXPECT_EQ(Predicate(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{"<", 1, 1}).GetInverseCopy(), std::nullopt);
+    EXPECT_EQ(Predicate(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{LESS, 1, 1}).GetInverseCopy(), std::nullopt);
 }
 
 TEST_F(PredicateTest, Merging) {
@@ -153,27 +177,28 @@ TEST_F(PredicateTest, DigestOfSystemPredicates) {
     auto digest = [](PredicateType type, PredicateValue value) {
         return FileSystemPredicates({Predicate(type, std::move(value))});
     };
-    auto about = [&](PredicateType type, int64_t value) { return digest(type, NumberTest{"≈", value}); };
+    auto about = [&](PredicateType type, int64_t value) { return digest(type, NumberTest{ABOUT, value}); };
     EXPECT_EQ(about(PREDICATE_TYPE_SYSTEM_WIDTH, 0).width, (RangeTest<int64_t>{{}, 0, {}}));
+    EXPECT_EQ(about(PREDICATE_TYPE_SYSTEM_NUM_TAGS, 0).num_tags, (RangeTest<int64_t>{{}, 0, {}}));
     EXPECT_EQ(about(PREDICATE_TYPE_SYSTEM_WIDTH, 1).width, Between(0, 2));
     EXPECT_EQ(about(PREDICATE_TYPE_SYSTEM_WIDTH, 5).width, Between(4, 6));
     EXPECT_EQ(about(PREDICATE_TYPE_SYSTEM_DURATION, 100).duration, Between(85, 114));
-    EXPECT_EQ(digest(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{"≈", 0, 1024}).size, Between(0, 0));
-    EXPECT_EQ(digest(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{"<", 2, 1024}).size, Between({}, 2048));
-    auto page = digest(PREDICATE_TYPE_SYSTEM_TAG_AS_NUMBER, TagAsNumberTest{"page", "≈", 5});
+    EXPECT_EQ(digest(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{ABOUT, 0, 1024}).size, Between(0, 0));
+    EXPECT_EQ(digest(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{LESS, 2, 1024}).size, Between({}, 2048));
+    auto page = digest(PREDICATE_TYPE_SYSTEM_TAG_AS_NUMBER, TagAsNumberTest{"page", ABOUT, 5});
     EXPECT_EQ(page.min_tag_as_number, std::pair(std::string("page"), int64_t{4}));
     EXPECT_EQ(page.max_tag_as_number, std::pair(std::string("page"), int64_t{6}));
-    page = digest(PREDICATE_TYPE_SYSTEM_TAG_AS_NUMBER, TagAsNumberTest{"page", "≈", -100});
+    page = digest(PREDICATE_TYPE_SYSTEM_TAG_AS_NUMBER, TagAsNumberTest{"page", ABOUT, -100});
     EXPECT_LT(page.min_tag_as_number->second, -100);
     EXPECT_GT(page.max_tag_as_number->second, -100);
 
     constexpr int64_t most = std::numeric_limits<int64_t>::max();
-    EXPECT_GT(digest(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{"≈", most, 1073741824}).size.maximum, int64_t{1} << 50);
+    EXPECT_GT(digest(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{ABOUT, most, 1073741824}).size.maximum, int64_t{1} << 50);
 
     constexpr int64_t now = 1'600'000'000, day = 86400;
-    EXPECT_EQ(digest(PREDICATE_TYPE_SYSTEM_AGE, AgeTest{"<", 0, 0, 1, 0}).timestamp, Between(now - day, {}));
-    EXPECT_EQ(digest(PREDICATE_TYPE_SYSTEM_AGE, AgeTest{">", 1, 1, 0, 0}).timestamp, Between({}, now - 390 * day));
-    auto that_day = digest(PREDICATE_TYPE_SYSTEM_AGE, DateTest{"=", 2020, 9, 13}).timestamp;
+    EXPECT_EQ(digest(PREDICATE_TYPE_SYSTEM_AGE, AgeTest{LESS, 0, 0, 1, 0}).timestamp, Between(now - day, {}));
+    EXPECT_EQ(digest(PREDICATE_TYPE_SYSTEM_AGE, AgeTest{MORE, 1, 1, 0, 0}).timestamp, Between({}, now - 390 * day));
+    auto that_day = digest(PREDICATE_TYPE_SYSTEM_AGE, DateTest{EQUAL, 2020, 9, 13}).timestamp;
     EXPECT_EQ(*that_day.maximum - *that_day.minimum, day);
 
     FileSystemPredicates limits({Predicate(PREDICATE_TYPE_SYSTEM_LIMIT, 100),

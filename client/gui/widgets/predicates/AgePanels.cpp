@@ -7,12 +7,14 @@
 
 namespace tarvel::client {
 
+using enum Comparison;
+
 PanelPredicateSystemAgeDelta::PanelPredicateSystemAgeDelta(wxWindow* parent, GUIContext& context)
     : PanelPredicateSystem(parent, PREDICATE_TYPE_SYSTEM_AGE) {
     auto age = GetDefaults(context).age;
     if (std::get<1>(age) != "delta") age = Defaults().age;
     const auto [years, months, days, hours] = std::get<2>(age);
-    sign_ = MakeOperatorBox(std::get<0>(age), {"<", "≈", ">"});
+    sign_ = MakeOperatorBox(FindComparison(std::get<0>(age)), {LESS, ABOUT, MORE});
     years_ = new SpinCtrl(this, 0, 30, years);
     months_ = new SpinCtrl(this, 0, 60, months);
     days_ = new SpinCtrl(this, 0, 90, days);
@@ -29,12 +31,12 @@ PredicateValue PanelPredicateSystemAgeDelta::GetInfo() const {
 
 void PanelPredicateSystemAgeDelta::WriteDefaults(Defaults& defaults) const {
     const auto age = std::get<AgeTest>(GetInfo());
-    defaults.age = {age.op, "delta", {age.years, age.months, age.days, age.hours}};
+    defaults.age = {comparison_string_lookup[age.op], "delta", {age.years, age.months, age.days, age.hours}};
 }
 
 PanelPredicateSystemAgeDate::PanelPredicateSystemAgeDate(wxWindow* parent, GUIContext&)
     : PanelPredicateSystem(parent, PREDICATE_TYPE_SYSTEM_AGE) {
-    sign_ = MakeOperatorBox(">");
+    sign_ = MakeOperatorBox(MORE);
     date_ = new wxCalendarCtrl(this, wxID_ANY, wxDateTime::Today() - wxDateSpan::Week());
     SetRow("system:time imported", {sign_, date_}, date_);
 }

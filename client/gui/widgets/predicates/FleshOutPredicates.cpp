@@ -18,7 +18,7 @@ Predicates FleshOutPredicates(wxWindow* parent, GUIContext& context, const Predi
                 result.insert(result.end(), entered->begin(), entered->end());
             }
         } else if (type == PREDICATE_TYPE_SYSTEM_UNTAGGED) {
-            result.emplace_back(PREDICATE_TYPE_SYSTEM_NUM_TAGS, NumberTest{"=", 0});
+            result.emplace_back(PREDICATE_TYPE_SYSTEM_NUM_TAGS, NumberTest{Comparison::EQUAL, 0});
         } else if (type != PREDICATE_TYPE_LABEL) {
             result.push_back(predicate.GetCountlessCopy());
         }

@@ -7,12 +7,14 @@
 
 namespace tarvel::client {
 
+using enum Comparison;
+
 PanelPredicateSystemNumber::PanelPredicateSystemNumber(wxWindow* parent, PredicateType predicate_type,
                                                        GUIContext& context, std::string_view label, int64_t max,
                                                        Default default_value)
     : PanelPredicateSystem(parent, predicate_type), default_(default_value) {
     const auto [sign, number] = GetDefaults(context).*default_;
-    sign_ = MakeOperatorBox(sign);
+    sign_ = MakeOperatorBox(FindComparison(sign));
     number_ = new SpinCtrl(this, 0, max, number);
     SetRow(label, {sign_, number_}, number_);
 }
@@ -22,7 +24,7 @@ PredicateValue PanelPredicateSystemNumber::GetInfo() const {
 }
 
 void PanelPredicateSystemNumber::WriteDefaults(Defaults& defaults) const {
-    defaults.*default_ = {sign_->GetValue(), number_->GetValue()};
+    defaults.*default_ = {comparison_string_lookup[sign_->GetValue()], number_->GetValue()};
 }
 
 PanelPredicateSystemHeight::PanelPredicateSystemHeight(wxWindow* parent, GUIContext& context)
@@ -44,7 +46,7 @@ PanelPredicateSystemNumWords::PanelPredicateSystemNumWords(wxWindow* parent, GUI
 PanelPredicateSystemRatio::PanelPredicateSystemRatio(wxWindow* parent, GUIContext& context)
     : PanelPredicateSystem(parent, PREDICATE_TYPE_SYSTEM_RATIO) {
     const auto [sign, width, height] = GetDefaults(context).ratio;
-    sign_ = MakeOperatorBox(sign, {"=", "wider than", "taller than", "≈"});
+    sign_ = MakeOperatorBox(FindComparison(sign), {EQUAL, WIDER, TALLER, ABOUT});
     width_ = new SpinCtrl(this, 0, 50000, width);
     height_ = new SpinCtrl(this, 0, 50000, height);
     SetRow("system:ratio", {sign_, width_, MakeLabel(":"), height_}, sign_);
@@ -55,13 +57,13 @@ PredicateValue PanelPredicateSystemRatio::GetInfo() const {
 }
 
 void PanelPredicateSystemRatio::WriteDefaults(Defaults& defaults) const {
-    defaults.ratio = {sign_->GetValue(), width_->GetValue(), height_->GetValue()};
+    defaults.ratio = {comparison_string_lookup[sign_->GetValue()], width_->GetValue(), height_->GetValue()};
 }
 
 PanelPredicateSystemNumPixels::PanelPredicateSystemNumPixels(wxWindow* parent, GUIContext& context)
     : PanelPredicateSystem(parent, PREDICATE_TYPE_SYSTEM_NUM_PIXELS) {
     const auto [sign, number, unit] = GetDefaults(context).num_pixels;
-    sign_ = MakeOperatorBox(sign);
+    sign_ = MakeOperatorBox(FindComparison(sign));
     number_ = new SpinCtrl(this, 0, 1048576, number);
     unit_ = new BetterChoice<int64_t>(this, {{"pixels", 1}, {"kilopixels", 1000}, {"megapixels", 1000000}});
     if (!unit_->SetValue(unit)) unit_->SetValue(1000000);
@@ -73,13 +75,13 @@ PredicateValue PanelPredicateSystemNumPixels::GetInfo() const {
 }
 
 void PanelPredicateSystemNumPixels::WriteDefaults(Defaults& defaults) const {
-    defaults.num_pixels = {sign_->GetValue(), number_->GetValue(), unit_->GetValue()};
+    defaults.num_pixels = {comparison_string_lookup[sign_->GetValue()], number_->GetValue(), unit_->GetValue()};
 }
 
 PanelPredicateSystemSize::PanelPredicateSystemSize(wxWindow* parent, GUIContext& context)
     : PanelPredicateSystem(parent, PREDICATE_TYPE_SYSTEM_SIZE) {
     const auto [sign, number, unit] = GetDefaults(context).size;
-    sign_ = MakeOperatorBox(sign);
+    sign_ = MakeOperatorBox(FindComparison(sign));
     bytes_ = new BytesControl(this);
     bytes_->SetSeparatedValue(number, unit);
     SetRow("system:filesize", {sign_, bytes_}, bytes_);
@@ -92,13 +94,13 @@ PredicateValue PanelPredicateSystemSize::GetInfo() const {
 
 void PanelPredicateSystemSize::WriteDefaults(Defaults& defaults) const {
     const auto [number, unit] = bytes_->GetSeparatedValue();
-    defaults.size = {sign_->GetValue(), number, unit};
+    defaults.size = {comparison_string_lookup[sign_->GetValue()], number, unit};
 }
 
 PanelPredicateSystemDuration::PanelPredicateSystemDuration(wxWindow* parent, GUIContext& context)
     : PanelPredicateSystem(parent, PREDICATE_TYPE_SYSTEM_DURATION) {
     const auto [sign, duration] = GetDefaults(context).duration;
-    sign_ = MakeOperatorBox(sign);
+    sign_ = MakeOperatorBox(FindComparison(sign));
     seconds_ = new SpinCtrl(this, 0, 3599, duration / 1000);
     milliseconds_ = new SpinCtrl(this, 0, 999, duration % 1000);
     SetRow("system:duration", {sign_, seconds_, MakeLabel("s"), Gap(), milliseconds_, MakeLabel("ms")}, seconds_);
@@ -110,7 +112,7 @@ PredicateValue PanelPredicateSystemDuration::GetInfo() const {
 
 void PanelPredicateSystemDuration::WriteDefaults(Defaults& defaults) const {
     const auto [sign, duration] = std::get<NumberTest>(GetInfo());
-    defaults.duration = {sign, duration};
+    defaults.duration = {comparison_string_lookup[sign], duration};
 }
 
 PanelPredicateSystemLimit::PanelPredicateSystemLimit(wxWindow* parent, GUIContext& context)
@@ -130,7 +132,7 @@ void PanelPredicateSystemLimit::WriteDefaults(Defaults& defaults) const {
 PanelPredicateSystemTagAsNumber::PanelPredicateSystemTagAsNumber(wxWindow* parent, GUIContext&)
     : PanelPredicateSystem(parent, PREDICATE_TYPE_SYSTEM_TAG_AS_NUMBER) {
     namespace_ = new TextCtrl(this, "page");
-    sign_ = MakeOperatorBox(">", {"<", "≈", ">"});
+    sign_ = MakeOperatorBox(MORE, {LESS, ABOUT, MORE});
     number_ = new SpinCtrl(this, -99999999, 99999999, 0);
     SetRow("system:tag as number", {namespace_, sign_, number_}, number_);
 }
@@ -141,7 +143,7 @@ PredicateValue PanelPredicateSystemTagAsNumber::GetInfo() const {
 
 PanelPredicateSystemDuplicateRelationships::PanelPredicateSystemDuplicateRelationships(wxWindow* parent, GUIContext&)
     : PanelPredicateSystem(parent, PREDICATE_TYPE_SYSTEM_FILE_RELATIONSHIPS_COUNT) {
-    sign_ = MakeOperatorBox(">");
+    sign_ = MakeOperatorBox(MORE);
     count_ = new SpinCtrl(this, 0, 65535, 0);
     duplicate_type_ = new BetterRadioBox<DuplicateType>(this,
                                                         {{"duplicates", DUPLICATE_MEMBER},

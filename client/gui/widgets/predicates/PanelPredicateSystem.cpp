@@ -11,12 +11,12 @@ PanelPredicateSystem::Defaults PanelPredicateSystem::GetDefaults(GUIContext& con
     return context.legacy_options().Load()->file_system_predicates;
 }
 
-PanelPredicateSystem::OperatorBox* PanelPredicateSystem::MakeOperatorBox(const std::string& value,
-                                                                         const std::vector<std::string>& operators) {
-    Choices<std::string> choices;
-    for (const std::string& text : operators) choices.emplace_back(text, text);
+PanelPredicateSystem::OperatorBox* PanelPredicateSystem::MakeOperatorBox(std::optional<Comparison> value,
+                                                                         const std::vector<Comparison>& operators) {
+    Choices<Comparison> choices;
+    for (Comparison op : operators) choices.emplace_back(comparison_string_lookup[op], op);
     auto* box = new OperatorBox(this, choices);
-    box->SetValue(value);
+    if (value) box->SetValue(*value);
     return box;
 }
 

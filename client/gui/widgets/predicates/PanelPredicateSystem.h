@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -33,14 +34,16 @@ public:
     wxWindow* GetFocusControl() { return focus_control_ ? focus_control_ : this; }
 
 protected:
-    using OperatorBox = BetterRadioBox<std::string>;
+    using OperatorBox = BetterRadioBox<Comparison>;
 
     PanelPredicateSystem(wxWindow* parent, PredicateType predicate_type)
         : wxPanel(parent), predicate_type_(predicate_type) {}
 
     static Defaults GetDefaults(GUIContext& context);
-    OperatorBox* MakeOperatorBox(const std::string& value,
-                                 const std::vector<std::string>& operators = {"<", "≈", "=", ">"});
+    // Chooses the first operator for std::nullopt, which FindComparison returns for the text of a damaged option.
+    OperatorBox* MakeOperatorBox(std::optional<Comparison> value,
+                                 const std::vector<Comparison>& operators = {Comparison::LESS, Comparison::ABOUT,
+                                                                             Comparison::EQUAL, Comparison::MORE});
     wxWindow* MakeLabel(std::string_view text);
     // Lays out the label, followed by the items.
     void SetRow(std::string_view label, LayoutItems items, wxWindow* focus_control);

@@ -8,6 +8,8 @@
 
 namespace tarvel::client {
 
+using enum Comparison;
+
 PanelPredicateSystemRating::PanelPredicateSystemRating(wxWindow* parent, GUIContext& context)
     : PanelPredicateSystem(parent, PREDICATE_TYPE_SYSTEM_RATING) {
     auto* grid = new wxFlexGridSizer(5, 4, 12);
@@ -29,7 +31,7 @@ PanelPredicateSystemRating::PanelPredicateSystemRating(wxWindow* parent, GUICont
     }
     for (const KnownService& service : context.services().GetKnownServices({LOCAL_RATING_NUMERICAL})) {
         ServiceRow& row = numerical_rows_.emplace_back(start_row(service));
-        row.sign = MakeOperatorBox("=", {">", "<", "=", "≈"});
+        row.sign = MakeOperatorBox(EQUAL, {MORE, LESS, EQUAL, ABOUT});
         row.numerical = new RatingNumericalDialog(this, context, service.key);
         add(row.sign);
         add(row.numerical);
@@ -44,16 +46,16 @@ Predicates PanelPredicateSystemRating::GetPredicates() const {
     };
     auto add_check_boxes = [&add](const std::vector<ServiceRow>& rows) {
         for (const ServiceRow& row : rows) {
-            if (row.rated->GetValue()) add({"=", "rated", row.service_key});
-            if (row.not_rated->GetValue()) add({"=", "not rated", row.service_key});
+            if (row.rated->GetValue()) add({EQUAL, "rated", row.service_key});
+            if (row.not_rated->GetValue()) add({EQUAL, "not rated", row.service_key});
         }
     };
 
     add_check_boxes(like_rows_);
     for (const ServiceRow& row : like_rows_) {
         const RatingState state = row.like->GetRatingState();
-        if (state == RATING_STATE_LIKE) add({"=", 1.0, row.service_key});
-        if (state == RATING_STATE_DISLIKE) add({"=", 0.0, row.service_key});
+        if (state == RATING_STATE_LIKE) add({EQUAL, 1.0, row.service_key});
+        if (state == RATING_STATE_DISLIKE) add({EQUAL, 0.0, row.service_key});
     }
     add_check_boxes(numerical_rows_);
     for (const ServiceRow& row : numerical_rows_) {

@@ -11,7 +11,7 @@ PanelPredicateSystemFileViewingStats::PanelPredicateSystemFileViewingStats(wxWin
       view_type_(std::move(view_type)),
       media_(new CheckBox(this, "media " + view_type_, true)),
       preview_(new CheckBox(this, "preview " + view_type_, false)),
-      sign_(MakeOperatorBox(">")) {
+      sign_(MakeOperatorBox(Comparison::MORE)) {
     SetMinSizeInCharacters(preview_, 17);
 }
 

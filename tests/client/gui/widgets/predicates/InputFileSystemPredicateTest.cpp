@@ -17,6 +17,7 @@
 namespace tarvel::client {
 namespace {
 
+using enum Comparison;
 using namespace test;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -46,14 +47,13 @@ TEST_F(InputFileSystemPredicateTest, EveryRowGivesAPredicateThatCanBeStoredAndSe
         std::function<void(wxWindow&)> steps = {};
     };
     const Case cases[] = {
-        {PREDICATE_TYPE_SYSTEM_AGE, 0, AgeTest{"<", 0, 0, 7, 0}},
-        {PREDICATE_TYPE_SYSTEM_AGE, 1, DateTest{">", 2019, 12, 31},
+        {PREDICATE_TYPE_SYSTEM_AGE, 0, AgeTest{LESS, 0, 0, 7, 0}},
+        {PREDICATE_TYPE_SYSTEM_AGE, 1, DateTest{MORE, 2019, 12, 31},
          [](wxWindow& row) { Find<wxCalendarCtrlBase>(row).SetDate(wxDateTime(31, wxDateTime::Dec, 2019)); }},
-        {PREDICATE_TYPE_SYSTEM_DIMENSIONS, 0, NumberTest{"=", 1080}},
-        {PREDICATE_TYPE_SYSTEM_DIMENSIONS, 2, RatioTest{"wider than", 16, 9},
-         [](wxWindow& row) { Click(row, "wider than"); }},
-        {PREDICATE_TYPE_SYSTEM_DIMENSIONS, 3, UnitTest{"≈", 2, 1000000}},
-        {PREDICATE_TYPE_SYSTEM_DURATION, 0, NumberTest{">", 3000},
+        {PREDICATE_TYPE_SYSTEM_DIMENSIONS, 0, NumberTest{EQUAL, 1080}},
+        {PREDICATE_TYPE_SYSTEM_DIMENSIONS, 2, RatioTest{WIDER, 16, 9}, [](wxWindow& row) { Click(row, "wider than"); }},
+        {PREDICATE_TYPE_SYSTEM_DIMENSIONS, 3, UnitTest{ABOUT, 2, 1000000}},
+        {PREDICATE_TYPE_SYSTEM_DURATION, 0, NumberTest{MORE, 3000},
          [](wxWindow& row) { Find<wxSpinCtrl>(row).SetValue(3); }},
         {PREDICATE_TYPE_SYSTEM_FILE_SERVICE, 0, FileServiceTest{true, CONTENT_STATUS_CURRENT, TRASH_SERVICE_KEY},
          [](wxWindow& row) { Click(row, "trash"); }},
@@ -62,12 +62,12 @@ TEST_F(InputFileSystemPredicateTest, EveryRowGivesAPredicateThatCanBeStoredAndSe
         {PREDICATE_TYPE_SYSTEM_HASH, 0, HashTest{{hash}, "sha256"}, type_hash},
         {PREDICATE_TYPE_SYSTEM_LIMIT, 0, int64_t{600}},
         {PREDICATE_TYPE_SYSTEM_SIMILAR_TO, 0, SimilarToTest{{hash}, 5}, type_hash},
-        {PREDICATE_TYPE_SYSTEM_SIZE, 0, UnitTest{"<", 200, 1024}},
-        {PREDICATE_TYPE_SYSTEM_TAG_AS_NUMBER, 0, TagAsNumberTest{"page", ">", 0}},
-        {PREDICATE_TYPE_SYSTEM_FILE_RELATIONSHIPS, 0, RelationshipCountTest{">", 0, DUPLICATE_MEMBER}},
+        {PREDICATE_TYPE_SYSTEM_SIZE, 0, UnitTest{LESS, 200, 1024}},
+        {PREDICATE_TYPE_SYSTEM_TAG_AS_NUMBER, 0, TagAsNumberTest{"page", MORE, 0}},
+        {PREDICATE_TYPE_SYSTEM_FILE_RELATIONSHIPS, 0, RelationshipCountTest{MORE, 0, DUPLICATE_MEMBER}},
         {PREDICATE_TYPE_SYSTEM_FILE_RELATIONSHIPS, 1, true},
-        {PREDICATE_TYPE_SYSTEM_FILE_VIEWING_STATS, 0, ViewingStatsTest{"views", {"media"}, ">", 10}},
-        {PREDICATE_TYPE_SYSTEM_FILE_VIEWING_STATS, 1, ViewingStatsTest{"viewtime", {"media"}, ">", 600},
+        {PREDICATE_TYPE_SYSTEM_FILE_VIEWING_STATS, 0, ViewingStatsTest{"views", {"media"}, MORE, 10}},
+        {PREDICATE_TYPE_SYSTEM_FILE_VIEWING_STATS, 1, ViewingStatsTest{"viewtime", {"media"}, MORE, 600},
          [](wxWindow& row) { Click(row, "media viewtime"); }},
     };
     for (const Case& test_case : cases) {
@@ -95,7 +95,7 @@ TEST_F(InputFileSystemPredicateTest, ARowWithoutAUsableValueKeepsTheDialogOpen) 
     EXPECT_THAT(FleshOutPredicates(main_frame(), context(),
                                    {Predicate(PREDICATE_TYPE_SYSTEM_HASH), Predicate(PREDICATE_TYPE_SYSTEM_UNTAGGED),
                                     Predicate(PREDICATE_TYPE_LABEL, std::string("loading"))}),
-                ElementsAre(Predicate(PREDICATE_TYPE_SYSTEM_NUM_TAGS, NumberTest{"=", 0})));
+                ElementsAre(Predicate(PREDICATE_TYPE_SYSTEM_NUM_TAGS, NumberTest{EQUAL, 0})));
 }
 
 TEST_F(InputFileSystemPredicateTest, EachRatingThatIsSetMakesAPredicate) {
@@ -112,8 +112,8 @@ TEST_F(InputFileSystemPredicateTest, EachRatingThatIsSetMakesAPredicate) {
                           Click(Find<wxCheckBox>(row, 3));
                           SendMouseEvent(Find<RatingLikeDialog>(row), wxEVT_RIGHT_DOWN, {5, 5});
                       }),
-                ElementsAre(Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{"=", 0.0, likes}),
-                            Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{"=", "not rated", stars})));
+                ElementsAre(Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{EQUAL, 0.0, likes}),
+                            Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{EQUAL, "not rated", stars})));
 }
 
 TEST(PredicateRules, HashesAreCleanedOrRefused) {
