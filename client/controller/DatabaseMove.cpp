@@ -62,10 +62,6 @@ bool IsPrefixName(const std::string& name) {
            name.find_first_not_of("0123456789abcdef", 1) == std::string::npos;
 }
 
-bool StartsWith(const fs::path& path, const fs::path& folder) {
-    return std::ranges::mismatch(folder, path).in1 == folder.end();
-}
-
 // Relative to the source; none lies inside another. Of a location that is the database folder itself, only the prefix
 // folders move.
 std::vector<fs::path> FindFoldersToMove(const DatabaseMove& move) {
@@ -83,7 +79,7 @@ std::vector<fs::path> FindFoldersToMove(const DatabaseMove& move) {
     }
     std::vector<fs::path> folders;
     for (const fs::path& path : portable) {
-        if (folders.empty() || !StartsWith(path, folders.back())) folders.push_back(path);
+        if (folders.empty() || !PathBeginsWith(path, folders.back())) folders.push_back(path);
     }
     return folders;
 }
@@ -185,7 +181,7 @@ private:
         const fs::path target = fs::weakly_canonical(link.parent_path() / fs::read_symlink(link));
         const fs::path relative = target.lexically_relative(fs::canonical(move_.source));
         const bool moves =
-            std::ranges::any_of(folders_, [&](const fs::path& folder) { return StartsWith(relative, folder); });
+            std::ranges::any_of(folders_, [&](const fs::path& folder) { return PathBeginsWith(relative, folder); });
         return moves ? move_.destination / relative : target;
     }
 

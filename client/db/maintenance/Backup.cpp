@@ -77,9 +77,10 @@ fs::path GetFilesFolder(const DatabaseConnection& connection) {
 std::vector<fs::path> FindMissingWithin(const fs::path& folder, const FileStoreFolders& store) {
     std::vector<fs::path> missing;
     for (const auto& [prefix, location] : store.GetLocations()) {
-        const fs::path path = location / prefix, inside = path.lexically_relative(folder);
+        const fs::path path = location / prefix;
         std::error_code error;  // as good as missing
-        if (!inside.empty() && *inside.begin() != ".." && !fs::is_directory(path, error)) missing.push_back(inside);
+        if (PathBeginsWith(path, folder) && !fs::is_directory(path, error))
+            missing.push_back(path.lexically_relative(folder));
     }
     return missing;
 }

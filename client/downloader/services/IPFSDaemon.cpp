@@ -39,11 +39,6 @@ bool Mentions(const std::exception& error, std::string_view text) {
     return std::string_view(error.what()).find(text) != std::string_view::npos;
 }
 
-bool BeginsWith(const std::filesystem::path& path, const std::filesystem::path& folder) {
-    const std::filesystem::path rest = path.lexically_relative(folder);
-    return !rest.empty() && *rest.begin() != "..";
-}
-
 std::string GetText(const JsonValue& answer, std::string_view key) {
     return std::string(AsText(At(answer, key)));
 }
@@ -142,7 +137,7 @@ std::string IPFSDaemon::GetDaemonPath(const std::filesystem::path& path) const {
     for (const auto& [portable_location, translation] : service_->GetNoCopyPathTranslations()) {
         const std::filesystem::path location = ConvertPortablePathToAbsPath(portable_location);
         // One location may lie inside another.
-        if (BeginsWith(path, location) && (!match || BeginsWith(location, match->first))) {
+        if (PathBeginsWith(path, location) && (!match || PathBeginsWith(location, match->first))) {
             match = {location, translation};
         }
     }

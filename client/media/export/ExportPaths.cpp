@@ -37,8 +37,7 @@ ExportPaths::ExportPaths(const Path& folder, const std::string& phrase, size_t m
     : folder_(NormaliseFolder(folder)), terms_(ParseExportPhrase(phrase)), max_name_bytes_(max_name_bytes) {}
 
 bool ExportPaths::IsInFolder(const Path& path) const {
-    const Path normal = path.lexically_normal();
-    return std::mismatch(folder_.begin(), folder_.end(), normal.begin(), normal.end()).first == folder_.end();
+    return PathBeginsWith(path, folder_);
 }
 
 bool ExportPaths::Take(const Path& path) {

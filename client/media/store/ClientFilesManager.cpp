@@ -255,10 +255,8 @@ fs::path ClientFilesManager::GetThumbnailPath(const MediaResult& media) {
 
 bool ClientFilesManager::AllLocationsAreDefault() const {
     const fs::path default_location = GetDatabaseFolder() / "client_files";
-    return std::ranges::all_of(folders_.Load()->GetLocations(), [&](const auto& entry) {
-        const fs::path inside = entry.second.lexically_relative(default_location);
-        return !inside.empty() && *inside.begin() != "..";
-    });
+    return std::ranges::all_of(folders_.Load()->GetLocations(),
+                               [&](const auto& entry) { return PathBeginsWith(entry.second, default_location); });
 }
 
 // ---- new files

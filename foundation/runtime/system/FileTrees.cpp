@@ -8,6 +8,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/system/RecycleBin.h"
 
 namespace tarvel {
@@ -21,15 +22,6 @@ constexpr int MAX_FAILURES = 5;
 bool IsSame(const fs::path& first, const fs::path& second) {
     std::error_code missing;
     return fs::equivalent(first, second, missing);
-}
-
-// Looks at the folders themselves: one may have several names.
-bool IsInside(const fs::path& path, const fs::path& folder) {
-    for (fs::path above = fs::weakly_canonical(fs::absolute(path)); above.has_relative_path();) {
-        above = above.parent_path();
-        if (IsSame(above, folder)) return true;
-    }
-    return false;
 }
 
 void RequireFolder(const fs::path& source) {
@@ -203,7 +195,7 @@ private:
 void MergeTree(const fs::path& source, const fs::path& destination, const ProgressHook& progress) {
     RequireFolder(source);
     if (IsSame(source, destination)) return;
-    if (IsInside(destination, source)) {
+    if (PathIsSameOrInside(destination, source)) {
         throw TarvelException(fmt::format("The folder {} cannot be moved into itself!", source.string()));
     }
     TreeMerger(progress).Merge(source, destination);
@@ -214,7 +206,7 @@ MirrorResult MirrorTree(const fs::path& source, const fs::path& destination, con
                         const IsBetterHook& is_better) {
     RequireFolder(source);
     if (IsSame(source, destination)) return {};
-    if (IsInside(destination, source) || IsInside(source, destination)) {
+    if (PathIsSameOrInside(destination, source) || PathIsSameOrInside(source, destination)) {
         throw TarvelException(
             fmt::format("The folders {} and {} lie in each other, so one cannot be a copy of the other!",
                         source.string(), destination.string()));

@@ -9,6 +9,7 @@
 #include <fmt/format.h>
 
 #include "foundation/base/Exceptions.h"
+#include "foundation/runtime/system/Paths.h"
 
 namespace tarvel {
 
@@ -43,10 +44,6 @@ std::string DecodeMountPoint(std::string_view text) {
     return point;
 }
 
-bool IsInside(const fs::path& path, const fs::path& folder) {
-    return std::ranges::mismatch(folder, path).in1 == folder.end();
-}
-
 }  // namespace
 
 uint64_t GetFreeSpace(const fs::path& path) {
@@ -75,7 +72,7 @@ std::optional<std::string> FindDevice(const fs::path& path, std::string_view mou
         auto words = SplitWords({line.begin(), line.end()});
         if (words.size() < 5) continue;
         std::string point = DecodeMountPoint(words[4]);
-        if (point.size() < longest || !IsInside(path, point)) continue;
+        if (point.size() < longest || !PathBeginsWith(path, point)) continue;
         longest = point.size();  // the last of several mounts on one place hides the others
         device = words[2];
     }

@@ -25,9 +25,14 @@ namespace {
 Mutex database_folder_lock;
 fs::path database_folder GUARDED_BY(database_folder_lock);
 
+// Without ".", ".." and a "/" at the end.
+fs::path Simplify(const fs::path& path) {
+    fs::path simple = path.lexically_normal();
+    return simple.has_filename() || !simple.has_relative_path() ? simple : simple.parent_path();
+}
+
 fs::path Normalise(const fs::path& path) {
-    fs::path normal = fs::absolute(path).lexically_normal();
-    return normal.has_filename() || !normal.has_relative_path() ? normal : normal.parent_path();
+    return Simplify(fs::absolute(path));
 }
 
 // Closing any descriptor of such a file drops SQLite's locks on it, for the whole process.
@@ -51,8 +56,8 @@ fs::path GetDatabaseFolder() {
 
 std::string ConvertAbsPathToPortablePath(const fs::path& path, const fs::path& base) {
     try {
-        fs::path portable = Normalise(path).lexically_relative(Normalise(base));
-        if (!portable.empty() && *portable.begin() != "..") return portable.generic_string();
+        const fs::path whole = Normalise(path), folder = Normalise(base);
+        if (PathBeginsWith(whole, folder)) return whole.lexically_relative(folder).generic_string();
     } catch (const fs::filesystem_error&) {
     }
     return path.generic_string();
@@ -89,6 +94,11 @@ bool PathIsSameOrInside(const fs::path& path, const fs::path& folder) {
         if (fs::equivalent(above, folder, error)) return true;
         if (!above.has_relative_path()) return false;
     }
+}
+
+bool PathBeginsWith(const fs::path& path, const fs::path& folder) {
+    const fs::path whole = Simplify(path), start = Simplify(folder);
+    return std::ranges::mismatch(start, whole).in1 == start.end();
 }
 
 void MakeSureDirectoryExists(const fs::path& folder) {

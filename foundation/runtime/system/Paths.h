@@ -29,6 +29,9 @@ std::string SanitizeFilename(std::string_view name);
 
 // Whether the path is the folder or lies somewhere in it, whatever links and mounts lead there. The folder must exist.
 bool PathIsSameOrInside(const std::filesystem::path& path, const std::filesystem::path& folder);
+// The same by the names alone, for paths that need not exist: both absolute, or both relative to one folder. It does
+// not look at the disk, so before anything is deleted or overwritten, ask PathIsSameOrInside.
+bool PathBeginsWith(const std::filesystem::path& path, const std::filesystem::path& folder);
 
 void MakeSureDirectoryExists(const std::filesystem::path& folder);  // with its parents
 

@@ -31,6 +31,32 @@ TEST(Paths, StoredPathsAreRelativeInsideTheirBaseOnly) {
     }
 }
 
+TEST(Paths, TellWhatLiesInAFolder) {
+    test::TemporaryFolder folder;
+    for (auto name : {"a/inner", "ab"}) fs::create_directories(folder / name);
+    fs::create_directory_symlink(folder / "a", folder / "link");
+    fs::create_directory_symlink(folder / "ab", folder / "a/out");
+    struct Case {
+        const char* path;
+        bool on_disk, by_name;
+    };
+    for (auto [path, on_disk, by_name] : {
+             Case{"a", true, true},
+             {"a/", true, true},
+             {"a/not/there", true, true},
+             {"ab/../a/inner", true, true},
+             {"ab", false, false},
+             {"a/../ab", false, false},
+             {"", false, false},
+             {"link/inner", true, false},
+             {"a/out/not_there", false, true},
+         }) {
+        SCOPED_TRACE(path);
+        for (auto name : {"a", "a/", "link"}) EXPECT_EQ(PathIsSameOrInside(folder / path, folder / name), on_disk);
+        for (auto name : {"a", "a/", "ab/../a"}) EXPECT_EQ(PathBeginsWith(folder / path, folder / name), by_name);
+    }
+}
+
 TEST(Paths, StoredPathsOfWindowsWork) {
     test::TemporaryFolder folder;
     fs::create_directories(folder / "odd\\base/client_files/f00");
