@@ -38,15 +38,6 @@ tm GetLocalTime() {
     return local;
 }
 
-bool WriteAll(int descriptor, std::string_view text) {
-    while (!text.empty()) {
-        ssize_t count = write(descriptor, text.data(), text.size());
-        if (count < 0 && errno != EINTR) return false;
-        text.remove_prefix(static_cast<size_t>(std::max<ssize_t>(count, 0)));
-    }
-    return true;
-}
-
 FileDescriptor Duplicate(int descriptor) {
     return FileDescriptor(fcntl(descriptor, F_DUPFD_CLOEXEC, 3));
 }
@@ -75,7 +66,7 @@ public:
             stamped = stamp;
         }
         stamped += text;
-        WriteAll(file_.get(), stamped);
+        file_.WriteAll(stamped);
         WriteToConsole(stamped);
     }
 
@@ -104,7 +95,7 @@ private:
         FileDescriptor file(open(path_.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
         if (!file) return;
         struct stat status;
-        if (fstat(file.get(), &status) == 0 && status.st_size == 0) WriteAll(file.get(), "\uFEFF");
+        if (fstat(file.get(), &status) == 0 && status.st_size == 0) file.WriteAll("\uFEFF");
         file_ = std::move(file);
     }
 
@@ -117,7 +108,7 @@ private:
             console_stopped_ = !ready;
             if (!ready) return;
             std::string_view piece = text.substr(0, PIPE_BUF);  // has room when a pipe is ready
-            if (!WriteAll(console_.get(), piece) && errno != EAGAIN) console_.Close();
+            if (!console_.WriteAll(piece) && errno != EAGAIN) console_.Close();
             text.remove_prefix(piece.size());
         }
     }

@@ -263,12 +263,8 @@ void NetworkJob::Attempt::OnData(std::string_view data, int64_t wire_size) {
 void NetworkJob::Attempt::Store(std::string_view data) {
     if (!file_) {
         buffer_ += data;
-        return;
-    }
-    while (!data.empty()) {
-        ssize_t written = write(file_.get(), data.data(), data.size());
-        if (written < 0 && errno != EINTR) ThrowCannotWrite(*job_.arguments_.temp_path);
-        if (written > 0) data.remove_prefix(written);
+    } else if (!file_.WriteAll(data)) {
+        ThrowCannotWrite(*job_.arguments_.temp_path);
     }
 }
 

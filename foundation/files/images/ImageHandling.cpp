@@ -40,16 +40,6 @@ cv::Mat ToBGR(const PixelArray& array) {
     return picture;
 }
 
-void WriteAll(int file, std::span<const uint8_t> bytes) {
-    while (!bytes.empty()) {
-        const ssize_t count = write(file, bytes.data(), bytes.size());
-        if (count < 0 && errno != EINTR) {
-            throw TarvelException(std::string("A converted image could not be written: ") + strerror(errno));
-        }
-        if (count > 0) bytes = bytes.subspan(static_cast<size_t>(count));
-    }
-}
-
 }  // namespace
 
 PixelArray GeneratePixelArray(const std::filesystem::path& path, Mime type, bool force_fallback) {
@@ -183,8 +173,8 @@ void ConvertToPngIfBmp(const std::filesystem::path& path) {
     struct stat status = {};
     auto folder = path.parent_path();
     TemporaryFile converted = GetTempPath(".png", folder.empty() ? "." : folder);
-    WriteAll(converted.handle().get(), png);
-    const bool kept = stat(path.c_str(), &status) == 0 &&
+    const bool kept = converted.handle().WriteAll({reinterpret_cast<const char*>(png.data()), png.size()}) &&
+                      stat(path.c_str(), &status) == 0 &&
                       fchmod(converted.handle().get(), status.st_mode & 07777) == 0 &&
                       futimens(converted.handle().get(), std::array{status.st_atim, status.st_mtim}.data()) == 0;
     if (!kept || !converted.handle().Close()) {

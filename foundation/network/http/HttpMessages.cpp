@@ -14,13 +14,9 @@ namespace tarvel {
 
 namespace {
 
-void WriteAll(int file, std::span<const char> bytes) {
-    while (!bytes.empty()) {
-        ssize_t count = write(file, bytes.data(), bytes.size());
-        if (count < 0 && errno == EINTR) continue;
-        if (count < 0) throw ServerException(std::string("The request could not be stored: ") + strerror(errno));
-        bytes = bytes.subspan(static_cast<size_t>(count));
-    }
+void Store(TemporaryFile& file, std::string_view bytes) {
+    if (!file.handle().WriteAll(bytes))
+        throw ServerException(std::string("The request could not be stored: ") + strerror(errno));
 }
 
 }  // namespace
@@ -28,7 +24,7 @@ void WriteAll(int file, std::span<const char> bytes) {
 void HttpBody::Append(std::span<const char> bytes) {
     if (WouldUseDisk(bytes.size())) {
         MoveToFile();
-        WriteAll(file_->handle().get(), bytes);
+        Store(*file_, {bytes.data(), bytes.size()});
     } else {
         start_.append(bytes.data(), bytes.size());
     }
@@ -42,7 +38,7 @@ bool HttpBody::WouldUseDisk(size_t more) const {
 void HttpBody::MoveToFile() {
     if (file_) return;
     file_ = std::make_shared<TemporaryFile>(GetTempPath());
-    WriteAll(file_->handle().get(), start_);
+    Store(*file_, start_);
     start_ = {};
 }
 

@@ -26,25 +26,17 @@ namespace {
     throw TarvelException(fmt::format("{} {}: {}", what, path.string(), strerror(errno)));
 }
 
-void WriteAll(int destination, const char* data, ssize_t size, const fs::path& path) {
-    while (size > 0) {
-        ssize_t step = write(destination, data, static_cast<size_t>(size));
-        if (step < 0 && errno != EINTR) Fail("Could not write", path);
-        if (step < 0) continue;
-        data += step;
-        size -= step;
-    }
-}
-
-void CopyContent(int source, int destination, const fs::path& source_path, const fs::path& destination_path) {
-    if (ioctl(destination, FICLONE, source) == 0) return;  // some disks share the blocks: no time and no space
+void CopyContent(int source, const FileDescriptor& destination, const fs::path& source_path,
+                 const fs::path& destination_path) {
+    if (ioctl(destination.get(), FICLONE, source) == 0) return;  // some disks share the blocks: no time and no space
     std::vector<char> buffer(1 << 20);
     for (;;) {
         ssize_t count = read(source, buffer.data(), buffer.size());
         if (count == 0) return;
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) Fail("Could not read", source_path);
-        WriteAll(destination, buffer.data(), count, destination_path);
+        if (!destination.WriteAll({buffer.data(), static_cast<size_t>(count)}))
+            Fail("Could not write", destination_path);
     }
 }
 
@@ -102,7 +94,7 @@ void CopyFile(const fs::path& source, const fs::path& destination, OnDisk when) 
 
     TemporaryFile copy = GetTempPath({}, GetFolder(destination));
     int output = copy.handle().get();
-    CopyContent(input.get(), output, source, destination);
+    CopyContent(input.get(), copy.handle(), source, destination);
     fchmod(output, status.st_mode & 07777);  // not every disk knows permissions
     timespec times[] = {status.st_atim, status.st_mtim};
     if (futimens(output, times) != 0) Fail("Could not set the time of", destination);
@@ -111,7 +103,7 @@ void CopyFile(const fs::path& source, const fs::path& destination, OnDisk when) 
 
 void WriteFile(const fs::path& destination, const Bytes& content, OnDisk when) {
     TemporaryFile file = GetTempPath({}, GetFolder(destination));
-    WriteAll(file.handle().get(), content.data(), static_cast<ssize_t>(content.size()), destination);
+    if (!file.handle().WriteAll(content.view())) Fail("Could not write", destination);
     PutInPlace(std::move(file), destination, when);
 }
 

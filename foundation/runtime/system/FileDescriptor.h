@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cerrno>
+#include <string_view>
 #include <unistd.h>
 #include <utility>
 
@@ -20,6 +22,16 @@ public:
     explicit operator bool() const { return descriptor_ >= 0; }
     int get() const { return descriptor_; }
     int Release() { return std::exchange(descriptor_, -1); }  // the caller closes it
+
+    // Returns whether all bytes were written; errno tells why not.
+    bool WriteAll(std::string_view bytes) const {
+        while (!bytes.empty()) {
+            const ssize_t count = write(descriptor_, bytes.data(), bytes.size());
+            if (count < 0 && errno != EINTR) return false;
+            if (count > 0) bytes.remove_prefix(static_cast<size_t>(count));
+        }
+        return true;
+    }
 
     // Returns whether all writes succeeded. A network file system may report a full disk only now.
     bool Close() {

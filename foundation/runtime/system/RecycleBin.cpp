@@ -55,7 +55,7 @@ std::string WriteNote(const fs::path& bin, const fs::path& name, const fs::path&
         fs::path path = bin / "info" / (free_name + ".trashinfo");
         FileDescriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
         if (!file && errno == EEXIST) continue;
-        if (file && write(file.get(), note.data(), note.size()) == static_cast<ssize_t>(note.size())) return free_name;
+        if (file && file.WriteAll(note)) return free_name;
         std::string reason = strerror(errno);
         if (file) unlink(path.c_str());
         throw TarvelException(fmt::format("Could not write {}: {}", path.string(), reason));
