@@ -161,7 +161,7 @@ void JobKey::DoPause(double seconds) {
     }
 }
 
-std::pair<bool, bool> JobKey::WaitIfNeeded() {
+bool JobKey::WaitIfNeeded() {
     double pause = 0;
     {
         Lock lock(lock_);
@@ -181,15 +181,13 @@ std::pair<bool, bool> JobKey::WaitIfNeeded() {
     }
     if (pause > 0) DoPause(pause);
 
-    bool was_paused = false;
     Lock lock(lock_);
     TestEnds();
     while (paused_ && !done_) {
-        was_paused = true;
         changed_.WaitFor(lock_, 0.5);  // the ends that nobody announces
         TestEnds();
     }
-    return {was_paused, cancelled_};
+    return cancelled_;
 }
 
 bool JobKey::WaitUntilDone(double seconds) {

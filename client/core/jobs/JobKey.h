@@ -97,8 +97,8 @@ public:
     bool IsWorking();
 
     // A long-running worker calls this between steps. It yields the CPU now and then and blocks while the job is
-    // paused. Returns (was paused, should stop).
-    std::pair<bool, bool> WaitIfNeeded();
+    // paused. Returns whether the job was cancelled.
+    [[nodiscard]] bool WaitIfNeeded();
 
     // Returns whether the job is done; at once when it is.
     bool WaitUntilDone(double seconds);

@@ -158,7 +158,7 @@ void THREADDownloadURLs(const JobKeyPtr& job_key, const std::vector<std::string>
     std::vector<Hash> hashes;
     int64_t number = 0;
     for (const std::string& url : urls) {
-        if (job_key->WaitIfNeeded().second) break;
+        if (job_key->WaitIfNeeded()) break;
         job_key->SetVariable(popup_text_1, ConvertValueRangeToPrettyString(++number, std::ssize(urls)));
         job_key->SetVariable(popup_gauge_1, {number, std::ssize(urls)});
         ReportErrors(

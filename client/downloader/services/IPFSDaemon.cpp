@@ -233,7 +233,7 @@ std::optional<std::string> IPFSDaemon::PinDirectory(std::vector<Hash> hashes, co
 std::optional<std::string> IPFSDaemon::BuildDirectory(const std::vector<Hash>& hashes, JobKey& job_key) {
     const int64_t total = std::ssize(hashes);
     auto go_on = [&](const char* step, int64_t index) {
-        if (job_key.WaitIfNeeded().second) return false;
+        if (job_key.WaitIfNeeded()) return false;
         job_key.SetVariable(popup_text_1,
                             fmt::format("{}: {}", step, ConvertValueRangeToPrettyString(index + 1, total)));
         job_key.SetVariable(popup_gauge_1, {index + 1, total});
@@ -278,7 +278,7 @@ JsonList IPFSDaemon::GetLinks(const std::string& multihash) {
 
 URLTree IPFSDaemon::ConvertMultihashToURLTree(std::string name, std::optional<int64_t> size,
                                               const std::string& multihash, int depth) {
-    if (popup_->WaitIfNeeded().second) throw CancelledException("cancelled!");
+    if (popup_->WaitIfNeeded()) throw CancelledException("cancelled!");
     if (depth > MAX_DIRECTORY_DEPTH) throw ServerException("The directory is nested too deeply!");
     const JsonList links = GetLinks(multihash);
 

@@ -115,13 +115,13 @@ void ProcessPetition(const ImportContext& client, ServiceRestricted& service, co
     try {
         const std::vector<PetitionContents> chunks = ChunkPetitionContents(approved);
         for (int64_t i = 0; i < std::ssize(chunks); ++i) {
-            if (job_key->WaitIfNeeded().second) return;
+            if (job_key->WaitIfNeeded()) return;
             job_key->SetVariable(popup_gauge_1, {i, std::ssize(chunks)});
             auto [update, content_updates] = petition.GetApproval(chunks[i]);
             PostUpdate(service, std::move(update), job_key);
             WriteContentUpdatesSynchronous(client.db, {{service.GetServiceKey(), std::move(content_updates)}});
         }
-        if (!denied.empty() && !job_key->WaitIfNeeded().second) {
+        if (!denied.empty() && !job_key->WaitIfNeeded()) {
             PostUpdate(service, petition.GetDenial(denied), job_key);
         }
     } catch (const CancelledException&) {

@@ -173,7 +173,7 @@ void RepositorySync::Download::DownloadEach(std::string_view item, const std::ve
         job_key->SetVariable(popup_text_1, status);
         job_key->SetVariable(popup_gauge_1, {i + 1, total});
 
-        const bool cancelled = job_key->WaitIfNeeded().second;
+        const bool cancelled = job_key->WaitIfNeeded();
         auto service = GetServiceIfFunctional();  // a shutdown also cancels the job, but must not delay the service
         if (!service) return;
         if (cancelled) return DelayAfterCancel(*service);

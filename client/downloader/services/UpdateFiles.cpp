@@ -37,7 +37,7 @@ void ForEachInPopup(const ImportContext& client, const std::string& title, const
     int64_t num_done = 0;
     int64_t num_errors = 0;
     for (const auto& item : items) {
-        if (job_key->WaitIfNeeded().second) return job_key->SetVariable(popup_text_1, "Cancelled!");
+        if (job_key->WaitIfNeeded()) return job_key->SetVariable(popup_text_1, "Cancelled!");
         if (!work(item)) ++num_errors;
         job_key->SetVariable(popup_text_1, ConvertValueRangeToPrettyString(++num_done, std::ssize(items)));
         job_key->SetVariable(popup_gauge_1, {num_done, std::ssize(items)});

@@ -29,7 +29,7 @@ void MigrationJob::Run() const {
             const auto num_rows = static_cast<double>(do_some_work_());
             const double seconds = std::max(GetNowPrecise() - started, 1e-6);
             job_key->SetVariable(popup_text_1, fmt::format("{} rows/s", static_cast<int64_t>(num_rows / seconds)));
-            if (job_key->WaitIfNeeded().second) break;
+            if (job_key->WaitIfNeeded()) break;
         }
     };
     if (step("preparing source", [&] { source_->Prepare(); }) &&

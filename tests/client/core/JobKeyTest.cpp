@@ -37,7 +37,7 @@ TEST(JobKeyTest, APausedWorkerWaitsUntilItIsResumedOrCancelled) {
             Sleep(0.05);
             cancel ? job_key.Cancel() : job_key.PausePlay();
         });
-        EXPECT_EQ(job_key.WaitIfNeeded(), std::pair(true, cancel));
+        EXPECT_EQ(job_key.WaitIfNeeded(), cancel);
         user.join();
     }
 }
@@ -49,7 +49,7 @@ TEST(JobKeyTest, ALongPauseEndsWithItsThread) {
     ThreadRecord record{.ends_with_view = true};
     Event ended;
     std::thread worker = StartThread("worker", record, [&] {
-        EXPECT_TRUE(job_key.WaitIfNeeded().second);
+        EXPECT_TRUE(job_key.WaitIfNeeded());
         ended.Set();
     });
     EXPECT_FALSE(ended.Wait(0.05));

@@ -39,7 +39,7 @@ void THREADOpenURLs(GUIContext& context, const std::set<std::string>& urls) {
     });
     int64_t position = 0;
     for (const std::string& url : urls) {
-        if (const auto [paused, should_stop] = job_key->WaitIfNeeded(); should_stop) return;
+        if (job_key->WaitIfNeeded()) return;
         ++position;
         job_key->SetVariable(popup_text_1, ConvertValueRangeToPrettyString(position, std::ssize(urls)));
         job_key->SetVariable(popup_gauge_1, PopupGauge{position, std::ssize(urls)});
