@@ -94,7 +94,7 @@ void Controller::Exit() {
     try {
         SaveDirtyObjects();
     } catch (...) {
-        PrintException(std::current_exception(), false);
+        PrintException();
     }
     Print("Shutting down db…");
     ShutdownModel();

@@ -60,7 +60,7 @@ bool RunAction(const std::string& action, const std::filesystem::path& db_dir) {
         Print(e.what());
     } catch (...) {
         Print("Tarvel server failed");
-        PrintException(std::current_exception(), false);
+        PrintException();
     }
     return false;
 }

@@ -245,7 +245,7 @@ void Controller::DoWorkBeforeShutdown() {
         try {
             work();
         } catch (...) {
-            PrintException(std::current_exception(), false);
+            PrintException();
         }
     }
 }
@@ -299,7 +299,7 @@ void Controller::DecideOnShutdownWork() {
         if (!TG::do_idle_shutdown_work) TG::do_idle_shutdown_work = maintenance_->DecideOnShutdownWork(ask);
         if (TG::do_idle_shutdown_work) gui_thread_.Post([this] { gui_.OfferToStopShutdownWork(); });
     } catch (...) {
-        PrintException(std::current_exception(), false);  // it can wait for another time
+        PrintException();  // it can wait for another time
     }
 }
 
@@ -360,7 +360,7 @@ bool Controller::FinishDatabaseMove() {
     try {
         gui_.RunWithProgress("migrating database", [this](const auto& show_text) { database_move_->Run(show_text); });
     } catch (const std::exception& error) {
-        PrintException(std::current_exception(), false);
+        PrintException();
         text = fmt::format("error!\n\n{}", error.what());
         moved = false;
     }
@@ -467,7 +467,7 @@ void Controller::LoadOrKeepDefaults(const std::string& what, const std::string& 
     } catch (const ShutdownException&) {
         throw;
     } catch (const std::exception&) {
-        PrintException(std::current_exception(), false);
+        PrintException();
     }
     std::string text = fmt::format(
         "Your {} were missing or damaged on boot! {} Please check that your hard drive and client are ok and report "
@@ -487,7 +487,7 @@ std::shared_ptr<Manager> Controller::LoadManager(const std::string& what, const 
     } catch (const ShutdownException&) {
         throw;
     } catch (const std::exception&) {
-        PrintException(std::current_exception(), false);
+        PrintException();
     }
     if (!manager) {
         manager = std::make_shared<Manager>();

@@ -28,7 +28,7 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
         try {
             client_.SyncNewFiles();
         } catch (...) {
-            PrintException(std::current_exception(), false);  // a lost drive must not keep all else from being saved
+            PrintException();  // a lost drive must not keep all else from being saved
         }
     });
     definitions_.ServeActions(actions_);
@@ -166,7 +166,7 @@ void DB::InitDiskCache() {
             seconds = ExpectSerialisable<ClientOptions>(stored)->GetNoneableInteger("disk_cache_init_period");
         }
     } catch (const std::exception&) {
-        PrintException(std::current_exception(), false);  // whoever needs the options tells the user
+        PrintException();  // whoever needs the options tells the user
     }
     if (!seconds) return;
     publisher_.pub(topic::splash_set_status_text, "preparing disk cache");
@@ -191,7 +191,7 @@ void DB::LoadLocalTags() {
     try {
         definitions_.LoadLocalTags();
     } catch (const SqliteException&) {
-        PrintException(std::current_exception(), false);
+        PrintException();
         connection_.Abandon();  // a transaction that met damage cannot be committed
         connection_.Open();
     }

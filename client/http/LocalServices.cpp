@@ -50,7 +50,7 @@ void LocalServices::Start(const ServicePtr& service) {
     } catch (...) {
         ShowText(
             fmt::format("Tried to bind port {} for \"{}\" but it failed.", *service->GetPort(), service->GetName()));
-        PrintException(std::current_exception(), false);
+        PrintException();
     }
 }
 

@@ -29,7 +29,7 @@ bool ReportErrors(Work&& work) {
 // The same, writing the error to the log only.
 template <class Work>
 bool LogErrors(Work&& work) {
-    return ReportErrors(work, [] { PrintException(std::current_exception(), false); });
+    return ReportErrors(work, [] { PrintException(); });
 }
 
 }  // namespace tarvel

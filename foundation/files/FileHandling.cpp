@@ -69,7 +69,7 @@ Mime GetMime(const std::filesystem::path& path, bool may_be_update) {
         throw;
     } catch (const TarvelException&) {
         Print("FFMPEG had trouble with: " + path.string());
-        PrintException(std::current_exception(), false);
+        PrintException();
         if (!is_html) throw;  // the file may be a video
     }
     return is_html ? TEXT_HTML : APPLICATION_UNKNOWN;

@@ -193,7 +193,7 @@ void DB::ForgetCached() {
 void DB::ManageDBError(JobDatabase& job, std::exception_ptr error) {
     if (!job.IsSynchronous()) {
         Print(fmt::format("The database could not {}:", job.ToString()));
-        PrintException(error, false);
+        PrintException(error);
         return;
     }
     try {
@@ -439,7 +439,7 @@ void DB::Backup(bool skip_vacuum) {
         }
         complete = CopyToBackup(db_dir_ / "server_backup");
     } catch (...) {
-        PrintException(std::current_exception(), false);
+        PrintException();
     }
     Print(complete ? "backing up: done!" : "backing up: failed!");
 }

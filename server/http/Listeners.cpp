@@ -33,7 +33,7 @@ void Listeners::Start(const ServerServicePtr& service) {
     } catch (...) {
         service_keys_to_connected_ports_.erase(service->GetServiceKey());
         Print(fmt::format("Tried to bind port {} for \"{}\" but it failed.", service->GetPort(), service->GetName()));
-        PrintException(std::current_exception(), false);
+        PrintException();
     }
 }
 

@@ -83,7 +83,7 @@ void TarvelSessionManagerServer::SaveDirtyAccounts(const std::optional<ServiceKe
         db_.WriteSynchronous(action::dirty_accounts, std::move(dirty));
     } catch (const TarvelException&) {
         // New permissions matter more than a little usage.
-        PrintException(std::current_exception(), false);
+        PrintException();
     }
 }
 

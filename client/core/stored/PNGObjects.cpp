@@ -86,7 +86,7 @@ cv::Mat DecodeUnchanged(const std::filesystem::path& path) {
     } catch (const ShutdownException&) {
         throw;
     } catch (const std::exception&) {
-        PrintException(std::current_exception(), false);
+        PrintException();
     }
     throw TarvelException("That did not appear to be a valid image!");
 }

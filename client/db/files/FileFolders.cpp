@@ -112,7 +112,7 @@ void FileFolders::Relocate(const std::string& prefix, const std::filesystem::pat
         if (!std::filesystem::exists(to)) throw DirectoryMissingException(to.string() + " was not found!");
         if (has_files) MergeTree(from, to);
     } catch (const std::exception&) {
-        PrintException(std::current_exception(), false);
+        PrintException();
         ShowText(fmt::format("The files of {} are in {} now, but the old folder could not be removed.", from.string(),
                              to.string()));
     }

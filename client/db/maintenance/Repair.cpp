@@ -222,8 +222,7 @@ void Repair::ReserveUsedIds() {
             highest = std::max(
                 highest, *db_.QueryOne<int64_t>(fmt::format("SELECT ifnull(max({}), 0) FROM {};", column, table)));
         } catch (const SqliteException&) {
-            PrintException(std::current_exception(),
-                           false);  // one damaged table must not keep the client from starting
+            PrintException();  // one damaged table must not keep the client from starting
         }
     };
     for (const char* table : {"files_info", "file_inbox", "file_notes", "file_petitions", "file_transfers",

@@ -55,7 +55,7 @@ JsonValue StoredObjects::Parse(const Bytes& dump, const std::string& description
     try {
         return ParseJson(dump.view());
     } catch (const SerialisationException&) {
-        PrintException(std::current_exception(), false);
+        PrintException();
     }
     // The row goes only when its bytes are safe, and goes for good: what reads it fails and is taken back.
     std::filesystem::path path = WriteSideFile(connection_.GetFolder(), description, dump);
@@ -148,7 +148,7 @@ std::string StoredObjects::Dump(const StoredObject& object) {
     try {
         return DumpJson(object.info);
     } catch (const SerialisationException&) {
-        PrintException(std::current_exception(), false);
+        PrintException();
         std::string description = DescribeStorable(object);
         auto path = WriteSideFile(connection_.GetFolder(), ForFilename(description),
                                   Bytes(boost::json::serialize(object.info)));

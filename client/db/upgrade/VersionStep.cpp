@@ -9,7 +9,7 @@ void VersionStep::Guard(const std::string& failure_note, const std::function<voi
     ReportErrors(work, [&] {
         // SQLite undoes the whole transaction when the disk is full or the program ends. Then the step has failed.
         if (!db.IsInTransaction()) throw;
-        PrintException(std::current_exception(), false);
+        PrintException();
         db.Execute("ROLLBACK TO guarded;");
         if (!failure_note.empty()) initial_messages.push_back(failure_note);
     });

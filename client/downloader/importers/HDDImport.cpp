@@ -89,7 +89,7 @@ void HDDImport::DeleteImportedSource(const FileSeed& seed, const FileStamp& stam
             const std::string text = fmt::format("While attempting to delete {}, the following error occurred:", path);
             if (told_of_failed_deletion_.exchange(true)) {
                 Print(text);
-                PrintException(std::current_exception(), false);
+                PrintException();
                 return;
             }
             ShowText(text);

@@ -394,7 +394,7 @@ bool NetworkJob::TokensOK() {
 void NetworkJob::Start() {
     auto fail = [this](bool log) {
         ErrorDescription error = DescribeError();
-        if (log && !done_.IsSet()) PrintException(std::current_exception(), false);
+        if (log && !done_.IsSet()) PrintException();
         SetStatus(fmt::format("Error: {}", error.text));
         SetError(std::current_exception(), error.trace);
     };

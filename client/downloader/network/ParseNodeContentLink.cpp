@@ -33,7 +33,7 @@ std::optional<std::string> FetchLinkedPage(NetworkEngine& engine, JobKey& job_ke
     } catch (const NetworkException&) {
         job_key.SetVariable(script_status, "Network error! Details written to log.");
         Print(fmt::format("Problem fetching {}:", url));
-        PrintException(std::current_exception(), false);
+        PrintException();
     }
     SleepUnlessShuttingDown(2);
     return std::nullopt;

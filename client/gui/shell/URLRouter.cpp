@@ -69,7 +69,7 @@ URLRouter::URLImportResult URLRouter::ImportURLFromAPI(const URLImport& import) 
     } catch (const ShutdownException&) {
         throw;
     } catch (const std::exception& error) {
-        PrintException(std::current_exception(), false);
+        PrintException();
         throw InsufficientCredentialsException(error.what());
     }
 }

@@ -152,7 +152,7 @@ void WindowedGUI::CreateSplash(Controller& controller) {
         if (!splash_) splash_ = new FrameSplash;
     } catch (...) {
         Print("There was an error trying to start the splash screen!");
-        PrintException(std::current_exception(), false);
+        PrintException();
         throw;
     }
 }

@@ -32,7 +32,7 @@ std::optional<std::string> ManualExport::Run(TarvelDB& db, ClientFilesManager& s
         report(ConvertValueRangeToPrettyString(std::ssize(exported) + 1, std::ssize(files)));
         ReportErrors([&] { ExportFile(file, store, rules); },
                      [&] {
-                         PrintException(std::current_exception(), false);
+                         PrintException();
                          failure =
                              fmt::format("Encountered a problem while attempting to export file with index {}:\n\n{}",
                                          file.index + 1, DescribeError().trace);

@@ -121,7 +121,7 @@ FinishedMaintenanceJob FilesMaintenanceManager::RunJobOnFile(const MediaResult& 
     } catch (const DirectoryMissingException&) {
         throw;
     } catch (const std::exception& error) {
-        PrintException(std::current_exception(), false);
+        PrintException();
         ShowText(
             fmt::format("There was a problem performing maintenance task {} on file {}! The job will not be "
                         "reattempted. A full traceback of this error should be written to the log.\n\n{}",
@@ -141,7 +141,7 @@ bool FilesMaintenanceManager::RunJob(const std::vector<MediaResultPtr>& media_re
             try {
                 if (!jobs.empty()) db.Write(action::file_maintenance_clear_jobs, std::move(jobs));
             } catch (...) {
-                PrintException(std::current_exception(), false);
+                PrintException();
             }
         }
     } results{db_, {}};

@@ -214,7 +214,7 @@ fs::path ClientFilesManager::GetFilePath(const Hash& hash, std::optional<Mime> m
         MoveOrCopy(path, expected);
         return expected;
     } catch (const std::exception&) {
-        PrintException(std::current_exception(), false);
+        PrintException();
         return path;  // it can be read all the same
     }
 }
@@ -300,7 +300,7 @@ void ClientFilesManager::WriteThumbnail(const Hash& hash, const Bytes& thumbnail
     try {
         WriteFile(path, thumbnail_bytes, OnDisk::LATER);
     } catch (const std::exception&) {
-        PrintException(std::current_exception(), false);
+        PrintException();
         folders->CheckFolderExists(FileStoreFolders::GetThumbnailPrefix(hash));
         throw FileMissingException(
             fmt::format("The thumbnail for file \"{}\" failed to write to path \"{}\". This event suggests that tarvel "
@@ -443,7 +443,7 @@ Bytes ClientFilesManager::MakeThumbnail(const MediaResult& media) {
             throw;
         } catch (const std::exception&) {
             if (!Exists(path) && path != previous) continue;
-            PrintException(std::current_exception(), false);
+            PrintException();
             throw FileMissingException(fmt::format("{}for the above reason.{}", start, end));
         }
     }

@@ -95,11 +95,10 @@ void FlushPrinted() {
     if (auto target = GetHook(&Hooks::target)) target->flush();
 }
 
-void PrintException(std::exception_ptr error, bool wait) {
+void PrintException(std::exception_ptr error) {
     if (IsShutdown(error)) return;
     Print("");
     DebugPrint("Exception:\n" + DescribeError(error).trace);
-    if (wait) Sleep(1);
 }
 
 void ShowText(std::string_view text) {
@@ -107,7 +106,9 @@ void ShowText(std::string_view text) {
 }
 
 void ShowException(std::exception_ptr error) {
-    if (!TryHook(GetHook(&Hooks::show).show_exception, error)) PrintException(error);
+    if (TryHook(GetHook(&Hooks::show).show_exception, error) || IsShutdown(error)) return;
+    PrintException(error);
+    Sleep(1);
 }
 
 void SetShowHooks(ShowHooks new_hooks) {

@@ -15,11 +15,11 @@ void Print(std::string_view text);       // one line
 void DebugPrint(std::string_view text);  // the same, and flushes
 void FlushPrinted();
 
-// Logs kind, text and place of an error; nothing for ShutdownException. Waits a second when asked, so that a failing
-// loop does not spin.
-void PrintException(std::exception_ptr error = std::current_exception(), bool wait = true);
+// Logs kind, text and place of an error; nothing for ShutdownException.
+void PrintException(std::exception_ptr error = std::current_exception());
 
 // Tell the user. Without a window these print; the client's popup messages take their place while they are there.
+// ShowException then waits a second, so that a failing loop does not spin.
 void ShowText(std::string_view text);
 void ShowException(std::exception_ptr error = std::current_exception());
 

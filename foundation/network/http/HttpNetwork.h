@@ -78,7 +78,7 @@ private:
                 try {
                     io.run();
                 } catch (...) {
-                    PrintException(std::current_exception(), false);
+                    PrintException();
                 }
             }
         }

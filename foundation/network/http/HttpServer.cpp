@@ -32,7 +32,7 @@ void StartConnection(const std::shared_ptr<HttpPort>& port, Arguments&&... strea
         } catch (const boost::system::system_error&) {  // the peer is gone
         } catch (const ShutdownException&) {
         } catch (...) {
-            PrintException(std::current_exception(), false);
+            PrintException();
         }
     });
 }

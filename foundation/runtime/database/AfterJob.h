@@ -40,7 +40,7 @@ public:
             try {
                 step.run();
             } catch (...) {
-                PrintException(std::current_exception(), false);  // the others are still due
+                PrintException();  // the others are still due
             }
         }
     }

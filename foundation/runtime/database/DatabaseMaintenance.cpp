@@ -75,7 +75,7 @@ bool CanVacuum(const std::filesystem::path& path, std::optional<int64_t> stop_ti
         return HasSpaceForDBTransaction(path.parent_path(), static_cast<uint64_t>(used)).first;
     } catch (...) {
         Print("Could not determine whether to vacuum or not:");
-        PrintException(std::current_exception(), false);
+        PrintException();
         return false;
     }
 }

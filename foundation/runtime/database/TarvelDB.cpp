@@ -175,7 +175,7 @@ void TarvelDB::UpdateOneStep(int version) {
             connection_.Rollback();
         } catch (...) {
             Print("When the update failed, attempting to rollback the database failed.");
-            PrintException(std::current_exception(), false);
+            PrintException();
         }
         connection_.Abandon();
         throw DBException(fmt::format("Updating the {} db to version {} caused this error:\n{}",
@@ -262,7 +262,7 @@ void TarvelDB::MainLoop() {
     try {
         CleanUpCaches();
     } catch (...) {
-        PrintException(std::current_exception(), false);
+        PrintException();
     }
     try {
         connection_.Close();
@@ -290,7 +290,7 @@ void TarvelDB::ServeJobs() {
         } catch (...) {
             // The jobs stay in the queue, in their order.
             if (!queue_.IsEmpty() && ++failures > MAX_RETRIES) throw;
-            PrintException(std::current_exception(), false);
+            PrintException();
             shutdown_asked_.Wait(settings_.retry_wait);
             continue;
         }
@@ -329,7 +329,7 @@ void TarvelDB::CommitOutsideJob() {
     } catch (...) {
         if (db_.IsInTransaction()) {
             // Another program reads the files just now. Nothing is lost: try again in the next idle second.
-            PrintException(std::current_exception(), false);
+            PrintException();
         } else {
             ReportLostTransaction(std::current_exception(), connection_.HoldsWrites());
         }
@@ -369,7 +369,7 @@ void TarvelDB::ProcessJob(JobDatabase& job) {
             after_job_.Run();
         }
     } catch (...) {
-        PrintException(std::current_exception(), false);
+        PrintException();
     }
     job.PutResult(error);
 
@@ -419,7 +419,7 @@ void TarvelDB::ReportLostTransaction(std::exception_ptr error, bool lost_writes)
     connection_.Abandon();
     caches_are_stale_ = true;
     commit_time_ = 0;
-    PrintException(error, false);
+    PrintException(error);
     if (lost_writes) {
         lost_changes_ = true;
         ShowText(
@@ -441,7 +441,7 @@ void TarvelDB::SetStatus(const char* status) {
     try {
         publish_status_update();
     } catch (...) {
-        PrintException(std::current_exception(), false);
+        PrintException();
     }
 }
 

@@ -135,7 +135,7 @@ void RecyclePath(const fs::path& path) {
         MoveToRecycleBin(fs::canonical(absolute.parent_path()) / absolute.filename());
     } catch (const std::exception&) {
         Print(fmt::format("Trying to recycle {} caused the following error:", path.string()));
-        PrintException(std::current_exception(), false);
+        PrintException();
         DeletePath(path);
         if (!fs::exists(fs::symlink_status(path))) Print("It has been fully deleted instead.");
     }

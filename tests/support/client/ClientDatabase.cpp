@@ -65,7 +65,7 @@ void ClientDatabase::RunUntilKilled(const std::function<void()>& code) {
         try {
             code();
         } catch (...) {
-            PrintException(std::current_exception(), false);
+            PrintException();
         }
         _exit(1);
     }

@@ -116,7 +116,7 @@ pid_t TestServer::StartProcess(const std::function<void()>& code) {
         code();
         result = 0;
     } catch (...) {
-        PrintException(std::current_exception(), false);
+        PrintException();
     }
     FlushPrinted();
     _exit(result);

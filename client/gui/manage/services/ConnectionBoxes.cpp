@@ -127,7 +127,7 @@ void TarvelNetworkBox::FetchAccessKey() {
 
     auto options = BusyButton(fetch_button_, "fetching…");
     options.on_error = [this](std::exception_ptr error) {
-        PrintException(error, false);
+        PrintException(error);
         ShowMessageBox(this, fmt::format("Had a problem: {}", DescribeError(error).text));
     };
     tasks_.Run(

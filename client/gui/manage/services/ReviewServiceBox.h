@@ -30,7 +30,7 @@ protected:
     template <class Work, class Then>
     void Read(Work work, Then then) {
         tasks_.Run("review service", std::move(work), std::move(then),
-                   {.on_error = [](std::exception_ptr error) { PrintException(error, false); }});
+                   {.on_error = [](std::exception_ptr error) { PrintException(error); }});
     }
 
     bool ConfirmDoIt(std::string_view question);  // with the buttons "do it" and "forget it"

@@ -49,7 +49,7 @@ void TextAndPasteCtrl::Paste() {
     } catch (const ShutdownException&) {
         throw;
     } catch (const std::exception&) {
-        PrintException(std::current_exception(), false);
+        PrintException();
         ShowMessageBox(this, "I could not understand what was in the clipboard");
     }
 }
