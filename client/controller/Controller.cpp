@@ -36,8 +36,8 @@
 #include "client/http/api/APIPermissionsRequest.h"
 #include "client/media/LocalBooruCache.h"
 #include "client/media/UndoManager.h"
-#include "client/media/db_actions/FileActions.h"
 #include "client/media/db_actions/MaintenanceActions.h"
+#include "client/media/db_actions/WriteContentUpdates.h"
 #include "client/media/export/ExportFolder.h"
 #include "client/media/maintenance/FilesMaintenanceManager.h"
 #include "client/media/rendering/RenderedImageCache.h"
@@ -719,7 +719,7 @@ void Controller::ShowFirstMessages() {
 
 void Controller::WriteContentUpdates(const ServiceKeysToContentUpdates& updates) {
     undo_manager_->AddCommand(updates);
-    Write(action::content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates), true);
+    client::WriteContentUpdates(db(), updates);
 }
 
 void Controller::SetServices(const std::vector<ServicePtr>& services) {

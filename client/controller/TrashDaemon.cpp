@@ -3,6 +3,7 @@
 #include "client/core/ClientConstants.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/media/db_actions/FileActions.h"
+#include "client/media/db_actions/WriteContentUpdates.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
 
@@ -16,9 +17,7 @@ void MaintainTrash(TarvelDB& db, const LegacyOptionsSnapshot& options, const std
         if (hashes.empty()) return false;
         wait_until_free();
         ContentUpdate update(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes(hashes.begin(), hashes.end()));
-        ServiceKeysToContentUpdates updates{{TRASH_SERVICE_KEY, {update}}};
-        db.WriteSynchronous(action::content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates),
-                            true);
+        WriteContentUpdatesSynchronous(db, {{TRASH_SERVICE_KEY, {update}}});
         SleepUnlessShuttingDown(2);
         return true;
     };

@@ -1,8 +1,7 @@
 #include "client/media/UndoManager.h"
 
 #include "client/core/commands/ContentUpdateTools.h"
-#include "client/media/db_actions/FileActions.h"
-#include "foundation/runtime/database/TarvelDB.h"
+#include "client/media/db_actions/WriteContentUpdates.h"
 #include "foundation/runtime/threads/Publisher.h"
 #include "foundation/runtime/threads/SerialQueue.h"
 
@@ -96,7 +95,7 @@ void UndoManager::Redo() {
 }
 
 void UndoManager::Write(const ContentUpdatesPtr& updates) {
-    db_.WriteSynchronous(action::content_updates, updates, true);
+    WriteContentUpdatesSynchronous(db_, *updates);
     publisher_.pub(topic::notify_new_undo);
 }
 

@@ -6,10 +6,9 @@
 #include "client/core/tag_rules/TagRules.h"
 #include "client/http/api/TarvelResourceClientAPI.h"
 #include "client/http/api/TarvelServiceClientAPI.h"
-#include "client/media/db_actions/FileActions.h"
+#include "client/media/db_actions/WriteContentUpdates.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Tags.h"
-#include "foundation/runtime/database/TarvelDB.h"
 
 namespace tarvel::client {
 
@@ -45,10 +44,7 @@ public:
             for (const auto& [action, tags] : actions) AddActionUpdates(changes, service_key, ReadAction(action), tags);
         }
 
-        if (!changes.updates.empty()) {
-            auto updates = std::make_shared<const ServiceKeysToContentUpdates>(std::move(changes.updates));
-            context_.db.WriteSynchronous(action::content_updates, updates, true);
-        }
+        if (!changes.updates.empty()) WriteContentUpdatesSynchronous(context_.db, std::move(changes.updates));
         return ResponseContext(200);
     }
 

@@ -3,6 +3,7 @@
 #include "client/http/api/TarvelResourceClientAPI.h"
 #include "client/http/api/TarvelServiceClientAPI.h"
 #include "client/media/db_actions/FileActions.h"
+#include "client/media/db_actions/WriteContentUpdates.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/PercentEncoding.h"
 #include "foundation/base/text/Tags.h"
@@ -106,9 +107,7 @@ public:
         };
         add(CONTENT_UPDATE_ADD, urls_to_add);
         add(CONTENT_UPDATE_DELETE, urls_to_delete);
-        ServiceKeysToContentUpdates all{{COMBINED_LOCAL_FILE_SERVICE_KEY, std::move(updates)}};
-        context_.db.WriteSynchronous(action::content_updates,
-                                     std::make_shared<const ServiceKeysToContentUpdates>(std::move(all)), true);
+        WriteContentUpdatesSynchronous(context_.db, {{COMBINED_LOCAL_FILE_SERVICE_KEY, std::move(updates)}});
         return ResponseContext(200);
     }
 

@@ -6,6 +6,7 @@
 
 #include "client/core/ClientConstants.h"
 #include "client/media/db_actions/FileActions.h"
+#include "client/media/db_actions/WriteContentUpdates.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/HumanTexts.h"
@@ -198,10 +199,7 @@ void FileMaintenanceWork::DeleteRecord(const Hash& hash) {
                                "Record deleted during File Integrity check.");
     for (const ServiceKey& service_key :
          {LOCAL_FILE_SERVICE_KEY, LOCAL_UPDATE_SERVICE_KEY, TRASH_SERVICE_KEY, COMBINED_LOCAL_FILE_SERVICE_KEY}) {
-        db_.Write(
-            action::content_updates,
-            std::make_shared<const ServiceKeysToContentUpdates>(ServiceKeysToContentUpdates{{service_key, {update}}}),
-            true);
+        WriteContentUpdates(db_, {{service_key, {update}}});
     }
 }
 

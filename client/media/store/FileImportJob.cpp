@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "client/media/db_actions/ImportedFile.h"
+#include "client/media/db_actions/WriteContentUpdates.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/text/Print.h"
@@ -140,10 +141,7 @@ ImportFileStatus FileImportJob::Store() {
 void FileImportJob::PubsubContentUpdates() {
     if (pre_import_.status != STATUS_SUCCESSFUL_BUT_REDUNDANT || !file_import_options_->automatic_archive) return;
     ContentUpdate archive(CONTENT_TYPE_FILES, CONTENT_UPDATE_ARCHIVE, Hashes{hashes_.sha256});
-    tools_.db.Write(action::content_updates,
-                    std::make_shared<const ServiceKeysToContentUpdates>(
-                        ServiceKeysToContentUpdates{{COMBINED_LOCAL_FILE_SERVICE_KEY, {archive}}}),
-                    true);
+    WriteContentUpdates(tools_.db, {{COMBINED_LOCAL_FILE_SERVICE_KEY, {archive}}});
 }
 
 }  // namespace tarvel::client
