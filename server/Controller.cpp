@@ -9,6 +9,7 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
+#include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/network/http/HttpServer.h"
 #include "foundation/network/repository/Account.h"
@@ -249,15 +250,11 @@ void Controller::SyncRepositories() {
     for (const auto& service : services_.Get()) {
         auto* repository = dynamic_cast<ServerServiceRepository*>(service.get());
         if (!repository) continue;
-        try {
+        ReportErrors([&] {  // after an error, the others go on
             repository->Sync([this](const ServiceKey& service_key, int64_t begin, int64_t end) {
                 return WriteSynchronous(action::create_update, service_key, begin, end);
             });
-        } catch (const ShutdownException&) {
-            throw;
-        } catch (...) {
-            ShowException();  // the others go on
-        }
+        });
     }
 }
 

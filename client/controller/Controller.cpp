@@ -47,6 +47,7 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
+#include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/files/reading/Sha256.h"
@@ -462,13 +463,9 @@ void Controller::PrepareImporters() {
 // A damaged object must not keep the client from starting.
 template <class Load>
 void Controller::LoadOrKeepDefaults(const std::string& what, const std::string& outcome, const Load& load) {
-    try {
-        if (load()) return;
-    } catch (const ShutdownException&) {
-        throw;
-    } catch (const std::exception&) {
-        PrintException();
-    }
+    bool loaded = false;
+    LogErrors([&] { loaded = load(); });
+    if (loaded) return;
     std::string text = fmt::format(
         "Your {} were missing or damaged on boot! {} Please check that your hard drive and client are ok and report "
         "the details if there is a mystery.",
@@ -481,14 +478,10 @@ template <class Manager>
 std::shared_ptr<Manager> Controller::LoadManager(const std::string& what, const std::string& replacement,
                                                  void (*set_defaults)(Manager&)) {
     std::shared_ptr<Manager> manager;
-    try {
+    LogErrors([&] {
         if (auto stored = Read(action::serialisable, Manager::SERIALISABLE_TYPE))
             manager = ExpectSerialisable<Manager>(stored);
-    } catch (const ShutdownException&) {
-        throw;
-    } catch (const std::exception&) {
-        PrintException();
-    }
+    });
     if (!manager) {
         manager = std::make_shared<Manager>();
         if (set_defaults) set_defaults(*manager);

@@ -8,6 +8,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "foundation/base/InsertionOrderedMap.h"
+#include "foundation/base/ReportErrors.h"
 #include "foundation/base/serialisation/SerialisableList.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
@@ -78,16 +79,13 @@ size_t ReadNumber(const uint8_t* pixels, int num_bytes) {
 }
 
 cv::Mat DecodeUnchanged(const std::filesystem::path& path) {
-    try {
+    cv::Mat image;
+    LogErrors([&] {
         OpenPicture(path, GetMime(path));  // refuses what would fill the memory
         InputFile file(path);
-        cv::Mat image = cv::imdecode(file.ReadAt(0, static_cast<size_t>(file.GetSize())), cv::IMREAD_UNCHANGED);
-        if (!image.empty()) return image;
-    } catch (const ShutdownException&) {
-        throw;
-    } catch (const std::exception&) {
-        PrintException();
-    }
+        image = cv::imdecode(file.ReadAt(0, static_cast<size_t>(file.GetSize())), cv::IMREAD_UNCHANGED);
+    });
+    if (!image.empty()) return image;
     throw TarvelException("That did not appear to be a valid image!");
 }
 

@@ -10,6 +10,7 @@
 #include "client/media/store/FileStoreTopics.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/RuntimeTopics.h"
@@ -249,15 +250,11 @@ void FilesMaintenanceManager::MainLoopBackgroundWork() {
     WaitFor(START_DELAY, never);
     for (;;) {
         bool goes_on = false;
-        try {
+        ReportErrors([&] {  // after an error of the database, the loop tries again later
             Lock lock(maintenance_lock_);
             batch_abandoned_ = false;
             if (const auto batch = GetBatch({})) goes_on = RunBackgroundBatch(*batch);
-        } catch (const ShutdownException&) {
-            throw;
-        } catch (const std::exception&) {
-            ShowException();  // an error of the database; the loop tries again later
-        }
+        });
         if (!goes_on) {
             WaitFor(QUEUE_CHECK_PERIOD, [this] { return work_waits_.exchange(false); });
         }

@@ -19,6 +19,7 @@
 #include "foundation/base/BigJobPauser.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
+#include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/files/FileHandling.h"
 #include "foundation/files/images/ImageHandling.h"
@@ -558,14 +559,10 @@ void ClientFilesManager::DeleteQueued() {
                 return;
             }
         }
-        try {
+        ReportErrors([&] {
             DelayedDeleteFiles(files);
             DeleteUnwanted(ORPHAN_TEST_THUMBNAIL, thumbnails);
-        } catch (const ShutdownException&) {
-            throw;
-        } catch (const std::exception&) {
-            ShowException();
-        }
+        });
     }
 }
 

@@ -5,6 +5,7 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
+#include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/Print.h"
 
 namespace tarvel {
@@ -56,14 +57,10 @@ void DAEMONWorker::MainLoop() {
 void DAEMONWorker::RunOnce() {
     if (TG::daemon_report_mode) ShowText(name_ + " doing a job.");
     working_ = true;
-    try {
-        function_();
-    } catch (const ShutdownException&) {
-        throw;
-    } catch (...) {
+    ReportErrors(function_, [this] {
         ShowText(fmt::format("Daemon {} encountered an exception:", name_));
         ShowException();
-    }
+    });
     working_ = false;
 }
 

@@ -2,6 +2,7 @@
 
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/threads/SchedulableJob.h"
@@ -95,14 +96,10 @@ std::string JobScheduler::GetPrettyJobSummary() const {
 void JobScheduler::MainLoop() {
     while (true) {
         CheckIfThreadShuttingDown();
-        try {
+        ReportErrors([this] {
             TidyUp();
             if (!StartWork()) Wait();
-        } catch (const ShutdownException&) {
-            throw;
-        } catch (...) {
-            ShowException();
-        }
+        });
     }
 }
 

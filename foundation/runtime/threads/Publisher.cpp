@@ -4,6 +4,7 @@
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
+#include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/Print.h"
 
 namespace tarvel {
@@ -89,13 +90,7 @@ void Publisher::Deliver(const Message& message) {
 
     for (const auto& subscription : subscriptions) {
         auto call = [&] { subscription->call(message.arguments.get()); };
-        try {
-            profiles ? Profile(std::string("Profiling ") + message.name, call) : call();
-        } catch (const ShutdownException&) {
-            throw;
-        } catch (...) {
-            ShowException();
-        }
+        ReportErrors([&] { profiles ? Profile(std::string("Profiling ") + message.name, call) : call(); });
     }
 }
 
