@@ -14,21 +14,20 @@ namespace {
     throw URLClassException(fmt::format("URL \"{}\" was not recognised--{}", url, question));
 }
 
-bool IsScheme(std::string_view text) {
-    auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
-    return !text.empty() && is_letter(text.front()) && std::ranges::all_of(text, [&](char c) {
-        return is_letter(c) || (c >= '0' && c <= '9') || c == '+' || c == '-' || c == '.';
-    });
-}
-
 }  // namespace
 
+size_t GetSchemeLength(std::string_view url) {
+    auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
+    const auto end = std::ranges::find_if_not(
+        url, [&](char c) { return is_letter(c) || (c >= '0' && c <= '9') || c == '+' || c == '-' || c == '.'; });
+    if (end == url.end() || *end != ':' || !is_letter(url.front())) return 0;
+    return static_cast<size_t>(end - url.begin()) + 1;
+}
+
 std::string ConvertURLIntoDomain(std::string_view url) {
-    size_t colon = url.find(':');
-    if (colon == std::string_view::npos || !IsScheme(url.substr(0, colon))) {
-        ThrowNotRecognised(url, "did you forget the http:// or https://?");
-    }
-    std::string_view rest = url.substr(colon + 1);
+    const size_t scheme_length = GetSchemeLength(url);
+    if (scheme_length == 0) ThrowNotRecognised(url, "did you forget the http:// or https://?");
+    std::string_view rest = url.substr(scheme_length);
     if (rest.starts_with("//")) {
         rest = rest.substr(2, rest.find_first_of("/?#", 2) - 2);
         if (size_t at = rest.rfind('@'); at != std::string_view::npos) rest.remove_prefix(at + 1);  // "user:pass@"

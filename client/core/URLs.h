@@ -9,6 +9,9 @@
 
 namespace tarvel::client {
 
+// The length of a URL's scheme with its colon, such as 6 for "https:". 0 when it has none.
+size_t GetSchemeLength(std::string_view url);
+
 // The network location of a URL, with its port, as it is written. Throws URLClassException when there is none.
 std::string ConvertURLIntoDomain(std::string_view url);
 

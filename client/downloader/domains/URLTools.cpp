@@ -14,13 +14,6 @@ namespace {
 
 constexpr size_t NPOS = std::string_view::npos;
 
-bool IsScheme(std::string_view text) {
-    auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
-    return !text.empty() && is_letter(text.front()) && std::ranges::all_of(text, [&](char c) {
-        return is_letter(c) || (c >= '0' && c <= '9') || c == '+' || c == '-' || c == '.';
-    });
-}
-
 // Removes the separator at `position` and all that follows from `text`, and returns what followed.
 std::string_view CutOff(std::string_view& text, size_t position) {
     if (position == NPOS) return {};
@@ -67,9 +60,9 @@ std::vector<std::string_view> SplitAt(std::string_view text, char separator) {
 
 URLParts URLParts::Split(std::string_view url) {
     URLParts parts;
-    if (size_t colon = url.find(':'); colon != NPOS && IsScheme(url.substr(0, colon))) {
-        parts.scheme = ToLower(url.substr(0, colon));
-        url.remove_prefix(colon + 1);
+    if (const size_t length = GetSchemeLength(url); length > 0) {
+        parts.scheme = ToLower(url.substr(0, length - 1));
+        url.remove_prefix(length);
     }
     parts.fragment = CutOff(url, url.find('#'));
     parts.query = CutOff(url, url.find('?'));

@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "client/core/URLs.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
@@ -15,10 +16,6 @@ struct Reference {
     std::string_view scheme, authority, path, query, fragment;
 };
 
-bool IsLetter(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-}
-
 Reference Split(std::string_view text) {
     auto take = [&text](size_t length) {
         std::string_view part = text.substr(0, length);
@@ -26,11 +23,7 @@ Reference Split(std::string_view text) {
         return part;
     };
     Reference parts;
-    const auto scheme_end = std::ranges::find_if_not(
-        text, [](char c) { return IsLetter(c) || (c >= '0' && c <= '9') || c == '+' || c == '-' || c == '.'; });
-    if (scheme_end != text.end() && *scheme_end == ':' && IsLetter(text.front())) {
-        parts.scheme = take(static_cast<size_t>(scheme_end - text.begin()) + 1);
-    }
+    parts.scheme = take(GetSchemeLength(text));
     if (text.starts_with("//")) parts.authority = take(text.find_first_of("/?#", 2));
     parts.path = take(text.find_first_of("?#"));
     parts.query = take(text.find('#'));
