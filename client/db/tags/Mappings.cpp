@@ -1,14 +1,13 @@
 #include "client/db/tags/Mappings.h"
 
 #include <algorithm>
-#include <exception>
 #include <span>
 
 #include <fmt/format.h>
 
 #include "client/core/ClientConstants.h"
 #include "client/core/Topics.h"
-#include "client/core/jobs/JobKey.h"
+#include "client/db/common/LongJobMessage.h"
 #include "client/media/db_actions/MaintenanceActions.h"
 
 namespace tarvel::client {
@@ -329,38 +328,27 @@ void Mappings::RemoveLocalTags() {
 void Mappings::RegenerateCaches(bool cancellable) {
     auto job_key =
         std::make_shared<JobKey>(JobKeyOptions{.cancellable = cancellable, .cancel_on_shutdown = cancellable});
-    job_key->SetVariable(popup_title, "regenerating autocomplete cache");
+    LongJobMessage message(publisher_, job_key, "regenerating autocomplete cache", std::nullopt);
     publisher_.pub(topic::modal_message, job_key);
-    // Also when it fails: its window blocks all others.
-    const std::shared_ptr<void> finish(nullptr, [job_key](void*) {
-        if (std::uncaught_exceptions() > 0) job_key->SetVariable(popup_text_1, "failed!");
-        job_key->Finish();
-    });
-    auto show = [&](const std::string& text) {
-        job_key->SetVariable(popup_text_1, text);
-        publisher_.pub(topic::splash_set_status_subtext, text);
-    };
-    auto is_cancelled = [&] { return cancellable && job_key->IsCancelled(); };
+    auto is_cancelled = [&] { return cancellable && message.ShouldStop(); };
 
     std::vector<ServiceId> tag_service_ids = services_.GetTagServiceIds();
     for (ServiceId file_service_id : services_.GetCachedFileServiceIds()) {
         for (ServiceId tag_service_id : tag_service_ids) {
             if (is_cancelled()) break;
-            show(fmt::format("generating specific ac_cache {}_{}", file_service_id, tag_service_id));
+            message.Show(fmt::format("generating specific ac_cache {}_{}", file_service_id, tag_service_id));
             GenerateSpecificCaches(file_service_id, tag_service_id);
         }
     }
     for (ServiceId tag_service_id : tag_service_ids) {
         if (is_cancelled()) break;
-        show(fmt::format("generating combined files ac_cache {}", tag_service_id));
+        message.Show(fmt::format("generating combined files ac_cache {}", tag_service_id));
         GenerateCombinedFilesCache(tag_service_id);
     }
     if (!is_cancelled()) {
-        show("generating local tag cache");
+        message.Show("generating local tag cache");
         GenerateLocalTagsCache();
     }
-    job_key->SetVariable(popup_text_1, "done!");
-    job_key->Delete(5);
 }
 
 // Tables are filled in the order of their keys, and indexed afterwards: that is many times as fast.
