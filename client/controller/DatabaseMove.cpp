@@ -1,15 +1,14 @@
 #include "client/controller/DatabaseMove.h"
 
-#include <fcntl.h>
 #include <fstream>
 
 #include <fmt/format.h>
 
 #include "client/core/stored/Secrets.h"
+#include "client/media/store/FileStoreFolders.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/runtime/system/FileCopies.h"
-#include "foundation/runtime/system/FileDescriptor.h"
 #include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/system/Processes.h"
 
@@ -84,21 +83,8 @@ std::vector<fs::path> FindFoldersToMove(const DatabaseMove& move) {
     return folders;
 }
 
-bool HaveSameContent(const fs::path& first_path, const fs::path& second_path) {
-    std::ifstream first(first_path, std::ios::binary), second(second_path, std::ios::binary);
-    std::vector<char> a(1 << 16), b(a.size());
-    while (first && second) {
-        first.read(a.data(), std::ssize(a));
-        second.read(b.data(), std::ssize(b));
-        if (first.gcount() != second.gcount() || a != b) return false;
-    }
-    return first.eof() && second.eof();
-}
-
-// Reads the copy back from the disk, not from memory: a failing drive or cable reports no error.
 void CheckCopy(const fs::path& original, const fs::path& copy) {
-    posix_fadvise(FileDescriptor(open(copy.c_str(), O_RDONLY | O_CLOEXEC)).get(), 0, 0, POSIX_FADV_DONTNEED);
-    if (!HaveSameContent(original, copy))
+    if (!IsCopySound(original, copy))
         throw TarvelException(fmt::format("The copy of {} differs from the original.", original.filename().string()));
 }
 

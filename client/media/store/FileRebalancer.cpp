@@ -1,7 +1,6 @@
 #include "client/media/store/FileRebalancer.h"
 
 #include <algorithm>
-#include <fcntl.h>
 #include <map>
 #include <random>
 #include <set>
@@ -14,9 +13,7 @@
 #include "client/media/store/MissingFolders.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
-#include "foundation/files/reading/FileHashes.h"
 #include "foundation/runtime/system/FileCopies.h"
-#include "foundation/runtime/system/FileDescriptor.h"
 #include "foundation/runtime/system/FileTrees.h"
 #include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
@@ -40,12 +37,8 @@ std::vector<fs::path> ListNames(const fs::path& folder) {
     return names;
 }
 
-// Reads a copy that is on the disk back from there, not from memory. A failing drive or cable reports no error.
 void CheckCopy(const fs::path& original, const fs::path& copy) {
-    posix_fadvise(FileDescriptor(open(copy.c_str(), O_RDONLY | O_CLOEXEC)).get(), 0, 0, POSIX_FADV_DONTNEED);
-    const Hash hash = GetHashFromPath(copy);
-    // The name is not the hash for a thumbnail, or for a file that was already damaged, so the original is compared.
-    if (copy.stem() == hash.ToHex() || hash == GetHashFromPath(original)) return;
+    if (IsCopySound(original, copy)) return;
     throw TarvelException(
         fmt::format("The copy of {} in {} differs from it, so the file has not been moved. This event could indicate "
                     "hard drive corruption. Please check everything is ok.",
