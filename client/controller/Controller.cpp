@@ -290,6 +290,7 @@ void Controller::ShutdownEverything() {
 }
 
 void Controller::DecideOnShutdownWork() {
+    if (IsRestorePending()) return;  // the database is about to be replaced
     auto ask = [this](const std::string& question) {
         return gui_thread_.CallBlocking([&gui = gui_, question] {
             return gui.AskYesNo({.title = "Maintenance is due", .text = question, .seconds_until_no = 15});
@@ -404,8 +405,7 @@ void Controller::InitModel() {
         ShowText(fmt::format(
             "The passwords that you had saved for sites and proxies cannot be read, because their key is missing: the "
             "file {}. If you have a copy of it, close the client and put it there. Otherwise enter the passwords "
-            "again, "
-            "under network->downloaders->manage logins and in the options' page \"connection\".",
+            "again, under network->downloaders->manage logins and in the options' page \"connection\".",
             (GetDBDir() / SECRETS_KEY_FILENAME).string()));
     }
     shortcuts_manager_ = std::make_shared<ShortcutsManager>(db(), publisher(), workers(), *services_manager_);

@@ -282,6 +282,18 @@ TEST_F(ClientController, AsksOnlyBeforeLongMaintenance) {
     EXPECT_THAT(questions, testing::ElementsAre("Maintenance is due"));
 }
 
+TEST_F(ClientController, DoesNotMaintainADatabaseThatABackupReplaces) {
+    test::TemporaryFolder backup_folder;
+    user_.choose_folder = [&] { return backup_folder.path(); };
+    user_.answer = [](const auto& question) { return question.title == "Are you sure?"; };
+    before_restore_ = [] { EXPECT_FALSE(TG::do_idle_shutdown_work); };
+    EXPECT_TRUE(Run([&](Controller& controller) {
+        controller.WriteSynchronous(action::backup, backup_folder.path());
+        controller.gui_thread().CallBlocking([&] { controller.RestoreDatabase(); });
+    }));
+    EXPECT_TRUE(restored_);
+}
+
 TEST_F(ClientController, AsksForThePassword) {
     EXPECT_TRUE(Run([](Controller& controller) { controller.WriteSynchronous(action::set_password, "sésame"); }));
     EXPECT_FALSE(Run());  // nobody knows it
