@@ -46,6 +46,29 @@ std::string GetTagsText(const FileListTagger& tagger, size_t index, const std::f
 
 }  // namespace
 
+struct EditLocalImportFilenameTaggingPanel::Outcome {
+    Value paths_to_tags;
+    std::set<std::string> errors;  // one for each text file that cannot be read
+
+    void Add(const FileListTagger& tagger, const std::vector<std::filesystem::path>& paths) {
+        FileListTagger without_text_files = tagger;
+        without_text_files.options.load_from_neighbouring_txt_files = false;
+        const TagRules& rules = GetImportContext().tag_rules;
+        for (size_t index = 0; index < paths.size(); ++index) {
+            CheckIfThreadShuttingDown();
+            const std::filesystem::path& path = paths[index];
+            std::set<std::string> tags;
+            try {
+                tags = tagger.GetTags(index, path, rules);
+            } catch (const std::exception& error) {
+                tags = without_text_files.GetTags(index, path, rules);
+                errors.insert(error.what());
+            }
+            if (!tags.empty()) paths_to_tags[path][tagger.service_key] = std::move(tags);
+        }
+    }
+};
+
 // The files and the editor of one tag service. The rows' tags are worked out by a worker, some rows at a time.
 class EditLocalImportFilenameTaggingPanel::ServicePage : public wxPanel {
 public:
@@ -65,24 +88,7 @@ public:
 
     wxWindow* GetTagInput() const { return editor_->GetTagInput(); }
 
-    // Adds an error text for each file whose text file cannot be read.
-    void AddTagsTo(Value& paths_to_tags, std::set<std::string>& errors) const {
-        const FileListTagger tagger = editor_->GetTagger();
-        FileListTagger without_text_files = tagger;
-        without_text_files.options.load_from_neighbouring_txt_files = false;
-        const TagRules& rules = GetImportContext().tag_rules;
-        for (size_t index = 0; index < paths_->size(); ++index) {
-            const std::filesystem::path& path = (*paths_)[index];
-            std::set<std::string> tags;
-            try {
-                tags = tagger.GetTags(index, path, rules);
-            } catch (const std::exception& error) {
-                tags = without_text_files.GetTags(index, path, rules);
-                errors.insert(error.what());
-            }
-            if (!tags.empty()) paths_to_tags[path][tagger.service_key] = std::move(tags);
-        }
-    }
+    FileListTagger GetTagger() const { return editor_->GetTagger(); }
 
 private:
     void PassOnSelection() {
@@ -129,31 +135,49 @@ private:
 
 EditLocalImportFilenameTaggingPanel::EditLocalImportFilenameTaggingPanel(wxWindow* parent, GUIContext& context,
                                                                          std::vector<std::filesystem::path> paths)
-    : EditPanel(parent) {
-    const auto shared_paths = std::make_shared<const std::vector<std::filesystem::path>>(std::move(paths));
+    : EditPanel(parent), paths_(std::make_shared<const std::vector<std::filesystem::path>>(std::move(paths))) {
     const ServiceKey default_service_key = context.legacy_options().Load()->default_tag_repository;
     auto* notebook = new BetterNotebook(this);
     for (const KnownService& service :
          context.services().GetKnownServices({TAG_SERVICES.begin(), TAG_SERVICES.end()})) {
-        pages_.push_back(notebook->AppendPage(new ServicePage(notebook, context, service.key, shared_paths),
-                                              service.name, service.key == default_service_key));
+        pages_.push_back(notebook->AppendPage(new ServicePage(notebook, context, service.key, paths_), service.name,
+                                              service.key == default_service_key));
     }
     SetSizer(Column({Grow(notebook)}));
     SetFocusLater(pages_.at(notebook->GetSelection())->GetTagInput());
 }
 
 EditLocalImportFilenameTaggingPanel::Value EditLocalImportFilenameTaggingPanel::GetValue() {
-    Value paths_to_tags;
-    std::set<std::string> errors;
-    for (const ServicePage* page : pages_) page->AddTagsTo(paths_to_tags, errors);
-    if (errors.empty()) return paths_to_tags;
-    const std::string question = fmt::format(
-        "These .txt files could not be read:\n\n{}{}\n\nImport their files without these tags? The .txt files "
-        "stay where they are.",
-        JoinTexts(errors | std::views::take(MAX_SHOWN_ERRORS), "\n"),
-        errors.size() > MAX_SHOWN_ERRORS ? fmt::format("\n… {} in all", ToHumanInt(std::ssize(errors))) : "");
-    if (!Confirm(this, question)) throw VetoException();
-    return paths_to_tags;
+    if (value_) return *std::exchange(value_, std::nullopt);
+    if (!is_working_) {
+        std::vector<FileListTagger> taggers;
+        for (const ServicePage* page : pages_) taggers.push_back(page->GetTagger());
+        is_working_ = true;
+        tasks_.Run(
+            "tag files by their names",
+            [taggers = std::move(taggers), paths = paths_] {
+                Outcome outcome;
+                for (const FileListTagger& tagger : taggers) outcome.Add(tagger, *paths);
+                return outcome;
+            },
+            [this](Outcome outcome) {
+                if (!outcome.errors.empty() && !ConfirmMissingTags(outcome.errors)) return;
+                value_ = std::move(outcome.paths_to_tags);
+                OKParent();
+            },
+            {.disable = {this}, .finally = [this] { is_working_ = false; }});
+    }
+    throw VetoException("");  // keeps the dialog open without a message
+}
+
+bool EditLocalImportFilenameTaggingPanel::ConfirmMissingTags(const std::set<std::string>& errors) {
+    return Confirm(
+        this,
+        fmt::format(
+            "These .txt files could not be read:\n\n{}{}\n\nImport their files without these tags? The .txt files "
+            "stay where they are.",
+            JoinTexts(errors | std::views::take(MAX_SHOWN_ERRORS), "\n"),
+            errors.size() > MAX_SHOWN_ERRORS ? fmt::format("\n… {} in all", ToHumanInt(std::ssize(errors))) : ""));
 }
 
 }  // namespace tarvel::client

@@ -63,14 +63,15 @@ void MeasureImportWindow(test::TestClient& client, const fs::path& folder) {
            MeasureMilliseconds([&] { stall = MeasureLongestStall([&] { return import_button.IsEnabled(); }); }));
     Report("import window: longest stall", stall);
 
-    double apply_time = 0;
+    double closing_time = 0;
     test::OnNextDialog([&](wxDialog& dialog) {
         test::Click(test::Find<FilenameTaggingSimplePage>(dialog), "add filename? [namespace]");
-        apply_time = GetNowPrecise();
         test::Click(dialog, "apply");
+        stall = MeasureLongestStall([&] { return !dialog.IsModal(); });
+        closing_time = GetNowPrecise();
     });
     test::Click(*window, "add tags based on filename");
-    stall = 1000 * (GetNowPrecise() - apply_time);
+    stall = std::max(stall, 1000 * (GetNowPrecise() - closing_time));
     PagesNotebook& notebook = client.main_window().notebook();
     const size_t num_pages = notebook.GetPageCount();
     stall = std::max(stall, MeasureLongestStall([&] { return notebook.GetPageCount() > num_pages; }));

@@ -166,6 +166,10 @@ TEST_F(FilesInAndOut, FileNamesBecomeTags) {
         FindAll<TextCtrl>(advanced).back()->SetValue("page");
         CheckLayout(dialog);
         Screenshot(dialog, "filename_tagging_advanced");
+        AnswerNextDialog("no", "zed.png.txt is not UTF-8!");
+        Click(dialog, "apply");
+        WaitForDialogs();
+        EXPECT_TRUE(dialog.IsModal());
         AnswerNextDialog("yes", "zed.png.txt is not UTF-8!");
         Click(dialog, "apply");
     });
