@@ -74,6 +74,7 @@ wxWindow* EditFileImportOptions::MakePreImportBox(const FileImportOptions& optio
     max_gif_size_ = MakeSizeLimit(box, 32 << 20, options.max_gif_size);
     min_resolution_ = MakeResolutionLimit(box, 50, options.min_resolution);
     max_resolution_ = MakeResolutionLimit(box, 8192, options.max_resolution);
+    for (NoneableBytesControl* size : {min_size_, max_size_, max_gif_size_}) size->AlignTo(max_resolution_);
     box->Add(WrapInGrid(
         box, {
                  {"exclude previously deleted files: ", exclude_deleted_},

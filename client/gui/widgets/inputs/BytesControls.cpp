@@ -81,6 +81,11 @@ void NoneableBytesControl::SetValue(std::optional<int64_t> bytes) {
     bytes_->Enable(bytes.has_value());
 }
 
+void NoneableBytesControl::AlignTo(const wxWindow* other) {
+    bytes_->SetMinSize({bytes_->GetBestSize().x + std::max(0, other->GetBestSize().x - GetBestSize().x), -1});
+    InvalidateBestSize();
+}
+
 void NoneableBytesControl::OnChange(const std::function<void()>& callback) {
     bytes_->OnChange(callback);
     none_->OnChange(callback);

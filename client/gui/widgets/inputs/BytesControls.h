@@ -47,6 +47,7 @@ public:
 
     std::optional<int64_t> GetValue() const;
     void SetValue(std::optional<int64_t> bytes);
+    void AlignTo(const wxWindow* other);  // moves the tick box below that of a wider control with the same label
     void OnChange(const std::function<void()>& callback);
 
 protected:
