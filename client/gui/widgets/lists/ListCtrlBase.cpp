@@ -342,6 +342,10 @@ void ListCtrlBase::FitColumns() {
         const int total_spare = std::accumulate(spare.begin(), spare.end(), 0);
         for (size_t i = 0; total_spare > 0 && i < widths.size(); ++i)
             widths[i] -= (spare[i] * std::min(missing, total_spare) + total_spare - 1) / total_spare;
+        // What little is still missing, the widest column gives: its longest texts then end with "...".
+        const int still_missing = std::accumulate(widths.begin(), widths.end(), 0) - available;
+        const auto widest = std::ranges::max_element(widths);
+        if (still_missing > 0 && still_missing <= *widest / 4) *widest -= still_missing;
     }
     widths[stretch_column_] += std::max(0, available - std::accumulate(widths.begin(), widths.end(), 0));
     for (int column = 0; column < GetColumnCount(); ++column) {

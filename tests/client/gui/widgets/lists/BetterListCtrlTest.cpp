@@ -73,6 +73,11 @@ TEST_F(BetterListCtrlTest, InANarrowListColumnsGiveUpWidthThatTheirRowsDoNotNeed
     RunPostedCalls();
     EXPECT_LE(list_->GetColumnWidth(0) + list_->GetColumnWidth(1), list_->GetClientSize().x);
     EXPECT_GT(list_->GetColumnWidth(0), list_->GetTextExtent(name).x);
+
+    // A little less, and the widest column is shortened rather than the last one cut.
+    list_->SetSize(list_->GetTextExtent(name + "size").x, -1);
+    RunPostedCalls();
+    EXPECT_LE(list_->GetColumnWidth(0) + list_->GetColumnWidth(1), list_->GetClientSize().x);
 }
 
 TEST_F(BetterListCtrlTest, ShiftExtendsTheSelectionThoughRowsHaveMovedOrGone) {
