@@ -137,14 +137,6 @@ int64_t RepositoryTables::GetServiceHashId(int64_t master_hash_id, int64_t times
                        master_hash_id, timestamp);
 }
 
-std::vector<int64_t> RepositoryTables::GetServiceHashIds(const std::vector<int64_t>& master_hash_ids,
-                                                         int64_t timestamp) {
-    std::vector<int64_t> ids;
-    ids.reserve(master_hash_ids.size());
-    for (int64_t id : master_hash_ids) ids.push_back(GetServiceHashId(id, timestamp));
-    return ids;
-}
-
 std::optional<int64_t> RepositoryTables::FindServiceTagId(int64_t master_tag_id) {
     return db_.QueryOne<int64_t>(fmt::format("SELECT service_tag_id FROM {} WHERE master_tag_id = ?;", tag_id_map),
                                  master_tag_id);

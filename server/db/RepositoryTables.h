@@ -26,7 +26,6 @@ public:
 
     // These create an id with the timestamp if there is none.
     int64_t GetServiceHashId(int64_t master_hash_id, int64_t timestamp);
-    std::vector<int64_t> GetServiceHashIds(const std::vector<int64_t>& master_hash_ids, int64_t timestamp);
     int64_t GetServiceTagId(int64_t master_tag_id, int64_t timestamp);
 
     std::optional<int64_t> FindServiceHashId(int64_t master_hash_id);

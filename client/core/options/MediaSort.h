@@ -24,7 +24,6 @@ public:
 
     const Type& GetType() const { return type_; }
     bool IsDescending() const { return order_ != SORT_ASC; }
-    void SetOrder(SortOrder order) { order_ = order; }
 
     bool CanAsc() const;  // whether the direction can be chosen
     std::string GetSortTypeString(const KnownServices& services) const;

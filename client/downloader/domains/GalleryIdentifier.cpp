@@ -41,12 +41,6 @@ std::string GalleryIdentifier::ToString() const {
     return site_type_ == SITE_TYPE_BOORU && additional_info_ ? *additional_info_ : GetLabel(site_type_);
 }
 
-std::string GalleryIdentifier::ToPrintableString() const {
-    std::string text = fmt::format("Gallery Identifier: {}", GetLabel(site_type_));
-    if (site_type_ == SITE_TYPE_BOORU) text += fmt::format(": {}", additional_info_.value_or(""));
-    return text;
-}
-
 bool IsBuiltInBooruName(std::string_view name) {
     return FindDefaultGUG(GetTagSearchName(name)) != nullptr;
 }

@@ -22,7 +22,6 @@ public:
     const std::optional<std::string>& GetAdditionalInfo() const { return additional_info_; }  // a booru's name
 
     std::string ToString() const;
-    std::string ToPrintableString() const;  // "Gallery Identifier: booru: name"
 
     friend bool operator==(const GalleryIdentifier& a, const GalleryIdentifier& b) {
         return a.site_type_ == b.site_type_ && a.additional_info_ == b.additional_info_;

@@ -53,7 +53,6 @@ public:
     // These use the current settings, or store and use the given ones.
     void Collect(std::optional<MediaCollect> collect = std::nullopt);
     void Sort(std::optional<MediaSort> sort = std::nullopt);
-    const MediaSort& GetSort() const { return sort_; }
     const MediaCollect& GetCollect() const { return collect_; }
 
     // ---- what is in it

@@ -15,8 +15,6 @@ public:
     using Key = std::variant<int64_t, Bytes>;
     using Value = std::variant<std::monostate, Bytes, std::vector<Bytes>>;
 
-    bool Has(const Key& key) const { return items_.Find(key); }
-
     // Get<Bytes>(key), Get<std::vector<Bytes>>(key), Get<std::optional<Bytes>>(key). Throws SerialisationException when
     // the key is missing or its value is of another kind.
     template <class T>
@@ -26,7 +24,6 @@ public:
 
     void Set(Key key, Value value) { items_.Set(std::move(key), std::move(value)); }
     void Set(Key key, std::nullopt_t) { items_.Set(std::move(key), Value()); }
-    bool Remove(const Key& key) { return items_.Erase(key); }
 
     // All entries as an ordinary map, such as ToMap<Bytes, std::optional<Bytes>>().
     template <class K, class V>

@@ -21,8 +21,6 @@ class Regex {
 public:
     explicit Regex(std::string_view pattern);
 
-    const std::string& GetPattern() const { return pattern_; }
-
     // Whether it is found anywhere in the text.
     bool IsIn(std::string_view text) const;
 

@@ -19,7 +19,6 @@ public:
     void AddRow(const uint8_t* row);
 
     // The result, once all rows have been added: target width * height * channels bytes.
-    const uint8_t* GetPixels() const { return pixels_.get(); }
     PixelArray GetPixelArray() const { return {target_, channels_, pixels_}; }
 
 private:

@@ -36,10 +36,6 @@ void TagArchiveFile::Optimise() {
     db_.Execute("ANALYZE;");
 }
 
-void TagArchiveFile::Close() {
-    db_.Close();
-}
-
 void TagArchiveFile::Atomically(const std::function<void()>& work) {
     if (db_.IsInTransaction()) return work();
     db_.Execute("BEGIN IMMEDIATE;");

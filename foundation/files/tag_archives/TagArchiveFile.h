@@ -43,7 +43,6 @@ public:
     void BeginBigJob();
     void CommitBigJob();
     void Optimise();  // makes the file small and quick; not inside a big job
-    void Close();
 
 protected:
     // Opens the file, or makes it with the given statements. Throws when it is something else than an archive that has

@@ -52,7 +52,6 @@ public:
     void Set(std::string_view name, const T& value) {
         values_.Set(name, value);
     }
-    bool Remove(std::string_view name) { return values_.Remove(name); }
 
 private:
     // For a boolean this rejects strings and the integers 0 and 1.

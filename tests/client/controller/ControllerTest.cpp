@@ -6,7 +6,7 @@
 
 #include "client/controller/Boot.h"
 #include "client/controller/Controller.h"
-#include "client/controller/HeadlessGUI.h"
+#include "tests/support/controller/HeadlessGUI.h"
 #include "client/controller/TrashDaemon.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/import_options/TagImportOptions.h"

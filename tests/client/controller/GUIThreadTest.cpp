@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "client/controller/GUIThread.h"
-#include "client/controller/HeadlessGUI.h"
+#include "tests/support/controller/HeadlessGUI.h"
 #include "client/controller/WXAwareJob.h"
 #include "foundation/base/Clock.h"
 #include "foundation/runtime/threads/JobSchedulers.h"

@@ -34,8 +34,7 @@ public:
     // Builds the windows and starts to load the files, unless that has been done. Throws if there is no management
     // panel for the controller's type.
     void Build();
-    bool WaitsToWork() const;  // is not built yet, but has work to do even while it is hidden
-    bool IsLoading() const { return loading_; }
+    bool WaitsToWork() const;                            // is not built yet, but has work to do even while it is hidden
     bool IsInitialised() const { return initialised_; }  // its first files are shown
 
     const ManagementControllerPtr& GetManagementController() const { return management_controller_; }

@@ -17,7 +17,6 @@ public:
     GridLayout(const ClientOptions& options, const LegacyOptions& legacy_options, wxSize client_size);
 
     wxSize GetClientSize() const { return client_size_; }
-    wxSize GetSpan() const { return span_; }  // one cell: a tile with its margin
     int GetNumColumns() const { return columns_; }
     int GetRowsPerPage() const { return rows_per_page_; }
     int GetPageHeight() const { return rows_per_page_ * span_.y; }

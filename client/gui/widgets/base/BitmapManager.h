@@ -35,8 +35,6 @@ public:
     // The image that the option "media_background_bmp_path" names. Not IsOk when there is none or it does not load.
     wxBitmap GetMediaBackgroundBitmap();
 
-    int64_t GetUnusedMemory() const { return unused_memory_; }
-
 private:
     using Key = std::tuple<int, int, int, double>;  // width and height in pixels, depth, scale
 

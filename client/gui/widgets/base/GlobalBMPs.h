@@ -16,7 +16,6 @@ public:
     // Always valid: a file that cannot be read is logged, and a transparent bitmap takes its place.
     const wxBitmap& Get() const;
     operator const wxBitmap&() const { return Get(); }
-    std::string_view GetFileName() const { return file_name_; }
 
 private:
     std::string_view file_name_;

@@ -49,10 +49,6 @@ void ResizingScrolledPanel::OKOnEnterInNumbers() {
     });
 }
 
-void ResizingScrolledPanel::EndParent(int answer) {
-    if (auto* dialog = dynamic_cast<NewDialog*>(GetTLP(this))) dialog->TryEndModal(answer);
-}
-
 void ResizingScrolledPanel::EventSizeChanged(wxCommandEvent& event) {
     FitInside();
     Layout();

@@ -30,8 +30,7 @@ public:
     void OKOnEnterInNumbers();      // for small dialogs; text boxes have TextCtrl::OnEnter
 
 protected:
-    void OKParent();             // asks the window to close as if OK were pressed, after the current event
-    void EndParent(int answer);  // tries to end the enclosing dialog with wxID_YES, wxID_CANCEL, …
+    void OKParent();  // asks the window to close as if OK were pressed, after the current event
     wxSize DoGetBestSize() const override;
     bool ShouldScrollToChildOnFocus(wxWindow*) override { return false; }
 

@@ -86,11 +86,6 @@ void RadioButtonsBase::SetSelection(size_t index) {
     if (index < buttons_.size()) buttons_[index]->SetValue(true);
 }
 
-void RadioButtonsBase::SetString(size_t index, std::string_view label) {
-    buttons_.at(index)->SetLabel(ToWxLabel(label));
-    Layout();
-}
-
 void RadioButtonsBase::AppendLabel(std::string_view label) {
     buttons_.push_back(new wxRadioButton(this, wxID_ANY, ToWxLabel(label), wxDefaultPosition, wxDefaultSize,
                                          buttons_.empty() ? wxRB_GROUP : 0));

@@ -60,7 +60,6 @@ public:
     void OnChange(std::function<void()> callback);
     size_t GetSelection() const;
     void SetSelection(size_t index);
-    void SetString(size_t index, std::string_view label);
 
 protected:
     RadioButtonsBase(wxWindow* parent, wxOrientation orientation);
@@ -180,8 +179,6 @@ public:
 
     T GetSelectedClientData() const { return buttons_->GetValue(); }
     void SetSelection(size_t index) { buttons_->SetSelection(index); }
-    void SetString(size_t index, std::string_view label) { buttons_->SetString(index, label); }
-    void OnChange(std::function<void()> callback) { buttons_->OnChange(std::move(callback)); }
 
 private:
     BetterRadioBox<T>* const buttons_;

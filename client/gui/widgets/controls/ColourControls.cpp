@@ -36,13 +36,6 @@ void BetterColourControl::SetValue(const Colour& colour) {
     SetColour(ToWx(Colour{colour.red, colour.green, colour.blue}));
 }
 
-void BetterColourControl::OnChange(std::function<void()> callback) {
-    Bind(wxEVT_COLOURPICKER_CHANGED, [callback = std::move(callback)](wxColourPickerEvent& event) {
-        event.Skip();
-        callback();
-    });
-}
-
 void BetterColourControl::ShowMenu() {
     const Colour colour = GetValue();
     const std::string hex = fmt::format("#{:02X}{:02X}{:02X}", colour.red, colour.green, colour.blue);
@@ -84,11 +77,6 @@ Colour AlphaColourControl::GetValue() const {
 void AlphaColourControl::SetValue(const Colour& colour) {
     picker_->SetValue(colour);
     alpha_->SetValue(colour.alpha);
-}
-
-void AlphaColourControl::OnChange(std::function<void()> callback) {
-    picker_->OnChange(callback);
-    alpha_->OnChange(std::move(callback));
 }
 
 }  // namespace tarvel::client

@@ -23,7 +23,6 @@ public:
 
     Colour GetValue() const;  // opaque
     void SetValue(const Colour& colour);
-    void OnChange(std::function<void()> callback);
 
     void ShowMenu();
 
@@ -37,7 +36,6 @@ public:
 
     Colour GetValue() const;
     void SetValue(const Colour& colour);
-    void OnChange(std::function<void()> callback);
 
 private:
     BetterColourControl* picker_;

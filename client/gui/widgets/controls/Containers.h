@@ -41,7 +41,6 @@ public:
     void Add(wxSizer* sizer, const wxSizerFlags& flags) { AddToSizer(column_, {sizer, flags}); }
     void Add(const LayoutItem& item) { AddToSizer(column_, item); }
     void Add(std::initializer_list<LayoutItem> items);
-    void SetTitle(std::string_view title);
 
 private:
     class BetterStaticText* title_;

@@ -87,10 +87,6 @@ SpinCtrlDouble::SpinCtrlDouble(wxWindow* parent, double min, double max, double 
     IgnoreWheelUnlessFocused(this);
 }
 
-void SpinCtrlDouble::OnChange(std::function<void()> callback) {
-    CallOnEvent(this, wxEVT_SPINCTRLDOUBLE, std::move(callback));
-}
-
 PathCtrl::PathCtrl(wxWindow* parent, PathRequest::Kind kind, const std::filesystem::path& path, std::string wildcard)
     : wxPanel(parent), text_(new TextCtrl(this)) {
     SetValue(path);

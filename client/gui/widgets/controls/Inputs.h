@@ -55,8 +55,6 @@ public:
 class SpinCtrlDouble : public wxSpinCtrlDouble {
 public:
     SpinCtrlDouble(wxWindow* parent, double min, double max, double value = 0, double step = 0.1, int digits = 2);
-
-    void OnChange(std::function<void()> callback);
 };
 
 // A text box for a path, with a "browse" button.

@@ -104,11 +104,6 @@ void NoneableTextCtrl::SetValue(const std::optional<std::string>& value) {
     text_->Enable(value.has_value());
 }
 
-void NoneableTextCtrl::OnChange(std::function<void()> callback) {
-    text_->OnChange(callback);
-    none_->OnChange(std::move(callback));
-}
-
 void NoneableTextCtrl::DoSetToolTipText(const wxString& text) {
     wxPanel::DoSetToolTipText(text);
     for (wxWindow* child : GetChildren()) child->SetToolTip(text);

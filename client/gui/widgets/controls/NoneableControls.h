@@ -62,8 +62,6 @@ public:
     std::optional<std::string> GetValue() const;
     void SetValue(const std::optional<std::string>& value);
 
-    void OnChange(std::function<void()> callback);
-
 protected:
     void DoSetToolTipText(const wxString& text) override;
 

@@ -50,11 +50,6 @@ void BytesControl::SetSeparatedValue(int64_t number, int64_t unit) {
     shown_value_ = exact_value_ = shown * unit_->GetValue();
 }
 
-void BytesControl::OnChange(const std::function<void()>& callback) {
-    number_->OnChange(callback);
-    unit_->OnChange(callback);
-}
-
 void BytesControl::DoSetToolTipText(const wxString& text) {
     wxPanel::DoSetToolTipText(text);
     for (wxWindow* child : GetChildren()) child->SetToolTip(text);
@@ -84,11 +79,6 @@ void NoneableBytesControl::SetValue(std::optional<int64_t> bytes) {
 void NoneableBytesControl::AlignTo(const wxWindow* other) {
     bytes_->SetMinSize({bytes_->GetBestSize().x + std::max(0, other->GetBestSize().x - GetBestSize().x), -1});
     InvalidateBestSize();
-}
-
-void NoneableBytesControl::OnChange(const std::function<void()>& callback) {
-    bytes_->OnChange(callback);
-    none_->OnChange(callback);
 }
 
 void NoneableBytesControl::DoSetToolTipText(const wxString& text) {

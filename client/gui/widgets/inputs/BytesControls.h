@@ -8,7 +8,7 @@
 
 #include <wx/panel.h>
 
-// Inputs for sizes in bytes. OnChange adds a callback for changes made by the user. GUI thread only.
+// Inputs for sizes in bytes. GUI thread only.
 
 namespace tarvel::client {
 
@@ -26,7 +26,6 @@ public:
     void SetValue(int64_t bytes);                           // shows it in the largest unit that divides it
     std::pair<int64_t, int64_t> GetSeparatedValue() const;  // the number and the unit's size
     void SetSeparatedValue(int64_t number, int64_t unit);
-    void OnChange(const std::function<void()>& callback);
 
 protected:
     void DoSetToolTipText(const wxString& text) override;
@@ -48,7 +47,6 @@ public:
     std::optional<int64_t> GetValue() const;
     void SetValue(std::optional<int64_t> bytes);
     void AlignTo(const wxWindow* other);  // moves the tick box below that of a wider control with the same label
-    void OnChange(const std::function<void()>& callback);
 
 protected:
     void DoSetToolTipText(const wxString& text) override;

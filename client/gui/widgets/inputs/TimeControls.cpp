@@ -77,10 +77,6 @@ void TimeDeltaCtrl::SetValue(TimeDelta value) {
     EnableSpins();
 }
 
-void TimeDeltaCtrl::OnChange(std::function<void()> callback) {
-    BindTimeDeltaEvent(this, std::move(callback));
-}
-
 void TimeDeltaCtrl::DoSetToolTipText(const wxString& text) {
     wxPanel::DoSetToolTipText(text);
     for (wxWindow* child : GetChildren()) child->SetToolTip(text);

@@ -45,7 +45,6 @@ public:
     TimeDelta GetValue() const;
     int64_t GetSeconds() const;      // what the spin boxes say, at least the minimum
     void SetValue(TimeDelta value);  // what is left below the smallest unit is dropped
-    void OnChange(std::function<void()> callback);
 
 protected:
     void DoSetToolTipText(const wxString& text) override;

@@ -15,10 +15,6 @@ const Term& TermList::GetTerm(size_t index) const {
     return terms_[index];
 }
 
-bool TermList::HasTerm(const Term& term) const {
-    return std::ranges::find(terms_, term) != terms_.end();
-}
-
 void TermList::AppendTerms(const Terms& terms) {
     // The last occurrence of a term decides its place, so the new order is built from the end.
     Terms ordered;

@@ -23,7 +23,6 @@ public:
     bool empty() const { return terms_.empty(); }
     const Terms& GetTerms() const { return terms_; }
     const Term& GetTerm(size_t index) const;  // throws DataMissing outside the list
-    bool HasTerm(const Term& term) const;
 
     void AppendTerms(const Terms& terms);  // a term that is present, or repeated, moves to the end
     void RemoveTerms(const Terms& terms);

@@ -1,4 +1,4 @@
-#include "client/controller/HeadlessGUI.h"
+#include "tests/support/controller/HeadlessGUI.h"
 
 #include "foundation/base/text/Print.h"
 
