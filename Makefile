@@ -8,11 +8,17 @@ build += && cmake --build --preset $(1) $(if $(2),--target $(2))
 
 check = ctest --preset $(1) --parallel $$(nproc)
 
-.PHONY: run test asan tsan check-deep bench try-definitions tour monkey format lint
+.PHONY: run install test asan tsan check-deep bench try-definitions tour monkey format lint
 
 run:
 	$(call build,release,client_program server_program)
 	@exec build/tarvel/client
+
+# For all users of this machine, with an entry in the desktop's menu: make install [PREFIX=/usr] [DESTDIR=FOLDER]
+PREFIX ?= /usr/local
+install:
+	$(call build,release,client_program server_program)
+	@cmake --install build/release --prefix $(PREFIX) >/dev/null
 
 test:
 	$(call build,release)

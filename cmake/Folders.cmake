@@ -160,6 +160,17 @@ function(tarvel_installation_folder)
         DEPENDS "${CMAKE_SOURCE_DIR}/help/${recovery}"
         COMMENT "" VERBATIM)
     add_custom_target(installation_folder ALL DEPENDS ${copies} "${TARVEL_FOLDER}/db/${recovery}")
+
+    # For all users of a machine. Without a folder "db" that they can write, each has the library in the home folder.
+    install(DIRECTORY "${TARVEL_FOLDER}/" DESTINATION lib/tarvel USE_SOURCE_PERMISSIONS
+        REGEX "^${TARVEL_FOLDER}/(bin|db)/" EXCLUDE
+        REGEX "^${TARVEL_FOLDER}/db$" EXCLUDE)
+    install(CODE [[
+        set(bin "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/bin")
+        file(MAKE_DIRECTORY "${bin}")
+        file(CREATE_LINK ../lib/tarvel/client "${bin}/tarvel" SYMBOLIC)]])
+    install(FILES art/tarvel.desktop DESTINATION share/applications)
+    install(FILES art/tarvel.svg DESTINATION share/icons/hicolor/scalable/apps)
 endfunction()
 
 # The client's default downloader definitions: each definitions/KIND/NAME.json becomes static/default/KIND/NAME.png.

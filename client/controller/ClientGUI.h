@@ -17,12 +17,12 @@ struct MissingFolder;
 // The answers given here are those of a client without windows: messages go to the log, and questions are answered
 // such that nothing is lost.
 //
-// All is called on the main thread, except where it says otherwise.
+// All is called on the GUI thread, except where it says otherwise.
 class ClientGUI {
 public:
     virtual ~ClientGUI() = default;
 
-    // ---- the loop in which the main thread spends the program's life
+    // ---- the loop in which the GUI thread spends the program's life
 
     virtual void RunMainLoop() = 0;  // until EndMainLoop
     virtual void EndMainLoop() = 0;  // any thread; also before the loop runs

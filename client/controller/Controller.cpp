@@ -797,7 +797,7 @@ void Controller::ResetPageChangeTimer() {
 void Controller::ShutdownView() {
     if (thumbnail_cache_) thumbnail_cache_->Shutdown();
     if (TG::emergency_exit) {
-        // The main thread may be the one that waits for the daemons here, so they must not wait for it.
+        // The GUI thread may be the one that waits for the daemons here, so they must not wait for it.
         gui_thread_.Close();
     } else {
         pub(topic::splash_set_status_text, "waiting for daemons to exit");

@@ -51,11 +51,11 @@ class RenderedImageCache;
 class ThumbnailCache;
 class UndoManager;
 
-// The client: its database, its managers, and the jobs that keep them. Made and run by the main thread, which all
-// windows belong to. A worker starts and ends everything else meanwhile, so that the windows never freeze.
+// The client: its database, its managers, and their background jobs. It is constructed and run on the GUI thread. A
+// worker boots the database and the managers, and shuts them down, so that the windows stay responsive.
 //
-// The managers are there for whoever makes something of the outermost code; classes get what they need from their
-// constructor. Those that read the database exist once the client is booted.
+// Only the outermost code, such as the main window, takes managers from here. Other classes get what they need through
+// their constructors. The managers that read the database exist once the client has booted.
 class Controller : public TarvelController, private FileStoreHost, private ImporterHost {
 public:
     // The windows must outlive this object.
@@ -69,14 +69,14 @@ public:
     bool FinishRun();
 
     // The user, or the system, wants the client to end: by the window's close button, a menu or an interrupt. False
-    // when the user wants to stay after all. On the main thread.
+    // when the user wants to stay after all. On the GUI thread.
     bool Close();
     void CloseAtOnce();  // the desktop session ends: all is saved, but without questions and maintenance
     // For the closing main window: the work is the first thing that the thread which ends the client does, so that the
     // windows do not wait for the database. An error is logged.
     void RunBeforeShutdown(std::string name, std::function<void()> work);
 
-    // Lets the user choose a backup, and closes the client to put it in the place of the library. On the main thread.
+    // Lets the user choose a backup, and closes the client to put it in the place of the library. On the GUI thread.
     void RestoreDatabase();
     // Restores the backup that RestoreDatabase chose; call it after all threads have ended. Returns whether the client
     // should restart. Throws when the restore fails.
@@ -84,7 +84,7 @@ public:
     bool IsRestorePending() const { return backup_to_restore_.has_value(); }
 
     // Closes the client in order to move its database. False when the user wants to stay: nothing is moved then, now or
-    // later. On the main thread.
+    // later. On the GUI thread.
     bool CloseAndMoveDatabase(const DatabaseMove& move);
     // What the boot code calls once all threads have ended: does that, and tells the user. Returns false on failure.
     bool FinishDatabaseMove();
@@ -93,7 +93,7 @@ public:
     bool IsBooted() const { return is_booted_; }
     bool LastShutdownWasBad() const { return last_shutdown_was_bad_; }  // the last run was killed, or lost power
 
-    // ---- calls on the main thread, for a window
+    // ---- calls on the GUI thread, for a window
 
     template <class Function>
     auto CallBlockingToWX(WindowToken window, Function function) {

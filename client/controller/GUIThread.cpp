@@ -61,7 +61,7 @@ void GUIThread::Run(std::function<void()> work) {
             call->error = std::current_exception();
             ReportError();
         }
-        call->work = nullptr;  // what it holds may belong to the main thread
+        call->work = nullptr;  // what it holds may belong to the GUI thread
         Lock lock(calls->lock);
         call->done = true;
         calls->changed.NotifyAll();

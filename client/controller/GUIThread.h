@@ -15,10 +15,10 @@ namespace tarvel::client {
 class ClientGUI;
 
 // Stands for a window that may close at any time: the window holds a shared_ptr for as long as it lives, and only the
-// main thread lets go of it.
+// GUI thread lets go of it.
 using WindowToken = std::weak_ptr<const void>;
 
-// How other threads have something done on the main thread, where all windows are. Made there, by the controller.
+// How other threads have something done on the GUI thread, where all windows are. Made there, by the controller.
 class GUIThread {
 public:
     explicit GUIThread(ClientGUI& gui);
@@ -26,7 +26,7 @@ public:
     // Queues the callback and returns at once. An exception from it is shown to the user.
     void Post(std::function<void()> call);
 
-    // Waits for the call and passes on what it returns or throws. On the main thread it runs at once.
+    // Waits for the call and passes on what it returns or throws. On the GUI thread it runs at once.
     //
     // Throws ShutdownException when the program ends first, and then the call may still be running: it must own all
     // that it uses, so it captures no reference to the caller's variables.

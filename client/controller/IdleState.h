@@ -48,7 +48,7 @@ private:
 
     std::atomic<double> idle_since_{NOT_IDLE};
     std::atomic<double> last_mouse_action_{LONG_AGO};
-    std::optional<std::pair<int, int>> last_mouse_position_;  // for the main thread only
+    std::optional<std::pair<int, int>> last_mouse_position_;  // for the GUI thread only
 
     Mutex processors_lock_;
     ProcessorUsage processors_ GUARDED_BY(processors_lock_);

@@ -6,7 +6,7 @@
 
 namespace tarvel::client {
 
-// A job that works on the main thread, and ends with the window that it is for. Made by the controller's
+// A job that works on the GUI thread, and ends with the window that it is for. Made by the controller's
 // CallLaterWXSafe and CallRepeatingWXSafe.
 template <class Job>
 class WXAware : public Job {

@@ -12,7 +12,7 @@
 
 namespace tarvel::client {
 
-// Only used on the window's thread.
+// Only used on the GUI thread.
 static PopupReporter* newest_reporter = nullptr;
 
 PopupReporter::PopupReporter(Publisher& publisher) {

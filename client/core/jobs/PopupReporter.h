@@ -15,7 +15,7 @@ namespace tarvel::client {
 // that shows these owns one; before that, one belongs to whoever keeps them for it. Of two, the newer one counts.
 class PopupReporter {
 public:
-    // Called on the window's thread. The publisher must outlive it.
+    // Called on the GUI thread. The publisher must outlive it.
     explicit PopupReporter(Publisher& publisher);
     ~PopupReporter();
     PopupReporter(const PopupReporter&) = delete;

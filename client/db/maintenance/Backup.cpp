@@ -219,8 +219,8 @@ void Backup::Check(const fs::path& folder) const {
     }
 }
 
-// Of something in the file store that the backup lacks. A backup may have been cancelled, or made while the files were
-// kept elsewhere: then this is the only copy.
+// Whether a restore keeps a file of the file store that the backup lacks. It is kept if the restored database knows it:
+// the backup may have been cancelled, or made while the files were elsewhere, and then this is the only copy.
 bool Backup::IsWanted(const fs::path& path) {
     if (fs::is_directory(path) || IsMovingMark(path)) return true;
     const std::optional<Hash> hash = ReadHashInName(path);

@@ -92,7 +92,8 @@ std::set<std::string> Repair::CheckMoments() {
 }
 
 void Repair::BringToOneMoment(const std::set<std::string>& schemas, Lost& lost) {
-    // Caches that agree with the main file, or with the mappings, hold the last copy of what the others lack.
+    // Each database file has the number of its last commit. When the caches are newer than the mappings, they hold the
+    // only copy of the latest changes, so the mappings are brought up to date from them before the caches are rebuilt.
     const int64_t of_caches = connection_.GetCommitNumber("external_caches");
     const int64_t of_mappings = connection_.GetCommitNumber("external_mappings");
     if (!schemas.contains("external_caches") || of_caches == of_mappings) {
@@ -119,7 +120,8 @@ void Repair::BringToOneMoment(const std::set<std::string>& schemas, Lost& lost) 
         REGENERATE_FILE_DATA_JOB_SIMILAR_FILES_METADATA, services_.GetServiceId(COMBINED_LOCAL_FILE_SERVICE_KEY));
 }
 
-// A row of the tables goes only where the caches say otherwise, not where they are silent.
+// Deletes a mapping only if the caches list it with another status. A mapping that is missing from the caches is kept,
+// because they do not cover every file.
 void Repair::RecoverNewerMappings(ServiceId tag_service_id) {
     const MappingsTableNames tables = GenerateMappingsTableNames(tag_service_id);
     for (ServiceId file_service_id : services_.GetCachedFileServiceIds()) {
@@ -140,7 +142,8 @@ void Repair::RecoverNewerMappings(ServiceId tag_service_id) {
     RecoverMappings(tag_service_id, names);
 }
 
-// Else the next new text would get the id, and be sent to a server as the reason of an old petition.
+// Inserts a placeholder for each text id that is still in use but whose text was lost. Otherwise SQLite would give that
+// id to the next new text, which would then pass for the reason of an old petition.
 void Repair::ReplaceLostTexts() {
     std::string used = "SELECT directory_id AS text_id FROM service_directories";
     std::vector<std::string> tables = {"file_petitions", "local_file_deletion_reasons", "tag_parent_petitions",
@@ -154,7 +157,8 @@ void Repair::ReplaceLostTexts() {
                     used));
 }
 
-// An older main file does not know the newest services. Else the next new one would get the id, and the tables.
+// An older main file lacks the newest services, whose tables still exist in the other files. Their ids are reserved, so
+// that the next new service does not take over those tables.
 void Repair::ReserveIdsOfLostServices() {
     for (const auto& [schema, prefix] : {std::pair<std::string, std::string>("external_mappings", "current_mappings_"),
                                          {"external_master", "repository_hash_id_map_"},

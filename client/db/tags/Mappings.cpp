@@ -18,7 +18,7 @@ constexpr size_t TAGS_AT_ONCE = 1000;
 
 constexpr ContentStatus COPIED_STATUSES[] = {CONTENT_STATUS_CURRENT, CONTENT_STATUS_DELETED, CONTENT_STATUS_PENDING};
 
-// Of the tables of a tag service, or of the caches of a file service.
+// Returns the name of the table for a status, from the names of a tag service's tables or of a file service's caches.
 template <class Names>
 const std::string& GetTable(const Names& names, ContentStatus status) {
     switch (status) {

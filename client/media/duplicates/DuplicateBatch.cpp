@@ -82,6 +82,7 @@ void DuplicateBatch::Skip() {
 bool DuplicateBatch::GoBack() {
     if (std::ranges::all_of(records_, &Record::skipped_automatically)) return false;
     if (current_) unprocessed_.push_back(*std::exchange(current_, std::nullopt));
+    // The pairs that were skipped automatically since the user's last decision come back with it.
     for (bool automatic = true; automatic; records_.pop_back()) {
         const Record& record = records_.back();
         unprocessed_.push_back(record.pair);

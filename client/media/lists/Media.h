@@ -30,7 +30,7 @@ struct MediaFilter {
 };
 
 // What a page shows as one item: a file or a collection of files. Two items are the same only when they are the same
-// object, even when they show the same file. They belong to the window's thread.
+// object, even when they show the same file. They belong to the GUI thread.
 class Media {
 public:
     Media() = default;

@@ -22,7 +22,7 @@ class Publisher;
 namespace tarvel::client {
 
 // What a page shows: files of one file service in an order, some of them perhaps collected into one item. It belongs to
-// the window's thread, or to a test's.
+// the GUI thread, or to a test's.
 //
 // Each hash is in it once. Its order holds after Sort; AddMedia appends, and Collect leaves any order, so that the
 // owner sorts when all is done.

@@ -25,7 +25,7 @@ namespace tarvel::client {
 // keeps the queue of such jobs. A loop in the background does them one by one, as slowly as the user's options say; a
 // user can also have them done at once.
 //
-// The controller owns one in a shared_ptr and calls Start once there is a window. No operation that a window's thread
+// The controller owns one in a shared_ptr and calls Start once there is a window. No operation that the GUI thread
 // needs waits for a job. The database's thread never calls it.
 class FilesMaintenanceManager : public std::enable_shared_from_this<FilesMaintenanceManager> {
 public:

@@ -90,7 +90,8 @@ void TarvelDB::PrepareFiles() {
         connection_.Close();
     }
     InitDB();
-    // Only the commit of the repair makes them count as of one moment, so a start that ends before it hides nothing.
+    // The files were last written at different commits. They are marked as consistent only when the repair commits, so
+    // that a start that is interrupted before repairs them again.
     if (!connection_.GetFilesOfAnotherMoment().empty()) connection_.SetHoldsWrites();
     RepairDB();
     UpdateToSoftwareVersion();

@@ -41,11 +41,11 @@ struct TarvelDBSettings {
 //
 // A subclass supplies the schema, the steps that upgrade it, and the actions, each with the operation that serves it:
 //
-//     ClientDB::ClientDB(…) : TarvelDB(…) {
-//         Serve(action::file_query_ids, &ClientDB::GetHashIdsFromQuery);
-//         ServeWriting(action::service_info, &ClientDB::GetServiceInfo);  // a read that also writes
+//     DB::DB(…) : TarvelDB(…) {
+//         Serve(action::services, &DB::GetServices);
+//         ServeWriting(action::service_info, &DB::GetServiceInfo);  // a read that also writes
 //     }
-//     ClientDB::~ClientDB() { Stop(); }
+//     DB::~DB() { Stop(); }
 //
 // Its operations run on the database's thread, and during Start on the thread that calls Start.
 class TarvelDB {

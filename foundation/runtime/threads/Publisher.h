@@ -22,7 +22,7 @@ namespace tarvel {
 //     publisher.pub(topic::content_updates_gui, updates);
 //
 // Messages are delivered one after another, in the order in which they were published, by whoever calls Process: a
-// thread of the controller, or the window's thread. Any thread may subscribe and publish, also from within a
+// thread of the controller, or the GUI thread. Any thread may subscribe and publish, also from within a
 // subscriber; no lock is held while subscribers run.
 //
 // A subscription ends with its subscriber and never keeps it alive, except for the length of a call: the last reference

@@ -70,7 +70,7 @@ TEST(PopupReporter, ErrorsBecomeMessages) {
         ShowText("some text");
         ShowException(std::make_exception_ptr(DataMissing("first\nsecond\nthird")));
         ShowException(std::make_exception_ptr(ShutdownException("the end")));
-        EXPECT_EQ(GetNow(), 1000);  // the window's thread does not wait
+        EXPECT_EQ(GetNow(), 1000);  // the GUI thread does not wait
         std::thread([] { ShowException(std::make_exception_ptr(std::runtime_error("other"))); }).join();
         EXPECT_EQ(GetNow(), 1001);
     }

@@ -4,7 +4,6 @@
 
 #include "client/controller/Boot.h"
 #include "client/controller/Controller.h"
-#include "client/controller/HeadlessGUI.h"
 #include "client/downloader/seeds/ImportContext.h"
 #include "client/media/store/FileImportJob.h"
 #include "foundation/base/Clock.h"
@@ -12,6 +11,7 @@
 #include "foundation/files/reading/Sha256.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/controller/HeadlessGUI.h"
 #include "tests/support/web/TestSite.h"
 
 namespace tarvel::test {

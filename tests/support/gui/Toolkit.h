@@ -5,7 +5,7 @@
 
 class wxWindow;
 
-// The toolkit in a test process. All of the window test kit is for the main thread; WindowTest.h shows its use.
+// The toolkit in a test process. All of the window test kit is for the GUI thread; WindowTest.h shows its use.
 
 namespace tarvel::test {
 

@@ -123,6 +123,7 @@ void AddKnownURLsViewCopyMenu(wxWindow* window, GUIContext& context, wxMenu* men
     };
 
     URLs own;
+    // Adds an item for each URL to both menus, and returns all URLs that were added so far.
     auto add_each = [&](const auto& labelled) {
         for (const auto& [label, url] : labelled) {
             add(label, label, [only = url] { return URLs{only}; });
