@@ -6,7 +6,6 @@
 
 #include "client/controller/Boot.h"
 #include "client/controller/Controller.h"
-#include "tests/support/controller/HeadlessGUI.h"
 #include "client/controller/TrashDaemon.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/import_options/TagImportOptions.h"
@@ -36,6 +35,7 @@
 #include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"
 #include "tests/support/controller/ClientProgram.h"
+#include "tests/support/controller/HeadlessGUI.h"
 #include "tests/support/web/TestSite.h"
 
 namespace tarvel::client {

@@ -1,11 +1,11 @@
 #include <gtest/gtest.h>
 
 #include "client/controller/GUIThread.h"
-#include "tests/support/controller/HeadlessGUI.h"
 #include "client/controller/WXAwareJob.h"
 #include "foundation/base/Clock.h"
 #include "foundation/runtime/threads/JobSchedulers.h"
 #include "foundation/runtime/threads/WorkerPools.h"
+#include "tests/support/controller/HeadlessGUI.h"
 
 namespace tarvel::client {
 namespace {
