@@ -161,7 +161,7 @@ TEST_F(ServerDatabase, DeletedAccountTypesPassTheirAccountsOn) {
 
     auto new_type = AccountType::GenerateNewAccountTypeFromParameters(
         "reader", {{CONTENT_TYPE_ACCOUNT_TYPES, PERMISSION_ACTION_OVERRULE}}, std::make_shared<BandwidthRules>());
-    for (std::map<Bytes, Bytes> replacements : {std::map<Bytes, Bytes>(), {{old_key, old_key}}}) {
+    for (const std::map<Bytes, Bytes>& replacements : {std::map<Bytes, Bytes>(), {{old_key, old_key}}}) {
         try {
             db_->WriteSynchronous(action::write_account_types, repository_key_, user, {new_type}, replacements);
             FAIL();

@@ -322,7 +322,8 @@ TEST_F(ClientAPI, RefusesWhatTheKeyDoesNotPermit) {
         Post("all", "/add_tags/add_tags", {{"hash", hash}, {"service_names_to_tags", {{"my tags", {tag}}}}});
         return hash;
     };
-    std::string cat = add("a picture.png", "cat"), dog = add("b animation.gif", "dog");
+    const std::string cat = add("a picture.png", "cat");
+    add("b animation.gif", "dog");
     auto find = [&](const char* tag) {
         return ReadReply<std::vector<int64_t>>(Get("all", "/get_files/search_files", {{"tags", {tag}}}), "file_ids")
             .at(0);

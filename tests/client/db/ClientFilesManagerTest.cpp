@@ -57,7 +57,7 @@ protected:
     void Move(const std::function<void()>& meanwhile, const JobKeyPtr& job_key = std::make_shared<JobKey>()) {
         Event first_runs;
         auto second_may_end = std::make_shared<Event>();
-        auto first = std::async(std::launch::async, [&] {
+        [[maybe_unused]] auto first = std::async(std::launch::async, [&] {
             Run([&](TestDB&) {
                 first_runs.Set();
                 WaitFor([&] { return !db_->JobsQueueEmpty(); });  // the move asks what the user wants

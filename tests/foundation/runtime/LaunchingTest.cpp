@@ -132,7 +132,7 @@ TEST(RunningMarker, CountsOnlyTheLivingProcessThatWroteIt) {
     id.resize(id.find(' '));
     std::istringstream stat(ReadFile("/proc/" + id + "/stat"));
     std::vector<std::string> fields{std::istream_iterator<std::string>(stat), {}};
-    std::string created = fields[21];
+    const std::string& created = fields[21];
     std::ofstream(marker) << id << "\n" << created;
     EXPECT_TRUE(IsAlreadyRunning(folder.path(), "server"));
     EXPECT_FALSE(RecordRunningStart(folder.path(), "server"));

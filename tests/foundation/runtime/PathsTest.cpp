@@ -75,7 +75,6 @@ TEST(Paths, AppendPathUntilNoConflicts) {
 
 TEST(TemporaryFiles, GoWithTheirObjects) {
     test::TemporaryFolder folder;
-    fs::path kept;
     {
         TemporaryFile file = GetTempPath(".png", folder.path());
         std::string name = file.path().filename();

@@ -8,7 +8,8 @@
 #include "tests/support/TestProcess.h"
 #include "tests/support/gui/Toolkit.h"
 
-extern "C" __attribute__((used)) const char* __lsan_default_suppressions() {
+// The sanitizer's run time asks for this name.
+extern "C" __attribute__((used)) const char* __lsan_default_suppressions() {  // NOLINT(bugprone-reserved-identifier)
     return "leak:libfontconfig\n"
            "leak:^g_malloc$\n";  // the toolkit loses a few short strings; our code allocates nothing this way
 }

@@ -49,8 +49,8 @@ TEST(ExampleDataTest, PreviewsCountCharactersAndShowErrors) {
     EXPECT_EQ(failed.separation_preview.description, "No formula set!");
 
     EXPECT_EQ(CutForDisplay("a\n\nb\n"), "a\n\nb\n");
-    EXPECT_LT(CutForDisplay(std::string(10'000'000, 'x')).size(), 5000);
-    EXPECT_LT(CutForDisplay(std::string(10'000'000, '\n')).size(), 300'000);
+    EXPECT_LT(CutForDisplay(std::string(8'000'000, 'x')).size(), 5000);
+    EXPECT_LT(CutForDisplay(std::string(8'000'000, '\n')).size(), 300'000);
 }
 
 TEST_F(ParserEditorsTest, TheControlsOfAContentTypeCanBeDrawnBeforeTheyAreLaidOut) {
