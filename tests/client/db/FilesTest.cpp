@@ -92,9 +92,8 @@ TEST_F(Files, AreImportedAgainWhenTheirBytesAreLost) {
     EXPECT_EQ(std::vector{MakeHash(1)}, db_->Read(action::in_inbox, {MakeHash(1), MakeHash(2)}));
     auto [status, note] = Import(1);
     EXPECT_EQ(STATUS_SUCCESSFUL_BUT_REDUNDANT, status);
-    EXPECT_TRUE(note.starts_with("file recognised: Imported at ") &&
-                note.ends_with(", which was just before this check."))
-        << note;
+    // "just" or, on a slow machine, "1 second".
+    EXPECT_THAT(note, testing::MatchesRegex("file recognised: Imported at .+, which was .+ before this check\\."));
     store_.missing = {MakeHash(1)};
     EXPECT_EQ(STATUS_UNKNOWN, GetStatus(1).status);
     store_.missing.clear();  // the import job has just stored it
