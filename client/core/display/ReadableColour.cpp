@@ -16,7 +16,7 @@ double GetLuminance(const Colour& colour) {
 }  // namespace
 
 Colour GetReadableColour(Colour text, const Colour& background) {
-    constexpr double MIN_CONTRAST_ON_DARK = 4;
+    constexpr double MIN_CONTRAST_ON_DARK = 7;
     constexpr double MIN_CONTRAST_ON_BRIGHT = 1.4;
     const bool bright = ColourIsBright(background);
     const double limit = GetLuminance(background) * (bright ? 1 / MIN_CONTRAST_ON_BRIGHT : MIN_CONTRAST_ON_DARK);

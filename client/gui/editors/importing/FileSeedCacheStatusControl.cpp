@@ -19,10 +19,7 @@ FileSeedCacheStatusControl::FileSeedCacheStatusControl(wxWindow* parent, GUICont
     progress_ = new BetterStaticText(this, "", wxST_ELLIPSIZE_END);
     button_ = new FileSeedCacheButton(this, context, [this] { return cache_; });
     gauge_ = new Gauge(this);
-    gauge_->Hide();
-    SetSizer(Column({summary_,
-                     Row({{progress_, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}, button_}),
-                     {gauge_, wxSizerFlags(FLAGS_EXPAND_PERPENDICULAR).ReserveSpaceEvenIfHidden()}}));
+    SetSizer(Column({summary_, Row({{progress_, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}, button_}), gauge_}));
     ShowStatus();
 
     if (MainWindow* main_window = context.main_window()) {
@@ -49,13 +46,12 @@ void FileSeedCacheStatusControl::ShowStatus() {
     const FileSeedCacheStatus status = cache_ ? cache_->GetStatus() : FileSeedCacheStatus();
     const auto [done, total] = status.value_range;
     summary_->SetText(status.status);
-    progress_->SetText(total == 0 ? "" : ConvertValueRangeToPrettyString(done, total));
+    progress_->SetText(total == 0 ? "no files yet" : ConvertValueRangeToPrettyString(done, total));
     gauge_->SetProgress(done, std::max<int64_t>(total, 1));
     button_->Enable(cache_ != nullptr);
-    if (total > 0) {
-        gauge_->Show();
-        AddSoftFrame(this, 4);
-    }
+    if (total > 0) AddSoftFrame(this, 4);
+    summary_->Show(total > 0);
+    if (gauge_->Show(total > 0)) PostSizeChangedEvent(this);
 }
 
 }  // namespace tarvel::client

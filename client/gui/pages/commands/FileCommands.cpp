@@ -140,18 +140,34 @@ void OpenFileInFileBrowser(GUIContext& context, const MediaResultPtr& file) {
 
 // ---- editing and maintenance
 
+namespace {
+
+class EditNotesPanel : public EditSingleCtrlPanel<std::string> {
+public:
+    EditNotesPanel(wxWindow* parent, const std::string& notes)
+        : EditSingleCtrlPanel(parent, {"manage_file_notes"}),
+          text_(SetControl(new SaneMultilineTextCtrl(this, notes, 0, {80, 14}))),
+          original_(text_->GetText()) {
+        text_->SetInsertionPointEnd();
+        SetFocusLater(text_);
+    }
+
+    bool CanCancel() override {
+        return text_->GetText() == original_ ||
+               Confirm(this, "Are you sure you want to cancel? You have uncommitted changes that will be lost.");
+    }
+
+private:
+    SaneMultilineTextCtrl* const text_;
+    const std::string original_;
+};
+
+}  // namespace
+
 void ManageNotes(wxWindow* window, WindowTasks& tasks, const Hash& hash) {
     GUIContext& context = GUIContext::Current();
     auto edit = [&context, window, hash, token = tasks.token()](const std::string& notes) {
-        std::optional<std::string> edited;
-        {
-            DialogEdit dialog(window, "manage notes");
-            auto* panel = new EditSingleCtrlPanel<std::string>(&dialog, {"manage_file_notes"});
-            auto* text = panel->SetControl(new SaneMultilineTextCtrl(panel, notes, 0, {80, 14}));
-            text->SetInsertionPointEnd();
-            SetFocusLater(text);
-            edited = dialog.Edit(panel);
-        }
+        const auto edited = EditInDialog<EditNotesPanel>(window, "manage notes", notes);
         if (edited) {
             const ContentUpdate update(CONTENT_TYPE_NOTES, CONTENT_UPDATE_SET, NotesRow{*edited, hash});
             context.WriteContentUpdates({{LOCAL_NOTES_SERVICE_KEY, {update}}});

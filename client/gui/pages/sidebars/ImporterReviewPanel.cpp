@@ -48,6 +48,7 @@ void ImporterReviewPanel::AddOptionsButtons() {
 void ImporterReviewPanel::ShowImporter(std::shared_ptr<NetworkImporter> importer) {
     importer_ = std::move(importer);  // first, because the buttons write their new values into it
     Enable(importer_ != nullptr);
+    if (Show(importer_ != nullptr)) PostSizeChangedEvent(this);
     cache_status_->SetFileSeedCache(importer_ ? importer_->GetFileSeedCache() : nullptr);
     log_status_->SetGallerySeedLog(importer_ ? importer_->GetGallerySeedLog() : nullptr);
     if (importer_) {
@@ -89,8 +90,8 @@ void ImporterReviewPanel::ShowPaused(wxBitmapButton* button, bool paused) {
 }
 
 std::string GetPausableStatus(const std::string& status, bool paused, std::string_view prefix) {
-    if (!paused) return status;
-    return status.empty() ? "paused" : fmt::format("{}{}", prefix, status);
+    if (status.empty()) return paused ? "paused" : "idle";
+    return paused ? fmt::format("{}{}", prefix, status) : status;
 }
 
 }  // namespace tarvel::client

@@ -17,8 +17,8 @@ class NetworkJobControl;
 class TagImportOptionsButton;
 
 // The base of the boxes that show the highlighted importer of a gallery or watcher page in full. It has the controls
-// that both kinds share, and follows the importer on the main window's UI timer. Without an importer, all controls are
-// empty and disabled. GUI thread only.
+// that both kinds share, and follows the importer on the main window's UI timer. Hidden while there is no importer. GUI
+// thread only.
 class ImporterReviewPanel : public StaticBox {
 public:
     void PauseFiles();
@@ -53,7 +53,8 @@ private:
     TagImportOptionsButton* tag_options_ = nullptr;
 };
 
-// The status of a part of an importer. While it is paused, that is "paused", or the prefix and what it still does.
+// The status of a part of an importer; "idle" if it is empty. While it is paused, that is "paused", or the prefix and
+// what it still does.
 std::string GetPausableStatus(const std::string& status, bool paused, std::string_view prefix);
 
 }  // namespace tarvel::client

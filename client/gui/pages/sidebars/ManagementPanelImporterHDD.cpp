@@ -1,11 +1,10 @@
 #include "client/gui/pages/sidebars/ManagementPanelImporterHDD.h"
 
-#include <fmt/format.h>
-
 #include "client/controller/sessions/ManagementController.h"
 #include "client/downloader/importers/HDDImport.h"
 #include "client/gui/editors/importing/FileSeedCacheStatusControl.h"
 #include "client/gui/editors/importing/ImportOptionsButtons.h"
+#include "client/gui/pages/sidebars/ImporterReviewPanel.h"
 #include "client/gui/widgets/controls/Kit.h"
 
 namespace tarvel::client {
@@ -30,9 +29,8 @@ ManagementPanelImporterHDD::ManagementPanelImporterHDD(wxWindow* parent, PageHos
 }
 
 void ManagementPanelImporterHDD::UpdateImportStatus() {
-    auto [action, paused] = importer_->GetStatus();
-    if (paused) action = action.empty() ? "paused" : fmt::format("pausing - {}", action);
-    current_action_->SetText(action);
+    const auto [action, paused] = importer_->GetStatus();
+    current_action_->SetText(GetPausableStatus(action, paused, "pausing - "));
     ShowPaused(pause_button_, paused);
 }
 

@@ -51,6 +51,8 @@ ManagementPanelImporterMultiple::ManagementPanelImporterMultiple(
     bottom_status_ = new BetterStaticText(box_, "", wxST_ELLIPSIZE_END);
     list_panel_ = new BetterListCtrlPanel(box_);
     box_->Add({top_status_, bottom_status_, Grow(list_panel_)});
+    // The review panel hides itself, and GTK warns each time it scrolls a window that has a hidden child.
+    review_place_ = new wxPanel(this);
 
     tasks_.Subscribe(topic::add_media_results, [this](const Bytes& page_key, const MediaResults& media_results) {
         if (page_key != page_key_ || !arrived_while_loading_) return;
@@ -90,7 +92,8 @@ void ManagementPanelImporterMultiple::AddRetryAndRemoveButtons() {
 
 void ManagementPanelImporterMultiple::FinishLayout(wxWindow* review_panel, ImporterPtr stored_highlight) {
     AddToSizer(sizer_, Grow(box_));
-    AddToSizer(sizer_, review_panel);
+    review_place_->SetSizer(Column({review_panel}));
+    AddToSizer(sizer_, {review_place_, FLAGS_EXPAND_SIZER_PERPENDICULAR});
     MakeCurrentSelectionTagsBox({}, TAG_ROWS);
     highlighted_ = std::move(stored_highlight);  // the page restores its files itself
     ReviewImporter(highlighted_);

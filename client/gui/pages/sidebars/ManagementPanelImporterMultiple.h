@@ -92,6 +92,7 @@ protected:
 
     StaticBox* box_;
     BetterListCtrlPanel* list_panel_;
+    wxWindow* review_place_;  // the parent of the review panel
 
 private:
     enum class Files { PRESENTED, NEW, ALL };

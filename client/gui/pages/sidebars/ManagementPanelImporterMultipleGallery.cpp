@@ -49,7 +49,7 @@ ManagementPanelImporterMultipleGallery::ManagementPanelImporterMultipleGallery(
     box_->Add(Row({Grow(query_input_), MakeCogButton()}));
     AddPageDefaults();
 
-    review_panel_ = new GalleryImportPanel(this, context, page_key_, "highlighted query");
+    review_panel_ = new GalleryImportPanel(review_place_, context, page_key_, "highlighted query");
     FinishLayout(review_panel_, importer_->GetHighlightedGalleryImport());
 }
 

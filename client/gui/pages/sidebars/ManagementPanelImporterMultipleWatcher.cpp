@@ -42,7 +42,7 @@ ManagementPanelImporterMultipleWatcher::ManagementPanelImporterMultipleWatcher(
     box_->Add(url_input_);
     AddPageDefaults();
 
-    review_panel_ = new WatcherReviewPanel(this, context, page_key_, "highlighted watcher");
+    review_panel_ = new WatcherReviewPanel(review_place_, context, page_key_, "highlighted watcher");
     FinishLayout(review_panel_, importer_->GetHighlightedWatcher());
     tasks_.Subscribe(topic::clear_multiwatcher_highlights, [this] { ClearHighlightAndMediaPanel(); });
 }

@@ -130,10 +130,15 @@ void ThumbnailPainter::DrawTile(wxDC& dc, const wxRect& tile, const Media& entry
 }
 
 void ThumbnailPainter::DrawThumbnail(wxDC& dc, const wxRect& inner, const TarvelBitmap& thumbnail) const {
-    PixelArray pixels = thumbnail.GetPixels();
-    if (fill_) pixels = ResizePixelArray(pixels, ScaleUpThumbnailDimensions(pixels.GetResolution(), inner.GetSize()));
-    const Resolution size = pixels.GetResolution();
-    dc.DrawBitmap(GetWxBitmap(pixels), inner.x + HalfRoundedDown(inner.width - size.width),
+    const PixelArray pixels = thumbnail.GetPixels();
+    const Resolution size =
+        fill_ ? ScaleUpThumbnailDimensions(pixels.GetResolution(), inner.GetSize()) : pixels.GetResolution();
+    // The toolkit would enlarge each pixel to a block.
+    const double scale = dc.GetContentScaleFactor();
+    wxBitmap bitmap =
+        GetWxBitmap(ResizePixelArray(pixels, {wxRound(size.width * scale), wxRound(size.height * scale)}));
+    bitmap.SetScaleFactor(scale);
+    dc.DrawBitmap(bitmap, inner.x + HalfRoundedDown(inner.width - size.width),
                   inner.y + HalfRoundedDown(inner.height - size.height), true);
 }
 

@@ -73,12 +73,11 @@ void CanvasWithDetails::DrawTags(wxDC& dc) {
     int y = 3;
     for (const std::string& tag : tags) {
         if (y > GetClientSize().y) break;
-        const wxString text = ToWx(fmt::format("{}{}{}", RenderTag(tag, true), pending.contains(tag) ? " (+)" : "",
-                                               petitioned.contains(tag) ? " (-)" : ""));
         const Colour colour = legacy->GetNamespaceColour(std::string(SplitTag(tag).first));
         dc.SetTextForeground(ToWx(GetReadableColour(colour, background)));
-        dc.DrawText(text, 5, y);
-        side_texts_.emplace_back(wxPoint(5, y), dc.GetTextExtent(text));
+        DrawAtSide(dc, wxLEFT, y,
+                   fmt::format("{}{}{}", RenderTag(tag, true), pending.contains(tag) ? " (+)" : "",
+                               petitioned.contains(tag) ? " (-)" : ""));
         y += dc.GetCharHeight();
     }
 }
@@ -121,11 +120,28 @@ void CanvasWithDetails::DrawTopRight(wxDC& dc) {
     std::vector<std::string> lines = locations->GetRemoteLocationStrings(context_.services());
     for (const auto& [label, url] : GetMediaViewerURLs(context_, *current_media_)) lines.push_back(label);
     for (const std::string& line : lines) {
-        const wxSize extent = dc.GetTextExtent(ToWx(line));
-        dc.DrawText(ToWx(line), width - extent.x - 3, y);
-        side_texts_.emplace_back(wxPoint(width - extent.x - 3, y), extent);
-        y += extent.y + 4;
+        DrawAtSide(dc, wxRIGHT, y, line);
+        y += dc.GetCharHeight() + 4;
     }
+}
+
+void CanvasWithDetails::DrawAtSide(wxDC& dc, wxDirection side, int y, const std::string& line) {
+    constexpr int LEFT_MARGIN = 5, RIGHT_MARGIN = 3, GAP = 5, MIN_CHARACTERS = 5;
+    const int width = GetClientSize().x;
+    const auto get_rect = [&](const wxString& text) {
+        const wxSize size = dc.GetTextExtent(text);
+        return wxRect(wxPoint(side == wxLEFT ? LEFT_MARGIN : width - RIGHT_MARGIN - size.x, y), size);
+    };
+    wxString text = ToWx(line);
+    const wxRect media = media_container_->IsShown() ? media_container_->GetRect() : wxRect();
+    if (media.Intersects(get_rect(text))) {
+        const int room = side == wxLEFT ? media.x - LEFT_MARGIN - GAP : width - RIGHT_MARGIN - GAP - media.GetRight();
+        if (room < MIN_CHARACTERS * dc.GetCharWidth()) return;
+        text = wxControl::Ellipsize(text, dc, wxELLIPSIZE_END, room, wxELLIPSIZE_FLAGS_NONE);
+    }
+    const wxRect rect = get_rect(text);
+    dc.DrawText(text, rect.GetPosition());
+    side_texts_.push_back(rect);
 }
 
 void CanvasWithDetails::DrawTopMiddle(wxDC& dc) {

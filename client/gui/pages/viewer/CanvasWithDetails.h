@@ -23,6 +23,8 @@ private:
     void DrawTags(wxDC& dc);
     int DrawRatings(wxDC& dc, int y);  // returns the y below them
     void DrawTopRight(wxDC& dc);
+    // Ends a line with "…" where the media would cover it; the hover windows show it whole.
+    void DrawAtSide(wxDC& dc, wxDirection side, int y, const std::string& line);
     void DrawTopMiddle(wxDC& dc);
     // Draws a line in the middle, or beside the tags and the right column where it would run into them. A line that the
     // media would cover in part is left to the hover window.

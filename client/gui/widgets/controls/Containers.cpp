@@ -74,6 +74,8 @@ wxSizer* WrapInGrid(wxWindow* parent, const std::vector<GridRow>& rows, bool exp
         const bool grows = control.has_flags && control.flags.GetProportion() > 0;
         grid->Add(label, grows ? FLAGS_SMALL_INDENT : FLAGS_VCENTER);
 
+        if (dynamic_cast<BetterStaticText*>(control.window))
+            gtk_label_set_yalign(GTK_LABEL(control.window->GetHandle()), 0.5);  // level with its label
         const bool keeps_width = expand_text || dynamic_cast<wxSpinCtrl*>(control.window);
         wxSizerFlags flags = keeps_width ? FLAGS_SIZER_VCENTER : FLAGS_EXPAND_SIZER_PERPENDICULAR;
         if (control.window) flags.Border(wxALL, 2);

@@ -29,13 +29,12 @@ NetworkJobControl::NetworkJobControl(wxWindow* parent, GUIContext& context)
     status_text_ = new BetterStaticText(this, "", wxST_ELLIPSIZE_END);
     progress_text_ = new BetterStaticText(this, "", wxALIGN_RIGHT | wxST_NO_AUTORESIZE);
     gauge_ = new Gauge(this);
-    gauge_->Hide();
     auto* cog_button = new BetterBitmapButton(this, GlobalBMPs::cog, [this] { ShowCogMenu(); });
     stop_button_ = new BetterBitmapButton(this, GlobalBMPs::stop, [this] { Cancel(); });
 
-    SetSizer(Row({Grow(Column({Row({Grow(status_text_), progress_text_}),
-                               {gauge_, wxSizerFlags(FLAGS_EXPAND_PERPENDICULAR).ReserveSpaceEvenIfHidden()}})),
-                  cog_button, stop_button_}));
+    SetSizer(Row({Grow(Column({Row({Grow(status_text_), progress_text_}), gauge_})), cog_button, stop_button_}));
+    AddSoftFrame(this, 4);
+    Hide();
     ShowJob();
 }
 
@@ -50,6 +49,7 @@ void NetworkJobControl::SetNetworkJob(std::shared_ptr<NetworkJob> job) {
             main_window->UnregisterUIUpdateWindow(this);
         }
     }
+    if (job_ && Show()) PostSizeChangedEvent(this);
     ShowJob();
 }
 
@@ -74,8 +74,6 @@ void NetworkJobControl::ShowJob() {
         stop_button_->Disable();
         return;
     }
-    gauge_->Show();
-    AddSoftFrame(this, 4);
     const bool is_done = job_->IsDone();
     const NetworkJobStatus status = job_->GetStatus();
     download_started_ |= status.speed > 0;

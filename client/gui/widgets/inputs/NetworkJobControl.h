@@ -18,7 +18,7 @@ struct NetworkJobStatus;
 std::string GetDownloadProgressText(const NetworkJobStatus& status, bool is_done);
 
 // A strip that shows the status and progress of one network job, and lets the user cancel it or override its waits. It
-// follows the job on the main window's UI timer. GUI thread only.
+// follows the job on the main window's UI timer. Hidden until it gets its first job. GUI thread only.
 class NetworkJobControl : public wxPanel {
 public:
     NetworkJobControl(wxWindow* parent, GUIContext& context);

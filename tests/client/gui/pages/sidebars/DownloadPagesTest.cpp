@@ -61,7 +61,7 @@ protected:
     void CheckSidebar(const std::string& name) {
         Screenshot(frame(), name);
         EXPECT_LE(sidebar().GetSizer()->GetMinSize().x, sidebar().GetClientSize().x);
-        sidebar().Scroll(0, Find<ImporterReviewPanel>(sidebar()).GetPosition().y / 20);
+        sidebar().Scroll(0, Find<ImporterReviewPanel>(sidebar()).GetParent()->GetPosition().y / 20);
         Screenshot(frame(), name + "_highlighted");
     }
 
@@ -142,7 +142,7 @@ TEST_F(DownloadPagesTest, TheHighlightChoosesThePagesFiles) {
     ChooseFromNextMenu({"show all importers' files"});
     ShowListMenu(sidebar());
     ExpectPosts({1, 2, 3});
-    EXPECT_FALSE(Find<GalleryImportPanel>(sidebar()).IsEnabled());
+    EXPECT_THAT(FindAll<GalleryImportPanel>(sidebar()), IsEmpty());
 
     SelectListRows(sidebar(), {"cat"});
     Click(sidebar(), "highlight");

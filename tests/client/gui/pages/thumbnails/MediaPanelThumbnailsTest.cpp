@@ -283,6 +283,8 @@ TEST_F(MediaPanelThumbnailsTest, EditsNotesAndRelationships) {
     OnNextDialog([](wxDialog& dialog) {
         Find<wxTextCtrl>(dialog).SetValue("a note");
         Screenshot(dialog, "manage notes");
+        AnswerNextDialog("no", "You have uncommitted changes that will be lost.");
+        PressKey(dialog, WXK_ESCAPE);
         Click(dialog, "apply");
     });
     ChooseFromMenu(0, {"manage", "notes"});

@@ -250,15 +250,17 @@ TEST_F(HoverTest, EachAppearsUnderThePointerAndActsOnTheFile) {
     AddRatingServices();
     context().options().SetFrameLocation("media_viewer", ClientOptions().GetFrameLocation("media_viewer"));
     const std::vector files{Make("a.jpg", "mandelbrot=s=600x800"), Make("b.png", "color=blue:s=80x60")};
-    for (const char* tag : {"creator:somebody", "title:a fractal", "blue sky"})
+    const std::string long_tag = "a long tag that would reach into the picture if it were not cut";
+    for (const std::string& tag : {std::string("creator:somebody"), std::string("title:a fractal"), long_tag})
         AddTag(client(), tag, {files[0]->GetHash()});
     auto& viewer = Open(files);
     ASSERT_TRUE(WaitFor([&] { return viewer.GetSize() == wxGetDisplaySize(); }));
     Screenshot(viewer, "viewer_details");
+    for (int y = 3; y < 20; ++y) EXPECT_EQ(GetPixel(viewer, {392, y}), 0xFFFFFF);  // just left of the picture
 
     auto& tags = HoverAt<FullscreenHoverFrameTags>(viewer, {50, 400});
     EXPECT_THAT(Find<ListBoxTagsSelection>(tags).GetRowTexts(),
-                ElementsAre("blue sky", "creator:somebody", "title:a fractal"));
+                ElementsAre(long_tag, "creator:somebody", "title:a fractal"));
     Screenshot(viewer, "viewer_hover_tags");
     Find<ListBoxTagsSelection>(tags).SetFocus();
 
