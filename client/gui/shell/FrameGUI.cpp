@@ -61,7 +61,6 @@ FrameGUI::FrameGUI(GUIContext& context)
     SetIcon(GetFrameIcon());
     wxTheApp->SetTopWindow(this);
     notebook_ = new PagesNotebook(this, notebook_context_, "top page notebook");
-    notebook_->PageShown();
     context_.SetMainWindow(this);
     status_bar_ = new MainStatusBar(*this);
     SetStatusBar(status_bar_);

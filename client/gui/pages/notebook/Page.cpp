@@ -296,6 +296,7 @@ JsonMap Page::GetSessionAPIInfoDict(bool is_selected) const {
 }
 
 void Page::PageShown() {
+    if (in_view_) return;
     Build();
     in_view_ = true;
     ShowContent();
@@ -305,9 +306,9 @@ void Page::PageShown() {
 }
 
 void Page::PageHidden() {
+    if (!std::exchange(in_view_, false)) return;
     if (management_panel_) management_panel_->PageHidden();
     if (media_panel_) media_panel_->PageHidden();
-    in_view_ = false;
     ShowContent();
 }
 

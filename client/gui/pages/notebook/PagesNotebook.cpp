@@ -41,18 +41,6 @@ wxTopLevelWindow& GetFrameOf(wxWindow* window) {
 
 }  // namespace
 
-// While it lives, tabs that the toolkit selects in passing are not told PageShown, which would build their windows.
-class PagesNotebook::SelectionPause {
-public:
-    explicit SelectionPause(PagesNotebook& notebook) : notebook_(&notebook) { ++notebook.num_selection_pauses_; }
-    ~SelectionPause() {
-        if (notebook_ && --notebook_->num_selection_pauses_ == 0) notebook_->UpdateShownTab();
-    }
-
-private:
-    wxWeakRef<PagesNotebook> notebook_;
-};
-
 PagesNotebook::PagesNotebook(wxWindow* parent, const NotebookContext& shared, std::string name)
     : wxNotebook(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize,
                  shared.context.options().GetBoolean("notebook_tabs_on_left") ? wxNB_LEFT : wxNB_TOP),
@@ -62,7 +50,7 @@ PagesNotebook::PagesNotebook(wxWindow* parent, const NotebookContext& shared, st
       name_(std::move(name)) {
     LowerTabs(this);
     Bind(wxEVT_NOTEBOOK_PAGE_CHANGED, [this](wxBookCtrlEvent& event) {
-        if (event.GetEventObject() == this) UpdateShownTab();
+        if (event.GetEventObject() == this) UpdateView();
     });
     BindTabMouse(*this);
     tasks_.Subscribe(topic::refresh_page_name, [this](const Bytes& page_key) {
@@ -76,7 +64,7 @@ PagesNotebook::PagesNotebook(wxWindow* parent, const NotebookContext& shared, st
 
 PagesNotebook::~PagesNotebook() {
     context_.page_keys().ReleasePageKey(page_key_);
-    ++num_selection_pauses_;
+    const wxEventBlocker no_events(this, wxEVT_NOTEBOOK_PAGE_CHANGED);
     DeleteAllPages();
 }
 
@@ -130,6 +118,7 @@ Page* PagesNotebook::NewPage(ManagementControllerPtr management_controller, std:
     NoteUserAction();
     Page* page = MakePage(std::move(management_controller), std::move(initial_hashes), true);
     InsertTab(page, TakeInsertionIndex(options.forced_insertion_index), options.select_page);
+    UpdateView();
     return page;
 }
 
@@ -179,6 +168,7 @@ PagesNotebook* PagesNotebook::NewPagesNotebook(std::string name, bool give_it_a_
     NoteUserAction();
     auto* notebook = new PagesNotebook(this, shared_, std::move(name));
     InsertTab(notebook, TakeInsertionIndex(options.forced_insertion_index), options.select_page);
+    UpdateView();
     if (give_it_a_blank_page) notebook->NewPageQuery({LOCAL_FILE_SERVICE_KEY});
     return notebook;
 }
@@ -242,6 +232,7 @@ void PagesNotebook::AppendSessionPageTuples(PageTuples page_tuples) {
     size_t num_admitted = AdmitPages(CountPages(page_tuples));
     NoteUserAction();
     AppendTuples(page_tuples, num_admitted);
+    UpdateView();
     GetTopNotebook().BuildWorkingPages();
 }
 
@@ -260,7 +251,6 @@ void PagesNotebook::BuildWorkingPages() {
 }
 
 void PagesNotebook::AppendTuples(PageTuples& page_tuples, size_t& num_admitted) {
-    SelectionPause pause(*this);
     int index = GetDefaultInsertionIndex();
     bool has_made_a_page = false;
     for (PageTuple& tuple : page_tuples) {
@@ -288,9 +278,12 @@ int PagesNotebook::TakeInsertionIndex(std::optional<int> forced_index) {
 }
 
 // ---- the tabs
+//
+// The toolkit selects other tabs in passing while some are inserted or removed. To show them would build their windows,
+// so these two ignore its events, and their callers call UpdateView when all tabs are in place.
 
 void PagesNotebook::InsertTab(NotebookTab* tab, int index, bool select) {
-    SelectionPause pause(*this);
+    const wxEventBlocker no_events(this, wxEVT_NOTEBOOK_PAGE_CHANGED);
     wxWindow* window = tab->GetWindow();
     if (window->GetParent() != this) {
         window->Reparent(this);
@@ -306,37 +299,32 @@ void PagesNotebook::InsertTab(NotebookTab* tab, int index, bool select) {
 }
 
 void PagesNotebook::RemoveTab(NotebookTab* tab) {
-    SelectionPause pause(*this);
-    if (tab == shown_tab_) std::exchange(shown_tab_, nullptr)->PageHidden();
+    const wxEventBlocker no_events(this, wxEVT_NOTEBOOK_PAGE_CHANGED);
+    tab->PageHidden();
     RemovePage(*GetIndex(tab));
     tab->GetWindow()->Hide();
     context_.publisher().pub(topic::refresh_page_name, page_key_);
     context_.publisher().pub(topic::notify_new_pages);
 }
 
-void PagesNotebook::UpdateShownTab() {
-    if (num_selection_pauses_ > 0) return;
-    NotebookTab* tab = in_view_ ? GetSelectedTab() : nullptr;
-    if (tab && tab == shown_tab_) return;
-    try {
-        if (NotebookTab* old_tab = std::exchange(shown_tab_, tab)) old_tab->PageHidden();
-        if (tab) tab->PageShown();
-    } catch (...) {  // a destructor calls this
-        ShowException();
-    }
-    if (!in_view_) return;
+void PagesNotebook::UpdateView() {
+    PagesNotebook& top = GetTopNotebook();
+    if (!top.IsShown()) return;  // it was closed
+    ReportErrors([&] { top.PageShown(); });
     context_.publisher().pub(topic::set_status_bar_dirty);
     context_.publisher().pub(topic::notify_page_change);
 }
 
 void PagesNotebook::PageShown() {
-    in_view_ = true;
-    UpdateShownTab();
+    NotebookTab* selected = GetSelectedTab();
+    for (NotebookTab* tab : GetPages()) {
+        if (tab != selected) tab->PageHidden();
+    }
+    if (selected) selected->PageShown();
 }
 
 void PagesNotebook::PageHidden() {
-    in_view_ = false;
-    UpdateShownTab();
+    for (NotebookTab* tab : GetPages()) tab->PageHidden();
 }
 
 void PagesNotebook::NoteUserAction() {
@@ -377,6 +365,18 @@ void PagesNotebook::RefreshTabText(int index) {
 // ---- closing
 
 bool PagesNotebook::ClosePage(NotebookTab* tab, Close how) {
+    return ClosePages({tab}, how);
+}
+
+bool PagesNotebook::ClosePages(const std::vector<NotebookTab*>& tabs, Close how) {
+    const auto alive = tasks_.token();
+    const bool all_closed =
+        std::all_of(tabs.rbegin(), tabs.rend(), [&](NotebookTab* tab) { return CloseTab(tab, how); });
+    if (!alive.expired()) UpdateView();
+    return all_closed;
+}
+
+bool PagesNotebook::CloseTab(NotebookTab* tab, Close how) {
     NoteUserAction();
     if (!GetIndex(tab)) return false;
     if (how == Close::POLITELY) {
@@ -397,11 +397,6 @@ bool PagesNotebook::ClosePage(NotebookTab* tab, Close how) {
         shared_.closed_pages.NotifyClosedPage(tab, page_key_, index);
     }
     return true;
-}
-
-bool PagesNotebook::ClosePages(const std::vector<NotebookTab*>& tabs, Close how) {
-    SelectionPause pause(*this);
-    return std::all_of(tabs.rbegin(), tabs.rend(), [&](NotebookTab* tab) { return ClosePage(tab, how); });
 }
 
 void PagesNotebook::CloseCurrentPage(bool polite) {
@@ -450,7 +445,6 @@ void PagesNotebook::CleanBeforeClose() {
 
 void PagesNotebook::CleanBeforeDestroy() {
     tasks_.CancelAll();
-    ++num_selection_pauses_;
     for (NotebookTab* tab : GetPages()) LogErrors([&] { tab->CleanBeforeDestroy(); });
     context_.page_keys().ReleasePageKey(page_key_);
 }
@@ -460,10 +454,9 @@ void PagesNotebook::CleanBeforeDestroy() {
 void PagesNotebook::MovePageHere(NotebookTab* tab, int index, bool follow) {
     PagesNotebook* source = GetNotebookOf(tab);
     if (!source || IsWXAncestor(this, tab->GetWindow())) return;
-    SelectionPause pause_source(*source), pause_destination(*this);
     source->RemoveTab(tab);
     InsertTab(tab, index, follow);
-    if (follow) GetTopNotebook().ShowPage(tab);
+    follow ? GetTopNotebook().ShowPage(tab) : UpdateView();
 }
 
 void PagesNotebook::SortPagesByFileCount(bool most_first) {
@@ -471,20 +464,21 @@ void PagesNotebook::SortPagesByFileCount(bool most_first) {
     std::vector<FileSummary> summaries;
     for (NotebookTab* tab : tabs) summaries.push_back(tab->GetNumFileSummary());
     NotebookTab* selected = GetSelectedTab();
-    SelectionPause pause(*this);
-    for (int index : SortByFileCount(summaries, most_first)) MovePageHere(tabs[index], GetNumTabs(), false);
+    for (int index : SortByFileCount(summaries, most_first)) {
+        RemoveTab(tabs[index]);
+        InsertTab(tabs[index], GetNumTabs(), false);
+    }
     if (selected) ShowPage(selected);
 }
 
 void PagesNotebook::ShowPage(NotebookTab* tab) {
-    // From the inside out, so that no other page comes into view on the way.
     while (tab != this) {
         PagesNotebook* notebook = GetNotebookOf(tab);
-        if (!notebook) return;
+        if (!notebook) break;
         notebook->ChangeSelection(*notebook->GetIndex(tab));
-        notebook->UpdateShownTab();
         tab = notebook;
     }
+    UpdateView();
 }
 
 void PagesNotebook::RefreshAllPages() {

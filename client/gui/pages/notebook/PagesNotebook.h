@@ -133,14 +133,14 @@ public:
     void CleanBeforeDestroy() override;
 
 private:
-    class SelectionPause;
-
     NotebookTab* GetSelectedTab() const { return GetTab(GetSelection()); }
     size_t AdmitPages(size_t count);
     int TakeInsertionIndex(std::optional<int> forced_index);
     int GetDefaultInsertionIndex() const;
     void InsertTab(NotebookTab* tab, int index, bool select);
     void RemoveTab(NotebookTab* tab);
+    void UpdateView();  // shows the selected page and hides the others, in all notebooks of the main window
+    bool CloseTab(NotebookTab* tab, Close how);
     Page* MakePage(ManagementControllerPtr management_controller, std::vector<Hash> initial_hashes, bool build);
     void AppendTuples(PageTuples& page_tuples, size_t& num_admitted);
     void BuildWorkingPages();
@@ -148,7 +148,6 @@ private:
                          const std::optional<Bytes>& desired_page_key) const;
     void RefreshTabText(int index);
     void PlaceTabs();  // as the options say
-    void UpdateShownTab();
     void NoteUserAction();
 
     const NotebookContext& shared_;
@@ -156,10 +155,6 @@ private:
     const Bytes page_key_;
     std::string name_;
     std::optional<int> next_new_page_index_;
-
-    bool in_view_ = false;              // between PageShown and PageHidden
-    NotebookTab* shown_tab_ = nullptr;  // the tab that was last told PageShown
-    int num_selection_pauses_ = 0;
 
     WindowTasks tasks_{this};
 };

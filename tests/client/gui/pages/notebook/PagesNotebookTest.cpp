@@ -105,6 +105,26 @@ TEST_F(PagesNotebookTest, InitialFilesKeepTheirOrderAndLoadWhenThePageIsShown) {
     EXPECT_THAT(page->GetHashes(), ElementsAre(b, a, c));
 }
 
+// The toolkit selects them in passing.
+TEST_F(PagesNotebookTest, MovingOrClosingTabsBuildsNoPageThatStaysHidden) {
+    std::vector<NotebookTab*> hidden;
+    for (int i = 0; i < 3; ++i) {
+        hidden.push_back(notebook().NewPageQuery({LOCAL_FILE_SERVICE_KEY}, {.select_page = false}));
+    }
+    const auto is_built = [](NotebookTab* tab) { return !tab->GetWindow()->GetChildren().empty(); };
+    PagesNotebook* group = notebook().NewPagesNotebook("group", false, {.select_page = false});
+    Page* current = NewPage("current");
+    group->MovePageHere(current, 0, true);
+    notebook().MovePageHere(current, notebook().GetNumTabs(), true);
+    EXPECT_EQ(DescribeTabs(), "files, files, files, files, group[], current*");
+    EXPECT_TRUE(std::ranges::none_of(hidden, is_built));
+
+    std::vector<NotebookTab*> closing = hidden;
+    closing.push_back(current);
+    notebook().ClosePages(closing);
+    EXPECT_TRUE(std::ranges::none_of(hidden, is_built));
+}
+
 TEST_F(PagesNotebookTest, AHiddenPageTakesTheWindowsNewSizeWhenItIsShown) {
     Page* page = NewPage("first");
     WaitUntilPainted(*page);
