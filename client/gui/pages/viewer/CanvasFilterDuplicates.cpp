@@ -99,7 +99,7 @@ void CanvasFilterDuplicates::ProcessButtonOrWheel(wxMouseEvent& event) {
 std::string CanvasFilterDuplicates::GetIndexString() const {
     if (!current_media_) return "-";
     const int64_t position = batch_.GetNumProcessed() + 1;
-    return fmt::format("{} - {}", current_media_ == better_ ? "A" : "B",
+    return fmt::format("{} - {}", ShowsWorse() ? "B" : "A",
                        ConvertValueRangeToPrettyString(position, position + batch_.GetNumUnprocessed()));
 }
 
@@ -110,7 +110,7 @@ std::string CanvasFilterDuplicates::GetNoMediaText() const {
 Colour CanvasFilterDuplicates::GetMediaBackgroundColour() const {
     const Colour normal = CanvasWithHovers::GetMediaBackgroundColour();
     const auto intensity = context_.options().GetNoneableInteger("duplicate_background_switch_intensity");
-    if (!intensity || !current_media_ || current_media_ == better_) return normal;
+    if (!intensity || !ShowsWorse()) return normal;
     return GetLighterDarkerColour(normal, static_cast<int>(*intensity));
 }
 
@@ -202,7 +202,6 @@ std::vector<FilePair> CanvasFilterDuplicates::GetNextPairs() const {
 }
 
 void CanvasFilterDuplicates::ShowNewPair() {
-    pair_is_gone_ = false;
     if (!batch_.Advance([this](const MediaResult& file) { return CanShow(file); })) return FinishBatch();
     StartScoring(*batch_.GetCurrentPair());
     ShowCurrentPair();
@@ -220,25 +219,22 @@ void CanvasFilterDuplicates::ShowCurrentPair() {
             "filter will "
             "close.");
     }
-    better_ = std::make_shared<MediaSingleton>(files->first);
-    worse_ = std::make_shared<MediaSingleton>(files->second);
-    std::vector<ImageRendererPtr> renderers;
-    for (const MediaSingletonPtr& file : {worse_, better_}) {
+    ShownPair shown{std::make_shared<MediaSingleton>(files->first), std::make_shared<MediaSingleton>(files->second)};
+    for (const MediaSingletonPtr& file : {shown.worse, shown.better}) {
         if (IsStaticImage(*file) && IsZoomableAction(GetShowAction(file.get()))) {
-            renderers.push_back(context_.image_cache().GetImageRenderer(*file->GetMediaResult()));
+            shown.renderers.push_back(context_.image_cache().GetImageRenderer(*file->GetMediaResult()));
         }
     }
-    renderers_ = std::move(renderers);
+    shown_ = std::move(shown);
     maintain_pan_and_zoom_ = false;
-    ShowFile(better_);
+    ShowFile(shown_->better);
     maintain_pan_and_zoom_ = true;
     for (const FilePair& pair : GetNextPairs()) StartScoring(pair);
 }
 
 void CanvasFilterDuplicates::ShowNoPair() {
-    better_ = worse_ = nullptr;
-    renderers_.clear();
     SetMedia(nullptr);
+    shown_.reset();
 }
 
 void CanvasFilterDuplicates::ShowFile(const MediaSingletonPtr& file) {
@@ -249,34 +245,39 @@ void CanvasFilterDuplicates::ShowFile(const MediaSingletonPtr& file) {
 }
 
 void CanvasFilterDuplicates::SwitchMedia() {
-    if (better_ && !asking_) ShowFile(GetOtherFile());
+    if (shown_ && !asking_) ShowFile(GetOtherFile());
 }
 
 void CanvasFilterDuplicates::ProcessContentUpdates(const ServiceKeysToContentUpdates& updates) {
-    if (!better_) return;
-    for (const MediaSingletonPtr& file : {better_, worse_}) {
+    if (!shown_) return;
+    for (const MediaSingletonPtr& file : {shown_->better, shown_->worse}) {
         if (!UpdatesTouchFile(updates, file->GetHash())) continue;
         tasks_.CallLater(CONTENT_UPDATE_DELAY, "catch up with changes of the pair", [this, file] {
-            if (file != better_ && file != worse_) return;
+            if (!shown_ || (file != shown_->better && file != shown_->worse)) return;
             const auto locations = file->GetLocationsManager();
-            pair_is_gone_ |=
+            shown_->is_gone |=
                 !locations->IsLocal() || (locations->IsTrashed() && context_.media_options().RemoveTrashedFiles());
             if (current_media_) ShowFile(MediaSingletonPtr(current_media_));  // the tags count in the comparison
-            LeavePairIfGone();
+            CatchUp();
         });
     }
 }
 
-void CanvasFilterDuplicates::LeavePairIfGone() {
-    if (pair_is_gone_ && !asking_ && batch_.GetCurrentPair()) ShowNewPair();
+// Shows the current pair once it is scored, or the next one if it is gone. A dialog puts this off.
+void CanvasFilterDuplicates::CatchUp() {
+    if (asking_ || !batch_.GetCurrentPair()) return;
+    if (!shown_) {
+        ShowCurrentPair();
+    } else if (shown_->is_gone) {
+        ShowNewPair();
+    }
 }
 
 void CanvasFilterDuplicates::StartScoring(const FilePair& pair) {
     if (!scores_.try_emplace(pair).second) return;
     const auto finish = [this, pair](int score) {
         scores_[pair] = score;
-        if (better_) return PrefetchNeighbours();
-        if (batch_.GetCurrentPair() == pair && !asking_) ShowCurrentPair();
+        shown_ ? PrefetchNeighbours() : CatchUp();
     };
     // A file that cannot be read fails again when it is shown, and its error is reported then.
     tasks_.Run("score duplicates",
@@ -293,7 +294,7 @@ std::optional<FilePair> CanvasFilterDuplicates::FindBetterAndWorse(const FilePai
 
 // Both files of a pair are prepared at the same width, as SwitchMedia shows them.
 void CanvasFilterDuplicates::PrefetchNeighbours() {
-    if (!current_media_ || !better_) return;
+    if (!current_media_ || !shown_) return;
     const wxSize canvas = GetClientSize();
     const int scale = std::max(static_cast<int>(std::lround(GetContentScaleFactor())), 1);
     std::vector<ImagePrefetcher::Request> requests;
@@ -332,10 +333,7 @@ bool CanvasFilterDuplicates::Ask(const std::function<void()>& ask) {
         if (token.expired()) return;
         asking_ = false;
         SetFocus();
-        tasks_.Post([this] {  // what was put off during the dialogs
-            if (!better_ && !asking_ && batch_.GetCurrentPair()) return ShowCurrentPair();
-            LeavePairIfGone();
-        });
+        tasks_.Post([this] { CatchUp(); });
     });
     ask();
     return !token.expired();
@@ -345,7 +343,7 @@ void CanvasFilterDuplicates::ProcessPair(DuplicateType type, Deletion deletion,
                                          std::shared_ptr<const DuplicateActionOptions> options) {
     if (!CanDecide()) return;
     // "Delete the other" must not be recorded in favour of a file that has just been deleted elsewhere.
-    if (pair_is_gone_ || !CanShow(*better_->GetMediaResult()) || !CanShow(*worse_->GetMediaResult()))
+    if (shown_->is_gone || !CanShow(*shown_->better->GetMediaResult()) || !CanShow(*shown_->worse->GetMediaResult()))
         return ShowNewPair();
     if (!options) {
         options = Contains(GetTypesWithMergeOptions(context_.options()), type)

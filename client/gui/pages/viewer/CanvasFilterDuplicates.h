@@ -27,6 +27,17 @@ public:
 private:
     enum class Deletion { NEITHER, SHOWN, OTHER, BOTH };
 
+    // The pair that the user flips through: the current pair of the batch. The last one also stays on show while the
+    // user is asked whether to commit the batch.
+    struct ShownPair {
+        MediaSingletonPtr better;
+        MediaSingletonPtr worse;
+        // Keep both pictures decoded, which the prefetching of the next pairs would otherwise push out of the image
+        // cache.
+        std::vector<ImageRendererPtr> renderers = {};
+        bool is_gone = false;  // one of its files was deleted elsewhere
+    };
+
     void AddCommands();
     bool ProcessKey(const wxKeyEvent& event) override;
     void ProcessButtonOrWheel(wxMouseEvent& event) override;
@@ -48,9 +59,10 @@ private:
     void ShowNoPair();
     void ShowFile(const MediaSingletonPtr& file);
     void SwitchMedia();
-    const MediaSingletonPtr& GetOtherFile() const { return current_media_ == better_ ? worse_ : better_; }
+    bool ShowsWorse() const { return shown_ && current_media_ == shown_->worse; }
+    const MediaSingletonPtr& GetOtherFile() const { return ShowsWorse() ? shown_->better : shown_->worse; }
     void ProcessContentUpdates(const ServiceKeysToContentUpdates& updates);
-    void LeavePairIfGone();
+    void CatchUp();
 
     void StartScoring(const FilePair& pair);
     std::optional<FilePair> FindBetterAndWorse(const FilePair& pair) const;  // std::nullopt until it is scored
@@ -71,11 +83,7 @@ private:
     const bool both_files_match_;
     DuplicateBatch batch_;
     std::map<FilePair, std::optional<int>> scores_;  // of first against second; std::nullopt while a worker is at it
-    MediaSingletonPtr better_;                       // these two are null while no pair is shown
-    MediaSingletonPtr worse_;
-    // Keeps both pictures decoded, which the prefetching of the next pairs would otherwise push out of the image cache.
-    std::vector<ImageRendererPtr> renderers_;
-    bool pair_is_gone_ = false;  // one of its files was deleted elsewhere
+    std::optional<ShownPair> shown_;  // std::nullopt while pairs are fetched or the current one is scored
     bool fetching_ = false;
     bool asking_ = false;
     ImagePrefetcher prefetcher_;
