@@ -166,11 +166,9 @@ void ManagementPanelImporterMultiple::RefreshList() {
 }
 
 void ManagementPanelImporterMultiple::ShowTotals() {
-    if (list_->GetCount() == 0) {
-        top_status_->SetText(fmt::format("waiting for new {}", words_.many));
-        bottom_status_->SetText("");
-        return;
-    }
+    const bool has_importers = list_->GetCount() > 0;
+    if (bottom_status_->Show(has_importers)) PostSizeChangedEvent(bottom_status_);
+    if (!has_importers) return top_status_->SetText(fmt::format("waiting for new {}", words_.many));
     const FileSeedCacheStatus total = multiple_importer_->GetTotalStatus();
     const int64_t num_dead = CountDead();
     top_status_->SetText(
