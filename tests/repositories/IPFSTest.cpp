@@ -1,5 +1,3 @@
-#include <thread>
-
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -19,6 +17,7 @@
 #include "foundation/files/reading/Sha256.h"
 #include "foundation/runtime/system/Paths.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/WaitFor.h"
 #include "tests/support/controller/HeadlessClient.h"
 #include "tests/support/web/TestSite.h"
 
@@ -29,11 +28,6 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::ThrowsMessage;
-
-bool WaitUntil(const std::function<bool()>& condition) {
-    for (int i = 0; i < 3000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    return condition();
-}
 
 // A real client and a stand-in daemon. The parameter says whether the daemon is a newer one, which refuses GET and
 // lacks the commands "object/links" and "object/new". Both refuse what looks like a browser.
@@ -141,11 +135,11 @@ TEST_P(IPFSTest, AQuickDownloadBringsBackAPinnedFileThatWasDeleted) {
         auto is_local = [&] {
             return db().Read(action::media_results, {hash}, false).at(0)->GetLocationsManager()->IsLocal();
         };
-        ASSERT_TRUE(WaitUntil([&] { return !is_local(); }));
+        ASSERT_TRUE(test::WaitFor([&] { return !is_local(); }));
 
         Answer("cat?arg=QmFile", test::MakeTestPicture(1));
         controller_->quick_download_manager().DownloadFiles({hash});
-        EXPECT_TRUE(WaitUntil(is_local));
+        EXPECT_TRUE(test::WaitFor(is_local));
     });
 }
 

@@ -12,6 +12,7 @@
 #include "client/core/db_actions/TagActions.h"
 #include "client/core/services/ServiceRepository.h"
 #include "client/downloader/domains/NetworkSessionManager.h"
+#include "client/downloader/network/NetworkJob.h"
 #include "client/downloader/seeds/ImportContext.h"
 #include "client/downloader/services/Downloader.h"
 #include "client/downloader/services/PendingUploads.h"
@@ -33,6 +34,7 @@
 #include "tests/support/FreePort.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/WaitFor.h"
 #include "tests/support/controller/HeadlessClient.h"
 #include "tests/support/server/TestServer.h"
 
@@ -51,13 +53,6 @@ public:
     std::atomic<double> offset{0};
 };
 
-bool Eventually(const std::function<bool()>& condition) {
-    for (double end = GetNowPrecise() + 60; GetNowPrecise() < end; Sleep(0.005)) {
-        if (condition()) return true;
-    }
-    return false;
-}
-
 // A server with a tag and a file repository, which Alice administrates.
 class RepositoryLife : public testing::Test {
 protected:
@@ -73,7 +68,7 @@ protected:
             services.push_back(server::ServerService::GenerateService(TAGS, TAG_REPOSITORY, "tags", tag_port_));
             services.push_back(server::ServerService::GenerateService(FILES, FILE_REPOSITORY, "files", file_port_));
             admin.SetServices(services, {});
-            ASSERT_TRUE(Eventually([&] { return LocalPortInUse(tag_port_) && LocalPortInUse(file_port_); }));
+            ASSERT_TRUE(test::WaitFor([&] { return LocalPortInUse(tag_port_) && LocalPortInUse(file_port_); }));
             for (const ServiceKey& key : {TAGS, FILES}) Repository(key).SyncAccount(true);
             tag_registration_ = MakeRegistrationKey(TAGS, {{CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_CREATE},
                                                            {CONTENT_TYPE_TAG_SIBLINGS, PERMISSION_ACTION_CREATE},
@@ -181,7 +176,7 @@ protected:
                 return false;
             }
         };
-        As(alice_, [&] { ASSERT_TRUE(Eventually([&] { return is_published(TAGS) && is_published(FILES); })); });
+        As(alice_, [&] { ASSERT_TRUE(test::WaitFor([&] { return is_published(TAGS) && is_published(FILES); })); });
     }
     void Synchronise(const ServiceKey& key) {
         sync().SyncRemote(key);
@@ -194,7 +189,7 @@ protected:
     }
     // A cached record follows the database a moment later.
     bool HasTags(const Hash& hash, const std::set<std::string>& tags) {
-        return Eventually([&] {
+        return test::WaitFor([&] {
             const auto manager = GetMedia(hash)->GetTagsManager();
             const auto& current = manager->GetCurrent(TAGS);
             return std::set<std::string>(current.begin(), current.end()) == tags;
@@ -237,13 +232,13 @@ TEST_F(RepositoryLife, TwoClientsShareTagsAndFilesAndAgree) {
         Synchronise(TAGS);
         EXPECT_TRUE(HasTags(hash, {"sky", "wrong"}));
         EXPECT_TRUE(
-            Eventually([&] { return controller_->tag_siblings_manager().CollapseTag(TAGS, "heaven") == "sky"; }));
+            test::WaitFor([&] { return controller_->tag_siblings_manager().CollapseTag(TAGS, "heaven") == "sky"; }));
 
         Synchronise(FILES);
         sync().SyncRemote(FILES);  // the thumbnails of the files that are known now
         EXPECT_TRUE(client().files.LocklessHasThumbnail(hash));
         controller_->quick_download_manager().DownloadFiles({hash});
-        EXPECT_TRUE(Eventually([&] { return GetMedia(hash)->GetLocationsManager()->IsLocal(); }));
+        EXPECT_TRUE(test::WaitFor([&] { return GetMedia(hash)->GetLocationsManager()->IsLocal(); }));
 
         Write(TAGS, {{CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_PETITION, MappingRow{"wrong", {hash}}, "it is wrong"}});
         Commit(TAGS);
@@ -289,7 +284,7 @@ TEST_F(RepositoryLife, AnAdministratorFollowsTheServerToAnotherPort) {
         const int port = test::FindFreePort();
         (*std::ranges::find(services, SERVER_ADMIN, &server::ServerService::GetServiceType))->SetPort(port);
         admin.SetServices(services, {});
-        EXPECT_TRUE(Eventually([&] {
+        EXPECT_TRUE(test::WaitFor([&] {
             try {
                 return ServerAdministration(client(), ADMIN).GetServices().size() == services.size();
             } catch (const NetworkException&) {
@@ -358,7 +353,10 @@ TEST_F(RepositoryLife, AnUploadSurvivesALostServerAndAChangedCertificate) {
         PendTag("sky", hash);
         const auto token = std::make_shared<int>();
         client().publisher.sub(topic::message, std::weak_ptr<const void>(token), [](const JobKeyPtr& popup) {
-            Sleep(0.3);  // by now the client waits for another attempt to connect
+            EXPECT_TRUE(test::WaitFor([&] {
+                const auto job = popup->GetIfHasVariable(popup_network_job).value_or(nullptr);
+                return job && job->CurrentlyWaitingOnConnectionError();
+            }));
             popup->Cancel();
         });
         THREADUploadPending(client(), TAGS);

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/model/Keys.h"
@@ -15,6 +14,7 @@
 #include "server/LocalRequest.h"
 #include "tests/support/FreePort.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/WaitFor.h"
 
 namespace tarvel::server {
 namespace {
@@ -90,9 +90,7 @@ TEST_F(ServerController, ProgramStartsStopsAndRestarts) {
     ASSERT_TRUE(std::filesystem::exists(program)) << "Build the target server_program first.";
     auto run = [&](const char* action) { return RunProcess({program, action, "-d=" + folder_.path().string()}); };
     auto await = [&](bool running) {
-        double end = GetNowPrecise() + 30;
-        while (IsAlreadyRunning(folder_.path(), "server") != running && GetNowPrecise() < end) Sleep(0.01);
-        EXPECT_EQ(IsAlreadyRunning(folder_.path(), "server"), running);
+        EXPECT_TRUE(test::WaitFor([&] { return IsAlreadyRunning(folder_.path(), "server") == running; }));
     };
 
     int port = FindFreePort();
@@ -113,8 +111,7 @@ TEST_F(ServerController, ProgramStartsStopsAndRestarts) {
         servers.emplace_back([&run, action] { EXPECT_EQ(run(action).exit_code, 0) << action; });
         if (servers.size() == 2) servers.front().join();  // the restart has ended it
         await(true);
-        double end = GetNowPrecise() + 30;
-        while (!LocalPortInUse(port) && GetNowPrecise() < end) Sleep(0.01);
+        EXPECT_TRUE(test::WaitFor([&] { return LocalPortInUse(port); }));
     }
     std::filesystem::remove(folder_ / "crash.log");
     const ProcessResult second = run("start");  // has no terminal to ask on

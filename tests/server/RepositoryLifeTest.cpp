@@ -19,6 +19,7 @@
 #include "tests/server/RepositoryClient.h"
 #include "tests/support/FreePort.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/WaitFor.h"
 #include "tests/support/server/TestServer.h"
 
 namespace tarvel::server {
@@ -235,7 +236,7 @@ TEST_F(RepositoryLife, IsSharedModeratedBackedUpAndRestored) {
 
     // What the server has lost since the backup, it has lost; all else goes on elsewhere.
     admin_.Post("backup", With("skip_vacuum", true));
-    while (admin_.Request("GET", "busy").body == "1") std::this_thread::yield();
+    ASSERT_TRUE(test::WaitFor([&] { return admin_.Request("GET", "busy").body == "0"; }));
     server_.Kill();
     test::TemporaryFolder elsewhere;
     std::filesystem::copy(folder_ / "server_backup", elsewhere.path(), std::filesystem::copy_options::recursive);

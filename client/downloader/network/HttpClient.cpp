@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <chrono>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
@@ -12,6 +11,7 @@
 #include <openssl/ssl.h>
 
 #include "client/downloader/network/ContentUnpacker.h"
+#include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/Text.h"
@@ -20,16 +20,9 @@ namespace tarvel::client {
 
 namespace {
 
-// Timeouts run on real time, whatever a test does to the program's clock.
-using SteadyClock = std::chrono::steady_clock;
-
 constexpr size_t CHUNK_SIZE = 65536;
 constexpr size_t MAX_HEADERS_SIZE = 300 * 1024;
 constexpr size_t MAX_IDLE_CONNECTIONS = 30;
-
-double SecondsSince(SteadyClock::time_point time) {
-    return std::chrono::duration<double>(SteadyClock::now() - time).count();
-}
 
 template <auto Free>
 struct Deleter {
@@ -65,7 +58,7 @@ public:
         ScopeExit remove([&] { curl_multi_remove_handle(multi, easy_.get()); });
 
         int64_t progress = -1;
-        auto last_progress_time = SteadyClock::now();
+        double last_progress_time = GetNowPrecise();
         while (true) {
             int running = 0;
             Check(curl_multi_perform(multi, &running));
@@ -77,8 +70,8 @@ public:
 
             int64_t now = GetCounter(CURLINFO_SIZE_UPLOAD_T) + GetCounter(CURLINFO_SIZE_DOWNLOAD_T) + headers_size_;
             if (!connected_ || std::exchange(progress, now) != now) {
-                last_progress_time = SteadyClock::now();
-            } else if (SecondsSince(last_progress_time) > request_.read_timeout) {
+                last_progress_time = GetNowPrecise();
+            } else if (GetNowPrecise() - last_progress_time > request_.read_timeout) {
                 return {TransferResult::READ_TIMED_OUT};
             }
             Check(curl_multi_poll(multi, nullptr, 0, 100, nullptr));
@@ -348,7 +341,7 @@ std::optional<std::string> HttpClientResponse::GetHeader(std::string_view lower_
 struct HttpClient::Connection {
     std::string key;
     std::unique_ptr<CURLM, Deleter<curl_multi_cleanup>> multi{curl_multi_init()};
-    SteadyClock::time_point last_use;
+    std::optional<double> last_use;
 };
 
 HttpClient::HttpClient() {
@@ -363,7 +356,7 @@ TransferResult HttpClient::Send(const HttpClientRequest& request, HttpClientList
     bool curl_unpacks = request.post || request.headers.contains("Accept-Encoding");
     while (true) {
         auto connection = TakeConnection(fmt::format("{}:{}", request.url.origin.host, request.url.port));
-        const bool is_reused = connection->last_use != SteadyClock::time_point();
+        const bool is_reused = connection->last_use.has_value();
         TransferResult result;
         bool is_answered;
         {
@@ -400,7 +393,7 @@ std::unique_ptr<HttpClient::Connection> HttpClient::TakeConnection(const std::st
 }
 
 void HttpClient::KeepConnection(std::unique_ptr<Connection> connection) {
-    connection->last_use = SteadyClock::now();
+    connection->last_use = GetNowPrecise();
     Lock lock(lock_);
     idle_.push_back(std::move(connection));
     if (idle_.size() > MAX_IDLE_CONNECTIONS) idle_.erase(idle_.begin());
@@ -408,7 +401,7 @@ void HttpClient::KeepConnection(std::unique_ptr<Connection> connection) {
 
 void HttpClient::CloseIdleConnections() {
     Lock lock(lock_);
-    std::erase_if(idle_, [](const auto& connection) { return SecondsSince(connection->last_use) > 60; });
+    std::erase_if(idle_, [](const auto& connection) { return TimeHasPassedPrecise(*connection->last_use + 60); });
 }
 
 }  // namespace tarvel::client

@@ -34,6 +34,7 @@
 #include "tests/support/FreePort.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/WaitFor.h"
 #include "tests/support/controller/ClientProgram.h"
 #include "tests/support/controller/HeadlessGUI.h"
 #include "tests/support/web/TestSite.h"
@@ -126,7 +127,7 @@ TEST_F(ClientController, KeepsCookiesAndEndsADownloadWhenItCloses) {
         auto job = std::make_shared<NetworkJob>("GET", server.GetURL("/"));
         EXPECT_TRUE(Run([&](Controller& controller) {
             controller.network_engine().AddJob(job);
-            while (job->GetStatus().bytes_read == 0 && !job->IsDone()) Sleep(0.001);
+            EXPECT_TRUE(test::WaitFor([&] { return job->GetStatus().bytes_read > 0; }));
         }));
         EXPECT_THROW(job->WaitUntilDone(), ShutdownException);
     }
@@ -147,12 +148,10 @@ TEST_F(ClientController, RunsImportersAndInterruptsThemWhenItCloses) {
         import = std::make_shared<URLsImport>();
         import->PendURLs({server.GetURL("/b.png")});
         import->Start(controller.page_keys().AcquirePageKey());
-        EXPECT_TRUE(server.WaitForRequests("/b.png"));
+        EXPECT_TRUE(test::WaitFor([&] { return server.CountRequests("/b.png") > 0; }));
 
         const Hash hash = GetSHA256(Bytes(test::MakeTestPicture(1)));
-        auto is_imported = [&] { return !controller.Read(action::in_inbox, {hash}).empty(); };
-        for (int i = 0; i < 6000 && !is_imported(); ++i) Sleep(0.01);
-        EXPECT_TRUE(is_imported());
+        EXPECT_TRUE(test::WaitFor([&] { return !controller.Read(action::in_inbox, {hash}).empty(); }));
     }));
     EXPECT_TRUE(import->CurrentlyWorking());
     EXPECT_THAT(shown.Get(), testing::ElementsAre(testing::StartsWith("Hi, this looks like the first time")));
@@ -438,12 +437,8 @@ TEST_F(ClientController, ServesAsItsServicesSay) {
             }
             controller.SetServices(services);
         };
-        auto await = [](const auto& condition) {
-            for (int i = 0; i < 5000 && !condition(); ++i) Sleep(0.001);
-            return condition();
-        };
         set_port(CLIENT_API_SERVICE_KEY, CLIENT_API_SERVICE, port);
-        ASSERT_TRUE(await([&] { return LocalPortInUse(port); }));
+        ASSERT_TRUE(test::WaitFor([&] { return LocalPortInUse(port); }));
 
         // A program may ask for a key while the user has the window for it open.
         auto ask = [&](const std::string& permissions) {
@@ -469,10 +464,10 @@ TEST_F(ClientController, ServesAsItsServicesSay) {
         set_port(LOCAL_BOORU_SERVICE_KEY, LOCAL_BOORU, taken.Get());
         const std::string complaint =
             "Tried to bind port " + std::to_string(taken.Get()) + " for \"mine\" but it failed.";
-        EXPECT_TRUE(await([&] { return Contains(shown.Get(), complaint); }));
-        EXPECT_TRUE(await([&] { return LocalPortInUse(port); }));
+        EXPECT_TRUE(test::WaitFor([&] { return Contains(shown.Get(), complaint); }));
+        EXPECT_TRUE(test::WaitFor([&] { return LocalPortInUse(port); }));
         set_port(CLIENT_API_SERVICE_KEY, CLIENT_API_SERVICE, std::nullopt);
-        EXPECT_TRUE(await([&] { return !LocalPortInUse(port); }));
+        EXPECT_TRUE(test::WaitFor([&] { return !LocalPortInUse(port); }));
     });
 }
 

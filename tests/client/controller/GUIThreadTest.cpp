@@ -5,6 +5,7 @@
 #include "foundation/base/Clock.h"
 #include "foundation/runtime/threads/JobSchedulers.h"
 #include "foundation/runtime/threads/WorkerPools.h"
+#include "tests/support/WaitFor.h"
 #include "tests/support/controller/HeadlessGUI.h"
 
 namespace tarvel::client {
@@ -65,7 +66,7 @@ TEST(GUIThread, JobsEndWithTheirWindow) {
     });
     scheduler->AddJob(job);
     RunBesideLoop(gui, [&] {
-        while (!job->IsDead()) Sleep(0.001);
+        EXPECT_TRUE(test::WaitFor([&] { return job->IsDead(); }));
         Sleep(0.05);
     });
     EXPECT_EQ(runs, 3);

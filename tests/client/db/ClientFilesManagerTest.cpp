@@ -1,5 +1,4 @@
 #include <future>
-#include <thread>
 
 #include "client/media/results/MediaResult.h"
 #include "client/media/store/ClientFilesManager.h"
@@ -49,10 +48,6 @@ protected:
         OpenStore();
     }
 
-    static void WaitFor(const std::function<bool()>& condition) {
-        for (int i = 0; i < 5000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(2));
-    }
-
     // Runs the move, and the code while it has copied the file and waits for a busy database.
     void Move(const std::function<void()>& meanwhile, const JobKeyPtr& job_key = std::make_shared<JobKey>()) {
         Event first_runs;
@@ -60,13 +55,14 @@ protected:
         [[maybe_unused]] auto first = std::async(std::launch::async, [&] {
             Run([&](TestDB&) {
                 first_runs.Set();
-                WaitFor([&] { return !db_->JobsQueueEmpty(); });  // the move asks what the user wants
+                EXPECT_TRUE(
+                    test::WaitFor([&] { return !db_->JobsQueueEmpty(); }));  // the move asks what the user wants
                 RunLater([=](TestDB&) { second_may_end->Wait(60); });
             });
         });
         first_runs.Wait(60);
         auto move = std::async(std::launch::async, [&] { files_->Rebalance(job_key); });
-        WaitFor([&] { return fs::exists(location_ / name_); });
+        EXPECT_TRUE(test::WaitFor([&] { return fs::exists(location_ / name_); }));
         meanwhile();
         second_may_end->Set();
         move.get();
@@ -270,12 +266,7 @@ TEST_F(ClientFiles, AMoveThatFailsEndsTheRunAndChangesNothing) {
 }
 
 TEST_F(MovingAFolder, ASecondRunMeanwhileIsRefused) {
-    std::future<void> second;
-    Move([&] {
-        second = std::async(std::launch::async, [&] { Rebalance(); });
-        second.wait_for(std::chrono::milliseconds(200));
-    });
-    EXPECT_THROW(second.get(), TarvelException);
+    Move([&] { EXPECT_THROW(Rebalance(), TarvelException); });
     CheckAllFilesAreThere({hash_});
 }
 
@@ -343,11 +334,7 @@ TEST_F(MovingAFolder, NoOriginalGoesWhoseCopyReadsBackWrong) {
     ASSERT_EQ(1, CountFolders(drive_));
 
     // One that comes while the others are copied.
-    EXPECT_THROW(Move([&] {
-                     std::this_thread::sleep_for(std::chrono::milliseconds(100));
-                     add_bad();
-                 }),
-                 TarvelException);
+    EXPECT_THROW(Move(add_bad), TarvelException);
     check_it_stayed();
     ASSERT_EQ(1, CountFolders(drive_));
 
@@ -392,9 +379,9 @@ TEST_F(MovingAFolder, ACancelledMoveToAnotherNameOfTheSameFolderDeletesNothing) 
     const auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
     Move(
         [&] {
-            std::this_thread::sleep_for(std::chrono::milliseconds(200));
+            EXPECT_TRUE(test::WaitFor([&] { return job_key->HasVariable(popup_text_1); }));  // it has begun
             job_key->Cancel();
-            WaitFor([&] { return job_key->IsDeleted(); });
+            EXPECT_TRUE(test::WaitFor([&] { return job_key->IsDeleted(); }));
         },
         job_key);
     EXPECT_TRUE(fs::exists(drive_ / name_));
@@ -405,7 +392,7 @@ TEST_F(MovingAFolder, AnEndOfTheClientInTheMiddleLosesNothing) {
     const auto job_key = std::make_shared<JobKey>();
     const auto at_commit = [&] {
         TG::model_shutdown = true;
-        WaitFor([&] { return job_key->IsDeleted(); });
+        EXPECT_TRUE(test::WaitFor([&] { return job_key->IsDeleted(); }));
         // A kill here must find the file where the database still says.
         EXPECT_TRUE(fs::exists(drive_ / name_));
         TG::model_shutdown = false;
@@ -413,7 +400,7 @@ TEST_F(MovingAFolder, AnEndOfTheClientInTheMiddleLosesNothing) {
     db_->CommitChanges();
     Run([&](TestDB& db) { db.connection_.SetBeforeCommit(at_commit); });
     EXPECT_THROW(files_->Rebalance(job_key), ShutdownException);
-    WaitFor([] { return !TG::model_shutdown; });
+    ASSERT_TRUE(test::WaitFor([] { return !TG::model_shutdown; }));
     Run([&](TestDB& db) { db.connection_.SetBeforeCommit({}); });
     OpenStore();
     CheckAllFilesAreThere({hash_});

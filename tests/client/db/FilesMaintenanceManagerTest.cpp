@@ -151,7 +151,7 @@ TEST_F(FilesMaintenance, TheBackgroundLoopWorksWhenItMay) {
     options_.SetBoolean("file_maintenance_during_active", false);
     manager_->ScheduleJob(hashes, REGENERATE_FILE_DATA_JOB_OTHER_HASHES);
     manager_->Start();
-    EXPECT_FALSE(PassTimeUntil([&] { return clock_.Now() < 0; }));  // let a long time pass
+    EXPECT_TRUE(PassTimeUntil([&] { return host_.num_questions > 1; }));
     EXPECT_EQ(3, CountJobs());
 
     options_.SetBoolean("file_maintenance_during_active", true);

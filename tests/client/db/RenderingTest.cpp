@@ -24,12 +24,6 @@ protected:
         const auto bytes = InputFile(folder_ / name).ReadAt(0, 1 << 20);
         return GetMedia(*Import(Bytes(bytes.data(), bytes.size())).hash);
     }
-
-    template <class Condition>
-    static bool Await(const Condition& condition) {
-        for (int i = 0; i < 60'000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        return condition();
-    }
 };
 
 TEST_F(Rendering, PlayingAndSeekingGiveTheRightFrames) {
@@ -40,7 +34,7 @@ TEST_F(Rendering, PlayingAndSeekingGiveTheRightFrames) {
         video.Start(workers_, *files_, options_, 78);
         for (int index : {78, 79, 0, 1, 2, 45, 3, 72}) {
             video.GetReadyForFrame(index);
-            ASSERT_TRUE(Await([&] { return video.HasFrame(index); })) << index;
+            ASSERT_TRUE(test::WaitFor([&] { return video.HasFrame(index); })) << index;
             const PixelArray frame = video.GetFrame(index)->GetPixels();
             EXPECT_EQ(frame.GetResolution(), (Resolution{32, 24}));
             EXPECT_NEAR(frame.data()[1], 20 * (index % 13), 6) << media->GetMime();
@@ -60,7 +54,7 @@ TEST_F(Rendering, AMissingFileIsReportedOnce) {
     const auto image = cache->GetImageRenderer(*picture);
     RasterContainerVideo video(clip->GetFileInfoManager());
     video.Start(workers_, *files_, options_);
-    ASSERT_TRUE(Await([&] { return image->HasFailed() && video.HasFailed() && shown.Get().size() >= 2; }));
+    ASSERT_TRUE(test::WaitFor([&] { return image->HasFailed() && video.HasFailed() && shown.Get().size() >= 2; }));
     EXPECT_EQ(shown.Get().size(), 2);
 }
 

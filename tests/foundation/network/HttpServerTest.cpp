@@ -15,6 +15,7 @@
 #include "foundation/runtime/system/TemporaryFiles.h"
 #include "foundation/runtime/threads/WorkerPools.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/WaitFor.h"
 
 namespace tarvel {
 namespace {
@@ -260,8 +261,7 @@ TEST_F(HttpServerTest, TakesUploadsOfAnySize) {
          {std::vector<std::string>{}, {"-H", "Expect:"}, {"-H", "Transfer-Encoding: chunked"}}) {
         how.insert(how.end(), {"--data-binary", "@" + big, Url("/group/both")});
         EXPECT_THAT(Curl(how), testing::EndsWith("\n\nsame"));
-        for (int i = 0; i < 100 && std::filesystem::exists(uploaded); ++i) Sleep(0.01);
-        EXPECT_FALSE(std::filesystem::exists(uploaded));
+        EXPECT_TRUE(test::WaitFor([&] { return !std::filesystem::exists(uploaded); }));
     }
     // Only counted.
     jobs_.establish_account = [](TarvelRequest& request) { request.keeps_body = false; };
@@ -374,24 +374,22 @@ TEST_F(HttpServerTest, KeepsConnectionsAndEndsThemWithTheListener) {
 }
 
 TEST_F(HttpServerTest, CallersThatHangUpCostNothingMore) {
-    Event started, proceed, finished;
+    Event started, finished;
     bool was_gone = false;
     jobs_.establish_account = [&](TarvelRequest& request) {
         started.Set();
-        proceed.Wait(20);
-        was_gone = request.is_disconnected();
+        was_gone = test::WaitFor([&] { return request.is_disconnected(); });
         finished.Set();
     };
     for (int how : {SHUT_RDWR, SHUT_WR}) {
-        for (Event* event : {&started, &proceed, &finished}) event->Clear();
+        started.Clear();
+        finished.Clear();
         int connection = Connect();
         constexpr std::string_view request = "GET /get HTTP/1.1\r\n\r\n";
         (void)!write(connection, request.data(), request.size());
         ASSERT_TRUE(started.Wait(20));
         shutdown(connection, how);
-        Sleep(0.05);
-        proceed.Set();
-        ASSERT_TRUE(finished.Wait(20));
+        ASSERT_TRUE(finished.Wait(90));
         EXPECT_TRUE(was_gone);
         // Whoever still listens must not hear of a success that never was.
         char answer[100];

@@ -8,6 +8,7 @@
 #include "foundation/network/repository/ServerServiceRepository.h"
 #include "foundation/network/repository/UpdateBuilder.h"
 #include "tests/support/TestClock.h"
+#include "tests/support/WaitFor.h"
 
 namespace tarvel::server {
 namespace {
@@ -83,7 +84,7 @@ TEST_F(ServerServices, AnUploadKeepsItsPeriodOpen) {
             EXPECT_TRUE(uploaded);
             return periods;
         });
-        while (!TG::server_busy) std::this_thread::yield();
+        EXPECT_TRUE(test::WaitFor([] { return static_cast<bool>(TG::server_busy); }));
         uploaded = true;
     }
     EXPECT_EQ(frozen.get().size(), 1u);

@@ -5,6 +5,7 @@
 #include "foundation/runtime/threads/JobSchedulers.h"
 #include "foundation/runtime/threads/WorkerPools.h"
 #include "tests/support/ShownErrors.h"
+#include "tests/support/WaitFor.h"
 
 namespace tarvel {
 namespace {
@@ -23,9 +24,7 @@ struct JobSchedulersTest : testing::Test {
         workers.Join();
     }
     void AwaitRuns(int count) const {
-        double end = GetNowPrecise() + long_enough;
-        while (runs < count && GetNowPrecise() < end) Sleep(0.001);
-        EXPECT_GE(runs, count);
+        EXPECT_TRUE(test::WaitFor([&] { return runs >= count; })) << runs;
     }
     std::function<void()> CountRuns() {
         return [this] { ++runs; };
@@ -39,12 +38,12 @@ TEST_F(JobSchedulersTest, RunsManyJobsInTheirTimes) {
     auto cancelled = schedulers.CallLater(0.05, "cancelled", CountRuns());
     cancelled->Cancel();
     for (int i = 0; i < 25; ++i) schedulers.CallLater(0.01, "soon", CountRuns());
-    AwaitRuns(25);
-    Sleep(0.1);
-    EXPECT_EQ(runs, 25);
+    schedulers.CallLater(0.1, "when the cancelled one would have run", CountRuns());
+    AwaitRuns(26);
+    EXPECT_EQ(runs, 26);
     EXPECT_EQ(schedulers.slow().GetPrettyJobSummary(), "1 jobs:\nSchedulableJob: later next in 16 minutes 39 seconds");
     later->Wake();
-    AwaitRuns(26);
+    AwaitRuns(27);
 }
 
 TEST_F(JobSchedulersTest, GoesOnWhenTheSystemTimeIsSetBack) {
@@ -68,7 +67,7 @@ TEST_F(JobSchedulersTest, RepeatsAfterErrorsUntilCancelled) {
     AwaitRuns(3);
     job->Cancel();
     EXPECT_TRUE(job->IsFinishedWorking());
-    while (job->CurrentlyWorking()) Sleep(0.001);
+    EXPECT_TRUE(test::WaitFor([&] { return !job->CurrentlyWorking(); }));
     int last = runs;
     Sleep(0.05);
     EXPECT_EQ(runs, last);
@@ -86,7 +85,7 @@ TEST_F(JobSchedulersTest, AWakeUpDuringARunIsNotLost) {
     job->Wake();
     go_on.Set();
     AwaitRuns(2);
-    while (job->CurrentlyWorking()) Sleep(0.001);
+    EXPECT_TRUE(test::WaitFor([&] { return !job->CurrentlyWorking(); }));
     EXPECT_GT(job->GetTimeDeltaUntilDue(), 990);
 }
 
@@ -95,9 +94,8 @@ TEST_F(JobSchedulersTest, SlotsLimitAndAlwaysComeBack) {
     ASSERT_TRUE(schedulers.slots().AcquireThreadSlot("narrow"));
     auto waits = schedulers.CallLater(0.02, "waits", CountRuns());
     waits->SetThreadSlotType("narrow");
-    double end = GetNowPrecise() + long_enough;
-    while (waits->GetTimeDeltaUntilDue() < 5 && GetNowPrecise() < end) Sleep(0.001);
-    EXPECT_EQ(runs, 0);  // put off by ten seconds
+    EXPECT_TRUE(test::WaitFor([&] { return waits->GetTimeDeltaUntilDue() > 5; }));  // put off by ten seconds
+    EXPECT_EQ(runs, 0);
     schedulers.slots().ReleaseThreadSlot("narrow");
     waits->Wake();
     AwaitRuns(1);
@@ -105,7 +103,7 @@ TEST_F(JobSchedulersTest, SlotsLimitAndAlwaysComeBack) {
     // Cancelled after it was given the slot: nothing runs, and the slot is free again.
     auto job = std::make_shared<SchedulableJob>(schedulers.GetAppropriateJobScheduler(0), 0, "cancelled", CountRuns());
     job->SetThreadSlotType("narrow");
-    while (!job->SlotOK()) Sleep(0.001);
+    EXPECT_TRUE(test::WaitFor([&] { return job->SlotOK(); }));
     job->Cancel();
     job->StartWork();
     EXPECT_TRUE(schedulers.slots().AcquireThreadSlot("narrow"));

@@ -3,7 +3,6 @@
 #include <sys/socket.h>
 #include <sys/stat.h>
 
-#include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Mutex.h"
 #include "foundation/base/text/Print.h"
@@ -12,6 +11,7 @@
 #include "foundation/runtime/system/RecycleBin.h"
 #include "foundation/runtime/system/RunningMarker.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/WaitFor.h"
 
 namespace tarvel {
 namespace {
@@ -25,7 +25,7 @@ std::string ReadFile(const fs::path& path) {
 }
 
 std::string WaitForFile(const fs::path& path) {
-    for (int i = 0; i < 1000 && ReadFile(path).empty(); ++i) Sleep(0.01);
+    EXPECT_TRUE(test::WaitFor([&] { return !ReadFile(path).empty(); }));
     return ReadFile(path);
 }
 

@@ -6,6 +6,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/runtime/system/Processes.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/WaitFor.h"
 
 namespace tarvel {
 namespace {
@@ -52,8 +53,7 @@ TEST(Processes, KillsWhatDoesNotFinishWithItsChildren) {
     }
     std::string child;
     std::ifstream(folder / "pid") >> child;
-    for (int i = 0; i < 100 && Exists(child); ++i) Sleep(0.01);
-    EXPECT_FALSE(Exists(child));
+    EXPECT_TRUE(test::WaitFor([&] { return !Exists(child); }));
     EXPECT_THROW(RunProcess(Shell("yes"), {.cancelled = [] { return true; }}), CancelledException);
     EXPECT_LT(GetNowPrecise() - start, 20);
 }

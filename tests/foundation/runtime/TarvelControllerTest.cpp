@@ -12,6 +12,7 @@
 #include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"
 #include "tests/support/TestClock.h"
+#include "tests/support/WaitFor.h"
 
 namespace tarvel {
 namespace {
@@ -113,7 +114,7 @@ TEST(TarvelControllerTest, DaemonsRunWhenWokenAndOutliveErrors) {
                                          },
                                          {.period = 1000, .initial_wait = 0});
     for (int run = 1; run <= 3; ++run) {
-        while (runs < run) Sleep(0.001);
+        EXPECT_TRUE(test::WaitFor([&] { return runs >= run; }));
         controller.pub(topic::wake_daemons);
     }
     controller.ShutdownView();

@@ -13,6 +13,7 @@
 #include "foundation/runtime/threads/WorkerPools.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/WaitFor.h"
 
 namespace tarvel {
 namespace {
@@ -238,9 +239,8 @@ TEST_F(TarvelDBTest, CommitsInTime) {
     EXPECT_EQ(Names{"one"}, read_by_others());
     db.WriteSynchronous(add, "two");
     clock.later = 62;
-    for (int i = 0; i < 100 && read_by_others().size() < 2; ++i) usleep(50000);  // or an idle second
-    EXPECT_EQ((Names{"one", "two"}), read_by_others());
-    clock.later = 3600;  // the connection is renewed
+    EXPECT_TRUE(test::WaitFor([&] { return read_by_others() == Names{"one", "two"}; }));  // or an idle second
+    clock.later = 3600;                                                                   // the connection is renewed
     db.WriteSynchronous(add, "three");
     EXPECT_EQ(3u, db.Read(names).size());
 }
@@ -256,7 +256,7 @@ TEST_F(TarvelDBTest, EndsOnlyWhenAcceptedCallsAreDone) {
         } catch (const ShutdownException&) {  // on a busy machine the call may come when all is over
         }
     });
-    while (db.GetStatus().first.empty()) usleep(100);
+    EXPECT_TRUE(test::WaitFor([&] { return !db.GetStatus().first.empty(); }));
     EXPECT_TRUE(db.CurrentlyDoingJob());
     EXPECT_EQ((std::pair<std::string, std::string>("db write locked", "write wait")), db.GetStatus());
     db.go_on_.Set();
@@ -279,7 +279,7 @@ TEST_F(TarvelDBTest, EndsThoughCallersGoOn) {
     for (int t = 0; t < 4; ++t) {
         threads.emplace_back([&] { EXPECT_THROW(for (;; ++done) db.WriteSynchronous(add, "x"), ShutdownException); });
     }
-    while (done < 100) usleep(100);
+    EXPECT_TRUE(test::WaitFor([&] { return done >= 100; }));
     db.Stop();
     for (auto& thread : threads) thread.join();
     EXPECT_EQ(done, Open().Read(names).size());
@@ -428,7 +428,7 @@ TEST_F(TarvelDBTest, SurvivesBeingKilled) {
             if (i == 20) std::ofstream(folder_ / "going") << "";
         }
     }
-    while (!std::filesystem::exists(folder_ / "going")) usleep(1000);
+    EXPECT_TRUE(test::WaitFor([&] { return std::filesystem::exists(folder_ / "going"); }));
     usleep(20000);
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);

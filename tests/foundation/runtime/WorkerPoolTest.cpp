@@ -6,6 +6,7 @@
 #include "foundation/runtime/threads/ThreadShutdown.h"
 #include "foundation/runtime/threads/WorkerPool.h"
 #include "tests/support/ShownErrors.h"
+#include "tests/support/WaitFor.h"
 
 namespace tarvel {
 namespace {
@@ -24,7 +25,7 @@ struct Gate {
         };
     }
     void AwaitWaiting(int count) const {
-        while (waiting < count) std::this_thread::yield();
+        EXPECT_TRUE(test::WaitFor([&] { return waiting >= count; }));
     }
 };
 
@@ -81,7 +82,7 @@ TEST(WorkerPoolTest, ErrorsEndOnlyTheirCall) {
     pool.Put("ends the thread", [] { throw ShutdownException(); });
     pool.Put("still queued", [&] { ++ran; });
     gate.open.Set();
-    while (ran == 0 || !pool.GetWorkers().empty()) std::this_thread::yield();
+    EXPECT_TRUE(test::WaitFor([&] { return ran == 1 && pool.GetWorkers().empty(); }));
     EXPECT_EQ(shown.Get(), (std::vector<std::string>{"gone"}));
     Event ran_again;
     pool.Put("on a new worker", [&] { ran_again.Set(); });
@@ -98,7 +99,7 @@ TEST(WorkerPoolTest, ShutdownDropsOrKeepsWhatHasNotBegun) {
             SleepUnlessShuttingDown(1000);
         });
         for (int i = 0; i < 5; ++i) pool.Put("queued", [&] { ++ran; });
-        while (!started) std::this_thread::yield();
+        EXPECT_TRUE(test::WaitFor([&] { return started.load(); }));
         pool.Shutdown();
         EXPECT_THROW(pool.Put("late", [] {}), ShutdownException);
         pool.Join();

@@ -9,6 +9,7 @@
 #include "client/media/store/ClientFilesManager.h"
 #include "client/media/store/FileImportJob.h"
 #include "tests/support/TestClock.h"
+#include "tests/support/WaitFor.h"
 #include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
@@ -40,11 +41,10 @@ protected:
     // Lets time pass until the condition holds, or gives up.
     template <class Condition>
     bool PassTimeUntil(const Condition& condition) {
-        for (int i = 0; i < 1000 && !condition(); ++i) {
+        return test::WaitFor([&] {
             clock_.Advance(1);
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
-        return condition();
+            return condition();
+        });
     }
     using StoppedClock::clock_;
 
@@ -63,10 +63,14 @@ protected:
     struct Host : FileStoreHost {
         std::vector<std::string> messages;
         std::atomic<bool> idle = true;
+        std::atomic<int> num_questions = 0;  // whether it is idle
         void ShowMessageAndWait(const std::string& title, const std::string& text) override {
             messages.push_back(title + "\n" + text);
         }
-        bool CurrentlyIdle() override { return idle; }
+        bool CurrentlyIdle() override {
+            ++num_questions;
+            return idle;
+        }
     } host_;
     ClientOptions options_;
     LegacyOptionsSnapshot legacy_options_{std::make_shared<LegacyOptions>()};

@@ -14,6 +14,7 @@
 #include "client/media/results/MediaResult.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
+#include "tests/support/WaitFor.h"
 
 namespace tarvel::client {
 
@@ -57,24 +58,24 @@ void ImporterTest::Tick() {
     publisher_.Process();
     // Time must not run away from a transfer, or from a worker that the machine is slow to start.
     auto is_running = [](const auto& job) { return job.first == JOB_STATUS_RUNNING; };
-    if (std::ranges::none_of(engine_->GetJobsSnapshot(), is_running) && db_->JobsQueueEmpty()) clock_.Advance(0.25);
+    if (std::ranges::none_of(engine_->GetJobsSnapshot(), is_running) && db_->JobsQueueEmpty()) clock_.Advance(0.125);
 
     // Wakes all who wait for a time: sleepers look at the clock whenever any thread is told to end.
     ThreadRecord nobody{};
     ShutdownThread(nobody);
     engine_->ProcessJobs();
     for (double delay : {0.0, 100.0}) schedulers_.GetAppropriateJobScheduler(delay)->WorkTimesHaveChanged();
-    std::this_thread::sleep_for(std::chrono::milliseconds(2));
 }
 
 bool ImporterTest::RunUntil(const std::function<bool()>& condition) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(2);
-    while (!condition()) {
-        if (std::chrono::steady_clock::now() > end) return false;
+    const auto look = [&] {
+        if (condition()) return true;
         Tick();
-    }
+        return false;
+    };
+    const bool holds = test::WaitFor(look, 120);
     publisher_.Process();
-    return true;
+    return holds;
 }
 
 void ImporterTest::RunWhileTimePasses(const std::function<void()>& work) {

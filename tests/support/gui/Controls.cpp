@@ -5,6 +5,8 @@
 #include <fmt/format.h>
 #include <wx/tglbtn.h>
 
+#include "tests/support/WaitFor.h"
+
 namespace tarvel::test {
 
 namespace {
@@ -59,6 +61,11 @@ std::string GetTexts(wxWindow& root) {
         if (!label.empty()) texts += label.utf8_string() + "\n";
     }
     return texts;
+}
+
+void WaitForText(wxWindow& root, const std::string& text) {
+    if (WaitFor([&] { return GetTexts(root).find(text) != std::string::npos; }, 90)) return;
+    throw std::runtime_error(fmt::format("\"{}\" did not appear among:\n{}", text, GetTexts(root)));
 }
 
 void Click(wxControl& control) {

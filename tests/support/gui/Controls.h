@@ -38,6 +38,9 @@ wxTopLevelWindow* FindTopLevelWindow(const std::string& title);
 // The title and the labels of all shown controls, a line each, with the line breaks of wrapped labels as blanks.
 std::string GetTexts(wxWindow& root);
 
+// Waits until the window shows this text.
+void WaitForText(wxWindow& root, const std::string& text);
+
 // Presses a button, flips a check box or picks a radio button.
 void Click(wxControl& control);
 void Click(wxWindow& root, const std::string& label);

@@ -45,6 +45,12 @@ protected:
     }
 };
 
+void RunEventLoop() {
+    const guint tick = g_timeout_add(5, [](gpointer) -> gboolean { return G_SOURCE_CONTINUE; }, nullptr);
+    g_main_context_iteration(nullptr, true);
+    g_source_remove(tick);
+}
+
 void SaveScreenRect(wxRect rect, const std::string& name) {
     gdk_display_sync(gdk_display_get_default());
     rect.Intersect(wxRect(wxGetDisplaySize()));
@@ -73,6 +79,7 @@ void StartToolkit(int screen_width, int screen_height) {
     g_object_set(gtk_settings_get_default(), "gtk-enable-animations", FALSE, nullptr);
     toolkit->loop = std::make_unique<wxGUIEventLoop>();
     wxEventLoopBase::SetActive(toolkit->loop.get());
+    pass_time = RunEventLoop;
 }
 
 void StopToolkit() {
@@ -82,18 +89,6 @@ void StopToolkit() {
     client::App::Stop();
     // The process keeps its connection until it ends, and Xlib would end it with an error if the server went first. The
     // display's programs end with this thread.
-}
-
-bool WaitFor(const std::function<bool()>& condition, double seconds) {
-    // The steady clock, because a test may have replaced the client's.
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::duration<double>(seconds);
-    const guint ticks = g_timeout_add(5, [](gpointer) -> gboolean { return G_SOURCE_CONTINUE; }, nullptr);
-    bool holds;
-    while (!(holds = condition()) && std::chrono::steady_clock::now() < deadline) {
-        g_main_context_iteration(nullptr, true);
-    }
-    g_source_remove(ticks);
-    return holds;
 }
 
 void RunPostedCalls() {

@@ -1,7 +1,8 @@
 #pragma once
 
-#include <functional>
 #include <string>
+
+#include "tests/support/WaitFor.h"
 
 class wxWindow;
 
@@ -9,13 +10,10 @@ class wxWindow;
 
 namespace tarvel::test {
 
-// Starts the toolkit on a virtual display of this process. From then on a toolkit warning or assertion fails the test.
-// Calling it again does nothing.
+// Starts the toolkit on a virtual display of this process. From then on a toolkit warning or assertion fails the test,
+// and WaitFor runs the event loop. Calling it again does nothing.
 void StartToolkit(int screen_width = 1366, int screen_height = 768);
 void StopToolkit();
-
-// Runs the event loop until the condition holds. Returns false if it still does not after the time.
-[[nodiscard]] bool WaitFor(const std::function<bool()>& condition, double seconds = 30);
 
 // Runs the calls that were posted so far, and destroys the windows that wait for it.
 void RunPostedCalls();

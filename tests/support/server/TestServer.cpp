@@ -18,6 +18,7 @@
 #include "foundation/runtime/system/FileDescriptor.h"
 #include "server/Controller.h"
 #include "tests/support/FreePort.h"
+#include "tests/support/WaitFor.h"
 
 namespace tarvel::test {
 
@@ -78,10 +79,8 @@ void TestServer::Start(std::vector<int> ports) {
         ScopedClock scoped(clock);
         RunServer(folder_);
     });
-    double end = GetNowPrecise() + 60;
-    while (!std::ranges::all_of(ports, LocalPortInUse)) {
-        if (GetNowPrecise() > end) throw std::runtime_error("The server does not start!");
-        Sleep(0.005);
+    if (!WaitFor([&] { return std::ranges::all_of(ports, LocalPortInUse); })) {
+        throw std::runtime_error("The server does not start!");
     }
 }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <arpa/inet.h>
-#include <chrono>
 #include <netinet/tcp.h>
 #include <stdexcept>
 #include <strings.h>
@@ -248,16 +247,6 @@ int WebServer::CountRequests(std::string_view pattern) const {
     return static_cast<int>(GetRequests(pattern).size());
 }
 
-bool WebServer::WaitForRequests(std::string_view pattern, int count, double seconds) const {
-    auto end = std::chrono::steady_clock::now() + std::chrono::duration<double>(seconds);
-    Lock lock(lock_);
-    while (std::ranges::count_if(requests_, [&](const auto& request) { return Matches(pattern, request); }) < count) {
-        if (std::chrono::steady_clock::now() > end) return false;
-        requested_.WaitFor(lock_, 0.1);
-    }
-    return true;
-}
-
 void WebServer::ClearRequests() {
     Lock lock(lock_);
     requests_.clear();
@@ -303,7 +292,6 @@ WebAnswer WebServer::GetAnswer(const WebRequest& request) {
     {
         Lock lock(lock_);
         requests_.push_back(request);
-        requested_.NotifyAll();
         for (const auto& [pattern, candidate] : handlers_) {
             if (Matches(pattern, request)) handler = candidate;
         }

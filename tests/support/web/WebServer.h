@@ -96,7 +96,6 @@ public:
 
     std::vector<WebRequest> GetRequests(std::string_view pattern = "*") const;
     int CountRequests(std::string_view pattern = "*") const;
-    bool WaitForRequests(std::string_view pattern, int count = 1, double seconds = 60) const;
     void ClearRequests();
 
 protected:
@@ -128,7 +127,6 @@ private:
     std::list<Connection> connections_;  // the acceptor's, until it has ended
 
     mutable Mutex lock_;
-    mutable Condition requested_;
     std::vector<std::pair<std::string, Handler>> handlers_ GUARDED_BY(lock_);
     std::vector<Alteration> alterations_ GUARDED_BY(lock_);
     std::vector<WebRequest> requests_ GUARDED_BY(lock_);

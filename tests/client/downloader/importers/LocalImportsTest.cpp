@@ -44,9 +44,7 @@ protected:
 
     void WaitForWorkers() {
         const auto is_working = [](const ThreadSummary& worker) { return worker.job != "idle"; };
-        while (std::ranges::any_of(workers_.GetShortTaskWorkers(), is_working)) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
+        ASSERT_TRUE(test::WaitFor([&] { return std::ranges::none_of(workers_.GetShortTaskWorkers(), is_working); }));
     }
 
     // The files that the database would know if the process were killed now.

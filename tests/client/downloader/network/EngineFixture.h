@@ -1,7 +1,5 @@
 #pragma once
 
-#include <thread>
-
 #include <gmock/gmock.h>
 
 #include "client/core/options/ClientOptions.h"
@@ -16,6 +14,7 @@
 #include "foundation/runtime/threads/WorkerPools.h"
 #include "tests/support/TemporaryFolder.h"
 #include "tests/support/TestClock.h"
+#include "tests/support/WaitFor.h"
 #include "tests/support/web/WebServer.h"
 
 namespace tarvel::client {
@@ -32,13 +31,11 @@ protected:
 
     template <class Condition>
     bool RunUntil(const Condition& condition) {
-        for (int i = 0; i < 60'000; ++i) {
+        return test::WaitFor([&] {
             engine_->ProcessJobs();
             publisher_.Process();
-            if (condition()) return true;
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
-        return false;
+            return condition();
+        });
     }
 
     static NetworkJobPtr Make(std::string url, std::string method = "GET", NetworkJobArguments arguments = {}) {

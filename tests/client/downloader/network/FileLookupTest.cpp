@@ -79,7 +79,7 @@ TEST_F(FileLookup, ErrorsAndCancelsOnlySetTheStatus) {
     server_.Serve("/find", {.body = "x", .stall_after = 0});
     server_.ClearRequests();
     const std::jthread user([&] {
-        EXPECT_TRUE(server_.WaitForRequests("/find*"));
+        EXPECT_TRUE(test::WaitFor([&] { return server_.CountRequests("/find*") > 0; }));
         job_key_.Cancel();
     });
     EXPECT_THAT(LookUp("typed"), IsEmpty());

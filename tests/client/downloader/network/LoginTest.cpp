@@ -142,7 +142,7 @@ TEST_F(Login, ACancelDelaysButClosingTheClientChangesNothing) {
     auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
     site_.ClearRequests();
     const std::jthread user([&] {
-        EXPECT_TRUE(site_.WaitForRequests("/login"));
+        EXPECT_TRUE(test::WaitFor([&] { return site_.CountRequests("/login") > 0; }));
         job_key->Cancel();
     });
     EXPECT_EQ(Start({.job_key = job_key}), "User cancelled the login process.");

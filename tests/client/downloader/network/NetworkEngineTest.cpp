@@ -124,7 +124,7 @@ TEST_F(Engine, ShutdownEndsEveryWait) {
     server_.Serve("/stall", {.body = "abc", .stall_after = 1});
     engine_->Start();
     auto job = Add(Make(server_.GetURL("/stall")));
-    ASSERT_TRUE(server_.WaitForRequests("/stall"));
+    ASSERT_TRUE(test::WaitFor([&] { return server_.CountRequests("/stall") > 0; }));
     engine_->Shutdown();
     EXPECT_THROW(job->WaitUntilDone(), ShutdownException);
     EXPECT_THROW(AddPage()->WaitUntilDone(), ShutdownException);

@@ -165,25 +165,31 @@ TEST_F(Job, TriesToConnectFiveTimes) {
 }
 
 TEST_F(Job, TimesOutOnSilenceButNotOnItsOwnWaits) {
-    struct SlowListener : HttpClientListener {
+    struct Listener : HttpClientListener {
         void OnHeaders(const HttpClientResponse&) override {}
         void OnData(std::string_view data, int64_t) override {
-            if (body.empty()) std::this_thread::sleep_for(std::chrono::milliseconds(3100));
+            clock->Advance(61);
             server->Release();
             body += data;
         }
-        bool ShouldStop() override { return false; }
+        bool ShouldStop() override {
+            if (time_passes) clock->Advance(61);
+            return false;
+        }
+        test::TestClock* clock;
         test::WebServer* server;
+        bool time_passes = true;
         std::string body;
     } listener;
+    listener.clock = &clock_;
     listener.server = &server_;
     server_.Serve("/silent", {.body = "ab", .stall_after = 0});
     server_.Serve("/slow", {.body = "ab", .stall_after = 1});
     HttpClient client;
-    EXPECT_EQ(client.Send({.url = SendableURL(server_.GetURL("/silent")), .read_timeout = 0.1}, listener).outcome,
+    EXPECT_EQ(client.Send({.url = SendableURL(server_.GetURL("/silent"))}, listener).outcome,
               TransferResult::READ_TIMED_OUT);
-    EXPECT_EQ(client.Send({.url = SendableURL(server_.GetURL("/slow")), .read_timeout = 3}, listener).outcome,
-              TransferResult::COMPLETE);
+    listener.time_passes = false;
+    EXPECT_EQ(client.Send({.url = SendableURL(server_.GetURL("/slow"))}, listener).outcome, TransferResult::COMPLETE);
     EXPECT_EQ(listener.body, "ab");
 }
 
@@ -252,7 +258,7 @@ TEST_F(Job, ACancelledDownloadLeavesNoFile) {
     server_.Serve("/", {.body = "late", .delay = 0.05});
     auto job = Add(Make(server_.GetURL("/"), "GET", {.temp_path = folder_.path() / "file"}));
     engine_->ProcessJobs();
-    ASSERT_TRUE(server_.WaitForRequests("/"));
+    ASSERT_TRUE(test::WaitFor([&] { return server_.CountRequests() > 0; }));
     job->Cancel();
     std::filesystem::remove(folder_.path() / "file");
     workers_.Shutdown();

@@ -179,7 +179,7 @@ TEST_F(ParserEditorsTest, ALookupScriptIsMadeTestedAndStored) {
             site.Serve("/lookup", {.body = "x", .stall_after = 0});
             site.ClearRequests();
             Click(editor, "fetch response");
-            EXPECT_TRUE(site.WaitForRequests("/lookup*"));
+            EXPECT_TRUE(WaitFor([&] { return site.CountRequests("/lookup*") > 0; }));
             auto& cancel = *FindAll<BetterBitmapButton>(Find<ScriptManagementControl>(editor)).back();
             ASSERT_TRUE(WaitFor([&] { return cancel.IsEnabled(); }));
             Click(cancel);

@@ -40,10 +40,6 @@ protected:
         if (!WaitFor(find)) throw std::runtime_error("The popup did not appear.");
         return *found;
     }
-    void WaitForText(wxWindow& window, const std::string& text) {
-        EXPECT_TRUE(WaitFor([&] { return GetTexts(window).find(text) != std::string::npos; })) << text << " in\n"
-                                                                                               << GetTexts(window);
-    }
     std::string GetBarLabels() {
         std::string labels;
         for (size_t i = 0; i < frame().GetMenuBar()->GetMenuCount(); ++i) {

@@ -126,7 +126,7 @@ TEST_F(FileStorage, MovesFilesToAnotherLocation) {
         AnswerNextDialog("run indefinitely");
         OnNextDialog([&](wxDialog& job) { EXPECT_TRUE(WaitFor([&] { return !job.IsModal(); }, 200)); });
         Click(dialog, "move files now");
-        EXPECT_TRUE(WaitFor([&] { return GetTexts(dialog).find("all files are in") != std::string::npos; }));
+        WaitForText(dialog, "all files are in");
         Click(dialog, "close");
     });
     ChooseFromMenuBar(MenuName::DATABASE, {"migrate database"});

@@ -67,10 +67,6 @@ protected:
         return window;
     }
 
-    void WaitForText(const std::string& text) {
-        ASSERT_TRUE(WaitFor([&] { return GetTexts(frame()).find(text) != std::string::npos; })) << GetTexts(frame());
-    }
-
     MediaResultPtr GetMedia(const Hash& hash) { return context().db().Read(action::media_results, {hash}, true).at(0); }
     static void Select(wxListCtrl& list, long row) {
         list.SetItemState(row, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
@@ -110,7 +106,7 @@ TEST_F(FilesInAndOut, ADroppedFolderArrivesAndOnlyItsImportsAreDeleted) {
     CheckLayout(window);
     Screenshot(window, "import_window");
     Click(window, "import now");
-    WaitForText("3 successful");
+    WaitForText(frame(), "3 successful");
     ASSERT_TRUE(WaitFor([&] { return std::distance(fs::directory_iterator(dir_ / "sub"), {}) == 1; }));
     EXPECT_FALSE(fs::exists(dir_ / "page 9.png"));
     EXPECT_TRUE(fs::exists(dir_ / "page 10.png") && fs::exists(dir_ / "partial.png"));
@@ -174,7 +170,7 @@ TEST_F(FilesInAndOut, FileNamesBecomeTags) {
         Click(dialog, "apply");
     });
     Click(window, "add tags based on filename");
-    WaitForText("2 successful");
+    WaitForText(frame(), "2 successful");
     const Hash hash = GetSHA256(Bytes(MakeTestPicture(2)));
     EXPECT_TRUE(WaitFor(
         [&] { return GetMedia(hash)->GetTagsManager()->GetCurrent() == TagSet{"page:2", "pets", "png", "zed"}; }));
@@ -184,18 +180,18 @@ TEST_F(FilesInAndOut, TheURLPageDownloadsOnlyWebURLs) {
     TestSite site;
     const int post = site.AddPost({});
     RunCommand("new_url_downloader_page");
-    WaitForText("url downloader");
+    WaitForText(frame(), "url downloader");
     auto& panel = Find<ManagementPanelImporter>(frame());
     panel.PendURL("/etc/passwd", {});
     panel.PendURL(site.GetFileURL(post), {});
-    WaitForText("1 successful");
-    WaitForText("1/1");
+    WaitForText(frame(), "1 successful");
+    WaitForText(frame(), "1/1");
     Screenshot(frame(), "url_page");
 }
 
 TEST_F(FilesInAndOut, TheSimpleDownloaderOrdersItsJobs) {
     RunCommand("new_simple_downloader_page");
-    WaitForText("simple parsing urls");
+    WaitForText(frame(), "simple parsing urls");
     auto& panel = Find<ManagementPanelImporter>(frame());
     Click(panel, "pause/play queue");
     auto& input = Find<TextAndPasteCtrl>(panel);
@@ -216,7 +212,7 @@ TEST_F(FilesInAndOut, TheSimpleDownloaderOrdersItsJobs) {
 
 TEST_F(FilesInAndOut, TheSimpleDownloaderOffersANewFormula) {
     RunCommand("new_simple_downloader_page");
-    WaitForText("simple parsing urls");
+    WaitForText(frame(), "simple parsing urls");
     auto& panel = Find<ManagementPanelImporter>(frame());
     ChooseFromNextMenu({"edit formulae"});
     OnNextDialog([](wxDialog& list) {
@@ -349,7 +345,7 @@ TEST_F(FilesInAndOut, TheExportWindowWritesWhatItShows) {
 
     AnswerNextDialog("yes", "THE FILES WILL BE DELETED FROM THE CLIENT AFTERWARDS");
     Click(panel, "export");
-    ASSERT_TRUE(WaitFor([&] { return GetTexts(panel).find("done!") != std::string::npos; }));
+    WaitForText(panel, "done!");
     EXPECT_TRUE(fs::exists(second) && fs::exists(second.string() + ".txt"));
     EXPECT_TRUE(context().db().Read(action::filter_hashes, {files[1]->GetHash()}, LOCAL_FILE_SERVICE_KEY).empty());
     EXPECT_EQ("[title]", context().options().GetString("export_phrase"));

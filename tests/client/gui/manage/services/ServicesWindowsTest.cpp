@@ -33,12 +33,8 @@ using namespace test;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-bool Shows(wxWindow& window, const std::string& text) {
-    return WaitFor([&] { return GetTexts(window).find(text) != std::string::npos; });
-}
-
 void ClickWhenEnabled(wxWindow& root, const std::string& label) {
-    ASSERT_TRUE(Shows(root, label));
+    WaitForText(root, label);
     ASSERT_TRUE(WaitFor([&] { return FindControl(root, label).IsEnabled(); })) << label;
     Click(root, label);
 }
@@ -113,7 +109,7 @@ TEST_F(ServicesWindows, AddsAndDeletesServicesWhileSynchronisationIsHeld) {
     const auto numerical = std::dynamic_pointer_cast<ServiceLocalRatingNumerical>(GetService(LOCAL_RATING_NUMERICAL));
     EXPECT_EQ(numerical->GetName(), "new service (1)");
     EXPECT_TRUE(numerical->AllowZero());
-    EXPECT_TRUE(Shows(Review(numerical->GetServiceKey()), "0 files are rated"));
+    WaitForText(Review(numerical->GetServiceKey()), "0 files are rated");
 
     ManageServices([&](wxDialog& dialog) {
         SelectRow(dialog, 1, "new service (1)");
@@ -124,7 +120,7 @@ TEST_F(ServicesWindows, AddsAndDeletesServicesWhileSynchronisationIsHeld) {
     });
     EXPECT_FALSE(context().services().ServiceExists(numerical->GetServiceKey()));
     for (const ServicePtr& service : context().services().GetServices({LOCAL_TAG, COMBINED_LOCAL_FILE})) {
-        EXPECT_TRUE(Shows(Review(service->GetServiceKey()), "0 "));
+        WaitForText(Review(service->GetServiceKey()), "0 ");
     }
     ScreenshotReview("review_local");
 }
@@ -192,15 +188,15 @@ TEST_F(ServicesWindows, ChecksAnIPFSDaemon) {
         AddService(dialog, IPFS, [&](wxDialog& edit) {
             Find<SpinCtrl>(edit).SetValue(daemon.GetPort());
             ClickWhenEnabled(edit, "check daemon");
-            EXPECT_TRUE(Shows(edit, "Nocopy is not enabled."));
+            WaitForText(edit, "Nocopy is not enabled.");
         });
         Click(dialog, "apply");
     });
     wxWindow& page = Review(GetService(IPFS)->GetServiceKey());
-    EXPECT_TRUE(Shows(page, "Nocopy is not enabled."));
+    WaitForText(page, "Nocopy is not enabled.");
     daemon.Serve("/api/v0/config", {.body = R"({"Value": true})"});
     ClickWhenEnabled(page, "enable nocopy");
-    EXPECT_TRUE(Shows(page, "Nocopy is enabled."));
+    WaitForText(page, "Nocopy is enabled.");
     ScreenshotReview("review_ipfs");
 }
 
@@ -224,7 +220,7 @@ esac
     ScopeExit restore([&] { setenv("PATH", path.c_str(), 1); });
 
     OnNextDialog([&](wxDialog& dialog) {
-        ASSERT_TRUE(Shows(dialog, "External IP: 1.2.3.4"));
+        WaitForText(dialog, "External IP: 1.2.3.4");
         SelectRow(dialog, 0, "printer");
         Screenshot(dialog, "manage_upnp");
         OnNextDialog([](wxDialog& edit) {
@@ -348,7 +344,7 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
     keyboard.Char('T', wxMOD_CONTROL);
     WaitForDialogs();
     wxWindow& page = *frame().GetCurrentPage();
-    ASSERT_TRUE(Shows(page, "ADD"));
+    WaitForText(page, "ADD");
     wxCheckListBox& contents = *FindAll<wxCheckListBox>(page).back();
     ASSERT_EQ(contents.GetCount(), 2);
     contents.Check(1, false);
@@ -375,10 +371,10 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
     EXPECT_TRUE(WaitFor([&] { return DescribeTabs() == "files*"; }));
 
     wxWindow& review = Review(moderator);
-    EXPECT_TRUE(Shows(review, "can upload content"));
+    WaitForText(review, "can upload content");
     ScreenshotReview("review_repository");
     Click(review, "working");
-    EXPECT_TRUE(Shows(review, "Repository is paused!"));
+    WaitForText(review, "Repository is paused!");
 }
 
 }  // namespace

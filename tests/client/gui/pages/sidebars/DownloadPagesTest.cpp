@@ -54,10 +54,6 @@ protected:
         PressKey(input, WXK_RETURN);
     }
 
-    bool WaitForText(const std::string& text) {
-        return WaitFor([&] { return GetTexts(sidebar()).find(text) != std::string::npos; }, 90);
-    }
-
     void CheckSidebar(const std::string& name) {
         Screenshot(frame(), name);
         EXPECT_LE(sidebar().GetSizer()->GetMinSize().x, sidebar().GetClientSize().x);
@@ -90,7 +86,7 @@ TEST_F(DownloadPagesTest, AGallerySearchBringsFilesAndTagsAndGoesOnAfterARestart
     EXPECT_THAT(GetListColumn(sidebar()), ElementsAre("* cat"));
     ExpectPosts({7, 6, 5});
     ASSERT_TRUE(WaitFor([&] { return site_.CountRequests("/file/4/*") == 1; }));
-    ASSERT_TRUE(WaitForText("1 queries - 3/7"));
+    WaitForText(sidebar(), "1 queries - 3/7");
     CheckSidebar("gallery_page");
     AnswerNextDialog("no", "1 queries are still importing.");
     notebook().CloseCurrentPage();
@@ -102,7 +98,7 @@ TEST_F(DownloadPagesTest, AGallerySearchBringsFilesAndTagsAndGoesOnAfterARestart
     ASSERT_TRUE(WaitFor([&] { return page().IsInitialised(); }));
     EXPECT_THAT(GetListColumn(sidebar()), ElementsAre("* cat"));
     ExpectPosts({7, 6, 5, 4, 3, 2, 1});
-    EXPECT_TRUE(WaitForText("1 queries - 7/7"));
+    WaitForText(sidebar(), "1 queries - 7/7");
     EXPECT_EQ(site_.CountRequests("/file/*"), 8);  // only the interrupted file is fetched twice
     for (const auto& file : context().db().Read(action::media_results, page().GetHashes(), false)) {
         EXPECT_THAT(file->GetTagsManager()->GetCurrent(), UnorderedElementsAreArray({"cat", "creator:anna"}));
@@ -117,7 +113,7 @@ TEST_F(DownloadPagesTest, TheHighlightChoosesThePagesFiles) {
     Enter("cat");
     ExpectPosts({1, 2});
     Enter("dog");
-    ASSERT_TRUE(WaitForText("2 queries - 4/4"));
+    WaitForText(sidebar(), "2 queries - 4/4");
     ExpectPosts({1, 2});
 
     const auto importer =
@@ -166,8 +162,8 @@ TEST_F(DownloadPagesTest, AWatcherFollowsAThreadUntilItIsGone) {
     site_.AddPosts(2, {.thread = thread});
     frame().url_router().ImportURLFromDragAndDrop(site_.GetThreadURL(thread));
     ExpectPosts({1, 2});
-    ASSERT_TRUE(WaitForText("1 watchers - 2/2"));
-    ASSERT_TRUE(WaitForText("next check in"));
+    WaitForText(sidebar(), "1 watchers - 2/2");
+    WaitForText(sidebar(), "next check in");
     CheckSidebar("watcher_page");
 
     Enter(site_.GetThreadURL(thread));
@@ -184,7 +180,7 @@ TEST_F(DownloadPagesTest, AWatcherFollowsAThreadUntilItIsGone) {
     site_.DeleteThread(gone);
     ToClipboard(site_.GetThreadURL(gone));
     ChooseFromMenuBar(MenuName::NETWORK, {"downloaders", "watch clipboard for urls", "watcher urls"});
-    ASSERT_TRUE(WaitForText("2 watchers - 1 DEAD - 2/2"));
+    WaitForText(sidebar(), "2 watchers - 1 DEAD - 2/2");
     EXPECT_TRUE(WaitFor([&] { return !FindControl(sidebar(), "pause or resume the checking").IsEnabled(); }));
 }
 

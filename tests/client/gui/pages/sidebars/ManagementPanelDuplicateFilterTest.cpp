@@ -37,10 +37,6 @@ protected:
     }
 
     ManagementPanel& panel() { return *page_->GetManagementPanel(); }
-    static void WaitForText(wxWindow& window, const std::string& text) {
-        EXPECT_TRUE(WaitFor([&] { return GetTexts(window).find(text) != std::string::npos; }))
-            << text << GetTexts(window);
-    }
     void SelectTab(int index) { Find<BetterNotebook>(panel()).SetSelection(index); }
     void FindPairs() {
         context().db().WriteSynchronous(action::maintain_similar_files_search_for_potential_duplicates, 8, nullptr,

@@ -185,8 +185,13 @@ TEST_F(ManagementPanelQueryTest, ASlowSearchCanBeCancelled) {
 
     // The search cannot end while the event loop does not run.
     context().publisher().pubimmediate(topic::refresh_query, page().GetPageKey());
-    Sleep(3.1);
-    panel().REPEATINGPageUpdate();
+    {
+        static struct : Clock {
+            double Now() const override { return Clock::Now() + 3.1; }
+        } later;  // static, as another thread may be asking it for the time when this block ends
+        const ScopedClock scoped(later);
+        panel().REPEATINGPageUpdate();
+    }
     wxControl& cancel = FindControl(panel(), "Cancel the search.");
     EXPECT_FALSE(cancel.GetRect().Intersects(search_box().GetRect()));
     Click(cancel);

@@ -287,7 +287,7 @@ TEST_F(HoverTest, EachAppearsUnderThePointerAndActsOnTheFile) {
     CheckLayout(viewer);
     EXPECT_THAT(find_button("next")->GetToolTipText().utf8_string(), HasSubstr("page down"));
     Click(*find_button("next"));
-    EXPECT_TRUE(WaitFor([&] { return GetTexts(top).find("2/2") != std::string::npos; }));
+    WaitForText(top, "2/2");
 
     OnNextDialog([&](wxDialog& dialog) {
         EXPECT_TRUE(WaitFor([&] { return !top.IsShown(); }));
