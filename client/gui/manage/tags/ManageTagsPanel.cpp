@@ -8,12 +8,11 @@
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/manage/tags/ManageTagsPage.h"
 #include "client/gui/manage/tags/TagServices.h"
+#include "client/gui/widgets/base/CanvasTopics.h"
 #include "client/gui/widgets/controls/Kit.h"
-#include "client/gui/widgets/inputs/RatingCanvasControls.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdown.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
-#include "client/media/lists/CanvasTopics.h"
 
 namespace tarvel::client {
 

@@ -10,11 +10,11 @@
 #include "client/gui/pages/viewer/CanvasFrame.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameTags.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameTopRight.h"
+#include "client/gui/widgets/base/CanvasTopics.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/base/Menus.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
-#include "client/media/lists/CanvasTopics.h"
 
 namespace tarvel::client {
 

@@ -4,10 +4,10 @@
 
 #include "client/gui/pages/commands/MergeOptionsDialogs.h"
 #include "client/gui/pages/viewer/Canvas.h"
+#include "client/gui/pages/viewer/DuplicateTopics.h"
+#include "client/gui/widgets/base/CanvasTopics.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/EditNoneableIntegerPanel.h"
-#include "client/media/duplicates/DuplicateTopics.h"
-#include "client/media/lists/CanvasTopics.h"
 #include "client/media/lists/MediaOptions.h"
 #include "client/media/lists/PageTopics.h"
 

@@ -8,11 +8,11 @@
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/manage/options/shortcuts/ManageShortcutsPanel.h"
 #include "client/gui/pages/viewer/CanvasWithDetails.h"
+#include "client/gui/widgets/base/CanvasTopics.h"
 #include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/FileDrag.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
-#include "client/media/lists/CanvasTopics.h"
 #include "client/media/lists/MediaOptions.h"
 #include "foundation/base/text/Text.h"
 

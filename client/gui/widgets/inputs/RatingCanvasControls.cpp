@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/core/Topics.h"
+#include "client/gui/widgets/base/CanvasTopics.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/inputs/RatingDrawing.h"
 

@@ -6,17 +6,11 @@
 #include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/inputs/RatingControls.h"
 #include "client/media/lists/Media.h"
-#include "foundation/base/Actions.h"
 
 // The rating controls of a media viewer. They show the rating of what their canvas displays, and write each click to
 // the database; they repaint when the change comes back from there. GUI thread only.
 
 namespace tarvel::client {
-
-namespace topic {
-// The canvas key, and what that canvas now shows, or null. Published on the GUI thread only.
-inline constexpr Topic<Bytes, MediaPtr> canvas_new_display_media{"canvas_new_display_media"};
-}  // namespace topic
 
 // Connects a rating control to its canvas.
 class CanvasRatingLink {

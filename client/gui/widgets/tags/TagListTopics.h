@@ -25,7 +25,6 @@ inline constexpr Topic<Bytes> synchronised_wait_switch{"synchronised_wait_switch
 
 // ---- others
 
-inline constexpr Topic<Bytes> canvas_manage_tags{"canvas_manage_tags"};  // with a canvas key
 inline constexpr Topic<> notify_new_favourite_tags{"notify_new_favourite_tags"};
 inline constexpr Topic<> main_gui_move_event{"main_gui_move_event"};
 inline constexpr Topic<> notify_page_change{"notify_page_change"};

@@ -9,7 +9,7 @@
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
 #include "client/gui/pages/viewer/CanvasFrame.h"
 #include "client/gui/pages/viewer/CanvasMediaListBrowser.h"
-#include "client/gui/widgets/inputs/RatingCanvasControls.h"
+#include "client/gui/widgets/base/CanvasTopics.h"
 #include "client/gui/widgets/tags/ListBoxTagsAC.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
 #include "foundation/runtime/threads/Publisher.h"

@@ -10,7 +10,8 @@
 namespace tarvel::client {
 
 // The topics between a canvas, its hover windows and its tag frame. Subscribers ignore every canvas key but their own.
-// canvas_new_display_media is in RatingCanvasControls.h, and canvas_manage_tags in TagListTopics.h.
+
+class Media;
 
 namespace topic {
 
@@ -19,11 +20,14 @@ inline constexpr Topic<ApplicationCommand, Bytes> canvas_application_command{"ca
 inline constexpr Topic<Bytes> canvas_close{"canvas_close"};
 inline constexpr Topic<Bytes> canvas_delete{"canvas_delete"};
 inline constexpr Topic<Bytes> canvas_fullscreen_switch{"canvas_fullscreen_switch"};
+inline constexpr Topic<Bytes> canvas_manage_tags{"canvas_manage_tags"};
 inline constexpr Topic<Bytes> canvas_show_next{"canvas_show_next"};
 inline constexpr Topic<Bytes> canvas_show_previous{"canvas_show_previous"};
 inline constexpr Topic<Bytes> canvas_undelete{"canvas_undelete"};
 
 // ---- from the canvas
+// What it now shows, or null. Published on the GUI thread only.
+inline constexpr Topic<Bytes, std::shared_ptr<Media>> canvas_new_display_media{"canvas_new_display_media"};
 inline constexpr Topic<Bytes, std::string> canvas_new_index_string{"canvas_new_index_string"};
 inline constexpr Topic<Bytes, double> canvas_new_zoom{"canvas_new_zoom"};
 
