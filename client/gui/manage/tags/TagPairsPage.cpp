@@ -6,6 +6,7 @@
 #include "client/gui/widgets/base/SoftFrame.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
+#include "client/gui/widgets/lists/ListFiller.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
@@ -22,11 +23,10 @@ constexpr int ENTERED_TAGS_HEIGHT = 6;
 constexpr int LEFT_TAG_COLUMN = 1;
 constexpr int RIGHT_TAG_COLUMN = 2;
 constexpr int SMALL_DISPLAY_HEIGHT = 860;  // below it, the full list would push the autocompletes out of view
-constexpr size_t ROWS_PER_STEP = 2000;
-constexpr int PAUSE_BETWEEN_STEPS_MS = 3;
+constexpr size_t MAX_PAIRS_LISTED_AT_ONCE = 2000;
 
-// In the reverse of the list's order, as far as the tags decide it.
-std::vector<TagPair> SortBackwards(const std::vector<TagPair>& pairs, bool right_tag_first, bool ascending) {
+// In the list's order, as far as the tags decide it.
+std::vector<TagPair> SortPairs(const std::vector<TagPair>& pairs, bool right_tag_first, bool ascending) {
     std::vector<std::pair<std::string, const TagPair*>> keyed;
     keyed.reserve(pairs.size());
     for (const TagPair& pair : pairs) {
@@ -34,7 +34,7 @@ std::vector<TagPair> SortBackwards(const std::vector<TagPair>& pairs, bool right
         keyed.emplace_back(right_tag_first ? right.GetKey() + left.GetKey() : left.GetKey() + right.GetKey(), &pair);
     }
     std::sort(keyed.begin(), keyed.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
-    if (ascending) std::ranges::reverse(keyed);
+    if (!ascending) std::ranges::reverse(keyed);
 
     std::vector<TagPair> sorted;
     sorted.reserve(pairs.size());
@@ -68,16 +68,18 @@ TagPairsPage::TagPairsPage(wxWindow* parent, GUIContext& context, KnownService s
     list_panel_ = MakeList();
     SetSizer(Column({status_, Row({count_, Stretch(), show_all_}), Grow(list_panel_), MakeEntryControls()}));
 
-    filling_timer_.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { ContinueFilling(); });
     left_input_->Disable();
     right_input_->Disable();
     Load(tags);
 }
 
+TagPairsPage::~TagPairsPage() = default;
+
 BetterListCtrlPanel* TagPairsPage::MakeList() {
     auto* panel = new BetterListCtrlPanel(this);
     list_ = panel->MakeList<TagPair>(siblings_ ? list_layout::tag_siblings : list_layout::tag_parents,
                                      [this](const TagPair& pair) { return GetRow(pair); });
+    filler_ = std::make_unique<ListFiller<TagPair>>(*list_);
     list_->OnDelete([this] { EnterSelectedPairs(); });
     list_->OnActivate([this] { EnterSelectedPairs(); });
     list_->Sort(RIGHT_TAG_COLUMN);
@@ -143,7 +145,7 @@ wxSizer* TagPairsPage::MakeEntryControls() {
 ListRow TagPairsPage::GetRow(const TagPair& pair) const {
     const ContentStatus status = editor_->pairs().GetStatus(pair).value_or(CONTENT_STATUS_CURRENT);
     ListRow row{{ConvertStatusToPrefix(status), status}, pair.first, pair.second};
-    if (filling_ && status == CONTENT_STATUS_CURRENT) {
+    if (filler_->IsFilling()) {
         for (const ListCell& cell : row) cell.GetSortValue();  // or the first sort would make all keys at once
     }
     if (!siblings_) return row;
@@ -232,7 +234,7 @@ void TagPairsPage::UpdateList() {
         ShowAllPairs();
     } else {
         marked_pairs_.reset();
-        StopFilling();
+        filler_->Stop();
         list_->SetData(editor_->pairs().Find(pertinent));
     }
     list_panel_->UpdateButtons();
@@ -240,11 +242,14 @@ void TagPairsPage::UpdateList() {
 
 // There may be a million rows, so after the first time only those change that have, or had, a prefix or a note.
 void TagPairsPage::ShowAllPairs() {
+    if (filler_->IsFilling()) return;  // it calls this again when it is done
     const EditedTagPairs& pairs = editor_->pairs();
     std::vector<TagPair> marked = pairs.Find({});
     std::ranges::move(pairs.Find(left_tags_), std::back_inserter(marked));
     std::optional<std::vector<TagPair>> changed = std::exchange(marked_pairs_, marked);
-    if (!changed) return pairs.GetNumCurrent() > ROWS_PER_STEP ? StartFilling() : list_->SetData(pairs.GetAll());
+    if (!changed) {
+        return pairs.GetNumCurrent() > MAX_PAIRS_LISTED_AT_ONCE ? ListAllPairs() : list_->SetData(pairs.GetAll());
+    }
 
     std::vector<TagPair> gone;
     std::ranges::copy_if(*changed, std::back_inserter(gone),
@@ -253,56 +258,21 @@ void TagPairsPage::ShowAllPairs() {
     const size_t count = list_->GetCount();
     list_->AddDatas(marked);
     std::ranges::move(marked, std::back_inserter(*changed));
-    if (!list_->UpdateDatas(*changed) && list_->GetCount() == count) return;
-    if (filling_) {
-        sort_after_filling_ = true;
-    } else {
-        list_->Sort();
-    }
+    if (list_->UpdateDatas(*changed) || list_->GetCount() != count) list_->Sort();
 }
 
-// A worker sorts the pairs, and the list takes them in steps. It is disabled meanwhile, so that a part of the pairs is
-// not selected and exported as if it were all.
-void TagPairsPage::StartFilling() {
+void TagPairsPage::ListAllPairs() {
     const int sort_column = list_->GetSortIndicator();
-    filling_ = true;
-    sort_after_filling_ = sort_column != LEFT_TAG_COLUMN && sort_column != RIGHT_TAG_COLUMN;
-    list_->SetData({});
-    list_->Disable();
-    filling_tasks_.Run(
-        "sort tag pairs",
+    filler_->Start(
         [all = editor_->pairs().Find({}), current = editor_->pairs().GetCurrent(),
          by_right = sort_column == RIGHT_TAG_COLUMN, ascending = list_->IsAscendingSortIndicator()]() mutable {
             all.insert(all.end(), current->begin(), current->end());
-            return SortBackwards(all, by_right, ascending);
+            return SortPairs(all, by_right, ascending);
         },
-        [this](std::vector<TagPair> sorted) {
-            unlisted_pairs_ = std::move(sorted);
-            ContinueFilling();
+        [this, sort_column] {
+            if (sort_column != LEFT_TAG_COLUMN && sort_column != RIGHT_TAG_COLUMN) list_->Sort();
+            ShowAllPairs();  // with what was edited meanwhile
         });
-}
-
-void TagPairsPage::ContinueFilling() {
-    std::vector<TagPair> pairs;
-    for (; !unlisted_pairs_.empty() && pairs.size() < ROWS_PER_STEP; unlisted_pairs_.pop_back()) {
-        TagPair& pair = unlisted_pairs_.back();
-        if (editor_->pairs().GetStatus(pair)) pairs.push_back(std::move(pair));  // it may have been dropped meanwhile
-    }
-    list_->AddDatas(pairs);
-    if (unlisted_pairs_.empty()) {
-        if (sort_after_filling_) list_->Sort();
-        StopFilling();
-    } else {
-        filling_timer_.StartOnce(PAUSE_BETWEEN_STEPS_MS);  // posted calls would keep the toolkit from reading input
-    }
-}
-
-void TagPairsPage::StopFilling() {
-    filling_tasks_.CancelAll();
-    filling_timer_.Stop();
-    filling_ = false;
-    unlisted_pairs_ = std::vector<TagPair>();
-    list_->Enable();
 }
 
 void TagPairsPage::AddEnteredPairs() {

@@ -2,8 +2,6 @@
 
 #include <memory>
 
-#include <wx/timer.h>
-
 #include "client/gui/manage/tags/ServiceNotebook.h"
 #include "client/gui/manage/tags/TagPairsEditor.h"
 #include "client/gui/widgets/base/WindowTasks.h"
@@ -15,6 +13,8 @@ class AutoCompleteDropdownTagsWrite;
 class BetterListCtrlPanel;
 class BetterStaticText;
 class CheckBox;
+template <class Data>
+class ListFiller;
 class ListBoxTagsStringsAddRemove;
 
 // One service in "manage tag siblings" or "manage tag parents": the list of pairs, and below it the tags that were
@@ -26,9 +26,9 @@ public:
     // The content type is siblings or parents. The tags are entered on the left once the pairs have loaded.
     TagPairsPage(wxWindow* parent, GUIContext& context, KnownService service, ContentType content_type,
                  const Tags& tags);
+    ~TagPairsPage() override;
 
     bool IsLoaded() const { return loaded_; }
-    bool IsFilling() const { return filling_; }  // a long list of all pairs is filled in steps
     void SetTagBoxFocus() override;
 
     // Both toggle the tags on their side and take them off the other one. Siblings have one tag on the right, which is
@@ -55,9 +55,7 @@ private:
     void ClearRightTags();
     void UpdateList();
     void ShowAllPairs();
-    void StartFilling();
-    void ContinueFilling();
-    void StopFilling();
+    void ListAllPairs();
     void AddEnteredPairs();
     void EnterSelectedPairs();
 
@@ -74,21 +72,17 @@ private:
     std::optional<std::string> new_tag_;  // siblings only
     // While all pairs are shown: those whose rows may have a prefix or a note.
     std::optional<std::vector<TagPair>> marked_pairs_;
-    bool filling_ = false;
-    bool sort_after_filling_ = false;
-    wxTimer filling_timer_;
-    std::vector<TagPair> unlisted_pairs_;  // while filling: those that are still to be listed, the next one last
 
     BetterStaticText *status_, *count_;
     CheckBox* show_all_;
     BetterListCtrlPanel* list_panel_;
     BetterListCtrl<TagPair>* list_;
+    std::unique_ptr<ListFiller<TagPair>> filler_;
     ListBoxTagsStringsAddRemove* left_list_;
     ListBoxTagsStringsAddRemove* parents_list_ = nullptr;  // parents only
     BetterStaticText* new_tag_label_ = nullptr;            // siblings only
     AutoCompleteDropdownTagsWrite *left_input_, *right_input_;
     WindowTasks tasks_{this};
-    WindowTasks filling_tasks_{this};
 };
 
 }  // namespace tarvel::client

@@ -149,7 +149,7 @@ void ManagePairs(test::TestClient& client, ContentType type) {
                         const auto now = std::chrono::steady_clock::now();
                         longest_stall = std::max(longest_stall, std::chrono::duration<double>(now - last).count());
                         last = now;
-                        return !page.IsFilling();
+                        return test::Find<BetterListCtrl<TagPair>>(page).IsEnabled();
                     });
                 }));
     PrintFigure((name + ": longest stall meanwhile").c_str(), longest_stall);

@@ -80,22 +80,21 @@ TEST_F(TagRuleDialogsTest, ListsManyPairsInStepsWhileTheyAreEdited) {
         auto& page = Find<TagPairsPage>(dialog);
         Click(dialog, "show all pairs");
         Click(dialog, "show all pairs");
-        EXPECT_FALSE(page.IsFilling());
+        EXPECT_TRUE(list.IsEnabled());
         EXPECT_EQ(list.GetCount(), 0u);
 
         Click(dialog, "show all pairs");
         page.EnterLeft({"new"});
         page.EnterRight({"first"});
         Click(dialog, "add");
-        EXPECT_TRUE(WaitFor([&] { return !page.IsFilling(); }));
-        EXPECT_TRUE(list.IsEnabled());
+        EXPECT_TRUE(WaitFor([&] { return list.IsEnabled(); }));
         EXPECT_EQ(list.GetData(), expected);
 
         // Without an edit, the order is the worker's.
         Click(dialog, "show all pairs");
         list.Sort(std::nullopt, false);
         Click(dialog, "show all pairs");
-        EXPECT_TRUE(WaitFor([&] { return !page.IsFilling(); }));
+        EXPECT_TRUE(WaitFor([&] { return list.IsEnabled(); }));
         EXPECT_EQ(list.GetData(), std::vector(expected.rbegin(), expected.rend()));
         Click(dialog, "apply");
     });
