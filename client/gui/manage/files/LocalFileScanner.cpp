@@ -59,7 +59,7 @@ std::string ScanCounts::GetText() const {
 
 bool LocalFileScanner::AddPaths(Paths paths) {
     Lock lock(lock_);
-    if (cancelling_) return false;
+    if (order_ == Order::CANCEL) return false;
     if (!paths.empty()) batches_.push_back(std::move(paths));
     StartIfNeeded();
     return true;
@@ -67,25 +67,29 @@ bool LocalFileScanner::AddPaths(Paths paths) {
 
 void LocalFileScanner::PausePlay() {
     Lock lock(lock_);
-    paused_ = !paused_;
+    if (order_ != Order::CANCEL) order_ = order_ == Order::PAUSE ? Order::WORK : Order::PAUSE;
     StartIfNeeded();
 }
 
 void LocalFileScanner::Cancel() {
     Lock lock(lock_);
-    cancelling_ = true;
+    order_ = Order::CANCEL;
     if (!working_) FinishCancel();
 }
 
 LocalFileScanner::Update LocalFileScanner::TakeUpdate() {
     Lock lock(lock_);
     counts_.waiting = std::ssize(paths_);
-    const bool work_to_do = working_ || !batches_.empty() || !paths_.empty();
-    return {std::exchange(accepted_, {}), counts_, inaccessible_, work_to_do, paused_, working_};
+    return {.new_files = std::exchange(accepted_, {}),
+            .counts = counts_,
+            .inaccessible = inaccessible_,
+            .work_to_do = working_ || HasWork(),
+            .paused = order_ == Order::PAUSE,
+            .working = working_};
 }
 
 void LocalFileScanner::StartIfNeeded() {
-    if (working_ || paused_ || (batches_.empty() && paths_.empty())) return;
+    if (working_ || order_ == Order::PAUSE || !HasWork()) return;
     workers_.CallToThreadLongRunning("parse importable paths",
                                      [self = shared_from_this()] { self->THREADParseImportablePaths(); });
     working_ = true;
@@ -94,7 +98,7 @@ void LocalFileScanner::StartIfNeeded() {
 void LocalFileScanner::FinishCancel() {
     batches_.clear();
     paths_.clear();
-    cancelling_ = paused_ = false;
+    order_ = Order::WORK;
 }
 
 void LocalFileScanner::THREADParseImportablePaths() {
@@ -107,9 +111,9 @@ bool LocalFileScanner::DoStep() {
     fs::path path;
     {
         Lock lock(lock_);
-        if (cancelling_) FinishCancel();
-        if (batches_.empty() && paths_.empty()) paused_ = working_ = false;
-        if (paused_) working_ = false;
+        if (order_ == Order::CANCEL) FinishCancel();
+        if (!HasWork()) order_ = Order::WORK;  // a pause ends with the work
+        working_ = HasWork() && order_ == Order::WORK;
         if (!working_) return false;
         if (!batches_.empty()) {
             batch = std::move(batches_.front());

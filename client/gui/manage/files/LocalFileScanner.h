@@ -58,7 +58,9 @@ public:
 
 private:
     using Paths = std::vector<std::filesystem::path>;
+    enum class Order { WORK, PAUSE, CANCEL };
 
+    bool HasWork() const REQUIRES(lock_) { return !batches_.empty() || !paths_.empty(); }
     void StartIfNeeded() REQUIRES(lock_);
     void FinishCancel() REQUIRES(lock_);
     void THREADParseImportablePaths();
@@ -75,9 +77,8 @@ private:
     std::vector<ScannedFile> accepted_ GUARDED_BY(lock_);
     ScanCounts counts_ GUARDED_BY(lock_);
     std::vector<std::string> inaccessible_ GUARDED_BY(lock_);
-    bool paused_ GUARDED_BY(lock_) = false;
-    bool cancelling_ GUARDED_BY(lock_) = false;
-    bool working_ GUARDED_BY(lock_) = false;
+    Order order_ GUARDED_BY(lock_) = Order::WORK;
+    bool working_ GUARDED_BY(lock_) = false;  // there is a worker, which obeys after its current step
 };
 
 }  // namespace tarvel::client
