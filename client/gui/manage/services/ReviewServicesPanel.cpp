@@ -5,7 +5,6 @@
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/manage/services/ReviewServicePanel.h"
 #include "client/gui/widgets/controls/Kit.h"
-#include "foundation/base/ScopeExit.h"
 
 namespace tarvel::client {
 
@@ -68,14 +67,9 @@ ReviewServicesPanel::ReviewServicesPanel(wxWindow* parent, GUIContext& context)
 
     notebook_->Bind(wxEVT_NOTEBOOK_PAGE_CHANGED, [this](wxBookCtrlEvent& event) {  // also of the inner notebooks
         event.Skip();
-        if (!changing_pages_ && !IsBeingDeleted()) PageChanged();
+        if (!IsBeingDeleted()) tasks_.Post([this] { PageChanged(); });  // once all levels have changed
     });
     tasks_.Subscribe(topic::notify_new_services_gui, [this] { RefreshServices(); });
-}
-
-ReviewServicesPanel::~ReviewServicesPanel() {
-    changing_pages_ = true;  // notebooks change their page while they are destroyed
-    DestroyChildren();
 }
 
 BetterNotebook* ReviewServicesPanel::MakeNotebook(wxWindow* parent) {
@@ -93,40 +87,33 @@ ReviewServicePanel* ReviewServicesPanel::GetCurrentPage() const {
 void ReviewServicesPanel::RefreshServices() {
     const ReviewServicePanel* current = GetCurrentPage();
     const ServiceKey shown_key = current ? current->GetServiceKey() : LOCAL_FILE_SERVICE_KEY;
-    {
-        changing_pages_ = true;
-        ScopeExit done([this] { changing_pages_ = false; });
-        pages_.clear();
-        local_notebook_->DeleteAllPages();
-        remote_notebook_->DeleteAllPages();
+    pages_.clear();
+    local_notebook_->DeleteAllPages();
+    remote_notebook_->DeleteAllPages();
 
-        std::map<std::string_view, BetterNotebook*> kinds;
-        for (const ServicePtr& service : context_.services().GetServices({}, false)) {
-            const char* kind_name = GetKindName(service->GetServiceType());
-            if (!kind_name) continue;
-            BetterNotebook*& kind = kinds[kind_name];
-            if (!kind) {
-                auto* parent =
-                    Contains(REMOTE_SERVICES, service->GetServiceType()) ? remote_notebook_ : local_notebook_;
-                kind = parent->AppendPage(MakeNotebook(parent), kind_name);
-            }
-            pages_.push_back(kind->AppendPage(new ReviewServicePanel(kind, context_, service), service->GetName()));
+    std::map<std::string_view, BetterNotebook*> kinds;
+    for (const ServicePtr& service : context_.services().GetServices({}, false)) {
+        const char* kind_name = GetKindName(service->GetServiceType());
+        if (!kind_name) continue;
+        BetterNotebook*& kind = kinds[kind_name];
+        if (!kind) {
+            auto* parent = Contains(REMOTE_SERVICES, service->GetServiceType()) ? remote_notebook_ : local_notebook_;
+            kind = parent->AppendPage(MakeNotebook(parent), kind_name);
         }
-        notebook_->SelectPage(local_notebook_);
-        // Beyond this width the tabs scroll.
-        GetSizer()->SetMinSize(std::min(GetTabsWidth(*notebook_), ConvertTextToPixelWidth(this, 140)), 0);
+        pages_.push_back(kind->AppendPage(new ReviewServicePanel(kind, context_, service), service->GetName()));
     }
+    notebook_->SelectPage(local_notebook_);
+    // Beyond this width the tabs scroll.
+    GetSizer()->SetMinSize(std::min(GetTabsWidth(*notebook_), ConvertTextToPixelWidth(this, 140)), 0);
     ShowService(shown_key);
 }
 
 void ReviewServicesPanel::ShowService(const ServiceKey& service_key) {
     auto found = std::ranges::find(pages_, service_key, &ReviewServicePanel::GetServiceKey);
     if (found != pages_.end()) {
-        changing_pages_ = true;
         for (wxWindow* page = *found; page != notebook_; page = page->GetParent()) {
             static_cast<BetterNotebook*>(page->GetParent())->SelectPage(page);
         }
-        changing_pages_ = false;
     }
     PageChanged();
 }

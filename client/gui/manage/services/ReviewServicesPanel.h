@@ -15,7 +15,6 @@ class ReviewServicePanel;
 class ReviewServicesPanel : public ReviewPanel {
 public:
     ReviewServicesPanel(wxWindow* parent, GUIContext& context);
-    ~ReviewServicesPanel() override;
 
     void RefreshServices();
     ReviewServicePanel* GetCurrentPage() const;       // null on the "remote" tab when there is no such service
@@ -30,7 +29,6 @@ private:
     BetterNotebook* local_notebook_;
     BetterNotebook* remote_notebook_;
     std::vector<ReviewServicePanel*> pages_;
-    bool changing_pages_ = false;
     WindowTasks tasks_{this};
 };
 
