@@ -26,14 +26,8 @@ std::string GetActionLabel(ContentUpdateAction action) {
 
 }  // namespace
 
-bool MigrateTagsPanel::EndControls::IsArchive() const {
+bool MigrateTagsPanel::End::IsArchive() const {
     return choice->GetValue().empty();
-}
-
-void MigrateTagsPanel::EndControls::SetPath(std::filesystem::path new_path) {
-    path = std::move(new_path);
-    path_button->SetText(path.empty() ? "no path set" : path.filename().string());
-    SetToolTipText(path_button, path.string());
 }
 
 MigrateTagsPanel::MigrateTagsPanel(wxWindow* parent, GUIContext& context, ServiceKey service_key,
@@ -148,14 +142,12 @@ void MigrateTagsPanel::ContentTypeChanged() {
     choices.emplace_back(
         content_type_->GetValue() == CONTENT_TYPE_MAPPINGS ? "Tarvel Tag Archive" : "Tarvel Tag Pair Archive",
         ServiceKey());
-    for (EndControls* end : {&source_, &destination_}) {
+    for (End* end : {&source_, &destination_}) {
         end->choice->SetChoices(choices);
         end->choice->SetValue(service_key_);
-        end->SetPath({});
+        end->archive = {};
     }
-    source_hash_type_->SetText("hash type: unknown");
     destination_hash_type_->SetValue(HASH_TYPE_SHA256);
-    destination_hash_type_->Enable();
     SourceChanged();
 }
 
@@ -179,18 +171,29 @@ void MigrateTagsPanel::UpdateActions() {
         choices.emplace_back(GetActionLabel(action), action);
     action_->SetChoices(choices);
     action_->Enable(choices.size() > 1);
-    ShowRelevantControls();
+    UpdateControls();
 }
 
-void MigrateTagsPanel::ShowRelevantControls() {
+void MigrateTagsPanel::UpdateControls() {
+    for (const End* end : {&source_, &destination_}) {
+        const std::filesystem::path& path = end->archive.path;
+        end->path_button->SetText(path.empty() ? "no path set" : path.filename().string());
+        SetToolTipText(end->path_button, path.string());
+        end->path_button->Show(end->IsArchive());
+    }
+    const auto source_type = source_.archive.hash_type;
+    source_hash_type_->SetText(
+        fmt::format("hash type: {}", source_type ? hash_type_to_str_lookup[*source_type] : "unknown"));
+    const auto destination_type = destination_.archive.hash_type;
+    if (destination_type) destination_hash_type_->SetValue(*destination_type);
+    destination_hash_type_->Enable(!destination_type);
+
     const bool mappings = content_type_->GetValue() == CONTENT_TYPE_MAPPINGS;
     file_filter_->Show(mappings);
     tag_filter_->Show(mappings);
     left_filter_->Show(!mappings);
     right_filter_->Show(!mappings);
-    source_.path_button->Show(source_.IsArchive());
     source_hash_type_->Show(mappings && source_.IsArchive());
-    destination_.path_button->Show(destination_.IsArchive());
     destination_hash_label_->Show(mappings && destination_.IsArchive());
     destination_hash_type_->Show(mappings && destination_.IsArchive());
     PostSizeChangedEvent(this);
@@ -205,9 +208,8 @@ void MigrateTagsPanel::ChooseSourceArchive() {
         "open source archive",
         [path = *path, type = content_type_->GetValue()] { return CheckSourceArchive(path, type); },
         [this, path = *path](std::optional<HashType> hash_type) {
-            if (hash_type)
-                source_hash_type_->SetText(fmt::format("hash type: {}", hash_type_to_str_lookup[*hash_type]));
-            source_.SetPath(path);
+            source_.archive = {path, hash_type};
+            UpdateControls();
         },
         WhileOpeningArchive());
 }
@@ -222,9 +224,8 @@ void MigrateTagsPanel::ChooseDestinationArchive() {
         "open destination archive",
         [path = *path, type = content_type_->GetValue()] { return CheckDestinationArchive(path, type); },
         [this, path = *path](std::optional<HashType> hash_type) {
-            if (hash_type) destination_hash_type_->SetValue(*hash_type);
-            destination_hash_type_->Enable(!hash_type);
-            destination_.SetPath(path);
+            destination_.archive = {path, hash_type};
+            UpdateControls();
         },
         WhileOpeningArchive());
 }
@@ -239,8 +240,8 @@ WindowTasks::RunOptions MigrateTagsPanel::WhileOpeningArchive() {
 // ---- the job
 
 MigrationPlan MigrateTagsPanel::GetPlan() const {
-    const auto get_end = [this](const EndControls& end) -> MigrationPlan::End {
-        if (end.IsArchive()) return {.archive_path = end.path};
+    const auto get_end = [this](const End& end) -> MigrationPlan::End {
+        if (end.IsArchive()) return {.archive_path = end.archive.path};
         return {.service = *std::ranges::find(services_, end.choice->GetValue(), &KnownService::key)};
     };
     const ServiceKey files_key = file_filter_->GetValue();

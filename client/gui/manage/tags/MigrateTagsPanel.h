@@ -29,14 +29,17 @@ public:
                      std::optional<std::set<Hash>> hashes = std::nullopt);
 
 private:
-    // The controls of the source or of the destination. An empty key in the choice stands for an archive.
-    struct EndControls {
+    struct Archive {
+        std::filesystem::path path;
+        std::optional<HashType> hash_type;  // none: the file cannot tell it, or is not chosen yet
+    };
+    // The source or the destination. An empty key in the choice stands for the archive.
+    struct End {
         BetterChoice<ServiceKey>* choice = nullptr;
         BetterButton* path_button = nullptr;
-        std::filesystem::path path;
+        Archive archive;
 
         bool IsArchive() const;
-        void SetPath(std::filesystem::path new_path);
     };
 
     void MakeFilters();
@@ -45,7 +48,7 @@ private:
     void ContentTypeChanged();
     void SourceChanged();
     void UpdateActions();
-    void ShowRelevantControls();
+    void UpdateControls();
 
     void ChooseSourceArchive();
     void ChooseDestinationArchive();
@@ -60,7 +63,7 @@ private:
     std::vector<KnownService> services_;  // those in the choices
 
     BetterChoice<ContentType>* content_type_;
-    EndControls source_, destination_;
+    End source_, destination_;
     BetterChoice<std::set<ContentStatus>>* statuses_;
     BetterChoice<ContentUpdateAction>* action_;
     BetterButton* go_button_;
