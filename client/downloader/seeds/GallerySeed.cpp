@@ -23,10 +23,10 @@ public:
     // Returns the seed's note.
     std::string Run(Result& result) {
         seen_.insert(seed_.url);
-        const AllParseResults all_results = FetchAndParse();
-        if (auto title = GetTitleFromAllParseResults(all_results)) work_.title_hook(*title);
+        const Page page = Fetch();
+        if (auto title = GetTitleFromAllParseResults(page.results)) work_.title_hook(*title);
 
-        FileSeeds file_seeds = ConvertAllParseResultsToFileSeeds(all_results, seed_.url, *work_.file_import_options);
+        FileSeeds file_seeds = ConvertAllParseResultsToFileSeeds(page.results, seed_.url, *work_.file_import_options);
         for (const FileSeedPtr& seed : file_seeds) seed->SetFixedServiceKeysToTags(seed_.fixed_service_keys_to_tags);
         const FileSeedsAdded added = work_.file_seeds_callable(file_seeds);
         result.num_urls_total = static_cast<int64_t>(file_seeds.size());
@@ -34,44 +34,47 @@ public:
         result.num_urls_already_in_file_seed_cache = added.num_already_in;
         result.stop_reason = added.stop_reason;
 
-        note_ = fmt::format("{} new urls found", ToHumanInt(added.num_added));
-        if (added.num_already_in > 0)
-            note_ += fmt::format(" ({} of page already in)", ToHumanInt(added.num_already_in));
-        if (!added.can_search_for_more_files) note_ += fmt::format(" - {}", added.stop_reason);
+        std::string note = fmt::format("{} new urls found", ToHumanInt(added.num_added));
+        if (added.num_already_in > 0) note += fmt::format(" ({} of page already in)", ToHumanInt(added.num_already_in));
+        if (!added.can_search_for_more_files) note += fmt::format(" - {}", added.stop_reason);
 
-        const bool wants_more = lists_only_pages_ || seed_.force_next_page_url_generation ||
+        const bool wants_more = page.lists_only_pages || seed_.force_next_page_url_generation ||
                                 (added.num_added > 0 && added.can_search_for_more_files);
-        if (seed_.can_generate_more_pages && wants_more) result.added_new_gallery_pages = AddNextPages(all_results);
-        return note_;
+        if (seed_.can_generate_more_pages && wants_more) note += AddNextPages(page, result);
+        return note;
     }
 
 private:
-    AllParseResults FetchAndParse() {
+    struct Page {
+        std::string url;  // that was fetched, which need not be the seed's
+        bool lists_only_pages;
+        AllParseResults results;
+    };
+
+    Page Fetch() {
         const URLParseCapability capability = domains_.GetURLParseCapability(seed_.url);
         if (capability.url_type != URL_TYPE_GALLERY && capability.url_type != URL_TYPE_WATCHABLE) {
             throw VetoException("Did not recognise this as a gallery or watchable URL!");
         }
         if (!capability.can_parse) throw VetoException("Did not have a parser for this URL!");
         const auto [url_to_fetch, parser] = domains_.GetURLToFetchAndParser(seed_.url);
-        fetched_url_ = url_to_fetch;
-        lists_only_pages_ = parser->CanOnlyGenerateGalleryURLs();
 
         work_.hooks.status_hook("downloading gallery page");
-        NetworkJobPtr job = MakePageJob(work_.hooks, seed_.url, fetched_url_, seed_.referral_url);
+        NetworkJobPtr job = MakePageJob(work_.hooks, seed_.url, url_to_fetch, seed_.referral_url);
         job->SetGalleryToken(work_.gallery_token_name);
         job->OverrideBandwidth(PAGE_BANDWIDTH_OVERRIDE_DELAY);
         work_.hooks.RunNetworkJob(job);
 
         AllParseResults all_results =
-            parser->Parse({{"gallery_url", seed_.url}, {"url", fetched_url_}}, job->GetContentText());
+            parser->Parse({{"gallery_url", seed_.url}, {"url", url_to_fetch}}, job->GetContentText());
         if (all_results.empty()) throw VetoException("The parser found nothing in the document!");
-        return all_results;
+        return {url_to_fetch, parser->CanOnlyGenerateGalleryURLs(), std::move(all_results)};
     }
 
     // Seeds for the valid ones of the URLs, without duplicates and without the page itself.
-    GallerySeeds MakeCandidates(const std::vector<std::string>& urls) const {
+    GallerySeeds MakeCandidates(const std::vector<std::string>& urls, const Page& page) const {
         GallerySeeds candidates;
-        std::set<std::string> taken{seed_.url, fetched_url_};
+        std::set<std::string> taken{seed_.url, page.url};
         for (const std::string& url : urls) {
             try {
                 auto candidate = std::make_shared<GallerySeed>(url);
@@ -84,43 +87,44 @@ private:
         return candidates;
     }
 
-    std::vector<std::string> ExtrapolateNextPage() {
-        URLClassPtr url_class = domains_.GetURLClass(fetched_url_);
+    std::vector<std::string> ExtrapolateNextPage(const std::string& url) const {
+        URLClassPtr url_class = domains_.GetURLClass(url);
         if (!url_class || !url_class->CanGenerateNextGalleryPage()) return {};
-        try {
-            return {url_class->GetNextGalleryPage(fetched_url_)};
-        } catch (const std::exception&) {
-            note_ +=
-                fmt::format(" - Attempted to generate a next gallery page url, but failed!\n{}", DescribeError().trace);
-            return {};
-        }
+        return {url_class->GetNextGalleryPage(url)};
     }
 
-    // Returns whether there were new ones.
-    bool AddNextPages(const AllParseResults& all_results) {
+    // Returns what the seed's note says about them.
+    std::string AddNextPages(const Page& page, Result& result) {
         ParseResults results;
-        for (const ParseResults& more : all_results) results.insert(results.end(), more.begin(), more.end());
-        GallerySeeds pages = MakeCandidates(GetURLsFromParseResults(results, {URL_TYPE_NEXT}, true));
+        for (const ParseResults& more : page.results) results.insert(results.end(), more.begin(), more.end());
+        GallerySeeds next = MakeCandidates(GetURLsFromParseResults(results, {URL_TYPE_NEXT}, true), page);
         const char* phrase = "next gallery pages found";
-        if (pages.empty()) {
-            pages = MakeCandidates(ExtrapolateNextPage());
+        if (next.empty()) {
             phrase = "next gallery pages extrapolated from url class";
+            std::vector<std::string> urls;
+            try {
+                urls = ExtrapolateNextPage(page.url);
+            } catch (const std::exception&) {
+                return fmt::format(" - Attempted to generate a next gallery page url, but failed!\n{}",
+                                   DescribeError().trace);
+            }
+            next = MakeCandidates(urls, page);
         }
-        if (pages.empty()) return false;
+        if (next.empty()) return {};
 
         const auto num_seen = static_cast<int64_t>(
-            std::erase_if(pages, [&](const GallerySeedPtr& page) { return !seen_.insert(page->GetURL()).second; }));
-        if (pages.empty()) {
-            note_ += fmt::format(" - {} {}, but they had already been visited this run and were not added",
-                                 ToHumanInt(num_seen), phrase);
-            return false;
+            std::erase_if(next, [&](const GallerySeedPtr& seed) { return !seen_.insert(seed->GetURL()).second; }));
+        if (next.empty()) {
+            return fmt::format(" - {} {}, but they had already been visited this run and were not added",
+                               ToHumanInt(num_seen), phrase);
         }
-        log_.AddGallerySeeds(pages);
-        note_ += fmt::format(" - {} {}", ToHumanInt(static_cast<int64_t>(pages.size())), phrase);
+        log_.AddGallerySeeds(next);
+        result.added_new_gallery_pages = true;
+        std::string note = fmt::format(" - {} {}", ToHumanInt(std::ssize(next)), phrase);
         if (num_seen > 0) {
-            note_ += fmt::format(", but {} had already been visited this run and were not added", ToHumanInt(num_seen));
+            note += fmt::format(", but {} had already been visited this run and were not added", ToHumanInt(num_seen));
         }
-        return true;
+        return note;
     }
 
     const NetworkDomainManager& domains_ = GetImportContext().domains();
@@ -128,9 +132,6 @@ private:
     GallerySeedLog& log_;
     const Work& work_;
     std::set<std::string>& seen_;
-    std::string fetched_url_;
-    bool lists_only_pages_ = false;
-    std::string note_;
 };
 
 GallerySeed::GallerySeed() {
