@@ -34,7 +34,7 @@ public:
     virtual JsonMap GetAPIInfoDict(bool simple) const = 0;
     virtual JsonMap GetSessionAPIInfoDict(bool is_selected) const = 0;
 
-    // It came into view, or left it: it and all notebooks above it are the selected tabs.
+    // It is in view while it and all notebooks above it are the selected tabs. Either may repeat what the tab knows.
     virtual void PageShown() = 0;
     virtual void PageHidden() = 0;
 

@@ -327,6 +327,12 @@ void PagesNotebook::PageHidden() {
     for (NotebookTab* tab : GetPages()) tab->PageHidden();
 }
 
+// A notebook gets the focus when no page is in view, and would keep it.
+void PagesNotebook::PassFocusToPage() {
+    Page* page = GetTopNotebook().GetCurrentMediaPage();
+    if (page && dynamic_cast<PagesNotebook*>(FindFocus())) page->SetFocus();
+}
+
 void PagesNotebook::NoteUserAction() {
     context_.ResetIdleTimer();
     context_.controller().ResetPageChangeTimer();
@@ -372,7 +378,10 @@ bool PagesNotebook::ClosePages(const std::vector<NotebookTab*>& tabs, Close how)
     const auto alive = tasks_.token();
     const bool all_closed =
         std::all_of(tabs.rbegin(), tabs.rend(), [&](NotebookTab* tab) { return CloseTab(tab, how); });
-    if (!alive.expired()) UpdateView();
+    if (!alive.expired()) {
+        UpdateView();
+        PassFocusToPage();
+    }
     return all_closed;
 }
 
@@ -479,6 +488,7 @@ void PagesNotebook::ShowPage(NotebookTab* tab) {
         tab = notebook;
     }
     UpdateView();
+    PassFocusToPage();
 }
 
 void PagesNotebook::RefreshAllPages() {

@@ -140,6 +140,7 @@ private:
     void InsertTab(NotebookTab* tab, int index, bool select);
     void RemoveTab(NotebookTab* tab);
     void UpdateView();  // shows the selected page and hides the others, in all notebooks of the main window
+    void PassFocusToPage();
     bool CloseTab(NotebookTab* tab, Close how);
     Page* MakePage(ManagementControllerPtr management_controller, std::vector<Hash> initial_hashes, bool build);
     void AppendTuples(PageTuples& page_tuples, size_t& num_admitted);

@@ -91,6 +91,19 @@ TEST_F(KeyboardTest, TabsThatMoveCloseOrOpenLeaveTheFocusInThePage) {
     Press('U', wxMOD_CONTROL);
     ASSERT_TRUE(WaitFor([&] { return DescribeTabs() == "files*"; }));
 
+    RunCommand("new_page_of_pages");
+    for (const auto& [key, tabs] : {std::pair('W', "files, pages[]"),
+                                    {'W', "files*"},
+                                    {'U', "files, pages[]"},
+                                    {'U', "files, pages[files*]"},
+                                    {'W', "files, pages[]"},
+                                    {'W', "files*"}}) {
+        SCOPED_TRACE(tabs);
+        Press(key, wxMOD_CONTROL);
+        ASSERT_TRUE(WaitFor([&] { return DescribeTabs() == tabs; })) << DescribeTabs();
+        if (frame().GetCurrentPage()) ExpectFocus(the_search_box_);
+    }
+
     // The page opens behind another window.
     auto* other = NewFrame();
     other->Show();
