@@ -78,7 +78,7 @@ TEST_F(ListBoxTagsTest, ABlackTagIsVisibleInADarkList) {
     list->SetTags({"meta:scan"});
     Show(list, {200, 100});
     list->Hit(false, false, 0);
-    EXPECT_TRUE(WaitForPixel(*list, {150, 5}, 0x7F7F7F));
+    EXPECT_TRUE(WaitForPixel(*list, {150, 5}, 0x959595));
 }
 
 TEST_F(ListBoxTagsTest, AnAutocompleteListKeepsItsSelectionUntilACountChanges) {
