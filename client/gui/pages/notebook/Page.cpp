@@ -127,7 +127,6 @@ void Page::MakeWindows() {
 }
 
 void Page::LoadInitialFiles() {
-    loading_ = true;
     auto read = [&db = context_.db(), hashes = initial_hashes_, post = tasks_.GetPoster(), this] {
         MediaResults results;
         for (size_t done = 0; done < hashes.size() && !post.IsWindowGone();) {
@@ -146,7 +145,7 @@ void Page::LoadInitialFiles() {
         if (loaded.first != initial_hashes_) return LoadInitialFiles();  // files were added or removed meanwhile
         SetMediaResults(loaded.second);
     };
-    tasks_.Run("load a page's initial files", std::move(read), show, {.finally = [this] { loading_ = false; }});
+    tasks_.Run("load a page's initial files", std::move(read), show);
 }
 
 void Page::SetMediaResults(const MediaResults& media_results) {

@@ -108,7 +108,6 @@ private:
     std::vector<Hash> initial_hashes_;
     std::string pretty_status_;
     bool in_view_ = false;
-    bool loading_ = false;
     bool initialised_ = false;
     bool sort_when_loaded_ = false;
     bool refresh_when_loaded_ = false;
