@@ -121,7 +121,7 @@ void DB::CreateFileStore() {
 
 void DB::RepairDB() {
     ForgetCached();
-    Repair repair(connection_, client_, definitions_, services_, objects_);
+    Repair repair(tools_, connection_, objects_);
     Repair::Lost lost = repair.Run(GetVersion());
     if (lost.tag_caches) mappings_.RegenerateCaches(false);
     if (lost.similar_files_tree) perceptual_hashes_.Regenerate();
@@ -153,7 +153,7 @@ void DB::ReportUnderupdatedDB(int version) {
 void DB::UpdateDB(int version) {
     ForgetCached();
     const VersionStep step{version, db_, services_, objects_, older_records_, initial_messages_};
-    VersionSteps(step, connection_.GetFolder(), publisher_, client_, definitions_, duplicates_).Run();
+    VersionSteps(tools_, step, connection_.GetFolder(), publisher_, duplicates_).Run();
 }
 
 // ---- what is kept in memory

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "client/db/common/FamilyTools.h"
 #include "client/db/common/MasterDefinitions.h"
 #include "client/db/common/RunningClient.h"
 #include "client/db/duplicates/DuplicateGroups.h"
@@ -41,8 +42,8 @@ namespace tarvel::client {
 // The client's database: everything that it knows, in the four files that Schema.h describes. Owned by the controller.
 //
 // It consists of families of tables. Each family is a class of its own with the operations on its tables and the
-// actions that it serves, and gets the families that it builds on through its constructor. To add one: a member below,
-// and its line in the constructor's list of ServeActions.
+// actions that it serves, and gets the families that it builds on through its constructor. To add one: derive it from
+// FamilyTools, and give it a member below and a line in the constructor's list of ServeActions.
 class DB : public TarvelDB {
 public:
     // The client must outlive this object. It is null in tests that run the database alone.
@@ -90,36 +91,33 @@ protected:
     MasterDefinitions definitions_{db_};
     ServiceTables services_{connection_, after_job_};
     ServiceCounters counters_{db_, after_job_, services_};
-    ServiceDirectories directories_{db_, definitions_, services_};
-    Mappings mappings_{db_, publisher_, definitions_, services_, counters_};
-    PerceptualHashes perceptual_hashes_{db_, publisher_, client_, definitions_};
-    FileInbox inbox_{db_, definitions_, services_, counters_};
-    ServiceFiles files_{db_,       after_job_, client_, definitions_,      services_,
-                        counters_, mappings_,  inbox_,  perceptual_hashes_};
-    MediaResults media_results_{db_, after_job_, definitions_, services_, inbox_, client_};
-    FileImports imports_{db_,    after_job_,         client_, definitions_,  services_,
-                         inbox_, perceptual_hashes_, files_,  media_results_};
+    const FamilyTools tools_{db_, after_job_, client_, definitions_, services_, counters_};  // for all that follow
+    ServiceDirectories directories_{tools_};
+    Mappings mappings_{tools_, publisher_};
+    PerceptualHashes perceptual_hashes_{tools_, publisher_};
+    FileInbox inbox_{tools_};
+    ServiceFiles files_{tools_, mappings_, inbox_, perceptual_hashes_};
+    MediaResults media_results_{tools_, inbox_};
+    FileImports imports_{tools_, inbox_, perceptual_hashes_, files_, media_results_};
     FileFolders folders_{connection_, [this](const std::string& text) { DisplayCatastrophicError(text); }};
-    TagPairs tag_pairs_{db_, after_job_, client_, definitions_, services_, mappings_};
-    ContentUpdates content_updates_{db_,          after_job_, definitions_, services_, counters_,
-                                    directories_, mappings_,  inbox_,       files_,    tag_pairs_};
+    TagPairs tag_pairs_{tools_, mappings_};
+    ContentUpdates content_updates_{tools_, directories_, mappings_, inbox_, files_, tag_pairs_};
     StoredObjects objects_{connection_, client_};
-    OlderRecords older_records_{db_, after_job_, publisher_, client_, services_, counters_};
-    DatabaseUpkeep upkeep_{connection_, publisher_, client_, services_, files_, perceptual_hashes_, objects_};
+    OlderRecords older_records_{tools_, publisher_};
+    DatabaseUpkeep upkeep_{tools_, connection_, publisher_, files_, perceptual_hashes_, objects_};
     Backup backup_{connection_, publisher_};
-    DuplicateGroups duplicates_{db_, publisher_, definitions_, perceptual_hashes_, content_updates_};
-    FileMaintenanceJobs maintenance_jobs_{db_,       after_job_,         definitions_, services_,
-                                          counters_, perceptual_hashes_, duplicates_,  media_results_};
-    RepositoryUpdates repository_updates_{connection_, after_job_, publisher_, client_,    definitions_,
-                                          services_,   mappings_,  files_,     tag_pairs_, maintenance_jobs_};
-    FilesByTag files_by_tag_{db_, definitions_, services_, client_};
-    PendingContent pending_{db_, after_job_, definitions_, services_, counters_, mappings_, media_results_};
-    Autocomplete autocomplete_{db_, definitions_, services_, client_, tag_pairs_};
-    TagSuggestions suggestions_{db_, definitions_, services_, client_};
-    MigrationLists migration_lists_{db_, definitions_, services_, counters_};
-    SystemPredicates system_predicates_{db_, services_, counters_, client_};
-    FileSearch file_search_{db_, definitions_, services_, client_, files_by_tag_, perceptual_hashes_};
-    DuplicateQueries duplicate_queries_{db_, definitions_, services_, duplicates_, file_search_};
+    DuplicateGroups duplicates_{tools_, publisher_, perceptual_hashes_, content_updates_};
+    FileMaintenanceJobs maintenance_jobs_{tools_, perceptual_hashes_, duplicates_, media_results_};
+    RepositoryUpdates repository_updates_{tools_, connection_, publisher_,       mappings_,
+                                          files_, tag_pairs_,  maintenance_jobs_};
+    FilesByTag files_by_tag_{tools_};
+    PendingContent pending_{tools_, mappings_, media_results_};
+    Autocomplete autocomplete_{tools_, tag_pairs_};
+    TagSuggestions suggestions_{tools_};
+    MigrationLists migration_lists_{tools_};
+    SystemPredicates system_predicates_{tools_};
+    FileSearch file_search_{tools_, files_by_tag_, perceptual_hashes_};
+    DuplicateQueries duplicate_queries_{tools_, duplicates_, file_search_};
 };
 
 }  // namespace tarvel::client

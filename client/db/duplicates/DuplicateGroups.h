@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "client/db/common/MasterDefinitions.h"
+#include "client/db/common/FamilyTools.h"
 #include "client/db/files/ContentUpdates.h"
 #include "client/db/similarity/PerceptualHashes.h"
 #include "client/media/db_actions/DuplicateActions.h"
@@ -25,13 +25,12 @@ using AlternatesId = int64_t;  // a group of such groups that are related, such 
 // - Two groups are a potential pair only while nothing is decided about them: not when they are one, nor when they are
 //   confirmed alternates, nor when their alternates groups are false positives of each other.
 // - When a decision is taken back, its files are due for the search for potential pairs again.
-class DuplicateGroups {
+class DuplicateGroups : FamilyTools {
 public:
-    DuplicateGroups(Sqlite& db, Publisher& publisher, MasterDefinitions& definitions,
-                    PerceptualHashes& perceptual_hashes, ContentUpdates& content_updates)
-        : db_(db),
+    DuplicateGroups(const FamilyTools& tools, Publisher& publisher, PerceptualHashes& perceptual_hashes,
+                    ContentUpdates& content_updates)
+        : FamilyTools(tools),
           publisher_(publisher),
-          definitions_(definitions),
           perceptual_hashes_(perceptual_hashes),
           content_updates_(content_updates) {}
 
@@ -96,9 +95,7 @@ private:
     template <class Act>
     void ForEachMedia(const std::vector<Hash>& hashes, const Act& act);
 
-    Sqlite& db_;
     Publisher& publisher_;
-    MasterDefinitions& definitions_;
     PerceptualHashes& perceptual_hashes_;
     ContentUpdates& content_updates_;
 

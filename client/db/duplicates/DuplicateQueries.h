@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "client/db/common/FamilyTools.h"
 #include "client/db/duplicates/DuplicateGroups.h"
 #include "client/db/search/FileSearch.h"
 #include "client/media/db_actions/DuplicateActions.h"
@@ -17,11 +18,10 @@ namespace tarvel::client {
 // database and used on its thread.
 //
 // A group counts within a file service when one of its files is there. Its best file there stands for it.
-class DuplicateQueries {
+class DuplicateQueries : FamilyTools {
 public:
-    DuplicateQueries(Sqlite& db, MasterDefinitions& definitions, ServiceTables& services, DuplicateGroups& groups,
-                     FileSearch& file_search)
-        : db_(db), definitions_(definitions), services_(services), groups_(groups), file_search_(file_search) {}
+    DuplicateQueries(const FamilyTools& tools, DuplicateGroups& groups, FileSearch& file_search)
+        : FamilyTools(tools), groups_(groups), file_search_(file_search) {}
 
     void ServeActions(ActionHandlers& actions);
 
@@ -51,9 +51,6 @@ private:
     std::vector<std::pair<Hash, Hash>> GetPairsForFiltering(const FileSearchContextPtr& context, bool both_files_match);
     std::vector<Hash> GetRandomPotentials(const FileSearchContextPtr& context, bool both_files_match);
 
-    Sqlite& db_;
-    MasterDefinitions& definitions_;
-    ServiceTables& services_;
     DuplicateGroups& groups_;
     FileSearch& file_search_;
 };

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "client/core/Topics.h"
+#include "client/db/common/FamilyTools.h"
 #include "client/db/files/ServiceFiles.h"
 #include "client/db/services/ServiceDirectories.h"
 #include "client/db/tags/TagPairs.h"
@@ -12,16 +13,11 @@ namespace tarvel::client {
 
 // Applies what the user and importers change about files, tags, ratings, notes and URLs. Owned by the database and used
 // on its thread.
-class ContentUpdates {
+class ContentUpdates : FamilyTools {
 public:
-    ContentUpdates(Sqlite& db, AfterJob& after_job, MasterDefinitions& definitions, ServiceTables& services,
-                   ServiceCounters& counters, ServiceDirectories& directories, Mappings& mappings, FileInbox& inbox,
+    ContentUpdates(const FamilyTools& tools, ServiceDirectories& directories, Mappings& mappings, FileInbox& inbox,
                    ServiceFiles& files, TagPairs& tag_pairs)
-        : db_(db),
-          after_job_(after_job),
-          definitions_(definitions),
-          services_(services),
-          counters_(counters),
+        : FamilyTools(tools),
           directories_(directories),
           mappings_(mappings),
           inbox_(inbox),
@@ -60,11 +56,6 @@ private:
         std::map<const ContentUpdate*, Hashes> done_in_part;  // of deletions from the trash: the files that did go
     };
 
-    Sqlite& db_;
-    AfterJob& after_job_;
-    MasterDefinitions& definitions_;
-    ServiceTables& services_;
-    ServiceCounters& counters_;
     ServiceDirectories& directories_;
     Mappings& mappings_;
     FileInbox& inbox_;

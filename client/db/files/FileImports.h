@@ -4,22 +4,18 @@
 #include <utility>
 #include <vector>
 
+#include "client/db/common/FamilyTools.h"
 #include "client/db/files/MediaResults.h"
 #include "client/db/files/ServiceFiles.h"
 
 namespace tarvel::client {
 
 // Tells importers whether a file is known already, and records new files. Owned by the database and used on its thread.
-class FileImports {
+class FileImports : FamilyTools {
 public:
-    FileImports(Sqlite& db, AfterJob& after_job, RunningClient& client, MasterDefinitions& definitions,
-                ServiceTables& services, FileInbox& inbox, PerceptualHashes& perceptual_hashes, ServiceFiles& files,
+    FileImports(const FamilyTools& tools, FileInbox& inbox, PerceptualHashes& perceptual_hashes, ServiceFiles& files,
                 MediaResults& media_results)
-        : db_(db),
-          after_job_(after_job),
-          client_(client),
-          definitions_(definitions),
-          services_(services),
+        : FamilyTools(tools),
           inbox_(inbox),
           perceptual_hashes_(perceptual_hashes),
           files_(files),
@@ -38,11 +34,6 @@ private:
     std::optional<int64_t> GetTimeIn(const ServiceKey& service_key, HashId hash_id);
     bool IsMissing(HashId hash_id, const Hash& hash);
 
-    Sqlite& db_;
-    AfterJob& after_job_;
-    RunningClient& client_;
-    MasterDefinitions& definitions_;
-    ServiceTables& services_;
     FileInbox& inbox_;
     PerceptualHashes& perceptual_hashes_;
     ServiceFiles& files_;

@@ -4,17 +4,14 @@
 #include <unordered_set>
 #include <vector>
 
-#include "client/db/common/MasterDefinitions.h"
-#include "client/db/services/ServiceCounters.h"
-#include "client/db/services/ServiceTables.h"
+#include "client/db/common/FamilyTools.h"
 
 namespace tarvel::client {
 
 // The files that wait to be looked at. All others are archived. Owned by the database and used on its thread.
-class FileInbox {
+class FileInbox : FamilyTools {
 public:
-    FileInbox(Sqlite& db, MasterDefinitions& definitions, ServiceTables& services, ServiceCounters& counters)
-        : db_(db), definitions_(definitions), services_(services), counters_(counters) {}
+    explicit FileInbox(const FamilyTools& tools) : FamilyTools(tools) {}
 
     void ServeActions(ActionHandlers& actions);
     void ForgetCached() { hash_ids_.reset(); }  // after a rollback
@@ -29,10 +26,6 @@ private:
     std::vector<Hash> Filter(const std::vector<Hash>& hashes);
     void AddToCounters(int sign);
 
-    Sqlite& db_;
-    MasterDefinitions& definitions_;
-    ServiceTables& services_;
-    ServiceCounters& counters_;
     std::optional<std::unordered_set<HashId>> hash_ids_;
 };
 

@@ -4,13 +4,10 @@
 #include <memory>
 #include <vector>
 
-#include "client/db/common/MasterDefinitions.h"
-#include "client/db/common/RunningClient.h"
+#include "client/db/common/FamilyTools.h"
 #include "client/db/files/FileInbox.h"
-#include "client/db/services/ServiceTables.h"
 #include "client/media/results/MediaResultCache.h"
 #include "foundation/runtime/database/ActionHandlers.h"
-#include "foundation/runtime/database/AfterJob.h"
 
 namespace tarvel::client {
 
@@ -19,16 +16,9 @@ namespace tarvel::client {
 //
 // A file that somebody holds a record of gets that one. Whoever changes what a file is (not its tags, places or
 // ratings, whose updates are published) says so to Forget.
-class MediaResults {
+class MediaResults : FamilyTools {
 public:
-    MediaResults(Sqlite& db, AfterJob& after_job, MasterDefinitions& definitions, ServiceTables& services,
-                 FileInbox& inbox, RunningClient& client)
-        : db_(db),
-          after_job_(after_job),
-          definitions_(definitions),
-          services_(services),
-          inbox_(inbox),
-          client_(client) {}
+    MediaResults(const FamilyTools& tools, FileInbox& inbox) : FamilyTools(tools), inbox_(inbox) {}
 
     void ServeActions(ActionHandlers& actions);
     void ForgetOfFailedJob();  // its ids may be given out again for other files
@@ -56,12 +46,7 @@ private:
     void ReadCurrentFiles(Files& files);
     void ReadTags(Files& files);
 
-    Sqlite& db_;
-    AfterJob& after_job_;
-    MasterDefinitions& definitions_;
-    ServiceTables& services_;
     FileInbox& inbox_;
-    RunningClient& client_;
     const std::shared_ptr<MediaResultCache> cache_ = std::make_shared<MediaResultCache>();
     std::vector<HashId> built_by_this_job_;
     bool verifies_cached_ids_ = false;

@@ -7,10 +7,9 @@
 #include <vector>
 
 #include "client/core/jobs/JobKey.h"
-#include "client/db/common/RunningClient.h"
+#include "client/db/common/FamilyTools.h"
 #include "client/db/files/ServiceFiles.h"
 #include "client/db/objects/StoredObjects.h"
-#include "client/db/services/ServiceTables.h"
 #include "client/db/similarity/PerceptualHashes.h"
 #include "client/media/db_actions/MaintenanceActions.h"
 #include "foundation/runtime/database/DatabaseConnection.h"
@@ -20,15 +19,13 @@ namespace tarvel::client {
 // Keeps the database quick, small and consistent: what SQLite knows of its tables, unused space, leftovers of earlier
 // faults. The controller calls it while the client is idle or ends, the user at any time. Owned by the database and
 // used on its thread.
-class DatabaseUpkeep {
+class DatabaseUpkeep : FamilyTools {
 public:
-    DatabaseUpkeep(DatabaseConnection& connection, Publisher& publisher, RunningClient& client, ServiceTables& services,
-                   ServiceFiles& files, PerceptualHashes& perceptual_hashes, StoredObjects& objects)
-        : connection_(connection),
-          db_(connection.sqlite()),
+    DatabaseUpkeep(const FamilyTools& tools, DatabaseConnection& connection, Publisher& publisher, ServiceFiles& files,
+                   PerceptualHashes& perceptual_hashes, StoredObjects& objects)
+        : FamilyTools(tools),
+          connection_(connection),
           publisher_(publisher),
-          client_(client),
-          services_(services),
           files_(files),
           perceptual_hashes_(perceptual_hashes),
           objects_(objects) {}
@@ -77,10 +74,7 @@ private:
     static void End(JobKey& job_key, const std::string& text = "done!");
 
     DatabaseConnection& connection_;
-    Sqlite& db_;
     Publisher& publisher_;
-    RunningClient& client_;
-    ServiceTables& services_;
     ServiceFiles& files_;
     PerceptualHashes& perceptual_hashes_;
     StoredObjects& objects_;

@@ -7,28 +7,21 @@
 #include <utility>
 #include <vector>
 
-#include "client/db/common/MasterDefinitions.h"
+#include "client/db/common/FamilyTools.h"
 #include "client/db/duplicates/DuplicateGroups.h"
 #include "client/db/files/MediaResults.h"
-#include "client/db/services/ServiceCounters.h"
 #include "client/db/similarity/PerceptualHashes.h"
 #include "client/media/db_actions/FinishedMaintenanceJob.h"
-#include "foundation/runtime/database/AfterJob.h"
 
 namespace tarvel::client {
 
 // The files that file maintenance is to look at, and what it found out about them. A file has at most one job of each
 // type. Owned by the database and used on its thread.
-class FileMaintenanceJobs {
+class FileMaintenanceJobs : FamilyTools {
 public:
-    FileMaintenanceJobs(Sqlite& db, AfterJob& after_job, MasterDefinitions& definitions, ServiceTables& services,
-                        ServiceCounters& counters, PerceptualHashes& perceptual_hashes, DuplicateGroups& duplicates,
+    FileMaintenanceJobs(const FamilyTools& tools, PerceptualHashes& perceptual_hashes, DuplicateGroups& duplicates,
                         MediaResults& media_results)
-        : db_(db),
-          after_job_(after_job),
-          definitions_(definitions),
-          services_(services),
-          counters_(counters),
+        : FamilyTools(tools),
           perceptual_hashes_(perceptual_hashes),
           duplicates_(duplicates),
           media_results_(media_results) {}
@@ -51,11 +44,6 @@ private:
     bool Record(HashId hash_id, const FinishedMaintenanceJob& job);
     void RecordInfo(HashId hash_id, const FileInfo& info);
 
-    Sqlite& db_;
-    AfterJob& after_job_;
-    MasterDefinitions& definitions_;
-    ServiceTables& services_;
-    ServiceCounters& counters_;
     PerceptualHashes& perceptual_hashes_;
     DuplicateGroups& duplicates_;
     MediaResults& media_results_;

@@ -3,27 +3,19 @@
 #include <set>
 #include <string>
 
-#include "client/db/common/MasterDefinitions.h"
-#include "client/db/common/RunningClient.h"
+#include "client/db/common/FamilyTools.h"
 #include "client/db/common/Schema.h"
 #include "client/db/objects/StoredObjects.h"
-#include "client/db/services/ServiceTables.h"
 
 namespace tarvel::client {
 
 // Looks at each start whether all tables are there and all files of one moment, before anything relies on them. A file
 // may be lost, or replaced by one from a backup. The user is told, and may end the program instead, before anything is
 // made anew.
-class Repair {
+class Repair : FamilyTools {
 public:
-    Repair(DatabaseConnection& connection, RunningClient& client, MasterDefinitions& definitions,
-           ServiceTables& services, StoredObjects& objects)
-        : connection_(connection),
-          db_(connection.sqlite()),
-          client_(client),
-          definitions_(definitions),
-          services_(services),
-          objects_(objects) {}
+    Repair(const FamilyTools& tools, DatabaseConnection& connection, StoredObjects& objects)
+        : FamilyTools(tools), connection_(connection), objects_(objects) {}
 
     // These are the caches that the caller must regenerate.
     struct Lost {
@@ -53,10 +45,6 @@ private:
     void Tell(const std::string& problem, const std::set<std::string>& tables, const std::string& effect);
 
     DatabaseConnection& connection_;
-    Sqlite& db_;
-    RunningClient& client_;
-    MasterDefinitions& definitions_;
-    ServiceTables& services_;
     StoredObjects& objects_;
 };
 

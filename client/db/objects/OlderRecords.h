@@ -6,24 +6,16 @@
 #include <vector>
 
 #include "client/core/db_actions/StoredObjectActions.h"
-#include "client/db/common/RunningClient.h"
+#include "client/db/common/FamilyTools.h"
 #include "client/db/common/YamlDumps.h"
-#include "client/db/services/ServiceCounters.h"
 
 namespace tarvel::client {
 
 // What is still stored as YAML: the older options with the password that the client asks for when it starts, the
 // imageboards, and the shares of the local booru. Owned by the database and used on its thread.
-class OlderRecords {
+class OlderRecords : FamilyTools {
 public:
-    OlderRecords(Sqlite& db, AfterJob& after_job, Publisher& publisher, RunningClient& client, ServiceTables& services,
-                 ServiceCounters& counters)
-        : db_(db),
-          after_job_(after_job),
-          publisher_(publisher),
-          client_(client),
-          services_(services),
-          counters_(counters) {}
+    OlderRecords(const FamilyTools& tools, Publisher& publisher) : FamilyTools(tools), publisher_(publisher) {}
 
     void ServeActions(ActionHandlers& actions);
 
@@ -42,12 +34,7 @@ private:
     std::vector<Bytes> GetShareKeys();
     void PublishShares();
 
-    Sqlite& db_;
-    AfterJob& after_job_;
     Publisher& publisher_;
-    RunningClient& client_;
-    ServiceTables& services_;
-    ServiceCounters& counters_;
 };
 
 }  // namespace tarvel::client

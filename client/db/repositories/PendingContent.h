@@ -3,29 +3,19 @@
 #include <map>
 #include <vector>
 
-#include "client/db/common/MasterDefinitions.h"
+#include "client/db/common/FamilyTools.h"
 #include "client/db/files/MediaResults.h"
-#include "client/db/services/ServiceCounters.h"
-#include "client/db/services/ServiceTables.h"
 #include "client/db/tags/Mappings.h"
 #include "client/media/db_actions/RepositoryActions.h"
-#include "foundation/runtime/database/AfterJob.h"
 
 namespace tarvel::client {
 
 // What waits for its upload to a service: mappings, files, tag siblings and parents, and petitions to delete any of
 // them. Owned by the database and used on its thread.
-class PendingContent {
+class PendingContent : FamilyTools {
 public:
-    PendingContent(Sqlite& db, AfterJob& after_job, MasterDefinitions& definitions, ServiceTables& services,
-                   ServiceCounters& counters, Mappings& mappings, MediaResults& media_results)
-        : db_(db),
-          after_job_(after_job),
-          definitions_(definitions),
-          services_(services),
-          counters_(counters),
-          mappings_(mappings),
-          media_results_(media_results) {}
+    PendingContent(const FamilyTools& tools, Mappings& mappings, MediaResults& media_results)
+        : FamilyTools(tools), mappings_(mappings), media_results_(media_results) {}
 
     void ServeActions(ActionHandlers& actions);
 
@@ -45,11 +35,6 @@ private:
     void AddFilePetitions(Update& update, ServiceId service_id);
     std::vector<MappingsChanges::Mapping> GetMappings(const std::string& table);
 
-    Sqlite& db_;
-    AfterJob& after_job_;
-    MasterDefinitions& definitions_;
-    ServiceTables& services_;
-    ServiceCounters& counters_;
     Mappings& mappings_;
     MediaResults& media_results_;
 };

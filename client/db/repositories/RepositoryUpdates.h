@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "client/db/common/FamilyTools.h"
 #include "client/db/files/ServiceFiles.h"
 #include "client/db/maintenance/FileMaintenanceJobs.h"
 #include "client/db/tags/TagPairs.h"
@@ -21,18 +22,14 @@ namespace tarvel::client {
 //
 // Definitions updates say what the server's ids stand for, and content updates speak in these ids. An id without a
 // translation means that definitions were lost: then all of them are processed again.
-class RepositoryUpdates {
+class RepositoryUpdates : FamilyTools {
 public:
-    RepositoryUpdates(DatabaseConnection& connection, AfterJob& after_job, Publisher& publisher, RunningClient& client,
-                      MasterDefinitions& definitions, ServiceTables& services, Mappings& mappings, ServiceFiles& files,
-                      TagPairs& tag_pairs, FileMaintenanceJobs& maintenance_jobs)
-        : connection_(connection),
-          db_(connection.sqlite()),
-          after_job_(after_job),
+    RepositoryUpdates(const FamilyTools& tools, DatabaseConnection& connection, Publisher& publisher,
+                      Mappings& mappings, ServiceFiles& files, TagPairs& tag_pairs,
+                      FileMaintenanceJobs& maintenance_jobs)
+        : FamilyTools(tools),
+          connection_(connection),
           publisher_(publisher),
-          client_(client),
-          definitions_(definitions),
-          services_(services),
           mappings_(mappings),
           files_(files),
           tag_pairs_(tag_pairs),
@@ -77,12 +74,7 @@ private:
     MappingsChanges GetPendingMappings(ServiceId service_id);
 
     DatabaseConnection& connection_;
-    Sqlite& db_;
-    AfterJob& after_job_;
     Publisher& publisher_;
-    RunningClient& client_;
-    MasterDefinitions& definitions_;
-    ServiceTables& services_;
     Mappings& mappings_;
     ServiceFiles& files_;
     TagPairs& tag_pairs_;

@@ -2,12 +2,10 @@
 
 #include <vector>
 
-#include "client/db/common/MasterDefinitions.h"
-#include "client/db/common/RunningClient.h"
+#include "client/db/common/FamilyTools.h"
 #include "client/db/search/FileRelationships.h"
 #include "client/db/search/FilesByTag.h"
 #include "client/db/search/HashIds.h"
-#include "client/db/services/ServiceTables.h"
 #include "client/db/similarity/PerceptualHashes.h"
 #include "client/media/db_actions/SearchActions.h"
 #include "foundation/runtime/database/ActionHandlers.h"
@@ -18,17 +16,10 @@ namespace tarvel::client {
 //
 // It applies one predicate after another, the cheap and selective ones first, so that the later ones have few files
 // left to test.
-class FileSearch {
+class FileSearch : FamilyTools {
 public:
-    FileSearch(Sqlite& db, MasterDefinitions& definitions, ServiceTables& services, RunningClient& client,
-               FilesByTag& tags, PerceptualHashes& perceptual_hashes)
-        : db_(db),
-          definitions_(definitions),
-          services_(services),
-          client_(client),
-          tags_(tags),
-          perceptual_hashes_(perceptual_hashes),
-          relationships_(db) {}
+    FileSearch(const FamilyTools& tools, FilesByTag& tags, PerceptualHashes& perceptual_hashes)
+        : FamilyTools(tools), tags_(tags), perceptual_hashes_(perceptual_hashes), relationships_(db_) {}
 
     void ServeActions(ActionHandlers& actions);
 
@@ -40,10 +31,6 @@ private:
     class Run;
     void SortByArrival(std::vector<HashId>& hash_ids, const MediaSort& sort);
 
-    Sqlite& db_;
-    MasterDefinitions& definitions_;
-    ServiceTables& services_;
-    RunningClient& client_;
     FilesByTag& tags_;
     PerceptualHashes& perceptual_hashes_;
     FileRelationships relationships_;

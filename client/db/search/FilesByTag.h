@@ -6,10 +6,8 @@
 #include <utility>
 #include <vector>
 
-#include "client/db/common/MasterDefinitions.h"
-#include "client/db/common/RunningClient.h"
+#include "client/db/common/FamilyTools.h"
 #include "client/db/search/HashIds.h"
-#include "client/db/services/ServiceTables.h"
 
 namespace tarvel::client {
 
@@ -18,10 +16,9 @@ namespace tarvel::client {
 //
 // Where an operation takes a set of files to look among, null means all. Unknown tags, subtags and namespaces find
 // nothing.
-class FilesByTag {
+class FilesByTag : FamilyTools {
 public:
-    FilesByTag(Sqlite& db, MasterDefinitions& definitions, ServiceTables& services, RunningClient& client)
-        : db_(db), definitions_(definitions), services_(services), client_(client) {}
+    explicit FilesByTag(const FamilyTools& tools) : FamilyTools(tools) {}
 
     // This describes which mappings a search looks at, and the tables that hold them.
     struct Domain {
@@ -54,11 +51,6 @@ public:
 
 private:
     std::vector<TagId> SelectTagIds(const std::string& condition, int64_t number, std::string_view tag_namespace);
-
-    Sqlite& db_;
-    MasterDefinitions& definitions_;
-    ServiceTables& services_;
-    RunningClient& client_;
 };
 
 }  // namespace tarvel::client

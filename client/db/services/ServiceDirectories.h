@@ -5,17 +5,15 @@
 #include <vector>
 
 #include "client/core/db_actions/ServiceActions.h"
-#include "client/db/common/MasterDefinitions.h"
-#include "client/db/services/ServiceTables.h"
+#include "client/db/common/FamilyTools.h"
 
 namespace tarvel::client {
 
 // The names of files on a service, and its directories: what an IPFS daemon calls them. Owned by the database and used
 // on its thread.
-class ServiceDirectories {
+class ServiceDirectories : FamilyTools {
 public:
-    ServiceDirectories(Sqlite& db, MasterDefinitions& definitions, ServiceTables& services)
-        : db_(db), definitions_(definitions), services_(services) {}
+    explicit ServiceDirectories(const FamilyTools& tools) : FamilyTools(tools) {}
 
     void ServeActions(ActionHandlers& actions);
 
@@ -31,10 +29,6 @@ private:
     std::vector<std::string> GetFilenames(const ServiceKey& service_key, const std::set<Hash>& hashes);
     std::vector<ServiceDirectory> GetDirectories(const ServiceKey& service_key);
     std::vector<Hash> GetDirectoryFiles(const ServiceKey& service_key, const std::string& name);
-
-    Sqlite& db_;
-    MasterDefinitions& definitions_;
-    ServiceTables& services_;
 };
 
 }  // namespace tarvel::client

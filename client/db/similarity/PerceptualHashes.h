@@ -8,8 +8,7 @@
 
 #include "client/core/Ids.h"
 #include "client/core/options/ClientOptions.h"
-#include "client/db/common/MasterDefinitions.h"
-#include "client/db/common/RunningClient.h"
+#include "client/db/common/FamilyTools.h"
 #include "client/db/similarity/PerceptualHashTree.h"
 #include "foundation/base/Bytes.h"
 #include "foundation/runtime/database/ActionHandlers.h"
@@ -19,10 +18,10 @@ namespace tarvel::client {
 // The perceptual hashes of files: 64 bits each, few of which differ between similar pictures. Finds the files that look
 // like a given one, and records up to which distance each was searched for potential duplicates. Owned by the database
 // and used on its thread.
-class PerceptualHashes {
+class PerceptualHashes : FamilyTools {
 public:
-    PerceptualHashes(Sqlite& db, Publisher& publisher, RunningClient& client, MasterDefinitions& definitions)
-        : db_(db), publisher_(publisher), client_(client), definitions_(definitions), tree_(db) {}
+    PerceptualHashes(const FamilyTools& tools, Publisher& publisher)
+        : FamilyTools(tools), publisher_(publisher), tree_(db_) {}
 
     void ServeActions(ActionHandlers& actions);
     void ForgetCached() { tree_.ForgetCached(); }  // after a rollback
@@ -51,10 +50,7 @@ private:
     std::map<std::optional<int>, int64_t> GetStatus();
     void MaintainTree(const JobKeyPtr& job_key, std::optional<int64_t> stop_time);
 
-    Sqlite& db_;
     Publisher& publisher_;
-    RunningClient& client_;
-    MasterDefinitions& definitions_;
     PerceptualHashTree tree_;
 };
 

@@ -7,9 +7,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "client/db/common/MasterDefinitions.h"
-#include "client/db/common/RunningClient.h"
-#include "client/db/services/ServiceTables.h"
+#include "client/db/common/FamilyTools.h"
 #include "client/db/tags/TagPairs.h"
 #include "client/media/db_actions/SearchActions.h"
 #include "client/media/search/Predicate.h"
@@ -19,11 +17,9 @@ namespace tarvel::client {
 
 // Finds tags by what somebody types, with the number of files that have each. Owned by the database and used on its
 // thread. It reads counts only, never the mappings themselves, except for IPFS services, which have no counts.
-class Autocomplete {
+class Autocomplete : FamilyTools {
 public:
-    Autocomplete(Sqlite& db, MasterDefinitions& definitions, ServiceTables& services, RunningClient& client,
-                 TagPairs& tag_pairs)
-        : db_(db), definitions_(definitions), services_(services), client_(client), tag_pairs_(tag_pairs) {}
+    Autocomplete(const FamilyTools& tools, TagPairs& tag_pairs) : FamilyTools(tools), tag_pairs_(tag_pairs) {}
 
     void ServeActions(ActionHandlers& actions);
 
@@ -45,10 +41,6 @@ private:
     std::vector<std::pair<TagId, Counts>> GetCounts(ServiceId tag_service_id, const ServiceKey& file_service_key,
                                                     const std::vector<TagId>& tag_ids);
 
-    Sqlite& db_;
-    MasterDefinitions& definitions_;
-    ServiceTables& services_;
-    RunningClient& client_;
     TagPairs& tag_pairs_;
 };
 

@@ -5,10 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "client/db/common/MasterDefinitions.h"
+#include "client/db/common/FamilyTools.h"
 #include "client/db/common/Schema.h"
-#include "client/db/services/ServiceCounters.h"
-#include "client/db/services/ServiceTables.h"
 #include "foundation/base/model/Enumerations.h"
 #include "foundation/runtime/threads/Publisher.h"
 
@@ -46,11 +44,9 @@ struct MappingsChanges {
 // - A tag has a row of counts only while one of them is above 0.
 // - A tag is not both current and pending for a file on one service.
 // - "local_tags_cache" has the text of every tag that is current on a file in "all local files".
-class Mappings {
+class Mappings : FamilyTools {
 public:
-    Mappings(Sqlite& db, Publisher& publisher, MasterDefinitions& definitions, ServiceTables& services,
-             ServiceCounters& counters)
-        : db_(db), publisher_(publisher), definitions_(definitions), services_(services), counters_(counters) {}
+    Mappings(const FamilyTools& tools, Publisher& publisher) : FamilyTools(tools), publisher_(publisher) {}
 
     void ServeActions(ActionHandlers& actions);
 
@@ -95,11 +91,7 @@ private:
     void GenerateCombinedFilesCache(ServiceId tag_service_id);
     void GenerateLocalTagsCache();
 
-    Sqlite& db_;
     Publisher& publisher_;
-    MasterDefinitions& definitions_;
-    ServiceTables& services_;
-    ServiceCounters& counters_;
 };
 
 }  // namespace tarvel::client

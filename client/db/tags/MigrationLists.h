@@ -3,19 +3,16 @@
 #include <string>
 #include <vector>
 
-#include "client/db/common/MasterDefinitions.h"
-#include "client/db/services/ServiceCounters.h"
-#include "client/db/services/ServiceTables.h"
+#include "client/db/common/FamilyTools.h"
 #include "client/media/db_actions/MigrationActions.h"
 
 namespace tarvel::client {
 
 // The work lists of running tag migrations, one table in durable_temp for each. Owned by the database and used on its
 // thread.
-class MigrationLists {
+class MigrationLists : FamilyTools {
 public:
-    MigrationLists(Sqlite& db, MasterDefinitions& definitions, ServiceTables& services, ServiceCounters& counters)
-        : db_(db), definitions_(definitions), services_(services), counters_(counters) {}
+    explicit MigrationLists(const FamilyTools& tools) : FamilyTools(tools) {}
 
     void ServeActions(ActionHandlers& actions);
 
@@ -33,11 +30,6 @@ private:
     std::vector<std::string> GetMappingsTables(const ServiceKey& file_service_key, const ServiceKey& tag_service_key,
                                                const Statuses& statuses);
     bool HasTagsOnMostFiles(ServiceId tag_service_id);
-
-    Sqlite& db_;
-    MasterDefinitions& definitions_;
-    ServiceTables& services_;
-    ServiceCounters& counters_;
 };
 
 }  // namespace tarvel::client

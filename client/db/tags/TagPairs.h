@@ -9,28 +9,19 @@
 #include <vector>
 
 #include "client/core/db_actions/TagActions.h"
-#include "client/db/common/MasterDefinitions.h"
-#include "client/db/common/RunningClient.h"
-#include "client/db/services/ServiceTables.h"
+#include "client/db/common/FamilyTools.h"
 #include "client/db/tags/Mappings.h"
 
 namespace tarvel::client {
 
 // Stores each tag service's siblings (a bad tag, and the good one that replaces it) and parents (a child tag, and the
 // parent that its files get, too), and which tags are hidden. Owned by the database and used on its thread.
-class TagPairs {
+class TagPairs : FamilyTools {
 public:
     enum Kind { SIBLINGS, PARENTS };
     using Pair = std::pair<TagId, TagId>;  // bad and good; child and parent
 
-    TagPairs(Sqlite& db, AfterJob& after_job, RunningClient& client, MasterDefinitions& definitions,
-             ServiceTables& services, Mappings& mappings)
-        : db_(db),
-          after_job_(after_job),
-          client_(client),
-          definitions_(definitions),
-          services_(services),
-          mappings_(mappings) {}
+    TagPairs(const FamilyTools& tools, Mappings& mappings) : FamilyTools(tools), mappings_(mappings) {}
 
     void ServeActions(ActionHandlers& actions);
     void ForgetCached();  // after a rollback
@@ -67,11 +58,6 @@ private:
     std::vector<TagCensorshipRule> GetCensorship(const std::optional<ServiceKey>& service_key);
     void SetCensorship(const std::vector<TagCensorshipRule>& rules);
 
-    Sqlite& db_;
-    AfterJob& after_job_;
-    RunningClient& client_;
-    MasterDefinitions& definitions_;
-    ServiceTables& services_;
     Mappings& mappings_;
     std::map<ServiceId, Links> sibling_links_;  // those that were asked for
     std::vector<ServiceId> linked_services_;    // which there were then

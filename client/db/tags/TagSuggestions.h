@@ -5,9 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "client/db/common/MasterDefinitions.h"
-#include "client/db/common/RunningClient.h"
-#include "client/db/services/ServiceTables.h"
+#include "client/db/common/FamilyTools.h"
 #include "client/media/db_actions/SearchActions.h"
 #include "client/media/search/Predicate.h"
 #include "foundation/runtime/database/ActionHandlers.h"
@@ -16,10 +14,9 @@ namespace tarvel::client {
 
 // Tags that somebody who tags a file may want next: those used last, and those that often come together with the tags
 // that the file has. Owned by the database and used on its thread.
-class TagSuggestions {
+class TagSuggestions : FamilyTools {
 public:
-    TagSuggestions(Sqlite& db, MasterDefinitions& definitions, ServiceTables& services, RunningClient& client)
-        : db_(db), definitions_(definitions), services_(services), client_(client) {}
+    explicit TagSuggestions(const FamilyTools& tools) : FamilyTools(tools) {}
 
     void ServeActions(ActionHandlers& actions);
 
@@ -34,11 +31,6 @@ private:
     using IsLate = std::function<bool()>;
     std::vector<HashId> FindMostAlike(const std::string& mappings, std::vector<TagId> tag_ids,
                                       std::optional<HashId> skip, const IsLate& is_late);
-
-    Sqlite& db_;
-    MasterDefinitions& definitions_;
-    ServiceTables& services_;
-    RunningClient& client_;
 };
 
 }  // namespace tarvel::client

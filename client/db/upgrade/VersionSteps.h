@@ -5,6 +5,7 @@
 #include <initializer_list>
 #include <string_view>
 
+#include "client/db/common/FamilyTools.h"
 #include "client/db/duplicates/DuplicateGroups.h"
 #include "client/db/upgrade/VersionStep.h"
 #include "client/media/db_actions/MaintenanceActions.h"
@@ -13,18 +14,11 @@ namespace tarvel::client {
 
 // Brings the tables, the folders and the options of an older library one version further, within the caller's
 // transaction. A step that fails runs again at the next start, so what it does to folders may be done already.
-class VersionSteps {
+class VersionSteps : FamilyTools {
 public:
-    VersionSteps(const VersionStep& step, std::filesystem::path db_dir, Publisher& publisher, RunningClient& client,
-                 MasterDefinitions& definitions, DuplicateGroups& duplicates)
-        : step_(step),
-          db_(step.db),
-          services_(step.services),
-          db_dir_(std::move(db_dir)),
-          publisher_(publisher),
-          client_(client),
-          definitions_(definitions),
-          duplicates_(duplicates) {}
+    VersionSteps(const FamilyTools& tools, const VersionStep& step, std::filesystem::path db_dir, Publisher& publisher,
+                 DuplicateGroups& duplicates)
+        : FamilyTools(tools), step_(step), db_dir_(std::move(db_dir)), publisher_(publisher), duplicates_(duplicates) {}
 
     void Run();
 
@@ -58,12 +52,8 @@ private:
     void ConvertOldPairs(DuplicateType type, const std::function<void(MediaId, MediaId)>& convert);
 
     const VersionStep& step_;
-    Sqlite& db_;
-    ServiceTables& services_;
     const std::filesystem::path db_dir_;
     Publisher& publisher_;
-    RunningClient& client_;
-    MasterDefinitions& definitions_;
     DuplicateGroups& duplicates_;
 };
 
