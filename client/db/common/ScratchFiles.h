@@ -5,9 +5,9 @@
 
 namespace tarvel::client {
 
-// The files that an operation works on, as the table mem.scratch_files to join with. There is one for all operations,
-// so that statements on it are compiled once. An operation fills it anew, and is done with it before it calls another
-// one that does the same.
+// The files that a function works on, as the table mem.scratch_files to join with. There is one for all functions, so
+// that statements on it are compiled once. A function fills it itself, and is done with it before it calls another one
+// that does the same.
 template <class HashIds>
 void FillScratchFiles(Sqlite& db, const HashIds& hash_ids) {
     db.Execute("CREATE TABLE IF NOT EXISTS mem.scratch_files (hash_id INTEGER PRIMARY KEY);");

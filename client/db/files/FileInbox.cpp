@@ -36,9 +36,7 @@ void FileInbox::ArchiveFiles(const std::vector<HashId>& hash_ids) {
         if (Contains(hash_id)) leaving.push_back(hash_id);
     }
     if (leaving.empty()) return;
-    FillScratchFiles(db_, leaving);
-    db_.Execute("DELETE FROM file_inbox WHERE hash_id IN (SELECT hash_id FROM mem.scratch_files);");
-    AddToCounters(-1);
+    Change("DELETE FROM file_inbox WHERE hash_id IN (SELECT hash_id FROM mem.scratch_files);", leaving, -1);
     for (HashId hash_id : leaving) hash_ids_->erase(hash_id);
 }
 
@@ -48,13 +46,13 @@ void FileInbox::InboxFiles(const std::vector<HashId>& hash_ids) {
         if (!Contains(hash_id)) entering.push_back(hash_id);
     }
     if (entering.empty()) return;
-    FillScratchFiles(db_, entering);
-    db_.Execute("INSERT OR IGNORE INTO file_inbox (hash_id) SELECT hash_id FROM mem.scratch_files;");
-    AddToCounters(1);
+    Change("INSERT OR IGNORE INTO file_inbox (hash_id) SELECT hash_id FROM mem.scratch_files;", entering, 1);
     hash_ids_->insert(entering.begin(), entering.end());
 }
 
-void FileInbox::AddToCounters(int sign) {
+void FileInbox::Change(const std::string& statement, const std::vector<HashId>& hash_ids, int sign) {
+    FillScratchFiles(db_, hash_ids);
+    db_.Execute(statement);
     for (ServiceId service_id : services_.GetServiceIds(FILE_SERVICES)) {
         int64_t count = *db_.QueryOne<int64_t>(
             "SELECT count(*) FROM mem.scratch_files CROSS JOIN current_files USING (hash_id) WHERE service_id = ?;",

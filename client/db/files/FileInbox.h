@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <unordered_set>
 #include <vector>
 
@@ -24,7 +25,8 @@ public:
 
 private:
     std::vector<Hash> Filter(const std::vector<Hash>& hashes);
-    void AddToCounters(int sign);
+    // Runs the statement, which adds the files in mem.scratch_files to the inbox (sign 1) or removes them (-1).
+    void Change(const std::string& statement, const std::vector<HashId>& hash_ids, int sign);
 
     std::optional<std::unordered_set<HashId>> hash_ids_;
 };

@@ -74,13 +74,13 @@ void ServiceFiles::AddFiles(ServiceId service_id, const std::vector<std::pair<Ha
         if (std::ranges::binary_search(hash_ids, hash_id)) rows.emplace_back(service_id, hash_id, timestamp);
     }
     db_.ExecuteMany("INSERT OR IGNORE INTO current_files (service_id, hash_id, timestamp) VALUES (?, ?, ?);", rows);
-    counters_.AddScratchFiles(service_id, 1);
     if (RemembersDeletedFiles(service_type)) {
         int64_t deleted =
             db_.Execute(fmt::format("DELETE FROM deleted_files WHERE service_id = ? AND {};", IN_SCRATCH), service_id);
         counters_.Add(service_id, SERVICE_INFO_NUM_DELETED_FILES, -deleted);
     }
-    if (services_.HasCaches(service_id)) mappings_.AddScratchFiles(service_id);
+    counters_.AddFiles(service_id, hash_ids, 1);
+    if (services_.HasCaches(service_id)) mappings_.AddFiles(service_id, hash_ids);
 
     if (service_type == LOCAL_FILE_DOMAIN) {
         RemoveFromService(services_.GetServiceId(TRASH_SERVICE_KEY), hash_ids);
@@ -94,14 +94,15 @@ void ServiceFiles::AddFiles(ServiceId service_id, const std::vector<std::pair<Ha
 
 // Gives those that were current.
 std::vector<HashId> ServiceFiles::RemoveFromService(ServiceId service_id, const std::vector<HashId>& hash_ids) {
-    std::vector<HashId> leaving = FilterCurrent(service_id, hash_ids);
+    FillScratchFiles(db_, hash_ids);
     // Also of those that are gone already, which else would be petitioned again and again.
     db_.Execute(fmt::format("DELETE FROM file_petitions WHERE service_id = ? AND {};", IN_SCRATCH), service_id);
+    std::vector<HashId> leaving = FilterCurrent(service_id, hash_ids);
     if (leaving.empty()) return leaving;
     FillScratchFiles(db_, leaving);
     db_.Execute(fmt::format("DELETE FROM current_files WHERE service_id = ? AND {};", IN_SCRATCH), service_id);
-    counters_.AddScratchFiles(service_id, -1);
-    if (services_.HasCaches(service_id)) mappings_.DeleteScratchFiles(service_id);
+    counters_.AddFiles(service_id, leaving, -1);
+    if (services_.HasCaches(service_id)) mappings_.DeleteFiles(service_id, leaving);
     after_job_.pub(topic::notify_new_pending);
     return leaving;
 }

@@ -143,11 +143,10 @@ bool FileMaintenanceJobs::Record(HashId hash_id, const FinishedMaintenanceJob& j
 void FileMaintenanceJobs::RecordInfo(HashId hash_id, const FileInfo& info) {
     // Services count the sizes and types of their files.
     auto count = [&](int sign) {
-        FillScratchFiles(db_, std::vector{hash_id});
         for (ServiceId service_id : services_.GetServiceIds(FILE_SERVICES)) {
             if (db_.QueryOne<int>("SELECT 1 FROM current_files WHERE service_id = ? AND hash_id = ?;", service_id,
                                   hash_id)) {
-                counters_.AddScratchFiles(service_id, sign);
+                counters_.AddFiles(service_id, {hash_id}, sign);
             }
         }
     };

@@ -5,6 +5,7 @@
 #include <fmt/format.h>
 
 #include "client/core/Topics.h"
+#include "client/db/common/ScratchFiles.h"
 #include "client/db/common/YamlDumps.h"
 #include "foundation/base/model/Mimes.h"
 
@@ -189,7 +190,8 @@ void ServiceCounters::Forget(ServiceId service_id, ServiceInfo type) {
     db_.Execute("DELETE FROM service_info WHERE service_id = ? AND info_type = ?;", service_id, type);
 }
 
-void ServiceCounters::AddScratchFiles(ServiceId file_service_id, int sign) {
+void ServiceCounters::AddFiles(ServiceId file_service_id, const std::vector<HashId>& hash_ids, int sign) {
+    FillScratchFiles(db_, hash_ids);
     auto [num_files, num_inbox] = db_.QueryOne<int64_t, int64_t>(
                                          "SELECT count(*), count(file_inbox.hash_id) FROM mem.scratch_files LEFT JOIN "
                                          "file_inbox USING (hash_id);")

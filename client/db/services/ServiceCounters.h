@@ -25,9 +25,8 @@ public:
     // Code that changes a counted quantity must call this. A count that is not cached is left alone and computed on
     // demand.
     void Add(ServiceId service_id, ServiceInfo type, int64_t change);
-    // Counts the files in mem.scratch_files as added to the service (sign 1) or removed (-1). Call it before they leave
-    // the inbox.
-    void AddScratchFiles(ServiceId file_service_id, int sign);
+    // Counts files as added to the service (sign 1) or removed (-1). Call it before they leave the inbox.
+    void AddFiles(ServiceId file_service_id, const std::vector<HashId>& hash_ids, int sign);
     void Forget(ServiceId service_id, ServiceInfo type);  // the count is computed anew on demand
     void ForgetService(ServiceId service_id);
     void ForgetAll();

@@ -45,8 +45,9 @@ bool PerceptualHashes::HasFile(HashId hash_id) {
 }
 
 void PerceptualHashes::DeleteFiles(const std::vector<HashId>& hash_ids) {
-    Disassociate(hash_ids);
+    FillScratchFiles(db_, hash_ids);
     db_.Execute("DELETE FROM shape_search_cache WHERE hash_id IN (SELECT hash_id FROM mem.scratch_files);");
+    Disassociate(hash_ids);
 }
 
 void PerceptualHashes::Disassociate(const std::vector<HashId>& hash_ids) {

@@ -8,6 +8,7 @@
 #include "client/core/ClientConstants.h"
 #include "client/core/Topics.h"
 #include "client/db/common/LongJobMessage.h"
+#include "client/db/common/ScratchFiles.h"
 #include "client/media/db_actions/MaintenanceActions.h"
 
 namespace tarvel::client {
@@ -46,11 +47,17 @@ bool IsCounted(ContentStatus status) {
     return status != CONTENT_STATUS_DELETED;
 }
 
-const std::string SELECTED = "mem.changed_mappings";
-
-std::string SelectedOf(ServiceId file_service_id, ServiceId tag_service_id) {
-    return fmt::format("{} CROSS JOIN {} USING (hash_id)", SELECTED,
+// Names those of the mappings in a table whose files are on the file service.
+std::string JoinFiles(const char* mappings, ServiceId file_service_id, ServiceId tag_service_id) {
+    return fmt::format("{} CROSS JOIN {} USING (hash_id)", mappings,
                        GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id).files);
+}
+
+// Selects the mappings of the files in mem.scratch_files. Changing a large table in the order of its tags takes half
+// the time of an order by files: it turns to each page of the index by tags once.
+std::string SelectThoseOfScratchFiles(const std::string& table) {
+    return fmt::format(
+        "SELECT tag_id, hash_id FROM mem.scratch_files CROSS JOIN {} USING (hash_id) ORDER BY tag_id, hash_id;", table);
 }
 
 }  // namespace
@@ -63,51 +70,45 @@ void Mappings::ServeActions(ActionHandlers& actions) {
 // ---- changes of mappings
 
 void Mappings::UpdateMappings(ServiceId tag_service_id, const MappingsChanges& changes) {
-    MappingsTableNames tables = GenerateMappingsTableNames(tag_service_id);
+    const MappingsTableNames tables = GenerateMappingsTableNames(tag_service_id);
     if (!changes.add.empty()) {
-        Give(changes.add);
-        if (SelectThoseIn(tables.deleted)) RemoveSelected(tag_service_id, CONTENT_STATUS_DELETED);
-        if (SelectThoseIn(tables.pending)) RemoveSelected(tag_service_id, CONTENT_STATUS_PENDING);
-        if (SelectThoseNotIn(tables.current)) InsertSelected(tag_service_id, CONTENT_STATUS_CURRENT);
+        const ScratchTable given = FillGivenMappings(changes.add);
+        Remove(given, tag_service_id, CONTENT_STATUS_DELETED);
+        Remove(given, tag_service_id, CONTENT_STATUS_PENDING);
+        Insert(given, tag_service_id, CONTENT_STATUS_CURRENT);
     }
     if (!changes.remove.empty()) {
-        Give(changes.remove);
-        if (SelectThoseIn(tables.current)) RemoveSelected(tag_service_id, CONTENT_STATUS_CURRENT);
-        RemoveGivenPetitions(tag_service_id);
-        if (SelectThoseNotIn(tables.deleted)) InsertSelected(tag_service_id, CONTENT_STATUS_DELETED);
+        const ScratchTable given = FillGivenMappings(changes.remove);
+        Remove(given, tag_service_id, CONTENT_STATUS_CURRENT);
+        RemovePetitions(given, tag_service_id);
+        Insert(given, tag_service_id, CONTENT_STATUS_DELETED);
     }
     if (!changes.pend.empty()) {
-        Give(changes.pend);
+        const ScratchTable given = FillGivenMappings(changes.pend);
         db_.Execute(
-            fmt::format("DELETE FROM mem.given_mappings WHERE EXISTS (SELECT 1 FROM {} AS other WHERE other.tag_id = "
-                        "given_mappings.tag_id AND other.hash_id = given_mappings.hash_id);",
-                        tables.current));
-        if (SelectThoseNotIn(tables.pending)) InsertSelected(tag_service_id, CONTENT_STATUS_PENDING);
+            fmt::format("DELETE FROM {0} WHERE EXISTS (SELECT 1 FROM {1} AS other WHERE other.tag_id = "
+                        "{0}.tag_id AND other.hash_id = {0}.hash_id);",
+                        given.name, tables.current));
+        Insert(given, tag_service_id, CONTENT_STATUS_PENDING);
     }
     if (!changes.rescind_pend.empty()) {
-        Give(changes.rescind_pend);
-        if (SelectThoseIn(tables.pending)) RemoveSelected(tag_service_id, CONTENT_STATUS_PENDING);
+        Remove(FillGivenMappings(changes.rescind_pend), tag_service_id, CONTENT_STATUS_PENDING);
     }
     for (const auto& [tag_id, hash_ids, reason_id] : changes.petition) {
-        Give({{tag_id, hash_ids}});
-        int64_t inserted =
-            db_.Execute(fmt::format("INSERT OR IGNORE INTO {} (tag_id, hash_id, reason_id) SELECT tag_id, hash_id, ? "
-                                    "FROM mem.given_mappings;",
-                                    tables.petitioned),
-                        reason_id);
+        const ScratchTable given = FillGivenMappings({{tag_id, hash_ids}});
+        int64_t inserted = db_.Execute(
+            fmt::format("INSERT OR IGNORE INTO {} (tag_id, hash_id, reason_id) SELECT tag_id, hash_id, ? FROM {};",
+                        tables.petitioned, given.name),
+            reason_id);
         counters_.Add(tag_service_id, SERVICE_INFO_NUM_PETITIONED_MAPPINGS, inserted);
     }
     if (!changes.rescind_petition.empty()) {
-        Give(changes.rescind_petition);
-        RemoveGivenPetitions(tag_service_id);
+        RemovePetitions(FillGivenMappings(changes.rescind_petition), tag_service_id);
     }
 }
 
 void Mappings::ForgetDeleted(ServiceId tag_service_id, const std::vector<MappingsChanges::Mapping>& mappings) {
-    Give(mappings);
-    if (SelectThoseIn(GenerateMappingsTableNames(tag_service_id).deleted)) {
-        RemoveSelected(tag_service_id, CONTENT_STATUS_DELETED);
-    }
+    Remove(FillGivenMappings(mappings), tag_service_id, CONTENT_STATUS_DELETED);
 }
 
 void Mappings::CreateScratchTables() {
@@ -120,172 +121,167 @@ void Mappings::CreateScratchTables() {
     db_.Execute("CREATE TABLE IF NOT EXISTS mem.changed_tags (tag_id INTEGER PRIMARY KEY, number INTEGER);");
 }
 
-void Mappings::Give(const std::vector<MappingsChanges::Mapping>& mappings) {
-    CreateScratchTables();
+Mappings::ScratchTable Mappings::FillGivenMappings(const std::vector<MappingsChanges::Mapping>& mappings) {
     std::vector<std::pair<TagId, HashId>> rows;
     for (const auto& [tag_id, hash_ids] : mappings) {
         for (HashId hash_id : hash_ids) rows.emplace_back(tag_id, hash_id);
     }
+    CreateScratchTables();
     db_.Execute("DELETE FROM mem.given_mappings;");
-    db_.ExecuteMany("INSERT OR IGNORE INTO mem.given_mappings (tag_id, hash_id) VALUES (?, ?);", rows);
+    return {"mem.given_mappings",
+            db_.ExecuteMany("INSERT OR IGNORE INTO mem.given_mappings (tag_id, hash_id) VALUES (?, ?);", rows)};
 }
 
-bool Mappings::SelectThoseIn(const std::string& table) {
+Mappings::ScratchTable Mappings::FillChangedMappings(const std::string& select) {
+    CreateScratchTables();
     db_.Execute("DELETE FROM mem.changed_mappings;");
-    return db_.Execute(fmt::format("INSERT INTO mem.changed_mappings (tag_id, hash_id) SELECT tag_id, hash_id FROM "
-                                   "mem.given_mappings CROSS JOIN {} USING (tag_id, hash_id);",
-                                   table)) > 0;
+    return {"mem.changed_mappings", db_.Execute("INSERT INTO mem.changed_mappings (tag_id, hash_id) " + select)};
 }
 
-bool Mappings::SelectThoseNotIn(const std::string& table) {
-    db_.Execute("DELETE FROM mem.changed_mappings;");
-    return db_.Execute(fmt::format("INSERT INTO mem.changed_mappings (tag_id, hash_id) SELECT tag_id, hash_id FROM "
-                                   "mem.given_mappings AS given WHERE NOT EXISTS (SELECT 1 FROM {} AS other WHERE "
-                                   "other.tag_id = given.tag_id AND other.hash_id = given.hash_id);",
-                                   table)) > 0;
+Mappings::ScratchTable Mappings::FillChangedTags(const std::string& mappings) {
+    CreateScratchTables();
+    db_.Execute("DELETE FROM mem.changed_tags;");
+    return {"mem.changed_tags",
+            db_.Execute(fmt::format(
+                "INSERT INTO mem.changed_tags (tag_id, number) SELECT tag_id, count(*) FROM {} GROUP BY tag_id;",
+                mappings))};
 }
 
-void Mappings::InsertSelected(ServiceId tag_service_id, ContentStatus status) {
+void Mappings::Insert(const ScratchTable& given, ServiceId tag_service_id, ContentStatus status) {
+    const std::string table = GetTable(GenerateMappingsTableNames(tag_service_id), status);
+    const ScratchTable changed = FillChangedMappings(
+        fmt::format("SELECT tag_id, hash_id FROM {} AS given WHERE NOT EXISTS (SELECT 1 FROM {} AS other WHERE "
+                    "other.tag_id = given.tag_id AND other.hash_id = given.hash_id);",
+                    given.name, table));
+    if (changed.num_rows == 0) return;
     if (IsCounted(status)) {
-        CountTags(SELECTED);
-        if (status == CONTENT_STATUS_CURRENT) AddToTagsAndFiles(tag_service_id, 1);
-        AddToCounts(GenerateCombinedFilesMappingsCacheTableName(tag_service_id), status, 1);
+        const ScratchTable tags = FillChangedTags(changed.name);
+        if (status == CONTENT_STATUS_CURRENT) AddToTagsAndFiles(changed, tags, tag_service_id, 1);
+        AddToCounts(GenerateCombinedFilesMappingsCacheTableName(tag_service_id), tags, status, 1);
     }
-    int64_t inserted =
-        db_.Execute(fmt::format("INSERT INTO {} (tag_id, hash_id) SELECT tag_id, hash_id FROM mem.changed_mappings;",
-                                GetTable(GenerateMappingsTableNames(tag_service_id), status)));
+    int64_t inserted = db_.Execute(
+        fmt::format("INSERT INTO {} (tag_id, hash_id) SELECT tag_id, hash_id FROM {};", table, changed.name));
     counters_.Add(tag_service_id, GetCounter(status), inserted);
     for (ServiceId file_service_id : services_.GetCachedFileServiceIds()) {
-        InsertIntoCaches(file_service_id, tag_service_id, status, SelectedOf(file_service_id, tag_service_id));
+        InsertIntoCaches(JoinFiles(changed.name, file_service_id, tag_service_id), file_service_id, tag_service_id,
+                         status);
     }
 }
 
-void Mappings::RemoveSelected(ServiceId tag_service_id, ContentStatus status) {
-    int64_t removed = DeleteSelectedFrom(GetTable(GenerateMappingsTableNames(tag_service_id), status));
-    counters_.Add(tag_service_id, GetCounter(status), -removed);
+void Mappings::Remove(const ScratchTable& given, ServiceId tag_service_id, ContentStatus status) {
+    const std::string table = GetTable(GenerateMappingsTableNames(tag_service_id), status);
+    const ScratchTable changed = FillChangedMappings(
+        fmt::format("SELECT tag_id, hash_id FROM {} CROSS JOIN {} USING (tag_id, hash_id);", given.name, table));
+    if (changed.num_rows == 0) return;
+    counters_.Add(tag_service_id, GetCounter(status), -DeleteFrom(table, changed));
     if (IsCounted(status)) {
-        CountTags(SELECTED);
-        AddToCounts(GenerateCombinedFilesMappingsCacheTableName(tag_service_id), status, -1);
-        if (status == CONTENT_STATUS_CURRENT) AddToTagsAndFiles(tag_service_id, -1);
+        const ScratchTable tags = FillChangedTags(changed.name);
+        AddToCounts(GenerateCombinedFilesMappingsCacheTableName(tag_service_id), tags, status, -1);
+        if (status == CONTENT_STATUS_CURRENT) AddToTagsAndFiles(changed, tags, tag_service_id, -1);
     }
     for (ServiceId file_service_id : services_.GetCachedFileServiceIds()) {
-        RemoveFromCaches(file_service_id, tag_service_id, status, SelectedOf(file_service_id, tag_service_id));
+        RemoveFromCaches(changed, JoinFiles(changed.name, file_service_id, tag_service_id), file_service_id,
+                         tag_service_id, status);
     }
 }
 
-void Mappings::InsertIntoCaches(ServiceId file_service_id, ServiceId tag_service_id, ContentStatus status,
-                                const std::string& mappings) {
+void Mappings::RemovePetitions(const ScratchTable& given, ServiceId tag_service_id) {
+    int64_t removed = DeleteFrom(GenerateMappingsTableNames(tag_service_id).petitioned, given);
+    counters_.Add(tag_service_id, SERVICE_INFO_NUM_PETITIONED_MAPPINGS, -removed);
+}
+
+void Mappings::InsertIntoCaches(const std::string& mappings, ServiceId file_service_id, ServiceId tag_service_id,
+                                ContentStatus status) {
     SpecificMappingsCacheTableNames names = GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id);
     if (IsCounted(status)) {
-        if (!CountTags(mappings)) return;
-        AddToCounts(names.ac, status, 1);
-        if (status == CONTENT_STATUS_CURRENT && IsAllLocalFiles(file_service_id)) AddLocalTags();
+        const ScratchTable tags = FillChangedTags(mappings);
+        if (tags.num_rows == 0) return;
+        AddToCounts(names.ac, tags, status, 1);
+        if (status == CONTENT_STATUS_CURRENT && IsAllLocalFiles(file_service_id)) AddLocalTags(tags);
     }
     db_.Execute(fmt::format("INSERT OR IGNORE INTO {} (hash_id, tag_id) SELECT hash_id, tag_id FROM {};",
                             GetTable(names, status), mappings));
 }
 
-void Mappings::RemoveFromCaches(ServiceId file_service_id, ServiceId tag_service_id, ContentStatus status,
-                                const std::string& mappings) {
+void Mappings::RemoveFromCaches(const ScratchTable& changed, const std::string& mappings, ServiceId file_service_id,
+                                ServiceId tag_service_id, ContentStatus status) {
     SpecificMappingsCacheTableNames names = GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id);
     if (IsCounted(status)) {
-        if (!CountTags(mappings)) return;
-        AddToCounts(names.ac, status, -1);
-        if (status == CONTENT_STATUS_CURRENT && IsAllLocalFiles(file_service_id)) RemoveLocalTags();
+        const ScratchTable tags = FillChangedTags(mappings);
+        if (tags.num_rows == 0) return;
+        AddToCounts(names.ac, tags, status, -1);
+        if (status == CONTENT_STATUS_CURRENT && IsAllLocalFiles(file_service_id)) RemoveLocalTags(tags);
     }
-    DeleteSelectedFrom(GetTable(names, status));
+    DeleteFrom(GetTable(names, status), changed);
 }
 
-int64_t Mappings::DeleteSelectedFrom(const std::string& table) {
-    return db_.Execute(fmt::format(
-        "DELETE FROM {} WHERE (tag_id, hash_id) IN (SELECT tag_id, hash_id FROM mem.changed_mappings);", table));
-}
-
-void Mappings::RemoveGivenPetitions(ServiceId tag_service_id) {
-    int64_t removed = db_.Execute(
-        fmt::format("DELETE FROM {} WHERE (tag_id, hash_id) IN (SELECT tag_id, hash_id FROM mem.given_mappings);",
-                    GenerateMappingsTableNames(tag_service_id).petitioned));
-    counters_.Add(tag_service_id, SERVICE_INFO_NUM_PETITIONED_MAPPINGS, -removed);
+int64_t Mappings::DeleteFrom(const std::string& table, const ScratchTable& mappings) {
+    return db_.Execute(fmt::format("DELETE FROM {} WHERE (tag_id, hash_id) IN (SELECT tag_id, hash_id FROM {});", table,
+                                   mappings.name));
 }
 
 // ---- counts
 
-// Whether there are any.
-bool Mappings::CountTags(const std::string& mappings) {
-    CreateScratchTables();
-    db_.Execute("DELETE FROM mem.changed_tags;");
-    return db_.Execute(fmt::format(
-               "INSERT INTO mem.changed_tags (tag_id, number) SELECT tag_id, count(*) FROM {} GROUP BY tag_id;",
-               mappings)) > 0;
-}
-
-void Mappings::AddToCounts(const std::string& table, ContentStatus status, int sign) {
+void Mappings::AddToCounts(const std::string& table, const ScratchTable& tags, ContentStatus status, int sign) {
     const char* change = status == CONTENT_STATUS_CURRENT ? "? * number, 0" : "0, ? * number";
-    db_.Execute(fmt::format("INSERT INTO {} (tag_id, current_count, pending_count) SELECT tag_id, {} FROM "
-                            "mem.changed_tags WHERE true ON CONFLICT (tag_id) DO UPDATE SET current_count = "
-                            "current_count + excluded.current_count, pending_count = pending_count + "
-                            "excluded.pending_count;",
-                            table, change),
-                sign);
-    if (sign > 0) return;
     db_.Execute(
-        fmt::format("DELETE FROM {} WHERE tag_id IN (SELECT tag_id FROM mem.changed_tags) AND current_count <= "
-                    "0 AND pending_count <= 0;",
-                    table));
+        fmt::format("INSERT INTO {} (tag_id, current_count, pending_count) SELECT tag_id, {} FROM {} WHERE true ON "
+                    "CONFLICT (tag_id) DO UPDATE SET current_count = current_count + excluded.current_count, "
+                    "pending_count = pending_count + excluded.pending_count;",
+                    table, change, tags.name),
+        sign);
+    if (sign > 0) return;
+    db_.Execute(fmt::format(
+        "DELETE FROM {} WHERE tag_id IN (SELECT tag_id FROM {}) AND current_count <= 0 AND pending_count <= 0;", table,
+        tags.name));
 }
 
-// The selected mappings are those that come or went: of the tags and files that have no other, so many more or fewer
+// The changed mappings are those that come or went: of the tags and files that have no other, so many more or fewer
 // have any.
-void Mappings::AddToTagsAndFiles(ServiceId tag_service_id, int sign) {
+void Mappings::AddToTagsAndFiles(const ScratchTable& changed, const ScratchTable& tags, ServiceId tag_service_id,
+                                 int sign) {
     auto count = [&](const std::string& rows, const std::string& table, const std::string& condition) {
         return *db_.QueryOne<int64_t>(
             fmt::format("SELECT count(*) FROM {} AS changed WHERE NOT EXISTS (SELECT 1 FROM {} AS other WHERE {});",
                         rows, table, condition));
     };
     counters_.Add(tag_service_id, SERVICE_INFO_NUM_TAGS,
-                  sign * count("mem.changed_tags", GenerateCombinedFilesMappingsCacheTableName(tag_service_id),
+                  sign * count(tags.name, GenerateCombinedFilesMappingsCacheTableName(tag_service_id),
                                "other.tag_id = changed.tag_id AND other.current_count > 0"));
     counters_.Add(tag_service_id, SERVICE_INFO_NUM_FILES,
-                  sign * count("(SELECT DISTINCT hash_id FROM mem.changed_mappings)",
+                  sign * count(fmt::format("(SELECT DISTINCT hash_id FROM {})", changed.name),
                                GenerateMappingsTableNames(tag_service_id).current, "other.hash_id = changed.hash_id"));
 }
 
 // ---- files that come and go
 
-void Mappings::AddScratchFiles(ServiceId file_service_id) {
+void Mappings::AddFiles(ServiceId file_service_id, const std::vector<HashId>& hash_ids) {
+    FillScratchFiles(db_, hash_ids);
     for (ServiceId tag_service_id : services_.GetTagServiceIds()) {
         db_.Execute(fmt::format("INSERT OR IGNORE INTO {} (hash_id) SELECT hash_id FROM mem.scratch_files;",
                                 GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id).files));
+        const MappingsTableNames tables = GenerateMappingsTableNames(tag_service_id);
         for (ContentStatus status : COPIED_STATUSES) {
-            if (SelectThoseOfScratchFiles(GetTable(GenerateMappingsTableNames(tag_service_id), status))) {
-                InsertIntoCaches(file_service_id, tag_service_id, status, SELECTED);
-            }
+            const ScratchTable changed = FillChangedMappings(SelectThoseOfScratchFiles(GetTable(tables, status)));
+            if (changed.num_rows > 0) InsertIntoCaches(changed.name, file_service_id, tag_service_id, status);
         }
     }
 }
 
-void Mappings::DeleteScratchFiles(ServiceId file_service_id) {
+void Mappings::DeleteFiles(ServiceId file_service_id, const std::vector<HashId>& hash_ids) {
+    FillScratchFiles(db_, hash_ids);
     for (ServiceId tag_service_id : services_.GetTagServiceIds()) {
-        SpecificMappingsCacheTableNames names =
+        const SpecificMappingsCacheTableNames names =
             GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id);
         db_.Execute(
             fmt::format("DELETE FROM {} WHERE hash_id IN (SELECT hash_id FROM mem.scratch_files);", names.files));
         for (ContentStatus status : COPIED_STATUSES) {
-            if (SelectThoseOfScratchFiles(GetTable(names, status))) {
-                RemoveFromCaches(file_service_id, tag_service_id, status, SELECTED);
+            const ScratchTable changed = FillChangedMappings(SelectThoseOfScratchFiles(GetTable(names, status)));
+            if (changed.num_rows > 0) {
+                RemoveFromCaches(changed, changed.name, file_service_id, tag_service_id, status);
             }
         }
     }
-}
-
-// Changing a large table in the order of its tags, as they are selected, takes half the time of an order by files: it
-// turns to each page of the index by tags once.
-bool Mappings::SelectThoseOfScratchFiles(const std::string& table) {
-    CreateScratchTables();
-    db_.Execute("DELETE FROM mem.changed_mappings;");
-    return db_.Execute(fmt::format("INSERT INTO mem.changed_mappings (tag_id, hash_id) SELECT tag_id, hash_id FROM "
-                                   "mem.scratch_files CROSS JOIN {} USING (hash_id) ORDER BY tag_id, hash_id;",
-                                   table)) > 0;
 }
 
 // ---- texts of the tags of local files
@@ -295,23 +291,25 @@ bool Mappings::IsAllLocalFiles(ServiceId file_service_id) {
     return services_.GetServiceType(file_service_id) == COMBINED_LOCAL_FILE;
 }
 
-void Mappings::AddLocalTags() {
+void Mappings::AddLocalTags(const ScratchTable& tags) {
     std::vector<TagId> tag_ids = db_.QueryList<TagId>(
-        "SELECT tag_id FROM mem.changed_tags AS changed WHERE NOT EXISTS (SELECT 1 FROM local_tags_cache AS other "
-        "WHERE other.tag_id = changed.tag_id);");
+        fmt::format("SELECT tag_id FROM {} AS changed WHERE NOT EXISTS (SELECT 1 FROM local_tags_cache AS other WHERE "
+                    "other.tag_id = changed.tag_id);",
+                    tags.name));
     for (size_t begin = 0; begin < tag_ids.size(); begin += TAGS_AT_ONCE) {
         size_t size = std::min(TAGS_AT_ONCE, tag_ids.size() - begin);
         std::vector<TagId> some(tag_ids.begin() + std::ptrdiff_t(begin),
                                 tag_ids.begin() + std::ptrdiff_t(begin + size));
-        const std::vector<TagText> tags = definitions_.GetTags(some);
+        const std::vector<TagText> texts = definitions_.GetTags(some);
         for (size_t i = 0; i < size; ++i) {
-            db_.Execute("INSERT OR IGNORE INTO local_tags_cache (tag_id, tag) VALUES (?, ?);", some[i], tags[i].view());
+            db_.Execute("INSERT OR IGNORE INTO local_tags_cache (tag_id, tag) VALUES (?, ?);", some[i],
+                        texts[i].view());
         }
     }
 }
 
-void Mappings::RemoveLocalTags() {
-    std::string sql = "DELETE FROM local_tags_cache WHERE tag_id IN (SELECT tag_id FROM mem.changed_tags)";
+void Mappings::RemoveLocalTags(const ScratchTable& tags) {
+    std::string sql = fmt::format("DELETE FROM local_tags_cache WHERE tag_id IN (SELECT tag_id FROM {})", tags.name);
     for (ServiceId file_service_id : services_.GetServiceIds({COMBINED_LOCAL_FILE})) {
         for (ServiceId tag_service_id : services_.GetTagServiceIds()) {
             sql += fmt::format(
@@ -368,7 +366,7 @@ void Mappings::GenerateSpecificCaches(ServiceId file_service_id, ServiceId tag_s
     }
     for (const TableDefinition& table : tables) CreateIndexes(db_, table);
     for (ContentStatus status : COPIED_STATUSES) {
-        if (IsCounted(status) && CountTags(GetTable(names, status))) AddToCounts(names.ac, status, 1);
+        if (IsCounted(status)) AddToCounts(names.ac, FillChangedTags(GetTable(names, status)), status, 1);
     }
 }
 
@@ -376,10 +374,9 @@ void Mappings::GenerateCombinedFilesCache(ServiceId tag_service_id) {
     TableDefinition table = GetCombinedFilesMappingsCacheTable(tag_service_id);
     DropTables(db_, {table});
     CreateTables(db_, {table});
+    const MappingsTableNames tables = GenerateMappingsTableNames(tag_service_id);
     for (ContentStatus status : COPIED_STATUSES) {
-        if (IsCounted(status) && CountTags(GetTable(GenerateMappingsTableNames(tag_service_id), status))) {
-            AddToCounts(table.name, status, 1);
-        }
+        if (IsCounted(status)) AddToCounts(table.name, FillChangedTags(GetTable(tables, status)), status, 1);
     }
 }
 
@@ -392,10 +389,8 @@ void Mappings::GenerateLocalTagsCache() {
     }
     for (ServiceId file_service_id : services_.GetServiceIds({COMBINED_LOCAL_FILE})) {
         for (ServiceId tag_service_id : services_.GetTagServiceIds()) {
-            if (CountTags(GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id).ac +
-                          " WHERE current_count > 0")) {
-                AddLocalTags();
-            }
+            const std::string counts = GenerateSpecificMappingsCacheTableNames(file_service_id, tag_service_id).ac;
+            AddLocalTags(FillChangedTags(counts + " WHERE current_count > 0"));
         }
     }
 }

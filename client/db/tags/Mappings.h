@@ -54,38 +54,43 @@ public:
     // Clears the deletion records of these mappings.
     void ForgetDeleted(ServiceId tag_service_id, const std::vector<MappingsChanges::Mapping>& mappings);
 
-    // These update the caches for the files in mem.scratch_files (see ScratchFiles.h), which have just entered or left
-    // the file service.
-    void AddScratchFiles(ServiceId file_service_id);
-    void DeleteScratchFiles(ServiceId file_service_id);
+    // These update the caches for files that have just entered or left the file service.
+    void AddFiles(ServiceId file_service_id, const std::vector<HashId>& hash_ids);
+    void DeleteFiles(ServiceId file_service_id, const std::vector<HashId>& hash_ids);
 
     // Regenerates all mappings caches and counts. After a cancel, the remaining ones are unchanged.
     void RegenerateCaches(bool cancellable);
 
 private:
-    // One step works on mem.given_mappings. Those of them that it really changes go into mem.changed_mappings, and how
-    // many files each of their tags gains or loses somewhere into mem.changed_tags.
-    void Give(const std::vector<MappingsChanges::Mapping>& mappings);
+    // A table in memory by which one function hands its rows to others. There is one of each name, so that statements
+    // on it are compiled once: the rows are there until the function that returned it is called again.
+    struct ScratchTable {
+        const char* name;
+        int64_t num_rows;
+    };
     void CreateScratchTables();
-    bool SelectThoseOfScratchFiles(const std::string& table);
-    bool SelectThoseIn(const std::string& table);
-    bool SelectThoseNotIn(const std::string& table);
-    void InsertSelected(ServiceId tag_service_id, ContentStatus status);
-    void RemoveSelected(ServiceId tag_service_id, ContentStatus status);
-    // `mappings` names a table that holds all or some of the selected mappings.
-    void InsertIntoCaches(ServiceId file_service_id, ServiceId tag_service_id, ContentStatus status,
-                          const std::string& mappings);
-    void RemoveFromCaches(ServiceId file_service_id, ServiceId tag_service_id, ContentStatus status,
-                          const std::string& mappings);
-    int64_t DeleteSelectedFrom(const std::string& table);
-    void RemoveGivenPetitions(ServiceId tag_service_id);
-    bool CountTags(const std::string& mappings);
-    void AddToCounts(const std::string& table, ContentStatus status, int sign);
-    void AddToTagsAndFiles(ServiceId tag_service_id, int sign);
+    // These two return mappings: tag_id and hash_id.
+    ScratchTable FillGivenMappings(const std::vector<MappingsChanges::Mapping>& mappings);
+    ScratchTable FillChangedMappings(const std::string& select);
+    // Returns how many mappings each tag has among the given ones: tag_id and number.
+    ScratchTable FillChangedTags(const std::string& mappings);
+
+    // These add the status to the given mappings that lack it, or take it from those that have it.
+    void Insert(const ScratchTable& given, ServiceId tag_service_id, ContentStatus status);
+    void Remove(const ScratchTable& given, ServiceId tag_service_id, ContentStatus status);
+    void RemovePetitions(const ScratchTable& given, ServiceId tag_service_id);
+    // `mappings` names a table with those of the changed mappings whose files are on the file service.
+    void InsertIntoCaches(const std::string& mappings, ServiceId file_service_id, ServiceId tag_service_id,
+                          ContentStatus status);
+    void RemoveFromCaches(const ScratchTable& changed, const std::string& mappings, ServiceId file_service_id,
+                          ServiceId tag_service_id, ContentStatus status);
+    int64_t DeleteFrom(const std::string& table, const ScratchTable& mappings);
+    void AddToCounts(const std::string& table, const ScratchTable& tags, ContentStatus status, int sign);
+    void AddToTagsAndFiles(const ScratchTable& changed, const ScratchTable& tags, ServiceId tag_service_id, int sign);
 
     bool IsAllLocalFiles(ServiceId file_service_id);
-    void AddLocalTags();
-    void RemoveLocalTags();
+    void AddLocalTags(const ScratchTable& tags);
+    void RemoveLocalTags(const ScratchTable& tags);
 
     void GenerateSpecificCaches(ServiceId file_service_id, ServiceId tag_service_id);
     void GenerateCombinedFilesCache(ServiceId tag_service_id);
