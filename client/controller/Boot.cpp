@@ -59,32 +59,10 @@ End RunController(const std::filesystem::path& db_dir, ClientGUI& gui) {
                       "directory). If it is not obvious, please report this.");
     }
     if (!controller) return end;
-    if (!controller->JoinThreads(SECONDS_FOR_LAST_THREADS)) {
-        Print("Some threads did not end in time.");
-        end.threads_are_left = true;
-        if (controller->IsRestorePending()) {
-            end.succeeded = false;
-            const std::string text = "Some work of the client did not end in time, so the backup was not restored.";
-            Print(text);
-            gui.ShowMessage("restore failed",
-                            text + " Your library is as it was. Please start the client and try again.");
-        }
-        if (controller->IsDatabaseMovePending()) {
-            end.succeeded = false;
-            const std::string text = "Some work of the client did not end in time, so the database was not moved.";
-            Print(text);
-            gui.ShowMessage("migrating database", text + " Please start the client as before and try again.");
-        }
-        static_cast<void>(controller.release());
-        return end;
-    }
-    if (!controller->FinishDatabaseMove()) end.succeeded = false;
-    try {
-        if (controller->FinishRestore()) TG::restart = true;
-    } catch (...) {
-        end.succeeded = false;
-        ReportFailure(gui, "The backup could not be restored.");
-    }
+    end.threads_are_left = !controller->JoinThreads(SECONDS_FOR_LAST_THREADS);
+    if (end.threads_are_left) Print("Some threads did not end in time.");
+    if (!controller->DoWorkAfterShutdown(!end.threads_are_left)) end.succeeded = false;
+    if (end.threads_are_left) static_cast<void>(controller.release());
     return end;
 }
 

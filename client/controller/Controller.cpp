@@ -133,7 +133,7 @@ void Controller::THREADBootEverything() {
         CheckForDatabaseMove();
         InitModel();
         InitView();
-        gui_thread_.CallBlocking([this] { is_booted_ = true; });
+        gui_thread_.CallBlocking([this] { phase_ = Phase::RUNNING; });
         Print("client is running");
         gui_thread_.Post([this] { gui_.DestroySplash(); });
         return;
@@ -156,7 +156,7 @@ void Controller::THREADBootEverything() {
         } catch (const ShutdownException&) {
         }
     }
-    if (!closing_.IsSet()) failed_ = true;
+    if (phase_ != Phase::CLOSING) failed_ = true;
     TG::emergency_exit = true;
     Exit();
 }
@@ -182,7 +182,7 @@ void Controller::BecomeTheOnlyInstance() {
         }
         for (int i = 10; i > 0 && IsAlreadyRunning(GetDBDir(), GetName()); --i) {
             pub(topic::splash_set_status_text, fmt::format("waiting {} seconds", i));
-            if (closing_.Wait(1)) throw ShutdownException("Application shutting down!");
+            gui_thread_.SleepUnlessClosed(1);
         }
     }
 }
@@ -197,29 +197,23 @@ void Controller::CheckForDatabaseMove() {
 void Controller::CloseAtOnce() {
     TG::do_idle_shutdown_work = false;
     TG::restart = false;  // a restart that is under way would outlive the session
-    if (closing_.IsSet()) return;
-    if (is_booted_) TG::emergency_exit = true;
+    if (phase_ == Phase::RUNNING) TG::emergency_exit = true;
     Close();
 }
 
-bool Controller::Close() {
-    return CloseWith([] {});
-}
-
-bool Controller::CloseWith(const std::function<void()>& once_certain) {
-    if (closing_.IsSet()) return true;
-    if (!is_booted_) {
+bool Controller::Close(std::optional<WorkAfterShutdown> work) {
+    if (phase_ == Phase::BOOTING) {
         // The thread that boots notices at its next step, and ends what it has begun.
+        phase_ = Phase::CLOSING;
         TG::program_is_shutting_down = true;
-        closing_.Set();
         gui_thread_.Close();
-        return true;
+    } else if (phase_ == Phase::RUNNING) {
+        if (!gui_.CloseMainWindow()) return false;
+        if (phase_ == Phase::CLOSING) return true;  // by an interrupt, while the window asked a question
+        phase_ = Phase::CLOSING;
+        work_after_shutdown_ = std::move(work);
+        Exit();
     }
-    if (!gui_.CloseMainWindow()) return false;
-    if (closing_.IsSet()) return true;  // by an interrupt, while the window asked a question
-    once_certain();                     // only now: it must not come back at some later end
-    closing_.Set();
-    Exit();
     return true;
 }
 
@@ -286,11 +280,11 @@ void Controller::ShutdownEverything() {
     shut_down("shutting down db…", [this] { ShutdownModel(); });
     pub(topic::splash_set_title_text, "cleaning up…");
     // The folder stays taken until a backup is in its place, or the database has moved.
-    if (!backup_to_restore_ && !database_move_) CleanRunningFile(GetDBDir(), GetName());
+    if (!work_after_shutdown_) CleanRunningFile(GetDBDir(), GetName());
 }
 
 void Controller::DecideOnShutdownWork() {
-    if (IsRestorePending()) return;  // the database is about to be replaced
+    if (work_after_shutdown_ && work_after_shutdown_->replaces_database) return;
     auto ask = [this](const std::string& question) {
         return gui_thread_.CallBlocking([&gui = gui_, question] {
             return gui.AskYesNo({.title = "Maintenance is due", .text = question, .seconds_until_no = 15});
@@ -312,64 +306,13 @@ void Controller::ReportShutdownError() {
 }
 
 void Controller::RestoreDatabase() {
-    auto folder = gui_.AskFolder("Select backup location.");
-    if (!folder) return;
-    try {
-        client_db_->CheckBackup(*folder);
-    } catch (const std::exception& error) {
-        Print(error.what());
-        return gui_.ShowMessage("This backup cannot be restored", error.what());
-    }
-    bool sure = gui_.AskYesNo(
-        {.title = "Are you sure?",
-         .text = fmt::format(
-             "Are you sure you want to restore a backup from \"{}\"?\n\nEverything in your current database will be "
-             "deleted! So will all files that you imported after the backup was made.\n\nThe gui will shut down, and "
-             "then it will take a while to complete the restore. Once it is done, the client will restart.",
-             folder->string())});
-    if (sure && CloseWith([&] { backup_to_restore_ = folder; }) && !IsRestorePending()) {
+    auto restore = WorkAfterShutdown::AskForRestore(gui_, *client_db_);
+    if (restore && Close(std::move(restore)) && !work_after_shutdown_)
         Print("The client was closing already, so the backup is not restored.");
-    }
 }
 
-bool Controller::FinishRestore() {
-    if (!backup_to_restore_) return false;
-    Print("restoring backup…");
-    try {
-        gui_.RunWithProgress("restoring backup", [this](const auto& show_text) {
-            show_text("This can take a while. The client will restart when it is done.");
-            client_db_->RestoreBackup(*backup_to_restore_);
-        });
-    } catch (...) {
-        CleanRunningFile(GetDBDir(), GetName());
-        throw;
-    }
-    CleanRunningFile(GetDBDir(), GetName());
-    return true;
-}
-
-bool Controller::CloseAndMoveDatabase(const DatabaseMove& move) {
-    return CloseWith([&] { database_move_ = std::make_unique<DatabaseMove>(move); });
-}
-
-bool Controller::FinishDatabaseMove() {
-    if (!database_move_) return true;
-    const std::filesystem::path& destination = database_move_->destination;
-    Print(fmt::format("moving the database to {}…", destination.string()));
-    std::string text = fmt::format("done!\n\nThe database is now in \"{}\". From now on, start the client with\n\n{}",
-                                   destination.string(), GetLaunchCommand(destination));
-    bool moved = true;
-    try {
-        gui_.RunWithProgress("migrating database", [this](const auto& show_text) { database_move_->Run(show_text); });
-    } catch (const std::exception& error) {
-        PrintException();
-        text = fmt::format("error!\n\n{}", error.what());
-        moved = false;
-    }
-    CleanRunningFile(GetDBDir(), GetName());
-    DebugPrint(text);
-    gui_.ShowMessage("migrating database", text);
-    return moved;
+bool Controller::DoWorkAfterShutdown(bool threads_have_ended) {
+    return !work_after_shutdown_ || work_after_shutdown_->Finish(gui_, GetDBDir(), threads_have_ended);
 }
 
 // ---- the model

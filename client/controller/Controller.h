@@ -9,6 +9,7 @@
 #include "client/controller/IdleState.h"
 #include "client/controller/Maintenance.h"
 #include "client/controller/WXAwareJob.h"
+#include "client/controller/WorkAfterShutdown.h"
 #include "client/core/jobs/PageKeys.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
@@ -32,7 +33,6 @@ namespace tarvel::client {
 class ClientGUI;
 class ClientFilesManager;
 class DB;
-struct DatabaseMove;
 class Downloader;
 class FilesMaintenanceManager;
 class APIManager;
@@ -69,8 +69,8 @@ public:
     bool FinishRun();
 
     // The user, or the system, wants the client to end: by the window's close button, a menu or an interrupt. False
-    // when the user wants to stay after all. On the GUI thread.
-    bool Close();
+    // when the user wants to stay after all; then the given work is not done either, now or later. On the GUI thread.
+    bool Close(std::optional<WorkAfterShutdown> work = std::nullopt);
     void CloseAtOnce();  // the desktop session ends: all is saved, but without questions and maintenance
     // For the closing main window: the work is the first thing that the thread which ends the client does, so that the
     // windows do not wait for the database. An error is logged.
@@ -78,19 +78,11 @@ public:
 
     // Lets the user choose a backup, and closes the client to put it in the place of the library. On the GUI thread.
     void RestoreDatabase();
-    // Restores the backup that RestoreDatabase chose; call it after all threads have ended. Returns whether the client
-    // should restart. Throws when the restore fails.
-    bool FinishRestore();
-    bool IsRestorePending() const { return backup_to_restore_.has_value(); }
+    // Does what the client was closed for, if anything. Call it after JoinThreads, with what that returned. The user is
+    // told how it went. Returns false on failure.
+    bool DoWorkAfterShutdown(bool threads_have_ended);
 
-    // Closes the client in order to move its database. False when the user wants to stay: nothing is moved then, now or
-    // later. On the GUI thread.
-    bool CloseAndMoveDatabase(const DatabaseMove& move);
-    // What the boot code calls once all threads have ended: does that, and tells the user. Returns false on failure.
-    bool FinishDatabaseMove();
-    bool IsDatabaseMovePending() const { return database_move_ != nullptr; }
-
-    bool IsBooted() const { return is_booted_; }
+    bool IsBooted() const { return phase_ == Phase::RUNNING; }          // and nobody has closed it yet
     bool LastShutdownWasBad() const { return last_shutdown_was_bad_; }  // the last run was killed, or lost power
 
     // ---- calls on the GUI thread, for a window
@@ -194,7 +186,6 @@ private:
     void StartDaemons();
     void ShowFirstMessages();
 
-    bool CloseWith(const std::function<void()>& once_certain);
     void Exit();
     void DoWorkBeforeShutdown();
     void ExitAtOnce();
@@ -240,14 +231,15 @@ private:
     std::unique_ptr<RepositorySync> repository_sync_;
     std::unique_ptr<LocalServices> local_services_;
 
+    // CLOSING begins when somebody asks for it, maybe before the client has booted. How far the end has come then, is
+    // in TG::program_is_shutting_down, TG::view_shutdown and TG::model_shutdown.
+    enum class Phase { BOOTING, RUNNING, CLOSING };
+    std::atomic<Phase> phase_{Phase::BOOTING};  // only the GUI thread changes it
     std::atomic<bool> last_shutdown_was_bad_{false};
-    std::atomic<bool> is_booted_{false};
     std::atomic<bool> failed_{false};                                   // to start, or to end as it should
-    Event closing_;                                                     // somebody asked for it
     std::vector<std::pair<std::string, std::string>> shutdown_errors_;  // titles and texts, for the thread that ends it
     std::vector<std::pair<std::string, std::function<void()>>> before_shutdown_;
-    std::optional<std::filesystem::path> backup_to_restore_;
-    std::unique_ptr<DatabaseMove> database_move_;
+    std::optional<WorkAfterShutdown> work_after_shutdown_;
 };
 
 }  // namespace tarvel::client

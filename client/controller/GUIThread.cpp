@@ -1,6 +1,7 @@
 #include "client/controller/GUIThread.h"
 
 #include "client/controller/ClientGUI.h"
+#include "foundation/base/Clock.h"
 #include "foundation/base/text/Print.h"
 
 namespace tarvel::client {
@@ -73,6 +74,17 @@ void GUIThread::Run(std::function<void()> work) {
         if (!call->done) throw ShutdownException("Application is shutting down!");
     }
     if (call->error) std::rethrow_exception(call->error);
+}
+
+void GUIThread::SleepUnlessClosed(double seconds) {
+    const double end = GetNowPrecise() + seconds;
+    Lock lock(calls_->lock);
+    while (!calls_->closed) {
+        const double left = end - GetNowPrecise();
+        if (left <= 0) return;
+        calls_->changed.WaitFor(calls_->lock, left);
+    }
+    throw ShutdownException("Application is shutting down!");
 }
 
 void GUIThread::Close() {

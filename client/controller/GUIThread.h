@@ -51,6 +51,9 @@ public:
         });
     }
 
+    // Throws ShutdownException as soon as Close is called.
+    void SleepUnlessClosed(double seconds);
+
     // Call it when the GUI thread stops serving calls. It ends every wait and rejects new calls.
     void Close();
 

@@ -93,11 +93,11 @@ void WindowedGUI::End() {
 // Many desktops end a session by stopping the display server, before or without any signal.
 void WindowedGUI::EndWithoutDisplay(Controller& controller) {
     display_lost_ = true;
-    const bool was_ending = TG::program_is_shutting_down;
+    const bool was_running = controller.IsBooted();
     controller.gui_thread().Close();
     controller.CloseAtOnce();
-    // The thread that boots the client, or one that was ending it already, does the saving.
-    if (was_ending || !controller.IsBooted()) {
+    // Otherwise the thread that boots the client, or one that was ending it already, does the saving.
+    if (!was_running) {
         while (!TG::model_shutdown) Sleep(0.05);
     }
     controller.JoinThreads(SECONDS_FOR_LAST_THREADS);

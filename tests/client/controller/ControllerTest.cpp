@@ -71,7 +71,8 @@ protected:
         RegisterClientObjects();
     }
 
-    // A whole life of a client. Calls the code on another thread once it runs, and then closes it.
+    // A whole life of a client. Calls the code on another thread once it runs, and then closes it. Returns whether all
+    // went well.
     bool Run(const std::function<void(Controller&)>& code = [](Controller&) {}) {
         ScriptedGUI gui(user_);
         Controller controller(folder_.path(), gui);
@@ -87,13 +88,15 @@ protected:
         ended = true;
         other.join();
         before_restore_();
-        restored_ = controller.FinishRestore();
+        succeeded &= controller.DoWorkAfterShutdown(threads_have_ended_);
+        restored_ = TG::restart.exchange(false);
         return succeeded;
     }
 
     test::TemporaryFolder folder_;
     User user_;
     std::function<void()> before_restore_ = [] {};
+    bool threads_have_ended_ = true;
     bool restored_ = false;
 };
 
@@ -389,7 +392,17 @@ TEST_F(ClientRestore, NoOtherClientStartsMeanwhile) {
 
 TEST_F(ClientRestore, ABackupThatIsGoneChangesNothing) {
     before_restore_ = [&] { std::filesystem::remove(backup_folder_ / "client.db"); };
-    EXPECT_THROW(Run(Restore), TarvelException);
+    std::string message;
+    user_.read = [&](const std::string& text) { message = text; };
+    EXPECT_FALSE(Run(Restore));
+    EXPECT_THAT(message, testing::StartsWith("error!"));
+    ExpectValue("new");
+}
+
+TEST_F(ClientRestore, ChangesNothingWhileAThreadMayUseTheFiles) {
+    threads_have_ended_ = false;
+    EXPECT_FALSE(Run(Restore));
+    threads_have_ended_ = true;
     ExpectValue("new");
 }
 

@@ -54,7 +54,7 @@ void MigrateDatabase(FrameGUI& frame) {
     ReviewInDialog<MigrateDatabasePanel>(&frame, "migrate database", frame.context(),
                                          [&move](DatabaseMove asked) { move = std::move(asked); });
     frame.menu_bar().DirtyMenu(MenuName::DATABASE);
-    if (move && !frame.context().controller().CloseAndMoveDatabase(*move))
+    if (move && !frame.context().controller().Close(WorkAfterShutdown::Move(*move)))
         ShowMessageBox(&frame, "The client did not exit, so the database was not moved.");
 }
 

@@ -79,11 +79,10 @@ protected:
     }
 
     // Waits until the client has closed itself, then does what its boot code does next.
-    bool Finish(bool (Controller::*finish)()) {
+    bool Finish() {
         EXPECT_TRUE(WaitFor([&] { return client().HasEnded(); }, 120));
         client().controller().FinishRun();
-        EXPECT_TRUE(client().controller().JoinThreads(60));
-        return (client().controller().*finish)();
+        return client().controller().DoWorkAfterShutdown(client().controller().JoinThreads(60));
     }
 
     void SetExitQuestion(bool confirm_exit) {
@@ -156,12 +155,11 @@ TEST_F(FileStorage, MovesTheDatabaseOnlyIfTheClientExits) {
     AnswerNextDialog("no", "exit the client");
     ChooseFromMenuBar(MenuName::DATABASE, {"migrate database"});
     EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("was not moved")));
-    EXPECT_FALSE(client().controller().IsDatabaseMovePending());
 
     ExpectMoveDialogs();
     AnswerNextDialog("yes", "exit the client");
     ChooseFromMenuBar(MenuName::DATABASE, {"migrate database"});
-    EXPECT_TRUE(Finish(&Controller::FinishDatabaseMove));
+    EXPECT_TRUE(Finish());
     EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("done!")));
 
     // The old shortcut does not start an empty library.
@@ -226,7 +224,8 @@ TEST_F(FileStorage, BacksUpAndRestores) {
     AnswerNextChooser({other_ / "backup"});
     AnswerNextDialog("yes", "files that you imported after the backup");
     ChooseFromMenuBar(MenuName::DATABASE, {"restore from a database backup"});
-    EXPECT_TRUE(Finish(&Controller::FinishRestore));
+    EXPECT_TRUE(Finish());
+    EXPECT_TRUE(TG::restart);
     Restart();
     EXPECT_TRUE(HasFile(old_file));
     EXPECT_FALSE(fs::exists(new_path));
