@@ -14,7 +14,6 @@
 #include "client/downloader/services/PendingUploads.h"
 #include "client/downloader/services/RepositorySync.h"
 #include "client/downloader/services/UpdateFiles.h"
-#include "client/gui/manage/services/ControllerAccess.h"
 #include "client/gui/manage/services/ManageAccountTypesPanel.h"
 #include "client/gui/manage/services/ManageClientServicesPanel.h"
 #include "client/gui/manage/services/ManageServerServicesPanel.h"
@@ -80,7 +79,7 @@ ServiceKey AddRemoteService(GUIContext& context, ServiceType type, const std::st
     SerialisableDictionary settings;
     settings.Set("credentials", std::make_shared<Credentials>(credentials));
     services.push_back(GenerateService(GenerateKey(), type, GetNonDupeName(name, names), settings));
-    SetClientServices(context, services);
+    context.SetServices(services);
     return services.back()->GetServiceKey();
 }
 
@@ -118,7 +117,7 @@ void UploadPending(FrameGUI& frame, const ServiceKey& service_key) {
     GUIContext& context = frame.context();
     frame.tasks().Run(
         "check before upload",
-        [&context, service_key] { CheckCanUploadPending(GetImportContext(), GetRepositorySync(context), service_key); },
+        [&context, service_key] { CheckCanUploadPending(GetImportContext(), context.repository_sync(), service_key); },
         [&context, service_key] {
             if (TG::currently_uploading_pending.exchange(true)) return;
             context.publisher().pub(topic::notify_new_pending);

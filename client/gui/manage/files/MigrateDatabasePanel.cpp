@@ -1,6 +1,5 @@
 #include "client/gui/manage/files/MigrateDatabasePanel.h"
 
-#include "client/controller/Controller.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/jobs/JobKey.h"
 #include "client/core/options/ClientPaths.h"
@@ -12,6 +11,7 @@
 #include "client/gui/widgets/lists/ListLayouts.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/store/ClientFilesManager.h"
+#include "foundation/base/Clock.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/HumanTexts.h"
@@ -154,8 +154,8 @@ void MigrateDatabasePanel::Reload(const std::optional<IdealLocations>& to_store)
 }
 
 void MigrateDatabasePanel::ShowState() {
-    database_text_->SetText(fmt::format("database (about {}): {}", ToHumanBytes(state_.database_size),
-                                        context_.controller().GetDBDir().string()));
+    database_text_->SetText(
+        fmt::format("database (about {}): {}", ToHumanBytes(state_.database_size), GetDatabaseFolder().string()));
     media_text_->SetText(fmt::format("media is {}, thumbnails are estimated at {}:", ToHumanBytes(state_.files_size),
                                      ToHumanBytes(static_cast<int64_t>(EstimateThumbnailsSize()))));
     list_->SetData(state_.plan.GetLocations());
@@ -258,7 +258,7 @@ void MigrateDatabasePanel::MoveDatabase() {
         return;
     }
 
-    const Path source = context_.controller().GetDBDir();
+    const Path source = GetDatabaseFolder();
     const auto destination = ChooseFolder(this, "Choose new database location.", source);
     if (!destination) return;
     const DatabaseMove move{source, *destination, state_.plan.GetLocations()};

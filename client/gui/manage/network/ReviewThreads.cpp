@@ -1,9 +1,9 @@
 #include "client/gui/manage/network/ReviewThreads.h"
 
-#include "client/controller/Controller.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
+#include "foundation/runtime/TarvelController.h"
 
 namespace tarvel::client {
 
@@ -29,12 +29,12 @@ std::vector<ThreadRow> GetRows(const ThreadsSnapshot& snapshot) {
 
 }  // namespace
 
-ReviewThreads::ReviewThreads(wxWindow* parent, GUIContext& context) : ReviewPanel(parent) {
+ReviewThreads::ReviewThreads(wxWindow* parent, const TarvelController& controller) : ReviewPanel(parent) {
     auto* panel = new BetterListCtrlPanel(this);
     auto* list = panel->MakeList<ThreadRow, &ThreadRow::number>(list_layout::threads_review, [](const ThreadRow& row) {
         return ListRow{row.summary.name, row.kind, row.summary.job};
     });
-    auto refresh = [list, &context] { list->SetData(GetRows(context.controller().GetThreadsSnapshot())); };
+    auto refresh = [list, &controller] { list->SetData(GetRows(controller.GetThreadsSnapshot())); };
     panel->AddButton("refresh snapshot", refresh);
     refresh();
     SetSizer(Column({Grow(panel)}));

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include "client/core/services/ServicesManager.h"
-#include "client/gui/manage/services/ControllerAccess.h"
 #include "client/gui/manage/services/EditClientServicePanel.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
@@ -97,7 +96,7 @@ std::function<void()> ManageClientServicesPanel::PrepareCommit() {
     for (const ServicePtr& service : context_.services().GetServices()) {
         if (!has(original_services_, service) && !has(services, service)) services.push_back(service);
     }
-    return [&context = context_, services] { SetClientServices(context, services); };
+    return [&context = context_, services] { context.SetServices(services); };
 }
 
 }  // namespace tarvel::client

@@ -4,7 +4,6 @@
 
 #include "client/core/options/ClientPaths.h"
 #include "client/core/services/ServiceLocalServerService.h"
-#include "client/gui/manage/services/ControllerAccess.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/dialogs/APIPermissionsPanels.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
@@ -61,7 +60,7 @@ void ReviewClientAPIBox::AddFromAPI() {
     PermissionsPtr requested;
     {
         DialogNullipotent dialog(this, "waiting for API access permissions request");
-        auto* panel = new CaptureAPIAccessPermissionsRequestPanel(&dialog, GetAPIPermissionsRequest(context_));
+        auto* panel = new CaptureAPIAccessPermissionsRequestPanel(&dialog, context_.api_permissions_request());
         dialog.SetPanel(panel);
         dialog.ShowModal();
         requested = panel->GetAPIAccessPermissions();

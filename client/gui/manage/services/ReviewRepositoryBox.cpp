@@ -8,7 +8,6 @@
 #include "client/downloader/seeds/ImportContext.h"
 #include "client/downloader/services/RepositorySync.h"
 #include "client/downloader/services/UpdateFiles.h"
-#include "client/gui/manage/services/ControllerAccess.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/db_actions/RepositoryActions.h"
@@ -51,7 +50,7 @@ void ReviewRepositoryBox::ShowService() {
     Read(
         [&context = context_, key = service->GetServiceKey()] {
             return std::pair(context.db().Read(action::repository_progress, key),
-                             GetRepositorySync(context).IsMostlyCaughtUp(key));
+                             context.repository_sync().IsMostlyCaughtUp(key));
         },
         [this](const auto& result) { ShowProgress(result.first, result.second); });
 }
@@ -88,7 +87,7 @@ void ReviewRepositoryBox::RunFor(BetterButton* button, std::string name, std::fu
 
 void ReviewRepositoryBox::DownloadNow() {
     RunFor(download_now_, "download repository updates",
-           [&sync = GetRepositorySync(context_), key = service_->GetServiceKey()] { sync.SyncRemote(key); });
+           [&sync = context_.repository_sync(), key = service_->GetServiceKey()] { sync.SyncRemote(key); });
 }
 
 void ReviewRepositoryBox::ProcessNow() {
@@ -99,7 +98,7 @@ void ReviewRepositoryBox::ProcessNow() {
         return;
     }
     RunFor(process_now_, "process repository updates",
-           [&sync = GetRepositorySync(context_), key = service_->GetServiceKey()] {
+           [&sync = context_.repository_sync(), key = service_->GetServiceKey()] {
                sync.SyncProcessUpdates(key, MAINTENANCE_FORCED);
            });
 }
@@ -124,7 +123,7 @@ void ReviewRepositoryBox::Reset() {
         service_->GetName());
     if (!Confirm(this, question) || !Confirm(this, "Seriously, are you absolutely sure?")) return;
     RunFor(reset_, "reset repository",
-           [&sync = GetRepositorySync(context_), key = service_->GetServiceKey()] { sync.Reset(key); });
+           [&sync = context_.repository_sync(), key = service_->GetServiceKey()] { sync.Reset(key); });
 }
 
 }  // namespace tarvel::client

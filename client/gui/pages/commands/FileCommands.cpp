@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "client/controller/Controller.h"
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/ClientPaths.h"
@@ -209,7 +208,7 @@ void ShareOnLocalBooru(wxWindow* parent, GUIContext& context, const std::vector<
 // ---- remote services
 
 void DownloadFiles(GUIContext& context, const std::vector<Hash>& hashes) {
-    context.controller().quick_download_manager().DownloadFiles(hashes);
+    context.quick_download_manager().DownloadFiles(hashes);
 }
 
 void UploadFiles(GUIContext& context, const std::vector<MediaResultPtr>& files, const ServiceKey& service_key) {

@@ -6,9 +6,11 @@
 #include <gtk/gtk.h>
 #include <wx/toplevel.h>
 
-#include "client/controller/Controller.h"
 #include "client/controller/sessions/CreateManagementController.h"
 #include "client/core/Topics.h"
+#include "client/core/jobs/PageKeys.h"
+#include "client/core/options/ClientOptions.h"
+#include "client/core/services/ServicesManager.h"
 #include "client/gui/pages/notebook/ClosedPages.h"
 #include "client/gui/pages/notebook/DialogPageChooser.h"
 #include "client/gui/pages/notebook/Page.h"
@@ -20,6 +22,7 @@
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/TagListTopics.h"
 #include "client/media/lists/PageTopics.h"
+#include "foundation/base/Globals.h"
 #include "foundation/base/ReportErrors.h"
 
 namespace tarvel::client {
@@ -335,7 +338,7 @@ void PagesNotebook::PassFocusToPage() {
 
 void PagesNotebook::NoteUserAction() {
     context_.ResetIdleTimer();
-    context_.controller().ResetPageChangeTimer();
+    context_.ResetPageChangeTimer();
 }
 
 void PagesNotebook::RefreshPageName(const std::optional<Bytes>& page_key) {

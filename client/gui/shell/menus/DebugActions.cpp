@@ -220,7 +220,7 @@ void FillDataActionsMenu(wxMenu* menu, FrameGUI& frame) {
     append_work("run slow memory maintenance", "Do the slower memory upkeep now.",
                 [&controller] { controller.MaintainMemorySlow(); });
     AppendMenuItem(menu, "review threads", "See what each thread is doing.",
-                   [&frame] { ShowInFrame<ReviewThreads>(&frame, "review threads", frame.context()); });
+                   [&frame, &controller] { ShowInFrame<ReviewThreads>(&frame, "review threads", controller); });
     AppendMenuItem(menu, "show scheduled jobs", "List the jobs that wait for their time.",
                    [&controller] { controller.DebugShowScheduledJobs(); });
     AppendMenuItem(menu, "flush log", "Write what is buffered to the log file.", [] { DebugPrint("Flushing log"); });

@@ -1,4 +1,4 @@
-#include "client/controller/Controller.h"
+#include "client/core/options/LegacyOptions.h"
 #include "client/downloader/seeds/ImportTopics.h"
 #include "client/gui/shell/FolderCommands.h"
 #include "client/gui/shell/FrameGUI.h"
@@ -7,6 +7,7 @@
 #include "client/media/export/ExportFolder.h"
 #include "client/media/export/ExportPaths.h"
 #include "foundation/runtime/system/Launching.h"
+#include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {
 
@@ -47,7 +48,7 @@ void FillOpenMenu(wxMenu* menu, GUIContext& context) {
     AppendMenuItem(menu, "installation directory", "Open the folder that the client is installed in.",
                    [] { LaunchDirectory(GetInstallation().base_dir); });
     AppendMenuItem(menu, "database directory", "Open the folder that holds the client's database.",
-                   [&context] { LaunchDirectory(context.controller().GetDBDir()); });
+                   [] { LaunchDirectory(GetDatabaseFolder()); });
     AppendMenuItem(menu, "quick export directory", "Open the folder that files are exported to by default.",
                    [&context] { LaunchDirectory(GetExportPath(*context.legacy_options().Load())); });
 }

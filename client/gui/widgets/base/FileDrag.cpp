@@ -1,6 +1,5 @@
 #include "client/gui/widgets/base/FileDrag.h"
 
-#include "client/controller/Controller.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/media/results/MediaResult.h"
 #include "client/media/store/ClientFilesManager.h"
@@ -39,7 +38,7 @@ DraggedPaths PrepareDraggedPaths(GUIContext& context, const std::vector<MediaRes
     const bool wanted =
         options.GetBoolean("discord_dnd_fix") || (alt_down && options.GetBoolean("secret_discord_dnd_fix"));
     if (!wanted || files.size() > MAX_COPIED_FILES || total_size >= MAX_COPIED_BYTES) return stored;
-    const auto folder = context.controller().GetTemporaryFolder();
+    const auto folder = context.GetTemporaryFolder();
     if (!folder || !std::filesystem::is_directory(*folder)) return stored;
 
     DraggedPaths copies{.paths = {}, .movable = true};

@@ -105,6 +105,10 @@ APIManager& GUIContext::api_manager() const {
     return controller_.client_api_manager();
 }
 
+APIPermissionsRequest& GUIContext::api_permissions_request() const {
+    return controller_.api_permissions_request();
+}
+
 PageKeys& GUIContext::page_keys() const {
     return controller_.page_keys();
 }
@@ -153,6 +157,14 @@ NetworkLoginManager& GUIContext::login_manager() const {
     return downloader().login_manager();
 }
 
+QuickDownloadManager& GUIContext::quick_download_manager() const {
+    return controller_.quick_download_manager();
+}
+
+RepositorySync& GUIContext::repository_sync() const {
+    return controller_.repository_sync();
+}
+
 void GUIContext::WriteContentUpdates(const ServiceKeysToContentUpdates& updates) const {
     controller_.WriteContentUpdates(updates);
 }
@@ -165,8 +177,20 @@ void GUIContext::SaveClientOptions() const {
     db().Write(action::write_serialisable, StoredObject::From(options()));
 }
 
+void GUIContext::SetServices(const std::vector<ServicePtr>& services) const {
+    controller_.SetServices(services);
+}
+
 void GUIContext::ResetIdleTimer() const {
     controller_.ResetIdleTimer();
+}
+
+void GUIContext::ResetPageChangeTimer() const {
+    controller_.ResetPageChangeTimer();
+}
+
+std::optional<std::filesystem::path> GUIContext::GetTemporaryFolder() const {
+    return controller_.GetTemporaryFolder();
 }
 
 }  // namespace tarvel::client

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <memory>
+#include <optional>
+#include <vector>
 
 #include "foundation/base/Snapshot.h"
 #include "foundation/base/model/ContentUpdate.h"
@@ -16,6 +19,7 @@ class Workers;
 namespace tarvel::client {
 
 class APIManager;
+class APIPermissionsRequest;
 class BitmapManager;
 class ClientFilesManager;
 class ClientOptions;
@@ -33,7 +37,10 @@ class NetworkEngine;
 class NetworkLoginManager;
 class NetworkSessionManager;
 class PageKeys;
+class QuickDownloadManager;
 class RenderedImageCache;
+class RepositorySync;
+class Service;
 class ServicesManager;
 class ShortcutsManager;
 class TagCensorshipManager;
@@ -79,6 +86,7 @@ public:
     FileViewingStatsManager& viewing_stats() const;
     UndoManager& undo_manager() const;
     APIManager& api_manager() const;
+    APIPermissionsRequest& api_permissions_request() const;
     PageKeys& page_keys() const;
     ShortcutsManager& shortcuts() const;
     DuplicateComparison& duplicate_comparison() const { return *duplicate_comparison_; }
@@ -93,8 +101,10 @@ public:
     NetworkSessionManager& session_manager() const;
     NetworkDomainManager& domain_manager() const;
     NetworkLoginManager& login_manager() const;
+    QuickDownloadManager& quick_download_manager() const;
+    RepositorySync& repository_sync() const;
 
-    // For the main window's commands, and for the few dialogs that change the client as a whole.
+    // For the main window and its menus, which start, watch and end the client. Other windows need only the rest.
     Controller& controller() const { return controller_; }
 
     // GUI thread only. Null before the main window opens and after it has closed.
@@ -109,7 +119,13 @@ public:
     void SaveOptions() const;
     void SaveClientOptions() const;
 
-    void ResetIdleTimer() const;  // the user did something
+    // Replaces the client's services by this complete list. Waits for the database.
+    void SetServices(const std::vector<std::shared_ptr<Service>>& services) const;
+
+    void ResetIdleTimer() const;        // the user did something
+    void ResetPageChangeTimer() const;  // the user did something to the pages
+
+    std::optional<std::filesystem::path> GetTemporaryFolder() const;  // this run's; deleted at shutdown
 
 private:
     Controller& controller_;

@@ -1,5 +1,6 @@
 #include <fstream>
 
+#include "client/controller/Controller.h"
 #include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/downloader/domains/NetworkSessionManager.h"
@@ -144,7 +145,7 @@ TEST_F(NetworkWindowsTest, JobsAreListedWithoutTheSecretsOfLogins) {
     EXPECT_THAT(GetListColumn(Open("review current network jobs", "review network jobs"), 1),
                 ElementsAre(testing::AllOf(HasSubstr("/login"), Not(HasSubstr("secret")))));
 
-    auto* threads = new ReviewThreads(NewFrame(), context());
+    auto* threads = new ReviewThreads(NewFrame(), client().controller());
     Show(threads);
     EXPECT_THAT(GetListColumn(*threads, 1), Contains("job scheduler"));
 }
