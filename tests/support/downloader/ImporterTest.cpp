@@ -24,7 +24,6 @@ ImporterTest::ImporterTest()
     RegisterDomainObjects();
     RegisterImporterObjects();
     services_->Refresh(*db_);
-    test::RemoveGalleryWaits(options_);
 
     auto domains = std::make_shared<NetworkDomainManager>();
     gug_ = test::AddTestSiteDefinitions(*domains, site_);
@@ -35,6 +34,7 @@ ImporterTest::ImporterTest()
     engine_ = std::make_shared<NetworkEngine>(
         NetworkEngine::Client{publisher_, workers_, options_, *services_}, std::make_shared<NetworkBandwidthManager>(),
         std::make_shared<NetworkSessionManager>(), domains, std::make_shared<NetworkLoginManager>());
+    test::RemoveWaits(options_, engine_->bandwidth_manager());
     context_ = std::make_unique<ScopedImportContext>(ImportContext{*db_, *files_, options_, legacy_options_, *services_,
                                                                    *tag_rules_, publisher_, schedulers_, *engine_,
                                                                    importer_host_});

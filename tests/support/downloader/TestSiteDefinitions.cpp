@@ -1,6 +1,7 @@
 #include "tests/support/downloader/TestSiteDefinitions.h"
 
 #include "client/core/options/ClientOptions.h"
+#include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/downloader/parsing/PageParser.h"
 #include "client/downloader/parsing/ParseFormulaHTML.h"
@@ -82,7 +83,10 @@ std::shared_ptr<const SimpleDownloaderParsingFormula> MakeAllLinksFormula() {
     return std::make_shared<SimpleDownloaderParsingFormula>("all links");
 }
 
-void RemoveGalleryWaits(ClientOptions& options) {
+void RemoveWaits(ClientOptions& options, NetworkBandwidthManager& bandwidth) {
+    for (const NetworkContext& limited : {GLOBAL_NETWORK_CONTEXT, NetworkContext(NETWORK_CONTEXT_DOMAIN)}) {
+        bandwidth.SetRules(limited, BandwidthRules());
+    }
     options.SetInteger("gallery_page_wait_period_pages", 0);
     options.SetInteger("gallery_page_wait_period_subscriptions", 0);
     options.SetInteger("watcher_page_wait_period", 0);

@@ -7,6 +7,7 @@
 
 namespace tarvel::client {
 class ClientOptions;
+class NetworkBandwidthManager;
 class NetworkDomainManager;
 class SimpleDownloaderParsingFormula;
 }  // namespace tarvel::client
@@ -20,7 +21,7 @@ client::GUGKeyAndName AddTestSiteDefinitions(client::NetworkDomainManager& domai
 // Finds the target of every link on a page.
 std::shared_ptr<const client::SimpleDownloaderParsingFormula> MakeAllLinksFormula();
 
-// Lets gallery pages and checks follow each other within a second.
-void RemoveGalleryWaits(client::ClientOptions& options);
+// Lets requests, gallery pages and checks follow each other at once.
+void RemoveWaits(client::ClientOptions& options, client::NetworkBandwidthManager& bandwidth);
 
 }  // namespace tarvel::test

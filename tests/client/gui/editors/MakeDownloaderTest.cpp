@@ -179,7 +179,7 @@ TEST_F(MakeDownloaderTest, WorksInAnotherClient) {
     importer.ImportPaths({png});
     EXPECT_THAT(WaitForMessageBox(), HasSubstr("All 6 downloader objects in that package appeared to already be"));
 
-    RemoveGalleryWaits(context().options());
+    RemoveWaits(context().options(), context().bandwidth_manager());
     auto download = std::make_shared<MultipleGalleryImport>(GUGKeyAndName{GenerateKey(), "site search"});
     const Bytes page_key = context().page_keys().AcquirePageKey();
     download->Start(page_key);

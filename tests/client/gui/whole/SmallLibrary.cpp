@@ -63,7 +63,7 @@ SmallLibrary::SmallLibrary() {
     NetworkDomainManager& domains = context().domain_manager();
     domains.SetGUGs({});
     NetworkDomainManager::SetDefaultGUGKeyAndName(context().options(), AddTestSiteDefinitions(domains, site_));
-    RemoveGalleryWaits(context().options());
+    RemoveWaits(context().options(), context().bandwidth_manager());
     site_.AddPosts(30, {.tags = {"cat", "creator:someone"}, .thread = site_.AddThread("cats")});
 
     for (int i = 0; i < 12; ++i) hashes_.push_back(client().ImportPicture(i, 300 + 40 * i, 600 - 30 * i));

@@ -363,8 +363,9 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
         RunPostedCalls();
     }
     keyboard.Char(WXK_SPACE);
-    ASSERT_TRUE(WaitFor([&] { return context().tag_siblings().CollapseTag(moderator, "heaven") == "sky"; }));
     ASSERT_TRUE(WaitFor([&] { return GetTexts(page).find("1 petitions") == std::string::npos; }));
+    context().tag_siblings().Refresh(context().db());  // which otherwise waits for more changes
+    EXPECT_EQ(context().tag_siblings().CollapseTag(moderator, "heaven"), "sky");
     EXPECT_EQ(context().tag_siblings().CollapseTag(moderator, "skies"), "skies");
     EXPECT_TRUE(Find<MediaPanel>(page).HasFocus());  // there is nothing left to process
     keyboard.Char('W', wxMOD_CONTROL);

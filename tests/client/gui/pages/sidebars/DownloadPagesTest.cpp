@@ -1,6 +1,5 @@
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/core/options/ClientOptions.h"
-#include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/gui/pages/sidebars/GalleryImportPanel.h"
 #include "client/gui/pages/sidebars/ManagementPanelImporterMultipleGallery.h"
@@ -34,10 +33,7 @@ protected:
         auto get_tags = std::make_shared<TagImportOptions>();
         get_tags->services[DEFAULT_LOCAL_TAG_SERVICE_KEY].get_tags = true;
         domains.SetDefaultTagImportOptions({get_tags, get_tags, {}});
-        RemoveGalleryWaits(context().options());
-        for (const NetworkContext& limited : {GLOBAL_NETWORK_CONTEXT, NetworkContext(NETWORK_CONTEXT_DOMAIN)}) {
-            context().bandwidth_manager().SetRules(limited, BandwidthRules({{BANDWIDTH_TYPE_REQUESTS, 1, 1000}}));
-        }
+        RemoveWaits(context().options(), context().bandwidth_manager());
     }
 
     Page& page() { return *frame().GetCurrentPage(); }

@@ -3,7 +3,6 @@
 
 #include "client/core/ClientConstants.h"
 #include "client/core/db_actions/StoredObjectActions.h"
-#include "client/core/tag_rules/TagParentsManager.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/dialogs/DialogInputLocalBooruShare.h"
 #include "client/gui/widgets/dialogs/DialogInputNamespaceRegex.h"
@@ -12,6 +11,7 @@
 #include "client/gui/widgets/tags/AutoCompleteDropdown.h"
 #include "foundation/base/Clock.h"
 #include "foundation/runtime/database/TarvelDB.h"
+#include "tests/support/gui/Tagging.h"
 #include "tests/support/gui/WindowTest.h"
 
 namespace tarvel::client {
@@ -60,12 +60,8 @@ TEST_F(InputDialogsTest, AQuickNamespaceNeedsANameAndAValidRegex) {
 }
 
 TEST_F(InputDialogsTest, EnteredTagsToggleAndBringTheirParents) {
-    const ServiceKey& service = DEFAULT_LOCAL_TAG_SERVICE_KEY;
-    context().WriteContentUpdates(
-        {{service, {ContentUpdate(CONTENT_TYPE_TAG_PARENTS, CONTENT_UPDATE_ADD, TagPairRow{"cat", "animal"})}}});
-    ASSERT_TRUE(WaitFor([&] { return !context().tag_parents().GetParents(service, "cat").empty(); }));
-
-    DialogInputTags input(main_frame(), context(), service, {"old", "kept"}, "A message.");
+    AddParent(client(), "cat", "animal");
+    DialogInputTags input(main_frame(), context(), DEFAULT_LOCAL_TAG_SERVICE_KEY, {"old", "kept"}, "A message.");
     OnNextDialog([&](wxDialog& dialog) {
         input.EnterTags({"old", "cat"});
         Screenshot(dialog, "input tags");
