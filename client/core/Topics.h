@@ -41,6 +41,7 @@ inline constexpr Topic<> clear_all_thumbnails{"clear_all_thumbnails"};
 inline constexpr Topic<> refresh_local_booru_shares{"refresh_local_booru_shares"};
 inline constexpr Topic<> set_status_bar_dirty{"set_status_bar_dirty"};
 inline constexpr Topic<> delete_old_closed_pages{"delete_old_closed_pages"};
+inline constexpr Topic<> notify_page_unclosed{"notify_page_unclosed"};  // its importer goes on
 
 // Services as objects.
 inline constexpr Topic<std::shared_ptr<Service>> service_updated{"service_updated"};  // settings or state of one

@@ -96,11 +96,13 @@ void FileImporter::StartFilesJob(const Bytes& page_key, bool publish_to_page, st
                                          if (key == GetFileSeedCache()->GetFileSeedCacheKey())
                                              files_job_.WakeRepeatingJob();
                                      });
-    WakeOnNewOptions(files_job_);
+    WakeAfterPause(files_job_);
 }
 
-void FileImporter::WakeOnNewOptions(ImporterJob& job) {
-    GetImportContext().publisher.sub(topic::notify_new_options, weak_from_this(), [&job] { job.WakeRepeatingJob(); });
+void FileImporter::WakeAfterPause(ImporterJob& job) {
+    for (const Topic<>* topic : {&topic::notify_new_options, &topic::notify_page_unclosed}) {
+        GetImportContext().publisher.sub(*topic, weak_from_this(), [&job] { job.WakeRepeatingJob(); });
+    }
 }
 
 bool FileImporter::PassesGates(ImporterJob& job) {
@@ -121,12 +123,18 @@ void FileImporter::SetFileStatus(const std::string& text) {
     file_status_ = text;
 }
 
+FileSeedPtr FileImporter::GetNextFile() {
+    const bool may_work =
+        PassesGates(files_job_) && !FilesPaused() && !GetImportOptions().GetBoolean("pause_all_file_queues");
+    return may_work ? GetFileSeedCache()->GetNextFileSeed(STATUS_UNKNOWN) : nullptr;
+}
+
 void FileImporter::REPEATINGWorkOnFiles() {
-    while (PassesGates(files_job_) && !FilesPaused() && !GetImportOptions().GetBoolean("pause_all_file_queues")) {
-        FileSeedPtr seed = GetFileSeedCache()->GetNextFileSeed(STATUS_UNKNOWN);
-        if (!seed) return;
-        ReportErrors([&] { DoFileUnit(*seed); });
+    while (const FileSeedPtr seed = GetNextFile()) {
+        PrepareFile(*seed);
         GetImportContext().host.WaitUntilViewFree();
+        if (GetNextFile() != seed) continue;  // the user has paused the page or changed its queue meanwhile
+        ReportErrors([&] { DoFileUnit(*seed); });
     }
 }
 

@@ -44,13 +44,15 @@ protected:
     FileImporter();
 
     void StartFilesJob(const Bytes& page_key, bool publish_to_page, std::string thread_slot);
-    // Wakes the job when the options change, since one of them may have paused it.
-    void WakeOnNewOptions(ImporterJob& job);
+    // Wakes the job when what paused it may be over: an option, or the page was closed.
+    void WakeAfterPause(ImporterJob& job);
 
     // Whether the job may do its next unit of work as far as the page and the client are concerned. Cancels the job
     // when the page is gone.
     virtual bool PassesGates(ImporterJob& job);
 
+    // Does what can be done for the seed while the windows catch up with the one before. Nothing of it is recorded.
+    virtual void PrepareFile(const FileSeed& /*seed*/) {}
     // Imports the seed, and returns whether that was substantial work.
     virtual bool WorkOnFile(FileSeed& seed) = 0;
     // The pause after substantial work, in seconds. The job also waits until the windows have caught up.
@@ -66,6 +68,7 @@ protected:
     std::string file_status_ GUARDED_BY(lock_);
 
 private:
+    FileSeedPtr GetNextFile();  // null when there is none, or something pauses the job
     void DoFileUnit(FileSeed& seed);
 
     Bytes page_key_ GUARDED_BY(lock_){"initialising page key"};

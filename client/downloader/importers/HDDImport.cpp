@@ -61,12 +61,21 @@ JsonMap HDDImport::GetAPIInfoDict(bool simple) const {
 }
 
 void HDDImport::REPEATINGWorkOnFiles() {
-    ScopeExit forget([this] { imports_ahead_.Forget(); });  // the page is paused, closed or done
+    ScopeExit forget([this] {  // the page is paused, closed or done
+        imports_ahead_.Forget();
+        SetFileStatus({});
+    });
     FileImporter::REPEATINGWorkOnFiles();
 }
 
-bool HDDImport::WorkOnFile(FileSeed& seed) {
+void HDDImport::PrepareFile(const FileSeed& seed) {
     SetFileStatus("importing");
+    imports_ahead_.Prepare(GetFileSeedCache()->GetFileSeedsFrom(seed, ImportsAhead::NUM_SLOTS), GetFileImportOptions(),
+                           std::nullopt);
+    imports_ahead_.WaitFor(seed.GetData());
+}
+
+bool HDDImport::WorkOnFile(FileSeed& seed) {
     const std::optional<FileStamp> stamp = StampSourceFile(seed.GetData());
     seed.ImportPath(*GetFileSeedCache(), GetFileImportOptions(), std::nullopt, &imports_ahead_);
     if (delete_after_success_ && stamp && seed.IsSuccessful()) DeleteImportedSource(seed, *stamp);

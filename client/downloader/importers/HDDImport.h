@@ -47,6 +47,7 @@ protected:
     std::pair<int, JsonValue> UpdateSerialisableInfo(int version, JsonValue old_info) override;
 
 private:
+    void PrepareFile(const FileSeed& seed) override;
     bool WorkOnFile(FileSeed& seed) override;
     double GetPauseAfterFile() const override { return 0; }
 

@@ -38,7 +38,7 @@ std::pair<NetworkJobPtr, NetworkJobPtr> NetworkImporter::GetNetworkJobs() const 
 void NetworkImporter::StartGalleryJob(std::string name, std::string thread_slot, std::function<void()> work) {
     gallery_job_.Start(weak_from_this(), std::move(name), REPEATING_JOB_TYPICAL_PERIOD, std::move(thread_slot),
                        std::move(work));
-    WakeOnNewOptions(gallery_job_);
+    WakeAfterPause(gallery_job_);
 }
 
 void NetworkImporter::WorkThroughGalleryLog(const std::function<bool()>& is_paused,

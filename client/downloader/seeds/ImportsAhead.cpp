@@ -94,6 +94,10 @@ void ImportsAhead::Prepare(const FileSeeds& next, const FileImportOptionsPtr& op
     items_ = std::move(items);
 }
 
+void ImportsAhead::WaitFor(const std::string& path) const {
+    if (const auto found = items_.find(path); found != items_.end()) found->second->WaitForWorker();
+}
+
 std::optional<ImportFileStatus> ImportsAhead::Import(const std::string& path, const FileImportOptionsPtr& options) {
     const auto found = items_.extract(path);
     if (!found) return std::nullopt;

@@ -26,11 +26,13 @@ public:
 
     // How many files all importers together may have in preparation or prepared, so that the disk does not fill up.
     static constexpr const char* SLOT_TYPE = "imports_ahead";
-    static constexpr int NUM_SLOTS = 4;
+    static constexpr int NUM_SLOTS = 8;
 
     // Has workers prepare those of the seeds that are unknown and no larger than usual, and forgets all others.
     void Prepare(const FileSeeds& next, const FileImportOptionsPtr& options,
                  const std::optional<std::vector<Mime>>& limited_mimes);
+
+    void WaitFor(const std::string& path) const;  // until the worker that prepares the file is done, if there is one
 
     // Imports the file if it was prepared, and if neither it nor the options have changed since. Waits for the worker
     // that prepares it. Throws what FileImportJob throws.

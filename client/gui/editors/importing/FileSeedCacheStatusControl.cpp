@@ -10,6 +10,12 @@
 
 namespace tarvel::client {
 
+namespace {
+
+constexpr double ANNOUNCEMENT_PERIOD = 0.5;  // seconds; a changed tab has GTK paint the whole window
+
+}  // namespace
+
 FileSeedCacheStatusControl::FileSeedCacheStatusControl(wxWindow* parent, GUIContext& context,
                                                        std::optional<Bytes> page_key)
     : wxPanel(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxTAB_TRAVERSAL),
@@ -35,8 +41,13 @@ void FileSeedCacheStatusControl::SetFileSeedCache(std::shared_ptr<FileSeedCache>
 void FileSeedCacheStatusControl::TIMERUIUpdate() {
     if (!cache_) return;
     const auto value_range = cache_->GetValueRange();
-    const bool page_has_progressed = page_key_ && std::exchange(announced_value_range_, value_range) != value_range;
-    if (page_has_progressed) context_.publisher().pub(topic::refresh_page_name, *page_key_);
+    const bool page_has_progressed =
+        page_key_ && announced_value_range_ != value_range && GetUptime() >= next_announcement_time_;
+    if (page_has_progressed) {
+        announced_value_range_ = value_range;
+        next_announcement_time_ = GetUptime() + ANNOUNCEMENT_PERIOD;
+        context_.publisher().pub(topic::refresh_page_name, *page_key_);
+    }
 
     MainWindow* main_window = context_.main_window();
     if (page_has_progressed || (main_window && main_window->IShouldRegularlyUpdate(this))) ShowStatus();

@@ -6,6 +6,7 @@
 
 #include "client/gui/widgets/base/GUIContext.h"
 #include "foundation/base/Bytes.h"
+#include "foundation/base/Clock.h"
 
 namespace tarvel::client {
 
@@ -29,6 +30,7 @@ private:
     const std::optional<Bytes> page_key_;
     std::shared_ptr<FileSeedCache> cache_;
     std::pair<int64_t, int64_t> announced_value_range_;
+    double next_announcement_time_ = LONG_AGO;
 
     BetterStaticText* summary_;
     BetterStaticText* progress_;

@@ -36,6 +36,7 @@ std::optional<ClosedPages::Entry> ClosedPages::Take(const std::optional<Bytes>& 
     Entry entry = *found;
     entries_.erase(std::next(found).base());
     context_.page_keys().UnclosePageKeys(entry.tab->GetPageKeys());
+    context_.publisher().pub(topic::notify_page_unclosed);
     context_.publisher().pub(topic::notify_new_undo);
     return entry;
 }

@@ -38,6 +38,14 @@ void CollectOverlayScrolling(GtkWidget* widget, gpointer found) {
     if (GTK_IS_CONTAINER(widget)) gtk_container_forall(GTK_CONTAINER(widget), CollectOverlayScrolling, found);
 }
 
+// Whatever changes its size in a page, such as a text, would otherwise have GTK lay out the notebooks around it too,
+// and a notebook that is laid out is painted anew with all that it holds.
+void LayOutByItself(GtkWidget* page) {
+    G_GNUC_BEGIN_IGNORE_DEPRECATIONS
+    gtk_container_set_resize_mode(GTK_CONTAINER(page), GTK_RESIZE_QUEUE);
+    G_GNUC_END_IGNORE_DEPRECATIONS
+}
+
 // Destroys the native windows of a hidden widget. GTK makes new ones when the widget is next shown.
 void ReleaseNativeWindows(GtkWidget* widget) {
     if (!gtk_widget_get_realized(widget)) return;
@@ -57,6 +65,7 @@ Page::Page(wxWindow* parent, GUIContext& context, ManagementControllerPtr manage
       page_key_(context.page_keys().AcquirePageKey()),
       initial_hashes_(std::move(initial_hashes)) {
     Create(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, SPLITTER_STYLE);
+    LayOutByItself(GetHandle());
     management_controller_->SetKey("page", page_key_);
 }
 

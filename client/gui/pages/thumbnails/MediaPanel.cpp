@@ -97,24 +97,24 @@ void MediaPanel::PublishSelection() {
     context_.publisher().pub(topic::new_page_status, page_key_, GetPrettyStatus());
 }
 
-void MediaPanel::PublishSelectionIncrement(const std::vector<MediaSingletonPtr>& added) {
-    if (!IsCurrentPage()) {
-        due_forced_publication_ = true;
-        return;
-    }
-    if (publication_posted_) return;  // that one will include the new files
-    const bool is_scheduled = !new_media_.empty();
+void MediaPanel::PublishIncrement(const std::vector<MediaSingletonPtr>& added) {
     new_media_.insert(new_media_.end(), added.begin(), added.end());
-    if (is_scheduled) return;
+    if (std::exchange(increment_scheduled_, true)) return;
     const double delay = next_increment_time_ - GetUptime();
     if (delay <= 0) return PublishNewMedia();
     tasks_.CallLater(delay, "publish new files", [this] { PublishNewMedia(); });
 }
 
 void MediaPanel::PublishNewMedia() {
-    if (new_media_.empty() || !IsCurrentPage()) return;  // published with all others, now or once the page is shown
+    increment_scheduled_ = false;
     next_increment_time_ = GetUptime() + INCREMENT_PERIOD;
+    context_.publisher().pub(topic::refresh_page_name, page_key_);
     std::vector<MediaPtr> added = std::exchange(new_media_, {});
+    if (!IsCurrentPage()) {
+        due_forced_publication_ = true;
+        return;
+    }
+    if (added.empty() || publication_posted_) return;  // they are published with all others
     if (!list_.HasSelection()) {
         context_.publisher().pub(topic::increment_tags_selection, page_key_, std::move(added));
     }
@@ -141,10 +141,9 @@ void MediaPanel::OnMediaRemoved() {
 void MediaPanel::AddMediaResults(const Bytes& page_key, const std::vector<MediaResultPtr>& media_results) {
     if (page_key != page_key_) return;
     const std::vector<MediaSingletonPtr> added = list_.AddMediaResults(media_results);
-    context_.publisher().pub(topic::refresh_page_name, page_key_);
     if (added.empty()) return;
     ShowNewMedia(added);
-    PublishSelectionIncrement(added);
+    PublishIncrement(added);
 }
 
 void MediaPanel::RemoveMedia(const Bytes& page_key, const std::vector<Hash>& hashes) {

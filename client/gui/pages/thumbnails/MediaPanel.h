@@ -74,8 +74,9 @@ private:
 
     void Subscribe();
     void PublishSelection();
-    // At most twice a second, as it walks all files of the page and an import brings many new ones.
-    void PublishSelectionIncrement(const std::vector<MediaSingletonPtr>& added);
+    // At most twice a second, as an import brings many new files: counting tags walks all files of the page, and a
+    // changed tab has GTK paint the whole window.
+    void PublishIncrement(const std::vector<MediaSingletonPtr>& added);
     void PublishNewMedia();
     void ProcessContentUpdates(const ContentUpdatesPtr& updates);
     void ProcessServiceUpdates(const ServiceUpdatesPtr& updates);
@@ -85,6 +86,7 @@ private:
     bool publication_posted_ = false;
     bool due_forced_publication_ = false;
     std::vector<MediaPtr> new_media_;  // not published yet
+    bool increment_scheduled_ = false;
     double next_increment_time_ = LONG_AGO;
     const std::unique_ptr<MediaPanelActions> actions_;
     ShortcutsHandler shortcuts_;

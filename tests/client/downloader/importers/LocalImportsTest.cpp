@@ -4,6 +4,7 @@
 #include <sys/mount.h>
 #include <sys/stat.h>
 
+#include "client/core/Topics.h"
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/downloader/importers/HDDImport.h"
 #include "client/downloader/importers/ImportDaemons.h"
@@ -360,6 +361,27 @@ TEST_F(LocalImports, APausedPageStopsAtOnceAndKeepsNothingPrepared) {
     import->PausePlay();
     ASSERT_TRUE(RunUntil([&] { return !import->CurrentlyWorking(); }));
     EXPECT_EQ(30u, ListStore().size());
+}
+
+TEST_F(LocalImports, AReopenedPageGoesOnAtOnce) {
+    importer_host_.pages.ClosePageKeys({page_key_});
+    const auto import =
+        std::make_shared<HDDImport>(std::vector{PutPicture("a.png", 1)}, std::make_shared<FileImportOptions>());
+    import->Start(page_key_);
+    const int64_t end = GetNow() + 10;
+    ASSERT_TRUE(RunUntil([&] { return TimeHasPassed(end); }));
+    EXPECT_THAT(presented_, IsEmpty());
+
+    importer_host_.pages.UnclosePageKeys({page_key_});
+    publisher_.pub(topic::notify_page_unclosed);
+    publisher_.Process();
+    clock_.Advance(1);  // and no further: the next regular run stays away
+    const auto give_up = std::chrono::steady_clock::now() + std::chrono::minutes(2);
+    while (presented_.empty() && std::chrono::steady_clock::now() < give_up) {
+        publisher_.WaitOnPub(0.1);
+        publisher_.Process();
+    }
+    EXPECT_THAT(presented_, ElementsAre(GetHash(1)));
 }
 
 TEST_F(LocalImports, AShutdownLeavesTheSeedUnknown) {
