@@ -57,7 +57,7 @@ void FileSeedCacheStatusControl::ShowStatus() {
     const FileSeedCacheStatus status = cache_ ? cache_->GetStatus() : FileSeedCacheStatus();
     const auto [done, total] = status.value_range;
     summary_->SetText(status.status);
-    progress_->SetText(total == 0 ? "no files yet" : ConvertValueRangeToPrettyString(done, total));
+    progress_->SetText(total == 0 ? "" : ConvertValueRangeToPrettyString(done, total));
     gauge_->SetProgress(done, std::max<int64_t>(total, 1));
     button_->Enable(cache_ != nullptr);
     if (total > 0) AddSoftFrame(this, 4);

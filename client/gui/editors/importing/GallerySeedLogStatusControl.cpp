@@ -31,9 +31,8 @@ void GallerySeedLogStatusControl::TIMERUIUpdate() {
 }
 
 void GallerySeedLogStatusControl::ShowStatus() {
-    const std::string status = log_ ? log_->GetStatus().status : "";
-    summary_->SetText(status.empty() ? "no pages yet" : status);
-    if (!status.empty()) AddSoftFrame(this, 4);
+    summary_->SetText(log_ ? log_->GetStatus().status : "");
+    if (!summary_->GetText().empty()) AddSoftFrame(this, 4);
     button_->Enable(log_ != nullptr);
 }
 

@@ -90,8 +90,8 @@ void ImporterReviewPanel::ShowPaused(wxBitmapButton* button, bool paused) {
 }
 
 std::string GetPausableStatus(const std::string& status, bool paused, std::string_view prefix) {
-    if (status.empty()) return paused ? "paused" : "idle";
-    return paused ? fmt::format("{}{}", prefix, status) : status;
+    if (!paused) return status;
+    return status.empty() ? "paused" : fmt::format("{}{}", prefix, status);
 }
 
 }  // namespace tarvel::client

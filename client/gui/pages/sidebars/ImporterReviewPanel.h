@@ -53,8 +53,7 @@ private:
     TagImportOptionsButton* tag_options_ = nullptr;
 };
 
-// The status of a part of an importer; "idle" if it is empty. While it is paused, that is "paused", or the prefix and
-// what it still does.
+// The status of a part of an importer. While it is paused, that is "paused", or the prefix and what it still does.
 std::string GetPausableStatus(const std::string& status, bool paused, std::string_view prefix);
 
 }  // namespace tarvel::client
