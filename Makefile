@@ -8,17 +8,20 @@ build += && cmake --build --preset $(1) $(if $(2),--target $(2))
 
 check = ctest --preset $(1) --parallel $$(nproc)
 
-.PHONY: run install test asan tsan check-deep bench try-definitions tour monkey format lint
+.PHONY: run install programs test asan tsan check-deep bench try-definitions tour monkey format lint
 
-run:
-	$(call build,release,client_program server_program)
+run: programs
 	@exec build/tarvel/client
 
 # For all users of this machine, with an entry in the desktop's menu: make install [PREFIX=/usr] [DESTDIR=FOLDER]
+# Under sudo, what is built still belongs to the user, who could not build again otherwise.
 PREFIX ?= /usr/local
 install:
-	$(call build,release,client_program server_program)
+	@$(if $(SUDO_USER),sudo -u $(SUDO_USER)) $(MAKE) --no-print-directory programs
 	@cmake --install build/release --prefix $(PREFIX) >/dev/null
+
+programs:
+	$(call build,release,client_program server_program)
 
 test:
 	$(call build,release)

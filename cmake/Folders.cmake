@@ -162,9 +162,9 @@ function(tarvel_installation_folder)
     add_custom_target(installation_folder ALL DEPENDS ${copies} "${TARVEL_FOLDER}/db/${recovery}")
 
     # For all users of a machine. Without a folder "db" that they can write, each has the library in the home folder.
-    install(DIRECTORY "${TARVEL_FOLDER}/" DESTINATION lib/tarvel USE_SOURCE_PERMISSIONS
-        REGEX "^${TARVEL_FOLDER}/(bin|db)/" EXCLUDE
-        REGEX "^${TARVEL_FOLDER}/db$" EXCLUDE)
+    install(PROGRAMS "${TARVEL_FOLDER}/client" "${TARVEL_FOLDER}/server" DESTINATION lib/tarvel)
+    install(DIRECTORY "${TARVEL_FOLDER}/static" "${TARVEL_FOLDER}/help" DESTINATION lib/tarvel)
+    install(FILES license.txt DESTINATION lib/tarvel)
     install(CODE [[
         set(bin "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/bin")
         file(MAKE_DIRECTORY "${bin}")
