@@ -40,7 +40,7 @@ public:
         tasks_.CancelAll();
         timer_.Stop();
         then_ = nullptr;
-        datas_ = {};
+        datas_ = std::vector<Data>();
         num_listed_ = 0;
         list_.Enable();
     }
