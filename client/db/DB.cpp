@@ -93,7 +93,6 @@ void DB::CreateDB() {
     CreateTables(db_, GetMainTables());
     CreateTables(db_, GetCachesTables());
     CreateTables(db_, GetMasterTables());
-    upkeep_.SetNewFilesVacuumed();
     CreateFileStore();
     definitions_.CreateDefaults();
     services_.CreateDefaults();

@@ -200,15 +200,6 @@ std::vector<DatabaseUpkeep::File> DatabaseUpkeep::GetFilesDue(bool force) {
     return files;
 }
 
-void DatabaseUpkeep::SetVacuumed(const std::string& schema) {
-    db_.Execute("DELETE FROM vacuum_timestamps WHERE name = ?;", schema);
-    db_.Execute("INSERT INTO vacuum_timestamps (name, timestamp) VALUES (?, ?);", schema, GetNow());
-}
-
-void DatabaseUpkeep::SetNewFilesVacuumed() {
-    for (const File& file : GetFiles()) SetVacuumed(file.schema);
-}
-
 void DatabaseUpkeep::Vacuum(MaintenanceMode mode, std::optional<int64_t> stop_time, bool force) {
     std::vector<File> files = GetFilesDue(force);
     std::erase_if(files, [&](const File& file) {
@@ -241,7 +232,10 @@ void DatabaseUpkeep::Vacuum(MaintenanceMode mode, std::optional<int64_t> stop_ti
         error = std::current_exception();
     }
     connection_.Open();
-    for (const std::string& schema : done) SetVacuumed(schema);
+    for (const std::string& schema : done) {
+        db_.Execute("DELETE FROM vacuum_timestamps WHERE name = ?;", schema);
+        db_.Execute("INSERT INTO vacuum_timestamps (name, timestamp) VALUES (?, ?);", schema, GetNow());
+    }
     if (error) {
         Print("vacuum failed:");
         ShowException(error);

@@ -31,7 +31,6 @@ public:
           objects_(objects) {}
 
     void ServeActions(ActionHandlers& actions);
-    void SetNewFilesVacuumed();  // the files of a new library, which hold no unused space
 
     // Reads the files, so that the system has them at hand: the two that searches use most, or all of them for the
     // processing of updates. Leaves the connection closed. Whether it came to the end, or to all that the memory holds.
@@ -57,7 +56,6 @@ private:
 
     std::vector<File> GetFiles();  // all but the temporary ones
     std::vector<File> GetFilesDue(bool force);
-    void SetVacuumed(const std::string& schema);
     void Vacuum(MaintenanceMode mode, std::optional<int64_t> stop_time, bool force);
     void StopVacuuming();
 

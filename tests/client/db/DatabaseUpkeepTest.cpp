@@ -29,7 +29,6 @@ protected:
     void Vacuum(std::optional<int64_t> stop_time = {}, bool force = false) {
         db_->WriteSynchronous(action::vacuum, MAINTENANCE_FORCED, stop_time, force);
     }
-    void MakeVacuumDue() { Execute("DELETE FROM vacuum_timestamps;"); }
     void DamageMappings() {
         Execute("WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 20000) INSERT INTO " +
                 GenerateMappingsTableNames(5).current + " SELECT i, i FROM n;");
@@ -92,8 +91,6 @@ TEST_F(Upkeep, TablesAreAnalysedAsOftenAsTheirSizeAsks) {
 
 TEST_F(Upkeep, OnlyVacuumedFilesCountAsVacuumed) {
     auto count = [&] { return Ask<int64_t>("SELECT count(*) FROM vacuum_timestamps;"); };
-    EXPECT_EQ(std::nullopt, GetDue("vacuum"));  // of a new library
-    MakeVacuumDue();
     EXPECT_EQ("vacuum external_caches, external_mappings, external_master, main", GetDue("vacuum"));
     Vacuum(GetNow() - 10);  // no time left
     EXPECT_EQ(0, count());
@@ -102,7 +99,7 @@ TEST_F(Upkeep, OnlyVacuumedFilesCountAsVacuumed) {
     EXPECT_EQ(std::nullopt, GetDue("vacuum"));
 
     client_.GetOptions().SetNoneableInteger("maintenance_vacuum_period_days", std::nullopt);
-    MakeVacuumDue();
+    Execute("DELETE FROM vacuum_timestamps;");
     Vacuum({}, true);
     EXPECT_EQ(0, count());
     EXPECT_EQ(std::nullopt, GetDue("vacuum"));
@@ -114,7 +111,6 @@ TEST_F(Upkeep, AVacuumEndsWithTheClient) {
             return TG::program_is_shutting_down.exchange(true);
         }
     } closing;
-    MakeVacuumDue();
     Execute(
         "WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 20000) INSERT INTO integer_subtags "
         "SELECT i, i FROM n;");
@@ -133,7 +129,6 @@ TEST_F(Upkeep, AVacuumEndsWithTheClient) {
 }
 
 TEST_F(Upkeep, AfterADamagedFileNothingIsVacuumedAnyMore) {
-    MakeVacuumDue();
     DamageMappings();
     test::ShownErrors shown;
     Vacuum();
