@@ -147,7 +147,6 @@ void WindowedGUI::CreateSplash(Controller& controller) {
             topic::message, std::weak_ptr(early_popups_),
             [&messages = early_popups_->messages](const JobKeyPtr& job_key) { messages.push_back(job_key); });
     }
-    App::SetDisplayLostCallback([this, &controller] { EndWithoutDisplay(controller); });
     try {
         if (!splash_) splash_ = new FrameSplash;
     } catch (...) {
@@ -155,6 +154,8 @@ void WindowedGUI::CreateSplash(Controller& controller) {
         PrintException();
         throw;
     }
+    // Not before the first one: no thread would boot, and the callback would wait for it.
+    App::SetDisplayLostCallback([this, &controller] { EndWithoutDisplay(controller); });
 }
 
 void WindowedGUI::DestroySplash() {
