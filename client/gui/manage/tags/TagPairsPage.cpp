@@ -242,10 +242,13 @@ void TagPairsPage::UpdateList() {
 
 // There may be a million rows, so after the first time only those change that have, or had, a prefix or a note.
 void TagPairsPage::ShowAllPairs() {
-    if (filler_->IsFilling()) return;  // it calls this again when it is done
     const EditedTagPairs& pairs = editor_->pairs();
     std::vector<TagPair> marked = pairs.Find({});
     std::ranges::move(pairs.Find(left_tags_), std::back_inserter(marked));
+    if (filler_->IsFilling()) {  // it calls this again when it is done
+        std::ranges::move(marked, std::back_inserter(*marked_pairs_));
+        return;
+    }
     std::optional<std::vector<TagPair>> changed = std::exchange(marked_pairs_, marked);
     if (!changed) {
         return pairs.GetNumCurrent() > MAX_PAIRS_LISTED_AT_ONCE ? ListAllPairs() : list_->SetData(pairs.GetAll());

@@ -5,6 +5,7 @@
 #include "client/gui/widgets/tags/ListBoxTagsCensorship.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "tests/client/gui/manage/tags/TaggingTest.h"
+#include "tests/support/gui/ReportLists.h"
 
 namespace tarvel::client {
 namespace {
@@ -97,6 +98,27 @@ TEST_F(TagRuleDialogsTest, ListsManyPairsInStepsWhileTheyAreEdited) {
         EXPECT_TRUE(WaitFor([&] { return list.IsEnabled(); }));
         EXPECT_EQ(list.GetData(), std::vector(expected.rbegin(), expected.rend()));
         Click(dialog, "apply");
+    });
+}
+
+TEST_F(TagRuleDialogsTest, ALongListKeepsNoNoteOfATagThatWasTakenBackWhileItWasFilled) {
+    std::vector<ContentUpdate> updates;
+    for (int i = 0; i < 4500; ++i) {
+        updates.emplace_back(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_ADD,
+                             TagPairRow{fmt::format("bad {}", i), fmt::format("good {}", i)});
+    }
+    Write(my_tags_.key, std::move(updates));
+    OpenFromMenu("manage tag siblings", [&](wxDialog& dialog) {
+        auto& list = WaitForList(dialog);
+        auto& page = Find<TagPairsPage>(dialog);
+        Click(dialog, "show all pairs");
+        page.EnterLeft({"bad 0"});
+        ASSERT_TRUE(WaitFor([&] { return list.GetCount() > 0; }));
+        ASSERT_FALSE(list.IsEnabled());
+        page.EnterLeft({"bad 0"});
+        ASSERT_TRUE(WaitFor([&] { return list.IsEnabled(); }));
+        EXPECT_THAT(GetListColumn(dialog, 3), testing::Each(""));
+        Click(dialog, "cancel");
     });
 }
 
