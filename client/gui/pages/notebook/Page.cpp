@@ -20,6 +20,7 @@
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/lists/PageTopics.h"
 #include "client/media/results/MediaResult.h"
+#include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 
@@ -305,8 +306,11 @@ JsonMap Page::GetSessionAPIInfoDict(bool is_selected) const {
 
 void Page::PageShown() {
     if (in_view_) return;
-    Build();
-    in_view_ = true;
+    {
+        // Also when the windows cannot be built, so that the error is not shown again at each change of the tabs.
+        const ScopeExit come_into_view([this] { in_view_ = true; });
+        Build();
+    }
     ShowContent();
     if (management_panel_) management_panel_->PageShown();
     if (media_panel_) media_panel_->PageShown();
