@@ -20,7 +20,9 @@ protected:
     ~ThumbnailCacheTest() override {
         cache_->Shutdown();
         const std::weak_ptr<ThumbnailCache> running = std::exchange(cache_, nullptr);  // its thread holds it
-        EXPECT_TRUE(PassTimeUntil([&] { return running.expired(); }));
+        const auto is_its_own = [](const ThreadSummary& worker) { return worker.job == "DAEMONWaterfall"; };
+        EXPECT_TRUE(PassTimeUntil(
+            [&] { return running.expired() && std::ranges::none_of(workers_.GetLongRunningWorkers(), is_its_own); }));
     }
 
     // A file of 200x100, whose thumbnail should have 150x75.
