@@ -175,7 +175,6 @@ TEST_F(HttpServerTest, AnswersWithExactHeaders) {
 }
 
 TEST_F(HttpServerTest, TellsFailuresByStatusAndText) {
-    std::string shown;
     auto fail = [&](auto error) {
         jobs_.get = [error](TarvelRequest&) -> ResponseContext { throw error; };
         return Curl({Url("/get")});
@@ -413,7 +412,7 @@ TEST_F(HttpServerTest, LogsThePathWithoutItsQuery) {
         void flush() override {}
     };
     using Arguments = std::vector<std::string>;
-    for (auto [arguments, line] :
+    for (const auto& [arguments, line] :
          {std::pair(Arguments{Url("/get?access_key=secret")}, " GET /get 200 in "),
           std::pair(Arguments{Url("/nowhere?access_key=secret")}, " GET /nowhere 404 in "),
           // refused before it was sent
