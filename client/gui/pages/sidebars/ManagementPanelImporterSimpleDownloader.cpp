@@ -10,7 +10,6 @@
 #include "client/gui/editors/importing/FileSeedCacheStatusControl.h"
 #include "client/gui/editors/importing/GallerySeedLogStatusControl.h"
 #include "client/gui/editors/importing/ImportOptionsButtons.h"
-#include "client/gui/pages/sidebars/ImporterReviewPanel.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/NetworkJobControl.h"
 #include "client/gui/widgets/inputs/TextAndPasteCtrl.h"
@@ -115,9 +114,8 @@ void ManagementPanelImporterSimpleDownloader::PendPageURLs(const std::vector<std
 void ManagementPanelImporterSimpleDownloader::UpdateImportStatus() {
     SimpleDownloaderImport::Status status = importer_->GetStatus();
     ShowPendingJobs(std::move(status.pending_jobs));
-    parser_status_->SetText(
-        GetPausableStatus(status.queue_paused ? "" : status.parser_status, status.queue_paused, ""));
-    current_action_->SetText(GetPausableStatus(status.current_action, status.files_paused, ""));
+    parser_status_->SetText(status.queue_paused ? "paused" : status.parser_status);
+    current_action_->SetText(status.files_paused && status.current_action.empty() ? "paused" : status.current_action);
     ShowPaused(pause_queue_button_, status.queue_paused);
     ShowPaused(pause_files_button_, status.files_paused);
 
