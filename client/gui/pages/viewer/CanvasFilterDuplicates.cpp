@@ -43,6 +43,26 @@ std::vector<FilePair> ReadPairs(TarvelDB& db, const FileSearchContextPtr& search
     return pairs;
 }
 
+// Adds a line for what the decisions do to files.
+std::string AddDeletions(std::string question, const std::vector<DuplicatePairDecision>& decisions) {
+    std::map<ServiceKey, Hashes> deleted;
+    for (const DuplicatePairDecision& decision : decisions) {
+        for (const auto& [service_key, updates] : *decision.updates) {
+            for (const ContentUpdate& update : updates) {
+                if (update.GetDataType() != CONTENT_TYPE_FILES || update.GetAction() != CONTENT_UPDATE_DELETE) continue;
+                deleted[service_key].merge(update.GetHashes());
+            }
+        }
+    }
+    for (const auto& [service_key, what] : {std::pair(LOCAL_FILE_SERVICE_KEY, "sent to the trash"),
+                                            std::pair(TRASH_SERVICE_KEY, "deleted from the trash")}) {
+        const auto count = std::ssize(deleted[service_key]);
+        if (count > 0)
+            question += fmt::format("\n{} {} will be {}.", ToHumanInt(count), count == 1 ? "file" : "files", what);
+    }
+    return question;
+}
+
 }  // namespace
 
 CanvasFilterDuplicates::CanvasFilterDuplicates(wxWindow* parent, GUIContext& context, FileSearchContextPtr search,
@@ -143,7 +163,8 @@ void CanvasFilterDuplicates::FinishBatch() {
     }
     if (batch_.GetNumDecisions() == 0) return FetchBatch();
 
-    const std::string question = fmt::format("commit {} decisions and continue?", ToHumanInt(batch_.GetNumDecisions()));
+    const std::string question = AddDeletions(
+        fmt::format("commit {} decisions and continue?", ToHumanInt(batch_.GetNumDecisions())), batch_.GetDecisions());
     int answer = wxID_CANCEL;
     if (!Ask([&] { answer = GetInterstitialFilteringAnswer(this, question); })) return;
     if (answer != wxID_YES) return GoBack();
@@ -164,7 +185,8 @@ void CanvasFilterDuplicates::CloseWithMessage(std::string_view message) {
 bool CanvasFilterDuplicates::ReadyToClose() {
     if (asking_) return false;
     if (batch_.GetNumDecisions() == 0) return true;
-    const std::string question = fmt::format("commit {} decisions?", ToHumanInt(batch_.GetNumDecisions()));
+    const std::string question =
+        AddDeletions(fmt::format("commit {} decisions?", ToHumanInt(batch_.GetNumDecisions())), batch_.GetDecisions());
     int answer = wxID_CANCEL;
     if (!Ask([&] { answer = GetFinishFilteringAnswer(this, question); })) return false;
     if (answer == wxID_CANCEL) {

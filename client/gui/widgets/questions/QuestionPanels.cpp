@@ -10,7 +10,9 @@ constexpr int WRAP_WIDTH = 480;
 constexpr int MAX_TEXT_HEIGHT = 440;
 
 LayoutItem CentredText(wxWindow* parent, std::string_view text) {
-    return {WrappedText(parent, text, WRAP_WIDTH), wxSizerFlags().Center().Border(wxALL, 6)};
+    auto* label = new BetterStaticText(parent, text, wxALIGN_CENTRE_HORIZONTAL);
+    label->SetWrapWidth(WRAP_WIDTH);
+    return {label, wxSizerFlags().Center().Border(wxALL, 6)};
 }
 
 }  // namespace

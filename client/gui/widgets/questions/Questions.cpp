@@ -32,13 +32,13 @@ bool Confirm(wxWindow* parent, std::string_view message, const YesNoOptions& opt
 }
 
 int GetFinishFilteringAnswer(wxWindow* parent, std::string_view label) {
-    DialogCustomButtonQuestion dialog(parent, label);
+    DialogCustomButtonQuestion dialog(parent, label.substr(0, label.find('\n')));
     dialog.SetPanel(new QuestionFinishFilteringPanel(&dialog, label));
     return dialog.ShowModal();
 }
 
 int GetInterstitialFilteringAnswer(wxWindow* parent, std::string_view label) {
-    DialogCustomButtonQuestion dialog(parent, label);
+    DialogCustomButtonQuestion dialog(parent, label.substr(0, label.find('\n')));
     dialog.SetPanel(new QuestionCommitInterstitialFilteringPanel(&dialog, label));
     return dialog.ShowModal();
 }
