@@ -30,7 +30,8 @@ void MediaContainer::SetMedia(MediaSingletonPtr media, wxRect full, MediaViewerA
     } else {
         MakeMediaWindow(std::move(prefetched));
     }
-    Show();
+    // GTK shows a window above its siblings, where it would take the clicks on the buttons of the hover windows.
+    if (Show()) Lower();
 }
 
 void MediaContainer::SetNoneMedia() {
