@@ -139,21 +139,16 @@ void FileImporter::REPEATINGWorkOnFiles() {
 }
 
 void FileImporter::DoFileUnit(FileSeed& seed) {
-    bool did_substantial_work = false;
     {
         ScopeExit clear_status([this] { SetFileStatus({}); });
-        did_substantial_work = WorkOnFile(seed);
+        WorkOnFile(seed);
     }
     std::optional<Bytes> page_key;
     {
         Lock lock(lock_);
         if (publish_to_page_) page_key = page_key_;
     }
-    if (page_key && seed.ShouldPresent(*GetFileImportOptions())) {
-        seed.PresentToPage(*page_key);
-        did_substantial_work = true;
-    }
-    if (did_substantial_work) SleepUnlessShuttingDown(GetPauseAfterFile());
+    if (page_key && seed.ShouldPresent(*GetFileImportOptions())) seed.PresentToPage(*page_key);
 }
 
 }  // namespace tarvel::client

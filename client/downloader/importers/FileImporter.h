@@ -53,10 +53,7 @@ protected:
 
     // Does what can be done for the seed while the windows catch up with the one before. Nothing of it is recorded.
     virtual void PrepareFile(const FileSeed& /*seed*/) {}
-    // Imports the seed, and returns whether that was substantial work.
-    virtual bool WorkOnFile(FileSeed& seed) = 0;
-    // The pause after substantial work, in seconds. The job also waits until the windows have caught up.
-    virtual double GetPauseAfterFile() const = 0;
+    virtual void WorkOnFile(FileSeed& seed) = 0;
     void SetFileStatus(const std::string& text);
 
     ImporterJob files_job_;

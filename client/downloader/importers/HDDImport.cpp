@@ -75,11 +75,10 @@ void HDDImport::PrepareFile(const FileSeed& seed) {
     imports_ahead_.WaitFor(seed.GetData());
 }
 
-bool HDDImport::WorkOnFile(FileSeed& seed) {
+void HDDImport::WorkOnFile(FileSeed& seed) {
     const std::optional<FileStamp> stamp = StampSourceFile(seed.GetData());
     seed.ImportPath(*GetFileSeedCache(), GetFileImportOptions(), std::nullopt, &imports_ahead_);
     if (delete_after_success_ && stamp && seed.IsSuccessful()) DeleteImportedSource(seed, *stamp);
-    return true;
 }
 
 void HDDImport::DeleteImportedSource(const FileSeed& seed, const FileStamp& stamp) {

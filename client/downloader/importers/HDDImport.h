@@ -48,8 +48,7 @@ protected:
 
 private:
     void PrepareFile(const FileSeed& seed) override;
-    bool WorkOnFile(FileSeed& seed) override;
-    double GetPauseAfterFile() const override { return 0; }
+    void WorkOnFile(FileSeed& seed) override;
 
     void DeleteImportedSource(const FileSeed& seed, const FileStamp& stamp);
 

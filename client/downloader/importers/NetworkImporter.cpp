@@ -66,14 +66,9 @@ bool NetworkImporter::PassesGates(ImporterJob& job) {
     return !IsDelayed();
 }
 
-bool NetworkImporter::WorkOnFile(FileSeed& seed) {
+void NetworkImporter::WorkOnFile(FileSeed& seed) {
     SeedHooks hooks = MakeHooks(FILE_JOB, [this](const std::string& text) { SetFileStatus(text); });
-    return seed.WorkOnURL(*GetFileSeedCache(), hooks, GetFileImportOptions(), GetTagImportOptions())
-        .did_substantial_work;
-}
-
-double NetworkImporter::GetPauseAfterFile() const {
-    return DID_SUBSTANTIAL_FILE_WORK_MINIMUM_SLEEP_TIME;
+    seed.WorkOnURL(*GetFileSeedCache(), hooks, GetFileImportOptions(), GetTagImportOptions());
 }
 
 NetworkJobPtr NetworkImporter::MakeNetworkJob(const std::string& url, NetworkJobArguments arguments) const {

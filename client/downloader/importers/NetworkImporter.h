@@ -33,8 +33,7 @@ protected:
     void WakeGalleryJobOnLogChanges();
 
     bool PassesGates(ImporterJob& job) override;  // also: no delay is in force, and the engine is not busy
-    bool WorkOnFile(FileSeed& seed) override;
-    double GetPauseAfterFile() const override;
+    void WorkOnFile(FileSeed& seed) override;
 
     virtual NetworkJobPtr MakeNetworkJob(const std::string& url, NetworkJobArguments arguments) const;
     SeedHooks MakeGalleryHooks();  // they set gallery_status_ and the page job

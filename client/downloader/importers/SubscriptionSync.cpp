@@ -365,15 +365,14 @@ void SubscriptionSync::WorkOnQueryFiles(SubscriptionQuery& query) {
             job_key_->SetVariable(popup_text_2,
                                   fmt::format("file {}: {}", ConvertValueRangeToPrettyString(done + 1, total), text));
         };
-        const FileSeed::URLWork work =
+        const std::exception_ptr error =
             seed->WorkOnURL(cache, MakeHooks(query, show), settings_.file_import_options, settings_.tag_import_options);
-        if (work.error) CountFileError(work.error, show);
+        if (error) CountFileError(error, show);
         seed->WriteAdditionalTags(*query.GetTagImportOptions());
         if (seed->ShouldPresent(*settings_.file_import_options) && known_hashes.insert(*seed->GetHash()).second) {
             hashes.push_back(*seed->GetHash());
             job_key_->SetVariable(popup_files, {hashes, label});
         }
-        SleepUnlessShuttingDown(DID_SUBSTANTIAL_FILE_WORK_MINIMUM_SLEEP_TIME);
         GetImportContext().host.WaitUntilViewFree();
     }
 }

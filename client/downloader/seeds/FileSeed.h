@@ -52,11 +52,6 @@ public:
         bool should_download_file;
     };
 
-    struct URLWork {
-        bool did_substantial_work = false;
-        std::exception_ptr error = {};  // what the status STATUS_ERROR came from
-    };
-
     explicit FileSeed(FileSeedType type = FILE_SEED_TYPE_URL, std::string data = "https://example.com/file");
     explicit FileSeed(Summary summary);
 
@@ -104,9 +99,10 @@ public:
                                       const std::optional<std::string>& file_url = std::nullopt);
 
     // These two record every failure on the seed and notify the cache. They only throw ShutdownException, and a seed
-    // whose work it interrupts is unknown again.
-    URLWork WorkOnURL(FileSeedCache& cache, const SeedHooks& hooks, const FileImportOptionsPtr& file_import_options,
-                      const TagImportOptionsPtr& tag_import_options);
+    // whose work it interrupts is unknown again. The first returns what the status STATUS_ERROR came from, or null.
+    std::exception_ptr WorkOnURL(FileSeedCache& cache, const SeedHooks& hooks,
+                                 const FileImportOptionsPtr& file_import_options,
+                                 const TagImportOptionsPtr& tag_import_options);
     // Returns false for an error that says nothing about the file, such as a full disk. The last argument, if there is
     // one, prepares the next files of the cache meanwhile.
     bool ImportPath(FileSeedCache& cache, const FileImportOptionsPtr& file_import_options,
@@ -117,8 +113,8 @@ public:
     void DownloadAndImportRawFile(const std::string& file_url, const FileImportOptionsPtr& file_import_options,
                                   const SeedHooks& hooks, bool override_bandwidth = false);
     void Import(const std::filesystem::path& temp_path, const FileImportOptionsPtr& file_import_options);
-    // Writes the URLs and fixed tags and, with options, the parsed tags. Returns whether it wrote any tags.
-    bool WriteContentUpdates(const TagImportOptions* tag_import_options = nullptr);
+    // Writes the URLs and fixed tags and, with options, the parsed tags.
+    void WriteContentUpdates(const TagImportOptions* tag_import_options = nullptr);
     // Writes only the additional tags of these options.
     void WriteAdditionalTags(const TagImportOptions& tag_import_options);
 

@@ -127,10 +127,10 @@ TagImportOptionsPtr FileSeed::SettleTagImportOptions(const TagImportOptionsPtr& 
     return GetImportContext().domains().GetDefaultTagImportOptionsForURL(url);
 }
 
-FileSeed::URLWork FileSeed::WorkOnURL(FileSeedCache& cache, const SeedHooks& hooks,
-                                      const FileImportOptionsPtr& file_import_options,
-                                      const TagImportOptionsPtr& tag_import_options) {
-    URLWork work;
+std::exception_ptr FileSeed::WorkOnURL(FileSeedCache& cache, const SeedHooks& hooks,
+                                       const FileImportOptionsPtr& file_import_options,
+                                       const TagImportOptionsPtr& tag_import_options) {
+    std::exception_ptr error;
     std::optional<URLFailure> failure;
     try {
         const URLParseCapability capability = GetImportContext().domains().GetURLParseCapability(GetData());
@@ -140,22 +140,20 @@ FileSeed::URLWork FileSeed::WorkOnURL(FileSeedCache& cache, const SeedHooks& hoo
         hooks.status_hook("checking url status");
         const Prediction prediction = PredictPreImportStatus(*file_import_options, *tag_options);
         if (capability.url_type == URL_TYPE_POST) {
-            work.did_substantial_work = prediction.should_download_metadata;
-            if (work.did_substantial_work) WorkOnPostURL(cache, hooks, file_import_options, *tag_options);
+            if (prediction.should_download_metadata) WorkOnPostURL(cache, hooks, file_import_options, *tag_options);
         } else if (prediction.should_download_file) {
-            work.did_substantial_work = true;
             DownloadAndImportRawFile(GetData(), file_import_options, hooks);
         }
-        work.did_substantial_work |= WriteContentUpdates(tag_options.get());
+        WriteContentUpdates(tag_options.get());
     } catch (...) {
         ResetIfShutdown(cache);
         failure.emplace(GetData());
         SetStatus(failure->status, failure->note);
-        if (failure->status == STATUS_ERROR) work.error = std::current_exception();
+        if (failure->status == STATUS_ERROR) error = std::current_exception();
     }
     Announce(cache);
     if (failure) failure->ShowAndWait(hooks.status_hook);
-    return work;
+    return error;
 }
 
 void FileSeed::WorkOnPostURL(FileSeedCache& cache, const SeedHooks& hooks,
@@ -336,10 +334,10 @@ void FileSeed::Announce(FileSeedCache& cache) const {
     if (FileSeedPtr queued = cache.FindEqualFileSeed(*this)) cache.NotifyFileSeedsUpdated({queued});
 }
 
-bool FileSeed::WriteContentUpdates(const TagImportOptions* tag_import_options) {
+void FileSeed::WriteContentUpdates(const TagImportOptions* tag_import_options) {
     const std::optional<Hash> hash = GetHash();
     State state = GetState();
-    if (state.status == STATUS_ERROR || !hash) return false;
+    if (state.status == STATUS_ERROR || !hash) return;
     const ImportContext& context = GetImportContext();
 
     ServiceKeysToContentUpdates updates;
@@ -355,7 +353,6 @@ bool FileSeed::WriteContentUpdates(const TagImportOptions* tag_import_options) {
     const ServiceKeysToTags& fixed_tags = state.fixed_service_keys_to_tags;
     add(ConvertServiceKeysToTagsToServiceKeysToContentUpdates({*hash}, {fixed_tags.begin(), fixed_tags.end()},
                                                               context.services));
-    const bool has_tags = !updates.empty();
 
     if (state.file_seed_type == FILE_SEED_TYPE_URL) state.urls.insert(state.file_seed_data);
     if (state.referral_url) state.urls.insert(*state.referral_url);
@@ -364,7 +361,6 @@ bool FileSeed::WriteContentUpdates(const TagImportOptions* tag_import_options) {
                                                               URLsRow{std::move(urls), {*hash}});
     }
     if (!updates.empty()) WriteContentUpdatesSynchronous(context.db, std::move(updates));
-    return has_tags;
 }
 
 void FileSeed::WriteAdditionalTags(const TagImportOptions& tag_import_options) {
