@@ -129,8 +129,8 @@ void PopupMessageManager::Dismiss(PopupMessage* popup) {
 }
 
 void PopupMessageManager::DismissAll() {
-    std::erase_if(pending_job_keys_,
-                  [](const auto& job_key) { return !job_key->IsPausable() && !job_key->IsCancellable(); });
+    // A text that nobody has seen comes up next. The files of a button are in the library anyway.
+    std::erase_if(pending_job_keys_, [](const auto& job_key) { return job_key->HasVariable(popup_files_mergable); });
     for (PopupMessage* popup : std::vector(popups_)) popup->TryToDismiss();
     CheckPendingSoon();
 }

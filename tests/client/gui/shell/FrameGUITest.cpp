@@ -84,6 +84,20 @@ TEST_F(FrameGUITest, TenPopupsShowAndTheRestWait) {
     EXPECT_TRUE(WaitFor([&] { return !popups().IsShown(); }));
 }
 
+TEST_F(FrameGUITest, DismissingAllKeepsTheTextsThatWait) {
+    Activate(frame());
+    for (int i = 0; i < 10; ++i) Publish(fmt::format("message {}", i));
+    const auto files = std::make_shared<JobKey>();
+    files->SetVariable(popup_files_mergable, true);
+    files->SetVariable(popup_files, {{}, "new files"});
+    context().publisher().pub(topic::message, files);
+    const JobKeyPtr unseen = Publish("The query appears to be dead!");
+    WaitForText(popups(), "12 messages");
+    Click(popups(), "dismiss all");
+    WaitForText(popups(), "1 message\n");
+    WaitForPopup(unseen);
+}
+
 TEST_F(FrameGUITest, ShowsWhatTheDatabaseReportedBeforeItExisted) {
     client_.reset();
     Sqlite database((folder_ / "client.db").string());
