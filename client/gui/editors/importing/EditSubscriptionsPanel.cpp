@@ -118,9 +118,11 @@ void EditSubscriptionsPanel::ReplaceSelected(std::optional<Subscriptions> (*ask)
 // ---- commands for the selected subscriptions
 
 void EditSubscriptionsPanel::ChangeSelected(const Change& change) {
-    const Subscriptions selected = list_->GetSelected();
-    for (const SubscriptionPtr& subscription : selected) change(*subscription);
-    list_->UpdateDatas(selected);
+    for (const SubscriptionPtr& subscription : list_->GetSelected()) {
+        auto changed = std::make_shared<Subscription>(*subscription);
+        change(*changed);
+        list_->ReplaceData(subscription, changed);
+    }
 }
 
 void EditSubscriptionsPanel::Reset() {

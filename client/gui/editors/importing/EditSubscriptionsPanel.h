@@ -9,9 +9,10 @@ namespace tarvel::client {
 
 class BetterListCtrlPanel;
 
-// Lists all subscriptions, edits them one at a time, and runs commands on many. Duplicating them all would take too
-// long, so unlike other edit panels it changes the objects that it is given: the caller loads them for this dialog, and
-// drops them on cancel.
+// Lists all subscriptions, edits them one at a time, and runs commands on many. It returns the same object for a
+// subscription that was not changed, and a new one for any other, so that the caller need not store them all. But a new
+// one may share its queries with the old one, as copying all URLs would take too long: the caller loads the objects for
+// this dialog, and drops them on cancel.
 class EditSubscriptionsPanel : public EditPanel<Subscriptions> {
 public:
     EditSubscriptionsPanel(wxWindow* parent, GUIContext& context, const Subscriptions& subscriptions,

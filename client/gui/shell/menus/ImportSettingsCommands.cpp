@@ -1,5 +1,7 @@
 #include "client/gui/shell/menus/ImportSettingsCommands.h"
 
+#include <unordered_set>
+
 #include <fmt/format.h>
 
 #include "client/core/db_actions/StoredObjectActions.h"
@@ -47,11 +49,25 @@ std::optional<Subscriptions> LoadSubscriptions(GUIContext& context) {
     return subscriptions;
 }
 
-void SaveSubscriptions(TarvelDB& db, const Subscriptions& subscriptions) {
-    std::vector<StoredObject> objects;
-    for (const SubscriptionPtr& subscription : subscriptions) objects.push_back(StoredObject::From(*subscription));
-    db.WriteSynchronous(action::serialisables_overwrite, std::vector<int>{SERIALISABLE_TYPE_SUBSCRIPTION},
-                        std::move(objects));
+// Stores what was changed, one by one: with the URLs of years, all together would hold up the database for long. If
+// this is interrupted, queries that were moved from one subscription to another are in both rather than in none.
+void SaveSubscriptions(TarvelDB& db, const Subscriptions& stored, const Subscriptions& edited) {
+    std::set<std::string> old_names;
+    for (const SubscriptionPtr& subscription : stored) old_names.insert(subscription->GetName());
+    std::set<std::string> superfluous_names = old_names;
+    for (const SubscriptionPtr& subscription : edited) superfluous_names.erase(subscription->GetName());
+
+    const std::unordered_set<SubscriptionPtr> unchanged(stored.begin(), stored.end());
+    for (const bool has_old_name : {false, true}) {
+        for (const SubscriptionPtr& subscription : edited) {
+            if (unchanged.contains(subscription) || old_names.contains(subscription->GetName()) != has_old_name)
+                continue;
+            db.WriteSynchronous(action::write_serialisable, StoredObject::From(*subscription));
+        }
+    }
+    for (const std::string& name : superfluous_names) {
+        db.WriteSynchronous(action::delete_serialisable_named, SERIALISABLE_TYPE_SUBSCRIPTION, name, std::nullopt);
+    }
 }
 
 }  // namespace
@@ -67,7 +83,7 @@ void ManageSubscriptions(FrameGUI& frame) {
                                                         context, *stored,
                                                         context.legacy_options().Load()->pause_subs_sync);
         });
-        if (edited) SaveSubscriptions(context.db(), *edited);
+        if (edited) SaveSubscriptions(context.db(), *stored, *edited);
     });
 }
 

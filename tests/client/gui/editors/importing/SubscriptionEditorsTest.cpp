@@ -90,13 +90,18 @@ protected:
     }
 };
 
-TEST_F(SubscriptionEditorsTest, OnlyApplyChangesTheStoredSubscriptions) {
-    for (const auto& stored : {MakeSubscription("cats", "site", {"cat"}), MakeSubscription("dogs", "site", {"dog"})}) {
-        context().db().WriteSynchronous(action::write_serialisable, StoredObject::From(*stored));
-    }
-    auto change_and = [](std::string button) {
-        return [button](wxDialog& dialog) {
+TEST_F(SubscriptionEditorsTest, OnlyApplyStoresAndOnlyWhatWasChanged) {
+    auto store = [this](const Subscription& subscription) {
+        context().db().WriteSynchronous(action::write_serialisable, StoredObject::From(subscription));
+    };
+    for (const char* name : {"cats", "dogs", "owls", "rats"}) store(*MakeSubscription(name, "site", {name}));
+    auto change_and = [&store](std::string button) {
+        return [&store, button](wxDialog& dialog) {
             EXPECT_TRUE(DaemonHold::IsHeld(DaemonHold::SUBSCRIPTIONS));
+            store(*MakeSubscription("rats", "site", {button}));
+            SelectListRows(dialog, {"owls"});
+            AnswerNextDialog("yes");
+            Click(dialog, "delete");
             SelectListRows(dialog, {"cats"});
             Click(dialog, "pause/resume");
             SelectListRows(dialog, {"dogs"});
@@ -108,11 +113,11 @@ TEST_F(SubscriptionEditorsTest, OnlyApplyChangesTheStoredSubscriptions) {
     };
 
     Manage(change_and("cancel"));
-    EXPECT_EQ(Describe(ReadStored()), "cats[cat] dogs[dog]");
+    EXPECT_EQ(Describe(ReadStored()), "cats[cats] dogs[dogs] owls[owls] rats[cancel]");
     EXPECT_FALSE(ReadStored()[0]->ToTuple().paused);
 
     Manage(change_and("apply"));
-    EXPECT_EQ(Describe(ReadStored()), "cats[cat] cats (1)[dog]");
+    EXPECT_EQ(Describe(ReadStored()), "cats[cats] cats (1)[dogs] rats[apply]");
     EXPECT_TRUE(ReadStored()[0]->ToTuple().paused);
 }
 
