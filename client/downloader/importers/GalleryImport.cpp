@@ -85,7 +85,12 @@ std::string GalleryImport::GetCurrentAction() const {
     Lock lock(lock_);
     if (!file_status_.empty()) return file_status_;
     if (!gallery_status_.empty()) return gallery_status_;
-    return gallery_seed_log_->WorkToDo() || file_seed_cache_->WorkToDo() ? "" : "done!";
+    if (gallery_seed_log_->WorkToDo() || file_seed_cache_->WorkToDo()) return "";
+    const GallerySeeds pages = gallery_seed_log_->GetGallerySeeds();
+    const bool has_failed = !pages.empty() && pages.back()->GetStatus() != STATUS_SUCCESSFUL_AND_NEW;
+    if (!has_failed || num_urls_found_ > 0) return "done!";
+    const std::string note = pages.back()->GetNote();
+    return note.substr(0, note.find('\n'));
 }
 
 GalleryImport::Status GalleryImport::GetStatus() const {

@@ -83,6 +83,13 @@ TEST_F(Galleries, ANetworkErrorDelaysBothQueues) {
     EXPECT_THAT(presented_, ElementsAre());
 }
 
+TEST_F(Galleries, ASearchThatTheSiteRefusesSaysSo) {
+    site_.RequireLogin(true);
+    auto import = std::make_shared<GalleryImport>("cat", "site", std::vector{site_.GetGalleryURL("cat")});
+    RunWhileTimePasses([&] { import->REPEATINGWorkOnGallery(); });
+    EXPECT_EQ("403", import->GetCurrentAction());
+}
+
 using URLImports = ImporterTest;
 
 TEST_F(URLImports, URLsOfAllKindsGetTheFixedTags) {
