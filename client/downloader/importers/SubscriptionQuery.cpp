@@ -3,10 +3,17 @@
 #include <fmt/format.h>
 
 #include "client/core/import_options/TagImportOptions.h"
+#include "client/downloader/seeds/GallerySeed.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {
+
+namespace {
+
+constexpr std::string_view REFUSED = "check failed: ";  // begins the note of a refused page
+
+}  // namespace
 
 SubscriptionQuery::SubscriptionQuery(std::string query_text)
     : state_{std::move(query_text)}, tag_import_options_(std::make_shared<TagImportOptions>()) {}
@@ -33,6 +40,37 @@ std::string SubscriptionQuery::GetNextCheckStatusString() const {
 void SubscriptionQuery::RegisterSyncComplete() {
     state_.last_check_time = GetNow();
     state_.check_now = false;
+    gallery_seed_log_->RemoveGallerySeeds(GetRefusedPages());
+}
+
+GallerySeeds SubscriptionQuery::GetRefusedPages() const {
+    GallerySeeds pages = gallery_seed_log_->GetGallerySeeds();
+    std::erase_if(pages, [](const GallerySeedPtr& page) { return !page->GetNote().starts_with(REFUSED); });
+    return pages;
+}
+
+void SubscriptionQuery::RegisterSyncFailure(const GallerySeedPtr& page) {
+    // The first tells since when it fails, and this one why. A site may refuse for months, several times a day.
+    GallerySeeds earlier = GetRefusedPages();
+    if (!earlier.empty()) earlier.erase(earlier.begin());
+    gallery_seed_log_->RemoveGallerySeeds(earlier);
+    page->SetStatus(page->GetStatus(), fmt::format("{}{}", REFUSED, page->GetNote()));
+    gallery_seed_log_->NotifyGallerySeedsUpdated({page});
+}
+
+std::optional<SubscriptionQuery::Failure> SubscriptionQuery::GetFailure() const {
+    const GallerySeeds pages = GetRefusedPages();
+    if (pages.empty()) return std::nullopt;
+    const std::string note = pages.back()->GetNote().substr(REFUSED.size());
+    return Failure{pages.front()->GetCreated(), note.substr(0, note.find('\n'))};
+}
+
+void SubscriptionQuery::ForgetFutureCheck() {
+    if (state_.last_check_time <= GetNow()) return;
+    state_.last_check_time = GetNow();
+    state_.next_check_time = 0;
+    if (IsDead()) state_.paused = false;  // there had been no new file for long, by that clock
+    state_.status = CHECKER_STATUS_OK;
 }
 
 void SubscriptionQuery::UpdateNextCheckTime(const CheckerOptions& checker_options) {

@@ -53,6 +53,14 @@ public:
     int64_t GetLastChecked() const { return state_.last_check_time; }
     std::string GetNextCheckStatusString() const;
     void RegisterSyncComplete();
+    // A check that the site refused does not count: the query stays due. The page says why, in the gallery log.
+    void RegisterSyncFailure(const GallerySeedPtr& page);
+    struct Failure {
+        int64_t since;
+        std::string note;  // the first line of the last page's
+    };
+    std::optional<Failure> GetFailure() const;  // none once a check has succeeded
+    void ForgetFutureCheck();                   // makes it due if it was last checked while the clock was ahead
     void UpdateNextCheckTime(const CheckerOptions& checker_options);  // may find that it is dead
     void Reset();                                                     // forgets its files and that it ever synced
 
@@ -79,6 +87,7 @@ protected:
 private:
     friend class Subscription;
 
+    GallerySeeds GetRefusedPages() const;  // since the last check that succeeded
     int64_t GetCompactionCutoff(const CheckerOptions& checker_options) const;
 
     State state_;

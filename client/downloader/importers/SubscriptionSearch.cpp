@@ -25,6 +25,20 @@ bool SubscriptionSearch::HasReachedLimit() const {
     return file_limit_ && std::ssize(new_seeds_) >= *file_limit_;
 }
 
+void SubscriptionSearch::PageIsDone(const GallerySeedPtr& page, const GallerySeed::Result& result) {
+    const bool is_gone = result.result_404 && !result.refused;
+    if (result.num_urls_total > 0 || result.added_new_gallery_pages || is_gone) return;
+    if (!empty_page_) empty_page_ = page;
+}
+
+// A login page, a check for robots and a list without files look alike to a parser. But a list shows the files that the
+// query knows, unless it ends before them: then some sites answer the request for one more page with an error, too.
+GallerySeedPtr SubscriptionSearch::GetRefusedPage() const {
+    const bool knows_files = query_.GetFileSeedCache()->size() > 0;
+    const bool is_whole_list = !knows_files && !new_seeds_.empty();
+    return saw_known_seed_ || is_whole_list || HasReachedLimit() ? nullptr : empty_page_;
+}
+
 FileSeedsAdded SubscriptionSearch::AddPage(const FileSeeds& seeds) {
     FileSeedsAdded page;
     auto stop = [&page](std::string reason) {

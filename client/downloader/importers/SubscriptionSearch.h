@@ -5,23 +5,27 @@
 #include <string>
 #include <unordered_set>
 
-#include "client/downloader/seeds/Importing.h"
+#include "client/downloader/seeds/GallerySeed.h"
 
 namespace tarvel::client {
 
 class SubscriptionQuery;
 
 // The stop rules of one sync of one subscription query: gathers the new file seeds page by page, and says when the
-// search has caught up or reached its limit. It does not change the query. For one thread.
+// search has caught up, reached its limit or failed. It does not change the query. For one thread.
 class SubscriptionSearch {
 public:
     SubscriptionSearch(std::string subscription_name, const SubscriptionQuery& query,
                        std::optional<int64_t> file_limit);
 
     FileSeedsAdded AddPage(const FileSeeds& seeds);
+    void PageIsDone(const GallerySeedPtr& page, const GallerySeed::Result& result);
 
     const FileSeeds& GetNewFileSeeds() const { return new_seeds_; }  // in the order of discovery
     bool HasReachedLimit() const;
+    // The page that brought nothing, if the site may have refused it and so have kept new files from the search. Else
+    // null.
+    GallerySeedPtr GetRefusedPage() const;
 
 private:
     std::string ReportLimit() const;  // returns the stop reason
@@ -32,6 +36,7 @@ private:
     FileSeeds new_seeds_;
     std::unordered_set<std::string> new_identities_;
     bool saw_known_seed_ = false;
+    GallerySeedPtr empty_page_;  // the first one
 };
 
 }  // namespace tarvel::client

@@ -20,6 +20,7 @@
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/base/text/Text.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
 
@@ -33,6 +34,8 @@ constexpr int64_t CANCELLED_FILES_DELAY = 300;
 constexpr int64_t INVALID_LOGIN_DELAY = 300;
 constexpr int64_t BANDWIDTH_THRESHOLD = 90;  // rules for shorter times only slow the work down
 constexpr double MESSAGE_DISPLAY_TIME = 5;
+constexpr int64_t PATIENCE_WITH_REFUSALS = 7 * 86400;
+constexpr int64_t MAX_FAILURES_TO_SHOW = 10;
 
 const char* ToText(bool value) {
     return value ? "True" : "False";
@@ -63,6 +66,7 @@ SubscriptionSync::SubscriptionSync(Subscription& subscription)
       job_key_(std::make_shared<JobKey>(JobKeyOptions{.cancellable = true})) {}
 
 void SubscriptionSync::Run() {
+    ForgetFutureTimes();
     if (!HasWork()) return;
     job_key_->SetVariable(popup_title, fmt::format("subscriptions - {}", name_));
     if (subscription_.presentation_.show_a_popup_while_working) {
@@ -77,9 +81,20 @@ void SubscriptionSync::Run() {
     Finish();
 }
 
+// What was planned while the system's clock was ahead may be years away.
+void SubscriptionSync::ForgetFutureTimes() {
+    for (const SubscriptionQueryPtr& query : settings_.queries) query->ForgetFutureCheck();
+    const ClientOptions& options = GetImportOptions();
+    const int64_t longest_delay =
+        std::max({options.GetInteger("subscription_network_error_delay"),
+                  options.GetInteger("subscription_other_error_delay"), CANCELLED_SEARCH_DELAY});
+    if (settings_.no_work_until > GetNow() + longest_delay) subscription_.ScrubDelay();
+}
+
 bool SubscriptionSync::HasWork() const {
     const bool no_delays = TimeHasPassed(settings_.no_work_until);
-    const bool can_sync = std::ranges::any_of(settings_.queries, &SubscriptionQuery::CanSync);
+    const bool can_sync =
+        std::ranges::any_of(settings_.queries, [this](const auto& query) { return CanCheck(*query); });
     const bool can_download = std::ranges::any_of(
         settings_.queries, [this](const auto& query) { return query->CanWorkOnFiles() && BandwidthOK(*query); });
     if (TG::subscription_report_mode) {
@@ -162,6 +177,16 @@ bool SubscriptionSync::BandwidthOK(const SubscriptionQuery& query) const {
     return ok;
 }
 
+// A search takes bandwidth even when there is none left, so it waits while the files that were found need it all.
+bool SubscriptionSync::CanCheck(const SubscriptionQuery& query) const {
+    if (!query.CanSync()) return false;
+    const int64_t num_files = query.GetNumURLsAndFailed().num_unknown;
+    if (num_files == 0 || query.ToTuple().check_now) return true;
+    const int64_t num_requests = 2 * num_files;  // the post's page, and the file
+    return GetImportContext().engine.bandwidth_manager().CanDoWork(subscription_.GetExampleNetworkContexts(query),
+                                                                   num_requests, num_files << 20, BANDWIDTH_THRESHOLD);
+}
+
 template <class Seed>
 bool SubscriptionSync::LoginOK(const SubscriptionQuery& query, const Seed* next_seed, const char* test_name,
                                const char* purpose) {
@@ -220,7 +245,8 @@ void SubscriptionSync::SyncQueries() {
     settings_.gug_key_and_name = gug->GetGUGKeyAndName();
 
     Queries queries = GetQueriesInOrder();
-    std::erase_if(queries, [](const auto& query) { return !query->CanSync(); });
+    std::erase_if(queries, [this](const auto& query) { return !CanCheck(*query); });
+    ScopeExit report([this] { ReportFailures(); });
     int64_t number = 0;
     for (const SubscriptionQueryPtr& query : queries) {
         std::string prefix = "synchronising";
@@ -259,6 +285,7 @@ bool SubscriptionSync::SyncQuery(SubscriptionQuery& query, const GUGBase& gug, c
     }
 
     // Only a complete search is queued: the next one would stop at these URLs and never see those behind them.
+    if (IsToTryAgain(query, search)) return true;
     const FileSeeds& found = search.GetNewFileSeeds();
     query.GetFileSeedCache()->AddFileSeeds({found.rbegin(), found.rend()});
     query.RegisterSyncComplete();
@@ -297,15 +324,56 @@ bool SubscriptionSync::SearchPages(SubscriptionQuery& query, SubscriptionSearch&
         if (job_key_->IsCancelled()) return end_with_delay("gallery parsing cancelled, likely by user");
 
         show(fmt::format("found {} new urls, checking next page", ToHumanInt(std::ssize(search.GetNewFileSeeds()))));
-        // A page that cannot be parsed only ends the search: some sites answer so to a request past their last page.
-        const GallerySeed::Result result = page->WorkOnURL(log, work);
+        GallerySeed::Result result;
+        try {
+            result = page->WorkOnURL(log, work);
+        } catch (const MissingCredentialsException&) {
+            // Other network errors are the site's, but this one may be the query's alone, as status 403 is.
+        }
         if (result.cancelled) return end_with_delay("gallery network job cancelled, likely by user");
+        search.PageIsDone(page, result);
         if (search.HasReachedLimit()) {
             stop_reason = query.IsInitialSync() ? "hit initial file limit" : "hit periodic file limit";
             break;
         }
     }
     return true;
+}
+
+// Whether the site has refused a page. The query then stays due, and the others go on. But a site may refuse for good:
+// after a while, what was found is better than nothing, and a query without any new file may die.
+bool SubscriptionSync::IsToTryAgain(SubscriptionQuery& query, const SubscriptionSearch& search) {
+    const GallerySeedPtr page = search.GetRefusedPage();
+    if (!page) return false;
+    const std::optional<SubscriptionQuery::Failure> before = query.GetFailure();
+    const bool may_die = search.GetNewFileSeeds().empty() && !query.IsInitialSync();
+    const int64_t patience = may_die ? settings_.checker_options->death_file_velocity.seconds : PATIENCE_WITH_REFUSALS;
+    // Only a clock that was ahead then leaves a first failure in the future.
+    if (before && std::abs(GetNow() - before->since) > patience) {
+        if (const auto num_found = std::ssize(search.GetNewFileSeeds()); num_found > 0) {
+            ShowText(
+                fmt::format("The query {} is still refused a part of its search, so it takes the {} new files that it "
+                            "found. Older ones may be missing.",
+                            NameQuery(query), ToHumanInt(num_found)));
+        }
+        return false;
+    }
+
+    query.RegisterSyncFailure(page);
+    if (!before) failures_.push_back(fmt::format("{}: {}", query.GetHumanName(), query.GetFailure()->note));
+    return true;
+}
+
+void SubscriptionSync::ReportFailures() {
+    if (failures_.empty()) return;
+    if (const auto num_hidden = std::ssize(failures_) - MAX_FAILURES_TO_SHOW; num_hidden > 0) {
+        failures_.resize(MAX_FAILURES_TO_SHOW);
+        failures_.push_back(fmt::format("and {} more", ToHumanInt(num_hidden)));
+    }
+    ShowText(fmt::format(
+        "The subscription \"{}\" could not check these queries, and will try again:\n\n{}\n\nDoes the site want "
+        "you to log in? Could the query text have a typo, like a missing underscore?",
+        name_, JoinTexts(failures_, "\n")));
 }
 
 void SubscriptionSync::ReportOnQuery(const SubscriptionQuery& query, bool was_initial_sync) {

@@ -20,6 +20,7 @@ public:
 private:
     using Queries = std::vector<SubscriptionQueryPtr>;
 
+    void ForgetFutureTimes();
     bool HasWork() const;
     void WorkAndHandleErrors();
     void Finish();
@@ -31,6 +32,7 @@ private:
 
     // ---- checks before work
     bool BandwidthOK(const SubscriptionQuery& query) const;
+    bool CanCheck(const SubscriptionQuery& query) const;
     bool FileLoginOK(const SubscriptionQuery& query);
     bool SyncLoginOK(const SubscriptionQuery& query);
     template <class Seed>
@@ -41,7 +43,9 @@ private:
     bool SyncQuery(SubscriptionQuery& query, const GUGBase& gug, const std::string& prefix);
     bool SearchPages(SubscriptionQuery& query, SubscriptionSearch& search, const std::string& prefix,
                      std::string& stop_reason);
+    bool IsToTryAgain(SubscriptionQuery& query, const SubscriptionSearch& search);
     void ReportOnQuery(const SubscriptionQuery& query, bool was_initial_sync);
+    void ReportFailures();
 
     // ---- downloading
     void WorkOnFiles();
@@ -55,6 +59,7 @@ private:
     const std::string name_;
     const JobKeyPtr job_key_;
     bool warned_of_bandwidth_ = false;
+    std::vector<std::string> failures_;  // of the queries that were well before
     int64_t num_file_errors_ = 0;
 };
 

@@ -246,6 +246,7 @@ GallerySeed::Result GallerySeed::WorkOnURL(GallerySeedLog& log, const Work& work
         failure.ShowAndWait(work.hooks.status_hook);
         if (failure.network_error) throw;
         result.result_404 = failure.not_found;
+        result.refused = failure.refused;
         result.cancelled = failure.cancelled;
     }
     return result;

@@ -51,6 +51,7 @@ public:
         int64_t num_urls_already_in_file_seed_cache = 0;
         int64_t num_urls_total = 0;
         bool result_404 = false;  // or 403
+        bool refused = false;     // status 403
         bool added_new_gallery_pages = false;
         std::string stop_reason;
         bool cancelled = false;  // the user cancelled the download

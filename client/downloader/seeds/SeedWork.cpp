@@ -63,7 +63,7 @@ URLFailure::URLFailure(const std::string& url) {
         return;
     } catch (const InsufficientCredentialsException&) {
         note = "403";
-        not_found = true;
+        not_found = refused = true;
         return;
     } catch (const NotFoundException&) {
         note = "404";

@@ -56,6 +56,7 @@ struct URLFailure {
     std::string note;
     bool cancelled = false;
     bool not_found = false;  // status 403 or 404
+    bool refused = false;    // status 403
     bool network_error = false;
 };
 

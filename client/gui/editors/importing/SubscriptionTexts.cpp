@@ -44,11 +44,24 @@ ListCell GetQueryStatusCell(const std::vector<SubscriptionQueryPtr>& queries) {
     return {queries.empty() ? "no queries" : text, std::tuple(queries.size(), num_paused, num_dead)};
 }
 
+// What the site answered to the checks that failed, or nothing.
+std::string GetFailuresText(const std::vector<SubscriptionQueryPtr>& queries) {
+    std::string first;
+    int64_t num_failures = 0;
+    for (const SubscriptionQueryPtr& query : queries) {
+        const auto failure = query->GetFailure();
+        if (failure && ++num_failures == 1) first = fmt::format("{}: {}", query->GetHumanName(), failure->note);
+    }
+    if (num_failures <= 1) return num_failures == 0 ? "" : fmt::format("check failed - {}", first);
+    return fmt::format("{} checks failed - {}", ToHumanInt(num_failures), first);
+}
+
 ListCell GetDelayCell(const Subscription& subscription) {
     const Subscription::Settings& settings = subscription.ToTuple();
     if (!TimeHasPassed(settings.no_work_until)) {
         return {GetRetryText(settings, " - "), GetTimeDeltaUntilTime(settings.no_work_until)};
     }
+    if (std::string failures = GetFailuresText(subscription.GetQueries()); !failures.empty()) return {failures, 1};
     const auto [least, most] = subscription.GetBandwidthWaitingEstimateMinMax();
     if (most == 0) return {"", 0};
     if (least == 0) return {fmt::format("bandwidth: some ok, some up to {}", GetDurationText(most)), most};
@@ -84,6 +97,8 @@ ListRow GetSubscriptionQueryRow(const Subscription& subscription, const Subscrip
     const CheckerOptions& checker = *subscription.ToTuple().checker_options;
     const CheckerOptions::Velocity velocity = checker.GetRawCurrentVelocity(cache, state.last_check_time);
     const int64_t wait = subscription.GetBandwidthWaitingEstimate(query);
+    const auto failure = query.GetFailure();
+    const std::string bandwidth = wait == 0 ? "" : fmt::format("bandwidth: {}", GetDurationText(wait));
     return {query.GetHumanName(),
             GetFlagCell(state.paused),
             {state.status == CHECKER_STATUS_OK ? "ok" : "dead", state.status},
@@ -92,13 +107,15 @@ ListRow GetSubscriptionQueryRow(const Subscription& subscription, const Subscrip
             {query.GetNextCheckStatusString(), state.next_check_time},
             {checker.GetPrettyCurrentVelocity(cache, state.last_check_time, true),
              std::pair(velocity.files, velocity.seconds)},
-            {wait == 0 ? "" : fmt::format("bandwidth: {}", GetDurationText(wait)), wait},
+            {failure ? fmt::format("check failed: {}", failure->note) : bandwidth, wait},
             GetItemsCell(cache.GetStatus())};
 }
 
 std::string GetSubscriptionDelayText(const Subscription& subscription) {
     const Subscription::Settings& settings = subscription.ToTuple();
-    return TimeHasPassed(settings.no_work_until) ? "no recent errors" : GetRetryText(settings, " ");
+    if (!TimeHasPassed(settings.no_work_until)) return GetRetryText(settings, " ");
+    const std::string failures = GetFailuresText(subscription.GetQueries());
+    return failures.empty() ? "no recent errors" : failures;
 }
 
 std::string ReadQueryQualityInfo(TarvelDB& db, const std::string& name, const FileSeedCache& cache) {

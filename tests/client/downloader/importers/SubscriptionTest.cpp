@@ -43,8 +43,9 @@ protected:
     std::string GetLastPageNote() { return LoadQuery()->GetGallerySeedLog()->GetGallerySeeds().back()->GetNote(); }
 
     void RunDaemon() { RunWhileTimePasses(DAEMONSynchroniseSubscriptions); }
+    void WaitForNextCheck() { clock_.Set(static_cast<double>(LoadQuery()->ToTuple().next_check_time + 1)); }
     void RunNextCheck() {
-        clock_.Set(static_cast<double>(LoadQuery()->ToTuple().next_check_time + 1));
+        WaitForNextCheck();
         site_.ClearRequests();
         RunDaemon();
     }
@@ -166,6 +167,72 @@ TEST_F(Subscriptions, ErrorsDelayIt) {
     EXPECT_NEAR(129600, Load()->ToTuple().no_work_until - GetNow(), 3600);
 }
 
+TEST_F(Subscriptions, ARefusedPageHidesNoFile) {
+    int num_posts = site_.AddPosts(3, {.tags = {"cat"}});
+    Store(Make("pets", {"cat"}));
+    RunDaemon();
+    const test::WebAnswer refusals[] = {
+        test::WebAnswer::Status(403), test::WebAnswer::Status(401), {.body = "<h1>Are you a robot?</h1>"}};
+    for (const test::WebAnswer& refusal : refusals) {
+        const int num_known = num_posts;
+        num_posts = site_.AddPosts(7, {.tags = {"cat"}});
+        site_.Alter("/gallery?page=2*", [&](test::WebAnswer& answer) { answer = refusal; }, 1);
+        WaitForNextCheck();
+        RunDaemon();
+        EXPECT_EQ(num_known, LoadQuery()->GetNumURLsAndFailed().num_urls);
+        EXPECT_TRUE(LoadQuery()->GetFailure());
+
+        RunDaemon();
+        EXPECT_EQ(num_posts, LoadQuery()->GetFileSeedCache()->GetFileSeedCount(STATUS_SUCCESSFUL_AND_NEW));
+        EXPECT_FALSE(LoadQuery()->GetFailure());
+    }
+    for (int post = 1; post <= num_posts; ++post) {
+        EXPECT_EQ(1, site_.CountRequests(fmt::format("/file/{}/*", post)));
+    }
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("\n\ncat: 403\n\n"), HasSubstr("\n\ncat: 401: status 401"),
+                                          HasSubstr("\n\ncat: The parser found nothing in the document!\n\n")));
+}
+
+TEST_F(Subscriptions, AQueryOutlivesAnExpiredLoginAndSaysSoOnce) {
+    site_.AddPosts(2, {.tags = {"cat"}});
+    site_.AddPosts(2, {.tags = {"dog"}});
+    site_.Alter("/gallery?page=1&tags=cat", [](test::WebAnswer& answer) { answer.body = "<h1>Back at noon</h1>"; }, 1);
+    Store(Make("pets", {"cat", "dog"}));
+    RunDaemon();
+    RunDaemon();
+    EXPECT_EQ("2 successful", LoadQuery()->GetFileSeedCache()->GetStatus().status);
+
+    site_.RequireLogin(true);
+    for (int month = 0; month < 5; ++month) {
+        clock_.Advance(30 * 86400);
+        RunDaemon();
+    }
+    site_.RequireLogin(false);
+    site_.AddPosts(2, {.tags = {"cat"}});
+    RunDaemon();
+    EXPECT_EQ("4 successful", LoadQuery()->GetFileSeedCache()->GetStatus().status);
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("\n\ncat: The parser found nothing"),
+                                          testing::AllOf(HasSubstr("cat: 403"), HasSubstr("dog: 403"))));
+}
+
+TEST_F(Subscriptions, WhatASiteRefusesForGoodEndsTheWait) {
+    site_.AddPosts(2, {.tags = {"cat"}});
+    Store(Make("pets", {"cat", "typo"}));
+    RunDaemon();
+    site_.AddPosts(7, {.tags = {"cat"}});
+    site_.Fail("/gallery?page=2*", 403);
+    WaitForNextCheck();
+    RunDaemon();
+    clock_.Advance(8 * 86400);
+    RunDaemon();
+    EXPECT_EQ("7 successful", LoadQuery()->GetFileSeedCache()->GetStatus().status);
+    EXPECT_TRUE(Load()->GetQueries()[1]->IsDead());
+    EXPECT_THAT(shown_.Get(),
+                testing::UnorderedElementsAre(HasSubstr("typo: The parser found nothing"), HasSubstr("cat: 403"),
+                                              HasSubstr("so it takes the 5 new files that it found"),
+                                              HasSubstr("did not find any files on its first sync!")));
+}
+
 TEST_F(Subscriptions, AnEmptyAnswerPastTheLastPageEndsTheSearch) {
     site_.AddPosts(2, {.tags = {"cat"}});
     auto read_list = [](const char* key, URLType type) {
@@ -201,6 +268,48 @@ TEST_F(Subscriptions, FilesWaitForBandwidth) {
     EXPECT_THAT(shown_.Get(), ElementsAre(StartsWith("FYI: The query \"cat\" for subscription \"pets\" performed")));
     EXPECT_EQ(2, LoadQuery()->GetNumURLsAndFailed().num_unknown);
     EXPECT_GT(Load()->GetBandwidthWaitingEstimateMinMax().first, 3600);
+}
+
+TEST_F(Subscriptions, ASearchLeavesTheBandwidthToTheFilesThatWait) {
+    site_.AddPosts(5, {.tags = {"cat"}});
+    BandwidthRules rules;
+    rules.AddRule(BANDWIDTH_TYPE_REQUESTS, 86400, 2);
+    engine_->bandwidth_manager().SetRules(NetworkContext(NETWORK_CONTEXT_DOMAIN), rules);
+    Store(Make("pets", {"cat"}));
+    RunDaemon();
+    for (int day = 0; day < 5; ++day) {
+        EXPECT_GT(LoadQuery()->GetNumURLsAndFailed().num_unknown, 0);
+        clock_.Advance(2 * 86400);
+        RunDaemon();
+    }
+    EXPECT_EQ("5 successful", LoadQuery()->GetFileSeedCache()->GetStatus().status);
+    EXPECT_EQ(1, site_.CountRequests("/gallery*"));
+}
+
+TEST_F(Subscriptions, AClockThatWasAheadHoldsNothingUp) {
+    site_.AddPosts(2, {.tags = {"cat"}});
+    for (const char* name : {"pets", "delayed"}) {
+        SubscriptionPtr subscription = Make(name, {"cat"});
+        subscription->SetCheckerOptions(
+            std::make_shared<CheckerOptions>(1, 86400, 86400, CheckerOptions::Velocity{1, 86400 * 30}));
+        Store(subscription);
+    }
+    RunDaemon();
+    const double now = GetNowFloat();
+    clock_.Advance(365 * 86400);
+    site_.Fail("/gallery*", 500, 1);
+    RunDaemon();
+    EXPECT_NE(Load()->GetQueries()[0]->IsDead(), Load("delayed")->GetQueries()[0]->IsDead());
+
+    clock_.Set(now + 2 * 86400);
+    site_.AddPost({.tags = {"cat"}});
+    RunDaemon();
+    for (const char* name : {"pets", "delayed"}) {
+        const SubscriptionQueryPtr query = Load(name)->GetQueries()[0];
+        EXPECT_EQ(3, query->GetNumURLsAndFailed().num_urls);
+        EXPECT_NEAR(GetNow() + 86400, query->ToTuple().next_check_time, 86400);
+        EXPECT_FALSE(query->IsPaused());
+    }
 }
 
 TEST_F(Subscriptions, AnInvalidLoginOrAMissingGeneratorPausesIt) {

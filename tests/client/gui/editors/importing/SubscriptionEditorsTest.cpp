@@ -5,6 +5,7 @@
 #include "client/core/jobs/DaemonHold.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/downloader/seeds/FileSeed.h"
+#include "client/downloader/seeds/GallerySeed.h"
 #include "client/gui/editors/importing/EditSubscriptionPanel.h"
 #include "client/gui/editors/importing/EditSubscriptionsPanel.h"
 #include "client/gui/editors/importing/SubscriptionTexts.h"
@@ -226,6 +227,19 @@ TEST_F(SubscriptionEditorsTest, CheckNowEndsTheDelayAndLeavesTheOriginalAlone) {
     });
     EditInDialog<EditSubscriptionPanel>(main_frame(), "edit subscription", context(), *original);
     EXPECT_TRUE(original->GetQueries()[0]->IsPaused());
+}
+
+TEST_F(SubscriptionEditorsTest, TheListSaysWhatTheSiteAnswered) {
+    const SubscriptionPtr subscription = MakeSubscription("s", "site", {"cat", "dog"});
+    for (const auto& query : subscription->GetQueries()) {
+        const auto page = std::make_shared<GallerySeed>("https://a.localhost/" + query->GetQueryText());
+        query->GetGallerySeedLog()->AddGallerySeeds({page});
+        page->SetStatus(STATUS_VETOED, "403");
+        query->RegisterSyncFailure(page);
+    }
+    auto& list = ShowList({subscription});
+    EXPECT_THAT(GetListColumn(list, 5), ElementsAre("2 checks failed - cat: 403"));
+    Screenshot(list, "failed_checks");
 }
 
 TEST_F(SubscriptionEditorsTest, QualityCountsWhatBecameOfTheFiles) {
