@@ -108,6 +108,11 @@ std::string RemoveUserInfo(std::string_view url) {
     return parts.Join();
 }
 
+std::string GetLoggableURL(std::string_view url_or_path) {
+    if (!HasText(url_or_path, "://")) return std::string(url_or_path);
+    return RemoveUserInfo(url_or_path.substr(0, url_or_path.find_first_of("?#")));
+}
+
 std::string_view RemovePort(std::string_view domain) {
     size_t colon = domain.rfind(':');
     return colon == NPOS || domain.ends_with(']') ? domain : domain.substr(0, colon);

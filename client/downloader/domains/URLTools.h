@@ -29,6 +29,8 @@ struct URLParts {
 std::vector<std::string_view> SplitAt(std::string_view text, char separator);
 
 std::string RemoveUserInfo(std::string_view url);  // its "user:password@"
+// For the log, which people show to others: without what may hold a password or a key. A path stays as it is.
+std::string GetLoggableURL(std::string_view url_or_path);
 std::string ConvertURLIntoSecondLevelDomain(std::string_view url);
 std::string_view RemovePort(std::string_view domain);
 // Whether `test_domain` is `domain`, perhaps after one label such as "www" or "www2".

@@ -4,6 +4,7 @@
 
 #include <fmt/format.h>
 
+#include "client/downloader/domains/URLTools.h"
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/network/NetworkJob.h"
 #include "client/downloader/parsing/ResolveURL.h"
@@ -32,7 +33,7 @@ std::optional<std::string> FetchLinkedPage(NetworkEngine& engine, JobKey& job_ke
         job_key.SetVariable(script_status, "404 - nothing found");
     } catch (const NetworkException&) {
         job_key.SetVariable(script_status, "Network error! Details written to log.");
-        Print(fmt::format("Problem fetching {}:", url));
+        Print(fmt::format("Problem fetching {}:", GetLoggableURL(url)));
         PrintException();
     }
     SleepUnlessShuttingDown(2);

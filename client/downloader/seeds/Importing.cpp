@@ -169,7 +169,7 @@ void THREADDownloadURLs(const JobKeyPtr& job_key, const std::vector<std::string>
             },
             [&] {
                 ++counts[STATUS_ERROR];
-                Print(fmt::format("{} failed to import!\n{}", RemoveUserInfo(url), DescribeError().trace));
+                Print(fmt::format("{} failed to import!\n{}", GetLoggableURL(url), DescribeError().trace));
             });
         job_key->DeleteVariable(popup_text_2);
     }

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/downloader/domains/URLTools.h"
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/seeds/ImportContext.h"
 #include "foundation/base/Exceptions.h"
@@ -49,7 +50,7 @@ void RethrowIfShutdown() {
 
 std::string MakeErrorNote(const std::string& seed_data, std::exception_ptr error) {
     ErrorDescription description = DescribeError(std::move(error));
-    Print(fmt::format("Error when processing {} !\n{}", RemoveUserInfo(seed_data), description.trace));
+    Print(fmt::format("Error when processing {} !\n{}", GetLoggableURL(seed_data), description.trace));
     return fmt::format("{}… (Copy note to see full error)\n{}", description.text.substr(0, description.text.find('\n')),
                        description.trace);
 }

@@ -23,6 +23,11 @@ TEST(URLTools, NormalisingKeepsWhatAURLMeans) {
     EXPECT_EQ(ConvertURLIntoDomain("http://me:sec@ret@A.com:8080/x@y"), "A.com:8080");
 }
 
+TEST(URLTools, TheLogGetsNoSecrets) {
+    EXPECT_EQ(GetLoggableURL("https://me:pw@a.com/posts?api_key=1#key"), "https://a.com/posts");
+    EXPECT_EQ(GetLoggableURL("/home/me/what?.png"), "/home/me/what?.png");
+}
+
 TEST(URLTools, AddressesHaveNoParentDomain) {
     EXPECT_EQ(ConvertDomainIntoSecondLevelDomain("www.site.example.com:80"), "example.com:80");
     for (const char* address : {"localhost:80", "127.0.0.1:80", "[::1]:80", "[::ffff:127.0.0.1]:80"}) {
