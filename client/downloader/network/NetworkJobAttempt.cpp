@@ -126,7 +126,10 @@ HttpClientRequest NetworkJob::Attempt::MakeRequest(const std::string& url, bool 
 
     request.headers = engine_.domain_manager().GetHeaders(GetContextsFor(url, trusted));
     job_.PrepareRequest(engine_, request);
-    if (job_.arguments_.referral_url) request.headers["referer"] = MakeReferer(*job_.arguments_.referral_url);
+    const std::string referral_url = job_.arguments_.referral_url.value_or("");
+    // Everybody on the way could read the search, or the key, of an encrypted page.
+    const bool would_leak = URLParts::Split(referral_url).scheme == "https" && !request.url.origin.secure;
+    if (!referral_url.empty() && !would_leak) request.headers["referer"] = MakeReferer(referral_url);
     if (trusted) {
         Lock lock(job_.lock_);
         for (const auto& [name, value] : job_.additional_headers_) request.headers[name] = value;

@@ -30,6 +30,9 @@ TEST_F(Job, SendsALegalRequestAndKeepsTheConnection) {
     EXPECT_EQ(requests[1].GetHeader("User-Agent"), "custom");
     EXPECT_EQ(requests[0].connection, requests[1].connection);
 
+    EXPECT_EQ(Finish(Make(server_.GetURL("/"), "GET", {.referral_url = "https://a.com/?key=1"})), "hello");
+    EXPECT_FALSE(server_.GetRequests().back().GetHeader("Referer"));
+
     EXPECT_EQ(Finish(Make(server_.GetURL("/", "Bücher.localhost"))), "hello");
     EXPECT_EQ(server_.GetRequests().back().GetHeader("Host"), server_.GetDomain("xn--bcher-kva.localhost"));
 }
