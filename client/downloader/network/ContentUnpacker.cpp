@@ -2,7 +2,6 @@
 
 #include <new>
 
-#include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
@@ -28,8 +27,8 @@ ContentUnpacker::~ContentUnpacker() {
     inflateEnd(&stream_);
 }
 
-void ContentUnpacker::Unpack(std::string_view packed, const std::function<void(std::string_view)>& take) {
-    if (packed.empty()) return;
+bool ContentUnpacker::Unpack(std::string_view packed, const std::function<void(std::string_view)>& take) {
+    if (packed.empty()) return true;
     auto* bytes = reinterpret_cast<Bytef*>(const_cast<char*>(packed.data()));
     const bool is_first = stream_.total_in == 0;
     stream_.next_in = bytes;
@@ -45,12 +44,11 @@ void ContentUnpacker::Unpack(std::string_view packed, const std::function<void(s
             stream_.avail_in = static_cast<uInt>(packed.size());
             result = inflate(&stream_, Z_NO_FLUSH);
         }
-        if (result != Z_OK && result != Z_STREAM_END && result != Z_BUF_ERROR) {
-            throw NetworkException("The server's compressed answer was damaged!");
-        }
+        if (result != Z_OK && result != Z_STREAM_END && result != Z_BUF_ERROR) return false;
         has_ended_ = result == Z_STREAM_END;
         take({piece, sizeof piece - stream_.avail_out});
     } while (stream_.avail_in > 0 || (stream_.avail_out == 0 && !has_ended_));
+    return true;
 }
 
 }  // namespace tarvel::client

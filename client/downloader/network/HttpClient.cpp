@@ -64,6 +64,7 @@ public:
             Check(curl_multi_perform(multi, &running));
             if (error_) std::rethrow_exception(error_);
             if (needs_curl_to_unpack_) return {TransferResult::STOPPED};
+            if (is_damaged_) return {TransferResult::BROKEN};
             if (!stopped_) Flush();
             if (!running && !stopped_) return GetResult(multi);
             if (stopped_ || listener_.ShouldStop()) return {TransferResult::STOPPED};
@@ -256,9 +257,10 @@ private:
 
     void OnBody(std::string_view data) {
         if (!unpacker_) return Collect(data);
-        unpacker_->Unpack(data, [this](std::string_view piece) {
+        is_damaged_ = !unpacker_->Unpack(data, [this](std::string_view piece) {
             if (!stopped_) Collect(piece);
         });
+        stopped_ |= is_damaged_;
     }
 
     void Collect(std::string_view data) {
@@ -323,6 +325,7 @@ private:
     bool has_headers_ = false;
     bool is_packed_ = false;
     bool needs_curl_to_unpack_ = false;
+    bool is_damaged_ = false;
     std::optional<ContentUnpacker> unpacker_;
     bool stopped_ = false;
     std::exception_ptr error_;

@@ -61,6 +61,17 @@ TEST_F(Job, ACompressedAnswerThatEndsTooEarlyIsNotWhole) {
     }
 }
 
+TEST_F(Job, FetchesAnAnswerPlainThatIsWronglyCompressed) {
+    const std::string gzip("\x1f\x8b\x08\0\0\0\0\0\0\x03\x4b\x4c\x4a\x06\0\xc2\x41\x24\x35\x03\0\0\0", 23);
+    for (const std::string& body : {gzip + "\n", gzip + gzip, std::string("abc")}) {
+        server_.Handle("/", [body](const test::WebRequest& request) -> WebAnswer {
+            if (request.GetHeader("Accept-Encoding") == "identity") return {.body = "plain"};
+            return {.body = body, .headers = {{"Content-Encoding", "gzip"}}};
+        });
+        EXPECT_EQ(Get("/"), "plain");
+    }
+}
+
 TEST_F(Job, UnpacksEveryUsualCompression) {
     const std::pair<const char*, std::string> cases[] = {
         {"deflate", std::string("\x78\x9c\x4b\x4c\x4a\x06\0\x02\x4d\x01\x27", 11)},
