@@ -266,7 +266,11 @@ NetworkEngine::Verdict NetworkEngine::ProcessReadyJob(const NetworkJobPtr& job) 
     const std::string& domain = job->GetSecondLevelDomain();
     auto running = running_per_domain_.find(domain);
 
-    if (std::ssize(jobs_[JOB_STATUS_RUNNING]) >= max_jobs_) {
+    // Those that wait for their sites, for up to an hour, must not hold up the others.
+    const auto num_active = std::ranges::count_if(
+        jobs_[JOB_STATUS_RUNNING], [](const auto& running) { return !running->CurrentlyWaitingOnConnectionError(); });
+
+    if (num_active >= max_jobs_) {
         job->SetStatus("waiting for a slot…");
     } else if (client_.options.GetBoolean("pause_all_new_network_traffic")) {
         Postpone(*job, "all new network traffic is paused…", 2);

@@ -418,9 +418,15 @@ void NetworkJob::SendWithRetries(NetworkEngine& engine) {
         Attempt attempt(*this, engine, may_be_compressed);
         TransferResult result = attempt.Run();
         bool is_last = attempt_number >= request_limit;
+        const int64_t pause = 10 * attempt_number;
 
         switch (result.outcome) {
             case TransferResult::COMPLETE: {
+                if (const auto requested = attempt.GetRequestedWait(); requested && !is_last) {
+                    WaitBeforeRetry("the site is busy", std::max(*requested, pause));
+                    break;
+                }
+                attempt.Finish();
                 Lock lock(lock_);
                 return done_.Set();
             }
@@ -431,15 +437,15 @@ void NetworkJob::SendWithRetries(NetworkEngine& engine) {
                     throw NetworkException(
                         fmt::format("Ran out of reattempts on this error: {}", attempt.DescribeIncompleteResponse()));
                 }
-                WaitBeforeRetry("server suddenly stopped delivering data", attempt_number);
+                WaitBeforeRetry("server suddenly stopped delivering data", pause);
                 break;
             case TransferResult::BROKEN:
                 if (is_last) throw ConnectionException("Unable to complete request--it broke mid-way!");
-                WaitBeforeRetry("connection broke mid-request", attempt_number);
+                WaitBeforeRetry("connection broke mid-request", pause);
                 break;
             case TransferResult::READ_TIMED_OUT:
                 if (is_last) throw ConnectionException("Connection successful, but reading response timed out!");
-                WaitBeforeRetry("read timed out", attempt_number);
+                WaitBeforeRetry("read timed out", pause);
                 break;
             case TransferResult::CONNECTION_FAILED:
                 // When only a redirect's target failed, a POST has been sent, and must not be sent again.
@@ -447,7 +453,7 @@ void NetworkJob::SendWithRetries(NetworkEngine& engine) {
                     Print(fmt::format("Could not connect for a request to {}: {}", domain_, result.detail));
                     throw ConnectionException("Could not connect!");
                 }
-                WaitBeforeRetry("connection failed", attempt_number);
+                WaitBeforeRetry("connection failed", pause);
                 break;
         }
     }
@@ -460,8 +466,8 @@ int NetworkJob::GetMaxConnectionAttempts() const {
     return max_connection_attempts_;
 }
 
-void NetworkJob::WaitBeforeRetry(std::string_view reason, int attempt_number) {
-    const int64_t end = GetSecondsOfUptime() + 10 * attempt_number;
+void NetworkJob::WaitBeforeRetry(std::string_view reason, int64_t seconds) {
+    const int64_t end = GetSecondsOfUptime() + seconds;
     auto show = [&] {
         const auto left = static_cast<double>(std::max<int64_t>(end - GetSecondsOfUptime(), 0));
         SetStatus(fmt::format("{} - retrying in {}", reason, TimeDeltaToPrettyTimeDelta(left)));

@@ -150,7 +150,7 @@ private:
     bool DoObeysBandwidth() const REQUIRES(lock_);
     void WaitForBandwidth(int64_t estimate, const NetworkContext& context) REQUIRES(lock_);
     void SendWithRetries(NetworkEngine& engine);
-    void WaitBeforeRetry(std::string_view reason, int attempt_number);
+    void WaitBeforeRetry(std::string_view reason, int64_t seconds);
     int GetMaxConnectionAttempts() const EXCLUDES(lock_);
 
     const std::string method_;

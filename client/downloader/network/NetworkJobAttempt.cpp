@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fcntl.h>
 
+#include <curl/curl.h>
 #include <fmt/format.h>
 
 #include "client/core/import_options/FileImportOptions.h"
@@ -30,6 +31,7 @@ constexpr int64_t MAX_REDIRECT_BODY_SIZE = 65536;
 // Of a large answer. Files that are worth compressing shrink to a tenth; only a decompression bomb shrinks to less than
 // a hundredth, and it would fill the disk.
 constexpr int64_t MAX_COMPRESSION_RATIO = 100;
+constexpr int64_t MAX_REQUESTED_WAIT = 3600;
 
 bool IsRedirect(int status) {
     return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
@@ -59,6 +61,17 @@ std::optional<std::string> GetCharset(std::string_view content_type) {
         return text.substr(8);
     }
     return std::nullopt;
+}
+
+// Reads a "Retry-After" header: seconds, or a date, which goes by the server's clock.
+std::optional<int64_t> ReadRetryAfter(const HttpClientResponse& response) {
+    const std::optional<std::string> text = response.GetHeader("retry-after");
+    if (!text) return std::nullopt;
+    if (const auto seconds = ReadDecimalInteger(*text)) return std::max<int64_t>(*seconds, 0);
+    const time_t time = curl_getdate(text->c_str(), nullptr);
+    if (time == -1) return std::nullopt;
+    const time_t server_time = curl_getdate(response.GetHeader("date").value_or("").c_str(), nullptr);
+    return std::max<int64_t>(time - (server_time == -1 ? GetNow() : server_time), 0);
 }
 
 std::string MakeReferer(std::string_view referral_url) {
@@ -96,7 +109,6 @@ TransferResult NetworkJob::Attempt::Run() {
                 status_ != 204 && status_ != 304) {
                 result.outcome = TransferResult::INCOMPLETE;
             }
-            if (result.outcome == TransferResult::COMPLETE) Finish();
             return result;
         }
         url = FollowRedirect(url, *redirect_);
@@ -203,6 +215,7 @@ void NetworkJob::Attempt::BeginAnswer(const HttpClientResponse& response) {
     }
     declared_size_ = ReadDecimalInteger(response.GetHeader("content-length").value_or(""));
     if (declared_size_ < 0) declared_size_.reset();
+    if (status_ == 429 || status_ == 503) retry_after_ = ReadRetryAfter(response);
     {
         Lock lock(job_.lock_);
         job_.content_type_ = content_type;
@@ -285,6 +298,12 @@ bool NetworkJob::Attempt::ShouldStop() {
     return job_.IsDone() || (redirect_ && wire_size_ > MAX_REDIRECT_BODY_SIZE);
 }
 
+// A login that waited would hold up those of all sites, and a repository is asked again by its own rules.
+std::optional<int64_t> NetworkJob::Attempt::GetRequestedWait() const {
+    const bool may_wait = retry_after_ <= MAX_REQUESTED_WAIT && !job_.IsForLogin() && !job_.IsTarvelJob();
+    return may_wait ? retry_after_ : std::nullopt;
+}
+
 void NetworkJob::Attempt::Finish() {
     if (!file_.Close()) ThrowCannotWrite(*job_.arguments_.temp_path);
     auto content = std::make_shared<const std::string>(std::move(buffer_));
@@ -293,8 +312,11 @@ void NetworkJob::Attempt::Finish() {
         job_.content_ = content;
     }
     if (IsSuccess()) return job_.SetStatus("done!");
+    const std::string body = retry_after_ > MAX_REQUESTED_WAIT ? fmt::format("The site wants to be asked again in {}.",
+                                                                             TimeDeltaToPrettyTimeDelta(*retry_after_))
+                                                               : *content;
     auto [exception, text] =
-        ConvertStatusCodeAndDataIntoExceptionInfo(status_, *content, job_.IsTarvelJob(), job_.IsForLogin());
+        ConvertStatusCodeAndDataIntoExceptionInfo(status_, body, job_.IsTarvelJob(), job_.IsForLogin());
     job_.SetError(exception, std::move(text));
 }
 

@@ -17,8 +17,11 @@ public:
     Attempt(NetworkJob& job, NetworkEngine& engine, bool may_be_compressed)
         : job_(job), engine_(engine), may_be_compressed_(may_be_compressed) {}
 
-    // After a complete transfer the job holds the answer, or the error that its status stands for.
     TransferResult Run();
+    // After a complete transfer: the seconds after which the site wants to be asked again, if it was too busy to
+    // answer. None if they are too many.
+    std::optional<int64_t> GetRequestedWait() const;
+    void Finish();  // gives the job the answer, or the error that its status stands for
 
     bool ReachedServer() const { return reached_server_; }  // some hop was answered
     std::string DescribeIncompleteResponse() const;
@@ -27,7 +30,6 @@ private:
     HttpClientRequest MakeRequest(const std::string& url, bool post, const SendableURL& first_url);
     NetworkContexts GetContextsFor(const std::string& url, bool trusted) const;
     void ReportUpload(const HttpClientRequest& request);
-    void Finish();
 
     void OnHeaders(const HttpClientResponse& response) override;
     void OnData(std::string_view data, int64_t wire_size) override;
@@ -55,6 +57,7 @@ private:
     std::shared_ptr<const FileImportOptions> file_import_options_;
     std::optional<Mime> mime_;
     std::optional<int64_t> declared_size_;
+    std::optional<int64_t> retry_after_;  // seconds
     int64_t unpacked_size_ = 0;
     std::string buffer_;
     FileDescriptor file_;

@@ -121,6 +121,34 @@ TEST_F(Job, TurnsStatusesIntoErrors) {
     EXPECT_THAT(Get("/"), testing::EndsWith("written to the log.\n" + std::string(256, 'x')));
 }
 
+TEST_F(Job, WaitsAsLongAsABusySiteAsks) {
+    const struct {
+        int status;
+        test::WebHeaders headers;
+        const char* wait;
+    } cases[] = {
+        {429, {{"Retry-After", "1800"}}, "the site is busy - retrying in 30 minutes"},
+        {503, {{"Retry-After", "0"}}, "the site is busy - retrying in 10 seconds"},
+        {503,
+         {{"Date", "Wed, 21 Oct 2015 07:28:00 GMT"}, {"Retry-After", "Wed, 21 Oct 2015 07:29:00 GMT"}},
+         "the site is busy - retrying in 1 minute"},
+    };
+    for (const auto& [status, headers, wait] : cases) {
+        server_.Serve("/", {.body = "file"});
+        server_.Alter("/", [&](WebAnswer& answer) { answer = {.status = status, .headers = headers}; }, 1);
+        EXPECT_EQ(Get("/"), "file");
+        EXPECT_THAT(waits_, ElementsAre(wait));
+    }
+    server_.Serve("/", {.status = 429, .body = "Slow down!", .headers = {{"Retry-After", "7200"}}});
+    EXPECT_EQ(Get("/"), "NetworkException: 429: The site wants to be asked again in 2 hours.");
+    EXPECT_TRUE(waits_.empty());
+    server_.Serve("/", {.status = 429, .body = "Slow down!", .headers = {{"Retry-After", "60"}}});
+    EXPECT_EQ(Get("/"), "NetworkException: 429: Slow down!");
+    EXPECT_EQ(waits_.size(), 4u);
+    EXPECT_EQ(Finish(Make(server_.GetURL("/"), "POST")), "NetworkException: 429: Slow down!");
+    EXPECT_TRUE(waits_.empty());
+}
+
 TEST_F(Job, RetriesAGetFromTheStartButNeverAPost) {
     const struct {
         WebAnswer answer;
