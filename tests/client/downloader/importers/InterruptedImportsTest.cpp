@@ -149,7 +149,10 @@ TEST_F(InterruptedImports, AKilledPageHasRecordedWhatItDeletes) {
 TEST_F(InterruptedImports, AFullDatabaseDiskLosesNothing) {
     Close();
     const char* disk = folder_.path().c_str();
-    if (mount("tmpfs", disk, "tmpfs", 0, "size=1g") != 0) GTEST_SKIP() << "may not mount a small disk";
+    if (mount("tmpfs", disk, "tmpfs", 0, "size=1g") != 0) {
+        Reopen();
+        GTEST_SKIP() << "may not mount a small disk";
+    }
     ScopeExit unmount([&] { umount2(disk, MNT_DETACH); });
     test::ShownErrors shown;
     const auto check_folders = [](JobSchedulers&) { DAEMONCheckImportFolders(); };
