@@ -1,5 +1,7 @@
 #include "foundation/files/FileInspector.h"
 
+#include <numeric>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/files/images/ImageHandling.h"
 #include "foundation/files/images/PictureReader.h"
@@ -109,6 +111,11 @@ FileInfo FileInspector::Measure() {
         info.duration = properties.duration;
         info.num_frames = properties.num_frames;
         info.has_audio = info.mime != IMAGE_APNG && properties.has_audio_stream && AudioIsHeard(path_);
+        if (info.mime == IMAGE_APNG) {  // ffmpeg tells no duration
+            auto durations = GetAPNGFrameDurations(path_);
+            durations.resize(std::min(durations.size(), static_cast<size_t>(properties.num_frames)));
+            info.duration = std::accumulate(durations.begin(), durations.end(), int64_t{0});
+        }
     } else if (IsStillPicture(info.mime) && info.mime != IMAGE_BMP) {
         DecodePicture();
         set_resolution(*picture_resolution_);

@@ -61,7 +61,7 @@ struct RasterContainerVideo::Shared {
     Mutex lock;
     Condition changed;
     FrameBuffer buffer GUARDED_BY(lock);
-    std::vector<int64_t> frame_ends GUARDED_BY(lock);  // milliseconds; only a GIF has them
+    std::vector<int64_t> frame_ends GUARDED_BY(lock);  // milliseconds; only animated pictures have them
     bool stopped GUARDED_BY(lock) = false;
     std::atomic<bool> initialised{false};
     std::atomic<bool> failed{false};
@@ -99,7 +99,9 @@ void RasterContainerVideo::Start(Workers& workers, ClientFilesManager& files, co
                 shared->Render(renderer, num_frames);
             } else {
                 using Format = VideoRendererFFMPEG::PixelFormat;
-                shared->Initialise({});
+                std::vector<int> durations;
+                if (info.mime == IMAGE_APNG) LogErrors([&] { durations = GetAPNGFrameDurations(path); });
+                shared->Initialise(durations);
                 VideoRendererFFMPEG renderer(path, info.mime, info.duration, num_frames, target,
                                              info.mime == IMAGE_APNG ? Format::RGBA : Format::RGB24);
                 try {

@@ -64,7 +64,7 @@ public:
     double GetTotalDuration() const { return GetTimestampMS(num_frames_); }
 
     int64_t GetNumFrames() const { return num_frames_; }
-    bool CanHaveVariableFramerate() const { return file_info_.mime == IMAGE_GIF; }
+    bool CanHaveVariableFramerate() const { return Contains(IMAGES, file_info_.mime); }
 
 private:
     struct Shared;

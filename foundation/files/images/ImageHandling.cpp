@@ -15,6 +15,7 @@
 #include "foundation/files/images/PictureReader.h"
 #include "foundation/files/images/PictureScan.h"
 #include "foundation/files/reading/ByteReader.h"
+#include "foundation/files/reading/FileTypes.h"
 #include "foundation/files/reading/InputFile.h"
 #include "foundation/files/reading/Sha256.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
@@ -32,6 +33,10 @@ std::vector<uint8_t> Encode(const cv::Mat& picture, const char* extension, const
     } catch (const cv::Exception&) {
     }
     throw CantRenderWithCVException("Thumb failed to encode!");
+}
+
+int GetShownDuration(int milliseconds) {
+    return milliseconds <= 10 ? 83 : milliseconds;
 }
 
 cv::Mat ToBGR(const PixelArray& array) {
@@ -124,7 +129,13 @@ ImageProperties GetImageProperties(const std::filesystem::path& path, Mime type)
 std::vector<int> GetGIFFrameDurations(const std::filesystem::path& path) {
     std::vector<int> durations;
     GIFReader reader(path);
-    while (auto duration = reader.SkipFrame()) durations.push_back(*duration <= 10 ? 83 : *duration);
+    while (auto duration = reader.SkipFrame()) durations.push_back(GetShownDuration(*duration));
+    return durations;
+}
+
+std::vector<int> GetAPNGFrameDurations(const std::filesystem::path& path) {
+    std::vector<int> durations;
+    for (int duration : ReadAPNGDelays(InputFile(path))) durations.push_back(GetShownDuration(duration));
     return durations;
 }
 

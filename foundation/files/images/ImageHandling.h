@@ -57,6 +57,7 @@ ImageProperties GetImageProperties(const std::filesystem::path& path, Mime type)
 
 // Milliseconds for each frame. Frames that ask for no time, or for the 10 ms that no program honours, get 83.
 std::vector<int> GetGIFFrameDurations(const std::filesystem::path& path);
+std::vector<int> GetAPNGFrameDurations(const std::filesystem::path& path);  // by the same rule
 
 Resolution GetPSDResolution(const std::filesystem::path& path);
 

@@ -56,6 +56,28 @@ constexpr Magic MAGICS[] = {
     {0, "\x30\x26\xB2\x75\x8E\x66\xCF\x11\xA6\xD9\x00\xAA\x00\x62\xCE\x6C"sv, UNDETERMINED_WM},
 };
 
+// Calls visit with each chunk's name and the first bytes of its data, until it returns false or the file ends.
+template <class Visit>
+void ForEachPNGChunk(const InputFile& file, const Visit& visit) {
+    constexpr int64_t HEAD = 8, CHECKSUM = 4, DATA = 26;
+    // Reading far ahead finds most chunks at once.
+    std::array<uint8_t, 4096> buffer;
+    int64_t start = 0;
+    size_t size = 0;
+    for (int64_t chunk = 8;;) {
+        if (chunk < start || chunk + HEAD + DATA > start + static_cast<int64_t>(size)) {
+            start = chunk;
+            size = file.ReadAt(start, buffer);
+            if (size < HEAD) return;
+        }
+        const auto rest = std::span<const uint8_t>(buffer.data(), size).subspan(static_cast<size_t>(chunk - start));
+        const uint32_t length = ReadNumber(rest, 0, 4, true);
+        if (!visit(ReadNumber(rest, 4, 4, true), rest.subspan(HEAD, std::min<size_t>(length, rest.size() - HEAD))))
+            return;
+        chunk += HEAD + int64_t{length} + CHECKSUM;
+    }
+}
+
 }  // namespace
 
 std::optional<Mime> FindMagicMime(std::span<const uint8_t> start) {
@@ -67,22 +89,24 @@ std::optional<Mime> FindMagicMime(std::span<const uint8_t> start) {
 }
 
 bool IsAnimatedPNG(const InputFile& file) {
-    // A chunk is its length, its name, its data and 4 bytes of checksum. Reading far ahead finds most names at once.
-    std::array<uint8_t, 4096> buffer;
-    int64_t start = 0;
-    size_t size = 0;
-    for (int64_t chunk = 8;;) {
-        if (chunk < start || chunk + 8 > start + static_cast<int64_t>(size)) {
-            start = chunk;
-            size = file.ReadAt(start, buffer);
-            if (size < 8) return false;
+    bool found = false;
+    ForEachPNGChunk(file, [&](uint32_t name, std::span<const uint8_t>) {
+        found = name == 0x6163544C;           // acTL
+        return !found && name != 0x49444154;  // IDAT
+    });
+    return found;
+}
+
+std::vector<int> ReadAPNGDelays(const InputFile& file) {
+    std::vector<int> delays;
+    ForEachPNGChunk(file, [&](uint32_t name, std::span<const uint8_t> data) {
+        if (name == 0x6663544C) {  // fcTL
+            const uint32_t numerator = ReadNumber(data, 20, 2, true), denominator = ReadNumber(data, 22, 2, true);
+            delays.push_back(static_cast<int>(numerator * 1000 / (denominator ? denominator : 100)));
         }
-        const std::span head = std::span(buffer).subspan(static_cast<size_t>(chunk - start), 8);
-        const uint32_t name = ReadNumber(head, 4, 4, true);
-        if (name == 0x6163544C) return true;   // acTL
-        if (name == 0x49444154) return false;  // IDAT
-        chunk += int64_t{ReadNumber(head, 0, 4, true)} + 12;
-    }
+        return name != 0x49454E44;  // IEND
+    });
+    return delays;
 }
 
 }  // namespace tarvel

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "foundation/base/model/Mimes.h"
 
@@ -18,5 +19,8 @@ std::optional<Mime> FindMagicMime(std::span<const uint8_t> start);
 
 // Whether a PNG is animated. Looks for the chunk "acTL" before the first image data.
 bool IsAnimatedPNG(const InputFile& file);
+
+// The milliseconds that each frame of an animated PNG asks for.
+std::vector<int> ReadAPNGDelays(const InputFile& file);
 
 }  // namespace tarvel

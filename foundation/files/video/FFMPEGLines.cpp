@@ -78,9 +78,11 @@ std::optional<Resolution> FindSize(std::string_view line) {
     return {};
 }
 
-// Pixels that are not square make the picture wider or narrower.
+// Pixels that are not square make the picture wider or narrower. The container's ratio stands behind that of the codec,
+// which is in brackets, and counts more.
 int GetShownWidth(std::string_view line, int width) {
     auto ratio = FindAfter(line, " SAR ");
+    if (!ratio) ratio = FindAfter(line, "[SAR ");
     if (!ratio) return width;
     const auto a = TakeNumber<int>(*ratio);
     if (!a || !Take(*ratio, ":")) return width;

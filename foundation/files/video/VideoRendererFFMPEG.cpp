@@ -13,6 +13,7 @@ namespace tarvel {
 
 namespace {
 
+constexpr double MAX_FPS = 1000;     // more comes from damaged metadata
 constexpr int64_t MAX_SKIPPED = 60;  // frames; beyond that, starting anew is quicker
 
 double GetFPS(std::optional<int64_t> duration, int64_t num_frames) {
@@ -41,7 +42,8 @@ VideoRendererFFMPEG::VideoRendererFFMPEG(std::filesystem::path path, Mime mime, 
       num_frames_(num_frames.value_or(0)),
       target_{std::max(target.width, 1), std::max(target.height, 1)},
       pixel_format_(pixel_format),
-      fps_(GetFPS(duration, num_frames_)) {
+      fps_(GetFPS(duration, num_frames_)),
+      has_known_rate_(duration.value_or(0) > 0 && num_frames_ > 1 && fps_ <= MAX_FPS) {
     initialize(0);
 }
 
@@ -59,12 +61,18 @@ void VideoRendererFFMPEG::Start() {
     const bool seeks = mime_ != IMAGE_APNG && mime_ != IMAGE_GIF;
     std::vector<std::string> arguments;
     // ffmpeg starts with the first frame at or after the time, so a time that is rounded up would lose the wanted one.
-    if (seeks && position_ > 0) arguments = {"-ss", FormatSeconds((static_cast<double>(position_) - 0.5) / fps_)};
+    if (seeks && position_ > 0) arguments = {"-ss", FormatSeconds((static_cast<double>(position_) - 0.25) / fps_)};
     const std::string size = fmt::format("{}x{}", target_.width, target_.height);
     const char* format = pixel_format_ == PixelFormat::RGBA ? "rgba" : "rgb24";
-    arguments.insert(arguments.end(),
-                     {"-i", MakeFFMPEGInput(path_), "-map", FIRST_VIDEO_STREAM, "-loglevel", "quiet", "-f",
-                      "image2pipe", "-pix_fmt", format, "-s", size, "-vsync", "0", "-vcodec", "rawvideo", "-"});
+    arguments.insert(arguments.end(), {"-i", MakeFFMPEGInput(path_), "-map", FIRST_VIDEO_STREAM, "-loglevel", "quiet",
+                                       "-f", "image2pipe", "-pix_fmt", format, "-s", size, "-vcodec", "rawvideo"});
+    // A film's frames may last for different times, so ffmpeg repeats or drops some: then each stands at its own time.
+    if (seeks && has_known_rate_) {
+        arguments.insert(arguments.end(), {"-vsync", "cfr", "-r", fmt::format("{}", fps_)});
+    } else {
+        arguments.insert(arguments.end(), {"-vsync", "0"});
+    }
+    arguments.emplace_back("-");
     process_ = StartFFMPEG(std::move(arguments), "Cannot render video--FFMPEG not found!");
     if (!seeks) {
         const int64_t wanted = std::exchange(position_, 0);

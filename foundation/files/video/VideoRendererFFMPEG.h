@@ -47,7 +47,8 @@ private:
     const int64_t num_frames_;
     const Resolution target_;
     const PixelFormat pixel_format_;
-    double fps_ = 24;
+    const double fps_;
+    const bool has_known_rate_;
     std::unique_ptr<ChildProcess> process_;
     bool start_pending_ = false;
     int64_t position_ = 0;

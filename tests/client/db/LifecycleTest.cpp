@@ -333,7 +333,9 @@ TEST_F(Lifecycle, DatabaseOfANewerProgramOpensWithAWarning) {
     Execute("UPDATE version SET version = version + 1;");
     auto messages = Reopen();
     ASSERT_EQ(1u, messages.size());
-    EXPECT_TRUE(messages[0].starts_with("This client's database is version 370, but the software is version 369!"));
+    EXPECT_TRUE(
+        messages[0].starts_with(fmt::format("This client's database is version {}, but the software is version {}!",
+                                            SOFTWARE_VERSION + 1, SOFTWARE_VERSION)));
 }
 
 TEST_F(Lifecycle, FilesAreReadAheadAtEachStartUnlessTheUserWantsNone) {

@@ -31,7 +31,8 @@ TEST(FFMPEGLines, Resolution) {
         Resolution expected;
     } cases[] = {
         {"h264 (High), yuv420p, 1920x1080, SAR 4:3 DAR 64:27, 23.98 fps", {2560, 1080}},
-        {"h264 (High), yuv420p, 1920x1080 [SAR 4:3 DAR 64:27], 23.98 fps", {1920, 1080}},
+        {"mpeg2video (Main), yuv420p(tv), 720x576 [SAR 64:45 DAR 16:9], 25 fps", {1024, 576}},
+        {"h264 (High), yuv420p, 720x480 [SAR 1:1 DAR 3:2], SAR 8:9 DAR 4:3, 25 fps", {640, 480}},
         {"h264 (avc1 / 0x31637661), yuv420p, 640x480, 25 fps", {640, 480}},
         {"h264, yuv420p, 640x480, SAR 3:0 DAR 0:1, 25 fps", {640, 480}},
         {"h264, yuv420p, 640x480, SAR 0:1 DAR 0:1, 25 fps", {640, 480}},

@@ -5,6 +5,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/files/FileHandling.h"
+#include "foundation/files/images/ImageHandling.h"
 #include "foundation/files/video/VideoHandling.h"
 #include "foundation/files/video/VideoRendererFFMPEG.h"
 #include "tests/foundation/files/Samples.h"
@@ -56,6 +57,7 @@ TEST(Video, TypesAndMeasures) {
          true},
         {"b.webm", std::string(RED) + "-c:v libvpx -deadline realtime", VIDEO_WEBM, 64, 1000, 25, false},
         {"a.apng", std::string(RED) + "-f apng", IMAGE_APNG, 64, 1000, 25, false},
+        {"slow.apng", "-f lavfi -i color=red:s=64x48:r=2:d=1 -f apng", IMAGE_APNG, 64, 1000, 2, false},
         {"a.mp3", TONE, AUDIO_MP3, {}, {}, {}, true},
         {"a.ogg", TONE, AUDIO_OGG, {}, 1000, {}, true},
         {"a.wma", TONE, AUDIO_WMA, {}, {}, {}, true},
@@ -121,6 +123,27 @@ TEST(Video, FramesInAnyOrder) {
     EXPECT_EQ(read(), first);
     renderer.Stop();
     EXPECT_EQ(read(), first);
+}
+
+TEST(Video, FramesOfUnevenSpeedStandAtTheirOwnTimes) {
+    TemporaryFolder folder;
+    // 25 frames in the first second and 5 in each later one, each as bright as its time.
+    const std::string uneven =
+        "-f lavfi -i color=black:s=32x32:r=25:d=8,format=gray,geq=lum=N+20,select=lt(t\\,1)+not(mod(n\\,5)) -vsync "
+        "vfr ";
+    RunFFMPEG(uneven + "-c:v ffv1", folder / "a.mkv");
+    VideoRendererFFMPEG renderer(folder / "a.mkv", VIDEO_MKV, 8000, 200, {16, 8});
+    const int first = renderer.read_frame().data()[0];
+    for (const int64_t position : {10, 60, 150, 199, 30}) {  // some are reached by reading on, some by a jump
+        renderer.set_position(position);
+        EXPECT_NEAR(renderer.read_frame().data()[0], first + position, 5) << position;
+    }
+
+    RunFFMPEG(uneven + "-t 1.5 -f apng", folder / "a.apng");
+    const auto durations = GetAPNGFrameDurations(folder / "a.apng");
+    ASSERT_EQ(durations.size(), 28);
+    EXPECT_EQ(durations[0], 40);
+    EXPECT_EQ(durations[26], 200);
 }
 
 TEST(Video, AKilledDecoderIsNotTheEndOfTheVideo) {

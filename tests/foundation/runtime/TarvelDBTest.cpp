@@ -310,7 +310,8 @@ TEST_F(TarvelDBTest, UpgradesStepByStep) {
 
 TEST_F(TarvelDBTest, FailedUpgradeKeepsTheLastGoodVersion) {
     std::string error = FailToOpen({.version = SOFTWARE_VERSION - 3, .failing_step = SOFTWARE_VERSION - 1});
-    EXPECT_TRUE(error.starts_with("Updating the test db to version 369 caused this error:\nDataMissing: step"))
+    EXPECT_TRUE(error.starts_with(
+        fmt::format("Updating the test db to version {} caused this error:\nDataMissing: step", SOFTWARE_VERSION)))
         << error;
     Open();
     EXPECT_EQ(std::vector<int>{SOFTWARE_VERSION - 1}, db_->steps_);
@@ -333,8 +334,9 @@ TEST_F(TarvelDBTest, AnUpgradeEndsWithTheProgram) {
 
 TEST_F(TarvelDBTest, RefusesWhatItCannotServe) {
     EXPECT_EQ(
-        "Your current database version of tarvel 318 is too old for this software version 369 to update. Please try "
-        "updating with version 363 or earlier first.",
+        fmt::format("Your current database version of tarvel {} is too old for this software version {} to update. "
+                    "Please try updating with version {} or earlier first.",
+                    SOFTWARE_VERSION - 51, SOFTWARE_VERSION, SOFTWARE_VERSION - 6),
         FailToOpen({.version = SOFTWARE_VERSION - 51}));
 
     db_.reset();
