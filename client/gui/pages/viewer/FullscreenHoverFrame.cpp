@@ -96,6 +96,15 @@ bool FullscreenHoverFrame::IsInPosition(wxPoint pointer) {
     return area.Contains(pointer) || (IsShown() && GetRect().Contains(pointer));
 }
 
+std::vector<FullscreenHoverFrame*> FullscreenHoverFrame::GetOthersOnShow() const {
+    std::vector<FullscreenHoverFrame*> others;
+    for (wxWindow* child : canvas_.GetChildren()) {
+        auto* hover = dynamic_cast<FullscreenHoverFrame*>(child);
+        if (hover && hover != this && hover->IsShown()) others.push_back(hover);
+    }
+    return others;
+}
+
 void FullscreenHoverFrame::ShowOrHide(wxPoint pointer) {
     if (!canvas_.IsShownOnScreen()) return Disappear();
     if (always_on_top_ || context_.options().GetBoolean("always_show_hover_windows")) return Appear();
@@ -106,7 +115,10 @@ void FullscreenHoverFrame::ShowOrHide(wxPoint pointer) {
     const bool focus_is_good = focused == GetTLP(this);
     if (!IsInPosition(pointer) || IsDialogOpen() || (focused && !focus_is_good)) return Disappear();
     const bool over_flash = current_media_->GetMime() == APPLICATION_FLASH && canvas_.MouseIsOverMedia();
-    if (focus_is_good && !over_flash && !canvas_.MouseIsNearAnimationBar()) Appear();
+    if (!focus_is_good || over_flash || canvas_.MouseIsNearAnimationBar()) return;
+    // On a small canvas they overlap, and none may bring another button under the pointer.
+    const auto is_under_pointer = [pointer](const auto* hover) { return hover->GetRect().Contains(pointer); };
+    if (IsShown() || std::ranges::none_of(GetOthersOnShow(), is_under_pointer)) Appear();
 }
 
 void FullscreenHoverFrame::SizeAndPosition() {
@@ -125,6 +137,9 @@ void FullscreenHoverFrame::Appear() {
     if (updates) Layout();
     if (!Show()) return;
     Raise();
+    for (FullscreenHoverFrame* other : GetOthersOnShow()) {
+        if (other->always_on_top_) other->Raise();
+    }
     Report("shows", GetRect());
 }
 

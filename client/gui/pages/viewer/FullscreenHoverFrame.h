@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include <wx/panel.h>
 
@@ -46,6 +47,7 @@ protected:
     WindowTasks tasks_{this};
 
 private:
+    std::vector<FullscreenHoverFrame*> GetOthersOnShow() const;
     bool IsInPosition(wxPoint pointer);
     void SizeAndPosition();
     void Appear();

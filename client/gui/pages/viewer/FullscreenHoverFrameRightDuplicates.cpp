@@ -65,6 +65,7 @@ FullscreenHoverFrameRightDuplicates::FullscreenHoverFrameRightDuplicates(Canvas&
         text->SetWrapWidth(wrap_width);
         AddToSizer(column, text);
     }
+    full_height_ = column->CalcMin().y;
     SetSizer(column);
 
     tasks_.Subscribe(topic::canvas_new_index_string, [this](const Bytes& key, const std::string& index) {
@@ -90,10 +91,11 @@ wxWindow* FullscreenHoverFrameRightDuplicates::MakeDecisionBox(std::string_view 
     return box;
 }
 
-// On a small canvas it moves left and up, so that nothing is cut off.
+// On a small canvas it is further left and up, so that nothing is cut off. Its place must not depend on the number of
+// statements: from pair to pair, another button would come under the pointer.
 wxRect FullscreenHoverFrameRightDuplicates::GetIdealRect(wxSize canvas_size, wxSize content_size) const {
     const int width = std::max(canvas_size.x / 5, content_size.x);
-    const int y = std::min(canvas_size.y * 3 / 10, canvas_size.y - content_size.y);
+    const int y = std::min(canvas_size.y * 3 / 10, canvas_size.y - full_height_);
     return {std::max(canvas_size.x - width, 0), std::max(y, 0), width, content_size.y};
 }
 

@@ -36,6 +36,7 @@ private:
     std::vector<DuplicateComparison::Statement> statements_;
     int num_comparisons_ = 0;  // only the result of the latest is shown
 
+    int full_height_;  // with all statements
     BetterStaticText* index_text_;
     std::map<std::string, BetterStaticText*> statement_texts_;  // by statement key
 };

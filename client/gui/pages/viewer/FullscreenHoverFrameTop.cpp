@@ -18,6 +18,18 @@
 
 namespace tarvel::client {
 
+namespace {
+
+// Texts between buttons have the room of a long value, so that the buttons never move under the pointer.
+constexpr int INDEX_COLUMNS = 11, ZOOM_COLUMNS = 7;
+
+void ShowBetweenButtons(BetterStaticText* text, const std::string& value, int columns) {
+    text->SetText(value);
+    SetMinSizeInCharacters(text, columns);
+}
+
+}  // namespace
+
 FullscreenHoverFrameTop::FullscreenHoverFrameTop(Canvas& canvas, const std::vector<CommandButton>& before_index,
                                                  const std::vector<CommandButton>& after_index,
                                                  ArchiveButton archive_button)
@@ -29,15 +41,20 @@ FullscreenHoverFrameTop::FullscreenHoverFrameTop(Canvas& canvas, const std::vect
         }
     };
     add(before_index);
-    index_text_ = new BetterStaticText(this);
+    index_text_ = new BetterStaticText(this, {}, wxALIGN_CENTRE_HORIZONTAL);
     AddToSizer(left, index_text_);
     add(after_index);
 
     wxSizer* centre = MakeCentreButtons();
-    wxSizer* right = MakeRightButtons();
+    right_buttons_ = MakeRightButtons();
     title_text_ = new BetterStaticText(this, {}, wxST_ELLIPSIZE_END | wxALIGN_CENTRE_HORIZONTAL);
     info_text_ = new BetterStaticText(this, {}, wxST_ELLIPSIZE_END | wxALIGN_CENTRE_HORIZONTAL);
-    SetSizer(Column({Row({left, Stretch(), centre, Stretch(), right}), title_text_, info_text_}));
+    first_row_ = Row({left, Stretch(), centre, Stretch(), right_buttons_});
+    ShowBetweenButtons(index_text_, {}, INDEX_COLUMNS);
+    ShowBetweenButtons(zoom_text_, {}, ZOOM_COLUMNS);
+    one_row_width_ = first_row_->CalcMin().x;
+    SetSizer(Column({first_row_, title_text_, info_text_}));
+    canvas.Bind(wxEVT_SIZE, &FullscreenHoverFrameTop::EventCanvasSize, this);
 
     tasks_.Subscribe(topic::canvas_new_index_string, [this](const Bytes& key, const std::string& index) {
         if (key == canvas_key_ && std::exchange(index_, index) != index) Invalidate();
@@ -54,11 +71,14 @@ wxSizer* FullscreenHoverFrameTop::MakeCentreButtons() {
     delete_button_ =
         NewButton(GlobalBMPs::trash_delete, "delete completely", [this] { SendTopic(topic::canvas_delete); });
     undelete_button_ = NewButton(GlobalBMPs::undelete, "undelete", [this] { SendTopic(topic::canvas_undelete); });
-    return Row({archive_button_, trash_button_, delete_button_, undelete_button_});
+    wxSizer* row = Row({archive_button_, trash_button_, delete_button_, undelete_button_});
+    trash_button_->Hide();  // it and the delete button take turns in one place
+    row->SetMinSize(row->CalcMin());
+    return row;
 }
 
 wxSizer* FullscreenHoverFrameTop::MakeRightButtons() {
-    zoom_text_ = new BetterStaticText(this);
+    zoom_text_ = new BetterStaticText(this, {}, wxALIGN_RIGHT);
     wxBoxSizer* row = Row({
         zoom_text_,
         NewCommandButton(GlobalBMPs::zoom_in, "zoom in", "zoom_in"),
@@ -76,7 +96,23 @@ wxSizer* FullscreenHoverFrameTop::MakeRightButtons() {
     return row;
 }
 
-// In a narrow window it takes more than its share, so that no button is cut off.
+// One row of buttons would reach over the other hover windows of a narrow canvas, and beyond its edges.
+void FullscreenHoverFrameTop::EventCanvasSize(wxSizeEvent& event) {
+    event.Skip();
+    const bool needs_two_rows = one_row_width_ > canvas_.GetClientSize().x * 4 / 5;
+    if (std::exchange(has_two_rows_, needs_two_rows) == needs_two_rows) return;
+    if (needs_two_rows) {
+        first_row_->Detach(right_buttons_);
+        GetSizer()->Insert(1, right_buttons_, FLAGS_SIZER_CENTER);
+    } else {
+        GetSizer()->Detach(right_buttons_);
+        AddToSizer(first_row_, right_buttons_);
+    }
+    InvalidateBestSize();
+    Layout();
+}
+
+// In a very narrow window it takes more than its share, so that no button is cut off.
 wxRect FullscreenHoverFrameTop::GetIdealRect(wxSize canvas_size, wxSize content_size) const {
     const int width = std::max(canvas_size.x - canvas_size.x / 5 * 2, content_size.x);
     return {std::max((canvas_size.x - width) / 2, 0), 0, width, content_size.y};
@@ -87,8 +123,8 @@ bool FullscreenHoverFrameTop::OffersArchive() const {
 }
 
 void FullscreenHoverFrameTop::UpdateControls() {
-    index_text_->SetText(index_);
-    zoom_text_->SetText(ConvertZoomToPercentage(zoom_));
+    ShowBetweenButtons(index_text_, index_, INDEX_COLUMNS);
+    ShowBetweenButtons(zoom_text_, ConvertZoomToPercentage(zoom_), ZOOM_COLUMNS);
 
     const bool archives = OffersArchive();
     SetBitmapButtonBitmap(archive_button_, archives ? GlobalBMPs::archive : GlobalBMPs::to_inbox);

@@ -27,6 +27,7 @@ protected:
 private:
     wxRect GetIdealRect(wxSize canvas_size, wxSize content_size) const override;
     void UpdateControls() override;
+    void EventCanvasSize(wxSizeEvent& event);
 
     wxSizer* MakeCentreButtons();
     wxSizer* MakeRightButtons();
@@ -37,6 +38,11 @@ private:
     const ArchiveButton archive_mode_;
     std::string index_;
     double zoom_ = 1;
+
+    wxBoxSizer* first_row_;
+    wxSizer* right_buttons_;  // the end of the first row, or a second one
+    int one_row_width_;
+    bool has_two_rows_ = false;
 
     BetterStaticText* index_text_;
     BetterStaticText* zoom_text_;

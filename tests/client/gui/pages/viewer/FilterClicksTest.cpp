@@ -3,11 +3,13 @@
 #include "client/gui/pages/viewer/CanvasFilterDuplicates.h"
 #include "client/gui/pages/viewer/CanvasMediaListFilterArchiveDelete.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameRightDuplicates.h"
+#include "client/gui/pages/viewer/FullscreenHoverFrameTags.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameTop.h"
-#include "client/gui/widgets/controls/Buttons.h"
+#include "client/gui/widgets/inputs/RatingCanvasControls.h"
 #include "client/media/db_actions/DuplicateActions.h"
 #include "client/media/search/FileSearchContext.h"
 #include "tests/client/gui/pages/viewer/ViewerFixture.h"
+#include "tests/support/gui/Tagging.h"
 
 namespace tarvel::client {
 
@@ -19,10 +21,10 @@ using namespace test;
 class FilterClicksTest : public ViewerFixture {
 protected:
     // Larger than the screen, wide, high and small, in turn.
-    MediaResultPtr MakeShape(int number) {
+    MediaResultPtr MakeShape(int number, int seed) {
         const wxSize SHAPES[] = {{1700, 1000}, {1500, 90}, {70, 1100}, {30, 40}};
-        const wxSize size = SHAPES[number / 2 % std::size(SHAPES)];
-        return Read(client().ImportPicture(number, size.x, size.y + number % 2));
+        const wxSize size = SHAPES[number % std::size(SHAPES)];
+        return Read(client().ImportPicture(seed, size.x, size.y));
     }
     static wxButton& FindButton(wxWindow& hover, const std::string& text) {
         for (wxButton* button : FindAll<wxButton>(hover)) {
@@ -32,7 +34,7 @@ protected:
         }
         throw std::runtime_error("There is no button: " + text);
     }
-    void PointAt(wxWindow& window) {
+    void PointAt(const wxWindow& window) {
         const wxRect rect = window.GetScreenRect();
         user_.MouseMove(rect.GetPosition() + rect.GetSize() / 2);
     }
@@ -53,28 +55,45 @@ TEST_F(FilterClicksTest, ThePairsGetTheDecisionOnTheButton) {
     std::map<Hash, Hash> others;
     std::vector<DuplicatePairDecision> pairs;
     for (int i = 0; i < NUM_CHOICES * (CLICKS + 1); ++i) {
-        const Hash a = MakeShape(2 * i)->GetHash(), b = MakeShape(2 * i + 1)->GetHash();
+        const Hash a = MakeShape(i, 2 * i)->GetHash(), b = MakeShape(i + i % 3, 2 * i + 1)->GetHash();
+        if (i % 2 == 0) AddTag(client(), "tagged", {a});  // which is one more statement below the buttons
         others[a] = b;
         others[b] = a;
         pairs.push_back({DUPLICATE_POTENTIAL, a, b, nullptr});
     }
     context().db().WriteSynchronous(action::duplicate_pair_status, pairs);
-    context().options().SetFrameLocation("media_viewer", ClientOptions().GetFrameLocation("media_viewer"));
+    context().options().SetFrameLocation("media_viewer", {true, true, {{1024, 480}}, {{20, 20}}});
     auto& filter = *ShowInCanvasFrame<CanvasFilterDuplicates>(
         main_frame(), context(), std::make_shared<FileSearchContext>(LOCAL_FILE_SERVICE_KEY), false);
     WaitUntilReady(filter);
+    auto& panel = Find<FullscreenHoverFrameRightDuplicates>(filter);
     const auto wait_for_pair = [&] { EXPECT_TRUE(WaitFor([&] { return filter.GetCurrentMedia() != nullptr; })); };
 
     std::map<Hash, DuplicateType> decisions;
     std::set<Hash> deleted;
     // The pairs that are skipped in the first batch make the second one.
+    PointAt(FindButton(panel, "show a different pair"));
     for (int i = 0; i < NUM_CHOICES; ++i) {
         wait_for_pair();
-        PressKey(filter, WXK_UP);
+        const std::string index = filter.GetIndexString();
+        user_.MouseClick();
+        ASSERT_TRUE(WaitFor([&] { return filter.GetIndexString() != index; }));
+    }
+    wait_for_pair();
+    for (const auto& [button, index] : {std::pair("next", "B - 6/25"), {"previous", "A - 6/25"}}) {
+        PointAt(FindButton(panel, button));
+        user_.MouseClick();
+        EXPECT_TRUE(WaitFor([&] { return filter.GetIndexString() == index; })) << button;
+    }
+    for (const char* button : {"send to trash", "custom action"}) {
+        CancelNextDialog();
+        PointAt(FindButton(panel, button));
+        user_.MouseClick();
+        WaitForDialogs();
     }
     for (const int clicks : {CLICKS, 1}) {
         for (const auto& choice : CHOICES) {
-            PointAt(FindButton(Find<FullscreenHoverFrameRightDuplicates>(filter), choice.button));
+            PointAt(FindButton(panel, choice.button));
             for (int click = 1; click <= clicks; ++click) {
                 wait_for_pair();
                 const Hash shown = filter.GetCurrentMedia()->GetHash();
@@ -101,6 +120,49 @@ TEST_F(FilterClicksTest, ThePairsGetTheDecisionOnTheButton) {
         EXPECT_EQ(Read(hash)->GetLocationsManager()->IsTrashed(), deleted.contains(hash));
     }
     EXPECT_EQ(decisions.size(), others.size());
+}
+
+TEST_F(FilterClicksTest, TheFilesAreKeptOrDeletedAsTheButtonSays) {
+    AddRatingServices();
+    context().options().SetBoolean("always_show_hover_windows", true);
+    context().options().SetFrameLocation("media_viewer", ClientOptions().GetFrameLocation("media_viewer"));
+    SetShowAction(VIDEO_MKV, MEDIA_VIEWER_ACTION_DO_NOT_SHOW_ON_ACTIVATION_OPEN_EXTERNALLY);
+    std::vector files{MakeShape(0, 0), MakeFilm()};
+    for (int i = 1; i <= 16; ++i) files.push_back(MakeShape(i, i));
+    auto& filter = Open<CanvasMediaListFilterArchiveDelete>(files);
+    ASSERT_TRUE(WaitFor([&] { return FindAll<FullscreenHoverFrame>(filter).size() == 3; }));
+    PressKey(filter, WXK_UP);
+    EXPECT_EQ(filter.GetCurrentMedia(), nullptr);  // a film, which must not be shown
+    PressKey(filter, WXK_UP);
+
+    const auto click = [&](wxWindow& target) {
+        PointAt(target);
+        user_.MouseClick();
+    };
+    click(Find<FullscreenHoverFrameTags>(filter));
+    click(Find<RatingLikeCanvas>(filter));
+    EXPECT_TRUE(WaitFor([&] { return files[2]->GetRatingsManager()->GetRating(likes_) == 1.0; }));
+    EXPECT_EQ(filter.GetIndexString(), "3/18");
+
+    auto& top = Find<FullscreenHoverFrameTop>(filter);
+    const wxRect archive = FindButton(top, "archive").GetScreenRect(),
+                 trash = FindButton(top, "send to trash").GetScreenRect();
+    for (const wxPoint near_the_other :
+         {archive.GetTopRight() + wxPoint(-4, 10), trash.GetTopLeft() + wxPoint(4, 10)}) {
+        user_.MouseMove(near_the_other);
+        for (int i = 0; i < 8; ++i) {
+            const std::string index = filter.GetIndexString();
+            if (index == "18/18") AnswerNextDialog("commit", "keep 8 and delete 8 files?");
+            user_.MouseClick();
+            ASSERT_TRUE(WaitFor([&] { return !FindViewer() || filter.GetIndexString() != index; }));
+        }
+    }
+    ASSERT_TRUE(WaitUntilClosed());
+    Settle();
+    for (size_t i = 0; i < files.size(); ++i) {
+        EXPECT_EQ(files[i]->GetInbox(), i < 2 || i >= 10) << i;
+        EXPECT_EQ(files[i]->GetLocationsManager()->IsTrashed(), i >= 10) << i;
+    }
 }
 
 }  // namespace
