@@ -50,9 +50,9 @@ GallerySeeds SubscriptionQuery::GetRefusedPages() const {
 }
 
 void SubscriptionQuery::RegisterSyncFailure(const GallerySeedPtr& page) {
-    // The first tells since when it fails, and this one why. A site may refuse for months, several times a day.
+    // The first tells since when it is refused, and this one why. That may go on for months, several times a day.
     GallerySeeds earlier = GetRefusedPages();
-    if (!earlier.empty()) earlier.erase(earlier.begin());
+    if (!earlier.empty() && earlier[0]->GetURL() == page->GetURL()) earlier.erase(earlier.begin());
     gallery_seed_log_->RemoveGallerySeeds(earlier);
     page->SetStatus(page->GetStatus(), fmt::format("{}{}", REFUSED, page->GetNote()));
     gallery_seed_log_->NotifyGallerySeedsUpdated({page});
@@ -62,7 +62,7 @@ std::optional<SubscriptionQuery::Failure> SubscriptionQuery::GetFailure() const 
     const GallerySeeds pages = GetRefusedPages();
     if (pages.empty()) return std::nullopt;
     const std::string note = pages.back()->GetNote().substr(REFUSED.size());
-    return Failure{pages.front()->GetCreated(), note.substr(0, note.find('\n'))};
+    return Failure{pages.back()->GetURL(), pages.front()->GetCreated(), note.substr(0, note.find('\n'))};
 }
 
 void SubscriptionQuery::ForgetFutureCheck() {

@@ -56,8 +56,9 @@ public:
     // A check that the site refused does not count: the query stays due. The page says why, in the gallery log.
     void RegisterSyncFailure(const GallerySeedPtr& page);
     struct Failure {
-        int64_t since;
-        std::string note;  // the first line of the last page's
+        std::string url;  // of the page that was refused last
+        int64_t since;    // when it was refused for the first time
+        std::string note;
     };
     std::optional<Failure> GetFailure() const;  // none once a check has succeeded
     void ForgetFutureCheck();                   // makes it due if it was last checked while the clock was ahead

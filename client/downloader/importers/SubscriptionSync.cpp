@@ -340,16 +340,16 @@ bool SubscriptionSync::SearchPages(SubscriptionQuery& query, SubscriptionSearch&
     return true;
 }
 
-// Whether the site has refused a page. The query then stays due, and the others go on. But a site may refuse for good:
-// after a while, what was found is better than nothing, and a query without any new file may die.
+// Whether the site has refused a page. The query then stays due, and the others go on. But a site may refuse one for
+// good: after a while, what was found is better than nothing, and a query without any new file may die.
 bool SubscriptionSync::IsToTryAgain(SubscriptionQuery& query, const SubscriptionSearch& search) {
     const GallerySeedPtr page = search.GetRefusedPage();
     if (!page) return false;
     const std::optional<SubscriptionQuery::Failure> before = query.GetFailure();
     const bool may_die = search.GetNewFileSeeds().empty() && !query.IsInitialSync();
     const int64_t patience = may_die ? settings_.checker_options->death_file_velocity.seconds : PATIENCE_WITH_REFUSALS;
-    // Only a clock that was ahead then leaves a first failure in the future.
-    if (before && std::abs(GetNow() - before->since) > patience) {
+    // Only a clock that was ahead then leaves a first refusal in the future.
+    if (before && before->url == page->GetURL() && std::abs(GetNow() - before->since) > patience) {
         if (const auto num_found = std::ssize(search.GetNewFileSeeds()); num_found > 0) {
             ShowText(
                 fmt::format("The query {} is still refused a part of its search, so it takes the {} new files that it "
