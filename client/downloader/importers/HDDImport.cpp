@@ -65,6 +65,7 @@ void HDDImport::REPEATINGWorkOnFiles() {
         imports_ahead_.Forget();
         SetFileStatus({});
     });
+    fault_shown_ = false;
     FileImporter::REPEATINGWorkOnFiles();
 }
 
@@ -77,7 +78,10 @@ void HDDImport::PrepareFile(const FileSeed& seed) {
 
 void HDDImport::WorkOnFile(FileSeed& seed) {
     const std::optional<FileStamp> stamp = StampSourceFile(seed.GetData());
-    seed.ImportPath(*GetFileSeedCache(), GetFileImportOptions(), std::nullopt, &imports_ahead_);
+    if (!seed.ImportPath(*GetFileSeedCache(), GetFileImportOptions(), std::nullopt, &imports_ahead_) &&
+        !std::exchange(fault_shown_, true)) {
+        ShowImportFault("A local import", seed);
+    }
     if (delete_after_success_ && stamp && seed.IsSuccessful()) DeleteImportedSource(seed, *stamp);
 }
 
@@ -88,10 +92,14 @@ void HDDImport::DeleteImportedSource(const FileSeed& seed, const FileStamp& stam
             if (IsInFileStore(path)) return;
             MakeImportsDurable();
             if (!StampSourceFile(path)) return;
+            const std::filesystem::path folder = std::filesystem::path(path).parent_path();
+            if (std::filesystem::canonical(folder) != folder) {
+                throw TarvelException("A link led to this file. It may belong elsewhere, so it was not deleted.");
+            }
             if (!OutcomeHoldsForSource(seed, stamp)) {
                 throw TarvelException("The file is in use or differs from the client's copy, so it was not deleted.");
             }
-            DeleteSourceFile(path);
+            DeleteSourceFile(seed);
         },
         [&] {
             const std::string text = fmt::format("While attempting to delete {}, the following error occurred:", path);

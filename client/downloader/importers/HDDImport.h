@@ -27,7 +27,8 @@ public:
     };
 
     HDDImport() = default;  // for loading
-    // Reads the modification time of every file, so make it off the GUI thread when there may be many.
+    // Reads the modification time of every file, so make it off the GUI thread when there may be many. A file whose
+    // path leads through a link to a folder is never deleted.
     HDDImport(const std::vector<std::filesystem::path>& paths, FileImportOptionsPtr file_import_options,
               const std::map<std::filesystem::path, ServiceKeysToTags>& paths_to_service_keys_to_tags = {},
               bool delete_after_success = false);
@@ -54,6 +55,7 @@ private:
 
     ImportsAhead imports_ahead_;  // for the files job
     std::atomic<bool> delete_after_success_{false};
+    bool fault_shown_ = false;                          // in this run of the files job
     std::atomic<bool> told_of_failed_deletion_{false};  // a read-only folder would give popups for every file
 };
 

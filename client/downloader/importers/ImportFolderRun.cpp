@@ -101,9 +101,13 @@ bool ImportFolderRun::ShouldStop() const {
 void ImportFolderRun::CheckFolder() {
     // Only the new paths are sorted and opened, so an unchanged folder costs little more than its listing.
     std::vector<std::string> new_paths;
+    std::map<fs::path, bool> is_put_aside;  // by folder
     for (const fs::path& path : GetAllFilePaths({settings_.path}, false)) {
         if (path.native().ends_with(".txt") || cache_.FindEqualFileSeed(FileSeed(FILE_SEED_TYPE_HDD, path))) continue;
-        new_paths.push_back(path.string());
+        const fs::path folder = path.parent_path();
+        const auto [found, is_new] = is_put_aside.try_emplace(folder);
+        if (is_new) found->second = LiesInOwnDestination(folder);
+        if (!found->second) new_paths.push_back(path.string());
     }
     HumanTextSort(new_paths);
 
@@ -119,6 +123,14 @@ void ImportFolderRun::CheckFolder() {
     folder_.last_checked_ = GetNow();
     settings_.check_now = false;
     needs_saving_ = true;
+}
+
+// Otherwise the files that were moved to a folder in this one would be imported and moved again.
+bool ImportFolderRun::LiesInOwnDestination(const fs::path& folder) const {
+    return std::ranges::any_of(settings_.action_locations, [&](const auto& entry) {
+        const fs::path& location = entry.second;
+        return PathIsSameOrInside(folder, location) && !PathIsSameOrInside(settings_.path, location);
+    });
 }
 
 void ImportFolderRun::ImportFiles() {
@@ -161,37 +173,28 @@ void ImportFolderRun::ImportFile(const FileSeedPtr& seed) {
             cache_.NotifyFileSeedsUpdated({seed});
         });
         seed->WriteAdditionalTags(*settings_.tag_import_options);
-        attempt.lacks_tags = !WriteFilenameTags(*seed);
+        WriteFilenameTags(*seed);
         try_again.Dismiss();
 
         ++num_imported_;
         if (seed->ShouldPresent(*settings_.file_import_options)) presentation_hashes_.push_back(*seed->GetHash());
     } else if (seed->GetStatus() == STATUS_ERROR) {
         Print(fmt::format("A file failed to import from import folder {}:{}", folder_.GetName(), seed->GetData()));
-        if (!attempt.is_conclusive) ShowFirstFault(*seed);
+        if (!attempt.is_conclusive && !std::exchange(fault_shown_, true)) {
+            ShowImportFault(fmt::format("The import folder \"{}\"", folder_.GetName()), *seed);
+        }
     }
 
     auto action = settings_.actions.find(seed->GetStatus());
     if (action != settings_.actions.end() && action->second != IMPORT_FOLDER_IGNORE) attempts_[seed] = attempt;
 }
 
-// A full disk fails every file, and nobody watches the queue of a folder.
-void ImportFolderRun::ShowFirstFault(const FileSeed& seed) {
-    if (std::exchange(fault_shown_, true)) return;
-    // The note consists of a title, the error text, and the place in the code that threw it.
-    std::string error = seed.GetNote();
-    error.erase(0, error.find('\n') + 1);
-    ShowText(fmt::format("The import folder \"{}\" could not import {}:\n\n{}", folder_.GetName(), seed.GetData(),
-                         error.substr(0, error.find("\n  thrown at "))));
-}
-
-bool ImportFolderRun::WriteFilenameTags(const FileSeed& seed) {
-    bool are_complete = true;
+void ImportFolderRun::WriteFilenameTags(const FileSeed& seed) {
     const ImportContext& context = GetImportContext();
     std::map<ServiceKey, std::set<std::string>> tags;
     for (const auto& entry : settings_.tag_service_keys_to_filename_tagging_options) {
         if (!context.services.FindKnownService(entry.first)) continue;
-        are_complete &= ReportErrors(
+        ReportErrors(
             [&] { tags[entry.first] = entry.second.GetTags(entry.first, seed.GetData(), context.tag_rules); },
             [&] {
                 ShowText(fmt::format("Trying to parse filename tags in the import folder \"{}\" threw an error!",
@@ -201,7 +204,6 @@ bool ImportFolderRun::WriteFilenameTags(const FileSeed& seed) {
     }
     auto updates = ConvertServiceKeysToTagsToServiceKeysToContentUpdates({*seed.GetHash()}, tags, context.services);
     if (!updates.empty()) WriteContentUpdatesSynchronous(context.db, std::move(updates));
-    return are_complete;
 }
 
 void ImportFolderRun::ActionPaths() {
@@ -211,7 +213,7 @@ void ImportFolderRun::ActionPaths() {
         if (action == settings_.actions.end()) continue;
         if (action->second != IMPORT_FOLDER_DELETE && action->second != IMPORT_FOLDER_MOVE) continue;
         FileSeeds seeds = cache_.GetFileSeeds(status);
-        std::erase_if(seeds, [this](const FileSeedPtr& seed) { return in_file_store_.contains(seed); });
+        std::erase_if(seeds, [this](const FileSeedPtr& seed) { return staying_.contains(seed); });
         if (seeds.empty() || settings_.paused) continue;
         if (!std::exchange(are_durable, true)) MakeImportsDurable();
         ActOnSeeds(seeds, status, action->second);
@@ -224,13 +226,13 @@ void ImportFolderRun::ActOnSeeds(const FileSeeds& seeds, ImportStatus status, Im
     for (const FileSeedPtr& seed : seeds) {
         if (TG::view_shutdown) return;
         const fs::path path = seed->GetData();
-        if (IsInFileStore(path)) {
-            in_file_store_.insert(seed);
+        if (MustStay(path, status)) {
+            staying_.insert(seed);
             continue;
         }
         if (MayActOn(seed, action)) {
             if (action == IMPORT_FOLDER_DELETE) {
-                DeleteSourceFile(path, attempts_[seed].lacks_tags ? TextFile::KEEP : TextFile::DELETE);
+                DeleteSourceFile(*seed);
             } else if (!TryToMove(path, settings_.action_locations[status])) {
                 return;
             }
@@ -238,6 +240,17 @@ void ImportFolderRun::ActOnSeeds(const FileSeeds& seeds, ImportStatus status, Im
         attempts_.erase(seed);
         done.push_back(seed);
     }
+}
+
+// Such a file stays in the queue too, so that it is not imported again.
+bool ImportFolderRun::MustStay(const fs::path& path, ImportStatus status) const {
+    if (IsInFileStore(path)) return true;
+    // A link in the folder may lead to files that belong elsewhere.
+    const fs::path folder = path.parent_path();
+    if (!PathIsSameOrInside(folder, settings_.path)) return true;
+    const auto location = settings_.action_locations.find(status);
+    std::error_code error;
+    return location != settings_.action_locations.end() && fs::equivalent(folder, location->second, error);
 }
 
 bool ImportFolderRun::MayActOn(const FileSeedPtr& seed, ImportFolderAction action) const {

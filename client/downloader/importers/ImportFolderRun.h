@@ -24,7 +24,6 @@ private:
     struct Attempt {
         std::optional<FileStamp> stamp;  // before the import
         bool is_conclusive = false;      // an error was the file's fault
-        bool lacks_tags = false;         // its text file may be the only record of them
     };
 
     void CheckAndImport();
@@ -33,13 +32,14 @@ private:
     bool ShouldStop() const;
 
     void CheckFolder();
+    bool LiesInOwnDestination(const std::filesystem::path& folder) const;
     void ImportFiles();
     void ImportFile(const FileSeedPtr& seed);
-    bool WriteFilenameTags(const FileSeed& seed);  // returns whether all could be worked out
-    void ShowFirstFault(const FileSeed& seed);
+    void WriteFilenameTags(const FileSeed& seed);
 
     void ActionPaths();
     void ActOnSeeds(const FileSeeds& seeds, ImportStatus status, ImportFolderAction action);
+    bool MustStay(const std::filesystem::path& path, ImportStatus status) const;
     bool MayActOn(const FileSeedPtr& seed, ImportFolderAction action) const;
     bool TryToMove(const std::filesystem::path& path, const std::filesystem::path& folder);
 
@@ -55,7 +55,7 @@ private:
     int64_t num_imported_ = 0;
     std::vector<Hash> presentation_hashes_;
     std::map<FileSeedPtr, Attempt> attempts_;  // of this run, for seeds that await an action
-    std::set<FileSeedPtr> in_file_store_;
+    std::set<FileSeedPtr> staying_;
 };
 
 }  // namespace tarvel::client

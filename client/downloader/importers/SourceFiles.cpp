@@ -8,8 +8,10 @@
 
 #include "client/core/import_options/FilenameTaggingOptions.h"
 #include "client/core/options/ClientPaths.h"
+#include "client/core/services/KnownServices.h"
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/media/db_actions/FileActions.h"
+#include "client/media/results/TagsManager.h"
 #include "client/media/store/FileStoreFolders.h"
 #include "foundation/files/reading/FileHashes.h"
 #include "foundation/runtime/system/Paths.h"
@@ -33,6 +35,37 @@ void DeleteOrThrow(const fs::path& path) {
     }
     DeletePath(path, *GetImportLegacyOptions());
     if (IsFile(path)) throw TarvelException(problem);
+}
+
+bool LibraryHasSoundCopy(const Hash& hash, ImportStatus status) {
+    // After a failed commit the stored file has no record, and "clear orphan files" would delete it.
+    const ImportContext& context = GetImportContext();
+    if (context.db.Read(action::filter_hashes, {hash}, COMBINED_LOCAL_FILE_SERVICE_KEY).empty()) return false;
+    try {
+        // The copy of an earlier import may be damaged, or may have been replaced by a link to this source.
+        const fs::path stored = context.files.GetFilePath(hash);
+        return status == STATUS_SUCCESSFUL_AND_NEW ? fs::file_size(stored) > 0 : IsSoundStoredFile(stored);
+    } catch (const FileMissingException&) {
+        return false;
+    }
+}
+
+// Whether one of the tag services has all tags of the path's text file.
+bool LibraryHasTagsOf(const fs::path& path, const Hash& hash) {
+    const ImportContext& context = GetImportContext();
+    FilenameTaggingOptions only_text_file;
+    only_text_file.load_from_neighbouring_txt_files = true;
+    const auto ids = context.db.Read(action::hashes_to_hash_ids, {hash});
+    if (ids.empty()) return false;
+    // A cached record may lack the tags that were written a moment ago.
+    const auto tags = context.db.Read(action::force_refresh_tags_managers, {ids.begin()->first}).begin()->second;
+    const auto has_them = [&](const KnownService& service) {
+        const auto wanted = only_text_file.GetTags(service.key, path, context.tag_rules);
+        const TagSet present = tags->GetCurrentAndPending(service.key);
+        const auto is_present = [&](const std::string& tag) { return present.contains(tag); };
+        return !wanted.empty() && std::ranges::all_of(wanted, is_present);
+    };
+    return std::ranges::any_of(context.services.GetKnownServices({TAG_SERVICES.begin(), TAG_SERVICES.end()}), has_them);
 }
 
 }  // namespace
@@ -63,20 +96,18 @@ bool OutcomeHoldsForSource(const FileSeed& seed, const std::optional<FileStamp>&
     const fs::path path = seed.GetData();
     const std::optional<Hash> hash = seed.GetHash();
     if (!PathIsFreeToImport(path)) return false;
-    if (stamp ? StampSourceFile(path) != stamp : !hash || GetHashFromPath(path) != *hash) return false;
-    if (!seed.IsSuccessful()) return true;
-    if (!hash) return false;
+    const std::optional<FileStamp> present = StampSourceFile(path);
+    if (stamp ? present != stamp : !hash || GetHashFromPath(path) != *hash) return false;
+    if (seed.IsSuccessful() && !(hash && LibraryHasSoundCopy(*hash, seed.GetStatus()))) return false;
+    return StampSourceFile(path) == present;  // it may have taken a while to read the copy
+}
 
-    // After a failed commit the stored file has no record, and "clear orphan files" would delete it.
-    const ImportContext& context = GetImportContext();
-    if (context.db.Read(action::filter_hashes, {*hash}, COMBINED_LOCAL_FILE_SERVICE_KEY).empty()) return false;
-    try {
-        // The copy of an earlier import may be damaged, or may have been replaced by a link to this source.
-        const fs::path stored = context.files.GetFilePath(*hash);
-        return seed.GetStatus() == STATUS_SUCCESSFUL_AND_NEW ? fs::file_size(stored) > 0 : IsSoundStoredFile(stored);
-    } catch (const FileMissingException&) {
-        return false;
-    }
+void ShowImportFault(std::string_view importer, const FileSeed& seed) {
+    // The note consists of a title, the error text, and the place in the code that threw it.
+    std::string error = seed.GetNote();
+    error.erase(0, error.find('\n') + 1);
+    ShowText(fmt::format("{} could not import {}:\n\n{}", importer, seed.GetData(),
+                         error.substr(0, error.find("\n  thrown at "))));
 }
 
 std::optional<fs::path> FindNeighbouringTextFile(const fs::path& path) {
@@ -84,12 +115,13 @@ std::optional<fs::path> FindNeighbouringTextFile(const fs::path& path) {
     return IsFile(text_path) ? std::optional(text_path) : std::nullopt;
 }
 
-void DeleteSourceFile(const fs::path& path, TextFile text_file) {
+void DeleteSourceFile(const FileSeed& seed) {
+    const fs::path path = seed.GetData();
+    const auto text_path = FindNeighbouringTextFile(path);
+    const bool is_spare = text_path && HoldsReadableTags(*text_path) &&
+                          (!seed.IsSuccessful() || fs::is_empty(*text_path) || LibraryHasTagsOf(path, *seed.GetHash()));
     DeleteOrThrow(path);
-    if (text_file == TextFile::KEEP) return;
-    if (auto text_path = FindNeighbouringTextFile(path); text_path && HoldsReadableTags(*text_path)) {
-        DeleteOrThrow(*text_path);
-    }
+    if (is_spare) DeleteOrThrow(*text_path);
 }
 
 }  // namespace tarvel::client

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <optional>
+#include <string_view>
 
 #include "client/media/store/ClientFilesManager.h"
 
@@ -23,16 +24,18 @@ void MakeImportsDurable();
 
 // Whether the seed's outcome still holds for the file at its path: the file is the one that was imported, nobody is
 // writing it, and after a successful import the library has a sound copy. `stamp` was taken before the import; without
-// one, the file's hash is compared. Throws DirectoryMissingException when the copy's folder is gone.
+// one, the file's hash is compared. Throws DirectoryMissingException when the copy's folder is gone. Call it last
+// before the file is deleted or moved.
 bool OutcomeHoldsForSource(const FileSeed& seed, const std::optional<FileStamp>& stamp);
+
+// Shows an error that says nothing about the file. A full disk fails every file, so show only the first of them.
+void ShowImportFault(std::string_view importer, const FileSeed& seed);
 
 // The text file with tags that may lie beside a source file.
 std::optional<std::filesystem::path> FindNeighbouringTextFile(const std::filesystem::path& path);
 
-enum class TextFile { DELETE, KEEP };
-
-// Deletes the file as the user's options want it, and then its text file, unless that is none that tags can be read
-// from. Throws when it could not.
-void DeleteSourceFile(const std::filesystem::path& path, TextFile text_file = TextFile::DELETE);
+// Deletes the seed's file as the user's options want it, and then its text file. That stays if tags cannot be read from
+// it, or if the file was imported without them. Throws when it could not.
+void DeleteSourceFile(const FileSeed& seed);
 
 }  // namespace tarvel::client

@@ -14,7 +14,6 @@
 #include "client/media/results/MediaResult.h"
 #include "client/media/store/FileImportJob.h"
 #include "foundation/base/text/HumanTexts.h"
-#include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
 
 // The operations of FileSeed that ask the database, download and import.
@@ -239,7 +238,7 @@ void FileSeed::HandOverToChildren(FileSeedCache& cache, const FileSeeds& childre
 void FileSeed::DownloadAndImportRawFile(const std::string& file_url, const FileImportOptionsPtr& file_import_options,
                                         const SeedHooks& hooks, bool override_bandwidth) {
     AddURL(file_url);
-    TemporaryFile temp = GetTempPath();
+    TemporaryFile temp = GetTempPath({}, GetImportContext().files.GetFolderForImports());
     temp.handle().Close();
 
     const State state = GetState();
@@ -274,7 +273,18 @@ bool FileSeed::ImportPath(FileSeedCache& cache, const FileImportOptionsPtr& file
             imports_ahead->Prepare(cache.GetFileSeedsFrom(*this, ImportsAhead::NUM_SLOTS), file_import_options,
                                    limited_mimes);
         }
-        CopyAndImportPath(file_import_options, limited_mimes, imports_ahead);
+        try {
+            CopyAndImportPath(file_import_options, limited_mimes, imports_ahead);
+        } catch (const ShutdownException&) {
+            throw;
+        } catch (const VetoException&) {
+            throw;
+        } catch (const TarvelException&) {
+            if (!imports_ahead) throw;
+            // The files that were prepared may have taken the room on the disk.
+            imports_ahead->Forget();
+            CopyAndImportPath(file_import_options, limited_mimes, nullptr);
+        }
         WriteContentUpdates();
     } catch (...) {
         ResetIfShutdown(cache);
@@ -308,13 +318,8 @@ void FileSeed::CopyAndImportPath(const FileImportOptionsPtr& options,
     if (imports_ahead) {
         if (const auto outcome = imports_ahead->Import(path, options)) return SetOutcome(*outcome);
     }
-
-    TemporaryFile temp = GetTempPath();
-    temp.handle().Close();
-    if (!MirrorFile(path, temp.path(), OnDisk::LATER)) {
-        throw TarvelException("File failed to copy to temp path--see log for error.");
-    }
-    Import(temp.path(), options);
+    const TemporaryFile copy = GetImportContext().files.MakeTemporaryCopy(path);
+    Import(copy.path(), options);
 }
 
 // For a catch block. The seed may have a status already but lack its tags, so the next run must work on it again.

@@ -6,7 +6,6 @@
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/media/store/FileImportJob.h"
 #include "foundation/base/Exceptions.h"
-#include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
 #include "foundation/runtime/threads/JobSchedulers.h"
 
@@ -40,8 +39,7 @@ struct ImportsAhead::Item {
         if (std::filesystem::file_size(path) > MAX_SIZE) return;
         if (limited_mimes && std::ranges::count(*limited_mimes, GetMime(path)) == 0) return;
         source_stamp.emplace(path);
-        copy.emplace(GetTempPath()).handle().Close();
-        CopyFile(path, copy->path(), OnDisk::LATER);
+        copy = GetImportContext().files.MakeTemporaryCopy(path);
         job.emplace(GetImportContext().GetFileImportTools(), copy->path(), options).Prepare();
         is_prepared = true;
     }

@@ -128,7 +128,7 @@ bool QuickDownloadManager::DownloadFile(const Hash& hash) {
 bool QuickDownloadManager::DownloadFromService(Service& service, const Hash& hash) {
     const bool is_ipfs = service.GetServiceType() == IPFS;
     if (!is_ipfs && (service.GetServiceType() != FILE_REPOSITORY || !service.IsFunctional())) return false;
-    TemporaryFile temp = GetTempPath();
+    TemporaryFile temp = GetTempPath({}, client_.import.files.GetFolderForImports());
     temp.handle().Close();
     if (is_ipfs) {
         // IPFSDaemon::ImportFile would refuse the file: one that is pinned but not local was deleted here.

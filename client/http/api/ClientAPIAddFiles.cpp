@@ -3,7 +3,6 @@
 #include "client/http/api/TarvelResourceClientAPI.h"
 #include "client/http/api/TarvelServiceClientAPI.h"
 #include "foundation/base/Exceptions.h"
-#include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
 
 namespace tarvel::client {
@@ -23,8 +22,14 @@ public:
                            {"note", result.note}});
     }
 
+protected:
+    void CallbackEstablishAccountFromHeader(TarvelRequest& request) override {
+        TarvelResourceClientAPIPermitted::CallbackEstablishAccountFromHeader(request);
+        request.body_folder = context_.import.files.GetFolderForImports();
+    }
+
 private:
-    static std::shared_ptr<TemporaryFile> CopyNamedFile(const TarvelRequest& request) {
+    std::shared_ptr<TemporaryFile> CopyNamedFile(const TarvelRequest& request) const {
         std::filesystem::path path = request.parsed_request_args.GetValue<std::string>("path");
         std::error_code error;
         auto type = std::filesystem::status(path, error).type();
@@ -35,9 +40,7 @@ private:
         if (type != std::filesystem::file_type::regular) {
             throw BadRequestException(fmt::format("Path \"{}\" is not a file!", path.string()));
         }
-        auto file = std::make_shared<TemporaryFile>(GetTempPath());
-        CopyFile(path, file->path(), OnDisk::LATER);
-        return file;
+        return std::make_shared<TemporaryFile>(context_.import.files.MakeTemporaryCopy(path));
     }
 
     // A file that cannot be imported is an answer, too.

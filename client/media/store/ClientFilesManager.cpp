@@ -36,25 +36,31 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr double DELETION_DELAY = 2;  // seconds
+constexpr uintmax_t MAX_SIZE_IN_TEMP_FOLDER = 4 << 20;
 
 bool Exists(const fs::path& path) {
     std::error_code error;  // a path that cannot be read counts as missing
     return fs::exists(path, error);
 }
 
+bool AreOnOneDisk(const fs::path& a, const fs::path& b) {
+    struct stat first, second;
+    return stat(a.c_str(), &first) == 0 && stat(b.c_str(), &second) == 0 && first.st_dev == second.st_dev;
+}
+
 // Renames the finished copy to its final path. Copies instead if the prefix folder is a link to another disk.
-void Place(TemporaryFile copy, const fs::path& destination) {
+void Place(const fs::path& copy, const fs::path& destination) {
     // The database may already have a record of the existing file, so the copy must be on the disk before it replaces
     // that file: a loss of power would otherwise lose both.
     if (Exists(destination)) {
-        const FileDescriptor file(open(copy.path().c_str(), O_RDONLY | O_CLOEXEC));
+        const FileDescriptor file(open(copy.c_str(), O_RDONLY | O_CLOEXEC));
         if (!file || fsync(file.get()) != 0) throw TarvelException(strerror(errno));
     }
     try {
-        copy.MoveTo(destination);
+        fs::rename(copy, destination);
     } catch (const fs::filesystem_error& error) {
         if (error.code() != std::errc::cross_device_link) throw;
-        CopyFile(copy.path(), destination);  // SyncNewFiles does not know that disk
+        CopyFile(copy, destination);  // SyncNewFiles does not know that disk
     }
 }
 
@@ -87,6 +93,7 @@ ClientFilesManager::ClientFilesManager(TarvelDB& db, Publisher& publisher, Worke
 
 void ClientFilesManager::Initialise() {
     ReadFolders();
+    DeleteUnfinishedImports();
     missing_ = FindMissingFolders(*folders_.Load());
     if (missing_.empty()) return;
     // Folders are created only for a new client, or for one whose first start was interrupted. A missing location
@@ -101,6 +108,19 @@ void ClientFilesManager::Initialise() {
     if (missing_.empty()) return;
     bad_error_ = true;
     ReportMissingFolders();
+}
+
+// They are the temporary files of a client that was killed.
+void ClientFilesManager::DeleteUnfinishedImports() const {
+    for (const fs::path& location : folders_.Load()->GetFileLocations()) {
+        std::error_code error;  // most locations have no such folder
+        for (fs::directory_iterator file(location / UNFINISHED_FOLDER, error), end; !error && file != end;
+             file.increment(error)) {
+            std::error_code ignored;
+            // A location may also hold the user's own files.
+            if (IsTemporaryName(*file)) fs::remove(*file, ignored);
+        }
+    }
 }
 
 void ClientFilesManager::CreateFolders() {
@@ -262,6 +282,37 @@ bool ClientFilesManager::AllLocationsAreDefault() const {
 
 // ---- new files
 
+fs::path ClientFilesManager::GetFolderForImports() const {
+    fs::path roomiest;
+    uintmax_t most_room = 0;
+    for (const fs::path& location : folders_.Load()->GetFileLocations()) {
+        std::error_code error;  // an unplugged drive
+        const uintmax_t room = fs::space(location, error).available;
+        if (error || room <= most_room) continue;
+        const fs::path folder = location / UNFINISHED_FOLDER;
+        fs::create_directory(folder, error);
+        if (!DirectoryIsWritable(folder)) continue;
+        most_room = room;
+        roomiest = folder;
+    }
+    return roomiest.empty() ? GetCurrentTempDir() : roomiest;
+}
+
+TemporaryFile ClientFilesManager::MakeTemporaryCopy(const Path& source) const {
+    const auto copy_to = [&](const fs::path& folder) {
+        TemporaryFile copy = GetTempPath({}, folder);
+        copy.handle().Close();
+        CopyFile(source, copy.path(), OnDisk::LATER);
+        return copy;
+    };
+    if (fs::file_size(source) > MAX_SIZE_IN_TEMP_FOLDER) return copy_to(GetFolderForImports());
+    try {
+        return copy_to(GetCurrentTempDir());
+    } catch (const TarvelException&) {
+        return copy_to(GetFolderForImports());  // the temporary folder is full
+    }
+}
+
 void ClientFilesManager::AddFile(const Hash& hash, Mime mime, const Path& source, const Bytes& thumbnail_bytes,
                                  const std::optional<FileStamp>& unchanged_since) {
     WaitAfterSleep();
@@ -275,14 +326,18 @@ void ClientFilesManager::AddFile(const Hash& hash, Mime mime, const Path& source
         // The copying needs no lock: it happens beside the folders, which may move meanwhile.
         const fs::path unfinished = folders_.Load()->GetLocation(prefix) / UNFINISHED_FOLDER;
         fs::create_directory(unfinished);
-        TemporaryFile copy = GetTempPath({}, unfinished);
-        CopyFile(source, copy.path(), Exists(destination) ? OnDisk::NOW : OnDisk::LATER);
+        std::optional<TemporaryFile> copy;
+        const bool is_from_there = source.parent_path().filename() == UNFINISHED_FOLDER && IsTemporaryName(source);
+        if (!is_from_there || !AreOnOneDisk(source, unfinished)) {
+            copy = GetTempPath({}, unfinished);
+            CopyFile(source, copy->path(), Exists(destination) ? OnDisk::NOW : OnDisk::LATER);
+        }
         if (unchanged_since && FileStamp(source) != *unchanged_since) {
             throw TarvelException("The file changed while it was being imported!");
         }
         FileRWLock::Write lock(lock_);
         destination = folders_.Load()->GetFilePath(hash, mime);
-        Place(std::move(copy), destination);
+        Place(copy ? copy->path() : source, destination);
         NoteNewFile(folders_.Load()->GetLocation(prefix));
     } catch (const ShutdownException&) {
         throw;

@@ -23,6 +23,10 @@
 #include "foundation/base/Snapshot.h"
 #include "foundation/runtime/database/TarvelDB.h"
 
+namespace tarvel {
+class TemporaryFile;
+}
+
 namespace tarvel::client {
 
 class MediaResult;
@@ -51,15 +55,15 @@ class ClientFilesManager : public std::enable_shared_from_this<ClientFilesManage
 public:
     using Path = std::filesystem::path;
 
-    // Each location has this folder for files that are being copied into the store.
+    // Each location has this folder for files that are being imported.
     static constexpr const char* UNFINISHED_FOLDER = "importing";
 
     // All arguments must outlive this object.
     ClientFilesManager(TarvelDB& db, Publisher& publisher, Workers& workers, const ClientOptions& options,
                        const LegacyOptionsSnapshot& legacy_options, FileStoreHost& host);
 
-    // Makes the folders of a new client. Otherwise looks for those that are missing, finds them in other known
-    // locations if they were moved there, and tells the user of the rest.
+    // Deletes what imports left unfinished, and makes the folders of a new client. Otherwise looks for those that are
+    // missing, finds them in other known locations if they were moved there, and tells the user of the rest.
     void Initialise();
     const std::set<MissingFolder>& GetMissing() const { return missing_; }  // since Initialise
 
@@ -86,8 +90,14 @@ public:
     public:
         Import(ClientFilesManager& files, const Hash& hash) : FileClaims::Import(files.claims_, hash) {}
     };
-    // Copies the file and writes its thumbnail, if there is one. With a stamp, a source that has been written to since
-    // is refused. The copy may not be on the disk yet: see SyncNewFiles.
+    // Returns a folder on the store's own disk for a temporary file that is to be imported and may be large: the disk
+    // of the process's temporary folder may be small, or lie in memory.
+    Path GetFolderForImports() const;
+    // Copies a file that is to be imported: a large one to that folder, and others to the process's temporary folder.
+    TemporaryFile MakeTemporaryCopy(const Path& source) const;
+    // Copies the file, or moves it if it lies in the folder for imports, and writes its thumbnail, if there is one.
+    // With a stamp, a source that has been written to since is refused. The file may not be on the disk yet: see
+    // SyncNewFiles.
     void AddFile(const Hash& hash, Mime mime, const Path& source, const Bytes& thumbnail_bytes = {},
                  const std::optional<FileStamp>& unchanged_since = {});
     void AddThumbnailFromBytes(const Hash& hash, const Bytes& thumbnail_bytes, bool silent = false);
@@ -138,6 +148,7 @@ private:
     friend class FileRebalancer;
     using FoldersPtr = std::shared_ptr<const FileStoreFolders>;
 
+    void DeleteUnfinishedImports() const;
     void ReadFolders();
     void CreateFolders();
     void FollowMovedFolders();

@@ -13,6 +13,7 @@
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/system/RecycleBin.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
 
 namespace tarvel::client {
 
@@ -29,11 +30,6 @@ std::optional<Hash> ReadHash(const fs::path& path) {
         return std::nullopt;
     }
     return Hash::FromHex(hex);
-}
-
-// Returns whether GetTempPath could have made this name.
-bool IsTemporaryName(const std::string& name) {
-    return name.starts_with("tarvel") && name.size() == std::string_view("tarvelXXXXXX").size();
 }
 
 // Compares the time of the last status change, since a copy keeps the modification time of its original.
@@ -109,7 +105,7 @@ std::vector<fs::path> OrphanCleaner::ListFiles(const fs::path& folder) const {
         // A location may also hold the user's own files, so only names that the store could have made count.
         std::error_code unknown;
         if (file->is_directory(unknown)) continue;
-        if (only_temporary && !IsTemporaryName(file->path().filename())) continue;
+        if (only_temporary && !IsTemporaryName(file->path())) continue;
         paths.push_back(file->path());
     }
     return paths;

@@ -310,6 +310,7 @@ private:
             }
             uint64_t max_size = exchange.GetMaxBodySize();
             parser.body_limit(max_size);  // for what comes in chunks
+            body = HttpBody(exchange.GetBodyFolder());
             if (parser.content_length().value_or(0) > max_size) ThrowReadError(http::error::body_limit);
         }
         if (awaits_permission) {

@@ -37,7 +37,7 @@ bool HttpBody::WouldUseDisk(size_t more) const {
 
 void HttpBody::MoveToFile() {
     if (file_) return;
-    file_ = std::make_shared<TemporaryFile>(GetTempPath());
+    file_ = std::make_shared<TemporaryFile>(GetTempPath({}, folder_));
     Store(*file_, start_);
     start_ = {};
 }

@@ -24,6 +24,10 @@ using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
 // Copies share the file, which is deleted when the last of them goes: work that still reads it keeps it alive.
 class HttpBody {
 public:
+    HttpBody() = default;
+    // Names the folder of the temporary file. An empty path means that of the process.
+    explicit HttpBody(std::filesystem::path folder) : folder_(std::move(folder)) {}
+
     void Append(std::span<const char> bytes);      // throws when the disk has no room
     void Skip(uint64_t bytes) { size_ += bytes; }  // counts what is not kept
 
@@ -41,6 +45,7 @@ public:
 private:
     void MoveToFile();
 
+    std::filesystem::path folder_;
     uint64_t size_ = 0;
     std::string start_;  // empty once there is a file
     std::shared_ptr<TemporaryFile> file_;

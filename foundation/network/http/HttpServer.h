@@ -25,6 +25,9 @@ public:
     // Returns whether the body is needed. If not, it is received and discarded, so that it cannot fill the disk.
     virtual bool KeepsBody() const = 0;
 
+    // Returns where to keep a large body, after Check has passed. See HttpBody.
+    virtual std::filesystem::path GetBodyFolder() const = 0;
+
     virtual HttpAnswer Answer(HttpBody body) = 0;
 };
 

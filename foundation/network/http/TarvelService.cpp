@@ -85,6 +85,7 @@ public:
 
     uint64_t GetMaxBodySize() const override { return request_.max_body_size; }
     bool KeepsBody() const override { return request_.keeps_body; }
+    std::filesystem::path GetBodyFolder() const override { return request_.body_folder; }
 
     HttpAnswer Answer(HttpBody body) override {
         request_.body = std::move(body);

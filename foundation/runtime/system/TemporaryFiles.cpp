@@ -29,8 +29,10 @@ struct LeftFile {
 Mutex left_files_lock;
 std::vector<LeftFile> left_files GUARDED_BY(left_files_lock);
 
+constexpr std::string_view NAME_TEMPLATE = "tarvelXXXXXX";
+
 std::string MakeTemplate(const fs::path& folder, std::string_view suffix) {
-    std::string name = (folder.empty() ? GetCurrentTempDir() : folder) / "tarvelXXXXXX";
+    std::string name = (folder.empty() ? GetCurrentTempDir() : folder) / NAME_TEMPLATE;
     return name.append(suffix);
 }
 
@@ -92,6 +94,11 @@ TemporaryDirectory GetTempDir(const fs::path& folder) {
         throw TarvelException(fmt::format("Could not make the temporary folder {}: {}", name, strerror(errno)));
     }
     return TemporaryDirectory(name);
+}
+
+bool IsTemporaryName(const fs::path& path) {
+    const std::string name = path.stem();
+    return name.starts_with("tarvel") && name.size() == NAME_TEMPLATE.size();
 }
 
 fs::path GetCurrentTempDir() {

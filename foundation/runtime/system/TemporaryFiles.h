@@ -52,6 +52,8 @@ private:
 // Make a new file or folder in the given folder, or else in the process's temporary folder. The suffix ends the name.
 TemporaryFile GetTempPath(std::string_view suffix = {}, const std::filesystem::path& folder = {});
 TemporaryDirectory GetTempDir(const std::filesystem::path& folder = {});
+// Whether GetTempPath could have made this path.
+bool IsTemporaryName(const std::filesystem::path& path);
 
 // The folder that new temporary files of this process, of its children and of SQLite go to.
 std::filesystem::path GetCurrentTempDir();

@@ -220,7 +220,10 @@ TEST_F(ClientFiles, WhatTheStoreNeverMadeIsNoOrphan) {
         WriteFile(path, MakeJpeg(1));
     }
     files_->ClearOrphans();
+    WriteFile(location_ / "importing/tarvel123456", Bytes("left by a client that was killed"));
+    OpenStore();
     for (const fs::path& path : paths) EXPECT_TRUE(fs::exists(path)) << path;
+    EXPECT_FALSE(fs::exists(location_ / "importing/tarvel123456"));
 
     WriteFile(location_ / "f00/orphan", Bytes("x"));
     EXPECT_THROW(files_->ClearOrphans(folder_ / "unplugged"), TarvelException);

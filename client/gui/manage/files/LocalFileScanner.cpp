@@ -37,6 +37,16 @@ Counter Examine(const fs::path& path, ScannedFile& file) {
     return &ScanCounts::unsupported;
 }
 
+// Returns the path without links to folders. Those that the listing then finds were not chosen by the user, and an
+// import deletes no originals behind them.
+fs::path ResolveFolder(const fs::path& path) {
+    std::error_code error;
+    const fs::path resolved = fs::is_directory(path, error)
+                                  ? fs::canonical(path, error)
+                                  : fs::canonical(path.parent_path(), error) / path.filename();
+    return error ? path : resolved;
+}
+
 }  // namespace
 
 std::string ScanCounts::GetText() const {
@@ -125,12 +135,13 @@ bool LocalFileScanner::DoStep() {
     if (batch.empty()) {
         Check(path);
     } else {
-        ReportErrors([&] { Expand(batch); });
+        ReportErrors([&] { Expand(std::move(batch)); });
     }
     return true;
 }
 
-void LocalFileScanner::Expand(const Paths& batch) {
+void LocalFileScanner::Expand(Paths batch) {
+    for (fs::path& path : batch) path = ResolveFolder(path);
     Paths files = GetAllFilePaths(batch, options_.GetBoolean("do_human_sort_on_hdd_file_import_paths"));
     Lock lock(lock_);
     paths_.insert(paths_.end(), std::make_move_iterator(files.begin()), std::make_move_iterator(files.end()));

@@ -65,7 +65,7 @@ private:
     void FinishCancel() REQUIRES(lock_);
     void THREADParseImportablePaths();
     bool DoStep();
-    void Expand(const Paths& batch);
+    void Expand(Paths batch);
     void Check(const std::filesystem::path& path);
 
     Workers& workers_;

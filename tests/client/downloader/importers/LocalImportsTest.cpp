@@ -1,3 +1,4 @@
+#include <csignal>
 #include <fcntl.h>
 #include <fstream>
 #include <sqlite3.h>
@@ -9,6 +10,8 @@
 #include "client/downloader/importers/HDDImport.h"
 #include "client/downloader/importers/ImportDaemons.h"
 #include "client/downloader/importers/ImportFolder.h"
+#include "client/downloader/importers/URLsImport.h"
+#include "client/media/store/FilePaths.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/files/reading/FileHashes.h"
@@ -16,6 +19,7 @@
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/FileDescriptor.h"
 #include "foundation/runtime/system/Paths.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
 #include "tests/support/downloader/ImporterTest.h"
 
@@ -94,23 +98,30 @@ protected:
 TEST_F(LocalImports, APageDeletesOnlyWhatIsSafelyImported) {
     const Hash stored = *Import(Bytes(test::MakeTestPicture(3))).hash;
     const fs::path good = PutPicture("caf\xe9 \xf4\x8f\xba\x80.png", 1);  // not UTF-8
-    Put(good.filename().string() + ".txt", "tag");
+    Put(good.filename().string() + ".txt", "cat");
+    const fs::path without_tags = PutPicture("without tags.png", 5);
+    Put("without tags.png.txt", "cat");
+    test::TemporaryFolder elsewhere;
+    fs::create_directory_symlink(elsewhere.path(), source_ / "link");
+    const fs::path linked = PutPicture("link/linked.png", 6);
     mkfifo((source_ / "pipe").c_str(), 0600);
-    auto import =
-        Reload(HDDImport({good, Put("text.png", "no picture"), source_ / "gone", source_ / "pipe",
-                          PutPicture("open.png", 2), PutPicture("open too.png", 4), files_->GetFilePath(stored)},
-                         std::make_shared<FileImportOptions>(),
-                         {{good, ServiceKeysToTags({{DEFAULT_LOCAL_TAG_SERVICE_KEY, {"cat"}}})}}, true));
+    auto import = Reload(
+        HDDImport({good, Put("text.png", "no picture"), source_ / "gone", source_ / "pipe", without_tags,
+                   PutPicture("open.png", 2), PutPicture("open too.png", 4), files_->GetFilePath(stored), linked},
+                  std::make_shared<FileImportOptions>(),
+                  {{good, ServiceKeysToTags({{DEFAULT_LOCAL_TAG_SERVICE_KEY, {"cat"}}})}}, true));
     EXPECT_THAT(import->DumpToString(), HasSubstr("caf\\udce9"));
     std::ofstream writer(source_ / "open.png", std::ios::app), other_writer(source_ / "open too.png", std::ios::app);
 
     import->Start(page_key_);
-    ASSERT_TRUE(RunUntil([&] { return presented_.size() == 4; }));
-    EXPECT_EQ("4 successful (1 already in db), 2 ignored, 1 failed", import->GetFileSeedCache()->GetStatus().status);
+    ASSERT_TRUE(RunUntil([&] { return presented_.size() == 6; }));
+    EXPECT_EQ("6 successful (1 already in db), 2 ignored, 1 failed", import->GetFileSeedCache()->GetStatus().status);
     EXPECT_EQ("Source file does not exist!", import->GetFileSeedCache()->GetFileSeeds()[2]->GetNote());
     EXPECT_THAT(GetTags(GetHash(1)), ElementsAre("cat"));
-    EXPECT_THAT(List(source_.path()), ElementsAre("open too.png", "open.png", "pipe", "text.png"));
-    EXPECT_EQ(4u, ListStore().size());
+    EXPECT_THAT(List(source_.path()),
+                ElementsAre("link", "open too.png", "open.png", "pipe", "text.png", "without tags.png.txt"));
+    EXPECT_TRUE(fs::exists(linked));
+    EXPECT_EQ(6u, ListStore().size());
     EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("While attempting to delete"), HasSubstr("in use"),
                                           HasSubstr("More original files may stay")));
 }
@@ -134,6 +145,69 @@ TEST_F(LocalImports, AFolderTagsAndDeletesAfterTheCommit) {
     EXPECT_EQ(0u, import_folder_->GetFileSeedCache()->size());
     EXPECT_THAT(shown_.Get(), IsEmpty());
 }
+
+// What an import folder finds, how it is set up, and what must be there after any number of checks.
+struct WatchedFolder {
+    const char* name;
+    std::vector<std::string> pictures;
+    ImportFolderAction when_new;
+    ImportFolderAction when_redundant;
+    std::string destination;  // in the folder, like all paths here
+    std::set<std::string> left;
+};
+
+class CarelessImportFolder : public LocalImports, public testing::WithParamInterface<WatchedFolder> {};
+
+TEST_P(CarelessImportFolder, LosesNothing) {
+    const WatchedFolder& watched = GetParam();
+    fs::create_directory_symlink(destination_.path(), source_ / "link");  // to a folder of the user's
+    fs::create_directory(source_ / "done");
+    int number = 0;
+    for (const std::string& picture : watched.pictures) {
+        PutPicture(picture, ++number);
+        Put(picture + ".txt", "a tag that nothing reads");
+    }
+    Edit([&](ImportFolder::Settings& settings) {
+        settings.actions[STATUS_SUCCESSFUL_AND_NEW] = watched.when_new;
+        settings.actions[STATUS_SUCCESSFUL_BUT_REDUNDANT] = watched.when_redundant;
+        if (!watched.destination.empty()) {
+            settings.action_locations[STATUS_SUCCESSFUL_AND_NEW] = source_ / watched.destination;
+        }
+    });
+    for (int i = 0; i < 3; ++i) Check();
+
+    for (int i = 1; i <= number; ++i) EXPECT_TRUE(IsInLibrary(GetHash(i)));
+    std::set<std::string> left;
+    for (const fs::path& path : GetAllFilePaths({source_.path()})) left.insert(path.lexically_relative(source_.path()));
+    EXPECT_EQ(watched.left, left);
+    EXPECT_THAT(shown_.Get(), IsEmpty());
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Folders, CarelessImportFolder,
+    testing::Values(
+        WatchedFolder{"TagsThatNobodyRead", {"a.png"}, IMPORT_FOLDER_DELETE, IMPORT_FOLDER_DELETE, "", {"a.png.txt"}},
+        WatchedFolder{"ALinkAndDeletion",
+                      {"link/a.png"},
+                      IMPORT_FOLDER_DELETE,
+                      IMPORT_FOLDER_DELETE,
+                      "",
+                      {"link/a.png", "link/a.png.txt"}},
+        WatchedFolder{"ALinkAndMoving",
+                      {"link/a.png"},
+                      IMPORT_FOLDER_MOVE,
+                      IMPORT_FOLDER_MOVE,
+                      "done",
+                      {"link/a.png", "link/a.png.txt"}},
+        WatchedFolder{"ItsOwnDestination",
+                      {"a.png"},
+                      IMPORT_FOLDER_MOVE,
+                      IMPORT_FOLDER_DELETE,
+                      "done",
+                      {"done/a.png", "done/a.png.txt"}},
+        WatchedFolder{
+            "ItselfAsDestination", {"a.png"}, IMPORT_FOLDER_MOVE, IMPORT_FOLDER_DELETE, ".", {"a.png", "a.png.txt"}}),
+    [](const auto& info) { return info.param.name; });
 
 TEST_F(LocalImports, AFileThatIsBeingWrittenWaits) {
     SetAllActions(IMPORT_FOLDER_DELETE);
@@ -159,6 +233,26 @@ TEST_F(LocalImports, AFileThatWasReplacedSinceItsImportIsImportedFirst) {
     Check();
     EXPECT_TRUE(IsInLibrary(GetHash(3)));
     EXPECT_THAT(List(source_.path()), IsEmpty());
+}
+
+TEST_F(LocalImports, AFileThatIsReplacedWhileItsCopyIsCheckedStays) {
+    const Hash hash = *Import(Bytes(test::MakeTestPicture(1))).hash;
+    PutPicture("a.png", 1);
+    SetAllActions(IMPORT_FOLDER_DELETE);
+    // Whoever opens the stored file waits until this lease ends.
+    std::signal(SIGIO, SIG_IGN);
+    const FileDescriptor lease(open(files_->GetFilePath(hash).c_str(), O_RDWR | O_CLOEXEC));
+    ASSERT_EQ(0, fcntl(lease.get(), F_SETLEASE, F_WRLCK));
+    std::thread user([&] {
+        EXPECT_TRUE(test::WaitFor([&] { return fcntl(lease.get(), F_GETLEASE) != F_WRLCK; }));
+        PutPicture("a.png", 2);
+        fcntl(lease.get(), F_SETLEASE, F_UNLCK);
+    });
+    Check();
+    user.join();
+    EXPECT_THAT(List(source_.path()), ElementsAre("a.png"));
+    Check();
+    EXPECT_TRUE(IsInLibrary(GetHash(2)));
 }
 
 TEST_F(LocalImports, AFaultOfTheLibraryDeletesNothing) {
@@ -193,6 +287,50 @@ TEST_F(LocalImports, AFullStoreLeavesTheRestForLater) {
     Check();
     EXPECT_THAT(List(source_.path()), IsEmpty());
     for (int i = 1; i <= 12; ++i) EXPECT_EQ(GetHash(i), GetHashFromPath(files_->GetFilePath(GetHash(i))));
+}
+
+TEST_F(LocalImports, LargeFilesNeedNoRoomInTheTemporaryFolder) {
+    test::TemporaryFolder small_disk;
+    if (mount("tmpfs", small_disk.path().c_str(), "tmpfs", 0, "size=1m") != 0) {
+        GTEST_SKIP() << "may not mount a small disk";
+    }
+    ScopeExit restore([&, usual = GetCurrentTempDir()] {
+        SetEnvTempDir(usual);
+        umount2(small_disk.path().c_str(), MNT_DETACH);
+    });
+    SetEnvTempDir(small_disk.path());
+    const std::string padding(5 << 20, 'x');  // after the end of the picture
+    const auto import = std::make_shared<HDDImport>(std::vector{Put("film.png", test::MakeTestPicture(1) + padding)},
+                                                    std::make_shared<FileImportOptions>());
+    import->Start(page_key_);
+    ASSERT_TRUE(RunUntil([&] { return !import->CurrentlyWorking(); }));
+    EXPECT_EQ("1 successful", import->GetFileSeedCache()->GetStatus().status);
+
+    site_.AddPost({});
+    site_.Alter("/file/*", [&](test::WebAnswer& answer) { answer.body += padding; });
+    const auto downloads = std::make_shared<URLsImport>();
+    downloads->Start(page_key_);
+    downloads->PendURLs({site_.GetFileURL(1)});
+    ASSERT_TRUE(RunUntil([&] { return !downloads->CurrentlyWorking(); }));
+    EXPECT_EQ("1 successful", downloads->GetFileSeedCache()->GetStatus().status);
+    EXPECT_EQ(2u, ListStore().size());
+    EXPECT_THAT(shown_.Get(), IsEmpty());
+}
+
+TEST_F(LocalImports, APageReportsAFullDiskOnce) {
+    if (mount("tmpfs", location_.c_str(), "tmpfs", 0, "size=4k") != 0) GTEST_SKIP() << "may not mount a small disk";
+    ScopeExit unmount([&] { umount2(location_.c_str(), MNT_DETACH); });
+    for (const auto& [prefix, location] : db_->Read(action::client_files_locations))
+        fs::create_directory(location / prefix);
+    std::ofstream(location_ / "filler") << std::string(4096, 'x');
+    const std::string padding(5 << 20, 'x');
+    std::vector<fs::path> paths;
+    for (int i = 1; i <= 3; ++i) paths.push_back(Put(fmt::format("{}.png", i), test::MakeTestPicture(i) + padding));
+    const auto import = std::make_shared<HDDImport>(paths, std::make_shared<FileImportOptions>());
+    import->Start(page_key_);
+    ASSERT_TRUE(RunUntil([&] { return !import->CurrentlyWorking(); }));
+    EXPECT_EQ("3 failed", import->GetFileSeedCache()->GetStatus().status);
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("No space left")));
 }
 
 TEST_F(LocalImports, AMoveToAFullDiskKeepsTheSource) {

@@ -129,6 +129,13 @@ TEST_F(FilesInAndOut, TheScannerPausesAndCancels) {
     ASSERT_TRUE(scanner->AddPaths({dir_ / "b.txt"}));
     ASSERT_TRUE(WaitFor([&] { return !(update = scanner->TakeUpdate()).work_to_do; }));
     EXPECT_EQ("none of the 1 files parsed successfully: 1 had unsupported file types.", update.counts.GetText());
+
+    // What the user chose through a link is theirs to delete, so an import must not take it for a link that it found.
+    const TemporaryFolder other;
+    fs::create_directory_symlink(dir_.path(), other / "link");
+    ASSERT_TRUE(scanner->AddPaths({other / "link/a.png"}));
+    ASSERT_TRUE(WaitFor([&] { return !(update = scanner->TakeUpdate()).new_files.empty(); }));
+    EXPECT_EQ(dir_ / "a.png", update.new_files.front().path);
 }
 
 TEST_F(FilesInAndOut, FileNamesBecomeTags) {
