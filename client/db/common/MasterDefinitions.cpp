@@ -182,7 +182,7 @@ std::vector<Hash> MasterDefinitions::GetHashes(const std::vector<HashId>& hash_i
         Print(fmt::format("Database hash error: hash_id {} was missing!", hash_id));
         stand_ins_.emplace(hashes_[hash_id] = MakeLostHash(), hash_id);
     }
-    if (!lost.empty()) {
+    if (!lost.empty() && !std::exchange(told_of_lost_hash_, true)) {
         ShowText(
             "A file identifier was missing! This is a serious error that likely needs a repository reset to fix! Think "
             "about asking for help!");

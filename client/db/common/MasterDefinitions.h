@@ -105,6 +105,7 @@ private:
     Sqlite& db_;
     UsedIds used_;
     std::map<Hash, HashId> stand_ins_;
+    bool told_of_lost_hash_ = false;  // after a rescue, thousands may be lost
     std::unordered_map<HashId, Hash> hashes_;
     struct TagCache;
     const std::unique_ptr<TagCache> tags_;        // those asked for lately

@@ -119,6 +119,7 @@ void FileFolders::Relocate(const std::string& prefix, const std::filesystem::pat
 }
 
 void FileFolders::Repair(const std::vector<RepairedLocation>& locations) {
+    std::map<std::pair<char, std::filesystem::path>, std::map<std::filesystem::path, int>> moves;  // by kind of files
     for (const auto& [wrong_folder, prefix, right_folder] : locations) {
         MakeSureDirectoryExists(right_folder / prefix);
         // One folder can be stored in several ways.
@@ -126,7 +127,23 @@ void FileFolders::Repair(const std::vector<RepairedLocation>& locations) {
             db_.QueryOne<std::string>("SELECT location FROM client_files_locations WHERE prefix = ?;", prefix);
         if (!stored || FromStored(*stored) != FromStored(ToStored(wrong_folder))) continue;
         db_.Execute("UPDATE client_files_locations SET location = ? WHERE prefix = ?;", ToStored(right_folder), prefix);
+        ++moves[{prefix.front(), FromStored(*stored)}][FromStored(ToStored(right_folder))];
     }
+
+    // Otherwise the next rebalancing would move all files back to the wrong folder.
+    for (const auto& [prefix, location] : GetFolders()) moves.erase({prefix.front(), location});
+    IdealLocations ideal = GetIdealLocations();
+    for (const auto& [wrong, right_folders] : moves) {
+        const auto& [kind, wrong_folder] = wrong;
+        const auto& right_folder =
+            std::ranges::max_element(right_folders, {}, &std::pair<const std::filesystem::path, int>::second)->first;
+        if (kind == 't') {
+            if (ideal.thumbnail_override == wrong_folder) ideal.thumbnail_override = right_folder;
+        } else if (const auto weight = ideal.weights.extract(wrong_folder)) {
+            ideal.weights[right_folder] += weight.mapped();
+        }
+    }
+    if (!moves.empty()) SetIdealLocations(ideal);
 }
 
 // ---- where they should be

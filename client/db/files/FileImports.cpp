@@ -6,6 +6,7 @@
 #include "client/core/URLs.h"
 #include "client/db/common/Publications.h"
 #include "client/media/db_actions/ImportedFile.h"
+#include "client/media/db_actions/MaintenanceActions.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/text/HumanTexts.h"
@@ -48,7 +49,11 @@ ImportFileStatus FileImports::GetHashIdStatus(HashId hash_id, const std::string&
     };
     if (db_.QueryOne<int>("SELECT 1 FROM deleted_files WHERE service_id = ? AND hash_id = ?;",
                           services_.GetServiceId(COMBINED_LOCAL_FILE_SERVICE_KEY), hash_id)) {
-        return {STATUS_DELETED, hash, begin + get_reason()};
+        const std::string reason = get_reason();
+        if (reason == LOST_FILE_DELETION_REASON) {
+            return {STATUS_UNKNOWN, hash, begin + "The client had lost this file. Import will go ahead."};
+        }
+        return {STATUS_DELETED, hash, begin + reason};
     }
     if (auto timestamp = GetTimeIn(TRASH_SERVICE_KEY, hash_id)) {
         return {
@@ -138,6 +143,8 @@ void FileImports::Record(HashId hash_id, const ImportedFile& file) {
     }
 
     Report("File import job adding file to local file service");
+    // It would else be the reason of a later deletion that has none of its own.
+    db_.Execute("DELETE FROM local_file_deletion_reasons WHERE hash_id = ?;", hash_id);
     const int64_t now = GetNow();
     const bool was_local = files_.IsCurrent(services_.GetServiceId(COMBINED_LOCAL_FILE_SERVICE_KEY), hash_id);
     files_.AddFiles(services_.GetServiceId(LOCAL_FILE_SERVICE_KEY), {{hash_id, now}});

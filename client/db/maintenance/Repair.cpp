@@ -111,6 +111,8 @@ void Repair::BringToOneMoment(const std::set<std::string>& schemas, Lost& lost) 
     definitions_.FillIntegerSubtags();
 
     if (!schemas.contains("external_caches")) return;
+    CreateTables(db_,
+                 Select(GetCachesTables(), {"external_caches.file_maintenance_jobs"}));  // an older library has none
     for (const std::string table : {"shape_perceptual_hash_map", "shape_search_cache", "file_maintenance_jobs"}) {
         db_.Execute(fmt::format("DELETE FROM {} WHERE hash_id NOT IN (SELECT hash_id FROM files_info);", table));
     }
@@ -150,7 +152,10 @@ void Repair::ReplaceLostTexts() {
                                        "tag_sibling_petitions"};
     for (ServiceId service_id : services_.GetTagServiceIds())
         tables.push_back(GenerateMappingsTableNames(service_id).petitioned);
-    for (const std::string& table : tables) used += " UNION SELECT reason_id FROM " + table;
+    for (const std::string& table : tables) {
+        // An older library gets some of these only from its update.
+        if (GetMissingTables(db_, {{table, ""}}).empty()) used += " UNION SELECT reason_id FROM " + table;
+    }
     db_.Execute(
         fmt::format("INSERT OR IGNORE INTO texts (text_id, text) SELECT text_id, 'unknown text ' || text_id FROM ({}) "
                     "WHERE text_id NOT NULL;",

@@ -34,6 +34,9 @@ enum FileMaintenanceJobType : int {
 
 struct FinishedMaintenanceJob;
 
+// Why a record was deleted whose file was missing or damaged. The user never wanted that, so the file may come back.
+inline constexpr const char* LOST_FILE_DELETION_REASON = "Record deleted during File Integrity check.";
+
 namespace action {
 
 // ---- the queue of file maintenance

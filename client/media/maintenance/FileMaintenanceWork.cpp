@@ -195,8 +195,7 @@ void FileMaintenanceWork::SaveURLs(const MediaResult& media) const {
 }
 
 void FileMaintenanceWork::DeleteRecord(const Hash& hash) {
-    const ContentUpdate update(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{hash},
-                               "Record deleted during File Integrity check.");
+    const ContentUpdate update(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{hash}, LOST_FILE_DELETION_REASON);
     for (const ServiceKey& service_key :
          {LOCAL_FILE_SERVICE_KEY, LOCAL_UPDATE_SERVICE_KEY, TRASH_SERVICE_KEY, COMBINED_LOCAL_FILE_SERVICE_KEY}) {
         WriteContentUpdates(db_, {{service_key, {update}}});

@@ -497,10 +497,13 @@ Bytes ClientFilesManager::MakeThumbnail(const MediaResult& media) {
                                           options_.GetBoolean("load_images_with_fallback_library"));
         } catch (const ShutdownException&) {
             throw;
-        } catch (const std::exception&) {
+        } catch (const std::exception& error) {
             if (!Exists(path) && path != previous) continue;
             PrintException();
-            throw FileMissingException(fmt::format("{}for the above reason.{}", start, end));
+            if (access(path.c_str(), R_OK) != 0) {
+                throw FileMissingException(fmt::format("{}because it cannot be read: {}", start, strerror(errno)));
+            }
+            throw FileMissingException(fmt::format("{}for this reason: {}{}", start, error.what(), end));
         }
     }
 }

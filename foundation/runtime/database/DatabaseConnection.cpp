@@ -63,7 +63,8 @@ void DatabaseConnection::Open() {
             TG::no_wal ? "The database failed to read any data. Please check your hard drive and perhaps 'database "
                          "recovery.txt' in the db directory. Full error information:"
                        : "The database failed to read some data. You may need to run the program in no-wal mode using "
-                         "the --no_wal command parameter. Full error information:";
+                         "the --no_wal command parameter. If that does not help, 'database recovery.txt' in the db "
+                         "directory tells what to do. Full error information:";
         message += fmt::format("\n\n{}: {}", current_path.string(), DescribeError().trace);
         Abandon();
         DebugPrint(message);

@@ -1,4 +1,5 @@
 #include <fstream>
+#include <sqlite3.h>
 
 #include <gmock/gmock.h>
 
@@ -19,6 +20,8 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
 using testing::StartsWith;
 
 class OlderLibrary : public ClientDatabase {
@@ -86,7 +89,10 @@ protected:
     const NetworkContext repositories_{NETWORK_CONTEXT_TARVEL};
 };
 
-TEST_F(OlderLibrary, Version319KeepsEverything) {
+// Whether its last update was cut short by a full disk, after which its files are not from the same moment.
+class Version319 : public OlderLibrary, public testing::WithParamInterface<bool> {};
+
+TEST_P(Version319, KeepsEverything) {
     const auto schema_of_today = DescribeSchema();
     const auto ids = AddFiles(1, 7);
     WriteContentUpdatesSynchronous(*db_,
@@ -141,7 +147,20 @@ TEST_F(OlderLibrary, Version319KeepsEverything) {
                     ids[0], ids[1], ids[2], ids[3], ids[4], ids[5]),
     });
 
+    if (GetParam()) {
+        Close();
+        sqlite3* caches = nullptr;
+        sqlite3_open((folder_ / "client.caches.db").c_str(), &caches);
+        EXPECT_EQ(SQLITE_OK, sqlite3_exec(caches, "PRAGMA user_version = 1000000;", nullptr, nullptr, nullptr));
+        sqlite3_close(caches);
+    }
+
     EXPECT_THAT(Update(), ElementsAre(StartsWith("The final big step")));
+    if (GetParam()) {
+        ASSERT_THAT(updating_client_.boxes, Not(IsEmpty()));
+        EXPECT_THAT(updating_client_.boxes.front(), HasSubstr("not from the same moment"));
+        updating_client_.boxes.erase(updating_client_.boxes.begin());
+    }
     EXPECT_THAT(updating_client_.boxes,
                 ElementsAre(HasSubstr("significantly later"), HasSubstr("one thumbnail per file"),
                             HasSubstr("1 of the old resized")));
@@ -177,6 +196,8 @@ TEST_F(OlderLibrary, Version319KeepsEverything) {
         Load<NetworkDomainManager>()->GetGUG({{}, "zzz - auto-generated from legacy booru system - mybooru search"}));
     EXPECT_EQ(LoadRepositoryRule(), 512 << 20);
 }
+
+INSTANTIATE_TEST_SUITE_P(AfterAFullDisk, Version319, testing::Bool());
 
 TEST_F(OlderLibrary, FollowsThePublicRepositoryAndSurvivesADamagedManager) {
     setenv("TARVEL_PUBLIC_TAG_REPOSITORY_OLD_HOST", "old.example.com", 1);

@@ -441,6 +441,22 @@ TEST_F(ClientFiles, AFolderIsRepairedHoweverItsOldPlaceWasWritten) {
     }
 }
 
+TEST_F(ClientFiles, ADriveThatCameBackElsewhereKeepsItsFiles) {
+    const fs::path drive = folder_ / "drive", same_drive = folder_ / "same drive";
+    fs::create_directory(drive);
+    SetIdeal({{{location_, 1}, {drive, 2}}, drive});
+    Rebalance();
+    fs::rename(drive, same_drive);
+    OpenStore();
+    std::vector<RepairedLocation> repaired;
+    for (const auto& [location, prefix] : files_->GetMissing()) repaired.push_back({location, prefix, same_drive});
+    db_->WriteSynchronous(action::repair_client_files, repaired);
+    OpenStore();
+    EXPECT_EQ((IdealLocations{{{location_, 1}, {same_drive, 2}}, same_drive}),
+              db_->Read(action::ideal_client_files_locations));
+    EXPECT_FALSE(files_->RebalanceWorkToDo());
+}
+
 TEST_F(ClientFiles, MovedFoldersAreFoundThoughAFileWasLostLongAgo) {
     std::vector<Hash> hashes;
     for (int i = 0; i < 30; ++i) hashes.push_back(*Import(MakeJpeg(i)).hash);

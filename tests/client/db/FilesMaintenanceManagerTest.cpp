@@ -81,6 +81,11 @@ TEST_F(FilesMaintenance, BadFilesLeaveTheLibraryButAreNotLost) {
 
     manager_->ForceMaintenance();
     EXPECT_EQ("No file maintenance due!", shown_.Get().back());
+
+    // The user finds the lost files in a backup, and later deletes one without giving a reason.
+    for (int number : {2, 3}) EXPECT_EQ(STATUS_SUCCESSFUL_AND_NEW, Import(MakeJpeg(number)).status);
+    DeleteForGood(missing);
+    EXPECT_EQ(STATUS_DELETED, Import(MakeJpeg(3)).status);
 }
 
 // A record that goes takes the bytes with it.

@@ -60,30 +60,40 @@ RepairFileSystemPanel::RepairFileSystemPanel(wxWindow* parent, GUIContext& conte
 }
 
 ListRow RepairFileSystemPanel::GetRow(const MissingFolder& folder) const {
-    const auto correction = corrections_.find(folder.prefix);
     const ListCell prefix(
         folder.prefix,
         std::vector<int>(folder.prefix.begin(), folder.prefix.end()));  // sorts as plain text, not in human order
-    if (correction == corrections_.end()) return {folder.location.string(), prefix, "", ""};
-    return {folder.location.string(), prefix, correction->second.location.string(),
-            correction->second.found ? "ok!" : "not found"};
+    const auto correction = corrections_.find(folder.prefix);
+    const bool is_corrected = correction != corrections_.end();
+    const bool is_found = HasFolder(is_corrected ? correction->second : folder.location, folder.prefix);
+    return {folder.location.string(), prefix, is_corrected ? correction->second.string() : "",
+            is_found       ? "ok!"
+            : is_corrected ? "not found"
+                           : ""};
 }
 
 void RepairFileSystemPanel::SetLocationOfSelected() {
     const auto location = ChooseExistingFolder(this, "Select correct location.");
     if (!location) return;
-    for (const MissingFolder& folder : list_->GetSelected())
-        corrections_[folder.prefix] = {*location, HasFolder(*location, folder.prefix)};
+    for (const MissingFolder& folder : list_->GetSelected()) corrections_[folder.prefix] = *location;
     list_->UpdateDatas();
 }
 
 void RepairFileSystemPanel::AddPossibleLocation() {
     const auto location = ChooseExistingFolder(this, "Select the potential correct location.");
     if (!location) return;
+    bool holds_any = false;
     for (const MissingFolder& folder : list_->GetData()) {
-        if (HasFolder(*location, folder.prefix)) corrections_[folder.prefix] = {*location, true};
+        if (!HasFolder(*location, folder.prefix)) continue;
+        corrections_[folder.prefix] = *location;
+        holds_any = true;
     }
     list_->UpdateDatas();
+    if (!holds_any) {
+        ShowMessageBox(this, fmt::format("\"{}\" holds none of the missing subdirectories. Please choose the folder in "
+                                         "which \"{}\" lies.",
+                                         location->string(), list_->GetData().front().prefix));
+    }
 }
 
 void RepairFileSystemPanel::CommitChanges() {
@@ -92,13 +102,14 @@ void RepairFileSystemPanel::CommitChanges() {
     for (const MissingFolder& folder : list_->GetData()) {
         const auto correction = corrections_.find(folder.prefix);
         const bool chosen = correction != corrections_.end();
-        if (!chosen || !correction->second.found) {
+        const std::filesystem::path& location = chosen ? correction->second : folder.location;
+        if (!HasFolder(location, folder.prefix)) {  // its drive may have been plugged in meanwhile
             if (HoldsFiles(folder))
                 throw VetoException(chosen ? "You did not find all the correct file locations!"
                                            : "You did not correct all the file locations!");
             thumbnails_are_lost = true;
         }
-        rows.push_back({folder.location, folder.prefix, chosen ? correction->second.location : folder.location});
+        rows.push_back({folder.location, folder.prefix, location});
     }
 
     if (thumbnails_are_lost &&

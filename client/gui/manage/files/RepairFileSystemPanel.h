@@ -17,17 +17,12 @@ public:
     void CommitChanges() override;  // waits for the database
 
 private:
-    struct Correction {
-        std::filesystem::path location;
-        bool found;
-    };
-
     ListRow GetRow(const MissingFolder& folder) const;
     void SetLocationOfSelected();
     void AddPossibleLocation();
 
     GUIContext& context_;
-    std::map<std::string, Correction> corrections_;  // by prefix
+    std::map<std::string, std::filesystem::path> corrections_;  // by prefix
     BetterListCtrl<MissingFolder>* list_;
 };
 

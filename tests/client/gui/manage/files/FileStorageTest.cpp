@@ -182,8 +182,11 @@ TEST_F(FileStorage, RepairsMissingFoldersAtBoot) {
     OnNextDialog([&](wxDialog& dialog) {
         Click(dialog, "apply");
         EXPECT_THAT(TakeMessageBoxes(), testing::Contains("You did not correct all the file locations!"));
-        AnswerNextChooser({other_ / "found"});
-        Click(dialog, "add a possibly correct location (let the client figure out what it contains)");
+        for (const fs::path& folder : {other_.path(), other_ / "found"}) {
+            AnswerNextChooser({folder});
+            Click(dialog, "add a possibly correct location (let the client figure out what it contains)");
+        }
+        EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("holds none of the missing subdirectories")));
         Screenshot(dialog, "repair_file_system");
         AnswerNextDialog("yes", "they are all thumbnail paths");
         Click(dialog, "apply");
