@@ -84,7 +84,9 @@ void Click(wxControl& control) {
 }
 
 void Click(wxWindow& root, const std::string& label) {
-    Click(FindControl(root, label));
+    wxControl& control = FindControl(root, label);
+    if (!WaitFor([&] { return control.IsEnabled(); }, 3)) throw std::runtime_error(label + " stays disabled.");
+    Click(control);
 }
 
 void Choose(wxChoice& choice, const std::string& label) {

@@ -43,7 +43,7 @@ void WaitForText(wxWindow& root, const std::string& text);
 
 // Presses a button, flips a check box or picks a radio button.
 void Click(wxControl& control);
-void Click(wxWindow& root, const std::string& label);
+void Click(wxWindow& root, const std::string& label);  // waits for a moment if it is disabled
 
 void Choose(wxChoice& choice, const std::string& label);
 

@@ -43,7 +43,6 @@ QuestionFinishFilteringPanel::QuestionFinishFilteringPanel(wxWindow* parent, std
         CentredText(this, "-or-"),
         new wxButton(this, wxID_CANCEL, "back to filtering"),
     }));
-    SetFocusLater(commit);
 }
 
 QuestionCommitInterstitialFilteringPanel::QuestionCommitInterstitialFilteringPanel(wxWindow* parent,
@@ -52,7 +51,6 @@ QuestionCommitInterstitialFilteringPanel::QuestionCommitInterstitialFilteringPan
     auto* commit = NewDialogButton(this, wxID_YES, "commit and continue");
     SetSizer(
         Column({CentredText(this, label), commit, CentredText(this, "-or-"), new wxButton(this, wxID_NO, "go back")}));
-    SetFocusLater(commit);
 }
 
 }  // namespace tarvel::client

@@ -234,6 +234,7 @@ TEST_F(KeyboardTest, ADaysWorkNeedsNoClick) {
     Activate(*get_viewer());
     OnNextDialog([](wxDialog& dialog) {
         Activate(dialog);
+        ASSERT_TRUE(WaitFor([&] { return FindControl(dialog, "commit and continue").HasFocus(); }));
         Press(WXK_RETURN);
     });
     Press(WXK_SPACE);
