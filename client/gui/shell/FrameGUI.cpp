@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <wx/sizer.h>
+#include <wx/textentry.h>
 
 #include "client/controller/Controller.h"
 #include "client/controller/sessions/CreateManagementController.h"
@@ -49,6 +50,12 @@ bool AnyDialogIsOpen() {
                        [](wxWindow* window) { return dynamic_cast<wxDialog*>(window) && window->IsShown(); });
 }
 
+// Who presses Ctrl+Z in a text box means the text, not the last change of files.
+bool IsForTheFocusedText(const ApplicationCommand& command) {
+    const auto* name = std::get_if<std::string>(&command.GetData());
+    return name && (*name == "undo" || *name == "redo") && dynamic_cast<wxTextEntry*>(wxWindow::FindFocus());
+}
+
 }  // namespace
 
 FrameGUI::FrameGUI(GUIContext& context)
@@ -56,7 +63,9 @@ FrameGUI::FrameGUI(GUIContext& context)
       context_(context),
       closed_pages_(this, context),
       notebook_context_{context, closed_pages_, std::make_shared<SessionStore>(context.db(), context.publisher())},
-      shortcuts_(this, {"main_gui"}, [this](const auto& command) { return ProcessApplicationCommand(command); }) {
+      shortcuts_(this, {"main_gui"}, [this](const auto& command) {
+          return !IsForTheFocusedText(command) && ProcessApplicationCommand(command);
+      }) {
     RefreshTitle();
     SetIcon(GetFrameIcon());
     wxTheApp->SetTopWindow(this);

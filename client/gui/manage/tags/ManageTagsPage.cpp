@@ -14,7 +14,6 @@
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
 #include "client/gui/widgets/tags/StaticBoxSorterForListBoxTags.h"
-#include "client/media/db_actions/WriteContentUpdates.h"
 #include "foundation/base/text/Tags.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/database/TarvelDB.h"
@@ -199,10 +198,11 @@ std::optional<std::string> ManageTagsPage::AskPetitionReason(const TagEntryChoic
 }
 
 void ManageTagsPage::Commit(Group group) {
+    if (group.empty()) return;
     editor_.Apply(group);
     ShowTags();
     if (immediate_commit_) {
-        WriteContentUpdates(context_.db(), {{service_.key, std::move(group)}});
+        context_.WriteContentUpdates({{service_.key, std::move(group)}});
     } else {
         groups_.push_back(std::move(group));
     }

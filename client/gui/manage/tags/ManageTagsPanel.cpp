@@ -12,7 +12,6 @@
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdown.h"
-#include "client/media/db_actions/WriteContentUpdates.h"
 
 namespace tarvel::client {
 
@@ -54,7 +53,7 @@ void ManageTagsPanel::CommitChanges() {
     // for them: a tag for 10,000 files takes more than half a second.
     for (ManageTagsPage* page : pages_) {
         for (const ManageTagsPage::Group& group : page->GetGroupsOfContentUpdates())
-            WriteContentUpdates(context_.db(), {{page->GetService().key, group}});
+            context_.WriteContentUpdates({{page->GetService().key, group}});
     }
 }
 

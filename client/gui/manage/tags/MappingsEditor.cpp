@@ -8,6 +8,7 @@
 
 #include "client/core/tag_rules/TagParentsManager.h"
 #include "client/core/tag_rules/TagSiblingsManager.h"
+#include "client/core/tags/TagChanges.h"
 #include "client/core/tags/TagDisplay.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Tags.h"
@@ -59,8 +60,7 @@ void ForEachAffectedTag(const StatusesToTags& file, ContentUpdateAction action,
             return for_each_with(CONTENT_STATUS_PETITIONED);
         default:
             for (std::string_view tag : entered) {
-                const bool is_pending = action == CONTENT_UPDATE_PEND && file[CONTENT_STATUS_PENDING].contains(tag);
-                if (!is_pending && !file[CONTENT_STATUS_CURRENT].contains(tag)) act(tag);
+                if (WouldChangeTag(file, action, tag)) act(tag);
             }
     }
 }
@@ -161,17 +161,27 @@ std::vector<TagEntryChoice> MappingsEditor::GetChoices(const Tags& tags, TagEntr
 
 MappingsEditor::Entry MappingsEditor::MakeEntry(const TagEntryChoice& choice, const EntryOptions& options) const {
     Entry entry;
+    // A file may have the sibling or the parent of a tag that it lacks.
+    const auto append = [&](MappingRow row) {
+        std::erase_if(row.hashes, [&](const Hash& hash) {
+            const auto record = std::ranges::lower_bound(records_, hash, {}, &MediaResult::GetHash);
+            return record != records_.end() && (*record)->GetHash() == hash &&
+                   !WouldChangeTag((*record)->GetTagsManager()->GetStatusesToTags(service_.key), choice.action,
+                                   row.tag);
+        });
+        if (!row.hashes.empty())
+            entry.updates.emplace_back(CONTENT_TYPE_MAPPINGS, choice.action, std::move(row), options.reason);
+    };
     for (MappingRow row : choice.rows) {
         if (choice.action == CONTENT_UPDATE_ADD || choice.action == CONTENT_UPDATE_PEND) {
             if (options.replace_siblings) row.tag = siblings_.CollapseTag(service_.key, row.tag);
             entry.recent_tags.push_back(row.tag);
             if (options.add_parents) {
                 for (const TagText& parent : parents_.GetParents(service_.key, row.tag))
-                    entry.updates.emplace_back(CONTENT_TYPE_MAPPINGS, choice.action,
-                                               MappingRow{parent.str(), row.hashes});
+                    append({parent.str(), row.hashes});
             }
         }
-        entry.updates.emplace_back(CONTENT_TYPE_MAPPINGS, choice.action, std::move(row), options.reason);
+        append(std::move(row));
     }
     return entry;
 }

@@ -46,7 +46,7 @@ public:
         std::optional<std::string> reason = {};
     };
     struct Entry {
-        std::vector<ContentUpdate> updates;
+        std::vector<ContentUpdate> updates;  // empty if all files have the siblings of the tags already
         std::vector<std::string> recent_tags;
     };
 

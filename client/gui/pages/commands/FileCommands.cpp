@@ -212,7 +212,9 @@ void DownloadFiles(GUIContext& context, const std::vector<Hash>& hashes) {
 }
 
 void UploadFiles(GUIContext& context, const std::vector<MediaResultPtr>& files, const ServiceKey& service_key) {
-    auto can_upload = [&](const LocationsManager& at) { return at.IsLocal() && !at.current.contains(service_key); };
+    auto can_upload = [&](const LocationsManager& at) {
+        return at.IsLocal() && !at.current.contains(service_key) && !at.pending.contains(service_key);
+    };
     WriteFilesUpdate(context, service_key, CONTENT_UPDATE_PEND, GetHashesWhere(files, can_upload));
 }
 

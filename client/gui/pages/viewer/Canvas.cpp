@@ -22,6 +22,7 @@
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/dialogs/DialogManageRatings.h"
 #include "client/gui/widgets/questions/ContentCommands.h"
+#include "client/media/db_actions/WriteContentUpdates.h"
 #include "client/media/lists/PageTopics.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/model/Keys.h"
@@ -137,7 +138,12 @@ std::function<void()> Canvas::OnCurrentFile(FileAction action) {
 void Canvas::AddCommands() {
     const auto write = [this](ContentUpdateAction action) {
         return OnCurrentFile([this, action](auto& file) {
-            WriteFilesUpdate(context_, COMBINED_LOCAL_FILE_SERVICE_KEY, action, {file->GetHash()});
+            if (file->GetInbox() == (action == CONTENT_UPDATE_ARCHIVE)) {
+                WriteFilesUpdate(context_, COMBINED_LOCAL_FILE_SERVICE_KEY, action, {file->GetHash()});
+            } else {  // probably changes nothing, so undoing it must not either; but an earlier key may be under way
+                WriteContentUpdates(context_.db(), {{COMBINED_LOCAL_FILE_SERVICE_KEY,
+                                                     {{CONTENT_TYPE_FILES, action, Hashes{file->GetHash()}}}}});
+            }
         });
     };
     const auto step_zoom = [this](auto get_zoom) {

@@ -6,6 +6,7 @@
 #include "client/core/display/Ratings.h"
 #include "client/core/services/ServicesManager.h"
 #include "client/core/tag_rules/TagParentsManager.h"
+#include "client/core/tags/TagChanges.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/questions/Questions.h"
 
@@ -22,45 +23,44 @@ Hashes GetHashes(const Files& files) {
     return hashes;
 }
 
+// The first action that changes a file is the one that the user means. Only flipping removes tags.
 Updates GetTagUpdates(const ApplicationCommand::Content& command, ServiceType service_type, const Files& files,
                       const std::function<std::vector<std::string>(const std::string&)>& get_parents,
                       const std::function<std::optional<std::string>()>& ask_reason) {
-    const auto tag = FromJson<std::string>(command.value);
-    const bool flip = command.action == CONTENT_UPDATE_FLIP;
-    bool can_add = false, can_pend = false, can_delete = false;
-    bool can_petition = false, can_rescind_pend = false, can_rescind_petition = false;
-    for (const auto& file : files) {
-        const auto tags = file->GetTagsManager();
-        const bool current = tags->GetCurrent(command.service_key).contains(tag);
-        const bool pending = tags->GetPending(command.service_key).contains(tag);
-        const bool petitioned = tags->GetPetitioned(command.service_key).contains(tag);
-        can_add |= !current;
-        can_pend |= !current && !pending;
-        can_delete |= current && flip;
-        can_petition |= current && !petitioned && flip;
-        can_rescind_pend |= pending && flip;
-        can_rescind_petition |= petitioned;
+    const auto get_row = [&](ContentUpdateAction action, const std::string& tag) {
+        MappingRow row{tag, {}};
+        for (const auto& file : files) {
+            const auto tags = file->GetTagsManager();
+            if (WouldChangeTag(tags->GetStatusesToTags(command.service_key), action, tag))
+                row.hashes.insert(file->GetHash());
+        }
+        return row;
+    };
+    std::vector<ContentUpdateAction> actions{CONTENT_UPDATE_RESCIND_PETITION, CONTENT_UPDATE_PEND};
+    std::vector<ContentUpdateAction> removals{CONTENT_UPDATE_RESCIND_PEND, CONTENT_UPDATE_PETITION};
+    if (service_type == LOCAL_TAG) {
+        actions = {CONTENT_UPDATE_ADD};
+        removals = {CONTENT_UPDATE_DELETE};
     }
+    if (command.action == CONTENT_UPDATE_FLIP) actions.insert(actions.end(), removals.begin(), removals.end());
 
-    const Hashes hashes = GetHashes(files);
-    auto change = [&](ContentUpdateAction action, std::optional<std::string> reason = std::nullopt) {
-        Updates updates{{CONTENT_TYPE_MAPPINGS, action, MappingRow{tag, hashes}, std::move(reason)}};
+    const auto tag = FromJson<std::string>(command.value);
+    for (const ContentUpdateAction action : actions) {
+        MappingRow row = get_row(action, tag);
+        if (row.hashes.empty()) continue;
+        std::optional<std::string> reason;
+        if (action == CONTENT_UPDATE_PETITION && !(reason = ask_reason())) return {};
+        Updates updates{{CONTENT_TYPE_MAPPINGS, action, std::move(row), std::move(reason)}};
         if (action == CONTENT_UPDATE_ADD || action == CONTENT_UPDATE_PEND) {
-            for (const std::string& parent : get_parents(tag))
-                updates.emplace_back(CONTENT_TYPE_MAPPINGS, action, MappingRow{parent, hashes});
+            for (const std::string& parent : get_parents(tag)) {
+                MappingRow parent_row = get_row(action, parent);
+                if (!parent_row.hashes.empty())
+                    updates.emplace_back(CONTENT_TYPE_MAPPINGS, action, std::move(parent_row));
+            }
         }
         return updates;
-    };
-    if (service_type == LOCAL_TAG) {
-        if (can_add) return change(CONTENT_UPDATE_ADD);
-        return can_delete ? change(CONTENT_UPDATE_DELETE) : Updates{};
     }
-    if (can_rescind_petition) return change(CONTENT_UPDATE_RESCIND_PETITION);
-    if (can_pend) return change(CONTENT_UPDATE_PEND);
-    if (can_rescind_pend) return change(CONTENT_UPDATE_RESCIND_PEND);
-    if (!can_petition) return {};
-    auto reason = ask_reason();
-    return reason ? change(CONTENT_UPDATE_PETITION, reason) : Updates{};
+    return {};
 }
 
 Updates GetSetRatingUpdates(const ApplicationCommand::Content& command, const Files& files) {

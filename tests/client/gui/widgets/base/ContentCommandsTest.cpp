@@ -33,18 +33,18 @@ TEST(ContentCommands, ATagIsSetOrFlippedByWhatTheFilesHave) {
         ServiceType service;
         ContentUpdateAction action;
         std::vector<std::vector<ContentStatus>> files;
-        std::string expected;
+        std::string expected;  // each with the numbers of the files that it changes
     };
     constexpr auto CURRENT = CONTENT_STATUS_CURRENT, PENDING = CONTENT_STATUS_PENDING;
     const Case cases[] = {
-        {LOCAL_TAG, CONTENT_UPDATE_FLIP, {{CURRENT}, {}}, "add cat, add animal"},
-        {LOCAL_TAG, CONTENT_UPDATE_FLIP, {{CURRENT}, {CURRENT}}, "delete cat"},
+        {LOCAL_TAG, CONTENT_UPDATE_FLIP, {{CURRENT}, {}}, "add cat 2, add animal 12"},
+        {LOCAL_TAG, CONTENT_UPDATE_FLIP, {{CURRENT}, {CURRENT}}, "delete cat 12"},
         {LOCAL_TAG, CONTENT_UPDATE_SET, {{CURRENT}}, ""},
         {TAG_REPOSITORY, CONTENT_UPDATE_SET, {{CURRENT}}, ""},
-        {TAG_REPOSITORY, CONTENT_UPDATE_SET, {{CURRENT, CONTENT_STATUS_PETITIONED}, {}}, "rescind petition cat"},
-        {TAG_REPOSITORY, CONTENT_UPDATE_FLIP, {{PENDING}, {}}, "pending cat, pending animal"},
-        {TAG_REPOSITORY, CONTENT_UPDATE_FLIP, {{PENDING}, {CURRENT}}, "rescind pending cat"},
-        {TAG_REPOSITORY, CONTENT_UPDATE_FLIP, {{CURRENT}}, "petition cat"},
+        {TAG_REPOSITORY, CONTENT_UPDATE_SET, {{CURRENT, CONTENT_STATUS_PETITIONED}, {}}, "rescind petition cat 1"},
+        {TAG_REPOSITORY, CONTENT_UPDATE_FLIP, {{PENDING}, {}, {CURRENT}}, "pending cat 2, pending animal 123"},
+        {TAG_REPOSITORY, CONTENT_UPDATE_FLIP, {{PENDING}, {CURRENT}}, "rescind pending cat 1"},
+        {TAG_REPOSITORY, CONTENT_UPDATE_FLIP, {{CURRENT}}, "petition cat 1"},
     };
     for (const Case& test : cases) {
         std::vector<MediaSingletonPtr> files;
@@ -55,9 +55,10 @@ TEST(ContentCommands, ATagIsSetOrFlippedByWhatTheFilesHave) {
         }
         std::vector<std::string> texts;
         for (const ContentUpdate& update : Apply({SERVICE, test.service, "tags"}, test.action, "cat", files)) {
-            texts.push_back(fmt::format("{} {}", content_update_string_lookup[update.GetAction()],
-                                        update.GetRow<MappingRow>().tag));
-            EXPECT_EQ(update.GetHashes().size(), files.size());
+            std::string numbers;
+            for (const Hash& hash : update.GetHashes()) numbers += std::to_string(hash.view().front());
+            texts.push_back(fmt::format("{} {} {}", content_update_string_lookup[update.GetAction()],
+                                        update.GetRow<MappingRow>().tag, numbers));
             EXPECT_EQ(update.GetReason() == "a typo", update.GetAction() == CONTENT_UPDATE_PETITION);
         }
         EXPECT_EQ(JoinTexts(texts, ", "), test.expected);

@@ -1,0 +1,158 @@
+// What a tired hand does by accident can be taken back, or asks first. All keys are real ones.
+
+#include <wx/uiaction.h>
+
+#include "client/core/commands/ShortcutsManager.h"
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
+#include "client/gui/pages/viewer/Canvas.h"
+#include "client/gui/pages/viewer/CanvasFrame.h"
+#include "client/gui/widgets/tags/AutoCompleteDropdownTagsRead.h"
+#include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
+#include "client/gui/widgets/tags/ListBoxTagsSelection.h"
+#include "client/media/db_actions/FileActions.h"
+#include "foundation/runtime/database/TarvelDB.h"
+#include "tests/support/gui/PagesTest.h"
+#include "tests/support/gui/Tagging.h"
+
+namespace tarvel::client {
+namespace {
+
+using namespace test;
+
+// A page with four files, of which the first two have the tag "cat" and the first one its parent "animal".
+class SlipsTest : public PagesTest {
+protected:
+    SlipsTest() {
+        for (int seed = 0; seed < 4; ++seed) hashes_.push_back(client().ImportPicture(seed));
+        AddTag(client(), "cat", {hashes_[0], hashes_[1]});
+        AddTag(client(), "animal", {hashes_[0]});
+        AddParent(client(), "cat", "animal");
+
+        ShortcutSet media = GetDefaultMediaShortcuts();
+        media.SetCommand({SHORTCUT_TYPE_KEYBOARD, 'B'},
+                         ApplicationCommand(ApplicationCommand::Content{
+                             DEFAULT_LOCAL_TAG_SERVICE_KEY, CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_SET, "cat"}));
+        context().db().WriteSynchronous(action::write_serialisable, StoredObject::From(media));
+        context().shortcuts().RefreshShortcuts();
+
+        NewPage("slips", hashes_);
+        Activate(frame());
+        before_ = DescribeLibrary();
+        SelectAll();
+    }
+
+    static ShortcutSet GetDefaultMediaShortcuts() {
+        for (ShortcutSet& set : GetDefaultShortcuts()) {
+            if (set.GetName() == "media") return set;
+        }
+        throw std::runtime_error("There is no such set.");
+    }
+
+    static void Press(int key, int modifiers = wxMOD_NONE) { wxUIActionSimulator().Char(key, modifiers); }
+    static void Type(const char* text) { wxUIActionSimulator().Text(text); }
+
+    MediaPanel& grid() { return Find<MediaPanel>(*frame().GetCurrentPage()); }
+    void SelectAll() {
+        Press('M', wxMOD_CONTROL);
+        ASSERT_TRUE(WaitFor([&] { return grid().HasFocus(); }));
+        Press('A', wxMOD_CONTROL);
+    }
+
+    // A line for each file.
+    std::string DescribeLibrary() {
+        Settle();
+        std::string text;
+        for (const MediaResultPtr& file : context().db().Read(action::media_results, hashes_, true)) {
+            text += file->GetInbox() ? "inbox" : "archive";
+            if (file->GetLocationsManager()->IsTrashed()) text += " trash";
+            for (const TagText& tag : file->GetTagsManager()->GetCurrent(DEFAULT_LOCAL_TAG_SERVICE_KEY))
+                text += " " + tag.str();
+            text += "\n";
+        }
+        return text;
+    }
+    void ExpectLibraryToChange() {
+        EXPECT_TRUE(WaitFor([&] { return DescribeLibrary() != before_; }, 20));
+    }
+    void ExpectLibraryAsItWas() {
+        EXPECT_TRUE(WaitFor([&] { return DescribeLibrary() == before_; }, 20)) << DescribeLibrary();
+    }
+
+    std::vector<Hash> hashes_;
+    std::string before_;
+};
+
+TEST_F(SlipsTest, UndoTakesATagOnlyFromTheFilesThatGotIt) {
+    Press('B');
+    ExpectLibraryToChange();
+    Press('Z', wxMOD_CONTROL);
+    ExpectLibraryAsItWas();
+}
+
+TEST_F(SlipsTest, UndoInATextBoxIsNotForTheFiles) {
+    AnswerNextDialog("yes", "Archive 4 files?");
+    Press(WXK_F7);
+    ExpectLibraryToChange();
+    Activate(frame());
+    const std::string archived = DescribeLibrary();
+    Page* search = NewPage("search");
+    ASSERT_TRUE(WaitFor([&] { return Find<AutoCompleteDropdownTagsRead>(*search).GetTextCtrl()->HasFocus(); }));
+    Type("ab");
+    Press('Z', wxMOD_CONTROL);
+    Press('M', wxMOD_CONTROL);
+    ASSERT_TRUE(WaitFor([&] { return grid().HasFocus(); }));
+    EXPECT_EQ(DescribeLibrary(), archived);
+    Press('Z', wxMOD_CONTROL);
+    ExpectLibraryAsItWas();
+}
+
+TEST_F(SlipsTest, TagsOfTheDialogAreUndone) {
+    OnNextDialog([&](wxDialog& dialog) {
+        Activate(dialog);
+        auto& input = Find<AutoCompleteDropdownTagsWrite>(dialog);
+        ASSERT_TRUE(WaitFor([&] { return input.GetTextCtrl()->HasFocus(); }));
+        AnswerNextDialog("add \"cat\" for 2 files");
+        Type("cat");
+        Press(WXK_RETURN);
+        WaitForDialogs();
+        Activate(dialog);
+        input.SetFocus();
+        Type("dog");
+        Press(WXK_RETURN);
+        ASSERT_TRUE(WaitFor([&] { return Find<ListBoxTagsSelectionTagsDialog>(dialog).size() == 3; }));
+        Press(WXK_F3);
+    });
+    Press(WXK_F3);
+    WaitForDialogs();
+    ExpectLibraryToChange();
+    Activate(frame());
+    SelectAll();
+    for (int i = 0; i < 2; ++i) Press('Z', wxMOD_CONTROL);
+    ExpectLibraryAsItWas();
+}
+
+TEST_F(SlipsTest, TheKeysOfAFilterDoNotAnswerItsLastQuestion) {
+    Press(WXK_F12);
+    const auto get_viewer = [] { return dynamic_cast<CanvasFrame*>(FindTopLevelWindow("tarvel client media viewer")); };
+    ASSERT_TRUE(WaitFor([&] { return get_viewer() && get_viewer()->GetCanvas()->GetCurrentMedia(); }));
+    Activate(*get_viewer());
+    OnNextDialog([](wxDialog& question) {
+        Activate(question);
+        wxUIActionSimulator hand;
+        for (const int key : {WXK_SPACE, WXK_RETURN, WXK_ESCAPE}) hand.Char(key);
+        hand.KeyDown(WXK_SPACE);  // and stays down
+        EXPECT_FALSE(WaitFor([&] { return !question.IsModal() || FindControl(question, "commit").IsEnabled(); }, 1.5));
+        Screenshot(question, "question_filter_waits");
+        hand.KeyUp(WXK_SPACE);
+        ASSERT_TRUE(WaitFor([&] { return FindControl(question, "commit").HasFocus(); }));
+        Click(question, "forget");
+    });
+    for (int i = 0; i < 4; ++i) Press(WXK_DELETE);
+    WaitForDialogs();
+    ASSERT_TRUE(WaitFor([&] { return !get_viewer(); }));
+    ExpectLibraryAsItWas();
+}
+
+}  // namespace
+}  // namespace tarvel::client
