@@ -72,7 +72,9 @@ void ImportFolderRun::CheckAndImport() {
         throw TarvelException(
             fmt::format("Path \"{}\" does not seem to exist, or is not a directory.", settings_.path.string()));
     }
-    if (settings_.check_now || (settings_.check_regularly && TimeHasPassed(folder_.last_checked_ + settings_.period))) {
+    // A last check that lies in the future was made with a wrong clock.
+    const int64_t last_checked = folder_.last_checked_ > GetNow() ? 0 : folder_.last_checked_;
+    if (settings_.check_now || (settings_.check_regularly && TimeHasPassed(last_checked + settings_.period))) {
         ShowPopup();
         CheckFolder();
         if (!cache_.WorkToDo()) ActionPaths();  // those that an earlier run could not delete or move

@@ -5,6 +5,7 @@
 #include <fmt/format.h>
 
 #include "foundation/base/Clock.h"
+#include "foundation/base/model/Constants.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::repository {
@@ -47,6 +48,8 @@ int64_t Metadata::GetNextUpdateBegin() const {
 
 bool Metadata::UpdateDue(bool for_client) const {
     Lock lock(lock_);
+    // No update is due so late, unless the server's clock was wrong when it made the last one.
+    if (next_update_due_ > GetNow() + 2 * UPDATE_DURATION) return true;
     return TimeHasPassed(next_update_due_ + GetDelay(for_client));
 }
 

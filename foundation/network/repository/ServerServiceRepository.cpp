@@ -1,5 +1,8 @@
 #include "foundation/network/repository/ServerServiceRepository.h"
 
+#include <algorithm>
+
+#include "foundation/base/Clock.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/model/Constants.h"
 
@@ -34,7 +37,8 @@ void ServerServiceRepository::Sync(const CreateUpdate& create_update) {
 
 void ServerServiceRepository::AppendUpdate(repository::Metadata& metadata, std::vector<Hash> update_hashes,
                                            int64_t begin, int64_t end) {
-    metadata.AppendUpdate(std::move(update_hashes), begin, end, end + UPDATE_DURATION + 1);
+    // A clock that was wrong once may have left periods in the future. They still pass one by one.
+    metadata.AppendUpdate(std::move(update_hashes), begin, end, std::min(end, GetNow()) + UPDATE_DURATION + 1);
 }
 
 ServerServicePtr ServerServiceRepository::WithSettingsOf(const ServerService& edited) const {

@@ -194,6 +194,11 @@ TEST_F(Export, AFolderRunsWhenItIsDueAndNotHeld) {
     clock_.Advance(1802);
     RunDaemon();
     EXPECT_THAT(List(), ElementsAre("a.jpg"));
+
+    fs::remove(out_ / "a.jpg");
+    clock_.Advance(-86400);  // it was wrong
+    RunDaemon();
+    EXPECT_THAT(List(), ElementsAre("a.jpg"));
 }
 
 TEST_F(Export, ADeletingFolderOverwritesNothing) {

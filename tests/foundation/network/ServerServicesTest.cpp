@@ -70,6 +70,19 @@ TEST_F(ServerServices, ARepositoryFreezesEachPeriodOnce) {
                 testing::ElementsAre(Period(NOW + 200003, NOW + 300003), Period(NOW + 300004, NOW + 400004)));
 }
 
+TEST_F(ServerServices, AClockThatWasWrongOncePutsNoUpdateOff) {
+    auto repository = MakeRepository();
+    clock.Set(NOW + 365 * 86400);
+    EXPECT_EQ(Sync(*repository).size(), 315u);
+    clock.Set(NOW + 100);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(Sync(*repository).size(), 1u);
+        EXPECT_THAT(Sync(*repository), testing::IsEmpty());
+        EXPECT_FALSE(repository->GetMetadataSlice(0)->UpdateDue(true)) << "for clients";
+        clock.Advance(100012);
+    }
+}
+
 TEST_F(ServerServices, AnUploadKeepsItsPeriodOpen) {
     auto repository = MakeRepository();
     clock.Set(NOW + 100011);
