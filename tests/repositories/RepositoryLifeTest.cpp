@@ -64,10 +64,11 @@ protected:
             TestAddress(client(), SERVER_ADMIN, address);
             AddService(ADMIN, SERVER_ADMIN, address.GetPort(), ParseRegistrationKey("open").value());
             ServerAdministration admin(client(), ADMIN);
-            auto services = admin.GetServices();
+            const auto former = admin.GetServices();
+            auto services = former;
             services.push_back(server::ServerService::GenerateService(TAGS, TAG_REPOSITORY, "tags", tag_port_));
             services.push_back(server::ServerService::GenerateService(FILES, FILE_REPOSITORY, "files", file_port_));
-            admin.SetServices(services, {});
+            admin.SetServices(former, services);
             ASSERT_TRUE(test::WaitFor([&] { return LocalPortInUse(tag_port_) && LocalPortInUse(file_port_); }));
             for (const ServiceKey& key : {TAGS, FILES}) Repository(key).SyncAccount(true);
             tag_registration_ = MakeRegistrationKey(TAGS, {{CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_CREATE},
@@ -280,10 +281,10 @@ TEST_F(RepositoryLife, TwoClientsShareTagsAndFilesAndAgree) {
 TEST_F(RepositoryLife, AnAdministratorFollowsTheServerToAnotherPort) {
     As(alice_, [&] {
         const ServerAdministration admin(client(), ADMIN);
-        auto services = admin.GetServices();
+        const auto former = admin.GetServices(), services = admin.GetServices();
         const int port = test::FindFreePort();
         (*std::ranges::find(services, SERVER_ADMIN, &server::ServerService::GetServiceType))->SetPort(port);
-        admin.SetServices(services, {});
+        admin.SetServices(former, services);
         EXPECT_TRUE(test::WaitFor([&] {
             try {
                 return ServerAdministration(client(), ADMIN).GetServices().size() == services.size();
@@ -291,6 +292,25 @@ TEST_F(RepositoryLife, AnAdministratorFollowsTheServerToAnotherPort) {
                 return false;  // the server does not listen there yet
             }
         }));
+    });
+}
+
+TEST_F(RepositoryLife, AnAdministratorDeletesNoRepositoryThatAnotherHasJustAdded) {
+    As(alice_, [&] {
+        const ServerAdministration admin(client(), ADMIN);
+        const auto former = admin.GetServices();
+        auto services = admin.GetServices();
+        const ServiceKey key = GenerateKey();
+        const int port = test::FindFreePort();
+        auto settings = server::ServerService::GenerateDefaultServiceDictionary(TAG_REPOSITORY);
+        settings->Set("upnp_port", std::optional(port + 1));
+        services.push_back(server::ServerService::GenerateService(key, TAG_REPOSITORY, "new", port, settings));
+        admin.SetServices(former, services);
+        EXPECT_EQ(Repository(key).GetCredentials().GetPort(), port) << "this client doesn't come through the router";
+        EXPECT_THROW(admin.SetServices(former, former), VetoException);
+        EXPECT_EQ(admin.GetServices().size(), services.size());
+        admin.SetServices(admin.GetServices(), former);
+        EXPECT_EQ(admin.GetServices().size(), former.size());
     });
 }
 
@@ -525,8 +545,9 @@ TEST_F(RepositoryLife, AServerThatWentBackToABackupGivesNobodyWrongTags) {
         EXPECT_TRUE(HasTags(hash, {"lost"}));
 
         sync().Reset(TAGS);
+        Repository(TAGS).SyncAccount();  // as is tried each hour, in vain while it is paused
         Repository(TAGS).PausePlay();
-        Repository(TAGS).SyncAccount(true);
+        EXPECT_TRUE(test::WaitFor([&] { return Repository(TAGS).CanSyncDownload(); }));
         Synchronise(TAGS);
         EXPECT_TRUE(HasTags(hash, {"new"}));
         EXPECT_EQ(CountPending(TAGS), 3);

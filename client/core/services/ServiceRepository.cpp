@@ -24,15 +24,19 @@ bool ServiceRepository::IsPaused() const {
 }
 
 void ServiceRepository::PausePlay() {
+    const bool has_account = GetAccount()->IsFunctional();
     bool paused;
     {
         Lock lock(lock_);
         paused = paused_ = !paused_;
+        if (!paused && !has_account) ResetAccount();  // its sync is due at once
         MarkDirty();
     }
     PublishImportantDirt();
     auto surroundings = GetSurroundings();
-    if (!paused && surroundings) surroundings->publisher.pub(topic::notify_new_permissions);
+    if (paused || !surroundings) return;
+    surroundings->publisher.pub(topic::notify_unknown_accounts);
+    surroundings->publisher.pub(topic::notify_new_permissions);
 }
 
 void ServiceRepository::Pause() {

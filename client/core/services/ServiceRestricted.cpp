@@ -150,7 +150,6 @@ ServiceAnswer ServiceRestricted::DoRequest(ServiceNetwork& network, QueryType me
 }
 
 void ServiceRestricted::SyncAccount(bool force) {
-    // A hold ends soon, so it must not put the sync off by a day as a pause does.
     if (!force && (!GetNetwork() || DaemonHold::IsHeld(DaemonHold::REPOSITORY_SYNC))) return;
 
     if (force) {
@@ -158,8 +157,7 @@ void ServiceRestricted::SyncAccount(bool force) {
         ClearDelay();
         account_ = Account::GenerateUnknownAccount();
     } else if (!CanSyncAccount()) {
-        SetNextAccountSync(GetNow() + UPDATE_DURATION);
-        return;
+        return;  // it stays due, for when the user ends the pause or the delay is over
     } else {
         Lock lock(lock_);
         if (!TimeHasPassed(next_account_sync_)) return;
@@ -179,7 +177,9 @@ void ServiceRestricted::SyncAccount(bool force) {
         failure = std::current_exception();
     }
 
-    SetNextAccountSync(GetNow() + 5 * UPDATE_DURATION);
+    // A failure that delays all requests, such as a busy server, leaves the sync due for when that is over.
+    const bool is_delayed = failure && !CanSyncAccount();
+    SetNextAccountSync(is_delayed ? 0 : GetNow() + 5 * UPDATE_DURATION);
     PublishImportantDirt();
     if (!failure) return;
 

@@ -247,7 +247,7 @@ void ServiceTables::FollowServer(const ServiceKey& admin_service_key, const Serv
             // The client has a key of its own for the administration service.
             const ServiceKey& service_key =
                 service->GetServiceType() == SERVER_ADMIN ? admin_service_key : service->GetServiceKey();
-            int port = service->GetUPnPPort().value_or(service->GetPort());
+            const int port = service->GetPort();
             if (FindServiceId(service_key)) {
                 auto own_service = get_remote(service_key);
                 repository::Credentials credentials = own_service->GetCredentials();

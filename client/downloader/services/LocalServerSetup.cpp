@@ -59,12 +59,13 @@ void SetUpLocalServer(const ImportContext& client, const std::filesystem::path& 
 
     ShowText("Creating tag and file services…");
     using server::ServerService;
-    ServerAdministration::Services services = server.GetServices();
+    const ServerAdministration::Services former = server.GetServices();
+    ServerAdministration::Services services = former;
     services.push_back(
         ServerService::GenerateService(GenerateKey(), TAG_REPOSITORY, "tag service", DEFAULT_SERVICE_PORT));
     services.push_back(
         ServerService::GenerateService(GenerateKey(), FILE_REPOSITORY, "file service", DEFAULT_SERVICE_PORT + 1));
-    server.SetServices(services, {});
+    server.SetServices(former, services);
     ShowText("Done! Check services->review services to see your new server and its services.");
 }
 

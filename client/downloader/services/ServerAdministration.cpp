@@ -20,6 +20,18 @@
 
 namespace tarvel::client {
 
+namespace {
+
+ServerAdministration::Services WithRouterPorts(ServerAdministration::Services services) {
+    for (auto& service : services) {
+        service = service->Duplicate();
+        service->SetPort(service->GetUPnPPort().value_or(service->GetPort()));
+    }
+    return services;
+}
+
+}  // namespace
+
 ServerAdministration::ServerAdministration(const ImportContext& client, const ServiceKey& service_key)
     : client_(&client),
       service_(std::dynamic_pointer_cast<ServiceRestricted>(client.engine.client().services.GetService(service_key))) {
@@ -76,24 +88,39 @@ ServerAdministration::Services ServerAdministration::GetServices() const {
     return service_->Request(GET, "services").GetArguments().Get<Services>("services");
 }
 
-void ServerAdministration::SetServices(const Services& services, const std::vector<ServiceKey>& deleted) const {
-    // The client may reach the administration service by another port than its own, so it follows only a new one.
-    Services to_follow = services;
-    for (const auto& old : GetServices()) {
-        std::erase_if(to_follow, [&](const auto& service) {
-            return service->GetServiceType() == SERVER_ADMIN && old->GetServiceType() == SERVER_ADMIN &&
-                   service->GetPort() == old->GetPort() && service->GetUPnPPort() == old->GetUPnPPort();
+void ServerAdministration::SetServices(const Services& former, const Services& services) const {
+    // The server deletes the content of every service that it is not sent.
+    if (!std::ranges::is_permutation(former, GetServices(), [](const auto& service, const auto& other) {
+            return service->HasSettingsOf(*other);
+        })) {
+        throw VetoException(
+            "Somebody else has changed the services meanwhile, so nothing was changed. Please open this dialog anew.");
+    }
+
+    ServerServicesChange change = {services, {}, {}};
+    for (const auto& old : former) {
+        const ServiceKey& service_key = old->GetServiceKey();
+        if (std::ranges::find(services, service_key, &server::ServerService::GetServiceKey) == services.end()) {
+            change.deleted.push_back(service_key);
+        }
+        if (old->GetServiceType() != SERVER_ADMIN) continue;
+        // The client may reach the administration service by another port than its own, so it follows only a new one.
+        std::erase_if(change.services, [&](const auto& service) {
+            return service->GetServiceType() == SERVER_ADMIN && service->GetPort() == old->GetPort() &&
+                   service->GetUPnPPort() == old->GetUPnPPort();
         });
+        // The ports of the server's router are only for clients that come through it.
+        const int port = service_->GetCredentials().GetPort();
+        if (port != old->GetPort() && port == old->GetUPnPPort()) change.services = WithRouterPorts(change.services);
     }
     SerialisableDictionary arguments;
     arguments.Set("services", services);
-    const auto access_keys = service_->Request(POST, "services", arguments)
-                                 .GetArguments()
-                                 .Get<std::map<Bytes, Bytes>>("service_keys_to_access_keys");
+    change.access_keys = service_->Request(POST, "services", arguments)
+                             .GetArguments()
+                             .Get<std::map<Bytes, Bytes>>("service_keys_to_access_keys");
     {
         Lock lock(TG::dirty_object_lock);
-        client_->db.WriteSynchronous(action::update_server_services, service_->GetServiceKey(),
-                                     {to_follow, access_keys, deleted});
+        client_->db.WriteSynchronous(action::update_server_services, service_->GetServiceKey(), std::move(change));
         client_->engine.client().services.RefreshServices();
     }
     client_->db.CommitChanges();                             // the server tells each access key only once
@@ -105,9 +132,12 @@ void ServerAdministration::BackUp() const {
     const int64_t start_time = GetNow();
     service_->Request(POST, "backup");
     ShowText("Server backup started!");
+    std::string state;
     do {
         SleepUnlessShuttingDown(POLL_PERIOD);
-    } while (service_->Request(GET, "busy").GetBytes().view() == "1");
+        state = service_->Request(GET, "busy").GetBytes().str();
+    } while (state == "1");
+    if (state == "2") return ShowText("The backup failed! The server's log tells why.");
     ShowText(fmt::format("Server backup done in {}!",
                          TimeDeltaToPrettyTimeDelta(static_cast<double>(GetNow() - start_time))));
 }

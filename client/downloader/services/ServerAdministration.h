@@ -37,9 +37,11 @@ public:
     // ---- through the administration service only
 
     Services GetServices() const;
-    // The client's own services follow: it gets an administrator's access to each new one, and loses deleted ones.
-    void SetServices(const Services& services, const std::vector<ServiceKey>& deleted) const;
-    void BackUp() const;  // tells the user when the backup starts and ends
+    // Replaces the services that GetServices gave before. Throws VetoException, and changes nothing, when they are no
+    // longer those of the server. The client's own services follow: it gets an administrator's access to each new one,
+    // and loses deleted ones.
+    void SetServices(const Services& former, const Services& services) const;
+    void BackUp() const;  // tells the user when the backup starts and ends, and whether it failed
 
 private:
     const ImportContext* client_;

@@ -109,9 +109,23 @@ ServerServicePtr ServerService::Duplicate() const {
     return GenerateService(std::move(service_key), service_type, std::move(name), port, std::move(dictionary));
 }
 
-ServerServicePtr ServerService::WithSettingsOf(const ServerService& edited) const {
-    auto dictionary = std::get<4>(edited.ToTuple());
+namespace {
+
+std::shared_ptr<SerialisableDictionary> GetSettings(const ServerService& service) {
+    auto dictionary = std::get<4>(service.ToTuple());
     for (const char* live : {"bandwidth_tracker", "server_bandwidth_tracker", "metadata"}) dictionary->Remove(live);
+    return dictionary;
+}
+
+}  // namespace
+
+bool ServerService::HasSettingsOf(const ServerService& other) const {
+    return service_key_ == other.service_key_ && service_type_ == other.service_type_ && GetName() == other.GetName() &&
+           GetPort() == other.GetPort() && GetSettings(*this)->DumpToString() == GetSettings(other)->DumpToString();
+}
+
+ServerServicePtr ServerService::WithSettingsOf(const ServerService& edited) const {
+    auto dictionary = GetSettings(edited);
     dictionary->SetMissing(GetSerialisableDictionary());
     auto service =
         GenerateService(service_key_, service_type_, edited.GetName(), edited.GetPort(), std::move(dictionary));

@@ -58,6 +58,9 @@ public:
     // share these, and whether they are dirty, so requests that still hold this one lose nothing.
     virtual ServerServicePtr WithSettingsOf(const ServerService& edited) const;
 
+    // Whether this is the same service with the same name, port and settings. The traffic and the updates may differ.
+    bool HasSettingsOf(const ServerService& other) const;
+
     // The stored form: the server keeps the parts in columns, the last one as its text.
     using DictionaryTuple =
         std::tuple<ServiceKey, ServiceType, std::string, int, std::shared_ptr<SerialisableDictionary>>;

@@ -269,7 +269,7 @@ TEST_F(RemoteServices, ForcedSyncTellsWhatFailed) {
 
     network.FailWith<ConnectionException>();
     EXPECT_THROW(service->SyncAccount(true), ConnectionException);
-    EXPECT_THAT(service->GetNextAccountSyncStatus(), HasSubstr("in 5 days"));
+    EXPECT_EQ(service->GetNextAccountSyncStatus(), "next account sync imminently") << "after the delay";
     network.AnswerWithAccount();
     service->SyncAccount(true);
     EXPECT_TRUE(service->IsFunctional());

@@ -19,7 +19,7 @@ constexpr ListLayout SERVER_SERVICES{"server_services", 6, 24, {{{"port", 8}, {"
 
 ManageServerServicesPanel::ManageServerServicesPanel(wxWindow* parent, ServerAdministration server,
                                                      const ServerAdministration::Services& services)
-    : BackgroundCommitPanel(parent), server_(std::move(server)) {
+    : BackgroundCommitPanel(parent), server_(std::move(server)), former_(services) {
     auto* panel = new BetterListCtrlPanel(this);
     list_ = panel->MakeList<ServerServicePtr>(SERVER_SERVICES, [](const ServerServicePtr& service) {
         return ListRow{{std::to_string(service->GetPort()), service->GetPort()},
@@ -59,7 +59,6 @@ void ManageServerServicesPanel::Add(ServiceType service_type) {
 void ManageServerServicesPanel::Delete() {
     const auto selected = list_->GetSelected();
     if (selected.empty() || !Confirm(this, "Remove all selected?")) return;
-    for (const ServerServicePtr& service : selected) deleted_keys_.push_back(service->GetServiceKey());
     list_->DeleteDatas(selected);
 }
 
@@ -71,7 +70,7 @@ std::function<void()> ManageServerServicesPanel::PrepareCommit() {
             throw VetoException("It looks like some of those services share ports! Please give them unique ports!");
         }
     }
-    return [server = server_, services, deleted = deleted_keys_] { server.SetServices(services, deleted); };
+    return [server = server_, former = former_, services] { server.SetServices(former, services); };
 }
 
 }  // namespace tarvel::client

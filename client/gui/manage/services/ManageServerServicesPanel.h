@@ -21,8 +21,8 @@ private:
     void Delete();
 
     const ServerAdministration server_;
+    const ServerAdministration::Services former_;
     BetterListCtrl<server::ServerServicePtr>* list_;
-    std::vector<ServiceKey> deleted_keys_;
 };
 
 }  // namespace tarvel::client
