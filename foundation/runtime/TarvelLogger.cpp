@@ -42,13 +42,24 @@ FileDescriptor Duplicate(int descriptor) {
     return FileDescriptor(fcntl(descriptor, F_DUPFD_CLOEXEC, 3));
 }
 
+// The journal of systemd has a time stamp of its own for each line.
+bool IsJournal(const FileDescriptor& console) {
+    const char* journal = getenv("JOURNAL_STREAM");
+    struct stat status;
+    return journal && fstat(console.get(), &status) == 0 &&
+           fmt::format("{}:{}", status.st_dev, status.st_ino) == journal;
+}
+
 }  // namespace
 
 // The file and the console.
 class TarvelLogger::Log : public PrintTarget {
 public:
     Log(fs::path folder, std::string program)
-        : folder_(std::move(folder)), program_(std::move(program)), console_(Duplicate(STDOUT_FILENO)) {
+        : folder_(std::move(folder)),
+          program_(std::move(program)),
+          console_(Duplicate(STDOUT_FILENO)),
+          stamps_console_(!IsJournal(console_)) {
         Lock lock(lock_);
         OpenFile();
         if (!file_)
@@ -67,7 +78,7 @@ public:
         }
         stamped += text;
         file_.WriteAll(stamped);
-        WriteToConsole(stamped);
+        WriteToConsole(stamps_console_ ? stamped : text);
     }
 
     // Nothing is ever kept back, so this only looks for a new month.
@@ -119,6 +130,7 @@ private:
     fs::path path_ GUARDED_BY(lock_);
     FileDescriptor file_ GUARDED_BY(lock_);
     FileDescriptor console_ GUARDED_BY(lock_);  // closed once it has failed
+    const bool stamps_console_;
     bool console_stopped_ GUARDED_BY(lock_) = false;
     bool closed_ GUARDED_BY(lock_) = false;
 };

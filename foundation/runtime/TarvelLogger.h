@@ -9,7 +9,7 @@ namespace tarvel {
 // The log of a run: one file for each month in the database folder, such as "client - 2019-9.log", readable by its
 // owner only. While this object lives, all that is printed anywhere in the process goes there with a time stamp, and on
 // to the console that the program started with: through Print and its like, and what libraries write to the standard
-// output and error.
+// output and error. The journal of systemd gets it without the stamp.
 //
 // The boot code wraps the whole run in it, on the main thread, before any other thread starts. What is printed later is
 // dropped.

@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <fstream>
 #include <iostream>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -60,6 +61,20 @@ TEST_F(TarvelLoggerTest, StampsWhatIsPrintedAndWhatLibrariesWrite) {
                        "stream\n");
     EXPECT_EQ(fs::status(folder_ / "client - 2019-9.log").permissions(),
               fs::perms::owner_read | fs::perms::owner_write);
+}
+
+TEST_F(TarvelLoggerTest, LeavesTheStampsOfTheJournalToIt) {
+    struct stat status = {};
+    fstat(STDOUT_FILENO, &status);
+    setenv("JOURNAL_STREAM", (std::to_string(status.st_dev) + ":" + std::to_string(status.st_ino)).c_str(), 1);
+    {
+        TarvelLogger logger(folder_.path(), "client");
+        Print("text");
+    }
+    unsetenv("JOURNAL_STREAM");
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "text\n");
+    testing::internal::CaptureStdout();
+    EXPECT_THAT(ReadLog("2019-9"), testing::HasSubstr(": text\n"));
 }
 
 TEST_F(TarvelLoggerTest, StartsANewFileWithTheMonthAndGoesOnWithAnOldOne) {
