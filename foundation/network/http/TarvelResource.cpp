@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
+#include <malloc.h>
 #include <sys/stat.h>
 
 #include <fmt/format.h>
@@ -10,6 +11,7 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
+#include "foundation/base/ScopeExit.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"
@@ -255,8 +257,15 @@ void TarvelResource::ReportRequestUsed(TarvelRequest&) {
 }
 
 void TarvelResource::WaitForLargeBodyTurn(TarvelRequest& request) {
+    constexpr int MAX_WAITING = 20;                 // the other workers are for the other requests
     static auto* const turns = new MemoryLimit(1);  // never destroyed: workers may outlive main
-    if (!request.large_body_turn) request.large_body_turn = turns->Take(1);
+    static std::atomic<int> num_waiting{0};
+    if (request.large_body_turn) return;
+    ScopeExit leave([] { --num_waiting; });
+    if (++num_waiting > MAX_WAITING) throw ServerBusyException("This server is busy, please try again later.");
+    const MemoryLimit::Share turn = turns->Take(1);
+    // The allocator would keep the memory for this thread alone.
+    request.large_body_turn = {turn.get(), [turn](const void*) { malloc_trim(0); }};
 }
 
 std::optional<Bytes> TarvelResource::ParseTarvelNetworkAccessKey(const TarvelRequest& request, bool key_required) {

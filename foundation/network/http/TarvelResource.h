@@ -85,7 +85,7 @@ protected:
     virtual void ReportRequestUsed(TarvelRequest& request);
 
     // Call before parsing a body that may take much memory. Waits until no other such request is at work, in any
-    // service of the process.
+    // service of the process. Throws ServerBusyException when many wait already.
     static void WaitForLargeBodyTurn(TarvelRequest& request);
 
     // The key in the header "Tarvel-Key". Without one: MissingCredentialsException if it is required, else no value.

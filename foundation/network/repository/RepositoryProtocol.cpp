@@ -93,9 +93,9 @@ Bytes DumpTarvelArgsToNetworkBytes(const SerialisableDictionary& arguments) {
 
 ParsedRequestArguments ParseNetworkBytesToParsedTarvelArgs(const Bytes& network_bytes) {
     if (network_bytes.empty()) return {};
-    // The largest honest bodies, a moderator's answer and a server's settings, stay below a tenth of this.
+    // The largest honest bodies, a moderator's answer and a server's settings, stay below a third of this.
     constexpr NetworkBytesLimits LIMITS = {.max_unpacked_size = size_t{64} << 20,
-                                           .json = {.max_depth = 64, .max_values = 5'000'000}};
+                                           .json = {.max_depth = 64, .max_values = 1'500'000}};
     auto dictionary = std::dynamic_pointer_cast<SerialisableDictionary>(CreateFromNetworkBytes(network_bytes, LIMITS));
     if (!dictionary) throw BadRequestException("The given parameter did not seem to be a JSON Object!");
     return ParsedRequestArguments(std::move(*dictionary));

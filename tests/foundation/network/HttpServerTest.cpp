@@ -1,5 +1,6 @@
 #include <arpa/inet.h>
 #include <fstream>
+#include <future>
 #include <poll.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
@@ -55,6 +56,7 @@ class TestResource : public TarvelResource {
 public:
     TestResource(std::shared_ptr<ServedService> service, TarvelDomain domain, Jobs& jobs)
         : TarvelResource(std::move(service), domain), jobs_(jobs) {}
+    using TarvelResource::WaitForLargeBodyTurn;
     ResponseContext ThreadDoGETJob(TarvelRequest& request) override {
         Turn turn;
         return jobs_.get(request);
@@ -273,6 +275,30 @@ TEST_F(HttpServerTest, TakesUploadsOfAnySize) {
     EXPECT_THAT(Curl({"--data-binary", "@" + big, Url("/group/both")}),
                 AllOf(StartsWith("HTTP/1.1 401 "), HasSubstr("Who are you?")));
     EXPECT_THAT(Curl({"-H", "Expect:", "--data-binary", "@" + big, Url("/group/both")}), HasSubstr("Who are you?"));
+}
+
+TEST_F(HttpServerTest, ManyLargeBodiesLeaveWorkersForOthers) {
+    Event may_end;
+    jobs_.post = [&](TarvelRequest& request) {
+        TestResource::WaitForLargeBodyTurn(request);
+        may_end.Wait(60);
+        return ResponseContext(200);
+    };
+    std::vector<std::future<std::string>> answers;
+    for (int i = 0; i < 25; ++i) {
+        answers.push_back(std::async(std::launch::async, [&] {
+            return SendRaw("POST /group/both HTTP/1.1\r\nHost: a\r\nContent-Length: 0\r\nConnection: close\r\n\r\n");
+        }));
+    }
+    auto is_ready = [](const auto& answer) {
+        return answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    };
+    EXPECT_TRUE(test::WaitFor([&] { return std::ranges::count_if(answers, is_ready) >= 4; }));
+    may_end.Set();
+    std::map<std::string, int> statuses;
+    for (auto& answer : answers) ++statuses[answer.get().substr(0, 12)];
+    EXPECT_THAT(statuses, testing::ElementsAre(testing::Pair("HTTP/1.1 200", testing::Ge(20)),
+                                               testing::Pair("HTTP/1.1 503", testing::Ge(4))));
 }
 
 TEST_F(HttpServerTest, AnswersBadPeersAndDropsThem) {
