@@ -2,6 +2,7 @@
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Tags.h"
+#include "foundation/base/text/Text.h"
 #include "foundation/runtime/database/DatabaseTables.h"
 
 namespace tarvel::server {
@@ -29,7 +30,9 @@ int64_t MasterDefinitions::GetMasterTagId(const std::string& tag) {
     return *db_.Insert("INSERT INTO tags (tag) VALUES (?);", clean);
 }
 
-int64_t MasterDefinitions::GetReasonId(const std::string& reason) {
+int64_t MasterDefinitions::GetReasonId(const std::string& text) {
+    constexpr size_t MAX_LENGTH = 4000;
+    const std::string reason(CutToCodePoints(text, MAX_LENGTH));
     if (auto id = db_.QueryOne<int64_t>("SELECT reason_id FROM reasons WHERE reason = ?;", reason)) return *id;
     return *db_.Insert("INSERT INTO reasons (reason) VALUES (?);", reason);
 }

@@ -348,10 +348,10 @@ TEST_F(Uploads, ModeratorsSeeWhatBelongsTogether) {
                                            ElementsAre("MAPPINGS: series:e for 1 files")));
 
     Send(petitioner_, CONTENT_UPDATE_PEND, Sibling("x", "y"), "typo");
-    Send(petitioner_, CONTENT_UPDATE_PEND, Sibling("x", "z"), "typo");  // replaces the first
+    Send(petitioner_, CONTENT_UPDATE_PEND, Sibling("x", "z"), std::string(5000, '!'));  // replaces the first
     auto found =
         db_.Read(action::petition, service_key_, moderator_, CONTENT_TYPE_TAG_SIBLINGS, CONTENT_STATUS_PENDING);
-    EXPECT_EQ(found->GetReason(), "typo");
+    EXPECT_EQ(found->GetReason(), std::string(4000, '!'));
     EXPECT_EQ(found->GetAction(), CONTENT_UPDATE_PEND);
     EXPECT_EQ(found->GetPetitionerAccount()->GetAccountKey(), petitioner_->GetAccountKey());
     EXPECT_THAT(GetPetition(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_STATUS_PENDING), ElementsAre("SIBLING: \"x\" -> \"z\""));

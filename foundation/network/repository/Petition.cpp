@@ -28,7 +28,8 @@ ClientToServerUpdate Petition::GetDenial(const std::vector<ContentPtr>& contents
 
 ClientToServerUpdate Petition::MakeUpdate(ContentUpdateAction action, const std::vector<ContentPtr>& contents) const {
     ClientToServerUpdate update;
-    for (const ContentPtr& content : contents) update.AddContent(action, content, reason_);
+    // Without the reason, which servers don't read from moderators: a long one on each row could make it too large.
+    for (const ContentPtr& content : contents) update.AddContent(action, content);
     return update;
 }
 

@@ -73,7 +73,8 @@ TEST_F(RepositoryContent, PetitionIsDecidedInParts) {
 
     auto [approval, content_updates] = petition->GetApproval({files, tag});
     EXPECT_EQ(approval.GetHashes(), (std::set{MakeHash('a'), MakeHash('b'), MakeHash('c')}));
-    EXPECT_EQ(approval.GetContentDataIterator(CONTENT_TYPE_FILES, CONTENT_UPDATE_PETITION).at(0).second, "spam");
+    EXPECT_EQ(approval.GetContentDataIterator(CONTENT_TYPE_FILES, CONTENT_UPDATE_PETITION).at(0).second, "")
+        << "A long reason, repeated for each row, could make the answer too large.";
     EXPECT_EQ(content_updates,
               (std::vector<client::ContentUpdate>{
                   {CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, client::Hashes{MakeHash('a'), MakeHash('b')}},
