@@ -46,6 +46,18 @@ void CatchSignal(int number) {
     Controller::Stop();
 }
 
+std::optional<std::string> FindPortProblem(int port) {
+    try {
+        CheckCanListen(port);
+        return std::nullopt;
+    } catch (const std::system_error& error) {
+        if (error.code() == std::errc::address_in_use) {
+            return fmt::format("Something was already bound to port {}", port);
+        }
+        return fmt::format("The server cannot open port {}: {}", port, error.code().message());
+    }
+}
+
 std::vector<UPnPService> GetUPnPServices(const LiveServices::List& services) {
     std::vector<UPnPService> result;
     for (const auto& service : services) {
@@ -86,6 +98,7 @@ void Controller::Run() {
         throw;
     }
     Exit();
+    if (database_gave_up_) throw ShutdownException("The database gave up, so the server has ended. See above.");
 }
 
 void Controller::Exit() {
@@ -117,6 +130,11 @@ std::unique_ptr<TarvelDB> Controller::InitDB() {
     settings.should_stop_this_work = [this](MaintenanceMode mode, int64_t stop_time) {
         return ShouldStopThisWork(mode, stop_time);
     };
+    // A server without its database would refuse everybody for good. Ended, it can be started again.
+    settings.gave_up = [this] {
+        database_gave_up_ = true;
+        Stop();
+    };
     auto db = std::make_unique<DB>(publisher(), workers(), GetDBDir(), std::move(settings));
     server_db_ = db.get();
     return db;
@@ -132,7 +150,7 @@ void Controller::InitModel() {
     site_context_.reset(
         new SiteContext{db(), *server_session_manager_, services_, FileStore(server_db_->GetFilesDir()),
                         [this](const AccountPtr& account, const auto& edited) { return SetServices(account, edited); },
-                        [this] { ShutdownFromServer(); }});
+                        [this] { ShutdownFromServer(); }, [this] { return server_db_->HasFailedBackup(); }});
     auto [certificate, key] = server_db_->GetSSLPaths();
     http_server_ = std::make_unique<HttpServer>(workers());
     listeners_ = std::make_unique<Listeners>(*http_server_, HttpServer::Certificate{certificate, key},
@@ -142,18 +160,15 @@ void Controller::InitModel() {
 void Controller::InitView() {
     TarvelController::InitView();
 
-    int port = services_.GetAdmin()->GetPort();
-    if (LocalPortInUse(port)) {
-        Print(
-            fmt::format("Something is already bound to port {}, so your administration service cannot be started. "
-                        "Please quit the server and retry once the port is clear.",
-                        port));
-    } else {
-        listeners_->SetRunningListeners(services_.Get());
+    if (auto problem = FindPortProblem(services_.GetAdmin()->GetPort())) {
+        throw ShutdownException(fmt::format(
+            "{}, so your administration service cannot be started. Please retry once the port is clear.", *problem));
     }
+    listeners_->SetRunningListeners(services_.Get());
 
     StartDaemonJob(5, 600, "sync_repositories", [this] { SyncRepositories(); });
-    StartDaemonJob(0, 30, "save_dirty_objects", [this] { SaveDirtyObjects(); });
+    // Mostly only traffic, beside which the whole index of a repository is written.
+    StartDaemonJob(0, 600, "save_dirty_objects", [this] { SaveDirtyObjects(); });
     StartDaemonJob(0, 86400, "delete_orphans", [this] { WriteSynchronous(action::delete_orphans); });
 }
 
@@ -215,9 +230,8 @@ void Controller::CheckServices(const std::vector<ServerServicePtr>& services) co
     }
     for (const auto& service : services_.Get()) own_ports.insert(service->GetPort());
     for (int port : ports) {
-        if (!own_ports.contains(port) && LocalPortInUse(port)) {
-            throw ServerException("Something was already bound to port " + std::to_string(port));
-        }
+        if (own_ports.contains(port)) continue;
+        if (auto problem = FindPortProblem(port)) throw ServerException(*problem);
     }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <memory>
 #include <optional>
@@ -34,6 +35,7 @@ public:
     ~Controller() override;
 
     // The whole life of the server, until somebody asks it to stop: the console, the system, or an administrator.
+    // Throws when it could not start, or had to end.
     void Run();
 
     // Asks Run to end. Signal handlers may call it, too.
@@ -66,6 +68,7 @@ private:
     void CheckServices(const std::vector<ServerServicePtr>& services) const;
 
     const std::string initial_registration_key_;
+    std::atomic<bool> database_gave_up_{false};
     Mutex set_services_lock_;  // held while the services are replaced, so that ports and list stay in step
     DB* server_db_ = nullptr;  // the controller's database, with its own type
 

@@ -8,6 +8,7 @@
 
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
 #include "foundation/base/model/Keys.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
@@ -17,6 +18,7 @@
 #include "foundation/runtime/database/DatabaseTables.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/FileTrees.h"
+#include "foundation/runtime/system/Machine.h"
 #include "server/db/UpdateFiles.h"
 
 namespace tarvel::server {
@@ -45,8 +47,9 @@ void MakeSureCertificateExists(const std::filesystem::path& cert_path, const std
 
 }  // namespace
 
-DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_dir, DBSettings settings)
-    : TarvelDB(publisher, workers, db_dir, "server", {.transaction_commit_time = 120}),
+DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_dir, DBSettings settings,
+       TarvelDBSettings base_settings)
+    : TarvelDB(publisher, workers, db_dir, "server", base_settings),
       db_dir_(db_dir),
       files_dir_(db_dir / "server_files"),
       cert_path_(db_dir / "server.crt"),
@@ -142,6 +145,13 @@ void DB::RepairDB() {
     if (!connection_.HasCommits()) accounts_.HashAccessKeys();
 }
 
+void DB::ReportOverupdatedDB(int version) {
+    Print(
+        fmt::format("This server's database is version {}, but the software is version {}! This only sometimes works, "
+                    "and it can break things. If you did not mean to go back to an older version, stop the server now.",
+                    ToHumanInt(version), ToHumanInt(SOFTWARE_VERSION)));
+}
+
 void DB::UpdateDB(int version) {
     Print("The server is updating to version " + std::to_string(version + 1));
     if (version == 367) {
@@ -205,6 +215,11 @@ void DB::ManageDBError(JobDatabase& job, std::exception_ptr error) {
     } catch (...) {
         job.PutResult(error);
     }
+}
+
+void DB::DisplayCatastrophicError(const std::string& text) {
+    TarvelDB::DisplayCatastrophicError(text);
+    if (settings_.gave_up) settings_.gave_up();
 }
 
 // ---- services
@@ -295,7 +310,8 @@ void DB::SetAccountTypes(const ServiceKey& service_key, const AccountPtr& accoun
     const Bytes& own_key = account->GetAccountType()->GetAccountTypeKey();
     AccountTypePtr own_type = find(own_key);
     if (!own_type && replacement_keys.contains(own_key)) own_type = find(replacement_keys.at(own_key));
-    if (own_type && !own_type->HasPermission(CONTENT_TYPE_ACCOUNT_TYPES, PERMISSION_ACTION_OVERRULE)) {
+    if (own_type && !(own_type->HasPermission(CONTENT_TYPE_ACCOUNT_TYPES, PERMISSION_ACTION_OVERRULE) &&
+                      own_type->HasPermission(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_CREATE))) {  // to read them
         throw BadRequestException(
             "With those account types, your own account could no longer manage account types, so nothing was changed!");
     }
@@ -426,7 +442,8 @@ void DB::Analyze(MaintenanceMode maintenance_mode, int64_t stop_time) {
 }
 
 void DB::Backup(bool skip_vacuum) {
-    connection_.Close();  // opened again for the next job
+    has_failed_backup_ = true;  // until it is done
+    connection_.Close();        // opened again for the next job
     bool complete = false;
     try {
         if (!skip_vacuum) {
@@ -434,19 +451,23 @@ void DB::Backup(bool skip_vacuum) {
             for (const auto& path : connection_.GetPaths()) {
                 if (!CanVacuum(path, stop_time)) continue;
                 Print("backing up: vacuuming " + path.filename().string());
-                VacuumDB(path);
+                VacuumDB(path, [] { return TG::view_shutdown.load(); });
             }
         }
         complete = CopyToBackup(db_dir_ / "server_backup");
     } catch (...) {
         PrintException();
     }
+    has_failed_backup_ = !complete;
     Print(complete ? "backing up: done!" : "backing up: failed!");
 }
 
 bool DB::CopyToBackup(const std::filesystem::path& folder) {
     std::filesystem::create_directories(folder);
-    auto report = [](const std::string& name) { Print("backing up: copying " + name); };
+    auto report = [](const std::string& name) {
+        if (TG::view_shutdown) throw ShutdownException("The server is told to end!");
+        Print("backing up: copying " + name);
+    };
     std::vector<std::string> names;
     for (const auto& path : connection_.GetPaths()) names.push_back(path.filename());
     ReplaceDatabaseFiles(db_dir_, folder, names, report);
@@ -456,7 +477,14 @@ bool DB::CopyToBackup(const std::filesystem::path& folder) {
         complete &= MirrorFile(path, folder / path.filename());
     }
     Print("backing up: copying files");
-    return MirrorTree(files_dir_, folder / "server_files") && complete;
+    auto must_stop = [&] {
+        if (TG::view_shutdown) return true;
+        // Without that much the server could not start again.
+        if (GetFreeSpace(folder) > TarvelDBSettings().minimum_free_space) return false;
+        Print("backing up: the disk is nearly full");
+        return true;
+    };
+    return MirrorTree(files_dir_, folder / "server_files", {}, must_stop) && complete;
 }
 
 }  // namespace tarvel::server

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <functional>
 #include <string>
@@ -23,27 +24,33 @@ struct DBSettings {
     std::string initial_registration_key = DEFAULT_INITIAL_REGISTRATION_KEY;
     // Whether maintenance in this mode, which may last until the stop time, should end now.
     std::function<bool(MaintenanceMode, int64_t stop_time)> should_stop_this_work;  // none: only the time counts
+    // The database has ended after errors that it could not get over. From then on it refuses every call.
+    std::function<void()> gave_up;
 };
 
 // The server's database, which serves the actions of DatabaseActions.h. Owned by the controller.
 class DB : public TarvelDB {
 public:
     // Makes the certificate and key of a new server. Throws when only one of the two is there.
-    DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_dir, DBSettings settings = {});
+    DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_dir, DBSettings settings = {},
+       TarvelDBSettings base_settings = {.transaction_commit_time = 120});
     ~DB() override { Stop(); }
 
     const std::filesystem::path& GetFilesDir() const { return files_dir_; }
     std::pair<std::filesystem::path, std::filesystem::path> GetSSLPaths() const { return {cert_path_, key_path_}; }
+    bool HasFailedBackup() const { return has_failed_backup_; }  // the last one; also while one runs
 
 protected:
     void InitExternalDatabases() override;
     void CreateDB() override;
     void RepairDB() override;
+    void ReportOverupdatedDB(int version) override;
     void UpdateDB(int version) override;
     void InitDiskCache() override { files_.CreateFolders(); }
     void AfterRollback() override { ForgetCached(); }
     void InitCaches() override { ForgetCached(); }
     void ManageDBError(JobDatabase& job, std::exception_ptr error) override;
+    void DisplayCatastrophicError(const std::string& text) override;
 
 private:
     void ForgetCached();
@@ -93,6 +100,7 @@ private:
     MasterDefinitions definitions_{db_};
     ServiceTable services_{db_};
     AccountTables accounts_{db_};
+    std::atomic<bool> has_failed_backup_{false};
     std::map<int64_t, int64_t> total_file_sizes_;  // bytes by service id, of the repositories with a limit
 };
 

@@ -25,6 +25,7 @@ struct SiteContext {
     std::function<std::map<ServiceKey, Bytes>(const AccountPtr&, const std::vector<ServerServicePtr>&)> set_services;
     // Ends the server, soon after the answer has left.
     std::function<void()> shut_down;
+    std::function<bool()> has_failed_backup;
 };
 
 // The site of a service, by its type.

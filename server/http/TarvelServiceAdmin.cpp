@@ -1,5 +1,6 @@
 #include "server/http/TarvelServiceAdmin.h"
 
+#include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/network/repository/Account.h"
 #include "foundation/runtime/database/TarvelDB.h"
@@ -9,26 +10,33 @@ namespace tarvel::server {
 
 namespace {
 
-// Outside the usual steps, as it must answer while the server is busy.
+// Outside the usual steps, as it must answer while the server is busy. Says "2" after a backup that failed, until the
+// next one begins.
 class TarvelResourceBusyCheck : public HttpResource {
 public:
-    explicit TarvelResourceBusyCheck(const ServedService& service) : server_header_(GetServerHeader(service)) {}
+    TarvelResourceBusyCheck(const ServedService& service, const SiteContext& context)
+        : server_header_(GetServerHeader(service)), context_(context) {}
 
     HttpAnswer Render(TarvelRequest&) override {
         HttpAnswer answer;
-        answer.body = TG::server_busy ? "1" : "0";
+        answer.body = TG::server_busy ? "1" : context_.has_failed_backup() ? "2" : "0";
         answer.headers = {{"Server", server_header_}, {"Content-Length", std::to_string(answer.body.size())}};
         return answer;
     }
 
 private:
     const std::string server_header_;
+    const SiteContext& context_;
 };
 
 class TarvelResourceShutdown : public TarvelResourceTarvelNetwork {
 public:
     using TarvelResourceTarvelNetwork::TarvelResourceTarvelNetwork;
-    ResponseContext ThreadDoPOSTJob(TarvelRequest&) override {
+    ResponseContext ThreadDoPOSTJob(TarvelRequest& request) override {
+        // A proxy on this machine makes everybody a local caller.
+        for (const char* mark : {"Forwarded", "X-Forwarded-For", "Via"}) {
+            if (request.GetHeader(mark)) throw InsufficientCredentialsException("Only local access allowed!");
+        }
         context_.shut_down();
         return ResponseContext(200);
     }
@@ -62,7 +70,7 @@ public:
 
 TarvelServiceAdmin::TarvelServiceAdmin(const ServerServicePtr& service, const SiteContext& context)
     : TarvelServiceRestricted(service, context) {
-    AddPath("busy", std::make_shared<TarvelResourceBusyCheck>(*service));
+    AddPath("busy", std::make_shared<TarvelResourceBusyCheck>(*service, context));
     AddResource<TarvelResourceShutdown>("shutdown", LOCAL_DOMAIN, context);
     AddResource<TarvelResourceRestrictedBackup>("backup", REMOTE_DOMAIN, context);
     AddResource<TarvelResourceRestrictedServices>("services", REMOTE_DOMAIN, context);

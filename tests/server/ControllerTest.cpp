@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
@@ -69,6 +69,7 @@ TEST_F(ServerController, ReplacesItsServicesWholeOrNotAtAll) {
                                         {admin, make_repository(repository_port), make_repository(FindFreePort())}),
                  BadRequestException);
     EXPECT_THROW(controller.SetServices(administrator, {admin, make_repository(taken.Get())}), ServerException);
+    EXPECT_FALSE(LocalPortInUse(taken.Get())) << "The test needs a port that is taken on another address only.";
     EXPECT_THROW(controller.SetServices(repository::Account::GenerateUnknownAccount(), {admin}),
                  InsufficientCredentialsException);
     EXPECT_FALSE(LocalPortInUse(admin_port));
@@ -105,6 +106,12 @@ TEST_F(ServerController, ProgramStartsStopsAndRestarts) {
 
     EXPECT_EQ(run("stop").exit_code, 1);
     EXPECT_TRUE(std::filesystem::exists(folder_ / "crash.log"));
+    {
+        TakenPort taken(port);  // without its administration, nobody could change or stop it
+        const ProcessResult blocked = run("start");
+        EXPECT_EQ(blocked.exit_code, 1);
+        EXPECT_THAT(blocked.output, testing::HasSubstr("Something was already bound to port"));
+    }
 
     std::vector<std::thread> servers;
     for (const char* action : {"start", "restart"}) {

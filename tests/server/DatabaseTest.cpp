@@ -30,8 +30,9 @@ constexpr WriteAction<void(std::function<void(Sqlite&)>)> run{"run"};
 // Lets a test look into the tables.
 class TestDB : public DB {
 public:
-    TestDB(Publisher& publisher, Workers& workers, const std::filesystem::path& folder)
-        : DB(publisher, workers, folder) {
+    template <class... Settings>
+    TestDB(Publisher& publisher, Workers& workers, const std::filesystem::path& folder, Settings... settings)
+        : DB(publisher, workers, folder, settings...) {
         Serve(run, [this](const std::function<void(Sqlite&)>& code) { code(db_); });
     }
     ~TestDB() override { Stop(); }
@@ -160,7 +161,9 @@ TEST_F(ServerDatabase, DeletedAccountTypesPassTheirAccountsOn) {
                  BadRequestException);
 
     auto new_type = AccountType::GenerateNewAccountTypeFromParameters(
-        "reader", {{CONTENT_TYPE_ACCOUNT_TYPES, PERMISSION_ACTION_OVERRULE}}, std::make_shared<BandwidthRules>());
+        "reader",
+        {{CONTENT_TYPE_ACCOUNT_TYPES, PERMISSION_ACTION_OVERRULE}, {CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_CREATE}},
+        std::make_shared<BandwidthRules>());
     for (const std::map<Bytes, Bytes>& replacements : {std::map<Bytes, Bytes>(), {{old_key, old_key}}}) {
         try {
             db_->WriteSynchronous(action::write_account_types, repository_key_, user, {new_type}, replacements);
@@ -170,10 +173,13 @@ TEST_F(ServerDatabase, DeletedAccountTypesPassTheirAccountsOn) {
         }
     }
     // Nobody locks themselves out.
-    auto weak_type = AccountType::GenerateNewAccountTypeFromParameters("weak", {}, std::make_shared<BandwidthRules>());
-    EXPECT_THROW(db_->WriteSynchronous(action::write_account_types, repository_key_, user, {weak_type, new_type},
-                                       {{old_key, weak_type->GetAccountTypeKey()}}),
-                 BadRequestException);
+    for (auto only : {CONTENT_TYPE_ACCOUNT_TYPES, CONTENT_TYPE_ACCOUNTS}) {
+        auto weak_type = AccountType::GenerateNewAccountTypeFromParameters("weak", {{only, PERMISSION_ACTION_OVERRULE}},
+                                                                           std::make_shared<BandwidthRules>());
+        EXPECT_THROW(db_->WriteSynchronous(action::write_account_types, repository_key_, user, {weak_type, new_type},
+                                           {{old_key, weak_type->GetAccountTypeKey()}}),
+                     BadRequestException);
+    }
     EXPECT_EQ("administrator",
               db_->Read(action::account, repository_key_, user->GetAccountKey())->GetAccountType()->GetTitle());
 
@@ -297,6 +303,21 @@ TEST_F(ServerDatabase, BacksUpWhileNobodyWrites) {
     EXPECT_TRUE(std::filesystem::exists(folder / "server.key"));
     EXPECT_EQ(1, Sqlite((folder / "server.db").string()).QueryOne<int>("SELECT count(*) FROM services;"));
     EXPECT_TRUE(shown.Get().empty());
+}
+
+TEST_F(ServerDatabase, TellsItsServerWhenItGivesUp) {
+    db_.reset();
+    std::atomic<bool> gave_up = false;
+    DBSettings settings;
+    settings.gave_up = [&] { gave_up = true; };
+    db_ =
+        std::make_unique<TestDB>(publisher_, workers_, folder_.path(), settings, TarvelDBSettings{.retry_wait = 0.01});
+    db_->Start();
+    std::filesystem::rename(folder_ / "server.db", folder_ / "elsewhere");
+    std::filesystem::create_directory(folder_ / "server.db");
+    db_->Write(action::backup, true, nullptr);  // opens the file anew
+    EXPECT_THROW(GetAdministrator(), ShutdownException);
+    EXPECT_TRUE(gave_up);
 }
 
 TEST_F(ServerDatabase, AnalyzesEachTableOnceAMonth) {

@@ -235,8 +235,18 @@ TEST_F(RepositoryLife, IsSharedModeratedBackedUpAndRestored) {
     EXPECT_THAT(replica_.mappings_, ElementsAre(Pair("blue sky", a)));
 
     // What the server has lost since the backup, it has lost; all else goes on elsewhere.
-    admin_.Post("backup", With("skip_vacuum", true));
-    ASSERT_TRUE(test::WaitFor([&] { return admin_.Request("GET", "busy").body == "0"; }));
+    const std::string proxied = "application/json\r\nX-Forwarded-For: 192.0.2.1";
+    EXPECT_EQ(admin_.Request("POST", "shutdown", proxied).status, 403) << "only for callers on the same machine";
+    auto back_up = [&] {
+        admin_.Post("backup", With("skip_vacuum", true));
+        std::string state;
+        EXPECT_TRUE(test::WaitFor([&] { return (state = admin_.Request("GET", "busy").body) != "1"; }));
+        return state;
+    };
+    std::ofstream(folder_ / "server_backup") << "no folder";
+    EXPECT_EQ(back_up(), "2");
+    std::filesystem::remove(folder_ / "server_backup");
+    EXPECT_EQ(back_up(), "0");
     server_.Kill();
     test::TemporaryFolder elsewhere;
     std::filesystem::copy(folder_ / "server_backup", elsewhere.path(), std::filesystem::copy_options::recursive);

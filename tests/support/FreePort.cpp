@@ -1,5 +1,6 @@
 #include "tests/support/FreePort.h"
 
+#include <arpa/inet.h>
 #include <mutex>
 #include <netinet/in.h>
 #include <random>
@@ -12,12 +13,13 @@ namespace tarvel::test {
 
 namespace {
 
-// Bound to the port; false when that can't be.
-FileDescriptor Bind(int port) {
+// Bound to the port, on all addresses if none is given; false when that can't be.
+FileDescriptor Bind(int port, const char* host = "0.0.0.0") {
     FileDescriptor result(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_port = htons(static_cast<uint16_t>(port));
+    inet_pton(AF_INET, host, &address.sin_addr);
     if (bind(result.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) result.Close();
     return result;
 }
@@ -50,7 +52,7 @@ int FindFreePort() {
     }
 }
 
-TakenPort::TakenPort() : socket_(Bind(port_)) {
+TakenPort::TakenPort(int port) : port_(port), socket_(Bind(port_, "127.0.0.2")) {
     listen(socket_.get(), 1);
 }
 

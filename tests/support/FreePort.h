@@ -7,15 +7,15 @@ namespace tarvel::test {
 // Returns a port that nobody uses now, and that no other call returns while this process or a child of it lives.
 int FindFreePort();
 
-// Something that listens on a port.
+// Something that listens on a port, but not on the usual address of this machine.
 class TakenPort {
 public:
-    TakenPort();
+    explicit TakenPort(int port = FindFreePort());
 
     int Get() const { return port_; }
 
 private:
-    const int port_ = FindFreePort();
+    const int port_;
     const FileDescriptor socket_;
 };
 

@@ -135,6 +135,15 @@ std::unique_ptr<HttpListener> HttpServer::Listen(int number, std::shared_ptr<Htt
     return std::make_unique<Listener>(network_, port, acceptor);
 }
 
+void CheckCanListen(int port) {
+    try {
+        asio::io_context context;
+        tcp::acceptor acceptor(context, tcp::endpoint(tcp::v4(), static_cast<uint16_t>(port)));
+    } catch (const boost::system::system_error& error) {
+        throw std::system_error(error.code());
+    }
+}
+
 bool LocalPortInUse(int port) {
     constexpr int PATIENCE = 200;  // milliseconds
     FileDescriptor descriptor(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));

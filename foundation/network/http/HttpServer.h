@@ -88,4 +88,8 @@ private:
 // Whether something listens on this port of this machine.
 bool LocalPortInUse(int port);
 
+// Throws std::system_error with the reason when Listen could not open this port: EADDRINUSE, also when something
+// listens there on a single address, or EACCES.
+void CheckCanListen(int port);
+
 }  // namespace tarvel
