@@ -39,11 +39,16 @@ CanvasWithHovers::CanvasWithHovers(wxWindow* parent, GUIContext& context, ViewTy
     }
 }
 
-void CanvasWithHovers::UpdateHovers() {
+bool CanvasWithHovers::UpdateHovers() {
     const wxPoint pointer = ScreenToClient(wxGetMousePosition());
+    bool is_under_pointer = false;
     for (wxWindow* child : GetChildren()) {
-        if (auto* hover = dynamic_cast<FullscreenHoverFrame*>(child)) hover->ShowOrHide(pointer);
+        auto* hover = dynamic_cast<FullscreenHoverFrame*>(child);
+        if (!hover) continue;
+        hover->ShowOrHide(pointer);
+        is_under_pointer |= hover->IsShown() && hover->GetRect().Contains(pointer);
     }
+    return is_under_pointer;
 }
 
 void CanvasWithHovers::CloseViewer() {
@@ -73,7 +78,11 @@ bool CanvasWithHovers::ProcessDeleteKey(const wxKeyEvent& event, const std::func
 void CanvasWithHovers::ProcessMouse(wxMouseEvent& event) {
     if (event.GetEventType() == wxEVT_MOTION) return ProcessMotion(event);
     if (event.LeftUp()) last_drag_position_.reset();
-    if (!event.ButtonUp()) ProcessButtonOrWheel(event);
+    if (event.ButtonUp()) return;
+    // A hover window may have been hidden for a moment, between two files or by a dialog. A click in its place is meant
+    // for its buttons, while on the picture it could delete a file.
+    if (event.IsButton() && UpdateHovers()) return;
+    ProcessButtonOrWheel(event);
 }
 
 void CanvasWithHovers::ProcessMotion(const wxMouseEvent& event) {

@@ -29,7 +29,7 @@ protected:
 private:
     void ProcessMouse(wxMouseEvent& event) final;
     void ProcessMotion(const wxMouseEvent& event);
-    void UpdateHovers();
+    bool UpdateHovers();  // returns whether one is under the pointer
     void ShowCursor(bool show);
 
     wxTimer cursor_timer_;

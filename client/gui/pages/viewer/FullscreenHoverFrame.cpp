@@ -108,13 +108,14 @@ std::vector<FullscreenHoverFrame*> FullscreenHoverFrame::GetOthersOnShow() const
 void FullscreenHoverFrame::ShowOrHide(wxPoint pointer) {
     if (!canvas_.IsShownOnScreen()) return Disappear();
     if (always_on_top_ || context_.options().GetBoolean("always_show_hover_windows")) return Appear();
-    if (!current_media_) return Disappear();
+    const MediaSingletonPtr& media = canvas_.GetCurrentMedia();  // current_media_ may follow a little later
+    if (!media) return Disappear();
     if (MenuIsOpen()) return;
 
     const wxWindow* focused = GetFocusTLP();
     const bool focus_is_good = focused == GetTLP(this);
     if (!IsInPosition(pointer) || IsDialogOpen() || (focused && !focus_is_good)) return Disappear();
-    const bool over_flash = current_media_->GetMime() == APPLICATION_FLASH && canvas_.MouseIsOverMedia();
+    const bool over_flash = media->GetMime() == APPLICATION_FLASH && canvas_.MouseIsOverMedia();
     if (!focus_is_good || over_flash || canvas_.MouseIsNearAnimationBar()) return;
     // On a small canvas they overlap, and none may bring another button under the pointer.
     const auto is_under_pointer = [pointer](const auto* hover) { return hover->GetRect().Contains(pointer); };

@@ -5,6 +5,7 @@
 #include "client/gui/pages/viewer/FullscreenHoverFrameRightDuplicates.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameTags.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameTop.h"
+#include "client/gui/widgets/controls/BetterStaticText.h"
 #include "client/gui/widgets/inputs/RatingCanvasControls.h"
 #include "client/media/db_actions/DuplicateActions.h"
 #include "client/media/search/FileSearchContext.h"
@@ -163,6 +164,22 @@ TEST_F(FilterClicksTest, TheFilesAreKeptOrDeletedAsTheButtonSays) {
         EXPECT_EQ(files[i]->GetInbox(), i < 2 || i >= 10) << i;
         EXPECT_EQ(files[i]->GetLocationsManager()->IsTrashed(), i >= 10) << i;
     }
+}
+
+// Between two pictures and after a dialog, the window under a resting pointer takes a moment to come back.
+TEST_F(FilterClicksTest, AClickInThePlaceOfAHiddenWindowDecidesNothing) {
+    auto& filter = Open<CanvasMediaListFilterArchiveDelete>(MakePictures(5));
+    user_.MouseMove(filter.ClientToScreen(wxPoint(400, 20)));
+    ASSERT_TRUE(WaitFor([&] { return FindAll<FullscreenHoverFrameTop>(filter).size() == 1; }));
+    auto& top = Find<FullscreenHoverFrameTop>(filter);
+    PointAt(Find<BetterStaticText>(top));
+    for (int i = 0; i < 4; ++i) {
+        top.Hide();
+        user_.MouseClick();
+        EXPECT_TRUE(WaitFor([&] { return top.IsShown(); }));
+        Settle();
+    }
+    EXPECT_EQ(filter.GetIndexString(), "1/5");
 }
 
 }  // namespace
