@@ -1,4 +1,3 @@
-#include <csignal>
 #include <fcntl.h>
 #include <fstream>
 #include <sqlite3.h>
@@ -10,6 +9,7 @@
 #include "client/downloader/importers/HDDImport.h"
 #include "client/downloader/importers/ImportDaemons.h"
 #include "client/downloader/importers/ImportFolder.h"
+#include "client/downloader/importers/SourceFiles.h"
 #include "client/downloader/importers/URLsImport.h"
 #include "client/media/store/FilePaths.h"
 #include "foundation/base/Globals.h"
@@ -154,6 +154,7 @@ struct WatchedFolder {
     ImportFolderAction when_redundant;
     std::string destination;  // in the folder, like all paths here
     std::set<std::string> left;
+    friend std::ostream& operator<<(std::ostream& stream, const WatchedFolder& folder) { return stream << folder.name; }
 };
 
 class CarelessImportFolder : public LocalImports, public testing::WithParamInterface<WatchedFolder> {};
@@ -235,24 +236,17 @@ TEST_F(LocalImports, AFileThatWasReplacedSinceItsImportIsImportedFirst) {
     EXPECT_THAT(List(source_.path()), IsEmpty());
 }
 
-TEST_F(LocalImports, AFileThatIsReplacedWhileItsCopyIsCheckedStays) {
-    const Hash hash = *Import(Bytes(test::MakeTestPicture(1))).hash;
-    PutPicture("a.png", 1);
-    SetAllActions(IMPORT_FOLDER_DELETE);
-    // Whoever opens the stored file waits until this lease ends.
-    std::signal(SIGIO, SIG_IGN);
-    const FileDescriptor lease(open(files_->GetFilePath(hash).c_str(), O_RDWR | O_CLOEXEC));
-    ASSERT_EQ(0, fcntl(lease.get(), F_SETLEASE, F_WRLCK));
-    std::thread user([&] {
-        EXPECT_TRUE(test::WaitFor([&] { return fcntl(lease.get(), F_GETLEASE) != F_WRLCK; }));
+TEST_F(LocalImports, AFileThatIsReplacedWhileTheLibraryIsAskedIsNotDeleted) {
+    FileSeed seed(FILE_SEED_TYPE_HDD, PutPicture("a.png", 1));
+    seed.SetHash(Import(Bytes(test::MakeTestPicture(1))).hash);
+    seed.SetStatus(STATUS_SUCCESSFUL_BUT_REDUNDANT);
+    const auto stamp = StampSourceFile(seed.GetData());
+    EXPECT_TRUE(OutcomeHoldsForSource(seed, stamp));
+    RunLater([&](TestDB& db) {
+        EXPECT_TRUE(test::WaitFor([&] { return !db.JobsQueueEmpty(); }));  // the question whether the file is there
         PutPicture("a.png", 2);
-        fcntl(lease.get(), F_SETLEASE, F_UNLCK);
     });
-    Check();
-    user.join();
-    EXPECT_THAT(List(source_.path()), ElementsAre("a.png"));
-    Check();
-    EXPECT_TRUE(IsInLibrary(GetHash(2)));
+    EXPECT_FALSE(OutcomeHoldsForSource(seed, stamp));
 }
 
 TEST_F(LocalImports, AFaultOfTheLibraryDeletesNothing) {
