@@ -81,7 +81,10 @@ TEST_F(FilterClicksTest, ThePairsGetTheDecisionOnTheButton) {
         ASSERT_TRUE(WaitFor([&] { return filter.GetIndexString() != index; }));
     }
     wait_for_pair();
-    for (const auto& [button, index] : {std::pair("next", "B - 6/25"), {"previous", "A - 6/25"}}) {
+    for (const auto& [button, index] : {std::pair("next", "B - 6/25"),
+                                        {"previous", "A - 6/25"},
+                                        {"they are related alternates", "A - 7/25"},
+                                        {"go back a pair", "A - 6/25"}}) {
         PointAt(FindButton(panel, button));
         user_.MouseClick();
         EXPECT_TRUE(WaitFor([&] { return filter.GetIndexString() == index; })) << button;
@@ -146,6 +149,15 @@ TEST_F(FilterClicksTest, TheFilesAreKeptOrDeletedAsTheButtonSays) {
     EXPECT_EQ(filter.GetIndexString(), "3/18");
 
     auto& top = Find<FullscreenHoverFrameTop>(filter);
+    for (const auto& [button, index] : {std::pair("skip", "4/18"), {"back", "3/18"}}) {
+        click(FindButton(top, button));
+        EXPECT_TRUE(WaitFor([&] { return filter.GetIndexString() == index; })) << button;
+    }
+    const double zoom = filter.GetCurrentZoom();
+    click(FindButton(top, "zoom in"));
+    EXPECT_TRUE(WaitFor([&] { return filter.GetCurrentZoom() > zoom; }));
+    click(FindButton(top, "zoom out"));
+    EXPECT_TRUE(WaitFor([&] { return filter.GetCurrentZoom() == zoom; }));
     const wxRect archive = FindButton(top, "archive").GetScreenRect(),
                  trash = FindButton(top, "send to trash").GetScreenRect();
     for (const wxPoint near_the_other :
