@@ -1,5 +1,6 @@
 #include "foundation/runtime/system/RecycleBin.h"
 
+#include <atomic>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -39,6 +40,19 @@ std::string EscapePath(const fs::path& path) {
     return escaped;
 }
 
+// The name in the bin, which leaves room for the ending of its note.
+std::string MakeName(const fs::path& name, int number) {
+    constexpr size_t max_size = 255 - std::string_view(".trashinfo").size();
+    std::string start = name.stem(), ending = name.extension();
+    if (ending.size() > max_size / 2) std::tie(start, ending) = std::pair(name.string(), "");
+    if (number > 1) ending = fmt::format("_{}{}", number, ending);
+    if (size_t size = max_size - ending.size(); start.size() > size) {
+        while (size > 0 && (start[size] & 0xc0) == 0x80) --size;  // not inside a character
+        start.resize(size);
+    }
+    return start + ending;
+}
+
 // Makes the note that reserves a name, and returns that name.
 std::string WriteNote(const fs::path& bin, const fs::path& name, const fs::path& original_path) {
     time_t now = GetNow();
@@ -49,9 +63,8 @@ std::string WriteNote(const fs::path& bin, const fs::path& name, const fs::path&
     std::string note = fmt::format("[Trash Info]\nPath={}\nDeletionDate={}\n", EscapePath(original_path), date);
 
     for (int number = 1;; ++number) {
-        std::string free_name = name.stem();
-        if (number > 1) free_name += "_" + std::to_string(number);
-        free_name += name.extension();
+        std::string free_name = MakeName(name, number);
+        if (fs::exists(fs::symlink_status(bin / "files" / free_name))) continue;  // it may have lost its note
         fs::path path = bin / "info" / (free_name + ".trashinfo");
         FileDescriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
         if (!file && errno == EEXIST) continue;
@@ -62,11 +75,14 @@ std::string WriteNote(const fs::path& bin, const fs::path& name, const fs::path&
     }
 }
 
+void MakeOwnFolder(const fs::path& folder) {
+    fs::create_directories(folder);
+    std::error_code refused;  // by a drive without permissions, or one that is mounted for another user
+    fs::permissions(folder, fs::perms::owner_all, refused);
+}
+
 void MoveToBin(const fs::path& bin, const fs::path& path, const fs::path& original_path) {
-    for (auto folder : {"info", "files"}) {
-        fs::create_directories(bin / folder);
-        fs::permissions(bin / folder, fs::perms::owner_all);
-    }
+    for (auto folder : {"info", "files"}) MakeOwnFolder(bin / folder);
     std::string name = WriteNote(bin, path.filename(), original_path);
     std::error_code error;
     fs::rename(path, bin / "files" / name, error);
@@ -75,11 +91,22 @@ void MoveToBin(const fs::path& bin, const fs::path& path, const fs::path& origin
     throw fs::filesystem_error("Could not be moved to the recycle bin", path, bin, error);
 }
 
-dev_t GetDeviceNumber(const fs::path& path) {
-    struct stat status;
-    if (lstat(path.c_str(), &status) != 0) throw TarvelException("Could not examine " + path.string());
-    return status.st_dev;
-}
+// A file can only be moved within one file system, and only within one mount of it: a folder that is bound to another
+// place is a mount of its own.
+struct Mount {
+    uint64_t id;  // 0 on old kernels
+    uint32_t major, minor;
+
+    explicit Mount(const fs::path& path) {
+        struct statx status = {};
+        if (statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, STATX_MNT_ID, &status) != 0)
+            throw TarvelException("Could not examine " + path.string());
+        id = status.stx_mnt_id;
+        major = status.stx_dev_major;
+        minor = status.stx_dev_minor;
+    }
+    bool operator==(const Mount&) const = default;
+};
 
 fs::path GetOwnBin() {
     const char* data = getenv("XDG_DATA_HOME");
@@ -100,14 +127,13 @@ fs::path GetBinOfDisk(const fs::path& top) {
 void MoveToRecycleBin(const fs::path& path) {
     fs::path own_bin = GetOwnBin();
     fs::create_directories(own_bin);
-    dev_t device = GetDeviceNumber(path);
-    if (device == GetDeviceNumber(own_bin)) return MoveToBin(own_bin, path, path);
+    const Mount mount(path);
+    if (mount == Mount(own_bin)) return MoveToBin(own_bin, path, path);
 
     fs::path top = path.parent_path();
-    while (top.has_relative_path() && GetDeviceNumber(top.parent_path()) == device) top = top.parent_path();
+    while (top.has_relative_path() && Mount(top.parent_path()) == mount) top = top.parent_path();
     fs::path bin = GetBinOfDisk(top);
-    fs::create_directories(bin);
-    fs::permissions(bin, fs::perms::owner_all);
+    MakeOwnFolder(bin);
     MoveToBin(bin, path, path.lexically_relative(top));
 }
 
@@ -137,7 +163,14 @@ void RecyclePath(const fs::path& path) {
         Print(fmt::format("Trying to recycle {} caused the following error:", path.string()));
         PrintException();
         DeletePath(path);
-        if (!fs::exists(fs::symlink_status(path))) Print("It has been fully deleted instead.");
+        if (fs::exists(fs::symlink_status(path))) return;
+        Print("It has been fully deleted instead.");
+        static std::atomic_flag shown;
+        if (shown.test_and_set()) return;
+        ShowText(
+            fmt::format("{} could not be moved to the recycle bin. It has been fully deleted instead! The log "
+                        "tells why, and if it happens again.",
+                        path.string()));
     }
 }
 

@@ -10,7 +10,8 @@ namespace tarvel {
 // Deletes a file or folder. A failure is shown, or only logged when another process is using the path.
 void DeletePath(const std::filesystem::path& path);
 
-// Moves the path to the desktop's recycle bin. When that fails, the reason is logged and the path deleted for good.
+// Moves the path to the desktop's recycle bin. When that fails, the reason is logged and the path deleted for good,
+// which is shown once in a run of the program.
 void RecyclePath(const std::filesystem::path& path);
 
 }  // namespace tarvel

@@ -10,6 +10,7 @@
 #include "foundation/runtime/system/Processes.h"
 #include "foundation/runtime/system/RecycleBin.h"
 #include "foundation/runtime/system/RunningMarker.h"
+#include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"
 #include "tests/support/WaitFor.h"
 
@@ -99,12 +100,29 @@ TEST(RecycleBin, KeepsWhatIsDeletedWithItsPlace) {
                 testing::MatchesRegex(
                     "\\[Trash Info\\]\nPath=/.*/odd%20n%C3%A4me/file.txt\nDeletionDate=....-..-..T..:..:..\n"));
 
-    // No bin can be made: deleted for good.
+    // One has lost its note, and the note of the other would have too long a name.
+    std::ofstream(bin / "files/kept") << "old";
+    std::ofstream(folder / "kept") << "new";
+    RecyclePath(folder / "kept");
+    EXPECT_EQ(ReadFile(bin / "files/kept") + ReadFile(bin / "files/kept_2"), "oldnew");
+    std::string title;
+    while (title.size() < 246) title += "猫";
+    for (int i = 1; i <= 2; ++i) {
+        std::ofstream(folder / (title + ".jpg")) << "text";
+        RecyclePath(folder / (title + ".jpg"));
+        EXPECT_EQ(std::distance(fs::directory_iterator(bin / "files"), {}), 5 + i);
+    }
+
+    // No bin can be made: deleted for good, which is shown once.
     std::ofstream(folder / "no folder") << "text";
     setenv("XDG_DATA_HOME", (folder / "no folder").c_str(), 1);
-    std::ofstream(folder / "file") << "text";
-    RecyclePath(folder / "file");
-    EXPECT_FALSE(fs::exists(folder / "file"));
+    test::ShownErrors shown;
+    for (const char* name : {"file", "other"}) {
+        std::ofstream(folder / name) << "text";
+        RecyclePath(folder / name);
+        EXPECT_FALSE(fs::exists(folder / name));
+        EXPECT_THAT(shown.Get(), testing::ElementsAre(testing::HasSubstr("file could not be moved")));
+    }
     saved.empty() ? unsetenv("XDG_DATA_HOME") : setenv("XDG_DATA_HOME", saved.c_str(), 1);
 }
 
