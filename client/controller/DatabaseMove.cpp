@@ -150,7 +150,7 @@ private:
             if (!is_new && fs::equivalent(from, to))
                 throw TarvelException(fmt::format("{} and {} are the same folder.", from.string(), to.string()));
             progress_(fmt::format("moving {}", relative.string()));
-            fs::create_directory(to);
+            MakePrivateDirectory(to);
             for (const auto& entry : fs::directory_iterator(from)) Copy(relative / entry.path().filename());
             return;
         }

@@ -108,7 +108,7 @@ void DB::CreateDB() {
 void DB::CreateFileStore() {
     const std::filesystem::path& db_dir = connection_.GetFolder();
     std::filesystem::path files_dir = db_dir / "client_files";
-    MakeSureDirectoryExists(files_dir);
+    MakePrivateDirectory(files_dir);
     std::string location = ConvertAbsPathToPortablePath(files_dir, db_dir);
     for (int i = 0; i < 256; ++i) {
         std::string hex = Bytes(std::string(1, static_cast<char>(i))).ToHex();

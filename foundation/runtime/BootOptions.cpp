@@ -2,7 +2,6 @@
 
 #include <charconv>
 #include <cstdlib>
-#include <fstream>
 #include <getopt.h>
 #include <iostream>
 
@@ -12,6 +11,7 @@
 #include "foundation/base/Globals.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
 
@@ -152,9 +152,11 @@ bool ReportBootError(const std::filesystem::path& db_dir, std::exception_ptr err
     DebugPrint(trace);
     std::error_code ignored;
     if (db_dir.empty() || !std::filesystem::is_directory(db_dir, ignored)) return false;
-    std::ofstream file(db_dir / "crash.log");
-    file << trace << std::endl;
-    if (!file) return false;
+    try {
+        WriteFile(db_dir / "crash.log", Bytes(trace + "\n"));
+    } catch (const std::exception&) {
+        return false;
+    }
     DebugPrint("Critical boot error occurred! Details written to crash.log!");
     return true;
 }

@@ -1,7 +1,7 @@
 #include "foundation/runtime/TarvelController.h"
 
 #include <ctime>
-#include <fstream>
+#include <fcntl.h>
 #include <malloc.h>
 
 #include <fmt/format.h>
@@ -11,6 +11,7 @@
 #include "foundation/base/Globals.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/RuntimeTopics.h"
+#include "foundation/runtime/system/FileDescriptor.h"
 
 namespace tarvel {
 
@@ -306,8 +307,9 @@ void TarvelController::WaitUntilModelFree() {
 void TarvelController::PrintProfile(std::string_view summary, std::string_view profile_text) {
     auto path = db_dir_ / (fmt::format("{} profile - {}.log", name_, FormatLocalTime(boot_time_, "%Y-%m-%d %H-%M-%S")));
     Lock lock(profile_lock_);
-    std::ofstream file(path, std::ios::app);
-    file << FormatLocalTime(GetNow(), "%Y/%m/%d %H:%M:%S: ") << summary << "\n\n" << profile_text << "\n";
+    const FileDescriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
+    if (!file) return;
+    file.WriteAll(fmt::format("{}{}\n\n{}\n", FormatLocalTime(GetNow(), "%Y/%m/%d %H:%M:%S: "), summary, profile_text));
 }
 
 }  // namespace tarvel

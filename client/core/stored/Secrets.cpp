@@ -12,6 +12,7 @@
 #include "foundation/base/Mutex.h"
 #include "foundation/base/model/Keys.h"
 #include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {
 
@@ -62,6 +63,7 @@ public:
 private:
     void Load() REQUIRES(lock_) {
         if (key_ || path_.empty()) return;
+        MakeFilePrivate(path_);
         std::ifstream file(path_, std::ios::binary);
         char content[KEY_SIZE + 1];
         file.read(content, sizeof content);

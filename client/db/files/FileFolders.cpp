@@ -45,7 +45,7 @@ std::filesystem::path FileFolders::FromStored(const std::string& path) const {
 
 std::filesystem::path FileFolders::MakeDefaultFolder() const {
     std::filesystem::path folder = connection_.GetFolder() / "client_files";
-    MakeSureDirectoryExists(folder);
+    MakePrivateDirectory(folder);
     return folder;
 }
 
@@ -94,7 +94,8 @@ void FileFolders::Relocate(const std::string& prefix, const std::filesystem::pat
     const std::filesystem::path from = source / prefix;
     const std::filesystem::path to = destination / prefix;
     const bool has_files = std::filesystem::exists(from);
-    MakeSureDirectoryExists(to);
+    MakeSureDirectoryExists(destination);
+    MakePrivateDirectory(to);
     if (has_files) {
         for (const auto& entry : std::filesystem::directory_iterator(from)) {
             if (!entry.is_regular_file() || MirrorFile(entry, to / entry.path().filename(), OnDisk::LATER)) continue;
@@ -111,6 +112,8 @@ void FileFolders::Relocate(const std::string& prefix, const std::filesystem::pat
         // Without this check, MergeTree would create the folder in the mount point of a drive that was just unplugged.
         if (!std::filesystem::exists(to)) throw DirectoryMissingException(to.string() + " was not found!");
         if (has_files) MergeTree(from, to);
+        std::error_code refused;  // by a drive without permissions
+        std::filesystem::permissions(to, std::filesystem::perms::owner_all, refused);
     } catch (const std::exception&) {
         PrintException();
         ShowText(fmt::format("The files of {} are in {} now, but the old folder could not be removed.", from.string(),
@@ -121,7 +124,8 @@ void FileFolders::Relocate(const std::string& prefix, const std::filesystem::pat
 void FileFolders::Repair(const std::vector<RepairedLocation>& locations) {
     std::map<std::pair<char, std::filesystem::path>, std::map<std::filesystem::path, int>> moves;  // by kind of files
     for (const auto& [wrong_folder, prefix, right_folder] : locations) {
-        MakeSureDirectoryExists(right_folder / prefix);
+        MakeSureDirectoryExists(right_folder);
+        MakePrivateDirectory(right_folder / prefix);
         // One folder can be stored in several ways.
         const auto stored =
             db_.QueryOne<std::string>("SELECT location FROM client_files_locations WHERE prefix = ?;", prefix);

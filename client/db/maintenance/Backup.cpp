@@ -156,7 +156,8 @@ void Backup::Make(const fs::path& folder) {
 std::string Backup::Copy(const fs::path& folder, const FileStoreFolders& store, JobKey& job_key, int errors) {
     if (job_key.IsCancelled()) return "backup cancelled";
     const fs::path& db_dir = connection_.GetFolder();
-    fs::create_directories(folder);
+    MakeSureDirectoryExists(folder.parent_path());
+    MakePrivateDirectory(folder);
     if (fs::equivalent(folder, db_dir)) throw TarvelException("A database cannot be its own backup!");
     std::vector<std::string> names;
     for (const fs::path& path : connection_.GetPaths()) names.push_back(path.filename());

@@ -149,7 +149,7 @@ bool FileMaintenanceWork::MoveOutIfDamaged(const Hash& hash, const fs::path& pat
     if (actual_hash == hash) return false;
 
     Print(fmt::format("Invalid file: {} actually had hash {}!", hash.ToHex(), actual_hash.ToHex()));
-    MakeSureDirectoryExists(error_folder_);
+    MakePrivateDirectory(error_folder_);
     if (!files_.MoveOut(path, *stamp, error_folder_)) return true;
     if (!std::exchange(told_of_invalid_file_, true)) {
         ShowText(
@@ -189,7 +189,7 @@ bool FileMaintenanceWork::CheckIntegrity(const MediaResult& media, bool check_da
 void FileMaintenanceWork::SaveURLs(const MediaResult& media) const {
     const auto locations = media.GetLocationsManager();
     if (locations->urls.empty()) return;
-    MakeSureDirectoryExists(error_folder_);
+    MakePrivateDirectory(error_folder_);
     WriteLines(error_folder_ / (media.GetHash().ToHex() + ".urls.txt"), locations->urls, std::ios::trunc);
     WriteLines(error_folder_ / "all_urls.txt", locations->urls, std::ios::app);
 }

@@ -127,7 +127,8 @@ void ClientFilesManager::CreateFolders() {
     const FoldersPtr folders = folders_.Load();
     for (const auto& [prefix, location] : folders->GetLocations()) {
         try {
-            MakeSureDirectoryExists(location / prefix);
+            MakeSureDirectoryExists(location);
+            MakePrivateDirectory(location / prefix);
         } catch (const std::exception&) {
             host_.ShowMessageAndWait(
                 "unable to create file structure",
@@ -290,8 +291,7 @@ fs::path ClientFilesManager::GetFolderForImports() const {
         const uintmax_t room = fs::space(location, error).available;
         if (error || room <= most_room) continue;
         const fs::path folder = location / UNFINISHED_FOLDER;
-        fs::create_directory(folder, error);
-        if (!DirectoryIsWritable(folder)) continue;
+        if (!LogErrors([&] { MakePrivateDirectory(folder); }) || !DirectoryIsWritable(folder)) continue;
         most_room = room;
         roomiest = folder;
     }
@@ -325,7 +325,7 @@ void ClientFilesManager::AddFile(const Hash& hash, Mime mime, const Path& source
         }
         // The copying needs no lock: it happens beside the folders, which may move meanwhile.
         const fs::path unfinished = folders_.Load()->GetLocation(prefix) / UNFINISHED_FOLDER;
-        fs::create_directory(unfinished);
+        MakePrivateDirectory(unfinished);
         std::optional<TemporaryFile> copy;
         const bool is_from_there = source.parent_path().filename() == UNFINISHED_FOLDER && IsTemporaryName(source);
         if (!is_from_there || !AreOnOneDisk(source, unfinished)) {

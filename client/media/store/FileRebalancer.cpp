@@ -242,7 +242,7 @@ void FileRebalancer::Move(const FolderMove& move) {
     bool handed_over = false;
     try {
         MarkAsMoving(move.source, move.prefix);
-        MakeSureDirectoryExists(move.destination / move.prefix);
+        MakePrivateDirectory(move.destination / move.prefix);
         if (!copies.Update()) return undo();
         // The database finishes the move, on its own thread, so that no other job of it sees the files in between. The
         // store is locked until then, and windows wait for it: not while the database has anything else to do.

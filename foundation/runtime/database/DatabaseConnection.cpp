@@ -10,6 +10,7 @@
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/database/HalfCommits.h"
 #include "foundation/runtime/system/FileDescriptor.h"
+#include "foundation/runtime/system/Paths.h"
 
 namespace tarvel {
 
@@ -19,10 +20,11 @@ std::string WithoutExtension(const std::string& name) {
     return name.ends_with(".db") ? name.substr(0, name.size() - 3) : name;
 }
 
-// The files hold keys and passwords: nobody but their owner may read them. SQLite gives its journals the permissions of
-// their files.
-void CreatePrivateFile(const std::filesystem::path& path) {
+// The files hold keys and passwords: nobody but their owner may read them. They may come from a drive or an older
+// version that let everybody. SQLite gives new journals the permissions of their files.
+void MakePrivate(const std::filesystem::path& path) {
     FileDescriptor(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    for (const char* ending : {"", "-wal", "-shm", "-journal"}) MakeFilePrivate(path.string() + ending);
 }
 
 }  // namespace
@@ -41,8 +43,8 @@ void DatabaseConnection::Open() {
     std::filesystem::path current_path = main_path_;  // for the error message
     try {
         UndoHalfCommit(GetPaths());
-        for (const auto& path : GetPaths()) CreatePrivateFile(path);
-        CreatePrivateFile(durable_temporary_path_);
+        for (const auto& path : GetPaths()) MakePrivate(path);
+        MakePrivate(durable_temporary_path_);
         sqlite_.Open(main_path_.string());
         opened_ = static_cast<int64_t>(GetUptime());
         if (TG::no_db_temp_files) sqlite_.Execute("PRAGMA temp_store = 2;");

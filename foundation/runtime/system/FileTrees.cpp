@@ -65,7 +65,7 @@ public:
             for (const auto& folder : inside_) {
                 if (IsSame(folder, source)) throw TarvelException("The folder is linked into itself.");
             }
-            fs::create_directory(destination);
+            MakePrivateDirectory(destination);
             entries = ListFolder(source);
         });
         if (entries) inside_.push_back(source);

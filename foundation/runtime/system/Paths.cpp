@@ -105,6 +105,12 @@ void MakeSureDirectoryExists(const fs::path& folder) {
     fs::create_directories(folder);
 }
 
+void MakePrivateDirectory(const fs::path& folder) {
+    if (mkdir(folder.c_str(), S_IRWXU) == 0) return;
+    const std::error_code error(errno, std::generic_category());
+    if (!fs::is_directory(folder)) throw fs::filesystem_error("Could not make a folder", folder, error);
+}
+
 void MakeFileWritable(const fs::path& path) {
     struct stat status;
     // A link has no permissions of its own, and those of its target are not ours to change.
@@ -113,6 +119,12 @@ void MakeFileWritable(const fs::path& path) {
     if (wanted == status.st_mode || chmod(path.c_str(), wanted & 07777) == 0) return;
     Print(
         fmt::format("Wanted to add write permission to \"{}\", but had an error: {}", path.string(), strerror(errno)));
+}
+
+void MakeFilePrivate(const fs::path& path) {
+    struct stat status;
+    if (stat(path.c_str(), &status) != 0 || (status.st_mode & 07777) == (S_IRUSR | S_IWUSR)) return;
+    chmod(path.c_str(), S_IRUSR | S_IWUSR);
 }
 
 bool PathIsFree(const fs::path& path) {

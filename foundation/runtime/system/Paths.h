@@ -34,9 +34,13 @@ bool PathIsSameOrInside(const std::filesystem::path& path, const std::filesystem
 bool PathBeginsWith(const std::filesystem::path& path, const std::filesystem::path& folder);
 
 void MakeSureDirectoryExists(const std::filesystem::path& folder);  // with its parents
+// Makes a folder that only its owner can enter. An existing one stays as it is. Its parent must exist.
+void MakePrivateDirectory(const std::filesystem::path& folder);
 
 // Lets the owner read and write, and everybody read. A failure is only logged.
 void MakeFileWritable(const std::filesystem::path& path);
+// Lets only the owner read and write, where the drive knows permissions. Nothing happens for a missing file.
+void MakeFilePrivate(const std::filesystem::path& path);
 
 // Returns whether no other process is using the path. A path in use is logged.
 bool PathIsFree(const std::filesystem::path& path);

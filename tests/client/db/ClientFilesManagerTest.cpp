@@ -239,7 +239,15 @@ TEST_F(ClientFiles, FoldersMoveToWhereTheUserWantsThem) {
     EXPECT_FALSE(fs::exists(second));  // it may be on an unplugged drive
     fs::create_directory(second);
     fs::create_directory(thumbnails);
+    for (const auto& folder : fs::directory_iterator(location_)) {
+        EXPECT_EQ(fs::perms::owner_all, folder.status().permissions()) << folder;
+        fs::permissions(folder, fs::perms(0755));  // as older versions made them
+    }
     Rebalance();
+    for (const fs::path& location : {second, thumbnails}) {
+        for (const auto& folder : fs::directory_iterator(location))
+            EXPECT_EQ(fs::perms::owner_all, folder.status().permissions()) << folder;
+    }
     EXPECT_FALSE(files_->RebalanceWorkToDo());
     EXPECT_EQ(128, CountFolders(location_));
     EXPECT_EQ(128, CountFolders(second));

@@ -276,6 +276,7 @@ TEST_F(Backups, BringTheLibraryBack) {
     for (const char* name : {"client.master.db", "client_secrets.key"}) {
         EXPECT_EQ(fs::perms::owner_read | fs::perms::owner_write, fs::status(backup_folder_ / name).permissions());
     }
+    EXPECT_EQ(fs::perms::owner_all, fs::status(backup_folder_ / "client_files/f00").permissions());
 
     SetNote("new");
     Write(folder_ / "client_files/file", "new!");

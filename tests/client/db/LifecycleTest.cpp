@@ -1,6 +1,5 @@
 #include <csignal>
 #include <fstream>
-#include <sys/stat.h>
 
 #include "client/core/ClientConstants.h"
 #include "client/core/Topics.h"
@@ -44,12 +43,14 @@ TEST_F(Lifecycle, NewDatabaseKeepsItsFilesInOneFolder) {
                             "'t[0-9a-f][0-9a-f]';"));
     EXPECT_EQ("client_files", Ask<std::string>("SELECT location FROM ideal_client_files_locations WHERE weight = 1;"));
     EXPECT_TRUE(std::filesystem::is_directory(folder_ / "client_files"));
-    for (const char* name : {"client.db", "client.db-wal", "client.master.db", "client.temp.db"}) {
-        struct stat status{};
-        ASSERT_EQ(0, stat((folder_ / name).c_str(), &status)) << name;
-        EXPECT_EQ(0600u, status.st_mode & 0777u) << name;
-    }
+    const auto expect_private_files = [this] {
+        for (const char* name : {"client.db", "client.db-wal", "client.master.db", "client.temp.db"})
+            EXPECT_EQ(std::filesystem::perms(0600), std::filesystem::status(folder_ / name).permissions()) << name;
+    };
+    expect_private_files();
+    std::filesystem::permissions(folder_ / "client.db", std::filesystem::perms(0644));  // as a USB stick gives them
     EXPECT_TRUE(Reopen().empty());
+    expect_private_files();
 }
 
 TEST_F(Lifecycle, LostTablesComeBackWithWhatCanBeKnown) {

@@ -234,6 +234,9 @@ TEST_F(Login, StoredSecretsNeedTheKeyFile) {
     const std::string stored_options = options_.DumpToString();
     EXPECT_THAT(stored, Not(HasSubstr(TestSite::USERNAME)));
     EXPECT_THAT(stored_options, Not(HasSubstr("ss word")));
+    fs::permissions(key_path, fs::perms(0644));
+    SetSecretsKeyPath(key_path);
+    EXPECT_TRUE(RevealSecret(ProtectSecret("")));
     EXPECT_EQ(fs::status(key_path).permissions(), fs::perms::owner_read | fs::perms::owner_write);
 
     auto load = [&](const std::string& text) {
