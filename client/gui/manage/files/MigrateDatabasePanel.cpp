@@ -29,6 +29,21 @@ std::optional<std::filesystem::path> ChooseLocation(wxWindow* parent, std::strin
     return ConvertPortablePathToAbsPath(ConvertAbsPathToPortablePath(*folder));
 }
 
+// The store would take the user's own folders for its own, since "fab", "ted" or "fee" are such names, and the clean-up
+// of orphans would delete what is in them.
+void RefuseFoldersOfOthers(const LocationPlan& plan, const std::filesystem::path& location) {
+    for (const auto& [prefix, own_location] : plan.current) {
+        const std::filesystem::path folder = location / prefix;
+        std::error_code missing;
+        if (own_location == location || !std::filesystem::exists(folder) || std::filesystem::is_empty(folder, missing))
+            continue;
+        throw VetoException(fmt::format(
+            "There is already a folder \"{}\", and the client would use it for its own files. Please choose "
+            "an empty location.",
+            folder.string()));
+    }
+}
+
 }  // namespace
 
 MigrateDatabasePanel::MigrateDatabasePanel(wxWindow* parent, GUIContext& context,
@@ -195,7 +210,10 @@ void MigrateDatabasePanel::Change(const std::function<void(LocationPlan&)>& chan
 
 void MigrateDatabasePanel::AddLocation() {
     if (const auto location = ChooseLocation(this, "Select the location"))
-        Change([&](LocationPlan& plan) { plan.Add(*location); });
+        Change([&](LocationPlan& plan) {
+            plan.Add(*location);
+            RefuseFoldersOfOthers(plan, *location);
+        });
 }
 
 void MigrateDatabasePanel::DecreaseWeight() {
@@ -215,7 +233,10 @@ void MigrateDatabasePanel::DecreaseWeight() {
 void MigrateDatabasePanel::SetThumbnailOverride() {
     if (const auto location =
             ChooseLocation(this, "Select the thumbnail location", state_.plan.ideal.thumbnail_override.value_or("")))
-        Change([&](LocationPlan& plan) { plan.SetThumbnailOverride(*location); });
+        Change([&](LocationPlan& plan) {
+            plan.SetThumbnailOverride(*location);
+            RefuseFoldersOfOthers(plan, *location);
+        });
 }
 
 void MigrateDatabasePanel::Rebalance() {

@@ -94,14 +94,20 @@ void BackupDatabase(FrameGUI& frame) {
     if (!AcceptFolder(frame, folder)) return;
     if (!fs::exists(folder)) {
         ShowMessageBox(&frame, "The backup path does not exist--creating it now.");
-        MakeSureDirectoryExists(folder);
+        MakeSureDirectoryExists(folder.parent_path());
+        MakePrivateDirectory(folder);
     }
-    if (Confirm(&frame,
-                fmt::format("{} backup at \"{}\"?\n\nThe database will be locked while the backup occurs, which may "
-                            "lock up your gui as well.",
-                            fs::exists(folder / "client.db") ? "Update the existing" : "Create a new", *stored))) {
-        StartBackup(frame, folder);
+    const bool is_backup = fs::exists(folder / "client.db");
+    const fs::path files_dir = folder / "client_files";
+    std::string question = fmt::format(
+        "{} backup at \"{}\"?\n\nThe database will be locked while the backup occurs, which may lock up your gui as "
+        "well.",
+        is_backup ? "Update the existing" : "Create a new", *stored);
+    if (!is_backup && fs::exists(files_dir) && !fs::is_empty(files_dir)) {
+        question += fmt::format("\n\nALL THAT IS IN \"{}\" NOW WILL BE DELETED, UNLESS IT BELONGS TO THIS CLIENT.",
+                                files_dir.string());
     }
+    if (Confirm(&frame, question)) StartBackup(frame, folder);
 }
 
 }  // namespace tarvel::client

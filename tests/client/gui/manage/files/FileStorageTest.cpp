@@ -110,6 +110,10 @@ TEST_F(FileStorage, MovesFilesToAnotherLocation) {
     OnNextDialog([&](wxDialog& dialog) {
         AwaitEnabled(dialog, "add new location for files");
         EXPECT_THAT(GetTexts(dialog), HasSubstr("all files are in their ideal locations"));
+        fs::create_directories(other_ / "home/fab/photos");
+        AnswerNextChooser({other_ / "home"});
+        Click(dialog, "add new location for files");
+        EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("There is already a folder")));
         AnswerNextChooser({other_.path() / ""});
         Click(dialog, "add new location for files");
         AwaitEnabled(dialog, "move files now");
@@ -211,11 +215,18 @@ TEST_F(FileStorage, BacksUpAndRestores) {
     }
     EXPECT_FALSE(context().options().GetNoneableString("backup_path"));
 
+    const fs::path precious = other_ / "backup/client_files/precious";
+    fs::create_directories(precious);
     AnswerNextChooser({other_ / "backup"});
-    AnswerNextDialog("yes", "does not exist yet");
+    AnswerNextDialog("yes", "some files already");
     AnswerNextDialog("yes", "create your backup now");
-    AnswerNextDialog("yes", "Create a new backup");
+    AnswerNextDialog("no", fmt::format("ALL THAT IS IN \"{}\" NOW WILL BE DELETED", precious.parent_path().string()));
     ChooseFromMenuBar(MenuName::DATABASE, set_up);
+    EXPECT_TRUE(fs::exists(precious));
+    fs::remove_all(other_ / "backup");
+
+    AnswerNextDialog("yes", "Create a new backup");
+    ChooseFromMenuBar(MenuName::DATABASE, {"update database backup"});
     TakeMessageBoxes();
     // The event loop does not run until the job is done, so its modal popup never opens.
     for (int i = 0; i < 1200 && !fs::exists(other_ / "backup/client.db"); ++i) Sleep(0.05);
