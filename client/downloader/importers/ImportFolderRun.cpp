@@ -10,6 +10,7 @@
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/downloader/seeds/Importing.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
+#include "client/media/export/ExportSafety.h"
 #include "client/media/store/FilePaths.h"
 #include "foundation/base/Collections.h"
 #include "foundation/base/Globals.h"
@@ -71,6 +72,11 @@ void ImportFolderRun::CheckAndImport() {
     if (std::error_code error; !fs::is_directory(settings_.path, error)) {
         throw TarvelException(
             fmt::format("Path \"{}\" does not seem to exist, or is not a directory.", settings_.path.string()));
+    }
+    if (OverlapsBackup(settings_.path, GetImportContext().options)) {
+        throw TarvelException(
+            fmt::format("Path \"{}\" includes, or lies in, your backup, which an import could delete or move.",
+                        settings_.path.string()));
     }
     // A last check that lies in the future was made with a wrong clock.
     const int64_t last_checked = folder_.last_checked_ > GetNow() ? 0 : folder_.last_checked_;

@@ -15,6 +15,7 @@ class TarvelDB;
 namespace tarvel::client {
 
 class ClientFilesManager;
+class ClientOptions;
 struct LegacyOptions;
 
 namespace topic {
@@ -29,6 +30,7 @@ inline constexpr Topic<> notify_restart_export_folders_daemon{"notify_restart_ex
 struct ExportTools {
     TarvelDB& db;
     ClientFilesManager& files;
+    const ClientOptions& options;
     const Snapshot<LegacyOptions>& legacy_options;
 
     bool MustStop() const;  // export folders are paused or held, or the thread is shutting down

@@ -34,12 +34,18 @@ fs::path CheckIsFolder(fs::path path) {
     return path;
 }
 
-// Links to folders are neither followed nor listed: what lies behind them is not this folder's to delete.
+// Links to folders are neither followed nor listed: what lies behind them is not this folder's to delete. Nor is the
+// recycle bin of a drive, where deleting would only move the files within it.
 std::vector<fs::path> ListFiles(const fs::path& folder) {
     std::vector<fs::path> paths;
-    for (const auto& entry : fs::recursive_directory_iterator(folder, fs::directory_options::skip_permission_denied)) {
+    fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied);
+    for (; entry != end(entry); ++entry) {
         CheckIfThreadShuttingDown();
-        if (std::error_code broken_link; !entry.is_directory(broken_link)) paths.push_back(entry.path());
+        if (std::error_code broken_link; !entry->is_directory(broken_link)) {
+            paths.push_back(entry->path());
+        } else if (entry->path().filename().string().starts_with(".Trash")) {
+            entry.disable_recursion_pending();
+        }
     }
     return paths;
 }
@@ -67,10 +73,10 @@ ExportFolderRun::ExportFolderRun(const ExportFolder& folder, const ExportTools& 
 void ExportFolderRun::Run() {
     const Path& folder = paths_.GetFolder();
     const bool synchronise = settings_.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE;
-    if (synchronise) CheckFolderMayBeSynchronised(folder, tools_.files);
-    if (settings_.delete_from_client_after_export) CheckFolderMayKeepOnlyCopies(folder, tools_.files);
+    if (synchronise) CheckFolderMayBeSynchronised(folder, tools_.files, tools_.options);
+    if (settings_.delete_from_client_after_export) CheckFolderMayKeepOnlyCopies(folder, tools_.files, tools_.options);
 
-    const auto media_results = ReadMediaResults();
+    const auto media_results = ReadMediaResults([this] { return ShouldStop(); });
     if (!media_results) return;
     const std::vector<Path> previous_paths = synchronise ? ListFiles(folder) : std::vector<Path>();
     for (const MediaResultPtr& media : *media_results) {
@@ -88,19 +94,40 @@ void ExportFolderRun::Run() {
     }
 }
 
+std::vector<fs::path> ExportFolderRun::FindThreatened() const {
+    std::vector<Path> files = ListFiles(paths_.GetFolder());
+    if (files.empty() || settings_.delete_from_client_after_export) return {};
+    std::map<Path, MediaResultPtr> wanted;
+    const auto media_results = ReadMediaResults([] { return false; });
+    for (const MediaResultPtr& media : *media_results) {
+        const Path path = paths_.GetPlainPath(*media);
+        wanted.emplace(path, media);
+        wanted.emplace(ReplaceRefusedLetters(path), media);
+    }
+    std::erase_if(files, [&](const Path& path) {
+        CheckIfThreadShuttingDown();
+        const auto found = wanted.find(path);
+        if (found == wanted.end()) return settings_.export_type != EXPORT_FOLDER_TYPE_SYNCHRONISE;
+        const Hash& hash = found->second->GetHash();
+        return IsCopyOf(path, tools_.files.GetFilePath(hash, found->second->GetMime(), false), hash);
+    });
+    return files;
+}
+
 bool ExportFolderRun::ShouldStop() const {
     CheckIfThreadShuttingDown();
     return tools_.MustStop();
 }
 
-std::optional<std::vector<MediaResultPtr>> ExportFolderRun::ReadMediaResults() const {
+std::optional<std::vector<MediaResultPtr>> ExportFolderRun::ReadMediaResults(
+    const std::function<bool()>& should_stop) const {
     FileQuery query;
     query.context = settings_.file_search_context;
     query.apply_implicit_limit = false;  // that limit keeps a random sample
 
     std::vector<MediaResultPtr> results;
     for (const auto& chunk : SplitListIntoChunks(tools_.db.Read(action::file_query_ids, query), RESULTS_PER_READ)) {
-        if (ShouldStop()) return std::nullopt;
+        if (should_stop()) return std::nullopt;
         std::ranges::move(tools_.db.Read(action::media_results_from_ids, chunk), std::back_inserter(results));
     }
     std::ranges::sort(results, {}, &MediaResult::GetHashId);
@@ -110,16 +137,17 @@ std::optional<std::vector<MediaResultPtr>> ExportFolderRun::ReadMediaResults() c
 void ExportFolderRun::ExportFile(const MediaResult& media) {
     const Path source = tools_.files.GetFilePath(media.GetHash(), media.GetMime());
     const bool deleting = settings_.delete_from_client_after_export;
-    const Path destination = deleting ? paths_.TakeFreePath(media) : paths_.GetPlainPath(media);
+    Path destination = deleting ? paths_.TakeFreePath(media) : paths_.GetPlainPath(media);
     if (!paths_.IsInFolder(destination)) {
         throw TarvelException(
             fmt::format("It seems a destination path for export folder \"{}\" was above the main export directory! The "
                         "file was \"{}\" and its destination path was \"{}\".",
                         settings_.path.string(), media.GetHash().ToHex(), destination.string()));
     }
+    if (destination.parent_path() != paths_.GetFolder()) MakeSureDirectoryExists(destination.parent_path());
+    destination = deleting ? TakePathOnDrive(destination, media, paths_) : GetPathOnDrive(destination);
     if (!deleting && !paths_.Take(destination)) return;  // the first file keeps the name
 
-    if (destination.parent_path() != paths_.GetFolder()) MakeSureDirectoryExists(destination.parent_path());
     if (const auto copy = Copy(source, media, destination)) {
         MakeFileWritable(*copy);
         exported_.push_back(media.GetHash());

@@ -15,11 +15,15 @@ public:
     // Returns early when the user pauses export folders. Throws its errors, and ShutdownException.
     void Run();
 
+    // The files in the folder that a run would delete or overwrite now.
+    std::vector<std::filesystem::path> FindThreatened() const;
+
 private:
     using Path = std::filesystem::path;
 
     bool ShouldStop() const;
-    std::optional<std::vector<std::shared_ptr<MediaResult>>> ReadMediaResults() const;  // nullopt: stopped
+    std::optional<std::vector<std::shared_ptr<MediaResult>>> ReadMediaResults(
+        const std::function<bool()>& should_stop) const;  // nullopt: stopped
     void ExportFile(const MediaResult& media);
     std::optional<Path> Copy(const Path& source, const MediaResult& media, const Path& destination);
     void DeleteUnwanted(const std::vector<Path>& previous_paths) const;

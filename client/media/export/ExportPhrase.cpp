@@ -104,6 +104,7 @@ std::string GenerateExportFilename(const std::filesystem::path& destination_fold
 
     const std::string extension = mime_ext_lookup.contains(media.GetMime()) ? mime_ext_lookup[media.GetMime()] : "";
     if (name.ends_with(extension)) name.resize(name.size() - extension.size());
+    if (name.empty()) name = media.GetHash().ToHex();  // file managers hide a file that is called ".jpg"
 
     const size_t used = CountCodePoints((destination_folder / extension).string());
     name.resize(CutToCodePoints(name, MAX_PATH_LENGTH - std::min(used, MAX_PATH_LENGTH)).size());

@@ -27,8 +27,8 @@ using ExportTerms = std::vector<ExportTerm>;
 // Throws ParseException for a bracket that is not closed.
 ExportTerms ParseExportPhrase(const std::string& phrase);
 
-// The file's name, with its extension, cut to fit the folder and the file system. Throws when the folder's path leaves
-// no room for a name.
+// The file's name, with its extension, cut to fit the folder and the file system. It is the hash where the terms give
+// nothing. Throws when the folder's path leaves no room for a name.
 std::string GenerateExportFilename(const std::filesystem::path& destination_folder, const MediaResult& media,
                                    const ExportTerms& terms, std::optional<int64_t> append_number = std::nullopt,
                                    size_t max_name_bytes = MAX_NAME_BYTES);

@@ -12,10 +12,11 @@ class TarvelDB;
 
 namespace tarvel::client {
 
-// The checks that keep folders which delete things away from the library, and the deletion after an export. They look
-// at the disk. Any thread but the database's may call them.
+// The checks that keep folders which delete things away from the library and its backup, and those that keep an export
+// from overwriting what it didn't write. They look at the disk. Any thread but the database's may call them.
 
 class ClientFilesManager;
+class ClientOptions;
 class ExportPaths;
 class MediaResult;
 
@@ -23,12 +24,29 @@ class MediaResult;
 bool HoldsInstallOrDatabase(const std::filesystem::path& folder);
 // Whether the folder is, holds or lies in a location of the file store.
 bool OverlapsFileStore(const std::filesystem::path& folder, const ClientFilesManager& files);
+// Whether the folder is, holds or lies in the place of the client's own backup.
+bool OverlapsBackup(const std::filesystem::path& folder, const ClientOptions& options);
 
 // A synchronised folder loses all that was not exported to it. Throws VetoException for one that is, holds or lies in
-// the installation, the database folder or the file store.
-void CheckFolderMayBeSynchronised(const std::filesystem::path& folder, const ClientFilesManager& files);
-// Throws VetoException for a folder in the file store, where the client would delete the exported copies too.
-void CheckFolderMayKeepOnlyCopies(const std::filesystem::path& folder, const ClientFilesManager& files);
+// the installation, the database folder, the file store or the backup.
+void CheckFolderMayBeSynchronised(const std::filesystem::path& folder, const ClientFilesManager& files,
+                                  const ClientOptions& options);
+// Throws VetoException for a folder in the file store or the backup, where the client would delete the exported copies
+// too.
+void CheckFolderMayKeepOnlyCopies(const std::filesystem::path& folder, const ClientFilesManager& files,
+                                  const ClientOptions& options);
+
+// The path, or with "_" for letters that its drive refuses. Drives with Windows' rules, such as most USB sticks, refuse
+// some that tags often have.
+std::filesystem::path GetPathOnDrive(const std::filesystem::path& path);
+std::filesystem::path ReplaceRefusedLetters(const std::filesystem::path& path);
+// The same for a path that is taken. If the one on the drive is taken, too, the file gets the next free one.
+std::filesystem::path TakePathOnDrive(std::filesystem::path path, const MediaResult& media, ExportPaths& paths);
+
+// Whether the path is a file with this content. Returns false for a link, which may lead to the stored file itself.
+bool HasContent(const std::filesystem::path& path, uintmax_t size, const Hash& hash);
+// Whether the path is a copy of the stored file. Equal size and time are enough; some drives keep only rough times.
+bool IsCopyOf(const std::filesystem::path& path, const std::filesystem::path& stored_file, const Hash& hash);
 
 // For a file that leaves the library afterwards: copies it to `wanted`, or to the next free path if anything else is
 // there, which may be the only copy of a file that left earlier. An existing copy counts only if its hash is right.

@@ -11,6 +11,7 @@
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
+#include "foundation/files/reading/Sha256.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
@@ -19,10 +20,32 @@ namespace tarvel::client {
 
 namespace fs = std::filesystem;
 
-std::optional<std::string> ManualExport::Run(TarvelDB& db, ClientFilesManager& store, const TagRules& rules,
+namespace {
+
+fs::path GetTextPath(const fs::path& destination) {
+    return destination.string() + ".txt";
+}
+
+bool Exists(const fs::path& path) {
+    return fs::exists(fs::symlink_status(path));
+}
+
+}  // namespace
+
+std::optional<std::string> ManualExport::Run(const Tools& tools, const MayReplace& may_replace,
                                              const std::function<void(const std::string&)>& report) {
-    if (delete_afterwards) CheckFolderMayKeepOnlyCopies(paths.GetFolder(), store);
+    if (delete_afterwards) {
+        CheckFolderMayKeepOnlyCopies(paths.GetFolder(), tools.store, tools.options);
+        symlinks = false;
+    }
     MakeSureDirectoryExists(paths.GetFolder());
+    report("checking");
+    for (File& file : files) {
+        if (!file.destination.empty() && paths.IsInFolder(file.destination))
+            file.destination = TakePathOnDrive(file.destination, *file.media, paths);
+    }
+    const std::set<Path> replaceable =
+        delete_afterwards || symlinks ? std::set<Path>() : AskAboutOtherFiles(tools, may_replace);
 
     std::optional<std::string> failure;
     std::vector<Hash> exported;
@@ -30,7 +53,7 @@ std::optional<std::string> ManualExport::Run(TarvelDB& db, ClientFilesManager& s
     for (const File& file : files) {
         CheckIfThreadShuttingDown();
         report(ConvertValueRangeToPrettyString(std::ssize(exported) + 1, std::ssize(files)));
-        ReportErrors([&] { ExportFile(file, store, rules); },
+        ReportErrors([&] { ExportFile(file, tools, replaceable); },
                      [&] {
                          PrintException();
                          failure =
@@ -44,15 +67,56 @@ std::optional<std::string> ManualExport::Run(TarvelDB& db, ClientFilesManager& s
 
     if (delete_afterwards) {
         report("deleting");
-        DeleteExportedFiles(db, paths.GetFolder(), exported,
+        DeleteExportedFiles(tools.db, paths.GetFolder(), exported,
                             fmt::format("Deleted after manual export to \"{}\".", paths.GetFolder().string()));
     }
     return failure;
 }
 
-void ManualExport::ExportFile(const File& file, ClientFilesManager& store, const TagRules& rules) {
+ManualExport::Content ManualExport::ReadContent(const MediaResult& media, const Tools& tools) const {
+    Content content{tools.store.GetFilePath(media.GetHash(), media.GetMime()), media.GetHash(), {}};
+    if (txt_tag_service_keys.empty()) return content;
+    TagRules::Tags all_tags;
+    for (const ServiceKey& service_key : txt_tag_service_keys) {
+        TagRules::Tags tags;
+        for (const TagText& tag : media.GetTagsManager()->GetCurrent(service_key)) tags.insert(tag.str());
+        all_tags.merge(tools.rules.FilterCensoredTags(service_key, tools.rules.CollapseTags(service_key, tags)));
+    }
+    content.tags = Bytes(JoinTexts(all_tags, PLATFORM_WINDOWS ? "\r\n" : "\n"));
+    return content;
+}
+
+std::set<fs::path> ManualExport::AskAboutOtherFiles(const Tools& tools, const MayReplace& may_replace) {
+    std::set<Path> others;
+    for (const File& file : files) {
+        CheckIfThreadShuttingDown();
+        const Path& path = file.destination;
+        if (!paths.IsInFolder(path) || (!Exists(path) && !Exists(GetTextPath(path)))) continue;
+        // A failure comes again in its turn.
+        LogErrors([&] { others.merge(FindOtherFiles(path, ReadContent(*file.media, tools))); });
+    }
+    return others.empty() || may_replace(others) ? others : std::set<Path>();
+}
+
+std::set<fs::path> ManualExport::FindOtherFiles(const Path& destination, const Content& content) const {
+    std::set<Path> others;
+    if (Exists(destination)) {
+        std::error_code no_link;
+        const bool is_same = symlinks ? fs::read_symlink(destination, no_link) == content.stored_file
+                             : delete_afterwards
+                                 ? HasContent(destination, fs::file_size(content.stored_file), content.hash)
+                                 : IsCopyOf(destination, content.stored_file, content.hash);
+        if (!is_same) others.insert(destination);
+    }
+    const Path text_path = GetTextPath(destination);
+    if (content.tags && Exists(text_path) && !HasContent(text_path, content.tags->size(), GetSHA256(*content.tags)))
+        others.insert(text_path);
+    return others;
+}
+
+void ManualExport::ExportFile(const File& file, const Tools& tools, const std::set<Path>& replaceable) {
     const MediaResult& media = *file.media;
-    fs::path destination = file.destination.empty() ? paths.TakeFreePath(media) : file.destination;
+    Path destination = file.destination.empty() ? paths.TakeFreePath(media) : file.destination;
     if (!paths.IsInFolder(destination)) {
         throw TarvelException(
             fmt::format("It seems a destination path was above the main export directory! The file was \"{}\" and its "
@@ -61,29 +125,22 @@ void ManualExport::ExportFile(const File& file, ClientFilesManager& store, const
     }
     if (destination.parent_path() != paths.GetFolder()) MakeSureDirectoryExists(destination.parent_path());
 
-    const fs::path source = store.GetFilePath(media.GetHash(), media.GetMime());
-    if (delete_afterwards) {
-        destination = CopyWithoutOverwriting(source, media, destination, paths);
-    } else if (symlinks) {
-        if (std::error_code error; fs::read_symlink(destination, error) != source)
-            fs::create_symlink(source, destination);
-    } else if (fs::is_symlink(destination) || !HaveSameSizeAndTime(source, destination)) {
-        CopyFile(source, destination, OnDisk::LATER);
+    const Content content = ReadContent(media, tools);
+    std::set<Path> others = FindOtherFiles(destination, content);
+    while (!std::ranges::includes(replaceable, others)) {
+        destination = TakePathOnDrive(paths.TakeFreePath(media), media, paths);
+        others = FindOtherFiles(destination, content);
+    }
+    if (symlinks) {
+        if (!Exists(destination)) fs::create_symlink(content.stored_file, destination);
+    } else if (!Exists(destination) || others.contains(destination)) {
+        CopyFile(content.stored_file, destination, OnDisk::LATER);
     }
     MakeFileWritable(destination);
-    if (!txt_tag_service_keys.empty()) WriteTextFile(media, destination, rules);
-}
-
-void ManualExport::WriteTextFile(const MediaResult& media, const fs::path& destination, const TagRules& rules) const {
-    TagRules::Tags all_tags;
-    for (const ServiceKey& service_key : txt_tag_service_keys) {
-        TagRules::Tags tags;
-        for (const TagText& tag : media.GetTagsManager()->GetCurrent(service_key)) tags.insert(tag.str());
-        all_tags.merge(rules.FilterCensoredTags(service_key, rules.CollapseTags(service_key, tags)));
+    if (content.tags) {
+        WriteFile(GetTextPath(destination), *content.tags, OnDisk::LATER);
+        MakeFileWritable(GetTextPath(destination));
     }
-    const fs::path path = destination.string() + ".txt";
-    WriteFile(path, Bytes(JoinTexts(all_tags, PLATFORM_WINDOWS ? "\r\n" : "\n")), OnDisk::LATER);
-    MakeFileWritable(path);
 }
 
 }  // namespace tarvel::client

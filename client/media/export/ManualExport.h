@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <set>
 
 #include "client/media/export/ExportPaths.h"
 #include "foundation/base/model/Keys.h"
@@ -13,6 +14,7 @@ class TarvelDB;
 namespace tarvel::client {
 
 class ClientFilesManager;
+class ClientOptions;
 class TagRules;
 
 // The work of the export window: a value that it fills in and hands to a worker.
@@ -32,14 +34,38 @@ struct ManualExport {
     bool symlinks = false;                              // ignored when deleting
     bool delete_afterwards = false;
 
+    struct Tools {
+        TarvelDB& db;
+        ClientFilesManager& store;
+        const ClientOptions& options;
+        const TagRules& rules;
+    };
+
+    // Asked once, before anything is written, if other files are at the destinations. Where they may not be replaced,
+    // the new files get free names, as they always do when deleting or making links. What it throws ends the export.
+    using MayReplace = std::function<bool(const std::set<std::filesystem::path>& other_files)>;
+
     // Exports the files in order, up to the first failure, and then deletes those that were exported, if that is
-    // wanted. Returns the message of that failure. `report` gets "3/10" and "deleting".
-    std::optional<std::string> Run(TarvelDB& db, ClientFilesManager& store, const TagRules& rules,
+    // wanted. Returns the message of that failure. `report` gets "checking", "3/10" and "deleting".
+    std::optional<std::string> Run(const Tools& tools, const MayReplace& may_replace,
                                    const std::function<void(const std::string&)>& report);
 
 private:
-    void ExportFile(const File& file, ClientFilesManager& store, const TagRules& rules);
-    void WriteTextFile(const MediaResult& media, const std::filesystem::path& destination, const TagRules& rules) const;
+    using Path = std::filesystem::path;
+
+    // What belongs at a destination: the file, and its tags in a text file beside it.
+    struct Content {
+        Path stored_file;
+        Hash hash;
+        std::optional<Bytes> tags;
+    };
+
+    Content ReadContent(const MediaResult& media, const Tools& tools) const;
+    // The files that the export would overwrite there, not counting copies of the same content.
+    std::set<Path> FindOtherFiles(const Path& destination, const Content& content) const;
+    // Returns what the user has agreed to replace.
+    std::set<Path> AskAboutOtherFiles(const Tools& tools, const MayReplace& may_replace);
+    void ExportFile(const File& file, const Tools& tools, const std::set<Path>& replaceable);
 };
 
 }  // namespace tarvel::client

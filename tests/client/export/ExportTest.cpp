@@ -1,6 +1,11 @@
+#include <atomic>
 #include <csignal>
+#include <cstring>
+#include <fcntl.h>
 #include <fstream>
 #include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <gmock/gmock.h>
 
@@ -9,7 +14,7 @@
 #include "client/core/tag_rules/TagRules.h"
 #include "client/media/RegisterMediaObjects.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
-#include "client/media/export/ExportFolder.h"
+#include "client/media/export/ExportFolderRun.h"
 #include "client/media/export/ManualExport.h"
 #include "client/media/search/FileSearchContext.h"
 #include "foundation/base/text/Text.h"
@@ -18,6 +23,27 @@
 #include "foundation/runtime/threads/ThreadShutdown.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/client/FileStore.h"
+
+namespace {
+
+// Stands in for a drive with Windows' rules, such as a USB stick: these replace the functions of the C library.
+std::atomic<bool> has_windows_rules = false;
+
+bool Refuses(const char* path) {
+    if (!has_windows_rules || !strpbrk(path, "\\:*?\"<>|")) return false;
+    errno = EINVAL;
+    return true;
+}
+
+}  // namespace
+
+extern "C" int rename(const char* from, const char* to) noexcept {
+    return Refuses(to) ? -1 : renameat(AT_FDCWD, from, AT_FDCWD, to);
+}
+
+extern "C" int mknod(const char* path, mode_t mode, dev_t device) noexcept {
+    return Refuses(path) ? -1 : mknodat(AT_FDCWD, path, mode, device);
+}
 
 namespace tarvel::client {
 namespace {
@@ -74,7 +100,7 @@ protected:
 
     // Runs the daemon, and returns the folder's settings as they are stored afterwards.
     ExportFolder::Settings RunDaemon() {
-        DAEMONCheckExportFolders({*db_, *files_, legacy_options_});
+        DAEMONCheckExportFolders({*db_, *files_, options_, legacy_options_});
         const auto stored = db_->Read(action::serialisable_named, SERIALISABLE_TYPE_EXPORT_FOLDER, "out", std::nullopt);
         return ExpectSerialisable<ExportFolder>(stored.at(0))->ToTuple();
     }
@@ -92,10 +118,23 @@ protected:
 
     std::optional<std::string> RunJob(
         ManualExport job, const std::function<void(const std::string&)>& report = [](auto&) {}) {
-        return job.Run(*db_, *files_, NoRules(), report);
+        const auto may_replace = [this](const std::set<fs::path>& files) {
+            for (const fs::path& path : files) asked_about_.insert(path.filename());
+            return answer_;
+        };
+        return job.Run({*db_, *files_, options_, NoRules()}, may_replace, report);
+    }
+
+    void Put(const std::string& name, const std::string& text) { WriteFile(out_ / name, Bytes(text)); }
+    std::string Read(const std::string& name) {
+        std::ostringstream text;
+        text << std::ifstream(out_ / name).rdbuf();
+        return text.str();
     }
 
     test::TemporaryFolder out_;
+    bool answer_ = false;  // to the question whether files may be replaced
+    std::set<std::string> asked_about_;
     test::ShownErrors shown_;
 };
 
@@ -106,7 +145,7 @@ TEST_F(Export, PhrasesNameFiles) {
         {"[series] - {nn tags}", "a, b_c - blue, zebra.jpg"},
         {"{tags}{other}", "a, b_c, blue, zebra.jpg"},
         {"(series:a)(blue)(red)(series:zebra)", "ablue.jpg"},
-        {"[creator]", ".jpg"},
+        {"[creator]", media->GetHash().ToHex() + ".jpg"},
         {"../x.jpg", ".._x.jpg"},
         {std::string(300, 'x'), std::string(240 - 5 - 4, 'x') + ".jpg"},
     };
@@ -175,6 +214,108 @@ TEST_F(Export, NeitherALinkNorALookAlikeCountsAsTheOnlyCopy) {
     EXPECT_THROW(RunJob(job), VetoException);
 }
 
+TEST_F(Export, AManualExportOverwritesNothingUnasked) {
+    const auto media = Add(1);
+    const std::string picture = Read(files_->GetFilePath(media->GetHash()));
+    const std::string longer = picture + "edited";
+    struct Case {
+        const char* what;
+        std::map<std::string, std::string> before;
+        std::set<std::string> asked_about;
+        std::map<std::string, std::string> after_yes, after_no;
+        bool with_tags = true;
+        bool deleting = false;
+    };
+    const Case cases[] = {
+        {"an empty folder", {}, {}, {{"a.jpg", picture}, {"a.jpg.txt", ""}}, {}},
+        {"the same again", {{"a.jpg", picture}, {"a.jpg.txt", ""}}, {}, {}, {}},
+        {"another picture", {{"a.jpg", longer}}, {"a.jpg"}, {{"a.jpg", picture}}, {{"a (1).jpg", picture}}, false},
+        {"notes on the picture",
+         {{"a.jpg", picture}, {"a.jpg.txt", "notes"}},
+         {"a.jpg.txt"},
+         {{"a.jpg.txt", ""}},
+         {{"a (1).jpg", picture}, {"a (1).jpg.txt", ""}}},
+        {"notes alone, when deleting",
+         {{"a.jpg.txt", "notes"}},
+         {},
+         {{"a (1).jpg", picture}, {"a (1).jpg.txt", ""}},
+         {},
+         true,
+         true},
+    };
+    for (const Case& test : cases) {
+        for (const bool answer : {true, false}) {
+            SCOPED_TRACE(fmt::format("{}, {}", test.what, answer ? "yes" : "no"));
+            for (const std::string& name : List()) fs::remove(out_ / name);
+            for (const auto& [name, text] : test.before) Put(name, text);
+            answer_ = answer;
+            asked_about_.clear();
+            ManualExport job = Plan("a", {media});
+            if (test.with_tags) job.txt_tag_service_keys = {DEFAULT_LOCAL_TAG_SERVICE_KEY};
+            job.delete_afterwards = test.deleting;
+            EXPECT_EQ(std::nullopt, RunJob(job));
+
+            EXPECT_EQ(test.asked_about, asked_about_);
+            auto expected = answer || test.asked_about.empty() ? test.after_yes : test.after_no;
+            expected.insert(test.before.begin(), test.before.end());
+            std::map<std::string, std::string> after;
+            for (const std::string& name : List()) after[name] = Read(name);
+            EXPECT_EQ(expected, after);
+        }
+    }
+}
+
+TEST_F(Export, ANewFolderTellsWhatItsFirstRunWouldDestroy) {
+    const auto media = Add(1, {"out"});
+    fs::copy(files_->GetFilePath(media->GetHash()), out_ / "exported_.jpg");  // earlier, to a drive that refuses "?"
+    fs::create_directory(out_ / "holiday");
+    Put("holiday/mine.jpg", "mine");
+    Put("notes", "mine");
+    const auto find = [&](ExportFolder::Settings settings) {
+        settings.path = out_.path();
+        settings.file_search_context = SearchFor("out");
+        DaemonHold hold(DaemonHold::EXPORT_FOLDERS);  // as while the folder is edited
+        std::set<std::string> names;
+        for (const fs::path& path :
+             ExportFolderRun(ExportFolder("out", settings), {*db_, *files_, options_, legacy_options_})
+                 .FindThreatened())
+            names.insert(path.lexically_relative(out_.path()));
+        return names;
+    };
+    EXPECT_THAT(find({.export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE, .phrase = "exported?"}),
+                ElementsAre("holiday/mine.jpg", "notes"));
+    EXPECT_THAT(find({.phrase = "exported?"}), IsEmpty());
+    Put("exported_.jpg", "mine");
+    EXPECT_THAT(find({.phrase = "exported?"}), ElementsAre("exported_.jpg"));
+    EXPECT_THAT(find({.delete_from_client_after_export = true, .phrase = "exported?"}), IsEmpty());
+}
+
+TEST_F(Export, ADriveThatRefusesLettersGetsAllFiles) {
+    has_windows_rules = true;
+    const std::vector files = {Add(1, {"who?", "out"}), Add(2, {"who*", "out"}), Add(3, {"plain", "out"})};
+    const std::vector names = {"out, who_.jpg", "out, who_ (1).jpg", "out, plain.jpg"};
+    const auto expect_all = [&](const char* what) {
+        for (size_t i = 0; i < files.size(); ++i)
+            EXPECT_EQ(files[i]->GetHash(), GetHashFromPath(out_ / names[i])) << what << i;
+        EXPECT_EQ(files.size(), List().size()) << what;
+    };
+    EXPECT_EQ(std::nullopt, RunJob(Plan("{tags}", files)));
+    expect_all("manual");
+    EXPECT_EQ(std::nullopt, RunJob(Plan("{tags}", files)));
+    EXPECT_THAT(asked_about_, IsEmpty());
+    expect_all("again");
+
+    // The first file keeps the name.
+    const ExportFolder::Settings settings{
+        .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE, .file_search_context = SearchFor("out"), .phrase = "{tags}"};
+    for (int run = 0; run < 2; ++run) {
+        Store(settings);
+        EXPECT_FALSE(RunDaemon().paused);
+        EXPECT_THAT(List(), ElementsAre("out, plain.jpg", "out, who_.jpg"));
+    }
+    has_windows_rules = false;
+}
+
 TEST_F(Export, AFolderRunsWhenItIsDueAndNotHeld) {
     const auto first = Add(1, {"out"});
     Add(2, {"out"});
@@ -224,6 +365,8 @@ TEST_F(Export, ASynchronisedFolderLosesOnlyItsOwnStrays) {
     WriteFile(elsewhere / "precious", Bytes("x"));
     fs::create_directories(out_ / "old/older");
     WriteFile(out_ / "old/older/\xff.jpg", Bytes("x"));
+    fs::create_directories(out_ / ".Trash-1000/files");
+    WriteFile(out_ / ".Trash-1000/files/deleted", Bytes("x"));
     fs::create_directory_symlink(elsewhere.path(), out_ / "link");
     fs::create_directory_symlink(out_.path(), out_ / "loop");
 
@@ -233,19 +376,25 @@ TEST_F(Export, ASynchronisedFolderLosesOnlyItsOwnStrays) {
            .file_search_context = SearchFor("out"),
            .phrase = "a"});
     EXPECT_FALSE(RunDaemon().paused);
-    EXPECT_THAT(List(), ElementsAre("a.jpg", "link", "loop"));
+    EXPECT_THAT(List(),
+                ElementsAre(".Trash-1000", ".Trash-1000/files", ".Trash-1000/files/deleted", "a.jpg", "link", "loop"));
     EXPECT_TRUE(fs::exists(elsewhere / "precious"));
     EXPECT_TRUE(IsInMyFiles(media));
 }
 
 TEST_F(Export, ErrorsPauseAFolder) {
     Add(1);
+    const test::TemporaryFolder backup;
+    fs::create_directories(backup / "tarvel/client_files");
     const std::pair<ExportFolder::Settings, const char*> cases[] = {
+        {{.path = backup.path(), .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "lies in, your backup"},
+        {{.path = backup / "tarvel/client_files", .delete_from_client_after_export = true}, "into your backup"},
         {{.phrase = "[a"}, "Could not parse that phrase: "},
         {{.path = out_ / "gone"}, "does not exist!"},
         {{.path = folder_.path(), .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "cannot synchronise"},
         {{.path = location_ / "f00", .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "cannot synchronise"},
     };
+    options_.SetNoneableString("backup_path", (backup / "tarvel").string());
     for (const auto& [settings, message] : cases) {
         Store(settings);
         EXPECT_TRUE(RunDaemon().paused);

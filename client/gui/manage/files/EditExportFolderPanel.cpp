@@ -7,9 +7,11 @@
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsRead.h"
 #include "client/gui/widgets/tags/ListBoxTagsActiveSearchPredicates.h"
+#include "client/media/export/ExportFolderRun.h"
 #include "client/media/export/ExportPhrase.h"
 #include "client/media/export/ExportSafety.h"
 #include "client/media/search/FileSearchContext.h"
+#include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {
 
@@ -24,7 +26,10 @@ constexpr char TYPES_HELP[] =
 }  // namespace
 
 EditExportFolderPanel::EditExportFolderPanel(wxWindow* parent, GUIContext& context, const ExportFolder& folder)
-    : EditPanel(parent), context_(context), last_checked_(folder.ToTuple().last_checked) {
+    : EditPanel(parent),
+      context_(context),
+      last_checked_(folder.ToTuple().last_checked),
+      confirmed_(folder.ToTuple().path, folder.ToTuple().export_type) {
     const ExportFolder::Settings& settings = folder.ToTuple();
     wxSizer* left = Column({MakeLocationBox(folder), MakeTypeBox(settings), MakePeriodBox(settings),
                             Grow(MakeFilenamesBox(settings.phrase))});
@@ -122,9 +127,43 @@ EditExportFolderPanel::Value EditExportFolderPanel::GetValue() {
         throw VetoException(fmt::format("Could not parse that export phrase! {}", error.what()));
     }
     if (settings.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE)
-        CheckFolderMayBeSynchronised(settings.path, context_.files());
-    if (settings.delete_from_client_after_export) CheckFolderMayKeepOnlyCopies(settings.path, context_.files());
-    return std::make_shared<ExportFolder>(name_->GetText(), std::move(settings));
+        CheckFolderMayBeSynchronised(settings.path, context_.files(), context_.options());
+    if (settings.delete_from_client_after_export)
+        CheckFolderMayKeepOnlyCopies(settings.path, context_.files(), context_.options());
+    auto folder = std::make_shared<ExportFolder>(name_->GetText(), std::move(settings));
+    ConfirmNewFolder(folder);
+    return folder;
+}
+
+// The first run may come within a second. The files there are compared with those to be exported on a worker, so the
+// dialog stays open meanwhile, and is closed afterwards as if "apply" were pressed again.
+void EditExportFolderPanel::ConfirmNewFolder(const std::shared_ptr<ExportFolder>& folder) {
+    const std::pair key(folder->ToTuple().path, folder->ToTuple().export_type);
+    if (key == confirmed_) return;
+    if (!IsEnabled()) throw VetoException();  // it is looking already
+    tasks_.Run(
+        "look into the export folder",
+        [&context = context_, folder] {
+            if (!std::filesystem::is_directory(folder->ToTuple().path)) return std::vector<std::filesystem::path>();
+            const ExportTools tools{context.db(), context.files(), context.options(), context.legacy_options()};
+            return ExportFolderRun(*folder, tools).FindThreatened();
+        },
+        [this, key](const std::vector<std::filesystem::path>& files) {
+            const auto token = tasks_.token();
+            if (!files.empty()) {
+                const std::string first = files.front().string();
+                const std::string what = files.size() == 1 ? fmt::format("\"{}\"", first)
+                                                           : fmt::format("{} files that are there now, such as \"{}\"",
+                                                                         ToHumanInt(std::ssize(files)), first);
+                if (!Confirm(this, fmt::format("This export folder will delete or replace {}. Are you sure?", what)))
+                    return;
+            }
+            if (token.expired()) return;
+            confirmed_ = key;
+            OKParent();
+        },
+        {.disable = {this}});
+    throw VetoException();
 }
 
 }  // namespace tarvel::client

@@ -2,6 +2,7 @@
 
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/media/export/ExportFolder.h"
 
@@ -30,9 +31,11 @@ private:
     wxWindow* MakeFilenamesBox(const std::string& phrase);
 
     void UpdateDeleteBox();
+    void ConfirmNewFolder(const std::shared_ptr<ExportFolder>& folder);
 
     GUIContext& context_;
     const int64_t last_checked_;
+    std::pair<std::filesystem::path, ExportFolderType> confirmed_;  // whose other files the user knows to be lost
 
     TextCtrl* name_;
     PathCtrl* path_;
@@ -45,6 +48,7 @@ private:
     CheckBox* paused_;
     CheckBox* run_now_;
     TextCtrl* phrase_;
+    WindowTasks tasks_{this};
 };
 
 }  // namespace tarvel::client

@@ -194,6 +194,9 @@ void EditImportFolderPanel::CheckValid(const Settings& settings) {
     if (OverlapsFileStore(settings.path, context_.files())) {
         throw VetoException("You cannot set an import path that includes, or lies in, the client's own file storage!");
     }
+    if (OverlapsBackup(settings.path, context_.options())) {
+        throw VetoException("You cannot set an import path that includes, or lies in, your backup!");
+    }
 
     for (const Outcome& outcome : OUTCOMES) {
         const auto location = settings.action_locations.find(outcome.status);

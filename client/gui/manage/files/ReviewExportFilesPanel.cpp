@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "client/controller/GUIThread.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
 #include "client/core/services/ServicesManager.h"
@@ -218,14 +219,38 @@ void ReviewExportFilesPanel::Export(bool close_afterwards) {
                                                    [this](const std::string& text) { export_button_->SetText(text); });
     tasks_.Run(
         "export files",
-        [&context = context_, job = PrepareExport(), progress, poster = tasks_.GetPoster()]() mutable {
-            auto failure = job.Run(context.db(), context.files(), GetImportContext().tag_rules,
-                                   [&](const std::string& text) { progress.Update(text); });
+        [this, &context = context_, job = PrepareExport(), progress, token, poster = tasks_.GetPoster()]() mutable {
+            const auto may_replace = [&](const std::set<std::filesystem::path>& files) {
+                std::optional<bool> answer = false;  // an export that has begun goes on without its window
+                try {
+                    answer =
+                        context.gui_thread().CallBlocking(token, [this, files] { return AskWhetherToReplace(files); });
+                } catch (const WXDeadWindowException&) {
+                }
+                if (!answer) throw VetoException();
+                return *answer;
+            };
+            auto failure = job.Run({context.db(), context.files(), context.options(), GetImportContext().tag_rules},
+                                   may_replace, [&](const std::string& text) { progress.Update(text); });
             if (failure && poster.IsWindowGone()) ShowText(*failure);
             return failure;
         },
         [this, close_afterwards](const std::optional<std::string>& failure) { ExportEnded(failure, close_afterwards); },
         {.on_error = [this](const std::exception_ptr& error) { ExportEnded(DescribeError(error).text, false); }});
+}
+
+std::optional<bool> ReviewExportFilesPanel::AskWhetherToReplace(const std::set<std::filesystem::path>& files) {
+    const auto token = tasks_.token();
+    const std::string first = files.begin()->string();
+    const int answer =
+        GetYesNo(this,
+                 files.size() == 1
+                     ? fmt::format("\"{}\" already exists, with other content. Replace it?", first)
+                     : fmt::format("{} files already exist there with other content, such as \"{}\". Replace them?",
+                                   ToHumanInt(std::ssize(files)), first),
+                 {.title = "Replace files?", .yes_label = "replace", .no_label = "keep both"});
+    if (answer == wxID_CANCEL && !token.expired()) return std::nullopt;
+    return answer == wxID_YES;
 }
 
 ManualExport ReviewExportFilesPanel::PrepareExport() {
@@ -240,11 +265,13 @@ ManualExport ReviewExportFilesPanel::PrepareExport() {
 }
 
 void ReviewExportFilesPanel::ExportEnded(const std::optional<std::string>& failure, bool close_afterwards) {
-    export_button_->SetText(failure ? "failed!" : "done!");
+    const bool cancelled = failure && failure->empty();
+    export_button_->SetText(cancelled ? "cancelled" : failure ? "failed!" : "done!");
     tasks_.CallLater(1, "reset the export button", [this] {
         export_button_->SetText("export");
         export_button_->Enable();
     });
+    if (cancelled) return;
     if (failure) {
         ShowMessageBox(this, *failure);
     } else if (close_afterwards) {

@@ -45,6 +45,7 @@ private:
 
     void Export(bool close_afterwards);
     ManualExport PrepareExport();
+    std::optional<bool> AskWhetherToReplace(const std::set<std::filesystem::path>& files);  // nullopt: cancel
     void ExportEnded(const std::optional<std::string>& failure, bool close_afterwards);
 
     GUIContext& context_;

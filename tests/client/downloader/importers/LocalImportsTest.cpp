@@ -423,6 +423,16 @@ TEST_F(LocalImports, OtherTypesAreRetriedAndAMissingFolderPauses) {
     EXPECT_TRUE(import_folder_->Paused());
     EXPECT_THAT(shown_.Get(), ElementsAre("The import folder \"watched\" encountered an exception! It has been paused!",
                                           HasSubstr("does not seem to exist, or is not a directory.")));
+
+    options_.SetNoneableString("backup_path", (source_ / "backup").string());
+    fs::create_directory(source_ / "backup");
+    Edit([&](ImportFolder::Settings& settings) {
+        settings.path = source_.path();
+        settings.paused = false;
+    });
+    Check();
+    EXPECT_TRUE(import_folder_->Paused());
+    EXPECT_THAT(shown_.Get().back(), HasSubstr("your backup"));
 }
 
 TEST_F(LocalImports, ANewPathIsCheckedAtOnce) {

@@ -22,7 +22,9 @@
 #include "client/gui/widgets/tags/ListBoxTagsActiveSearchPredicates.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/export/ExportFolder.h"
+#include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/Globals.h"
+#include "foundation/files/reading/FileHashes.h"
 #include "foundation/files/reading/Sha256.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/system/Paths.h"
@@ -253,6 +255,10 @@ TEST_F(FilesInAndOut, AnImportFolderIsCheckedAndStoredOnceTheDaemonRests) {
             expect_message({}, "You must enter a path to import from!");
             expect_message(folder_.path(), "includes your install or database directory!");
             expect_message(folder_ / "client_files/f00", "file storage");
+            context().options().SetNoneableString("backup_path", (dir_ / "backup").string());
+            fs::create_directory(dir_ / "backup");
+            expect_message(dir_.path(), "your backup!");
+            context().options().SetNoneableString("backup_path", std::nullopt);
             Choose(Find<wxChoice>(dialog, 3), "move the file");
             expect_message(dir_.path(), "your failed file move location!");
 
@@ -306,6 +312,8 @@ TEST_F(FilesInAndOut, ACheckThatIsWantedWhileTheFolderRunsIsNotLost) {
 TEST_F(FilesInAndOut, ANewExportFolderFillsItself) {
     const Hash hash = client().ImportPicture(1);
     AddTag(client(), "cat", {hash});
+    Put("mine", "x");
+    Put("holiday/mine", "x");
     OnNextDialog([&](wxDialog& list) {
         OnNextDialog([&](wxDialog& dialog) {
             Choose(Find<wxChoice>(dialog), "synchronise");
@@ -316,7 +324,16 @@ TEST_F(FilesInAndOut, ANewExportFolderFillsItself) {
             Find<ListBoxTagsActiveSearchPredicates>(dialog).EnterPredicates({Predicate(PREDICATE_TYPE_TAG, "cat")});
             WaitUntilPainted(dialog);
             Screenshot(dialog, "export_folder");
-            Click(dialog, "apply");
+            for (const char* answer : {"no", "yes"}) {
+                OnNextDialog([&](wxDialog& question) {
+                    EXPECT_THAT(GetTexts(question), HasSubstr("delete or replace 2 files that are there now"));
+                    Screenshot(question, "export_folder_question");
+                    Click(question, answer);
+                });
+                Click(dialog, "apply");
+                WaitForDialogs();
+            }
+            EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
         });
         Click(list, "add");
         EXPECT_EQ("cat", Find<wxListCtrl>(list).GetItemText(0, 3));
@@ -325,7 +342,40 @@ TEST_F(FilesInAndOut, ANewExportFolderFillsItself) {
         Click(list, "apply");
     });
     Manage("manage export folders");
-    EXPECT_TRUE(WaitFor([&] { return !fs::is_empty(dir_.path()); }));
+    const fs::path exported = dir_ / context().files().GetFilePath(hash).filename();
+    EXPECT_TRUE(WaitFor([&] { return fs::exists(exported) && !fs::exists(dir_ / "mine"); }));
+}
+
+TEST_F(FilesInAndOut, TheExportWindowAsksBeforeItReplacesFiles) {
+    const Hash hash = client().ImportPicture(1);
+    auto& panel =
+        *ShowInFrame<ReviewExportFilesPanel>(main_frame(), "export files", context(), std::vector{GetMedia(hash)});
+    const fs::path path = FromWx(Find<wxListCtrl>(panel).GetItemText(0, 2));
+    const fs::path second = dir_ / (path.stem().string() + " (1)" + path.extension().string());
+    Put(path.filename(), "mine");
+    wxWindow& export_button = FindControl(panel, "export");
+
+    CancelNextDialog("already exists");
+    Click(panel, "export");
+    WaitForText(panel, "cancelled");
+    EXPECT_TRUE(WaitFor([&] { return export_button.IsEnabled(); }));
+    EXPECT_FALSE(fs::exists(second));
+
+    OnNextDialog([](wxDialog& question) {
+        CheckLayout(question);
+        Screenshot(question, "export_question");
+        Click(question, "keep both");
+    });
+    Click(panel, "export");
+    WaitForText(panel, "done!");
+    EXPECT_EQ(4u, fs::file_size(path));
+    EXPECT_EQ(hash, GetHashFromPath(second));
+
+    EXPECT_TRUE(WaitFor([&] { return export_button.IsEnabled(); }));
+    AnswerNextDialog("replace");
+    Click(panel, "export");
+    WaitForText(panel, "done!");
+    EXPECT_EQ(hash, GetHashFromPath(path));
 }
 
 TEST_F(FilesInAndOut, TheExportWindowWritesWhatItShows) {
