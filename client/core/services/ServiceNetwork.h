@@ -9,10 +9,15 @@
 
 #include "client/core/jobs/JobKey.h"
 #include "foundation/base/Bytes.h"
+#include "foundation/base/Exceptions.h"
 #include "foundation/base/model/Enumerations.h"
 #include "foundation/network/bandwidth/BandwidthRules.h"
 
 namespace tarvel::client {
+
+// A service's server showed another certificate than the pinned one, so nothing was sent to it. The user accepts the
+// new one through NetworkSessionManager::ClearPinnedCertificate.
+TARVEL_EXCEPTION(CertificateChangedException, ConnectionException);
 
 // One request to the server of a service.
 struct ServiceRequest {
@@ -27,8 +32,9 @@ struct ServiceRequest {
     // Shows the request while it runs, and cancels it. Its owner deletes popup_network_job after the last request.
     JobKeyPtr popup;
 
-    bool urgent = false;  // passes over the bandwidth rules, and tries one connection only
-    bool login = false;   // needs no session
+    bool urgent = false;      // passes over the bandwidth rules, and tries one connection only
+    bool login = false;       // needs no session
+    bool repeatable = false;  // the server may get this POST twice, so it is sent again when the connection breaks
 };
 
 struct ServiceResponse {

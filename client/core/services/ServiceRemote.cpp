@@ -49,6 +49,18 @@ void ServiceRemote::DelayFutureRequests(std::string reason, std::optional<int64_
     PublishUpdated();
 }
 
+void ServiceRemote::DelayAfterError() {
+    std::optional<int64_t> duration;
+    try {
+        throw;
+    } catch (const CertificateChangedException&) {
+    } catch (const ConnectionException&) {
+        duration = SHORT_DELAY;
+    } catch (...) {
+    }
+    DelayFutureRequests(DescribeError().text, duration);
+}
+
 void ServiceRemote::CheckFunctional(Tests tests) const {
     if (!tests.external_communication) return;
     {

@@ -26,6 +26,10 @@ public:
     // delay is kept.
     void DelayFutureRequests(std::string reason, std::optional<int64_t> duration = std::nullopt);
 
+    // Does so with the text of the error that is being handled. A connection that broke may soon work again, so that
+    // delay is a short one; a changed certificate stays until the user has seen it.
+    void DelayAfterError();
+
     using Service::CheckFunctional;
     void CheckFunctional(Tests tests) const override;
 
@@ -34,6 +38,8 @@ public:
     std::vector<BandwidthGauge> GetBandwidthStringsAndGaugeTuples() const;
 
 protected:
+    static constexpr int64_t SHORT_DELAY = 300;
+
     SerialisableDictionary CollectSettings() const override REQUIRES(lock_);
     virtual int64_t GetErrorWaitPeriod() const REQUIRES(lock_);
 

@@ -77,7 +77,7 @@ ServiceAnswer ServiceRestricted::Request(QueryType method, std::string_view comm
     } catch (const ShutdownException&) {
         throw;
     } catch (const ServerBusyException&) {
-        DelayFutureRequests("server was busy", 300);
+        DelayFutureRequests("server was busy", SHORT_DELAY);
         throw;
     } catch (const SessionException&) {
         network->DropSession(GetServiceKey());
@@ -104,7 +104,7 @@ ServiceAnswer ServiceRestricted::Request(QueryType method, std::string_view comm
         if (!options.popup) DelayFutureRequests(error.what());
         throw;
     } catch (...) {
-        DelayFutureRequests(DescribeError().text);
+        DelayAfterError();
         throw;
     }
 }
@@ -119,6 +119,7 @@ ServiceAnswer ServiceRestricted::DoRequest(ServiceNetwork& network, QueryType me
     request.popup = options.popup;
     request.urgent = command != "update" && command != "metadata" && command != "file" && command != "thumbnail";
     request.login = command.empty() || command == "access_key" || command == "access_key_verification";
+    request.repeatable = method == POST && (command == "update" || command == "file");
 
     if (method == GET) {
         std::string query = repository::DumpToGETQuery(arguments);
@@ -149,6 +150,16 @@ ServiceAnswer ServiceRestricted::DoRequest(ServiceNetwork& network, QueryType me
     return ServiceAnswer(std::move(answer));
 }
 
+void ServiceRestricted::FetchAccount() {
+    auto account = Request(GET, "account").GetArguments().Get<AccountPtr>("account");
+    {
+        Lock lock(lock_);
+        account_ = std::move(account);
+        MarkDirty();
+    }
+    if (auto surroundings = GetSurroundings()) surroundings->publisher.pub(topic::notify_new_permissions);
+}
+
 void ServiceRestricted::SyncAccount(bool force) {
     if (!force && (!GetNetwork() || DaemonHold::IsHeld(DaemonHold::REPOSITORY_SYNC))) return;
 
@@ -165,13 +176,11 @@ void ServiceRestricted::SyncAccount(bool force) {
 
     std::exception_ptr failure;
     try {
-        auto account = Request(GET, "account").GetArguments().Get<AccountPtr>("account");
-        {
+        FetchAccount();
+        if (force) {
             Lock lock(lock_);
-            account_ = std::move(account);
-            if (force) ClearDelay();
+            ClearDelay();
         }
-        if (auto surroundings = GetSurroundings()) surroundings->publisher.pub(topic::notify_new_permissions);
     } catch (const ShutdownException&) {
     } catch (...) {
         failure = std::current_exception();

@@ -57,6 +57,8 @@ public:
     ServiceAnswer Request(QueryType method, std::string_view command, const SerialisableDictionary& arguments = {},
                           const ServiceRequestOptions& options = {});
 
+    // Asks the server what the account may do now. When that fails, the known account stays.
+    void FetchAccount();
     // Fetches the account when it is due. With force it does so whatever the service's state, and throws what failed.
     void SyncAccount(bool force = false);
 

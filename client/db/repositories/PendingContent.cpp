@@ -37,20 +37,22 @@ std::map<ServiceKey, std::map<ServiceInfo, int64_t>> PendingContent::Count() {
 
 // ---- uploading
 
-PendingUpload PendingContent::GetNext(const ServiceKey& service_key) {
+PendingUpload PendingContent::GetNext(const ServiceKey& service_key, const WithheldKinds& withheld) {
     ServiceId service_id = services_.GetServiceId(service_key);
     ServiceType service_type = services_.GetServiceType(service_id);
     auto update = std::make_shared<Update>();
     if (service_type == TAG_REPOSITORY) {
-        AddMappings(*update, service_id);
-        AddPairs(*update, service_id);
+        AddMappings(*update, service_id, withheld);
+        AddPairs(*update, service_id, withheld);
     } else if (service_type == FILE_REPOSITORY || service_type == IPFS) {
         if (auto hash_id =
-                db_.QueryOne<HashId>("SELECT hash_id FROM file_transfers WHERE service_id = ?;", service_id)) {
+                withheld.contains(SERVICE_INFO_NUM_PENDING_FILES)
+                    ? std::nullopt
+                    : db_.QueryOne<HashId>("SELECT hash_id FROM file_transfers WHERE service_id = ?;", service_id)) {
             return media_results_.Get({*hash_id}).at(0);
         }
         if (service_type == FILE_REPOSITORY) {
-            AddFilePetitions(*update, service_id);
+            if (!withheld.contains(SERVICE_INFO_NUM_PETITIONED_FILES)) AddFilePetitions(*update, service_id);
         } else if (auto file = db_.QueryOne<HashId, std::string>(
                        "SELECT hash_id, filename FROM file_petitions CROSS JOIN service_filenames USING (service_id, "
                        "hash_id) WHERE service_id = ?;",
@@ -63,17 +65,19 @@ PendingUpload PendingContent::GetNext(const ServiceKey& service_key) {
     return update;
 }
 
-void PendingContent::AddMappings(Update& update, ServiceId service_id) {
+void PendingContent::AddMappings(Update& update, ServiceId service_id, const WithheldKinds& withheld) {
     MappingsTableNames names = GenerateMappingsTableNames(service_id);
+    auto max_rows = [&](ServiceInfo kind) { return withheld.contains(kind) ? 0 : MAX_ROWS; };
     std::map<TagId, std::vector<HashId>> added;
-    for (auto [tag_id, hash_id] : db_.Query<TagId, HashId>(
-             fmt::format("SELECT tag_id, hash_id FROM {} ORDER BY tag_id LIMIT ?;", names.pending), MAX_ROWS)) {
+    for (auto [tag_id, hash_id] :
+         db_.Query<TagId, HashId>(fmt::format("SELECT tag_id, hash_id FROM {} ORDER BY tag_id LIMIT ?;", names.pending),
+                                  max_rows(SERVICE_INFO_NUM_PENDING_MAPPINGS))) {
         added[tag_id].push_back(hash_id);
     }
     std::map<std::pair<int64_t, TagId>, std::vector<HashId>> deleted;  // by reason and tag
     for (auto [reason_id, tag_id, hash_id] : db_.Query<int64_t, TagId, HashId>(
              fmt::format("SELECT reason_id, tag_id, hash_id FROM {} ORDER BY reason_id LIMIT ?;", names.petitioned),
-             MAX_ROWS)) {
+             max_rows(SERVICE_INFO_NUM_PETITIONED_MAPPINGS))) {
         deleted[{reason_id, tag_id}].push_back(hash_id);
     }
     auto make_content = [&](TagId tag_id, const std::vector<HashId>& hash_ids) {
@@ -90,8 +94,10 @@ void PendingContent::AddMappings(Update& update, ServiceId service_id) {
     }
 }
 
-void PendingContent::AddPairs(Update& update, ServiceId service_id) {
-    auto add = [&](ContentType type, const std::string& columns_and_table, ContentStatus status, int64_t max_rows) {
+void PendingContent::AddPairs(Update& update, ServiceId service_id, const WithheldKinds& withheld) {
+    auto add = [&](ServiceInfo kind, ContentType type, const std::string& columns_and_table, ContentStatus status,
+                   int64_t max_rows) {
+        if (withheld.contains(kind)) return;
         for (const auto& [first, second, reason_id] : db_.QueryList<TagId, TagId, int64_t>(
                  fmt::format("SELECT {} WHERE service_id = ? AND status = ? ORDER BY reason_id LIMIT ?;",
                              columns_and_table),
@@ -106,10 +112,12 @@ void PendingContent::AddPairs(Update& update, ServiceId service_id) {
     const std::string parents = "child_tag_id, parent_tag_id, reason_id FROM tag_parent_petitions";
     const std::string siblings = "bad_tag_id, good_tag_id, reason_id FROM tag_sibling_petitions";
     // A new parent is much work for the server, which adds it to all files of the child.
-    add(CONTENT_TYPE_TAG_PARENTS, parents, CONTENT_STATUS_PENDING, 1);
-    add(CONTENT_TYPE_TAG_PARENTS, parents, CONTENT_STATUS_PETITIONED, MAX_ROWS);
-    add(CONTENT_TYPE_TAG_SIBLINGS, siblings, CONTENT_STATUS_PENDING, MAX_ROWS);
-    add(CONTENT_TYPE_TAG_SIBLINGS, siblings, CONTENT_STATUS_PETITIONED, MAX_ROWS);
+    add(SERVICE_INFO_NUM_PENDING_TAG_PARENTS, CONTENT_TYPE_TAG_PARENTS, parents, CONTENT_STATUS_PENDING, 1);
+    add(SERVICE_INFO_NUM_PETITIONED_TAG_PARENTS, CONTENT_TYPE_TAG_PARENTS, parents, CONTENT_STATUS_PETITIONED,
+        MAX_ROWS);
+    add(SERVICE_INFO_NUM_PENDING_TAG_SIBLINGS, CONTENT_TYPE_TAG_SIBLINGS, siblings, CONTENT_STATUS_PENDING, MAX_ROWS);
+    add(SERVICE_INFO_NUM_PETITIONED_TAG_SIBLINGS, CONTENT_TYPE_TAG_SIBLINGS, siblings, CONTENT_STATUS_PETITIONED,
+        MAX_ROWS);
 }
 
 void PendingContent::AddFilePetitions(Update& update, ServiceId service_id) {

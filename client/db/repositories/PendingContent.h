@@ -21,7 +21,7 @@ public:
 
     // Returns the next batch of pending content, small enough for one request. It stays pending until the server
     // accepts it.
-    PendingUpload GetNext(const ServiceKey& service_key);
+    PendingUpload GetNext(const ServiceKey& service_key, const WithheldKinds& withheld);
     std::map<ServiceKey, std::map<ServiceInfo, int64_t>> Count();
 
     // Discards all pending content of the service.
@@ -30,8 +30,8 @@ public:
 private:
     using Update = repository::ClientToServerUpdate;
 
-    void AddMappings(Update& update, ServiceId service_id);
-    void AddPairs(Update& update, ServiceId service_id);
+    void AddMappings(Update& update, ServiceId service_id, const WithheldKinds& withheld);
+    void AddPairs(Update& update, ServiceId service_id, const WithheldKinds& withheld);
     void AddFilePetitions(Update& update, ServiceId service_id);
     std::vector<MappingsChanges::Mapping> GetMappings(const std::string& table);
 

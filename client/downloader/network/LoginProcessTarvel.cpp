@@ -68,7 +68,7 @@ void LoginScriptTarvel::Start(NetworkEngine& engine, const NetworkContext& conte
             service->DelayFutureRequests("Could not log in for unknown reason.");
         }
     };
-    ReportErrors(log_in, [&] { service->DelayFutureRequests(DescribeError().text); });
+    ReportErrors(log_in, [&] { service->DelayAfterError(); });
 }
 
 LoginProcessTarvel::LoginProcessTarvel(NetworkEngine& engine, NetworkContext context)

@@ -65,7 +65,8 @@ NetworkJob::NetworkJob(Contexts contexts, std::string method, std::string url, N
       second_level_domain_(ConvertDomainIntoSecondLevelDomain(domain_)),
       arguments_(std::move(arguments)),
       contexts_(std::move(contexts)),
-      creation_time_(GetNow()) {
+      creation_time_(GetNow()),
+      max_requests_(method_ == "GET" ? MAX_ATTEMPTS : 1) {
     if (method_ != "GET" && method_ != "POST") throw TarvelException(fmt::format("Unknown method \"{}\"!", method_));
 }
 
@@ -123,6 +124,11 @@ void NetworkJob::SetGalleryToken(std::string token_name) {
 void NetworkJob::OnlyTryConnectionOnce() {
     Lock lock(lock_);
     max_connection_attempts_ = 1;
+}
+
+void NetworkJob::SetRepeatable() {
+    Lock lock(lock_);
+    max_requests_ = MAX_ATTEMPTS;
 }
 
 void NetworkJob::OverrideBandwidth(std::optional<int64_t> delay) {
@@ -411,13 +417,18 @@ void NetworkJob::Start() {
 }
 
 void NetworkJob::SendWithRetries(NetworkEngine& engine) {
-    const int request_limit = method_ == "GET" ? 5 : 1;
+    int max_requests = 0, max_connection_attempts = 0;
+    {
+        Lock lock(lock_);
+        max_requests = max_requests_;
+        max_connection_attempts = max_connection_attempts_;
+    }
     for (int attempt_number = 1; !IsDone(); ++attempt_number) {
         // A server may damage what it compresses, so each further attempt asks for a plain answer.
         const bool may_be_compressed = attempt_number == 1 && !arguments_.temp_path;
         Attempt attempt(*this, engine, may_be_compressed);
         TransferResult result = attempt.Run();
-        bool is_last = attempt_number >= request_limit;
+        bool is_last = attempt_number >= max_requests;
         const int64_t pause = 10 * attempt_number;
 
         switch (result.outcome) {
@@ -449,7 +460,7 @@ void NetworkJob::SendWithRetries(NetworkEngine& engine) {
                 break;
             case TransferResult::CONNECTION_FAILED:
                 // When only a redirect's target failed, a POST has been sent, and must not be sent again.
-                if (attempt_number >= GetMaxConnectionAttempts() || (is_last && attempt.ReachedServer())) {
+                if (attempt_number >= max_connection_attempts || (is_last && attempt.ReachedServer())) {
                     Print(fmt::format("Could not connect for a request to {}: {}", domain_, result.detail));
                     throw ConnectionException("Could not connect!");
                 }
@@ -459,11 +470,6 @@ void NetworkJob::SendWithRetries(NetworkEngine& engine) {
     }
     // Unless the job is done already, this worker is being shut down. The owner must not take that for a success.
     throw ShutdownException("Application shutting down!");
-}
-
-int NetworkJob::GetMaxConnectionAttempts() const {
-    Lock lock(lock_);
-    return max_connection_attempts_;
 }
 
 void NetworkJob::WaitBeforeRetry(std::string_view reason, int64_t seconds) {

@@ -62,6 +62,7 @@ public:
     void SetForLogin(bool for_login);              // skips the bandwidth and login gates, and hides the URL's query
     void SetGalleryToken(std::string token_name);  // "download page", "subscription" or "watcher"
     void OnlyTryConnectionOnce();
+    void SetRepeatable();  // a POST is sent again like a GET: the server may get it twice without harm
 
     // ---- at any time
 
@@ -143,6 +144,7 @@ protected:
     virtual void ReportDataUsed(NetworkEngine& engine, int64_t num_bytes);
 
 private:
+    static constexpr int MAX_ATTEMPTS = 5;
     class Attempt;
 
     std::shared_ptr<NetworkEngine> GetEngine() const EXCLUDES(lock_);  // throws ShutdownException when it is gone
@@ -151,7 +153,6 @@ private:
     void WaitForBandwidth(int64_t estimate, const NetworkContext& context) REQUIRES(lock_);
     void SendWithRetries(NetworkEngine& engine);
     void WaitBeforeRetry(std::string_view reason, int64_t seconds);
-    int GetMaxConnectionAttempts() const EXCLUDES(lock_);
 
     const std::string method_;
     const std::string url_;
@@ -169,7 +170,8 @@ private:
     std::vector<FormPart> files_ GUARDED_BY(lock_);
     std::shared_ptr<const FileImportOptions> file_import_options_ GUARDED_BY(lock_);
     bool for_login_ GUARDED_BY(lock_) = false;
-    int max_connection_attempts_ GUARDED_BY(lock_) = 5;
+    int max_connection_attempts_ GUARDED_BY(lock_) = MAX_ATTEMPTS;
+    int max_requests_ GUARDED_BY(lock_);  // that reach the server
     std::optional<std::string> gallery_token_name_ GUARDED_BY(lock_);
     bool gallery_token_consumed_ GUARDED_BY(lock_) = false;
     bool bandwidth_override_ GUARDED_BY(lock_) = false;

@@ -1,14 +1,11 @@
 #pragma once
 
+#include "client/core/services/ServiceNetwork.h"
 #include "client/downloader/network/NetworkJob.h"
 
 namespace tarvel::client {
 
 class ServiceRestricted;
-
-// A service's server showed another certificate than the pinned one, so nothing was sent to it. The user accepts the
-// new one through NetworkSessionManager::ClearPinnedCertificate.
-TARVEL_EXCEPTION(CertificateChangedException, ConnectionException);
 
 // Whether a service's status or another text passes on what a CertificateChangedException said.
 bool TellsOfChangedCertificate(std::string_view text);

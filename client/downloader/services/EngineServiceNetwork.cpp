@@ -25,6 +25,7 @@ ServiceResponse EngineServiceNetwork::Request(const ServiceRequest& request) {
                                                   std::move(arguments));
     for (const auto& [name, value] : request.headers) job->AddAdditionalHeader(name, value);
     job->SetForLogin(request.login);
+    if (request.repeatable) job->SetRepeatable();
     if (request.urgent) {
         job->OverrideBandwidth();
         job->OnlyTryConnectionOnce();

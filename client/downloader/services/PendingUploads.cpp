@@ -21,6 +21,7 @@
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Text.h"
 #include "foundation/network/repository/ClientToServerUpdate.h"
 #include "foundation/runtime/threads/Publisher.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
@@ -29,11 +30,64 @@ namespace tarvel::client {
 
 namespace {
 
-int64_t CountPending(TarvelDB& db, const ServiceKey& service_key) {
-    int64_t total = 0;
+// A kind of pending content, and the right that an account needs for it.
+struct PendingKind {
+    ServiceType service_type;
+    ServiceInfo kind;
+    ContentType content_type;
+    PermissionAction needed;  // with less, the server drops the content and still reports success
+    PermissionAction final;   // with less, the content waits for a moderator
+    const char* what;         // "Your account may not …"
+};
+constexpr PendingKind PENDING_KINDS[] = {
+    {TAG_REPOSITORY, SERVICE_INFO_NUM_PENDING_MAPPINGS, CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_CREATE,
+     PERMISSION_ACTION_CREATE, "add tags to"},
+    {TAG_REPOSITORY, SERVICE_INFO_NUM_PETITIONED_MAPPINGS, CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_PETITION,
+     PERMISSION_ACTION_OVERRULE, "petition to delete tags from"},
+    {TAG_REPOSITORY, SERVICE_INFO_NUM_PENDING_TAG_SIBLINGS, CONTENT_TYPE_TAG_SIBLINGS, PERMISSION_ACTION_PETITION,
+     PERMISSION_ACTION_CREATE, "add tag siblings to"},
+    {TAG_REPOSITORY, SERVICE_INFO_NUM_PETITIONED_TAG_SIBLINGS, CONTENT_TYPE_TAG_SIBLINGS, PERMISSION_ACTION_PETITION,
+     PERMISSION_ACTION_OVERRULE, "petition to delete tag siblings from"},
+    {TAG_REPOSITORY, SERVICE_INFO_NUM_PENDING_TAG_PARENTS, CONTENT_TYPE_TAG_PARENTS, PERMISSION_ACTION_PETITION,
+     PERMISSION_ACTION_CREATE, "add tag parents to"},
+    {TAG_REPOSITORY, SERVICE_INFO_NUM_PETITIONED_TAG_PARENTS, CONTENT_TYPE_TAG_PARENTS, PERMISSION_ACTION_PETITION,
+     PERMISSION_ACTION_OVERRULE, "petition to delete tag parents from"},
+    {FILE_REPOSITORY, SERVICE_INFO_NUM_PENDING_FILES, CONTENT_TYPE_FILES, PERMISSION_ACTION_CREATE,
+     PERMISSION_ACTION_CREATE, "add files to"},
+    {FILE_REPOSITORY, SERVICE_INFO_NUM_PETITIONED_FILES, CONTENT_TYPE_FILES, PERMISSION_ACTION_PETITION,
+     PERMISSION_ACTION_OVERRULE, "petition to delete files from"},
+};
+
+// What an upload will send, by the rights that the account has now.
+struct UploadPlan {
+    WithheldKinds withheld;
+    int64_t num_to_send = 0;
+    bool needs_moderator = false;
+    std::vector<std::string> refusals;  // one sentence for each kind that is there and stays
+};
+
+UploadPlan PlanUpload(TarvelDB& db, const Service& service) {
+    UploadPlan plan;
     auto nums_pending = db.Read(action::nums_pending);
-    for (const auto& [info, count] : nums_pending[service_key]) total += count;
-    return total;
+    auto& counts = nums_pending[service.GetServiceKey()];
+    const auto* restricted = dynamic_cast<const ServiceRestricted*>(&service);
+    const bool knows_rights = restricted && restricted->GetAccount()->IsFunctional();
+    for (const PendingKind& kind : PENDING_KINDS) {
+        if (kind.service_type != service.GetServiceType() || !knows_rights) continue;
+        const bool has_any = counts[kind.kind] > 0;
+        if (!restricted->HasPermission(kind.content_type, kind.needed)) {
+            plan.withheld.insert(kind.kind);
+            counts.erase(kind.kind);
+            if (has_any) {
+                plan.refusals.push_back(
+                    fmt::format("Your account may not {} {}. They stay pending.", kind.what, service.GetName()));
+            }
+        } else if (has_any && !restricted->HasPermission(kind.content_type, kind.final)) {
+            plan.needs_moderator = true;
+        }
+    }
+    for (const auto& [kind, count] : counts) plan.num_to_send += count;
+    return plan;
 }
 
 // The first 64 hexadecimal digits in a row.
@@ -74,16 +128,16 @@ void UploadToIPFS(IPFSDaemon& daemon, const PendingUpload& piece) {
 }
 
 // Returns false when the user cancelled.
-bool UploadAll(const ImportContext& client, const ServicePtr& service, const JobKeyPtr& job_key) {
+bool UploadAll(const ImportContext& client, const ServicePtr& service, const UploadPlan& plan,
+               const JobKeyPtr& job_key) {
     const ServiceKey& service_key = service->GetServiceKey();
     std::optional<IPFSDaemon> daemon;
     if (service->GetServiceType() == IPFS) daemon.emplace(client, service).ShowRequestsIn(job_key);
 
-    const int64_t initial = CountPending(client.db, service_key);
-    for (PendingUpload piece;
-         !std::holds_alternative<std::monostate>(piece = client.db.Read(action::pending, service_key));) {
-        const int64_t remaining = CountPending(client.db, service_key);
-        const int64_t total = std::max(initial, remaining);  // the user may pend more meanwhile
+    for (PendingUpload piece; !std::holds_alternative<std::monostate>(
+             piece = client.db.Read(action::pending, service_key, plan.withheld));) {
+        const int64_t remaining = PlanUpload(client.db, *service).num_to_send;
+        const int64_t total = std::max(plan.num_to_send, remaining);  // the user may pend more meanwhile
         job_key->SetVariable(popup_text_1, fmt::format("uploading to {}: {}", service->GetName(),
                                                        ConvertValueRangeToPrettyString(total - remaining, total)));
         job_key->SetVariable(popup_gauge_1, {total - remaining, total});
@@ -114,8 +168,13 @@ void CheckCanUploadPending(const ImportContext& client, RepositorySync& sync, co
     service->CheckFunctional({.bandwidth = false});  // the server checks that of an account
     if (is_repository && !sync.IsMostlyCaughtUp(service_key)) {
         throw VetoException(
-            "Repository processing is not caught up--please process more before you upload new content.");
+            "Repository processing is not caught up--please process more before you upload new content. You can do so "
+            "with \"process now\" under services->review services->remote.");
     }
+    if (!is_repository) return;
+    dynamic_cast<ServiceRestricted&>(*service).FetchAccount();
+    const UploadPlan plan = PlanUpload(client.db, *service);
+    if (plan.num_to_send == 0 && !plan.refusals.empty()) throw VetoException(JoinTexts(plan.refusals, "\n"));
 }
 
 void THREADUploadPending(const ImportContext& client, const ServiceKey& service_key) {
@@ -133,17 +192,21 @@ void THREADUploadPending(const ImportContext& client, const ServiceKey& service_
         job_key->DeleteVariable(popup_network_job);
     });
     try {
+        const UploadPlan plan = PlanUpload(client.db, *service);
         bool complete = false;
         try {
-            complete = UploadAll(client, service, job_key);
+            complete = UploadAll(client, service, plan, job_key);
         } catch (const CancelledException&) {
             // Not only the user cancels requests: the network engine does so when it cannot log in to the service.
             if (!job_key->IsCancelled()) throw;
         }
-        job_key->SetVariable(popup_text_1, complete ? "upload done!" : "cancelled");
+        std::string text = complete ? "upload done!" : "cancelled";
+        if (complete && plan.needs_moderator) text += " Petitions now wait for a moderator.";
+        for (const std::string& refusal : plan.refusals) text += "\n" + refusal;
+        job_key->SetVariable(popup_text_1, text);
         Print(job_key->ToString());
         job_key->Finish();
-        job_key->Delete(5);
+        if (plan.refusals.empty()) job_key->Delete(5);
     } catch (const ShutdownException&) {
         throw;
     } catch (const ServerBusyException&) {

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <variant>
 #include <vector>
@@ -50,6 +51,9 @@ struct UnpinRequest {
 using PendingUpload = std::variant<std::monostate, std::shared_ptr<repository::ClientToServerUpdate>,
                                    std::shared_ptr<MediaResult>, UnpinRequest>;
 
+// The kinds of pending content that are not to be sent, named by their counts in nums_pending.
+using WithheldKinds = std::set<ServiceInfo>;
+
 namespace action {
 
 inline constexpr WriteAction<void(ServiceKey, std::shared_ptr<const repository::Metadata> slice)>
@@ -75,7 +79,7 @@ inline constexpr WriteAction<int64_t(ServiceKey, Hash, std::shared_ptr<Repositor
 inline constexpr WriteAction<void(ServiceKey, FileMaintenanceJobType)> schedule_repository_update_file_maintenance{
     "schedule_repository_update_file_maintenance"};
 inline constexpr WriteAction<void(ServicePtr)> reset_repository{"reset_repository"};
-inline constexpr ReadAction<PendingUpload(ServiceKey)> pending{"pending"};
+inline constexpr ReadAction<PendingUpload(ServiceKey, WithheldKinds)> pending{"pending"};
 
 }  // namespace action
 }  // namespace tarvel::client

@@ -219,7 +219,10 @@ TEST_F(RemoteServices, WaitAfterErrors) {
 
     network.FailWith<ConnectionException>("no route");
     EXPECT_THROW(service->Request(GET, "update"), ConnectionException);
-    EXPECT_THAT(get_status(), HasSubstr("no route - next request in 1 day"));
+    EXPECT_EQ(get_status(), "no route - next request in 5 minutes");
+    network.FailWith<CertificateChangedException>("another certificate");
+    EXPECT_THROW(service->Request(GET, "update"), ConnectionException);
+    EXPECT_THAT(get_status(), HasSubstr("another certificate - next request in 1 day"));
     clock.Advance(100'001);
 
     network.FailWith<ShutdownException>();

@@ -164,7 +164,7 @@ TEST_F(TagQueries, HandsOutPendingContentPieceByPiece) {
     ServiceKey tags = AddService(TAG_REPOSITORY, "shared tags");
     ServiceKey files = AddService(FILE_REPOSITORY, "shared files");
     AddFiles(1, 150);
-    EXPECT_TRUE(std::holds_alternative<std::monostate>(db_->Read(action::pending, tags)));
+    EXPECT_TRUE(std::holds_alternative<std::monostate>(db_->Read(action::pending, tags, {})));
     Tag("blue", 1, 150, CONTENT_UPDATE_PEND, tags);
     for (const char* child : {"a", "b", "c"}) {
         Change(tags, CONTENT_TYPE_TAG_PARENTS, CONTENT_UPDATE_PEND, TagPairRow{child, "parent"}, "because");
@@ -177,7 +177,7 @@ TEST_F(TagQueries, HandsOutPendingContentPieceByPiece) {
     EXPECT_EQ(3, counts[tags][SERVICE_INFO_NUM_PENDING_TAG_PARENTS]);
     EXPECT_EQ(1, counts[files][SERVICE_INFO_NUM_PENDING_FILES]);
 
-    PendingUpload next = db_->Read(action::pending, tags);
+    PendingUpload next = db_->Read(action::pending, tags, {});
     auto update = std::get<std::shared_ptr<repository::ClientToServerUpdate>>(next);
     EXPECT_EQ(100u, update->GetHashes().size());
     EXPECT_EQ(1u, update->GetContentDataIterator(CONTENT_TYPE_TAG_PARENTS, CONTENT_UPDATE_PEND).size());
@@ -185,7 +185,13 @@ TEST_F(TagQueries, HandsOutPendingContentPieceByPiece) {
     ASSERT_EQ(3u, siblings.size());
     EXPECT_EQ("because", siblings[0].second);
 
-    next = db_->Read(action::pending, files);
+    next = db_->Read(action::pending, tags, {SERVICE_INFO_NUM_PENDING_MAPPINGS, SERVICE_INFO_NUM_PENDING_TAG_SIBLINGS});
+    update = std::get<std::shared_ptr<repository::ClientToServerUpdate>>(next);
+    EXPECT_TRUE(update->GetHashes().empty());
+    EXPECT_EQ(1u, update->GetContentDataIterator(CONTENT_TYPE_TAG_PARENTS, CONTENT_UPDATE_PEND).size());
+    EXPECT_TRUE(update->GetContentDataIterator(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_PEND).empty());
+
+    next = db_->Read(action::pending, files, {});
     EXPECT_EQ(MakeHash(7), std::get<MediaResultPtr>(next)->GetHash());
 }
 
@@ -197,11 +203,11 @@ TEST_F(TagQueries, AnUploadThatChangesNothingIsNotHandedOutAgain) {
     Change(files, CONTENT_TYPE_FILES, CONTENT_UPDATE_ADD, uploaded);
     Change(files, CONTENT_TYPE_FILES, CONTENT_UPDATE_PEND, Hashes{MakeHash(1)});
     Change(files, CONTENT_TYPE_FILES, CONTENT_UPDATE_ADD, uploaded);
-    EXPECT_FALSE(std::holds_alternative<MediaResultPtr>(db_->Read(action::pending, files)));
+    EXPECT_FALSE(std::holds_alternative<MediaResultPtr>(db_->Read(action::pending, files, {})));
 
     Change(files, CONTENT_TYPE_FILES, CONTENT_UPDATE_PETITION, Hashes{MakeHash(2)}, "because");
     Change(files, CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{MakeHash(2)});
-    EXPECT_TRUE(std::holds_alternative<std::monostate>(db_->Read(action::pending, files)));
+    EXPECT_TRUE(std::holds_alternative<std::monostate>(db_->Read(action::pending, files, {})));
 }
 
 }  // namespace tarvel::client

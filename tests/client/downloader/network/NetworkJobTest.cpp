@@ -179,6 +179,11 @@ TEST_F(Job, RetriesAGetFromTheStartButNeverAPost) {
         server_.ClearRequests();  // a connection is open now, which the library would resend on
         EXPECT_EQ(Finish(Make(server_.GetURL("/"), "POST")), error);
         EXPECT_EQ(server_.CountRequests(), 1);
+
+        auto repeatable = Make(server_.GetURL("/good"), "POST", {.body = "a"});
+        repeatable->SetRepeatable();
+        server_.Alter("/good", [&](WebAnswer& good) { good = answer; }, 1);
+        EXPECT_EQ(Finish(repeatable), "whole");
     }
 }
 
