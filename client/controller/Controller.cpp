@@ -78,9 +78,9 @@ Controller::Controller(std::filesystem::path db_dir, ClientGUI& gui)
       gui_(gui),
       gui_thread_(gui),
       services_manager_(std::make_shared<ServicesManager>(publisher())),
-      tag_censorship_manager_(std::make_shared<TagCensorshipManager>(publisher())),
       tag_siblings_manager_(std::make_shared<TagSiblingsManager>(publisher(), schedulers(), *services_manager_)),
       tag_parents_manager_(std::make_shared<TagParentsManager>(publisher(), schedulers(), *tag_siblings_manager_)),
+      tag_censorship_manager_(std::make_shared<TagCensorshipManager>(publisher(), *tag_siblings_manager_)),
       database_host_(
           {*this, gui_, gui_thread_, new_options_, legacy_options_, *tag_siblings_manager_, *tag_censorship_manager_}),
       idle_(publisher(), legacy_options_, [this] { return GetLastUserAction(); }),

@@ -201,9 +201,9 @@ private:
     ClientOptions new_options_;  // those in force, also while they are still the defaults
     LegacyOptionsSnapshot legacy_options_{std::make_shared<LegacyOptions>()};
     const std::shared_ptr<ServicesManager> services_manager_;
-    const std::shared_ptr<TagCensorshipManager> tag_censorship_manager_;
     const std::shared_ptr<TagSiblingsManager> tag_siblings_manager_;
     const std::shared_ptr<TagParentsManager> tag_parents_manager_;
+    const std::shared_ptr<TagCensorshipManager> tag_censorship_manager_;
     DatabaseHost database_host_;
     IdleState idle_;
     PageKeys page_keys_;

@@ -232,7 +232,13 @@ void DB::ManageDBError(JobDatabase& job, std::exception_ptr error) {
             "install_dir/db.");
     }
     if (!job.IsSynchronous()) {
-        ShowException(error);
+        try {
+            std::rethrow_exception(error);
+        } catch (const CancelledException& cancelled) {  // the user knows where it came from
+            ShowText(cancelled.what());
+        } catch (...) {
+            ShowException(error);
+        }
         return;
     }
     try {

@@ -100,7 +100,7 @@ protected:
     MediaResults media_results_{tools_, inbox_};
     FileImports imports_{tools_, inbox_, perceptual_hashes_, files_, media_results_};
     FileFolders folders_{connection_, [this](const std::string& text) { DisplayCatastrophicError(text); }};
-    TagPairs tag_pairs_{tools_, mappings_};
+    TagPairs tag_pairs_{tools_, mappings_, publisher_};
     ContentUpdates content_updates_{tools_, directories_, mappings_, inbox_, files_, tag_pairs_};
     StoredObjects objects_{connection_, client_};
     OlderRecords older_records_{tools_, publisher_};

@@ -4,6 +4,7 @@
 
 #include "client/core/ClientConstants.h"
 #include "client/core/Topics.h"
+#include "client/core/tag_rules/TagSiblingsManager.h"
 #include "foundation/base/text/Tags.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/Publisher.h"
@@ -14,17 +15,25 @@ namespace tarvel::client {
 // What holds for the tags of one service.
 class TagCensorshipManager::Rules {
 public:
-    Rules(const ServiceKeysToRules& rules, const ServiceKey& service_key) {
+    Rules(const ServiceKeysToRules& rules, const TagSiblingsManager& siblings, const ServiceKey& service_key) {
         auto add = [&](const ServiceKey& key) {
             auto found = rules.find(key);
             return found == rules.end() ? nullptr : &found->second;
         };
         of_all_ = add(COMBINED_TAG_SERVICE_KEY);
         if (service_key != COMBINED_TAG_SERVICE_KEY) own_ = add(service_key);
+        if (AllowEverything()) return;
+        siblings_ = {siblings.GetGroups(service_key), siblings.GetGroups(COMBINED_TAG_SERVICE_KEY)};
     }
 
     bool AllowEverything() const { return !of_all_ && !own_; }
-    bool TagOK(std::string_view tag) const { return Allows(of_all_, tag) && Allows(own_, tag); }
+    bool NameOK(std::string_view tag) const { return Allows(of_all_, tag) && Allows(own_, tag); }
+    bool TagOK(std::string_view tag) const {
+        return NameOK(tag) && std::ranges::all_of(siblings_, [&](const auto& groups) {
+                   const TagText* ideal = groups->FindIdeal(tag);
+                   return !ideal || NameOK(*ideal);
+               });
+    }
 
     TagSet Filter(const TagSet& tags) const {
         if (AllowEverything()) return tags;
@@ -40,6 +49,7 @@ private:
 
     const TagCensorshipRule* of_all_ = nullptr;
     const TagCensorshipRule* own_ = nullptr;
+    std::vector<std::shared_ptr<const SiblingGroups>> siblings_;
 };
 
 void TagCensorshipManager::Refresh(TarvelDB& db, SerialQueue* queue) {
@@ -50,6 +60,9 @@ void TagCensorshipManager::Refresh(TarvelDB& db, SerialQueue* queue) {
                 self->RefreshData();
                 self->publisher_.pub(topic::notify_new_force_refresh_tags_data);
             });
+        });
+        publisher_.sub(topic::notify_new_siblings_gui, weak_from_this(), [this] {
+            if (!rules_.Load()->empty()) publisher_.pub(topic::notify_new_force_refresh_tags_data);
         });
     }
     RefreshData();
@@ -73,22 +86,22 @@ TagCensorshipRule TagCensorshipManager::GetInfo(const ServiceKey& service_key) c
 
 bool TagCensorshipManager::TagOK(const ServiceKey& service_key, std::string_view tag) const {
     auto rules = rules_.Load();
-    return Rules(*rules, service_key).TagOK(tag);
+    return Rules(*rules, siblings_, service_key).TagOK(tag);
 }
 
 TagSet TagCensorshipManager::FilterTags(const ServiceKey& service_key, const TagSet& tags) const {
     auto rules = rules_.Load();
-    return Rules(*rules, service_key).Filter(tags);
+    return Rules(*rules, siblings_, service_key).Filter(tags);
 }
 
 StatusesToPairs TagCensorshipManager::FilterStatusesToPairs(const ServiceKey& service_key,
                                                             StatusesToPairs statuses_to_pairs) const {
     auto all_rules = rules_.Load();
-    Rules rules(*all_rules, service_key);
+    Rules rules(*all_rules, siblings_, service_key);
     if (rules.AllowEverything()) return statuses_to_pairs;
     for (auto& [status, pairs] : statuses_to_pairs) {
         std::erase_if(pairs,
-                      [&](const TagPair& pair) { return !rules.TagOK(pair.first) || !rules.TagOK(pair.second); });
+                      [&](const TagPair& pair) { return !rules.NameOK(pair.first) || !rules.NameOK(pair.second); });
     }
     return statuses_to_pairs;
 }
@@ -97,7 +110,7 @@ void TagCensorshipManager::FilterServiceKeysToStatusesToTags(std::map<ServiceKey
     auto all_rules = rules_.Load();
     if (all_rules->empty()) return;
     for (auto& [service_key, statuses_to_tags] : tags) {
-        Rules rules(*all_rules, service_key);
+        Rules rules(*all_rules, siblings_, service_key);
         if (rules.AllowEverything()) continue;
         for (TagSet& of_status : statuses_to_tags.tags) of_status = rules.Filter(of_status);
     }

@@ -20,11 +20,15 @@ class TarvelDB;
 
 namespace tarvel::client {
 
+class TagSiblingsManager;
+
 // Filters out the tags that the user has hidden on each tag service. The rules of "all known tags" hold for every
 // service, in addition to its own. Owned by the controller. Thread-safe; queries never wait for a refresh.
 class TagCensorshipManager : public std::enable_shared_from_this<TagCensorshipManager> {
 public:
-    explicit TagCensorshipManager(Publisher& publisher) : publisher_(publisher) {}
+    // The siblings must outlive this object.
+    TagCensorshipManager(Publisher& publisher, const TagSiblingsManager& siblings)
+        : publisher_(publisher), siblings_(siblings) {}
 
     // Reads the rules. From the first call on they are read again at each change, and the tags of all live media
     // results are refreshed then, so the database must outlive the publisher's last message. Not for the database's
@@ -34,9 +38,10 @@ public:
 
     TagCensorshipRule GetInfo(const ServiceKey& service_key) const;  // an empty blacklist when there is none
 
+    // A tag passes if its ideal siblings do as well, on the service and on all of them: it is shown as one of those.
     bool TagOK(const ServiceKey& service_key, std::string_view tag) const;
     TagSet FilterTags(const ServiceKey& service_key, const TagSet& tags) const;
-    // Keeps the pairs of which both tags pass.
+    // Keeps the pairs of which both tags pass, whatever their siblings are.
     StatusesToPairs FilterStatusesToPairs(const ServiceKey& service_key, StatusesToPairs statuses_to_pairs) const;
     // Each service's tags by its own rules.
     void FilterServiceKeysToStatusesToTags(std::map<ServiceKey, StatusesToTags>& tags) const;
@@ -45,6 +50,7 @@ private:
     class Rules;
 
     Publisher& publisher_;
+    const TagSiblingsManager& siblings_;
     std::atomic<TarvelDB*> db_{nullptr};
     Mutex refresh_lock_;  // one refresh at a time, so that the newest stays. The database's thread never takes it
 

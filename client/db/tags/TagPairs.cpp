@@ -2,14 +2,17 @@
 
 #include <algorithm>
 #include <iterator>
+#include <unordered_map>
 
 #include <fmt/format.h>
 
 #include "client/core/ClientConstants.h"
 #include "client/core/Topics.h"
 #include "client/core/tag_rules/TagCensorshipManager.h"
+#include "client/db/common/LongJobMessage.h"
 #include "client/db/common/Publications.h"
 #include "client/db/common/ScratchFiles.h"
+#include "foundation/base/Globals.h"
 #include "foundation/runtime/database/SqliteYaml.h"
 
 namespace tarvel::client {
@@ -75,7 +78,7 @@ void TagPairs::Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pai
     }
     std::set<TagId> tag_ids;
     for (const auto& [first, second] : pairs) tag_ids.insert(first);
-    for (TagId tag_id : tag_ids) FillInParents(service_id, tag_id, make_content_updates);
+    FillInParents(service_id, tag_ids, make_content_updates);
 }
 
 void TagPairs::Delete(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs) {
@@ -145,24 +148,62 @@ std::vector<TagId> TagPairs::GetCurrentSiblings(TagId tag_id) {
     return siblings;
 }
 
-void TagPairs::FillInParents(ServiceId service_id, TagId tag_id, bool make_content_updates) {
-    std::set<TagId> group = Follow({tag_id}, [this](TagId other) { return GetCurrentSiblings(other); });
-    group.insert(tag_id);
-    const std::set<TagId> parents =
-        Follow({group.begin(), group.end()}, [this](TagId child) { return GetCurrentPartners(PARENTS, child); });
-    if (parents.empty()) return;
+void TagPairs::FillInParents(ServiceId service_id, const std::set<TagId>& tag_ids, bool make_content_updates) {
+    std::optional<LongJobMessage> message;  // a repository's updates come in small pieces, under a popup of their own
+    if (make_content_updates) message.emplace(publisher_, nullptr, "adding tag siblings and parents", std::nullopt);
+    auto check_cancelled = [&] {
+        // At the client's end it goes on: the user has asked for these pairs.
+        if (message && message->ShouldStop() && !TG::program_is_shutting_down) {
+            throw CancelledException("You cancelled the adding of tag siblings and parents, so none was added.");
+        }
+    };
+    std::vector<Family> families;
+    std::unordered_map<TagId, size_t> families_of_tags;
+    for (TagId tag_id : tag_ids) {
+        if (families_of_tags.contains(tag_id)) continue;
+        check_cancelled();
+        Family family{Follow({tag_id}, [this](TagId other) { return GetCurrentSiblings(other); }), {}};
+        family.tags.insert(tag_id);
+        for (TagId member : family.tags) families_of_tags[member] = families.size();
+        family.parents = Follow({family.tags.begin(), family.tags.end()},
+                                [this](TagId child) { return GetCurrentPartners(PARENTS, child); });
+        families.push_back(std::move(family));
+    }
 
+    std::set<size_t> waiting;
+    for (size_t i = 0; i < families.size(); ++i) waiting.insert(i);
+    while (!waiting.empty()) {
+        check_cancelled();
+        if (message) message->Show("", std::ssize(families) - std::ssize(waiting), std::ssize(families));
+        const Family& family = families[waiting.extract(waiting.begin()).value()];
+        for (TagId parent : AddParents(service_id, family, make_content_updates)) {
+            // More files have a tag of that family now, so they get its parents as well.
+            if (auto found = families_of_tags.find(parent); found != families_of_tags.end()) {
+                waiting.insert(found->second);
+            }
+        }
+    }
+}
+
+std::vector<TagId> TagPairs::AddParents(ServiceId service_id, const Family& family, bool make_content_updates) {
+    if (family.parents.empty()) return {};
     const std::string current = GenerateMappingsTableNames(service_id).current;
-    FillScratchFiles(
-        db_, db_.SelectFromList<HashId>(fmt::format("SELECT hash_id FROM {} WHERE tag_id IN {{}};", current), group));
+    FillScratchFiles(db_, db_.SelectFromList<HashId>(
+                              fmt::format("SELECT hash_id FROM {} WHERE tag_id IN {{}};", current), family.tags));
     const std::string select_lacking = fmt::format(
         "SELECT hash_id FROM mem.scratch_files AS files WHERE NOT EXISTS (SELECT 1 FROM {} AS other WHERE other.tag_id "
         "= ? AND other.hash_id = files.hash_id);",
         current);
     MappingsChanges changes;
-    for (TagId parent : parents) changes.add.push_back({parent, db_.QueryList<HashId>(select_lacking, parent)});
+    std::vector<TagId> added;
+    for (TagId parent : family.parents) {
+        std::vector<HashId> hash_ids = db_.QueryList<HashId>(select_lacking, parent);
+        if (hash_ids.empty()) continue;
+        changes.add.push_back({parent, std::move(hash_ids)});
+        added.push_back(parent);
+    }
     mappings_.UpdateMappings(service_id, changes);
-    if (!make_content_updates) return;
+    if (!make_content_updates || added.empty()) return added;
     std::vector<ContentUpdate> updates;
     for (const auto& [parent, hash_ids] : changes.add) {
         std::vector<Hash> hashes = definitions_.GetHashes(hash_ids);
@@ -172,6 +213,7 @@ void TagPairs::FillInParents(ServiceId service_id, TagId tag_id, bool make_conte
     pub_content_updates_after_commit(
         after_job_, std::make_shared<const ServiceKeysToContentUpdates>(
                         ServiceKeysToContentUpdates{{services_.GetServiceKey(service_id), std::move(updates)}}));
+    return added;
 }
 
 // Each key stroke in a tag box asks this for thousands of tags, and the table has no index of good tags.
@@ -216,13 +258,21 @@ std::set<TagId> TagPairs::GetSiblings(ServiceId service_id, const std::vector<Ta
 // ---- reading
 
 ServiceKeysToStatusesToPairs TagPairs::GetPairs(Kind kind, const std::optional<ServiceKey>& service_key) {
-    if (service_key) return {{*service_key, GetPairsOf(kind, services_.GetServiceId(*service_key))}};
+    const TagCensorshipManager* censorship = client_.GetTagCensorship();
+    auto get_allowed = [&](ServiceId service_id) {
+        StatusesToPairs pairs = GetPairsOf(kind, service_id);
+        return censorship ? censorship->FilterStatusesToPairs(services_.GetServiceKey(service_id), std::move(pairs))
+                          : pairs;
+    };
+    if (service_key) return {{*service_key, get_allowed(services_.GetServiceId(*service_key))}};
     ServiceKeysToStatusesToPairs result;
     const PairTable& table = GetTable(kind);
     for (ServiceId service_id : db_.QueryList<ServiceId>(
              fmt::format("SELECT service_id FROM {} UNION SELECT service_id FROM {};", table.pairs, table.petitions))) {
         if (services_.HasService(service_id)) {
-            result.emplace(services_.GetServiceKey(service_id), GetPairsOf(kind, service_id));
+            // Censorship itself has to know which tags are shown as a hidden one.
+            result.emplace(services_.GetServiceKey(service_id),
+                           kind == SIBLINGS ? GetPairsOf(kind, service_id) : get_allowed(service_id));
             continue;
         }
         for (const std::string& name : {table.pairs, table.petitions}) {
@@ -247,9 +297,7 @@ StatusesToPairs TagPairs::GetPairsOf(Kind kind, ServiceId service_id) {
     for (size_t i = 0; i < rows.size(); ++i) {
         result[std::get<ContentStatus>(rows[i])].emplace(tags[2 * i].str(), tags[2 * i + 1].str());
     }
-    const TagCensorshipManager* censorship = client_.GetTagCensorship();
-    return censorship ? censorship->FilterStatusesToPairs(services_.GetServiceKey(service_id), std::move(result))
-                      : result;
+    return result;
 }
 
 // ---- hidden tags

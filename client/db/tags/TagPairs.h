@@ -21,13 +21,15 @@ public:
     enum Kind { SIBLINGS, PARENTS };
     using Pair = std::pair<TagId, TagId>;  // bad and good; child and parent
 
-    TagPairs(const FamilyTools& tools, Mappings& mappings) : FamilyTools(tools), mappings_(mappings) {}
+    TagPairs(const FamilyTools& tools, Mappings& mappings, Publisher& publisher)
+        : FamilyTools(tools), mappings_(mappings), publisher_(publisher) {}
 
     void ServeActions(ActionHandlers& actions);
     void ForgetCached();  // after a rollback
 
     // A new good tag replaces the one that a bad tag had. Files with one of the new bad tags or children get all
-    // parents that they lack now. With content updates, views are told.
+    // parents that they lack now. With content updates, views are told, and the user may cancel a long job in its popup,
+    // which throws CancelledException.
     void Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs, bool make_content_updates = false);
     // Deleting a pair does not remove the parent tags that files received through it.
     void Delete(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs);
@@ -50,7 +52,13 @@ private:
     // directions.
     std::vector<TagId> GetCurrentPartners(Kind kind, TagId first);
     std::vector<TagId> GetCurrentSiblings(TagId tag_id);
-    void FillInParents(ServiceId service_id, TagId tag_id, bool make_content_updates);
+    // A tag with all its siblings, and all parents of any of them.
+    struct Family {
+        std::set<TagId> tags, parents;
+    };
+    void FillInParents(ServiceId service_id, const std::set<TagId>& tag_ids, bool make_content_updates);
+    // Returns the parents that some file lacked.
+    std::vector<TagId> AddParents(ServiceId service_id, const Family& family, bool make_content_updates);
 
     ServiceKeysToStatusesToPairs GetPairs(Kind kind, const std::optional<ServiceKey>& service_key);
     StatusesToPairs GetPairsOf(Kind kind, ServiceId service_id);
@@ -59,6 +67,7 @@ private:
     void SetCensorship(const std::vector<TagCensorshipRule>& rules);
 
     Mappings& mappings_;
+    Publisher& publisher_;
     std::map<ServiceId, Links> sibling_links_;  // those that were asked for
     std::vector<ServiceId> linked_services_;    // which there were then
     // This replaces an index on the good tag. It holds all current siblings, and possibly some stale ones.

@@ -193,7 +193,7 @@ protected:
     std::shared_ptr<TagSiblingsManager> siblings =
         std::make_shared<TagSiblingsManager>(publisher, schedulers, services);
     std::shared_ptr<TagParentsManager> parents = std::make_shared<TagParentsManager>(publisher, schedulers, *siblings);
-    std::shared_ptr<TagCensorshipManager> censorship = std::make_shared<TagCensorshipManager>(publisher);
+    std::shared_ptr<TagCensorshipManager> censorship = std::make_shared<TagCensorshipManager>(publisher, *siblings);
 };
 
 TEST_F(TagManagers, ABurstOfChangesIsReadOnce) {
@@ -309,6 +309,11 @@ TEST_F(TagManagers, CensorshipHidesWhatTheRulesSay) {
     EXPECT_EQ(censorship->FilterTags(B, tags), TagSet({"creator:me"}));
     EXPECT_EQ(censorship->FilterTags(REPOSITORY, tags), TagSet());
     EXPECT_EQ(censorship->FilterTags(OTHER_REPOSITORY, tags), TagSet({"spoiler", "blue", "eyes:blue", "creator:me"}));
+    db.siblings = OnRepository({{"azure", "blue"}, {"blue", "spoiler:sky"}});
+    siblings->Refresh(db);
+    EXPECT_EQ(censorship->FilterTags(A, {"azure", "blue", "red"}), TagSet({"red"})) << "it would be shown as the other";
+    db.siblings = {};
+    siblings->Refresh(db);
     EXPECT_EQ(censorship->GetInfo(OTHER_REPOSITORY), (TagCensorshipRule{OTHER_REPOSITORY, true, {}}));
     EXPECT_EQ(censorship->FilterStatusesToPairs(
                   A, {{CONTENT_STATUS_CURRENT, {{"a", "b"}, {"a", "blue"}, {"spoiler:a", "b"}}}}),

@@ -58,7 +58,7 @@ protected:
         std::make_shared<TagSiblingsManager>(publisher_, schedulers_, *services_);
     std::shared_ptr<TagParentsManager> parents_ =
         std::make_shared<TagParentsManager>(publisher_, schedulers_, *siblings_);
-    std::shared_ptr<TagCensorshipManager> censorship_ = std::make_shared<TagCensorshipManager>(publisher_);
+    std::shared_ptr<TagCensorshipManager> censorship_ = std::make_shared<TagCensorshipManager>(publisher_, *siblings_);
 };
 
 TEST_F(TagManagersTest, FollowTheDatabase) {
@@ -78,6 +78,25 @@ TEST_F(TagManagersTest, FollowTheDatabase) {
     db_->WriteSynchronous(action::write_tag_censorship, {{DEFAULT_LOCAL_TAG_SERVICE_KEY, true, {"old"}}});
     publisher_.Process();
     EXPECT_FALSE(censorship_->TagOK(DEFAULT_LOCAL_TAG_SERVICE_KEY, "old"));
+}
+
+TEST_F(TagManagersTest, ATagThatIsShownAsAHiddenOneIsHidden) {
+    AddFiles(1, 1);
+    for (const char* tag : {"old", "other"}) {
+        Change(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{tag, {MakeHash(1)}});
+    }
+    auto get_tags = [&] {
+        const auto media = db_->Read(action::media_results, {MakeHash(1)}, false).at(0);
+        return media->GetTagsManager()->GetCurrent(DEFAULT_LOCAL_TAG_SERVICE_KEY);
+    };
+    db_->WriteSynchronous(action::write_tag_censorship, {{COMBINED_TAG_SERVICE_KEY, true, {"new"}}});
+    publisher_.Process();
+    EXPECT_EQ(get_tags(), TagSet({"old", "other"}));
+
+    Change(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_ADD, TagPairRow{"old", "new"});
+    siblings_->RefreshIfDirty();
+    publisher_.Process();  // the records in use follow
+    EXPECT_EQ(get_tags(), TagSet({"other"}));
 }
 
 TEST_F(TagManagersTest, AreAskedBySearchesAndSuggestions) {

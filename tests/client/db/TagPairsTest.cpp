@@ -51,6 +51,12 @@ TEST_F(TagPairsTest, FilesGetAllParentsOfTheirTags) {
     EXPECT_EQ(2, Ask<int>(count, "animal"));
     Change({Parent(CONTENT_UPDATE_DELETE, "cat", "feline")});
     EXPECT_EQ(2, Ask<int>(count, "feline"));
+
+    // A parent that a file gets brings its siblings' parents along, in whatever order the pairs come.
+    Change({Sibling(CONTENT_UPDATE_ADD, "bird", "birds")});
+    Change({{CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"owl", {MakeHash(4)}}}});
+    Change({Parent(CONTENT_UPDATE_ADD, "bird", "flies"), Parent(CONTENT_UPDATE_ADD, "owl", "birds")});
+    EXPECT_EQ(1, Ask<int>(count, "flies"));
 }
 
 TEST_F(TagPairsTest, CensorshipIsReplacedWhole) {

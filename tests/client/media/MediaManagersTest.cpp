@@ -262,7 +262,7 @@ TEST_F(MediaManagers, SharesAreShownToWhoeverMaySeeThem) {
 TEST_F(MediaManagers, TagRulesHoldForSearchTerms) {
     auto siblings = std::make_shared<TagSiblingsManager>(publisher, schedulers, *services);
     auto parents = std::make_shared<TagParentsManager>(publisher, schedulers, *siblings);
-    auto censorship = std::make_shared<TagCensorshipManager>(publisher);
+    auto censorship = std::make_shared<TagCensorshipManager>(publisher, *siblings);
     siblings->Refresh(db);
     parents->Refresh(db);
     censorship->Refresh(db);
