@@ -1,6 +1,7 @@
 #include "client/core/tag_rules/TagSearch.h"
 
 #include <algorithm>
+#include <cctype>
 #include <iterator>
 
 #include "client/core/tag_rules/TagSiblings.h"
@@ -84,11 +85,17 @@ std::string ConvertTagToSearchable(std::string_view tag) {
     for (char c : tag) {
         if (c != '*' || !searchable.ends_with('*')) searchable += c;
     }
-    if (!IsComplexWildcard(searchable)) {
-        std::erase_if(searchable,
-                      [](char c) { return IGNORED_TAG_SEARCH_CHARACTERS.find(c) != std::string_view::npos; });
+    if (IsComplexWildcard(searchable)) return searchable;
+    const size_t subtag = searchable.find(':') + 1;  // 0 without a namespace
+    auto is_ignored = [](char c) { return IGNORED_TAG_SEARCH_CHARACTERS.find(c) != std::string_view::npos; };
+    if (!std::all_of(searchable.begin() + subtag, searchable.end(), is_ignored)) {
+        searchable.erase(std::remove_if(searchable.begin() + subtag, searchable.end(), is_ignored), searchable.end());
     }
     return searchable;
+}
+
+bool HasIndexedWord(std::string_view text) {
+    return std::ranges::any_of(text, [](unsigned char c) { return c >= 0x80 || std::isalnum(c); });
 }
 
 SearchTexts ConvertEntryTextToSearchText(std::string_view entry_text) {

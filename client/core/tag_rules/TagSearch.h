@@ -20,8 +20,12 @@ inline constexpr std::string_view IGNORED_TAG_SEARCH_CHARACTERS = "[](){}\"'";
 // Returns whether the text has a "*" anywhere but at its end. Such a text is matched literally.
 bool IsComplexWildcard(std::string_view text);
 
-// The tag or search text with single "*"s and, unless it is a complex wildcard, without the ignored characters.
+// The tag or search text with single "*"s and, unless it is a complex wildcard, without the ignored characters in its
+// subtag. A subtag of nothing else keeps them.
 std::string ConvertTagToSearchable(std::string_view tag);
+
+// Whether the database's full-text index, which knows only letters and digits, can find the text.
+bool HasIndexedWord(std::string_view text);
 
 struct SearchTexts {
     std::string wildcard_text;  // as it was typed

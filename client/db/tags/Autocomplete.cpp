@@ -29,7 +29,7 @@ Predicates Autocomplete::Find(const AutocompleteQuery& query) {
     int num_services = 0;  // that have any of the tags
     try {
         std::vector<TagId> tag_ids =
-            query.exact_match ? FindExactTagIds(query.search_text) : FindTagIds(query.search_text);
+            query.exact_match ? FindExactTagIds({query.search_text, query.typed_tag}) : FindTagIds(query.search_text);
         if (tag_ids.empty()) return {};
         AddSiblings(tag_ids, query.tag_service_key);
         std::ranges::sort(tag_ids);  // so that neighbours are read together
@@ -74,15 +74,17 @@ Predicates Autocomplete::Find(const AutocompleteQuery& query) {
 
 // ---- which tags
 
-// The tag itself, and the text as a subtag of any namespace.
-std::vector<TagId> Autocomplete::FindExactTagIds(const std::string& text) {
-    std::vector<TagId> tag_ids;
-    if (auto subtag_id = definitions_.FindSubtagId(text)) {
-        tag_ids = db_.QueryList<TagId>("SELECT tag_id FROM tags WHERE subtag_id = ?;", *subtag_id);
+// The tags themselves, and those without a namespace as subtags of any.
+std::vector<TagId> Autocomplete::FindExactTagIds(const std::set<std::string>& tags) {
+    std::set<TagId> tag_ids;
+    for (const std::string& tag : tags) {
+        auto [tag_namespace, subtag] = SplitTag(tag);
+        if (auto subtag_id = definitions_.FindSubtagId(tag_namespace.empty() ? subtag : tag)) {
+            tag_ids.merge(db_.QuerySet<TagId>("SELECT tag_id FROM tags WHERE subtag_id = ?;", *subtag_id));
+        }
+        if (auto tag_id = definitions_.FindTagId(tag)) tag_ids.insert(*tag_id);
     }
-    auto tag_id = definitions_.FindTagId(text);
-    if (tag_id && std::ranges::find(tag_ids, *tag_id) == tag_ids.end()) tag_ids.push_back(*tag_id);
-    return tag_ids;
+    return {tag_ids.begin(), tag_ids.end()};
 }
 
 std::vector<TagId> Autocomplete::FindTagIds(const std::string& search_text) {

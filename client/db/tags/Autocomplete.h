@@ -36,7 +36,7 @@ private:
     };
 
     std::vector<TagId> FindTagIds(const std::string& search_text);
-    std::vector<TagId> FindExactTagIds(const std::string& text);
+    std::vector<TagId> FindExactTagIds(const std::set<std::string>& tags);
     void AddSiblings(std::vector<TagId>& tag_ids, const ServiceKey& tag_service_key);
     std::vector<std::pair<TagId, Counts>> GetCounts(ServiceId tag_service_id, const ServiceKey& file_service_key,
                                                     const std::vector<TagId>& tag_ids);

@@ -36,6 +36,7 @@ struct AutocompleteQuery {
     ServiceKey file_service_key = COMBINED_FILE_SERVICE_KEY;
     std::string search_text = {};
     bool exact_match = false;
+    std::string typed_tag = {};  // an exact match finds this one, too: the search text may lack some of its characters
     bool inclusive = true;
     bool include_current = true;
     bool include_pending = true;

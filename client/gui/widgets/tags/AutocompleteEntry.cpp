@@ -17,6 +17,7 @@ AutocompleteEntry ParseTexts(std::string raw_entry, std::string_view text) {
     AutocompleteEntry entry;
     auto [wildcard_text, search_text] = ConvertEntryTextToSearchText(text);
     entry.raw_entry = std::move(raw_entry);
+    entry.tag = CleanTag(text);
     entry.explicit_wildcard = HasText(text, "*");
     if (!entry.explicit_wildcard) entry.cache_text = wildcard_text;
     entry.wildcard_text = std::move(wildcard_text);
@@ -88,17 +89,16 @@ AutocompleteEntry ParseReadEntry(std::string raw_entry, const ServiceKey& tag_se
     entry.entry_predicate =
         entry.explicit_wildcard
             ? Predicate(PREDICATE_TYPE_WILDCARD, entry.search_text, inclusive)
-            : Predicate(PREDICATE_TYPE_TAG, siblings.CollapseTag(tag_service_key, CleanTag(text)), inclusive);
+            : Predicate(PREDICATE_TYPE_TAG, siblings.CollapseTag(tag_service_key, entry.tag), inclusive);
     return entry;
 }
 
 AutocompleteEntry ParseWriteEntry(std::string raw_entry, const ServiceKey& tag_service_key,
                                   const TagSiblings& siblings) {
     AutocompleteEntry entry = ParseTexts(raw_entry, raw_entry);
-    const std::string tag = CleanTag(raw_entry);
-    entry.entry_predicate = Predicate(PREDICATE_TYPE_TAG, tag);
-    const std::string sibling = siblings.CollapseTag(tag_service_key, tag);
-    if (sibling != tag) entry.sibling_predicate = Predicate(PREDICATE_TYPE_TAG, sibling);
+    entry.entry_predicate = Predicate(PREDICATE_TYPE_TAG, entry.tag);
+    const std::string sibling = siblings.CollapseTag(tag_service_key, entry.tag);
+    if (sibling != entry.tag) entry.sibling_predicate = Predicate(PREDICATE_TYPE_TAG, sibling);
     return entry;
 }
 
@@ -108,8 +108,9 @@ bool CacheCanBeUsedForInput(const std::optional<std::string>& cache_text, const 
 }
 
 bool ShouldDoExactSearch(const std::optional<std::string>& cache_text, std::optional<int64_t> threshold) {
-    if (!cache_text || !threshold) return false;
-    return static_cast<int64_t>(CountCodePoints(SplitTag(*cache_text).second)) <= *threshold;
+    if (!cache_text) return false;
+    const std::string subtag = SplitTag(*cache_text).second;
+    return !HasIndexedWord(subtag) || (threshold && static_cast<int64_t>(CountCodePoints(subtag)) <= *threshold);
 }
 
 void InsertStaticPredicatesForRead(Terms& terms, const AutocompleteEntry& entry, bool include_unusual_predicate_types,

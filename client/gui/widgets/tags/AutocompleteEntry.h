@@ -17,7 +17,8 @@ class TagSiblings;
 struct AutocompleteEntry {
     std::string raw_entry;
     bool inclusive = true;      // false after a leading "-" in a search
-    std::string wildcard_text;  // as typed, in searchable form
+    std::string tag;            // as typed, cleaned
+    std::string wildcard_text;  // the same in searchable form
     std::string search_text;    // the same with a trailing "*"
     bool explicit_wildcard = false;
     std::optional<std::string> cache_text;  // none for an explicit wildcard
@@ -41,7 +42,8 @@ AutocompleteEntry ParseWriteEntry(std::string raw_entry, const ServiceKey& tag_s
 
 // Whether the results of the cache text include all results of the new text.
 bool CacheCanBeUsedForInput(const std::optional<std::string>& cache_text, const std::optional<std::string>& new_text);
-// Whether the text is too short for a prefix search. The threshold counts code points of the subtag.
+// Whether the text is too short for a prefix search, or has nothing that it could find. The threshold counts code
+// points of the subtag.
 bool ShouldDoExactSearch(const std::optional<std::string>& cache_text, std::optional<int64_t> threshold);
 
 void InsertStaticPredicatesForRead(Terms& terms, const AutocompleteEntry& entry, bool include_unusual_predicate_types,

@@ -73,6 +73,7 @@ AutocompleteAnswer FetchFromDatabase(TarvelDB& db, const TagSiblingsManager& sib
     query.job_key = request.job_key;
     query.exact_match = ShouldDoExactSearch(entry.cache_text, request.exact_match_threshold);
     query.search_text = query.exact_match ? *entry.cache_text : entry.search_text;
+    query.typed_tag = entry.tag;
 
     AutocompleteAnswer answer{.cache = request.cache, .next_search_is_probably_fast = !query.exact_match};
     AutocompleteCache& cache = answer.cache;

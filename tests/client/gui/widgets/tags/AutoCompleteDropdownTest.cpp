@@ -6,6 +6,7 @@
 #include "client/gui/widgets/tags/ListBoxTagsAC.h"
 #include "client/gui/widgets/tags/ListBoxTagsActiveSearchPredicates.h"
 #include "client/media/db_actions/FileActions.h"
+#include "foundation/base/text/Tags.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "tests/support/gui/Tagging.h"
 #include "tests/support/gui/WindowTest.h"
@@ -86,6 +87,34 @@ TEST_F(AutoCompleteDropdownTest, OffersWhatTheTextFinds) {
     EXPECT_THAT(Type("blues"), IsEmpty());
     Type("");
     EXPECT_THAT(Type("blues"), ElementsAre("blues (1)"));
+}
+
+TEST_F(AutoCompleteDropdownTest, FindsEveryTagByTypingIt) {
+    const char* tags[] = {"???",        "^_^",       ":)",  "[x]",   "(!)",   "()",          "\"",   "don't",
+                          "series:[y]", "o'hara:[]", "c++", "a:b:c", "100 %", "(really?) !", "日本", "…"};
+    for (const char* tag : tags) AddTag(client(), CleanTag(tag), {hashes_[0]});
+    for (const char* tag : {"x", "!", "y"}) AddTag(client(), tag, {hashes_.begin(), hashes_.end()});
+    const std::vector<MediaPtr> media{
+        std::make_shared<MediaSingleton>(context().db().Read(action::media_results, {hashes_[0]}, true).at(0))};
+
+    for (const bool counts_page : {false, true}) {
+        AutoCompleteReadOptions options;
+        if (counts_page) options.get_media = [&] { return media; };
+        ShowSearchBox(std::move(options));
+        for (const std::string tag : tags) {
+            Texts results;
+            for (size_t length = 1; length <= CountCodePoints(tag); ++length) {
+                results = Type(std::string(CutToCodePoints(tag, length)));
+            }
+            ASSERT_THAT(results, testing::Not(IsEmpty())) << tag;
+            EXPECT_EQ(results.front(), tag + " (1)");
+            Press(WXK_RETURN);
+            EXPECT_THAT(GetSearch(), ElementsAre(tag));
+            Type(tag);
+            Press(WXK_RETURN);
+            EXPECT_THAT(GetSearch(), IsEmpty()) << "entered again, it is taken out";
+        }
+    }
 }
 
 TEST_F(AutoCompleteDropdownTest, CountsTheFilesOfThePageWhileSynchronised) {
