@@ -5,6 +5,7 @@
 #include <fmt/format.h>
 
 #include "client/core/tag_rules/TagRules.h"
+#include "foundation/base/text/ComposeText.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Regex.h"
 #include "foundation/base/text/Tags.h"
@@ -31,7 +32,7 @@ std::optional<std::vector<std::string>> ReadTags(const fs::path& txt_path) {
     const auto bytes = file.ReadAt(0, static_cast<size_t>(file.GetSize()));
     const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     if (!IsValidUTF8(text)) throw ParseException(fmt::format("The text of {} is not UTF-8!", txt_path.string()));
-    std::vector<std::string> lines = DeserialiseNewlinedTexts(text);
+    std::vector<std::string> lines = DeserialiseNewlinedTexts(ComposeText(text));
     for (const std::string& line : lines) {
         if (CountCodePoints(line) > MAX_LINE_LENGTH) return std::nullopt;
     }
@@ -84,9 +85,10 @@ FilenameTaggingOptions::Tags FilenameTaggingOptions::GetTags(const ServiceKey& s
     const bool has_txt = load_from_neighbouring_txt_files && fs::exists(txt_path, error);
     if (has_txt) std::ranges::copy(ReadOrReportTags(txt_path), back_inserter(tags));
 
-    if (add_filename.on) tags.push_back(AddNamespace(add_filename.tag_namespace, path.stem().string()));
+    const fs::path name = ComposeText(path.string());
+    if (add_filename.on) tags.push_back(AddNamespace(add_filename.tag_namespace, name.stem().string()));
 
-    const fs::path folder = path.parent_path().relative_path();
+    const fs::path folder = name.parent_path().relative_path();
     const std::vector<fs::path> folders(folder.begin(), folder.end());
     for (const auto& [index, part] : directories) {
         const auto place = index < 0 ? static_cast<int64_t>(folders.size()) + index : index;
@@ -94,7 +96,7 @@ FilenameTaggingOptions::Tags FilenameTaggingOptions::GetTags(const ServiceKey& s
         tags.push_back(AddNamespace(part.tag_namespace, folders[place].string()));
     }
 
-    const std::string text = path.string();
+    const std::string text = name.string();
     for (const std::string& regex : regexes) std::ranges::copy(FindTexts(regex, text), back_inserter(tags));
     for (const auto& [tag_namespace, regex] : quick_namespaces) {
         for (const std::string& found : FindTexts(regex, text))

@@ -181,7 +181,8 @@ TEST(TagImportOptions, UpdatesOlderVersions) {
 
 TEST(FilenameTaggingOptions, TagsFromPathAndTextFile) {
     TemporaryFolder folder;
-    const auto path = folder.path() / "some author" / "Volume 3 - page 12.jpg";
+    // The accent stands apart from its letter, as some systems write it.
+    const auto path = folder.path() / "Rene\u0301 author" / "Volume 3 - page 12.jpg";
     std::filesystem::create_directories(path.parent_path());
     std::ofstream(path.string() + ".txt") << "\xEF\xBB\xBF" << "bad\n\n  secret \n";
 
@@ -195,8 +196,8 @@ TEST(FilenameTaggingOptions, TagsFromPathAndTextFile) {
     options.regexes = {"(Volume) (\\d)"};
     RegisterCoreObjects();
     EXPECT_THAT(options.Duplicate()->GetTags(LOCAL, path, Rules()),
-                ElementsAre("3", "all", "creator:some author", "good", "page:12", "parent", "title:volume 3 - page 12",
-                            "volume"));
+                ElementsAre("3", "all", "creator:ren\u00e9 author", "good", "page:12", "parent",
+                            "title:volume 3 - page 12", "volume"));
 
     ShownErrors shown;
     std::ofstream(path.string() + ".txt") << std::string(2000, 'a') << "\nfine";

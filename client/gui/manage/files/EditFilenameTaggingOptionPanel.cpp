@@ -33,7 +33,7 @@ void EditFilenameTaggingOptionPanel::RefreshExample() {
     tasks_.Run(
         "parse example tags",
         [options = GetValue(), service_key = service_key_, path = example_path_->GetText()] {
-            return JoinTexts(options.GetTags(service_key, path, GetImportContext().tag_rules), ", ");
+            return ToPreview(options.GetTags(service_key, path, GetImportContext().tag_rules));
         },
         [this](const std::string& text) { example_tags_->SetText(text); },
         {.on_error = [this](const std::exception_ptr&) { example_tags_->SetText("could not parse"); }});

@@ -36,7 +36,7 @@ std::vector<size_t> GetIndices(size_t first, size_t end) {
 
 std::string GetTagsText(const FileListTagger& tagger, size_t index, const std::filesystem::path& path) {
     try {
-        return JoinTexts(tagger.GetTags(index, path, GetImportContext().tag_rules), ", ");
+        return ToPreview(tagger.GetTags(index, path, GetImportContext().tag_rules));
     } catch (const ShutdownException&) {
         throw;
     } catch (const std::exception& error) {

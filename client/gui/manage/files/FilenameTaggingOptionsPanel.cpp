@@ -24,6 +24,12 @@ std::set<std::string> FileListTagger::GetTags(size_t index, const std::filesyste
     return tags;
 }
 
+std::string ToPreview(const std::set<std::string>& tags) {
+    std::vector<std::string> texts;
+    for (const std::string& tag : tags) texts.push_back(HasText(tag, ",") ? fmt::format("\"{}\"", tag) : tag);
+    return JoinTexts(texts, ", ");
+}
+
 FilenameTaggingOptionsPanel::FilenameTaggingOptionsPanel(wxWindow* parent, GUIContext& context, ServiceKey service_key,
                                                          const std::function<void()>& on_change,
                                                          const FilenameTaggingOptions& options, bool with_file_list)

@@ -17,6 +17,9 @@ struct FileListTagger {
     std::set<std::string> GetTags(size_t index, const std::filesystem::path& path, const TagRules& rules) const;
 };
 
+// The tags in one line, for previews. One that holds a comma stands in quotes.
+std::string ToPreview(const std::set<std::string>& tags);
+
 // Edits the filename tagging options of one tag service. With a file list it also offers tags for single files and a
 // running number. Every edit calls `on_change`. GUI thread only.
 class FilenameTaggingOptionsPanel : public BetterNotebook {

@@ -4,6 +4,7 @@
 
 #include "client/gui/widgets/base/Clipboard.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/text/ComposeText.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/files/reading/InputFile.h"
 
@@ -35,7 +36,7 @@ std::vector<std::string> ReadFileLines(const std::filesystem::path& path) {
     }
     if (!is_text || !IsValidUTF8(text))
         throw VetoException(fmt::format("\"{}\" is not a text file in UTF-8.", path.filename().string()));
-    return DeserialiseNewlinedTexts(text);
+    return DeserialiseNewlinedTexts(ComposeText(text));
 }
 
 }  // namespace tarvel::client

@@ -143,7 +143,7 @@ TEST_F(FilesInAndOut, TheScannerPausesAndCancels) {
 TEST_F(FilesInAndOut, FileNamesBecomeTags) {
     AddParent(client(), "cat", "animal");
     Put("pets/tom.png", MakeTestPicture(1));
-    Put("pets/tom.png.txt", "grey\n");
+    Put("pets/tom.png.txt", "grey, wild\n");
     Put("pets/zed.png", MakeTestPicture(2));
     Put("pets/zed.png.txt", "caf\xe9");
     wxWindow& window = OpenImportWindow("2/4 files");
@@ -157,7 +157,7 @@ TEST_F(FilesInAndOut, FileNamesBecomeTags) {
         Select(list, 0);
         ASSERT_TRUE(WaitFor([&] { return FindAll<BetterButton>(simple).back()->IsEnabled(); }));
         simple.EnterSingleTags({"cat"});
-        ASSERT_TRUE(WaitFor([&] { return list.GetItemText(0, 2) == "animal, cat, grey, pets, tom"; }));
+        ASSERT_TRUE(WaitFor([&] { return list.GetItemText(0, 2) == "animal, cat, \"grey, wild\", pets, tom"; }));
         Screenshot(dialog, "filename_tagging");
 
         Find<FilenameTaggingOptionsPanel>(dialog).SetSelection(1);
