@@ -1,6 +1,10 @@
 // The real server and two real clients. A process holds one client at a time, so they take turns.
 
 #include <csignal>
+#include <list>
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -51,6 +55,86 @@ class ShiftedClock : public Clock {
 public:
     double Now() const override { return Clock::Now() + offset; }
     std::atomic<double> offset{0};
+};
+
+// Passes connections on to another port, and breaks one each time that so many bytes were sent to there.
+class BreakingLine {
+public:
+    BreakingLine(int target_port, int64_t bytes_between_breaks)
+        : target_port_(target_port), bytes_between_breaks_(bytes_between_breaks) {}
+
+    int GetPort() const { return port_; }
+    int CountBreaks() const { return num_breaks_; }
+
+private:
+    struct Connection {
+        FileDescriptor client, server;
+    };
+
+    static sockaddr_in GetAddress(int port) {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(static_cast<uint16_t>(port));
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        return address;
+    }
+
+    FileDescriptor Listen() const {
+        FileDescriptor listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        const sockaddr_in address = GetAddress(port_);
+        EXPECT_EQ(bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)), 0);
+        EXPECT_EQ(listen(listener.get(), 10), 0);
+        return listener;
+    }
+
+    void Accept() {
+        Connection connection{FileDescriptor(accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC)),
+                              FileDescriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))};
+        const sockaddr_in address = GetAddress(target_port_);
+        if (connect(connection.server.get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) == 0) {
+            connections_.push_back(std::move(connection));
+        }
+    }
+
+    // Returns false at the end of the connection.
+    bool PassOn(const FileDescriptor& from, const FileDescriptor& to, bool to_server) {
+        pollfd ready{from.get(), POLLIN, 0};
+        if (poll(&ready, 1, 0) <= 0) return true;
+        char buffer[4096];
+        const ssize_t size = recv(from.get(), buffer, sizeof(buffer), 0);
+        if (size <= 0) return false;
+        if (to_server && (num_bytes_ += size) > bytes_between_breaks_) {
+            num_bytes_ = 0;
+            ++num_breaks_;
+            return false;
+        }
+        return to.WriteAll({buffer, static_cast<size_t>(size)});
+    }
+
+    void Run(const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            std::vector<pollfd> all = {{listener_.get(), POLLIN, 0}};
+            for (const auto& [client, server] : connections_) {
+                all.push_back({client.get(), POLLIN, 0});
+                all.push_back({server.get(), POLLIN, 0});
+            }
+            poll(all.data(), all.size(), 50);
+            std::erase_if(connections_, [this](const Connection& connection) {
+                return !PassOn(connection.client, connection.server, true) ||
+                       !PassOn(connection.server, connection.client, false);
+            });
+            if (all.front().revents != 0) Accept();
+        }
+    }
+
+    const int target_port_;
+    const int64_t bytes_between_breaks_;
+    const int port_ = test::FindFreePort();
+    const FileDescriptor listener_ = Listen();
+    std::list<Connection> connections_;
+    int64_t num_bytes_ = 0;
+    std::atomic<int> num_breaks_{0};
+    std::jthread thread_{[this](const std::stop_token& stop) { Run(stop); }};
 };
 
 // A server with a tag and a file repository, which Alice administrates.
@@ -236,7 +320,6 @@ TEST_F(RepositoryLife, TwoClientsShareTagsAndFilesAndAgree) {
             test::WaitFor([&] { return controller_->tag_siblings_manager().CollapseTag(TAGS, "heaven") == "sky"; }));
 
         Synchronise(FILES);
-        sync().SyncRemote(FILES);  // the thumbnails of the files that are known now
         EXPECT_TRUE(client().files.LocklessHasThumbnail(hash));
         controller_->quick_download_manager().DownloadFiles({hash});
         EXPECT_TRUE(test::WaitFor([&] { return GetMedia(hash)->GetLocationsManager()->IsLocal(); }));
@@ -404,6 +487,70 @@ TEST_F(RepositoryLife, AnUploadSurvivesALostServerAndAChangedCertificate) {
         controller_->downloader().session_manager().ClearSession(NetworkContext(NETWORK_CONTEXT_TARVEL, TAGS));
         EXPECT_THROW(THREADUploadPending(client(), TAGS), CancelledException) << "the client cannot log in";
     });
+}
+
+TEST_F(RepositoryLife, TagsArriveOverALineThatKeepsBreaking) {
+    std::vector<Hash> hashes(1000);
+    for (Hash& hash : hashes) hash = GenerateKey();
+    BreakingLine line(tag_port_, 13'000);  // about 200 tags
+    As(bob_, [&] {
+        AddService(TAGS, TAG_REPOSITORY, line.GetPort(), tag_registration_);
+        Write(TAGS, {{CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_PEND, MappingRow{"sky", {hashes.begin(), hashes.end()}}}});
+
+        const auto token = std::make_shared<int>();
+        std::jthread impatient_user;
+        client().publisher.sub(topic::message, std::weak_ptr<const void>(token), [&](const JobKeyPtr& popup) {
+            impatient_user = std::jthread([popup](const std::stop_token& stop) {
+                while (!stop.stop_requested() && !popup->WaitUntilDone(0.01)) {
+                    const auto job = popup->GetIfHasVariable(popup_network_job).value_or(nullptr);
+                    if (job && job->CurrentlyWaitingOnConnectionError()) job->OverrideConnectionErrorWait();
+                }
+            });
+        });
+        Commit(TAGS);
+        EXPECT_GE(line.CountBreaks(), 3);
+        EXPECT_EQ(Repository(TAGS).GetStatusString(), "service is functional");
+    });
+    LetPeriodPass();
+    As(alice_, [&] {
+        Synchronise(TAGS);
+        for (const Hash& hash : hashes) EXPECT_TRUE(HasTags(hash, {"sky"}));
+    });
+}
+
+TEST_F(RepositoryLife, WhoMayNotAddTagsIsToldAndKeepsThem) {
+    Bytes registration;
+    As(alice_, [&] {
+        registration = MakeRegistrationKey(TAGS, {{CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_PETITION},
+                                                  {CONTENT_TYPE_TAG_SIBLINGS, PERMISSION_ACTION_PETITION}});
+    });
+    As(bob_, [&] {
+        AddService(TAGS, TAG_REPOSITORY, tag_port_, registration);
+        PendTag("sky", GenerateKey());
+        try {
+            CheckCanUploadPending(client(), sync(), TAGS);
+            ADD_FAILURE();
+        } catch (const VetoException& error) {
+            EXPECT_STREQ(error.what(), "Your account may not add tags to tarvel tag repository. They stay pending.");
+        }
+
+        Write(TAGS, {{CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_PEND, TagPairRow{"heaven", "sky"}, "the same"}});
+        CheckCanUploadPending(client(), sync(), TAGS);
+        THREADUploadPending(client(), TAGS);
+        EXPECT_EQ(CountPending(TAGS), 1) << "only the sibling went";
+    });
+    As(alice_, [&] {
+        const ServerAdministration admin(client(), TAGS);
+        auto types = admin.GetAccountTypes();
+        for (auto& type : types) {
+            if (type->GetTitle() != "user") continue;
+            type = repository::AccountType::GenerateAccountTypeFromParameters(
+                type->GetAccountTypeKey(), "user", {{CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_CREATE}},
+                std::make_shared<BandwidthRules>());
+        }
+        admin.SetAccountTypes(types, {});
+    });
+    As(bob_, [&] { Commit(TAGS); });
 }
 
 TEST_F(RepositoryLife, ClientsThatAreKilledLoseNothing) {

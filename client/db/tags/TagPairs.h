@@ -28,8 +28,8 @@ public:
     void ForgetCached();  // after a rollback
 
     // A new good tag replaces the one that a bad tag had. Files with one of the new bad tags or children get all
-    // parents that they lack now. With content updates, views are told, and the user may cancel a long job in its popup,
-    // which throws CancelledException.
+    // parents that they lack now. With content updates, views are told, and the user may cancel a long job in its
+    // popup, which throws CancelledException.
     void Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs, bool make_content_updates = false);
     // Deleting a pair does not remove the parent tags that files received through it.
     void Delete(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs);

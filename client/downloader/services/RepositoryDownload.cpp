@@ -215,7 +215,8 @@ bool RepositorySync::Download::DownloadUpdate(ServiceRepository& service, const 
     return ReportErrors(
         [&] { client_.db.WriteSynchronous(action::import_update, bytes, hash, *mime); },
         pause_and_show(fmt::format(
-            "While downloading updates for the {} repository, one failed to import! The error follows:", name_)));
+            "While downloading updates for the {} repository, one failed to import! {} The error follows:", name_,
+            GetPausedText(name_))));
 }
 
 }  // namespace tarvel::client

@@ -51,18 +51,20 @@ RepositorySync::Processing::Processing(RepositorySync& sync, const ServiceReposi
       job_key_(std::make_shared<JobKey>(
           JobKeyOptions{.cancellable = true, .maintenance_mode = mode, .stop_time = stop_time})) {}
 
-void RepositorySync::Processing::Run() {
+bool RepositorySync::Processing::Run() {
     try {
         ProcessAll();
     } catch (const ShutdownException&) {
     } catch (...) {
         if (auto service = sync_.FindRepository(service_key_)) {
-            ShowText(fmt::format("Failed to process updates for the {} repository! The error follows:", name_));
+            ShowText(fmt::format("Failed to process updates for the {} repository! {} The error follows:", name_,
+                                 GetPausedText(name_)));
             ShowException();
             service->Pause();
         }
     }
     Finish();
+    return did_work_;
 }
 
 void RepositorySync::Processing::ProcessAll() {

@@ -19,7 +19,7 @@ public:
     Processing(RepositorySync& sync, const ServiceRepository& service, MaintenanceMode mode,
                std::optional<int64_t> stop_time);
 
-    void Run();
+    bool Run();  // returns whether anything was processed
 
 private:
     // The definitions, or the content.

@@ -1,5 +1,7 @@
 #include "client/downloader/services/RepositorySync.h"
 
+#include <fmt/format.h>
+
 #include "client/core/Topics.h"
 #include "client/core/jobs/DaemonHold.h"
 #include "client/core/options/LegacyOptions.h"
@@ -25,6 +27,12 @@ constexpr int64_t CAUGHT_UP_BUFFER = 14 * 86400;  // seconds
 
 }  // namespace
 
+std::string RepositorySync::GetPausedText(const std::string& name) {
+    return fmt::format(
+        "{0} has been paused. When the cause is gone, press \"paused\" under services->review services->remote->{0}.",
+        name);
+}
+
 void RepositorySync::SynchroniseRepositories() {
     ServicesManager& services = client_.engine.client().services;
     for (const ServicePtr& service : services.GetServices({REPOSITORIES.begin(), REPOSITORIES.end()})) {
@@ -45,12 +53,15 @@ void RepositorySync::SyncRemote(const ServiceKey& service_key, std::optional<int
 
 void RepositorySync::SyncProcessUpdates(const ServiceKey& service_key, MaintenanceMode mode,
                                         std::optional<int64_t> stop_time) {
+    bool has_new_files = false;
     {
         Lock lock(GetState(service_key).processing_lock);
         auto service = FindRepository(service_key);
         if (!service || !service->CanSyncProcess() || pace_.should_stop(mode, stop_time)) return;
-        Processing(*this, *service, mode, stop_time).Run();
+        has_new_files =
+            Processing(*this, *service, mode, stop_time).Run() && service->GetServiceType() == FILE_REPOSITORY;
     }
+    if (has_new_files && mode != MAINTENANCE_SHUTDOWN) SyncRemote(service_key, stop_time);  // for their thumbnails
     try {
         SleepUnlessShuttingDown(rest_);
     } catch (const ShutdownException&) {

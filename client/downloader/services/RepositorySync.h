@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <string>
 
 #include "foundation/base/Actions.h"
 #include "foundation/base/Bytes.h"
@@ -72,6 +73,8 @@ private:
             ++generation;
         }
     };
+
+    static std::string GetPausedText(const std::string& name);  // also says how the user ends that
 
     State& GetState(const ServiceKey& service_key);
     std::shared_ptr<ServiceRepository> FindRepository(const ServiceKey& service_key) const;  // null when it is gone

@@ -59,7 +59,11 @@ std::optional<Bytes> ParseRegistrationKey(std::string_view text) {
 Bytes FetchAccessKey(const ImportContext& client, const repository::Credentials& address,
                      const Bytes& registration_key) {
     auto job = MakeJob(address, fmt::format("access_key?registration_key={}", registration_key.ToHex()));
-    return repository::ParseNetworkBytesToParsedTarvelArgs(Send(client.engine, job)).Get<Bytes>("access_key");
+    try {
+        return repository::ParseNetworkBytesToParsedTarvelArgs(Send(client.engine, job)).Get<Bytes>("access_key");
+    } catch (const InsufficientCredentialsException& error) {
+        throw InsufficientCredentialsException(fmt::format("{}\n\nThe key may have been used already.", error.what()));
+    }
 }
 
 bool VerifyAccessKey(const ImportContext& client, ServiceType service_type,

@@ -345,9 +345,8 @@ void ClientFilesManager::AddFile(const Hash& hash, Mime mime, const Path& source
         throw TarvelException(fmt::format("There was a problem copying the file from {} to {}!\n{}", source.string(),
                                           destination.string(), error.what()));
     }
-    if (thumbnail_bytes.empty()) return;
-    FileRWLock::Write lock(lock_);
-    WriteThumbnail(hash, thumbnail_bytes);
+    // A file that a repository names may be in view already, without its thumbnail.
+    if (!thumbnail_bytes.empty()) AddThumbnailFromBytes(hash, thumbnail_bytes);
 }
 
 void ClientFilesManager::WriteThumbnail(const Hash& hash, const Bytes& thumbnail_bytes) {

@@ -72,6 +72,7 @@ TEST_F(ThumbnailCacheTest, ServesStoredThumbnailsAtTheRightSize) {
 
 TEST_F(ThumbnailCacheTest, ASmallThumbnailIsRegeneratedOrScheduledWhenCancelled) {
     const MediaResultPtr shown = AddFile(1), scrolled_away = AddFile(2);
+    publisher_.Process();  // each import clears the cache of its file
     for (const MediaResultPtr& file : {shown, scrolled_away}) {
         SetThumbnail(file, MakeJpeg(3, 50, 25));
         cache_->GetThumbnail(file);

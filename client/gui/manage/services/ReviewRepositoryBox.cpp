@@ -38,6 +38,14 @@ ReviewRepositoryBox::ReviewRepositoryBox(wxWindow* parent, GUIContext& context, 
     Add({next_update_due_, EvenRow({downloaded_, processed_}), caught_up_,
          ButtonRow({download_now_, process_now_, pause_play_, export_updates_, reset_})});
     tasks_.Subscribe(topic::notify_new_options, [this] { QueueShowService(); });  // all repositories may be paused
+    tasks_.CallRepeating(10, 10, "follow repository", [this] { FollowClock(); });
+}
+
+// A new update may become due while the box is open.
+void ReviewRepositoryBox::FollowClock() {
+    const auto metadata = GetServiceAs<ServiceRepository>()->GetMetadata();
+    next_update_due_->SetText(metadata->GetNextUpdateDueString(true));
+    if (metadata->UpdateDue(true) != update_is_due_) QueueShowService();
 }
 
 void ReviewRepositoryBox::ShowService() {
@@ -66,7 +74,8 @@ void ReviewRepositoryBox::ShowProgress(const RepositoryProgress& progress, bool 
                                   : "Still some processing to do until the client is caught up.");
 
     const auto service = GetServiceAs<ServiceRepository>();
-    const bool has_downloads = service->GetMetadata()->UpdateDue(true) || progress.num_held < progress.num_known;
+    update_is_due_ = service->GetMetadata()->UpdateDue(true);
+    const bool has_downloads = update_is_due_ || progress.num_held < progress.num_known;
     auto enable = [this](BetterButton* button, bool on) { button->Enable(on && !busy_buttons_.contains(button)); };
     enable(download_now_, has_downloads && service->CanSyncDownload());
     enable(process_now_, progress.num_processed < progress.num_held && service->CanSyncProcess());

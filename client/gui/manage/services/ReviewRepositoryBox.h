@@ -14,6 +14,7 @@ public:
 
 private:
     void ShowService() override;
+    void FollowClock();
     void ShowProgress(const RepositoryProgress& progress, bool caught_up);
 
     // Runs the work on a worker. The button stays disabled meanwhile, whatever the service publishes.
@@ -33,6 +34,7 @@ private:
     BetterButton* export_updates_;
     BetterButton* reset_;
     std::set<BetterButton*> busy_buttons_;
+    bool update_is_due_ = false;  // when the buttons were last set
 };
 
 }  // namespace tarvel::client
