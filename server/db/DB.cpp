@@ -479,8 +479,8 @@ bool DB::CopyToBackup(const std::filesystem::path& folder) {
     Print("backing up: copying files");
     auto must_stop = [&] {
         if (TG::view_shutdown) return true;
-        // Without that much the server could not start again.
-        if (GetFreeSpace(folder) > TarvelDBSettings().minimum_free_space) return false;
+        // The server starts only with that much. The other half is for the file that is copied next.
+        if (GetFreeSpace(folder) > 2 * TarvelDBSettings().minimum_free_space) return false;
         Print("backing up: the disk is nearly full");
         return true;
     };
