@@ -656,8 +656,7 @@ TEST_F(RepositoryLife, AServerThatWentBackToABackupGivesNobodyWrongTags) {
     As(bob_, [&] { AddService(TAGS, TAG_REPOSITORY, tag_port_, tag_registration_); });
     server_.Stop();
     test::TemporaryFolder backup;
-    const auto copy_all = std::filesystem::copy_options::recursive | std::filesystem::copy_options::overwrite_existing;
-    std::filesystem::copy(server_folder_.path(), backup.path(), copy_all);
+    std::filesystem::copy(server_folder_.path(), backup.path(), std::filesystem::copy_options::recursive);
     server_.Start({tag_port_, file_port_});
     commit_tag("lost");
     As(bob_, [&] {
@@ -682,7 +681,8 @@ TEST_F(RepositoryLife, AServerThatWentBackToABackupGivesNobodyWrongTags) {
     });
 
     server_.Stop();
-    std::filesystem::copy(backup.path(), server_folder_.path(), copy_all);
+    std::filesystem::remove_all(server_folder_.path());
+    std::filesystem::copy(backup.path(), server_folder_.path(), std::filesystem::copy_options::recursive);
     server_.Start({tag_port_, file_port_});
     commit_tag("new");  // the server gives it the id that "lost" had
     As(bob_, [&] {
