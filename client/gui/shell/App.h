@@ -12,8 +12,7 @@ namespace tarvel::client {
 // Two places are not covered and must not throw: wxTimer::Notify (bind wxEVT_TIMER instead) and drop targets.
 class App : public wxApp {
 public:
-    // Connects to the display and makes the application object. Returns false if there is no display, and
-    // throws if the toolkit is too old.
+    // Connects to the display and makes the application object. Returns false if there is no display.
     static bool Start();
     static void Stop();  // destroys the remaining windows
 
