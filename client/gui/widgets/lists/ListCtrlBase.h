@@ -81,6 +81,7 @@ private:
     void KeepSelection(const Change& change);
     std::vector<size_t> GetSortedPositions() const;
     void QueueNotice();
+    void SpeakFocusedRow();
     void NotifySelectionChanged();
 
     void FitColumns();

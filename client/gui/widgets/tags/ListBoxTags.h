@@ -56,7 +56,7 @@ private:
     void NewSearchPages(bool one_for_each);
     void CopySelectedTerms(bool subtags_only);
     void UpdateBackgroundColour();
-    void EventMouseRightClick(wxMouseEvent& event);
+    void ShowMenu();
 };
 
 }  // namespace tarvel::client
