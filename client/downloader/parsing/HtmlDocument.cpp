@@ -6,6 +6,7 @@
 
 #include "client/downloader/parsing/GumboTree.h"
 #include "foundation/base/TextLookup.h"
+#include "foundation/base/text/Regex.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
@@ -64,9 +65,25 @@ std::string GetName(const GumboElement& element) {
     return ToLower(name.substr(0, name.find_first_of(" \t\n\f\r/>")));
 }
 
+// Feeds are XML, in which "<a/>" is a whole element. HTML ignores the slash, so all that follows would become part of
+// that element. XHTML does not count: browsers read it as HTML.
+bool IsXml(std::string_view document) {
+    static const Regex start(R"((?is)^[^<\w]*<\?xml(?:[^<]|<\?|<!--.*?-->|<!doctype(?!\s+html))*+<(?!html[\s>])[a-z])");
+    return start.IsIn(document);
+}
+
+std::string CloseEmptyElements(std::string_view xml) {
+    static const Regex empty_element(
+        fmt::format(R"re((?i)<(?!(?:{})[\s/])([a-z][^\s/<>]*+)((?:[^"'<>/]|"[^"]*+"|'[^']*+'|/(?!>))*+)/>)re",
+                    fmt::join(VOID_TAGS, "|")));
+    return empty_element.ReplaceAll(xml, R"(<\1\2></\1>)");
+}
+
 }  // namespace
 
 HtmlDocument::HtmlDocument(std::string_view html) {
+    std::string closed;
+    if (IsXml(html)) html = closed = CloseEmptyElements(html);
     const GumboTree tree(html);
     const GumboDocument& document = tree.GetDocument().v.document;
     nodes_.push_back({.kind = Kind::DOCUMENT, .parent = ROOT, .text = {}});

@@ -203,11 +203,18 @@ TEST_F(DefaultSites, Mastodon) {
             R"(<?xml version="1.0" encoding="UTF-8"?><rss><channel><title>Someone</title><item>
                 <guid isPermaLink="true">https://fosstodon.org/@someone/9</guid><link>https://fosstodon.org/@someone/9</link>
                 <pubDate>Sun, 28 Jan 2024 06:39:35 +0000</pubDate><description>&lt;p&gt;A horn&lt;/p&gt;</description>
-                <media:content url="https://files.example/1.png" type="image/png"/><category>fog</category></item>
+                <enclosure url="https://files.example/1.mp3" length="9" type="audio/mpeg"/>
+                <media:content url="https://files.example/1.mp3" type="audio/mpeg">
+                <media:thumbnail url="https://files.example/1.png"/></media:content><category>fog</category></item><item>
+                <guid isPermaLink="true">https://fosstodon.org/@someone/8</guid>
+                <media:content url="https://files.example/2.png" type="image/png"/><category>sea</category></item>
                 </channel></rss>)",
-            {"https://files.example/1.png | creator:someone, fog | https://fosstodon.org/@someone/9 | 2024/01/28 "
-             "06:39:35 GMT"}}});
+            {"https://files.example/1.mp3 | creator:someone, fog | https://fosstodon.org/@someone/9 | 2024/01/28 "
+             "06:39:35 GMT",
+             "https://files.example/2.png | creator:someone, sea | https://fosstodon.org/@someone/8 | "}}});
     EXPECT_EQ(domains_.GetURLParseCapability("https://fosstodon.org/tags/fog").url_type, URL_TYPE_WATCHABLE);
+    EXPECT_EQ(domains_.GetURLParseCapability("https://fosstodon.org/@someone@other.example").url_type,
+              URL_TYPE_UNKNOWN);
 }
 
 TEST_F(DefaultSites, MetropolitanMuseumOfArt) {

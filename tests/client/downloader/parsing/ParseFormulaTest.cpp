@@ -68,6 +68,18 @@ TEST(ParseFormulaHTML, CutsOutPostsThatAreParsedAsWholeDocuments) {
     EXPECT_THAT(Attributes({Down("td")}, "class", posts[0]), IsEmpty());
 }
 
+TEST(ParseFormulaHTML, ReadsEmptyElementsAsThePageMeansThem) {
+    const auto cut_out = [](const std::string& page) {
+        return ParseFormulaHTML({Down("x")}, HTML_CONTENT_HTML).ParseTexts({}, page);
+    };
+    const std::string elements = R"(<x a="/>" b='"'/><title/><x>1<br/>2</x>)";
+    const Texts read_as_html = cut_out("<!DOCTYPE html><html>" + elements);
+    EXPECT_THAT(read_as_html, ElementsAre(StartsWith(R"(<x a="/&gt;" b="&quot;"><title>)")));
+    EXPECT_EQ(cut_out("<?xml version='1.0'?>\n<!-- <a> --><!DOCTYPE html><html>" + elements), read_as_html);
+    EXPECT_THAT(cut_out("\n<?xml version='1.0'?>\n<!-- <html> --><feed>" + elements),
+                ElementsAre(R"(<x a="/&gt;" b="&quot;"></x>)", "<x>1<br/>2</x>"));
+}
+
 TEST(ParseFormulaHTML, SurvivesHostilePages) {
     const ParseFormulaHTML markup({Down("span", {}, 0)}, HTML_CONTENT_HTML);
     EXPECT_EQ(markup.ParseTexts({}, Repeat("<span>", 100'000)).at(0).size(), 1'300'000u);
