@@ -21,7 +21,10 @@ public:
 
 protected:
     std::string GetNormalisedURL(const TarvelRequest& request) const {
-        auto url = request.parsed_request_args.Get<std::string>("url");
+        return Normalise(request.parsed_request_args.Get<std::string>("url"));
+    }
+
+    std::string Normalise(std::string url) const {
         if (url.empty()) throw BadRequestException("Given URL was empty!");
         if (!HasText(url, "://")) url = PercentDecode(url);  // some callers escape it twice
         try {
@@ -93,8 +96,16 @@ class TarvelResourceClientAPIRestrictedAddURLsAssociateURL : public TarvelResour
 public:
     using TarvelResourceClientAPIRestrictedAddURLs::TarvelResourceClientAPIRestrictedAddURLs;
     ResponseContext ThreadDoPOSTJob(TarvelRequest& request) override {
-        auto urls_to_add = GetURLs(request, "url_to_add", "urls_to_add");
-        auto urls_to_delete = GetURLs(request, "url_to_delete", "urls_to_delete");
+        std::set<std::string> urls_to_add, urls_to_delete;
+        for (const std::string& url : GetURLs(request, "url_to_add", "urls_to_add")) urls_to_add.insert(Normalise(url));
+        for (const std::string& url : GetURLs(request, "url_to_delete", "urls_to_delete")) {
+            urls_to_delete.insert(url);  // earlier versions stored URLs as they came
+            try {
+                urls_to_delete.insert(Normalise(url));
+            } catch (const BadRequestException&) {
+                // What is no URL can still be deleted.
+            }
+        }
         if (urls_to_add.empty() && urls_to_delete.empty()) {
             throw BadRequestException("Did not find any URLs to add or delete!");
         }

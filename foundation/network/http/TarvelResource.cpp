@@ -109,7 +109,7 @@ BodyKind GetBodyKind(const TarvelRequest& request) {
     auto content_type = request.GetHeader("Content-Type");
     if (!content_type) return BodyKind::NONE;
     std::string_view type = content_type->substr(0, content_type->find(';'));  // a charset may follow
-    auto mimes = mime_enum_lookup(type.substr(0, type.find_last_not_of(' ') + 1));
+    auto mimes = mime_enum_lookup(ToLower(type.substr(0, type.find_last_not_of(' ') + 1)));
     if (mimes.empty()) throw BadRequestException("Did not recognise Content-Type header!");
     return mimes.front() == APPLICATION_JSON ? BodyKind::JSON : BodyKind::FILE;
 }

@@ -79,7 +79,7 @@ public:
 
     std::optional<HttpAnswer> Check() override {
         auto answer = resource_->Check(request_);
-        if (answer) AddLog(*answer);
+        if (answer) Complete(*answer);
         return answer;
     }
 
@@ -97,12 +97,14 @@ public:
             DebugPrint(trace);
             answer = site_.AnswerError(500, trace);
         }
-        AddLog(answer);
+        Complete(answer);
         return answer;
     }
 
 private:
-    void AddLog(HttpAnswer& answer) {
+    void Complete(HttpAnswer& answer) {
+        // A browser must not give a script the copy that it has kept for a page, which lacks the CORS headers.
+        if (site_.service_->SupportsCORS()) answer.headers.emplace_back("Vary", "Origin");
         if (!site_.logs_requests_) return;
         constexpr size_t MAX_LOGGED_PATH = 200;  // none of ours is longer, and strangers must not fill the log
         constexpr size_t MAX_LOGGED_METHOD = 16;

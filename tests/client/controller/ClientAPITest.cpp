@@ -128,7 +128,7 @@ HttpReply ClientAPI::Get(const std::string& key_name, const std::string& path, c
 
 HttpReply ClientAPI::Post(const std::string& key_name, const std::string& path, const JsonValue& body) {
     return Curl({"-H", "Tarvel-Client-API-Access-Key: " + keys_[key_name], "-H",
-                 "Content-Type: application/json; charset=utf-8", "-d", DumpJson(body), GetURL(path)});
+                 "Content-Type: Application/JSON; charset=utf-8", "-d", DumpJson(body), GetURL(path)});
 }
 
 HttpReply ClientAPI::Upload(const std::string& key_name, const std::string& path, const std::filesystem::path& file) {
@@ -293,13 +293,15 @@ TEST_F(ClientAPI, AnswersAboutURLsAndCookies) {
     Start();
     const char* url = "http://example.com/post/page.php?s=view&id=5&from=mail";
     auto hash = ReadReply<std::string>(Upload("all", "/add_files/add_file", files_ / "a picture.png"), "hash");
-    Post("all", "/add_urls/associate_url",
-         {{"hash", hash}, {"url_to_add", "https://www.example.com/post/page.php?id=5&page=1&s=view"}});
+    EXPECT_EQ(Post("all", "/add_urls/associate_url", {{"hash", hash}, {"url_to_add", "example.com"}}).status, 400);
+    Post("all", "/add_urls/associate_url", {{"hash", hash}, {"url_to_add", url}});
     EXPECT_EQ(Get("all", "/add_urls/get_url_info", {{"url", url}}).json,
               ParseJson(R"({"normalised_url": "https://example.com/post/page.php?id=5&page=1&s=view", "url_type": 0,
                             "url_type_string": "post url", "match_name": "example post", "can_parse": false})"));
     EXPECT_THAT(Get("all", "/add_urls/get_url_files", {{"url", url}}).body, HasSubstr(hash));
     EXPECT_THAT(Get("all", "/add_urls/get_url_files", {{"url", PercentEncode(url, "")}}).body, HasSubstr(hash));
+    Post("all", "/add_urls/associate_url", {{"hash", hash}, {"urls_to_delete", {url, "no URL"}}});
+    EXPECT_THAT(Get("all", "/add_urls/get_url_files", {{"url", url}}).body, Not(HasSubstr(hash)));
     EXPECT_EQ(Get("all", "/add_urls/get_url_info", {{"url", "example.com"}}).status, 400);
 
     auto set = [&](const char* key_name, const char* rows) {

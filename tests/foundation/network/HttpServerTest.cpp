@@ -233,6 +233,7 @@ TEST_F(HttpServerTest, Options) {
     EXPECT_THAT(Curl(from_elsewhere),
                 AllOf(StartsWith("HTTP/1.1 401 "), HasSubstr("This service does not support CORS.")));
     service_->cors = true;
+    EXPECT_THAT(Curl({Url("/get")}), HasSubstr("\nVary: Origin\n"));
     EXPECT_THAT(Curl(from_elsewhere), AllOf(HasSubstr("\nAccess-Control-Allow-Origin: *\n"),
                                             HasSubstr("\nAccess-Control-Allow-Methods: GET\n"),
                                             HasSubstr("\nAccess-Control-Allow-Headers: "
