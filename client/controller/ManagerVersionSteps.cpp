@@ -2,6 +2,7 @@
 
 #include "client/core/stored/Booru.h"
 #include "client/db/upgrade/VersionStep.h"
+#include "client/downloader/domains/ContactHeaders.h"
 #include "client/downloader/domains/DefaultDefinitions.h"
 #include "client/downloader/domains/GalleryIdentifier.h"
 #include "client/downloader/domains/NetworkBandwidthManager.h"
@@ -221,6 +222,9 @@ void UpdateStoredManagers(const VersionStep& step) {
                         sessions.ClearSession(NetworkContext(NETWORK_CONTEXT_TARVEL, step.services.GetServiceKey(id)));
                     }
                 });
+        case 369:
+            return Change<Domains>(step, "Trying to add http headers for Wikimedia failed! Please report this!",
+                                   [](Domains& domains) { AddContactHeaders(domains); });
     }
 }
 

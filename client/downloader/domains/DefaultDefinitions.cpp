@@ -1,6 +1,7 @@
 #include "client/downloader/domains/DefaultDefinitions.h"
 
 #include "client/core/stored/DefaultObjects.h"
+#include "client/downloader/domains/ContactHeaders.h"
 #include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "client/downloader/parsing/PageParser.h"
 #include "client/downloader/parsing/SimpleDownloaderParsingFormula.h"
@@ -79,6 +80,7 @@ void SetDefaultDomainManagerData(NetworkDomainManager& manager) {
         "Mozilla/5.0 (compatible; Tarvel Client)", VALID_APPROVED,
         "This is the default User-Agent identifier for the client for all network connections."};
     manager.SetNetworkContextsToCustomHeaderDicts(std::move(headers));
+    AddContactHeaders(manager);
 
     std::vector<GUGPtr> gugs = GetDefaultGUGs();
     std::set<Bytes> displayed;

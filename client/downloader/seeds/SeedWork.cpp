@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "client/downloader/domains/ContactHeaders.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/downloader/domains/URLTools.h"
 #include "client/downloader/network/NetworkEngine.h"
@@ -63,7 +64,8 @@ URLFailure::URLFailure(const std::string& url) {
         cancelled = dynamic_cast<const CancelledException*>(&veto) != nullptr;
         return;
     } catch (const InsufficientCredentialsException&) {
-        note = "403";
+        const std::string advice = AdviseContactHeader(GetImportContext().domains(), url);
+        note = advice.empty() ? "403" : fmt::format("403: {}", advice);
         not_found = refused = true;
         return;
     } catch (const NotFoundException&) {

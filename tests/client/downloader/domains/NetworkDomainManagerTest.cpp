@@ -1,5 +1,6 @@
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/core/stored/Booru.h"
+#include "client/downloader/domains/ContactHeaders.h"
 #include "client/downloader/domains/GalleryIdentifier.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/downloader/parsing/PageParser.h"
@@ -10,6 +11,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::ThrowsMessage;
 
 class DomainManager : public Registered {
@@ -118,6 +120,27 @@ TEST_F(DomainManager, ReadsItsFirstVersion) {
         [[[47, 1, [2, "612e636f6d"]], [["X-Old", ["yes", 1, "why"]]]]]]])");
     EXPECT_THAT(stored->GetURLClassKeysToDisplay(), ElementsAre(stored->GetURLClass("http://a.com/x")->GetMatchKey()));
     EXPECT_EQ(stored->GetHeaders({NetworkContext::STATICGenerateForDomain("a.com")}).at("x-old"), "yes");
+}
+
+TEST_F(DomainManager, NamesAContactWhereTheUserHasNot) {
+    const auto headers_of = [&](const char* domain) {
+        return manager_.GetHeaders({NetworkContext::STATICGenerateForDomain(domain)});
+    };
+    const std::string article = "https://en.wikipedia.org/wiki/Fog";
+    manager_.SetNetworkContextsToCustomHeaderDicts(
+        {{GLOBAL_NETWORK_CONTEXT, {{"User-Agent", {"Mozilla/5.0", VALID_APPROVED, ""}}}},
+         {NetworkContext::STATICGenerateForDomain("commons.wikimedia.org"),
+          {{"user-agent", {"mine (me@example.org)", VALID_APPROVED, ""}}}}});
+    AddContactHeaders(manager_, "");
+    EXPECT_THAT(headers_of("wikipedia.org"), IsEmpty());
+    EXPECT_THAT(AdviseContactHeader(manager_, article), HasSubstr("Tarvel/18 (YOUR"));
+    EXPECT_EQ(AdviseContactHeader(manager_, "https://commons.wikimedia.org/"), "");
+    EXPECT_EQ(AdviseContactHeader(manager_, "https://notwikipedia.org/"), "");
+
+    AddContactHeaders(manager_, "https://tarvel.example/");
+    EXPECT_EQ(headers_of("wikipedia.org")["User-Agent"], "Tarvel/18 (https://tarvel.example/)");
+    EXPECT_THAT(headers_of("wikimedia.org"), IsEmpty()) << "it would replace the user's own";
+    EXPECT_EQ(AdviseContactHeader(manager_, article), "");
 }
 
 TEST_F(DomainManager, GeneratesGalleryURLs) {
