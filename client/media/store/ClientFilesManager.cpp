@@ -499,9 +499,6 @@ Bytes ClientFilesManager::MakeThumbnail(const MediaResult& media) {
         } catch (const std::exception& error) {
             if (!Exists(path) && path != previous) continue;
             PrintException();
-            if (access(path.c_str(), R_OK) != 0) {
-                throw FileMissingException(fmt::format("{}because it cannot be read: {}", start, strerror(errno)));
-            }
             throw FileMissingException(fmt::format("{}for this reason: {}{}", start, error.what(), end));
         }
     }

@@ -106,6 +106,12 @@ TEST_F(FilesMaintenance, AFileThatCannotBeLookedAtIsNotMissing) {
     setfsuid(65534);
     EXPECT_TRUE(fs::exists(path));
     EXPECT_THROW(check(), TarvelException);
+    try {
+        files_->RegenerateThumbnail(*media);
+        ADD_FAILURE();
+    } catch (const FileMissingException& error) {
+        EXPECT_NE(std::string::npos, std::string(error.what()).find("Permission denied"));
+    }
     setfsuid(geteuid());
     EXPECT_TRUE(IsInLibrary(hash));
 

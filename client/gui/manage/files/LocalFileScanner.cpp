@@ -25,6 +25,9 @@ using Counter = int64_t ScanCounts::*;
 // Fills in the size and the type, and returns the counter that the file belongs to.
 Counter Examine(const fs::path& path, ScannedFile& file) {
     if (path.filename() == "Thumbs.db" || path.filename() == "thumbs.db") return &ScanCounts::unsupported;
+    // After a rescue or from a backup, users import the file store's folders, where thumbnails lie beside the
+    // originals.
+    if (path.extension() == ".thumbnail") return &ScanCounts::unsupported;
     file.size = static_cast<int64_t>(fs::file_size(path));  // throws for pipes and devices, which are never opened
     if (!PathIsFreeToImport(path)) return &ScanCounts::inaccessible;
     if (file.size == 0) {

@@ -128,9 +128,10 @@ TEST_F(FilesInAndOut, TheScannerPausesAndCancels) {
 
     scanner->Cancel();
     Put("b.txt", "text");
-    ASSERT_TRUE(scanner->AddPaths({dir_ / "b.txt"}));
+    Put("c.thumbnail", MakeTestPicture(1));
+    ASSERT_TRUE(scanner->AddPaths({dir_ / "b.txt", dir_ / "c.thumbnail"}));
     ASSERT_TRUE(WaitFor([&] { return !(update = scanner->TakeUpdate()).work_to_do; }));
-    EXPECT_EQ("none of the 1 files parsed successfully: 1 had unsupported file types.", update.counts.GetText());
+    EXPECT_EQ("none of the 2 files parsed successfully: 2 had unsupported file types.", update.counts.GetText());
 
     // What the user chose through a link is theirs to delete, so an import must not take it for a link that it found.
     const TemporaryFolder other;
