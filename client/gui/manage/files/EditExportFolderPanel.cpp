@@ -155,7 +155,9 @@ void EditExportFolderPanel::ConfirmNewFolder(const std::shared_ptr<ExportFolder>
                 const std::string what = files.size() == 1 ? fmt::format("\"{}\"", first)
                                                            : fmt::format("{} files that are there now, such as \"{}\"",
                                                                          ToHumanInt(std::ssize(files)), first);
-                if (!Confirm(this, fmt::format("This export folder will delete or replace {}. Are you sure?", what)))
+                // The button that has the focus is the harmless one, since "apply" may have been pressed twice.
+                if (GetYesNo(this, fmt::format("This export folder will delete or replace {}.", what),
+                             {.yes_label = "go back", .no_label = "delete or replace"}) != wxID_NO)
                     return;
             }
             if (token.expired()) return;

@@ -242,15 +242,15 @@ void ReviewExportFilesPanel::Export(bool close_afterwards) {
 std::optional<bool> ReviewExportFilesPanel::AskWhetherToReplace(const std::set<std::filesystem::path>& files) {
     const auto token = tasks_.token();
     const std::string first = files.begin()->string();
+    const std::string question = files.size() == 1
+                                     ? fmt::format("\"{}\" already exists, with other content.", first)
+                                     : fmt::format("{} files already exist there with other content, such as \"{}\".",
+                                                   ToHumanInt(std::ssize(files)), first);
+    // It opens a moment after the click on "export", so the button that has the focus is the harmless one.
     const int answer =
-        GetYesNo(this,
-                 files.size() == 1
-                     ? fmt::format("\"{}\" already exists, with other content. Replace it?", first)
-                     : fmt::format("{} files already exist there with other content, such as \"{}\". Replace them?",
-                                   ToHumanInt(std::ssize(files)), first),
-                 {.title = "Replace files?", .yes_label = "replace", .no_label = "keep both"});
+        GetYesNo(this, question, {.title = "Replace files?", .yes_label = "keep both", .no_label = "replace"});
     if (answer == wxID_CANCEL && !token.expired()) return std::nullopt;
-    return answer == wxID_YES;
+    return answer == wxID_NO;
 }
 
 ManualExport ReviewExportFilesPanel::PrepareExport() {

@@ -325,7 +325,7 @@ TEST_F(FilesInAndOut, ANewExportFolderFillsItself) {
             Find<ListBoxTagsActiveSearchPredicates>(dialog).EnterPredicates({Predicate(PREDICATE_TYPE_TAG, "cat")});
             WaitUntilPainted(dialog);
             Screenshot(dialog, "export_folder");
-            for (const char* answer : {"no", "yes"}) {
+            for (const char* answer : {"go back", "delete or replace"}) {
                 OnNextDialog([&](wxDialog& question) {
                     EXPECT_THAT(GetTexts(question), HasSubstr("delete or replace 2 files that are there now"));
                     Screenshot(question, "export_folder_question");
