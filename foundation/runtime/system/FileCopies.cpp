@@ -114,8 +114,10 @@ void SyncDisk(const fs::path& folder) {
 
 bool HaveSameSizeAndTime(const fs::path& source, const fs::path& destination) {
     struct stat first, second;
-    return stat(source.c_str(), &first) == 0 && stat(destination.c_str(), &second) == 0 && S_ISREG(first.st_mode) &&
-           S_ISREG(second.st_mode) && first.st_size == second.st_size && first.st_mtime == second.st_mtime;
+    if (stat(source.c_str(), &first) != 0 || stat(destination.c_str(), &second) != 0) return false;
+    const time_t time_on_fat = first.st_mtime & ~time_t{1};  // it keeps only even seconds
+    return S_ISREG(first.st_mode) && S_ISREG(second.st_mode) && first.st_size == second.st_size &&
+           (second.st_mtime == first.st_mtime || second.st_mtime == time_on_fat);
 }
 
 bool MirrorFile(const fs::path& source, const fs::path& destination, OnDisk when) {

@@ -28,7 +28,8 @@ void WriteFile(const std::filesystem::path& destination, const Bytes& content, O
 // Flushes the file system that holds this folder. Throws when that fails.
 void SyncDisk(const std::filesystem::path& folder);
 
-// Compares times in whole seconds. Returns false when either path is not a file.
+// Compares times in whole seconds, or as a FAT drive keeps those of a copy. Returns false when either path is not a
+// file.
 bool HaveSameSizeAndTime(const std::filesystem::path& source, const std::filesystem::path& destination);
 
 // CopyFile, unless the destination has the same size and time. A failure is shown and gives false.

@@ -86,6 +86,10 @@ TEST_F(FileTrees, MirrorFileCopiesOnlyWhatDiffers) {
     WriteFile(destination_, "old!", 1'000'001);
     EXPECT_TRUE(MirrorFile(source_, destination_));
     EXPECT_EQ(ReadFile(destination_), "new!");
+    WriteFile(source_, "odd!", 1'000'003);
+    WriteFile(destination_, "even", 1'000'002);  // a copy on a FAT drive
+    EXPECT_TRUE(MirrorFile(source_, destination_));
+    EXPECT_EQ(ReadFile(destination_), "even");
 
     fs::create_directory(folder_ / "in the way");
     EXPECT_FALSE(MirrorFile(source_, folder_ / "in the way"));
