@@ -51,7 +51,13 @@ std::string DescribeUsage(const std::string& program, const std::string& descrip
         std::string short_form = name == std::string("db_dir") ? "-d, " : name == std::string("help") ? "-h, " : "";
         add(fmt::format("{}--{}{}", short_form, name, value ? std::string(" ") + value : ""), help);
     }
-    return usage;
+    return usage + "\nPaths count from the folder where the command is typed. A leading ~/ is the home folder.\n";
+}
+
+// Shells leave the "~" in "-d=~/folder" as it is.
+std::string ReplaceHome(const std::string& path) {
+    const char* home = std::getenv("HOME");
+    return home && (path == "~" || path.starts_with("~/")) ? home + path.substr(1) : path;
 }
 
 void SetSynchronousLevel(const std::string& text) {
@@ -88,9 +94,9 @@ BootOptions ReadCommandLine(int argc, char** argv, const std::string& descriptio
         // "-d=FOLDER" reaches us as "=FOLDER".
         if (letter == 'd' && value.starts_with('=')) value.erase(0, 1);
         if (name == "db_dir")
-            options.db_dir = value;
+            options.db_dir = ReplaceHome(value);
         else if (name == "temp_dir")
-            options.temp_dir = value;
+            options.temp_dir = ReplaceHome(value);
         else if (name == "no_daemons")
             options.no_daemons = true;
         else if (name == "no_wal")
@@ -112,7 +118,13 @@ BootOptions ReadCommandLine(int argc, char** argv, const std::string& descriptio
 
 std::filesystem::path ChooseDatabaseFolder(const BootOptions& options) {
     const Installation& installation = GetInstallation();
-    if (options.db_dir) return ConvertPortablePathToAbsPath(*options.db_dir, installation.base_dir);
+    if (options.db_dir) {
+        const std::filesystem::path path = ConvertPortablePathToAbsPath(*options.db_dir, ".");
+        // Relative paths used to count from the installation folder, so there may be a library there.
+        const std::filesystem::path former = ConvertPortablePathToAbsPath(*options.db_dir, installation.base_dir);
+        std::error_code ignored;
+        return !std::filesystem::exists(path, ignored) && std::filesystem::exists(former, ignored) ? former : path;
+    }
     bool usable = !installation.running_from_osx_app && DirectoryIsWritable(installation.default_db_dir);
     return usable ? installation.default_db_dir : installation.userpath_db_dir;
 }

@@ -2,6 +2,7 @@
 
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/model/Constants.h"
 #include "foundation/runtime/BootOptions.h"
 #include "foundation/runtime/system/Machine.h"
 #include "foundation/runtime/system/Paths.h"
@@ -152,6 +153,28 @@ TEST(TemporaryFiles, GoToOneFolderThoughNoneWasChosen) {
     EXPECT_STREQ(getenv("TMPDIR"), "/tmp");  // else SQLite takes another one
     setenv("TMPDIR", saved.c_str(), 1);
     SetDatabaseFolder(fs::current_path());
+}
+
+TEST(BootOptions, APathCountsFromWhereItIsTyped) {
+    const test::TemporaryFolder folder;
+    const fs::path before = fs::current_path();
+    fs::current_path(folder.path());
+    const auto choose = [](const std::string& typed) {
+        std::string program = "client", argument = "-d=" + typed;
+        char* arguments[] = {program.data(), argument.data(), nullptr};
+        return ChooseDatabaseFolder(ReadCommandLine(2, arguments, ""));
+    };
+    EXPECT_EQ(choose("library"), folder / "library");
+    EXPECT_EQ(choose("../library/"), folder.path().parent_path() / "library");
+    EXPECT_EQ(choose("~/library"), fs::path(getenv("HOME")) / "library");
+    EXPECT_EQ(choose("/srv/tarvel"), "/srv/tarvel");
+
+    // What is beside the program, where such paths once counted from, is found unless there is one here.
+    const std::string name = fs::read_symlink("/proc/self/exe").filename();
+    EXPECT_EQ(choose(name), GetInstallation().base_dir / name);
+    fs::create_directory(name);
+    EXPECT_EQ(choose(name), folder / name);
+    fs::current_path(before);
 }
 
 TEST(Machine, FindsTheDiskByWholeFolderNames) {
