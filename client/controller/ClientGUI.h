@@ -62,7 +62,10 @@ public:
     virtual bool AskYesNo(const Question& question);  // no, when nobody is there to answer
 
     // Both return std::nullopt when the user cancels.
-    virtual std::optional<std::filesystem::path> AskFolder(const std::string& /*message*/) { return std::nullopt; }
+    virtual std::optional<std::filesystem::path> AskFolder(const std::string& /*message*/,
+                                                           const std::filesystem::path& /*initial*/) {
+        return std::nullopt;
+    }
     virtual std::optional<std::string> AskPassword() { return std::nullopt; }
 
     // Asks the user where the missing folders of the file store are. Returns false when the user cancels.

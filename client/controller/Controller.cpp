@@ -306,7 +306,8 @@ void Controller::ReportShutdownError() {
 }
 
 void Controller::RestoreDatabase() {
-    auto restore = WorkAfterShutdown::AskForRestore(gui_, *client_db_);
+    auto restore =
+        WorkAfterShutdown::AskForRestore(gui_, *client_db_, new_options_.GetNoneableString("backup_path").value_or(""));
     if (restore && Close(std::move(restore)) && !work_after_shutdown_)
         Print("The client was closing already, so the backup is not restored.");
 }

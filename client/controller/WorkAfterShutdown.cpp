@@ -10,8 +10,9 @@
 
 namespace tarvel::client {
 
-std::optional<WorkAfterShutdown> WorkAfterShutdown::AskForRestore(ClientGUI& gui, DB& db) {
-    const auto backup = gui.AskFolder("Select backup location.");
+std::optional<WorkAfterShutdown> WorkAfterShutdown::AskForRestore(ClientGUI& gui, DB& db,
+                                                                  const std::filesystem::path& last) {
+    const auto backup = gui.AskFolder("Select backup location.", last);
     if (!backup) return std::nullopt;
     try {
         db.CheckBackup(*backup);

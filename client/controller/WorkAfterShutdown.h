@@ -15,8 +15,9 @@ struct DatabaseMove;
 // What the user closes the client for, because the database must be closed and its files unused: to put a backup in its
 // place, or to move it to another folder. Made and finished on the GUI thread.
 struct WorkAfterShutdown {
-    // Lets the user choose a backup. Returns std::nullopt when the user wants to restore none.
-    static std::optional<WorkAfterShutdown> AskForRestore(ClientGUI& gui, DB& db);
+    // Lets the user choose a backup, beginning in the folder of the last one. Returns std::nullopt when the user wants
+    // to restore none.
+    static std::optional<WorkAfterShutdown> AskForRestore(ClientGUI& gui, DB& db, const std::filesystem::path& last);
     static WorkAfterShutdown Move(const DatabaseMove& move);
 
     // Does the work if all threads have ended. Then it lets other clients use the folder again, and tells the user how

@@ -230,8 +230,9 @@ bool WindowedGUI::AskYesNo(const Question& question) {
                     .auto_no_time = question.seconds_until_no});
 }
 
-std::optional<std::filesystem::path> WindowedGUI::AskFolder(const std::string& message) {
-    return ChooseFolder(GetDialogParent(), message);
+std::optional<std::filesystem::path> WindowedGUI::AskFolder(const std::string& message,
+                                                            const std::filesystem::path& initial) {
+    return ChooseFolder(GetDialogParent(), message, initial);
 }
 
 std::optional<std::string> WindowedGUI::AskPassword() {

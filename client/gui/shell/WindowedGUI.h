@@ -43,7 +43,8 @@ public:
 
     void ShowMessage(const std::string& title, const std::string& text) override;
     bool AskYesNo(const Question& question) override;
-    std::optional<std::filesystem::path> AskFolder(const std::string& message) override;
+    std::optional<std::filesystem::path> AskFolder(const std::string& message,
+                                                   const std::filesystem::path& initial) override;
     std::optional<std::string> AskPassword() override;
     bool RepairFileSystem(Controller& controller, const std::set<MissingFolder>& missing) override;
     std::optional<std::pair<int, int>> GetMousePosition() override;

@@ -56,7 +56,9 @@ public:
     explicit ScriptedGUI(const User& user) : user_(user) {}
     bool AskYesNo(const Question& question) override { return user_.answer(question); }
     std::optional<std::string> AskPassword() override { return user_.give_password(); }
-    std::optional<std::filesystem::path> AskFolder(const std::string&) override { return user_.choose_folder(); }
+    std::optional<std::filesystem::path> AskFolder(const std::string&, const std::filesystem::path&) override {
+        return user_.choose_folder();
+    }
     void ShowMessage(const std::string&, const std::string& text) override { user_.read(text); }
     bool CloseMainWindow() override { return user_.close(); }
 
@@ -518,6 +520,7 @@ TEST_F(ClientController, EmptiesTheTrashFromItsOldestFiles) {
         EXPECT_EQ(maintain({}, {}), 12);
         EXPECT_EQ(maintain(12, 1), 12);
         EXPECT_EQ(maintain(11, {}), 2);  // ten at a time
+        EXPECT_EQ(maintain({}, -1), 0);
     });
 }
 

@@ -93,10 +93,12 @@ bool RunUnlessVetoed(wxWindow* parent, const std::function<void()>& call) {
 
 static std::vector<std::filesystem::path> RunChooser(wxWindow* parent, const PathRequest& request, long save_style) {
     using Kind = PathRequest::Kind;
+    std::error_code ignored;
     if (auto choose = GetDesktopHooks().choose_paths) return choose(request);
     if (request.kind == Kind::FOLDER || request.kind == Kind::EXISTING_FOLDER) {
         // Without a folder GTK shows the recent ones, and does not accept a typed path.
-        const wxString initial = request.initial.empty() ? wxGetHomeDir() : ToWx(request.initial.string());
+        const bool exists = is_directory(request.initial, ignored);
+        const wxString initial = exists ? ToWx(request.initial.string()) : wxGetHomeDir();
         const long style = request.kind == Kind::FOLDER ? wxDD_DEFAULT_STYLE : wxDD_DIR_MUST_EXIST;
         wxDirDialog dialog(GetTLP(parent), ToWx(request.message), initial, style);
         if (!RunNativeDialog(dialog)) return {};
@@ -105,7 +107,6 @@ static std::vector<std::filesystem::path> RunChooser(wxWindow* parent, const Pat
 
     long style = request.kind == Kind::SAVE_FILE ? save_style : wxFD_OPEN | wxFD_FILE_MUST_EXIST;
     if (request.kind == Kind::OPEN_FILES) style |= wxFD_MULTIPLE;
-    std::error_code ignored;
     const auto initial = is_directory(request.initial, ignored) ? request.initial / "" : request.initial;
     const wxString folder = initial.has_parent_path() ? ToWx(initial.parent_path().string()) : wxGetHomeDir();
     wxFileDialog dialog(GetTLP(parent), ToWx(request.message), folder, ToWx(initial.filename().string()),
