@@ -290,8 +290,8 @@ bool FileSeed::ImportPath(FileSeedCache& cache, const FileImportOptionsPtr& file
         ResetIfShutdown(cache);
         try {
             throw;
-        } catch (const MimeException&) {
-            SetStatus(STATUS_ERROR, std::current_exception());
+        } catch (const MimeException& refusal) {
+            SetStatus(STATUS_ERROR, refusal.what());
         } catch (const VetoException& veto) {
             SetStatus(STATUS_VETOED, veto.what());
         } catch (...) {

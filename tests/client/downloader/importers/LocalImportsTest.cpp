@@ -461,13 +461,14 @@ TEST_F(LocalImports, FilesAreStoredInTheirOrderWithTheirOwnOutcomes) {
                                       STATUS_DELETED, STATUS_SUCCESSFUL_AND_NEW, STATUS_SUCCESSFUL_AND_NEW,
                                       STATUS_SUCCESSFUL_AND_NEW, STATUS_SUCCESSFUL_AND_NEW));
     EXPECT_THAT(import->GetFileSeedCache()->GetFileSeeds()[1]->GetNote(), HasSubstr("recognised"));
+    EXPECT_EQ(import->GetFileSeedCache()->GetFileSeeds()[2]->GetNote(), "Unknown filetype!");
     EXPECT_THAT(presented_, ElementsAre(GetHash(1), GetHash(1), GetHash(2), GetHash(4), GetHash(5), GetHash(6)));
 }
 
 TEST_F(LocalImports, AFileThatChangesAfterItsPreparationIsImportedAsItIsNow) {
     FileSeedCache cache;
     FileSeeds seeds;
-    for (int i : {1, 2}) {
+    for (int i : {1, 2, 4}) {
         seeds.push_back(std::make_shared<FileSeed>(FILE_SEED_TYPE_HDD, PutPicture(fmt::format("{}.png", i), i)));
     }
     cache.AddFileSeeds(seeds);
@@ -480,6 +481,13 @@ TEST_F(LocalImports, AFileThatChangesAfterItsPreparationIsImportedAsItIsNow) {
     EXPECT_EQ(GetHash(3), seeds[1]->GetHash());
     EXPECT_EQ(GetHash(3), GetHashFromPath(files_->GetFilePath(GetHash(3))));
     EXPECT_FALSE(IsInLibrary(GetHash(2)));
+
+    // So are options that change.
+    FileImportOptions stricter = *options;
+    stricter.max_size = 1;
+    seeds[2]->ImportPath(cache, std::make_shared<FileImportOptions>(stricter), {}, &imports_ahead);
+    EXPECT_EQ(STATUS_VETOED, seeds[2]->GetStatus());
+    EXPECT_FALSE(IsInLibrary(GetHash(4)));
 }
 
 TEST_F(LocalImports, APausedPageStopsAtOnceAndKeepsNothingPrepared) {
