@@ -162,6 +162,21 @@ bool UploadAll(const ImportContext& client, const ServicePtr& service, const Upl
 
 }  // namespace
 
+std::string DescribeLossOfService(TarvelDB& db, const Service& service) {
+    const auto* restricted = dynamic_cast<const ServiceRestricted*>(&service);
+    if (!restricted || !restricted->GetCredentials().HasAccessKey()) return {};
+    std::string text = fmt::format("The access key of {} will be lost. To come back, you need a new registration key.",
+                                   service.GetName());
+    int64_t num_pending = 0;
+    auto nums_pending = db.Read(action::nums_pending);
+    for (const auto& [kind, count] : nums_pending[service.GetServiceKey()]) num_pending += count;
+    if (num_pending > 0) {
+        text += fmt::format(" What you have not uploaded to it yet will be lost, too ({} pending).",
+                            ToHumanInt(num_pending));
+    }
+    return text;
+}
+
 void CheckCanUploadPending(const ImportContext& client, RepositorySync& sync, const ServiceKey& service_key) {
     const ServicePtr service = client.engine.client().services.GetService(service_key);
     const bool is_repository = Contains(REPOSITORIES, service->GetServiceType());

@@ -21,13 +21,14 @@ protected:
 
     bool IsCommitting() const { return state_ == State::COMMITTING; }
 
+    WindowTasks tasks_{this};
+
 private:
     enum class State { EDITING, COMMITTING, COMMITTED };
 
     void ShowCommitError(std::exception_ptr error);
 
     State state_ = State::EDITING;
-    WindowTasks tasks_{this};
 };
 
 }  // namespace tarvel::client

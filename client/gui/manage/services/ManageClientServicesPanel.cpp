@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "client/core/services/ServicesManager.h"
+#include "client/downloader/services/PendingUploads.h"
 #include "client/gui/manage/services/EditClientServicePanel.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
@@ -72,7 +73,21 @@ void ManageClientServicesPanel::Delete() {
                                                     service_string_lookup[type]));
         }
     }
-    if (!doomed.empty() && Confirm(this, "Delete the selected services?")) list_->DeleteDatas(doomed);
+    if (doomed.empty()) return;
+    tasks_.Run(
+        "see what goes with services",
+        [&db = context_.db(), doomed] {
+            std::string question = "Delete the selected services?";
+            for (const ServicePtr& service : doomed) {
+                if (const std::string loss = DescribeLossOfService(db, *service); !loss.empty())
+                    question += "\n\n" + loss;
+            }
+            return question;
+        },
+        [this, doomed](const std::string& question) {
+            if (Confirm(this, question)) list_->DeleteDatas(doomed);
+        },
+        {.disable = {this}});
 }
 
 std::function<void()> ManageClientServicesPanel::PrepareCommit() {

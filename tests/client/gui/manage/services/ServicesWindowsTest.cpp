@@ -115,6 +115,7 @@ TEST_F(ServicesWindows, AddsAndDeletesServicesWhileSynchronisationIsHeld) {
         SelectRow(dialog, 1, "new service (1)");
         AnswerNextDialog("yes", "Delete the selected services?");
         Click(dialog, "delete");
+        WaitForDialogs();
         AnswerNextDialog("yes", "new service (1)");
         Click(dialog, "apply");
     });
@@ -332,6 +333,24 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
     }
     WriteContentUpdatesSynchronous(context().db(), {{user, siblings}});
     Commit("as user: 2 tag data to upload");
+
+    // This user may not add tags, and is asked before the one that stays pending goes with the repository.
+    const MappingRow forbidden{"sky", {client().ImportPicture(1)}};
+    WriteContentUpdatesSynchronous(context().db(), {{user, {{CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_PEND, forbidden}}}});
+    ChooseFromMenuBar(MenuName::PENDING, {"as user: 1 tag data to upload", "commit"});
+    EXPECT_THAT(AwaitMessageBox(), HasSubstr("Your account may not add tags to as user. They stay pending."));
+    ManageServices([](wxDialog& dialog) {
+        SelectRow(dialog, 1, "as user");
+        OnNextDialog([](wxDialog& question) {
+            EXPECT_THAT(GetTexts(question), HasSubstr("The access key of as user will be lost."));
+            EXPECT_THAT(GetTexts(question), HasSubstr("(1 pending)"));
+            Screenshot(question, "leave_repository");
+            Click(question, "no");
+        });
+        Click(dialog, "delete");
+        WaitForDialogs();
+        Click(dialog, "cancel");
+    });
 
     // The moderator uses the keyboard alone.
     wxUIActionSimulator keyboard;
