@@ -10,6 +10,7 @@
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/system/RecycleBin.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
 
 namespace tarvel {
 
@@ -159,6 +160,7 @@ private:
         std::set<fs::path> names;
         for (const auto& entry : *entries) {
             if (is_cancelled_ && is_cancelled_()) return false;
+            if (IsTemporaryName(entry)) continue;  // a download, say, which may be gone in a moment
             fs::path target = destination / entry.path().filename();
             names.insert(entry.path().filename());
             // Not for a link to a drive that is gone, which is no file either.

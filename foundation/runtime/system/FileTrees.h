@@ -30,8 +30,8 @@ struct MirrorResult {
 };
 
 // Makes the destination match the source, as MirrorFile does for each file, and deletes what else is in it, but for
-// the files and folders that are to be kept. A file that is better than the source's stays too. The sixth failure
-// throws. A folder inside the other one is refused.
+// the files and folders that are to be kept. A file that is better than the source's stays too. Our temporary files are
+// left out. The sixth failure throws. A folder inside the other one is refused.
 MirrorResult MirrorTree(const std::filesystem::path& source, const std::filesystem::path& destination,
                         const ProgressHook& progress = {}, const std::function<bool()>& is_cancelled = {},
                         const KeepHook& keep = {}, const IsBetterHook& is_better = {});

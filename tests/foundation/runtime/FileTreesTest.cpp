@@ -7,6 +7,7 @@
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/FileTrees.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel {
@@ -221,6 +222,7 @@ TEST_F(FileTrees, MirrorTree) {
     WriteFile(destination_ / "a/extra", "old");
     EXPECT_FALSE(MirrorTree(source_, destination_));  // the loop is told
     fs::remove(source_ / "a/loop");
+    const TemporaryFile unfinished = GetTempPath({}, source_ / "a");
     std::string folders;
     EXPECT_TRUE(MirrorTree(source_, destination_, [&](std::string_view text) { folders += text; }));
     EXPECT_EQ(ReadTree(destination_), (Files{{"a/file", "1"}, {"b", "2"}, {"linked/c", "3"}}));
@@ -235,7 +237,7 @@ TEST_F(FileTrees, MirrorTree) {
     EXPECT_THROW(MirrorTree(source_ / "a", source_), TarvelException);
     EXPECT_THROW(MirrorTree(source_, source_ / "a"), TarvelException);
     EXPECT_THROW(MirrorTree(folder_ / "missing", source_), DirectoryMissingException);
-    EXPECT_EQ(ReadTree(source_).size(), 2);
+    EXPECT_EQ(ReadTree(source_).size(), 3);
 }
 
 TEST_F(FileTrees, MirrorTreeGivesUpAfterFiveFailures) {
