@@ -165,8 +165,8 @@ bool UploadAll(const ImportContext& client, const ServicePtr& service, const Upl
 std::string DescribeLossOfService(TarvelDB& db, const Service& service) {
     const auto* restricted = dynamic_cast<const ServiceRestricted*>(&service);
     if (!restricted || !restricted->GetCredentials().HasAccessKey()) return {};
-    std::string text = fmt::format("The access key of {} will be lost. To come back, you need a new registration key.",
-                                   service.GetName());
+    std::string text = fmt::format(
+        "Your access key to \"{}\" will be lost. To come back, you need a new registration key.", service.GetName());
     int64_t num_pending = 0;
     auto nums_pending = db.Read(action::nums_pending);
     for (const auto& [kind, count] : nums_pending[service.GetServiceKey()]) num_pending += count;

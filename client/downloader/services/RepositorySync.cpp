@@ -29,7 +29,8 @@ constexpr int64_t CAUGHT_UP_BUFFER = 14 * 86400;  // seconds
 
 std::string RepositorySync::GetPausedText(const std::string& name) {
     return fmt::format(
-        "{0} has been paused. When the cause is gone, press \"paused\" under services->review services->remote->{0}.",
+        "{} has been paused. When the cause is gone, press \"paused\" on its page under services->review "
+        "services->remote.",
         name);
 }
 

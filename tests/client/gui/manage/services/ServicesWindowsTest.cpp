@@ -342,7 +342,7 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
     ManageServices([](wxDialog& dialog) {
         SelectRow(dialog, 1, "as user");
         OnNextDialog([](wxDialog& question) {
-            EXPECT_THAT(GetTexts(question), HasSubstr("The access key of as user will be lost."));
+            EXPECT_THAT(GetTexts(question), HasSubstr("Your access key to \"as user\" will be lost."));
             EXPECT_THAT(GetTexts(question), HasSubstr("(1 pending)"));
             Screenshot(question, "leave_repository");
             Click(question, "no");
