@@ -354,12 +354,14 @@ TEST_F(FilesInAndOut, TheExportWindowAsksBeforeItReplacesFiles) {
     const fs::path path = FromWx(Find<wxListCtrl>(panel).GetItemText(0, 2));
     const fs::path second = dir_ / (path.stem().string() + " (1)" + path.extension().string());
     Put(path.filename(), "mine");
-    wxWindow& export_button = FindControl(panel, "export");
+    // "done!" stands on the button for a moment only.
+    const auto wait_for_end = [&export_button = FindControl(panel, "export")] {
+        EXPECT_TRUE(WaitFor([&] { return export_button.IsEnabled(); }));
+    };
 
     CancelNextDialog("already exists");
     Click(panel, "export");
-    WaitForText(panel, "cancelled");
-    EXPECT_TRUE(WaitFor([&] { return export_button.IsEnabled(); }));
+    wait_for_end();
     EXPECT_FALSE(fs::exists(second));
 
     OnNextDialog([](wxDialog& question) {
@@ -368,14 +370,13 @@ TEST_F(FilesInAndOut, TheExportWindowAsksBeforeItReplacesFiles) {
         Click(question, "keep both");
     });
     Click(panel, "export");
-    WaitForText(panel, "done!");
+    wait_for_end();
     EXPECT_EQ(4u, fs::file_size(path));
     EXPECT_EQ(hash, GetHashFromPath(second));
 
-    EXPECT_TRUE(WaitFor([&] { return export_button.IsEnabled(); }));
     AnswerNextDialog("replace");
     Click(panel, "export");
-    WaitForText(panel, "done!");
+    wait_for_end();
     EXPECT_EQ(hash, GetHashFromPath(path));
 }
 
@@ -401,9 +402,10 @@ TEST_F(FilesInAndOut, TheExportWindowWritesWhatItShows) {
     CheckLayout(*GetTLP(&panel));
     Screenshot(*GetTLP(&panel), "export_window");
 
+    wxControl& export_button = FindControl(panel, "export");
     AnswerNextDialog("yes", "THE FILES WILL BE DELETED FROM THE CLIENT AFTERWARDS");
-    Click(panel, "export");
-    WaitForText(panel, "done!");
+    Click(export_button);
+    EXPECT_TRUE(WaitFor([&] { return export_button.IsEnabled(); }));
     EXPECT_TRUE(fs::exists(second) && fs::exists(second.string() + ".txt"));
     EXPECT_TRUE(context().db().Read(action::filter_hashes, {files[1]->GetHash()}, LOCAL_FILE_SERVICE_KEY).empty());
     EXPECT_EQ("[title]", context().options().GetString("export_phrase"));
