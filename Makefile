@@ -8,16 +8,26 @@ build += && cmake --build --preset $(1) $(if $(2),--target $(2))
 
 check = ctest --preset $(1) --parallel $$(nproc)
 
-.PHONY: run install programs test asan tsan check-deep bench try-definitions tour monkey format lint
+.PHONY: run package install programs test asan tsan check-deep bench try-definitions tour monkey format lint
 
 run: programs
 	@exec build/tarvel/client
 
-# For all users of this machine, with an entry in the desktop's menu: make install [PREFIX=/usr] [DESTDIR=FOLDER]
+# For all users of a machine, with an entry in the desktop's menu. Each package is newer than the one before, so that apt
+# puts it in its place.
+package: programs
+	@scripts/install-dependencies dpkg-dev
+	@version=$$(sed -n 's/.* SOFTWARE_VERSION = \([0-9]*\);/\1/p' foundation/base/model/Constants.h) && \
+		cpack --config build/release/CPackConfig.cmake -B "$(CURDIR)/build/package" -R "$$version+$$(date -u +%Y%m%d%H%M%S)"
+	@mv build/package/tarvel.deb build/ && rm -r build/package
+	@echo "To install it: sudo apt install ./build/tarvel.deb"
+
+# The same without a package: make install [PREFIX=/usr] [DESTDIR=FOLDER]
 # Under sudo, what is built still belongs to the user, who could not build again otherwise.
 PREFIX ?= /usr/local
 install:
 	@$(if $(SUDO_USER),sudo -u $(SUDO_USER)) $(MAKE) --no-print-directory programs
+	@rm -f build/release/install_manifest.txt  # perhaps root's
 	@cmake --install build/release --prefix $(PREFIX) >/dev/null
 
 programs:
