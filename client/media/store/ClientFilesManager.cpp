@@ -286,8 +286,12 @@ bool ClientFilesManager::AllLocationsAreDefault() const {
 fs::path ClientFilesManager::GetFolderForImports() const {
     fs::path roomiest;
     uintmax_t most_room = 0;
-    for (const fs::path& location : folders_.Load()->GetFileLocations()) {
-        std::error_code error;  // an unplugged drive
+    std::set<fs::path> seen;
+    const FoldersPtr folders = folders_.Load();
+    for (const auto& [prefix, location] : folders->GetLocations()) {
+        if (!prefix.starts_with('f') || !seen.insert(location).second) continue;
+        if (!Exists(location / prefix)) continue;  // an unplugged drive, whose empty mount point may still be there
+        std::error_code error;
         const uintmax_t room = fs::space(location, error).available;
         if (error || room <= most_room) continue;
         const fs::path folder = location / UNFINISHED_FOLDER;

@@ -9,6 +9,7 @@
 #include "foundation/files/images/ImageHandling.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Paths.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
 #include "tests/support/client/FileStore.h"
 
 namespace tarvel::client {
@@ -463,6 +464,13 @@ TEST_F(ClientFiles, ADriveThatCameBackElsewhereKeepsItsFiles) {
     EXPECT_EQ((IdealLocations{{{location_, 1}, {same_drive, 2}}, same_drive}),
               db_->Read(action::ideal_client_files_locations));
     EXPECT_FALSE(files_->RebalanceWorkToDo());
+}
+
+TEST_F(ClientFiles, TheMountPointOfAnUnpluggedDriveStaysEmpty) {
+    fs::rename(location_, folder_ / "unplugged");
+    fs::create_directory(location_);
+    EXPECT_EQ(GetCurrentTempDir(), files_->GetFolderForImports());
+    EXPECT_TRUE(fs::is_empty(location_));
 }
 
 TEST_F(ClientFiles, MovedFoldersAreFoundThoughAFileWasLostLongAgo) {
