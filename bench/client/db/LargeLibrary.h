@@ -243,7 +243,7 @@ private:
             if (!subtag_id) {
                 subtag_id = db.Insert("INSERT INTO subtags (subtag) VALUES (?);", subtag);
                 db.Execute("INSERT INTO subtags_fts4 (docid, subtag) VALUES (?, ?);", *subtag_id,
-                           ConvertTagToSearchable(subtag));
+                           ConvertSubtagToSearchable(subtag));
             }
             db.Execute("INSERT INTO tags VALUES (?, ?, ?);", tag_id, namespace_id, *subtag_id);
         }

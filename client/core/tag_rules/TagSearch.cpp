@@ -72,6 +72,21 @@ bool IsSearchable(std::string_view tag) {
            tag.find("**") == std::string_view::npos;
 }
 
+std::string MakeSearchable(std::string_view text, bool may_have_namespace) {
+    std::string searchable;
+    searchable.reserve(text.size());
+    for (char c : text) {
+        if (c != '*' || !searchable.ends_with('*')) searchable += c;
+    }
+    if (IsComplexWildcard(searchable)) return searchable;
+    const size_t subtag = may_have_namespace ? searchable.find(':') + 1 : 0;  // 0 without a colon, too
+    auto is_ignored = [](char c) { return IGNORED_TAG_SEARCH_CHARACTERS.find(c) != std::string_view::npos; };
+    if (!std::all_of(searchable.begin() + subtag, searchable.end(), is_ignored)) {
+        searchable.erase(std::remove_if(searchable.begin() + subtag, searchable.end(), is_ignored), searchable.end());
+    }
+    return searchable;
+}
+
 }  // namespace
 
 bool IsComplexWildcard(std::string_view text) {
@@ -80,18 +95,11 @@ bool IsComplexWildcard(std::string_view text) {
 }
 
 std::string ConvertTagToSearchable(std::string_view tag) {
-    std::string searchable;
-    searchable.reserve(tag.size());
-    for (char c : tag) {
-        if (c != '*' || !searchable.ends_with('*')) searchable += c;
-    }
-    if (IsComplexWildcard(searchable)) return searchable;
-    const size_t subtag = searchable.find(':') + 1;  // 0 without a namespace
-    auto is_ignored = [](char c) { return IGNORED_TAG_SEARCH_CHARACTERS.find(c) != std::string_view::npos; };
-    if (!std::all_of(searchable.begin() + subtag, searchable.end(), is_ignored)) {
-        searchable.erase(std::remove_if(searchable.begin() + subtag, searchable.end(), is_ignored), searchable.end());
-    }
-    return searchable;
+    return MakeSearchable(tag, true);
+}
+
+std::string ConvertSubtagToSearchable(std::string_view subtag) {
+    return MakeSearchable(subtag, false);
 }
 
 bool HasIndexedWord(std::string_view text) {

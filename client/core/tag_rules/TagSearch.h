@@ -23,6 +23,8 @@ bool IsComplexWildcard(std::string_view text);
 // The tag or search text with single "*"s and, unless it is a complex wildcard, without the ignored characters in its
 // subtag. A subtag of nothing else keeps them.
 std::string ConvertTagToSearchable(std::string_view tag);
+// The same for a subtag alone, in which a colon ends no namespace.
+std::string ConvertSubtagToSearchable(std::string_view subtag);
 
 // Whether the database's full-text index, which knows only letters and digits, can find the text.
 bool HasIndexedWord(std::string_view text);

@@ -249,7 +249,8 @@ std::optional<int64_t> MasterDefinitions::FindSubtagId(std::string_view subtag) 
 int64_t MasterDefinitions::GetSubtagId(std::string_view subtag) {
     if (auto subtag_id = FindSubtagId(subtag)) return *subtag_id;
     int64_t subtag_id = *db_.Insert("INSERT INTO subtags (subtag) VALUES (?);", subtag);
-    db_.Execute("REPLACE INTO subtags_fts4 (docid, subtag) VALUES (?, ?);", subtag_id, ConvertTagToSearchable(subtag));
+    db_.Execute("REPLACE INTO subtags_fts4 (docid, subtag) VALUES (?, ?);", subtag_id,
+                ConvertSubtagToSearchable(subtag));
     if (auto number = GetIntegerSubtag(subtag)) {
         db_.Execute("INSERT OR IGNORE INTO integer_subtags (subtag_id, integer_subtag) VALUES (?, ?);", subtag_id,
                     *number);

@@ -90,8 +90,8 @@ TEST_F(AutoCompleteDropdownTest, OffersWhatTheTextFinds) {
 }
 
 TEST_F(AutoCompleteDropdownTest, FindsEveryTagByTypingIt) {
-    const char* tags[] = {"???",        "^_^",       ":)",  "[x]",   "(!)",   "()",          "\"",   "don't",
-                          "series:[y]", "o'hara:[]", "c++", "a:b:c", "100 %", "(really?) !", "日本", "…"};
+    const char* tags[] = {"???",        "^_^",       ":)",  "[x]",     "(!)",   "()",          "\"",   "don't",
+                          "series:[y]", "o'hara:[]", "c++", "a:b's:c", "100 %", "(really?) !", "日本", "…"};
     for (const char* tag : tags) AddTag(client(), CleanTag(tag), {hashes_[0]});
     for (const char* tag : {"x", "!", "y"}) AddTag(client(), tag, {hashes_.begin(), hashes_.end()});
     const std::vector<MediaPtr> media{
