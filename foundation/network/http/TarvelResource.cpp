@@ -257,7 +257,8 @@ void TarvelResource::ReportRequestUsed(TarvelRequest&) {
 }
 
 void TarvelResource::WaitForLargeBodyTurn(TarvelRequest& request) {
-    constexpr int MAX_WAITING = 20;                 // the other workers are for the other requests
+    // More than the members who may upload at once. The other half of the workers is for the other requests.
+    constexpr int MAX_WAITING = 100;
     static auto* const turns = new MemoryLimit(1);  // never destroyed: workers may outlive main
     static std::atomic<int> num_waiting{0};
     if (request.large_body_turn) return;

@@ -286,7 +286,7 @@ TEST_F(HttpServerTest, ManyLargeBodiesLeaveWorkersForOthers) {
         return ResponseContext(200);
     };
     std::vector<std::future<std::string>> answers;
-    for (int i = 0; i < 25; ++i) {
+    for (int i = 0; i < 105; ++i) {
         answers.push_back(std::async(std::launch::async, [&] {
             return SendRaw("POST /group/both HTTP/1.1\r\nHost: a\r\nContent-Length: 0\r\nConnection: close\r\n\r\n");
         }));
@@ -298,7 +298,7 @@ TEST_F(HttpServerTest, ManyLargeBodiesLeaveWorkersForOthers) {
     may_end.Set();
     std::map<std::string, int> statuses;
     for (auto& answer : answers) ++statuses[answer.get().substr(0, 12)];
-    EXPECT_THAT(statuses, testing::ElementsAre(testing::Pair("HTTP/1.1 200", testing::Ge(20)),
+    EXPECT_THAT(statuses, testing::ElementsAre(testing::Pair("HTTP/1.1 200", testing::Ge(100)),
                                                testing::Pair("HTTP/1.1 503", testing::Ge(4))));
 }
 
