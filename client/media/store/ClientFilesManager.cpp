@@ -335,9 +335,10 @@ void ClientFilesManager::AddFile(const Hash& hash, Mime mime, const Path& source
         if (!is_from_there || !AreOnOneDisk(source, unfinished)) {
             copy = GetTempPath({}, unfinished);
             CopyFile(source, copy->path(), Exists(destination) ? OnDisk::NOW : OnDisk::LATER);
-        }
-        if (unchanged_since && FileStamp(source) != *unchanged_since) {
-            throw TarvelException("The file changed while it was being imported!");
+            // Not asked of a file in our own folder, since on a FAT drive an unchanged file may get another stamp.
+            if (unchanged_since && FileStamp(source) != *unchanged_since) {
+                throw TarvelException("The file changed while it was being imported!");
+            }
         }
         FileRWLock::Write lock(lock_);
         destination = folders_.Load()->GetFilePath(hash, mime);

@@ -96,8 +96,8 @@ public:
     // Copies a file that is to be imported: a large one to that folder, and others to the process's temporary folder.
     TemporaryFile MakeTemporaryCopy(const Path& source) const;
     // Copies the file, or moves it if it lies in the folder for imports, and writes its thumbnail, if there is one.
-    // With a stamp, a source that has been written to since is refused. The file may not be on the disk yet: see
-    // SyncNewFiles.
+    // With a stamp, a source that has been written to before it was copied is refused. The file may not be on the disk
+    // yet: see SyncNewFiles.
     void AddFile(const Hash& hash, Mime mime, const Path& source, const Bytes& thumbnail_bytes = {},
                  const std::optional<FileStamp>& unchanged_since = {});
     void AddThumbnailFromBytes(const Hash& hash, const Bytes& thumbnail_bytes, bool silent = false);
