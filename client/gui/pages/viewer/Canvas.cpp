@@ -4,6 +4,7 @@
 
 #include <wx/dcclient.h>
 #include <wx/dcmemory.h>
+#include <wx/settings.h>
 #include <wx/utils.h>
 
 #include "client/core/options/ClientOptions.h"
@@ -50,6 +51,7 @@ Canvas::Canvas(wxWindow* parent, GUIContext& context, ViewType view_type)
       custom_shortcut_names_(context.options().GetStringList("default_media_viewer_custom_shortcuts")) {
     SetBackgroundStyle(wxBG_STYLE_PAINT);
     Create(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxBORDER_NONE | wxWANTS_CHARS);
+    SetMinSize({1, 1});  // or it would stay as large as what lies on it, when its window gets smaller
     media_container_ = new MediaContainer(this, context, [this] { BeginDrag(); });
 
     AddCommands();
@@ -293,6 +295,10 @@ void Canvas::EventMouse(wxMouseEvent& event) {
     ProcessMouse(event);
 }
 
+bool Canvas::IsJustNow(double uptime) {
+    return (GetUptime() - uptime) * 1000 < wxSystemSettings::GetMetric(wxSYS_DCLICK_MSEC);
+}
+
 void Canvas::TakeFocusForUser() {
     GetTLP(this)->Raise();
     SetFocus();
@@ -415,6 +421,7 @@ void Canvas::SetDirty() {
 void Canvas::EventResize(wxSizeEvent& event) {
     event.Skip();
     if (closing_ || std::exchange(last_size_, GetClientSize()) == GetClientSize()) return;
+    resized_at_ = GetUptime();
     if (canvas_bitmap_.IsOk()) context_.bitmaps().ReleaseBitmap(std::exchange(canvas_bitmap_, {}));
     if (current_media_) {
         if (GetContainerSize(current_zoom_) != GetClientSize()) ReinitZoom();

@@ -16,6 +16,7 @@
 #include "client/media/lists/Media.h"
 #include "client/media/rendering/ScreenImage.h"
 #include "client/media/results/FileViewingStatsManager.h"
+#include "foundation/base/Clock.h"
 #include "foundation/base/model/ContentUpdate.h"
 
 namespace tarvel::client {
@@ -51,6 +52,8 @@ public:
     void TakeFocusForUser();                                         // also raises its window
     void BeginDrag(std::optional<wxPoint> position = std::nullopt);  // by default at the pointer
     void ResetMediaWindowCenterPosition();
+    // Whether it just got another size. A click may then be the second half of a double click on what was there before.
+    bool IsJustResized() const { return IsJustNow(resized_at_); }
     bool MouseIsOverMedia() const;
     bool MouseIsNearAnimationBar() const;
     virtual void KeepCursorAlive() {}
@@ -65,6 +68,7 @@ protected:
 
     // ---- commands and input
 
+    static bool IsJustNow(double uptime);  // within the time of a double click
     // Adds or replaces a simple command.
     void SetCommand(std::string name, std::function<void()> action) { commands_[std::move(name)] = std::move(action); }
     void AddReservedShortcuts(std::string name);  // the set that is added last wins
@@ -151,6 +155,7 @@ private:
     int64_t current_media_start_time_ = 0;
     wxPoint media_window_position_{0, 0};
     wxSize last_size_;
+    double resized_at_ = LONG_AGO;
     int wheel_rotation_ = 0;  // what is left of a notch
 
     std::map<std::string, std::function<void()>> commands_;

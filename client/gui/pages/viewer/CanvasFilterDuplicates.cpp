@@ -112,6 +112,7 @@ bool CanvasFilterDuplicates::ProcessKey(const wxKeyEvent& event) {
 }
 
 void CanvasFilterDuplicates::ProcessButtonOrWheel(wxMouseEvent& event) {
+    if (event.IsButton() && IsJustUncovered()) return;
     if (event.ShiftDown() && (event.LeftDown() || event.LeftDClick())) return BeginDrag(event.GetPosition());
     if (!ProcessMouseShortcut(event) && event.GetWheelRotation() != 0) SwitchMedia();
 }

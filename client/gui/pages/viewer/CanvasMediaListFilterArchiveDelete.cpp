@@ -63,6 +63,7 @@ bool CanvasMediaListFilterArchiveDelete::ProcessKey(const wxKeyEvent& event) {
 }
 
 void CanvasMediaListFilterArchiveDelete::ProcessButtonOrWheel(wxMouseEvent& event) {
+    if (event.IsButton() && IsJustUncovered()) return;
     if (event.ShiftDown() && event.LeftDown()) return BeginDrag(event.GetPosition());
     ProcessMouseShortcut(event);
 }

@@ -1,6 +1,7 @@
 #include "client/gui/pages/viewer/CanvasWithHovers.h"
 
 #include <cmath>
+#include <limits>
 
 #include <wx/toplevel.h>
 #include <wx/utils.h>
@@ -34,6 +35,7 @@ CanvasWithHovers::CanvasWithHovers(wxWindow* parent, GUIContext& context, ViewTy
     OnCanvasTopic(topic::canvas_fullscreen_switch, [this] { FullscreenSwitch(); });
     cursor_timer_.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { MenuIsOpen() ? KeepCursorAlive() : ShowCursor(false); });
     KeepCursorAlive();
+    GetTLP(this)->Bind(wxEVT_ACTIVATE, &CanvasWithHovers::EventActivate, this);
     if (MainWindow* main_window = context.main_window()) {
         main_window->RegisterUIUpdateWindow(this, [this] { UpdateHovers(); });
     }
@@ -73,6 +75,11 @@ bool CanvasWithHovers::ProcessDeleteKey(const wxKeyEvent& event, const std::func
     if (!IsDeleteKey(key) || (modifier != wxACCEL_NORMAL && modifier != wxACCEL_SHIFT)) return false;
     modifier == wxACCEL_SHIFT ? Undelete() : delete_action();
     return true;
+}
+
+void CanvasWithHovers::EventActivate(wxActivateEvent& event) {
+    event.Skip();
+    active_since_ = event.GetActive() ? GetUptime() : std::numeric_limits<double>::infinity();
 }
 
 void CanvasWithHovers::ProcessMouse(wxMouseEvent& event) {

@@ -11,6 +11,9 @@ namespace tarvel::client {
 class CanvasWithHovers : public CanvasWithDetails {
 public:
     void KeepCursorAlive() override;
+    // Whether the picture has only just come under the pointer. A click may then be the second half of a double click
+    // on a dialog's button, or bring the window to the front. It must not decide about a file.
+    bool IsJustUncovered() const { return IsJustResized() || IsJustNow(active_since_); }
 
 protected:
     CanvasWithHovers(wxWindow* parent, GUIContext& context, ViewType view_type);
@@ -27,12 +30,14 @@ protected:
     virtual void ProcessButtonOrWheel(wxMouseEvent& event) = 0;
 
 private:
+    void EventActivate(wxActivateEvent& event);
     void ProcessMouse(wxMouseEvent& event) final;
     void ProcessMotion(const wxMouseEvent& event);
     bool UpdateHovers();  // returns whether one is under the pointer
     void ShowCursor(bool show);
 
     wxTimer cursor_timer_;
+    double active_since_ = GetUptime();  // infinity while another window is active
     wxPoint last_motion_position_{0, 0};
     bool cursor_shown_ = true;
 };

@@ -69,10 +69,12 @@ void FullscreenHoverFrame::Invalidate() {
 }
 
 void FullscreenHoverFrame::SendCommand(const std::string& name) {
+    if (canvas_.IsJustResized()) return;
     context_.publisher().pub(topic::canvas_application_command, ApplicationCommand(name), canvas_key_);
 }
 
 void FullscreenHoverFrame::SendTopic(const Topic<Bytes>& topic) {
+    if (canvas_.IsJustResized()) return;
     context_.publisher().pub(topic, canvas_key_);
 }
 

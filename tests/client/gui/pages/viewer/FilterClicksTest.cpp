@@ -194,6 +194,27 @@ TEST_F(FilterClicksTest, AClickInThePlaceOfAHiddenWindowDecidesNothing) {
     EXPECT_EQ(filter.GetIndexString(), "1/5");
 }
 
+TEST_F(FilterClicksTest, TheSecondHalfOfADoubleClickDecidesNothing) {
+    context().options().SetBoolean("always_show_hover_windows", true);
+    auto& filter = Open<CanvasMediaListFilterArchiveDelete>(MakePictures(5));
+    PressKey(filter, WXK_F7);
+    OnNextDialog([&](wxDialog& dialog) {
+        auto& back = FindControl(dialog, "back to filtering");
+        ASSERT_TRUE(WaitFor([&] { return back.IsEnabled(); }));
+        PointAt(back);
+        user_.MouseClick();
+    });
+    PressKey(filter, WXK_ESCAPE);
+    WaitForDialogs();
+    user_.MouseClick();
+    Settle();
+    EXPECT_EQ(filter.GetIndexString(), "2/5");
+
+    // In a smaller window, nothing of it may lie beyond the edge.
+    GetTLP(&filter)->SetClientSize(500, 300);
+    EXPECT_TRUE(WaitFor([&] { return filter.GetSize() == wxSize(500, 300); }));
+}
+
 }  // namespace
 
 }  // namespace tarvel::client

@@ -76,6 +76,8 @@ protected:
         test::WaitUntilPainted(viewer);
         test::Activate(viewer);
         EXPECT_TRUE(test::WaitFor([&] { return viewer.HasFocus(); }));
+        if (auto* large = dynamic_cast<CanvasWithHovers*>(&viewer))
+            EXPECT_TRUE(test::WaitFor([&] { return !large->IsJustUncovered(); }));
         Settle();
     }
     static CanvasFrame* FindViewer() {
