@@ -1,5 +1,7 @@
 #include "client/gui/widgets/base/Clipboard.h"
 
+#include <glib.h>
+
 #include <wx/app.h>
 #include <wx/clipbrd.h>
 #include <wx/dataobj.h>
@@ -21,22 +23,39 @@ void SetClipboard(std::unique_ptr<wxDataObject> data, std::string_view failure_m
     wxTheApp->CallAfter([text = std::string(failure_message)] { ShowMessageBox(nullptr, text); });
 }
 
+// GNOME's, Xfce's and MATE's file managers paste nothing from a plain list of files.
+wxDataObjectSimple* MakeFilesToCopy(const char* format, const std::vector<std::filesystem::path>& paths) {
+    std::string text = "copy";
+    for (const auto& path : paths) {
+        char* uri = g_filename_to_uri(path.c_str(), nullptr, nullptr);
+        if (uri) text.append("\n").append(uri);
+        g_free(uri);
+    }
+    auto* data = new wxCustomDataObject(wxDataFormat(format));
+    data->SetData(text.size(), text.data());
+    return data;
+}
+
 }  // namespace
 
 void ToClipboard(const ClipboardData& data) {
     if (auto text = std::get_if<std::string>(&data))
         return SetClipboard(std::make_unique<wxTextDataObject>(ToWx(*text)), NO_PERMISSION);
 
+    const auto& paths = std::get<std::vector<std::filesystem::path>>(data);
     auto* files = new wxFileDataObject;
     std::vector<std::string> lines;
-    for (const auto& path : std::get<std::vector<std::filesystem::path>>(data)) {
+    for (const auto& path : paths) {
         lines.push_back(path.string());
         files->AddFile(ToWx(lines.back()));
     }
-    auto both = std::make_unique<wxDataObjectComposite>();
-    both->Add(files, true);
-    both->Add(new wxTextDataObject(ToWx(JoinTexts(lines, "\n"))));
-    SetClipboard(std::move(both), "Could not get permission to access the clipboard!");
+    auto all = std::make_unique<wxDataObjectComposite>();
+    all->Add(files, true);
+    for (const char* format : {"x-special/gnome-copied-files", "x-special/mate-copied-files"}) {
+        all->Add(MakeFilesToCopy(format, paths));
+    }
+    all->Add(new wxTextDataObject(ToWx(JoinTexts(lines, "\n"))));
+    SetClipboard(std::move(all), "Could not get permission to access the clipboard!");
 }
 
 void BitmapToClipboard(const wxBitmap& bitmap) {

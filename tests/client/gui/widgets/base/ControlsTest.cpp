@@ -1,5 +1,7 @@
 #include <thread>
 
+#include <wx/clipbrd.h>
+
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/widgets/controls/BufferedWindow.h"
 #include "client/gui/widgets/controls/ColourControls.h"
@@ -144,6 +146,17 @@ TEST_F(Controls, ValuesAreScaledAndLimited) {
         EXPECT_EQ(colour->GetValue(), (Colour{255, 0, 1}));
     }
     EXPECT_THAT(TakeMessageBoxes(), ElementsAre("That did not appear to be a hex string!"));
+}
+
+TEST_F(Controls, FileManagersCanPasteCopiedFiles) {
+    ToClipboard(std::vector<std::filesystem::path>{"/a b/é.jpg", "/c.png"});
+    const wxClipboardLocker locker;
+    for (const char* format : {"x-special/gnome-copied-files", "x-special/mate-copied-files"}) {
+        wxCustomDataObject files{wxDataFormat(format)};
+        ASSERT_TRUE(wxTheClipboard->GetData(files)) << format;
+        EXPECT_EQ(std::string(static_cast<const char*>(files.GetData()), files.GetSize()),
+                  "copy\nfile:///a%20b/%C3%A9.jpg\nfile:///c.png");
+    }
 }
 
 TEST_F(Controls, ACheckItemFlipsItsOption) {
