@@ -50,10 +50,16 @@ fs::path ResolveFolder(const fs::path& path) {
     return error ? path : resolved;
 }
 
+// An import reads the tags of "a.jpg" from "a.jpg.txt".
+bool HoldsTagsOfNeighbour(const fs::path& path) {
+    std::error_code ignored;
+    return path.extension() == ".txt" && fs::is_regular_file(fs::path(path).replace_extension(), ignored);
+}
+
 }  // namespace
 
 std::string ScanCounts::GetText() const {
-    if (done == 0) return "waiting for paths to parse.";
+    if (done == 0) return last_paths_were_empty ? "no files were found there." : "waiting for paths to parse.";
 
     std::vector<std::string> problems;
     auto add = [&](int64_t count, std::string_view what) {
@@ -66,8 +72,9 @@ std::string ScanCounts::GetText() const {
     const std::string how_many = good == 0 ? fmt::format("none of the {}", ToHumanInt(GetTotal()))
                                            : ConvertValueRangeToPrettyString(good, GetTotal());
     const char* link = good == 0 ? ": " : ", but ";
-    return fmt::format("{} files parsed successfully{}{}.", how_many, problems.empty() ? "" : link,
-                       JoinTexts(problems, " and "));
+    return fmt::format("{} files parsed successfully{}{}.{}", how_many, problems.empty() ? "" : link,
+                       JoinTexts(problems, " and "),
+                       last_paths_were_empty ? " No files were found in what was added last." : "");
 }
 
 bool LocalFileScanner::AddPaths(Paths paths) {
@@ -146,7 +153,9 @@ bool LocalFileScanner::DoStep() {
 void LocalFileScanner::Expand(Paths batch) {
     for (fs::path& path : batch) path = ResolveFolder(path);
     Paths files = GetAllFilePaths(batch, options_.GetBoolean("do_human_sort_on_hdd_file_import_paths"));
+    std::erase_if(files, HoldsTagsOfNeighbour);
     Lock lock(lock_);
+    counts_.last_paths_were_empty = files.empty();
     paths_.insert(paths_.end(), std::make_move_iterator(files.begin()), std::make_move_iterator(files.end()));
 }
 

@@ -87,6 +87,7 @@ TEST_F(FilesInAndOut, ADroppedFolderArrivesAndOnlyItsImportsAreDeleted) {
     Put("sub/" + std::string(255, 'x'), MakeTestPicture(4));
     Put("empty.png", "");
     Put("Thumbs.db", "x");
+    Put("page 9.png.txt", "a tag");  // belongs to its picture and does not count
     Put("partial.png", MakeTestPicture(5));
     const std::ofstream still_writing(dir_ / "partial.png", std::ios::app);
     const std::ifstream only_reading(dir_ / "page 9.png");
@@ -127,6 +128,11 @@ TEST_F(FilesInAndOut, TheScannerPausesAndCancels) {
     EXPECT_TRUE(update.work_to_do && update.paused && !update.working);
 
     scanner->Cancel();
+    fs::create_directory(dir_ / "nothing");
+    ASSERT_TRUE(scanner->AddPaths({dir_ / "nothing"}));
+    ASSERT_TRUE(WaitFor([&] { return !(update = scanner->TakeUpdate()).work_to_do; }));
+    EXPECT_EQ("no files were found there.", update.counts.GetText());
+
     Put("b.txt", "text");
     Put("c.thumbnail", MakeTestPicture(1));
     ASSERT_TRUE(scanner->AddPaths({dir_ / "b.txt", dir_ / "c.thumbnail"}));
