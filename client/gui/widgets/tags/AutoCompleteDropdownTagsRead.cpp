@@ -2,6 +2,7 @@
 
 #include "client/core/Topics.h"
 #include "client/core/options/ClientOptions.h"
+#include "client/core/tag_rules/TagSearch.h"
 #include "client/core/tag_rules/TagSiblingsManager.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/EditAdvancedORPredicates.h"
@@ -76,6 +77,9 @@ void AutoCompleteDropdownTagsRead::Subscribe() {
         if (page_key == page_key_) synchronised_->Flip();
     });
     tasks_.Subscribe(topic::notify_new_options, [this] { UpdateORButtons(); });
+    tasks_.Subscribe(topic::content_updates_gui, [this](const ContentUpdatesPtr& updates) {
+        if (LacksNewTag(*updates)) SetListDirty();
+    });
 }
 
 std::shared_ptr<FileSearchContext> AutoCompleteDropdownTagsRead::GetFileSearchContext(Predicates predicates) const {
@@ -160,6 +164,29 @@ void AutoCompleteDropdownTagsRead::TagServiceChanged() {
 
 AutocompleteEntry AutoCompleteDropdownTagsRead::ParseSearchText() const {
     return ParseReadEntry(GetText(), GetTagServiceKey(), context_.tag_siblings());
+}
+
+// Whether files got a tag that the typed text finds and the list does not offer. Changed counts alone do not matter:
+// the rows should not move while an import runs.
+bool AutoCompleteDropdownTagsRead::LacksNewTag(const ServiceKeysToContentUpdates& updates) const {
+    if (GetText().empty()) return false;
+    const AutocompleteEntry entry = ParseSearchText();
+    if (!entry.HasSubtag()) return false;
+    const TagSearch search(GetTagServiceKey(), entry.search_text, &context_.tag_siblings());
+    auto is_offered = [&](const std::string& tag) {
+        return std::ranges::any_of(GetSearchResultsList()->GetTermList().GetTerms(), [&](const Term& term) {
+            const Predicate* predicate = term.GetPredicate();
+            return predicate && predicate->GetType() == PREDICATE_TYPE_TAG && predicate->GetValue<std::string>() == tag;
+        });
+    };
+    for (const auto& [service_key, service_updates] : updates) {
+        for (const ContentUpdate& update : service_updates) {
+            const auto* mapping = std::get_if<MappingRow>(&update.GetRow());
+            const bool adds = update.GetAction() == CONTENT_UPDATE_ADD || update.GetAction() == CONTENT_UPDATE_PEND;
+            if (mapping && adds && search.Finds(mapping->tag) && !is_offered(mapping->tag)) return true;
+        }
+    }
+    return false;
 }
 
 void AutoCompleteDropdownTagsRead::AdvancedORInput() {

@@ -46,6 +46,7 @@ private:
     void CreateButtons();
     void Subscribe();
     AutocompleteEntry ParseSearchText() const;
+    bool LacksNewTag(const ServiceKeysToContentUpdates& updates) const;
     void AdvancedORInput();
     void CancelORConstruction();
     void RewindORConstruction();

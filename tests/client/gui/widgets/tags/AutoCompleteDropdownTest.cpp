@@ -81,12 +81,10 @@ TEST_F(AutoCompleteDropdownTest, OffersWhatTheTextFinds) {
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(Type(text), expected) << text;
 
-    // Further letters filter the cached answer, until the box is emptied.
-    Type("blu");
-    AddTag(client(), "blues", {hashes_[0]});
+    // A new tag comes up by itself.
     EXPECT_THAT(Type("blues"), IsEmpty());
-    Type("");
-    EXPECT_THAT(Type("blues"), ElementsAre("blues (1)"));
+    AddTag(client(), "blues", {hashes_[0]});
+    EXPECT_TRUE(WaitFor([&] { return GetResults() == Texts{"blues (1)"}; }));
 }
 
 TEST_F(AutoCompleteDropdownTest, FindsEveryTagByTypingIt) {
