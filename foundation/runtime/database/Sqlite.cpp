@@ -1,6 +1,8 @@
 #include "foundation/runtime/database/Sqlite.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <new>
 
 #include <fmt/format.h>
@@ -24,6 +26,21 @@ std::string ShortenLists(std::string_view sql) {
         text.replace(begin + 1, text.find_first_not_of("?,", begin) - begin - 1, ", …");
     }
     return text;
+}
+
+// SQLite takes a page that the disk does not give for a damaged one, though the file may be fine. Returns 0 if the disk
+// has given all.
+int GetDiskError(sqlite3* connection) {
+    for (int i = 0; const char* schema = sqlite3_db_name(connection, i); ++i) {
+        for (int which : {SQLITE_FCNTL_FILE_POINTER, SQLITE_FCNTL_JOURNAL_POINTER}) {
+            sqlite3_file* file = nullptr;
+            int error = 0;
+            sqlite3_file_control(connection, schema, which, &file);
+            if (file && file->pMethods) file->pMethods->xFileControl(file, SQLITE_FCNTL_LAST_ERRNO, &error);
+            if (error == EIO || error == ENXIO) return error;
+        }
+    }
+    return 0;
 }
 
 }  // namespace
@@ -56,7 +73,13 @@ void Sqlite::KeepLogsAtClose() {
 void Sqlite::Fail(int code, std::string_view sql) {
     if ((code & 0xff) == SQLITE_NOMEM) throw std::bad_alloc();
     if ((code & 0xff) == SQLITE_INTERRUPT) throw CancelledException("The search was cancelled.");
-    if ((code & 0xff) == SQLITE_CORRUPT) met_damage_ = true;
+    if ((code & 0xff) == SQLITE_CORRUPT) {
+        met_damage_ = true;
+        if (const int error = GetDiskError(connection_)) {
+            throw SqliteException(
+                fmt::format("The database's disk cannot be read: {} ({})", std::strerror(error), ShortenLists(sql)));
+        }
+    }
     // The connection keeps the message of its last error, which is not the one of a code that we found ourselves.
     std::string message = sqlite3_errcode(connection_) == code ? sqlite3_errmsg(connection_) : sqlite3_errstr(code);
     throw SqliteException(fmt::format("{} ({})", message, ShortenLists(sql)));

@@ -1,3 +1,7 @@
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "foundation/runtime/database/Sqlite.h"
@@ -81,6 +85,26 @@ TEST(Sqlite, CancelsReadsButNeverWrites) {
     EXPECT_TRUE(db.IsInTransaction());
     EXPECT_EQ(2, db.QueryOne<int>("SELECT count(*) FROM t;"));
     EXPECT_EQ(3000000, db.QueryOne<int64_t>(endless + "SELECT max(i) FROM n;"));
+}
+
+TEST(Sqlite, ADiskThatIsGoneIsNoDamage) {
+    const test::TemporaryFolder folder;
+    const std::string path = folder / "a.db";
+    Sqlite db(path);
+    db.Execute("CREATE TABLE t (id INTEGER);");
+    // Reading this process's lowest addresses fails as reading an unplugged disk does.
+    const int gone = open("/proc/self/mem", O_RDONLY);
+    for (const auto& descriptor : std::filesystem::directory_iterator("/proc/self/fd")) {
+        std::error_code ignored;
+        if (read_symlink(descriptor, ignored) == path) dup2(gone, std::stoi(descriptor.path().filename()));
+    }
+    close(gone);
+    try {
+        db.QueryList<int>("SELECT id FROM t;");
+        FAIL();
+    } catch (const SqliteException& error) {
+        EXPECT_THAT(error.what(), testing::HasSubstr("disk cannot be read"));
+    }
 }
 
 TEST(Sqlite, ErrorsCarryTheMessage) {
