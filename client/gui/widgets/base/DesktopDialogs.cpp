@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
 #include <gtk/gtk.h>
 #include <wx/dirdlg.h>
 #include <wx/filedlg.h>
@@ -11,6 +12,7 @@
 
 #include "client/gui/widgets/base/ChooseFileToWrite.h"
 #include "client/gui/widgets/base/Dialogs.h"
+#include "client/gui/widgets/base/Geometry.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
@@ -41,6 +43,17 @@ bool RunNativeDialog(wxDialog& dialog) {
     return dialog.ShowModal() == wxID_OK;
 }
 
+// GTK reckons the size of a chooser from the font alone. On a low screen its buttons would lie below the edge.
+bool RunChooserDialog(wxDialog& chooser) {
+    constexpr int TITLE_BAR = 40;
+    const wxSize room = GetDisplaySize(&chooser);
+    GdkGeometry limits{};
+    limits.max_width = room.x;
+    limits.max_height = room.y - TITLE_BAR;
+    gtk_window_set_geometry_hints(GTK_WINDOW(chooser.GetHandle()), nullptr, &limits, GDK_HINT_MAX_SIZE);
+    return RunNativeDialog(chooser);
+}
+
 // The desktop's message box does not scroll.
 bool FitsInMessageBox(std::string_view text) {
     return text.size() / 60 + static_cast<size_t>(std::ranges::count(text, '\n')) < 30;
@@ -53,6 +66,34 @@ std::vector<std::filesystem::path> GetChosenPaths(const wxDialog& chooser) {
     for (const GSList* name = names; name; name = name->next) paths.emplace_back(static_cast<const char*>(name->data));
     g_slist_free_full(names, g_free);
     return paths;
+}
+
+void AcceptExistingFolder(GtkWidget*, wxDialog* chooser) {
+    const auto paths = GetChosenPaths(*chooser);
+    if (paths.empty()) return;
+    std::error_code ignored;
+    if (is_directory(paths.front(), ignored))
+        return gtk_dialog_response(GTK_DIALOG(chooser->GetHandle()), GTK_RESPONSE_ACCEPT);
+    ShowMessageBox(chooser, fmt::format("There is no folder \"{}\".", paths.front().string()));
+}
+
+// GTK lengthens a typed path to the common beginning of the folders in it, and then creates a folder of that name. This
+// makes its chooser take what was typed, and refuse what does not exist.
+void TakeFolderAsTyped(wxDialog& chooser) {
+    GtkWidget* open = gtk_dialog_get_widget_for_response(GTK_DIALOG(chooser.GetHandle()), GTK_RESPONSE_ACCEPT);
+    // The dialog's own handler creates folders.
+    g_signal_handlers_disconnect_matched(open, G_SIGNAL_MATCH_DATA, 0, 0, nullptr, nullptr, chooser.GetHandle());
+    g_signal_connect(open, "clicked", G_CALLBACK(AcceptExistingFolder), &chooser);
+
+    // The text box is made when the user begins to type.
+    g_signal_connect(chooser.GetHandle(), "set-focus", G_CALLBACK(+[](GtkWindow*, GtkWidget* focused) {
+                         if (!GTK_IS_ENTRY(focused)) return;
+                         GtkEntryCompletion* completion = gtk_entry_get_completion(GTK_ENTRY(focused));
+                         if (!completion) return;
+                         // Reported as done, so that GTK does not insert what is common.
+                         g_signal_connect(completion, "insert-prefix", G_CALLBACK(gtk_true), nullptr);
+                     }),
+                     nullptr);
 }
 
 std::optional<std::filesystem::path> GetFirst(const std::vector<std::filesystem::path>& paths) {
@@ -101,7 +142,8 @@ static std::vector<std::filesystem::path> RunChooser(wxWindow* parent, const Pat
         const wxString initial = exists ? ToWx(request.initial.string()) : wxGetHomeDir();
         const long style = request.kind == Kind::FOLDER ? wxDD_DEFAULT_STYLE : wxDD_DIR_MUST_EXIST;
         wxDirDialog dialog(GetTLP(parent), ToWx(request.message), initial, style);
-        if (!RunNativeDialog(dialog)) return {};
+        TakeFolderAsTyped(dialog);
+        if (!RunChooserDialog(dialog)) return {};
         return GetChosenPaths(dialog);
     }
 
@@ -112,7 +154,7 @@ static std::vector<std::filesystem::path> RunChooser(wxWindow* parent, const Pat
     wxFileDialog dialog(GetTLP(parent), ToWx(request.message), folder, ToWx(initial.filename().string()),
                         request.wildcard.empty() ? wxString(wxFileSelectorDefaultWildcardStr) : ToWx(request.wildcard),
                         style);
-    if (!RunNativeDialog(dialog)) return {};
+    if (!RunChooserDialog(dialog)) return {};
     return GetChosenPaths(dialog);
 }
 

@@ -129,6 +129,32 @@ TEST_F(Dialogs, ADisabledButtonGetsTheFocusBackAndMeanwhileEscapeCloses) {
     EditInDialog<EditWithButtonPanel>(main_frame(), "edit");
 }
 
+TEST_F(Dialogs, AFolderIsTakenAsTypedAndMustExist) {
+    GetDesktopHooks().choose_paths = {};
+    const TemporaryFolder pictures;
+    for (const char* name : {"trip", "trip1", "work1", "work2"}) std::filesystem::create_directory(pictures / name);
+
+    auto type = [&](const char* name, bool exists) {
+        OnNextDialog([=, path = (pictures / name).string()](wxDialog& dialog) {
+            auto* window = GTK_WINDOW(dialog.GetHandle());
+            ASSERT_TRUE(WaitFor([&] { return gtk_window_is_active(window) != 0; }));
+            wxUIActionSimulator user;
+            user.Text(path.c_str());
+            const auto is_answered = [&] { return !dialog.IsModal() || !TakeMessageBoxes().empty(); };
+            // GTK reads the folder for its suggestions, and may drop an Enter meanwhile.
+            for (int i = 0; i < 20 && !WaitFor(is_answered, 0.5); ++i) user.Char(WXK_RETURN);
+            EXPECT_EQ(dialog.IsModal(), !exists);
+            if (exists) return;
+            Screenshot("folder_chooser");
+            for (int i = 0; i < 2; ++i) user.Char(WXK_ESCAPE);  // the first leaves the text box
+        });
+        return ChooseFolder(main_frame(), "Select a folder.");
+    };
+    EXPECT_EQ(type("trip", true), pictures / "trip");
+    EXPECT_EQ(type("wor", false), std::nullopt);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(pictures.path()), {}), 4);
+}
+
 TEST_F(Dialogs, ADialogWhoseParentIsDestroyedAnswersCancel) {
     Calls calls;
     auto* page = new wxPanel(NewFrame());
