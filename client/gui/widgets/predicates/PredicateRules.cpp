@@ -30,6 +30,7 @@ std::string EscapeForRegex(std::string_view text) {
 }
 
 KnownURLsTest MakeRegexTest(bool has, std::string pattern, std::string_view what, std::string_view text) {
+    if (text.empty()) throw VetoException("Please enter what the url must match.");
     return {has, "regex", std::move(pattern), fmt::format("{} {}: {}", has ? "has" : "does not have", what, text)};
 }
 

@@ -57,7 +57,8 @@ TEST_F(InputFileSystemPredicateTest, EveryRowGivesAPredicateThatCanBeStoredAndSe
          [](wxWindow& row) { Find<wxSpinCtrl>(row).SetValue(3); }},
         {PREDICATE_TYPE_SYSTEM_FILE_SERVICE, 0, FileServiceTest{true, CONTENT_STATUS_CURRENT, TRASH_SERVICE_KEY},
          [](wxWindow& row) { Click(row, "trash"); }},
-        {PREDICATE_TYPE_SYSTEM_KNOWN_URLS, 0, MakeExactURLTest(true, "")},
+        {PREDICATE_TYPE_SYSTEM_KNOWN_URLS, 0, MakeExactURLTest(true, "a.example"),
+         [](wxWindow& row) { Find<wxTextCtrl>(row).SetValue("a.example"); }},
         {PREDICATE_TYPE_SYSTEM_HAS_AUDIO, 0, true},
         {PREDICATE_TYPE_SYSTEM_HASH, 0, HashTest{{hash}, "sha256"}, type_hash},
         {PREDICATE_TYPE_SYSTEM_LIMIT, 0, int64_t{600}},
@@ -135,7 +136,7 @@ TEST(PredicateRules, URLPatternsFindOnlyWhatWasTyped) {
     EXPECT_EQ(domain.description, "does not have a url with domain: a.example");
     EXPECT_TRUE(Regex(domain.rule).IsIn("http://www2.a.example/x"));
     EXPECT_FALSE(Regex(domain.rule).IsIn("http://a-example/x"));
-    EXPECT_THROW(MakeURLRegexTest(true, "("), VetoException);
+    for (const char* unusable : {"(", ""}) EXPECT_THROW(MakeURLRegexTest(true, unusable), VetoException);
 }
 
 }  // namespace
