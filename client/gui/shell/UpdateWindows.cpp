@@ -11,12 +11,6 @@
 
 namespace tarvel::client {
 
-namespace {
-
-constexpr int PERIOD_WHILE_MINIMISED_MS = 250;
-
-}  // namespace
-
 void RunTimerCallback(const std::string& timer_name, const wxWindow& window, const std::function<void()>& callback) {
     if (!TG::ui_timer_profile_mode) return callback();
     Profile(fmt::format("Profiling {} timer: {}", timer_name, boost::core::demangle(typeid(window).name())), callback,
@@ -31,11 +25,21 @@ UpdateWindows::UpdateWindows(std::string name, int period_ms, OnError on_error)
 void UpdateWindows::Register(wxWindow* window, std::function<void()> update) {
     if (stopped_) return;
     entries_[window] = std::make_shared<Entry>(window, std::move(update));
-    SetPeriod(period_ms_);
+    Start();
 }
 
-void UpdateWindows::SetPeriod(int period_ms) {
-    if (!timer_.IsRunning() || timer_.GetInterval() != period_ms) timer_.Start(period_ms);
+void UpdateWindows::Start() {
+    if (!stopped_ && !timer_.IsRunning()) timer_.Start(period_ms_);
+}
+
+void UpdateWindows::StartWhenRestored(wxTopLevelWindow& window) {
+    window.Unbind(wxEVT_ICONIZE, &UpdateWindows::EventIconize, this);  // from the time before
+    window.Bind(wxEVT_ICONIZE, &UpdateWindows::EventIconize, this);
+}
+
+void UpdateWindows::EventIconize(wxIconizeEvent& event) {
+    event.Skip();
+    if (!event.IsIconized()) Start();
 }
 
 void UpdateWindows::Stop() {
@@ -45,18 +49,23 @@ void UpdateWindows::Stop() {
 }
 
 void UpdateWindows::Tick() {
-    bool all_minimised = true;
+    bool is_needed = false;
     // A callback may register and unregister windows, so this walks a copy.
     for (const auto& [key, entry] : std::map(entries_)) {
         auto is_registered = [&] { return entries_.contains(key) && entries_[key] == entry; };
-        if (!is_registered() || entry->running) continue;
+        if (!is_registered()) continue;
+        is_needed |= entry->running;
+        if (entry->running) continue;
         auto* top = entry->window ? dynamic_cast<wxTopLevelWindow*>(wxGetTopLevelParent(entry->window)) : nullptr;
         if (!top || wxTheApp->IsScheduledForDestruction(top)) {
             entries_.erase(key);
             continue;
         }
-        if (top->IsIconized()) continue;
-        all_minimised = false;
+        if (top->IsIconized()) {
+            StartWhenRestored(*top);
+            continue;
+        }
+        is_needed = true;
         entry->running = true;
         try {
             RunTimerCallback(name_, *entry->window, entry->update);
@@ -66,8 +75,7 @@ void UpdateWindows::Tick() {
         }
         entry->running = false;
     }
-    if (entries_.empty()) return timer_.Stop();
-    SetPeriod(all_minimised ? PERIOD_WHILE_MINIMISED_MS : period_ms_);
+    if (!is_needed || entries_.empty()) timer_.Stop();
 }
 
 }  // namespace tarvel::client

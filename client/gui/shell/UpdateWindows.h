@@ -6,13 +6,13 @@
 #include <string>
 
 #include <wx/timer.h>
+#include <wx/toplevel.h>
 #include <wx/weakref.h>
 
 namespace tarvel::client {
 
-// A timer of the main window that calls the registered windows regularly, and runs only while there are any.
-// Windows in a minimised top-level window are skipped, and while there are no others the timer is slow. GUI thread
-// only.
+// A timer of the main window that calls the registered windows regularly. Windows in a minimised top-level window are
+// skipped, and while there are no others the timer rests. GUI thread only.
 class UpdateWindows : private wxEvtHandler {
 public:
     enum class OnError { SHOW, IGNORE };  // either way the window is unregistered
@@ -31,8 +31,10 @@ private:
         bool running = false;  // its callback may open a dialog, in whose event loop the timer goes on
     };
 
+    void Start();
+    void StartWhenRestored(wxTopLevelWindow& window);
+    void EventIconize(wxIconizeEvent& event);
     void Tick();
-    void SetPeriod(int period_ms);
 
     const std::string name_;
     const int period_ms_;
