@@ -4,7 +4,6 @@
 #include <limits>
 
 #include <wx/toplevel.h>
-#include <wx/utils.h>
 
 #include "client/core/commands/Shortcut.h"
 #include "client/core/options/ClientOptions.h"
@@ -42,7 +41,9 @@ CanvasWithHovers::CanvasWithHovers(wxWindow* parent, GUIContext& context, ViewTy
 }
 
 bool CanvasWithHovers::UpdateHovers() {
-    const wxPoint pointer = ScreenToClient(wxGetMousePosition());
+    // Where the pointer rests from opening the viewer, a hover window would only cover the picture.
+    pointer_was_used_ |= wxGetMousePosition() != opening_pointer_;
+    const wxPoint pointer = pointer_was_used_ ? ScreenToClient(wxGetMousePosition()) : wxPoint(-1, -1);
     bool is_under_pointer = false;
     for (wxWindow* child : GetChildren()) {
         auto* hover = dynamic_cast<FullscreenHoverFrame*>(child);
@@ -88,6 +89,7 @@ void CanvasWithHovers::ProcessMouse(wxMouseEvent& event) {
     if (event.ButtonUp()) return;
     // A hover window may have been hidden for a moment, between two files or by a dialog. A click in its place is meant
     // for its buttons, while on the picture it could delete a file.
+    pointer_was_used_ |= event.IsButton();
     if (event.IsButton() && UpdateHovers()) return;
     ProcessButtonOrWheel(event);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <wx/timer.h>
+#include <wx/utils.h>
 
 #include "client/gui/pages/viewer/CanvasWithDetails.h"
 
@@ -39,6 +40,8 @@ private:
     wxTimer cursor_timer_;
     double active_since_ = GetUptime();  // infinity while another window is active
     wxPoint last_motion_position_{0, 0};
+    const wxPoint opening_pointer_ = wxGetMousePosition();
+    bool pointer_was_used_ = false;  // since the viewer opened
     bool cursor_shown_ = true;
 };
 

@@ -57,6 +57,20 @@ using FilterTest = BrowserTest;
 using HoverTest = BrowserTest;
 using RatingsTest = BrowserTest;
 
+TEST_F(BrowserTest, ThePictureFitsIntoTheWindowAfterFullScreen) {
+    context().options().SetFrameLocation("media_viewer", ClientOptions().GetFrameLocation("media_viewer"));
+    MediaPanel& grid = OpenPage({Make("a.png", "color=red:s=80x60")});
+    grid.list().HitMedia(grid.GetSortedMedia()[0], false, false);
+    PressKey(grid, WXK_RETURN);
+    auto& viewer = TakeViewer<CanvasMediaListBrowser>();
+    EXPECT_TRUE(WaitFor([&] { return viewer.GetSize() == wxGetDisplaySize(); }));
+    HoverAt<FullscreenHoverFrameTop>(viewer, {683, 5});
+    const CanvasFrame& frame = *FindViewer();
+    FindViewer()->FullscreenSwitch();
+    EXPECT_TRUE(WaitFor([&] { return frame.GetClientSize().y < wxGetDisplaySize().y; }));
+    EXPECT_TRUE(WaitFor([&] { return viewer.GetSize() == frame.GetClientSize(); }));
+}
+
 TEST_F(BrowserTest, FromTheGridThroughTheViewerAndBack) {
     context().options().SetFrameLocation("media_viewer", ClientOptions().GetFrameLocation("media_viewer"));
     context().options().SetNoneableInteger("file_viewing_statistics_media_min_time", std::nullopt);
