@@ -105,6 +105,8 @@ bool App::Start() {
     g_log_set_handler("Gtk", G_LOG_LEVEL_CRITICAL, DropFalseAlarm, nullptr);
     delete wxLog::SetActiveTarget(new ToolkitLog);
     wxLog::DisableTimestamp();
+    // All texts are English. On a desktop that is written from the right, half of each window would be mirrored.
+    gtk_widget_set_default_direction(GTK_TEXT_DIR_LTR);
     wxTheApp->SetExitOnFrameDelete(false);  // the controller ends the main loop
     wxInitAllImageHandlers();
     // No window uses update events, and each idle pass would send them to every window.
