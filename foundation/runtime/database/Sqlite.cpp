@@ -36,7 +36,8 @@ int GetDiskError(sqlite3* connection) {
             sqlite3_file* file = nullptr;
             int error = 0;
             sqlite3_file_control(connection, schema, which, &file);
-            if (file && file->pMethods) file->pMethods->xFileControl(file, SQLITE_FCNTL_LAST_ERRNO, &error);
+            if (file && file->pMethods && file->pMethods->xFileControl)
+                file->pMethods->xFileControl(file, SQLITE_FCNTL_LAST_ERRNO, &error);
             if (error == EIO || error == ENXIO) return error;
         }
     }
@@ -73,6 +74,8 @@ void Sqlite::KeepLogsAtClose() {
 void Sqlite::Fail(int code, std::string_view sql) {
     if ((code & 0xff) == SQLITE_NOMEM) throw std::bad_alloc();
     if ((code & 0xff) == SQLITE_INTERRUPT) throw CancelledException("The search was cancelled.");
+    if ((code & 0xff) == SQLITE_READONLY)
+        throw SqliteException("The database cannot be written to: its disk or its files are read-only.");
     if ((code & 0xff) == SQLITE_CORRUPT) {
         met_damage_ = true;
         if (const int error = GetDiskError(connection_)) {

@@ -27,6 +27,22 @@ void AppendNewHashes(std::vector<Hash>& hashes, const std::vector<Hash>& more) {
     }
 }
 
+// GTK paints a window that never takes the focus as one in the background: grey on grey.
+void PaintAsActive(GtkWidget* window) {
+    g_signal_connect(window, "state-flags-changed", G_CALLBACK(+[](GtkWidget* widget) {
+                         if (!(gtk_widget_get_state_flags(widget) & GTK_STATE_FLAG_BACKDROP)) return;
+                         // The children get the flag after this signal.
+                         g_idle_add_full(
+                             G_PRIORITY_HIGH_IDLE,
+                             [](void* painted) {
+                                 gtk_widget_unset_state_flags(GTK_WIDGET(painted), GTK_STATE_FLAG_BACKDROP);
+                                 return G_SOURCE_REMOVE;
+                             },
+                             g_object_ref(widget), g_object_unref);
+                     }),
+                     nullptr);
+}
+
 }  // namespace
 
 PopupMessageSummaryBar::PopupMessageSummaryBar(wxWindow* parent, std::function<void()> dismiss_all,
@@ -49,7 +65,7 @@ void PopupMessageSummaryBar::SetCollapsed(bool collapsed) {
 
 PopupMessageManager::PopupMessageManager(wxFrame* main_window, GUIContext& context)
     : wxFrame(main_window, wxID_ANY, "popup messages", wxDefaultPosition, wxDefaultSize,
-              wxFRAME_FLOAT_ON_PARENT | wxFRAME_NO_TASKBAR | wxFRAME_TOOL_WINDOW | wxBORDER_NONE),
+              wxFRAME_FLOAT_ON_PARENT | wxFRAME_NO_TASKBAR | wxBORDER_NONE),
       main_window_(main_window),
       context_(context),
       message_panel_(new wxScrolledWindow(this, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxVSCROLL)),
@@ -59,12 +75,19 @@ PopupMessageManager::PopupMessageManager(wxFrame* main_window, GUIContext& conte
     gtk_window_group_add_window(group, GTK_WINDOW(GetHandle()));
     g_object_unref(group);
     gtk_window_set_accept_focus(GTK_WINDOW(GetHandle()), false);  // a click leaves the keyboard where it is
+    // KDE hides the tool windows of a program that is not active.
+    gtk_window_set_type_hint(GTK_WINDOW(GetHandle()), GDK_WINDOW_TYPE_HINT_DIALOG);
+    PaintAsActive(GetHandle());
 
     message_panel_->SetScrollRate(0, SCROLL_STEP);
     message_panel_->SetSizer(new wxBoxSizer(wxVERTICAL));
     SetSizer(new wxBoxSizer(wxVERTICAL));
     GetSizer()->Add(message_panel_, wxSizerFlags(1).Expand());
     GetSizer()->Add(summary_bar_, wxSizerFlags().Expand());
+    // A scrollbar that is realised while a modal dialog is open makes the toolkit move its window to the main window's
+    // group and give it GTK's grab for good, so that no other window gets clicks or keys.
+    gtk_widget_realize(gtk_scrolled_window_get_vscrollbar(GTK_SCROLLED_WINDOW(message_panel_->GetHandle())));
+    gtk_widget_realize(gtk_scrolled_window_get_hscrollbar(GTK_SCROLLED_WINDOW(message_panel_->GetHandle())));
 
     Bind(wxEVT_CLOSE_WINDOW, [](wxCloseEvent& event) { event.Skip(!event.CanVeto()); });
     Bind(EVT_SIZE_CHANGED, [](wxCommandEvent&) {});  // the next update fits the window
@@ -101,6 +124,16 @@ void PopupMessageManager::AddMessage(const JobKeyPtr& job_key) {
 }
 
 bool PopupMessageManager::TryToMergeMessage(const JobKey& job_key) {
+    if (job_key.HasVariable(popup_traceback)) {
+        // A disk that fails brings the same error again and again. The log has them all.
+        auto is_same = [&](const JobKeyPtr& older) {
+            return older->HasVariable(popup_traceback) && !older->IsDeleted() &&
+                   older->GetIfHasVariable(popup_title) == job_key.GetIfHasVariable(popup_title) &&
+                   older->GetIfHasVariable(popup_text_1) == job_key.GetIfHasVariable(popup_text_1);
+        };
+        return std::ranges::any_of(popups_, is_same, &PopupMessage::GetJobKey) ||
+               std::ranges::any_of(pending_job_keys_, is_same);
+    }
     const auto files = job_key.GetIfHasVariable(popup_files);
     if (!files || !job_key.HasVariable(popup_files_mergable)) return false;
     auto merge_into = [&](const JobKeyPtr& older) {

@@ -1,3 +1,5 @@
+#include <gtk/gtk.h>
+
 #include "client/controller/Controller.h"
 #include "client/core/Topics.h"
 #include "client/core/db_actions/ServiceActions.h"
@@ -6,6 +8,7 @@
 #include "client/gui/shell/SessionKeeper.h"
 #include "client/gui/widgets/base/Clipboard.h"
 #include "client/gui/widgets/dialogs/PopupMessageManager.h"
+#include "client/gui/widgets/questions/Questions.h"
 #include "client/media/UndoManager.h"
 #include "client/media/db_actions/FileActions.h"
 #include "foundation/base/ScopeExit.h"
@@ -147,6 +150,19 @@ TEST_F(FrameGUITest, FilePopupsOfOneNameMerge) {
     EXPECT_TRUE(WaitFor([&] { return DescribeTabs() == "files, cats*"; }));
 }
 
+TEST_F(FrameGUITest, AnErrorThatComesAgainIsShownOnce) {
+    for (const char* text : {"the disk is read-only", "the disk is full", "the disk is read-only"}) {
+        const auto job_key = std::make_shared<JobKey>();
+        job_key->SetVariable(popup_text_1, text);
+        job_key->SetVariable(popup_traceback, "a trace");
+        context().publisher().pub(topic::message, job_key);
+    }
+    WaitForText(popups(), "the disk is full");
+    EXPECT_EQ(client().TakeErrors().size(), 3u);
+    const std::string texts = GetTexts(popups());
+    EXPECT_EQ(texts.find("read-only"), texts.rfind("read-only"));
+}
+
 TEST_F(FrameGUITest, AModalMessageStaysUntilItsJobIsOver) {
     auto job = std::make_shared<JobKey>();
     job->SetVariable(popup_text_1, "vacuuming");
@@ -171,6 +187,23 @@ TEST_F(FrameGUITest, AModalMessageStaysUntilItsJobIsOver) {
     });
     frame().AddModalMessage(job);
     EXPECT_TRUE(job->IsCancelled());
+}
+
+// The toolkit may give such a popup GTK's grab for good, and then no other window gets clicks or keys.
+TEST_F(FrameGUITest, APopupThatFirstComesUnderADialogGrabsNothing) {
+    auto* manager = new PopupMessageManager(&frame(), context());
+    OnNextDialog([&](wxDialog& dialog) {
+        const auto job = std::make_shared<JobKey>();
+        job->SetVariable(popup_traceback, "an error");
+        manager->AddMessage(job);
+        ASSERT_TRUE(WaitFor([&] { return manager->IsShown(); }));
+        EXPECT_EQ(gtk_grab_get_current(), dialog.GetHandle());
+        Click(dialog, "yes");
+    });
+    EXPECT_TRUE(Confirm(&frame(), "Go on?"));
+    EXPECT_EQ(gtk_grab_get_current(), nullptr);
+    manager->CleanBeforeDestroy();
+    manager->Destroy();
 }
 
 TEST_F(FrameGUITest, UndoAndPendingAreInTheBarOnlyWithContent) {
@@ -243,6 +276,23 @@ TEST_F(FrameGUITest, AWindowWhoseUpdateFailsIsDropped) {
     Settle();
     EXPECT_EQ(num_bad, 1);
     EXPECT_THAT(client().TakeErrors(), ElementsAre(HasSubstr("in an update")));
+}
+
+TEST_F(FrameGUITest, UpdatesGoOnOnceAMinimisedWindowIsBack) {
+    wxFrame& window = *NewFrame();
+    Show(new wxPanel(&window));
+    UpdateWindows updates("test", 1, UpdateWindows::OnError::SHOW);
+    int count = 0;
+    updates.Register(&window, [&] { ++count; });
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_TRUE(WaitFor([&] { return count > 0; }));
+        window.Iconize();
+        ASSERT_TRUE(WaitFor([&] { return window.IsIconized(); }));
+        Settle();
+        count = 0;
+        window.Restore();
+    }
+    EXPECT_TRUE(WaitFor([&] { return count > 0; }));
 }
 
 }  // namespace
