@@ -50,6 +50,7 @@ GallerySeeds SubscriptionQuery::GetRefusedPages() const {
 }
 
 void SubscriptionQuery::RegisterSyncFailure(const GallerySeedPtr& page) {
+    state_.check_now = false;  // so that the next one does not ignore the limits, too
     // The first tells since when it is refused, and this one why. That may go on for months, several times a day.
     GallerySeeds earlier = GetRefusedPages();
     if (!earlier.empty() && earlier[0]->GetURL() == page->GetURL()) earlier.erase(earlier.begin());
@@ -62,7 +63,8 @@ std::optional<SubscriptionQuery::Failure> SubscriptionQuery::GetFailure() const 
     const GallerySeeds pages = GetRefusedPages();
     if (pages.empty()) return std::nullopt;
     const std::string note = pages.back()->GetNote().substr(REFUSED.size());
-    return Failure{pages.back()->GetURL(), pages.front()->GetCreated(), note.substr(0, note.find('\n'))};
+    return Failure{pages.back()->GetURL(), pages.front()->GetCreated(), pages.back()->GetCreated(),
+                   note.substr(0, note.find('\n'))};
 }
 
 void SubscriptionQuery::ForgetFutureCheck() {
@@ -92,6 +94,7 @@ void SubscriptionQuery::Reset() {
     state_.status = CHECKER_STATUS_OK;
     state_.paused = false;
     file_seed_cache_ = std::make_shared<FileSeedCache>();
+    gallery_seed_log_->RemoveGallerySeeds(GetRefusedPages());
 }
 
 void SubscriptionQuery::SetQueryAndSeeds(std::string query_text, FileSeedCachePtr file_seed_cache,

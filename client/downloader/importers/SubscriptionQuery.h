@@ -58,6 +58,7 @@ public:
     struct Failure {
         std::string url;  // of the page that was refused last
         int64_t since;    // when it was refused for the first time
+        int64_t last;     // and for the last time
         std::string note;
     };
     std::optional<Failure> GetFailure() const;  // none once a check has succeeded

@@ -32,9 +32,11 @@ namespace {
 constexpr int64_t CANCELLED_SEARCH_DELAY = 600;
 constexpr int64_t CANCELLED_FILES_DELAY = 300;
 constexpr int64_t INVALID_LOGIN_DELAY = 300;
+constexpr int64_t BUSY_SITE_DELAY = 3600;
 constexpr int64_t BANDWIDTH_THRESHOLD = 90;  // rules for shorter times only slow the work down
 constexpr double MESSAGE_DISPLAY_TIME = 5;
-constexpr int64_t PATIENCE_WITH_REFUSALS = 7 * 86400;
+constexpr int64_t DAY = 86400;
+constexpr int64_t PATIENCE_WITH_REFUSALS = 7 * DAY;
 constexpr int64_t MAX_FAILURES_TO_SHOW = 10;
 
 const char* ToText(bool value) {
@@ -85,9 +87,8 @@ void SubscriptionSync::Run() {
 void SubscriptionSync::ForgetFutureTimes() {
     for (const SubscriptionQueryPtr& query : settings_.queries) query->ForgetFutureCheck();
     const ClientOptions& options = GetImportOptions();
-    const int64_t longest_delay =
-        std::max({options.GetInteger("subscription_network_error_delay"),
-                  options.GetInteger("subscription_other_error_delay"), CANCELLED_SEARCH_DELAY});
+    const int64_t longest_delay = std::max({options.GetInteger("subscription_network_error_delay"),
+                                            options.GetInteger("subscription_other_error_delay"), BUSY_SITE_DELAY});
     if (settings_.no_work_until > GetNow() + longest_delay) subscription_.ScrubDelay();
 }
 
@@ -117,7 +118,8 @@ void SubscriptionSync::WorkAndHandleErrors() {
         if (dynamic_cast<const NetworkException*>(&error)) {
             Print(fmt::format("{}\n{}", text, DescribeError().trace));
             job_key_->SetVariable(popup_text_1, "Encountered a network error, will retry again later");
-            Delay(GetImportOptions().GetInteger("subscription_network_error_delay"),
+            const bool is_busy = dynamic_cast<const ServerBusyException*>(&error) != nullptr;
+            Delay(is_busy ? BUSY_SITE_DELAY : GetImportOptions().GetInteger("subscription_network_error_delay"),
                   fmt::format("network error: {}", error.what()));
             SleepUnlessShuttingDown(MESSAGE_DISPLAY_TIME);
         } else {
@@ -177,11 +179,15 @@ bool SubscriptionSync::BandwidthOK(const SubscriptionQuery& query) const {
     return ok;
 }
 
-// A search takes bandwidth even when there is none left, so it waits while the files that were found need it all.
+// A search takes bandwidth even when there is none left, so it waits while the files that were found need it all. A
+// site that has refused for a day is asked once a day.
 bool SubscriptionSync::CanCheck(const SubscriptionQuery& query) const {
     if (!query.CanSync()) return false;
+    if (query.ToTuple().check_now) return true;
+    const std::optional<SubscriptionQuery::Failure> failure = query.GetFailure();
+    if (failure && failure->last - failure->since >= DAY && std::abs(GetNow() - failure->last) < DAY) return false;
     const int64_t num_files = query.GetNumURLsAndFailed().num_unknown;
-    if (num_files == 0 || query.ToTuple().check_now) return true;
+    if (num_files == 0) return true;
     const int64_t num_requests = 2 * num_files;  // the post's page, and the file
     return GetImportContext().engine.bandwidth_manager().CanDoWork(subscription_.GetExampleNetworkContexts(query),
                                                                    num_requests, num_files << 20, BANDWIDTH_THRESHOLD);
@@ -435,7 +441,10 @@ void SubscriptionSync::WorkOnQueryFiles(SubscriptionQuery& query) {
         };
         const std::exception_ptr error =
             seed->WorkOnURL(cache, MakeHooks(query, show), settings_.file_import_options, settings_.tag_import_options);
-        if (error) CountFileError(error, show);
+        if (error) {
+            StopIfBusy(error, cache, seed);
+            CountFileError(error, show);
+        }
         seed->WriteAdditionalTags(*query.GetTagImportOptions());
         if (seed->ShouldPresent(*settings_.file_import_options) && known_hashes.insert(*seed->GetHash()).second) {
             hashes.push_back(*seed->GetHash());
@@ -458,6 +467,20 @@ bool SubscriptionSync::MayDownloadNextFile(const SubscriptionQuery& query, bool 
         SleepUnlessShuttingDown(MESSAGE_DISPLAY_TIME);
     }
     return false;
+}
+
+// Throws, and leaves the file queued, if the site was too busy. But a file that was found a week ago fails: the site
+// may never give it, and the others are behind it.
+void SubscriptionSync::StopIfBusy(const std::exception_ptr& error, FileSeedCache& cache, const FileSeedPtr& seed) {
+    try {
+        std::rethrow_exception(error);
+    } catch (const ServerBusyException&) {
+        if (GetNow() - seed->GetCreated() > PATIENCE_WITH_REFUSALS) return;
+        seed->SetStatus(STATUS_UNKNOWN);
+        cache.NotifyFileSeedsUpdated({seed});
+        throw;
+    } catch (...) {
+    }
 }
 
 // Throws when there were too many, so that a site that is down does not fail the whole queue.

@@ -51,6 +51,7 @@ private:
     void WorkOnFiles();
     void WorkOnQueryFiles(SubscriptionQuery& query);
     bool MayDownloadNextFile(const SubscriptionQuery& query, bool did_work);
+    void StopIfBusy(const std::exception_ptr& error, FileSeedCache& cache, const FileSeedPtr& seed);
     void CountFileError(std::exception_ptr error, const StatusHook& status_hook);
     void PublishFiles(const SubscriptionQuery& query, const std::vector<Hash>& hashes) const;
 

@@ -376,6 +376,14 @@ std::shared_ptr<LoginProcess> NetworkJob::GenerateLoginProcess() const {
     return GetEngine()->login_manager().GenerateLoginProcess(contexts_.login);
 }
 
+// Few searches, and fewer subscriptions, run at once: those of all sites would wait, too. What checks again by itself
+// need not wait for long.
+int64_t NetworkJob::GetLongestWait() const {
+    Lock lock(lock_);
+    if (!gallery_token_name_) return 3600;
+    return *gallery_token_name_ == "download page" ? 600 : WAIT_OF_CHECKS;
+}
+
 bool NetworkJob::TokensOK() {
     if (!IsWaitingForToken()) return true;
     if (NoEngineYet()) return false;

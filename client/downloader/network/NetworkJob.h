@@ -123,10 +123,13 @@ public:
     std::shared_ptr<LoginProcess> GenerateLoginProcess() const;
     virtual bool WillingToWaitOnInvalidLogin() const { return true; }
     virtual bool IsTarvelJob() const { return false; }
-    bool TokensOK();  // takes the gallery token when it says yes
-    void Start();     // sends the request and reads the answer; never throws
+    virtual int64_t GetLongestWait() const;  // in seconds, if a busy site asks for it
+    bool TokensOK();                         // takes the gallery token when it says yes
+    void Start();                            // sends the request and reads the answer; never throws
 
 protected:
+    static constexpr int64_t WAIT_OF_CHECKS = 90;
+
     struct Contexts {
         NetworkContexts all;
         NetworkContext session;
@@ -205,6 +208,7 @@ public:
     NetworkJobSubscription(std::string subscription_key, std::string method, const std::string& url,
                            NetworkJobArguments arguments = {});
     bool WillingToWaitOnInvalidLogin() const override { return false; }
+    int64_t GetLongestWait() const override { return WAIT_OF_CHECKS; }
 };
 
 // A job that also counts towards one watcher page.

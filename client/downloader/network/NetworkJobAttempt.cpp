@@ -31,7 +31,6 @@ constexpr int64_t MAX_REDIRECT_BODY_SIZE = 65536;
 // Of a large answer. Files that are worth compressing shrink to a tenth; only a decompression bomb shrinks to less than
 // a hundredth, and it would fill the disk.
 constexpr int64_t MAX_COMPRESSION_RATIO = 100;
-constexpr int64_t MAX_REQUESTED_WAIT = 3600;
 
 bool IsRedirect(int status) {
     return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
@@ -300,7 +299,7 @@ bool NetworkJob::Attempt::ShouldStop() {
 
 // A login that waited would hold up those of all sites, and a repository is asked again by its own rules.
 std::optional<int64_t> NetworkJob::Attempt::GetRequestedWait() const {
-    const bool may_wait = retry_after_ <= MAX_REQUESTED_WAIT && !job_.IsForLogin() && !job_.IsTarvelJob();
+    const bool may_wait = retry_after_ <= job_.GetLongestWait() && !job_.IsForLogin() && !job_.IsTarvelJob();
     return may_wait ? retry_after_ : std::nullopt;
 }
 
@@ -312,11 +311,13 @@ void NetworkJob::Attempt::Finish() {
         job_.content_ = content;
     }
     if (IsSuccess()) return job_.SetStatus("done!");
-    const std::string body = retry_after_ > MAX_REQUESTED_WAIT ? fmt::format("The site wants to be asked again in {}.",
-                                                                             TimeDeltaToPrettyTimeDelta(*retry_after_))
-                                                               : *content;
+    if (retry_after_) {
+        const ServerBusyException busy(fmt::format("{}: The site wants to be asked again in {}.", status_,
+                                                   TimeDeltaToPrettyTimeDelta(*retry_after_)));
+        return job_.SetError(std::make_exception_ptr(busy), busy.what());
+    }
     auto [exception, text] =
-        ConvertStatusCodeAndDataIntoExceptionInfo(status_, body, job_.IsTarvelJob(), job_.IsForLogin());
+        ConvertStatusCodeAndDataIntoExceptionInfo(status_, *content, job_.IsTarvelJob(), job_.IsForLogin());
     job_.SetError(exception, std::move(text));
 }
 

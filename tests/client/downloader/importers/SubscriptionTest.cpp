@@ -203,16 +203,56 @@ TEST_F(Subscriptions, AQueryOutlivesAnExpiredLoginAndSaysSoOnce) {
     EXPECT_EQ("2 successful", LoadQuery()->GetFileSeedCache()->GetStatus().status);
 
     site_.RequireLogin(true);
+    WaitForNextCheck();
+    site_.ClearRequests();
+    for (int hour = 0; hour < 4 * 24; hour += 4) {
+        RunDaemon();
+        clock_.Advance(4 * 3600);
+    }
+    EXPECT_THAT(site_.CountRequests("/gallery?page=1&tags=cat"), testing::AllOf(testing::Ge(8), testing::Le(11)));
     for (int month = 0; month < 5; ++month) {
         clock_.Advance(30 * 86400);
         RunDaemon();
     }
     site_.RequireLogin(false);
     site_.AddPosts(2, {.tags = {"cat"}});
+    clock_.Advance(86400);
     RunDaemon();
     EXPECT_EQ("4 successful", LoadQuery()->GetFileSeedCache()->GetStatus().status);
     EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("\n\ncat: The parser found nothing"),
                                           testing::AllOf(HasSubstr("cat: 403"), HasSubstr("dog: 403"))));
+
+    const SubscriptionQueryPtr refused = Load()->GetQueries()[1];
+    refused->Reset();
+    EXPECT_FALSE(refused->GetFailure());
+}
+
+TEST_F(Subscriptions, ABusySiteHoldsUpNoOtherAndLosesNoFile) {
+    site_.AddPosts(2, {.tags = {"cat"}});
+    Store(Make("pets", {"cat"}));
+    site_.Alter(
+        "/file/1/*", [](test::WebAnswer& answer) { answer = {.status = 429, .headers = {{"Retry-After", "1800"}}}; },
+        2);
+    for (int run = 1; run <= 2; ++run) {
+        const double start = GetNowFloat();
+        RunDaemon();
+        EXPECT_LT(GetNowFloat() - start, 600);
+        EXPECT_EQ(run, site_.CountRequests("/file/*"));
+        EXPECT_EQ(2, LoadQuery()->GetNumURLsAndFailed().num_unknown);
+        EXPECT_THAT(Load()->ToTuple().no_work_until_reason, HasSubstr("wants to be asked again in 30 minutes"));
+        clock_.Advance(43200);
+    }
+    RunDaemon();
+    EXPECT_EQ("2 successful", LoadQuery()->GetFileSeedCache()->GetStatus().status);
+
+    site_.AddPosts(2, {.tags = {"cat"}});
+    site_.Alter("/file/3/*",
+                [](test::WebAnswer& answer) { answer = {.status = 503, .headers = {{"Retry-After", "1800"}}}; });
+    WaitForNextCheck();
+    RunDaemon();
+    clock_.Advance(8 * 86400);
+    RunDaemon();
+    EXPECT_EQ("3 successful, 1 failed", LoadQuery()->GetFileSeedCache()->GetStatus().status);
 }
 
 TEST_F(Subscriptions, WhatASiteRefusesForGoodEndsTheWait) {

@@ -140,13 +140,29 @@ TEST_F(Job, WaitsAsLongAsABusySiteAsks) {
         EXPECT_THAT(waits_, ElementsAre(wait));
     }
     server_.Serve("/", {.status = 429, .body = "Slow down!", .headers = {{"Retry-After", "7200"}}});
-    EXPECT_EQ(Get("/"), "NetworkException: 429: The site wants to be asked again in 2 hours.");
+    EXPECT_EQ(Get("/"), "ServerBusyException: 429: The site wants to be asked again in 2 hours.");
     EXPECT_TRUE(waits_.empty());
     server_.Serve("/", {.status = 429, .body = "Slow down!", .headers = {{"Retry-After", "60"}}});
-    EXPECT_EQ(Get("/"), "NetworkException: 429: Slow down!");
+    EXPECT_EQ(Get("/"), "ServerBusyException: 429: The site wants to be asked again in 1 minute.");
     EXPECT_EQ(waits_.size(), 4u);
-    EXPECT_EQ(Finish(Make(server_.GetURL("/"), "POST")), "NetworkException: 429: Slow down!");
+    EXPECT_EQ(Finish(Make(server_.GetURL("/"), "POST")),
+              "ServerBusyException: 429: The site wants to be asked again in 1 minute.");
     EXPECT_TRUE(waits_.empty());
+}
+
+TEST_F(Job, ASearchHoldsUpOthersOnlyForAMoment) {
+    server_.Serve("/", {.body = "page"});
+    for (const auto& [token, longest_wait] : {std::pair("watcher", 90), std::pair("download page", 600)}) {
+        for (const int excess : {0, 1}) {
+            const std::string wait = std::to_string(longest_wait + excess);
+            server_.Alter(
+                "/", [&](WebAnswer& answer) { answer = {.status = 429, .headers = {{"Retry-After", wait}}}; }, 1);
+            const NetworkJobPtr job = Make(server_.GetURL("/"));
+            job->SetGalleryToken(token);
+            clock_.Advance(60);
+            EXPECT_EQ(Finish(job) == "page", excess == 0) << token;
+        }
+    }
 }
 
 TEST_F(Job, RetriesAGetFromTheStartButNeverAPost) {
