@@ -97,20 +97,25 @@ void ExportFolderRun::Run() {
 std::vector<fs::path> ExportFolderRun::FindThreatened() const {
     std::vector<Path> files = ListFiles(paths_.GetFolder());
     if (files.empty() || settings_.delete_from_client_after_export) return {};
-    std::map<Path, MediaResultPtr> wanted;
+    std::set<Path> wanted;
+    std::set<Path> copies;
+    std::vector<Path> others;  // possibly listed with other capitals, which many drives take for the same name
     const auto media_results = ReadMediaResults([] { return false; });
     for (const MediaResultPtr& media : *media_results) {
-        const Path path = paths_.GetPlainPath(*media);
-        wanted.emplace(path, media);
-        wanted.emplace(ReplaceRefusedLetters(path), media);
+        const Path plain_path = paths_.GetPlainPath(*media);
+        for (const Path& path : {plain_path, ReplaceRefusedLetters(plain_path)}) {
+            CheckIfThreadShuttingDown();
+            if (!wanted.insert(path).second || !fs::exists(fs::symlink_status(path))) continue;
+            const Path stored_file = tools_.files.GetFilePath(media->GetHash(), media->GetMime(), false);
+            if (IsCopyOf(path, stored_file, media->GetHash())) {
+                copies.insert(path);
+            } else {
+                others.push_back(path);
+            }
+        }
     }
-    std::erase_if(files, [&](const Path& path) {
-        CheckIfThreadShuttingDown();
-        const auto found = wanted.find(path);
-        if (found == wanted.end()) return settings_.export_type != EXPORT_FOLDER_TYPE_SYNCHRONISE;
-        const Hash& hash = found->second->GetHash();
-        return IsCopyOf(path, tools_.files.GetFilePath(hash, found->second->GetMime(), false), hash);
-    });
+    if (settings_.export_type != EXPORT_FOLDER_TYPE_SYNCHRONISE) return others;
+    std::erase_if(files, [&](const Path& path) { return copies.contains(path); });
     return files;
 }
 

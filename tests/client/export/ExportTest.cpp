@@ -35,7 +35,25 @@ bool Refuses(const char* path) {
     return true;
 }
 
+// Such drives also find a file whose name begins with a capital under the small letter.
+std::string GetNameOnDrive(const char* path) {
+    std::string name = path;
+    if (has_windows_rules && access(path, F_OK) != 0) {
+        char& letter = name[name.rfind('/') + 1];
+        letter = static_cast<char>(toupper(letter));
+    }
+    return name;
+}
+
 }  // namespace
+
+extern "C" int stat(const char* path, struct stat* status) noexcept {
+    return fstatat(AT_FDCWD, GetNameOnDrive(path).c_str(), status, 0);
+}
+
+extern "C" int lstat(const char* path, struct stat* status) noexcept {
+    return fstatat(AT_FDCWD, GetNameOnDrive(path).c_str(), status, AT_SYMLINK_NOFOLLOW);
+}
 
 extern "C" int rename(const char* from, const char* to) noexcept {
     return Refuses(to) ? -1 : renameat(AT_FDCWD, from, AT_FDCWD, to);
@@ -288,6 +306,12 @@ TEST_F(Export, ANewFolderTellsWhatItsFirstRunWouldDestroy) {
     Put("exported_.jpg", "mine");
     EXPECT_THAT(find({.phrase = "exported?"}), ElementsAre("exported_.jpg"));
     EXPECT_THAT(find({.delete_from_client_after_export = true, .phrase = "exported?"}), IsEmpty());
+
+    Put("Capital.jpg", "mine");
+    EXPECT_THAT(find({.phrase = "capital"}), IsEmpty());
+    has_windows_rules = true;
+    EXPECT_THAT(find({.phrase = "capital"}), ElementsAre("capital.jpg"));
+    has_windows_rules = false;
 }
 
 TEST_F(Export, ADriveThatRefusesLettersGetsAllFiles) {
