@@ -22,19 +22,24 @@ void Store(PagesNotebook& notebook, const std::string& name, std::function<void(
                          std::move(on_saved));
 }
 
-// Reads a session on a worker. The callback gets nullopt after a failure, which has been shown by then.
-void Read(PagesNotebook& notebook, const std::string& name, std::optional<int64_t> timestamp,
-          std::function<void(std::optional<PageTuples>)> then) {
+// Reads a session on a worker, which then also does `more_work`. The callback gets nullopt after a failure, which has
+// been shown by then.
+void Read(
+    PagesNotebook& notebook, const std::string& name, std::optional<int64_t> timestamp,
+    std::function<void(std::optional<PageTuples>)> then, std::function<void()> more_work = [] {}) {
     auto on_error = [=](std::exception_ptr error) {
         ShowText(fmt::format("While trying to load session {}{}, this error happened:", name,
                              timestamp ? fmt::format(" (ts {})", *timestamp) : ""));
         ShowException(error);
         then(std::nullopt);
     };
-    notebook.tasks().Run(
-        "read a session",
-        [sessions = notebook.shared().sessions, name, timestamp] { return sessions->Load(name, timestamp); }, then,
-        {.on_error = on_error});
+    notebook.tasks().Run("read a session",
+                         [sessions = notebook.shared().sessions, name, timestamp, more_work = std::move(more_work)] {
+                             PageTuples tuples = sessions->Load(name, timestamp);
+                             more_work();
+                             return tuples;
+                         },
+                         then, {.on_error = on_error});
 }
 
 void Append(PagesNotebook& notebook, const std::string& name, std::optional<int64_t> timestamp) {
@@ -105,8 +110,12 @@ void LoadGUISession(PagesNotebook& notebook, const std::string& name, std::funct
         }
         if (alive.expired()) return;
     }
+    // The old pages can be had back from "last session", so they are not closed before they are saved there. That may
+    // be the very session to load, which is therefore read first.
+    const auto save_old_pages = notebook.shared().sessions->PrepareSave(
+        LAST_SESSION_NAME, std::make_shared<const PageTuples>(notebook.GetPageTuple().pages));
     // Only what the user agreed to close is closed, not a page that opens while the database is waited for.
-    Read(notebook, name, std::nullopt, [&notebook, on_done, old_keys = notebook.GetPageKeys()](auto tuples) {
+    const auto replace_pages = [&notebook, on_done, old_keys = notebook.GetPageKeys()](auto tuples) {
         if (tuples) {
             std::vector<NotebookTab*> tabs = notebook.GetPages();
             std::erase_if(tabs, [&](NotebookTab* tab) { return !std::ranges::count(old_keys, tab->GetPageKey()); });
@@ -116,7 +125,8 @@ void LoadGUISession(PagesNotebook& notebook, const std::string& name, std::funct
             notebook.NewPageQuery({LOCAL_FILE_SERVICE_KEY});
         }
         if (on_done) on_done();
-    });
+    };
+    Read(notebook, name, std::nullopt, replace_pages, notebook.GetNumTabs() > 0 ? save_old_pages : [] {});
 }
 
 void AppendGUISession(PagesNotebook& notebook, const std::string& name) {

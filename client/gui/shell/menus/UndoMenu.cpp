@@ -15,14 +15,14 @@ void FillUndoMenu(wxMenu* menu, FrameGUI& frame, const MenuData&) {
     if (entries.empty()) return;
     AppendSeparator(menu);
     wxMenu* closed = AppendSubmenu(menu, "closed pages");
-    AppendMenuItem(closed, "clear all", "Forget all closed pages.",
-                   [&frame] { frame.closed_pages().DeleteAllClosedPages(); });
-    AppendSeparator(closed);
     for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {
         AppendMenuItem(closed, fmt::format("{} - {}", entry->tab->GetPageName(), entry->tab->GetPrettyStatus()),
                        "Restore this page.",
                        [&frame, key = entry->tab->GetPageKey()] { frame.notebook().UnclosePage(key); });
     }
+    AppendSeparator(closed);
+    AppendMenuItem(closed, "clear all", "Forget all closed pages.",
+                   [&frame] { frame.closed_pages().DeleteAllClosedPages(); });
 }
 
 }  // namespace tarvel::client

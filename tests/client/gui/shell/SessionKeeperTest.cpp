@@ -169,9 +169,17 @@ TEST_F(SessionKeeperTest, TheUserSavesLoadsAndDeletesSessions) {
     ChooseFromMenuBar(MenuName::PAGES, {"sessions", "clear and load", "R&D"});
     WaitForTabs("files*, a");
 
+    // The pages that were closed can be had back, and then the others again.
+    for (const char* tabs : {"files*, a, R&D[files, a]", "files*, a"}) {
+        AnswerNextDialog("yes", "Close the current pages");
+        LoadGUISession(notebook(), LAST_SESSION_NAME);
+        WaitForTabs(tabs);
+    }
+
     AnswerNextDialog("yes", "Delete session");
     ChooseFromMenuBar(MenuName::PAGES, {"sessions", "delete", "R&D"});
-    ASSERT_TRUE(WaitFor([&] { return frame().sessions().GetCatalogue()->names.empty(); }));
+    ASSERT_TRUE(
+        WaitFor([&] { return frame().sessions().GetCatalogue()->names == std::set<std::string>{LAST_SESSION_NAME}; }));
 
     bool done = false;
     AnswerNextDialog("yes");
