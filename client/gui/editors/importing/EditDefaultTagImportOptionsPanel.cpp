@@ -105,4 +105,8 @@ DefaultTagImportOptions EditDefaultTagImportOptionsPanel::GetValue() {
     return {file_posts_->GetValue(), watchables_->GetValue(), by_url_class_key_};
 }
 
+std::string EditDefaultTagImportOptionsPanel::DescribeValue() {
+    return DescribeData(std::tuple(file_posts_->GetValue(), watchables_->GetValue(), by_url_class_key_));
+}
+
 }  // namespace tarvel::client

@@ -19,6 +19,9 @@ public:
 
     DefaultTagImportOptions GetValue() override;
 
+protected:
+    std::string DescribeValue() override;
+
 private:
     using OptionsPtr = std::shared_ptr<const TagImportOptions>;
 

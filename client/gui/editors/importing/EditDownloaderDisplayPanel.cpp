@@ -89,4 +89,8 @@ DownloaderDisplay EditDownloaderDisplayPanel::GetValue() {
     return {gugs_->GetShownKeys(), url_classes_->GetShownKeys()};
 }
 
+std::string EditDownloaderDisplayPanel::DescribeValue() {
+    return DescribeData(std::pair(gugs_->GetShownKeys(), url_classes_->GetShownKeys()));
+}
+
 }  // namespace tarvel::client

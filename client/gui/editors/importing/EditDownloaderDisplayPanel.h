@@ -19,6 +19,9 @@ public:
 
     DownloaderDisplay GetValue() override;
 
+protected:
+    std::string DescribeValue() override;
+
 private:
     class KeyList;
 

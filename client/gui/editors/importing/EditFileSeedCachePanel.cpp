@@ -42,7 +42,7 @@ void SetStatusAndNotify(FileSeedCache& cache, const FileSeeds& seeds, ImportStat
 }  // namespace
 
 EditFileSeedCachePanel::EditFileSeedCachePanel(wxWindow* parent, GUIContext& context, Value cache)
-    : EditPanel(parent), context_(context), cache_(std::move(cache)) {
+    : ChoicePanel(parent), context_(context), cache_(std::move(cache)) {
     tasks_.Subscribe(topic::file_seed_cache_file_seeds_updated, [this](const Bytes& key, const FileSeeds& seeds) {
         if (key == cache_->GetFileSeedCacheKey()) UpdateRows(seeds);
     });

@@ -15,7 +15,7 @@ namespace tarvel::client {
 
 EditGallerySeedLogPanel::EditGallerySeedLogPanel(wxWindow* parent, GUIContext& context, GalleryLogAccess access,
                                                  Value log)
-    : EditPanel(parent), context_(context), access_(access), log_(std::move(log)) {
+    : ChoicePanel(parent), context_(context), access_(access), log_(std::move(log)) {
     tasks_.Subscribe(topic::gallery_seed_log_gallery_seeds_updated,
                      [this](const Bytes& key, const GallerySeeds& seeds) {
                          if (key == log_->GetGallerySeedLogKey()) UpdateRows(seeds);

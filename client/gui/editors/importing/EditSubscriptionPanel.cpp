@@ -292,4 +292,8 @@ SubscriptionPtr EditSubscriptionPanel::GetValue() {
     return subscription;
 }
 
+std::string EditSubscriptionPanel::DescribeValue() {
+    return DescribeSubscriptionSettings(*GetValue());
+}
+
 }  // namespace tarvel::client

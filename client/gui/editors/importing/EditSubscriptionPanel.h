@@ -23,6 +23,9 @@ public:
 
     SubscriptionPtr GetValue() override;
 
+protected:
+    std::string DescribeValue() override;
+
 private:
     using Query = SubscriptionQuery;
 

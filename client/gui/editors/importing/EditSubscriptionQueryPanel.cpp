@@ -5,6 +5,7 @@
 #include "client/gui/editors/importing/FileSeedCacheStatusControl.h"
 #include "client/gui/editors/importing/GallerySeedLogStatusControl.h"
 #include "client/gui/editors/importing/ImportOptionsButtons.h"
+#include "client/gui/editors/importing/SubscriptionTexts.h"
 #include "client/gui/widgets/controls/Kit.h"
 
 namespace tarvel::client {
@@ -51,6 +52,10 @@ SubscriptionQueryPtr EditSubscriptionQueryPanel::GetValue() {
     query->SetDisplayName(display_name_->GetValue());
     query->SetTagImportOptions(tag_options_->GetValue());
     return query;
+}
+
+std::string EditSubscriptionQueryPanel::DescribeValue() {
+    return DescribeQuerySettings(*GetValue());
 }
 
 }  // namespace tarvel::client

@@ -19,6 +19,9 @@ public:
 
     SubscriptionQueryPtr GetValue() override;
 
+protected:
+    std::string DescribeValue() override;
+
 private:
     void ShowNextCheck();
 

@@ -16,7 +16,7 @@ namespace tarvel::client {
 
 EditSubscriptionsPanel::EditSubscriptionsPanel(wxWindow* parent, GUIContext& context,
                                                const Subscriptions& subscriptions, bool globally_paused)
-    : EditPanel(parent), context_(context) {
+    : EditPanel(parent), context_(context), original_(subscriptions) {
     const LayoutItem help =
         HelpPageRow(this, "html subscriptions", "subscriptions", "getting_started_subscriptions.html");
     wxWindow* warning = nullptr;

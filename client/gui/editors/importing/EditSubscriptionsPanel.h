@@ -20,6 +20,9 @@ public:
 
     Subscriptions GetValue() override { return list_->GetData(); }
 
+protected:
+    std::string DescribeValue() override { return list_->HasExactly(original_) ? "" : "changed"; }
+
 private:
     using Change = std::function<void(Subscription&)>;
 
@@ -38,6 +41,7 @@ private:
     void OverwriteTagImportOptions();
 
     GUIContext& context_;
+    const Subscriptions original_;
     BetterListCtrl<SubscriptionPtr>* list_;
 };
 

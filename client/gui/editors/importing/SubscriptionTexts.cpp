@@ -118,6 +118,26 @@ std::string GetSubscriptionDelayText(const Subscription& subscription) {
     return failures.empty() ? "no recent errors" : failures;
 }
 
+std::string DescribeQuerySettings(const SubscriptionQuery& query) {
+    SubscriptionQuery settings = query;
+    settings.SetQueryAndSeeds(query.GetQueryText(), std::make_shared<FileSeedCache>(),
+                              std::make_shared<GallerySeedLog>());
+    const auto [num_unknown, num_urls, num_failed] = query.GetNumURLsAndFailed();
+    return fmt::format("{} {} {} {}", settings.DumpToString(), num_unknown, num_urls, num_failed);
+}
+
+std::string DescribeSubscriptionSettings(const Subscription& subscription) {
+    Subscription::Settings settings = subscription.ToTuple();
+    std::vector<std::string> texts;
+    for (const SubscriptionQueryPtr& query : settings.queries) texts.push_back(DescribeQuerySettings(*query));
+    std::ranges::sort(texts);
+    settings.queries.clear();
+    Subscription without_queries = subscription;
+    without_queries.SetTuple(std::move(settings));
+    texts.push_back(without_queries.DumpToString());
+    return JoinTexts(texts, "\n");
+}
+
 std::string ReadQueryQualityInfo(TarvelDB& db, const std::string& name, const FileSeedCache& cache) {
     int64_t num_inbox = 0;
     int64_t num_archived = 0;

@@ -17,6 +17,10 @@ ListRow GetSubscriptionQueryRow(const Subscription& subscription, const Subscrip
 
 std::string GetSubscriptionDelayText(const Subscription& subscription);  // or "no recent errors"
 
+// Equal texts stand for equal settings. Of the queues, which may be long, they hold only the counts.
+std::string DescribeQuerySettings(const SubscriptionQuery& query);
+std::string DescribeSubscriptionSettings(const Subscription& subscription);
+
 // One line that counts the query's files by what the user did with them. It waits for the database.
 std::string ReadQueryQualityInfo(TarvelDB& db, const std::string& name, const FileSeedCache& cache);
 

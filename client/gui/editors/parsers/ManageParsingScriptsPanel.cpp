@@ -36,6 +36,7 @@ ManageParsingScriptsPanel::ManageParsingScriptsPanel(wxWindow* parent, GUIContex
         },
         [this, panel](const std::vector<SerialisablePtr>& stored) {
             for (const SerialisablePtr& script : stored) AddIfScript(script);
+            original_ = scripts_->GetData();
             loaded_ = true;
             panel->Enable();
         });

@@ -11,6 +11,7 @@ public:
     ManageParsingScriptsPanel(wxWindow* parent, GUIContext& context);
 
     void CommitChanges() override;
+    bool HasChanges() override { return !scripts_->HasExactly(original_); }
 
 private:
     void AddButtons(BetterListCtrlPanel* panel);
@@ -23,6 +24,7 @@ private:
 
     GUIContext& context_;
     bool loaded_ = false;
+    std::vector<LookupScriptPtr> original_;
     BetterListCtrl<LookupScriptPtr>* scripts_;
     WindowTasks tasks_{this};
 };

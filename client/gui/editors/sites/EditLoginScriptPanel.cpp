@@ -125,10 +125,8 @@ std::optional<LoginExampleDomain> EditLoginScriptPanel::EditDomain(const LoginEx
     return AskForAccess(this, domain, example);
 }
 
-LoginScriptPtr EditLoginScriptPanel::GetValue() {
-    if (test_panel_->IsTesting()) throw VetoException("Currently testing! Please cancel it first!");
-
-    auto script = std::make_shared<const LoginScriptDomain>(
+LoginScriptPtr EditLoginScriptPanel::ReadControls() const {
+    return std::make_shared<const LoginScriptDomain>(
         name_->GetText(),
         LoginScriptDomain::Fields{
             .login_script_key = key_,
@@ -137,7 +135,12 @@ LoginScriptPtr EditLoginScriptPanel::GetValue() {
             .login_steps = steps_->GetValue(),
             .example_domains = KeepOrderIfUnchanged(initial_domains_, domains_->GetData()),
         });
+}
 
+LoginScriptPtr EditLoginScriptPanel::GetValue() {
+    if (test_panel_->IsTesting()) throw VetoException("Currently testing! Please cancel it first!");
+
+    LoginScriptPtr script = ReadControls();
     std::string problem;
     try {
         script->CheckIsValid();

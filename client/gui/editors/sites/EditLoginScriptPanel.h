@@ -20,12 +20,16 @@ public:
     // Vetoes during a test, and asks before it returns an invalid script.
     LoginScriptPtr GetValue() override;
 
+protected:
+    std::string DescribeValue() override { return ReadControls()->DumpToString(); }
+
 private:
     using DefinitionPtr = std::shared_ptr<const LoginCredentialDefinition>;
 
     wxWindow* MakeCredentialsBox();
     wxWindow* MakeStepsBox(GUIContext& context, const LoginScriptDomain& script);
     wxWindow* MakeDomainsBox();
+    LoginScriptPtr ReadControls() const;
     DefinitionPtr EditDefinition(const DefinitionPtr& definition);  // null for a new one, and on cancel
     std::optional<LoginExampleDomain> EditDomain(const LoginExampleDomain& example, bool is_new);
 

@@ -66,7 +66,7 @@ std::string DescribeDelay(const LoginEntry& entry) {
 
 EditLoginsPanel::EditLoginsPanel(wxWindow* parent, NetworkEngine& engine, std::vector<LoginScriptPtr> scripts,
                                  const DomainsToLoginInfo& logins)
-    : EditPanel(parent), engine_(engine), scripts_(std::move(scripts)) {
+    : EditPanel(parent), engine_(engine), original_(logins), scripts_(std::move(scripts)) {
     StableSort(scripts_, [](const LoginScriptPtr& a, const LoginScriptPtr& b) { return a->GetName() < b->GetName(); });
 
     auto* panel = new BetterListCtrlPanel(this);

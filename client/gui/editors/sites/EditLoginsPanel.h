@@ -15,6 +15,9 @@ public:
     DomainsToLoginInfo GetValue() override;
     const std::vector<std::string>& GetDomainsToLoginAfterOK() const { return domains_to_login_; }
 
+protected:
+    std::string DescribeValue() override { return GetValue() == original_ ? "" : "changed"; }
+
 private:
     struct Login {
         std::string domain;
@@ -37,6 +40,7 @@ private:
     void ClearSessions();
 
     NetworkEngine& engine_;
+    const DomainsToLoginInfo original_;
     std::vector<LoginScriptPtr> scripts_;  // sorted by name
     std::vector<std::string> domains_to_login_;
     BetterListCtrl<Login, &Login::domain>* logins_;

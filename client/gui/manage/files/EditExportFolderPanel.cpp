@@ -106,8 +106,8 @@ bool EditExportFolderPanel::CanOK() {
                    "absolutely sure this is what you want?");
 }
 
-EditExportFolderPanel::Value EditExportFolderPanel::GetValue() {
-    ExportFolder::Settings settings{
+ExportFolder::Settings EditExportFolderPanel::ReadSettings() const {
+    return {
         .path = path_->GetValue(),
         .export_type = type_->GetValue(),
         .delete_from_client_after_export = delete_after_export_->GetValue(),
@@ -119,6 +119,14 @@ EditExportFolderPanel::Value EditExportFolderPanel::GetValue() {
         .paused = paused_->GetValue(),
         .run_now = run_now_->GetValue(),
     };
+}
+
+std::string EditExportFolderPanel::DescribeValue() {
+    return ExportFolder(name_->GetText(), ReadSettings()).DumpToString();
+}
+
+EditExportFolderPanel::Value EditExportFolderPanel::GetValue() {
+    ExportFolder::Settings settings = ReadSettings();
     if (settings.path.empty()) throw VetoException("You must enter a folder path to export to!");
     settings.path = std::filesystem::absolute(settings.path);  // the next start may have another working directory
     try {

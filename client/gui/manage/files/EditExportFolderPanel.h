@@ -23,6 +23,9 @@ public:
     bool CanOK() override;
     Value GetValue() override;
 
+protected:
+    std::string DescribeValue() override;
+
 private:
     wxWindow* MakeLocationBox(const ExportFolder& folder);
     wxWindow* MakeTypeBox(const ExportFolder::Settings& settings);
@@ -32,6 +35,7 @@ private:
 
     void UpdateDeleteBox();
     void ConfirmNewFolder(const std::shared_ptr<ExportFolder>& folder);
+    ExportFolder::Settings ReadSettings() const;
 
     GUIContext& context_;
     const int64_t last_checked_;

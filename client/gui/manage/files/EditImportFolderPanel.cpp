@@ -225,4 +225,11 @@ EditImportFolderPanel::Value EditImportFolderPanel::GetValue() {
     return folder;
 }
 
+// Without the queue, which may be long.
+std::string EditImportFolderPanel::DescribeValue() {
+    ImportFolder folder;
+    folder.SetTuple(ReadSettings());
+    return folder.DumpToString();
+}
+
 }  // namespace tarvel::client

@@ -23,6 +23,9 @@ public:
 
     Value GetValue() override;
 
+protected:
+    std::string DescribeValue() override;
+
 private:
     using Settings = ImportFolder::Settings;
     using ServiceTagging = std::pair<ServiceKey, FilenameTaggingOptions>;

@@ -21,7 +21,7 @@ ListRow GetRow(const std::shared_ptr<ImportFolder>& folder) {
 }  // namespace
 
 EditImportFoldersPanel::EditImportFoldersPanel(wxWindow* parent, GUIContext& context, const Value& folders)
-    : EditPanel(parent), context_(context) {
+    : EditPanel(parent), context_(context), original_(folders) {
     auto* intro = new BetterStaticText(
         this, "Here you can set the client to regularly check certain folders for new files to import.");
     auto* warning = WrappedText(this,

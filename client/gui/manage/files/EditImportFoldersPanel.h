@@ -15,6 +15,9 @@ public:
 
     Value GetValue() override;
 
+protected:
+    std::string DescribeValue() override { return list_->HasExactly(original_) ? "" : "changed"; }
+
 private:
     using FolderPtr = std::shared_ptr<ImportFolder>;
 
@@ -22,6 +25,7 @@ private:
     FolderPtr Edit(const FolderPtr& folder);  // null on cancel
 
     GUIContext& context_;
+    const Value original_;
     BetterListCtrl<FolderPtr>* list_;
 };
 

@@ -170,6 +170,17 @@ EditLocalImportFilenameTaggingPanel::Value EditLocalImportFilenameTaggingPanel::
     throw VetoException("");  // keeps the dialog open without a message
 }
 
+std::string EditLocalImportFilenameTaggingPanel::DescribeValue() {
+    std::string text;
+    for (const ServicePage* page : pages_) {
+        const FileListTagger tagger = page->GetTagger();
+        text += tagger.options.DumpToString();
+        for (const auto& [path, tags] : tagger.single_tags) text += path.string() + DumpJson(ToJson(tags));
+        text += DumpJson(ToJsonList(tagger.numbering.tag_namespace, tagger.numbering.base, tagger.numbering.step));
+    }
+    return text;
+}
+
 bool EditLocalImportFilenameTaggingPanel::ConfirmMissingTags(const std::set<std::string>& errors) {
     return Confirm(
         this,

@@ -24,6 +24,9 @@ public:
 
     Value GetValue() override;
 
+protected:
+    std::string DescribeValue() override;
+
 private:
     class ServicePage;
     struct Outcome;

@@ -15,6 +15,7 @@ public:
     RepairFileSystemPanel(wxWindow* parent, GUIContext& context, const std::set<MissingFolder>& missing);
 
     void CommitChanges() override;  // waits for the database
+    bool HasChanges() override { return !corrections_.empty(); }
 
 private:
     ListRow GetRow(const MissingFolder& folder) const;

@@ -36,6 +36,13 @@ ReviewLocalFileImports::~ReviewLocalFileImports() {
     scanner_->Cancel();
 }
 
+void ReviewLocalFileImports::TryToClose() {
+    const auto count = static_cast<int64_t>(list_->GetCount());
+    if (count == 0 || !IsThisEnabled()) return;
+    const std::string these = count == 1 ? "this file" : fmt::format("these {} files", ToHumanInt(count));
+    if (!Confirm(this, fmt::format("Close without importing {}?", these), {.focus_no = true})) throw VetoException();
+}
+
 void ReviewLocalFileImports::CleanBeforeDestroy() {
     scanner_->Cancel();
 }
@@ -105,7 +112,7 @@ void ReviewLocalFileImports::AddFolder() {
 }
 
 void ReviewLocalFileImports::RemovePaths() {
-    if (!list_->HasSelected() || !Confirm(this, "Remove all selected?")) return;
+    if (!list_->HasSelected() || !ConfirmRemoval(this, list_->GetSelected().size())) return;
     list_->DeleteSelected();
 
     std::vector<NumberedFile> files = list_->GetData();

@@ -25,6 +25,7 @@ public:
 
     void AddPathsToList(const Paths& paths);
     void TIMERUIUpdate();
+    void TryToClose() override;  // asks before it drops the list
     void CleanBeforeDestroy() override;
 
 private:

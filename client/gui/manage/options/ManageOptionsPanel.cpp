@@ -40,7 +40,11 @@ const wxSize PAGE_SIZE{112, 34};
 
 }  // namespace
 
-ManageOptionsPanel::ManageOptionsPanel(wxWindow* parent, GUIContext& context) : ManagePanel(parent), context_(context) {
+ManageOptionsPanel::ManageOptionsPanel(wxWindow* parent, GUIContext& context)
+    : ManagePanel(parent),
+      context_(context),
+      original_legacy_(context.legacy_options().Load()),
+      original_(context.options().Duplicate()) {
     auto* book = new ListBook(this);
     for (const auto& [name, fill] : PAGES) {
         auto* page = new OptionsPage(book, context);
@@ -55,7 +59,7 @@ ManageOptionsPanel::ManageOptionsPanel(wxWindow* parent, GUIContext& context) : 
 void ManageOptionsPanel::CommitChanges() {
     context_.legacy_options().Update([this](const auto& old_options) {
         auto legacy = std::make_shared<LegacyOptions>(*old_options);
-        for (const OptionsPage* page : pages_) page->UpdateOptions(*legacy);
+        for (const OptionsPage* page : pages_) page->UpdateOptions(*legacy, context_.options());
         return legacy;
     });
 
@@ -70,6 +74,13 @@ void ManageOptionsPanel::CommitChanges() {
             context_.publisher().pub(topic::clear_all_thumbnails);
             ShowMessageBox(this, DescribeError().trace);
         });
+}
+
+bool ManageOptionsPanel::HasChanges() {
+    LegacyOptions legacy = *original_legacy_;
+    const auto options = original_->Duplicate();
+    for (const OptionsPage* page : pages_) page->UpdateOptions(legacy, *options);
+    return legacy.ToYaml() != original_legacy_->ToYaml() || options->DumpToString() != original_->DumpToString();
 }
 
 }  // namespace tarvel::client

@@ -100,8 +100,12 @@ BetterChoice<int64_t>* OptionGroup::Choice(IntegerOption option, const Choices<i
                 [option](ClientOptions& options, int64_t value) { options.SetInteger(option, value); });
 }
 
+void OptionGroup::OnCommit(std::function<void(LegacyOptions&)> commit) const {
+    page_.OnCommit([commit = std::move(commit)](LegacyOptions& legacy, ClientOptions&) { commit(legacy); });
+}
+
 void OptionGroup::OnCommit(std::function<void(ClientOptions&)> commit) const {
-    page_.OnCommit([&options = options(), commit = std::move(commit)](LegacyOptions&) { commit(options); });
+    page_.OnCommit([commit = std::move(commit)](LegacyOptions&, ClientOptions& options) { commit(options); });
 }
 
 void OptionGroup::ReadStoredNames(int serialisable_type, std::function<void(std::set<std::string>)> then) const {

@@ -81,7 +81,7 @@ public:
         return control;
     }
 
-    void OnCommit(OptionsPage::Commit commit) const { page_.OnCommit(std::move(commit)); }
+    void OnCommit(std::function<void(LegacyOptions&)> commit) const;
     void OnCommit(std::function<void(ClientOptions&)> commit) const;
 
     // Reads the names of the stored objects of a type on a worker, so that the dialog opens while the database is busy.

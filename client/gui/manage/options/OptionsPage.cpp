@@ -13,8 +13,8 @@ OptionsPage::OptionsPage(wxWindow* parent, GUIContext& context)
     gtk_scrolled_window_set_overlay_scrolling(GTK_SCROLLED_WINDOW(GetHandle()), false);
 }
 
-void OptionsPage::UpdateOptions(LegacyOptions& legacy) const {
-    for (const Commit& commit : commits_) commit(legacy);
+void OptionsPage::UpdateOptions(LegacyOptions& legacy, ClientOptions& options) const {
+    for (const Commit& commit : commits_) commit(legacy, options);
 }
 
 }  // namespace tarvel::client

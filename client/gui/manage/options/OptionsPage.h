@@ -9,13 +9,14 @@
 
 namespace tarvel::client {
 
+class ClientOptions;
 struct LegacyOptions;
 
 // One page of the options dialog. An OptionGroup fills it with controls, and the page keeps for each the function that
 // copies its value into the options. GUI thread only.
 class OptionsPage : public ResizingScrolledPanel {
 public:
-    using Commit = std::function<void(LegacyOptions&)>;
+    using Commit = std::function<void(LegacyOptions&, ClientOptions&)>;
 
     OptionsPage(wxWindow* parent, GUIContext& context);
 
@@ -25,8 +26,8 @@ public:
 
     void OnCommit(Commit commit) { commits_.push_back(std::move(commit)); }
 
-    // Writes the controls' values into the live ClientOptions and into `legacy`.
-    void UpdateOptions(LegacyOptions& legacy) const;
+    // Writes the controls' values into the options.
+    void UpdateOptions(LegacyOptions& legacy, ClientOptions& options) const;
 
 private:
     GUIContext& context_;

@@ -16,6 +16,9 @@ public:
 
     repository::AccountTypePtr GetValue() override;
 
+protected:
+    std::string DescribeValue() override { return DumpJson(GetValue()->ToSerialisableTuple()); }
+
 private:
     const Bytes account_type_key_;
     TextCtrl* title_;

@@ -53,4 +53,9 @@ ServicePtr EditClientServicePanel::GetValue() {
     return GenerateService(service_key_, service_type_, name_->GetText(), settings);
 }
 
+std::string EditClientServicePanel::DescribeValue() {
+    const ServicePtr service = GetValue();
+    return service->GetName() + service->GetSerialisableDictionary()->DumpToString();
+}
+
 }  // namespace tarvel::client

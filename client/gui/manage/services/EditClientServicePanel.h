@@ -18,6 +18,9 @@ public:
 
     ServicePtr GetValue() override;
 
+protected:
+    std::string DescribeValue() override;
+
 private:
     const ServiceKey service_key_;
     const ServiceType service_type_;

@@ -69,4 +69,9 @@ server::ServerServicePtr EditServersideService::GetValue() {
                                                   name_->GetText(), port_->GetValue(), settings);
 }
 
+std::string EditServersideService::DescribeValue() {
+    const server::ServerServicePtr service = GetValue();
+    return fmt::format("{} {} {}", service->GetName(), service->GetPort(), GetSettings(*service)->DumpToString());
+}
+
 }  // namespace tarvel::client

@@ -19,6 +19,9 @@ public:
 
     server::ServerServicePtr GetValue() override;
 
+protected:
+    std::string DescribeValue() override;
+
 private:
     const server::ServerServicePtr service_;  // a copy
     TextCtrl* name_;

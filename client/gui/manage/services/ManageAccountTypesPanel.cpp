@@ -20,7 +20,7 @@ constexpr ListLayout ACCOUNT_TYPES{"account_types", 10, 40, {{{"title", STRETCH}
 
 ManageAccountTypesPanel::ManageAccountTypesPanel(wxWindow* parent, ServerAdministration server,
                                                  const ServerAdministration::AccountTypes& types)
-    : BackgroundCommitPanel(parent), server_(std::move(server)) {
+    : BackgroundCommitPanel(parent), server_(std::move(server)), original_(types) {
     auto* panel = new BetterListCtrlPanel(this);
     list_ = panel->MakeList<AccountTypePtr>(ACCOUNT_TYPES,
                                             [](const AccountTypePtr& type) { return ListRow{type->GetTitle()}; });
@@ -47,7 +47,7 @@ void ManageAccountTypesPanel::Add() {
 
 void ManageAccountTypesPanel::Delete() {
     const std::vector<AccountTypePtr> doomed = list_->GetSelected();
-    if (doomed.empty() || !Confirm(this, "Remove all selected?")) return;
+    if (doomed.empty() || !ConfirmRemoval(this, doomed.size())) return;
     LabelledValues<Bytes> remaining;
     for (const AccountTypePtr& type : list_->GetData()) {
         if (!Contains(doomed, type)) remaining.emplace_back(type->GetTitle(), type->GetAccountTypeKey());

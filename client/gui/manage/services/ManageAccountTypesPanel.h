@@ -12,6 +12,8 @@ public:
     ManageAccountTypesPanel(wxWindow* parent, ServerAdministration server,
                             const ServerAdministration::AccountTypes& types);
 
+    bool HasChanges() override { return !list_->HasExactly(original_); }
+
 private:
     std::function<void()> PrepareCommit() override;
 
@@ -20,6 +22,7 @@ private:
     void Delete();
 
     const ServerAdministration server_;
+    const std::vector<repository::AccountTypePtr> original_;
     BetterListCtrl<repository::AccountTypePtr>* list_;
     std::map<Bytes, Bytes> replacements_;  // from the key of each deleted type to that of the type its accounts get
 };

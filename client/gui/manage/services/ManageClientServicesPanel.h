@@ -13,6 +13,7 @@ public:
     ManageClientServicesPanel(wxWindow* parent, GUIContext& context);
 
     bool CanCancel() override { return !IsCommitting(); }
+    bool HasChanges() override { return !list_->HasExactly(original_services_); }
 
 private:
     std::function<void()> PrepareCommit() override;

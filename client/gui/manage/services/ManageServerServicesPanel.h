@@ -12,6 +12,8 @@ public:
     ManageServerServicesPanel(wxWindow* parent, ServerAdministration server,
                               const ServerAdministration::Services& services);
 
+    bool HasChanges() override { return !list_->HasExactly(former_); }
+
 private:
     std::function<void()> PrepareCommit() override;
 

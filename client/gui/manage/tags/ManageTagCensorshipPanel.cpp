@@ -1,6 +1,5 @@
 #include "client/gui/manage/tags/ManageTagCensorshipPanel.h"
 
-#include "client/core/db_actions/TagActions.h"
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/manage/tags/ServiceNotebook.h"
 #include "client/gui/manage/tags/TagServices.h"
@@ -72,6 +71,7 @@ ManageTagCensorshipPanel::ManageTagCensorshipPanel(wxWindow* parent, GUIContext&
                 const auto rule = std::ranges::find(rules, page->GetService().key, &TagCensorshipRule::service_key);
                 if (rule != rules.end()) page->SetInfo(*rule);
             }
+            original_ = GetRules();
             loaded_ = true;
             notebook->SetSearchFocus();
         },
@@ -80,13 +80,19 @@ ManageTagCensorshipPanel::ManageTagCensorshipPanel(wxWindow* parent, GUIContext&
 
 void ManageTagCensorshipPanel::CommitChanges() {
     if (!loaded_) return;  // the write replaces all rules, and the empty pages would delete them
-    std::vector<TagCensorshipRule> rules;
     for (Page* page : pages_) {
-        if (!page->HasInfo()) continue;
-        CheckChangesCanBeSaved(context_.services(), page->GetService(), [page] { page->SetInfo({}); });
-        rules.push_back(page->GetInfo());
+        if (page->HasInfo())
+            CheckChangesCanBeSaved(context_.services(), page->GetService(), [page] { page->SetInfo({}); });
     }
-    context_.db().Write(action::write_tag_censorship, std::move(rules));
+    context_.db().Write(action::write_tag_censorship, GetRules());
+}
+
+ManageTagCensorshipPanel::Rules ManageTagCensorshipPanel::GetRules() const {
+    Rules rules;
+    for (const Page* page : pages_) {
+        if (page->HasInfo()) rules.push_back(page->GetInfo());
+    }
+    return rules;
 }
 
 }  // namespace tarvel::client

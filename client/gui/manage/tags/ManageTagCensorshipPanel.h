@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "client/core/db_actions/TagActions.h"
 #include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/base/WindowTasks.h"
 
@@ -15,12 +16,17 @@ public:
     ManageTagCensorshipPanel(wxWindow* parent, GUIContext& context, const std::string& initial_value = {});
 
     void CommitChanges() override;
+    bool HasChanges() override { return loaded_ && GetRules() != original_; }
 
 private:
     class Page;
+    using Rules = std::vector<TagCensorshipRule>;
+
+    Rules GetRules() const;
 
     GUIContext& context_;
     std::vector<Page*> pages_;
+    Rules original_;
     bool loaded_ = false;
     WindowTasks tasks_{this};
 };

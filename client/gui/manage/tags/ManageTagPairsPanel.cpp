@@ -1,5 +1,7 @@
 #include "client/gui/manage/tags/ManageTagPairsPanel.h"
 
+#include <algorithm>
+
 #include "client/core/options/LegacyOptions.h"
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/manage/tags/TagPairsPage.h"
@@ -42,6 +44,12 @@ void ManageTagPairsPanel::CommitChanges() {
         all_updates[page->GetService().key] = std::move(updates);
     }
     if (!all_updates.empty()) context_.WriteContentUpdates(all_updates);
+}
+
+bool ManageTagPairsPanel::HasChanges() {
+    return std::ranges::any_of(pages_, [](const TagPairsPage* page) {
+        return page->HasUncommittedPair() || !page->GetContentUpdates().empty();
+    });
 }
 
 }  // namespace tarvel::client

@@ -18,6 +18,7 @@ class TagPairsPage;
 class ManageTagPairsPanel : public ManagePanel {
 public:
     void CommitChanges() override;
+    bool HasChanges() override;
 
 protected:
     ManageTagPairsPanel(wxWindow* parent, GUIContext& context, ContentType content_type,

@@ -12,6 +12,7 @@
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdown.h"
+#include "foundation/base/Exceptions.h"
 
 namespace tarvel::client {
 
@@ -46,6 +47,9 @@ void ManageTagsPanel::CanvasHasNewMedia(const Bytes& canvas_key, const MediaPtr&
 
 void ManageTagsPanel::CommitChanges() {
     for (ManageTagsPage* page : pages_) {
+        if (!ConfirmWithoutText(this, page->GetTagBoxText())) throw VetoException();
+    }
+    for (ManageTagsPage* page : pages_) {
         if (page->HasChanges())
             CheckChangesCanBeSaved(context_.services(), page->GetService(), [page] { page->DropChanges(); });
     }
@@ -57,9 +61,8 @@ void ManageTagsPanel::CommitChanges() {
     }
 }
 
-bool ManageTagsPanel::CanCancel() {
-    return std::ranges::none_of(pages_, &ManageTagsPage::HasChanges) ||
-           Confirm(this, "Are you sure you want to cancel? You have uncommitted changes that will be lost.");
+bool ManageTagsPanel::HasChanges() {
+    return std::ranges::any_of(pages_, &ManageTagsPage::HasChanges);
 }
 
 void ManageTagsPanel::CleanBeforeDestroy() {

@@ -29,7 +29,7 @@ public:
                     const std::vector<MediaPtr>& media, std::optional<Viewer> viewer = std::nullopt);
 
     void CommitChanges() override;
-    bool CanCancel() override;
+    bool HasChanges() override;
     void CleanBeforeDestroy() override;
     void SetFocus() override;  // goes to the tag box of the current page
 

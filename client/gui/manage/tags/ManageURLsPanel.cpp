@@ -6,6 +6,7 @@
 #include "client/gui/manage/tags/PastedLines.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/questions/Questions.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
 #include "foundation/base/text/Text.h"
 
@@ -48,6 +49,7 @@ ManageURLsPanel::ManageURLsPanel(wxWindow* parent, GUIContext& context, const st
 }
 
 void ManageURLsPanel::CommitChanges() {
+    if (!ConfirmWithoutText(this, input_->GetText())) throw VetoException();
     if (editor_.GetContentUpdates().empty()) return;
     WriteContentUpdates(context_.db(), {{COMBINED_LOCAL_FILE_SERVICE_KEY, editor_.GetContentUpdates()}});
 }

@@ -18,7 +18,7 @@ BetterRadioBox<size_t>* MakeRadioBox(wxWindow* parent, const std::vector<std::st
 
 EditDeleteFilesPanel::EditDeleteFilesPanel(wxWindow* parent, const ClientOptions& options,
                                            std::vector<DeleteChoice> choices, const std::string& default_reason)
-    : EditPanel(parent), choices_(std::move(choices)), reasons_{default_reason} {
+    : ChoicePanel(parent), choices_(std::move(choices)), reasons_{default_reason} {
     const bool advanced = options.GetBoolean("use_advanced_file_deletion_dialog");
 
     wxWindow* question = nullptr;

@@ -15,7 +15,7 @@ class BetterRadioBox;
 
 // The panel of the dialog "Delete files?". It asks the question of the first choice; with the advanced deletion dialog
 // switched on, it offers all choices and a reason.
-class EditDeleteFilesPanel : public EditPanel<DeleteJobs> {
+class EditDeleteFilesPanel : public ChoicePanel<DeleteJobs> {
 public:
     // There is at least one choice.
     EditDeleteFilesPanel(wxWindow* parent, const ClientOptions& options, std::vector<DeleteChoice> choices,

@@ -94,15 +94,17 @@ protected:
     int GetCloseBoxValue() const override { return hide_buttons_ ? wxID_OK : wxID_CANCEL; }
 };
 
+// Asks before it drops changes.
 class DialogApplyCancel : public DialogThatTakesScrollablePanel {
 public:
     using DialogThatTakesScrollablePanel::DialogThatTakesScrollablePanel;
 
 protected:
     wxSizer* MakeButtonBox() override;
+    bool CanCancel() override;
 };
 
-// Holds an EditPanel.
+// Holds an EditPanel or another ChoicePanel.
 class DialogEdit : public DialogApplyCancel {
 public:
     DialogEdit(wxWindow* parent, std::string_view title, FrameName frame_key = "regular_dialog",
@@ -110,8 +112,9 @@ public:
 
     // Sets the panel, runs the dialog, and returns what the successful GetValue call gave; nullopt on cancel.
     template <class T>
-    std::optional<T> Edit(EditPanel<T>* panel) {
+    std::optional<T> Edit(ChoicePanel<T>* panel) {
         SetPanel(panel);
+        panel->KeepFirstDescription();
         if (ShowModal() != wxID_OK) return std::nullopt;
         return panel->TakeKeptValue();
     }

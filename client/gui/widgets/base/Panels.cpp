@@ -4,17 +4,29 @@
 
 #include <gtk/gtk.h>
 #include <wx/spinctrl.h>
+#include <wx/textentry.h>
 
 #include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/ShortcutsHandler.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
+#include "client/gui/widgets/base/WxText.h"
 
 namespace tarvel::client {
 
 namespace {
 
 constexpr int WINDOW_MARGIN = 6;
+
+std::string DescribeTexts(const wxWindow& window) {
+    std::string texts;
+    for (wxWindow* child : window.GetChildren()) {
+        const auto* text = dynamic_cast<wxTextEntry*>(child);
+        if (text && text->IsEditable()) texts += FromWx(text->GetValue()) + '\n';
+        texts += DescribeTexts(*child);
+    }
+    return texts;
+}
 
 void PostOK(wxWindow* window) {
     auto* event = new wxCommandEvent(EVT_OK);
@@ -56,6 +68,15 @@ void ResizingScrolledPanel::EventSizeChanged(wxCommandEvent& event) {
     FitInside();
     Layout();
     event.Skip();
+}
+
+// The texts tell what was typed into an object that is not valid yet.
+std::string ChoicePanelBase::Describe() {
+    try {
+        return DescribeValue();
+    } catch (const std::exception&) {
+        return DescribeTexts(*this);
+    }
 }
 
 void HostPanel(wxTopLevelWindow* window, FrameName frame_key, ResizingScrolledPanel* panel, wxSizer* buttons) {

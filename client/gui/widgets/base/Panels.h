@@ -1,14 +1,18 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include <wx/scrolwin.h>
 
 #include "client/gui/widgets/base/Geometry.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/serialisation/Json.h"
 
 // The contents of dialogs and child frames; see Dialogs.h and Frames.h for how to open them. A panel refuses to close
 // by throwing VetoException, whose text is shown unless it is empty. GUI thread only.
@@ -22,6 +26,8 @@ public:
 
     // False keeps the dialog open without a message.
     virtual bool CanCancel() { return true; }
+    // Whether the user would lose work by cancelling. The dialog then asks first.
+    virtual bool HasChanges() { return false; }
     virtual bool CanOK() { return true; }
     virtual void TryToClose() {}          // may veto; asked by DialogNullipotent and by frames
     virtual void CleanBeforeDestroy() {}  // stop timers and jobs here
@@ -42,19 +48,31 @@ private:
 // lets it grow with the panel.
 void HostPanel(wxTopLevelWindow* window, FrameName frame_key, ResizingScrolledPanel* panel, wxSizer* buttons);
 
-// What DialogEdit needs of an EditPanel of any value type.
-class EditPanelBase : public ResizingScrolledPanel {
+// What DialogEdit needs of a ChoicePanel of any value type.
+class ChoicePanelBase : public ResizingScrolledPanel {
 public:
     using ResizingScrolledPanel::ResizingScrolledPanel;
+
     virtual void KeepValue() = 0;  // calls GetValue and keeps the result
+    void KeepFirstDescription() { first_description_ = Describe(); }
+    bool HasChanges() final { return Describe() != first_description_; }
+
+protected:
+    // Equal texts stand for equal values. May veto.
+    virtual std::string DescribeValue() { return {}; }
+
+private:
+    std::string Describe();
+
+    std::string first_description_;
 };
 
-// Edits a value. It never changes the object that it was given: GetValue builds a new one, or vetoes.
+// Lets the user choose a value, which costs no work to do again.
 template <class T>
-class EditPanel : public EditPanelBase {
+class ChoicePanel : public ChoicePanelBase {
 public:
     using Value = T;
-    using EditPanelBase::EditPanelBase;
+    using ChoicePanelBase::ChoicePanelBase;
 
     // Called once for each press of "apply", so it may ask questions.
     virtual T GetValue() = 0;
@@ -66,11 +84,56 @@ private:
     std::optional<T> kept_value_;
 };
 
+// Whether ToJson takes the type. A container of other types looks as if it did.
+template <class T>
+inline constexpr bool IS_PLAIN_DATA = requires { sizeof(JsonTraits<T>); };
+template <class T>
+inline constexpr bool IS_PLAIN_DATA<std::vector<T>> = IS_PLAIN_DATA<T>;
+template <class K, class V>
+inline constexpr bool IS_PLAIN_DATA<std::pair<K, V>> = IS_PLAIN_DATA<K> && IS_PLAIN_DATA<V>;
+template <class K, class V>
+inline constexpr bool IS_PLAIN_DATA<std::map<K, V>> = IS_PLAIN_DATA<K> && IS_PLAIN_DATA<V>;
+
+template <class T>
+std::string DescribeData(const T& value) {
+    return DumpJson(ToJson(value));
+}
+// The order does not count, because a click on a column of a list changes it.
+template <class T>
+std::string DescribeData(const std::vector<T>& values) {
+    std::set<std::string> texts;
+    for (const T& value : values) texts.insert(DescribeData(value));
+    return DescribeData(texts);
+}
+
+// Edits a value. It never changes the object that it was given: GetValue builds a new one, or vetoes. The dialog does
+// not drop a changed value without a question.
+template <class T>
+class EditPanel : public ChoicePanel<T> {
+public:
+    using ChoicePanel<T>::ChoicePanel;
+
+protected:
+    // Override it if GetValue asks questions or is slow, or returns something that is not plain data: of that, only
+    // what stands in the panel's own text boxes is compared.
+    std::string DescribeValue() override {
+        const T value = this->GetValue();
+        if constexpr (requires { value.DumpToString(); }) {
+            return value.DumpToString();
+        } else if constexpr (IS_PLAIN_DATA<T>) {
+            return DescribeData(value);
+        } else {
+            throw VetoException();
+        }
+    }
+};
+
 // Writes its changes itself.
 class ManagePanel : public ResizingScrolledPanel {
 public:
     using ResizingScrolledPanel::ResizingScrolledPanel;
     virtual void CommitChanges() = 0;  // or vetoes
+    bool HasChanges() override = 0;
 };
 
 // Shows something, or acts at once; there is nothing to apply.

@@ -61,6 +61,11 @@ public:
         return DataOf(*GetRows()[position]);
     }
     bool HasData(const Data& data) const { return Find(data) != nullptr; }
+    // Whether these are the contents, in any order.
+    bool HasExactly(const std::vector<Data>& datas) const {
+        return GetCount() == datas.size() &&
+               std::ranges::all_of(datas, [this](const Data& data) { return HasData(data); });
+    }
 
     // ---- changing. `datas` is any collection. Data that is not listed is ignored, except by the first three.
 

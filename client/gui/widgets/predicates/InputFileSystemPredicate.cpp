@@ -84,7 +84,7 @@ bool InputFileSystemPredicate::CanEdit(PredicateType predicate_type) {
 }
 
 InputFileSystemPredicate::InputFileSystemPredicate(wxWindow* parent, GUIContext& context, PredicateType predicate_type)
-    : EditPanel(parent) {
+    : ChoicePanel(parent) {
     BetterBoxSizer* column = Column();
     SetSizer(column);
     if (predicate_type == PREDICATE_TYPE_SYSTEM_RATING &&

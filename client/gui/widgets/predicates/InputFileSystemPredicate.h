@@ -9,7 +9,7 @@ class GUIContext;
 
 // Asks for the value of a system predicate: one row for each way of stating it, each with its own "OK" button. It is
 // made for a DialogEdit with hidden buttons.
-class InputFileSystemPredicate : public EditPanel<Predicates> {
+class InputFileSystemPredicate : public ChoicePanel<Predicates> {
 public:
     static bool CanEdit(PredicateType predicate_type);
 

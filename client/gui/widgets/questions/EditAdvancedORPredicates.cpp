@@ -18,7 +18,7 @@ constexpr std::string_view EXPLANATION =
 }  // namespace
 
 EditAdvancedORPredicates::EditAdvancedORPredicates(wxWindow* parent, std::string_view initial_string)
-    : EditPanel(parent) {
+    : ChoicePanel(parent) {
     auto* explanation = WrappedText(this, EXPLANATION, ConvertTextToPixelWidth(this, 96));
     input_ = new TextCtrl(this, initial_string);
     input_->OnChange([this] { ParseAndPreview(); });

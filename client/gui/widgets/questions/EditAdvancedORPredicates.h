@@ -10,7 +10,7 @@ namespace tarvel::client {
 class TextCtrl;
 
 // Turns a typed boolean expression of tags into search predicates, with a live preview.
-class EditAdvancedORPredicates : public EditPanel<Predicates> {
+class EditAdvancedORPredicates : public ChoicePanel<Predicates> {
 public:
     explicit EditAdvancedORPredicates(wxWindow* parent, std::string_view initial_string = {});
 

@@ -20,10 +20,10 @@ struct CheckChoice {
 
 // A check list, sorted by label. Its value is the values of the ticked entries, in list order.
 template <class T>
-class EditChooseMultiple : public EditPanel<std::vector<T>> {
+class EditChooseMultiple : public ChoicePanel<std::vector<T>> {
 public:
     EditChooseMultiple(wxWindow* parent, std::vector<CheckChoice<T>> choices)
-        : EditPanel<std::vector<T>>(parent), list_(new BetterCheckListBox<T>(this)) {
+        : ChoicePanel<std::vector<T>>(parent), list_(new BetterCheckListBox<T>(this)) {
         StableSort(choices, [](const auto& a, const auto& b) { return a.label < b.label; });
         for (auto& choice : choices) list_->Append(choice.label, std::move(choice.value), choice.checked);
         list_->SetMinSize({320, 420});

@@ -15,6 +15,9 @@ public:
         : EditSingleCtrlPanel(parent) {
         SetControl(new NoneableSpinCtrl(this, options, value));
     }
+
+protected:
+    std::string DescribeValue() override { return {}; }  // one number is no work
 };
 
 }  // namespace tarvel::client

@@ -26,12 +26,13 @@ LayoutItem QuestionText(wxWindow* parent, std::string_view message) {
 }
 
 QuestionYesNoPanel::QuestionYesNoPanel(wxWindow* parent, std::string_view message, std::string_view yes_label,
-                                       std::string_view no_label)
+                                       std::string_view no_label, bool focus_no)
     : ResizingScrolledPanel(parent) {
     LayoutItem text = QuestionText(this, message);
     auto* yes = NewDialogButton(this, wxID_YES, yes_label);
-    SetSizer(Column({text, ButtonRow({yes, NewDialogButton(this, wxID_NO, no_label)})}));
-    SetFocusLater(yes);
+    auto* no = NewDialogButton(this, wxID_NO, no_label);
+    SetSizer(Column({text, ButtonRow({yes, no})}));
+    SetFocusLater(focus_no ? no : yes);
 }
 
 QuestionFinishFilteringPanel::QuestionFinishFilteringPanel(wxWindow* parent, std::string_view label)

@@ -7,12 +7,13 @@
 
 namespace tarvel::client {
 
-// The contents of DialogCustomButtonQuestion for the functions of Questions.h. The first button has the focus.
+// The contents of DialogCustomButtonQuestion for the functions of Questions.h. The first button has the focus unless
+// another one is to have it.
 
 class QuestionYesNoPanel : public ResizingScrolledPanel {
 public:
     QuestionYesNoPanel(wxWindow* parent, std::string_view message, std::string_view yes_label,
-                       std::string_view no_label);
+                       std::string_view no_label, bool focus_no);
 };
 
 class QuestionFinishFilteringPanel : public ResizingScrolledPanel {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include <fmt/format.h>
 #include <wx/button.h>
 #include <wx/frame.h>
 #include <wx/timer.h>
@@ -16,6 +17,8 @@
 #include "client/gui/widgets/questions/DialogYesYesNo.h"
 #include "client/gui/widgets/questions/QuestionPanels.h"
 #include "client/gui/widgets/questions/SelectFromListPanels.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
 
@@ -71,7 +74,7 @@ private:
 
 int GetYesNo(wxWindow* parent, std::string_view message, const YesNoOptions& options) {
     DialogCustomButtonQuestion dialog(parent, options.title);
-    dialog.SetPanel(new QuestionYesNoPanel(&dialog, message, options.yes_label, options.no_label));
+    dialog.SetPanel(new QuestionYesNoPanel(&dialog, message, options.yes_label, options.no_label, options.focus_no));
     wxTimer timer;
     if (const auto seconds = options.auto_yes_time ? options.auto_yes_time : options.auto_no_time) {
         timer.Bind(wxEVT_TIMER, [&](wxTimerEvent&) { dialog.TryEndModal(options.auto_yes_time ? wxID_YES : wxID_NO); });
@@ -82,6 +85,18 @@ int GetYesNo(wxWindow* parent, std::string_view message, const YesNoOptions& opt
 
 bool Confirm(wxWindow* parent, std::string_view message, const YesNoOptions& options) {
     return GetYesNo(parent, message, options) == wxID_YES;
+}
+
+bool ConfirmRemoval(wxWindow* parent, size_t count) {
+    return Confirm(parent, count == 1
+                               ? "Remove the selected entry?"
+                               : fmt::format("Remove all {} selected?", ToHumanInt(static_cast<int64_t>(count))));
+}
+
+bool ConfirmWithoutText(wxWindow* parent, std::string_view text) {
+    text = Trim(text);
+    return text.empty() ||
+           Confirm(parent, fmt::format("Are you sure you want to OK? You have typed \"{}\" but not entered it.", text));
 }
 
 int GetFinishFilteringAnswer(wxWindow* parent, std::string_view label) {

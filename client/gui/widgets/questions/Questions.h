@@ -21,15 +21,22 @@ struct YesNoOptions {
     std::string no_label = "no";
     std::optional<double> auto_yes_time = {};  // seconds until the dialog answers by itself
     std::optional<double> auto_no_time = {};
+    bool focus_no = false;  // for what cannot be taken back: Enter then does nothing
 };
 
 // These return wxID_YES, wxID_NO, or wxID_CANCEL for Escape and the close box.
 int GetYesNo(wxWindow* parent, std::string_view message, const YesNoOptions& options = {});
+// These two take no answer in their first second, nor from a key that was down before.
 int GetFinishFilteringAnswer(wxWindow* parent, std::string_view label);        // commit, forget, back to filtering
 int GetInterstitialFilteringAnswer(wxWindow* parent, std::string_view label);  // commit and continue, go back
 
 // Whether GetYesNo answers yes.
 bool Confirm(wxWindow* parent, std::string_view message, const YesNoOptions& options = {});
+
+// "Remove all 23 selected?"
+bool ConfirmRemoval(wxWindow* parent, size_t count);
+// For "apply" while a text box still holds what was typed but not entered. Without text it is true.
+bool ConfirmWithoutText(wxWindow* parent, std::string_view text);
 
 struct TextEntryOptions {
     std::string default_text = {};

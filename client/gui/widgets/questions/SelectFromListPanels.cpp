@@ -11,7 +11,7 @@ namespace tarvel::client {
 
 EditSelectFromListPanel::EditSelectFromListPanel(wxWindow* parent, const std::vector<std::string>& labels,
                                                  std::optional<size_t> index_to_select, bool sort)
-    : EditPanel(parent), row_indices_(labels.size()), list_(new wxListBox(this, wxID_ANY)) {
+    : ChoicePanel(parent), row_indices_(labels.size()), list_(new wxListBox(this, wxID_ANY)) {
     std::iota(row_indices_.begin(), row_indices_.end(), 0);
     if (sort)
         std::ranges::sort(row_indices_, {},
@@ -48,7 +48,7 @@ size_t EditSelectFromListPanel::GetValue() {
 
 EditSelectFromListButtonsPanel::EditSelectFromListButtonsPanel(
     wxWindow* parent, const std::vector<std::pair<std::string, std::string>>& labels_and_tooltips)
-    : EditPanel(parent) {
+    : ChoicePanel(parent) {
     auto* column = Column();
     for (size_t index = 0; index < labels_and_tooltips.size(); ++index) {
         const auto& [label, tooltip] = labels_and_tooltips[index];

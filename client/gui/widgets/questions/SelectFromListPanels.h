@@ -13,7 +13,7 @@ namespace tarvel::client {
 
 // The panels behind SelectFromList and SelectFromListButtons. Their value is an index into the labels as given.
 
-class EditSelectFromListPanel : public EditPanel<size_t> {
+class EditSelectFromListPanel : public ChoicePanel<size_t> {
 public:
     EditSelectFromListPanel(wxWindow* parent, const std::vector<std::string>& labels,
                             std::optional<size_t> index_to_select, bool sort);
@@ -25,7 +25,7 @@ private:
     wxListBox* list_;
 };
 
-class EditSelectFromListButtonsPanel : public EditPanel<size_t> {
+class EditSelectFromListButtonsPanel : public ChoicePanel<size_t> {
 public:
     EditSelectFromListButtonsPanel(wxWindow* parent,
                                    const std::vector<std::pair<std::string, std::string>>& labels_and_tooltips);

@@ -4,6 +4,8 @@
 
 #include "client/core/commands/ShortcutsManager.h"
 #include "client/core/db_actions/StoredObjectActions.h"
+#include "client/core/db_actions/TagActions.h"
+#include "client/gui/manage/tags/TagPairsPage.h"
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
 #include "client/gui/pages/viewer/Canvas.h"
 #include "client/gui/pages/viewer/CanvasFrame.h"
@@ -59,7 +61,7 @@ protected:
         Press('A', wxMOD_CONTROL);
     }
 
-    // A line for each file.
+    // A line for each file, and the pairs of tags.
     std::string DescribeLibrary() {
         Settle();
         std::string text;
@@ -69,6 +71,11 @@ protected:
             for (const TagText& tag : file->GetTagsManager()->GetCurrent(DEFAULT_LOCAL_TAG_SERVICE_KEY))
                 text += " " + tag.str();
             text += "\n";
+        }
+        for (const auto& [key, statuses] : context().db().Read(action::tag_siblings, std::nullopt)) {
+            for (const auto& [status, pairs] : statuses) {
+                for (const TagPair& pair : pairs) text += fmt::format("{} -> {}\n", pair.first, pair.second);
+            }
         }
         return text;
     }
@@ -107,7 +114,7 @@ TEST_F(SlipsTest, UndoInATextBoxIsNotForTheFiles) {
     ExpectLibraryAsItWas();
 }
 
-TEST_F(SlipsTest, TagsOfTheDialogAreUndone) {
+TEST_F(SlipsTest, TagsOfTheDialogAreUndoneAndNoneIsDroppedThatWasNotEntered) {
     OnNextDialog([&](wxDialog& dialog) {
         Activate(dialog);
         auto& input = Find<AutoCompleteDropdownTagsWrite>(dialog);
@@ -119,6 +126,15 @@ TEST_F(SlipsTest, TagsOfTheDialogAreUndone) {
         Activate(dialog);
         input.SetFocus();
         Type("dog");
+        OnNextDialog([](wxDialog& question) {
+            Screenshot(question, "question_unentered");
+            Click(question, "no");
+        });
+        Press(WXK_F3);
+        WaitForDialogs();
+        ASSERT_TRUE(dialog.IsModal());
+        Activate(dialog);
+        input.SetFocus();
         Press(WXK_RETURN);
         ASSERT_TRUE(WaitFor([&] { return Find<ListBoxTagsSelectionTagsDialog>(dialog).size() == 3; }));
         Press(WXK_F3);
@@ -151,6 +167,43 @@ TEST_F(SlipsTest, TheKeysOfAFilterDoNotAnswerItsLastQuestion) {
     for (int i = 0; i < 4; ++i) Press(WXK_DELETE);
     WaitForDialogs();
     ASSERT_TRUE(WaitFor([&] { return !get_viewer(); }));
+    ExpectLibraryAsItWas();
+}
+
+TEST_F(SlipsTest, EscapeAsksBeforeItDropsPairsOfTags) {
+    OnNextDialog([&](wxDialog& dialog) {
+        Activate(dialog);
+        auto& page = Find<TagPairsPage>(dialog);
+        ASSERT_TRUE(WaitFor([&] { return page.IsLoaded(); }));
+        const auto enter = [&](size_t side, const char* tag) {
+            auto& input = Find<AutoCompleteDropdownTagsWrite>(dialog, side);
+            input.SetFocus();
+            ASSERT_TRUE(WaitFor([&] { return input.GetTextCtrl()->HasFocus(); }));
+            Type(tag);
+            ASSERT_TRUE(WaitFor([&] { return input.GetTextCtrl()->GetValue() == tag; }));
+            Press(WXK_RETURN);
+            ASSERT_TRUE(WaitFor([&] { return input.GetTextCtrl()->IsEmpty(); }));
+        };
+        enter(0, "kitty");
+        enter(1, "cat");
+        ASSERT_TRUE(WaitFor([&] { return page.HasUncommittedPair(); }));
+        for (const int key : {WXK_RETURN, WXK_ESCAPE}) {  // neither of them drops the pair
+            OnNextDialog([&](wxDialog& question) {
+                Activate(question);
+                ASSERT_TRUE(WaitFor([&] { return FindControl(question, "no").HasFocus(); }));
+                Screenshot(question, "question_uncommitted");
+                Press(key);
+            });
+            Press(WXK_ESCAPE);
+            WaitForDialogs();
+            ASSERT_TRUE(dialog.IsModal());
+            Activate(dialog);
+        }
+        AnswerNextDialog("yes", "uncommitted changes");
+        Press(WXK_ESCAPE);
+    });
+    ChooseFromMenuBar(MenuName::SERVICES, {"manage tag siblings"});
+    WaitForDialogs();
     ExpectLibraryAsItWas();
 }
 

@@ -83,10 +83,10 @@ wxWindow* MakeZoomsControl(OptionGroup page) {
         text->SetBackgroundColour(wxNullColour);
         text->SetForegroundColour(wxNullColour);
     });
-    page.OnCommit([text](ClientOptions& options) {
+    page.OnCommit([text, saved = &page.options()](ClientOptions& options) {
         const auto zooms = ParseZooms(text->GetText());
-        if (!zooms) return ShowText("Could not parse those zooms, so they were not saved!");
-        if (!zooms->empty()) options.SetMediaZooms(*zooms);
+        if (!zooms && &options == saved) ShowText("Could not parse those zooms, so they were not saved!");
+        if (zooms && !zooms->empty()) options.SetMediaZooms(*zooms);
     });
     return text;
 }

@@ -82,7 +82,8 @@ void ManageShortcutsPanel::ShowSets(const std::vector<SerialisablePtr>& stored) 
     }
     built_in_->Sort();
     custom_->Sort();
-    original_custom_names_ = custom_->GetNames();
+    original_built_in_ = built_in_->GetData();
+    original_custom_ = custom_->GetData();
 }
 
 ShortcutSetPtr ManageShortcutsPanel::Edit(const ShortcutSetPtr& set) {
@@ -99,9 +100,9 @@ void ManageShortcutsPanel::CommitChanges() {
             db.Write(action::write_serialisable, StoredObject::From(*set));
     }
     const std::set<std::string> names = custom_->GetNames();
-    for (const std::string& name : original_custom_names_) {
-        if (!names.contains(name))
-            db.Write(action::delete_serialisable_named, SERIALISABLE_TYPE_SHORTCUT_SET, name, std::nullopt);
+    for (const ShortcutSetPtr& set : original_custom_) {
+        if (!names.contains(set->GetName()))
+            db.Write(action::delete_serialisable_named, SERIALISABLE_TYPE_SHORTCUT_SET, set->GetName(), std::nullopt);
     }
     context_.publisher().pub(topic::notify_new_shortcuts_data);
 }

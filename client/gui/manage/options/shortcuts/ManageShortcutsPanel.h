@@ -11,6 +11,9 @@ public:
     ManageShortcutsPanel(wxWindow* parent, GUIContext& context);
 
     void CommitChanges() override;
+    bool HasChanges() override {
+        return !built_in_->HasExactly(original_built_in_) || !custom_->HasExactly(original_custom_);
+    }
 
 private:
     using SetList = BetterListCtrl<ShortcutSetPtr>;
@@ -23,7 +26,7 @@ private:
     GUIContext& context_;
     SetList* built_in_;
     SetList* custom_;
-    std::set<std::string> original_custom_names_;
+    std::vector<ShortcutSetPtr> original_built_in_, original_custom_;
     WindowTasks tasks_{this};
 };
 

@@ -109,6 +109,7 @@ TEST_F(SubscriptionEditorsTest, OnlyApplyStoresAndOnlyWhatWasChanged) {
             Screenshot(dialog, "manage_subscriptions");
             EnterInNextDialog("cats", "apply");
             Click(dialog, "edit");
+            if (button == "cancel") AnswerNextDialog("yes", "You have uncommitted changes");
             Click(dialog, button);
         };
     };
@@ -223,6 +224,7 @@ TEST_F(SubscriptionEditorsTest, CheckNowEndsTheDelayAndLeavesTheOriginalAlone) {
         EXPECT_THAT(GetListColumn(dialog, 5), ElementsAre("checking on dialog ok"));
         EXPECT_THAT(GetTexts(dialog), HasSubstr("no recent errors"));
         EXPECT_FALSE(panel.GetValue()->GetQueries()[0]->IsPaused());
+        AnswerNextDialog("yes", "You have uncommitted changes");
         Click(dialog, "cancel");
     });
     EditInDialog<EditSubscriptionPanel>(main_frame(), "edit subscription", context(), *original);

@@ -115,7 +115,12 @@ TEST_F(OptionsDialog, EveryTickAndNumberSurvivesARestartAndCancelDropsThem) {
         if (spin && spin->IsThisEnabled()) spin->SetValue(spin->GetValue() + 1);
     };
     const auto before = DumpStores();
-    Manage([&] { VisitControls(change); }, "cancel");
+    Manage(
+        [&] {
+            VisitControls(change);
+            AnswerNextDialog("yes", "You have uncommitted changes");
+        },
+        "cancel");
     EXPECT_EQ(DumpStores(), before);
 
     std::vector<std::string> changed;

@@ -37,6 +37,9 @@ public:
     }
     void CleanBeforeDestroy() override { ++calls_.cleaned; }
 
+protected:
+    std::string DescribeValue() override { return name_->GetText(); }
+
 private:
     Calls& calls_;
     TextCtrl* name_;
@@ -79,6 +82,22 @@ TEST_F(Dialogs, EveryWayToCancelAsksThePanelAndWorksAgainAfterARefusal) {
         EXPECT_EQ(calls.get_value, 0);
         EXPECT_EQ(calls.cleaned, 1);
     }
+}
+
+TEST_F(Dialogs, CancellingAsksOnlyIfSomethingWouldBeLost) {
+    OnNextDialog([](wxDialog& dialog) {
+        auto& text = Find<TextCtrl>(dialog);
+        text.SetText("new");
+        AnswerNextDialog("no", "You have uncommitted changes");
+        Click(dialog, "cancel");
+        ASSERT_TRUE(dialog.IsModal());
+        text.SetText("old");
+        Click(dialog, "cancel");
+    });
+    DialogEdit dialog(main_frame(), "edit text");
+    auto* panel = new EditSingleCtrlPanel<std::string>(&dialog);
+    panel->SetControl(new TextCtrl(panel, "old"));
+    EXPECT_EQ(dialog.Edit(panel), std::nullopt);
 }
 
 // It is in a panel of its own, since the toolkit remembers the focus of each panel.
@@ -171,7 +190,7 @@ TEST_F(Dialogs, GeometryIsRememberedOnOKOnly) {
         OnNextDialog([&](wxDialog& dialog) {
             opened_at = dialog.GetClientSize();
             dialog.SetClientSize(new_size);
-            Find<TextCtrl>(dialog).SetText("name");
+            if (button == std::string("apply")) Find<TextCtrl>(dialog).SetText("name");
             Click(dialog, button);
         });
         EditInDialog<EditNamePanel>(main_frame(), {"edit name", "file_import_status"}, calls);
