@@ -97,7 +97,7 @@ ListRow EditGUGsPanel::GetNestedRow(const NestedPtr& ngug) const {
 }
 
 void EditGUGsPanel::DeleteGUGs() {
-    if (!gugs_->list().HasSelected() || !Confirm(this, "Remove all selected?")) return;
+    if (!gugs_->list().HasSelected() || !ConfirmRemoval(this, gugs_->list().GetSelected().size())) return;
 
     for (const SinglePtr& gug : gugs_->list().GetSelected()) {
         std::vector<std::string> users;

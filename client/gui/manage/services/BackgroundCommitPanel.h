@@ -2,6 +2,8 @@
 
 #include <exception>
 #include <functional>
+#include <string>
+#include <vector>
 
 #include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/base/WindowTasks.h"
@@ -30,5 +32,10 @@ private:
 
     State state_ = State::EDITING;
 };
+
+// What the panels of services ask before they take some out of their list, and again before they commit that. Each line
+// names one service. The second vetoes unless the answer is yes.
+bool ConfirmServiceDeletion(wxWindow* parent, const std::vector<std::string>& lines);
+void CheckServicesMayBeDeleted(wxWindow* parent, const std::vector<std::string>& names);
 
 }  // namespace tarvel::client

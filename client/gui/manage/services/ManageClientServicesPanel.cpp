@@ -2,14 +2,16 @@
 
 #include <fmt/format.h>
 
+#include "client/core/db_actions/ServiceActions.h"
 #include "client/core/services/ServicesManager.h"
 #include "client/downloader/services/PendingUploads.h"
 #include "client/gui/manage/services/EditClientServicePanel.h"
+#include "client/gui/manage/services/ReviewContentBoxes.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "foundation/base/model/Keys.h"
-#include "foundation/base/text/Text.h"
+#include "foundation/runtime/database/TarvelDB.h"
 
 namespace tarvel::client {
 
@@ -76,16 +78,21 @@ void ManageClientServicesPanel::Delete() {
     if (doomed.empty()) return;
     tasks_.Run(
         "see what goes with services",
-        [&db = context_.db(), doomed] {
-            std::string question = "Delete the selected services?";
+        [&db = context_.db(), doomed, stored = original_services_] {
+            std::vector<std::string> lines;
             for (const ServicePtr& service : doomed) {
+                lines.push_back(service->GetName());
+                if (std::ranges::count(stored, service->GetServiceKey(), &Service::GetServiceKey) == 0) continue;
+                const std::string content = DescribeServiceCounts(
+                    service->GetServiceType(), db.Read(action::service_info, service->GetServiceKey()));
+                if (!content.empty()) lines.back() += fmt::format(" - {}", content);
                 if (const std::string loss = DescribeLossOfService(db, *service); !loss.empty())
-                    question += "\n\n" + loss;
+                    lines.back() += fmt::format("\n{}", loss);
             }
-            return question;
+            return lines;
         },
-        [this, doomed](const std::string& question) {
-            if (Confirm(this, question)) list_->DeleteDatas(doomed);
+        [this, doomed](const std::vector<std::string>& lines) {
+            if (ConfirmServiceDeletion(this, lines)) list_->DeleteDatas(doomed);
         },
         {.disable = {this}});
 }
@@ -99,14 +106,7 @@ std::function<void()> ManageClientServicesPanel::PrepareCommit() {
     for (const ServicePtr& service : original_services_) {
         if (!has(services, service)) deleted_names.push_back(service->GetName());
     }
-    if (!deleted_names.empty() &&
-        !Confirm(this, fmt::format("You are about to delete the following services:\n\n{}\n\nAre you absolutely sure "
-                                   "this is correct?",
-                                   JoinTexts(deleted_names, "\n")))) {
-        throw VetoException(
-            "Commit cancelled by user! If you do not believe you meant to delete any services (i.e the code "
-            "accidentally intended to delete them all by itself), please report this immediately.");
-    }
+    CheckServicesMayBeDeleted(this, deleted_names);
     // A service that a worker added while the dialog was open must not be deleted with all its content.
     for (const ServicePtr& service : context_.services().GetServices()) {
         if (!has(original_services_, service) && !has(services, service)) services.push_back(service);

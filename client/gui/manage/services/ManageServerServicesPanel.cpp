@@ -58,7 +58,9 @@ void ManageServerServicesPanel::Add(ServiceType service_type) {
 
 void ManageServerServicesPanel::Delete() {
     const auto selected = list_->GetSelected();
-    if (selected.empty() || !Confirm(this, "Remove all selected?")) return;
+    std::vector<std::string> names;
+    for (const ServerServicePtr& service : selected) names.push_back(service->GetName());
+    if (selected.empty() || !ConfirmServiceDeletion(this, names)) return;
     list_->DeleteDatas(selected);
 }
 
@@ -70,6 +72,12 @@ std::function<void()> ManageServerServicesPanel::PrepareCommit() {
             throw VetoException("It looks like some of those services share ports! Please give them unique ports!");
         }
     }
+    std::vector<std::string> deleted_names;
+    for (const ServerServicePtr& service : former_) {
+        if (std::ranges::count(services, service->GetServiceKey(), &ServerService::GetServiceKey) == 0)
+            deleted_names.push_back(service->GetName());
+    }
+    CheckServicesMayBeDeleted(this, deleted_names);
     return [server = server_, former = former_, services] { server.SetServices(former, services); };
 }
 

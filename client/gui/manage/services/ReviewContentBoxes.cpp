@@ -28,6 +28,26 @@ void WriteAndRefresh(GUIContext& context, const ServicePtr& service, std::functi
 
 }  // namespace
 
+std::string DescribeServiceCounts(ServiceType service_type, std::map<ServiceInfo, int64_t> counts) {
+    const auto count = [&](ServiceInfo info) { return ToHumanInt(counts[info]); };
+    std::string text;
+    if (Contains(FILE_SERVICES, service_type)) {
+        text = fmt::format("{} files, totalling {}", count(SERVICE_INFO_NUM_FILES),
+                           ToHumanBytes(counts[SERVICE_INFO_TOTAL_SIZE]));
+        if (service_type == COMBINED_LOCAL_FILE || service_type == FILE_REPOSITORY)
+            text += fmt::format(" - {} deleted files", count(SERVICE_INFO_NUM_DELETED_FILES));
+    } else if (Contains(TAG_SERVICES, service_type)) {
+        text =
+            fmt::format("{} total mappings involving {} different tags on {} different files",
+                        count(SERVICE_INFO_NUM_MAPPINGS), count(SERVICE_INFO_NUM_TAGS), count(SERVICE_INFO_NUM_FILES));
+        if (service_type == TAG_REPOSITORY)
+            text += fmt::format(" - {} deleted mappings", count(SERVICE_INFO_NUM_DELETED_MAPPINGS));
+    } else if (Contains(RATINGS_SERVICES, service_type)) {
+        text = fmt::format("{} files are rated", count(SERVICE_INFO_NUM_FILES));
+    }
+    return text;
+}
+
 ReviewNameBox::ReviewNameBox(wxWindow* parent, GUIContext& context, ServicePtr service)
     : ReviewServiceBox(parent, context, std::move(service), "name and type"), text_(new BetterStaticText(this)) {
     Add(text_);
@@ -52,37 +72,19 @@ void ReviewCountsBox::AddButton(wxWindow* button) {
 
 void ReviewCountsBox::ShowService() {
     Read([&db = context_.db(), key = service_->GetServiceKey()] { return db.Read(action::service_info, key); },
-         [this](Counts counts) { text_->SetText(Describe(std::move(counts))); });
+         [this](std::map<ServiceInfo, int64_t> counts) {
+             text_->SetText(DescribeServiceCounts(service_->GetServiceType(), std::move(counts)));
+         });
 }
 
 ReviewFilesBox::ReviewFilesBox(wxWindow* parent, GUIContext& context, ServicePtr service)
     : ReviewCountsBox(parent, context, std::move(service), "files") {}
-
-std::string ReviewFilesBox::Describe(Counts counts) const {
-    std::string text = fmt::format("{} files, totalling {}", ToHumanInt(counts[SERVICE_INFO_NUM_FILES]),
-                                   ToHumanBytes(counts[SERVICE_INFO_TOTAL_SIZE]));
-    if (service_->GetServiceType() == COMBINED_LOCAL_FILE || service_->GetServiceType() == FILE_REPOSITORY) {
-        text += fmt::format(" - {} deleted files", ToHumanInt(counts[SERVICE_INFO_NUM_DELETED_FILES]));
-    }
-    return text;
-}
 
 ReviewTagsBox::ReviewTagsBox(wxWindow* parent, GUIContext& context, ServicePtr service)
     : ReviewCountsBox(parent, context, std::move(service), "tags") {
     AddButton(new BetterButton(this, "migrate tags", [this] {
         ShowInFrame<MigrateTagsPanel>(this, "migrate tags", context_, service_->GetServiceKey());
     }));
-}
-
-std::string ReviewTagsBox::Describe(Counts counts) const {
-    std::string text =
-        fmt::format("{} total mappings involving {} different tags on {} different files",
-                    ToHumanInt(counts[SERVICE_INFO_NUM_MAPPINGS]), ToHumanInt(counts[SERVICE_INFO_NUM_TAGS]),
-                    ToHumanInt(counts[SERVICE_INFO_NUM_FILES]));
-    if (service_->GetServiceType() == TAG_REPOSITORY) {
-        text += fmt::format(" - {} deleted mappings", ToHumanInt(counts[SERVICE_INFO_NUM_DELETED_MAPPINGS]));
-    }
-    return text;
 }
 
 ReviewRatingsBox::ReviewRatingsBox(wxWindow* parent, GUIContext& context, ServicePtr service)
@@ -97,10 +99,6 @@ ReviewRatingsBox::ReviewRatingsBox(wxWindow* parent, GUIContext& context, Servic
          MenuItem::Separator(), MenuItem::Normal("for all files", "delete all set ratings for all files", [this] {
              ClearRatings("delete_for_all_files", "ALL FILES");
          })}));
-}
-
-std::string ReviewRatingsBox::Describe(Counts counts) const {
-    return fmt::format("{} files are rated", ToHumanInt(counts[SERVICE_INFO_NUM_FILES]));
 }
 
 void ReviewRatingsBox::ClearRatings(const char* command, const char* description) {

@@ -6,6 +6,9 @@
 
 namespace tarvel::client {
 
+// "20 files are rated", say; empty for a service that holds no content of the user's.
+std::string DescribeServiceCounts(ServiceType service_type, std::map<ServiceInfo, int64_t> counts);
+
 class ReviewNameBox : public ReviewServiceBox {
 public:
     ReviewNameBox(wxWindow* parent, GUIContext& context, ServicePtr service);
@@ -19,10 +22,7 @@ private:
 // Shows one line that is made of the service's counts in the database.
 class ReviewCountsBox : public ReviewServiceBox {
 protected:
-    using Counts = std::map<ServiceInfo, int64_t>;
-
     ReviewCountsBox(wxWindow* parent, GUIContext& context, ServicePtr service, std::string_view title);
-    virtual std::string Describe(Counts counts) const = 0;
 
     void AddButton(wxWindow* button);  // at the end of the line
 
@@ -36,17 +36,11 @@ private:
 class ReviewFilesBox : public ReviewCountsBox {
 public:
     ReviewFilesBox(wxWindow* parent, GUIContext& context, ServicePtr service);
-
-private:
-    std::string Describe(Counts counts) const override;
 };
 
 class ReviewTagsBox : public ReviewCountsBox {
 public:
     ReviewTagsBox(wxWindow* parent, GUIContext& context, ServicePtr service);
-
-private:
-    std::string Describe(Counts counts) const override;
 };
 
 class ReviewRatingsBox : public ReviewCountsBox {
@@ -54,7 +48,6 @@ public:
     ReviewRatingsBox(wxWindow* parent, GUIContext& context, ServicePtr service);
 
 private:
-    std::string Describe(Counts counts) const override;
     void ClearRatings(const char* command, const char* description);
 };
 

@@ -274,10 +274,12 @@ void MigrateTagsPanel::Go() {
         "mass delete), I recommend making a backup of your database before going ahead, just in case something "
         "unexpected happens.",
         plan.GetTitle());
-    if (!Confirm(this, summary, {.yes_label = "looks good", .no_label = "go back"})) return;
+    const bool deletes = plan.action == CONTENT_UPDATE_DELETE;
+    if (!Confirm(this, summary, {.yes_label = "looks good", .no_label = "go back", .focus_no = deletes})) return;
     if (!Confirm(this,
                  "Are you absolutely sure you set up the filters and everything how you wanted? Last chance to turn "
-                 "back.")) {
+                 "back.",
+                 {.focus_no = deletes})) {
         return;
     }
     context_.workers().CallToThread("tag migration",

@@ -61,7 +61,7 @@ TagPairsPage::TagPairsPage(wxWindow* parent, GUIContext& context, KnownService s
         editor_ = std::make_unique<TagParentsEditor>(authority, questions);
     }
 
-    status_ = new BetterStaticText(this, siblings_ ? "initialising…" : "initialising…\n.");
+    status_ = new BetterStaticText(this, siblings_ ? "initialising…" : "initialising…\n.\n.");
     count_ = new BetterStaticText(this);
     show_all_ = new CheckBox(this, "show all pairs");
     show_all_->OnChange([this] { UpdateList(); });
@@ -170,7 +170,7 @@ void TagPairsPage::Load(const Tags& tags) {
             status_->SetText(siblings_ ? "Tags on the left will be replaced by those on the right."
                                        : "Files with a tag on the left will also be given the tag on the right.\nAs an "
                                          "experiment, this panel will only display the 'current' pairs for those tags "
-                                         "entered below.");
+                                         "entered below.\nDeleting a pair does not take the tag from files again.");
             count_->SetText(fmt::format("Starting with {} pairs.",
                                         ToHumanInt(static_cast<int64_t>(editor_->pairs().GetNumCurrent()))));
             left_input_->Enable();

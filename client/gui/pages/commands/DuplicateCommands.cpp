@@ -1,5 +1,7 @@
 #include "client/gui/pages/commands/DuplicateCommands.h"
 
+#include <algorithm>
+
 #include <fmt/format.h>
 
 #include "client/core/options/ClientOptions.h"
@@ -9,6 +11,7 @@
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/db_actions/DuplicateActions.h"
 #include "client/media/duplicates/MergeDuplicates.h"
+#include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 
 namespace tarvel::client {
@@ -36,7 +39,13 @@ std::string GetWording(const ClientOptions& options, DuplicateType type, const O
     return fmt::format("{} (with {} duplicate metadata merge options)", apply, custom_options ? "custom" : "default");
 }
 
-bool Ask(wxWindow* parent, DuplicateType type, size_t num_files, const std::string& wording) {
+// Moved tags do not come back when the relationship is dissolved.
+bool MovesTags(const OptionsPtr& merge_options) {
+    return merge_options && std::ranges::count(merge_options->tag_actions, CONTENT_MERGE_ACTION_MOVE,
+                                               &DuplicateActionOptions::TagAction::action) > 0;
+}
+
+bool Ask(wxWindow* parent, DuplicateType type, size_t num_files, const std::string& wording, bool moves_tags) {
     const bool many = num_files * (num_files - 1) / 2 > MAX_PAIRS_WITHOUT_WARNING;
     if (many && type == DUPLICATE_FALSE_POSITIVE) {
         return Confirm(
@@ -55,7 +64,13 @@ bool Ask(wxWindow* parent, DuplicateType type, size_t num_files, const std::stri
             "duplicate filter.",
             {.yes_label = "they are all alternates", .no_label = "some may be duplicates"});
     }
-    return Confirm(parent, fmt::format("Are you sure you want to {} for the selected files?", wording));
+    std::string question = fmt::format("Are you sure you want to {} for the selected files?", wording);
+    if (moves_tags) {
+        const std::string others =
+            num_files == 2 ? "other file" : fmt::format("{} others", ToHumanInt(static_cast<int64_t>(num_files) - 1));
+        question += fmt::format("\n\nThe tags of the {} will be moved to it.", others);
+    }
+    return Confirm(parent, question, {.focus_no = moves_tags});
 }
 
 }  // namespace
@@ -63,7 +78,9 @@ bool Ask(wxWindow* parent, DuplicateType type, size_t num_files, const std::stri
 bool SetDuplicates(wxWindow* parent, GUIContext& context, DuplicateType duplicate_type,
                    const std::vector<MediaResultPtr>& group, const OptionsPtr& custom_options) {
     return group.size() >= 2 &&
-           Ask(parent, duplicate_type, group.size(), GetWording(context.options(), duplicate_type, custom_options)) &&
+           Ask(parent, duplicate_type, group.size(), GetWording(context.options(), duplicate_type, custom_options),
+               duplicate_type == DUPLICATE_BETTER &&
+                   MovesTags(GetMergeOptions(context.options(), duplicate_type, custom_options))) &&
            WriteDuplicates(context, duplicate_type, group, custom_options);
 }
 

@@ -97,8 +97,11 @@ std::optional<DeleteJobs> GetDeleteFilesJobs(wxWindow* parent, GUIContext& conte
     std::vector<DeleteChoice> choices =
         GetDeleteChoices(files, suggested_service_key, options.GetBoolean("use_advanced_file_deletion_dialog"));
     if (choices.empty()) return std::nullopt;
-    if (choices.front().SendsToTrash() && !context.legacy_options().Load()->confirm_trash) {
-        return MakeDeleteJobs(choices.front(), default_reason);
+    if (DeleteChoice& choice = choices.front(); choice.SendsToTrash()) {
+        const auto legacy = context.legacy_options().Load();
+        const std::string warning = GetTrashWarning(choice, files, legacy->trash_max_size);
+        if (warning.empty() && !legacy->confirm_trash) return MakeDeleteJobs(choice, default_reason);
+        choice.text += warning;
     }
     return EditInDialog<EditDeleteFilesPanel>(parent, {"Delete files?", "regular_center_dialog"}, options,
                                               std::move(choices), default_reason);
@@ -143,22 +146,11 @@ namespace {
 
 class EditNotesPanel : public EditSingleCtrlPanel<std::string> {
 public:
-    EditNotesPanel(wxWindow* parent, const std::string& notes)
-        : EditSingleCtrlPanel(parent, {"manage_file_notes"}),
-          text_(SetControl(new SaneMultilineTextCtrl(this, notes, 0, {80, 14}))),
-          original_(text_->GetText()) {
-        text_->SetInsertionPointEnd();
-        SetFocusLater(text_);
+    EditNotesPanel(wxWindow* parent, const std::string& notes) : EditSingleCtrlPanel(parent, {"manage_file_notes"}) {
+        auto* text = SetControl(new SaneMultilineTextCtrl(this, notes, 0, {80, 14}));
+        text->SetInsertionPointEnd();
+        SetFocusLater(text);
     }
-
-    bool CanCancel() override {
-        return text_->GetText() == original_ ||
-               Confirm(this, "Are you sure you want to cancel? You have uncommitted changes that will be lost.");
-    }
-
-private:
-    SaneMultilineTextCtrl* const text_;
-    const std::string original_;
 };
 
 }  // namespace

@@ -9,24 +9,26 @@
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/RatingControls.h"
 #include "client/gui/widgets/inputs/RatingDrawing.h"
+#include "client/gui/widgets/questions/ContentCommands.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {
 
 namespace {
 
-Hashes GetAllHashes(const std::vector<MediaPtr>& media) {
+Hashes GetAllHashes(const std::vector<MediaSingletonPtr>& files) {
     Hashes hashes;
-    for (const MediaSingletonPtr& file : FlattenMedia(media)) hashes.insert(file->GetHash());
+    for (const MediaSingletonPtr& file : files) hashes.insert(file->GetHash());
     return hashes;
 }
 
 }  // namespace
 
 DialogManageRatings::DialogManageRatings(wxWindow* parent, GUIContext& context, const std::vector<MediaPtr>& media)
-    : Dialog(parent, fmt::format("manage ratings for {} files", ToHumanInt(std::ssize(GetAllHashes(media))))),
+    : Dialog(parent,
+             fmt::format("manage ratings for {} files", ToHumanInt(std::ssize(GetAllHashes(FlattenMedia(media)))))),
       context_(context),
-      hashes_(GetAllHashes(media)),
+      files_(FlattenMedia(media)),
       shortcuts_(this, {"media"}, [this](const ApplicationCommand& command) {
           if (command != ApplicationCommand("manage_file_ratings")) return false;
           DoOK();
@@ -65,16 +67,17 @@ DialogManageRatings::DialogManageRatings(wxWindow* parent, GUIContext& context, 
 
 bool DialogManageRatings::ReadyToClose(int value) {
     if (value == wxID_OK) {
-        WriteRatings();
+        if (!WriteRatings()) return false;
         SavePosition();
     }
     return true;
 }
 
-void DialogManageRatings::WriteRatings() {
+bool DialogManageRatings::WriteRatings() {
+    const Hashes hashes = GetAllHashes(files_);
     ServiceKeysToContentUpdates updates;
     const auto add = [&](const RatingControl& control, std::optional<double> rating) {
-        updates[control.GetServiceKey()] = {{CONTENT_TYPE_RATINGS, CONTENT_UPDATE_ADD, RatingRow{rating, hashes_}}};
+        updates[control.GetServiceKey()] = {{CONTENT_TYPE_RATINGS, CONTENT_UPDATE_ADD, RatingRow{rating, hashes}}};
     };
     for (const auto& [control, original] : like_rows_) {
         const RatingState state = control->GetRatingState();
@@ -87,7 +90,10 @@ void DialogManageRatings::WriteRatings() {
         const std::optional<double> rating = state == RATING_STATE_SET ? control->GetRating() : std::nullopt;
         if (std::pair(state, rating) != original) add(*control, rating);
     }
-    if (!updates.empty()) context_.WriteContentUpdates(updates);
+    if (updates.empty()) return true;
+    if (!ConfirmRatings(this, files_, updates)) return false;
+    context_.WriteContentUpdates(updates);
+    return true;
 }
 
 void DialogManageRatings::SavePosition() {

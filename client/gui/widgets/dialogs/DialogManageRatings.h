@@ -32,11 +32,11 @@ private:
     };
 
     bool ReadyToClose(int value) override;
-    void WriteRatings();
+    bool WriteRatings();  // false if the user would rather keep the old ones
     void SavePosition();
 
     GUIContext& context_;
-    const Hashes hashes_;
+    const std::vector<MediaSingletonPtr> files_;
     std::vector<LikeRow> like_rows_;
     std::vector<NumericalRow> numerical_rows_;
     ShortcutsHandler shortcuts_;

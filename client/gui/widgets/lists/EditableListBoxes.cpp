@@ -150,7 +150,7 @@ void EditableListBoxBase::EditSelected() {
 }
 
 bool EditableListBoxBase::ConfirmDelete() {
-    return Confirm(this, "Remove all selected?");
+    return ConfirmRemoval(this, GetSelectedIndices().size());
 }
 
 void EditableListBoxBase::DeleteSelected() {

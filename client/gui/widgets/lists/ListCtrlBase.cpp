@@ -219,7 +219,7 @@ void ListCtrlBase::DeleteSelected() {
 void ListCtrlBase::ShowDeleteSelectedDialog() {
     if (!HasSelected()) return;
     const wxWeakRef<wxWindow> alive(this);
-    if (Confirm(this, "Remove all selected?") && alive) DeleteSelected();
+    if (ConfirmRemoval(this, GetSelectedRows().size()) && alive) DeleteSelected();
 }
 
 void ListCtrlBase::ProcessDeleteAction() {

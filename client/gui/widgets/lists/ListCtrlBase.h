@@ -25,7 +25,7 @@ class ListCtrlBase : public wxListCtrl {
 public:
     using Callback = std::function<void()>;
 
-    // The delete key and the panel's delete button ask "Remove all selected?" and remove the rows, or call `callback`.
+    // The delete key and the panel's delete button ask before they remove the rows, or call `callback`.
     void UseSimpleDelete();
     void OnDelete(Callback callback) { delete_callback_ = std::move(callback); }
     // Double click, or Enter on a row.

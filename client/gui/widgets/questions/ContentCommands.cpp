@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
+
+#include <fmt/format.h>
 
 #include "client/core/display/Ratings.h"
 #include "client/core/services/ServicesManager.h"
@@ -9,6 +12,7 @@
 #include "client/core/tags/TagChanges.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {
 
@@ -125,9 +129,37 @@ bool ApplyContentApplicationCommandToMedia(wxWindow* parent, GUIContext& context
     auto ask_reason = [&] {
         return EnterText(parent, "Enter a reason for this tag to be removed. A janitor will review your petition.");
     };
-    const auto updates = GetContentCommandUpdates(content, *service, FlattenMedia(media), get_parents, ask_reason);
-    if (updates && !updates->empty()) context.WriteContentUpdates({{service->key, *updates}});
-    return updates.has_value();
+    const Files files = FlattenMedia(media);
+    const auto updates = GetContentCommandUpdates(content, *service, files, get_parents, ask_reason);
+    if (!updates) return false;
+    const bool is_step = content.action == CONTENT_UPDATE_INCREMENT || content.action == CONTENT_UPDATE_DECREMENT;
+    if (!updates->empty() && (is_step || ConfirmRatings(parent, files, {{service->key, *updates}})))
+        context.WriteContentUpdates({{service->key, *updates}});
+    return true;
+}
+
+bool ConfirmRatings(wxWindow* parent, const std::vector<MediaSingletonPtr>& files,
+                    const ServiceKeysToContentUpdates& ratings) {
+    Hashes replaced;
+    for (const auto& [service_key, updates] : ratings) {
+        for (const ContentUpdate& update : updates) {
+            const auto* row = std::get_if<RatingRow>(&update.GetRow());
+            if (!row) continue;
+            std::set<std::optional<double>> old_ratings;
+            Hashes rated;
+            for (const auto& file : files) {
+                const auto old_rating = file->GetRatingsManager()->GetRating(service_key);
+                old_ratings.insert(old_rating);
+                if (old_rating && old_rating != row->rating) rated.insert(file->GetHash());
+            }
+            if (old_ratings.size() > 1) replaced.merge(rated);
+        }
+    }
+    if (replaced.empty()) return true;
+    const std::string question =
+        replaced.size() == 1 ? "Replace the rating of 1 file?"
+                             : fmt::format("Replace the ratings of {} files?", ToHumanInt(std::ssize(replaced)));
+    return Confirm(parent, question, {.focus_no = true});
 }
 
 }  // namespace tarvel::client

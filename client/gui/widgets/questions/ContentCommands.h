@@ -28,4 +28,8 @@ std::optional<std::vector<ContentUpdate>> GetContentCommandUpdates(
     const std::function<std::vector<std::string>(const std::string& tag)>& get_parents,
     const std::function<std::optional<std::string>()>& ask_reason);
 
+// Asks before files that were rated differently all get the same rating, which cannot be undone.
+bool ConfirmRatings(wxWindow* parent, const std::vector<MediaSingletonPtr>& files,
+                    const ServiceKeysToContentUpdates& ratings);
+
 }  // namespace tarvel::client

@@ -176,7 +176,7 @@ wxWindow* EditTagFilterPanel::MakeAdvancedBox(wxWindow* parent, std::string_view
     LayoutItems buttons = {controls.add_button};
     buttons.emplace_back(new BetterButton(box, "delete", [this, apply, list = controls.list] {
         const Slices selected = list->GetSelectedTags();
-        if (!selected.empty() && Confirm(this, "Remove all selected?")) apply(selected);
+        if (!selected.empty() && ConfirmRemoval(this, selected.size())) apply(selected);
     }));
     if (toggle == &TagFilterRules::ToggleInBlacklist) {
         buttons.emplace_back(new BetterButton(box, "block everything", [this] {

@@ -123,7 +123,7 @@ TEST_F(SiteEditorsTest, GeneratorsShareTheirNamesAndLeaveTheirNests) {
     };
     EXPECT_THAT(get_members(), ElementsAre(GUGKeyAndName{gug->gug_key, "nested (1)"}));
 
-    AnswerNextDialog("yes", "Remove all selected?");
+    AnswerNextDialog("yes", "Remove ");
     AnswerNextDialog("yes", "is in the NGUGs:");
     Click(*panel, "delete");
     EXPECT_TRUE(get_members().empty());

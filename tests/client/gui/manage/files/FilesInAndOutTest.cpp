@@ -101,7 +101,7 @@ TEST_F(FilesInAndOut, ADroppedFolderArrivesAndOnlyItsImportsAreDeleted) {
     EXPECT_TRUE(list.GetItemText(0, 1).EndsWith("page 9.png"));
     Select(list, 1);
     RunPostedCalls();
-    AnswerNextDialog("yes", "Remove all selected?");
+    AnswerNextDialog("yes", "Remove ");
     Click(window, "remove files");
     EXPECT_EQ("3", list.GetItemText(2, 0));
 

@@ -94,7 +94,7 @@ TEST_F(ShortcutsDialog, CustomSetsGetFreeNamesAndCanBeDeleted) {
 
     Manage([](wxDialog& dialog) {
         Find<ListCtrlBase>(dialog, 1).SelectAll();
-        AnswerNextDialog("yes", "Remove all selected?");
+        AnswerNextDialog("yes", "Remove ");
         Click(dialog, "delete");
     });
     EXPECT_TRUE(AwaitCustomSets({}));

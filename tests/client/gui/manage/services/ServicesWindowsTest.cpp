@@ -113,7 +113,11 @@ TEST_F(ServicesWindows, AddsAndDeletesServicesWhileSynchronisationIsHeld) {
 
     ManageServices([&](wxDialog& dialog) {
         SelectRow(dialog, 1, "new service (1)");
-        AnswerNextDialog("yes", "Delete the selected services?");
+        OnNextDialog([](wxDialog& question) {
+            EXPECT_THAT(GetTexts(question), HasSubstr("new service (1) - 0 files are rated"));
+            Screenshot(question, "question_delete_services");
+            Click(question, "yes");
+        });
         Click(dialog, "delete");
         WaitForDialogs();
         AnswerNextDialog("yes", "new service (1)");
@@ -163,7 +167,7 @@ TEST_F(ServicesWindows, AProgramGetsAnAccessKeyToTheClientAPI) {
     ClickWhenEnabled(page, "duplicate");
     ScreenshotReview("review_client_api");
     SelectRow(page, 0, "tagger");
-    AnswerNextDialog("yes", "Remove all selected?");
+    AnswerNextDialog("yes", "Remove ");
     Click(page, "delete");
     EXPECT_EQ(context().api_manager().GetAllPermissions().at(0)->GetName(), "tagger (1)");
     EXPECT_THROW(context().api_manager().GetPermissions(Bytes::FromHex(key)), DataMissing);
@@ -175,7 +179,7 @@ TEST_F(ServicesWindows, ADamagedShareOfTheBooruCanBeDeleted) {
     ASSERT_TRUE(WaitFor([&] { return Find<ListCtrlBase>(page).GetCount() == 1; }));
     SelectRow(page, 0, "(damaged share)");
     ScreenshotReview("review_booru");
-    AnswerNextDialog("yes", "Remove all selected?");
+    AnswerNextDialog("yes", "Remove ");
     Click(page, "delete");
     Settle();
     EXPECT_TRUE(context().db().Read(action::local_booru_share_keys).empty());

@@ -50,6 +50,16 @@ TEST(DeleteChoices, FollowWhereTheFilesAre) {
     EXPECT_THAT(GetDeleteChoices(MakeFiles(3, 0), TRASH_SERVICE_KEY, false), testing::IsEmpty());
 }
 
+TEST(DeleteChoices, TellOfFilesThatTheTrashCannotHold) {
+    std::vector<MediaResultPtr> files = MakeFiles(0, 1);
+    for (const char* name : {"a", "b"}) files.push_back(test::FakeFile{.name = name, .size = 1 << 20}.Make());
+    const DeleteChoice choice = GetDeleteChoices(files, {}, false).at(0);
+    EXPECT_EQ(GetTrashWarning(choice, files, 1),
+              "\n\nThe trash holds 1.0MB; the rest will be deleted within the hour.");
+    EXPECT_EQ(GetTrashWarning(choice, files, 2), "");
+    EXPECT_EQ(GetTrashWarning(choice, files, std::nullopt), "");
+}
+
 TEST(DeleteChoices, JobsComeInChunksAndInOrder) {
     const auto choices = GetDeleteChoices(MakeFiles(65, 1), {}, true);
     EXPECT_THAT(Describe(MakeDeleteJobs(choices.at(0), "bad")),

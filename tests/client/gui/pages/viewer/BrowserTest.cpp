@@ -337,6 +337,7 @@ TEST_F(RatingsTest, OnlyWhatTheUserChangedIsWritten) {
         dialog.Move(300, 200);
         EXPECT_TRUE(WaitFor([&] { return dialog.GetPosition() == wxPoint(300, 200); }));
         Activate(dialog);
+        AnswerNextDialog("yes", "Replace the rating of 1 file?");
         PressKey(dialog, WXK_F4);
     });
     EXPECT_THAT(files[0]->GetRatingsManager()->ratings, ElementsAre(testing::Pair(likes_, 1.0)));
@@ -345,6 +346,10 @@ TEST_F(RatingsTest, OnlyWhatTheUserChangedIsWritten) {
     manage([](wxDialog& dialog) {
         EXPECT_TRUE(WaitFor([&] { return dialog.GetPosition() == wxPoint(300, 200); }));
         SendMouseEvent(Find<RatingLikeDialog>(dialog), wxEVT_RIGHT_DOWN, {5, 5});
+        AnswerNextDialog("no", "Replace the rating of 1 file?");
+        Click(dialog, "apply");
+        ASSERT_TRUE(dialog.IsModal());
+        AnswerNextDialog("yes", "Replace the rating of 1 file?");
         Click(dialog, "apply");
     });
     for (const auto& file : files) EXPECT_EQ(file->GetRatingsManager()->GetRating(likes_), 0.0);

@@ -221,7 +221,7 @@ TEST_F(BetterListCtrlTest, RealKeysAndClicksReachTheListAndItsButtons) {
     ASSERT_TRUE(WaitFor([&] { return !one.IsEnabled(); }));
     Screenshot(*panel_, "report list");
 
-    AnswerNextDialog("yes", "Remove all selected?");
+    AnswerNextDialog("yes", "Remove all 2 selected?");
     input.Char(WXK_DELETE);
     ASSERT_TRUE(WaitFor([&] { return list_->GetCount() == 1; }));
     EXPECT_FALSE(remove.IsEnabled());

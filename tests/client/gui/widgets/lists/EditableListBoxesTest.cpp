@@ -43,7 +43,7 @@ TEST_F(EditableListBoxesTest, AQueueMovesBlocksAndStopsEditingAtAVeto) {
     Click(*queue, "edit");
     EXPECT_THAT(queue->GetData(), ElementsAre("b", "a!", "c", "d", "new"));
 
-    AnswerNextDialog("yes", "Remove all selected?");
+    AnswerNextDialog("yes", "Remove ");
     Click(*queue, "X");
     EXPECT_EQ(queue->Pop(), "b");
     EXPECT_THAT(queue->GetData(), ElementsAre("c"));
