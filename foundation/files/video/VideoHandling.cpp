@@ -154,7 +154,12 @@ VideoProperties GetFFMPEGVideoProperties(const std::filesystem::path& path, bool
     }
     if (count) {
         result.num_frames = ParseFFMPEGNumFramesManually(GetFFMPEGInfoLines(path, true));
-        if (!durations.stream) duration = static_cast<double>(result.num_frames) / rate.fps;
+        if (!durations.stream) {
+            duration = static_cast<double>(result.num_frames) / rate.fps;
+        } else if (result.num_frames > 1) {
+            // Frames that last for different times, or end before the sound, are repeated when the film is played.
+            result.num_frames = std::max(result.num_frames, static_cast<int64_t>(estimate));
+        }
     }
     result.duration = static_cast<int64_t>(duration * 1000);
     return result;

@@ -59,18 +59,23 @@ void VideoRendererFFMPEG::Start() {
     start_pending_ = false;
     // ffmpeg cannot seek in animated pictures: the frames before the wanted one are decoded and thrown away.
     const bool seeks = mime_ != IMAGE_APNG && mime_ != IMAGE_GIF;
+    const bool repeats_frames = seeks && has_known_rate_;
     std::vector<std::string> arguments;
+    // Without this, a jump into a frame that lasts for a while would show the next one.
+    if (repeats_frames) arguments = {"-noaccurate_seek"};
     // ffmpeg starts with the first frame at or after the time, so a time that is rounded up would lose the wanted one.
-    if (seeks && position_ > 0) arguments = {"-ss", FormatSeconds((static_cast<double>(position_) - 0.25) / fps_)};
+    if (seeks && position_ > 0)
+        arguments.insert(arguments.end(), {"-ss", FormatSeconds((static_cast<double>(position_) - 0.25) / fps_)});
     const std::string size = fmt::format("{}x{}", target_.width, target_.height);
     const char* format = pixel_format_ == PixelFormat::RGBA ? "rgba" : "rgb24";
-    arguments.insert(arguments.end(), {"-i", MakeFFMPEGInput(path_), "-map", FIRST_VIDEO_STREAM, "-loglevel", "quiet",
-                                       "-f", "image2pipe", "-pix_fmt", format, "-s", size, "-vcodec", "rawvideo"});
+    arguments.insert(arguments.end(),
+                     {"-i", MakeFFMPEGInput(path_), "-map", FIRST_VIDEO_STREAM, "-loglevel", "quiet", "-f",
+                      "image2pipe", "-pix_fmt", format, "-s", size, "-vsync", "0", "-vcodec", "rawvideo"});
     // A film's frames may last for different times, so ffmpeg repeats or drops some: then each stands at its own time.
-    if (seeks && has_known_rate_) {
-        arguments.insert(arguments.end(), {"-vsync", "cfr", "-r", fmt::format("{}", fps_)});
-    } else {
-        arguments.insert(arguments.end(), {"-vsync", "0"});
+    // The last one stays while the sound goes on.
+    if (repeats_frames) {
+        arguments.insert(arguments.end(),
+                         {"-vf", fmt::format("tpad=stop=-1:stop_mode=clone,fps={}:start_time=0", fps_)});
     }
     arguments.emplace_back("-");
     process_ = StartFFMPEG(std::move(arguments), "Cannot render video--FFMPEG not found!");

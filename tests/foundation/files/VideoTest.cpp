@@ -136,8 +136,13 @@ TEST(Video, FramesOfUnevenSpeedStandAtTheirOwnTimes) {
     const int first = renderer.read_frame().data()[0];
     for (const int64_t position : {10, 60, 150, 199, 30}) {  // some are reached by reading on, some by a jump
         renderer.set_position(position);
-        EXPECT_NEAR(renderer.read_frame().data()[0], first + position, 5) << position;
+        const int64_t frame = position < 25 ? position : position / 5 * 5;
+        EXPECT_EQ(renderer.read_frame().data()[0], first + frame) << position;
     }
+    EXPECT_NEAR(static_cast<double>(GetFFMPEGVideoProperties(folder / "a.mkv").num_frames), 200, 5);
+    VideoRendererFFMPEG with_longer_sound(folder / "a.mkv", VIDEO_MKV, 16000, 400, {16, 8});
+    with_longer_sound.set_position(390);
+    EXPECT_EQ(with_longer_sound.read_frame().data()[0], first + 195);
 
     RunFFMPEG(uneven + "-t 1.5 -f apng", folder / "a.apng");
     const auto durations = GetAPNGFrameDurations(folder / "a.apng");
