@@ -166,8 +166,14 @@ std::optional<fs::path> ExportFolderRun::Copy(const Path& source, const MediaRes
     std::optional<Path> copy;
     if (settings_.delete_from_client_after_export) {
         ReportErrors([&] { copy = CopyWithoutOverwriting(source, media, destination, paths_); });
-    } else if (MirrorFile(source, destination, OnDisk::LATER)) {
-        copy = destination;
+    } else {
+        // It may be a file of the user's that came after the folder was set up.
+        const auto options = tools_.legacy_options.Load();
+        if (options->delete_to_recycle_bin && fs::is_regular_file(fs::symlink_status(destination)) &&
+            !IsCopyOf(destination, source, media.GetHash())) {
+            DeletePath(destination, *options);
+        }
+        if (MirrorFile(source, destination, OnDisk::LATER)) copy = destination;
     }
     return copy;
 }

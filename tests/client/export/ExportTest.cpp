@@ -366,6 +366,19 @@ TEST_F(Export, AFolderRunsWhenItIsDueAndNotHeld) {
     EXPECT_THAT(List(), ElementsAre("a.jpg"));
 }
 
+TEST_F(Export, WhatAFolderReplacesGoesToTheRecycleBin) {
+    const test::TemporaryFolder data;
+    setenv("XDG_DATA_HOME", data.path().c_str(), 1);
+    legacy_options_.Store(std::make_shared<LegacyOptions>());
+    const auto media = Add(1, {"out"});
+    Put("out.jpg", "mine");
+    Store({.file_search_context = SearchFor("out"), .phrase = "{tags}"});
+    RunDaemon();
+    EXPECT_EQ(media->GetHash(), GetHashFromPath(out_ / "out.jpg"));
+    EXPECT_EQ(4, fs::file_size(data / "Trash/files/out.jpg"));
+    unsetenv("XDG_DATA_HOME");
+}
+
 TEST_F(Export, ADeletingFolderOverwritesNothing) {
     const ExportFolder::Settings settings{
         .delete_from_client_after_export = true, .file_search_context = SearchFor("out"), .phrase = "a"};
