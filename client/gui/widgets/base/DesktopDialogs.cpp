@@ -46,9 +46,10 @@ bool RunNativeDialog(wxDialog& dialog) {
 // GTK reckons the size of a chooser from the font alone. On a low screen its buttons would lie below the edge.
 bool RunChooserDialog(wxDialog& chooser) {
     constexpr int TITLE_BAR = 40;
+    constexpr int BORDERS = 12;
     const wxSize room = GetDisplaySize(&chooser);
     GdkGeometry limits{};
-    limits.max_width = room.x;
+    limits.max_width = room.x - BORDERS;
     limits.max_height = room.y - TITLE_BAR;
     gtk_window_set_geometry_hints(GTK_WINDOW(chooser.GetHandle()), nullptr, &limits, GDK_HINT_MAX_SIZE);
     return RunNativeDialog(chooser);
