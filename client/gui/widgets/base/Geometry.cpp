@@ -132,8 +132,11 @@ void PlaceTLW(wxTopLevelWindow* window, const FrameLocation& record, wxSize cont
 
 void SetInitialTLWSizeAndPosition(wxTopLevelWindow* window, FrameName frame_key, std::optional<wxSize> content_size) {
     if (!content_size) content_size = window->GetSizer() ? window->GetSizer()->GetMinSize() : window->GetClientSize();
-    PlaceTLW(window, GetRecord(frame_key), *content_size + wxSize(FUZZY_PADDING, FUZZY_PADDING),
-             CHILD_POSITION_PADDING);
+    FrameLocation record = GetRecord(frame_key);
+    // A default position lies on the first screen. Until the user moves the window, it opens on that of its parent.
+    if (window->GetParent() && record.last_position == frame_key.GetEntry().value.last_position)
+        record.last_position.reset();
+    PlaceTLW(window, record, *content_size + wxSize(FUZZY_PADDING, FUZZY_PADDING), CHILD_POSITION_PADDING);
 }
 
 void SaveTLWSizeAndPosition(wxTopLevelWindow* window, FrameName frame_key) {
