@@ -25,7 +25,9 @@ FileSeedCacheStatusControl::FileSeedCacheStatusControl(wxWindow* parent, GUICont
     progress_ = new BetterStaticText(this, "", wxST_ELLIPSIZE_END);
     button_ = new FileSeedCacheButton(this, context, [this] { return cache_; });
     gauge_ = new Gauge(this);
-    SetSizer(Column({summary_, Row({{progress_, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}, button_}), gauge_}));
+    auto* texts = Column({summary_, progress_});
+    SetSizer(Column({Grow(Row({{texts, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}, button_})), gauge_}));
+    SetMinSize({-1, GetSizer()->GetMinSize().y});  // what is below must not move when the first file comes
     ShowStatus();
 
     if (MainWindow* main_window = context.main_window()) {
@@ -56,13 +58,12 @@ void FileSeedCacheStatusControl::TIMERUIUpdate() {
 void FileSeedCacheStatusControl::ShowStatus() {
     const FileSeedCacheStatus status = cache_ ? cache_->GetStatus() : FileSeedCacheStatus();
     const auto [done, total] = status.value_range;
-    summary_->SetText(status.status);
+    summary_->SetText(cache_ && total == 0 ? "no files yet" : status.status);
     progress_->SetText(total == 0 ? "" : ConvertValueRangeToPrettyString(done, total));
     gauge_->SetProgress(done, std::max<int64_t>(total, 1));
     button_->Enable(cache_ != nullptr);
     if (total > 0) AddSoftFrame(this, 4);
-    summary_->Show(total > 0);
-    if (gauge_->Show(total > 0)) PostSizeChangedEvent(this);
+    if (progress_->Show(total > 0)) Layout();
 }
 
 }  // namespace tarvel::client

@@ -31,8 +31,9 @@ void GallerySeedLogStatusControl::TIMERUIUpdate() {
 }
 
 void GallerySeedLogStatusControl::ShowStatus() {
-    summary_->SetText(log_ ? log_->GetStatus().status : "");
-    if (!summary_->GetText().empty()) AddSoftFrame(this, 4);
+    const std::string status = log_ ? log_->GetStatus().status : "";
+    summary_->SetText(log_ && status.empty() ? "no pages yet" : status);
+    if (!status.empty()) AddSoftFrame(this, 4);
     button_->Enable(log_ != nullptr);
 }
 

@@ -1,5 +1,7 @@
 #include "client/gui/pages/sidebars/ManagementPanel.h"
 
+#include <gtk/gtk.h>
+
 #include "client/controller/sessions/ManagementController.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/widgets/base/Layout.h"
@@ -35,6 +37,8 @@ ManagementPanel::ManagementPanel(wxWindow* parent, PageHost& page, GUIContext& c
       page_key_(management_controller_->GetKey("page")) {
     // The horizontal bar appears only when the sash leaves the controls less than their minimum width.
     SetScrollRate(SCROLL_STEP, SCROLL_STEP);
+    // An overlay scrollbar is hidden at rest, so nothing would show that more controls follow below.
+    gtk_scrolled_window_set_overlay_scrolling(GTK_SCROLLED_WINDOW(GetHandle()), false);
     AddSharedStyle(this, "sidebar-controls", LOW_CONTROLS);
     // Import pages hide the collect control, and GTK warns each time it scrolls a window that has a hidden child.
     auto* top = new wxPanel(this);

@@ -51,6 +51,10 @@ void ManagementPanelImporter::ShowPaused(wxBitmapButton* button, bool paused) {
     SetBitmapButtonBitmap(button, paused ? GlobalBMPs::play : GlobalBMPs::pause);
 }
 
+LayoutItem ManagementPanelImporter::KeepRoom(wxWindow* window) {
+    return {window, wxSizerFlags(FLAGS_EXPAND_PERPENDICULAR).ReserveSpaceEvenIfHidden()};
+}
+
 std::vector<std::string> ManagementPanelImporter::KeepWebURLs(std::vector<std::string> texts) {
     std::erase_if(texts, [](const std::string& text) { return !text.starts_with("http"); });
     return texts;

@@ -7,6 +7,7 @@ class wxBitmapButton;
 namespace tarvel::client {
 
 class PageImporter;
+struct LayoutItem;
 
 // The base of the panels of import pages. The importer lives in the management controller and works on its own
 // threads; the panel starts it, shows its state while the page is current, and objects to closing while it works.
@@ -28,6 +29,8 @@ protected:
     // The button calls `flip` and then UpdateImportStatus, which is to call ShowPaused.
     wxBitmapButton* MakePauseButton(wxWindow* parent, std::function<void()> flip, std::string_view tooltip);
     static void ShowPaused(wxBitmapButton* button, bool paused);
+    // The window keeps its place while it is hidden, so that the input below never moves under the pointer.
+    static LayoutItem KeepRoom(wxWindow* window);
 
     static std::vector<std::string> KeepWebURLs(std::vector<std::string> texts);  // those that begin with "http"
 

@@ -40,7 +40,8 @@ wxWindow* ManagementPanelImporterSimpleDownloader::MakeImportsBox(wxWindow* pare
     auto* file_status = new FileSeedCacheStatusControl(box, context_, page_key_);
     file_status->SetFileSeedCache(importer_->GetFileSeedCache());
     file_job_ = new NetworkJobControl(box, context_);
-    box->Add({Row({{current_action_, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}, pause_files_button_}), file_status, file_job_});
+    box->Add({Row({{current_action_, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}, pause_files_button_}), file_status,
+              KeepRoom(file_job_)});
     return box;
 }
 
@@ -66,8 +67,8 @@ wxWindow* ManagementPanelImporterSimpleDownloader::MakeParsingBox(wxWindow* pare
         box, GlobalBMPs::cog,
         {MenuItem::Normal("edit formulae", "Edit these parsing formulae.", [this] { EditFormulae(); })});
 
-    box->Add({Row({{parser_status_, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}, pause_queue_button_}), log_status, page_job_,
-              Row({Grow(pending_jobs_), job_buttons}), url_input_, Row({Grow(formulae_), cog})});
+    box->Add({Row({{parser_status_, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}, pause_queue_button_}), log_status,
+              KeepRoom(page_job_), Row({Grow(pending_jobs_), job_buttons}), url_input_, Row({Grow(formulae_), cog})});
     return box;
 }
 

@@ -30,7 +30,7 @@ ManagementPanelImporterURLs::ManagementPanelImporterURLs(wxWindow* parent, PageH
     auto* tag_options = new TagImportOptionsButton(
         box, context, importer_->GetTagImportOptions(), true,
         [this](const TagImportOptionsPtr& edited) { importer_->SetTagImportOptions(edited); }, true);
-    box->Add({Row({Grow(file_status), pause_button_}), file_job_, log_status, page_job_, url_input_,
+    box->Add({Row({Grow(file_status), pause_button_}), KeepRoom(file_job_), log_status, KeepRoom(page_job_), url_input_,
               EvenRow({file_options, tag_options})});
 
     AddToSizer(sizer_, box);

@@ -7,6 +7,7 @@
 #include "client/gui/pages/thumbnails/MediaPanel.h"
 #include "client/gui/shell/URLRouter.h"
 #include "client/gui/widgets/base/Clipboard.h"
+#include "client/gui/widgets/inputs/NetworkJobControl.h"
 #include "client/gui/widgets/inputs/TextAndPasteCtrl.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/results/MediaResult.h"
@@ -178,6 +179,21 @@ TEST_F(DownloadPagesTest, AWatcherFollowsAThreadUntilItIsGone) {
     ChooseFromMenuBar(MenuName::NETWORK, {"downloaders", "watch clipboard for urls", "watcher urls"});
     WaitForText(sidebar(), "2 watchers - 1 DEAD - 2/2");
     EXPECT_TRUE(WaitFor([&] { return !FindControl(sidebar(), "pause or resume the checking").IsEnabled(); }));
+}
+
+TEST_F(DownloadPagesTest, TheInputStaysInPlaceWhenDownloadsBegin) {
+    site_.AddPost({});
+    site_.Alter("/file/1/*", [](WebAnswer& answer) { answer.stall_after = 10; }, 1);
+    OpenPage("url download");
+    const wxWindow& input = Find<wxTextCtrl>(Find<TextAndPasteCtrl>(sidebar()));
+    WaitForText(sidebar(), "no files yet");
+    Settle();
+    const wxPoint position = input.GetScreenPosition();
+    Enter(site_.GetPostURL(1));
+    WaitForText(sidebar(), "0/1");
+    EXPECT_TRUE(WaitFor([&] { return !FindAll<NetworkJobControl>(sidebar()).empty(); }));
+    Settle();
+    EXPECT_EQ(input.GetScreenPosition(), position);
 }
 
 TEST_F(DownloadPagesTest, ASmallScreenShowsTheInput) {
