@@ -77,6 +77,7 @@ ListCtrlBase::ListCtrlBase(wxWindow* parent, const ListLayout& layout)
         if (column.width != STRETCH) total_width += width;
         AppendColumn(title, wxLIST_FORMAT_LEFT, width);
         wanted_widths_.push_back(width);
+        narrow_widths_.push_back(ConvertTextToPixelWidth(this, column.narrow_width));
     }
     // A list that is wider than the screen scrolls by itself, so that the buttons below it stay in view.
     SetMinSize({std::min(total_width, wxGetClientDisplayRect().width * 9 / 10), -1});
@@ -346,7 +347,9 @@ void ListCtrlBase::FitColumns() {
             header.SetMask(wxLIST_MASK_TEXT);
             GetColumn(column, header);
             int needed = GetTextExtent(header.GetText()).x + MIN_HEADER_PADDING;
-            for (long row = 0; row < std::min(GetItemCount(), MAX_MEASURED_ROWS); ++row)
+            const long num_measured = narrow_widths_[column] ? 0 : std::min(GetItemCount(), MAX_MEASURED_ROWS);
+            needed = std::max(needed, narrow_widths_[column]);
+            for (long row = 0; row < num_measured; ++row)
                 needed = std::max(needed, GetTextExtent(OnGetItemText(row, column)).x + CELL_PADDING);
             spare.push_back(std::max(0, widths[column] - needed));
         }

@@ -100,6 +100,7 @@ private:
 
     int stretch_column_ = 0;
     std::vector<int> wanted_widths_;  // of all columns; the stretching one takes what is left beyond that
+    std::vector<int> narrow_widths_;  // 0 where the texts decide
     bool user_sized_columns_ = false;
 
     Callback delete_callback_;

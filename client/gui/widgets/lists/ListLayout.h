@@ -9,7 +9,8 @@ inline constexpr int STRETCH = -1;  // the width of the column that takes the re
 
 struct ListColumn {
     std::string_view title = {};
-    int width = 0;  // in characters, or STRETCH; 0 marks an unused entry
+    int width = 0;         // in characters, or STRETCH; 0 marks an unused entry
+    int narrow_width = 0;  // in a list without room for all columns; 0 for what its title and its first rows need
 };
 
 // The shape of a report list. Its strings need only live until the list is constructed.

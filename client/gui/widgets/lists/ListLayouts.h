@@ -39,9 +39,9 @@ inline constexpr ListLayout test_login_script_results{"test_login_script_results
     {{{"step", STRETCH}, {"url", 36}, {"result", 14}}}};
 inline constexpr ListLayout login_scripts{"login_scripts", 20, 24, {{{"name", STRETCH}, {"example domains", 40}}}};
 inline constexpr ListLayout gallery_importers{"gallery_importers", 4, 8,
-    {{{"query", STRETCH}, {"source", 11}, {"f", 3}, {"s", 3}, {"status", 8}, {"items", 9}, {"added", 8}}}};
+    {{{"query", STRETCH}, {"source", 11, 4}, {"f", 3}, {"s", 3}, {"status", 14, 14}, {"items", 9}, {"added", 8}}}};
 inline constexpr ListLayout watchers{"watchers", 4, 8,
-    {{{"subject", STRETCH}, {"f", 3}, {"c", 3}, {"status", 8}, {"items", 9}, {"added", 8}}}};
+    {{{"subject", STRETCH}, {"f", 3}, {"c", 3}, {"status", 14, 14}, {"items", 9}, {"added", 8}}}};
 inline constexpr ListLayout client_api_permissions{"client_api_permissions", 10, 36,
     {{{"name", STRETCH}, {"basic permissions", 36}, {"advanced permissions", 36}}}};
 inline constexpr ListLayout ipfs_shares{"ipfs_shares", 6, 32,
