@@ -148,6 +148,7 @@ void ManagementPanelImporterMultipleGallery::SetGUGKeyAndName(const GUGKeyAndNam
     const bool is_untouched = text.empty() || text == importer_->GetInitialSearchText();
     importer_->SetGUGKeyAndName(key_and_name);
     if (is_untouched) query_input_->SetValue(importer_->GetInitialSearchText());
+    SetSearchFocus();  // to type the query next; the button would open the list of sites again
 }
 
 void ManagementPanelImporterMultipleGallery::CopySelectedQueries() {
