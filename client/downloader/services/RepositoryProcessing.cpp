@@ -142,7 +142,7 @@ RepositorySync::Processing::Update RepositorySync::Processing::LoadUpdate(const 
     auto schedule = [this](FileMaintenanceJobType job_type, const char* problem, const char* check, const char* verb) {
         client_.db.WriteSynchronous(action::schedule_repository_update_file_maintenance, service_key_, job_type);
         return DataMissing(fmt::format(
-            "An unusual error has occured during repository processing: an update file {}. Your repository should be "
+            "An unusual error has occurred during repository processing: an update file {}. Your repository should be "
             "paused, and all update files have been scheduled for {}. Please permit file maintenance to {} them, or "
             "tell it to do so manually, before unpausing your repository.",
             problem, check, verb));

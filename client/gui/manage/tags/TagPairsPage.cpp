@@ -171,8 +171,9 @@ void TagPairsPage::Load(const Tags& tags) {
                                        : "Files with a tag on the left will also be given the tag on the right.\nAs an "
                                          "experiment, this panel will only display the 'current' pairs for those tags "
                                          "entered below.\nDeleting a pair does not take the tag from files again.");
-            count_->SetText(fmt::format("Starting with {} pairs.",
-                                        ToHumanInt(static_cast<int64_t>(editor_->pairs().GetNumCurrent()))));
+            const auto num_pairs = static_cast<int64_t>(editor_->pairs().GetNumCurrent());
+            count_->SetText(
+                fmt::format("Starting with {} {}.", ToHumanInt(num_pairs), num_pairs == 1 ? "pair" : "pairs"));
             left_input_->Enable();
             right_input_->Enable();
             EnterLeft(tags);

@@ -109,10 +109,10 @@ void ResetPotentialSearch(wxWindow* parent, GUIContext& context, const std::vect
     ConfirmAndWrite(parent, context, hashes, action::reset_potential_search_status,
                     "Are you sure you want to search this file for potential duplicates again?\n\n"
                     "This will not remove any existing potential pairs, and will typically not find any new "
-                    "relationships unless an error has occured.",
+                    "relationships unless an error has occurred.",
                     "Are you sure you want to search these {} files for potential duplicates again?\n\n"
                     "This will not remove any existing potential pairs, and will typically not find any new "
-                    "relationships unless an error has occured.");
+                    "relationships unless an error has occurred.");
 }
 
 }  // namespace tarvel::client

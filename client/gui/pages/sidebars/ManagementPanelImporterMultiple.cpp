@@ -4,7 +4,6 @@
 #include <unordered_set>
 
 #include <fmt/format.h>
-#include <gtk/gtk.h>
 
 #include "client/controller/sessions/ManagementController.h"
 #include "client/core/options/ClientOptions.h"
@@ -44,8 +43,6 @@ ManagementPanelImporterMultiple::ManagementPanelImporterMultiple(
       words_(words),
       multiple_importer_(std::dynamic_pointer_cast<MultipleImporter>(
           management_controller_->GetVariable<SerialisableBase>(importer_name))) {
-    // An overlay scrollbar is hidden at rest, so nothing would show that the highlighted importer follows below.
-    gtk_scrolled_window_set_overlay_scrolling(GTK_SCROLLED_WINDOW(GetHandle()), false);
     box_ = new StaticBox(this, words_.box_title);
     top_status_ = new BetterStaticText(box_, "", wxST_ELLIPSIZE_END);
     bottom_status_ = new BetterStaticText(box_, "", wxST_ELLIPSIZE_END);
@@ -167,20 +164,27 @@ void ManagementPanelImporterMultiple::RefreshList() {
 
 void ManagementPanelImporterMultiple::ShowTotals() {
     const bool has_importers = list_->GetCount() > 0;
-    if (bottom_status_->Show(has_importers)) PostSizeChangedEvent(bottom_status_);
-    if (!has_importers) return top_status_->SetText(fmt::format("waiting for new {}", words_.many));
+    if (!has_importers) {
+        bottom_status_->SetText("");
+        return top_status_->SetText(fmt::format("waiting for new {}", words_.many));
+    }
     const FileSeedCacheStatus total = multiple_importer_->GetTotalStatus();
     const int64_t num_dead = CountDead();
     top_status_->SetText(
-        fmt::format("{} {} - {}{}", ToHumanInt(static_cast<int64_t>(list_->GetCount())), words_.many,
+        fmt::format("{} - {}{}", GetCountText(static_cast<int64_t>(list_->GetCount())),
                     num_dead > 0 ? fmt::format("{} DEAD - ", ToHumanInt(num_dead)) : "",
                     ConvertValueRangeToPrettyString(total.value_range.first, total.value_range.second)));
-    bottom_status_->SetText(total.status);
+    bottom_status_->SetText(total.status.empty() ? "no files yet" : total.status);
+}
+
+std::string ManagementPanelImporterMultiple::GetCountText(int64_t count) const {
+    return fmt::format("{} {}", ToHumanInt(count), count == 1 ? words_.one : words_.many);
 }
 
 void ManagementPanelImporterMultiple::CheckAbleToClose() {
     if (const int64_t num_working = CountWorking(GetImporters())) {
-        throw VetoException(fmt::format("{} {} are still importing.", ToHumanInt(num_working), words_.many));
+        throw VetoException(
+            fmt::format("{} {} still importing.", GetCountText(num_working), num_working == 1 ? "is" : "are"));
     }
 }
 
@@ -292,14 +296,13 @@ void ManagementPanelImporterMultiple::RemoveSelected() {
     if (selected.empty()) return;
     auto includes_highlight = [&] { return std::ranges::count(selected, highlighted_) > 0; };
 
-    std::vector<std::string> question{
-        fmt::format("Remove the {} selected {}?", ToHumanInt(std::ssize(selected)), words_.many)};
-    if (const int64_t count = CountWorking(selected)) {
-        question.push_back(fmt::format("{} are still working.", ToHumanInt(count)));
-    }
-    if (const int64_t count = CountAlive(selected)) {
-        question.push_back(fmt::format("{} are not yet DEAD.", ToHumanInt(count)));
-    }
+    const auto tell = [](int64_t count, std::string_view what) {
+        return fmt::format("{} {} {}.", ToHumanInt(count), count == 1 ? "is" : "are", what);
+    };
+    std::vector<std::string> question{fmt::format("Remove the {} selected {}?", ToHumanInt(std::ssize(selected)),
+                                                  selected.size() == 1 ? words_.one : words_.many)};
+    if (const int64_t count = CountWorking(selected)) question.push_back(tell(count, "still working"));
+    if (const int64_t count = CountAlive(selected)) question.push_back(tell(count, "not yet DEAD"));
     if (includes_highlight()) {
         question.push_back(
             fmt::format("The currently highlighted {} will be removed, and the media panel cleared.", words_.one));

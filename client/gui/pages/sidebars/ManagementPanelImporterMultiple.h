@@ -102,6 +102,7 @@ private:
 
     void UpdateImportStatus() override;
     void ShowTotals();
+    std::string GetCountText(int64_t count) const;  // "1 query", "2,000 queries"
     void RefreshList();
 
     bool CanHighlight() const;

@@ -29,6 +29,15 @@
 
 namespace tarvel::client {
 
+namespace {
+
+std::string CountFiles(const std::vector<MediaPtr>& media) {
+    const auto count = std::ssize(FlattenMedia(media));
+    return count == 1 ? "1 file" : fmt::format("{} files", ToHumanInt(count));
+}
+
+}  // namespace
+
 MediaPanelActions::MediaPanelActions(MediaPanel& panel, GUIContext& context, WindowTasks& tasks)
     : panel_(panel), list_(panel.list()), context_(context), tasks_(tasks) {
     AddFileCommands();
@@ -206,7 +215,7 @@ void MediaPanelActions::ManageTags() {
     const std::vector<MediaPtr> media = list_.GetSelectedMedia();
     if (media.empty()) return;
     const auto alive = tasks_.token();
-    const std::string title = fmt::format("manage tags for {} files", ToHumanInt(std::ssize(FlattenMedia(media))));
+    const std::string title = fmt::format("manage tags for {}", CountFiles(media));
     ManageInDialog<ManageTagsPanel>(&panel_, {title, "manage_tags_dialog"}, context_, list_.GetFileServiceKey(), media);
     if (!alive.expired()) panel_.SetFocus();
 }
@@ -215,7 +224,7 @@ void MediaPanelActions::ManageURLs() {
     const std::vector<MediaPtr> media = list_.GetSelectedMedia();
     if (media.empty()) return;
     const auto alive = tasks_.token();
-    const std::string title = fmt::format("manage urls for {} files", ToHumanInt(std::ssize(FlattenMedia(media))));
+    const std::string title = fmt::format("manage urls for {}", CountFiles(media));
     ManageInDialog<ManageURLsPanel>(&panel_, title, context_, media);
     if (!alive.expired()) panel_.SetFocus();
 }

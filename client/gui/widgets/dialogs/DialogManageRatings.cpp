@@ -22,11 +22,15 @@ Hashes GetAllHashes(const std::vector<MediaSingletonPtr>& files) {
     return hashes;
 }
 
+std::string MakeTitle(const std::vector<MediaPtr>& media) {
+    const auto count = std::ssize(GetAllHashes(FlattenMedia(media)));
+    return fmt::format("manage ratings for {} {}", ToHumanInt(count), count == 1 ? "file" : "files");
+}
+
 }  // namespace
 
 DialogManageRatings::DialogManageRatings(wxWindow* parent, GUIContext& context, const std::vector<MediaPtr>& media)
-    : Dialog(parent,
-             fmt::format("manage ratings for {} files", ToHumanInt(std::ssize(GetAllHashes(FlattenMedia(media)))))),
+    : Dialog(parent, MakeTitle(media)),
       context_(context),
       files_(FlattenMedia(media)),
       shortcuts_(this, {"media"}, [this](const ApplicationCommand& command) {

@@ -83,9 +83,9 @@ TEST_F(DownloadPagesTest, AGallerySearchBringsFilesAndTagsAndGoesOnAfterARestart
     EXPECT_THAT(GetListColumn(sidebar()), ElementsAre("* cat"));
     ExpectPosts({7, 6, 5});
     ASSERT_TRUE(WaitFor([&] { return site_.CountRequests("/file/4/*") == 1; }));
-    WaitForText(sidebar(), "1 queries - 3/7");
+    WaitForText(sidebar(), "1 query - 3/7");
     CheckSidebar("gallery_page");
-    AnswerNextDialog("no", "1 queries are still importing.");
+    AnswerNextDialog("no", "1 query is still importing.");
     notebook().CloseCurrentPage();
     ASSERT_EQ(DescribeTabs(), "files, gallery*");
 
@@ -95,7 +95,7 @@ TEST_F(DownloadPagesTest, AGallerySearchBringsFilesAndTagsAndGoesOnAfterARestart
     ASSERT_TRUE(WaitFor([&] { return page().IsInitialised(); }));
     EXPECT_THAT(GetListColumn(sidebar()), ElementsAre("* cat"));
     ExpectPosts({7, 6, 5, 4, 3, 2, 1});
-    WaitForText(sidebar(), "1 queries - 7/7");
+    WaitForText(sidebar(), "1 query - 7/7");
     EXPECT_EQ(site_.CountRequests("/file/*"), 8);  // only the interrupted file is fetched twice
     for (const auto& file : context().db().Read(action::media_results, page().GetHashes(), false)) {
         EXPECT_THAT(file->GetTagsManager()->GetCurrent(), UnorderedElementsAreArray({"cat", "creator:anna"}));
@@ -159,7 +159,7 @@ TEST_F(DownloadPagesTest, AWatcherFollowsAThreadUntilItIsGone) {
     site_.AddPosts(2, {.thread = thread});
     frame().url_router().ImportURLFromDragAndDrop(site_.GetThreadURL(thread));
     ExpectPosts({1, 2});
-    WaitForText(sidebar(), "1 watchers - 2/2");
+    WaitForText(sidebar(), "1 watcher - 2/2");
     WaitForText(sidebar(), "next check in");
     CheckSidebar("watcher_page");
 
@@ -170,7 +170,7 @@ TEST_F(DownloadPagesTest, AWatcherFollowsAThreadUntilItIsGone) {
     ChooseFromMenuBar(MenuName::PAGES, {"special commands", "clear all multiwatcher highlights"});
     ExpectPosts({});
     SelectListRows(sidebar(), {"sunsets"});
-    AnswerNextDialog("no", "1 are not yet DEAD.");
+    AnswerNextDialog("no", "1 is not yet DEAD.");
     Click(sidebar(), "remove");
 
     const int gone = site_.AddThread("gone");
