@@ -47,6 +47,13 @@ ManagementPanelDuplicateFilter::ManagementPanelDuplicateFilter(
     notebook->AppendPage(preparation_, "preparation");
     notebook->AppendPage(MakeFilteringTab(notebook), "filtering", /*select=*/true);
     AddToSizer(sizer_, Grow(notebook));
+    // The book would be as high as its higher tab, and the lower one would scroll into empty space.
+    notebook->Bind(wxEVT_NOTEBOOK_PAGE_CHANGED, [this, notebook](wxBookCtrlEvent& event) {
+        event.Skip();
+        const bool is_low = notebook->GetCurrentPage() == preparation_;
+        notebook->SetMinSize({-1, is_low ? notebook->CalcSizeFromPage(preparation_->GetBestSize()).y : -1});
+        PostSizeChangedEvent(notebook);
+    });
 
     const auto search_changed = [this](const Bytes& page_key) {
         if (page_key == page_key_) SearchChanged();

@@ -124,6 +124,7 @@ TEST_F(DuplicatesPageTest, FromTheSearchToOneFileWithAllMetadata) {
 
     SelectTab(0);
     WaitForText(panel(), "Have not yet searched at this distance.");
+    EXPECT_TRUE(WaitFor([&] { return panel().GetVirtualSize().y <= panel().GetClientSize().y; }));
     EXPECT_EQ(Find<BetterNotebook>(panel()).GetPageText(0), "preparation (needs work)");
     ChooseFromNextMenu({"speculative"});
     Click(panel(), "exact match");
