@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <gtk/gtk.h>
 #include <wx/listbox.h>
 
 #include "client/gui/widgets/controls/Kit.h"
@@ -10,10 +11,32 @@
 
 namespace tarvel::client {
 
+namespace {
+
+// The toolkit cuts a long line without a sign that it goes on. The tooltip has all of it.
+void EllipsizeLines(wxListBox* box) {
+    auto* view = GTK_TREE_VIEW(gtk_bin_get_child(GTK_BIN(box->GetHandle())));
+    GList* cells = gtk_cell_layout_get_cells(GTK_CELL_LAYOUT(gtk_tree_view_get_column(view, 0)));
+    for (const GList* cell = cells; cell; cell = cell->next) {
+        if (GTK_IS_CELL_RENDERER_TEXT(cell->data)) g_object_set(cell->data, "ellipsize", PANGO_ELLIPSIZE_END, nullptr);
+    }
+    g_list_free(cells);
+    box->Bind(wxEVT_MOTION, [box](wxMouseEvent& event) {
+        event.Skip();
+        const int row = box->HitTest(event.GetPosition());
+        const wxString line = row == wxNOT_FOUND ? wxString() : box->GetString(row);
+        const wxString text = box->GetTextExtent(line).x < box->GetClientSize().x ? wxString() : line;
+        if (text != box->GetToolTipText()) SetToolTipText(box, FromWx(text));
+    });
+}
+
+}  // namespace
+
 EditableListBoxBase::EditableListBoxBase(wxWindow* parent, int height_in_rows, bool single_selection)
     : wxPanel(parent) {
     box_ = new wxListBox(this, wxID_ANY, wxDefaultPosition, wxDefaultSize, 0, nullptr,
                          (single_selection ? wxLB_SINGLE : wxLB_EXTENDED) | wxLB_HSCROLL);
+    EllipsizeLines(box_);
     box_->SetMinSize(ConvertTextToPixels(box_, {20, std::max(height_in_rows, 3) * 5 / 4}));
     box_->Bind(wxEVT_LISTBOX, [this](wxCommandEvent& event) {
         event.Skip();
