@@ -14,8 +14,10 @@
 #include "client/gui/pages/notebook/ClosedPages.h"
 #include "client/gui/pages/notebook/DialogPageChooser.h"
 #include "client/gui/pages/notebook/Page.h"
+#include "client/gui/pages/notebook/TabMenu.h"
 #include "client/gui/pages/notebook/TabMouse.h"
 #include "client/gui/pages/notebook/TabRules.h"
+#include "client/gui/widgets/base/MenuKey.h"
 #include "client/gui/widgets/base/SharedStyles.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
@@ -56,6 +58,7 @@ PagesNotebook::PagesNotebook(wxWindow* parent, const NotebookContext& shared, st
         if (event.GetEventObject() == this) UpdateView();
     });
     BindTabMouse(*this);
+    OpenMenuByKey(this, [this] { ShowTabMenu(*this, GetTab(GetSelection())); });
     tasks_.Subscribe(topic::refresh_page_name, [this](const Bytes& page_key) {
         RefreshPageName(page_key.empty() ? std::nullopt : std::optional(page_key));
     });

@@ -12,6 +12,7 @@ namespace tarvel::client {
 CanvasPanel::CanvasPanel(wxWindow* parent, GUIContext& context, Bytes page_key)
     : Canvas(parent, context, ViewType::PREVIEW), page_key_(std::move(page_key)) {
     AddSoftFrame(this);
+    SetCanFocus(false);  // it has no keys, so Tab passes by, and a click leaves the thumbnails theirs
     tasks_.Subscribe(topic::preview_changed, [this](const Bytes& key, const MediaPtr& media) {
         if (key == page_key_) SetMedia(context_.legacy_options().Load()->hide_preview ? nullptr : media);
     });

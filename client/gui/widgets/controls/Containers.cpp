@@ -106,6 +106,7 @@ StaticBox::StaticBox(wxWindow* parent, std::string_view title)
     title_->SetBold();
     SetSizer(Column({{column_, wxSizerFlags(1).Expand().Border(wxALL, 4)}}));
     AddSoftFrame(this, 4);
+    m_container.DisableSelfFocus();  // else Tab stops at a box that holds only texts
 }
 
 void StaticBox::Add(std::initializer_list<LayoutItem> items) {

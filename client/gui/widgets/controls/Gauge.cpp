@@ -62,6 +62,7 @@ void Gauge::StopPulsing() {
 TextAndGauge::TextAndGauge(wxWindow* parent)
     : wxPanel(parent), text_(new BetterStaticText(this, {}, wxST_ELLIPSIZE_END)), gauge_(new Gauge(this)) {
     SetSizer(Column({{text_, wxSizerFlags().Expand()}, {gauge_, wxSizerFlags().Expand().Border(wxTOP, 4)}}));
+    m_container.DisableSelfFocus();  // Tab passes by
 }
 
 void TextAndGauge::SetValue(std::string_view text, Gauge::Number value, Gauge::Number range) {

@@ -236,6 +236,8 @@ TEST_F(PagesNotebookTest, TheTabMenu) {
     NewPage("a", {client().ImportPicture(1)});
     NewPage("b");
     NewPage("c");
+    OnNextMenu([](wxMenu& menu) { EXPECT_THAT(GetMenuLabels(menu), testing::Contains("rename page")); });
+    PressKey(notebook(), WXK_F10, wxMOD_SHIFT);
     ChooseForTab(3, {"move to left end"});
     ChooseForTab(1, {"move right"});
     EXPECT_EQ(DescribeTabs(), "c*, a, files, b");
