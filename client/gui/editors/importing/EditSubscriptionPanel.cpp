@@ -1,7 +1,6 @@
 #include "client/gui/editors/importing/EditSubscriptionPanel.h"
 
 #include <fmt/format.h>
-#include <gtk/gtk.h>
 
 #include "client/core/options/ClientOptions.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
@@ -42,8 +41,6 @@ constexpr char NORMAL_LIMIT_HELP[] =
 
 EditSubscriptionPanel::EditSubscriptionPanel(wxWindow* parent, GUIContext& context, const Subscription& subscription)
     : EditPanel(parent), context_(context), subscription_(subscription.Duplicate()) {
-    // An overlay scrollbar is hidden at rest, so on a low screen nothing would lead to the import options.
-    gtk_scrolled_window_set_overlay_scrolling(GTK_SCROLLED_WINDOW(GetHandle()), false);
     const Subscription::Settings& settings = subscription_->ToTuple();
     name_ = new TextCtrl(this, subscription_->GetName());
     delay_ = new BetterStaticText(this, GetSubscriptionDelayText(*subscription_), wxST_ELLIPSIZE_END);
