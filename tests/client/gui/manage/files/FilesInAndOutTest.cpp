@@ -153,7 +153,7 @@ TEST_F(FilesInAndOut, FileNamesBecomeTags) {
     Put("pets/tom.png.txt", "grey, wild\n");
     Put("pets/zed.png", MakeTestPicture(2));
     Put("pets/zed.png.txt", "caf\xe9");
-    wxWindow& window = OpenImportWindow("2/4 files");
+    wxWindow& window = OpenImportWindow("2/2 files");
 
     OnNextDialog([&](wxDialog& dialog) {
         auto& list = Find<wxListCtrl>(dialog);
