@@ -3,6 +3,7 @@
 #include "client/downloader/seeds/ImportContext.h"
 #include "client/gui/manage/files/FilenameTaggingOptionsPanel.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/questions/Questions.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
@@ -22,6 +23,10 @@ EditFilenameTaggingOptionPanel::EditFilenameTaggingOptionPanel(wxWindow* parent,
 
 FilenameTaggingOptions EditFilenameTaggingOptionPanel::GetValue() {
     return editor_->GetFilenameTaggingOptions();
+}
+
+bool EditFilenameTaggingOptionPanel::CanOK() {
+    return ConfirmWithoutText(this, editor_->GetUnenteredText());
 }
 
 void EditFilenameTaggingOptionPanel::ScheduleRefresh() {

@@ -16,6 +16,7 @@ public:
                                    const FilenameTaggingOptions& options);
 
     FilenameTaggingOptions GetValue() override;
+    bool CanOK() override;
 
 private:
     void ScheduleRefresh();

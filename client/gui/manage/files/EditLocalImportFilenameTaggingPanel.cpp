@@ -87,6 +87,7 @@ public:
     }
 
     wxWindow* GetTagInput() const { return editor_->GetTagInput(); }
+    std::string GetUnenteredText() const { return editor_->GetUnenteredText(); }
 
     FileListTagger GetTagger() const { return editor_->GetTagger(); }
 
@@ -151,7 +152,10 @@ EditLocalImportFilenameTaggingPanel::Value EditLocalImportFilenameTaggingPanel::
     if (value_) return *std::exchange(value_, std::nullopt);
     if (!is_working_) {
         std::vector<FileListTagger> taggers;
-        for (const ServicePage* page : pages_) taggers.push_back(page->GetTagger());
+        for (const ServicePage* page : pages_) {
+            if (!ConfirmWithoutText(this, page->GetUnenteredText())) throw VetoException();
+            taggers.push_back(page->GetTagger());
+        }
         is_working_ = true;
         tasks_.Run(
             "tag files by their names",

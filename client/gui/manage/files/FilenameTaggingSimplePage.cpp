@@ -8,6 +8,7 @@
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
 #include "client/gui/widgets/tags/ListBoxTagsStrings.h"
 #include "foundation/base/text/Tags.h"
+#include "foundation/base/text/Text.h"
 #include "foundation/runtime/database/TarvelDB.h"
 
 namespace tarvel::client {
@@ -62,6 +63,7 @@ wxWindow* FilenameTaggingSimplePage::MakeSingleTagsBox() {
 std::vector<wxWindow*> FilenameTaggingSimplePage::AddTagInputs(StaticBox* box, const EnterCallback& enter) {
     auto* input = new AutoCompleteDropdownTagsWrite(box, context_, enter, LOCAL_FILE_SERVICE_KEY, service_key_,
                                                     {.expand_parents = true, .show_paste_button = true});
+    tag_boxes_.push_back(input);
     auto* paste = new BetterButton(box, "paste tags", [this, enter] { PasteTags(enter); });
     SetMinSizeInCharacters(paste, 30);  // the width of the box
     box->Add({input, paste});
@@ -99,6 +101,14 @@ FilenameTaggingSimplePage::NamePartControls FilenameTaggingSimplePage::AddNamePa
     grid->Add(controls.on, FLAGS_VCENTER);
     grid->Add(controls.tag_namespace, FLAGS_EXPAND_PERPENDICULAR);
     return controls;
+}
+
+std::string FilenameTaggingSimplePage::GetUnenteredText() const {
+    std::vector<std::string> texts;
+    for (const AutoCompleteDropdownTagsWrite* box : tag_boxes_) {
+        if (const std::string text = FromWx(box->GetTextCtrl()->GetValue()); !Trim(text).empty()) texts.push_back(text);
+    }
+    return JoinTexts(texts, ", ");
 }
 
 void FilenameTaggingSimplePage::FillOptions(FilenameTaggingOptions& options) const {

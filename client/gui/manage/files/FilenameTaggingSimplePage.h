@@ -7,6 +7,7 @@
 
 namespace tarvel::client {
 
+class AutoCompleteDropdownTagsWrite;
 class CheckBox;
 class ListBoxTagsStringsAddRemove;
 class StaticBox;
@@ -27,6 +28,7 @@ public:
     void SetSelectedPaths(std::vector<std::filesystem::path> paths);
 
     wxWindow* GetTagInput() const { return tag_input_; }  // for all files
+    std::string GetUnenteredText() const;                 // what was typed into a tag box only
     void EnterTags(const Tags& tags);                     // for all files
     void EnterSingleTags(const Tags& tags);               // for the selected files
 
@@ -56,6 +58,7 @@ private:
 
     ListBoxTagsStringsAddRemove* tags_for_all_list_;
     wxWindow* tag_input_;
+    std::vector<AutoCompleteDropdownTagsWrite*> tag_boxes_;
     ListBoxTagsStringsAddRemove* single_tags_list_ = nullptr;  // only with a file list
     std::vector<wxWindow*> single_tag_inputs_;
     CheckBox* load_from_txt_files_;

@@ -19,6 +19,7 @@
 #include "client/gui/shell/menus/Menus.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/TextAndPasteCtrl.h"
+#include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
 #include "client/gui/widgets/tags/ListBoxTagsActiveSearchPredicates.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/export/ExportFolder.h"
@@ -166,6 +167,11 @@ TEST_F(FilesInAndOut, FileNamesBecomeTags) {
         simple.EnterSingleTags({"cat"});
         ASSERT_TRUE(WaitFor([&] { return list.GetItemText(0, 2) == "animal, cat, \"grey, wild\", pets, tom"; }));
         Screenshot(dialog, "filename_tagging");
+        wxTextCtrl* tag_box = Find<AutoCompleteDropdownTagsWrite>(dialog).GetTextCtrl();
+        tag_box->ChangeValue("mouse");
+        AnswerNextDialog("no", "You have typed \"mouse\" but not entered it.");
+        Click(dialog, "apply");
+        tag_box->ChangeValue("");
 
         Find<FilenameTaggingOptionsPanel>(dialog).SetSelection(1);
         auto& advanced = Find<FilenameTaggingAdvancedPage>(dialog);
