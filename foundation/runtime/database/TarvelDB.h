@@ -33,7 +33,7 @@ struct TarvelDBSettings {
 // one in the order in which they were called:
 //
 //     std::string notes = db.Read(action::file_notes, hash);     // waits for the result
-//     db.Write(action::content_updates, updates, true);          // returns at once; an error is shown
+//     db.Write(action::duplicate_set_king, hash);                // returns at once; an error is shown
 //     db.WriteSynchronous(action::import_file, imported_file);   // waits for the result
 //
 // All of an action's changes are made, or none. They are on disk after at most `transaction_commit_time` seconds, and
