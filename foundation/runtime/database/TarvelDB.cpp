@@ -20,7 +20,8 @@ namespace {
 
 constexpr int64_t CONNECTION_REFRESH_TIME = 1800;
 constexpr int MAX_RETRIES = 5;
-constexpr double LAST_CALLS = 3;  // seconds in which a database that should end still accepts calls
+constexpr int OLDEST_VERSION = 319;  // the first that the steps of an update know
+constexpr double LAST_CALLS = 3;     // seconds in which a database that should end still accepts calls
 
 constexpr ReadAction<void()> commit_changes{"commit_changes"};
 
@@ -137,7 +138,7 @@ void TarvelDB::UpdateToSoftwareVersion() {
     int version = GetVersion();
     if (version > SOFTWARE_VERSION) ReportOverupdatedDB(version);
     if (version < SOFTWARE_VERSION - 15) ReportUnderupdatedDB(version);
-    if (version < SOFTWARE_VERSION - 50) {
+    if (version < OLDEST_VERSION) {
         throw DBException(
             fmt::format("Your current database version of tarvel {} is too old for this software version {} to update. "
                         "Please try updating with version {} or earlier first.",

@@ -215,7 +215,8 @@ TEST_F(OlderLibrary, FollowsThePublicRepositoryAndSurvivesADamagedManager) {
         {"UPDATE version SET version = 364;", fmt::format("INSERT INTO json_dumps VALUES ({}, 6, CAST('[1]' AS BLOB));",
                                                           int{SERIALISABLE_TYPE_NETWORK_DOMAIN_MANAGER})});
 
-    EXPECT_THAT(Update(), ElementsAre("Trying to update some parsers failed! Please report this!"));
+    EXPECT_THAT(Update(), ElementsAre(HasSubstr("update some parsers failed!"),
+                                      HasSubstr("add http headers for Wikimedia failed!")));
     EXPECT_THAT(updating_client_.boxes, ElementsAre("The public tag repository has moved!"));
     EXPECT_EQ(find(TAG_REPOSITORY)->GetCredentials().GetAddress().first, "new.example.com");
     EXPECT_FALSE(find(TAG_REPOSITORY)->IsPaused());

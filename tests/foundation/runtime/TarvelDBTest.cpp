@@ -334,10 +334,10 @@ TEST_F(TarvelDBTest, AnUpgradeEndsWithTheProgram) {
 
 TEST_F(TarvelDBTest, RefusesWhatItCannotServe) {
     EXPECT_EQ(
-        fmt::format("Your current database version of tarvel {} is too old for this software version {} to update. "
-                    "Please try updating with version {} or earlier first.",
-                    SOFTWARE_VERSION - 51, SOFTWARE_VERSION, SOFTWARE_VERSION - 6),
-        FailToOpen({.version = SOFTWARE_VERSION - 51}));
+        fmt::format("Your current database version of tarvel 318 is too old for this software version {} to update. "
+                    "Please try updating with version 363 or earlier first.",
+                    SOFTWARE_VERSION),
+        FailToOpen({.version = 318}));
 
     db_.reset();
     std::filesystem::remove(folder_ / "test.db");
