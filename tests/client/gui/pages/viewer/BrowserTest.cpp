@@ -103,7 +103,7 @@ TEST_F(BrowserTest, FromTheGridThroughTheViewerAndBack) {
     PressKey(viewer, WXK_ESCAPE);
     ASSERT_TRUE(WaitUntilClosed());
     WaitForPixel(preview, middle, YELLOW);
-    EXPECT_EQ(files[2]->GetFileViewingStats()->media_views, 3);
+    EXPECT_TRUE(WaitFor([&] { return files[2]->GetFileViewingStats()->media_views == 3; }));
 }
 
 TEST_F(BrowserTest, MovesOnWhenFilesLeaveAndClosesAfterTheLast) {
