@@ -65,7 +65,7 @@ protected:
     }
 
     // A real certificate takes a second to make.
-    static const std::filesystem::path& AddCertificate(const std::filesystem::path& folder) {
+    static std::filesystem::path AddCertificate(const std::filesystem::path& folder) {
         for (const char* name : {"server.crt", "server.key"}) std::ofstream(folder / name) << name;
         return folder;
     }

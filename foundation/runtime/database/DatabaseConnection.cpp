@@ -23,7 +23,7 @@ std::string WithoutExtension(const std::string& name) {
 // The files hold keys and passwords: nobody but their owner may read them. They may come from a drive or an older
 // version that let everybody. SQLite gives new journals the permissions of their files.
 void MakePrivate(const std::filesystem::path& path) {
-    FileDescriptor(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    const FileDescriptor created(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     for (const char* ending : {"", "-wal", "-shm", "-journal"}) MakeFilePrivate(path.string() + ending);
 }
 

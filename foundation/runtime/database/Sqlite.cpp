@@ -35,7 +35,7 @@ int GetDiskError(sqlite3* connection) {
         for (int which : {SQLITE_FCNTL_FILE_POINTER, SQLITE_FCNTL_JOURNAL_POINTER}) {
             sqlite3_file* file = nullptr;
             int error = 0;
-            sqlite3_file_control(connection, schema, which, &file);
+            sqlite3_file_control(connection, schema, which, static_cast<void*>(&file));
             if (file && file->pMethods && file->pMethods->xFileControl)
                 file->pMethods->xFileControl(file, SQLITE_FCNTL_LAST_ERRNO, &error);
             if (error == EIO || error == ENXIO) return error;

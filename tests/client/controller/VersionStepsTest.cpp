@@ -132,8 +132,8 @@ TEST_P(Version319, KeepsEverything) {
     ExecuteAll({
         "UPDATE version SET version = 319;",
         "CREATE TABLE tarvel_sessions (service_id INTEGER);",
-        "CREATE TABLE json_dumps_named (dump_type INTEGER, dump_name TEXT, version INTEGER, dump BLOB_BYTES, PRIMARY "
-        "KEY (dump_type, dump_name));",
+        ("CREATE TABLE json_dumps_named (dump_type INTEGER, dump_name TEXT, version INTEGER, dump BLOB_BYTES, PRIMARY "
+         "KEY (dump_type, dump_name));"),
         "INSERT INTO json_dumps_named VALUES (2, 'my keys', 2, CAST('[]' AS BLOB));",
         "ALTER TABLE files_info DROP COLUMN has_audio;",
         fmt::format("UPDATE files_info SET mime = {} WHERE hash_id = {};", int{AUDIO_MP3}, ids[6]),
@@ -141,8 +141,8 @@ TEST_P(Version319, KeepsEverything) {
         "UPDATE services SET name = 'local tags' WHERE name = 'my tags';",
         "INSERT INTO client_files_locations VALUES ('r00', 'client_files');",
         "CREATE TABLE external_caches.shape_maintenance_phash_regen (hash_id INTEGER PRIMARY KEY);",
-        "CREATE TABLE external_caches.duplicate_pairs (smaller_hash_id INTEGER, larger_hash_id INTEGER, duplicate_type "
-        "INTEGER);",
+        ("CREATE TABLE external_caches.duplicate_pairs (smaller_hash_id INTEGER, larger_hash_id INTEGER, "
+         "duplicate_type INTEGER);"),
         fmt::format("INSERT INTO duplicate_pairs VALUES ({0}, {1}, 6), ({1}, {2}, 3), ({0}, {3}, 1), ({4}, {5}, 0);",
                     ids[0], ids[1], ids[2], ids[3], ids[4], ids[5]),
     });

@@ -135,7 +135,7 @@ TEST_F(FileTrees, MergeFile) {
 }
 
 TEST_F(FileTrees, MergeTreeMovesAll) {
-    for (fs::path target : {folder_ / "new", folder_ / "empty", folder_ / "filled"}) {
+    for (const fs::path& target : {folder_ / "new", folder_ / "empty", folder_ / "filled"}) {
         WriteFile(source_ / "a/deep/file", "1");
         WriteFile(source_ / "a/same", "2");
         WriteFile(source_ / "changed", "3");

@@ -44,7 +44,7 @@ TEST_F(DomainManager, PrefersTheMorePreciseClass) {
         url_class->example_url += example_suffix;
         return url_class;
     };
-    for (auto url_class :
+    for (const auto& url_class :
          {named("a", URL_TYPE_GALLERY, "/x/y"), named("c", URL_TYPE_POST, ""), named("b", URL_TYPE_POST, ""),
           named("d", URL_TYPE_POST, "?a=1"), named("e", URL_TYPE_POST, "/x"), named("f", URL_TYPE_FILE, "")}) {
         manager_.AddURLClasses({url_class});
