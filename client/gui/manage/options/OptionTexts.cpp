@@ -6,6 +6,7 @@
 
 #include <fmt/format.h>
 
+#include "client/downloader/domains/URLTools.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
@@ -29,7 +30,7 @@ std::string FormatZooms(const std::vector<double>& zooms) {
 
 std::optional<std::vector<double>> ParseZooms(std::string_view text) {
     std::vector<double> zooms;
-    for (const std::string& piece : SplitAt(text, ',')) {
+    for (std::string_view piece : SplitAt(text, ',')) {
         const std::optional<double> zoom = ParseDecimal(piece);
         if (!zoom) return std::nullopt;
         if (*zoom > 0) zooms.push_back(*zoom);
@@ -39,18 +40,6 @@ std::optional<std::vector<double>> ParseZooms(std::string_view text) {
 
 int64_t ToWholePercentage(double fraction) {
     return std::isfinite(fraction) ? static_cast<int64_t>(std::clamp(fraction, 0.0, 1.0) * 100 + 1e-9) : 0;
-}
-
-std::vector<std::string> SplitAt(std::string_view text, char separator) {
-    std::vector<std::string> pieces(1);
-    for (char character : text) {
-        if (character == separator) {
-            pieces.emplace_back();
-        } else {
-            pieces.back() += character;
-        }
-    }
-    return pieces;
 }
 
 }  // namespace tarvel::client

@@ -22,7 +22,4 @@ std::optional<std::vector<double>> ParseZooms(std::string_view text);
 // The whole percentage of a fraction, rounded down. 0.29 gives 29, although 0.29 * 100 is just below that.
 int64_t ToWholePercentage(double fraction);
 
-// Every piece between separators, the empty ones too.
-std::vector<std::string> SplitAt(std::string_view text, char separator);
-
 }  // namespace tarvel::client

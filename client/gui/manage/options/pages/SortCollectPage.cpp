@@ -1,6 +1,6 @@
 #include <wx/listbox.h>
 
-#include "client/gui/manage/options/OptionTexts.h"
+#include "client/downloader/domains/URLTools.h"
 #include "client/gui/manage/options/pages/Pages.h"
 #include "client/gui/widgets/inputs/CheckboxCollect.h"
 #include "client/gui/widgets/inputs/ChoiceSort.h"
@@ -53,7 +53,9 @@ void AddNamespaceSorts(OptionGroup page) {
     auto* input = new TextCtrl(page.window());
     input->SetHint("series-title-page");
     input->OnEnter([=] {
-        if (!input->GetText().empty()) append(SplitAt(input->GetText(), '-'));
+        const std::string text = input->GetText();
+        const std::vector<std::string_view> namespaces = SplitAt(text, '-');
+        if (!text.empty()) append({namespaces.begin(), namespaces.end()});
         input->SetText("");
     });
 
