@@ -198,8 +198,7 @@ private:
 }  // namespace
 
 void DatabaseMove::Check() const {
-    if (fs::exists(destination) && fs::equivalent(source, destination))
-        throw VetoException("That is the same location!");
+    if (PathsAreSame(source, destination)) throw VetoException("That is the same location!");
     if (const auto names = FindDatabaseFiles(destination); !names.empty()) {
         throw VetoException(fmt::format("\"{}\" already holds a database ({})! Please select another destination.",
                                         destination.string(), names.front()));

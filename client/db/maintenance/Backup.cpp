@@ -158,7 +158,7 @@ std::string Backup::Copy(const fs::path& folder, const FileStoreFolders& store, 
     const fs::path& db_dir = connection_.GetFolder();
     MakeSureDirectoryExists(folder.parent_path());
     MakePrivateDirectory(folder);
-    if (fs::equivalent(folder, db_dir)) throw TarvelException("A database cannot be its own backup!");
+    if (PathsAreSame(folder, db_dir)) throw TarvelException("A database cannot be its own backup!");
     std::vector<std::string> names;
     for (const fs::path& path : connection_.GetPaths()) names.push_back(path.filename());
     if (fs::exists(db_dir / SECRETS_KEY_FILENAME)) names.push_back(SECRETS_KEY_FILENAME);
@@ -213,7 +213,7 @@ void Backup::Check(const fs::path& folder) const {
                 fmt::format("There is no backup in {}: it has no {}. Nothing was changed.", folder.string(), name));
         }
     }
-    if (fs::equivalent(folder, connection_.GetFolder())) throw TarvelException("A database cannot be its own backup!");
+    if (PathsAreSame(folder, connection_.GetFolder())) throw TarvelException("A database cannot be its own backup!");
     for (const fs::path& own_path : connection_.GetPaths()) {
         const fs::path path = folder / own_path.filename();
         if (fs::exists(path) && !BeginsAsDatabase(path)) RefuseDamaged(path, "it is no database");

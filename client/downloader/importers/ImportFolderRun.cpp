@@ -240,7 +240,7 @@ void ImportFolderRun::ActOnSeeds(const FileSeeds& seeds, ImportStatus status, Im
         }
         if (MayActOn(seed, action)) {
             if (action == IMPORT_FOLDER_DELETE) {
-                DeleteSourceFile(*seed);
+                DeleteSourceFile(*seed);  // one that was replaced meanwhile is found again by the next check
             } else if (!TryToMove(path, settings_.action_locations[status])) {
                 return;
             }
@@ -257,8 +257,7 @@ bool ImportFolderRun::MustStay(const fs::path& path, ImportStatus status) const 
     const fs::path folder = path.parent_path();
     if (!PathIsSameOrInside(folder, settings_.path)) return true;
     const auto location = settings_.action_locations.find(status);
-    std::error_code error;
-    return location != settings_.action_locations.end() && fs::equivalent(folder, location->second, error);
+    return location != settings_.action_locations.end() && PathsAreSame(folder, location->second);
 }
 
 bool ImportFolderRun::MayActOn(const FileSeedPtr& seed, ImportFolderAction action) const {

@@ -56,7 +56,7 @@ public:
     // throws when a drive is missing.
     bool Update() {
         if (!fs::exists(destination_)) throw DirectoryMissingException(destination_.string() + " was not found!");
-        if (fs::equivalent(source_, destination_)) return true;  // a link: there is nothing to copy
+        if (PathsAreSame(source_, destination_)) return true;  // a link: there is nothing to copy
         std::set<fs::path> deleted = names_;
         std::map<fs::path, FileStamp> unchecked;
         for (const fs::path& name : ListNames(source_)) {
@@ -106,7 +106,7 @@ public:
         for (const fs::path& name : names_) {
             if (fs::exists(source_ / name, error)) fs::remove(destination_ / name, error);
         }
-        if (!fs::equivalent(source_, destination_, error)) rmdir(destination_.c_str());  // if it is empty
+        if (!PathsAreSame(source_, destination_)) rmdir(destination_.c_str());  // if it is empty
     }
 
 private:
@@ -116,7 +116,7 @@ private:
         // damaged original.
         if (IsSoundStoredFile(copy)) {
             if (!IsSoundStoredFile(original)) CopyFile(copy, original);
-        } else if (!fs::exists(copy) || !fs::equivalent(original, copy)) {
+        } else if (!fs::exists(copy) || !PathsAreSame(original, copy)) {
             names_.insert(name);
             CopyFile(original, copy, OnDisk::LATER);
         }
@@ -278,7 +278,7 @@ std::optional<FolderMove> FileRebalancer::FindRecovery() const {
     for (const fs::path& location : locations) {
         for (const auto& [prefix, right] : folders->GetLocations()) {
             if (location == right || !fs::exists(location / prefix)) continue;
-            if (fs::equivalent(location / prefix, right / prefix)) continue;
+            if (PathsAreSame(location / prefix, right / prefix)) continue;
             return FolderMove{prefix, location, right};
         }
     }
@@ -298,7 +298,7 @@ void FileRebalancer::Recover(const FolderMove& recovery) {
         fs::path kept = destination / name;
         if (fs::exists(kept)) {
             // An intact file gets the right name. When both are damaged, both are kept.
-            if (fs::equivalent(stray, kept)) continue;
+            if (PathsAreSame(stray, kept)) continue;
             if (recovery.prefix.starts_with('t') || IsSoundStoredFile(kept)) {
                 fs::remove(stray);
                 continue;

@@ -14,6 +14,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/system/FileDescriptor.h"
+#include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
 
 namespace tarvel {
@@ -48,10 +49,9 @@ fs::path GetFolder(const fs::path& path) {
 std::optional<MergedSource> FindAtDestination(const fs::path& source, const fs::path& destination) {
     // A link may stand for the source itself: it is always replaced.
     if (fs::is_symlink(destination)) return std::nullopt;
-    std::error_code missing;
-    if (fs::equivalent(source, destination, missing)) {
+    if (PathsAreSame(source, destination)) {
         // Of two names in different folders one can go.
-        bool one_name = !fs::is_symlink(source) && fs::equivalent(GetFolder(source), GetFolder(destination));
+        bool one_name = !fs::is_symlink(source) && PathsAreSame(GetFolder(source), GetFolder(destination));
         return one_name ? MergedSource::IS_DESTINATION : MergedSource::SPARE;
     }
     if (HaveSameSizeAndTime(source, destination)) return MergedSource::SPARE;

@@ -20,11 +20,6 @@ namespace {
 
 constexpr int MAX_FAILURES = 5;
 
-bool IsSame(const fs::path& first, const fs::path& second) {
-    std::error_code missing;
-    return fs::equivalent(first, second, missing);
-}
-
 void RequireFolder(const fs::path& source) {
     if (!fs::is_directory(source))
         throw DirectoryMissingException(fmt::format("The folder {} was not found!", source.string()));
@@ -64,7 +59,7 @@ public:
         std::optional<std::vector<fs::directory_entry>> entries;
         Try(source, destination, [&] {
             for (const auto& folder : inside_) {
-                if (IsSame(folder, source)) throw TarvelException("The folder is linked into itself.");
+                if (PathsAreSame(folder, source)) throw TarvelException("The folder is linked into itself.");
             }
             MakePrivateDirectory(destination);
             entries = ListFolder(source);
@@ -111,7 +106,7 @@ public:
 
 private:
     void MergeFolder(const fs::path& source, const fs::path& destination) {
-        if (IsSame(source, destination)) return;
+        if (PathsAreSame(source, destination)) return;
         auto entries = walk_.Enter(source, destination);
         if (!entries) return;
         for (const auto& entry : *entries) {
@@ -196,7 +191,7 @@ private:
 
 void MergeTree(const fs::path& source, const fs::path& destination, const ProgressHook& progress) {
     RequireFolder(source);
-    if (IsSame(source, destination)) return;
+    if (PathsAreSame(source, destination)) return;
     if (PathIsSameOrInside(destination, source)) {
         throw TarvelException(fmt::format("The folder {} cannot be moved into itself!", source.string()));
     }
@@ -207,7 +202,7 @@ MirrorResult MirrorTree(const fs::path& source, const fs::path& destination, con
                         const std::function<bool()>& is_cancelled, const KeepHook& keep,
                         const IsBetterHook& is_better) {
     RequireFolder(source);
-    if (IsSame(source, destination)) return {};
+    if (PathsAreSame(source, destination)) return {};
     if (PathIsSameOrInside(destination, source) || PathIsSameOrInside(source, destination)) {
         throw TarvelException(
             fmt::format("The folders {} and {} lie in each other, so one cannot be a copy of the other!",

@@ -13,6 +13,7 @@
 #include "foundation/base/Mutex.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/base/text/Text.h"
 #include "foundation/runtime/system/FileDescriptor.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
 
@@ -33,6 +34,24 @@ fs::path Simplify(const fs::path& path) {
 
 fs::path Normalise(const fs::path& path) {
     return Simplify(fs::absolute(path));
+}
+
+bool IsListed(const fs::path& path) {
+    std::error_code error;
+    for (fs::directory_iterator entry(path.parent_path(), error), end; !error && entry != end; entry.increment(error)) {
+        if (entry->path().filename() == path.filename()) return true;
+    }
+    return false;
+}
+
+// Whether a drive that ignores case finds one file under both paths, which exist and are canonical. It lists the file
+// under one name only.
+bool AreSpellingsOfOne(const fs::path& first, const fs::path& second) {
+    if (first == second) return true;
+    const fs::path name = first.filename(), other_name = second.filename();
+    if (name != other_name && ToLower(name.native()) != ToLower(other_name.native())) return false;
+    return AreSpellingsOfOne(first.parent_path(), second.parent_path()) &&
+           (name == other_name || !IsListed(first) || !IsListed(second));
 }
 
 // Closing any descriptor of such a file drops SQLite's locks on it, for the whole process.
@@ -88,10 +107,16 @@ std::string SanitizeFilename(std::string_view name) {
     return safe;
 }
 
+bool PathsAreSame(const fs::path& first, const fs::path& second) {
+    std::error_code error, missing;
+    if (fs::equivalent(first, second, error)) return true;
+    const fs::path path = fs::canonical(first, error), other_path = fs::canonical(second, missing);
+    return !error && !missing && AreSpellingsOfOne(path, other_path);
+}
+
 bool PathIsSameOrInside(const fs::path& path, const fs::path& folder) {
-    std::error_code error;
     for (fs::path above = fs::weakly_canonical(fs::absolute(path));; above = above.parent_path()) {
-        if (fs::equivalent(above, folder, error)) return true;
+        if (PathsAreSame(above, folder)) return true;
         if (!above.has_relative_path()) return false;
     }
 }

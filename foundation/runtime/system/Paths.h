@@ -27,6 +27,10 @@ std::filesystem::path AppendPathUntilNoConflicts(const std::filesystem::path& pa
 // Replaces what a file's name cannot hold by "_".
 std::string SanitizeFilename(std::string_view name);
 
+// Whether both paths lead to one file or folder, whatever links, mounts and spellings they take. Returns false when one
+// is missing. fs::equivalent is not enough before anything is deleted: some drives ignore case, but give a file another
+// inode under each spelling.
+bool PathsAreSame(const std::filesystem::path& first, const std::filesystem::path& second);
 // Whether the path is the folder or lies somewhere in it, whatever links and mounts lead there. The folder must exist.
 bool PathIsSameOrInside(const std::filesystem::path& path, const std::filesystem::path& folder);
 // The same by the names alone, for paths that need not exist: both absolute, or both relative to one folder. It does

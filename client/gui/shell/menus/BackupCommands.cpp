@@ -19,7 +19,7 @@ namespace fs = std::filesystem;
 // Says why, if the folder cannot take a backup.
 bool AcceptFolder(FrameGUI& frame, const fs::path& folder) {
     const fs::path db_dir = GetDatabaseFolder(), files_dir = db_dir / "client_files";
-    if (fs::exists(folder) && fs::equivalent(folder, db_dir)) {
+    if (PathsAreSame(folder, db_dir)) {
         ShowMessageBox(&frame,
                        "That directory is your current database directory! You cannot backup to the same location you "
                        "are backing up from!");
