@@ -69,6 +69,8 @@ std::string WriteNote(const fs::path& bin, const fs::path& name, const fs::path&
         FileDescriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
         if (!file && errno == EEXIST) continue;
         if (file && file.WriteAll(note)) return free_name;
+        // On a full disk the file is moved without its note, since it would otherwise be deleted for good.
+        if (errno == ENOSPC || errno == EDQUOT) return free_name;
         std::string reason = strerror(errno);
         if (file) unlink(path.c_str());
         throw TarvelException(fmt::format("Could not write {}: {}", path.string(), reason));

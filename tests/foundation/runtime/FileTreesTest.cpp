@@ -2,11 +2,15 @@
 #include <fstream>
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <unistd.h>
+
+#include <fmt/format.h>
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/FileTrees.h"
+#include "foundation/runtime/system/RecycleBin.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
 #include "tests/support/TemporaryFolder.h"
 
@@ -210,6 +214,16 @@ TEST_F(FileTrees, BetweenDisks) {
     EXPECT_FALSE(MergeFile(destination_, disk / "store/c"));
     EXPECT_EQ(ReadFile(disk / "store/c"), all["c"]);
     EXPECT_TRUE(fs::exists(destination_));
+}
+
+TEST_F(FileTrees, AFullDiskStillHasARecycleBin) {
+    const SmallDisk disk("size=4k");
+    if (!disk) GTEST_SKIP() << "may not mount a small disk";
+    const std::string content(4096, 'x');
+    std::ofstream(disk / "a.jpg") << content;
+    RecyclePath(disk / "a.jpg");
+    EXPECT_EQ(ReadTree(disk / "")[fmt::format(".Trash-{}/files/a.jpg", getuid())], content);
+    EXPECT_EQ(shown_, "");
 }
 
 TEST_F(FileTrees, MirrorTree) {
