@@ -96,10 +96,9 @@ void HDDImport::DeleteImportedSource(const FileSeed& seed, const FileStamp& stam
             if (std::filesystem::canonical(folder) != folder) {
                 throw TarvelException("A link led to this file. It may belong elsewhere, so it was not deleted.");
             }
-            if (!OutcomeHoldsForSource(seed, stamp)) {
+            if (!OutcomeHoldsForSource(seed, stamp) || !DeleteSourceFile(seed)) {
                 throw TarvelException("The file is in use or differs from the client's copy, so it was not deleted.");
             }
-            DeleteSourceFile(seed);
         },
         [&] {
             const std::string text = fmt::format("While attempting to delete {}, the following error occurred:", path);

@@ -115,13 +115,18 @@ std::optional<fs::path> FindNeighbouringTextFile(const fs::path& path) {
     return IsFile(text_path) ? std::optional(text_path) : std::nullopt;
 }
 
-void DeleteSourceFile(const FileSeed& seed) {
+bool DeleteSourceFile(const FileSeed& seed) {
     const fs::path path = seed.GetData();
     const auto text_path = FindNeighbouringTextFile(path);
+    // It may take a while until the library tells whether it has the tags.
+    const auto stamp = StampSourceFile(path);
+    const auto text_stamp = text_path ? StampSourceFile(*text_path) : std::nullopt;
     const bool is_spare = text_path && HoldsReadableTags(*text_path) &&
                           (!seed.IsSuccessful() || fs::is_empty(*text_path) || LibraryHasTagsOf(path, *seed.GetHash()));
+    if (StampSourceFile(path) != stamp) return false;
     DeleteOrThrow(path);
-    if (is_spare) DeleteOrThrow(*text_path);
+    if (is_spare && StampSourceFile(*text_path) == text_stamp) DeleteOrThrow(*text_path);
+    return true;
 }
 
 }  // namespace tarvel::client

@@ -35,7 +35,8 @@ void ShowImportFault(std::string_view importer, const FileSeed& seed);
 std::optional<std::filesystem::path> FindNeighbouringTextFile(const std::filesystem::path& path);
 
 // Deletes the seed's file as the user's options want it, and then its text file. That stays if tags cannot be read from
-// it, or if the file was imported without them. Throws when it could not.
-void DeleteSourceFile(const FileSeed& seed);
+// it, or if the file was imported without them. Returns false for a file that is replaced meanwhile, which stays.
+// Throws when it could not.
+bool DeleteSourceFile(const FileSeed& seed);
 
 }  // namespace tarvel::client

@@ -242,11 +242,18 @@ TEST_F(LocalImports, AFileThatIsReplacedWhileTheLibraryIsAskedIsNotDeleted) {
     seed.SetStatus(STATUS_SUCCESSFUL_BUT_REDUNDANT);
     const auto stamp = StampSourceFile(seed.GetData());
     EXPECT_TRUE(OutcomeHoldsForSource(seed, stamp));
-    RunLater([&](TestDB& db) {
-        EXPECT_TRUE(test::WaitFor([&] { return !db.JobsQueueEmpty(); }));  // the question whether the file is there
-        PutPicture("a.png", 2);
-    });
+    const auto replace_while_the_library_is_asked = [&](int number) {
+        RunLater([=, this](TestDB& db) {
+            EXPECT_TRUE(test::WaitFor([&] { return !db.JobsQueueEmpty(); }));
+            PutPicture("a.png", number);
+        });
+    };
+    replace_while_the_library_is_asked(2);  // whether it has the file
     EXPECT_FALSE(OutcomeHoldsForSource(seed, stamp));
+    Put("a.png.txt", "cat");
+    replace_while_the_library_is_asked(3);  // whether it has the tags
+    EXPECT_FALSE(DeleteSourceFile(seed));
+    EXPECT_THAT(List(source_.path()), ElementsAre("a.png", "a.png.txt"));
 }
 
 TEST_F(LocalImports, AFaultOfTheLibraryDeletesNothing) {
