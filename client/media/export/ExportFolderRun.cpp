@@ -78,6 +78,7 @@ void ExportFolderRun::Run() {
 
     const auto media_results = ReadMediaResults([this] { return ShouldStop(); });
     if (!media_results) return;
+    if (IgnoresCase(folder)) paths_.IgnoreCase();
     const std::vector<Path> previous_paths = synchronise ? ListFiles(folder) : std::vector<Path>();
     for (const MediaResultPtr& media : *media_results) {
         if (ShouldStop()) return;

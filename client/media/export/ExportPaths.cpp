@@ -3,7 +3,6 @@
 #include <cstdlib>
 
 #include "client/core/options/LegacyOptions.h"
-#include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/system/Paths.h"
 
@@ -16,10 +15,6 @@ namespace {
 fs::path NormaliseFolder(const fs::path& folder) {
     const fs::path normal = fs::absolute(folder).lexically_normal();
     return normal.has_filename() ? normal : normal.parent_path();
-}
-
-std::string GetComparableText(const fs::path& path) {
-    return PLATFORM_LINUX ? path.string() : ToLower(path.string());
 }
 
 }  // namespace
@@ -56,6 +51,10 @@ fs::path ExportPaths::TakeFreePath(const MediaResult& media) {
         path = MakePath(media, ++number);
     } while (!Take(path));
     return path;
+}
+
+std::string ExportPaths::GetComparableText(const Path& path) const {
+    return ignores_case_ ? ToLower(path.string()) : path.string();
 }
 
 fs::path ExportPaths::MakePath(const MediaResult& media, std::optional<int64_t> append_number) const {

@@ -16,6 +16,7 @@
 #include "foundation/files/reading/FileHashes.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Paths.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
 
 namespace tarvel::client {
 
@@ -91,6 +92,17 @@ fs::path ReplaceRefusedLetters(const fs::path& path) {
 fs::path GetPathOnDrive(const fs::path& path) {
     const fs::path replacement = ReplaceRefusedLetters(path);
     return replacement == path || CanHoldFile(path) ? path : replacement;
+}
+
+bool IgnoresCase(const fs::path& folder) {
+    try {
+        const TemporaryFile file = GetTempPath({}, folder);
+        std::string name = file.path().filename();
+        name.front() = 'T';
+        return fs::exists(folder / name);
+    } catch (const TarvelException&) {
+        return false;  // nothing can be written there
+    }
 }
 
 fs::path TakePathOnDrive(fs::path path, const MediaResult& media, ExportPaths& paths) {

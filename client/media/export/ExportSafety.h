@@ -36,6 +36,8 @@ void CheckFolderMayBeSynchronised(const std::filesystem::path& folder, const Cli
 void CheckFolderMayKeepOnlyCopies(const std::filesystem::path& folder, const ClientFilesManager& files,
                                   const ClientOptions& options);
 
+// Whether the folder's drive finds a file under any capitals.
+bool IgnoresCase(const std::filesystem::path& folder);
 // The path, or with "_" for letters that its drive refuses. Drives with Windows' rules, such as most USB sticks, refuse
 // some that tags often have.
 std::filesystem::path GetPathOnDrive(const std::filesystem::path& path);

@@ -35,24 +35,33 @@ bool Refuses(const char* path) {
     return true;
 }
 
-// Such drives also find a file whose name begins with a capital under the small letter.
-std::string GetNameOnDrive(const char* path) {
+// Such drives also find a file whose name begins with a capital under the small letter, and the other way round. Some
+// then give it another inode.
+int Examine(const char* path, struct stat* status, int flags) {
+    const int result = fstatat(AT_FDCWD, path, status, flags);
+    if (result == 0 || !has_windows_rules) return result;
     std::string name = path;
-    if (has_windows_rules && access(path, F_OK) != 0) {
-        char& letter = name[name.rfind('/') + 1];
-        letter = static_cast<char>(toupper(letter));
-    }
-    return name;
+    char& letter = name[name.rfind('/') + 1];
+    letter = static_cast<char>(isupper(letter) ? tolower(letter) : toupper(letter));
+    const int other_result = fstatat(AT_FDCWD, name.c_str(), status, flags);
+    status->st_ino = ~status->st_ino;
+    return other_result;
 }
 
 }  // namespace
 
 extern "C" int stat(const char* path, struct stat* status) noexcept {
-    return fstatat(AT_FDCWD, GetNameOnDrive(path).c_str(), status, 0);
+    return Examine(path, status, 0);
 }
 
 extern "C" int lstat(const char* path, struct stat* status) noexcept {
-    return fstatat(AT_FDCWD, GetNameOnDrive(path).c_str(), status, AT_SYMLINK_NOFOLLOW);
+    return Examine(path, status, AT_SYMLINK_NOFOLLOW);
+}
+
+extern "C" char* realpath(const char* path, char*) noexcept {
+    char* result = canonicalize_file_name(path);
+    struct stat status;
+    return result || !has_windows_rules || Examine(path, &status, 0) != 0 ? result : strdup(path);
 }
 
 extern "C" int rename(const char* from, const char* to) noexcept {
@@ -329,13 +338,14 @@ TEST_F(Export, ADriveThatRefusesLettersGetsAllFiles) {
     EXPECT_THAT(asked_about_, IsEmpty());
     expect_all("again");
 
-    // The first file keeps the name.
+    // The first file keeps the name, whose capitals mean nothing.
+    fs::rename(out_ / names[2], out_ / "Out, plain.jpg");
     const ExportFolder::Settings settings{
         .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE, .file_search_context = SearchFor("out"), .phrase = "{tags}"};
     for (int run = 0; run < 2; ++run) {
         Store(settings);
         EXPECT_FALSE(RunDaemon().paused);
-        EXPECT_THAT(List(), ElementsAre("out, plain.jpg", "out, who_.jpg"));
+        EXPECT_THAT(List(), ElementsAre("Out, plain.jpg", "out, who_.jpg"));
     }
     has_windows_rules = false;
 }
@@ -426,17 +436,20 @@ TEST_F(Export, ErrorsPauseAFolder) {
     const std::pair<ExportFolder::Settings, const char*> cases[] = {
         {{.path = backup.path(), .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "lies in, your backup"},
         {{.path = backup / "tarvel/client_files", .delete_from_client_after_export = true}, "into your backup"},
+        {{.path = backup / "Tarvel", .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "lies in, your backup"},
         {{.phrase = "[a"}, "Could not parse that phrase: "},
         {{.path = out_ / "gone"}, "does not exist!"},
         {{.path = folder_.path(), .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "cannot synchronise"},
         {{.path = location_ / "f00", .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "cannot synchronise"},
     };
     options_.SetNoneableString("backup_path", (backup / "tarvel").string());
+    has_windows_rules = true;
     for (const auto& [settings, message] : cases) {
         Store(settings);
         EXPECT_TRUE(RunDaemon().paused);
         EXPECT_THAT(shown_.Get().back(), HasSubstr(message));
     }
+    has_windows_rules = false;
     EXPECT_EQ(1u, ListStore().size());
 }
 
