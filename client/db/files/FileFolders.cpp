@@ -147,7 +147,7 @@ void FileFolders::Repair(const std::vector<RepairedLocation>& locations) {
             ideal.weights[right_folder] += weight.mapped();
         }
     }
-    if (!moves.empty()) SetIdealLocations(ideal);
+    if (!moves.empty() && !ideal.weights.empty()) SetIdealLocations(ideal);  // damage may have emptied the table
 }
 
 // ---- where they should be

@@ -442,6 +442,7 @@ TEST_F(ClientFiles, MovedFoldersAreFoundAndMissingOnesTold) {
 
 // Or the client could never start again.
 TEST_F(ClientFiles, AFolderIsRepairedHoweverItsOldPlaceWasWritten) {
+    Execute("DELETE FROM ideal_client_files_locations;");  // as damage may
     // With a slash at its end, from before the database moved beside it, from another platform.
     for (const std::string& stored : {std::string("/gone/"), (folder_ / "gone").string(), std::string("D:\\gone")}) {
         Execute("UPDATE client_files_locations SET location = '" + stored + "' WHERE prefix = 'f00';");
