@@ -15,6 +15,23 @@
 
 namespace tarvel::client {
 
+namespace {
+
+std::string GetFirstLine(const std::string& text) {
+    return text.substr(0, text.find('\n'));
+}
+
+// The last one that was not fetched again. Else null.
+GallerySeedPtr FindRefusedPage(const GallerySeeds& pages) {
+    for (auto page = pages.rbegin(); page != pages.rend(); ++page) {
+        if (!(*page)->WasRefused()) continue;
+        if (std::ranges::count(pages.rbegin(), page, (*page)->GetURL(), &GallerySeed::GetURL) == 0) return *page;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
 GalleryImport::GalleryImport(std::string query, std::string source_name,
                              const std::vector<std::string>& initial_search_urls, bool start_file_queue_paused,
                              bool start_gallery_queue_paused)
@@ -87,10 +104,12 @@ std::string GalleryImport::GetCurrentAction() const {
     if (!gallery_status_.empty()) return gallery_status_;
     if (gallery_seed_log_->WorkToDo() || file_seed_cache_->WorkToDo()) return "";
     const GallerySeeds pages = gallery_seed_log_->GetGallerySeeds();
+    if (num_urls_found_ > 0) {
+        const GallerySeedPtr refused = FindRefusedPage(pages);
+        return refused ? fmt::format("ended early: {}", GetFirstLine(refused->GetNote())) : "done!";
+    }
     const bool has_failed = !pages.empty() && pages.back()->GetStatus() != STATUS_SUCCESSFUL_AND_NEW;
-    if (!has_failed || num_urls_found_ > 0) return "done!";
-    const std::string note = pages.back()->GetNote();
-    return note.substr(0, note.find('\n'));
+    return has_failed ? GetFirstLine(pages.back()->GetNote()) : "done!";
 }
 
 GalleryImport::Status GalleryImport::GetStatus() const {

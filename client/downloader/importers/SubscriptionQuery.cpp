@@ -11,7 +11,11 @@ namespace tarvel::client {
 
 namespace {
 
-constexpr std::string_view REFUSED = "check failed: ";  // begins the note of a refused page
+constexpr std::string_view REFUSED = "check failed";  // begins the note of a refused page
+
+std::string MakeRefusalPrefix(const GallerySeed& page) {
+    return fmt::format("{} on page {}: ", REFUSED, page.GetPageNumber());
+}
 
 }  // namespace
 
@@ -53,18 +57,23 @@ void SubscriptionQuery::RegisterSyncFailure(const GallerySeedPtr& page) {
     state_.check_now = false;  // so that the next one does not ignore the limits, too
     // The first tells since when it is refused, and this one why. That may go on for months, several times a day.
     GallerySeeds earlier = GetRefusedPages();
-    if (!earlier.empty() && earlier[0]->GetURL() == page->GetURL()) earlier.erase(earlier.begin());
+    if (HasFailedAt(*page)) earlier.erase(earlier.begin());
     gallery_seed_log_->RemoveGallerySeeds(earlier);
-    page->SetStatus(page->GetStatus(), fmt::format("{}{}", REFUSED, page->GetNote()));
+    page->SetStatus(page->GetStatus(), MakeRefusalPrefix(*page) + page->GetNote());
     gallery_seed_log_->NotifyGallerySeedsUpdated({page});
 }
 
 std::optional<SubscriptionQuery::Failure> SubscriptionQuery::GetFailure() const {
     const GallerySeeds pages = GetRefusedPages();
     if (pages.empty()) return std::nullopt;
-    const std::string note = pages.back()->GetNote().substr(REFUSED.size());
-    return Failure{pages.back()->GetURL(), pages.front()->GetCreated(), pages.back()->GetCreated(),
-                   note.substr(0, note.find('\n'))};
+    std::string note = pages.back()->GetNote();
+    note = note.substr(note.find(": ") + 2);
+    return Failure{pages.front()->GetCreated(), pages.back()->GetCreated(), note.substr(0, note.find('\n'))};
+}
+
+bool SubscriptionQuery::HasFailedAt(const GallerySeed& page) const {
+    const GallerySeeds pages = GetRefusedPages();
+    return !pages.empty() && pages.front()->GetNote().starts_with(MakeRefusalPrefix(page));
 }
 
 void SubscriptionQuery::ForgetFutureCheck() {

@@ -56,13 +56,14 @@ public:
     // A check that the site refused does not count: the query stays due. The page says why, in the gallery log.
     void RegisterSyncFailure(const GallerySeedPtr& page);
     struct Failure {
-        std::string url;  // of the page that was refused last
-        int64_t since;    // when it was refused for the first time
-        int64_t last;     // and for the last time
+        int64_t since;  // when the page was refused for the first time
+        int64_t last;   // and for the last time
         std::string note;
     };
     std::optional<Failure> GetFailure() const;  // none once a check has succeeded
-    void ForgetFutureCheck();                   // makes it due if it was last checked while the clock was ahead
+    // Whether it was the same page of the search that the site refused. Its URL may change with each new file.
+    bool HasFailedAt(const GallerySeed& page) const;
+    void ForgetFutureCheck();  // makes it due if it was last checked while the clock was ahead
     void UpdateNextCheckTime(const CheckerOptions& checker_options);  // may find that it is dead
     void Reset();                                                     // forgets its files and that it ever synced
 

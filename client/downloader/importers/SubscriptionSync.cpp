@@ -355,7 +355,7 @@ bool SubscriptionSync::IsToTryAgain(SubscriptionQuery& query, const Subscription
     const bool may_die = search.GetNewFileSeeds().empty() && !query.IsInitialSync();
     const int64_t patience = may_die ? settings_.checker_options->death_file_velocity.seconds : PATIENCE_WITH_REFUSALS;
     // Only a clock that was ahead then leaves a first refusal in the future.
-    if (before && before->url == page->GetURL() && std::abs(GetNow() - before->since) > patience) {
+    if (before && query.HasFailedAt(*page) && std::abs(GetNow() - before->since) > patience) {
         if (const auto num_found = std::ssize(search.GetNewFileSeeds()); num_found > 0) {
             ShowText(
                 fmt::format("The query {} is still refused a part of its search, so it takes the {} new files that it "

@@ -180,6 +180,16 @@ int64_t GallerySeed::GetCreated() const {
     return state_.created;
 }
 
+bool GallerySeed::WasRefused() const {
+    Lock lock(lock_);
+    return state_.status == STATUS_ERROR || (state_.status == STATUS_VETOED && state_.note.starts_with("403"));
+}
+
+int GallerySeed::GetPageNumber() const {
+    Lock lock(lock_);
+    return state_.page_number;
+}
+
 JsonMap GallerySeed::GetAPIInfoDict(bool /*simple*/) const {
     Summary summary = GetSummary();
     JsonMap info;
@@ -216,6 +226,7 @@ void GallerySeed::ContinueRun(const State& previous_page) {
     Lock lock(lock_);
     state_.fixed_service_keys_to_tags = previous_page.fixed_service_keys_to_tags;
     state_.gallery_urls_seen = previous_page.gallery_urls_seen;
+    state_.page_number = previous_page.page_number + 1;
 }
 
 void GallerySeed::ForceNextPageURLGeneration() {

@@ -67,6 +67,10 @@ public:
     ImportStatus GetStatus() const;
     std::string GetNote() const;
     int64_t GetCreated() const;
+    // Whether the files of the page may have been missed. Status 404 and an empty list are no refusal: some sites
+    // answer so past their last page.
+    bool WasRefused() const;
+    int GetPageNumber() const;  // in its run, from 1. Not stored
     JsonMap GetAPIInfoDict(bool simple) const;
     friend bool operator==(const GallerySeed& a, const GallerySeed& b) { return a.GetIdentity() == b.GetIdentity(); }
 
@@ -96,6 +100,7 @@ private:
         ServiceKeysToTags fixed_service_keys_to_tags;
         std::optional<std::string> referral_url;
         bool force_next_page_url_generation = false;  // not stored
+        int page_number = 1;                          // not stored
         // Shared with the seeds of the next pages. Only the importer's worker uses the set. Not stored.
         std::shared_ptr<std::set<std::string>> gallery_urls_seen = std::make_shared<std::set<std::string>>();
     };

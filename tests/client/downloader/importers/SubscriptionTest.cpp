@@ -1,3 +1,5 @@
+#include <regex>
+
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/downloader/domains/NetworkBandwidthManager.h"
@@ -260,7 +262,11 @@ TEST_F(Subscriptions, WhatASiteRefusesForGoodEndsTheWait) {
     Store(Make("pets", {"cat", "typo"}));
     RunDaemon();
     site_.AddPosts(7, {.tags = {"cat"}});
-    site_.Fail("/gallery?page=2*", 403);
+    // The second page has another address each time.
+    site_.Alter("/gallery?page=1*", [address = 90](test::WebAnswer& answer) mutable {
+        answer.body = std::regex_replace(answer.body, std::regex("page=2"), fmt::format("page={}", address++));
+    });
+    site_.Fail("/gallery?page=9*", 403);
     WaitForNextCheck();
     RunDaemon();
     clock_.Advance(8 * 86400);
