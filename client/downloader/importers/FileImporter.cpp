@@ -105,17 +105,23 @@ void FileImporter::WakeAfterPause(ImporterJob& job) {
     }
 }
 
+Bytes FileImporter::GetPageKey() const {
+    Lock lock(lock_);
+    return page_key_;
+}
+
 bool FileImporter::PassesGates(ImporterJob& job) {
-    Bytes page_key;
-    {
-        Lock lock(lock_);
-        page_key = page_key_;
-    }
+    const Bytes page_key = GetPageKey();
     if (PageImporterShouldStopWorking(page_key)) {
         job.Cancel();
         return false;
     }
     return !GetImportContext().host.PageClosedButNotDestroyed(page_key);
+}
+
+bool FileImporter::IsPageOpen() const {
+    const Bytes page_key = GetPageKey();
+    return GetImportContext().host.PageAlive(page_key) && !GetImportContext().host.PageClosedButNotDestroyed(page_key);
 }
 
 void FileImporter::SetFileStatus(const std::string& text) {

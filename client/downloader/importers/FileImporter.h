@@ -50,6 +50,7 @@ protected:
     // Whether the job may do its next unit of work as far as the page and the client are concerned. Cancels the job
     // when the page is gone.
     virtual bool PassesGates(ImporterJob& job);
+    bool IsPageOpen() const;
 
     // Does what can be done for the seed while the windows catch up with the one before. Nothing of it is recorded.
     virtual void PrepareFile(const FileSeed& /*seed*/) {}
@@ -65,6 +66,7 @@ protected:
     std::string file_status_ GUARDED_BY(lock_);
 
 private:
+    Bytes GetPageKey() const;
     FileSeedPtr GetNextFile();  // null when there is none, or something pauses the job
     void DoFileUnit(FileSeed& seed);
 

@@ -87,7 +87,8 @@ SeedHooks NetworkImporter::MakeHooks(JobKind kind, StatusHook status_hook) {
     auto present = [show](const NetworkJobPtr& job) {
         return NetworkJobPresentationContext([&] { show(job); }, [show] { show(nullptr); });
     };
-    return {std::bind_front(&NetworkImporter::MakeNetworkJob, this), present, std::move(status_hook)};
+    return {std::bind_front(&NetworkImporter::MakeNetworkJob, this), present, std::move(status_hook),
+            [this] { return IsPageOpen(); }};
 }
 
 void NetworkImporter::SetGalleryStatus(const std::string& text) {

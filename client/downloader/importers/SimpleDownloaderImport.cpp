@@ -139,7 +139,7 @@ void SimpleDownloaderImport::WorkOnJob(const SimpleDownloaderJob& job) {
         record(STATUS_VETOED, "page 404");
     } catch (const std::exception& error) {
         if (ImportsAreShuttingDown() || dynamic_cast<const ShutdownException*>(&error)) {
-            record(STATUS_VETOED, "program is shutting down");
+            record(STATUS_VETOED, ImportsAreShuttingDown() ? "program is shutting down" : error.what());
             RethrowIfShutdown();
         }
         record(STATUS_ERROR, error.what());

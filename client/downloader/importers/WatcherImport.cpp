@@ -180,6 +180,7 @@ void WatcherImport::REPEATINGWorkOnChecker() {
 }
 
 void WatcherImport::CheckWatchableURL() {
+    ForgetUnfinishedGallerySeeds();  // of a check that waited when the page was closed
     auto seed = std::make_shared<GallerySeed>(GetURL(), false);
     {
         Lock lock(lock_);

@@ -179,6 +179,17 @@ void NetworkJob::WaitUntilDone(JobKey* popup) {
     }
 }
 
+void NetworkJob::WaitUntilDone(const std::function<bool()>& may_wait) {
+    while (!IsDone()) {
+        done_.Wait(SHUTDOWN_CHECK_PERIOD);
+        if ((IsAsleep() || CurrentlyWaitingOnConnectionError()) && !may_wait()) {
+            Cancel();
+            throw ShutdownException("The download was waiting when its page was closed.");
+        }
+    }
+    WaitUntilDone();
+}
+
 // ---- the answer
 
 Bytes NetworkJob::GetContentBytes() const {

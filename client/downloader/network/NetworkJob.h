@@ -2,6 +2,7 @@
 
 #include <exception>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -74,6 +75,9 @@ public:
     // Throws ShutdownException, the job's error, or CancelledException, also after the user has cancelled the popup.
     // The temp path is not created anew afterwards.
     void WaitUntilDone(JobKey* popup = nullptr);
+    // The same, but a job that only waits, for bandwidth or to try again, ends when `may_wait` says no. Then throws
+    // ShutdownException, too.
+    void WaitUntilDone(const std::function<bool()>& may_wait);
 
     // ---- the answer
 

@@ -17,7 +17,7 @@ namespace tarvel::client {
 void SeedHooks::RunNetworkJob(const NetworkJobPtr& job) const {
     GetImportContext().engine.AddJob(job);
     auto presentation = presentation_context_factory(job);
-    job->WaitUntilDone();
+    job->WaitUntilDone(may_wait);
 }
 
 NetworkJobPtr MakePageJob(const SeedHooks& hooks, const std::string& seed_url, const std::string& url_to_fetch,

@@ -22,6 +22,8 @@ struct SeedHooks {
     NetworkJobFactory network_job_factory;
     NetworkJobPresentationContextFactory presentation_context_factory;
     StatusHook status_hook = [](const std::string&) {};
+    // Asked while a request waits, which may take an hour. If not, the seed is left as it is.
+    std::function<bool()> may_wait = [] { return true; };
 
     // Adds the job to the network engine and waits for it inside the presentation context. Throws the job's error.
     void RunNetworkJob(const NetworkJobPtr& job) const;

@@ -90,6 +90,44 @@ TEST_F(Galleries, ASearchThatTheSiteRefusesSaysSo) {
     EXPECT_EQ("403", import->GetCurrentAction());
 }
 
+TEST_F(Galleries, ASearchThatIsRefusedHalfWaySaysSoUntilItWentOn) {
+    site_.AddPosts(7, {.tags = {"cat"}});
+    site_.Fail("/gallery?page=2*", 403, 1);
+    auto import = std::make_shared<GalleryImport>("cat", "site", std::vector{site_.GetGalleryURL("cat")});
+    auto run = [&] {
+        RunWhileTimePasses([&] {
+            import->REPEATINGWorkOnGallery();
+            import->REPEATINGWorkOnFiles();
+        });
+    };
+    run();
+    EXPECT_EQ("ended early: 403", import->GetCurrentAction());
+
+    GallerySeedLog& log = *import->GetGallerySeedLog();
+    log.AddGallerySeeds({log.GetGallerySeeds().back()->GenerateRestartedDuplicate(true)});
+    run();
+    EXPECT_EQ("done!", import->GetCurrentAction());
+    EXPECT_EQ(7, CountNew(*import));
+}
+
+TEST_F(Galleries, ARequestThatWaitsForItsSiteEndsWithItsPage) {
+    site_.AddPost({.tags = {"cat"}});
+    site_.Alter(
+        "/file/1/*", [](test::WebAnswer& answer) { answer = {.status = 429, .headers = {{"Retry-After", "1800"}}}; },
+        1);
+    auto import = std::make_shared<GalleryImport>("cat", "site", std::vector{site_.GetGalleryURL("cat")});
+    import->Start(page_key_, false);
+    auto get_job = [&] { return import->GetNetworkJobs().first; };
+    ASSERT_TRUE(RunUntil([&] { return get_job() && get_job()->CurrentlyWaitingOnConnectionError(); }));
+    importer_host_.pages.ClosePageKeys({page_key_});
+    ASSERT_TRUE(RunUntil([&] { return !get_job(); }));
+    EXPECT_EQ(1, import->GetFileSeedCache()->GetFileSeedCount(STATUS_UNKNOWN));
+
+    importer_host_.pages.UnclosePageKeys({page_key_});
+    publisher_.pub(topic::notify_page_unclosed);
+    ASSERT_TRUE(RunUntil([&] { return CountNew(*import) == 1; }));
+}
+
 using URLImports = ImporterTest;
 
 TEST_F(URLImports, URLsOfAllKindsGetTheFixedTags) {
