@@ -149,6 +149,7 @@ void Controller::InitModel() {
 
     site_context_.reset(
         new SiteContext{db(), *server_session_manager_, services_, FileStore(server_db_->GetFilesDir()),
+                        [this](const AccountPtr& account) { return GetServices(account); },
                         [this](const AccountPtr& account, const auto& edited) { return SetServices(account, edited); },
                         [this] { ShutdownFromServer(); }, [this] { return server_db_->HasFailedBackup(); }});
     auto [certificate, key] = server_db_->GetSSLPaths();
@@ -179,11 +180,27 @@ void Controller::ShutdownView() {
 
 // ---- services
 
+std::vector<ServerServicePtr> Controller::GetServices(const AccountPtr& account) {
+    {
+        Lock lock(seen_services_lock_);
+        seen_services_[account->GetAccountKey()] = services_version_;
+    }
+    return Read(action::services_from_account, account);
+}
+
 std::map<ServiceKey, Bytes> Controller::SetServices(const AccountPtr& account,
                                                     const std::vector<ServerServicePtr>& edited) {
     account->CheckPermission(CONTENT_TYPE_SERVICES, PERMISSION_ACTION_OVERRULE);
     Lock one_by_one(set_services_lock_);
     CheckServices(edited);
+    {
+        Lock lock(seen_services_lock_);
+        const auto seen = seen_services_.find(account->GetAccountKey());
+        if (seen != seen_services_.end() && seen->second != services_version_) {
+            throw BadRequestException(
+                "Somebody else has just changed the services, so nothing was changed. Please open this dialog anew.");
+        }
+    }
 
     LiveServices::List replacements;
     std::set<ServiceKey> service_keys;
@@ -197,6 +214,10 @@ std::map<ServiceKey, Bytes> Controller::SetServices(const AccountPtr& account,
         }
         access_keys = WriteSynchronous(action::write_services, account, replacements);
         services_.Set(replacements);
+    }
+    {
+        Lock lock(seen_services_lock_);
+        ++services_version_;
     }
     server_session_manager_->KeepOnlyServices(service_keys);
     listeners_->SetRunningListeners(replacements);

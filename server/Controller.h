@@ -41,8 +41,12 @@ public:
     // Asks Run to end. Signal handlers may call it, too.
     static void Stop();
 
+    // What an administrator sees of the services, and then edits.
+    std::vector<ServerServicePtr> GetServices(const AccountPtr& account);
+
     // Replaces the services by those that an administrator sends back. Services that exist keep what they have gathered
-    // meanwhile. Gives the access key of the first administrator of each new one. When it throws, nothing has changed.
+    // meanwhile. Gives the access key of the first administrator of each new one. When it throws, nothing has changed,
+    // as when they were replaced since this administrator has got them.
     std::map<ServiceKey, Bytes> SetServices(const AccountPtr& account, const std::vector<ServerServicePtr>& edited);
 
     void ShutdownFromServer() override;
@@ -70,6 +74,9 @@ private:
     const std::string initial_registration_key_;
     std::atomic<bool> database_gave_up_{false};
     Mutex set_services_lock_;  // held while the services are replaced, so that ports and list stay in step
+    Mutex seen_services_lock_;
+    int services_version_ GUARDED_BY(seen_services_lock_) = 0;            // since the start
+    std::map<Bytes, int> seen_services_ GUARDED_BY(seen_services_lock_);  // account keys to the versions they have got
     DB* server_db_ = nullptr;  // the controller's database, with its own type
 
     LiveServices services_;

@@ -21,6 +21,8 @@ struct SiteContext {
     LiveServices& services;
     FileStore files;
 
+    // Gives the services to an administrator.
+    std::function<std::vector<ServerServicePtr>(const AccountPtr&)> get_services;
     // Replaces the services by those that an administrator sends back, and gives the access keys of the new ones.
     std::function<std::map<ServiceKey, Bytes>(const AccountPtr&, const std::vector<ServerServicePtr>&)> set_services;
     // Ends the server, soon after the answer has left.

@@ -57,7 +57,7 @@ class TarvelResourceRestrictedServices : public TarvelResourceRestricted {
 public:
     using TarvelResourceRestricted::TarvelResourceRestricted;
     ResponseContext ThreadDoGETJob(TarvelRequest& request) override {
-        return AnswerWith("services", context_.db.Read(action::services_from_account, request.tarvel_account));
+        return AnswerWith("services", context_.get_services(request.tarvel_account));
     }
     ResponseContext ThreadDoPOSTJob(TarvelRequest& request) override {
         request.tarvel_account->CheckPermission(CONTENT_TYPE_SERVICES, PERMISSION_ACTION_OVERRULE);

@@ -80,7 +80,10 @@ TEST_F(ServerController, ReplacesItsServicesWholeOrNotAtAll) {
     EXPECT_EQ(SendLocalRequest(repository_port, "GET", "/", certificate).status, 200);
     EXPECT_EQ(SendLocalRequest(admin_port, "GET", "/busy", certificate).body, "0");
 
+    controller.GetServices(administrator);
     EXPECT_TRUE(controller.SetServices(administrator, {admin}).empty());
+    // As if another had done that, who uses the same account.
+    EXPECT_THROW(controller.SetServices(administrator, {admin, make_repository(repository_port)}), BadRequestException);
     EXPECT_FALSE(LocalPortInUse(repository_port));
     EXPECT_TRUE(LocalPortInUse(admin_port));
 }
