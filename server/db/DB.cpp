@@ -468,23 +468,32 @@ bool DB::CopyToBackup(const std::filesystem::path& folder) {
         if (TG::view_shutdown) throw ShutdownException("The server is told to end!");
         Print("backing up: copying " + name);
     };
+    // The server starts only with a minimum of free space.
+    auto has_room_for = [&](const std::filesystem::path& file) {
+        return GetFreeSpace(folder) > TarvelDBSettings().minimum_free_space + std::filesystem::file_size(file);
+    };
     std::vector<std::string> names;
     for (const auto& path : connection_.GetPaths()) names.push_back(path.filename());
-    ReplaceDatabaseFiles(db_dir_, folder, names, report);
+    ReplaceDatabaseFiles(db_dir_, folder, names, [&](const std::string& name) {
+        report(name);
+        if (!has_room_for(db_dir_ / name)) throw TarvelException("The disk has too little room for the backup!");
+    });
     bool complete = true;
     for (const auto& path : {cert_path_, key_path_}) {
         report(path.filename());
         complete &= MirrorFile(path, folder / path.filename());
     }
     Print("backing up: copying files");
-    auto must_stop = [&] {
+    const auto files_folder = folder / "server_files";
+    auto must_stop = [&](const std::filesystem::path& next) {
         if (TG::view_shutdown) return true;
-        // The server starts only with that much. The other half is for the file that is copied next.
-        if (GetFreeSpace(folder) > 2 * TarvelDBSettings().minimum_free_space) return false;
+        const bool will_be_copied = std::filesystem::is_regular_file(next) &&
+                                    !HaveSameSizeAndTime(next, files_folder / next.lexically_relative(files_dir_));
+        if (!will_be_copied || has_room_for(next)) return false;
         Print("backing up: the disk is nearly full");
         return true;
     };
-    return MirrorTree(files_dir_, folder / "server_files", {}, must_stop) && complete;
+    return MirrorTree(files_dir_, files_folder, {}, must_stop) && complete;
 }
 
 }  // namespace tarvel::server

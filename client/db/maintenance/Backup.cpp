@@ -188,7 +188,7 @@ std::string Backup::Copy(const fs::path& folder, const FileStoreFolders& store, 
     MirrorResult files = MirrorTree(
         db_dir / FILES_FOLDER, folder / FILES_FOLDER,
         [&](std::string_view text) { job_key.SetVariable(popup_text_1, std::string(text)); },
-        [&] { return job_key.IsCancelled(); }, is_last_copy, is_sounder);
+        [&](const fs::path&) { return job_key.IsCancelled(); }, is_last_copy, is_sounder);
     if (files.cancelled) return "backup cancelled";
     return DescribeEnd(errors + files.failures);
 }

@@ -136,7 +136,7 @@ private:
 
 class TreeMirror {
 public:
-    TreeMirror(const ProgressHook& progress, const std::function<bool()>& is_cancelled, const KeepHook& keep,
+    TreeMirror(const ProgressHook& progress, const CancelledHook& is_cancelled, const KeepHook& keep,
                const IsBetterHook& is_better)
         : walk_("copy", progress), is_cancelled_(is_cancelled), keep_(keep), is_better_(is_better) {}
 
@@ -154,8 +154,8 @@ private:
         if (!entries) return true;
         std::set<fs::path> names;
         for (const auto& entry : *entries) {
-            if (is_cancelled_ && is_cancelled_()) return false;
             if (IsTemporaryName(entry)) continue;  // a download, say, which may be gone in a moment
+            if (is_cancelled_ && is_cancelled_(entry)) return false;
             fs::path target = destination / entry.path().filename();
             names.insert(entry.path().filename());
             // Not for a link to a drive that is gone, which is no file either.
@@ -182,7 +182,7 @@ private:
 
     TreeWalk walk_;
     BigJobPauser pauser_;
-    const std::function<bool()>& is_cancelled_;
+    const CancelledHook& is_cancelled_;
     const KeepHook& keep_;
     const IsBetterHook& is_better_;
 };
@@ -199,8 +199,7 @@ void MergeTree(const fs::path& source, const fs::path& destination, const Progre
 }
 
 MirrorResult MirrorTree(const fs::path& source, const fs::path& destination, const ProgressHook& progress,
-                        const std::function<bool()>& is_cancelled, const KeepHook& keep,
-                        const IsBetterHook& is_better) {
+                        const CancelledHook& is_cancelled, const KeepHook& keep, const IsBetterHook& is_better) {
     RequireFolder(source);
     if (PathsAreSame(source, destination)) return {};
     if (PathIsSameOrInside(destination, source) || PathIsSameOrInside(source, destination)) {

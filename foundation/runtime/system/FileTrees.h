@@ -9,7 +9,8 @@ namespace tarvel {
 // Moving and copying whole folders, with the care of FileCopies.h. Links to folders are followed. Any thread may call
 // these; the hooks are called on the same thread.
 
-using ProgressHook = std::function<void(std::string_view)>;  // "Copying FOLDER."
+using ProgressHook = std::function<void(std::string_view)>;                    // "Copying FOLDER."
+using CancelledHook = std::function<bool(const std::filesystem::path& next)>;  // asked before each file and folder
 using KeepHook = std::function<bool(const std::filesystem::path&)>;
 using IsBetterHook = std::function<bool(const std::filesystem::path& file, const std::filesystem::path& than)>;
 
@@ -33,7 +34,7 @@ struct MirrorResult {
 // the files and folders that are to be kept. A file that is better than the source's stays too. Our temporary files are
 // left out. The sixth failure throws. A folder inside the other one is refused.
 MirrorResult MirrorTree(const std::filesystem::path& source, const std::filesystem::path& destination,
-                        const ProgressHook& progress = {}, const std::function<bool()>& is_cancelled = {},
+                        const ProgressHook& progress = {}, const CancelledHook& is_cancelled = {},
                         const KeepHook& keep = {}, const IsBetterHook& is_better = {});
 
 }  // namespace tarvel

@@ -244,7 +244,7 @@ TEST_F(FileTrees, MirrorTree) {
 
     int asked = 0;
     fs::remove_all(destination_);
-    EXPECT_FALSE(MirrorTree(source_, destination_, {}, [&] { return ++asked > 1; }));
+    EXPECT_FALSE(MirrorTree(source_, destination_, {}, [&](const auto&) { return ++asked > 1; }));
     EXPECT_LT(ReadTree(destination_).size(), 3);
 
     // What would delete the source or the whole copy is refused.
