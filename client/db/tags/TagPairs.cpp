@@ -19,6 +19,8 @@ namespace tarvel::client {
 
 namespace {
 
+constexpr size_t MAPPINGS_AT_ONCE = 10000;  // so that the user can stop between them
+
 struct PairTable {
     std::string pairs;
     std::string petitions;
@@ -171,21 +173,29 @@ void TagPairs::FillInParents(ServiceId service_id, const std::set<TagId>& tag_id
     }
 
     std::set<size_t> waiting;
-    for (size_t i = 0; i < families.size(); ++i) waiting.insert(i);
+    int64_t num_waiting = 0;  // parents
+    auto add_waiting = [&](size_t index) {
+        if (waiting.insert(index).second) num_waiting += std::ssize(families[index].parents);
+    };
+    for (size_t i = 0; i < families.size(); ++i) add_waiting(i);
+    const int64_t total = num_waiting;
     while (!waiting.empty()) {
-        check_cancelled();
-        if (message) message->Show("", std::ssize(families) - std::ssize(waiting), std::ssize(families));
         const Family& family = families[waiting.extract(waiting.begin()).value()];
-        for (TagId parent : AddParents(service_id, family, make_content_updates)) {
+        auto report = [&](int64_t num_done) {
+            check_cancelled();
+            if (message) message->Show("", std::max<int64_t>(total - num_waiting + num_done, 0), total);
+        };
+        const std::vector<TagId> added = AddParents(service_id, family, make_content_updates, report);
+        num_waiting -= std::ssize(family.parents);
+        for (TagId parent : added) {
             // More files have a tag of that family now, so they get its parents as well.
-            if (auto found = families_of_tags.find(parent); found != families_of_tags.end()) {
-                waiting.insert(found->second);
-            }
+            if (auto found = families_of_tags.find(parent); found != families_of_tags.end()) add_waiting(found->second);
         }
     }
 }
 
-std::vector<TagId> TagPairs::AddParents(ServiceId service_id, const Family& family, bool make_content_updates) {
+std::vector<TagId> TagPairs::AddParents(ServiceId service_id, const Family& family, bool make_content_updates,
+                                        const std::function<void(int64_t)>& report) {
     if (family.parents.empty()) return {};
     const std::string current = GenerateMappingsTableNames(service_id).current;
     FillScratchFiles(db_, db_.SelectFromList<HashId>(
@@ -202,7 +212,18 @@ std::vector<TagId> TagPairs::AddParents(ServiceId service_id, const Family& fami
         changes.add.push_back({parent, std::move(hash_ids)});
         added.push_back(parent);
     }
-    mappings_.UpdateMappings(service_id, changes);
+    const int64_t num_complete = std::ssize(family.parents) - std::ssize(added);
+    report(num_complete);
+    MappingsChanges piece;
+    size_t size = 0;
+    for (size_t i = 0; i < added.size(); ++i) {
+        piece.add.push_back(changes.add[i]);
+        size += changes.add[i].hash_ids.size();
+        if (size < MAPPINGS_AT_ONCE && i + 1 < added.size()) continue;
+        mappings_.UpdateMappings(service_id, std::exchange(piece, {}));
+        size = 0;
+        report(num_complete + static_cast<int64_t>(i) + 1);
+    }
     if (!make_content_updates || added.empty()) return added;
     std::vector<ContentUpdate> updates;
     for (const auto& [parent, hash_ids] : changes.add) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <optional>
 #include <set>
@@ -57,8 +58,10 @@ private:
         std::set<TagId> tags, parents;
     };
     void FillInParents(ServiceId service_id, const std::set<TagId>& tag_ids, bool make_content_updates);
-    // Returns the parents that some file lacked.
-    std::vector<TagId> AddParents(ServiceId service_id, const Family& family, bool make_content_updates);
+    // Returns the parents that some file lacked. Reports how many of them all files have by now, and may be cancelled
+    // there.
+    std::vector<TagId> AddParents(ServiceId service_id, const Family& family, bool make_content_updates,
+                                  const std::function<void(int64_t num_done)>& report);
 
     ServiceKeysToStatusesToPairs GetPairs(Kind kind, const std::optional<ServiceKey>& service_key);
     StatusesToPairs GetPairsOf(Kind kind, ServiceId service_id);
