@@ -16,7 +16,7 @@ run: programs
 # For all users of a machine, with an entry in the desktop's menu. Each package is newer than the one before, so that apt
 # puts it in its place.
 package: programs
-	@scripts/install-dependencies dpkg-dev
+	@scripts/install-dependencies dpkg-dev file
 	@version=$$(sed -n 's/.* SOFTWARE_VERSION = \([0-9]*\);/\1/p' foundation/base/model/Constants.h) && \
 		cpack --config build/release/CPackConfig.cmake -B "$(CURDIR)/build/package" -R "$$version+$$(date -u +%Y%m%d%H%M%S)"
 	@mv build/package/tarvel.deb build/ && rm -r build/package

@@ -162,7 +162,7 @@ function(tarvel_installation_folder)
     add_custom_target(installation_folder ALL DEPENDS ${copies} "${TARVEL_FOLDER}/db/${recovery}")
 
     # For all users of a machine. Without a folder "db" that they can write, each has the library in the home folder.
-    install(PROGRAMS "${TARVEL_FOLDER}/client" "${TARVEL_FOLDER}/server" DESTINATION lib/tarvel)
+    install(TARGETS client_program server_program DESTINATION lib/tarvel)
     install(DIRECTORY "${TARVEL_FOLDER}/static" "${TARVEL_FOLDER}/help" DESTINATION lib/tarvel)
     install(FILES license.txt DESTINATION lib/tarvel)
     file(MAKE_DIRECTORY "${CMAKE_BINARY_DIR}/bin")
