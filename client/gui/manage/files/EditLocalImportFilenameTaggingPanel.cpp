@@ -178,7 +178,7 @@ std::string EditLocalImportFilenameTaggingPanel::DescribeValue() {
     std::string text;
     for (const ServicePage* page : pages_) {
         const FileListTagger tagger = page->GetTagger();
-        text += tagger.options.DumpToString();
+        text += page->GetUnenteredText() + tagger.options.DumpToString();
         for (const auto& [path, tags] : tagger.single_tags) text += path.string() + DumpJson(ToJson(tags));
         text += DumpJson(ToJsonList(tagger.numbering.tag_namespace, tagger.numbering.base, tagger.numbering.step));
     }

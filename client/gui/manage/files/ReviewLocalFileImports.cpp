@@ -29,6 +29,7 @@ ReviewLocalFileImports::ReviewLocalFileImports(wxWindow* parent, GUIContext& con
     AddPathsToList(paths);
     if (MainWindow* main_window = context.main_window()) {
         main_window->RegisterUIUpdateWindow(this, [this] { TIMERUIUpdate(); });
+        main_window->AddExitObjection(this, [this] { return GetExitObjection(); });
     }
 }
 
@@ -36,9 +37,20 @@ ReviewLocalFileImports::~ReviewLocalFileImports() {
     scanner_->Cancel();
 }
 
+int64_t ReviewLocalFileImports::GetNumWaiting() const {
+    return IsThisEnabled() ? static_cast<int64_t>(list_->GetCount()) : 0;
+}
+
+std::string ReviewLocalFileImports::GetExitObjection() const {
+    const int64_t count = GetNumWaiting();
+    if (count == 0) return {};
+    return count == 1 ? "The import window has a file that has not been imported."
+                      : fmt::format("The import window has {} files that have not been imported.", ToHumanInt(count));
+}
+
 void ReviewLocalFileImports::TryToClose() {
-    const auto count = static_cast<int64_t>(list_->GetCount());
-    if (count == 0 || !IsThisEnabled()) return;
+    const int64_t count = GetNumWaiting();
+    if (count == 0) return;
     const std::string these = count == 1 ? "this file" : fmt::format("these {} files", ToHumanInt(count));
     if (!Confirm(this, fmt::format("Close without importing {}?", these), {.focus_no = true})) throw VetoException();
 }

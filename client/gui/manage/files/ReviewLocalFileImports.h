@@ -44,6 +44,8 @@ private:
     void PauseProgress();
     void StopProgress();
 
+    int64_t GetNumWaiting() const;  // the listed files, until their import begins
+    std::string GetExitObjection() const;
     Paths GetListedPaths() const;
     void AddTagsAndImport();
     void Import(Paths paths, std::map<std::filesystem::path, ServiceKeysToTags> tags = {});

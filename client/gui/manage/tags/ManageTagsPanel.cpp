@@ -13,6 +13,7 @@
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdown.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
 
@@ -45,10 +46,14 @@ void ManageTagsPanel::CanvasHasNewMedia(const Bytes& canvas_key, const MediaPtr&
     for (ManageTagsPage* page : pages_) page->SetMedia(files);
 }
 
-void ManageTagsPanel::CommitChanges() {
+void ManageTagsPanel::CheckTextsEntered() {
     for (ManageTagsPage* page : pages_) {
         if (!ConfirmWithoutText(this, page->GetTagBoxText())) throw VetoException();
     }
+}
+
+void ManageTagsPanel::CommitChanges() {
+    CheckTextsEntered();
     for (ManageTagsPage* page : pages_) {
         if (page->HasChanges())
             CheckChangesCanBeSaved(context_.services(), page->GetService(), [page] { page->DropChanges(); });
@@ -62,7 +67,8 @@ void ManageTagsPanel::CommitChanges() {
 }
 
 bool ManageTagsPanel::HasChanges() {
-    return std::ranges::any_of(pages_, &ManageTagsPage::HasChanges);
+    return std::ranges::any_of(
+        pages_, [](const ManageTagsPage* page) { return page->HasChanges() || !Trim(page->GetTagBoxText()).empty(); });
 }
 
 void ManageTagsPanel::CleanBeforeDestroy() {

@@ -54,6 +54,10 @@ void ManageURLsPanel::CommitChanges() {
     WriteContentUpdates(context_.db(), {{COMBINED_LOCAL_FILE_SERVICE_KEY, editor_.GetContentUpdates()}});
 }
 
+bool ManageURLsPanel::HasChanges() {
+    return !editor_.GetContentUpdates().empty() || !Trim(input_->GetText()).empty();
+}
+
 bool ManageURLsPanel::ProcessApplicationCommand(const ApplicationCommand& command) {
     const auto* name = std::get_if<std::string>(&command.GetData());
     if (name && *name == "manage_file_urls") {

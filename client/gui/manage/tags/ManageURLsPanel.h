@@ -16,7 +16,7 @@ public:
     ManageURLsPanel(wxWindow* parent, GUIContext& context, const std::vector<MediaPtr>& media);
 
     void CommitChanges() override;
-    bool HasChanges() override { return !editor_.GetContentUpdates().empty(); }
+    bool HasChanges() override;
     bool ProcessApplicationCommand(const ApplicationCommand& command);
 
 private:

@@ -96,7 +96,7 @@ bool ConfirmRemoval(wxWindow* parent, size_t count) {
 bool ConfirmWithoutText(wxWindow* parent, std::string_view text) {
     text = Trim(text);
     return text.empty() ||
-           Confirm(parent, fmt::format("Are you sure you want to OK? You have typed \"{}\" but not entered it.", text),
+           Confirm(parent, fmt::format("You have typed \"{}\" but not entered it. Go on without it?", text),
                    {.focus_no = true});
 }
 

@@ -126,15 +126,17 @@ TEST_F(SlipsTest, TagsOfTheDialogAreUndoneAndNoneIsDroppedThatWasNotEntered) {
         Activate(dialog);
         input.SetFocus();
         Type("dog");
-        OnNextDialog([](wxDialog& question) {
-            Screenshot(question, "question_unentered");
-            Click(question, "no");
-        });
-        Press(WXK_F3);
-        WaitForDialogs();
-        ASSERT_TRUE(dialog.IsModal());
-        Activate(dialog);
-        input.SetFocus();
+        for (const int key : {WXK_F3, WXK_ESCAPE}) {
+            OnNextDialog([](wxDialog& question) {
+                Screenshot(question, "question_unentered");
+                Click(question, "no");
+            });
+            Press(key);
+            WaitForDialogs();
+            ASSERT_TRUE(dialog.IsModal());
+            Activate(dialog);
+            input.SetFocus();
+        }
         Press(WXK_RETURN);
         ASSERT_TRUE(WaitFor([&] { return Find<ListBoxTagsSelectionTagsDialog>(dialog).size() == 3; }));
         Press(WXK_F3);

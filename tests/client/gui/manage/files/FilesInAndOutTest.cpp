@@ -109,6 +109,8 @@ TEST_F(FilesInAndOut, ADroppedFolderArrivesAndOnlyItsImportsAreDeleted) {
     Click(window, "delete original files after successful import");
     CheckLayout(window);
     Screenshot(window, "import_window");
+    AnswerNextDialog("no", "The import window has 3 files that have not been imported.");
+    EXPECT_FALSE(frame().Close());
     Click(window, "import now");
     WaitForText(frame(), "3 successful");
     ASSERT_TRUE(WaitFor([&] { return std::distance(fs::directory_iterator(dir_ / "sub"), {}) == 1; }));
