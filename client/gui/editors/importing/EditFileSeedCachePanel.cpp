@@ -42,7 +42,7 @@ void SetStatusAndNotify(FileSeedCache& cache, const FileSeeds& seeds, ImportStat
 }  // namespace
 
 EditFileSeedCachePanel::EditFileSeedCachePanel(wxWindow* parent, GUIContext& context, Value cache)
-    : ChoicePanel(parent), context_(context), cache_(std::move(cache)) {
+    : EditPanel(parent), context_(context), cache_(std::move(cache)) {
     tasks_.Subscribe(topic::file_seed_cache_file_seeds_updated, [this](const Bytes& key, const FileSeeds& seeds) {
         if (key == cache_->GetFileSeedCacheKey()) UpdateRows(seeds);
     });
@@ -55,6 +55,11 @@ EditFileSeedCachePanel::EditFileSeedCachePanel(wxWindow* parent, GUIContext& con
     list_->SetData(cache_->GetFileSeeds());
     SetSizer(Column({summary_, Grow(WithRoomForURLs(list_))}));
     SetFocusLater(list_);
+}
+
+// A duplicate has not been changed yet.
+std::string EditFileSeedCachePanel::DescribeValue() {
+    return std::to_string(cache_->GetStatusGenerationTime());
 }
 
 ListRow EditFileSeedCachePanel::GetRow(const FileSeed& seed) const {

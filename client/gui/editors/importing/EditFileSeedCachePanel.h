@@ -12,11 +12,14 @@ class FileSeedCache;
 
 // Lists an import queue and follows its changes. Its menu changes the queue itself, so a dialog that can be cancelled
 // gives it a duplicate.
-class EditFileSeedCachePanel : public ChoicePanel<std::shared_ptr<FileSeedCache>> {
+class EditFileSeedCachePanel : public EditPanel<std::shared_ptr<FileSeedCache>> {
 public:
     EditFileSeedCachePanel(wxWindow* parent, GUIContext& context, Value cache);
 
     Value GetValue() override { return cache_; }
+
+protected:
+    std::string DescribeValue() override;
 
 private:
     ListRow GetRow(const FileSeed& seed) const;

@@ -15,7 +15,7 @@ namespace tarvel::client {
 
 EditGallerySeedLogPanel::EditGallerySeedLogPanel(wxWindow* parent, GUIContext& context, GalleryLogAccess access,
                                                  Value log)
-    : ChoicePanel(parent), context_(context), access_(access), log_(std::move(log)) {
+    : EditPanel(parent), context_(context), access_(access), log_(std::move(log)) {
     tasks_.Subscribe(topic::gallery_seed_log_gallery_seeds_updated,
                      [this](const Bytes& key, const GallerySeeds& seeds) {
                          if (key == log_->GetGallerySeedLogKey()) UpdateRows(seeds);
@@ -28,6 +28,11 @@ EditGallerySeedLogPanel::EditGallerySeedLogPanel(wxWindow* parent, GUIContext& c
     list_->SetData(log_->GetGallerySeeds());
     SetSizer(Column({summary_, Grow(WithRoomForURLs(list_))}));
     SetFocusLater(list_);
+}
+
+// A duplicate has not been changed yet.
+std::string EditGallerySeedLogPanel::DescribeValue() {
+    return std::to_string(log_->GetStatusGenerationTime());
 }
 
 ListRow EditGallerySeedLogPanel::GetRow(const GallerySeed& seed) const {

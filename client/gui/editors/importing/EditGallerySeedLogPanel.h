@@ -13,11 +13,14 @@ class GallerySeedLog;
 
 // Lists a gallery log and follows its changes. Its menu changes the log itself, so a dialog that can be cancelled gives
 // it a duplicate.
-class EditGallerySeedLogPanel : public ChoicePanel<std::shared_ptr<GallerySeedLog>> {
+class EditGallerySeedLogPanel : public EditPanel<std::shared_ptr<GallerySeedLog>> {
 public:
     EditGallerySeedLogPanel(wxWindow* parent, GUIContext& context, GalleryLogAccess access, Value log);
 
     Value GetValue() override { return log_; }
+
+protected:
+    std::string DescribeValue() override;
 
 private:
     ListRow GetRow(const GallerySeed& seed) const;

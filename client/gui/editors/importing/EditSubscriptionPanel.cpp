@@ -9,6 +9,7 @@
 #include "client/gui/editors/importing/ImportOptionsButtons.h"
 #include "client/gui/editors/importing/SubscriptionTexts.h"
 #include "client/gui/editors/parsers/EditorHelpers.h"
+#include "client/gui/widgets/base/EditObjectInDialog.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/HelpRow.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
@@ -79,7 +80,7 @@ wxWindow* EditSubscriptionPanel::MakeQueryList(wxWindow* parent) {
 
     panel->AddButton("add", [this] { AddQuery(); });
     panel->AddEditButton(
-        [this] { queries_->EditSelected([this](const SubscriptionQueryPtr& query) { return EditQuery(*query); }); });
+        [this] { queries_->EditSelected([this](const SubscriptionQueryPtr& query) { return EditQuery(query); }); });
     panel->AddButton("copy queries", [this] { CopyQueries(); }, Enabled::ON_SELECTION);
     panel->AddButton("paste queries", [this] { PasteQueries(); });
     panel->AddDeleteButton();
@@ -165,13 +166,13 @@ std::set<std::string> EditSubscriptionPanel::GetQueryTexts() const {
     return texts;
 }
 
-SubscriptionQueryPtr EditSubscriptionPanel::ShowQueryDialog(const Query& query) {
-    return EditInDialog<EditSubscriptionQueryPanel>(this, "edit subscription query", context_, query).value_or(nullptr);
+SubscriptionQueryPtr EditSubscriptionPanel::ShowQueryDialog(const SubscriptionQueryPtr& query) {
+    return EditObjectInDialog<EditSubscriptionQueryPanel>(this, "edit subscription query", query, context_);
 }
 
 void EditSubscriptionPanel::AddQuery() {
     const SubscriptionQueryPtr added =
-        ShowQueryDialog(Query(context_.domain_manager().GetInitialSearchText(source_->GetValue())));
+        ShowQueryDialog(std::make_shared<Query>(context_.domain_manager().GetInitialSearchText(source_->GetValue())));
     if (!added) return;
     if (GetQueryTexts().contains(added->GetQueryText())) {
         return ShowMessageBox(this, fmt::format("You already have a query for \"{}\", so nothing new has been added.",
@@ -180,9 +181,9 @@ void EditSubscriptionPanel::AddQuery() {
     queries_->AddData(added);
 }
 
-SubscriptionQueryPtr EditSubscriptionPanel::EditQuery(const Query& query) {
+SubscriptionQueryPtr EditSubscriptionPanel::EditQuery(const SubscriptionQueryPtr& query) {
     SubscriptionQueryPtr edited = ShowQueryDialog(query);
-    if (edited && edited->GetQueryText() != query.GetQueryText() && GetQueryTexts().contains(edited->GetQueryText())) {
+    if (edited && edited->GetQueryText() != query->GetQueryText() && GetQueryTexts().contains(edited->GetQueryText())) {
         ShowMessageBox(this,
                        fmt::format("You already have a query for \"{}\"! The edit you just made will not be saved.",
                                    edited->GetQueryText()));

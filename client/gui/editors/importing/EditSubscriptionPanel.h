@@ -36,9 +36,9 @@ private:
     wxWindow* MakePresentationBox();
 
     std::set<std::string> GetQueryTexts() const;
-    SubscriptionQueryPtr ShowQueryDialog(const Query& query);  // null on cancel
+    SubscriptionQueryPtr ShowQueryDialog(const SubscriptionQueryPtr& query);  // null on cancel
     void AddQuery();
-    SubscriptionQueryPtr EditQuery(const Query& query);  // null if it is to stay as it is
+    SubscriptionQueryPtr EditQuery(const SubscriptionQueryPtr& query);  // null if it is to stay as it is
     void CopyQueries();
     void PasteQueries();
 

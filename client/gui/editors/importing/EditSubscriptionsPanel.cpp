@@ -6,6 +6,7 @@
 #include "client/gui/editors/importing/EditTagImportOptionsPanel.h"
 #include "client/gui/editors/importing/SubscriptionTexts.h"
 #include "client/gui/editors/parsers/EditorHelpers.h"
+#include "client/gui/widgets/base/EditObjectInDialog.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/EditCheckerOptions.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
@@ -77,14 +78,14 @@ void EditSubscriptionsPanel::AddButtons(BetterListCtrlPanel* panel) {
 
 // ---- adding and replacing
 
-SubscriptionPtr EditSubscriptionsPanel::ShowSubscriptionDialog(const Subscription& subscription) {
-    return EditInDialog<EditSubscriptionPanel>(this, {"edit subscription", "edit_subscription_dialog"}, context_,
-                                               subscription)
-        .value_or(nullptr);
+SubscriptionPtr EditSubscriptionsPanel::ShowSubscriptionDialog(const SubscriptionPtr& subscription) {
+    return EditObjectInDialog<EditSubscriptionPanel>(this, {"edit subscription", "edit_subscription_dialog"},
+                                                     subscription, context_);
 }
 
 void EditSubscriptionsPanel::Add() {
-    const Subscription empty("new subscription", NetworkDomainManager::GetDefaultGUGKeyAndName(context_.options()));
+    const auto empty = std::make_shared<Subscription>(
+        "new subscription", NetworkDomainManager::GetDefaultGUGKeyAndName(context_.options()));
     if (SubscriptionPtr added = ShowSubscriptionDialog(empty)) {
         AddUnderFreeNames({added});
         list_->Sort();
@@ -92,7 +93,7 @@ void EditSubscriptionsPanel::Add() {
 }
 
 SubscriptionPtr EditSubscriptionsPanel::Edit(const SubscriptionPtr& subscription) {
-    SubscriptionPtr edited = ShowSubscriptionDialog(*subscription);
+    SubscriptionPtr edited = ShowSubscriptionDialog(subscription);
     if (edited) edited->SetNonDupeName(list_->GetNames(subscription));
     return edited;
 }

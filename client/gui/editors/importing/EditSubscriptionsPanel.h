@@ -28,7 +28,7 @@ private:
 
     void AddButtons(BetterListCtrlPanel* panel);
 
-    SubscriptionPtr ShowSubscriptionDialog(const Subscription& subscription);  // null on cancel
+    SubscriptionPtr ShowSubscriptionDialog(const SubscriptionPtr& subscription);  // null on cancel
     void Add();
     SubscriptionPtr Edit(const SubscriptionPtr& subscription);
     void AddUnderFreeNames(const Subscriptions& subscriptions);

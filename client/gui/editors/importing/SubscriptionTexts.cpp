@@ -122,8 +122,10 @@ std::string DescribeQuerySettings(const SubscriptionQuery& query) {
     SubscriptionQuery settings = query;
     settings.SetQueryAndSeeds(query.GetQueryText(), std::make_shared<FileSeedCache>(),
                               std::make_shared<GallerySeedLog>());
-    const auto [num_unknown, num_urls, num_failed] = query.GetNumURLsAndFailed();
-    return fmt::format("{} {} {} {}", settings.DumpToString(), num_unknown, num_urls, num_failed);
+    const FileSeedCache& cache = *query.GetFileSeedCache();
+    const GallerySeedLog& log = *query.GetGallerySeedLog();
+    return settings.DumpToString() + DumpJson(ToJsonList(cache.GetFileSeedCacheKey(), cache.GetStatusGenerationTime(),
+                                                         log.GetGallerySeedLogKey(), log.GetStatusGenerationTime()));
 }
 
 std::string DescribeSubscriptionSettings(const Subscription& subscription) {

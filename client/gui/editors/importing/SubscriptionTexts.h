@@ -17,7 +17,8 @@ ListRow GetSubscriptionQueryRow(const Subscription& subscription, const Subscrip
 
 std::string GetSubscriptionDelayText(const Subscription& subscription);  // or "no recent errors"
 
-// Equal texts stand for equal settings. Of the queues, which may be long, they hold only the counts.
+// Equal texts stand for equal settings. Of the queues, which may be long, they hold only the keys
+// and the times of the last change.
 std::string DescribeQuerySettings(const SubscriptionQuery& query);
 std::string DescribeSubscriptionSettings(const Subscription& subscription);
 

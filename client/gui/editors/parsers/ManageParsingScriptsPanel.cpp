@@ -3,6 +3,7 @@
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/stored/PNGObjects.h"
 #include "client/gui/editors/parsers/LookupEditorParts.h"
+#include "client/gui/widgets/base/EditObjectInDialog.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/PngExportPanels.h"
 #include "foundation/runtime/database/TarvelDB.h"
@@ -102,9 +103,9 @@ void ManageParsingScriptsPanel::Edit() {
     const auto alive = tasks_.token();
     for (const LookupScriptPtr& script : scripts_->GetSelected()) {
         const auto edited =
-            EditInDialog<EditParsingScriptFileLookupPanel>(this, "edit file lookup script", context_, *script);
+            EditObjectInDialog<EditParsingScriptFileLookupPanel>(this, "edit file lookup script", script, context_);
         if (alive.expired()) return;
-        if (edited) scripts_->ReplaceData(script, CopyUnderFreeName(**edited, script));
+        if (edited && edited != script) scripts_->ReplaceData(script, CopyUnderFreeName(*edited, script));
     }
 }
 

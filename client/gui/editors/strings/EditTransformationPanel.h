@@ -17,6 +17,9 @@ public:
 
     StringTransformation GetValue() override;
 
+protected:
+    std::string DescribeValue() override { return StringConverter({GetValue()}).DumpToString(); }
+
 private:
     void Load(const StringTransformation& transformation);
     void UpdateControls();

@@ -39,7 +39,7 @@ bool Exists(const std::filesystem::path& path) {
 }  // namespace
 
 EditImportFolderPanel::EditImportFolderPanel(wxWindow* parent, GUIContext& context, const ImportFolder& folder)
-    : EditPanel(parent), context_(context), folder_(folder) {
+    : EditPanel(parent), context_(context), folder_(*folder.Duplicate()) {
     const Settings settings = folder.ToTuple();
     wxSizer* top_row = Row({Grow(MakeFolderBox(settings)), {MakeTagBox(settings), FLAGS_EXPAND_PERPENDICULAR}});
     SetSizer(Column({top_row, MakeFileBox(settings)}));
@@ -225,11 +225,12 @@ EditImportFolderPanel::Value EditImportFolderPanel::GetValue() {
     return folder;
 }
 
-// Without the queue, which may be long.
+// Of the queue, which may be long, only what changes with it.
 std::string EditImportFolderPanel::DescribeValue() {
     ImportFolder folder;
     folder.SetTuple(ReadSettings());
-    return folder.DumpToString();
+    const FileSeedCache& queue = *folder_.GetFileSeedCache();
+    return folder.DumpToString() + DumpJson(ToJsonList(queue.GetFileSeedCacheKey(), queue.GetStatusGenerationTime()));
 }
 
 }  // namespace tarvel::client

@@ -1,6 +1,7 @@
 #include "client/gui/manage/files/EditImportFoldersPanel.h"
 
 #include "client/gui/manage/files/EditImportFolderPanel.h"
+#include "client/gui/widgets/base/EditObjectInDialog.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
@@ -50,8 +51,7 @@ void EditImportFoldersPanel::Add() {
 }
 
 EditImportFoldersPanel::FolderPtr EditImportFoldersPanel::Edit(const FolderPtr& folder) {
-    FolderPtr edited =
-        EditInDialog<EditImportFolderPanel>(this, "edit import folder", context_, *folder).value_or(nullptr);
+    FolderPtr edited = EditObjectInDialog<EditImportFolderPanel>(this, "edit import folder", folder, context_);
     if (edited) edited->SetNonDupeName(list_->GetNames(folder));
     return edited;
 }

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "client/gui/manage/services/EditAccountTypePanel.h"
+#include "client/gui/widgets/base/EditObjectInDialog.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/questions/Questions.h"
@@ -33,8 +34,8 @@ ManageAccountTypesPanel::ManageAccountTypesPanel(wxWindow* parent, ServerAdminis
 }
 
 AccountTypePtr ManageAccountTypesPanel::Edit(const AccountTypePtr& type) {
-    return EditInDialog<EditAccountTypePanel>(this, "edit account type", server_.GetService().GetServiceType(), *type)
-        .value_or(nullptr);
+    return EditObjectInDialog<EditAccountTypePanel>(this, "edit account type", type,
+                                                    server_.GetService().GetServiceType());
 }
 
 void ManageAccountTypesPanel::Add() {

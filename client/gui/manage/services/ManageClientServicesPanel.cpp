@@ -7,6 +7,7 @@
 #include "client/downloader/services/PendingUploads.h"
 #include "client/gui/manage/services/EditClientServicePanel.h"
 #include "client/gui/manage/services/ReviewContentBoxes.h"
+#include "client/gui/widgets/base/EditObjectInDialog.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/questions/Questions.h"
@@ -48,10 +49,9 @@ ManageClientServicesPanel::ManageClientServicesPanel(wxWindow* parent, GUIContex
 }
 
 ServicePtr ManageClientServicesPanel::Edit(const ServicePtr& service) {
-    auto edited = EditInDialog<EditClientServicePanel>(this, "edit service", context_, *service);
-    if (!edited) return nullptr;
-    (*edited)->SetName(GetNonDupeName((*edited)->GetName(), list_->GetNames(service)));
-    return *edited;
+    const ServicePtr edited = EditObjectInDialog<EditClientServicePanel>(this, "edit service", service, context_);
+    if (edited) edited->SetName(GetNonDupeName(edited->GetName(), list_->GetNames(service)));
+    return edited;
 }
 
 void ManageClientServicesPanel::Add(ServiceType service_type) {

@@ -1,6 +1,7 @@
 #include "client/gui/manage/services/ManageServerServicesPanel.h"
 
 #include "client/gui/manage/services/EditServersideService.h"
+#include "client/gui/widgets/base/EditObjectInDialog.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/questions/Questions.h"
@@ -38,7 +39,7 @@ ManageServerServicesPanel::ManageServerServicesPanel(wxWindow* parent, ServerAdm
 }
 
 ServerServicePtr ManageServerServicesPanel::Edit(const ServerServicePtr& service) {
-    auto edited = EditInDialog<EditServersideService>(this, "edit serverside service", *service).value_or(nullptr);
+    const ServerServicePtr edited = EditObjectInDialog<EditServersideService>(this, "edit serverside service", service);
     if (!edited) return nullptr;
     auto others = list_->GetData();
     std::erase(others, service);

@@ -132,6 +132,7 @@ protected:
         if (shown_.insert(kind).second) {
             ApplyNextDialog([kind](wxDialog& shown) { Screenshot(shown, fmt::format("editor of {}", kind)); });
             EXPECT_EQ(Dump(dialog.Edit(panel).value()), Dump(value)) << kind;
+            EXPECT_FALSE(panel->HasChanges()) << kind;
         } else {
             EXPECT_EQ(Dump(panel->GetValue()), Dump(value)) << kind;
         }

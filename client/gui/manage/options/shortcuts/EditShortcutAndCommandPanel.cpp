@@ -205,4 +205,9 @@ ShortcutAndCommand EditShortcutAndCommandPanel::GetValue() {
     return {shortcut_->GetValue(), ApplicationCommand(GetCommandData())};
 }
 
+std::string EditShortcutAndCommandPanel::DescribeValue() {
+    const auto [shortcut, command] = GetValue();
+    return shortcut.DumpToString() + command.DumpToString();
+}
+
 }  // namespace tarvel::client

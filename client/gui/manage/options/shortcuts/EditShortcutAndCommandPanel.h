@@ -28,6 +28,9 @@ public:
 
     ShortcutAndCommand GetValue() override;
 
+protected:
+    std::string DescribeValue() override;
+
 private:
     enum class Kind { SIMPLE, TAG, LIKE, NUMERICAL, INCREMENT };
     using ServiceChoice = BetterChoice<ServiceKey>;

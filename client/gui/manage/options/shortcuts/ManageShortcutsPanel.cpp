@@ -3,6 +3,7 @@
 #include "client/core/commands/ShortcutsManager.h"
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/options/ClientOptions.h"
+#include "client/gui/widgets/base/EditObjectInDialog.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/HelpRow.h"
@@ -87,8 +88,7 @@ void ManageShortcutsPanel::ShowSets(const std::vector<SerialisablePtr>& stored) 
 }
 
 ShortcutSetPtr ManageShortcutsPanel::Edit(const ShortcutSetPtr& set) {
-    const ShortcutSetPtr edited =
-        EditInDialog<EditShortcutSetPanel>(this, "edit shortcuts", context_, *set).value_or(nullptr);
+    const ShortcutSetPtr edited = EditObjectInDialog<EditShortcutSetPanel>(this, "edit shortcuts", set, context_);
     if (edited) edited->SetNonDupeName(custom_->GetNames(set));  // the database stores one set for each name
     return edited;
 }

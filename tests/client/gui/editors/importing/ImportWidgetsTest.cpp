@@ -5,6 +5,7 @@
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/downloader/seeds/FileSeedCache.h"
+#include "client/gui/editors/importing/EditFileSeedCachePanel.h"
 #include "client/gui/editors/importing/FileSeedCacheButton.h"
 #include "client/gui/editors/importing/GUGKeyAndNameSelector.h"
 #include "client/gui/editors/importing/ImportOptionsButtons.h"
@@ -123,6 +124,17 @@ TEST_F(ImportWidgets, TheQueueListAndItsButtonWorkOnOneQueue) {
         });
         ShowListMenu(window);
     }
+
+    OnNextDialog([](wxDialog& dialog) {
+        SelectListRows(dialog, {"1"});
+        ChooseFromNextMenu({"skip"});
+        ShowListMenu(dialog);
+        AnswerNextDialog("no", "You have uncommitted changes");
+        Click(dialog, "cancel");
+        Click(dialog, "apply");
+    });
+    const auto edited = EditInDialog<EditFileSeedCachePanel>(main_frame(), "queue", context(), cache->Duplicate());
+    EXPECT_EQ(edited.value()->GetFileSeedCount(STATUS_SKIPPED), 1);
 
     list.SelectAll();
     AnswerNextDialog("yes", "delete all the selected entries?");

@@ -123,6 +123,22 @@ TEST_F(SubscriptionEditorsTest, OnlyApplyStoresAndOnlyWhatWasChanged) {
     EXPECT_TRUE(ReadStored()[0]->ToTuple().paused);
 }
 
+TEST_F(SubscriptionEditorsTest, EditorsThatAreAppliedWithoutAChangeLeaveNothingToAskAbout) {
+    context().db().WriteSynchronous(action::write_serialisable,
+                                    StoredObject::From(*MakeSubscription("cats", "site", {"kitten"})));
+    Manage([](wxDialog& dialog) {
+        SelectListRows(dialog, {"cats"});
+        OnNextDialog([](wxDialog& subscription) {
+            SelectListRows(subscription, {"kitten"});
+            AnswerNextDialog("apply");
+            Click(subscription, "edit");
+            Click(subscription, "apply");
+        });
+        Click(dialog, "edit");
+        Click(dialog, "cancel");
+    });
+}
+
 TEST_F(SubscriptionEditorsTest, MergesThoseOfOneSourceOrNothing) {
     auto& list = ShowList({MakeSubscription("a", "one", {"1"}), MakeSubscription("b", "one", {"2", "3"}),
                            MakeSubscription("c", "two", {"4"}), MakeSubscription("d", "two", {"5"}),

@@ -43,8 +43,10 @@ TEST_F(StringEditorsTest, EveryKindOfStepSurvivesItsEditor) {
     auto* panel = new EditTransformationPanel(NewFrame(), steps[1]);
     Show(panel);
     Screenshot(*panel, "transformation");
+    panel->KeepFirstDescription();
     Choose(Find<wxChoice>(*panel), "remove text from beginning of string");
     EXPECT_EQ(std::get<int64_t>(panel->GetValue().data), 0);
+    EXPECT_TRUE(panel->HasChanges());
 }
 
 TEST_F(StringEditorsTest, StepsAreDeletedMovedAndPreviewed) {

@@ -125,8 +125,10 @@ TEST_F(ShortcutsDialog, EveryKindOfCommandComesBackUnchanged) {
     Show(panel);
     Screenshot(*panel, "shortcut_command");
     EXPECT_EQ(Find<wxSlider>(*panel).GetValue(), 3);
+    panel->KeepFirstDescription();
     SendMouseEvent(Find<ShortcutMouseButton>(*panel), wxEVT_RIGHT_DOWN);
     EXPECT_EQ(panel->GetValue().first.ToString(), "right-click");
+    EXPECT_TRUE(panel->HasChanges());
 }
 
 }  // namespace

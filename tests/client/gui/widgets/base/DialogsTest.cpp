@@ -262,7 +262,7 @@ TEST_F(Dialogs, AnAutomaticAnswerEndsOnlyItsOwnQuestion) {
     AnswerNextDialog("no");
     EXPECT_EQ(GetYesNo(main_frame(), "first", {.auto_yes_time = 600}), wxID_NO);
     OnNextDialog([](wxDialog& dialog) { EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); })); });
-    EXPECT_EQ(GetYesNo(main_frame(), "second", {.auto_no_time = 1}), wxID_NO);
+    EXPECT_EQ(GetYesNo(main_frame(), "second", {.auto_no_time = 3}), wxID_NO);
 }
 
 TEST_F(Dialogs, ATextEntryIsConfirmedEmptyOnlyByItsButtonAndOnlyWhereAllowed) {
