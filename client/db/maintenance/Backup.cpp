@@ -85,12 +85,6 @@ std::vector<fs::path> FindMissingWithin(const fs::path& folder, const FileStoreF
     return missing;
 }
 
-std::optional<Hash> ReadHashInName(const fs::path& path) {
-    const std::string hex = path.stem();
-    if (hex.size() != 64 || hex.find_first_not_of("0123456789abcdef") != std::string::npos) return std::nullopt;
-    return Bytes::FromHex(hex);
-}
-
 // Their drive may be dead, and the earlier backup all that is left of them.
 void CheckNothingWouldBeLost(const fs::path& backup_folder, const fs::path& db_dir,
                              const std::vector<fs::path>& missing) {

@@ -37,6 +37,15 @@ std::vector<fs::path> ListNames(const fs::path& folder) {
     return names;
 }
 
+// A location may also hold what is the user's, and "fab", "fee" or "ted" are names of both.
+bool IsOfUser(const fs::path& folder) {
+    if (!fs::is_directory(folder)) return true;
+    const fs::directory_iterator entries(folder);
+    return entries != fs::directory_iterator() && std::ranges::none_of(entries, [](const fs::directory_entry& entry) {
+               return ReadHashInName(entry) || IsTemporaryName(entry);
+           });
+}
+
 void CheckCopy(const fs::path& original, const fs::path& copy) {
     if (IsCopySound(original, copy)) return;
     throw TarvelException(
@@ -233,6 +242,11 @@ void FileRebalancer::Move(const FolderMove& move) {
         break;
     }
     if (!fs::exists(move.destination)) throw DirectoryMissingException(move.destination.string() + " was not found!");
+    if (const fs::path folder = move.destination / move.prefix; fs::exists(folder) && IsOfUser(folder)) {
+        throw TarvelException(
+            fmt::format("The client needs a folder \"{}\" for its own files, but yours is there. Please rename it.",
+                        folder.string()));
+    }
     MarkAsMoving(move.destination, move.prefix);
     FolderCopies copies(move.source / move.prefix, move.destination / move.prefix, *job_key_);
     const auto undo = [&] {
@@ -278,7 +292,7 @@ std::optional<FolderMove> FileRebalancer::FindRecovery() const {
     for (const fs::path& location : locations) {
         for (const auto& [prefix, right] : folders->GetLocations()) {
             if (location == right || !fs::exists(location / prefix)) continue;
-            if (PathsAreSame(location / prefix, right / prefix)) continue;
+            if (PathsAreSame(location / prefix, right / prefix) || IsOfUser(location / prefix)) continue;
             return FolderMove{prefix, location, right};
         }
     }

@@ -33,6 +33,12 @@ bool Exists(const fs::path& path) {
 
 }  // namespace
 
+std::optional<Hash> ReadHashInName(const fs::path& path) {
+    const std::string hex = path.stem();
+    if (hex.size() != 64 || hex.find_first_not_of("0123456789abcdef") != std::string::npos) return std::nullopt;
+    return Bytes::FromHex(hex);
+}
+
 bool IsSoundStoredFile(const fs::path& path) {
     return fs::is_regular_file(fs::symlink_status(path)) && path.stem() == GetHashFromPath(path).ToHex();
 }

@@ -12,6 +12,8 @@
 
 namespace tarvel::client {
 
+// Returns the hash that a stored file or thumbnail is named by.
+std::optional<Hash> ReadHashInName(const std::filesystem::path& path);
 // Returns whether the file's SHA-256 is the one in its name. Size and time are no test: a damaged copy keeps both.
 // Always false for thumbnails, which are named by the hash of their original.
 bool IsSoundStoredFile(const std::filesystem::path& path);

@@ -267,6 +267,22 @@ TEST_F(ClientFiles, FoldersMoveToWhereTheUserWantsThem) {
     EXPECT_FALSE(fs::exists(stray));
 }
 
+TEST_F(ClientFiles, AFolderOfTheUsersThatIsNamedLikeTheStoresStaysAsItIs) {
+    const fs::path drive = folder_ / "drive";
+    fs::create_directory(drive);
+    SetIdeal({{{location_, 255}, {drive, 1}}, {}});
+    Rebalance();
+    const char* name = fs::exists(drive / "fab") ? "fed" : "fab";
+    fs::create_directory(drive / name);
+    WriteFile(drive / name / "diary", Bytes("mine"));
+    Rebalance();
+    EXPECT_TRUE(fs::exists(drive / name / "diary"));
+
+    SetIdeal({{{drive, 1}}, {}});
+    EXPECT_THROW(Rebalance(), TarvelException);
+    EXPECT_EQ(1, std::distance(fs::directory_iterator(drive / name), {}));
+}
+
 TEST_F(ClientFiles, AMoveThatFailsEndsTheRunAndChangesNothing) {
     std::vector<Hash> hashes;
     for (int i = 0; i < 10; ++i) hashes.push_back(*Import(MakeJpeg(i)).hash);
@@ -353,10 +369,11 @@ TEST_F(MovingAFolder, NoOriginalGoesWhoseCopyReadsBackWrong) {
     // One in a stray folder.
     SetIdeal({{{location_, 255}, {drive_, 1}}, location_});
     fs::create_directory(drive_ / "t00");
-    fs::create_symlink("/proc/sys/kernel/random/uuid", drive_ / "t00/bad");
+    const fs::path thumbnail = "t00/" + hash_.ToHex() + ".thumbnail";
+    fs::create_symlink("/proc/sys/kernel/random/uuid", drive_ / thumbnail);
     EXPECT_THROW(Rebalance(), TarvelException);
-    EXPECT_TRUE(fs::exists(drive_ / "t00/bad"));
-    EXPECT_FALSE(fs::exists(location_ / "t00/bad"));
+    EXPECT_TRUE(fs::exists(drive_ / thumbnail));
+    EXPECT_FALSE(fs::exists(location_ / thumbnail));
 }
 
 // Some drives round times, and a copy with another time looks like another file.
