@@ -37,15 +37,6 @@ std::vector<fs::path> ListNames(const fs::path& folder) {
     return names;
 }
 
-// A location may also hold what is the user's, and "fab", "fee" or "ted" are names of both.
-bool IsOfUser(const fs::path& folder) {
-    if (!fs::is_directory(folder)) return true;
-    const fs::directory_iterator entries(folder);
-    return entries != fs::directory_iterator() && std::ranges::none_of(entries, [](const fs::directory_entry& entry) {
-               return ReadHashInName(entry) || IsTemporaryName(entry);
-           });
-}
-
 void CheckCopy(const fs::path& original, const fs::path& copy) {
     if (IsCopySound(original, copy)) return;
     throw TarvelException(

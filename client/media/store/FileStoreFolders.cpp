@@ -7,6 +7,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/files/reading/FileHashes.h"
 #include "foundation/runtime/system/FileDescriptor.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
 
 namespace tarvel::client {
 
@@ -37,6 +38,15 @@ std::optional<Hash> ReadHashInName(const fs::path& path) {
     const std::string hex = path.stem();
     if (hex.size() != 64 || hex.find_first_not_of("0123456789abcdef") != std::string::npos) return std::nullopt;
     return Bytes::FromHex(hex);
+}
+
+bool IsOfUser(const fs::path& folder) {
+    std::error_code error;  // it is a file, or belongs to another user
+    const fs::directory_iterator entries(folder, error);
+    if (error) return true;
+    return entries != fs::directory_iterator() && std::ranges::none_of(entries, [](const fs::directory_entry& entry) {
+               return ReadHashInName(entry) || IsTemporaryName(entry);
+           });
 }
 
 bool IsSoundStoredFile(const fs::path& path) {

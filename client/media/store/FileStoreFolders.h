@@ -14,6 +14,9 @@ namespace tarvel::client {
 
 // Returns the hash that a stored file or thumbnail is named by.
 std::optional<Hash> ReadHashInName(const std::filesystem::path& path);
+// Whether a path that has the name of one of the store's folders is the user's own: a location may be the top of a
+// drive, and "fab", "fee" or "ted" are such names.
+bool IsOfUser(const std::filesystem::path& folder);
 // Returns whether the file's SHA-256 is the one in its name. Size and time are no test: a damaged copy keeps both.
 // Always false for thumbnails, which are named by the hash of their original.
 bool IsSoundStoredFile(const std::filesystem::path& path);

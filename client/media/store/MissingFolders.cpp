@@ -44,7 +44,7 @@ std::vector<RepairedLocation> FindMovedFolders(const std::set<MissingFolder>& mi
     for (const auto& [location, prefix] : missing) {
         std::vector<fs::path> candidates;
         for (const fs::path& other : known_locations) {
-            if (other == location || !IsFolder(other / prefix)) continue;
+            if (other == location || !IsFolder(other / prefix) || IsOfUser(other / prefix)) continue;
             if (std::error_code error; !fs::exists(GetMark(other, prefix), error) && !error) {
                 candidates.push_back(other);
             } else {

@@ -278,6 +278,12 @@ TEST_F(ClientFiles, AFolderOfTheUsersThatIsNamedLikeTheStoresStaysAsItIs) {
     Rebalance();
     EXPECT_TRUE(fs::exists(drive / name / "diary"));
 
+    fs::rename(location_, folder_ / "unplugged");
+    OpenStore();
+    EXPECT_EQ(2, CountFolders(drive));  // of files and of their thumbnails
+    fs::rename(folder_ / "unplugged", location_);
+    OpenStore();
+
     SetIdeal({{{drive, 1}}, {}});
     EXPECT_THROW(Rebalance(), TarvelException);
     EXPECT_EQ(1, std::distance(fs::directory_iterator(drive / name), {}));
