@@ -343,9 +343,9 @@ TEST_F(Uploads, ModeratorsSeeWhatBelongsTogether) {
         std::ranges::sort(contents);
         seen.insert(contents);
     }
-    EXPECT_THAT(seen, UnorderedElementsAre(ElementsAre("MAPPINGS: a for 1 files", "MAPPINGS: b for 1 files"),
+    EXPECT_THAT(seen, UnorderedElementsAre(ElementsAre("MAPPINGS: a for 1 file", "MAPPINGS: b for 1 file"),
                                            ElementsAre("MAPPINGS: c for 2 files", "MAPPINGS: d for 3 files"),
-                                           ElementsAre("MAPPINGS: series:e for 1 files")));
+                                           ElementsAre("MAPPINGS: series:e for 1 file")));
 
     Send(petitioner_, CONTENT_UPDATE_PEND, Sibling("x", "y"), "typo");
     Send(petitioner_, CONTENT_UPDATE_PEND, Sibling("x", "z"), std::string(5000, '!'));  // replaces the first

@@ -5,7 +5,7 @@
 #include <fmt/format.h>
 
 #include "client/core/services/KnownServices.h"
-#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
@@ -43,8 +43,8 @@ std::string ConvertServiceKeysToContentUpdatesToPrettyString(const ServiceKeysTo
         }
     }
     std::string text = names.empty() ? "" : JoinTexts(names, ", ") + "->";
-    return fmt::format("{}{}{}{} files", text, JoinTexts(actions, ", "), changes_tags ? " tags for " : " ",
-                       ToHumanInt(static_cast<int64_t>(num_files)));
+    return fmt::format("{}{}{}{}", text, JoinTexts(actions, ", "), changes_tags ? " tags for " : " ",
+                       ToHumanCount(static_cast<int64_t>(num_files), "file"));
 }
 
 }  // namespace tarvel::client

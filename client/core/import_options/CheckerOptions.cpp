@@ -5,6 +5,7 @@
 #include <fmt/format.h>
 
 #include "foundation/base/Clock.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {
@@ -63,8 +64,8 @@ std::string CheckerOptions::GetPrettyCurrentVelocity(const FoundFileTimes& files
         return last_check_time == 0 ? "no files yet" : "no files, unable to determine velocity";
     }
     Velocity current = GetRawCurrentVelocity(files, last_check_time);
-    return fmt::format("{}{} files in previous {}", no_prefix ? "" : "at last check, found ", ToHumanInt(current.files),
-                       TimeDeltaToPrettyTimeDelta(current.seconds));
+    return fmt::format("{}{} in previous {}", no_prefix ? "" : "at last check, found ",
+                       ToHumanCount(current.files, "file"), TimeDeltaToPrettyTimeDelta(current.seconds));
 }
 
 std::string CheckerOptions::GetSummary() const {
@@ -72,13 +73,15 @@ std::string CheckerOptions::GetSummary() const {
     if (never_faster_than == never_slower_than) {
         timing = fmt::format("Checking every {}.", TimeDeltaToPrettyTimeDelta(never_faster_than));
     } else {
-        timing = fmt::format("Trying to get {} files per check, never faster than {} and never slower than {}.",
-                             ToHumanInt(intended_files_per_check), TimeDeltaToPrettyTimeDelta(never_faster_than),
-                             TimeDeltaToPrettyTimeDelta(never_slower_than));
+        timing =
+            fmt::format("Trying to get {} per check, never faster than {} and never slower than {}.",
+                        ToHumanCount(intended_files_per_check, "file"), TimeDeltaToPrettyTimeDelta(never_faster_than),
+                        TimeDeltaToPrettyTimeDelta(never_slower_than));
     }
     if (death_file_velocity.files == 0) return timing + "\n\nNever stopping.";
-    return fmt::format("{}\n\nStopping if file velocity falls below {} files per {}.", timing,
-                       ToHumanInt(death_file_velocity.files), TimeDeltaToPrettyTimeDelta(death_file_velocity.seconds));
+    return fmt::format("{}\n\nStopping if file velocity falls below {} per {}.", timing,
+                       ToHumanCount(death_file_velocity.files, "file"),
+                       TimeDeltaToPrettyTimeDelta(death_file_velocity.seconds));
 }
 
 JsonValue CheckerOptions::GetSerialisableInfo() const {

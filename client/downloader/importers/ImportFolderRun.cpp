@@ -16,6 +16,7 @@
 #include "foundation/base/Globals.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/ScopeExit.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/system/FileCopies.h"
@@ -147,7 +148,7 @@ void ImportFolderRun::ImportFiles() {
     {
         ScopeExit publish([this] {
             if (num_imported_ == 0) return;
-            Print(fmt::format("Import folder {} imported {} files.", folder_.GetName(), ToHumanInt(num_imported_)));
+            Print(fmt::format("Import folder {} imported {}.", folder_.GetName(), ToHumanCount(num_imported_, "file")));
             if (presentation_hashes_.empty()) return;
             PublishPresentationHashes(folder_.GetName(), DedupeList(presentation_hashes_),
                                       settings_.publish_files_to_popup_button, settings_.publish_files_to_page);

@@ -12,6 +12,7 @@
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/serialisation/SerialisableDictionary.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/RuntimeTopics.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
@@ -86,7 +87,7 @@ void QuickDownloadManager::DoRun(std::set<Hash> remaining) {
         job_key->DeleteVariable(popup_text_1);
         job_key->DeleteVariable(popup_gauge_1);
         if (num_downloaded > 0) {
-            job_key->SetVariable(popup_text_1, fmt::format("{} files downloaded", ToHumanInt(num_downloaded)));
+            job_key->SetVariable(popup_text_1, fmt::format("{} downloaded", ToHumanCount(num_downloaded, "file")));
         }
         publication->Cancel();
         job_key->Finish();

@@ -5,6 +5,7 @@
 
 #include <fmt/format.h>
 
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {
@@ -116,7 +117,7 @@ void CompareTags(std::vector<Statement>& statements, const MediaResult& shown, c
     if (s == c) return;
     bool both = s > 0 && c > 0;
     const char* op = s > c ? (both ? ">" : ">>") : (both ? "<" : "<<");
-    statements.push_back({"num_tags", fmt::format("{} tags {} {} tags", ToHumanInt(s), op, ToHumanInt(c)),
+    statements.push_back({"num_tags", fmt::format("{} {} {}", ToHumanCount(s, "tag"), op, ToHumanCount(c, "tag")),
                           s > c ? scores.more_tags : -scores.more_tags});
 }
 

@@ -10,7 +10,7 @@
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/Collections.h"
 #include "foundation/base/ReportErrors.h"
-#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Paths.h"
@@ -85,7 +85,7 @@ void ExportFolderRun::Run() {
         ExportFile(*media);
     }
     if (!exported_.empty()) {
-        Print(fmt::format("Export folder {} exported {} files.", name_, ToHumanInt(std::ssize(exported_))));
+        Print(fmt::format("Export folder {} exported {}.", name_, ToHumanCount(std::ssize(exported_), "file")));
     }
 
     if (synchronise && !ShouldStop()) DeleteUnwanted(previous_paths);
@@ -190,8 +190,8 @@ void ExportFolderRun::DeleteUnwanted(const std::vector<Path>& previous_paths) co
     }
     const int64_t num_folders = DeleteEmptySubfolders(paths_.GetFolder());
     if (num_files > 0) {
-        Print(fmt::format("Export folder {} deleted {} files and {} folders.", name_, ToHumanInt(num_files),
-                          ToHumanInt(num_folders)));
+        Print(fmt::format("Export folder {} deleted {} and {}.", name_, ToHumanCount(num_files, "file"),
+                          ToHumanCount(num_folders, "folder")));
     }
 }
 

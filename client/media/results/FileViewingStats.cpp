@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {
@@ -9,7 +10,7 @@ namespace tarvel::client {
 namespace {
 
 std::string GetLine(int64_t views, std::string_view place, double viewtime) {
-    return fmt::format("viewed {} times{}, totalling {}", ToHumanInt(views), place,
+    return fmt::format("viewed {}{}, totalling {}", ToHumanCount(views, "time"), place,
                        TimeDeltaToPrettyTimeDelta(viewtime));
 }
 

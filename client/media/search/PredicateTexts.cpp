@@ -7,6 +7,7 @@
 #include "client/core/tag_rules/TagSiblings.h"
 #include "client/core/tags/TagDisplay.h"
 #include "client/media/search/NumberPredicates.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Tags.h"
 #include "foundation/base/text/Text.h"
@@ -138,7 +139,7 @@ struct ValueText {
                            GetRatingValueText(test, *service));
     }
     std::string operator()(const SimilarToTest& test) const {
-        return fmt::format("similar to {} files using max hamming of {}", ToHumanInt(std::ssize(test.hashes)),
+        return fmt::format("similar to {} using max hamming of {}", ToHumanCount(std::ssize(test.hashes), "file"),
                            test.max_hamming);
     }
     std::string operator()(const FileServiceTest& test) const {

@@ -12,6 +12,7 @@
 #include <fmt/format.h>
 
 #include "foundation/base/Clock.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel {
@@ -41,10 +42,6 @@ std::string WithDecimals(double number, int decimals) {
 std::string Padded(int64_t number, size_t width) {
     std::string text = std::to_string(number);
     return text.size() < width ? std::string(width - text.size(), '0') + text : text;
-}
-
-std::string Counted(int64_t number, const char* unit) {
-    return fmt::format("{} {}{}", ToHumanInt(number), unit, number == 1 ? "" : "s");
 }
 
 std::string Unparseable(int64_t timestamp) {
@@ -197,7 +194,7 @@ std::string TimeDeltaToPrettyTimeDelta(std::optional<double> seconds, bool show_
             if (unit.seconds == 1 && !show_seconds) break;
             int64_t count = left / unit.seconds;
             left %= unit.seconds;
-            if (count > 0) result += (result.empty() ? "" : " ") + Counted(count, unit.name);
+            if (count > 0) result += (result.empty() ? "" : " ") + ToHumanCount(count, unit.name);
             // The second unit is the one right after the first, or none.
             if (!result.empty() && (count == 0 || result.find(' ') != result.rfind(' '))) break;
         }
@@ -235,8 +232,9 @@ std::string ConvertTimestampToPrettyExpires(std::optional<int64_t> timestamp) {
 std::string ConvertMillisecondsToPrettyTime(int64_t milliseconds) {
     int64_t seconds = milliseconds / 1000;
     if (seconds >= 3600)
-        return fmt::format("{} {}", Counted(seconds / 3600, "hour"), Counted(seconds / 60 % 60, "minute"));
-    if (seconds >= 60) return fmt::format("{} {}", Counted(seconds / 60, "minute"), Counted(seconds % 60, "second"));
+        return fmt::format("{} {}", ToHumanCount(seconds / 3600, "hour"), ToHumanCount(seconds / 60 % 60, "minute"));
+    if (seconds >= 60)
+        return fmt::format("{} {}", ToHumanCount(seconds / 60, "minute"), ToHumanCount(seconds % 60, "second"));
     if (seconds >= 1) {
         return WithDecimals(static_cast<double>(milliseconds) / 1000, 1) +
                (milliseconds == 1000 ? " second" : " seconds");

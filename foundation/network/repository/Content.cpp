@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "foundation/base/Collections.h"
-#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/CountText.h"
 
 namespace tarvel::repository {
 
@@ -73,9 +73,7 @@ std::vector<ContentPtr> Content::IterateUploadableChunks() const {
 }
 
 std::string Content::ToString() const {
-    auto count = [](const std::vector<Hash>& hashes) {
-        return ToHumanInt(static_cast<int64_t>(hashes.size())) + " files";
-    };
+    auto count = [](const std::vector<Hash>& hashes) { return ToHumanCount(std::ssize(hashes), "file"); };
     if (const auto* files = std::get_if<Files>(&content_data_)) return "FILES: " + count(*files);
     if (const auto* mapping = std::get_if<Mapping>(&content_data_)) {
         return fmt::format("MAPPING: {} for {}", mapping->first, mapping->second.ToHex());

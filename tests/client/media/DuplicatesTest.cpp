@@ -127,7 +127,7 @@ TEST(DuplicateComparison, Records) {
     auto hd = MakeFile(Info(B, 1000, VIDEO_WEBM, 1280, 720), {}, young);
     EXPECT_THAT(Compare(comparison, full_hd, hd),
                 ElementsAre("2.9KB >> 1,000B 20", "1080p >> 720p 50", "both 16:9 0", "image/jpg vs video/webm 0",
-                            "1 tags >> 0 tags 8", "3 months 10 days ago older than 2 months ago 4"));
+                            "1 tag >> 0 tags 8", "3 months 10 days ago older than 2 months ago 4"));
 
     auto odd = MakeFile(Info(A, 1010, VIDEO_WEBM, 1281, 720));
     auto unknown = MakeFile(Info(A, 0, VIDEO_WEBM, 0, 720));

@@ -68,7 +68,7 @@ TEST_F(PredicateTest, TextsAndStoredForms) {
         {Predicate(PREDICATE_TYPE_SYSTEM_RATING, RatingTest{EQUAL, 1.0, HASH}),
          "system:unknown rating service system predicate"},
         {Predicate(PREDICATE_TYPE_SYSTEM_SIMILAR_TO, SimilarToTest{{HASH}, 4}),
-         "system:similar to 1 files using max hamming of 4"},
+         "system:similar to 1 file using max hamming of 4"},
         {Predicate(PREDICATE_TYPE_SYSTEM_FILE_SERVICE, FileServiceTest{false, CONTENT_STATUS_PENDING, FILES}),
          "system:is not pending to files"},
         {Predicate(PREDICATE_TYPE_SYSTEM_FILE_RELATIONSHIPS_COUNT, RelationshipCountTest{MORE, 2, DUPLICATE_ALTERNATE}),

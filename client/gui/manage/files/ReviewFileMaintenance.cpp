@@ -12,6 +12,7 @@
 #include "client/media/search/FileSearchContext.h"
 #include "client/media/store/FileStoreTopics.h"
 #include "foundation/base/model/Keys.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/Workers.h"
@@ -137,9 +138,9 @@ void ReviewFileMaintenance::SelectFiles(std::shared_ptr<FileSearchContext> searc
         },
         [this, status](std::vector<HashId> hash_ids) {
             hash_ids_ = std::move(hash_ids);
-            const std::string count = ToHumanInt(std::ssize(hash_ids_));
-            if (status) status->SetText(fmt::format("{} files found", count));
-            selection_text_->SetText(fmt::format("{} files selected", count));
+            const std::string count = ToHumanCount(std::ssize(hash_ids_), "file");
+            if (status) status->SetText(fmt::format("{} found", count));
+            selection_text_->SetText(fmt::format("{} selected", count));
             add_button_->Enable(!hash_ids_.empty());
         },
         {.disable = {button}, .finally = [status] {

@@ -7,6 +7,7 @@
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/results/FileViewingStatsManager.h"
 #include "foundation/base/model/Constants.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 
@@ -44,8 +45,8 @@ std::vector<std::string> DescribeLibrary(const LibraryStats& stats) {
     if (num_total == 0) return {"You have no files yet."};
 
     const auto files = [&](std::string_view name, int64_t num, int64_t size) {
-        return fmt::format("{}: {} files ({}), totalling {}({})", name, ToHumanInt(num), DescribeShare(num, num_total),
-                           ToHumanBytes(size), DescribeShare(size, size_total));
+        return fmt::format("{}: {} ({}), totalling {}({})", name, ToHumanCount(num, "file"),
+                           DescribeShare(num, num_total), ToHumanBytes(size), DescribeShare(size, size_total));
     };
     const auto views = [&, totals = FromJson<std::vector<int64_t>>(stats.at("total_viewtime"))](std::string_view name,
                                                                                                 size_t first) {

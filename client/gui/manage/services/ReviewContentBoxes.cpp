@@ -7,6 +7,7 @@
 #include "client/gui/manage/tags/MigrateTagsPanel.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/media/db_actions/FileActions.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/Workers.h"
@@ -32,7 +33,7 @@ std::string DescribeServiceCounts(ServiceType service_type, std::map<ServiceInfo
     const auto count = [&](ServiceInfo info) { return ToHumanInt(counts[info]); };
     std::string text;
     if (Contains(FILE_SERVICES, service_type)) {
-        text = fmt::format("{} files, totalling {}", count(SERVICE_INFO_NUM_FILES),
+        text = fmt::format("{}, totalling {}", ToHumanCount(counts[SERVICE_INFO_NUM_FILES], "file"),
                            ToHumanBytes(counts[SERVICE_INFO_TOTAL_SIZE]));
         if (service_type == COMBINED_LOCAL_FILE || service_type == FILE_REPOSITORY)
             text += fmt::format(" - {} deleted files", count(SERVICE_INFO_NUM_DELETED_FILES));
@@ -43,7 +44,8 @@ std::string DescribeServiceCounts(ServiceType service_type, std::map<ServiceInfo
         if (service_type == TAG_REPOSITORY)
             text += fmt::format(" - {} deleted mappings", count(SERVICE_INFO_NUM_DELETED_MAPPINGS));
     } else if (Contains(RATINGS_SERVICES, service_type)) {
-        text = fmt::format("{} files are rated", count(SERVICE_INFO_NUM_FILES));
+        const int64_t num_files = counts[SERVICE_INFO_NUM_FILES];
+        text = fmt::format("{} {} rated", ToHumanCount(num_files, "file"), num_files == 1 ? "is" : "are");
     }
     return text;
 }

@@ -10,6 +10,7 @@
 #include "client/core/tag_rules/TagSiblingsManager.h"
 #include "client/core/tags/TagChanges.h"
 #include "client/core/tags/TagDisplay.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Tags.h"
 #include "foundation/base/text/Text.h"
@@ -96,15 +97,15 @@ std::string GetRemoveTagsQuestion(const std::vector<std::string>& tags) {
 std::string TagEntryChoice::GetLabel() const {
     const char* verb = std::ranges::find(ENTRY_ACTIONS, action, &EntryAction::action)->verb;
     if (rows.size() > 1) return fmt::format("{} {} tags", verb, ToHumanInt(std::ssize(rows)));
-    return fmt::format("{} \"{}\" for {} files", verb, rows[0].tag, ToHumanInt(std::ssize(rows[0].hashes)));
+    return fmt::format("{} \"{}\" for {}", verb, rows[0].tag, ToHumanCount(std::ssize(rows[0].hashes), "file"));
 }
 
 std::string TagEntryChoice::GetToolTip() const {
     std::vector<std::string> lines;
     for (size_t i = 0; i < std::min(rows.size(), MAX_TAGS_IN_TOOLTIP); ++i)
-        lines.push_back(fmt::format("{} - {} files", rows[i].tag, ToHumanInt(std::ssize(rows[i].hashes))));
+        lines.push_back(fmt::format("{} - {}", rows[i].tag, ToHumanCount(std::ssize(rows[i].hashes), "file")));
     if (const int64_t others = std::ssize(rows) - std::ssize(lines); others > 0)
-        lines.push_back(fmt::format("and {} others", ToHumanInt(others)));
+        lines.push_back(fmt::format("and {}", ToHumanCount(others, "other")));
     return JoinTexts(lines, "\n");
 }
 

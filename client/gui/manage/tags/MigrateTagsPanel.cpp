@@ -9,7 +9,7 @@
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/TagFilterButton.h"
-#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/runtime/threads/Workers.h"
 
 namespace tarvel::client {
@@ -71,7 +71,7 @@ void MigrateTagsPanel::MakeFilters() {
     for (const ServiceKey& key : {LOCAL_FILE_SERVICE_KEY, COMBINED_FILE_SERVICE_KEY})
         file_filter_->Append(context_.services().GetName(key), key);
     if (hashes_) {
-        file_filter_->Append(fmt::format("{} files", ToHumanInt(std::ssize(*hashes_))), {});
+        file_filter_->Append(ToHumanCount(std::ssize(*hashes_), "file"), {});
         file_filter_->SetValue({});
     }
 

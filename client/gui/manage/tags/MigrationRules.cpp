@@ -6,7 +6,7 @@
 #include "client/media/migration/MigrationDestinations.h"
 #include "client/media/migration/MigrationSources.h"
 #include "foundation/base/Exceptions.h"
-#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/CountText.h"
 
 namespace tarvel::client {
 
@@ -94,7 +94,7 @@ void MigrationPlan::Check() const {
 std::string MigrationPlan::GetTitle() const {
     std::string files;
     if (content_type == CONTENT_TYPE_MAPPINGS) {
-        files = hashes ? fmt::format(" for {} files", ToHumanInt(std::ssize(*hashes)))
+        files = hashes ? fmt::format(" for {}", ToHumanCount(std::ssize(*hashes), "file"))
                 : file_service.key == COMBINED_FILE_SERVICE_KEY
                     ? " for all known files"
                     : fmt::format(" for files in \"{}\"", file_service.name);

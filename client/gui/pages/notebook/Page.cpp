@@ -22,6 +22,7 @@
 #include "client/media/lists/PageTopics.h"
 #include "client/media/results/MediaResult.h"
 #include "foundation/base/ScopeExit.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 
@@ -279,7 +280,7 @@ FileSummary Page::GetNumFileSummary() const {
 }
 
 std::string Page::GetPrettyStatus() const {
-    if (pretty_status_.empty()) return fmt::format("{} files", ToHumanInt(GetNumFileSummary().num_files));
+    if (pretty_status_.empty()) return ToHumanCount(GetNumFileSummary().num_files, "file");
     return pretty_status_;
 }
 

@@ -6,6 +6,7 @@
 #include <fmt/format.h>
 
 #include "client/core/options/ClientOptions.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
 
@@ -39,8 +40,9 @@ std::string GetTabText(const std::string& name, const FileSummary& summary, bool
 
 std::string GetNotebookStatus(size_t num_tabs, const FileSummary& summary) {
     const auto progress = GetProgress(summary);
-    return fmt::format("{} pages, {}{} files", ToHumanInt(num_tabs), ToHumanInt(summary.num_files),
-                       progress ? ", " + *progress : "");
+    return fmt::format("{}, {}", ToHumanCount(static_cast<int64_t>(num_tabs), "page"),
+                       progress ? fmt::format("{}, {} files", ToHumanInt(summary.num_files), *progress)
+                                : ToHumanCount(summary.num_files, "file"));
 }
 
 int GetDefaultInsertionIndex(const ClientOptions& options, std::optional<int> selected, int num_tabs) {

@@ -24,6 +24,7 @@
 #include "client/gui/widgets/dialogs/DialogManageRatings.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/db_actions/DuplicateActions.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 
@@ -32,8 +33,7 @@ namespace tarvel::client {
 namespace {
 
 std::string CountFiles(const std::vector<MediaPtr>& media) {
-    const auto count = std::ssize(FlattenMedia(media));
-    return count == 1 ? "1 file" : fmt::format("{} files", ToHumanInt(count));
+    return ToHumanCount(std::ssize(FlattenMedia(media)), "file");
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "client/gui/shell/ServiceCommands.h"
 #include "client/gui/shell/menus/Menus.h"
 #include "client/media/lists/PageTopics.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {
@@ -110,7 +111,7 @@ void AppendNewPageItems(wxMenu* menu, FrameGUI& frame) {
 
 void FillPagesMenu(wxMenu* menu, FrameGUI& frame, const MenuData&) {
     if (frame.context().options().GetBoolean("advanced_mode")) {
-        AppendMenuLabel(menu, fmt::format("{} pages open", ToHumanInt(frame.notebook().GetNumPages())));
+        AppendMenuLabel(menu, fmt::format("{} open", ToHumanCount(frame.notebook().GetNumPages(), "page")));
         AppendSeparator(menu);
     }
     AppendCommandItem(menu, frame, "refresh", "Run the current page's search again.", "refresh");

@@ -9,7 +9,7 @@
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "foundation/base/Clock.h"
-#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/database/TarvelDB.h"
@@ -28,7 +28,7 @@ constexpr const char* NOT_RUNNING = "The local booru is not currently running!";
 DialogInputLocalBooruShare::DialogInputLocalBooruShare(wxWindow* parent, GUIContext& context, Info info, bool new_share)
     : Dialog(parent, "configure local booru share"), context_(context), info_(std::move(info)) {
     auto* intro = new BetterStaticText(
-        this, fmt::format("Sharing {} files.\nTitle and text are optional.{}", ToHumanInt(std::ssize(info_.hashes)),
+        this, fmt::format("Sharing {}.\nTitle and text are optional.{}", ToHumanCount(std::ssize(info_.hashes), "file"),
                           new_share ? "\nThe link will not work until you ok this dialog." : ""));
     name_ = new TextCtrl(this, info_.name);
     name_->OnEnter([this] { DoOK(); });

@@ -10,7 +10,7 @@
 #include "client/gui/widgets/inputs/RatingControls.h"
 #include "client/gui/widgets/inputs/RatingDrawing.h"
 #include "client/gui/widgets/questions/ContentCommands.h"
-#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/CountText.h"
 
 namespace tarvel::client {
 
@@ -23,8 +23,7 @@ Hashes GetAllHashes(const std::vector<MediaSingletonPtr>& files) {
 }
 
 std::string MakeTitle(const std::vector<MediaPtr>& media) {
-    const auto count = std::ssize(GetAllHashes(FlattenMedia(media)));
-    return fmt::format("manage ratings for {} {}", ToHumanInt(count), count == 1 ? "file" : "files");
+    return fmt::format("manage ratings for {}", ToHumanCount(std::ssize(GetAllHashes(FlattenMedia(media))), "file"));
 }
 
 }  // namespace

@@ -9,7 +9,7 @@
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/NetworkJobControl.h"
 #include "client/media/lists/PageTopics.h"
-#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/threads/Publisher.h"
 
@@ -73,7 +73,7 @@ void PopupMessage::UpdateMessage() {
     });
     std::optional<std::string> files_label;
     if (const auto files = job_key_->GetIfHasVariable(popup_files)) {
-        files_label = fmt::format("{} - show {} files", files->name, ToHumanInt(files->hashes.size()));
+        files_label = fmt::format("{} - show {}", files->name, ToHumanCount(files->hashes.size(), "file"));
     }
     UpdateButton(FILES_BUTTON, files_label, [this] {
         if (auto files = job_key_->GetIfHasVariable(popup_files)) {

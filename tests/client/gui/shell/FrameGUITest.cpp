@@ -145,7 +145,7 @@ TEST_F(FrameGUITest, FilePopupsOfOneNameMerge) {
         job_key->SetVariable(popup_files_mergable, true);
         context().publisher().pub(topic::message, job_key);
     }
-    WaitForText(popups(), "cats - show 2 files\ndogs - show 1 files\n");
+    WaitForText(popups(), "cats - show 2 files\ndogs - show 1 file\n");
     Click(popups(), "cats - show 2 files");
     EXPECT_TRUE(WaitFor([&] { return DescribeTabs() == "files, cats*"; }));
 }

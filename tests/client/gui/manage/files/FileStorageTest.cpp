@@ -284,7 +284,7 @@ TEST_F(FileStorage, ShowsLibraryStatistics) {
     client().ImportPicture(1);
     ChooseFromMenuBar(MenuName::HELP, {"library statistics"});
     ASSERT_TRUE(WaitFor([] { return FindTopLevelWindow("library statistics"); }));
-    EXPECT_THAT(GetTexts(*FindTopLevelWindow("library statistics")), HasSubstr("Inbox: 1 files (100%)"));
+    EXPECT_THAT(GetTexts(*FindTopLevelWindow("library statistics")), HasSubstr("Inbox: 1 file (100%)"));
 
     LibraryStats stats = context().db().Read(action::library_stats);
     stats["num_inbox"] = 5000;

@@ -47,7 +47,7 @@ TEST_F(ManageTagsPanelTest, TagsTheSelectionByKeyboardAndWritesOnlyOnOK) {
         EXPECT_EQ(dialog.GetTitle(), "manage tags for 3 files");
         EXPECT_TRUE(WaitFor([&] { return Find<AutoCompleteDropdown>(dialog).GetTextCtrl()->HasFocus(); }));
         Type(dialog, "Samus");
-        AnswerNextDialog("add \"blue eyes\" for 2 files", "delete \"blue eyes\" for 1 files");
+        AnswerNextDialog("add \"blue eyes\" for 2 files", "delete \"blue eyes\" for 1 file");
         Type(dialog, "blue eyes");
         EXPECT_THAT(GetRows(dialog), ElementsAre("blue eyes (3)", "character:samus aran (3)", "series:metroid (3)"));
         Screenshot(dialog, "manage_tags");

@@ -79,7 +79,7 @@ TEST_F(MigrateTagsPanelTest, MovesTheTagsOfSomeFilesThroughAnArchive) {
     set_path();
     CheckLayout(panel);
     Screenshot(*FindTopLevelWindow("tag migration"), "migrate_tags");
-    go("taking current mappings from \"my tags\" for 1 files");
+    go("taking current mappings from \"my tags\" for 1 file");
 
     Choose(choice(DESTINATION), "remote");
     Choose(choice(SOURCE), "Tarvel Tag Archive");
