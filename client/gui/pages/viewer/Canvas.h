@@ -52,8 +52,9 @@ public:
     void TakeFocusForUser();                                         // also raises its window
     void BeginDrag(std::optional<wxPoint> position = std::nullopt);  // by default at the pointer
     void ResetMediaWindowCenterPosition();
-    // Whether it just got another size. A click may then be the second half of a double click on what was there before.
-    bool IsJustResized() const { return IsJustNow(resized_at_); }
+    // Whether a click on it, or on a button that lies on it, may be the second half of a double click on what was there
+    // before: it just got another size.
+    virtual bool IgnoresClicks() const { return IsJustNow(resized_at_); }
     bool MouseIsOverMedia() const;
     bool MouseIsNearAnimationBar() const;
     virtual void KeepCursorAlive() {}

@@ -18,6 +18,7 @@
 #include "client/media/lists/MediaOptions.h"
 #include "client/media/rendering/RenderedImageCache.h"
 #include "foundation/base/ScopeExit.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 
@@ -57,8 +58,7 @@ std::string AddDeletions(std::string question, const std::vector<DuplicatePairDe
     for (const auto& [service_key, what] : {std::pair(LOCAL_FILE_SERVICE_KEY, "sent to the trash"),
                                             std::pair(TRASH_SERVICE_KEY, "deleted from the trash")}) {
         const auto count = std::ssize(deleted[service_key]);
-        if (count > 0)
-            question += fmt::format("\n{} {} will be {}.", ToHumanInt(count), count == 1 ? "file" : "files", what);
+        if (count > 0) question += fmt::format("\n{} will be {}.", ToHumanCount(count, "file"), what);
     }
     return question;
 }
@@ -112,7 +112,6 @@ bool CanvasFilterDuplicates::ProcessKey(const wxKeyEvent& event) {
 }
 
 void CanvasFilterDuplicates::ProcessButtonOrWheel(wxMouseEvent& event) {
-    if (event.IsButton() && IsJustUncovered()) return;
     if (event.ShiftDown() && (event.LeftDown() || event.LeftDClick())) return BeginDrag(event.GetPosition());
     if (!ProcessMouseShortcut(event) && event.GetWheelRotation() != 0) SwitchMedia();
 }
@@ -164,8 +163,9 @@ void CanvasFilterDuplicates::FinishBatch() {
     }
     if (batch_.GetNumDecisions() == 0) return FetchBatch();
 
-    const std::string question = AddDeletions(
-        fmt::format("commit {} decisions and continue?", ToHumanInt(batch_.GetNumDecisions())), batch_.GetDecisions());
+    const std::string question =
+        AddDeletions(fmt::format("commit {} and continue?", ToHumanCount(batch_.GetNumDecisions(), "decision")),
+                     batch_.GetDecisions());
     int answer = wxID_CANCEL;
     if (!Ask([&] { answer = GetInterstitialFilteringAnswer(this, question); })) return;
     if (answer != wxID_YES) return GoBack();
@@ -186,8 +186,8 @@ void CanvasFilterDuplicates::CloseWithMessage(std::string_view message) {
 bool CanvasFilterDuplicates::ReadyToClose() {
     if (asking_) return false;
     if (batch_.GetNumDecisions() == 0) return true;
-    const std::string question =
-        AddDeletions(fmt::format("commit {} decisions?", ToHumanInt(batch_.GetNumDecisions())), batch_.GetDecisions());
+    const std::string question = AddDeletions(
+        fmt::format("commit {}?", ToHumanCount(batch_.GetNumDecisions(), "decision")), batch_.GetDecisions());
     int answer = wxID_CANCEL;
     if (!Ask([&] { answer = GetFinishFilteringAnswer(this, question); })) return false;
     if (answer == wxID_CANCEL) {
@@ -209,8 +209,7 @@ void CanvasFilterDuplicates::CleanBeforeDestroy() {
 std::string CanvasFilterDuplicates::GetExitObjection() const {
     const int64_t count = batch_.GetNumDecisions();
     if (count == 0) return {};
-    return fmt::format("A duplicate filter has {} uncommitted {}, which will be lost.", ToHumanInt(count),
-                       count == 1 ? "decision" : "decisions");
+    return fmt::format("A duplicate filter has {}, which will be lost.", ToHumanCount(count, "uncommitted decision"));
 }
 
 // ---- showing pairs

@@ -10,6 +10,7 @@
 #include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/lists/PageTopics.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {
@@ -63,7 +64,6 @@ bool CanvasMediaListFilterArchiveDelete::ProcessKey(const wxKeyEvent& event) {
 }
 
 void CanvasMediaListFilterArchiveDelete::ProcessButtonOrWheel(wxMouseEvent& event) {
-    if (event.IsButton() && IsJustUncovered()) return;
     if (event.ShiftDown() && event.LeftDown()) return BeginDrag(event.GetPosition());
     ProcessMouseShortcut(event);
 }
@@ -95,9 +95,9 @@ bool CanvasMediaListFilterArchiveDelete::ReadyToClose() {
     if (kept_.empty() && deleted_.empty()) return true;
     if (!HasKeyboardFocus()) return false;
     const auto token = tasks_.token();
-    const int answer = GetFinishFilteringAnswer(
-        this,
-        fmt::format("keep {} and delete {} files?", ToHumanInt(std::ssize(kept_)), ToHumanInt(std::ssize(deleted_))));
+    const int answer =
+        GetFinishFilteringAnswer(this, fmt::format("keep {} and delete {}?", ToHumanInt(std::ssize(kept_)),
+                                                   ToHumanCount(std::ssize(deleted_), "file")));
     if (token.expired()) return false;
     if (answer == wxID_CANCEL) {
         ForgetCurrentDecision();
@@ -122,8 +122,8 @@ void CanvasMediaListFilterArchiveDelete::Commit() {
 std::string CanvasMediaListFilterArchiveDelete::GetExitObjection() const {
     const auto count = std::ssize(kept_) + std::ssize(deleted_);
     if (count == 0) return {};
-    return fmt::format("An archive/delete filter has {} uncommitted {}, which will be lost.", ToHumanInt(count),
-                       count == 1 ? "decision" : "decisions");
+    return fmt::format("An archive/delete filter has {}, which will be lost.",
+                       ToHumanCount(count, "uncommitted decision"));
 }
 
 }  // namespace tarvel::client

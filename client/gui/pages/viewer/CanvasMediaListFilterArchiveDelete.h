@@ -16,6 +16,7 @@ class CanvasMediaListFilterArchiveDelete : public CanvasMediaList {
 public:
     CanvasMediaListFilterArchiveDelete(wxWindow* parent, GUIContext& context, Bytes page_key, const MediaList& files);
 
+    bool IgnoresClicks() const override { return CanvasMediaList::IgnoresClicks() || IsJustActivated(); }
     bool ReadyToClose() override;
 
 private:

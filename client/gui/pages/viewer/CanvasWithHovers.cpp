@@ -90,7 +90,7 @@ void CanvasWithHovers::ProcessMouse(wxMouseEvent& event) {
     // A hover window may have been hidden for a moment, between two files or by a dialog. A click in its place is meant
     // for its buttons, while on the picture it could delete a file.
     pointer_was_used_ |= event.IsButton();
-    if (event.IsButton() && UpdateHovers()) return;
+    if (event.IsButton() && (UpdateHovers() || IgnoresClicks())) return;
     ProcessButtonOrWheel(event);
 }
 

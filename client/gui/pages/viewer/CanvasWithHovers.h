@@ -12,9 +12,6 @@ namespace tarvel::client {
 class CanvasWithHovers : public CanvasWithDetails {
 public:
     void KeepCursorAlive() override;
-    // Whether the picture has only just come under the pointer. A click may then be the second half of a double click
-    // on a dialog's button, or bring the window to the front. It must not decide about a file.
-    bool IsJustUncovered() const { return IsJustResized() || IsJustNow(active_since_); }
 
 protected:
     CanvasWithHovers(wxWindow* parent, GUIContext& context, ViewType view_type);
@@ -23,6 +20,8 @@ protected:
     void CloseViewer();
     void FullscreenSwitch();
     bool HasKeyboardFocus();  // itself or one of its hover windows
+    // A click may then be the second half of a double click on a dialog's button, or bring the window to the front.
+    bool IsJustActivated() const { return IsJustNow(active_since_); }
 
     static bool IsCloseKey(const wxKeyEvent& event);
     bool ProcessDeleteKey(const wxKeyEvent& event, const std::function<void()>& delete_action);  // shift undeletes

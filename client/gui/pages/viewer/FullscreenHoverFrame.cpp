@@ -69,12 +69,12 @@ void FullscreenHoverFrame::Invalidate() {
 }
 
 void FullscreenHoverFrame::SendCommand(const std::string& name) {
-    if (canvas_.IsJustResized()) return;
+    if (canvas_.IgnoresClicks()) return;
     context_.publisher().pub(topic::canvas_application_command, ApplicationCommand(name), canvas_key_);
 }
 
 void FullscreenHoverFrame::SendTopic(const Topic<Bytes>& topic) {
-    if (canvas_.IsJustResized()) return;
+    if (canvas_.IgnoresClicks()) return;
     context_.publisher().pub(topic, canvas_key_);
 }
 
@@ -105,6 +105,15 @@ std::vector<FullscreenHoverFrame*> FullscreenHoverFrame::GetOthersOnShow() const
         if (hover && hover != this && hover->IsShown()) others.push_back(hover);
     }
     return others;
+}
+
+int FullscreenHoverFrame::GetFreeWidth() const {
+    const wxSize size = canvas_.GetClientSize();
+    for (wxWindow* child : canvas_.GetChildren()) {
+        auto* hover = dynamic_cast<FullscreenHoverFrame*>(child);
+        if (hover && hover->always_on_top_) return hover->GetIdealRect(size, hover->GetBestSize()).x;
+    }
+    return size.x;
 }
 
 void FullscreenHoverFrame::ShowOrHide(wxPoint pointer) {

@@ -33,6 +33,8 @@ protected:
     virtual void UpdateControls() = 0;
     virtual bool HasContent() const { return true; }  // an empty window stays hidden
     void Invalidate();                                // has UpdateControls called
+    // The width of the canvas that is left of the panel that is always on top, if there is one.
+    int GetFreeWidth() const;
 
     void SendCommand(const std::string& name);
     void SendTopic(const Topic<Bytes>& topic);

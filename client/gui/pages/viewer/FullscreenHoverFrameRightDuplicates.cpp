@@ -91,12 +91,14 @@ wxWindow* FullscreenHoverFrameRightDuplicates::MakeDecisionBox(std::string_view 
     return box;
 }
 
-// On a small canvas it is further left and up, so that nothing is cut off. Its place must not depend on the number of
-// statements: from pair to pair, another button would come under the pointer.
+// On a small canvas it is further left and up, so that nothing is cut off, and covers the ratings wholly or not at all.
+// Its place must not depend on the number of statements: from pair to pair, another button would come under the
+// pointer.
 wxRect FullscreenHoverFrameRightDuplicates::GetIdealRect(wxSize canvas_size, wxSize content_size) const {
     const int width = std::max(canvas_size.x / 5, content_size.x);
-    const int y = std::min(canvas_size.y * 3 / 10, canvas_size.y - full_height_);
-    return {std::max(canvas_size.x - width, 0), std::max(y, 0), width, content_size.y};
+    const int room_above = canvas_size.y - full_height_;
+    const int y = room_above < 4 * GetCharHeight() ? 0 : std::min(canvas_size.y * 3 / 10, room_above);
+    return {std::max(canvas_size.x - width, 0), y, width, content_size.y};
 }
 
 void FullscreenHoverFrameRightDuplicates::UpdateControls() {

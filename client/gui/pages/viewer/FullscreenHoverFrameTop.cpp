@@ -99,7 +99,7 @@ wxSizer* FullscreenHoverFrameTop::MakeRightButtons() {
 // One row of buttons would reach over the other hover windows of a narrow canvas, and beyond its edges.
 void FullscreenHoverFrameTop::EventCanvasSize(wxSizeEvent& event) {
     event.Skip();
-    const bool needs_two_rows = one_row_width_ > canvas_.GetClientSize().x * 4 / 5;
+    const bool needs_two_rows = one_row_width_ > std::min(canvas_.GetClientSize().x * 4 / 5, GetFreeWidth());
     if (std::exchange(has_two_rows_, needs_two_rows) == needs_two_rows) return;
     if (needs_two_rows) {
         first_row_->Detach(right_buttons_);
@@ -112,10 +112,18 @@ void FullscreenHoverFrameTop::EventCanvasSize(wxSizeEvent& event) {
     Layout();
 }
 
-// In a very narrow window it takes more than its share, so that no button is cut off.
+// In a narrow window it takes more than its share, so that no button is cut off, and it makes way for the panel that is
+// always on top.
 wxRect FullscreenHoverFrameTop::GetIdealRect(wxSize canvas_size, wxSize content_size) const {
-    const int width = std::max(canvas_size.x - canvas_size.x / 5 * 2, content_size.x);
-    return {std::max((canvas_size.x - width) / 2, 0), 0, width, content_size.y};
+    const int room = GetFreeWidth();
+    const int width = std::max(std::min(canvas_size.x - canvas_size.x / 5 * 2, room), content_size.x);
+    return {std::max(std::min((canvas_size.x - width) / 2, room - width), 0), 0, width, content_size.y};
+}
+
+// Without room beside that panel it stays hidden, so that no button lies half beneath another.
+bool FullscreenHoverFrameTop::HasContent() const {
+    const int room = GetFreeWidth();
+    return room == canvas_.GetClientSize().x || GetBestSize().x <= room;
 }
 
 bool FullscreenHoverFrameTop::OffersArchive() const {

@@ -27,6 +27,7 @@ protected:
 private:
     wxRect GetIdealRect(wxSize canvas_size, wxSize content_size) const override;
     void UpdateControls() override;
+    bool HasContent() const override;
     void EventCanvasSize(wxSizeEvent& event);
 
     wxSizer* MakeCentreButtons();

@@ -2,6 +2,8 @@
 
 #include <wx/dc.h>
 
+#include "client/core/options/ClientOptions.h"
+#include "client/gui/widgets/base/Colours.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/media/rendering/RenderedImageCache.h"
 
@@ -55,6 +57,10 @@ void StaticImage::Draw(wxDC& dc) {
     // Until the file is decoded, a prefetched image of another size is stretched.
     if (!image_ || image_.HasAlpha() || image_.GetTarget() != target) DrawBackground(dc);
     DrawImage(dc, image_, GetFullSize());
+    if (ready && renderer_->HasFailed()) {  // the viewer may cover the popup with the error
+        dc.SetTextForeground(ToWx(context_.options().GetColour(COLOUR_MEDIA_TEXT)));
+        dc.DrawLabel("This file cannot be read.", GetVisiblePart(), wxALIGN_CENTER);
+    }
     rendered_ = ready || image_;
 }
 

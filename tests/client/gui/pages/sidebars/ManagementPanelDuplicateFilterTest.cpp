@@ -56,6 +56,7 @@ protected:
     }
     MediaResultPtr GetShown() { return filter_->GetCurrentMedia()->GetMediaResult(); }
     void Press(const std::string& label) {
+        EXPECT_TRUE(WaitFor([&] { return !filter_->IgnoresClicks(); }));
         Settle();
         Click(*filter_, label);
         Settle();
@@ -153,7 +154,7 @@ TEST_F(DuplicatesPageTest, FromTheSearchToOneFileWithAllMetadata) {
     WaitForPair();
     Run(*filter_, "view_next");
     ASSERT_EQ(GetShown(), smaller_);
-    AnswerNextDialog("go back", "commit 1 decisions and continue?");
+    AnswerNextDialog("go back", "commit 1 decision and continue?");
     Press("this is better, and delete the other");
     WaitForDialogs();
     WaitForPair();
@@ -205,7 +206,7 @@ TEST_F(DuplicatesPageTest, FlippingKeepsZoomAndPositionAndClosingAsks) {
 
     Press("they are the same quality");
     WaitForPair();
-    AnswerNextDialog("forget", "commit 1 decisions?");
+    AnswerNextDialog("forget", "commit 1 decision?");
     PressKey(*filter_, WXK_ESCAPE);
     ASSERT_TRUE(WaitUntilClosed());
     EXPECT_EQ(GetInfo(first_shown), (FileDuplicateInfo{true, {{DUPLICATE_POTENTIAL, 2}}}));
@@ -214,7 +215,7 @@ TEST_F(DuplicatesPageTest, FlippingKeepsZoomAndPositionAndClosingAsks) {
     const MediaResultPtr deleted = GetShown();
     SelectFromNextList("not related/false positive");
     AnswerNextDialog("delete this one");
-    AnswerNextDialog("commit", "commit 1 decisions?");
+    AnswerNextDialog("commit", "commit 1 decision?");
     Run(*filter_, "duplicate_filter_custom_action");
     WaitForPair();
     PressKey(*filter_, WXK_ESCAPE);

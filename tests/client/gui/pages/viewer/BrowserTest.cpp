@@ -179,7 +179,7 @@ TEST_F(FilterTest, WritesTheDecisionsOnlyOnCommit) {
     EXPECT_FALSE(client().main_window().Exit());
     WaitUntilReady(filter);
 
-    AnswerNextDialog("commit", "keep 1 and delete 1 files?");
+    AnswerNextDialog("commit", "keep 1 and delete 1 file?");
     PressKey(filter, WXK_ESCAPE);
     ASSERT_TRUE(WaitUntilClosed());
     ASSERT_TRUE(WaitFor([&] { return !files[0]->GetInbox(); }));
@@ -253,7 +253,7 @@ TEST_F(BrowserTest, TheTagFrameKeepsItsKeysAndClosesWithTheViewer) {
 TEST_F(FilterTest, ForgettingWritesNothing) {
     const auto files = MakePictures(1);
     auto& filter = Open<CanvasMediaListFilterArchiveDelete>(files);
-    AnswerNextDialog("forget", "keep 0 and delete 1 files?");
+    AnswerNextDialog("forget", "keep 0 and delete 1 file?");
     Run(filter, "delete_file");
     ASSERT_TRUE(WaitUntilClosed());
     Settle();

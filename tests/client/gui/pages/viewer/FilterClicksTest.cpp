@@ -5,6 +5,7 @@
 #include "client/gui/pages/viewer/FullscreenHoverFrameRightDuplicates.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameTags.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameTop.h"
+#include "client/gui/pages/viewer/FullscreenHoverFrameTopRight.h"
 #include "client/gui/widgets/controls/BetterStaticText.h"
 #include "client/gui/widgets/inputs/RatingCanvasControls.h"
 #include "client/media/db_actions/DuplicateActions.h"
@@ -35,10 +36,11 @@ protected:
         }
         throw std::runtime_error("There is no button: " + text);
     }
-    void PointAt(const wxWindow& window) {
+    static wxPoint GetCentre(const wxWindow& window) {
         const wxRect rect = window.GetScreenRect();
-        user_.MouseMove(rect.GetPosition() + rect.GetSize() / 2);
+        return rect.GetPosition() + rect.GetSize() / 2;
     }
+    void PointAt(const wxWindow& window) { user_.MouseMove(GetCentre(window)); }
     wxUIActionSimulator user_;
 };
 
@@ -68,7 +70,9 @@ TEST_F(FilterClicksTest, ThePairsGetTheDecisionOnTheButton) {
         main_frame(), context(), std::make_shared<FileSearchContext>(LOCAL_FILE_SERVICE_KEY), false);
     WaitUntilReady(filter);
     auto& panel = Find<FullscreenHoverFrameRightDuplicates>(filter);
-    const auto wait_for_pair = [&] { EXPECT_TRUE(WaitFor([&] { return filter.GetCurrentMedia() != nullptr; })); };
+    const auto wait_for_pair = [&] {
+        EXPECT_TRUE(WaitFor([&] { return filter.GetCurrentMedia() && !filter.IgnoresClicks(); }));
+    };
 
     std::map<Hash, DuplicateType> decisions;
     std::set<Hash> deleted;
@@ -90,6 +94,7 @@ TEST_F(FilterClicksTest, ThePairsGetTheDecisionOnTheButton) {
         EXPECT_TRUE(WaitFor([&] { return filter.GetIndexString() == index; })) << button;
     }
     for (const char* button : {"send to trash", "custom action"}) {
+        wait_for_pair();
         CancelNextDialog();
         PointAt(FindButton(panel, button));
         user_.MouseClick();
@@ -124,6 +129,28 @@ TEST_F(FilterClicksTest, ThePairsGetTheDecisionOnTheButton) {
         EXPECT_EQ(Read(hash)->GetLocationsManager()->IsTrashed(), deleted.contains(hash));
     }
     EXPECT_EQ(decisions.size(), others.size());
+}
+
+TEST_F(FilterClicksTest, NoButtonLiesHalfBeneathTheDecisions) {
+    AddRatingServices();
+    context().options().SetBoolean("always_show_hover_windows", true);
+    const std::vector pair{MakeShape(0, 1), MakeShape(0, 2)};
+    context().db().WriteSynchronous(action::duplicate_pair_status,
+                                    {{DUPLICATE_POTENTIAL, pair[0]->GetHash(), pair[1]->GetHash(), nullptr}});
+    auto& filter = *ShowInCanvasFrame<CanvasFilterDuplicates>(
+        main_frame(), context(), std::make_shared<FileSearchContext>(LOCAL_FILE_SERVICE_KEY), false);
+    WaitUntilReady(filter);
+    for (const wxSize size : {wxSize(640, 480), wxSize(800, 600), wxSize(1024, 540), wxSize(1024, 600)}) {
+        GetTLP(&filter)->SetClientSize(size);
+        EXPECT_TRUE(WaitFor([&] {
+            const wxRect decisions = Find<FullscreenHoverFrameRightDuplicates>(filter).GetRect();
+            const wxRect top = Find<FullscreenHoverFrameTop>(filter).GetRect();
+            const wxRect ratings = Find<FullscreenHoverFrameTopRight>(filter).GetRect();
+            return filter.GetSize() == size && wxRect(size).Contains(top) && !decisions.Intersects(top) &&
+                   (!decisions.Intersects(ratings) || decisions.Contains(ratings));
+        })) << size.x
+            << "x" << size.y;
+    }
 }
 
 TEST_F(FilterClicksTest, TheFilesAreKeptOrDeletedAsTheButtonSays) {
@@ -198,17 +225,22 @@ TEST_F(FilterClicksTest, TheSecondHalfOfADoubleClickDecidesNothing) {
     context().options().SetBoolean("always_show_hover_windows", true);
     auto& filter = Open<CanvasMediaListFilterArchiveDelete>(MakePictures(5));
     PressKey(filter, WXK_F7);
-    OnNextDialog([&](wxDialog& dialog) {
-        auto& back = FindControl(dialog, "back to filtering");
-        ASSERT_TRUE(WaitFor([&] { return back.IsEnabled(); }));
-        PointAt(back);
+    auto& archive = FindButton(Find<FullscreenHoverFrameTop>(filter), "archive");
+    for (const wxPoint target : {filter.ClientToScreen(wxPoint(400, 300)), GetCentre(archive)}) {
+        OnNextDialog([&](wxDialog& dialog) {
+            auto& back = FindControl(dialog, "back to filtering");
+            ASSERT_TRUE(WaitFor([&] { return back.IsEnabled(); }));
+            dialog.Move(dialog.GetPosition() + target - GetCentre(back));
+            EXPECT_TRUE(WaitFor([&] { return back.GetScreenRect().Contains(target); }));
+            user_.MouseMove(target);
+            user_.MouseClick();
+        });
+        PressKey(filter, WXK_ESCAPE);
+        WaitForDialogs();
         user_.MouseClick();
-    });
-    PressKey(filter, WXK_ESCAPE);
-    WaitForDialogs();
-    user_.MouseClick();
-    Settle();
-    EXPECT_EQ(filter.GetIndexString(), "2/5");
+        Settle();
+        EXPECT_EQ(filter.GetIndexString(), "2/5");
+    }
 
     // In a smaller window, nothing of it may lie beyond the edge.
     GetTLP(&filter)->SetClientSize(500, 300);

@@ -76,8 +76,7 @@ protected:
         test::WaitUntilPainted(viewer);
         test::Activate(viewer);
         EXPECT_TRUE(test::WaitFor([&] { return viewer.HasFocus(); }));
-        if (auto* large = dynamic_cast<CanvasWithHovers*>(&viewer))
-            EXPECT_TRUE(test::WaitFor([&] { return !large->IsJustUncovered(); }));
+        EXPECT_TRUE(test::WaitFor([&] { return !viewer.IgnoresClicks(); }));
         Settle();
     }
     static CanvasFrame* FindViewer() {
