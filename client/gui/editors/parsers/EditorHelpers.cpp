@@ -1,6 +1,8 @@
 #include "client/gui/editors/parsers/EditorHelpers.h"
 
 #include <fmt/format.h>
+#include <wx/dcscreen.h>
+#include <wx/settings.h>
 
 #include "client/core/options/ClientPaths.h"
 #include "client/gui/widgets/base/GUIContext.h"
@@ -21,9 +23,12 @@ LayoutItem HelpPageRow(wxWindow* parent, std::string_view topic, std::string_vie
 }
 
 wxSize FitToDisplay(wxSize columns_and_rows) {
-    const wxSize display = wxGetDisplaySize();
-    if (display.x < 1700) columns_and_rows.x = columns_and_rows.x * 2 / 3;
-    if (display.y < 1000) columns_and_rows.y = columns_and_rows.y * 3 / 5;
+    wxScreenDC screen;
+    screen.SetFont(wxSystemSettings::GetFont(wxSYS_DEFAULT_GUI_FONT));
+    const int columns = wxGetDisplaySize().x / screen.GetCharWidth();
+    const int rows = wxGetDisplaySize().y / screen.GetCharHeight();
+    if (columns < 210) columns_and_rows.x = columns_and_rows.x * columns / 255;
+    if (rows < 58) columns_and_rows.y = columns_and_rows.y * rows / 75;
     return columns_and_rows;
 }
 

@@ -35,7 +35,10 @@ ReviewExportFilesPanel::ReviewExportFilesPanel(wxWindow* parent, GUIContext& con
           context.options().GetKeyList("default_neighbouring_txt_tag_service_keys"))) {
     wxWindow* tags_box = MakeTagsBox();
     ListLayout layout = list_layout::export_files;
-    layout.rows = 18;  // the export button must fit on a small display
+    // The export button must fit on a small display, also with large texts.
+    const wxSize display = GetDisplaySize(this);
+    layout.rows = std::clamp(display.y / GetCharHeight() - 27, 6, layout.rows);
+    layout.stretch_width = std::min(layout.stretch_width, display.x / GetCharWidth() * 3 / 8);
     list_ = new BetterListCtrl<size_t>(this, layout, [this](size_t index) {
         const auto number = static_cast<int64_t>(index) + 1;
         return ListRow{

@@ -34,8 +34,8 @@ constexpr std::pair<const char*, void (*)(OptionGroup)> PAGES[] = {
     {"thumbnails", FillThumbnailsPage},
 };
 
-// All pages get this size in characters, so that the dialog keeps its own while the user turns them. Larger pages
-// scroll.
+// All pages get this size in characters, so that the dialog keeps its own while the user turns them, or what a small
+// display has room for. Larger pages scroll.
 const wxSize PAGE_SIZE{112, 34};
 
 }  // namespace
@@ -46,10 +46,13 @@ ManageOptionsPanel::ManageOptionsPanel(wxWindow* parent, GUIContext& context)
       original_legacy_(context.legacy_options().Load()),
       original_(context.options().Duplicate()) {
     auto* book = new ListBook(this);
+    const wxSize room = GetDisplaySize(this) * 0.75;
     for (const auto& [name, fill] : PAGES) {
         auto* page = new OptionsPage(book, context);
         fill(OptionGroup(*page, page));
-        page->SetMinSize(ConvertTextToPixels(page, PAGE_SIZE));
+        wxSize size = ConvertTextToPixels(page, PAGE_SIZE);
+        size.DecTo(room);
+        page->SetMinSize(size);
         book->AddPage(name, name, page);
         pages_.push_back(page);
     }

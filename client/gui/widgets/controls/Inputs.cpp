@@ -90,7 +90,7 @@ SpinCtrlDouble::SpinCtrlDouble(wxWindow* parent, double min, double max, double 
 PathCtrl::PathCtrl(wxWindow* parent, PathRequest::Kind kind, const std::filesystem::path& path, std::string wildcard)
     : wxPanel(parent), text_(new TextCtrl(this)) {
     SetValue(path);
-    SetMinSizeInCharacters(text_, 32);
+    SetMinSizeInCharacters(text_, 24);
     auto* browse = new BetterButton(this, "browse", [this, kind, wildcard = std::move(wildcard)] {
         const auto alive = GetWindowToken(this);
         const char* message = kind == PathRequest::Kind::FOLDER ? "Select a directory." : "Select a file.";

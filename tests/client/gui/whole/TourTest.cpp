@@ -5,6 +5,7 @@
 #include "client/gui/pages/notebook/PagesNotebook.h"
 #include "client/gui/pages/thumbnails/MediaPanel.h"
 #include "client/gui/shell/FrameGUI.h"
+#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/controls/ListBook.h"
 #include "tests/client/gui/whole/SmallLibrary.h"
 #include "tests/support/gui/LayoutCheck.h"
@@ -100,6 +101,12 @@ private:
     void Look(wxWindow& window, std::string name) {
         const wxWeakRef<wxWindow> weak = &window;
         CheckLayout(window);
+        const auto scrolls_sideways = [](const auto* panel) {
+            return panel->GetContentSize().x > panel->GetClientSize().x;
+        };
+        EXPECT_TRUE(WaitFor([&] {
+            return !weak || std::ranges::none_of(FindAll<client::ResizingScrolledPanel>(window), scrolls_sideways);
+        })) << "It scrolls sideways.";
         const char* prefix = getenv("TARVEL_SCREENSHOTS");
         if (!prefix || !weak || !window.IsShown()) return;
         std::ranges::replace_if(name, [](unsigned char c) { return !std::isalnum(c); }, '-');
