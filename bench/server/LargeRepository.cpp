@@ -123,7 +123,7 @@ int main(int argc, char** argv) {
         auto sessions = std::make_shared<TarvelSessionManagerServer>(db);
         LiveServices live;
         live.Set(db.Read(action::services, {}));
-        SiteContext context{db, *sessions, live, FileStore(db.GetFilesDir()), {}, {}};
+        SiteContext context{db, *sessions, live, FileStore(db.GetFilesDir()), {}, {}, {}, {}};
         auto site = MakeSite(live.Find(service_key), context);
         std::string session_key = sessions->AddSession(service_key, key).first.ToHex();
         auto ask = [&](const std::string& method, const std::string& path, const std::string& bytes) {

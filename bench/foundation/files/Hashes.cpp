@@ -21,7 +21,8 @@ void HashAlone(const std::filesystem::path& path, const EVP_MD* kind) {
     std::vector<uint8_t> block(262'144);
     EVP_MD_CTX* context = EVP_MD_CTX_new();
     EVP_DigestInit_ex(context, kind, nullptr);
-    for (int64_t offset = 0; const size_t size = file.ReadAt(offset, block); offset += static_cast<int64_t>(size)) {
+    size_t size = 0;
+    for (int64_t offset = 0; (size = file.ReadAt(offset, block)) > 0; offset += static_cast<int64_t>(size)) {
         EVP_DigestUpdate(context, block.data(), size);
     }
     unsigned char digest[EVP_MAX_MD_SIZE];

@@ -137,7 +137,9 @@ void MeasureExport(test::TestClient& client, int count) {
     Report("floor: cp -p",
            MeasureCommand(fmt::format("xargs -0 -a '{0}/sources' cp -p -t '{0}'", theirs.path().string())));
     Report(fmt::format("export of {} files", count), MeasureMilliseconds([&] {
-               job.Run(context.db(), context.files(), GetImportContext().tag_rules, [](const std::string&) {});
+               job.Run(
+                   {context.db(), context.files(), context.options(), GetImportContext().tag_rules},
+                   [](const auto&) { return true; }, [](const std::string&) {});
            }));
 }
 
