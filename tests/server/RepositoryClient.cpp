@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <fmt/format.h>
 #include <openssl/ssl.h>
 
 #include "foundation/base/Exceptions.h"
@@ -78,7 +79,8 @@ HttpAnswer RepositoryClient::Exchange(const std::string& request) {
 HttpAnswer RepositoryClient::Request(const std::string& method, const std::string& path,
                                      const std::string& content_type, const std::string& body) {
     while (true) {
-        std::string request = method + " /" + path + " HTTP/1.1\r\nHost: 127.0.0.1\r\nUser-Agent: tarvel client/18\r\n";
+        std::string request =
+            fmt::format("{} /{} HTTP/1.1\r\nHost: 127.0.0.1\r\nUser-Agent: tarvel client/18\r\n", method, path);
         if (!session_key_.empty()) {
             request += "Cookie: session_key=" + session_key_.ToHex() + "\r\n";
         } else if (!access_key_.empty()) {

@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <random>
 
+#include <fmt/format.h>
+
 #include "client/media/db_actions/DuplicateActions.h"
 #include "client/media/search/FileSearchContext.h"
 #include "client/media/search/Predicate.h"
@@ -43,11 +45,11 @@ protected:
              {std::pair("potential_duplicate_pairs", "media_id"), std::pair("confirmed_alternate_pairs", "media_id"),
               std::pair("duplicate_false_positives", "alternates_group_id")}) {
             const std::string smaller = std::string("smaller_") + id, larger = std::string("larger_") + id;
-            count(std::string("SELECT count(*) FROM ") + table + " WHERE " + smaller + " >= " + larger);
+            count(fmt::format("SELECT count(*) FROM {} WHERE {} >= {}", table, smaller, larger));
             const std::string groups = std::string(id) == "media_id" ? "duplicate_files" : "alternate_file_groups";
             for (const std::string& side : {smaller, larger}) {
-                count(std::string("SELECT count(*) FROM ") + table + " WHERE " + side + " NOT IN (SELECT " + id +
-                      " FROM " + groups + ")");
+                count(fmt::format("SELECT count(*) FROM {} WHERE {} NOT IN (SELECT {} FROM {})", table, side, id,
+                                  groups));
             }
         }
         count(potential +

@@ -38,7 +38,6 @@ TEST_F(MediaResultsOfDatabase, ReadsEveryTable) {
     AddTag("series:sky", ids);
     AddTag("blue", {ids[0]});
     Run([&](TestDB& db) {
-        std::string id = std::to_string(ids[0]);
         std::string rating_service = std::to_string(db.services_.GetServiceId(stars));
         int64_t url_id = db.definitions_.GetURLId("https://site.example/post/1");
         db.db_.Execute("INSERT INTO file_inbox VALUES (?);", ids[0]);

@@ -5,6 +5,8 @@
 #include <sys/mount.h>
 #include <thread>
 
+#include <fmt/format.h>
+
 #include "client/core/ClientConstants.h"
 #include "client/db/common/Schema.h"
 #include "client/media/db_actions/FileActions.h"
@@ -278,11 +280,12 @@ protected:
                 SpecificMappingsCacheTableNames names = GenerateSpecificMappingsCacheTableNames(files, tags);
                 std::string its_files = "SELECT hash_id FROM current_files WHERE service_id = " + std::to_string(files);
                 ExpectSameRows(db, names.files, "SELECT * FROM " + names.files, its_files);
-                for (auto [cache, table] : {std::pair(names.current, tables.current),
-                                            {names.deleted, tables.deleted},
-                                            {names.pending, tables.pending}}) {
-                    ExpectSameRows(db, cache, "SELECT hash_id, tag_id FROM " + cache,
-                                   "SELECT hash_id, tag_id FROM " + table + " WHERE hash_id IN (" + its_files + ")");
+                for (const auto& [cache, table] : {std::pair(names.current, tables.current),
+                                                   {names.deleted, tables.deleted},
+                                                   {names.pending, tables.pending}}) {
+                    ExpectSameRows(
+                        db, cache, "SELECT hash_id, tag_id FROM " + cache,
+                        fmt::format("SELECT hash_id, tag_id FROM {} WHERE hash_id IN ({})", table, its_files));
                 }
                 ExpectSameRows(db, names.ac, "SELECT * FROM " + names.ac, Count(names.current, names.pending));
                 if (files == db.services_.GetServiceId(COMBINED_LOCAL_FILE_SERVICE_KEY)) {
@@ -399,9 +402,9 @@ protected:
         for (int number = 0; number < 12; ++number) {
             const Hash hash = MakeHash(number);
             domains[COMBINED_FILE_SERVICE_KEY].insert(hash);
-            for (auto [service_key, flag] : {std::pair(LOCAL_FILE_SERVICE_KEY, &File::my_files),
-                                             {TRASH_SERVICE_KEY, &File::trash},
-                                             {COMBINED_LOCAL_FILE_SERVICE_KEY, &File::all_local_files}}) {
+            for (const auto& [service_key, flag] : {std::pair(LOCAL_FILE_SERVICE_KEY, &File::my_files),
+                                                    {TRASH_SERVICE_KEY, &File::trash},
+                                                    {COMBINED_LOCAL_FILE_SERVICE_KEY, &File::all_local_files}}) {
                 std::set<Hash>& files = domains[service_key];
                 if (library.files[hash].*flag) files.insert(hash);
             }

@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "client/media/search/LogicExpressionQueryParser.h"
@@ -55,7 +56,7 @@ TEST(LogicExpressionQueryParser, Errors) {
     for (int i = 1; i < 20'000; ++i) chain += " or a" + std::to_string(i);
     EXPECT_EQ(error(crossed), "The expression has too many combinations!");
     std::string doubled = "a0";
-    for (int i = 1; i < 100; ++i) doubled = "a" + std::to_string(i) + " xor (" + doubled + ")";
+    for (int i = 1; i < 100; ++i) doubled = fmt::format("a{} xor ({})", i, doubled);
     EXPECT_EQ(error(doubled), "The expression has too many combinations!");
     std::string wide = "(b0";
     for (int i = 1; i < 1000; ++i) wide += " and b" + std::to_string(i);

@@ -118,7 +118,7 @@ TEST_F(SerialisableTest, UnpacksBothPackings) {
     Bytes packed = CompressText(text);
     for (const Bytes& bytes : {Bytes(), Bytes(std::string("no")), Bytes(text), Bytes(packed.data(), packed.size() - 5),
                                PackLz4(text, size - 1), PackLz4(text, size + 1), PackLz4(text, 0xffffffff),
-                               Bytes(std::string(70'000'000, 'x'))}) {
+                               Bytes(std::string(70'000'000, 'x'))}) {  // NOLINT(bugprone-string-constructor)
         EXPECT_THROW(DecompressText(bytes), SerialisationException);
     }
     EXPECT_EQ(DecompressText(packed, text.size()), text);

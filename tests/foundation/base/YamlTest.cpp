@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include "foundation/base/serialisation/Yaml.h"
@@ -118,7 +119,7 @@ TEST(Yaml, RefusesWhatIsUnsafe) {
     std::string laughs = "a0: &a0 [lol, lol, lol, lol, lol, lol, lol, lol, lol, lol]\n";
     for (int i = 1; i < 10; ++i) {
         std::string before = "*a" + std::to_string(i - 1), name = "a" + std::to_string(i);
-        laughs += name + ": &" + name + " [" + before;
+        laughs += fmt::format("{0}: &{0} [{1}", name, before);
         for (int k = 1; k < 10; ++k) laughs += ", " + before;
         laughs += "]\n";
     }

@@ -150,10 +150,10 @@ TEST(FileInformation, Hashes) {
         WriteFile(path, bytes);
         const FileHashes all = GetHashesFromPath(path);
         EXPECT_EQ(all.sha256, GetHashFromPath(path)) << size;
-        for (auto [digest, program] : {std::pair{all.sha256, "sha256sum"},
-                                       {all.md5, "md5sum"},
-                                       {all.sha1, "sha1sum"},
-                                       {all.sha512, "sha512sum"}}) {
+        for (const auto& [digest, program] : {std::pair{all.sha256, "sha256sum"},
+                                              {all.md5, "md5sum"},
+                                              {all.sha1, "sha1sum"},
+                                              {all.sha512, "sha512sum"}}) {
             EXPECT_EQ(digest.ToHex(), RunProgram({program, path}).substr(0, digest.size() * 2)) << size;
         }
     }

@@ -65,7 +65,7 @@ TEST(DatabaseConnection, ACommitReachesAllFilesOrNone) {
         connection.Commit();
         Copy(folder.path(), after.path());
 
-        for (std::vector<std::string> committed :
+        for (const std::vector<std::string>& committed :
              {std::vector<std::string>{"main.db"}, {"main.db", "a.db"}, {"b.db"}}) {
             Copy(before.path(), torn.path());
             for (const auto& name : committed) CopyFile(name, after.path(), torn.path());

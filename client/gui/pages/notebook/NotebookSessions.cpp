@@ -33,13 +33,14 @@ void Read(
         ShowException(error);
         then(std::nullopt);
     };
-    notebook.tasks().Run("read a session",
-                         [sessions = notebook.shared().sessions, name, timestamp, more_work = std::move(more_work)] {
-                             PageTuples tuples = sessions->Load(name, timestamp);
-                             more_work();
-                             return tuples;
-                         },
-                         then, {.on_error = on_error});
+    notebook.tasks().Run(
+        "read a session",
+        [sessions = notebook.shared().sessions, name, timestamp, more_work = std::move(more_work)] {
+            PageTuples tuples = sessions->Load(name, timestamp);
+            more_work();
+            return tuples;
+        },
+        [then](PageTuples tuples) { then(std::move(tuples)); }, {.on_error = on_error});
 }
 
 void Append(PagesNotebook& notebook, const std::string& name, std::optional<int64_t> timestamp) {
