@@ -47,11 +47,12 @@ ManagementPanelDuplicateFilter::ManagementPanelDuplicateFilter(
     notebook->AppendPage(preparation_, "preparation");
     notebook->AppendPage(MakeFilteringTab(notebook), "filtering", /*select=*/true);
     AddToSizer(sizer_, Grow(notebook));
-    // The book would be as high as its higher tab, and the lower one would scroll into empty space.
+    // The book would be as high as its higher tab, and the lower one would scroll into empty space. It would also keep
+    // the width that it had without a scrollbar.
     notebook->Bind(wxEVT_NOTEBOOK_PAGE_CHANGED, [this, notebook](wxBookCtrlEvent& event) {
         event.Skip();
-        const bool is_low = notebook->GetCurrentPage() == preparation_;
-        notebook->SetMinSize({-1, is_low ? notebook->CalcSizeFromPage(preparation_->GetBestSize()).y : -1});
+        const wxSize size = notebook->CalcSizeFromPage(notebook->GetCurrentPage()->GetBestSize());
+        notebook->SetMinSize({size.x, notebook->GetCurrentPage() == preparation_ ? size.y : -1});
         PostSizeChangedEvent(notebook);
     });
 

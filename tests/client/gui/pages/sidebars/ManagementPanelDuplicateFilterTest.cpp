@@ -143,6 +143,7 @@ TEST_F(DuplicatesPageTest, FromTheSearchToOneFileWithAllMetadata) {
     SelectTab(1);
     WaitForText(panel(), "3 potential pairs.");
     Screenshot(*main_frame(), "duplicates_filtering");
+    EXPECT_LE(panel().GetVirtualSize().x, panel().GetClientSize().x);
 
     LaunchFilter();
     WaitForText(*filter_, "KB");
