@@ -9,7 +9,7 @@
 #include "tests/support/gui/Toolkit.h"
 
 // The sanitizer's run time asks for this name.
-extern "C" __attribute__((used)) const char* __lsan_default_suppressions() {  // NOLINT(bugprone-reserved-identifier)
+extern "C" __attribute__((used)) const char* __lsan_default_suppressions() {
     return "leak:libfontconfig\n"
            "leak:^g_malloc$\n";  // the toolkit loses a few short strings; our code allocates nothing this way
 }

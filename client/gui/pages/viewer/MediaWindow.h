@@ -25,7 +25,9 @@ public:
 
     bool AcceptsFocus() const override { return false; }
     // It paints its whole area, so GTK need not know the colour.
-    bool SetBackgroundColour(const wxColour& colour) override { return wxWindowBase::SetBackgroundColour(colour); }
+    bool SetBackgroundColour(const wxColour& colour) override {
+        return wxWindowBase::SetBackgroundColour(colour);  // NOLINT(bugprone-parent-virtual-call)
+    }
 
 protected:
     MediaWindow(wxWindow* parent, GUIContext& context);  // starts hidden
