@@ -68,7 +68,7 @@ std::vector<fs::path> FindFoldersToMove(const DatabaseMove& move) {
     for (const fs::path& location : move.locations) {
         const fs::path relative = ConvertAbsPathToPortablePath(location, move.source);
         if (relative.is_absolute() || !fs::is_directory(location)) continue;
-        if (!fs::equivalent(location, move.source)) {
+        if (!PathsAreSame(location, move.source)) {
             portable.insert(relative);
             continue;
         }
@@ -141,13 +141,13 @@ private:
     void Copy(const fs::path& relative) {
         const fs::path from = move_.source / relative, to = move_.destination / relative;
         const bool is_new = !fs::exists(fs::symlink_status(to));
-        if (!is_new && PassesALink(relative) && fs::equivalent(from, to)) return;
+        if (!is_new && PassesALink(relative) && PathsAreSame(from, to)) return;
         if (is_new) added_.push_back(to);
 
         if (fs::is_symlink(from)) return fs::create_symlink(GetNewLinkTarget(from), to);
         if (fs::is_directory(from)) {
             // Through a link or a mount. Deleting the originals would delete the copies too.
-            if (!is_new && fs::equivalent(from, to))
+            if (!is_new && PathsAreSame(from, to))
                 throw TarvelException(fmt::format("{} and {} are the same folder.", from.string(), to.string()));
             progress_(fmt::format("moving {}", relative.string()));
             MakePrivateDirectory(to);
@@ -269,8 +269,7 @@ std::optional<DatabaseMoveNotice> FindDatabaseMoveNotice(const fs::path& db_dir)
     if (state == MOVED_TO) return point_to_other("The database of this folder was moved.");
     if (state == MOVING_FROM) {
         const Note other_note = ReadNote(other);
-        std::error_code missing;
-        if (other_note.state != MOVED_TO || !fs::equivalent(other_note.other, db_dir, missing))
+        if (other_note.state != MOVED_TO || !PathsAreSame(other_note.other, db_dir))
             return point_to_other("A move of the database to this folder was interrupted.");
         fs::remove(db_dir / NOTE_FILENAME);
     }

@@ -7,6 +7,7 @@
 #include "client/media/migration/MigrationSources.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/CountText.h"
+#include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {
 
@@ -83,10 +84,9 @@ void MigrationPlan::Check() const {
         throw VetoException(fmt::format("Please set a path for the {} Tarvel Tag {}Archive.", role,
                                         content_type == CONTENT_TYPE_MAPPINGS ? "" : "Pair "));
     }
-    std::error_code error;
     if (!source.service && !destination.service &&
         (source.archive_path == destination.archive_path ||
-         fs::equivalent(source.archive_path, destination.archive_path, error))) {
+         PathsAreSame(source.archive_path, destination.archive_path))) {
         throw VetoException("The source and the destination are the same file. Please choose another destination.");
     }
 }

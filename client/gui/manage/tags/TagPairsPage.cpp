@@ -11,6 +11,7 @@
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
 #include "client/gui/widgets/tags/ListBoxTagsStrings.h"
+#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/system/FileCopies.h"
@@ -172,8 +173,7 @@ void TagPairsPage::Load(const Tags& tags) {
                                          "experiment, this panel will only display the 'current' pairs for those tags "
                                          "entered below.\nDeleting a pair does not take the tag from files again.");
             const auto num_pairs = static_cast<int64_t>(editor_->pairs().GetNumCurrent());
-            count_->SetText(
-                fmt::format("Starting with {} {}.", ToHumanInt(num_pairs), num_pairs == 1 ? "pair" : "pairs"));
+            count_->SetText(fmt::format("Starting with {}.", ToHumanCount(num_pairs, "pair")));
             left_input_->Enable();
             right_input_->Enable();
             EnterLeft(tags);
