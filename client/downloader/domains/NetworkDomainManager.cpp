@@ -206,6 +206,7 @@ std::shared_ptr<const TagImportOptions> NetworkDomainManager::GetDefaultTagImpor
     const DefaultTagImportOptions& defaults = state->tag_import_options;
     URLClassPtr url_class = state->GetURLClass(url);
     if (!url_class || !(url_class->IsPostURL() || url_class->IsWatchableURL())) return defaults.file_posts;
+    const bool is_watchable = url_class->IsWatchableURL();  // its API URL may belong to a gallery
     try {
         url_class = state->FollowAPILinks(url).second;
     } catch (const URLClassException&) {
@@ -213,7 +214,7 @@ std::shared_ptr<const TagImportOptions> NetworkDomainManager::GetDefaultTagImpor
     }
     auto own = defaults.by_url_class_key.find(url_class->url_class_key);
     if (own != defaults.by_url_class_key.end()) return own->second;
-    return url_class->IsWatchableURL() ? defaults.watchables : defaults.file_posts;
+    return is_watchable ? defaults.watchables : defaults.file_posts;
 }
 
 std::shared_ptr<TagImportOptions> NetworkDomainManager::GetDefaultTagImportOptionsForPosts() const {

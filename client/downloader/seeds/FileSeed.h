@@ -48,8 +48,9 @@ public:
     };
 
     struct Prediction {
-        bool should_download_metadata;
-        bool should_download_file;
+        bool should_download_metadata = false;
+        bool should_download_file = false;
+        bool should_repeat_tags = false;  // a known file gets the tags again that it got from the same URLs
     };
 
     explicit FileSeed(FileSeedType type = FILE_SEED_TYPE_URL, std::string data = "https://example.com/file");
@@ -142,13 +143,17 @@ private:
     static std::string MakeIdentity(FileSeedType type, const std::string& data);
     State GetState() const;
     void AddAssociableURLs(const std::vector<std::string>& urls);
+    std::set<std::string> GetURLsToAssociate() const;
+    bool FileHasAllURLs() const;  // also false when there are none to associate
 
     ImportFileStatus GetPreImportStatusPredictionURL(const FileImportOptions& options,
                                                      const std::optional<std::string>& file_url) const;
     ImportFileStatus GetPreImportStatusPredictionHash(const FileImportOptions& options) const;
     TagImportOptionsPtr SettleTagImportOptions(const TagImportOptionsPtr& options) const;
-    void WorkOnPostURL(FileSeedCache& cache, const SeedHooks& hooks, const FileImportOptionsPtr& file_import_options,
-                       const TagImportOptions& tag_import_options);
+    // Returns the prediction for the file that the page names, if it names one.
+    Prediction WorkOnPostURL(FileSeedCache& cache, const SeedHooks& hooks,
+                             const FileImportOptionsPtr& file_import_options,
+                             const TagImportOptions& tag_import_options);
     FileSeeds MakeChildrenFromResults(const AllParseResults& all_results, const FileImportOptions& options) const;
     FileSeeds MakeChildrenFromURLs(const std::vector<std::string>& urls) const;
     void HandOverToChildren(FileSeedCache& cache, const FileSeeds& children);

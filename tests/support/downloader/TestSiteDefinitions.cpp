@@ -26,7 +26,7 @@ ContentParser FindLinks(const char* link_class, URLType type) {
 
 std::vector<ContentParser> MakePostContentParsers() {
     const StringConverter from_hex({{STRING_TRANSFORMATION_DECODE, "hex"}});
-    return {FindLinks("file", URL_TYPE_DESIRED),
+    return {FindLinks("file", URL_TYPE_DESIRED), FindLinks("source", URL_TYPE_SOURCE),
             ContentParser("tags", TagContent{}, Select("li", {{"class", "tag"}}, HTML_CONTENT_STRING)),
             ContentParser("time", TimestampContent{}, Select("time", {}, HTML_CONTENT_ATTRIBUTE, "data-timestamp")),
             ContentParser("hash", HashContent{"sha256"},
@@ -51,8 +51,11 @@ std::shared_ptr<URLClass> MakeURLClass(const TestSite& site, const std::string& 
 
 GUGKeyAndName AddTestSiteDefinitions(NetworkDomainManager& domains, const TestSite& site) {
     auto gallery = MakeURLClass(site, "gallery", URL_TYPE_GALLERY, site.GetGalleryURL("cat"), 0);
-    gallery->parameters = {{"tags", {}}, {"page", {StringMatch::Flexible(NUMERIC, "1"), "1"}}};
-    domains.AddURLClasses({gallery, MakeURLClass(site, "post", URL_TYPE_POST, site.GetPostURL(1), 1),
+    auto file_list = MakeURLClass(site, "files", URL_TYPE_GALLERY, site.GetFileListURL("cat"), 0);
+    for (auto& search : {gallery, file_list}) {
+        search->parameters = {{"tags", {}}, {"page", {StringMatch::Flexible(NUMERIC, "1"), "1"}}};
+    }
+    domains.AddURLClasses({gallery, file_list, MakeURLClass(site, "post", URL_TYPE_POST, site.GetPostURL(1), 1),
                            MakeURLClass(site, "thread", URL_TYPE_WATCHABLE, site.GetThreadURL(1), 1),
                            MakeURLClass(site, "file", URL_TYPE_FILE, site.GetFileURL(1), 2)});
 
@@ -61,16 +64,19 @@ GUGKeyAndName AddTestSiteDefinitions(NetworkDomainManager& domains, const TestSi
     };
     const PageParserPtr post = make_parser(
         "test site post", {.content_parsers = MakePostContentParsers(), .example_urls = {site.GetPostURL(1)}});
+    const ParseFormulaPtr each_post = Select("div", {{"class", "post"}}, HTML_CONTENT_HTML);
     domains.AddParsers(
         {post,
+         make_parser("test site files", {.sub_page_parsers = {{each_post, post}},
+                                         .content_parsers = {FindLinks("next", URL_TYPE_NEXT)},
+                                         .example_urls = {file_list->example_url}}),
          make_parser("test site gallery",
                      {.content_parsers = {FindLinks("post", URL_TYPE_DESIRED), FindLinks("next", URL_TYPE_NEXT)},
                       .example_urls = {gallery->example_url}}),
-         make_parser(
-             "test site thread",
-             {.sub_page_parsers = {{Select("div", {{"class", "post"}}, HTML_CONTENT_HTML), post}},
-              .content_parsers = {ContentParser("title", TitleContent{}, Select("title", {}, HTML_CONTENT_STRING))},
-              .example_urls = {site.GetThreadURL(1)}})});
+         make_parser("test site thread", {.sub_page_parsers = {{each_post, post}},
+                                          .content_parsers = {ContentParser("title", TitleContent{},
+                                                                            Select("title", {}, HTML_CONTENT_STRING))},
+                                          .example_urls = {site.GetThreadURL(1)}})});
     domains.TryToLinkURLClassesAndParsers();
 
     auto gug = std::make_shared<GalleryURLGenerator>("test site search");

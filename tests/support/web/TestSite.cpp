@@ -116,6 +116,10 @@ std::string TestSite::GetGalleryURL(const std::string& tags, int page) const {
     return GetURL(fmt::format("/gallery?page={}&tags={}", page, PercentEncode(tags, "+")));
 }
 
+std::string TestSite::GetFileListURL(const std::string& tags) const {
+    return GetURL(fmt::format("/files?page=1&tags={}", PercentEncode(tags, "+")));
+}
+
 std::string TestSite::GetPostURL(int post) const {
     return GetURL(fmt::format("/post/{}", post));
 }
@@ -153,7 +157,7 @@ WebAnswer TestSite::Answer(const WebRequest& request) {
     int index = 0;
     auto matches = [&](const char* format) { return std::sscanf(path.c_str(), format, &number, &index) >= 1; };
     if (path == "/") return MakePage("test site", "<a href=\"/login\">log in</a>\n");
-    if (path == "/gallery") return AnswerGallery(request);
+    if (path == "/gallery" || path == "/files") return AnswerGallery(request);
     if (matches("/thread/%d")) return AnswerThread(number);
     if (matches("/post/%d") && posts_.contains(number)) return MakePage(path, RenderPost(number));
     if (matches("/api/post/%d") && posts_.contains(number)) return AnswerAPIPost(number);
@@ -195,12 +199,18 @@ WebAnswer TestSite::AnswerGallery(const WebRequest& request) const {
         auto has_tag = [&](const std::string& tag) { return std::ranges::count(post.tags, tag) > 0; };
         if (post.thread || !std::ranges::all_of(tags, has_tag)) continue;
         if (found++ / posts_per_page_ + 1 != page) continue;
-        body += fmt::format("<a class=\"post\" href=\"/post/{0}\"><img src=\"/thumb/{0}.png\"></a>\n", entry->first);
+        if (request.path.ends_with("/files")) {
+            body += fmt::format("<div class=\"post\">\n{}<a class=\"source\" href=\"/post/{}\"></a></div>\n",
+                                RenderPost(entry->first), entry->first);
+        } else {
+            body +=
+                fmt::format("<a class=\"post\" href=\"/post/{0}\"><img src=\"/thumb/{0}.png\"></a>\n", entry->first);
+        }
     }
     if (found > page * posts_per_page_) {
         std::ranges::replace(search, ' ', '+');
-        body += fmt::format("<a class=\"next\" href=\"/gallery?tags={}&amp;page={}\">next</a>\n",
-                            PercentEncode(search, "+"), page + 1);
+        body += fmt::format("<a class=\"next\" href=\"?tags={}&amp;page={}\">next</a>\n", PercentEncode(search, "+"),
+                            page + 1);
     }
     return MakePage("gallery", body);
 }

@@ -18,6 +18,8 @@ std::string MakeTestPicture(int number);
 //
 //   /gallery?tags=cat&page=1   the posts with all those tags, newest first: <a class="post" href="/post/7">, and
 //                              <a class="next" href="…"> while there are more
+//   /files?tags=cat&page=1     the same search; for each post a <div class="post"> that holds what its page holds, and
+//                              <a class="source" href="/post/7">
 //   /post/7                    <a class="file" href="/file/7/0.png"><img src="/thumb/7.png"></a> for each file,
 //                              <li class="tag">, <time data-timestamp>, <span class="sha256"> of the first file
 //   /api/post/7                {"id", "tags": […], "created", "files": [{"url", "sha256"}]}
@@ -52,6 +54,7 @@ public:
     void EndSessions();                // cookies that were given out no longer count
 
     std::string GetGalleryURL(const std::string& tags, int page = 1) const;
+    std::string GetFileListURL(const std::string& tags) const;
     std::string GetPostURL(int post) const;
     std::string GetFileURL(int post, int index = 0) const;
     std::string GetThreadURL(int thread) const;

@@ -6,6 +6,7 @@
 #include "client/downloader/parsing/PageParser.h"
 #include "client/downloader/seeds/GallerySeed.h"
 #include "client/downloader/seeds/GallerySeedLog.h"
+#include "client/media/db_actions/WriteContentUpdates.h"
 #include "client/media/results/MediaResult.h"
 #include "tests/support/downloader/ImporterTest.h"
 
@@ -30,13 +31,17 @@ std::vector<std::string> ListData(const FileSeedCache& cache) {
 
 class Seeds : public ImporterTest {
 protected:
+    void WorkOnQueue() {
+        RunWhileTimePasses([&] {
+            while (auto next = cache_.GetNextFileSeed(STATUS_UNKNOWN)) next->WorkOnURL(cache_, hooks_, file_, tag_);
+        });
+    }
+
     // Works on the whole queue, and returns the seed of the URL.
     FileSeedPtr Download(const std::string& url) {
         FileSeedPtr seed = MakeSeed(url);
         cache_.AddFileSeeds({seed});
-        RunWhileTimePasses([&] {
-            while (auto next = cache_.GetNextFileSeed(STATUS_UNKNOWN)) next->WorkOnURL(cache_, hooks_, file_, tag_);
-        });
+        WorkOnQueue();
         return seed;
     }
 
@@ -191,6 +196,68 @@ TEST_F(Seeds, AllFilesOfAPostAreDownloadedThoughItNamesOneHash) {
     EXPECT_EQ(site_.GetFileURL(1, 0), ListData(cache_).at(2));
     for (int i = 0; i < 3; ++i) EXPECT_THAT(GetTags(TestSite::GetFileHash(1, i)), ElementsAre("cat"));
 }
+
+class SearchedSeeds : public Seeds, public testing::WithParamInterface<const char*> {
+protected:
+    SearchedSeeds() {
+        URLClass post = *engine_->domain_manager().GetURLClass(site_.GetPostURL(1));
+        post.can_produce_multiple_files = true;
+        std::vector<URLClassPtr> url_classes = engine_->domain_manager().GetURLClasses();
+        std::ranges::replace_if(
+            url_classes, [&](const auto& url_class) { return url_class->url_class_key == post.url_class_key; },
+            std::make_shared<URLClass>(post));
+        engine_->domain_manager().SetURLClasses(url_classes);
+        SetSiteOptions(false);
+    }
+
+    // The default tag import options of the site's posts. Other sites get no tags.
+    void SetSiteOptions(bool fetch_tags_even_if_known) {
+        auto options = std::make_shared<TagImportOptions>();
+        options->services[DEFAULT_LOCAL_TAG_SERVICE_KEY].get_tags = true;
+        options->tag_blacklist.SetRule("banned", FILTER_BLACKLIST);
+        options->fetch_tags_even_if_url_known_and_file_already_in_db = fetch_tags_even_if_known;
+        const Bytes key = engine_->domain_manager().GetURLClass(site_.GetPostURL(1))->url_class_key;
+        auto none = std::make_shared<TagImportOptions>();
+        engine_->domain_manager().SetDefaultTagImportOptions({none, none, {{key, options}}});
+    }
+
+    void Search() {
+        clock_.Advance(2);
+        cache_.RemoveAllButUnknownFileSeeds();
+        Visit(std::make_shared<GallerySeed>(site_.GetURL(GetParam())));
+        WorkOnQueue();
+    }
+
+    bool IsInInbox(int post) { return !db_->Read(action::in_inbox, {TestSite::GetFileHash(post)}).empty(); }
+};
+
+TEST_P(SearchedSeeds, GetWhatTheOptionsOfTheirSitePromise) {
+    site_.AddPosts(2, {.tags = {"cat"}});
+    site_.AddPost({.tags = {"banned", "cat"}});
+    Import(Bytes(TestSite::GetFile(1)));
+    Search();
+    EXPECT_EQ("banned is blacklisted!", cache_.GetFileSeeds().at(0)->GetNote());
+    EXPECT_EQ(0, site_.CountRequests("/file/3/*"));
+    for (int post : {1, 2}) EXPECT_THAT(GetTags(TestSite::GetFileHash(post)), ElementsAre("cat"));
+
+    // A tag that the user removes stays away, unless the options ask for the tags of known files.
+    const Hash hash = TestSite::GetFileHash(2);
+    WriteContentUpdatesSynchronous(
+        *db_, {{DEFAULT_LOCAL_TAG_SERVICE_KEY,
+                {ContentUpdate(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_DELETE, MappingRow{"cat", {hash}})}}});
+    file_->automatic_archive = true;
+    EXPECT_TRUE(IsInInbox(2));
+    Search();
+    EXPECT_THAT(GetTags(hash), ElementsAre());
+    EXPECT_FALSE(IsInInbox(2));
+    SetSiteOptions(true);
+    Search();
+    EXPECT_THAT(GetTags(hash), ElementsAre("cat"));
+}
+
+INSTANTIATE_TEST_SUITE_P(PagesThatList, SearchedSeeds,
+                         testing::Values("/gallery?page=1&tags=cat", "/files?page=1&tags=cat"),
+                         [](const auto& search) { return search.index == 0 ? "Posts" : "Files"; });
 
 TEST_F(Seeds, ASourceURLThatAnotherPostSharesIsNoMatch) {
     site_.AddPosts(2, {});
