@@ -10,7 +10,8 @@ namespace tarvel {
 
 namespace {
 
-constexpr double MAX_FPS = 144;  // more is a clock's rate, not the picture's
+constexpr double MAX_FPS = 144;        // more is a clock's rate, not the picture's
+constexpr double MIN_UNEVEN_FPS = 10;  // so that no slide of a slideshow comes clearly early or late
 
 std::string_view SkipBlanks(std::string_view text) {
     return text.substr(std::min(text.find_first_not_of(" \t"), text.size()));
@@ -179,8 +180,11 @@ FFMPEGFPS ParseFFMPEGFPS(const InfoLines& first_second_lines) {
         std::ranges::sort(candidates);
         const auto matching =
             std::ranges::find_if(candidates, [=](double rate) { return std::abs(rate - counted) <= 1; });
-        if (matching == candidates.end()) return {candidates.front(), false};
-        return {*matching, counted > 1};
+        if (matching != candidates.end() && counted > 1) return {*matching, true};
+        // The film is uneven, such as a screen recording that begins at rest. The renderer repeats frames where there
+        // are too few for the higher rate, but with the lower one it would drop some where there are more.
+        const bool has_one_rate = candidates.front() == candidates.back();
+        return {has_one_rate ? candidates.back() : std::max(candidates.back(), MIN_UNEVEN_FPS), false};
     } catch (const MimeException&) {
         throw MimeException("Error estimating framerate!");
     }

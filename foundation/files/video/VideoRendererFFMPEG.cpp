@@ -13,8 +13,10 @@ namespace tarvel {
 
 namespace {
 
-constexpr double MAX_FPS = 1000;     // more comes from damaged metadata
-constexpr int64_t MAX_SKIPPED = 60;  // frames; beyond that, starting anew is quicker
+constexpr double MAX_FPS = 1000;        // more comes from damaged metadata
+constexpr int64_t MAX_SKIPPED = 60;     // frames; beyond that, starting anew is quicker
+constexpr double SEEK_MARGIN = 0.25;    // frames
+constexpr double MPEG_SEEK_MARGIN = 4;  // seconds; most films have a key frame at least as often
 
 double GetFPS(std::optional<int64_t> duration, int64_t num_frames) {
     const double seconds = static_cast<double>(duration.value_or(0)) / 1000;
@@ -25,6 +27,21 @@ double GetFPS(std::optional<int64_t> duration, int64_t num_frames) {
 bool WasKilled(ChildProcess& process) {
     const std::optional<int> status = process.WaitForExit(1);
     return status == 128 + SIGKILL || status == 128 + SIGTERM || status == 255;
+}
+
+// Filters that turn a film into one of a constant rate. Its frames may last for different times, so some are repeated
+// or dropped; the last one stays while the sound goes on. Times count from where ffmpeg seeks to, and the first output
+// frame stands at start, in frames.
+//
+// The times of the frames are rounded or waver, and drift slowly against the constant rate. Near the middle between two
+// output frames, rounding them one by one would drop some and repeat others. So a frame becomes the output frame after
+// that of its predecessor if this is less than 0.75 frames off, and the nearest one otherwise.
+std::string MakeConstantRate(double fps, double start) {
+    return fmt::format(
+        "tpad=stop=-1:stop_mode=clone,settb=AVTB,"
+        "setpts='st(0,if(N*lt(abs(T*{0}-{1}-ld(0)-1),0.75),ld(0)+1,round(T*{0}-{1})))/{0}/TB',"
+        "fps={0}:start_time=0",
+        fps, start);
 }
 
 // With three decimals and a point, whatever the locale.
@@ -64,19 +81,17 @@ void VideoRendererFFMPEG::Start() {
     // Without this, a jump into a frame that lasts for a while would show the next one.
     if (repeats_frames) arguments = {"-noaccurate_seek"};
     // ffmpeg starts with the first frame at or after the time, so a time that is rounded up would lose the wanted one.
-    if (seeks && position_ > 0)
-        arguments.insert(arguments.end(), {"-ss", FormatSeconds((static_cast<double>(position_) - 0.25) / fps_)});
+    // In MPEG streams, it starts with the first key frame after it.
+    const double wanted_margin = repeats_frames && mime_ == VIDEO_MPEG ? MPEG_SEEK_MARGIN * fps_ : SEEK_MARGIN;
+    const double margin = seeks ? std::min(wanted_margin, static_cast<double>(position_)) : 0;
+    if (margin > 0)
+        arguments.insert(arguments.end(), {"-ss", FormatSeconds((static_cast<double>(position_) - margin) / fps_)});
     const std::string size = fmt::format("{}x{}", target_.width, target_.height);
     const char* format = pixel_format_ == PixelFormat::RGBA ? "rgba" : "rgb24";
     arguments.insert(arguments.end(),
                      {"-i", MakeFFMPEGInput(path_), "-map", FIRST_VIDEO_STREAM, "-loglevel", "quiet", "-f",
                       "image2pipe", "-pix_fmt", format, "-s", size, "-vsync", "0", "-vcodec", "rawvideo"});
-    // A film's frames may last for different times, so ffmpeg repeats or drops some: then each stands at its own time.
-    // The last one stays while the sound goes on.
-    if (repeats_frames) {
-        arguments.insert(arguments.end(),
-                         {"-vf", fmt::format("tpad=stop=-1:stop_mode=clone,fps={}:start_time=0", fps_)});
-    }
+    if (repeats_frames) arguments.insert(arguments.end(), {"-vf", MakeConstantRate(fps_, margin)});
     arguments.emplace_back("-");
     process_ = StartFFMPEG(std::move(arguments), "Cannot render video--FFMPEG not found!");
     if (!seeks) {

@@ -125,6 +125,24 @@ TEST(Video, FramesInAnyOrder) {
     EXPECT_EQ(read(), first);
 }
 
+TEST(Video, FilmsOfEvenSpeedPlayEvenly) {
+    TemporaryFolder folder;
+    // The sound ends a little later, and MKV rounds times to milliseconds: the frames drift against the recorded rate.
+    RunFFMPEG(
+        "-f lavfi -i color=black:s=16x16:r=30:d=300,format=gray,geq=lum=mod(N\\,200)+20 -f lavfi -i sine=d=300.03 -c:v "
+        "ffv1",
+        folder / "a.mkv");
+    const VideoProperties film = GetFFMPEGVideoProperties(folder / "a.mkv");
+    VideoRendererFFMPEG renderer(folder / "a.mkv", VIDEO_MKV, film.duration, film.num_frames, {16, 16});
+    int uneven = 0;
+    for (int last = renderer.read_frame().data()[0], i = 1; i < film.num_frames; ++i) {
+        const int next = renderer.read_frame().data()[0];
+        uneven += (next - last + 200) % 200 != 1;
+        last = next;
+    }
+    EXPECT_LE(uneven, 2);
+}
+
 TEST(Video, FramesOfUnevenSpeedStandAtTheirOwnTimes) {
     TemporaryFolder folder;
     // 25 frames in the first second and 5 in each later one, each as bright as its time.
