@@ -74,22 +74,25 @@ void DuplicateBatch::Decide(DuplicateType type, const Hash& first, const Duplica
     current_.reset();
 }
 
-void DuplicateBatch::Skip() {
+void DuplicateBatch::Skip(const Hashes& deleted) {
+    due_to_be_deleted_.insert(deleted.begin(), deleted.end());
     records_.push_back({current_.value()});
     current_.reset();
 }
 
-bool DuplicateBatch::GoBack() {
+bool DuplicateBatch::GoBack(const CanShow& can_show) {
     if (std::ranges::all_of(records_, &Record::skipped_automatically)) return false;
     if (current_) unprocessed_.push_back(*std::exchange(current_, std::nullopt));
     // The pairs that were skipped automatically since the user's last decision come back with it.
-    for (bool automatic = true; automatic; records_.pop_back()) {
-        const Record& record = records_.back();
-        unprocessed_.push_back(record.pair);
+    bool found = false;
+    while (!found && !records_.empty()) {
+        const Record record = std::move(records_.back());
+        records_.pop_back();
         for (const Hash& hash : record.deleted) due_to_be_deleted_.erase(hash);
-        automatic = record.skipped_automatically;
+        found = !record.skipped_automatically && IsGood(record.pair, can_show);
+        unprocessed_.push_back(record.pair);
     }
-    return true;
+    return found;
 }
 
 std::vector<DuplicatePairDecision> DuplicateBatch::GetDecisions() const {

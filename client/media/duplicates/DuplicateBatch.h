@@ -31,10 +31,12 @@ public:
     // merge sees the files as the earlier decisions leave them.
     void Decide(DuplicateType type, const Hash& first, const DuplicateActionOptions& options, bool delete_first,
                 bool delete_second, const KnownServices& services);
-    void Skip();
+    // The user may have deleted files of the pair at once, which going back does not undo.
+    void Skip(const Hashes& deleted = {});
 
-    // Undoes the user's last decision or skip, so that Advance gives that pair again. Returns false if there is none.
-    bool GoBack();
+    // Undoes the user's last decisions and skips, up to one whose pair can still be shown. Advance then gives that pair
+    // again. Returns false if there is none.
+    bool GoBack(const CanShow& can_show);
 
     std::vector<DuplicatePairDecision> GetDecisions() const;
     int64_t GetNumDecisions() const;

@@ -25,9 +25,8 @@ protected:
     static ContentUpdate GiveURLs(std::set<std::string> urls, const MediaResultPtr& file) {
         return {CONTENT_TYPE_URLS, CONTENT_UPDATE_ADD, URLsRow{std::move(urls), {file->GetHash()}}};
     }
-    bool Advance() {
-        return batch_.Advance([](const MediaResult&) { return true; });
-    }
+    bool Advance() { return batch_.Advance(can_show_); }
+    bool GoBack() { return batch_.GoBack(can_show_); }
     void KeepOnly(const MediaResultPtr& file) {
         batch_.Decide(DUPLICATE_BETTER, file->GetHash(), options_, false, true, services_);
     }
@@ -39,6 +38,10 @@ protected:
     const test::FakeServices services_{
         {{LOCAL_FILE_SERVICE_KEY, LOCAL_FILE_DOMAIN, ""}, {COMBINED_LOCAL_FILE_SERVICE_KEY, COMBINED_LOCAL_FILE, ""}}};
     DuplicateActionOptions options_;
+    Hashes gone_;
+    const DuplicateBatch::CanShow can_show_ = [this](const MediaResult& file) {
+        return !gone_.contains(file.GetHash());
+    };
     DuplicateBatch batch_;
 };
 
@@ -54,8 +57,8 @@ TEST_F(DuplicateBatchTest, AMergeBuildsOnTheEarlierOnesThatStillStand) {
                                           "Deleted in Duplicate Filter (better/worse, worse file deleted).")));
     EXPECT_THAT(a_->GetLocationsManager()->urls, ElementsAre("a"));
 
-    batch_.GoBack();
-    batch_.GoBack();
+    GoBack();
+    GoBack();
     Advance();
     batch_.Skip();
     Advance();
@@ -72,18 +75,40 @@ TEST_F(DuplicateBatchTest, PairsOfDeletedFilesAreSkippedUntilTheUserGoesBack) {
     EXPECT_EQ(batch_.GetCurrentPair(), FilePair(c_, d_));
     EXPECT_EQ(batch_.GetNumProcessed(), 3);
 
-    EXPECT_TRUE(batch_.GoBack());
+    EXPECT_TRUE(GoBack());
     Advance();
     EXPECT_EQ(batch_.GetCurrentPair(), FilePair(a_, b_));
     EXPECT_EQ(batch_.GetNumUnprocessed(), 3);
-    EXPECT_FALSE(batch_.GoBack());
+    EXPECT_FALSE(GoBack());
     batch_.Skip();
     Advance();
     EXPECT_EQ(batch_.GetCurrentPair(), FilePair(a_, c_));
 
     batch_ = DuplicateBatch({{a_, b_}});
-    EXPECT_FALSE(batch_.Advance([&](const MediaResult& file) { return &file != b_.get(); }));
+    gone_ = {b_->GetHash()};
+    EXPECT_FALSE(Advance());
     EXPECT_TRUE(batch_.WasAllSkippedAutomatically());
+}
+
+TEST_F(DuplicateBatchTest, GoingBackPassesPairsWhoseFilesTheUserDeletedAtOnce) {
+    const MediaResultPtr e = MakeFile("e");
+    batch_ = DuplicateBatch({{c_, e}, {c_, d_}, {a_, b_}});
+    Advance();
+    KeepOnly(a_);
+    Advance();
+    batch_.Skip({d_->GetHash()});
+    Advance();
+    EXPECT_EQ(batch_.GetCurrentPair(), FilePair(c_, e));
+    EXPECT_TRUE(GoBack());
+    Advance();
+    EXPECT_EQ(batch_.GetCurrentPair(), FilePair(a_, b_));
+    KeepOnly(b_);
+    Advance();
+    EXPECT_EQ(batch_.GetCurrentPair(), FilePair(c_, e));
+
+    gone_ = {b_->GetHash()};
+    EXPECT_FALSE(GoBack());
+    EXPECT_EQ(batch_.GetNumDecisions(), 0);  // none deletes the other file of a pair that has lost one
 }
 
 }  // namespace

@@ -77,7 +77,7 @@ private:
                      std::shared_ptr<const DuplicateActionOptions> options = nullptr);
     void DoCustomAction();
     void DeleteByHand();
-    void SkipPair();
+    void SkipPair(const Hashes& deleted = {});
     void GoBack();
 
     const FileSearchContextPtr search_;

@@ -82,7 +82,6 @@ void CanvasMediaList::Remove() {
     ChangeList([&] { list_.RemoveMediaByHashes({hash}); });
 }
 
-// Applies a change, and moves on if it took the current file out of the list.
 void CanvasMediaList::ChangeList(const std::function<void()>& change) {
     const size_t num_files = list_.GetNumFiles();
     const MediaPtr next = entry_ ? list_.GetNext(entry_.get()) : nullptr;

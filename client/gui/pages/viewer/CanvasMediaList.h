@@ -32,6 +32,8 @@ protected:
     void ShowNext() { SetMedia(list_.GetNext(entry_.get())); }
     void ShowPrevious() { SetMedia(list_.GetPrevious(entry_.get())); }
     void Remove();  // the current file, from this list and from the page
+    // Applies a change, and moves on if it took the current file out of the list.
+    void ChangeList(const std::function<void()>& change);
 
     const Bytes page_key_;
     MediaList list_;
@@ -39,7 +41,6 @@ protected:
 
 private:
     void PrefetchNeighbours() override;
-    void ChangeList(const std::function<void()>& change);
 
     ImagePrefetcher prefetcher_;
 };

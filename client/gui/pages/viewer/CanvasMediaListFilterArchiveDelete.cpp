@@ -1,5 +1,7 @@
 #include "client/gui/pages/viewer/CanvasMediaListFilterArchiveDelete.h"
 
+#include <unordered_set>
+
 #include <fmt/format.h>
 
 #include "client/core/options/LegacyOptions.h"
@@ -52,6 +54,8 @@ CanvasMediaListFilterArchiveDelete::CanvasMediaListFilterArchiveDelete(wxWindow*
 
     OnCanvasTopic(topic::canvas_delete, [this] { Decide(deleted_); });
     OnCanvasTopic(topic::canvas_undelete, [this] { Undelete(); });
+    tasks_.Subscribe(topic::content_updates_gui,
+                     [this](const ContentUpdatesPtr& updates) { LeaveOutTrashed(*updates); });
     if (MainWindow* main_window = context.main_window()) {
         main_window->AddExitObjection(this, [this] { return GetExitObjection(); });
     }
@@ -90,10 +94,26 @@ void CanvasMediaListFilterArchiveDelete::ForgetCurrentDecision() {
     deleted_.erase(entry_->GetHash());
 }
 
-// Without the focus it asks nothing, so that the question never takes keys that were meant for another window.
+// A file that was sent to the trash elsewhere would stay there in spite of "keep".
+void CanvasMediaListFilterArchiveDelete::LeaveOutTrashed(const ServiceKeysToContentUpdates& updates) {
+    const auto of_my_files = updates.find(LOCAL_FILE_SERVICE_KEY);
+    if (of_my_files == updates.end()) return;
+    std::unordered_set<Hash> trashed;
+    for (const ContentUpdate& update : of_my_files->second) {
+        if (update.GetDataType() != CONTENT_TYPE_FILES || update.GetAction() != CONTENT_UPDATE_DELETE) continue;
+        for (const Hash& hash : update.GetHashes()) {
+            trashed.insert(hash);
+            kept_.erase(hash);
+            deleted_.erase(hash);
+        }
+    }
+    ChangeList([&] { list_.RemoveMediaByHashes(trashed); });
+}
+
 bool CanvasMediaListFilterArchiveDelete::ReadyToClose() {
     if (kept_.empty() && deleted_.empty()) return true;
-    if (!HasKeyboardFocus()) return false;
+    // While the window manager handles a key that closes the window, nothing has the focus.
+    TakeFocusForUser();
     const auto token = tasks_.token();
     const int answer =
         GetFinishFilteringAnswer(this, fmt::format("keep {} and delete {}?", ToHumanInt(std::ssize(kept_)),

@@ -27,6 +27,7 @@ private:
     void Skip();
     void Back();
     void ForgetCurrentDecision();
+    void LeaveOutTrashed(const ServiceKeysToContentUpdates& updates);
     void Commit();
     std::string GetExitObjection() const;
 

@@ -250,6 +250,26 @@ TEST_F(BrowserTest, TheTagFrameKeepsItsKeysAndClosesWithTheViewer) {
     EXPECT_TRUE(WaitFor([] { return !FindTopLevelWindow("manage tags"); }));
 }
 
+TEST_F(FilterTest, AFileThatWasTrashedMeanwhileIsLeftOut) {
+    const auto files = MakePictures(4);
+    auto& filter = Open<CanvasMediaListFilterArchiveDelete>(files);
+    wxUIActionSimulator user;
+    for (const char* next : {"2/4", "3/4"}) {
+        user.Char(WXK_F7);
+        ASSERT_TRUE(WaitFor([&] { return filter.GetIndexString() == next; }));
+    }
+    WriteFilesUpdate(context(), LOCAL_FILE_SERVICE_KEY, CONTENT_UPDATE_DELETE,
+                     {files[0]->GetHash(), files[2]->GetHash()});
+    ASSERT_TRUE(WaitFor([&] { return filter.GetIndexString() == "2/2"; }));
+    EXPECT_EQ(filter.GetCurrentMedia()->GetHash(), files[3]->GetHash());
+
+    AnswerNextDialog("commit", "keep 1 and delete 0 files?");
+    user.Char(WXK_F4, wxMOD_ALT);  // during which the window has no focus
+    EXPECT_TRUE(WaitUntilClosed());
+    Settle();
+    for (size_t i = 0; i < files.size(); ++i) EXPECT_EQ(files[i]->GetInbox(), i != 1) << i;
+}
+
 TEST_F(FilterTest, ForgettingWritesNothing) {
     const auto files = MakePictures(1);
     auto& filter = Open<CanvasMediaListFilterArchiveDelete>(files);

@@ -131,7 +131,44 @@ TEST_F(FilterClicksTest, ThePairsGetTheDecisionOnTheButton) {
     EXPECT_EQ(decisions.size(), others.size());
 }
 
-TEST_F(FilterClicksTest, NoButtonLiesHalfBeneathTheDecisions) {
+// The binned file is the better one of its pair, and regretting it must not cost the other one.
+TEST_F(FilterClicksTest, ADeletedFileIsNeverKeptInPlaceOfAnother) {
+    std::vector<DuplicatePairDecision> pairs;
+    for (int i = 0; i < 3; ++i) {
+        pairs.push_back(
+            {DUPLICATE_POTENTIAL, MakeShape(0, 2 * i)->GetHash(), MakeShape(0, 2 * i + 1)->GetHash(), nullptr});
+    }
+    context().db().WriteSynchronous(action::duplicate_pair_status, pairs);
+    auto& filter = *ShowInCanvasFrame<CanvasFilterDuplicates>(
+        main_frame(), context(), std::make_shared<FileSearchContext>(LOCAL_FILE_SERVICE_KEY), false);
+    WaitUntilReady(filter);
+    auto& panel = Find<FullscreenHoverFrameRightDuplicates>(filter);
+    const auto click = [&](const char* button, const char* next_index) {
+        EXPECT_TRUE(WaitFor([&] { return filter.GetCurrentMedia() && !filter.IgnoresClicks(); }));
+        PointAt(FindButton(panel, button));
+        user_.MouseClick();
+        EXPECT_TRUE(WaitFor([&] { return !FindViewer() || filter.GetIndexString() == next_index; })) << button;
+    };
+    click("they are not related", "A - 2/3");
+    const Hash binned = filter.GetCurrentMedia()->GetHash();
+    AnswerNextDialog("delete just this one");
+    AnswerNextDialog("apply", "Send this file to the trash?");
+    click("send to trash", "A - 3/3");
+    WaitForDialogs();
+    click("go back a pair", "A - 1/3");
+    click("this is better, and delete the other", "A - 3/3");
+    AnswerNextDialog("commit and continue", "2 files will be sent to the trash.");
+    click("this is better, and delete the other", "-");
+    ASSERT_TRUE(WaitUntilClosed());
+    TakeMessageBoxes();  // that all pairs have been filtered
+    for (const DuplicatePairDecision& pair : pairs) {
+        const auto is_trashed = [&](const Hash& hash) { return Read(hash)->GetLocationsManager()->IsTrashed(); };
+        EXPECT_NE(is_trashed(pair.hash_a), is_trashed(pair.hash_b));
+    }
+    EXPECT_TRUE(Read(binned)->GetLocationsManager()->IsTrashed());
+}
+
+TEST_F(FilterClicksTest, NoButtonLiesHalfBeneathAnother) {
     AddRatingServices();
     context().options().SetBoolean("always_show_hover_windows", true);
     const std::vector pair{MakeShape(0, 1), MakeShape(0, 2)};
