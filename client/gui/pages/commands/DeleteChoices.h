@@ -21,9 +21,11 @@ struct DeleteChoice {
     ServiceKey service_key;
     std::vector<Hash> hashes;
     std::string text;
+    bool overfills_trash = false;
 
     bool SendsToTrash() const { return kind == FROM_SERVICE && service_key == LOCAL_FILE_SERVICE_KEY; }
     bool TakesReason() const { return SendsToTrash() || kind == PHYSICAL_DELETE; }
+    bool CanBeTakenBack() const { return SendsToTrash() && !overfills_trash; }
 };
 
 struct DeleteJobs {

@@ -48,8 +48,10 @@ EditDeleteFilesPanel::EditDeleteFilesPanel(wxWindow* parent, const ClientOptions
         UpdateControls();
     }
     SetSizer(Column({{question, wxSizerFlags().Expand().Border(wxALL, 8)}, reason_box}));
-    // The dialog gets its buttons later. Enter then deletes, as it answers other questions.
-    CallAfter([this] { FindWindowById(wxID_OK, wxGetTopLevelParent(this))->SetFocus(); });
+    // The dialog gets its buttons later. Enter sends files to the trash, but deletes none for good: the two questions
+    // look alike, and a file may stay on show after the first.
+    const int default_button = choices_.front().CanBeTakenBack() ? wxID_OK : wxID_CANCEL;
+    CallAfter([this, default_button] { FindWindowById(default_button, wxGetTopLevelParent(this))->SetFocus(); });
 }
 
 const DeleteChoice& EditDeleteFilesPanel::GetChoice() const {

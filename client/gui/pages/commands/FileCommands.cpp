@@ -102,6 +102,7 @@ std::optional<DeleteJobs> GetDeleteFilesJobs(wxWindow* parent, GUIContext& conte
         const std::string warning = GetTrashWarning(choice, files, legacy->trash_max_size);
         if (warning.empty() && !legacy->confirm_trash) return MakeDeleteJobs(choice, default_reason);
         choice.text += warning;
+        choice.overfills_trash = !warning.empty();
     }
     return EditInDialog<EditDeleteFilesPanel>(parent, {"Delete files?", "regular_center_dialog"}, options,
                                               std::move(choices), default_reason);

@@ -86,7 +86,8 @@ void SaveGUISessionAs(PagesNotebook& notebook, const std::string& suggested_name
 
 void DeleteGUISession(PagesNotebook& notebook, const std::string& name) {
     const auto alive = notebook.tasks().token();
-    if (!Confirm(&notebook, fmt::format("Delete session \"{}\"?", name), {.title = "Delete session?"})) return;
+    const std::string question = fmt::format("Delete session \"{}\"?", name);
+    if (!Confirm(&notebook, question, {.title = "Delete session?", .focus_no = true})) return;  // with its backups
     if (alive.expired()) return;
     notebook.tasks().Run(
         "delete a session", [sessions = notebook.shared().sessions, name] { sessions->Delete(name); }, [] {});

@@ -194,11 +194,14 @@ void MediaPanelActions::FullScreen(const MediaPtr& first_media) {
                                               first ? std::optional(first->GetHash()) : std::nullopt);
 }
 
+bool MediaPanelActions::CanArchiveDeleteFilter(const MediaResult& file) const {
+    return OnlyFiles(DISCRIMINANT_LOCAL_BUT_NOT_IN_TRASH).Matches(file) &&
+           !IsDoNotShowAction(context_.options().GetMediaShowAction(file.GetMime()));
+}
+
 void MediaPanelActions::ArchiveDeleteFilter() {
-    std::vector<MediaResultPtr> files = GetSelectedFiles(OnlyFiles(DISCRIMINANT_LOCAL_BUT_NOT_IN_TRASH));
-    std::erase_if(files, [this](const MediaResultPtr& file) {
-        return IsDoNotShowAction(context_.options().GetMediaShowAction(file->GetMime()));
-    });
+    std::vector<MediaResultPtr> files = GetSelectedFiles();
+    std::erase_if(files, [this](const MediaResultPtr& file) { return !CanArchiveDeleteFilter(*file); });
     if (files.empty()) return;
     ShowInCanvasFrame<CanvasMediaListFilterArchiveDelete>(&panel_, context_, panel_.GetPageKey(),
                                                           MakeViewerList(context_, files));

@@ -50,6 +50,7 @@ public:
 
     MediaResultPtr GetFocusedFile() const;  // null without a focus
     std::vector<MediaResultPtr> GetSelectedFiles(const MediaFilter& filter = {}) const;
+    bool CanArchiveDeleteFilter(const MediaResult& file) const;
 
 private:
     void AddFileCommands();

@@ -48,6 +48,7 @@ MediaPanelThumbnails::MediaPanelThumbnails(wxWindow* parent, GUIContext& context
         event.Skip();
     });
     Bind(wxEVT_LEFT_DOWN, &MediaPanelThumbnails::EventLeftDown, this);
+    Bind(wxEVT_LEFT_UP, &MediaPanelThumbnails::EventLeftUp, this);
     Bind(wxEVT_MOTION, &MediaPanelThumbnails::EventDrag, this);
     Bind(wxEVT_LEFT_DCLICK, &MediaPanelThumbnails::EventMouseFullScreen, this);
     Bind(wxEVT_MIDDLE_DOWN, &MediaPanelThumbnails::EventMouseFullScreen, this);
@@ -122,9 +123,9 @@ MediaPtr MediaPanelThumbnails::GetThumbnailUnderMouse(const wxMouseEvent& event)
     return index ? GetSortedMedia()[*index] : nullptr;
 }
 
-void MediaPanelThumbnails::HitAndScrollTo(const MediaPtr& entry, bool shift) {
+void MediaPanelThumbnails::GoTo(const MediaPtr& entry, bool shift) {
     if (!entry) return;
-    list_.HitMedia(entry, false, shift);
+    shift ? list_.HitMedia(entry, false, true) : list_.SelectOnly(entry);
     Scroll(-1, layout().GetViewStartShowing(list_.GetMediaIndex(*entry), GetViewTop() / layout().GetScrollUnit()));
 }
 
@@ -199,7 +200,7 @@ void MediaPanelThumbnails::SetFocusedMedia(const Bytes& page_key, const MediaPtr
     if (page_key != GetPageKey()) return;
     if (!media) return list_.SetFocusedMedia(nullptr);
     // The media belongs to a viewer's list.
-    for (const MediaPtr& entry : list_.GetMedia({media->GetHash()})) HitAndScrollTo(entry, false);
+    for (const MediaPtr& entry : list_.GetMedia({media->GetHash()})) GoTo(entry, false);
 }
 
 // ---- the mouse
@@ -207,16 +208,29 @@ void MediaPanelThumbnails::SetFocusedMedia(const Bytes& page_key, const MediaPtr
 void MediaPanelThumbnails::EventLeftDown(wxMouseEvent& event) {
     SetFocus();
     drag_start_ = ClientToScreen(event.GetPosition());
-    list_.HitMedia(GetThumbnailUnderMouse(event), event.CmdDown(), event.ShiftDown());
+    const MediaPtr entry = GetThumbnailUnderMouse(event);
+    pressed_ = event.CmdDown() || event.ShiftDown() ? nullptr : entry;
+    list_.HitMedia(entry, event.CmdDown(), event.ShiftDown());
+}
+
+// What the preview shows is then what "delete" means.
+void MediaPanelThumbnails::EventLeftUp(wxMouseEvent& event) {
+    event.Skip();
+    const MediaPtr entry = std::exchange(pressed_, nullptr);
+    if (entry && list_.HasMedia(*entry)) list_.SelectOnly(entry);
 }
 
 void MediaPanelThumbnails::EventDrag(wxMouseEvent& event) {
     event.Skip();
-    if (!event.LeftIsDown()) drag_start_.reset();
+    if (!event.LeftIsDown()) {
+        drag_start_.reset();
+        pressed_.reset();
+    }
     if (!drag_start_) return;
     const wxPoint distance = ClientToScreen(event.GetPosition()) - *drag_start_;
     if (std::abs(distance.x) <= DRAG_THRESHOLD && std::abs(distance.y) <= DRAG_THRESHOLD) return;
     drag_start_.reset();
+    pressed_.reset();
 
     const std::vector<MediaResultPtr> files = list_.GetSelectedFiles(OnlyFiles(DISCRIMINANT_LOCAL));
     if (files.empty()) return;
@@ -295,7 +309,7 @@ bool MediaPanelThumbnails::MoveFocusedThumbnail(int key, bool shift) {
         default:
             return false;
     }
-    HitAndScrollTo(target, shift);
+    GoTo(target, shift);
     return true;
 }
 

@@ -37,7 +37,7 @@ private:
     void RecalculateVirtualSize();
     int GetViewTop() const;
     MediaPtr GetThumbnailUnderMouse(const wxMouseEvent& event) const;
-    void HitAndScrollTo(const MediaPtr& entry, bool shift);
+    void GoTo(const MediaPtr& entry, bool shift);
 
     // ---- topics
     void SetFocusedMedia(const Bytes& page_key, const MediaPtr& media);
@@ -51,6 +51,7 @@ private:
     // ---- events
     void EventPaint(wxPaintEvent& event);
     void EventLeftDown(wxMouseEvent& event);
+    void EventLeftUp(wxMouseEvent& event);
     void EventDrag(wxMouseEvent& event);
     void EventMouseFullScreen(wxMouseEvent& event);
     void EventShowMenu(wxMouseEvent& event);
@@ -59,6 +60,7 @@ private:
 
     const std::unique_ptr<ThumbnailCanvas> canvas_;
     std::optional<wxPoint> drag_start_;  // on the screen
+    MediaPtr pressed_;                   // null once it is clear that the press is no plain click
     bool retired_ = false;
 };
 

@@ -109,10 +109,16 @@ void ThumbnailList::HitMedia(const MediaPtr& entry, bool ctrl, bool shift) {
     } else if (IsSelected(*entry)) {
         observer_.OnSelectionChanged({});
     } else {
-        DeselectSelect(0, GetSortedMedia().size(), [&](const Media& other) { return &other == entry.get(); });
+        return SelectOnly(entry);
     }
     shift_anchor_ = entry;
     SetFocusedMedia(entry);
+}
+
+void ThumbnailList::SelectOnly(const MediaPtr& entry) {
+    DeselectSelect(0, GetSortedMedia().size(), [&](const Media& other) { return &other == entry.get(); });
+    shift_anchor_ = entry;
+    if (focused_ != entry) SetFocusedMedia(entry);
 }
 
 void ThumbnailList::SelectAll() {

@@ -37,7 +37,10 @@ public:
     std::vector<MediaPtr> GetSelectedMedia() const;
     std::vector<MediaResultPtr> GetSelectedFiles(const MediaFilter& filter = {}) const;
 
-    void HitMedia(const MediaPtr& entry, bool ctrl, bool shift);  // a click; null stands for empty space
+    // A press of the mouse; null stands for empty space. A selected entry keeps the others selected, as a drag or a
+    // menu of them all may follow.
+    void HitMedia(const MediaPtr& entry, bool ctrl, bool shift);
+    void SelectOnly(const MediaPtr& entry);
     void SelectAll();
     void SelectNone();
     void Select(const Test& test);  // exactly the entries that pass

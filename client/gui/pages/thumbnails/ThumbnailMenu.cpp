@@ -191,7 +191,7 @@ void ThumbnailMenu::AddRemoveMenu(wxMenu* parent) {
 
 void ThumbnailMenu::AddInboxAndTrashItems(wxMenu* menu) {
     AppendSeparator(menu);
-    if (selection_has_local_) {
+    if (std::ranges::any_of(selected_files_, [&](auto& file) { return actions_.CanArchiveDeleteFilter(*file); })) {
         AddCommand(menu, "archive/delete filter", "Decide quickly which of these files to keep.",
                    "launch_the_archive_delete_filter");
     }

@@ -158,6 +158,49 @@ TEST_F(MediaPanelThumbnailsTest, DrawsTilesAndFollowsRealClicksAndKeys) {
     Screenshot(grid(), "thumbnail collections");
 }
 
+TEST_F(MediaPanelThumbnailsTest, DeleteMeansWhatTheLastClickOrKeyChose) {
+    ShowPictures(6);
+    const auto selects = [&](std::vector<size_t> indices) { return WaitFor([&] { return Selected() == indices; }); };
+    const std::vector<size_t> all{0, 1, 2, 3, 4, 5};
+    wxUIActionSimulator input;
+    Activate(*main_frame());
+    input.MouseMove(grid().ClientToScreen(Centre(2)));
+    input.MouseClick();
+    ASSERT_TRUE(selects({2}));
+    input.Char('A', wxMOD_CONTROL);
+    ASSERT_TRUE(selects(all));
+    input.Char(WXK_LEFT);
+    EXPECT_TRUE(selects({1}));
+    input.Char('A', wxMOD_CONTROL);
+    ASSERT_TRUE(selects(all));
+    input.MouseMove(grid().ClientToScreen(Centre(3)));
+    input.MouseDown();
+    ASSERT_TRUE(WaitFor([&] { return grid().list().GetFocusedMedia() == grid().GetSortedMedia()[3]; }));
+    EXPECT_EQ(Selected(), all);  // which a drag would take along
+    input.MouseUp();
+    ASSERT_TRUE(selects({3}));
+
+    // The second question looks like the first, but Enter must not answer it.
+    for (const auto& [text, button] :
+         {std::pair("Send this file to the trash?", "apply"), {"Permanently delete this file?", "cancel"}}) {
+        OnNextDialog([&](wxDialog& dialog) {
+            EXPECT_THAT(GetTexts(dialog), HasSubstr(text));
+            Activate(dialog);
+            EXPECT_TRUE(WaitFor([&] { return FindControl(dialog, button).HasFocus(); }));
+            input.Char(WXK_RETURN);
+            EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
+        });
+        input.Char(WXK_DELETE);
+        WaitForDialogs();
+        EXPECT_TRUE(WaitFor([&] { return IsTrashed(3); }));
+        Activate(*main_frame());
+    }
+    Settle();
+    EXPECT_EQ(grid().GetNumFiles(), 6u);
+    EXPECT_THAT(GetMenu(Centre(3)), Not(Contains("archive/delete filter")));
+    EXPECT_THAT(GetMenu(Centre(2)), Contains("archive/delete filter"));
+}
+
 TEST_F(MediaPanelThumbnailsTest, ACaptionEndsBeforeTheIcons) {
     ShowPictures(1);
     AddTag(client(), "title:mmmmmmmmmmmmmmmmmmmmmmmmmmmmmmmmmmmmmmmm", {hashes_[0]});

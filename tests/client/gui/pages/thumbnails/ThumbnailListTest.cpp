@@ -85,6 +85,15 @@ TEST_F(ThumbnailListTest, ClicksSelect) {
     }
 }
 
+TEST_F(ThumbnailListTest, SelectsOneOfMany) {
+    AddLetters();
+    Click("b+d");
+    list_.SelectOnly(Get('c'));
+    EXPECT_EQ(Selection(), "C");
+    Click("+e");
+    EXPECT_EQ(Selection(), "cdE");
+}
+
 TEST_F(ThumbnailListTest, TheKeyboardResumesNextToWhatWasRemoved) {
     AddLetters();
     EXPECT_EQ(Target(0, 1), "b");
