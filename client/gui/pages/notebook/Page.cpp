@@ -375,9 +375,8 @@ void Page::TestAbleToClose() {
     try {
         CheckAbleToClose();
     } catch (const VetoException& objection) {
-        if (GetYesNo(this, fmt::format("{} Are you sure you want to close it?", objection.what())) == wxID_NO) {
+        if (!Confirm(this, fmt::format("{} Are you sure you want to close it?", objection.what())))
             throw VetoException();
-        }
     }
 }
 

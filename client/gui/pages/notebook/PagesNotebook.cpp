@@ -449,9 +449,8 @@ std::optional<std::string> PagesNotebook::GetTestAbleToCloseStatement() const {
 
 void PagesNotebook::TestAbleToClose() {
     const auto statement = GetTestAbleToCloseStatement();
-    if (statement && GetYesNo(this, "Are you sure you want to close this page of pages?\n\n" + *statement) == wxID_NO) {
+    if (statement && !Confirm(this, "Are you sure you want to close this page of pages?\n\n" + *statement))
         throw VetoException();
-    }
 }
 
 void PagesNotebook::CleanBeforeClose() {

@@ -1,3 +1,5 @@
+#include <wx/uiaction.h>
+
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
@@ -87,6 +89,15 @@ TEST_F(DownloadPagesTest, AGallerySearchBringsFilesAndTagsAndGoesOnAfterARestart
     CheckSidebar("gallery_page");
     AnswerNextDialog("no", "1 query is still importing.");
     notebook().CloseCurrentPage();
+    wxUIActionSimulator input;
+    for (const auto& [key, modifiers] : {std::pair(WXK_ESCAPE, wxMOD_NONE), {WXK_F4, wxMOD_ALT}}) {
+        OnNextDialog([&](wxDialog& dialog) {
+            Activate(dialog);
+            input.Char(key, modifiers);
+            EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
+        });
+        notebook().CloseCurrentPage();
+    }
     ASSERT_EQ(DescribeTabs(), "files, gallery*");
 
     Restart();
