@@ -27,7 +27,7 @@ ServiceKeysToContentUpdates ConvertServiceKeysToTagsToServiceKeysToContentUpdate
 
 std::string ConvertServiceKeysToContentUpdatesToPrettyString(const ServiceKeysToContentUpdates& updates,
                                                              const KnownServices& services) {
-    size_t num_files = 0;
+    Hashes files;
     bool changes_tags = false;
     std::set<std::string> actions;
     std::vector<std::string> names;
@@ -39,12 +39,12 @@ std::string ConvertServiceKeysToContentUpdatesToPrettyString(const ServiceKeysTo
             changes_tags |= update.GetDataType() == CONTENT_TYPE_MAPPINGS;
             if (update.IsInboxRelated()) names.clear();  // the inbox is of no service that the user thinks of
             actions.insert(content_update_string_lookup[update.GetAction()]);
-            num_files += update.GetWeight();
+            files.merge(update.GetHashes());
         }
     }
     std::string text = names.empty() ? "" : JoinTexts(names, ", ") + "->";
     return fmt::format("{}{}{}{}", text, JoinTexts(actions, ", "), changes_tags ? " tags for " : " ",
-                       ToHumanCount(static_cast<int64_t>(num_files), "file"));
+                       ToHumanCount(std::ssize(files), "file"));
 }
 
 }  // namespace tarvel::client

@@ -52,7 +52,7 @@ TEST(ContentUpdateTools, TagsAndSummaries) {
     EXPECT_EQ(updates[TAGS].size(), 2);
     EXPECT_EQ(updates[REPOSITORY].front().GetAction(), CONTENT_UPDATE_PEND);
     EXPECT_EQ(ConvertServiceKeysToContentUpdatesToPrettyString({{TAGS, updates[TAGS]}}, Services()),
-              std::string("my tags->") + content_update_string_lookup[CONTENT_UPDATE_ADD] + " tags for 4 files");
+              std::string("my tags->") + content_update_string_lookup[CONTENT_UPDATE_ADD] + " tags for 2 files");
 
     ContentUpdate archive(CONTENT_TYPE_FILES, CONTENT_UPDATE_ARCHIVE, Hashes{Hash("1"), Hash("2")});
     EXPECT_EQ(ConvertServiceKeysToContentUpdatesToPrettyString({{FILES, {archive}}}, Services()),
