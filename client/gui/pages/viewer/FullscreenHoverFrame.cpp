@@ -93,27 +93,28 @@ BetterBitmapButton* FullscreenHoverFrame::NewCommandButton(const StaticBitmap& i
 }
 
 bool FullscreenHoverFrame::IsInPosition(wxPoint pointer) {
-    wxRect area = GetIdealRect(canvas_.GetClientSize(), GetBestSize());
-    area.height = std::max(area.height, 50);
+    wxRect area = GetIdealRect(GetHoverLayout());
+    if (!area.IsEmpty()) area.height = std::max(area.height, 50);
     return area.Contains(pointer) || (IsShown() && GetRect().Contains(pointer));
 }
 
-std::vector<FullscreenHoverFrame*> FullscreenHoverFrame::GetOthersOnShow() const {
-    std::vector<FullscreenHoverFrame*> others;
+std::vector<FullscreenHoverFrame*> FullscreenHoverFrame::GetAll() const {
+    std::vector<FullscreenHoverFrame*> all;
     for (wxWindow* child : canvas_.GetChildren()) {
-        auto* hover = dynamic_cast<FullscreenHoverFrame*>(child);
-        if (hover && hover != this && hover->IsShown()) others.push_back(hover);
+        if (auto* hover = dynamic_cast<FullscreenHoverFrame*>(child)) all.push_back(hover);
     }
-    return others;
+    return all;
 }
 
-int FullscreenHoverFrame::GetFreeWidth() const {
-    const wxSize size = canvas_.GetClientSize();
-    for (wxWindow* child : canvas_.GetChildren()) {
-        auto* hover = dynamic_cast<FullscreenHoverFrame*>(child);
-        if (hover && hover->always_on_top_) return hover->GetIdealRect(size, hover->GetBestSize()).x;
-    }
-    return size.x;
+HoverLayout FullscreenHoverFrame::GetHoverLayout() const {
+    HoverContents contents;
+    for (const FullscreenHoverFrame* hover : GetAll()) hover->AddNeeds(contents);
+    return {canvas_.GetClientSize(), contents};
+}
+
+wxRect FullscreenHoverFrame::CutToContent(wxRect rect) const {
+    rect.height = std::min(rect.height, GetBestSize().y);
+    return rect;
 }
 
 void FullscreenHoverFrame::ShowOrHide(wxPoint pointer) {
@@ -128,13 +129,11 @@ void FullscreenHoverFrame::ShowOrHide(wxPoint pointer) {
     if (!IsInPosition(pointer) || IsDialogOpen() || (focused && !focus_is_good)) return Disappear();
     const bool over_flash = media->GetMime() == APPLICATION_FLASH && canvas_.MouseIsOverMedia();
     if (!focus_is_good || over_flash || canvas_.MouseIsNearAnimationBar()) return;
-    // On a small canvas they overlap, and none may bring another button under the pointer.
-    const auto is_under_pointer = [pointer](const auto* hover) { return hover->GetRect().Contains(pointer); };
-    if (IsShown() || std::ranges::none_of(GetOthersOnShow(), is_under_pointer)) Appear();
+    Appear();
 }
 
 void FullscreenHoverFrame::SizeAndPosition() {
-    const wxRect ideal = GetIdealRect(canvas_.GetClientSize(), GetBestSize());
+    const wxRect ideal = GetIdealRect(GetHoverLayout());
     if (ideal != GetRect()) SetSize(ideal, wxSIZE_ALLOW_MINUS_ONE);
 }
 
@@ -144,14 +143,11 @@ void FullscreenHoverFrame::Appear() {
         UpdateControls();
         InvalidateBestSize();
     }
-    if (!HasContent()) return Disappear();
+    if (!HasContent() || GetIdealRect(GetHoverLayout()).IsEmpty()) return Disappear();
     SizeAndPosition();
     if (updates) Layout();
     if (!Show()) return;
     Raise();
-    for (FullscreenHoverFrame* other : GetOthersOnShow()) {
-        if (other->always_on_top_) other->Raise();
-    }
     Report("shows", GetRect());
 }
 

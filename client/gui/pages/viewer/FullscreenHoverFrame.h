@@ -5,6 +5,7 @@
 
 #include <wx/panel.h>
 
+#include "client/gui/pages/viewer/HoverLayout.h"
 #include "client/gui/widgets/base/GlobalBMPs.h"
 #include "client/gui/widgets/base/WindowTasks.h"
 #include "client/media/lists/Media.h"
@@ -26,15 +27,15 @@ public:
 protected:
     explicit FullscreenHoverFrame(Canvas& canvas, bool always_on_top = false);
 
-    // Its rectangle on the canvas, given the size that its contents need.
-    virtual wxRect GetIdealRect(wxSize canvas_size, wxSize content_size) const = 0;
+    virtual void AddNeeds(HoverContents& /*contents*/) const {}
+    virtual wxRect GetIdealRect(const HoverLayout& layout) const = 0;  // on the canvas
+    HoverLayout GetHoverLayout() const;
+    wxRect CutToContent(wxRect rect) const;  // at the bottom
     // Fills the controls from current_media_, which may be null. Called before the window is shown, and while it is
     // shown whenever the file changes or a content update names it. A hidden window costs no time when paging.
     virtual void UpdateControls() = 0;
     virtual bool HasContent() const { return true; }  // an empty window stays hidden
     void Invalidate();                                // has UpdateControls called
-    // The width of the canvas that is left of the panel that is always on top, if there is one.
-    int GetFreeWidth() const;
 
     void SendCommand(const std::string& name);
     void SendTopic(const Topic<Bytes>& topic);
@@ -49,7 +50,7 @@ protected:
     WindowTasks tasks_{this};
 
 private:
-    std::vector<FullscreenHoverFrame*> GetOthersOnShow() const;
+    std::vector<FullscreenHoverFrame*> GetAll() const;  // of the canvas
     bool IsInPosition(wxPoint pointer);
     void SizeAndPosition();
     void Appear();

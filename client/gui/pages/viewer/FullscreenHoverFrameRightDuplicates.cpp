@@ -65,7 +65,7 @@ FullscreenHoverFrameRightDuplicates::FullscreenHoverFrameRightDuplicates(Canvas&
         text->SetWrapWidth(wrap_width);
         AddToSizer(column, text);
     }
-    full_height_ = column->CalcMin().y;
+    full_size_ = column->CalcMin();
     SetSizer(column);
 
     tasks_.Subscribe(topic::canvas_new_index_string, [this](const Bytes& key, const std::string& index) {
@@ -89,16 +89,6 @@ wxWindow* FullscreenHoverFrameRightDuplicates::MakeDecisionBox(std::string_view 
         box->Add(button);
     }
     return box;
-}
-
-// On a small canvas it is further left and up, so that nothing is cut off, and covers the ratings wholly or not at all.
-// Its place must not depend on the number of statements: from pair to pair, another button would come under the
-// pointer.
-wxRect FullscreenHoverFrameRightDuplicates::GetIdealRect(wxSize canvas_size, wxSize content_size) const {
-    const int width = std::max(canvas_size.x / 5, content_size.x);
-    const int room_above = canvas_size.y - full_height_;
-    const int y = room_above < 4 * GetCharHeight() ? 0 : std::min(canvas_size.y * 3 / 10, room_above);
-    return {std::max(canvas_size.x - width, 0), y, width, content_size.y};
 }
 
 void FullscreenHoverFrameRightDuplicates::UpdateControls() {

@@ -24,7 +24,8 @@ private:
         const char* command;
     };
 
-    wxRect GetIdealRect(wxSize canvas_size, wxSize content_size) const override;
+    void AddNeeds(HoverContents& contents) const override { contents.decisions = full_size_; }
+    wxRect GetIdealRect(const HoverLayout& layout) const override { return CutToContent(layout.decisions); }
     void UpdateControls() override;
 
     wxWindow* MakeDecisionBox(std::string_view title, const std::vector<DecisionButton>& buttons);
@@ -36,7 +37,7 @@ private:
     std::vector<DuplicateComparison::Statement> statements_;
     int num_comparisons_ = 0;  // only the result of the latest is shown
 
-    int full_height_;  // with all statements
+    wxSize full_size_;  // with all statements, so that the buttons stay where they are
     BetterStaticText* index_text_;
     std::map<std::string, BetterStaticText*> statement_texts_;  // by statement key
 };

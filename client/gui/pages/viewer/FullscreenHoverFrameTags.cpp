@@ -12,10 +12,6 @@ FullscreenHoverFrameTags::FullscreenHoverFrameTags(Canvas& canvas)
     Bind(wxEVT_MOUSEWHEEL, [](wxMouseEvent&) {});  // scrolling past the end of the list does not turn the page
 }
 
-wxRect FullscreenHoverFrameTags::GetIdealRect(wxSize canvas_size, wxSize) const {
-    return {0, 0, canvas_size.x / 5, canvas_size.y};
-}
-
 void FullscreenHoverFrameTags::UpdateControls() {
     tags_->SetTagsByMedia(current_media_ ? std::vector<MediaPtr>{current_media_} : std::vector<MediaPtr>());
 }

@@ -12,7 +12,7 @@ public:
     explicit FullscreenHoverFrameTags(Canvas& canvas);
 
 private:
-    wxRect GetIdealRect(wxSize canvas_size, wxSize content_size) const override;
+    wxRect GetIdealRect(const HoverLayout& layout) const override { return layout.tags; }
     void UpdateControls() override;
 
     ListBoxTagsSelectionHoverFrame* const tags_;

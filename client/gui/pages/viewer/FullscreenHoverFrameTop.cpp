@@ -52,9 +52,15 @@ FullscreenHoverFrameTop::FullscreenHoverFrameTop(Canvas& canvas, const std::vect
     first_row_ = Row({left, Stretch(), centre, Stretch(), right_buttons_});
     ShowBetweenButtons(index_text_, {}, INDEX_COLUMNS);
     ShowBetweenButtons(zoom_text_, {}, ZOOM_COLUMNS);
-    one_row_width_ = first_row_->CalcMin().x;
+    index_width_ = index_text_->GetEffectiveMinSize().x;
     SetSizer(Column({first_row_, title_text_, info_text_}));
-    canvas.Bind(wxEVT_SIZE, &FullscreenHoverFrameTop::EventCanvasSize, this);
+    one_row_size_ = GetSizer()->CalcMin();
+    ArrangeButtons(true);
+    two_rows_size_ = GetSizer()->CalcMin();
+    canvas.Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
+        event.Skip();
+        ArrangeButtons(GetHoverLayout().top_has_two_rows);
+    });
 
     tasks_.Subscribe(topic::canvas_new_index_string, [this](const Bytes& key, const std::string& index) {
         if (key == canvas_key_ && std::exchange(index_, index) != index) Invalidate();
@@ -96,12 +102,9 @@ wxSizer* FullscreenHoverFrameTop::MakeRightButtons() {
     return row;
 }
 
-// One row of buttons would reach over the other hover windows of a narrow canvas, and beyond its edges.
-void FullscreenHoverFrameTop::EventCanvasSize(wxSizeEvent& event) {
-    event.Skip();
-    const bool needs_two_rows = one_row_width_ > std::min(canvas_.GetClientSize().x * 4 / 5, GetFreeWidth());
-    if (std::exchange(has_two_rows_, needs_two_rows) == needs_two_rows) return;
-    if (needs_two_rows) {
+void FullscreenHoverFrameTop::ArrangeButtons(bool in_two_rows) {
+    if (std::exchange(has_two_rows_, in_two_rows) == in_two_rows) return;
+    if (in_two_rows) {
         first_row_->Detach(right_buttons_);
         GetSizer()->Insert(1, right_buttons_, FLAGS_SIZER_CENTER);
     } else {
@@ -112,18 +115,10 @@ void FullscreenHoverFrameTop::EventCanvasSize(wxSizeEvent& event) {
     Layout();
 }
 
-// In a narrow window it takes more than its share, so that no button is cut off, and it makes way for the panel that is
-// always on top.
-wxRect FullscreenHoverFrameTop::GetIdealRect(wxSize canvas_size, wxSize content_size) const {
-    const int room = GetFreeWidth();
-    const int width = std::max(std::min(canvas_size.x - canvas_size.x / 5 * 2, room), content_size.x);
-    return {std::max(std::min((canvas_size.x - width) / 2, room - width), 0), 0, width, content_size.y};
-}
-
-// Without room beside that panel it stays hidden, so that no button lies half beneath another.
-bool FullscreenHoverFrameTop::HasContent() const {
-    const int room = GetFreeWidth();
-    return room == canvas_.GetClientSize().x || GetBestSize().x <= room;
+void FullscreenHoverFrameTop::AddNeeds(HoverContents& contents) const {
+    const wxSize long_index(std::max(index_text_->GetEffectiveMinSize().x - index_width_, 0), 0);
+    contents.top = one_row_size_ + long_index;
+    contents.top_in_two_rows = two_rows_size_ + long_index;
 }
 
 bool FullscreenHoverFrameTop::OffersArchive() const {
@@ -133,6 +128,7 @@ bool FullscreenHoverFrameTop::OffersArchive() const {
 void FullscreenHoverFrameTop::UpdateControls() {
     ShowBetweenButtons(index_text_, index_, INDEX_COLUMNS);
     ShowBetweenButtons(zoom_text_, ConvertZoomToPercentage(zoom_), ZOOM_COLUMNS);
+    ArrangeButtons(GetHoverLayout().top_has_two_rows);
 
     const bool archives = OffersArchive();
     SetBitmapButtonBitmap(archive_button_, archives ? GlobalBMPs::archive : GlobalBMPs::to_inbox);

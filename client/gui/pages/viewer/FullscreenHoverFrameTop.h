@@ -25,10 +25,10 @@ protected:
                             ArchiveButton archive_button = ArchiveButton::FOLLOWS_FILE);
 
 private:
-    wxRect GetIdealRect(wxSize canvas_size, wxSize content_size) const override;
+    void AddNeeds(HoverContents& contents) const override;
+    wxRect GetIdealRect(const HoverLayout& layout) const override { return CutToContent(layout.top); }
     void UpdateControls() override;
-    bool HasContent() const override;
-    void EventCanvasSize(wxSizeEvent& event);
+    void ArrangeButtons(bool in_two_rows);
 
     wxSizer* MakeCentreButtons();
     wxSizer* MakeRightButtons();
@@ -42,8 +42,10 @@ private:
 
     wxBoxSizer* first_row_;
     wxSizer* right_buttons_;  // the end of the first row, or a second one
-    int one_row_width_;
     bool has_two_rows_ = false;
+    wxSize one_row_size_;
+    wxSize two_rows_size_;
+    int index_width_;  // for which these sizes hold
 
     BetterStaticText* index_text_;
     BetterStaticText* zoom_text_;

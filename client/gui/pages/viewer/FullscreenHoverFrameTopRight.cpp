@@ -36,17 +36,17 @@ FullscreenHoverFrameTopRight::FullscreenHoverFrameTopRight(Canvas& canvas) : Ful
     trash_icon_ = WithToolTip(new BufferedWindowIcon(this, GlobalBMPs::trash), "in the trash");
     const wxSizerFlags icon = wxSizerFlags().Border(wxALL, 1);
     column->Add(Row({{inbox_icon_, icon}, {trash_icon_, icon}}), wxSizerFlags().Right());
+    ratings_width_ = column->CalcMin().x;
 
     locations_ = new BetterStaticText(this, {}, wxALIGN_RIGHT);
     column->Add(locations_, RightAligned());
     links_ = Column();
     column->Add(links_, wxSizerFlags().Right().Border(wxRIGHT, 2));
     SetSizer(column);
-}
-
-wxRect FullscreenHoverFrameTopRight::GetIdealRect(wxSize canvas_size, wxSize content_size) const {
-    const int width = std::min(std::max(canvas_size.x / 5, content_size.x), canvas_size.x);
-    return {canvas_size.x - width, 0, width, content_size.y};
+    canvas.Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
+        event.Skip();
+        Invalidate();
+    });
 }
 
 bool FullscreenHoverFrameTopRight::HasContent() const {
@@ -58,14 +58,22 @@ void FullscreenHoverFrameTopRight::UpdateControls() {
         current_media_ ? current_media_->GetLocationsManager() : std::make_shared<const LocationsManager>();
     trash_icon_->Show(locations->IsTrashed());
     inbox_icon_->Show(locations->inbox);
+    // Its width must not depend on the file, or other controls would come under the pointer.
+    const int width = GetHoverLayout().ratings.width - 2 * GetCharWidth();
+    locations_->SetWrapWidth(width);
     locations_->SetText(JoinTexts(locations->GetRemoteLocationStrings(context_.services()), "\n"));
     locations_->Show(!locations_->GetText().empty());
 
     auto urls = current_media_ ? GetMediaViewerURLs(context_, *current_media_) : decltype(urls_)();
-    if (urls == urls_) return;
+    if (urls == urls_ && width == wrap_width_) return;
     urls_ = std::move(urls);
+    wrap_width_ = width;
     links_->Clear(true);
-    for (const auto& [label, url] : urls_) links_->Add(new BetterHyperLink(this, label, url), RightAligned());
+    for (const auto& [label, url] : urls_) {
+        auto* link = new BetterHyperLink(this, label, url);
+        link->SetWrapWidth(width);
+        links_->Add(link, RightAligned());
+    }
 }
 
 }  // namespace tarvel::client

@@ -180,11 +180,13 @@ TEST_F(FilterClicksTest, NoButtonLiesHalfBeneathAnother) {
     for (const wxSize size : {wxSize(640, 480), wxSize(800, 600), wxSize(1024, 540), wxSize(1024, 600)}) {
         GetTLP(&filter)->SetClientSize(size);
         EXPECT_TRUE(WaitFor([&] {
-            const wxRect decisions = Find<FullscreenHoverFrameRightDuplicates>(filter).GetRect();
-            const wxRect top = Find<FullscreenHoverFrameTop>(filter).GetRect();
-            const wxRect ratings = Find<FullscreenHoverFrameTopRight>(filter).GetRect();
-            return filter.GetSize() == size && wxRect(size).Contains(top) && !decisions.Intersects(top) &&
-                   (!decisions.Intersects(ratings) || decisions.Contains(ratings));
+            const auto hovers = FindAll<FullscreenHoverFrame>(filter);
+            const auto is_free = [&](const FullscreenHoverFrame* hover) {
+                return std::ranges::none_of(hovers, [&](auto* other) {
+                    return other != hover && other->GetRect().Intersects(hover->GetRect());
+                });
+            };
+            return filter.GetSize() == size && std::ranges::all_of(hovers, is_free);
         })) << size.x
             << "x" << size.y;
     }
