@@ -488,7 +488,7 @@ bool DB::CopyToBackup(const std::filesystem::path& folder) {
     auto must_stop = [&](const std::filesystem::path& next) {
         if (TG::view_shutdown) return true;
         const bool will_be_copied = std::filesystem::is_regular_file(next) &&
-                                    !HaveSameSizeAndTime(next, files_folder / next.lexically_relative(files_dir_));
+                                    !IsUpToDate(next, files_folder / next.lexically_relative(files_dir_));
         if (!will_be_copied || has_room_for(next)) return false;
         Print("backing up: the disk is nearly full");
         return true;

@@ -18,6 +18,7 @@
 #include "foundation/files/reading/FileTypes.h"
 #include "foundation/files/reading/InputFile.h"
 #include "foundation/files/reading/Sha256.h"
+#include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
 
 namespace tarvel {
@@ -184,11 +185,10 @@ void ConvertToPngIfBmp(const std::filesystem::path& path) {
     struct stat status = {};
     auto folder = path.parent_path();
     TemporaryFile converted = GetTempPath(".png", folder.empty() ? "." : folder);
-    const bool kept = converted.handle().WriteAll({reinterpret_cast<const char*>(png.data()), png.size()}) &&
-                      stat(path.c_str(), &status) == 0 &&
-                      fchmod(converted.handle().get(), status.st_mode & 07777) == 0 &&
-                      futimens(converted.handle().get(), std::array{status.st_atim, status.st_mtim}.data()) == 0;
-    if (!kept || !converted.handle().Close()) {
+    const bool written = converted.handle().WriteAll({reinterpret_cast<const char*>(png.data()), png.size()}) &&
+                         stat(path.c_str(), &status) == 0;
+    if (written) SetModeAndTimes(converted.handle().get(), status);
+    if (!written || !converted.handle().Close()) {
         throw TarvelException(std::string("A converted image could not be written: ") + strerror(errno));
     }
     converted.MoveTo(path);

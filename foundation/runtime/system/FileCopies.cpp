@@ -93,11 +93,8 @@ void CopyFile(const fs::path& source, const fs::path& destination, OnDisk when) 
     if (!S_ISREG(status.st_mode)) throw TarvelException(source.string() + " is not a file.");
 
     TemporaryFile copy = GetTempPath({}, GetFolder(destination));
-    int output = copy.handle().get();
     CopyContent(input.get(), copy.handle(), source, destination);
-    fchmod(output, status.st_mode & 07777);  // not every disk knows permissions
-    timespec times[] = {status.st_atim, status.st_mtim};
-    if (futimens(output, times) != 0) Fail("Could not set the time of", destination);
+    SetModeAndTimes(copy.handle().get(), status);
     PutInPlace(std::move(copy), destination, when);
 }
 
@@ -105,6 +102,12 @@ void WriteFile(const fs::path& destination, const Bytes& content, OnDisk when) {
     TemporaryFile file = GetTempPath({}, GetFolder(destination));
     if (!file.handle().WriteAll(content.view())) Fail("Could not write", destination);
     PutInPlace(std::move(file), destination, when);
+}
+
+void SetModeAndTimes(int descriptor, const struct stat& status) {
+    const timespec times[] = {status.st_atim, status.st_mtim};
+    fchmod(descriptor, status.st_mode & 07777);
+    futimens(descriptor, times);
 }
 
 void SyncDisk(const fs::path& folder) {
@@ -120,8 +123,16 @@ bool HaveSameSizeAndTime(const fs::path& source, const fs::path& destination) {
            (second.st_mtime == first.st_mtime || second.st_mtime == time_on_fat);
 }
 
-bool MirrorFile(const fs::path& source, const fs::path& destination, OnDisk when) {
+bool IsUpToDate(const fs::path& source, const fs::path& destination) {
     if (HaveSameSizeAndTime(source, destination)) return true;
+    struct stat first, second;
+    if (stat(source.c_str(), &first) != 0 || stat(destination.c_str(), &second) != 0) return false;
+    return S_ISREG(first.st_mode) && S_ISREG(second.st_mode) && first.st_size == second.st_size &&
+           second.st_uid != geteuid() && second.st_mtime >= first.st_ctime;
+}
+
+bool MirrorFile(const fs::path& source, const fs::path& destination, OnDisk when) {
+    if (IsUpToDate(source, destination)) return true;
     try {
         CopyFile(source, destination, when);
         return true;

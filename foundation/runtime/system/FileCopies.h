@@ -7,6 +7,8 @@
 
 #include "foundation/base/Bytes.h"
 
+struct stat;
+
 namespace tarvel {
 
 // Copying and moving single files so that nothing is lost when the disk is full, a step fails or the power goes: a
@@ -18,12 +20,16 @@ enum class OnDisk {
     LATER,  // the caller copies many files and calls SyncDisk after them
 };
 
-// Copies content, times and permissions. Throws when that fails; the destination is then as it was.
+// Copies content, and times and permissions where the drive allows that. Throws when that fails; the destination is
+// then as it was.
 void CopyFile(const std::filesystem::path& source, const std::filesystem::path& destination, OnDisk when = OnDisk::NOW);
 
 // Atomically replaces the file by this content, readable by its owner only. Throws on failure, and the file is then
 // unchanged.
 void WriteFile(const std::filesystem::path& destination, const Bytes& content, OnDisk when = OnDisk::NOW);
+
+// Gives an open file these permissions and times, where its drive allows that.
+void SetModeAndTimes(int descriptor, const struct stat& status);
 
 // Flushes the file system that holds this folder. Throws when that fails.
 void SyncDisk(const std::filesystem::path& folder);
@@ -32,7 +38,11 @@ void SyncDisk(const std::filesystem::path& folder);
 // file.
 bool HaveSameSizeAndTime(const std::filesystem::path& source, const std::filesystem::path& destination);
 
-// CopyFile, unless the destination has the same size and time. A failure is shown and gives false.
+// Whether the destination needs no new copy of the source: it has the same size and time. On a drive that belongs to
+// another user, which refuses to set the time, it may have been written since the source last changed instead.
+bool IsUpToDate(const std::filesystem::path& source, const std::filesystem::path& destination);
+
+// CopyFile, unless the destination is up to date. A failure is shown and gives false.
 bool MirrorFile(const std::filesystem::path& source, const std::filesystem::path& destination,
                 OnDisk when = OnDisk::NOW);
 

@@ -177,7 +177,7 @@ private:
     }
 
     bool Stays(const fs::path& target, const fs::path& source) const {
-        return is_better_ && fs::exists(target) && !HaveSameSizeAndTime(source, target) && is_better_(target, source);
+        return is_better_ && fs::exists(target) && !IsUpToDate(source, target) && is_better_(target, source);
     }
 
     TreeWalk walk_;
