@@ -12,6 +12,7 @@
 #include "client/media/db_actions/WriteContentUpdates.h"
 #include "client/media/export/ExportSafety.h"
 #include "client/media/store/FilePaths.h"
+#include "client/media/store/FileStoreFolders.h"
 #include "foundation/base/Collections.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/ReportErrors.h"
@@ -32,13 +33,34 @@ constexpr int64_t LONGEST_RUN = 3600;  // seconds
 constexpr int64_t SAVE_PERIOD = 600;
 constexpr int SEEDS_PER_ACTION = 10;
 
-// Returns the path that the file got.
-fs::path MoveToFreeName(const fs::path& source, const fs::path& wanted) {
-    fs::path destination = AppendPathUntilNoConflicts(wanted);
-    if (!MergeFile(source, destination)) {
-        throw TarvelException(fmt::format("Could not move \"{}\" to \"{}\".", source.string(), destination.string()));
+// Moves a file to a free name in the folder, and its text file along with it. Throws when either cannot be moved, and
+// then both stay.
+void MoveWithTextFile(const fs::path& path, const fs::path& folder) {
+    struct Move {
+        fs::path source, destination;
+        MergedSource left;
+    };
+    std::vector<Move> moves;
+    ScopeExit undo([&] {
+        std::error_code ignored;
+        for (const Move& move : moves) {
+            if (move.left == MergedSource::GONE) fs::rename(move.destination, move.source, ignored);
+            if (move.left == MergedSource::SPARE) fs::remove(move.destination, ignored);
+        }
+    });
+    const auto start_move = [&](const fs::path& source, const fs::path& wanted) {
+        const fs::path destination = AppendPathUntilNoConflicts(wanted);
+        moves.push_back({source, destination, StartMergeFile(source, destination)});
+        return destination;
+    };
+    const fs::path destination = start_move(path, folder / path.filename());
+    if (const auto text_path = FindNeighbouringTextFile(path)) start_move(*text_path, destination.string() + ".txt");
+    SyncDisk(folder);
+    for (Move& move : moves) {
+        if (move.left == MergedSource::SPARE) fs::remove(move.source);
+        move.left = MergedSource::GONE;
     }
-    return destination;
+    undo.Dismiss();
 }
 
 }  // namespace
@@ -112,10 +134,13 @@ void ImportFolderRun::CheckFolder() {
     std::vector<std::string> new_paths;
     std::map<fs::path, bool> is_put_aside;  // by folder
     for (const fs::path& path : GetAllFilePaths({settings_.path}, false)) {
-        if (path.native().ends_with(".txt") || cache_.FindEqualFileSeed(FileSeed(FILE_SEED_TYPE_HDD, path))) continue;
+        // Thumbnails lie beside the originals in an old library.
+        if (path.native().ends_with(".txt") || path.native().ends_with(".thumbnail")) continue;
+        if (cache_.FindEqualFileSeed(FileSeed(FILE_SEED_TYPE_HDD, path))) continue;
         const fs::path folder = path.parent_path();
         const auto [found, is_new] = is_put_aside.try_emplace(folder);
-        if (is_new) found->second = LiesInOwnDestination(folder);
+        // A location of the file store may lie in the folder, and hold the user's own files, too.
+        if (is_new) found->second = LiesInOwnDestination(folder) || (IsInFileStore(path) && !IsOfUser(folder));
         if (!found->second) new_paths.push_back(path.string());
     }
     HumanTextSort(new_paths);
@@ -278,13 +303,13 @@ bool ImportFolderRun::TryToMove(const fs::path& path, const fs::path& folder) {
                     fmt::format("Tried to move \"{}\" to \"{}\", but the destination directory did not exist.",
                                 path.string(), folder.string()));
             }
-            const fs::path moved = MoveToFreeName(path, folder / path.filename());
-            if (auto text_path = FindNeighbouringTextFile(path)) MoveToFreeName(*text_path, moved.string() + ".txt");
+            MoveWithTextFile(path, folder);
         },
         [&] {
-            ShowText(fmt::format("Import folder tried to move {}, but could not:", path.string()));
-            ShowException();
-            ShowText("Import folder has been paused.");
+            PrintException();
+            ShowText(
+                fmt::format("Import folder tried to move {}, but could not:\n\n{}\n\nImport folder has been paused.",
+                            path.string(), DescribeError().text));
             settings_.paused = true;
         });
 }

@@ -9,6 +9,7 @@
 #include "foundation/base/Globals.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"
+#include "foundation/runtime/system/RecycleBin.h"
 
 namespace tarvel::client {
 
@@ -35,7 +36,8 @@ std::vector<fs::path> GetAllFilePaths(const std::vector<fs::path>& raw_paths, bo
             }
             if (!seen_folders.insert(fs::canonical(path, error)).second) continue;
             for (fs::directory_iterator entry(path, error), end; !error && entry != end; entry.increment(error)) {
-                next_level.push_back(*entry);
+                std::error_code broken_link;
+                if (!entry->is_directory(broken_link) || !IsRecycleBin(*entry)) next_level.push_back(*entry);
             }
             if (!error) continue;
             Print(fmt::format("Could not list {}: {}", path.string(), error.message()));

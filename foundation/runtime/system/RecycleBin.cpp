@@ -14,6 +14,7 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/base/text/Text.h"
 #include "foundation/runtime/system/FileDescriptor.h"
 #include "foundation/runtime/system/Paths.h"
 
@@ -174,6 +175,11 @@ void RecyclePath(const fs::path& path) {
                         "tells why, and if it happens again.",
                         path.string()));
     }
+}
+
+bool IsRecycleBin(const fs::path& folder) {
+    const std::string name = folder.filename();
+    return name.starts_with(".Trash") || ToLower(name) == "$recycle.bin";
 }
 
 }  // namespace tarvel

@@ -14,4 +14,7 @@ void DeletePath(const std::filesystem::path& path);
 // which is shown once in a run of the program.
 void RecyclePath(const std::filesystem::path& path);
 
+// Whether the folder is the recycle bin of a drive, by its name.
+bool IsRecycleBin(const std::filesystem::path& folder);
+
 }  // namespace tarvel

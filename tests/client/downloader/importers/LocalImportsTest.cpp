@@ -154,6 +154,7 @@ struct WatchedFolder {
     ImportFolderAction when_redundant;
     std::string destination;  // in the folder, like all paths here
     std::set<std::string> left;
+    std::vector<std::string> ignored = {};  // pictures, too, but none of the folder's
     friend std::ostream& operator<<(std::ostream& stream, const WatchedFolder& folder) { return stream << folder.name; }
 };
 
@@ -175,9 +176,12 @@ TEST_P(CarelessImportFolder, LosesNothing) {
             settings.action_locations[STATUS_SUCCESSFUL_AND_NEW] = source_ / watched.destination;
         }
     });
+    for (const std::string& picture : watched.ignored) PutPicture(picture, 99);
     for (int i = 0; i < 3; ++i) Check();
 
     for (int i = 1; i <= number; ++i) EXPECT_TRUE(IsInLibrary(GetHash(i)));
+    EXPECT_FALSE(IsInLibrary(GetHash(99)));
+    for (const std::string& picture : watched.ignored) EXPECT_TRUE(fs::exists(source_ / picture)) << picture;
     std::set<std::string> left;
     for (const fs::path& path : GetAllFilePaths({source_.path()})) left.insert(path.lexically_relative(source_.path()));
     EXPECT_EQ(watched.left, left);
@@ -207,8 +211,54 @@ INSTANTIATE_TEST_SUITE_P(
                       "done",
                       {"done/a.png", "done/a.png.txt"}},
         WatchedFolder{
-            "ItselfAsDestination", {"a.png"}, IMPORT_FOLDER_MOVE, IMPORT_FOLDER_DELETE, ".", {"a.png", "a.png.txt"}}),
+            "ItselfAsDestination", {"a.png"}, IMPORT_FOLDER_MOVE, IMPORT_FOLDER_DELETE, ".", {"a.png", "a.png.txt"}},
+        WatchedFolder{"TheTopOfADrive",
+                      {"a.png"},
+                      IMPORT_FOLDER_DELETE,
+                      IMPORT_FOLDER_DELETE,
+                      "",
+                      {"a.png.txt"},
+                      {".Trash-1000/files/b.png", "$RECYCLE.BIN/S-1-5/b.png"}},
+        WatchedFolder{"ThumbnailsOfAnOldLibrary",
+                      {},
+                      IMPORT_FOLDER_DELETE,
+                      IMPORT_FOLDER_DELETE,
+                      "",
+                      {"client_files/t00/b.thumbnail"},
+                      {"client_files/t00/b.thumbnail"}}),
     [](const auto& info) { return info.param.name; });
+
+TEST_F(LocalImports, AFolderWithALocationOfTheStoreImportsOnlyTheUsersFiles) {
+    const fs::path stored = files_->GetFilePath(*Import(Bytes(test::MakeTestPicture(1))).hash);
+    const fs::path mine = location_ / "mine.png";
+    std::ofstream(mine) << test::MakeTestPicture(2);
+    import_folder_ = std::make_shared<ImportFolder>("watched", location_);
+    SetAllActions(IMPORT_FOLDER_DELETE);
+    Check();
+    EXPECT_EQ("1 successful", GetStatus());
+    EXPECT_TRUE(IsInLibrary(GetHash(2)));
+    EXPECT_TRUE(fs::exists(stored) && fs::exists(mine));
+}
+
+TEST_F(LocalImports, APictureMovesOnlyWithItsTextFile) {
+    if (mount("tmpfs", destination_.path().c_str(), "tmpfs", 0, "size=16k") != 0) {
+        GTEST_SKIP() << "may not mount a small disk";
+    }
+    ScopeExit unmount([&] { umount2(destination_.path().c_str(), MNT_DETACH); });
+    PutPicture("a.png", 1);
+    Put("a.png.txt", std::string(20000, 'x'));
+    SetAllActions(IMPORT_FOLDER_MOVE);
+    Check();
+    EXPECT_THAT(List(source_.path()), ElementsAre("a.png", "a.png.txt"));
+    EXPECT_THAT(List(destination_.path()), IsEmpty());
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("No space left")));
+    EXPECT_TRUE(import_folder_->ToTuple().paused);
+
+    ASSERT_EQ(0, mount("tmpfs", destination_.path().c_str(), "tmpfs", MS_REMOUNT, "size=1m"));
+    Check();
+    EXPECT_THAT(List(source_.path()), IsEmpty());
+    EXPECT_THAT(List(destination_.path()), ElementsAre("a.png", "a.png.txt"));
+}
 
 TEST_F(LocalImports, AFileThatIsBeingWrittenWaits) {
     SetAllActions(IMPORT_FOLDER_DELETE);
