@@ -60,6 +60,12 @@ std::string ReplaceHome(const std::string& path) {
     return home && (path == "~" || path.starts_with("~/")) ? home + path.substr(1) : path;
 }
 
+bool HoldsDatabase(const std::filesystem::path& folder) {
+    std::error_code ignored;
+    return std::filesystem::exists(folder / "client.db", ignored) ||
+           std::filesystem::exists(folder / "server.db", ignored);
+}
+
 void SetSynchronousLevel(const std::string& text) {
     int level = 0;
     auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), level);
@@ -120,10 +126,9 @@ std::filesystem::path ChooseDatabaseFolder(const BootOptions& options) {
     const Installation& installation = GetInstallation();
     if (options.db_dir) {
         const std::filesystem::path path = ConvertPortablePathToAbsPath(*options.db_dir, ".");
-        // Relative paths used to count from the installation folder, so there may be a library there.
+        // Relative paths used to count from the installation folder, so there may be a database there.
         const std::filesystem::path former = ConvertPortablePathToAbsPath(*options.db_dir, installation.base_dir);
-        std::error_code ignored;
-        return !std::filesystem::exists(path, ignored) && std::filesystem::exists(former, ignored) ? former : path;
+        return !HoldsDatabase(path) && HoldsDatabase(former) ? former : path;
     }
     bool usable = !installation.running_from_osx_app && DirectoryIsWritable(installation.default_db_dir);
     return usable ? installation.default_db_dir : installation.userpath_db_dir;

@@ -4,6 +4,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/runtime/BootOptions.h"
+#include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Machine.h"
 #include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
@@ -169,11 +170,17 @@ TEST(BootOptions, APathCountsFromWhereItIsTyped) {
     EXPECT_EQ(choose("~/library"), fs::path(getenv("HOME")) / "library");
     EXPECT_EQ(choose("/srv/tarvel"), "/srv/tarvel");
 
-    // What is beside the program, where such paths once counted from, is found unless there is one here.
-    const std::string name = fs::read_symlink("/proc/self/exe").filename();
-    EXPECT_EQ(choose(name), GetInstallation().base_dir / name);
+    // A database beside the program, where such paths once counted from, is found unless there is one here.
+    const std::string name = folder.path().filename();
+    const fs::path former = GetInstallation().base_dir / name;
     fs::create_directory(name);
+    fs::create_directory(former);
     EXPECT_EQ(choose(name), folder / name);
+    WriteFile(former / "client.db", {});
+    EXPECT_EQ(choose(name), former);
+    WriteFile(folder / name / "server.db", {});
+    EXPECT_EQ(choose(name), folder / name);
+    fs::remove_all(former);
     fs::current_path(before);
 }
 
