@@ -98,7 +98,8 @@ TemporaryDirectory GetTempDir(const fs::path& folder) {
 
 bool IsTemporaryName(const fs::path& path) {
     const std::string name = path.stem();
-    return name.starts_with("tarvel") && name.size() == NAME_TEMPLATE.size();
+    return name.size() == NAME_TEMPLATE.size() && name.starts_with("tarvel") &&
+           std::ranges::all_of(name, [](char letter) { return isalnum(static_cast<unsigned char>(letter)); });
 }
 
 fs::path GetCurrentTempDir() {

@@ -215,7 +215,8 @@ TEST_F(ClientFiles, OrphansAreClearedButNothingElse) {
 
 // A location is any folder of the user's, who may have had the same idea for a name.
 TEST_F(ClientFiles, WhatTheStoreNeverMadeIsNoOrphan) {
-    const fs::path paths[] = {location_ / "importing/holiday.jpg", location_ / "f00/album/holiday.jpg"};
+    const fs::path paths[] = {location_ / "importing/holiday.jpg", location_ / "importing/tarvel-notes.txt",
+                              location_ / "f00/album/holiday.jpg"};
     for (const fs::path& path : paths) {
         fs::create_directories(path.parent_path());
         WriteFile(path, MakeJpeg(1));
