@@ -7,6 +7,7 @@
 #include "client/core/ClientConstants.h"
 #include "client/db/common/Publications.h"
 #include "client/db/common/ScratchFiles.h"
+#include "client/media/db_actions/MaintenanceActions.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 
@@ -159,7 +160,12 @@ void ContentUpdates::ApplyToFiles(ServiceId service_id, const ContentUpdate& upd
 void ContentUpdates::DeleteFiles(ServiceId service_id, const ContentUpdate& update) {
     std::vector<HashId> hash_ids = definitions_.GetHashIds(update.GetRow<Hashes>());
     const ServiceKey& service_key = services_.GetServiceKey(service_id);
-    if (service_key == LOCAL_FILE_SERVICE_KEY) files_.SetLocalFileDeletionReason(hash_ids, update.GetReason());
+    if (service_key == LOCAL_FILE_SERVICE_KEY) {
+        // A file that was lost in the trash keeps the user's reason, or else imports would bring it back.
+        const bool was_lost = update.GetReason() == LOST_FILE_DELETION_REASON;
+        files_.SetLocalFileDeletionReason(was_lost ? files_.FilterCurrent(service_id, hash_ids) : hash_ids,
+                                          update.GetReason());
+    }
     if (service_key == TRASH_SERVICE_KEY) {
         // For good, but never what the user took out of the trash since the caller looked into it.
         service_id = services_.GetServiceId(COMBINED_LOCAL_FILE_SERVICE_KEY);

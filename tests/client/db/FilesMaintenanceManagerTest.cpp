@@ -1,6 +1,7 @@
 #include <fstream>
 #include <sys/fsuid.h>
 
+#include "client/media/db_actions/WriteContentUpdates.h"
 #include "client/media/maintenance/FileMaintenanceJobTypes.h"
 #include "client/media/maintenance/FilesMaintenanceManager.h"
 #include "foundation/base/Exceptions.h"
@@ -63,11 +64,15 @@ TEST_F(FilesMaintenance, BadFilesLeaveTheLibraryButAreNotLost) {
                           std::make_shared<const ServiceKeysToContentUpdates>(
                               ServiceKeysToContentUpdates{{COMBINED_LOCAL_FILE_SERVICE_KEY, {urls}}}),
                           true);
+    const Hash missing_in_trash = *Import(MakeJpeg(4)).hash;
+    const ContentUpdate deletion(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{missing_in_trash}, "ugly");
+    WriteContentUpdatesSynchronous(*db_, {{LOCAL_FILE_SERVICE_KEY, {deletion}}});
+    fs::remove(files_->GetFilePath(missing_in_trash));
     const std::string name = files_->GetFilePath(damaged).filename();
     WriteFile(files_->GetFilePath(damaged), Bytes("damaged"));
     fs::remove(files_->GetFilePath(missing));
 
-    for (const Hash& hash : {good, damaged, missing}) {
+    for (const Hash& hash : {good, damaged, missing, missing_in_trash}) {
         manager_->ScheduleJob({hash}, REGENERATE_FILE_DATA_JOB_FILE_INTEGRITY_DATA);
     }
     manager_->ForceMaintenance();
@@ -82,6 +87,7 @@ TEST_F(FilesMaintenance, BadFilesLeaveTheLibraryButAreNotLost) {
     manager_->ForceMaintenance();
     EXPECT_EQ("No file maintenance due!", shown_.Get().back());
 
+    EXPECT_EQ(STATUS_DELETED, Import(MakeJpeg(4)).status);
     // The user finds the lost files in a backup, and later deletes one without giving a reason.
     for (int number : {2, 3}) EXPECT_EQ(STATUS_SUCCESSFUL_AND_NEW, Import(MakeJpeg(number)).status);
     DeleteForGood(missing);
