@@ -127,7 +127,10 @@ void DB::RepairDB() {
     if (lost.similar_files_tree) perceptual_hashes_.Regenerate();
     connection_.Commit();
     repair.ReserveUsedIds();
-    if (db_.HasMetDamage()) connection_.Open();  // else nothing more could be committed
+    if (db_.HasMetDamage()) {
+        NoteDamage();
+        connection_.Open();  // else nothing more could be committed
+    }
     connection_.BeginImmediate();
 }
 
@@ -192,9 +195,18 @@ void DB::LoadLocalTags() {
         definitions_.LoadLocalTags();
     } catch (const SqliteException&) {
         PrintException();
+        NoteDamage();
         connection_.Abandon();  // a transaction that met damage cannot be committed
         connection_.Open();
     }
+}
+
+// The errors themselves stand in the log. One message is enough for all of them.
+void DB::NoteDamage() {
+    if (std::exchange(has_noted_damage_, true)) return;
+    initial_messages_.push_back(
+        "The database is damaged, most likely after a power cut or by a failing hard drive! The client has started all "
+        "the same, but please shut it down and check the 'database recovery.txt' under install_dir/db.");
 }
 
 void DB::ForgetCached() {

@@ -51,7 +51,7 @@ public:
        TarvelDBSettings settings = {});
     ~DB() override;
 
-    // Returns the messages that version steps left for the user. The list is complete when Start returns.
+    // Returns the messages that the start left for the user. The list is complete when Start returns.
     const std::vector<std::string>& GetInitialMessages() const { return initial_messages_; }
 
     // Throws, with the reason, for a folder that holds no backup of a client.
@@ -77,6 +77,7 @@ protected:
 private:
     void CreateFileStore();
     void LoadLocalTags();
+    void NoteDamage();
     void ForgetCached();
 
     Publisher& publisher_;
@@ -84,6 +85,7 @@ private:
     RunningClient alone_;
     RunningClient& client_;
     std::vector<std::string> initial_messages_;
+    bool has_noted_damage_ = false;
     bool has_started_ = false;  // InitCaches runs again after changes were lost
 
 protected:

@@ -110,6 +110,8 @@ TEST_F(MasterDefinitionsTest, DamageAmongTheTextsOfLocalTagsStopsNeitherTheStart
             .seekp((page - 1) * page_size)
         << std::string(100, 'x');
     Open();
+    ASSERT_EQ(1u, db_->GetInitialMessages().size());
+    EXPECT_NE(std::string::npos, db_->GetInitialMessages()[0].find("database recovery.txt"));
     AddFiles(1, 1);
     Open();
     EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM files_info;"));
