@@ -92,6 +92,20 @@ std::pair<int, JsonValue> ExportFolder::UpdateSerialisableInfo(int version, Json
     }
 }
 
+std::vector<std::shared_ptr<ExportFolder>> ReadExportFolders(TarvelDB& db, const std::optional<std::string>& without) {
+    std::vector<std::shared_ptr<ExportFolder>> folders;
+    for (const std::string& name : db.Read(action::serialisable_names, SERIALISABLE_TYPE_EXPORT_FOLDER)) {
+        if (name == without) continue;
+        LogErrors([&] {
+            for (const SerialisablePtr& folder :
+                 db.Read(action::serialisable_named, SERIALISABLE_TYPE_EXPORT_FOLDER, name, std::nullopt)) {
+                folders.push_back(ExpectSerialisable<ExportFolder>(folder));
+            }
+        });
+    }
+    return folders;
+}
+
 void DAEMONCheckExportFolders(const ExportTools& tools) {
     if (tools.MustStop()) return;
     TG::export_folders_running = true;

@@ -73,6 +73,10 @@ private:
     Settings settings_;
 };
 
+// Returns the stored export folders, without the one that has the name. A damaged one is left out.
+std::vector<std::shared_ptr<ExportFolder>> ReadExportFolders(TarvelDB& db,
+                                                             const std::optional<std::string>& without = {});
+
 // The body of the repeating job: gives each stored export folder its turn. TG::export_folders_running is raised
 // meanwhile.
 void DAEMONCheckExportFolders(const ExportTools& tools);

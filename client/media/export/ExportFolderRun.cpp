@@ -5,6 +5,7 @@
 #include "client/core/options/ClientPaths.h"
 #include "client/core/options/LegacyOptions.h"
 #include "client/media/db_actions/FileActions.h"
+#include "client/media/export/DriveNames.h"
 #include "client/media/export/ExportSafety.h"
 #include "client/media/results/MediaResult.h"
 #include "client/media/store/ClientFilesManager.h"
@@ -14,6 +15,7 @@
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Paths.h"
+#include "foundation/runtime/system/RecycleBin.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
 
 namespace tarvel::client {
@@ -43,7 +45,7 @@ std::vector<fs::path> ListFiles(const fs::path& folder) {
         CheckIfThreadShuttingDown();
         if (std::error_code broken_link; !entry->is_directory(broken_link)) {
             paths.push_back(entry->path());
-        } else if (entry->path().filename().string().starts_with(".Trash")) {
+        } else if (IsRecycleBin(*entry)) {
             entry.disable_recursion_pending();
         }
     }
@@ -53,8 +55,14 @@ std::vector<fs::path> ListFiles(const fs::path& folder) {
 // Returns how many it deleted.
 int64_t DeleteEmptySubfolders(const fs::path& folder) {
     std::vector<fs::path> subfolders;  // each after its parent
-    for (const auto& entry : fs::recursive_directory_iterator(folder, fs::directory_options::skip_permission_denied)) {
-        if (!entry.is_symlink() && entry.is_directory()) subfolders.push_back(entry.path());
+    fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied);
+    for (; entry != end(entry); ++entry) {
+        if (entry->is_symlink() || !entry->is_directory()) continue;
+        if (IsRecycleBin(*entry)) {
+            entry.disable_recursion_pending();
+        } else {
+            subfolders.push_back(*entry);
+        }
     }
     return std::count_if(subfolders.rbegin(), subfolders.rend(), [](const fs::path& subfolder) {
         std::error_code not_empty;
@@ -73,19 +81,22 @@ ExportFolderRun::ExportFolderRun(const ExportFolder& folder, const ExportTools& 
 void ExportFolderRun::Run() {
     const Path& folder = paths_.GetFolder();
     const bool synchronise = settings_.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE;
-    if (synchronise) CheckFolderMayBeSynchronised(folder, tools_.files, tools_.options);
-    if (settings_.delete_from_client_after_export) CheckFolderMayKeepOnlyCopies(folder, tools_.files, tools_.options);
+    const ExportFolders others = ReadExportFolders(tools_.db, name_);
+    if (synchronise) CheckFolderMayBeSynchronised(folder, tools_.files, tools_.options, others);
+    if (settings_.delete_from_client_after_export)
+        CheckFolderMayKeepOnlyCopies(folder, tools_.files, tools_.options, others);
 
     const auto media_results = ReadMediaResults([this] { return ShouldStop(); });
     if (!media_results) return;
     if (IgnoresCase(folder)) paths_.IgnoreCase();
+    FindLookAlikes(*media_results);
     const std::vector<Path> previous_paths = synchronise ? ListFiles(folder) : std::vector<Path>();
     for (const MediaResultPtr& media : *media_results) {
         if (ShouldStop()) return;
         ExportFile(*media);
     }
-    if (!exported_.empty()) {
-        Print(fmt::format("Export folder {} exported {}.", name_, ToHumanCount(std::ssize(exported_), "file")));
+    if (num_copied_ > 0) {
+        Print(fmt::format("Export folder {} exported {}.", name_, ToHumanCount(num_copied_, "file")));
     }
 
     if (synchronise && !ShouldStop()) DeleteUnwanted(previous_paths);
@@ -106,9 +117,10 @@ std::vector<fs::path> ExportFolderRun::FindThreatened() const {
         const Path plain_path = paths_.GetPlainPath(*media);
         for (const Path& path : {plain_path, ReplaceRefusedLetters(plain_path)}) {
             CheckIfThreadShuttingDown();
-            if (!wanted.insert(path).second || !fs::exists(fs::symlink_status(path))) continue;
+            const fs::file_status status = fs::symlink_status(path);
+            if (!wanted.insert(path).second || !fs::exists(status) || fs::is_directory(status)) continue;
             const Path stored_file = tools_.files.GetFilePath(media->GetHash(), media->GetMime(), false);
-            if (IsCopyOf(path, stored_file, media->GetHash())) {
+            if (!fs::is_symlink(path) && IsCopyOf(path, stored_file, *media)) {
                 copies.insert(path);
             } else {
                 others.push_back(path);
@@ -140,6 +152,35 @@ std::optional<std::vector<MediaResultPtr>> ExportFolderRun::ReadMediaResults(
     return results;
 }
 
+void ExportFolderRun::FindLookAlikes(const std::vector<MediaResultPtr>& media_results) {
+    using TwoSeconds = std::chrono::duration<int64_t, std::ratio<2>>;  // some drives keep rough times
+    std::map<int64_t, std::vector<const MediaResult*>> by_size;
+    for (const MediaResultPtr& media : media_results) by_size[media->GetSize().value_or(0)].push_back(media.get());
+    for (const auto& [size, group] : by_size) {
+        if (group.size() == 1) continue;
+        common_sizes_.insert(size);
+        std::map<std::chrono::file_time<TwoSeconds>, Hash> first_of_time;
+        for (const MediaResult* media : group) {
+            CheckIfThreadShuttingDown();
+            const Path stored_file = tools_.files.GetFilePath(media->GetHash(), media->GetMime(), false);
+            std::error_code missing;
+            const auto time = std::chrono::floor<TwoSeconds>(fs::last_write_time(stored_file, missing));
+            const auto [first, is_new] = first_of_time.try_emplace(time, media->GetHash());
+            if (!is_new) look_alikes_.insert({first->second, media->GetHash()});
+        }
+    }
+}
+
+bool ExportFolderRun::IsCopyOf(const Path& path, const Path& stored_file, const MediaResult& media) const {
+    const int64_t size = media.GetSize().value_or(0);
+    if (HaveSameSizeAndTime(stored_file, path)) {
+        if (!look_alikes_.contains(media.GetHash())) return true;
+    } else if (IsUpToDate(stored_file, path) && !common_sizes_.contains(size)) {
+        return true;
+    }
+    return HasContent(path, size, media.GetHash());
+}
+
 void ExportFolderRun::ExportFile(const MediaResult& media) {
     const Path source = tools_.files.GetFilePath(media.GetHash(), media.GetMime());
     const bool deleting = settings_.delete_from_client_after_export;
@@ -154,29 +195,27 @@ void ExportFolderRun::ExportFile(const MediaResult& media) {
     destination = deleting ? TakePathOnDrive(destination, media, paths_) : GetPathOnDrive(destination);
     if (!deleting && !paths_.Take(destination)) return;  // the first file keeps the name
 
-    if (const auto copy = Copy(source, media, destination)) {
-        MakeFileWritable(*copy);
+    if (ReportErrors([&] { Copy(source, media, destination); })) {
         exported_.push_back(media.GetHash());
     } else if (++num_failures_ > MAX_FAILURES) {
         throw TarvelException("Too many files could not be exported!");
     }
 }
 
-// Returns where the copy is. A failure is shown.
-std::optional<fs::path> ExportFolderRun::Copy(const Path& source, const MediaResult& media, const Path& destination) {
-    std::optional<Path> copy;
+void ExportFolderRun::Copy(const Path& source, const MediaResult& media, const Path& destination) {
     if (settings_.delete_from_client_after_export) {
-        ReportErrors([&] { copy = CopyWithoutOverwriting(source, media, destination, paths_); });
-    } else {
-        // It may be a file of the user's that came after the folder was set up.
-        const auto options = tools_.legacy_options.Load();
-        if (options->delete_to_recycle_bin && fs::is_regular_file(fs::symlink_status(destination)) &&
-            !IsCopyOf(destination, source, media.GetHash())) {
-            DeletePath(destination, *options);
-        }
-        if (MirrorFile(source, destination, OnDisk::LATER)) copy = destination;
+        num_copied_ += CopyWithoutOverwriting(source, media, destination, paths_);
+        return;
     }
-    return copy;
+    Path path = destination;
+    while (fs::is_directory(fs::symlink_status(path))) path = TakeFreePathOnDrive(media, paths_);
+    if (IsCopyOf(path, source, media)) return;
+    // It may be a file of the user's that came after the folder was set up.
+    const auto options = tools_.legacy_options.Load();
+    if (options->delete_to_recycle_bin && fs::is_regular_file(fs::symlink_status(path))) DeletePath(path, *options);
+    CopyFile(source, path, OnDisk::LATER);
+    MakeFileWritable(path);
+    ++num_copied_;
 }
 
 void ExportFolderRun::DeleteUnwanted(const std::vector<Path>& previous_paths) const {

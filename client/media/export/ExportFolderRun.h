@@ -24,15 +24,21 @@ private:
     bool ShouldStop() const;
     std::optional<std::vector<std::shared_ptr<MediaResult>>> ReadMediaResults(
         const std::function<bool()>& should_stop) const;  // nullopt: stopped
+    void FindLookAlikes(const std::vector<std::shared_ptr<MediaResult>>& media_results);
+    bool IsCopyOf(const Path& path, const Path& stored_file, const MediaResult& media) const;
     void ExportFile(const MediaResult& media);
-    std::optional<Path> Copy(const Path& source, const MediaResult& media, const Path& destination);
+    void Copy(const Path& source, const MediaResult& media, const Path& destination);
     void DeleteUnwanted(const std::vector<Path>& previous_paths) const;
 
     const std::string name_;
     const ExportFolder::Settings& settings_;
     const ExportTools& tools_;
     ExportPaths paths_;  // the taken paths are the wanted ones
+    // Size and time do not tell these files from others that are exported, as with scans and icons.
+    std::set<Hash> look_alikes_;
+    std::set<int64_t> common_sizes_;
     std::vector<Hash> exported_;
+    int64_t num_copied_ = 0;
     int num_failures_ = 0;
 };
 

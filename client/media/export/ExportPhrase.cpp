@@ -6,6 +6,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Tags.h"
+#include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {
 
@@ -63,7 +64,7 @@ std::string GetTermText(const MediaResult& media, const ExportTerm& term) {
 
 // On Windows the backslashes of the phrase stay, and make subfolders.
 std::string CleanName(std::string name) {
-    const std::string_view forbidden = PLATFORM_WINDOWS ? "/:*?\"<>|" : "/";
+    const std::string_view forbidden = PLATFORM_WINDOWS ? LETTERS_REFUSED_BY_WINDOWS.substr(1) : "/";
     std::ranges::replace_if(name, [&](char c) { return c == '\0' || forbidden.find(c) != forbidden.npos; }, '_');
     if (PLATFORM_WINDOWS) {
         name.erase(std::unique(name.begin(), name.end(), [](char a, char b) { return a == '\\' && b == '\\'; }),

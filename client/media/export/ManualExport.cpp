@@ -3,9 +3,10 @@
 #include <fmt/format.h>
 
 #include "client/core/tag_rules/TagRules.h"
+#include "client/media/export/DriveNames.h"
+#include "client/media/export/ExportFolder.h"
 #include "client/media/export/ExportSafety.h"
 #include "client/media/results/MediaResult.h"
-#include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/BigJobPauser.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/model/Constants.h"
@@ -30,12 +31,23 @@ bool Exists(const fs::path& path) {
     return fs::exists(fs::symlink_status(path));
 }
 
+// Compares the content, since scans and icons often have one size and time. A copy that is known, and has not changed
+// since, is not read again.
+bool IsCopyOf(const fs::path& path, const fs::path& stored_file, const Hash& hash,
+              std::map<fs::path, FileStamp>& known_copies) {
+    const auto known = known_copies.find(path);
+    if (known != known_copies.end() && known->second == FileStamp(path)) return true;
+    if (!HasContent(path, fs::file_size(stored_file), hash)) return false;
+    known_copies.insert_or_assign(path, FileStamp(path));
+    return true;
+}
+
 }  // namespace
 
 std::optional<std::string> ManualExport::Run(const Tools& tools, const MayReplace& may_replace,
                                              const std::function<void(const std::string&)>& report) {
     if (delete_afterwards) {
-        CheckFolderMayKeepOnlyCopies(paths.GetFolder(), tools.store, tools.options);
+        CheckFolderMayKeepOnlyCopies(paths.GetFolder(), tools.store, tools.options, ReadExportFolders(tools.db));
         symlinks = false;
     }
     MakeSureDirectoryExists(paths.GetFolder());
@@ -44,8 +56,7 @@ std::optional<std::string> ManualExport::Run(const Tools& tools, const MayReplac
         if (!file.destination.empty() && paths.IsInFolder(file.destination))
             file.destination = TakePathOnDrive(file.destination, *file.media, paths);
     }
-    const std::set<Path> replaceable =
-        delete_afterwards || symlinks ? std::set<Path>() : AskAboutOtherFiles(tools, may_replace);
+    Found found = delete_afterwards || symlinks ? Found() : AskAboutOtherFiles(tools, may_replace);
 
     std::optional<std::string> failure;
     std::vector<Hash> exported;
@@ -53,7 +64,7 @@ std::optional<std::string> ManualExport::Run(const Tools& tools, const MayReplac
     for (const File& file : files) {
         CheckIfThreadShuttingDown();
         report(ConvertValueRangeToPrettyString(std::ssize(exported) + 1, std::ssize(files)));
-        ReportErrors([&] { ExportFile(file, tools, replaceable); },
+        ReportErrors([&] { ExportFile(file, tools, found); },
                      [&] {
                          PrintException();
                          failure =
@@ -86,26 +97,28 @@ ManualExport::Content ManualExport::ReadContent(const MediaResult& media, const 
     return content;
 }
 
-std::set<fs::path> ManualExport::AskAboutOtherFiles(const Tools& tools, const MayReplace& may_replace) {
-    std::set<Path> others;
+ManualExport::Found ManualExport::AskAboutOtherFiles(const Tools& tools, const MayReplace& may_replace) {
+    Found found;
+    std::set<Path>& others = found.replaceable;
     for (const File& file : files) {
         CheckIfThreadShuttingDown();
         const Path& path = file.destination;
         if (!paths.IsInFolder(path) || (!Exists(path) && !Exists(GetTextPath(path)))) continue;
         // A failure comes again in its turn.
-        LogErrors([&] { others.merge(FindOtherFiles(path, ReadContent(*file.media, tools))); });
+        LogErrors([&] { others.merge(FindOthers(path, ReadContent(*file.media, tools), found.copies)); });
     }
-    return others.empty() || may_replace(others) ? others : std::set<Path>();
+    std::erase_if(others, [](const Path& path) { return fs::is_directory(fs::symlink_status(path)); });
+    if (!others.empty() && !may_replace(others)) others.clear();
+    return found;
 }
 
-std::set<fs::path> ManualExport::FindOtherFiles(const Path& destination, const Content& content) const {
+std::set<fs::path> ManualExport::FindOthers(const Path& destination, const Content& content,
+                                            std::map<Path, FileStamp>& copies) const {
     std::set<Path> others;
     if (Exists(destination)) {
         std::error_code no_link;
         const bool is_same = symlinks ? fs::read_symlink(destination, no_link) == content.stored_file
-                             : delete_afterwards
-                                 ? HasContent(destination, fs::file_size(content.stored_file), content.hash)
-                                 : IsCopyOf(destination, content.stored_file, content.hash);
+                                      : IsCopyOf(destination, content.stored_file, content.hash, copies);
         if (!is_same) others.insert(destination);
     }
     const Path text_path = GetTextPath(destination);
@@ -114,7 +127,7 @@ std::set<fs::path> ManualExport::FindOtherFiles(const Path& destination, const C
     return others;
 }
 
-void ManualExport::ExportFile(const File& file, const Tools& tools, const std::set<Path>& replaceable) {
+void ManualExport::ExportFile(const File& file, const Tools& tools, Found& found) {
     const MediaResult& media = *file.media;
     Path destination = file.destination.empty() ? paths.TakeFreePath(media) : file.destination;
     if (!paths.IsInFolder(destination)) {
@@ -126,18 +139,19 @@ void ManualExport::ExportFile(const File& file, const Tools& tools, const std::s
     if (destination.parent_path() != paths.GetFolder()) MakeSureDirectoryExists(destination.parent_path());
 
     const Content content = ReadContent(media, tools);
-    std::set<Path> others = FindOtherFiles(destination, content);
-    while (!std::ranges::includes(replaceable, others)) {
-        destination = TakePathOnDrive(paths.TakeFreePath(media), media, paths);
-        others = FindOtherFiles(destination, content);
+    std::set<Path> others = FindOthers(destination, content, found.copies);
+    while (!std::ranges::includes(found.replaceable, others)) {
+        destination = TakeFreePathOnDrive(media, paths);
+        others = FindOthers(destination, content, found.copies);
     }
+    const auto must_write = [&](const Path& path) { return !Exists(path) || others.contains(path); };
     if (symlinks) {
         if (!Exists(destination)) fs::create_symlink(content.stored_file, destination);
-    } else if (!Exists(destination) || others.contains(destination)) {
+    } else if (must_write(destination)) {
         CopyFile(content.stored_file, destination, OnDisk::LATER);
+        MakeFileWritable(destination);
     }
-    MakeFileWritable(destination);
-    if (content.tags) {
+    if (content.tags && must_write(GetTextPath(destination))) {
         WriteFile(GetTextPath(destination), *content.tags, OnDisk::LATER);
         MakeFileWritable(GetTextPath(destination));
     }

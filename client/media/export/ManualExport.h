@@ -1,10 +1,12 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <set>
 
 #include "client/media/export/ExportPaths.h"
+#include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/model/Keys.h"
 
 namespace tarvel {
@@ -13,8 +15,6 @@ class TarvelDB;
 
 namespace tarvel::client {
 
-class ClientFilesManager;
-class ClientOptions;
 class TagRules;
 
 // The work of the export window: a value that it fills in and hands to a worker.
@@ -60,12 +60,17 @@ private:
         std::optional<Bytes> tags;
     };
 
+    // What the export found at its destinations before it wrote anything.
+    struct Found {
+        std::set<Path> replaceable;        // the user has agreed to that
+        std::map<Path, FileStamp> copies;  // so that large ones are read only once
+    };
+
     Content ReadContent(const MediaResult& media, const Tools& tools) const;
-    // The files that the export would overwrite there, not counting copies of the same content.
-    std::set<Path> FindOtherFiles(const Path& destination, const Content& content) const;
-    // Returns what the user has agreed to replace.
-    std::set<Path> AskAboutOtherFiles(const Tools& tools, const MayReplace& may_replace);
-    void ExportFile(const File& file, const Tools& tools, const std::set<Path>& replaceable);
+    // The files and folders that are in the export's way there, not counting copies of the same content.
+    std::set<Path> FindOthers(const Path& destination, const Content& content, std::map<Path, FileStamp>& copies) const;
+    Found AskAboutOtherFiles(const Tools& tools, const MayReplace& may_replace);
+    void ExportFile(const File& file, const Tools& tools, Found& found);
 };
 
 }  // namespace tarvel::client

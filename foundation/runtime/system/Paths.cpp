@@ -101,7 +101,7 @@ fs::path AppendPathUntilNoConflicts(const fs::path& path) {
 }
 
 std::string SanitizeFilename(std::string_view name) {
-    constexpr std::string_view forbidden = PLATFORM_WINDOWS ? "\\/:*?\"<>|" : "/";
+    constexpr std::string_view forbidden = PLATFORM_WINDOWS ? LETTERS_REFUSED_BY_WINDOWS : "/";
     std::string safe(name);
     std::ranges::replace_if(safe, [&](char letter) { return forbidden.find(letter) != std::string_view::npos; }, '_');
     return safe;

@@ -24,6 +24,9 @@ std::filesystem::path ConvertPortablePathToAbsPath(std::string_view portable_pat
 // The path itself, or with the first free one of "_0", "_1", ... before its extension.
 std::filesystem::path AppendPathUntilNoConflicts(const std::filesystem::path& path);
 
+// None of them may be in the name of a file on Windows, or on a drive with its rules.
+inline constexpr std::string_view LETTERS_REFUSED_BY_WINDOWS = "\\/:*?\"<>|";
+
 // Replaces what a file's name cannot hold by "_".
 std::string SanitizeFilename(std::string_view name);
 

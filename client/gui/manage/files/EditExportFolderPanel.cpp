@@ -9,7 +9,6 @@
 #include "client/gui/widgets/tags/ListBoxTagsActiveSearchPredicates.h"
 #include "client/media/export/ExportFolderRun.h"
 #include "client/media/export/ExportPhrase.h"
-#include "client/media/export/ExportSafety.h"
 #include "client/media/search/FileSearchContext.h"
 #include "foundation/base/text/HumanTexts.h"
 
@@ -25,9 +24,11 @@ constexpr char TYPES_HELP[] =
 
 }  // namespace
 
-EditExportFolderPanel::EditExportFolderPanel(wxWindow* parent, GUIContext& context, const ExportFolder& folder)
+EditExportFolderPanel::EditExportFolderPanel(wxWindow* parent, GUIContext& context, const ExportFolder& folder,
+                                             ExportFolders others)
     : EditPanel(parent),
       context_(context),
+      others_(std::move(others)),
       last_checked_(folder.ToTuple().last_checked),
       confirmed_(folder.ToTuple().path, folder.ToTuple().export_type) {
     const ExportFolder::Settings& settings = folder.ToTuple();
@@ -135,9 +136,9 @@ EditExportFolderPanel::Value EditExportFolderPanel::GetValue() {
         throw VetoException(fmt::format("Could not parse that export phrase! {}", error.what()));
     }
     if (settings.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE)
-        CheckFolderMayBeSynchronised(settings.path, context_.files(), context_.options());
+        CheckFolderMayBeSynchronised(settings.path, context_.files(), context_.options(), others_);
     if (settings.delete_from_client_after_export)
-        CheckFolderMayKeepOnlyCopies(settings.path, context_.files(), context_.options());
+        CheckFolderMayKeepOnlyCopies(settings.path, context_.files(), context_.options(), others_);
     auto folder = std::make_shared<ExportFolder>(name_->GetText(), std::move(settings));
     ConfirmNewFolder(folder);
     return folder;

@@ -5,6 +5,7 @@
 #include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/media/export/ExportFolder.h"
+#include "client/media/export/ExportSafety.h"
 
 namespace tarvel::client {
 
@@ -18,7 +19,8 @@ class TimeDeltaButton;
 // Edits one export folder. Its value is a new one.
 class EditExportFolderPanel : public EditPanel<std::shared_ptr<ExportFolder>> {
 public:
-    EditExportFolderPanel(wxWindow* parent, GUIContext& context, const ExportFolder& folder);
+    // `others` are the other folders of the list.
+    EditExportFolderPanel(wxWindow* parent, GUIContext& context, const ExportFolder& folder, ExportFolders others);
 
     bool CanOK() override;
     Value GetValue() override;
@@ -38,6 +40,7 @@ private:
     ExportFolder::Settings ReadSettings() const;
 
     GUIContext& context_;
+    const ExportFolders others_;
     const int64_t last_checked_;
     std::pair<std::filesystem::path, ExportFolderType> confirmed_;  // whose other files the user knows to be lost
 

@@ -70,8 +70,10 @@ void EditExportFoldersPanel::Add() {
 }
 
 EditExportFoldersPanel::FolderPtr EditExportFoldersPanel::Edit(const FolderPtr& folder) {
+    Value others = list_->GetData();
+    std::erase(others, folder);
     FolderPtr edited =
-        EditInDialog<EditExportFolderPanel>(this, "edit export folder", context_, *folder).value_or(nullptr);
+        EditInDialog<EditExportFolderPanel>(this, "edit export folder", context_, *folder, others).value_or(nullptr);
     if (edited) edited->SetNonDupeName(list_->GetNames(folder));
     return edited;
 }

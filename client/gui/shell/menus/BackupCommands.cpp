@@ -73,15 +73,17 @@ void SetupBackupPath(FrameGUI& frame) {
         "database menu at any time. A good location is empty and on another drive.\n\n"
         "The first backup of a large database may take an hour or more, but updates only take minutes. The help has "
         "more about this.");
-    const auto folder = ChooseFolder(&frame, "Select backup location.");
-    if (!folder || !AcceptFolder(frame, *folder)) return;
+    const auto chosen = ChooseFolder(&frame, "Select backup location.");
+    if (!chosen || !AcceptFolder(frame, *chosen)) return;
+    // Import and export folders compare this name with their own, without a look at the drive.
+    const fs::path folder = fs::weakly_canonical(fs::absolute(*chosen));
     if (!Confirm(&frame, fmt::format("You chose \"{}\". Here is what I understand about it:\n\n{}\n\nAre you sure this "
                                      "is the correct directory?",
-                                     folder->string(), JudgeFolder(*folder)))) {
+                                     folder.string(), JudgeFolder(folder)))) {
         return;
     }
 
-    frame.context().options().SetNoneableString("backup_path", folder->string());
+    frame.context().options().SetNoneableString("backup_path", folder.string());
     frame.context().SaveClientOptions();
     frame.menu_bar().DirtyMenu(MenuName::DATABASE);
     if (Confirm(&frame, "Would you like to create your backup now?")) BackupDatabase(frame);

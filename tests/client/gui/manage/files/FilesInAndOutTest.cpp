@@ -351,6 +351,15 @@ TEST_F(FilesInAndOut, ANewExportFolderFillsItself) {
             EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
         });
         Click(list, "add");
+        OnNextDialog([&](wxDialog& dialog) {
+            Choose(Find<wxChoice>(dialog), "synchronise");
+            Find<PathCtrl>(dialog).SetValue(dir_ / "holiday");
+            Click(dialog, "apply");
+            EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("the export folder \"export folder\" synchronises")));
+            AnswerNextDialog("yes", "You have uncommitted changes");
+            Click(dialog, "cancel");
+        });
+        Click(list, "add");
         EXPECT_EQ("cat", Find<wxListCtrl>(list).GetItemText(0, 3));
         EXPECT_EQ("15 minutes", Find<wxListCtrl>(list).GetItemText(0, 5));
         Screenshot(list, "export_folders");
