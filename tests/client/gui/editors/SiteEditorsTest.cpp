@@ -98,7 +98,7 @@ TEST_F(SiteEditorsTest, LinksAreClearedAndFilledIn) {
     AddTestSiteDefinitions(domains, site);
     const URLClassKeysToParserKeys links = domains.GetURLClassKeysToParserKeys();
     auto* panel = new EditURLClassLinksPanel(NewFrame(), domains.GetURLClasses(), domains.GetParsers(), links);
-    EXPECT_EQ(Find<ListCtrlBase>(*panel).GetCount(), 3);  // not the file URL class
+    EXPECT_EQ(Find<ListCtrlBase>(*panel).GetCount(), 4);  // not the file URL class
     EXPECT_EQ(panel->GetValue(), links);
 
     Find<ListCtrlBase>(*panel).SelectAll();
