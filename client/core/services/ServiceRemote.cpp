@@ -56,6 +56,8 @@ void ServiceRemote::DelayAfterError() {
     } catch (const CertificateChangedException&) {
     } catch (const ConnectionException&) {
         duration = SHORT_DELAY;
+    } catch (const ServerException&) {
+        duration = SHORT_DELAY;  // its disk may have been full for a moment
     } catch (...) {
     }
     DelayFutureRequests(DescribeError().text, duration);

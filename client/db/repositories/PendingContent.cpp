@@ -13,11 +13,19 @@ namespace {
 
 constexpr int64_t MAX_ROWS = 100;  // of each kind in one update
 
+std::string IsDeleted(const MappingsTableNames& names) {
+    return fmt::format(
+        "EXISTS (SELECT 1 FROM {} AS deleted WHERE deleted.tag_id = pending.tag_id AND deleted.hash_id "
+        "= pending.hash_id)",
+        names.deleted);
+}
+
 }  // namespace
 
 void PendingContent::ServeActions(ActionHandlers& actions) {
     actions.Serve(action::delete_pending, &PendingContent::Delete, this);
-    actions.ServeWriting(action::pending, &PendingContent::GetNext, this);     // replaces rows of lost tags
+    actions.ServeWriting(action::pending, &PendingContent::GetNext, this);  // replaces rows of lost tags
+    actions.Serve(action::num_pending_deleted_mappings, &PendingContent::CountDeletedMappings, this);
     actions.ServeWriting(action::nums_pending, &PendingContent::Count, this);  // keeps the counts that it had to make
 }
 
@@ -33,6 +41,12 @@ std::map<ServiceKey, std::map<ServiceInfo, int64_t>> PendingContent::Count() {
         counts[services_.GetServiceKey(service_id)] = counters_.Get(service_id, types);
     }
     return counts;
+}
+
+int64_t PendingContent::CountDeletedMappings(const ServiceKey& service_key) {
+    const MappingsTableNames names = GenerateMappingsTableNames(services_.GetServiceId(service_key));
+    return *db_.QueryOne<int64_t>(
+        fmt::format("SELECT count(*) FROM {} AS pending WHERE {};", names.pending, IsDeleted(names)));
 }
 
 // ---- uploading
@@ -69,9 +83,10 @@ void PendingContent::AddMappings(Update& update, ServiceId service_id, const Wit
     MappingsTableNames names = GenerateMappingsTableNames(service_id);
     auto max_rows = [&](ServiceInfo kind) { return withheld.contains(kind) ? 0 : MAX_ROWS; };
     std::map<TagId, std::vector<HashId>> added;
-    for (auto [tag_id, hash_id] :
-         db_.Query<TagId, HashId>(fmt::format("SELECT tag_id, hash_id FROM {} ORDER BY tag_id LIMIT ?;", names.pending),
-                                  max_rows(SERVICE_INFO_NUM_PENDING_MAPPINGS))) {
+    for (auto [tag_id, hash_id] : db_.Query<TagId, HashId>(
+             fmt::format("SELECT tag_id, hash_id FROM {} AS pending WHERE {} ORDER BY tag_id LIMIT ?;", names.pending,
+                         withheld.contains(SERVICE_INFO_NUM_DELETED_MAPPINGS) ? "NOT " + IsDeleted(names) : "true"),
+             max_rows(SERVICE_INFO_NUM_PENDING_MAPPINGS))) {
         added[tag_id].push_back(hash_id);
     }
     std::map<std::pair<int64_t, TagId>, std::vector<HashId>> deleted;  // by reason and tag

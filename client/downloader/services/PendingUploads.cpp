@@ -86,6 +86,17 @@ UploadPlan PlanUpload(TarvelDB& db, const Service& service) {
             plan.needs_moderator = true;
         }
     }
+    if (knows_rights && service.GetServiceType() == TAG_REPOSITORY &&
+        !restricted->HasPermission(CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_OVERRULE)) {
+        plan.withheld.insert(SERVICE_INFO_NUM_DELETED_MAPPINGS);
+        const int64_t num_deleted = db.Read(action::num_pending_deleted_mappings, service.GetServiceKey());
+        if (auto pending = counts.find(SERVICE_INFO_NUM_PENDING_MAPPINGS); num_deleted > 0 && pending != counts.end()) {
+            pending->second -= num_deleted;
+            plan.refusals.push_back(
+                fmt::format("Your account may not add tags again that were deleted from {}. They stay pending.",
+                            service.GetName()));
+        }
+    }
     for (const auto& [kind, count] : counts) plan.num_to_send += count;
     return plan;
 }
@@ -160,6 +171,16 @@ bool UploadAll(const ImportContext& client, const ServicePtr& service, const Upl
     return true;
 }
 
+void CheckAccount(const ServiceRestricted& service) {
+    const repository::AccountPtr account = service.GetAccount();
+    const auto expires = std::get<3>(account->ToTuple());
+    if (expires && TimeHasPassed(*expires)) {
+        throw VetoException(fmt::format("Your account on {} has expired. Please ask the administrator for a new key.",
+                                        service.GetName()));
+    }
+    account->CheckFunctional();
+}
+
 }  // namespace
 
 std::string DescribeLossOfService(TarvelDB& db, const Service& service) {
@@ -180,14 +201,17 @@ std::string DescribeLossOfService(TarvelDB& db, const Service& service) {
 void CheckCanUploadPending(const ImportContext& client, RepositorySync& sync, const ServiceKey& service_key) {
     const ServicePtr service = client.engine.client().services.GetService(service_key);
     const bool is_repository = Contains(REPOSITORIES, service->GetServiceType());
-    service->CheckFunctional({.bandwidth = false});  // the server checks that of an account
+    // The server checks the bandwidth of an account. The account itself may have changed since it was fetched.
+    service->CheckFunctional({.bandwidth = false, .account = !is_repository});
     if (is_repository && !sync.IsMostlyCaughtUp(service_key)) {
         throw VetoException(
             "Repository processing is not caught up--please process more before you upload new content. You can do so "
             "with \"process now\" under services->review services->remote.");
     }
     if (!is_repository) return;
-    dynamic_cast<ServiceRestricted&>(*service).FetchAccount();
+    auto& restricted = dynamic_cast<ServiceRestricted&>(*service);
+    restricted.FetchAccount();
+    CheckAccount(restricted);
     const UploadPlan plan = PlanUpload(client.db, *service);
     if (plan.num_to_send == 0 && !plan.refusals.empty()) throw VetoException(JoinTexts(plan.refusals, "\n"));
 }
