@@ -1,6 +1,7 @@
 #include <clocale>
 #include <csignal>
 #include <cstdlib>
+#include <malloc.h>
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
@@ -68,6 +69,8 @@ bool RunAction(const std::string& action, const std::filesystem::path& db_dir) {
 }  // namespace
 
 int main(int argc, char** argv) {
+    // Otherwise the allocator keeps the memory of large uploads.
+    mallopt(M_TRIM_THRESHOLD, 1 << 20);
     std::setlocale(LC_ALL, "");
     std::setlocale(LC_NUMERIC, "C");  // data is written with a decimal point everywhere
     std::signal(SIGPIPE, SIG_IGN);

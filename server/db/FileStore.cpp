@@ -1,5 +1,10 @@
 #include "server/db/FileStore.h"
 
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <unistd.h>
+
 #include "foundation/base/Collections.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/network/http/UploadedFile.h"
@@ -15,10 +20,11 @@ void FileStore::CreateFolders() const {
     }
 }
 
-std::shared_ptr<TemporaryFile> FileStore::Stage(const std::filesystem::path& upload) const {
-    auto staged = std::make_shared<TemporaryFile>(GetTempPath({}, files_dir_));
-    CopyFile(upload, staged->path());
-    return staged;
+void FileStore::Flush(const TemporaryFile& upload) {
+    const FileDescriptor file(open(upload.path().c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file || fsync(file.get()) != 0) {
+        throw TarvelException(std::string("The upload could not be written to the disk: ") + strerror(errno));
+    }
 }
 
 void FileStore::Store(const UploadedFile& upload) const {

@@ -21,11 +21,13 @@ public:
     // Call it at each start. It also deletes uploads that a crash left behind.
     void CreateFolders() const;
 
-    // Copies an upload to the disk of the store. Takes as long as the file is large, so the request's thread does it;
-    // the database then only has to Store the copy. Throws when it fails.
-    std::shared_ptr<TemporaryFile> Stage(const std::filesystem::path& upload) const;
+    // Where uploads are received.
+    const std::filesystem::path& GetUploadFolder() const { return files_dir_; }
+    // Flushes an upload to the disk. Takes as long as the file is large, so the request's thread does it; the database
+    // then only has to Store the upload. Throws when it fails.
+    static void Flush(const TemporaryFile& upload);
 
-    // Puts a staged upload and its thumbnail in their places, unless they are there. Throws when that fails.
+    // Puts an upload of that folder and its thumbnail in their places, unless they are there. Throws when that fails.
     void Store(const UploadedFile& upload) const;
 
     // Where the file is or would be.

@@ -1,5 +1,7 @@
 #include "server/http/TarvelServiceRepositoryFile.h"
 
+#include <thread>
+
 #include "foundation/base/Collections.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/network/http/UploadedFile.h"
@@ -7,6 +9,7 @@
 #include "foundation/network/repository/ServerServiceRepository.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
+#include "foundation/runtime/threads/MemoryLimit.h"
 #include "server/http/TarvelResourceRestricted.h"
 
 namespace tarvel::server {
@@ -31,9 +34,8 @@ public:
         }
         // Nobody else's files are even looked into.
         if (!MayUpload(*uploader)) return ResponseContext(200);
-        auto upload =
-            std::make_shared<UploadedFile>(ParseFileArguments(request.body.GetFile(), DecompressionBombsOK(*uploader)));
-        upload->file = context_.files.Stage(upload->file->path());
+        const std::shared_ptr<UploadedFile> upload = Inspect(request);
+        FileStore::Flush(*upload->file);
 
         auto repository = GetLiveService<ServerServiceRepositoryFile>();
         std::optional<std::string> uploader_ip;
@@ -50,10 +52,18 @@ protected:
         TarvelResourceRestricted::CallbackEstablishAccountFromHeader(request);
         if (request.method != "POST" || GetBodyKind(request) != BodyKind::FILE) return;
         request.max_body_size = UINT64_MAX;
+        request.body_folder = context_.files.GetUploadFolder();
         request.keeps_body = request.tarvel_account->IsFunctional() && MayUpload(*request.tarvel_account);
     }
 
 private:
+    // Many at once would all take so long that their senders give up.
+    static std::shared_ptr<UploadedFile> Inspect(TarvelRequest& request) {
+        static auto* const cores = new MemoryLimit(std::max(1u, std::thread::hardware_concurrency()));
+        const MemoryLimit::Share core = cores->Take(1);
+        return std::make_shared<UploadedFile>(
+            ParseFileArguments(request.body.GetFile(), DecompressionBombsOK(*request.tarvel_account)));
+    }
     static bool MayUpload(const repository::Account& account) {
         return account.HasPermission(CONTENT_TYPE_FILES, PERMISSION_ACTION_CREATE);
     }

@@ -104,11 +104,10 @@ protected:
     }
 
     std::shared_ptr<UploadedFile> MakeUpload(int number) {
-        auto path = folder_ / "upload";
         std::string content = std::to_string(number);
-        WriteFile(path, Bytes(content));
         auto upload = std::make_shared<UploadedFile>();
-        upload->file = store_.Stage(path);
+        upload->file = std::make_shared<TemporaryFile>(GetTempPath({}, store_.GetUploadFolder()));
+        upload->file->handle().WriteAll(content);
         upload->hash = GetHash(number);
         upload->info.size = static_cast<int64_t>(content.size());
         upload->info.mime = IMAGE_PNG;
@@ -199,12 +198,12 @@ TEST_F(Uploads, MappingsByPermission) {
     EXPECT_THAT(Publish(), IsEmpty());
     Send(moderator_, CONTENT_UPDATE_PETITION, Mappings("tag", {1, 2, 9}));
     Send(moderator_, CONTENT_UPDATE_DENY_PETITION, Mappings("tag", {3}));
-    EXPECT_THAT(Publish(), ElementsAre("-tag: 1 2"));
+    EXPECT_THAT(Publish(), ElementsAre("+tag: 3", "-tag: 1 2")) << "who petitioned for file 3 takes it for deleted";
     EXPECT_EQ(GetScore(petitioner_), 2);
     EXPECT_EQ(GetScore(creator_), 0) << "one approved, one denied";
 
     Send(creator_, CONTENT_UPDATE_PEND, Mappings("tag", {1, 4}));
-    EXPECT_THAT(Publish(), ElementsAre("+tag: 4")) << "a moderator has deleted the other";
+    EXPECT_THAT(Publish(), ElementsAre("+tag: 4", "-tag: 1")) << "a moderator has deleted the other";
     Send(moderator_, CONTENT_UPDATE_PEND, Mappings("tag", {1}));
     EXPECT_THAT(Publish(), ElementsAre("+tag: 1"));
     Send(creator_, CONTENT_UPDATE_PEND, Mappings("tag", {1}));
@@ -228,7 +227,8 @@ TEST_F(Uploads, TagParentsByPermission) {
     Send(moderator_, CONTENT_UPDATE_DENY_PEND, Parent("new", "parent"));
     EXPECT_EQ(GetScore(petitioner_), -1);
     Send(moderator_, CONTENT_UPDATE_PEND, Parent("child", "parent"));
-    EXPECT_THAT(Publish(), ElementsAre("+parent: 1 3", "+child > parent")) << "file 2 has lost the parent on purpose";
+    EXPECT_THAT(Publish(), ElementsAre("+parent: 1 3", "+child > parent", "-new > parent"))
+        << "file 2 has lost the parent on purpose, and who proposed the other pair takes it for added";
     EXPECT_EQ(GetScore(petitioner_), 2) << "3 files more";
 
     Send(petitioner_, CONTENT_UPDATE_PETITION, Parent("child", "parent"));
@@ -238,7 +238,7 @@ TEST_F(Uploads, TagParentsByPermission) {
     EXPECT_THAT(Publish(), ElementsAre("-child > parent"));
     EXPECT_EQ(GetScore(petitioner_), 5);
     Send(creator_, CONTENT_UPDATE_PEND, Parent("child", "parent"));
-    EXPECT_THAT(Publish(), IsEmpty());
+    EXPECT_THAT(Publish(), ElementsAre("-child > parent"));
 }
 
 TEST_F(Uploads, ABadTagHasOneGoodTag) {
@@ -251,8 +251,28 @@ TEST_F(Uploads, ABadTagHasOneGoodTag) {
     EXPECT_THAT(Publish(), ElementsAre("+bad = better"));
     Send(moderator_, CONTENT_UPDATE_PETITION, Sibling("bad", "better"));
     EXPECT_THAT(Publish(), ElementsAre("-bad = better")) << "although another pair of the tag was deleted before";
-    Send(moderator_, CONTENT_UPDATE_PETITION, Sibling("bad", "never"));
-    EXPECT_THAT(Publish(), IsEmpty());
+
+    // In the order in which a moderator is offered a correction: first the new pair, then the petition.
+    Send(moderator_, CONTENT_UPDATE_PEND, Sibling("bad", "good"));
+    Publish();
+    Send(petitioner_, CONTENT_UPDATE_PETITION, Sibling("bad", "good"));
+    Send(petitioner_, CONTENT_UPDATE_PEND, Sibling("bad", "best"));
+    Send(moderator_, CONTENT_UPDATE_PEND, Sibling("bad", "best"));
+    Send(moderator_, CONTENT_UPDATE_PETITION, Sibling("bad", "good"));
+    EXPECT_THAT(Publish(), ElementsAre("+bad = best", "-bad = good"));
+
+    // Who proposes a pair has it until the decision.
+    Send(petitioner_, CONTENT_UPDATE_PEND, Sibling("bad", "worse"));
+    Send(moderator_, CONTENT_UPDATE_DENY_PEND, Sibling("bad", "worse"));
+    EXPECT_THAT(Publish(), ElementsAre("+bad = best", "-bad = worse"));
+}
+
+TEST_F(Uploads, ATagMayLoseSeveralSiblingsInOnePeriod) {
+    Send(moderator_, CONTENT_UPDATE_PEND, Sibling("bad", "good"));
+    Publish();
+    Send(moderator_, CONTENT_UPDATE_PEND, Sibling("bad", "better"));
+    Send(moderator_, CONTENT_UPDATE_PETITION, Sibling("bad", "better"));
+    EXPECT_THAT(Publish(), UnorderedElementsAre("-bad = good", "-bad = better"));
 }
 
 TEST_F(Uploads, OneUpdateCanChangeASibling) {
