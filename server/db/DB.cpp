@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <fstream>
 #include <random>
 
 #include <fmt/format.h>
@@ -54,6 +55,7 @@ DB::DB(Publisher& publisher, Workers& workers, const std::filesystem::path& db_d
       files_dir_(db_dir / "server_files"),
       cert_path_(db_dir / "server.crt"),
       key_path_(db_dir / "server.key"),
+      unfinished_backup_path_(db_dir / "server_backup_unfinished"),
       settings_(std::move(settings)),
       files_(files_dir_) {
     MakeSureCertificateExists(cert_path_, key_path_);
@@ -140,9 +142,12 @@ void DB::CreateDB() {
         *ServerService::GenerateService(SERVER_ADMIN_KEY, SERVER_ADMIN, "server admin", DEFAULT_SERVER_ADMIN_PORT));
 }
 
-// Other programs stored the access keys of future accounts as they are.
 void DB::RepairDB() {
+    // Other programs stored the access keys of future accounts as they are.
     if (!connection_.HasCommits()) accounts_.HashAccessKeys();
+    for (const auto& [service_id, service] : services_.GetServicesWithIds()) {
+        if (IsRepository(*service)) GetRepositoryTables(service_id).KeepAllDeletedTagSiblings();
+    }
 }
 
 void DB::ReportOverupdatedDB(int version) {
@@ -442,8 +447,9 @@ void DB::Analyze(MaintenanceMode maintenance_mode, int64_t stop_time) {
 }
 
 void DB::Backup(bool skip_vacuum) {
-    has_failed_backup_ = true;  // until it is done
-    connection_.Close();        // opened again for the next job
+    has_failed_backup_ = true;  // until it is done, also when the server ends before
+    std::ofstream(unfinished_backup_path_).flush();
+    connection_.Close();  // opened again for the next job
     bool complete = false;
     try {
         if (!skip_vacuum) {
@@ -459,6 +465,8 @@ void DB::Backup(bool skip_vacuum) {
         PrintException();
     }
     has_failed_backup_ = !complete;
+    std::error_code error;
+    if (complete) std::filesystem::remove(unfinished_backup_path_, error);
     Print(complete ? "backing up: done!" : "backing up: failed!");
 }
 

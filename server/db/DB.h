@@ -94,13 +94,14 @@ private:
     const std::filesystem::path files_dir_;
     const std::filesystem::path cert_path_;
     const std::filesystem::path key_path_;
+    const std::filesystem::path unfinished_backup_path_;  // a file that is there until a backup has succeeded
     const DBSettings settings_;
 
     const FileStore files_;
     MasterDefinitions definitions_{db_};
     ServiceTable services_{db_};
     AccountTables accounts_{db_};
-    std::atomic<bool> has_failed_backup_{false};
+    std::atomic<bool> has_failed_backup_{std::filesystem::exists(unfinished_backup_path_)};
     std::map<int64_t, int64_t> total_file_sizes_;  // bytes by service id, of the repositories with a limit
 };
 

@@ -6,14 +6,20 @@ namespace tarvel::server {
 
 void RepositoryMappings::Add(int64_t service_tag_id, const std::vector<int64_t>& service_hash_ids,
                              const ContentChange& change, bool overrule) {
-    const std::string forget =
-        fmt::format("DELETE FROM {} WHERE service_tag_id = ? AND service_hash_id = ?;", tables_.deleted_mappings);
+    const std::string where_deleted = " WHERE service_tag_id = ? AND service_hash_id = ?;";
+    const std::string forget = fmt::format("DELETE FROM {}{}", tables_.deleted_mappings, where_deleted);
+    const std::string publish_again =
+        fmt::format("UPDATE {} SET mapping_timestamp = ?{}", tables_.deleted_mappings, where_deleted);
     const std::string add = fmt::format(
-        "INSERT OR IGNORE INTO {} (service_tag_id, service_hash_id, account_id, mapping_timestamp) SELECT ?1, ?2, ?3, "
-        "?4 WHERE NOT EXISTS (SELECT 1 FROM {} WHERE service_tag_id = ?1 AND service_hash_id = ?2);",
-        tables_.current_mappings, tables_.deleted_mappings);
+        "INSERT OR IGNORE INTO {} (service_tag_id, service_hash_id, account_id, mapping_timestamp) VALUES (?, ?, ?, "
+        "?);",
+        tables_.current_mappings);
     for (int64_t service_hash_id : service_hash_ids) {
-        if (overrule) db_.Execute(forget, service_tag_id, service_hash_id);
+        if (overrule) {
+            db_.Execute(forget, service_tag_id, service_hash_id);
+        } else if (db_.Execute(publish_again, change.timestamp, service_tag_id, service_hash_id) > 0) {
+            continue;
+        }
         db_.Execute(add, service_tag_id, service_hash_id, change.account_id, change.timestamp);
     }
 }
@@ -53,17 +59,26 @@ void RepositoryMappings::Delete(int64_t service_tag_id, const std::vector<int64_
     }
 }
 
-void RepositoryMappings::DenyPetitions(int64_t service_tag_id, const std::vector<int64_t>& service_hash_ids) {
-    for (int64_t service_hash_id : service_hash_ids) SettlePetitions(service_tag_id, service_hash_id, -1);
+void RepositoryMappings::DenyPetitions(int64_t service_tag_id, const std::vector<int64_t>& service_hash_ids,
+                                       const ContentChange& change) {
+    const std::string publish_again =
+        fmt::format("UPDATE {} SET mapping_timestamp = ? WHERE service_tag_id = ? AND service_hash_id = ?;",
+                    tables_.current_mappings);
+    for (int64_t service_hash_id : service_hash_ids) {
+        if (SettlePetitions(service_tag_id, service_hash_id, -1)) {
+            db_.Execute(publish_again, change.timestamp, service_tag_id, service_hash_id);
+        }
+    }
 }
 
-void RepositoryMappings::SettlePetitions(int64_t service_tag_id, int64_t service_hash_id, int64_t reward) {
+bool RepositoryMappings::SettlePetitions(int64_t service_tag_id, int64_t service_hash_id, int64_t reward) {
     const std::string petitions =
         fmt::format(" FROM {} WHERE service_tag_id = ? AND service_hash_id = ?;", tables_.petitioned_mappings);
     auto petitioners = db_.QueryList<int64_t>("SELECT account_id" + petitions, service_tag_id, service_hash_id);
-    if (petitioners.empty()) return;
+    if (petitioners.empty()) return false;
     for (int64_t petitioner : petitioners) scores_.Reward(petitioner, reward);
     db_.Execute("DELETE" + petitions, service_tag_id, service_hash_id);
+    return true;
 }
 
 int64_t RepositoryMappings::GetNumFiles(int64_t service_tag_id) const {

@@ -15,7 +15,8 @@ public:
     RepositoryMappings(Sqlite& db, RepositoryTables& tables, PetitionScores& scores)
         : db_(db), tables_(tables), scores_(scores) {}
 
-    // An overruling change also adds what was deleted.
+    // An overruling change also adds what was deleted. Otherwise the deletion is published once more, for the sender
+    // takes the mapping for added.
     void Add(int64_t service_tag_id, const std::vector<int64_t>& service_hash_ids, const ContentChange& change,
              bool overrule);
     // Gives every file of one tag another tag too, except where that was deleted.
@@ -26,12 +27,14 @@ public:
                   int64_t reason_id);
     void Delete(int64_t service_tag_id, const std::vector<int64_t>& service_hash_ids, const ContentChange& change);
 
-    void DenyPetitions(int64_t service_tag_id, const std::vector<int64_t>& service_hash_ids);
+    // Publishes the mappings once more, for their petitioners took them for deleted.
+    void DenyPetitions(int64_t service_tag_id, const std::vector<int64_t>& service_hash_ids,
+                       const ContentChange& change);
 
     int64_t GetNumFiles(int64_t service_tag_id) const;
 
 private:
-    void SettlePetitions(int64_t service_tag_id, int64_t service_hash_id, int64_t reward);
+    bool SettlePetitions(int64_t service_tag_id, int64_t service_hash_id, int64_t reward);  // whether there were any
 
     Sqlite& db_;
     RepositoryTables& tables_;

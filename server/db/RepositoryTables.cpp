@@ -66,13 +66,12 @@ void RepositoryTables::Create() {
         CreateIndex(db_, table, {"account_id"});
         CreateIndex(db_, table, {"parent_timestamp"});
     }
-    for (const std::string& table : {current_tag_siblings, deleted_tag_siblings}) {
-        create(table,
-               "bad_service_tag_id INTEGER PRIMARY KEY, good_service_tag_id INTEGER, account_id INTEGER, "
-               "sibling_timestamp INTEGER");
-        CreateIndex(db_, table, {"account_id"});
-        CreateIndex(db_, table, {"sibling_timestamp"});
-    }
+    create(current_tag_siblings,
+           "bad_service_tag_id INTEGER PRIMARY KEY, good_service_tag_id INTEGER, account_id INTEGER, sibling_timestamp "
+           "INTEGER");
+    CreateIndex(db_, current_tag_siblings, {"account_id"});
+    CreateIndex(db_, current_tag_siblings, {"sibling_timestamp"});
+    CreateDeletedTagSiblings();
 
     // What accounts propose: the columns that name the content, and those of them that an account may use only once.
     struct {
@@ -99,6 +98,28 @@ void RepositoryTables::Create() {
     }
 
     create(updates, "master_hash_id INTEGER PRIMARY KEY");
+}
+
+void RepositoryTables::CreateDeletedTagSiblings() {
+    db_.Execute(
+        fmt::format("CREATE TABLE {} (bad_service_tag_id INTEGER, good_service_tag_id INTEGER, account_id INTEGER, "
+                    "sibling_timestamp INTEGER, PRIMARY KEY (bad_service_tag_id, good_service_tag_id)) WITHOUT ROWID;",
+                    deleted_tag_siblings));
+    CreateIndex(db_, deleted_tag_siblings, {"account_id"});
+    CreateIndex(db_, deleted_tag_siblings, {"sibling_timestamp"});
+}
+
+void RepositoryTables::KeepAllDeletedTagSiblings() {
+    if (db_.QueryOne<int>("SELECT 1 FROM sqlite_master WHERE name = ? AND sql LIKE '%WITHOUT ROWID%';",
+                          deleted_tag_siblings)) {
+        return;
+    }
+    const auto rows = db_.QueryList<int64_t, int64_t, int64_t, int64_t>(
+        fmt::format("SELECT bad_service_tag_id, good_service_tag_id, account_id, sibling_timestamp FROM {};",
+                    deleted_tag_siblings));
+    db_.Execute(fmt::format("DROP TABLE {};", deleted_tag_siblings));
+    CreateDeletedTagSiblings();
+    db_.ExecuteMany(fmt::format("INSERT INTO {} VALUES (?, ?, ?, ?);", deleted_tag_siblings), rows);
 }
 
 void RepositoryTables::Drop() {

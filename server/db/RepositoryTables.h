@@ -23,6 +23,8 @@ public:
 
     void Create();
     void Drop();
+    // Older servers kept one deleted pair of a bad tag.
+    void KeepAllDeletedTagSiblings();
 
     // These create an id with the timestamp if there is none.
     int64_t GetServiceHashId(int64_t master_hash_id, int64_t timestamp);
@@ -46,6 +48,8 @@ public:
     const std::string updates;
 
 private:
+    void CreateDeletedTagSiblings();
+
     Sqlite& db_;
     MasterDefinitions& definitions_;
 };

@@ -109,7 +109,7 @@ void RepositoryUploads::ProcessMappings(const Level& level, const ContentChange&
     if (!level.overrule) return;
     for (const auto& [content, _] : get_contents(CONTENT_UPDATE_DENY_PETITION)) {
         auto service_tag_id = tables_.FindServiceTagId(get_tag_id(*content));
-        if (service_tag_id) mappings_.DenyPetitions(*service_tag_id, FindServiceHashIds(content->GetHashes()));
+        if (service_tag_id) mappings_.DenyPetitions(*service_tag_id, FindServiceHashIds(content->GetHashes()), change);
     }
 }
 
@@ -139,7 +139,7 @@ void RepositoryUploads::ProcessTagPairs(ContentType content_type, const Level& l
     // A tag has one sibling, so the old pair must go before the one that replaces it is added.
     if (content_type == CONTENT_TYPE_TAG_SIBLINGS) process_petitions();
     for_each(CONTENT_UPDATE_PEND, [&](const Pair& pair, const std::string& reason) {
-        if (!level.create) {
+        if (!level.create || (!level.overrule && pairs.WouldReplace(pair))) {
             pairs.Pend(pair, change.account_id, definitions_.GetReasonId(reason));
             return;
         }
@@ -151,8 +151,9 @@ void RepositoryUploads::ProcessTagPairs(ContentType content_type, const Level& l
     });
     if (content_type == CONTENT_TYPE_TAG_PARENTS) process_petitions();
     if (!level.overrule) return;
-    for_each(CONTENT_UPDATE_DENY_PEND, [&](const Pair& pair, const std::string&) { pairs.DenyPends(pair); });
-    for_each(CONTENT_UPDATE_DENY_PETITION, [&](const Pair& pair, const std::string&) { pairs.DenyPetitions(pair); });
+    for_each(CONTENT_UPDATE_DENY_PEND, [&](const Pair& pair, const std::string&) { pairs.DenyPends(pair, change); });
+    for_each(CONTENT_UPDATE_DENY_PETITION,
+             [&](const Pair& pair, const std::string&) { pairs.DenyPetitions(pair, change); });
 }
 
 std::vector<int64_t> RepositoryUploads::FindServiceHashIds(const std::vector<Hash>& hashes) {

@@ -4,6 +4,7 @@
 #include <list>
 #include <netinet/in.h>
 #include <poll.h>
+#include <random>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <thread>
@@ -641,6 +642,159 @@ TEST_F(RepositoryLife, ClientsThatChangeTheSameContentAgree) {
             expect_all({}, {{CONTENT_STATUS_DELETED, {{"bad", "good"}}}},
                        {{CONTENT_STATUS_DELETED, {{"child", "parent"}}}});
         });
+    }
+}
+
+// A moderator and two members, whose proposals wait for the moderator.
+class Disagreement : public RepositoryLife {
+protected:
+    Disagreement() {
+        Bytes registrations[2];
+        As(alice_, [&] {
+            for (Bytes& registration : registrations) {
+                registration = MakeRegistrationKey(TAGS, {{CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_CREATE},
+                                                          {CONTENT_TYPE_TAG_SIBLINGS, PERMISSION_ACTION_PETITION},
+                                                          {CONTENT_TYPE_TAG_PARENTS, PERMISSION_ACTION_PETITION}});
+            }
+        });
+        As(bob_, [&] { AddService(TAGS, TAG_REPOSITORY, tag_port_, registrations[0]); });
+        As(carol_, [&] { AddService(TAGS, TAG_REPOSITORY, tag_port_, registrations[1]); });
+    }
+
+    void Propose(ContentType type, ContentUpdateAction action, const std::string& first, const std::string& second) {
+        Write(TAGS, {{type, action, TagPairRow{first, second}, "why"}});
+    }
+    void Tag(ContentUpdateAction action, const std::string& tag, const Hash& hash) {
+        Write(TAGS, {{CONTENT_TYPE_MAPPINGS, action, MappingRow{tag, {hash}}, "why"}});
+    }
+
+    // Decides on all petitions, in the order in which the page offers them.
+    void Moderate(const std::function<bool()>& approves = [] { return true; }) {
+        while (const auto type = GetBestPetitionType(FetchPetitionCounts(Repository(TAGS)), std::nullopt)) {
+            const PetitionPtr petition = FetchPetition(Repository(TAGS), *type);
+            PetitionContents approved, denied;
+            for (const auto& content : petition->GetContents()) (approves() ? approved : denied).push_back(content);
+            ProcessPetition(client(), Repository(TAGS), *petition, approved, denied);
+        }
+    }
+
+    // What this client shows of the repository.
+    std::vector<std::string> Describe(const std::vector<Hash>& hashes) {
+        std::vector<std::string> lines;
+        for (size_t i = 0; i < hashes.size(); ++i) {
+            for (const TagText& tag : GetMedia(hashes[i])->GetTagsManager()->GetCurrent(TAGS)) {
+                lines.push_back(fmt::format("file {}: {}", i, tag.str()));
+            }
+        }
+        auto siblings = client().db.Read(action::tag_siblings, TAGS),
+             parents = client().db.Read(action::tag_parents, TAGS);
+        for (const auto& [bad, good] : siblings[TAGS][CONTENT_STATUS_CURRENT]) {
+            lines.push_back(fmt::format("{} = {}", bad, good));
+        }
+        for (const auto& [child, parent] : parents[TAGS][CONTENT_STATUS_CURRENT]) {
+            lines.push_back(fmt::format("{} > {}", child, parent));
+        }
+        std::ranges::sort(lines);
+        return lines;
+    }
+    void ExpectAll(const std::vector<Hash>& hashes, const std::vector<std::string>& lines) {
+        LetPeriodPass();
+        for (const auto* user : {&alice_, &bob_, &carol_}) {
+            As(*user, [&] {
+                Synchronise(TAGS);
+                EXPECT_TRUE(test::WaitFor([&] { return Describe(hashes) == lines; }))
+                    << testing::PrintToString(Describe(hashes));
+            });
+        }
+    }
+
+    test::TemporaryFolder carol_;
+};
+
+TEST_F(Disagreement, WhatWasAgreedIsWhatEverybodyHas) {
+    const std::vector<Hash> files = {GenerateKey(), GenerateKey()};
+    As(alice_, [&] {
+        Tag(CONTENT_UPDATE_PEND, "dog", files[0]);
+        Tag(CONTENT_UPDATE_PEND, "hound", files[1]);
+        Propose(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_PEND, "dog", "animal:dog");
+        Propose(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_PEND, "hound", "dog");
+        Commit(TAGS);
+    });
+    ExpectAll(files, {"dog = animal:dog", "file 0: dog", "file 1: hound", "hound = dog"});
+
+    // One corrects a sibling, and the other proposes what is denied.
+    As(bob_, [&] {
+        Propose(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_PETITION, "dog", "animal:dog");
+        Propose(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_PEND, "dog", "pet:dog");
+        Propose(CONTENT_TYPE_TAG_PARENTS, CONTENT_UPDATE_PEND, "dog", "furry");
+        Commit(TAGS);
+    });
+    As(alice_, [&] { Moderate(); });
+    As(carol_, [&] {
+        Propose(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_PEND, "dog", "wolf");
+        Propose(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_PEND, "cat", "wolf");
+        Tag(CONTENT_UPDATE_PETITION, "hound", files[1]);
+        Commit(TAGS);
+    });
+    As(alice_, [&] { Moderate([] { return false; }); });
+    // Only the file that has the child itself gets the parent.
+    ExpectAll(files, {"dog = pet:dog", "dog > furry", "file 0: dog", "file 0: furry", "file 1: hound", "hound = dog"});
+
+    As(alice_, [&] {
+        Tag(CONTENT_UPDATE_PETITION, "dog", files[0]);
+        Commit(TAGS);
+    });
+    ExpectAll(files, {"dog = pet:dog", "dog > furry", "file 0: furry", "file 1: hound", "hound = dog"});
+    As(bob_, [&] {
+        Tag(CONTENT_UPDATE_PEND, "dog", files[0]);
+        EXPECT_THROW(CheckCanUploadPending(client(), sync(), TAGS), VetoException);
+        Tag(CONTENT_UPDATE_PEND, "cat", files[0]);
+        CheckCanUploadPending(client(), sync(), TAGS);
+        THREADUploadPending(client(), TAGS);
+        EXPECT_EQ(CountPending(TAGS), 1) << "a moderator has deleted the other";
+    });
+    As(alice_, [&] {
+        Tag(CONTENT_UPDATE_PEND, "dog", files[0]);
+        Commit(TAGS);
+    });
+    ExpectAll(files, {"dog = pet:dog", "dog > furry", "file 0: cat", "file 0: dog", "file 0: furry", "file 1: hound",
+                      "hound = dog"});
+}
+
+TEST_F(Disagreement, AllShowTheSameWhateverTheyDo) {
+    constexpr int NUM_UPDATES = 3;
+    std::mt19937 random(NUM_UPDATES);
+    const auto roll = [&](int sides) { return std::uniform_int_distribution(0, sides - 1)(random); };
+    const auto get_tag = [&] { return std::string(1, static_cast<char>('a' + roll(4))); };
+    const std::vector<Hash> files = {GenerateKey(), GenerateKey(), GenerateKey()};
+    const auto act = [&] {
+        for (int i = 0; i < 8; ++i) {
+            const auto action = roll(3) == 0 ? CONTENT_UPDATE_PETITION : CONTENT_UPDATE_PEND;
+            const std::string tag = get_tag(), other = get_tag();
+            const int kind = roll(4);
+            if (kind < 2) {
+                Tag(action, tag, files[static_cast<size_t>(roll(3))]);
+            } else if (tag != other) {
+                Propose(kind == 2 ? CONTENT_TYPE_TAG_SIBLINGS : CONTENT_TYPE_TAG_PARENTS, action, tag, other);
+            }
+            if (roll(3) == 0) THREADUploadPending(client(), TAGS);
+        }
+        THREADUploadPending(client(), TAGS);
+        client().db.WriteSynchronous(action::delete_pending, TAGS);  // what a moderator has deleted before
+    };
+    for (int i = 0; i < NUM_UPDATES; ++i) {
+        std::vector<const test::TemporaryFolder*> users = {&alice_, &bob_, &carol_};
+        std::ranges::shuffle(users, random);
+        for (const auto* user : users) As(*user, act);
+        std::vector<std::string> lines;
+        As(alice_, [&] { Moderate([&] { return roll(2) == 0; }); });
+        LetPeriodPass();
+        As(alice_, [&] {
+            Synchronise(TAGS);
+            lines = Describe(files);
+        });
+        ExpectAll(files, lines);
+        if (HasFailure()) return;
     }
 }
 

@@ -67,7 +67,16 @@ void TagPairs::Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pai
     const PairTable& table = GetTable(kind);
     const std::string insert = fmt::format("INSERT INTO {} (service_id, {}, {}, status) VALUES (?, ?, ?, ?);",
                                            table.pairs, table.first, table.second);
+    const std::string is_current =
+        fmt::format("SELECT 1 FROM {} WHERE service_id = ? AND {} = ? AND {} = ? AND status = ?;", table.pairs,
+                    table.first, table.second);
     for (const auto& [first, second] : pairs) {
+        RescindExactly(kind, service_id, {first, second}, CONTENT_STATUS_PENDING);
+        // A repository publishes a sibling once more when it refuses another one. That is no answer to what the user
+        // has not sent yet.
+        if (!db_.QueryOne<int>(is_current, service_id, first, second, CONTENT_STATUS_CURRENT)) {
+            Rescind(kind, service_id, {first, second}, CONTENT_STATUS_PENDING);
+        }
         if (kind == SIBLINGS) {
             db_.Execute("DELETE FROM tag_siblings WHERE service_id = ? AND bad_tag_id = ?;", service_id, first);
             if (good_to_bad_) good_to_bad_->emplace(second, first);
@@ -75,9 +84,10 @@ void TagPairs::Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pai
             db_.Execute("DELETE FROM tag_parents WHERE service_id = ? AND child_tag_id = ? AND parent_tag_id = ?;",
                         service_id, first, second);
         }
-        Rescind(kind, service_id, {first, second}, CONTENT_STATUS_PENDING);
         db_.Execute(insert, service_id, first, second, CONTENT_STATUS_CURRENT);
     }
+    // A repository's server adds the parents to the files, and sends them with its next update.
+    if (services_.GetServiceType(service_id) == TAG_REPOSITORY) return;
     std::set<TagId> tag_ids;
     for (const auto& [first, second] : pairs) tag_ids.insert(first);
     FillInParents(service_id, tag_ids, make_content_updates);
@@ -93,7 +103,7 @@ void TagPairs::Delete(Kind kind, ServiceId service_id, const std::vector<Pair>& 
     for (const auto& [first, second] : pairs) {
         // Whoever changes a sibling adds the new pair before the old one is deleted: a new good tag stays.
         db_.Execute(remove, service_id, first, second);
-        Rescind(kind, service_id, {first, second}, CONTENT_STATUS_PETITIONED);
+        RescindExactly(kind, service_id, {first, second}, CONTENT_STATUS_PETITIONED);
         db_.Execute(insert, service_id, first, second, CONTENT_STATUS_DELETED);
     }
 }
@@ -112,15 +122,16 @@ void TagPairs::Propose(Kind kind, ServiceId service_id, const Pair& pair, Conten
 }
 
 void TagPairs::Rescind(Kind kind, ServiceId service_id, const Pair& pair, ContentStatus status) {
-    if (kind == SIBLINGS) {
-        db_.Execute("DELETE FROM tag_sibling_petitions WHERE service_id = ? AND bad_tag_id = ? AND status = ?;",
-                    service_id, pair.first, status);
-    } else {
-        db_.Execute(
-            "DELETE FROM tag_parent_petitions WHERE service_id = ? AND child_tag_id = ? AND parent_tag_id = ? AND "
-            "status = ?;",
-            service_id, pair.first, pair.second, status);
-    }
+    if (kind == PARENTS) return RescindExactly(kind, service_id, pair, status);
+    db_.Execute("DELETE FROM tag_sibling_petitions WHERE service_id = ? AND bad_tag_id = ? AND status = ?;", service_id,
+                pair.first, status);
+}
+
+void TagPairs::RescindExactly(Kind kind, ServiceId service_id, const Pair& pair, ContentStatus status) {
+    const PairTable& table = GetTable(kind);
+    db_.Execute(fmt::format("DELETE FROM {} WHERE service_id = ? AND {} = ? AND {} = ? AND status = ?;",
+                            table.petitions, table.first, table.second),
+                service_id, pair.first, pair.second, status);
 }
 
 // ---- what follows from them

@@ -29,8 +29,8 @@ public:
     void ForgetCached();  // after a rollback
 
     // A new good tag replaces the one that a bad tag had. Files with one of the new bad tags or children get all
-    // parents that they lack now. With content updates, views are told, and the user may cancel a long job in its
-    // popup, which throws CancelledException.
+    // parents that they lack now, except on a repository: there only the server adds them. With content updates, views
+    // are told, and the user may cancel a long job in its popup, which throws CancelledException.
     void Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs, bool make_content_updates = false);
     // Deleting a pair does not remove the parent tags that files received through it.
     void Delete(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs);
@@ -45,6 +45,8 @@ public:
     std::set<TagId> GetSiblings(ServiceId service_id, const std::vector<TagId>& tag_ids);
 
 private:
+    void RescindExactly(Kind kind, ServiceId service_id, const Pair& pair, ContentStatus status);
+
     using Links = std::vector<Pair>;  // sorted; each pair both ways round
 
     const Links& GetSiblingLinks(ServiceId service_id);

@@ -28,6 +28,7 @@ class RandomChanges : public ClientDatabase, public testing::WithParamInterface<
 protected:
     using Mapping = std::pair<std::string, Hash>;
     struct TagService {
+        ServiceType type = LOCAL_TAG;
         std::map<ContentStatus, std::set<Mapping>> mappings;
         std::map<std::string, std::string> siblings;
         std::set<std::pair<std::string, std::string>> parents;
@@ -140,7 +141,7 @@ protected:
             pair = *service.parents.begin();
             service.parents.erase(pair);
         }
-        if (add) FillInParents(library, service, pair.first);
+        if (add && service.type == LOCAL_TAG) FillInParents(library, service, pair.first);
         return {{service_key,
                  {{is_sibling ? CONTENT_TYPE_TAG_SIBLINGS : CONTENT_TYPE_TAG_PARENTS,
                    add ? CONTENT_UPDATE_ADD : CONTENT_UPDATE_DELETE, TagPairRow{pair.first, pair.second}}}}};
@@ -240,7 +241,7 @@ protected:
             if (type == FILE_REPOSITORY) {
                 library.file_repositories[service_key];
             } else {
-                library.tag_services[service_key];
+                library.tag_services[service_key].type = type;
             }
             return;
         }
@@ -481,7 +482,7 @@ protected:
 TEST_P(RandomChanges, LeaveEverythingRight) {
     Library library;
     library.tag_services[DEFAULT_LOCAL_TAG_SERVICE_KEY];
-    library.tag_services[AddService(TAG_REPOSITORY, "repository")];
+    library.tag_services[AddService(TAG_REPOSITORY, "repository")].type = TAG_REPOSITORY;
     for (int step = 0; step < 100 && !HasFailure(); ++step) {
         SCOPED_TRACE("step " + std::to_string(step));
         if (int kind = Random(20); kind == 0) {

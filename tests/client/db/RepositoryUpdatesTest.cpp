@@ -132,7 +132,7 @@ TEST_F(RepositoryUpdatesTest, BringTagsAndFiles) {
                 .value();
         };
         EXPECT_EQ(2, count("blue"));
-        EXPECT_LE(2, count("colour"));  // from the parent
+        EXPECT_EQ(0, count("colour")) << "the server sends the tags that a parent adds";
     });
     EXPECT_EQ(1u, db_->Read(action::tag_siblings, std::optional(tags_)).at(tags_).at(CONTENT_STATUS_CURRENT).size());
 
