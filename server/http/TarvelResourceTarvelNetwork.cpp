@@ -1,6 +1,7 @@
 #include "server/http/TarvelResourceTarvelNetwork.h"
 
 #include "foundation/base/Exceptions.h"
+#include "foundation/network/repository/Account.h"
 
 namespace tarvel::server {
 
@@ -19,6 +20,13 @@ bool UnfoldsToLargeText(const Bytes& body) {
     }
 }
 
+void CheckMayChangeAnything(const TarvelRequest& request) {
+    const auto& account = request.tarvel_account;
+    if (account && std::get<repository::AccountType::Permissions>(account->GetAccountType()->ToTuple()).empty()) {
+        throw InsufficientCredentialsException("You do not have permission to do that.");
+    }
+}
+
 }  // namespace
 
 void TarvelResourceTarvelNetwork::CallbackParseGETArgs(TarvelRequest& request) {
@@ -28,9 +36,13 @@ void TarvelResourceTarvelNetwork::CallbackParseGETArgs(TarvelRequest& request) {
 void TarvelResourceTarvelNetwork::CallbackParsePOSTArgs(TarvelRequest& request) {
     ReportDataUsed(request, static_cast<int64_t>(request.body.size()));
     if (GetBodyKind(request) != BodyKind::JSON) return;
-    if (request.body.size() > SMALL_BODY_SIZE) WaitForLargeBodyTurn(request);
+    auto wait_for_turn = [&] {
+        CheckMayChangeAnything(request);
+        WaitForLargeBodyTurn(request);
+    };
+    if (request.body.size() > SMALL_BODY_SIZE) wait_for_turn();
     const Bytes body(request.body.Read(MAX_JSON_SIZE));
-    if (!request.large_body_turn && !body.empty() && UnfoldsToLargeText(body)) WaitForLargeBodyTurn(request);
+    if (!request.large_body_turn && !body.empty() && UnfoldsToLargeText(body)) wait_for_turn();
     request.parsed_request_args = repository::ParseNetworkBytesToParsedTarvelArgs(body);
 }
 

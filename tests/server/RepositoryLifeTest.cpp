@@ -314,6 +314,16 @@ TEST_F(RepositoryLife, FilesComeBackAsTheyWere) {
     EXPECT_EQ(files_.TryGet("metadata", With("since", 0)), "200");
 }
 
+TEST_F(RepositoryLife, WhoMayOnlyReadIsRefusedBeforeALargeUploadIsRead) {
+    RepositoryClient reader(tag_port_);
+    AddUser(tags_, reader, {});
+    std::vector<Hash> hashes(1000);
+    for (Hash& hash : hashes) hash = GenerateKey();
+    EXPECT_EQ(reader.TryPost("update",
+                             MakeUpload(CONTENT_UPDATE_PEND, CONTENT_TYPE_MAPPINGS, Content::Mappings("sky", hashes))),
+              "403 You do not have permission to do that.");
+}
+
 TEST_F(RepositoryLife, NothingAnsweredIsMissingWhateverElseHappens) {
     constexpr int NUM_UPLOADERS = 4, NUM_UPDATES = 12;
     std::atomic<bool> stop = false;

@@ -11,10 +11,11 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
-#include "foundation/base/ScopeExit.h"
+#include "foundation/base/Mutex.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"
+#include "foundation/network/repository/Account.h"
 #include "foundation/runtime/TarvelController.h"
 #include "foundation/runtime/threads/MemoryLimit.h"
 
@@ -86,6 +87,43 @@ std::string QuoteFilename(const std::filesystem::path& path) {
     std::erase_if(name, [](char letter) { return letter == '"' || letter == '\\'; });
     return fmt::format("\"{}\"", name);
 }
+
+struct LargeBodyQueue {
+    Mutex lock;
+    int size GUARDED_BY(lock) = 0;
+    std::map<Bytes, int> nums_of_accounts GUARDED_BY(lock);
+};
+
+// A place among the requests with large bodies that wait for their turn.
+class LargeBodyPlace {
+public:
+    // The account key is empty for callers without an account. Throws ServerBusyException when too many wait.
+    explicit LargeBodyPlace(Bytes account_key) : account_key_(std::move(account_key)) {
+        // More than the members who may upload at once. The other half of the workers is for the other requests.
+        constexpr int MAX_WAITING = 100;
+        constexpr int MAX_OF_ONE_ACCOUNT = 4;
+        Lock lock(queue_.lock);
+        if (queue_.size == MAX_WAITING) throw ServerBusyException("This server is busy, please try again later.");
+        int& num_own = queue_.nums_of_accounts[account_key_];
+        if (num_own == MAX_OF_ONE_ACCOUNT && !account_key_.empty()) {
+            throw ServerBusyException("Your other uploads are not finished, please try again later.");
+        }
+        ++num_own;
+        ++queue_.size;
+    }
+    ~LargeBodyPlace() {
+        Lock lock(queue_.lock);
+        --queue_.size;
+        const auto own = queue_.nums_of_accounts.find(account_key_);
+        if (--own->second == 0) queue_.nums_of_accounts.erase(own);
+    }
+    LargeBodyPlace(const LargeBodyPlace&) = delete;
+    LargeBodyPlace& operator=(const LargeBodyPlace&) = delete;
+
+private:
+    static inline LargeBodyQueue& queue_ = *new LargeBodyQueue;  // never destroyed: workers may outlive main
+    const Bytes account_key_;
+};
 
 std::string ExplainServerError(const ErrorDescription& error) {
     return "The repository encountered an error it could not handle! Here is a dump of what happened, which will also "
@@ -257,13 +295,9 @@ void TarvelResource::ReportRequestUsed(TarvelRequest&) {
 }
 
 void TarvelResource::WaitForLargeBodyTurn(TarvelRequest& request) {
-    // More than the members who may upload at once. The other half of the workers is for the other requests.
-    constexpr int MAX_WAITING = 100;
     static auto* const turns = new MemoryLimit(1);  // never destroyed: workers may outlive main
-    static std::atomic<int> num_waiting{0};
     if (request.large_body_turn) return;
-    ScopeExit leave([] { --num_waiting; });
-    if (++num_waiting > MAX_WAITING) throw ServerBusyException("This server is busy, please try again later.");
+    const LargeBodyPlace place(request.tarvel_account ? request.tarvel_account->GetAccountKey() : Bytes());
     const MemoryLimit::Share turn = turns->Take(1);
     // The allocator would keep the memory for this thread alone.
     request.large_body_turn = {turn.get(), [turn](const void*) { malloc_trim(0); }};

@@ -12,6 +12,7 @@
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/network/http/TarvelService.h"
+#include "foundation/network/repository/Account.h"
 #include "foundation/runtime/system/Processes.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
 #include "foundation/runtime/threads/WorkerPools.h"
@@ -300,6 +301,34 @@ TEST_F(HttpServerTest, ManyLargeBodiesLeaveWorkersForOthers) {
     for (auto& answer : answers) ++statuses[answer.get().substr(0, 12)];
     EXPECT_THAT(statuses, testing::ElementsAre(testing::Pair("HTTP/1.1 200", testing::Ge(100)),
                                                testing::Pair("HTTP/1.1 503", testing::Ge(4))));
+}
+
+TEST_F(HttpServerTest, OneAccountLeavesPlacesForTheLargeBodiesOfOthers) {
+    Event may_end;
+    jobs_.post = [&](TarvelRequest& request) {
+        request.tarvel_account = repository::Account::GenerateUnknownAccount(Bytes(request.query));
+        TestResource::WaitForLargeBodyTurn(request);
+        may_end.Wait(60);
+        return ResponseContext(200);
+    };
+    const auto send = [&](const std::string& account) {
+        return std::async(std::launch::async, [this, account] {
+            return SendRaw("POST /group/both?" + account +
+                           " HTTP/1.1\r\nHost: a\r\nContent-Length: 0\r\nConnection: close\r\n\r\n")
+                .substr(0, 12);
+        });
+    };
+    std::vector<std::future<std::string>> answers;
+    for (int i = 0; i < 110; ++i) answers.push_back(send("greedy"));
+    const auto count_answers = [&] {
+        return std::ranges::count_if(answers, [](const auto& answer) {
+            return answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+        });
+    };
+    EXPECT_TRUE(test::WaitFor([&] { return count_answers() == 105; })) << "one has its turn, and four wait";
+    auto other = send("other");
+    may_end.Set();
+    EXPECT_EQ(other.get(), "HTTP/1.1 200");
 }
 
 TEST_F(HttpServerTest, AnswersBadPeersAndDropsThem) {
