@@ -130,6 +130,12 @@ private:
         if (colon_ == std::string_view::npos) {
             return MatchesAfterEach(tag, [](size_t at, char c) { return at == 0 || c == ':' || c == ' '; });
         }
+        if (MatchesFromStart(tag)) return true;
+        const size_t subtag = tag.find(':') + 1;
+        return subtag > 0 && MatchesFromStart(tag.substr(subtag));
+    }
+
+    bool MatchesFromStart(std::string_view tag) const {
         // Somebody who types a colon may mean the end of a namespace, or just a blank somewhere.
         size_t end = start_.FindEnd(tag);
         if (end == std::string_view::npos) return false;

@@ -35,8 +35,8 @@ struct SearchTexts {
 };
 SearchTexts ConvertEntryTextToSearchText(std::string_view entry_text);
 
-// Says which tags a search text finds. A text with a namespace must match from the tag's start; one
-// without matches at the start of the tag, of its subtag or of any word. Either must end at the end of a word, unless
+// Says which tags a search text finds. A text with a colon must match from the start of the tag or of its subtag; one
+// without matches at the start of any word, too. Either must end at the end of a word, unless
 // it ends in "*". With siblings, a tag is also found by its other names on the service.
 //
 // The siblings must outlive this object. Thread-safe.

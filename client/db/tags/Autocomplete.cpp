@@ -99,7 +99,7 @@ std::vector<TagId> Autocomplete::FindTagIds(const std::string& search_text) {
     } else if (auto namespace_id = definitions_.FindNamespaceId(tag_namespace)) {
         namespace_ids = {*namespace_id};
     }
-    if (namespace_ids.empty()) return {};
+    if (namespace_ids.empty() && (any_subtag || IsComplexWildcard(subtag))) return {};
 
     std::vector<TagId> tag_ids;
     auto add = [&](TagId tag_id, int64_t namespace_id) {
@@ -113,11 +113,20 @@ std::vector<TagId> Autocomplete::FindTagIds(const std::string& search_text) {
                                             FindSubtagIdsByWildcard(db_, subtag), add);
         return tag_ids;
     }
-    std::erase(subtag, '"');  // would end the phrase
-    for (auto [tag_id, namespace_id] : db_.Query<TagId, int64_t>(
-             "SELECT tag_id, namespace_id FROM subtags_fts4 CROSS JOIN tags ON subtag_id = docid WHERE subtag MATCH ?;",
-             fmt::format("\"{}\"", subtag))) {
-        add(tag_id, namespace_id);
+    auto find_phrase = [&](std::string phrase) {
+        std::erase(phrase, '"');  // would end it
+        return db_.QueryList<TagId, int64_t>(
+            "SELECT tag_id, namespace_id FROM subtags_fts4 CROSS JOIN tags ON subtag_id = docid WHERE subtag MATCH ?;",
+            fmt::format("\"{}\"", phrase));
+    };
+    if (!namespace_ids.empty()) {
+        for (auto [tag_id, namespace_id] : find_phrase(subtag)) add(tag_id, namespace_id);
+    }
+    // A title may have a colon of its own, as in "title:star wars: a new hope".
+    if (!tag_namespace.empty() && tag_namespace.find('*') == std::string::npos) {
+        for (auto [tag_id, namespace_id] : find_phrase(search_text)) {
+            if (!std::ranges::binary_search(namespace_ids, namespace_id)) tag_ids.push_back(tag_id);
+        }
     }
     return tag_ids;
 }
