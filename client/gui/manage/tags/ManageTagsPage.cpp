@@ -232,7 +232,9 @@ void ManageTagsPage::Copy() {
 }
 
 void ManageTagsPage::Paste() {
-    AddTags(CleanTags(GetClipboardLines()), TagEntryMode::ONLY_ADD);
+    Tags tags = CleanTags(GetClipboardLines());
+    tags.erase("*");  // no search would find it
+    AddTags(tags, TagEntryMode::ONLY_ADD);
 }
 
 void ManageTagsPage::DoSiblingsAndParents(const ServiceKey& rules_service_key) {

@@ -12,7 +12,7 @@ namespace tarvel::client {
 
 std::vector<std::string> GetClipboardLines() {
     try {
-        return DeserialiseNewlinedTexts(GetClipboardText());
+        return DeserialiseNewlinedTexts(ComposeText(GetClipboardText()));
     } catch (const TarvelException& error) {
         throw VetoException(error.what());
     }

@@ -6,6 +6,7 @@
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/tags/ListBoxTagsAC.h"
 #include "client/media/search/TagPredicates.h"
+#include "foundation/base/text/ComposeText.h"
 #include "foundation/base/text/Tags.h"
 
 namespace tarvel::client {
@@ -88,8 +89,8 @@ AutocompleteEntry AutoCompleteDropdownTagsWrite::ParseSearchText() const {
 void AutoCompleteDropdownTagsWrite::Paste() {
     Predicates predicates;
     try {
-        for (const std::string& tag : CleanTags(DeserialiseNewlinedTexts(GetClipboardText()))) {
-            predicates.emplace_back(PREDICATE_TYPE_TAG, tag);
+        for (const std::string& tag : CleanTags(DeserialiseNewlinedTexts(ComposeText(GetClipboardText())))) {
+            if (tag != "*") predicates.emplace_back(PREDICATE_TYPE_TAG, tag);
         }
     } catch (const DataMissing& error) {
         return ShowMessageBox(this, error.what());
