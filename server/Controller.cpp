@@ -147,11 +147,13 @@ void Controller::InitModel() {
     server_session_manager_ = std::make_shared<TarvelSessionManagerServer>(db());
     server_session_manager_->Start(publisher());
 
-    site_context_.reset(
-        new SiteContext{db(), *server_session_manager_, services_, FileStore(server_db_->GetFilesDir()),
-                        [this](const AccountPtr& account) { return GetServices(account); },
-                        [this](const AccountPtr& account, const auto& edited) { return SetServices(account, edited); },
-                        [this] { ShutdownFromServer(); }, [this] { return server_db_->HasFailedBackup(); }});
+    site_context_.reset(new SiteContext{db(), *server_session_manager_, services_, FileStore(server_db_->GetFilesDir()),
+                                        [this](const AccountPtr& account) { return GetServices(account); },
+                                        [this](const AccountPtr& account, const auto& edited, const auto& former) {
+                                            return SetServices(account, edited, former);
+                                        },
+                                        [this] { ShutdownFromServer(); },
+                                        [this] { return server_db_->HasFailedBackup(); }});
     auto [certificate, key] = server_db_->GetSSLPaths();
     http_server_ = std::make_unique<HttpServer>(workers());
     listeners_ = std::make_unique<Listeners>(*http_server_, HttpServer::Certificate{certificate, key},
@@ -167,6 +169,7 @@ void Controller::InitView() {
     }
     listeners_->SetRunningListeners(services_.Get());
 
+    StartDaemonJob(600, 600, "start_missing_services", [this] { listeners_->StartMissing(); });
     StartDaemonJob(5, 600, "sync_repositories", [this] { SyncRepositories(); });
     // Mostly only traffic, beside which the whole index of a repository is written.
     StartDaemonJob(0, 600, "save_dirty_objects", [this] { SaveDirtyObjects(); });
@@ -189,17 +192,14 @@ std::vector<ServerServicePtr> Controller::GetServices(const AccountPtr& account)
 }
 
 std::map<ServiceKey, Bytes> Controller::SetServices(const AccountPtr& account,
-                                                    const std::vector<ServerServicePtr>& edited) {
+                                                    const std::vector<ServerServicePtr>& edited,
+                                                    const std::optional<std::vector<ServerServicePtr>>& former) {
     account->CheckPermission(CONTENT_TYPE_SERVICES, PERMISSION_ACTION_OVERRULE);
     Lock one_by_one(set_services_lock_);
     CheckServices(edited);
-    {
-        Lock lock(seen_services_lock_);
-        const auto seen = seen_services_.find(account->GetAccountKey());
-        if (seen != seen_services_.end() && seen->second != services_version_) {
-            throw BadRequestException(
-                "Somebody else has just changed the services, so nothing was changed. Please open this dialog anew.");
-        }
+    if (HaveChangedSince(account, former)) {
+        throw BadRequestException(
+            "Somebody else has just changed the services, so nothing was changed. Please open this dialog anew.");
     }
 
     LiveServices::List replacements;
@@ -224,6 +224,18 @@ std::map<ServiceKey, Bytes> Controller::SetServices(const AccountPtr& account,
     CallToThread("services_upnp",
                  [this, replacements] { services_upnp_manager_->SetServices(GetUPnPServices(replacements)); });
     return access_keys;
+}
+
+bool Controller::HaveChangedSince(const AccountPtr& account,
+                                  const std::optional<std::vector<ServerServicePtr>>& former) {
+    if (former) {
+        return !std::ranges::is_permutation(
+            *former, Read(action::services_from_account, account),
+            [](const auto& service, const auto& other) { return service->HasSettingsOf(*other); });
+    }
+    Lock lock(seen_services_lock_);
+    const auto seen = seen_services_.find(account->GetAccountKey());
+    return seen != seen_services_.end() && seen->second != services_version_;
 }
 
 void Controller::CheckServices(const std::vector<ServerServicePtr>& services) const {

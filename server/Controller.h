@@ -46,8 +46,10 @@ public:
 
     // Replaces the services by those that an administrator sends back. Services that exist keep what they have gathered
     // meanwhile. Gives the access key of the first administrator of each new one. When it throws, nothing has changed,
-    // as when they were replaced since this administrator has got them.
-    std::map<ServiceKey, Bytes> SetServices(const AccountPtr& account, const std::vector<ServerServicePtr>& edited);
+    // as when they are no longer the former ones, from which the administrator began. Older clients don't tell those:
+    // then it is enough that nobody has replaced them since this account last got them.
+    std::map<ServiceKey, Bytes> SetServices(const AccountPtr& account, const std::vector<ServerServicePtr>& edited,
+                                            const std::optional<std::vector<ServerServicePtr>>& former = std::nullopt);
 
     void ShutdownFromServer() override;
 
@@ -69,6 +71,7 @@ protected:
 
 private:
     void Exit();
+    bool HaveChangedSince(const AccountPtr& account, const std::optional<std::vector<ServerServicePtr>>& former);
     void CheckServices(const std::vector<ServerServicePtr>& services) const;
 
     const std::string initial_registration_key_;

@@ -12,10 +12,19 @@ void Listeners::SetRunningListeners(const std::vector<ServerServicePtr>& service
         Print("Stopping services…");
         service_keys_to_connected_ports_.clear();
     }
+    services_ = services;
     if (closed_) return;
     Print("Starting services…");
     for (const auto& service : services) Start(service);
     Print("Services started");
+}
+
+void Listeners::StartMissing() {
+    Lock lock(lock_);
+    if (closed_) return;
+    for (const auto& service : services_) {
+        if (!service_keys_to_connected_ports_.contains(service->GetServiceKey())) Start(service);
+    }
 }
 
 void Listeners::Close() {

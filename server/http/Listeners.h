@@ -23,6 +23,9 @@ public:
     // started is reported, and the others still are.
     void SetRunningListeners(const std::vector<ServerServicePtr>& services);
 
+    // Tries again to open the ports that could not be opened, as another program had them.
+    void StartMissing();
+
     // Closes all ports for good.
     void Close();
 
@@ -35,6 +38,7 @@ private:
 
     Mutex lock_;
     bool closed_ GUARDED_BY(lock_) = false;
+    std::vector<ServerServicePtr> services_ GUARDED_BY(lock_);  // which should run
     std::map<ServiceKey, std::unique_ptr<HttpListener>> service_keys_to_connected_ports_ GUARDED_BY(lock_);
 };
 

@@ -24,7 +24,9 @@ struct SiteContext {
     // Gives the services to an administrator.
     std::function<std::vector<ServerServicePtr>(const AccountPtr&)> get_services;
     // Replaces the services by those that an administrator sends back, and gives the access keys of the new ones.
-    std::function<std::map<ServiceKey, Bytes>(const AccountPtr&, const std::vector<ServerServicePtr>&)> set_services;
+    std::function<std::map<ServiceKey, Bytes>(const AccountPtr&, const std::vector<ServerServicePtr>& edited,
+                                              const std::optional<std::vector<ServerServicePtr>>& former)>
+        set_services;
     // Ends the server, soon after the answer has left.
     std::function<void()> shut_down;
     std::function<bool()> has_failed_backup;

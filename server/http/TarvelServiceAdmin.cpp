@@ -61,8 +61,10 @@ public:
     }
     ResponseContext ThreadDoPOSTJob(TarvelRequest& request) override {
         request.tarvel_account->CheckPermission(CONTENT_TYPE_SERVICES, PERMISSION_ACTION_OVERRULE);
-        auto edited = request.parsed_request_args.Get<std::vector<ServerServicePtr>>("services");
-        return AnswerWith("service_keys_to_access_keys", context_.set_services(request.tarvel_account, edited));
+        const auto& arguments = request.parsed_request_args;
+        auto edited = arguments.Get<std::vector<ServerServicePtr>>("services");
+        auto former = arguments.GetOptional<std::vector<ServerServicePtr>>("former_services");
+        return AnswerWith("service_keys_to_access_keys", context_.set_services(request.tarvel_account, edited, former));
     }
 };
 

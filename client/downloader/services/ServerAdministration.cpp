@@ -115,6 +115,7 @@ void ServerAdministration::SetServices(const Services& former, const Services& s
     }
     SerialisableDictionary arguments;
     arguments.Set("services", services);
+    arguments.Set("former_services", former);  // which older servers ignore
     change.access_keys = service_->Request(POST, "services", arguments)
                              .GetArguments()
                              .Get<std::map<Bytes, Bytes>>("service_keys_to_access_keys");
