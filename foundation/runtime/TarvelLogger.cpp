@@ -30,6 +30,9 @@ namespace {
 
 constexpr int CONSOLE_PATIENCE = 1000;  // milliseconds
 constexpr size_t LONGEST_LINE = 65536;  // of libraries, which may write no line break at all
+constexpr int64_t LONG_LOG = 100'000'000;
+
+std::atomic<bool> log_is_long{false};
 
 tm GetLocalTime() {
     time_t now = GetNow();
@@ -78,6 +81,10 @@ public:
         }
         stamped += text;
         file_.WriteAll(stamped);
+        size_ += std::ssize(stamped);
+        if (size_ > LONG_LOG && !log_is_long.exchange(true)) {
+            file_.WriteAll("This log is long, so it gets no more lines about requests this month.\n");
+        }
         WriteToConsole(stamps_console_ ? stamped : text);
     }
 
@@ -106,7 +113,9 @@ private:
         FileDescriptor file(open(path_.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
         if (!file) return;
         struct stat status;
-        if (fstat(file.get(), &status) == 0 && status.st_size == 0) file.WriteAll("\uFEFF");
+        size_ = fstat(file.get(), &status) == 0 ? status.st_size : 0;
+        if (size_ == 0) file.WriteAll("\uFEFF");
+        log_is_long = false;
         file_ = std::move(file);
     }
 
@@ -129,6 +138,7 @@ private:
     Mutex lock_;
     fs::path path_ GUARDED_BY(lock_);
     FileDescriptor file_ GUARDED_BY(lock_);
+    int64_t size_ GUARDED_BY(lock_) = 0;
     FileDescriptor console_ GUARDED_BY(lock_);  // closed once it has failed
     const bool stamps_console_;
     bool console_stopped_ GUARDED_BY(lock_) = false;
@@ -241,6 +251,10 @@ TarvelLogger::TarvelLogger(const fs::path& database_folder, std::string program)
 TarvelLogger::~TarvelLogger() {
     streams_.reset();
     log_->Close();
+}
+
+bool TarvelLogger::IsLong() {
+    return log_is_long;
 }
 
 }  // namespace tarvel

@@ -21,6 +21,10 @@ public:
     TarvelLogger(const TarvelLogger&) = delete;
     TarvelLogger& operator=(const TarvelLogger&) = delete;
 
+    // Returns whether this month's log has so much already that lines which strangers cause should be left out. Any
+    // thread may call it.
+    static bool IsLong();
+
 private:
     class Log;
     class StandardStreams;

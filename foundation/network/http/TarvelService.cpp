@@ -12,6 +12,7 @@
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/PercentEncoding.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/runtime/TarvelLogger.h"
 
 namespace tarvel {
 
@@ -105,7 +106,7 @@ private:
     void Complete(HttpAnswer& answer) {
         // A browser must not give a script the copy that it has kept for a page, which lacks the CORS headers.
         if (site_.service_->SupportsCORS()) answer.headers.emplace_back("Vary", "Origin");
-        if (!site_.logs_requests_) return;
+        if (!site_.logs_requests_ || TarvelLogger::IsLong()) return;
         constexpr size_t MAX_LOGGED_PATH = 200;  // none of ours is longer, and strangers must not fill the log
         constexpr size_t MAX_LOGGED_METHOD = 16;
         std::string text =

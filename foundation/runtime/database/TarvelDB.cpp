@@ -26,9 +26,6 @@ constexpr double LAST_CALLS = 3;     // seconds in which a database that should 
 constexpr ReadAction<void()> commit_changes{"commit_changes"};
 
 constexpr const char* SHUTTING_DOWN = "Application shutting down!";
-constexpr const char* ROLLBACK_FAILED =
-    "When the transaction failed, attempting to rollback the database failed. Please restart the client as soon as is "
-    "convenient.";
 
 }  // namespace
 
@@ -411,7 +408,10 @@ void TarvelDB::UndoJob(bool others_wrote) {
         AfterRollback();
     } catch (...) {
         // SQLite ends the whole transaction by itself when a disk is full or fails.
-        Print(ROLLBACK_FAILED);
+        Print(
+            fmt::format("When the transaction failed, attempting to rollback the database failed. Please restart the "
+                        "{} as soon as is convenient.",
+                        connection_.GetMainPath().stem().string()));
         ReportLostTransaction(std::current_exception(), others_wrote);
     }
 }

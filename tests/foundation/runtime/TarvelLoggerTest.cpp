@@ -92,6 +92,20 @@ TEST_F(TarvelLoggerTest, StartsANewFileWithTheMonthAndGoesOnWithAnOldOne) {
     EXPECT_THAT(ReadLog("2019-10"), testing::MatchesRegex("\uFEFF.*: October\n.*October\n"));
 }
 
+TEST_F(TarvelLoggerTest, IsLongUntilTheNextMonth) {
+    {
+        const TarvelLogger logger(folder_.path(), "client");
+        EXPECT_FALSE(TarvelLogger::IsLong());
+    }
+    fs::resize_file(folder_ / "client - 2019-9.log", 100'000'000);
+    const TarvelLogger logger(folder_.path(), "client");
+    Print("one line more");
+    EXPECT_TRUE(TarvelLogger::IsLong());
+    clock_.now = clock_.now + 30 * 86400;
+    FlushPrinted();
+    EXPECT_FALSE(TarvelLogger::IsLong());
+}
+
 TEST_F(TarvelLoggerTest, KeepsLinesWholeFromManyThreads) {
     {
         TarvelLogger logger(folder_.path(), "client");
