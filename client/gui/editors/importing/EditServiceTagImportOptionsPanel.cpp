@@ -66,7 +66,8 @@ wxWindow* EditServiceTagImportOptionsPanel::MakeCogButton() {
                                     MenuItem::Normal("set a filter for already-exist test",
                                                      "Tell the already-exist test to only work on a subset of tags.",
                                                      [this] { EditOnlyAddExistingTagsFilter(); }),
-                                });
+                                },
+                                "options");
 }
 
 wxWindow* EditServiceTagImportOptionsPanel::MakeParsingBox() {

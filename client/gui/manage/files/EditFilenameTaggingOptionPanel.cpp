@@ -3,7 +3,6 @@
 #include "client/downloader/seeds/ImportContext.h"
 #include "client/gui/manage/files/FilenameTaggingOptionsPanel.h"
 #include "client/gui/widgets/controls/Kit.h"
-#include "client/gui/widgets/questions/Questions.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
@@ -23,10 +22,6 @@ EditFilenameTaggingOptionPanel::EditFilenameTaggingOptionPanel(wxWindow* parent,
 
 FilenameTaggingOptions EditFilenameTaggingOptionPanel::GetValue() {
     return editor_->GetFilenameTaggingOptions();
-}
-
-bool EditFilenameTaggingOptionPanel::CanOK() {
-    return ConfirmWithoutText(this, editor_->GetUnenteredText());
 }
 
 void EditFilenameTaggingOptionPanel::ScheduleRefresh() {

@@ -16,7 +16,6 @@ public:
                                    const FilenameTaggingOptions& options);
 
     FilenameTaggingOptions GetValue() override;
-    bool CanOK() override;
 
 private:
     void ScheduleRefresh();

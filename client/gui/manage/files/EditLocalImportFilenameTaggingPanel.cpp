@@ -87,7 +87,6 @@ public:
     }
 
     wxWindow* GetTagInput() const { return editor_->GetTagInput(); }
-    std::string GetUnenteredText() const { return editor_->GetUnenteredText(); }
 
     FileListTagger GetTagger() const { return editor_->GetTagger(); }
 
@@ -152,10 +151,7 @@ EditLocalImportFilenameTaggingPanel::Value EditLocalImportFilenameTaggingPanel::
     if (value_) return *std::exchange(value_, std::nullopt);
     if (!is_working_) {
         std::vector<FileListTagger> taggers;
-        for (const ServicePage* page : pages_) {
-            if (!ConfirmWithoutText(this, page->GetUnenteredText())) throw VetoException();
-            taggers.push_back(page->GetTagger());
-        }
+        for (const ServicePage* page : pages_) taggers.push_back(page->GetTagger());
         is_working_ = true;
         tasks_.Run(
             "tag files by their names",
@@ -178,7 +174,7 @@ std::string EditLocalImportFilenameTaggingPanel::DescribeValue() {
     std::string text;
     for (const ServicePage* page : pages_) {
         const FileListTagger tagger = page->GetTagger();
-        text += page->GetUnenteredText() + tagger.options.DumpToString();
+        text += tagger.options.DumpToString();
         for (const auto& [path, tags] : tagger.single_tags) text += path.string() + DumpJson(ToJson(tags));
         text += DumpJson(ToJsonList(tagger.numbering.tag_namespace, tagger.numbering.base, tagger.numbering.step));
     }

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <wx/listbox.h>
 
+#include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/dialogs/DialogInputNamespaceRegex.h"
 #include "client/gui/widgets/inputs/RegexButton.h"
@@ -50,6 +51,7 @@ wxWindow* FilenameTaggingAdvancedPage::MakeRegexesBox(const std::vector<std::str
     regexes_->Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { RemoveSelectedRegex(); });
     regex_input_ = new TextCtrl(box);
     regex_input_->OnEnter([this] { AddRegex(); });
+    MarkAsEntryBox(regex_input_);
     box->Add({Grow(regexes_), regex_input_, new RegexButton(box),
               ButtonRow({new BetterHyperLink(box, "a good regex introduction", "https://www.regular-expressions.info/"),
                          Gap(), new BetterHyperLink(box, "regex practise", "https://regex101.com/")})});

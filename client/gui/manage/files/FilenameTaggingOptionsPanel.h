@@ -31,7 +31,6 @@ public:
     FilenameTaggingOptions GetFilenameTaggingOptions() const;
     FileListTagger GetTagger() const;
     wxWindow* GetTagInput() const { return simple_->GetTagInput(); }
-    std::string GetUnenteredText() const { return simple_->GetUnenteredText(); }
     void SetSelectedPaths(std::vector<std::filesystem::path> paths) { simple_->SetSelectedPaths(std::move(paths)); }
 
 private:

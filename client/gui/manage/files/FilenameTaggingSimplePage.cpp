@@ -45,7 +45,7 @@ wxWindow* FilenameTaggingSimplePage::MakeTagsForAllBox(const Tags& tags) {
     tags_for_all_list_->SetTags(tags);
     tags_for_all_list_->SetHeightNumChars(LIST_ROWS);
     box->Add(Grow(tags_for_all_list_));
-    tag_input_ = AddTagInputs(box, [this](const Tags& entered) { EnterTags(entered); }).front();
+    tag_input_ = AddTagInputs(box, "tags for all", [this](const Tags& entered) { EnterTags(entered); }).front();
     return box;
 }
 
@@ -55,15 +55,17 @@ wxWindow* FilenameTaggingSimplePage::MakeSingleTagsBox() {
                                                         [this](const Tags& removed) { SingleTagsRemoved(removed); });
     single_tags_list_->SetHeightNumChars(LIST_ROWS);
     box->Add(Grow(single_tags_list_));
-    single_tag_inputs_ = AddTagInputs(box, [this](const Tags& entered) { EnterSingleTags(entered); });
+    single_tag_inputs_ =
+        AddTagInputs(box, "tags just for selected files", [this](const Tags& entered) { EnterSingleTags(entered); });
     SetSelectedPaths({});
     return box;
 }
 
-std::vector<wxWindow*> FilenameTaggingSimplePage::AddTagInputs(StaticBox* box, const EnterCallback& enter) {
-    auto* input = new AutoCompleteDropdownTagsWrite(box, context_, enter, LOCAL_FILE_SERVICE_KEY, service_key_,
-                                                    {.expand_parents = true, .show_paste_button = true});
-    tag_boxes_.push_back(input);
+std::vector<wxWindow*> FilenameTaggingSimplePage::AddTagInputs(StaticBox* box, const std::string& name,
+                                                               const EnterCallback& enter) {
+    auto* input =
+        new AutoCompleteDropdownTagsWrite(box, context_, enter, LOCAL_FILE_SERVICE_KEY, service_key_,
+                                          {.spoken_name = name, .expand_parents = true, .show_paste_button = true});
     auto* paste = new BetterButton(box, "paste tags", [this, enter] { PasteTags(enter); });
     SetMinSizeInCharacters(paste, 30);  // the width of the box
     box->Add({input, paste});
@@ -101,14 +103,6 @@ FilenameTaggingSimplePage::NamePartControls FilenameTaggingSimplePage::AddNamePa
     grid->Add(controls.on, FLAGS_VCENTER);
     grid->Add(controls.tag_namespace, FLAGS_EXPAND_PERPENDICULAR);
     return controls;
-}
-
-std::string FilenameTaggingSimplePage::GetUnenteredText() const {
-    std::vector<std::string> texts;
-    for (const AutoCompleteDropdownTagsWrite* box : tag_boxes_) {
-        if (const std::string text = FromWx(box->GetTextCtrl()->GetValue()); !Trim(text).empty()) texts.push_back(text);
-    }
-    return JoinTexts(texts, ", ");
 }
 
 void FilenameTaggingSimplePage::FillOptions(FilenameTaggingOptions& options) const {

@@ -28,7 +28,6 @@ public:
     void SetSelectedPaths(std::vector<std::filesystem::path> paths);
 
     wxWindow* GetTagInput() const { return tag_input_; }  // for all files
-    std::string GetUnenteredText() const;                 // what was typed into a tag box only
     void EnterTags(const Tags& tags);                     // for all files
     void EnterSingleTags(const Tags& tags);               // for the selected files
 
@@ -42,7 +41,7 @@ private:
     wxWindow* MakeTagsForAllBox(const Tags& tags);
     wxWindow* MakeSingleTagsBox();
     wxWindow* MakeMiscBox(const FilenameTaggingOptions& options);
-    std::vector<wxWindow*> AddTagInputs(StaticBox* box, const EnterCallback& enter);
+    std::vector<wxWindow*> AddTagInputs(StaticBox* box, const std::string& name, const EnterCallback& enter);
     NamePartControls AddNamePartRow(wxWindow* box, wxSizer* grid, std::string_view label,
                                     const FilenameTaggingOptions::NamePart& part);
 
@@ -58,7 +57,6 @@ private:
 
     ListBoxTagsStringsAddRemove* tags_for_all_list_;
     wxWindow* tag_input_;
-    std::vector<AutoCompleteDropdownTagsWrite*> tag_boxes_;
     ListBoxTagsStringsAddRemove* single_tags_list_ = nullptr;  // only with a file list
     std::vector<wxWindow*> single_tag_inputs_;
     CheckBox* load_from_txt_files_;

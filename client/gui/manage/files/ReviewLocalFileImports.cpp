@@ -69,7 +69,7 @@ wxWindow* ReviewLocalFileImports::MakeListPanel() {
                            {ToHumanBytes(file.size), file.size}};
         });
     list_->OnDelete([this] { RemovePaths(); });
-    panel->AddButton("add files", [this] { AddPaths(); });
+    SetFocusLater(panel->AddButton("add files", [this] { AddPaths(); }));
     panel->AddButton("add folder", [this] { AddFolder(); });
     panel->AddButton("remove files", [this] { RemovePaths(); }, Enabled::ON_SELECTION);
     return panel;
@@ -102,7 +102,8 @@ wxSizer* ReviewLocalFileImports::MakeImportRow() {
         {MenuItem::Check("sort paths as they are added",
                          "If checked, paths will be sorted in a numerically human-friendly way (e.g. \"page 9.jpg\" "
                          "comes before \"page 10.jpg\").",
-                         CheckboxManagerOptions("do_human_sort_on_hdd_file_import_paths"))});
+                         CheckboxManagerOptions("do_human_sort_on_hdd_file_import_paths"))},
+        "options");
     import_button_ =
         WithColour(new BetterButton(this, "import now", [this] { Import(GetListedPaths()); }), COLOUR_GREEN);
     tag_button_ =

@@ -3,6 +3,7 @@
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/manage/tags/ServiceNotebook.h"
 #include "client/gui/manage/tags/TagServices.h"
+#include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/tags/ListBoxTagsCensorship.h"
@@ -19,6 +20,7 @@ public:
         slices_ = new ListBoxTagsCensorship(this, context);
         input_ = new TextCtrl(this, initial_value, wxTE_PROCESS_ENTER);
         input_->OnEnter([this] { EnterInput(); });
+        MarkAsEntryBox(input_);
         SetSizer(Column({blacklist_, Grow(slices_), input_}));
     }
 
@@ -58,7 +60,7 @@ ManageTagCensorshipPanel::ManageTagCensorshipPanel(wxWindow* parent, GUIContext&
         width - 50);
     auto* notebook = new ServiceNotebook(this);
     notebook->SetMinSize({width, -1});
-    for (const ServicePtr& service : context.services().GetServices({COMBINED_TAG, TAG_REPOSITORY, LOCAL_TAG})) {
+    for (const ServicePtr& service : context.services().GetServices({COMBINED_TAG, TAG_REPOSITORY, LOCAL_TAG}, false)) {
         auto* page = new Page(notebook, context, ToKnownService(*service), initial_value);
         pages_.push_back(notebook->AddServicePage(page, COMBINED_TAG_SERVICE_KEY));
     }

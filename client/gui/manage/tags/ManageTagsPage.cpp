@@ -122,10 +122,6 @@ void ManageTagsPage::SetTagBoxFocus() {
     add_tag_box_->SetFocus();
 }
 
-std::string ManageTagsPage::GetTagBoxText() const {
-    return FromWx(add_tag_box_->GetTextCtrl()->GetValue());
-}
-
 void ManageTagsPage::CleanBeforeDestroy() {
     add_tag_box_->CancelCurrentResultsFetchJob();
 }

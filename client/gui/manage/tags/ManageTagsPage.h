@@ -25,7 +25,6 @@ public:
 
     void SetMedia(const std::vector<MediaPtr>& files);
     void SetTagBoxFocus() override;
-    std::string GetTagBoxText() const;
     void CleanBeforeDestroy();
 
     // Each asks which action is meant if there are several. AddTags removes nothing if the options forbid it.

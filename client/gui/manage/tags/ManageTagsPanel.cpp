@@ -9,11 +9,10 @@
 #include "client/gui/manage/tags/ManageTagsPage.h"
 #include "client/gui/manage/tags/TagServices.h"
 #include "client/gui/widgets/base/CanvasTopics.h"
+#include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/controls/Kit.h"
-#include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdown.h"
 #include "foundation/base/Exceptions.h"
-#include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
 
@@ -46,14 +45,11 @@ void ManageTagsPanel::CanvasHasNewMedia(const Bytes& canvas_key, const MediaPtr&
     for (ManageTagsPage* page : pages_) page->SetMedia(files);
 }
 
-void ManageTagsPanel::CheckTextsEntered() {
-    for (ManageTagsPage* page : pages_) {
-        if (!ConfirmWithoutText(this, page->GetTagBoxText())) throw VetoException();
-    }
+void ManageTagsPanel::TryToClose() {
+    if (!ConfirmWithoutUnenteredText(this)) throw VetoException();
 }
 
 void ManageTagsPanel::CommitChanges() {
-    CheckTextsEntered();
     for (ManageTagsPage* page : pages_) {
         if (page->HasChanges())
             CheckChangesCanBeSaved(context_.services(), page->GetService(), [page] { page->DropChanges(); });
@@ -67,8 +63,7 @@ void ManageTagsPanel::CommitChanges() {
 }
 
 bool ManageTagsPanel::HasChanges() {
-    return std::ranges::any_of(
-        pages_, [](const ManageTagsPage* page) { return page->HasChanges() || !Trim(page->GetTagBoxText()).empty(); });
+    return std::ranges::any_of(pages_, &ManageTagsPage::HasChanges);
 }
 
 void ManageTagsPanel::CleanBeforeDestroy() {

@@ -30,14 +30,13 @@ public:
 
     void CommitChanges() override;
     bool HasChanges() override;
-    void TryToClose() override { CheckTextsEntered(); }  // of the frame
+    void TryToClose() override;  // of the frame
     void CleanBeforeDestroy() override;
     void SetFocus() override;  // goes to the tag box of the current page
 
     bool ProcessApplicationCommand(const ApplicationCommand& command);
 
 private:
-    void CheckTextsEntered();  // vetoes unless the user does without what is typed but not entered
     void FollowViewer();
     void CanvasHasNewMedia(const Bytes& canvas_key, const MediaPtr& media);
 

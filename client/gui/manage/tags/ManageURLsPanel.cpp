@@ -5,8 +5,8 @@
 #include "client/downloader/domains/URLTools.h"
 #include "client/gui/manage/tags/PastedLines.h"
 #include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/controls/Kit.h"
-#include "client/gui/widgets/questions/Questions.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
 #include "foundation/base/text/Text.h"
 
@@ -37,6 +37,7 @@ ManageURLsPanel::ManageURLsPanel(wxWindow* parent, GUIContext& context, const st
 
     input_ = new TextCtrl(this, "", wxTE_PROCESS_ENTER);
     input_->OnEnter([this] { RunUnlessVetoed(this, [this] { EnterInput(); }); });
+    MarkAsEntryBox(input_);
 
     SetSizer(Column({
         warning,
@@ -49,13 +50,12 @@ ManageURLsPanel::ManageURLsPanel(wxWindow* parent, GUIContext& context, const st
 }
 
 void ManageURLsPanel::CommitChanges() {
-    if (!ConfirmWithoutText(this, input_->GetText())) throw VetoException();
     if (editor_.GetContentUpdates().empty()) return;
     WriteContentUpdates(context_.db(), {{COMBINED_LOCAL_FILE_SERVICE_KEY, editor_.GetContentUpdates()}});
 }
 
 bool ManageURLsPanel::HasChanges() {
-    return !editor_.GetContentUpdates().empty() || !Trim(input_->GetText()).empty();
+    return !editor_.GetContentUpdates().empty();
 }
 
 bool ManageURLsPanel::ProcessApplicationCommand(const ApplicationCommand& command) {

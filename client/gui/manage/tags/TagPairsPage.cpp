@@ -129,10 +129,14 @@ wxSizer* TagPairsPage::MakeEntryControls() {
 
     left_input_ = new AutoCompleteDropdownTagsWrite(this, context_, [this](const Tags& tags) { EnterLeft(tags); },
                                                     LOCAL_FILE_SERVICE_KEY, service_.key,
-                                                    {.expand_parents = !siblings_, .show_paste_button = true});
+                                                    {.spoken_name = siblings_ ? "old tags" : "child tags",
+                                                     .expand_parents = !siblings_,
+                                                     .show_paste_button = true});
     right_input_ = new AutoCompleteDropdownTagsWrite(this, context_, [this](const Tags& tags) { EnterRight(tags); },
                                                      LOCAL_FILE_SERVICE_KEY, service_.key,
-                                                     {.expand_parents = !siblings_, .show_paste_button = !siblings_});
+                                                     {.spoken_name = siblings_ ? "new tag" : "parent tags",
+                                                      .expand_parents = !siblings_,
+                                                      .show_paste_button = !siblings_});
 
     const auto get_text_row = [](AutoCompleteDropdown* input) { return input->GetTextCtrl()->GetContainingSizer(); };
     get_text_row(right_input_)->SetMinSize(-1, get_text_row(left_input_)->GetMinSize().y);  // beside a paste button

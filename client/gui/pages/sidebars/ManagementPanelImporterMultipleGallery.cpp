@@ -37,7 +37,7 @@ ManagementPanelImporterMultipleGallery::ManagementPanelImporterMultipleGallery(
     AddRetryAndRemoveButtons();
     list_panel_->AddButton("set options to queries", [this] { SetOptionsToSelected(); }, Enabled::ON_SELECTION);
 
-    query_input_ = new TextAndPasteCtrl(box_, [this](const auto& queries) { PendQueries(queries); });
+    query_input_ = new TextAndPasteCtrl(box_, "searches", [this](const auto& queries) { PendQueries(queries); });
     query_input_->SetValue(importer_->GetInitialSearchText());
     // After a click into the field, the user's query would otherwise be added to the initial text.
     query_input_->Bind(wxEVT_CHILD_FOCUS, [this](wxChildFocusEvent& event) {

@@ -38,7 +38,7 @@ ManagementPanelImporterMultipleWatcher::ManagementPanelImporterMultipleWatcher(
     AddRetryAndRemoveButtons();
     list_panel_->AddButton("set options to watchers", [this] { SetOptionsToSelected(); }, Enabled::ON_SELECTION);
 
-    url_input_ = new TextAndPasteCtrl(box_, [this](const auto& texts) { AddEnteredURLs(texts); });
+    url_input_ = new TextAndPasteCtrl(box_, "urls to watch", [this](const auto& texts) { AddEnteredURLs(texts); });
     box_->Add(url_input_);
     AddPageDefaults();
 

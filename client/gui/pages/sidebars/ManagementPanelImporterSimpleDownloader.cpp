@@ -59,13 +59,14 @@ wxWindow* ManagementPanelImporterSimpleDownloader::MakeParsingBox(wxWindow* pare
                                    MakeJobButton(box, "X", &SimpleDownloaderImport::DeleteJob),
                                    MakeJobButton(box, "↓", &SimpleDownloaderImport::DelayJob)});
 
-    url_input_ = new TextAndPasteCtrl(box, [this](const std::vector<std::string>& urls) { PendPageURLs(urls); });
+    url_input_ = new TextAndPasteCtrl(box, "urls of pages",
+                                      [this](const std::vector<std::string>& urls) { PendPageURLs(urls); });
     formulae_ = new BetterChoice<FormulaPtr>(box);
     formulae_->AllowNarrow(20);
     formulae_->OnChange([this] { FormulaChosen(); });
     auto* cog = new MenuBitmapButton(
         box, GlobalBMPs::cog,
-        {MenuItem::Normal("edit formulae", "Edit these parsing formulae.", [this] { EditFormulae(); })});
+        {MenuItem::Normal("edit formulae", "Edit these parsing formulae.", [this] { EditFormulae(); })}, "options");
 
     box->Add({Row({{parser_status_, FLAGS_VCENTER_EXPAND_DEPTH_ONLY}, pause_queue_button_}), log_status,
               KeepRoom(page_job_), Row({Grow(pending_jobs_), job_buttons}), url_input_, Row({Grow(formulae_), cog})});

@@ -23,7 +23,8 @@ ManagementPanelImporterURLs::ManagementPanelImporterURLs(wxWindow* parent, PageH
     auto* log_status = new GallerySeedLogStatusControl(box, context, {});
     log_status->SetGallerySeedLog(importer_->GetGallerySeedLog());
     page_job_ = new NetworkJobControl(box, context);
-    url_input_ = new TextAndPasteCtrl(box, [this](const std::vector<std::string>& urls) { PendURLs(urls, {}); });
+    url_input_ =
+        new TextAndPasteCtrl(box, "urls", [this](const std::vector<std::string>& urls) { PendURLs(urls, {}); });
     auto* file_options = new FileImportOptionsButton(
         box, context, importer_->GetFileImportOptions(), true,
         [this](const FileImportOptionsPtr& edited) { importer_->SetFileImportOptions(edited); });

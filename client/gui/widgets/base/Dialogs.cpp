@@ -9,6 +9,7 @@
 #include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/TopLevelSetup.h"
+#include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "foundation/base/ReportErrors.h"
@@ -21,21 +22,6 @@ namespace {
 
 long GetDefaultStyle(wxWindow* parent) {
     return wxDEFAULT_DIALOG_STYLE | wxRESIZE_BORDER | (parent && !PLATFORM_LINUX ? wxFRAME_FLOAT_ON_PARENT : 0);
-}
-
-// Looks like the questions of Questions.h, which builds on this file. Enter and Escape keep the changes.
-bool ConfirmLoss(wxWindow* parent) {
-    DialogCustomButtonQuestion dialog(parent, "Are you sure?");
-    auto* panel = new ResizingScrolledPanel(&dialog);
-    auto* text = new wxStaticText(panel, wxID_ANY,
-                                  "Are you sure you want to cancel? You have uncommitted changes that will be lost.");
-    text->Wrap(480);
-    auto* yes = NewDialogButton(panel, wxID_YES, "yes");
-    auto* no = NewDialogButton(panel, wxID_NO, "no");
-    panel->SetSizer(Column({{text, wxSizerFlags(1).Expand().Border(wxALL, 8)}, ButtonRow({yes, no})}));
-    SetFocusLater(no);
-    dialog.SetPanel(panel);
-    return dialog.ShowModal() == wxID_YES;
 }
 
 }  // namespace
@@ -80,6 +66,7 @@ void NewDialog::TryEndModal(int value) {
     if (!IsModal() || std::exchange(trying_to_end_, true)) return;
     ScopeExit done([this] { trying_to_end_ = false; });
 
+    if (value == wxID_OK && !ConfirmWithoutUnenteredText(this)) return;
     if (!ReadyToClose(value)) return;
     if (value == wxID_CANCEL && !CanCancel()) return;
     if (value == wxID_OK) {
@@ -176,8 +163,9 @@ wxSizer* DialogApplyCancel::MakeButtonBox() {
 }
 
 bool DialogApplyCancel::CanCancel() {
-    return DialogThatTakesScrollablePanel::CanCancel() &&
-           (!GetPanel() || !GetPanel()->HasChanges() || ConfirmLoss(this));
+    if (!DialogThatTakesScrollablePanel::CanCancel()) return false;
+    const bool has_changes = HasUnenteredText(*this) || (GetPanel() && GetPanel()->HasChanges());
+    return !has_changes || ConfirmLoss(this, CANCEL_QUESTION);
 }
 
 DialogEdit::DialogEdit(wxWindow* parent, std::string_view title, FrameName frame_key, bool hide_buttons)

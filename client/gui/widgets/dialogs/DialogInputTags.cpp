@@ -1,6 +1,7 @@
 #include "client/gui/widgets/dialogs/DialogInputTags.h"
 
 #include "client/core/tag_rules/TagParentsManager.h"
+#include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
 #include "client/gui/widgets/tags/ListBoxTagsStrings.h"
@@ -22,6 +23,10 @@ DialogInputTags::DialogInputTags(wxWindow* parent, GUIContext& context, ServiceK
                 ButtonRow({NewDialogButton(this, wxID_OK, "OK"), NewDialogButton(this, wxID_CANCEL, "Cancel")})}),
         {300, -1});
     SetFocusLater(input);
+}
+
+bool DialogInputTags::CanCancel() {
+    return !HasUnenteredText(*this) || ConfirmLoss(this, CANCEL_QUESTION);
 }
 
 std::set<std::string> DialogInputTags::GetTags() const {

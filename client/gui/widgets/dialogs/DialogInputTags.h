@@ -24,6 +24,9 @@ public:
     // Removes the tags that are listed and adds the others, then adds the parents of all of them.
     void EnterTags(const std::set<std::string>& tags);
 
+protected:
+    bool CanCancel() override;
+
 private:
     GUIContext& context_;
     const ServiceKey service_key_;

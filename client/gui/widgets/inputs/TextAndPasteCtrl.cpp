@@ -1,15 +1,19 @@
 #include "client/gui/widgets/inputs/TextAndPasteCtrl.h"
 
+#include "client/gui/widgets/base/SpokenNames.h"
+#include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
 
-TextAndPasteCtrl::TextAndPasteCtrl(wxWindow* parent, AddCallback add, bool allow_empty_input)
+TextAndPasteCtrl::TextAndPasteCtrl(wxWindow* parent, std::string_view name, AddCallback add, bool allow_empty_input)
     : wxPanel(parent), add_(std::move(add)), allow_empty_input_(allow_empty_input) {
     text_ = new TextCtrl(this);
     text_->OnEnter([this] { EnterText(); });
+    MarkAsEntryBox(text_);
+    SetSpokenName(text_, name);
     auto* paste_button = new BetterBitmapButton(
         this, GlobalBMPs::paste, [this] { Paste(); },
         "Paste multiple inputs from the clipboard. Assumes the texts are newline-separated.");

@@ -17,7 +17,8 @@ class TextAndPasteCtrl : public wxPanel {
 public:
     using AddCallback = std::function<void(const std::vector<std::string>& texts)>;
 
-    TextAndPasteCtrl(wxWindow* parent, AddCallback add, bool allow_empty_input = false);
+    // A screen reader speaks the name.
+    TextAndPasteCtrl(wxWindow* parent, std::string_view name, AddCallback add, bool allow_empty_input = false);
 
     std::string GetValue() const;
     void SetValue(std::string_view text);

@@ -1,11 +1,20 @@
 #include "client/gui/widgets/predicates/PanelPredicateSystem.h"
 
 #include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/base/SpokenNames.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/controls/BetterStaticText.h"
 #include "client/gui/widgets/controls/Choices.h"
 
 namespace tarvel::client {
+
+namespace {
+
+bool IsLabel(wxWindow* window) {
+    return dynamic_cast<wxStaticText*>(window) != nullptr;
+}
+
+}  // namespace
 
 PanelPredicateSystem::Defaults PanelPredicateSystem::GetDefaults(GUIContext& context) {
     return context.legacy_options().Load()->file_system_predicates;
@@ -28,6 +37,13 @@ void PanelPredicateSystem::SetRow(std::string_view label, LayoutItems items, wxW
     // Labels of one width put the controls of stacked rows into a column.
     wxWindow* text = MakeLabel(label);
     if (label.size() > std::string_view("system:").size()) SetMinSizeInCharacters(text, 15);
+    for (size_t i = 0; i < items.size(); ++i) {
+        wxWindow* control = items[i].window;
+        if (!control || IsLabel(control) || dynamic_cast<OperatorBox*>(control)) continue;
+        SetSpokenLabel(items[i], text);
+        if (i + 1 < items.size() && IsLabel(items[i + 1].window))
+            SetSpokenLabel(items[i], items[i + 1].window);  // its unit
+    }
     items.insert(items.begin(), {text, Gap(4)});
     SetSizer(Row(items));
     focus_control_ = focus_control;

@@ -5,6 +5,7 @@
 #include "client/core/jobs/JobKey.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
+#include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/tags/FloatingDropdown.h"
 #include "client/gui/widgets/tags/ListBoxTagsAC.h"
@@ -68,6 +69,7 @@ AutoCompleteDropdown::AutoCompleteDropdown(wxWindow* parent, GUIContext& context
     text_ctrl_->Bind(wxEVT_TEXT, [this](wxCommandEvent&) { EventText(); });
     text_ctrl_->Bind(wxEVT_CHAR_HOOK, &AutoCompleteDropdown::EventCharHook, this);
     KeepArrowKeys(text_ctrl_);
+    MarkAsEntryBox(text_ctrl_);
     text_ctrl_->Bind(wxEVT_MOUSEWHEEL, &AutoCompleteDropdown::EventMouseWheel, this);
     refresh_timer_.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { ScheduleListRefresh(); });
     stub_timer_.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { SetStubPredicates(); });

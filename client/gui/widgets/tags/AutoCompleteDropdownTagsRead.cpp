@@ -4,6 +4,7 @@
 #include "client/core/options/ClientOptions.h"
 #include "client/core/tag_rules/TagSearch.h"
 #include "client/core/tag_rules/TagSiblingsManager.h"
+#include "client/gui/widgets/base/SpokenNames.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/EditAdvancedORPredicates.h"
 #include "client/gui/widgets/tags/ListBoxTagsAC.h"
@@ -27,6 +28,7 @@ AutoCompleteDropdownTagsRead::AutoCompleteDropdownTagsRead(wxWindow* parent, GUI
       options_(std::move(options)),
       include_current_(file_search_context.IncludeCurrentTags()),
       include_pending_(file_search_context.IncludePendingTags()) {
+    SetSpokenName(GetTextCtrl(), "search");
     CreateButtons();
     InitLists<ListBoxTagsACRead>();
     Subscribe();

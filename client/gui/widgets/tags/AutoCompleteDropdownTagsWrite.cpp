@@ -3,6 +3,7 @@
 #include "client/core/options/LegacyOptions.h"
 #include "client/core/services/ServicesManager.h"
 #include "client/core/tag_rules/TagSiblingsManager.h"
+#include "client/gui/widgets/base/SpokenNames.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/tags/ListBoxTagsAC.h"
 #include "client/media/search/TagPredicates.h"
@@ -38,6 +39,7 @@ AutoCompleteDropdownTagsWrite::AutoCompleteDropdownTagsWrite(wxWindow* parent, G
                                     "Paste from the clipboard and quick-enter as if you had typed. This can take "
                                     "multiple newline-separated tags."));
     }
+    SetSpokenName(GetTextCtrl(), options_.spoken_name);
     InitLists<ListBoxTagsACWrite>();
 }
 

@@ -9,7 +9,8 @@
 namespace tarvel::client {
 
 struct AutoCompleteWriteOptions {
-    bool expand_parents = false;  // list the parents of each result below it
+    std::string spoken_name = "tags";  // tells a screen reader's user what the box is for
+    bool expand_parents = false;       // list the parents of each result below it
     bool show_paste_button = false;
     std::function<void()> on_null_entry = {};  // Enter in the empty box
     std::function<void(const ServiceKey&)> on_tag_service_changed = {};

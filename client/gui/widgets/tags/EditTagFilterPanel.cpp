@@ -42,7 +42,7 @@ TextAndPasteCtrl* MakeSliceInput(wxWindow* parent, SlicesCallback on_entered) {
         }
         on_entered(slices);
     };
-    return new TextAndPasteCtrl(parent, add, true);
+    return new TextAndPasteCtrl(parent, "tags", add, true);
 }
 
 // Equally wide, whatever their contents need.

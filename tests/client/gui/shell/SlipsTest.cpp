@@ -6,15 +6,19 @@
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/db_actions/TagActions.h"
 #include "client/gui/manage/tags/TagPairsPage.h"
+#include "client/gui/pages/notebook/NotebookSessions.h"
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
 #include "client/gui/pages/viewer/Canvas.h"
 #include "client/gui/pages/viewer/CanvasFrame.h"
+#include "client/gui/widgets/controls/Inputs.h"
+#include "client/gui/widgets/controls/ListBook.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsRead.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
 #include "client/media/db_actions/FileActions.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "tests/support/gui/PagesTest.h"
+#include "tests/support/gui/RealKeys.h"
 #include "tests/support/gui/Tagging.h"
 
 namespace tarvel::client {
@@ -35,6 +39,7 @@ protected:
         media.SetCommand({SHORTCUT_TYPE_KEYBOARD, 'B'},
                          ApplicationCommand(ApplicationCommand::Content{
                              DEFAULT_LOCAL_TAG_SERVICE_KEY, CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_SET, "cat"}));
+        media.SetCommand({SHORTCUT_TYPE_KEYBOARD, 'D'}, ApplicationCommand("duplicate_media_set_same_quality"));
         context().db().WriteSynchronous(action::write_serialisable, StoredObject::From(media));
         context().shortcuts().RefreshShortcuts();
 
@@ -95,6 +100,89 @@ TEST_F(SlipsTest, UndoTakesATagOnlyFromTheFilesThatGotIt) {
     ExpectLibraryToChange();
     Press('Z', wxMOD_CONTROL);
     ExpectLibraryAsItWas();
+}
+
+TEST_F(SlipsTest, EnterDoesOnlyWhatCanBeUndone) {
+    PressEnterInNextDialog("no", "The 4 files will get each other's tags.");
+    Press('D');
+    WaitForDialogs();
+    ExpectLibraryAsItWas();
+
+    PressEnterInNextDialog("no", "Delete session \"mine\"?");
+    DeleteGUISession(notebook(), "mine");
+
+    Activate(frame());
+    SelectAll();
+    PressEnterInNextDialog("apply", "Send these 4 files to the trash?");
+    Press(WXK_DELETE);
+    WaitForDialogs();
+    ExpectLibraryToChange();
+    Activate(frame());
+    SelectAll();
+    PressEnterInNextDialog("cancel", "Permanently delete these 4 files?");
+    Press(WXK_DELETE);
+    WaitForDialogs();
+}
+
+TEST_F(SlipsTest, NoDialogDropsATextThatWasNotEntered) {
+    const auto get_tag_box = [](wxWindow& window, size_t index = 0) {
+        return Find<AutoCompleteDropdownTagsWrite>(window, index).GetTextCtrl();
+    };
+    const auto turn_options = [](wxDialog& dialog, const char* page) -> wxWindow& {
+        auto& book = Find<ListBook>(dialog);
+        book.Select(page);
+        return *book.GetCurrentPage();
+    };
+    const struct {
+        MenuName menu;
+        const char* item;
+        std::function<wxTextCtrl*(wxDialog&)> get_box;
+    } cases[] = {
+        {MenuName::SERVICES, "manage tag siblings", [&](wxDialog& dialog) { return get_tag_box(dialog, 1); }},
+        {MenuName::SERVICES, "manage tag censorship", [](wxDialog& dialog) { return &Find<wxTextCtrl>(dialog); }},
+        {MenuName::FILE, "options",
+         [&](wxDialog& dialog) { return &Find<TextCtrl>(turn_options(dialog, "sort/collect")); }},
+        {MenuName::FILE, "options",
+         [&](wxDialog& dialog) { return FindAll<TextCtrl>(turn_options(dialog, "tag presentation")).back(); }},
+        {MenuName::FILE, "options", [&](wxDialog& dialog) { return get_tag_box(turn_options(dialog, "tags")); }},
+    };
+    for (const auto& [menu, item, get_box] : cases) {
+        SCOPED_TRACE(item);
+        OnNextDialog([&](wxDialog& dialog) {
+            Activate(dialog);
+            wxTextCtrl& box = *get_box(dialog);
+            ASSERT_TRUE(WaitFor([&] { return box.IsEnabled(); }));
+            box.SetFocus();
+            ASSERT_TRUE(WaitFor([&] { return box.HasFocus(); }));
+            Type("dog");
+            ASSERT_TRUE(WaitFor([&] { return box.GetValue() == "dog"; }));
+            PressEnterInNextDialog("no", "You have typed \"dog\" but not entered it.");
+            Click(dialog, "apply");
+            WaitForDialogs();
+            ASSERT_TRUE(dialog.IsModal());
+            Activate(dialog);
+            EXPECT_TRUE(WaitFor([&] { return box.HasFocus(); }));
+            AnswerNextDialog("yes", "uncommitted changes");
+            Press(WXK_ESCAPE);
+        });
+        ChooseFromMenuBar(menu, {item});
+        WaitForDialogs();
+        Activate(frame());
+    }
+}
+
+TEST_F(SlipsTest, LeavingTheProgramDoesNotDropTheDecisionsOfAFilter) {
+    Press(WXK_F12);
+    const auto get_viewer = [] { return dynamic_cast<CanvasFrame*>(FindTopLevelWindow("tarvel client media viewer")); };
+    ASSERT_TRUE(WaitFor([&] { return get_viewer() && get_viewer()->GetCanvas()->GetCurrentMedia(); }));
+    Activate(*get_viewer());
+    const MediaPtr first = get_viewer()->GetCanvas()->GetCurrentMedia();
+    Press(WXK_DELETE);
+    ASSERT_TRUE(WaitFor([&] { return get_viewer()->GetCanvas()->GetCurrentMedia() != first; }));
+    PressEnterInNextDialog("no", "An archive/delete filter has 1 uncommitted decision");
+    ChooseFromMenuBar(MenuName::FILE, {"exit"});
+    WaitForDialogs();
+    EXPECT_TRUE(get_viewer());
 }
 
 TEST_F(SlipsTest, UndoInATextBoxIsNotForTheFiles) {

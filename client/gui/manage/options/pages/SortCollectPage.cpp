@@ -2,6 +2,7 @@
 
 #include "client/downloader/domains/URLTools.h"
 #include "client/gui/manage/options/pages/Pages.h"
+#include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/inputs/CheckboxCollect.h"
 #include "client/gui/widgets/inputs/ChoiceSort.h"
 #include "foundation/base/text/Text.h"
@@ -58,6 +59,7 @@ void AddNamespaceSorts(OptionGroup page) {
         if (!text.empty()) append({namespaces.begin(), namespaces.end()});
         input->SetText("");
     });
+    MarkAsEntryBox(input);
 
     page.Add(Grow(list));
     page.Add(input);

@@ -4,6 +4,7 @@
 
 #include "client/gui/manage/options/editors/EditTagSummaryGeneratorPanel.h"
 #include "client/gui/manage/options/pages/Pages.h"
+#include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/tags/ListBoxTagsColourOptions.h"
 
 namespace tarvel::client {
@@ -43,6 +44,7 @@ void AddNamespaceColours(OptionGroup box) {
         if (!input->GetText().empty()) list->SetNamespaceColour(input->GetText(), GetRandomColour());
         input->SetText("");
     });
+    MarkAsEntryBox(input);
     box.Add(Grow(list));
     box.Add(Row({Grow(input), new BetterButton(box.window(), "edit selected", [list] { EditSelectedColours(list); })}));
     box.OnCommit([list](LegacyOptions& legacy) { legacy.namespace_colours = list->GetNamespaceColours(); });
