@@ -17,7 +17,7 @@ ManageTagPairsPanel::ManageTagPairsPanel(wxWindow* parent, GUIContext& context, 
     const ServicesManager& services = context.services();
     const ServiceKey default_key = context.legacy_options().Load()->default_tag_repository;
     for (ServiceType type : {TAG_REPOSITORY, LOCAL_TAG}) {
-        for (const ServicePtr& service : services.GetServices({type})) {
+        for (const ServicePtr& service : services.GetServices({type}, false)) {
             if (type == TAG_REPOSITORY &&
                 !AccountHasPermission(services, service->GetServiceKey(), content_type, PERMISSION_ACTION_PETITION)) {
                 continue;
@@ -30,9 +30,8 @@ ManageTagPairsPanel::ManageTagPairsPanel(wxWindow* parent, GUIContext& context, 
 }
 
 void ManageTagPairsPanel::CommitChanges() {
-    const auto* current_page = static_cast<TagPairsPage*>(notebook_->GetCurrentPage());
-    if (current_page && current_page->HasUncommittedPair() &&
-        !Confirm(this, "Are you sure you want to OK? You have an uncommitted pair.")) {
+    if (std::ranges::any_of(pages_, &TagPairsPage::HasUncommittedPair) &&
+        !Confirm(this, "Are you sure you want to OK? You have an uncommitted pair.", {.focus_no = true})) {
         throw VetoException("Cancelled OK due to uncommitted pair.");
     }
 

@@ -135,7 +135,7 @@ void MigrateTagsPanel::LayOut() {
 void MigrateTagsPanel::ContentTypeChanged() {
     services_.clear();
     Choices<ServiceKey> choices;
-    for (const ServicePtr& service : context_.services().GetServices({LOCAL_TAG, TAG_REPOSITORY})) {
+    for (const ServicePtr& service : context_.services().GetServices({LOCAL_TAG, TAG_REPOSITORY}, false)) {
         services_.push_back(ToKnownService(*service));
         choices.emplace_back(service->GetName(), service->GetServiceKey());
     }

@@ -1,5 +1,6 @@
 // The dialogs for siblings, parents and censorship, as the main menu and the tag lists open them.
 
+#include "client/gui/manage/tags/ServiceNotebook.h"
 #include "client/gui/manage/tags/TagPairsPage.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/widgets/tags/ListBoxTagsCensorship.h"
@@ -157,6 +158,24 @@ TEST_F(TagRuleDialogsTest, EntersImportsAndExportsParents) {
     });
     EXPECT_EQ(ReadPairs(CONTENT_TYPE_TAG_PARENTS)[CONTENT_STATUS_CURRENT],
               (Pairs{{"sword", "weapon"}, {"weapon", "thing"}}));
+}
+
+TEST_F(TagRuleDialogsTest, TheTabsOfTheServicesStayInPlace) {
+    for (const char* name : {"d", "b", "e", "a", "c"}) AddRepository(name);
+    const std::pair<const char*, std::vector<std::string>> cases[] = {
+        {"manage tag siblings", {"a", "b", "c", "d", "e", "my tags"}},
+        {"manage tag parents", {"a", "b", "c", "d", "e", "my tags"}},
+        {"manage tag censorship", {"a", "all known tags", "b", "c", "d", "e", "my tags"}},
+    };
+    for (const auto& [item, names] : cases) {
+        OpenFromMenu(item, [&](wxDialog& dialog) {
+            auto& notebook = Find<ServiceNotebook>(dialog);
+            std::vector<std::string> shown;
+            for (size_t i = 0; i < notebook.GetPageCount(); ++i) shown.push_back(FromWx(notebook.GetPageText(i)));
+            EXPECT_EQ(shown, names);
+            Click(dialog, "cancel");
+        });
+    }
 }
 
 TEST_F(TagRuleDialogsTest, Censorship) {
