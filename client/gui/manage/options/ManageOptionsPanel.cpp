@@ -81,9 +81,14 @@ void ManageOptionsPanel::CommitChanges() {
 
 bool ManageOptionsPanel::HasChanges() {
     LegacyOptions legacy = *original_legacy_;
-    const auto options = original_->Duplicate();
+    const auto original = original_->Duplicate(), options = original_->Duplicate();
     for (const OptionsPage* page : pages_) page->UpdateOptions(legacy, *options);
-    return legacy.ToYaml() != original_legacy_->ToYaml() || options->DumpToString() != original_->DumpToString();
+    // The stored form of a proxy is encrypted, and so differs each time.
+    for (const NoneableStringOption proxy : {NoneableStringOption("http_proxy"), NoneableStringOption("https_proxy")}) {
+        if (options->GetNoneableString(proxy) != original->GetNoneableString(proxy)) return true;
+        for (ClientOptions* dumped : {options.get(), original.get()}) dumped->SetNoneableString(proxy, std::nullopt);
+    }
+    return legacy.ToYaml() != original_legacy_->ToYaml() || options->DumpToString() != original->DumpToString();
 }
 
 }  // namespace tarvel::client

@@ -1,10 +1,13 @@
 #include "client/gui/manage/options/shortcuts/EditShortcutAndCommandPanel.h"
 
+#include <fmt/format.h>
+
 #include "client/core/display/Ratings.h"
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/manage/options/shortcuts/ShortcutPanel.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
 
 namespace tarvel::client {
@@ -70,7 +73,9 @@ wxWindow* EditShortcutAndCommandPanel::MakeTagBox(wxWindow* parent) {
     tag_service_ = MakeServiceChoice(box, {LOCAL_TAG, TAG_REPOSITORY});
     tag_ = new TextCtrl(box, "", wxTE_READONLY);
     const auto take_first = [this](const std::set<std::string>& tags) {
-        if (!tags.empty()) tag_->SetText(*tags.begin());
+        if (tags.empty()) return;
+        tag_->SetText(*tags.begin());
+        tag_is_newer_ = kind_ != Kind::TAG;
     };
     auto* input =
         new AutoCompleteDropdownTagsWrite(box, context_, take_first, LOCAL_FILE_SERVICE_KEY, COMBINED_TAG_SERVICE_KEY);
@@ -152,6 +157,7 @@ void EditShortcutAndCommandPanel::ShowCommand(const ApplicationCommand& command)
 
 void EditShortcutAndCommandPanel::SetKind(Kind kind) {
     kind_ = kind;
+    tag_is_newer_ = false;
     for (const auto& [button_kind, button] : kind_buttons_) button->Enable(button_kind != kind);
 }
 
@@ -201,13 +207,27 @@ ApplicationCommand::Data EditShortcutAndCommandPanel::GetCommandData() const {
     return simple_action_->GetValue();
 }
 
+void EditShortcutAndCommandPanel::CheckTagIsUsed() {
+    if (!tag_is_newer_) return;
+    const std::string other = ApplicationCommand(GetCommandData()).ToString(context_.services());
+    const auto kind = GetYesYesNo<Kind>(
+        this,
+        fmt::format("You have entered the tag \"{}\", but not pressed \"set command\" beside it. Which command shall "
+                    "the shortcut have?",
+                    tag_->GetText()),
+        {{"the tag", Kind::TAG}, {other, kind_}}, "go back");
+    if (!kind) throw VetoException();
+    SetKind(*kind);
+}
+
 ShortcutAndCommand EditShortcutAndCommandPanel::GetValue() {
+    CheckTagIsUsed();
     return {shortcut_->GetValue(), ApplicationCommand(GetCommandData())};
 }
 
 std::string EditShortcutAndCommandPanel::DescribeValue() {
-    const auto [shortcut, command] = GetValue();
-    return shortcut.DumpToString() + command.DumpToString();
+    return shortcut_->GetValue().DumpToString() + ApplicationCommand(GetCommandData()).DumpToString() +
+           (tag_is_newer_ ? tag_->GetText() : "");
 }
 
 }  // namespace tarvel::client

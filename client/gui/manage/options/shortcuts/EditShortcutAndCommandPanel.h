@@ -46,12 +46,14 @@ private:
 
     void ShowCommand(const ApplicationCommand& command);
     void SetKind(Kind kind);
+    void CheckTagIsUsed();  // asks which command is meant if a tag was entered after the kind was set
     void UpdateSliderRange();
     KnownService GetRatingService(const ServiceChoice& choice) const;  // vetoes when there is none
     ApplicationCommand::Data GetCommandData() const;
 
     GUIContext& context_;
     Kind kind_ = Kind::SIMPLE;
+    bool tag_is_newer_ = false;  // than the press of "set command"
     std::map<Kind, wxWindow*> kind_buttons_;
 
     ShortcutPanel* shortcut_;

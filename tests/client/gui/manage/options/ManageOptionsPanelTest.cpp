@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <wx/uiaction.h>
 
 #include "client/controller/Controller.h"
 #include "client/core/db_actions/StoredObjectActions.h"
@@ -128,6 +129,16 @@ TEST_F(OptionsDialog, EveryTickAndNumberSurvivesARestartAndCancelDropsThem) {
     EXPECT_GT(changed.size(), 110u);
     Restart();
     Manage([&] { EXPECT_EQ(VisitControls([](wxWindow&) {}), changed); }, "cancel");
+}
+
+TEST_F(OptionsDialog, EscapeAsksNothingIfNothingWasChanged) {
+    context().options().SetNoneableString("http_proxy", "http://me:secret@localhost:3128");
+    OnNextDialog([](wxDialog& dialog) {
+        Activate(dialog);
+        wxUIActionSimulator().Char(WXK_ESCAPE);
+        EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
+    });
+    ChooseFromMenuBar(MenuName::FILE, {"options"});
 }
 
 TEST_F(OptionsDialog, ChangesShowAtOnceAndBadTextsAreDropped) {

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <wx/uiaction.h>
 
 #include "client/controller/Controller.h"
 #include "client/core/commands/ShortcutsManager.h"
@@ -8,6 +9,7 @@
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/MainMenuBar.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
 #include "tests/support/gui/Controls.h"
 #include "tests/support/gui/Dialogs.h"
 #include "tests/support/gui/LayoutCheck.h"
@@ -129,6 +131,29 @@ TEST_F(ShortcutsDialog, EveryKindOfCommandComesBackUnchanged) {
     SendMouseEvent(Find<ShortcutMouseButton>(*panel), wxEVT_RIGHT_DOWN);
     EXPECT_EQ(panel->GetValue().first.ToString(), "right-click");
     EXPECT_TRUE(panel->HasChanges());
+}
+
+TEST_F(ShortcutsDialog, AnEnteredTagIsNotForgottenWithoutAQuestion) {
+    const ShortcutAndCommand archive{{SHORTCUT_TYPE_KEYBOARD, 'Q'}, ApplicationCommand("archive_file")};
+    OnNextDialog([](wxDialog& dialog) {
+        Activate(dialog);
+        wxTextCtrl& box = *Find<AutoCompleteDropdownTagsWrite>(dialog).GetTextCtrl();
+        box.SetFocus();
+        ASSERT_TRUE(WaitFor([&] { return box.HasFocus(); }));
+        wxUIActionSimulator hand;
+        hand.Text("cat");
+        ASSERT_TRUE(WaitFor([&] { return box.GetValue() == "cat"; }));
+        hand.Char(WXK_RETURN);
+        ASSERT_TRUE(WaitFor([&] { return box.IsEmpty(); }));
+        OnNextDialog([](wxDialog& question) {
+            Screenshot(question, "question_shortcut");
+            Click(question, "the tag");
+        });
+        Click(dialog, "apply");
+    });
+    const auto edited = EditInDialog<EditShortcutAndCommandPanel>(main_frame(), "edit", context(), archive, "mine");
+    ASSERT_TRUE(edited);
+    EXPECT_THAT(edited->second.ToString(context().services()), testing::HasSubstr("\"cat\" for my tags"));
 }
 
 }  // namespace
