@@ -1,16 +1,19 @@
 #include "client/downloader/domains/NetworkSessionManager.h"
 
 #include "client/core/URLs.h"
+#include "client/downloader/domains/URLTools.h"
 #include "foundation/base/Clock.h"
 
 namespace tarvel::client {
 
 namespace {
 
+// All hosts of a site share a session, and all ports of a host.
 NetworkContext Fold(const NetworkContext& context) {
     if (context.context_type != NETWORK_CONTEXT_DOMAIN || !context.HasData()) return context;
-    std::string domain = context.GetText();
-    if (domain.starts_with('.')) domain.erase(0, 1);  // a cookie's domain
+    const std::string text = context.GetText();
+    std::string_view domain = RemovePort(text);
+    if (domain.starts_with('.')) domain.remove_prefix(1);  // a cookie's domain
     return NetworkContext::STATICGenerateForDomain(ConvertDomainIntoSecondLevelDomain(domain));
 }
 
@@ -95,7 +98,7 @@ void NetworkSessionManager::DoInitialiseFromSerialisableInfo(const JsonValue& in
             }
             if (auto* stored = AsMap(record).if_contains("cookies")) {
                 auto cookies = FromJson<std::vector<Cookie>>(*stored);
-                CookieJar& jar = sessions_[context].session->cookies;
+                CookieJar& jar = sessions_[Fold(context)].session->cookies;
                 for (Cookie& cookie : cookies) jar.SetCookie(std::move(cookie));
                 jar.ClearSessionCookies();
             }

@@ -1,6 +1,7 @@
 #include "client/gui/editors/parsers/EditPageParserPanel.h"
 
 #include "client/downloader/parsing/ParseFormulaHTML.h"
+#include "client/downloader/parsing/ParseFormulaJSON.h"
 #include "client/gui/editors/parsers/EditContentParsersPanel.h"
 #include "client/gui/editors/parsers/EditFormulaPanel.h"
 #include "client/gui/editors/parsers/EditorHelpers.h"
@@ -16,10 +17,15 @@ namespace tarvel::client {
 
 namespace {
 
-SubPageParser MakeNewSubParser() {
-    const std::vector rules{ParseRuleHTML({.tag_name = "div", .tag_attributes = {{"class", "thumb"}}})};
-    return {std::make_shared<ParseFormulaHTML>(rules, HTML_CONTENT_HTML),
-            std::make_shared<PageParser>("new sub page parser")};
+SubPageParser MakeNewSubParser(std::string_view page) {
+    ParseFormulaPtr formula;
+    if (LooksLikeJSON(page)) {
+        formula = std::make_shared<ParseFormulaJSON>(std::vector{JSONParseRule::Key("posts")}, JSON_CONTENT_JSON);
+    } else {
+        const std::vector rules{ParseRuleHTML({.tag_name = "div", .tag_attributes = {{"class", "thumb"}}})};
+        formula = std::make_shared<ParseFormulaHTML>(rules, HTML_CONTENT_HTML);
+    }
+    return {formula, std::make_shared<PageParser>("new sub page parser")};
 }
 
 }  // namespace
@@ -99,7 +105,7 @@ wxWindow* EditPageParserPanel::MakeSubParsersPage(wxWindow* parent) {
     sub_parsers_->SetData(initial_sub_parsers_);
 
     page->AddButton("add", [this] {
-        if (const SubParserPtr added = EditSubParser(MakeNewSubParser())) {
+        if (const SubParserPtr added = EditSubParser(MakeNewSubParser(GetTestContext().data))) {
             sub_parsers_->AddData(added);
             sub_parsers_->Sort();
         }

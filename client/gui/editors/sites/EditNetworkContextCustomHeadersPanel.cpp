@@ -39,6 +39,13 @@ public:
                                                {value_->GetText(), approval_->GetValue(), reason_->GetText()}});
     }
 
+protected:
+    std::string DescribeValue() override {
+        const HeaderPtr value = GetValue();
+        return DescribeData(
+            NetworkContextsToCustomHeaderDicts{{value->network_context, {{value->name, value->header}}}});
+    }
+
 private:
     NetworkContextButton* network_context_;
     TextCtrl* name_;

@@ -72,8 +72,9 @@ void EditURLClassLinksPanel::Edit() {
     for (const PageParserPtr& parser : parsers_) choices.emplace_back(parser->GetName(), parser);
 
     links_->EditSelected([&](const Link& link) -> std::optional<Link> {
-        const auto parser =
-            SelectFromList(this, fmt::format("select parser for {}", link.url_class->GetName()), choices);
+        const auto present = std::ranges::find(parsers_, link.parser) - parsers_.begin();
+        const auto parser = SelectFromList(this, fmt::format("select parser for {}", link.url_class->GetName()),
+                                           choices, {.index_to_select = static_cast<size_t>(present)});
         if (!parser) return std::nullopt;
         return Link{link.url_class, *parser};
     });

@@ -50,10 +50,11 @@ EditExportFoldersPanel::EditExportFoldersPanel(wxWindow* parent, GUIContext& con
     list_ = panel->MakeList<FolderPtr>(list_layout::export_folders,
                                        [this](const FolderPtr& folder) { return GetRow(context_, *folder); });
     list_->UseSimpleDelete();
-    panel->AddButton("add", [this] { Add(); });
+    auto* add = panel->AddButton("add", [this] { Add(); });
     panel->AddEditButton([this] { list_->EditSelected([this](const FolderPtr& folder) { return Edit(folder); }); });
     panel->AddDeleteButton();
     list_->SetData(folders);
+    if (folders.empty()) SetFocusLater(add);
     SetSizer(Column({intro, Grow(panel)}));
 }
 

@@ -32,10 +32,11 @@ EditImportFoldersPanel::EditImportFoldersPanel(wxWindow* parent, GUIContext& con
     auto* panel = new BetterListCtrlPanel(this);
     list_ = panel->MakeList<FolderPtr>(list_layout::import_folders, GetRow);
     list_->UseSimpleDelete();
-    panel->AddButton("add", [this] { Add(); });
+    auto* add = panel->AddButton("add", [this] { Add(); });
     panel->AddEditButton([this] { list_->EditSelected([this](const FolderPtr& folder) { return Edit(folder); }); });
     panel->AddDeleteButton();
     list_->SetData(folders);
+    if (folders.empty()) SetFocusLater(add);
     SetSizer(Column({intro, WithColour(warning, COLOUR_RED), Grow(panel)}));
 }
 

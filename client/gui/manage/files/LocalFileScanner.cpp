@@ -65,9 +65,10 @@ std::string ScanCounts::GetText() const {
     auto add = [&](int64_t count, std::string_view what) {
         if (count > 0) problems.push_back(fmt::format("{} {}", ToHumanInt(count), what));
     };
-    add(empty, "were empty");
+    add(empty, empty == 1 ? "was empty" : "were empty");
     add(unsupported, "had unsupported file types");
-    add(inaccessible, "were inaccessible (maybe in use by another process)");
+    add(inaccessible,
+        fmt::format("{} inaccessible (maybe in use by another process)", inaccessible == 1 ? "was" : "were"));
 
     const std::string how_many = good == 0 ? fmt::format("none of the {}", ToHumanInt(GetTotal()))
                                            : ConvertValueRangeToPrettyString(good, GetTotal());

@@ -21,7 +21,7 @@ DialogTextEntry::DialogTextEntry(wxWindow* parent, std::string_view message, con
     if (options.max_chars) text_->SetMaxLength(static_cast<unsigned long>(*options.max_chars));
     text_->OnChange([this] { EnableOK(); });
     text_->OnEnter([this] {
-        if (!text_->IsEmpty()) DoOK();
+        if (ok_->IsEnabled()) DoOK();
     });
     ok_ = NewDialogButton(this, wxID_OK, "ok");
     EnableOK();

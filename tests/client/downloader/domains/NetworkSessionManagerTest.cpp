@@ -68,6 +68,18 @@ TEST_F(SessionManager, DropsSessionCookiesAfterAnHourAndAtARestart) {
     EXPECT_EQ(header(manager), "");
 }
 
+TEST_F(SessionManager, AHostsCookiesHoldForAllItsPorts) {
+    const auto get_header = [](NetworkSessionManager& manager, const char* domain) {
+        return manager.GetSessionForDomain(domain)->cookies.GetHeader({"localhost", "/"});
+    };
+    NetworkSessionManager manager;
+    manager.GetSessionForDomain("localhost:8080")->cookies.SetCookie({"id", "1", "localhost", "/", GetNow() + 60});
+    EXPECT_EQ(get_header(manager, "localhost:9090"), "id=1");
+    std::string stored = manager.DumpToString();
+    stored.replace(stored.find("localhost"), 9, "localhost:8080");  // as older versions stored it
+    EXPECT_EQ(get_header(*CreateFromString<NetworkSessionManager>(stored), "localhost"), "id=1");
+}
+
 TEST_F(SessionManager, APinOutlivesItsSession) {
     NetworkSessionManager manager;
     ServiceKey key("service");

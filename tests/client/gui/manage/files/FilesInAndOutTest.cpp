@@ -96,7 +96,7 @@ TEST_F(FilesInAndOut, ADroppedFolderArrivesAndOnlyItsImportsAreDeleted) {
     fs::create_directory_symlink(dir_.path(), dir_ / "sub/loop");
 
     wxWindow& window = OpenImportWindow(
-        "4/8 files parsed successfully, but 1 were empty and 1 had unsupported file types and 2 were inaccessible");
+        "4/8 files parsed successfully, but 1 was empty and 1 had unsupported file types and 2 were inaccessible");
     EXPECT_THAT(GetTexts(window), HasSubstr("inaccessible: " + (dir_ / "partial.png").string()));
     auto& list = Find<wxListCtrl>(window);
     EXPECT_TRUE(list.GetItemText(0, 1).EndsWith("page 9.png"));

@@ -265,7 +265,7 @@ TEST_F(Dialogs, AnAutomaticAnswerEndsOnlyItsOwnQuestion) {
     EXPECT_EQ(GetYesNo(main_frame(), "second", {.auto_no_time = 3}), wxID_NO);
 }
 
-TEST_F(Dialogs, ATextEntryIsConfirmedEmptyOnlyByItsButtonAndOnlyWhereAllowed) {
+TEST_F(Dialogs, ATextEntryIsConfirmedEmptyOnlyWhereAllowed) {
     OnNextDialog([](wxDialog& dialog) {
         Screenshot(dialog, "question_text");
         EXPECT_FALSE(FindControl(dialog, "ok").IsEnabled());
@@ -275,11 +275,7 @@ TEST_F(Dialogs, ATextEntryIsConfirmedEmptyOnlyByItsButtonAndOnlyWhereAllowed) {
     });
     EXPECT_EQ(EnterText(main_frame(), "Enter a reason.", {.suggestions = {"a typo", "not true"}}), "a typo");
 
-    OnNextDialog([](wxDialog& dialog) {
-        PressKey(Find<TextCtrl>(dialog), WXK_RETURN);
-        ASSERT_TRUE(dialog.IsModal());
-        Click(dialog, "ok");
-    });
+    OnNextDialog([](wxDialog& dialog) { PressKey(Find<TextCtrl>(dialog), WXK_RETURN); });
     EXPECT_EQ(EnterText(main_frame(), "Enter a name.", {.allow_blank = true}), "");
 
     OnNextDialog([](wxDialog& dialog) { PressKey(Find<TextCtrl>(dialog), WXK_RETURN); });
