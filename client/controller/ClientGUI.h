@@ -58,6 +58,7 @@ public:
         std::string yes = "yes";
         std::string no = "no";
         std::optional<double> seconds_until_no = {};
+        bool focus_no = false;  // for what cannot be undone
     };
     virtual bool AskYesNo(const Question& question);  // no, when nobody is there to answer
 

@@ -362,17 +362,21 @@ bool FrameGUI::PrepareToClose() {
 
 bool FrameGUI::ConfirmExit(bool restart) {
     std::string objections = notebook_->GetTestAbleToCloseStatement().value_or("");
+    bool loses_work = false;  // the pages are saved and go on at the next start
     for (const auto& [owner, get_objection] : exit_objections_) {
-        if (const std::string objection = owner ? get_objection() : ""; !objection.empty())
-            objections += objection + "\n";
+        const std::string objection = owner ? get_objection() : "";
+        if (objection.empty()) continue;
+        objections += objection + "\n";
+        loses_work = true;
     }
     if (objections.empty() && !context_.legacy_options().Load()->confirm_client_exit) return true;
 
-    std::string question = fmt::format("Are you sure you want to {} the client? (Will auto-yes in 15 seconds)",
-                                       restart ? "restart" : "exit");
+    std::string question = fmt::format("Are you sure you want to {} the client?{}", restart ? "restart" : "exit",
+                                       loses_work ? "" : " (Will auto-yes in 15 seconds)");
     if (!objections.empty()) question += fmt::format("\n\n{}", Trim(objections));
     asking_to_exit_ = true;
     ScopeExit answered([this] { asking_to_exit_ = false; });
+    if (loses_work) return Confirm(this, question, {.focus_no = true});
     return Confirm(this, question, {.auto_yes_time = 15});
 }
 

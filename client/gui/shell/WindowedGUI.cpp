@@ -227,7 +227,8 @@ bool WindowedGUI::AskYesNo(const Question& question) {
                    {.title = question.title,
                     .yes_label = question.yes,
                     .no_label = question.no,
-                    .auto_no_time = question.seconds_until_no});
+                    .auto_no_time = question.seconds_until_no,
+                    .focus_no = question.focus_no});
 }
 
 std::optional<std::filesystem::path> WindowedGUI::AskFolder(const std::string& message,

@@ -185,9 +185,10 @@ void EditFileSeedCachePanel::TrySelectedAgain() {
 
 void EditFileSeedCachePanel::DeleteSelected() {
     const FileSeeds seeds = list_->GetSelected();
-    if (!seeds.empty() && Confirm(this, "Are you sure you want to delete all the selected entries?")) {
+    if (seeds.empty()) return;
+    const bool forgets_files = std::ranges::count(seeds, STATUS_UNKNOWN, &FileSeed::GetStatus) > 0;  // not yet imported
+    if (Confirm(this, "Are you sure you want to delete all the selected entries?", {.focus_no = forgets_files}))
         cache_->RemoveFileSeeds(seeds);
-    }
 }
 
 }  // namespace tarvel::client

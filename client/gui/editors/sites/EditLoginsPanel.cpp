@@ -283,7 +283,8 @@ void EditLoginsPanel::DoLoginNow() {
 void EditLoginsPanel::ClearSessions() {
     if (!Confirm(this,
                  "Are you sure you want to clear these domains' sessions? This will delete all their existing cookies "
-                 "and cannot be undone.")) {
+                 "and cannot be undone.",
+                 {.focus_no = true})) {
         return;
     }
     for (const Login& login : logins_->GetSelected())

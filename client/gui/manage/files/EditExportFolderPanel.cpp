@@ -104,7 +104,8 @@ bool EditExportFolderPanel::CanOK() {
     return !delete_after_export_->GetValue() ||
            Confirm(this,
                    "You have set this export folder to delete the files from the client after export! Are you "
-                   "absolutely sure this is what you want?");
+                   "absolutely sure this is what you want?",
+                   {.focus_no = true});
 }
 
 ExportFolder::Settings EditExportFolderPanel::ReadSettings() const {
@@ -164,9 +165,8 @@ void EditExportFolderPanel::ConfirmNewFolder(const std::shared_ptr<ExportFolder>
                 const std::string what = files.size() == 1 ? fmt::format("\"{}\"", first)
                                                            : fmt::format("{} files that are there now, such as \"{}\"",
                                                                          ToHumanInt(std::ssize(files)), first);
-                // The button that has the focus is the harmless one, since "apply" may have been pressed twice.
-                if (GetYesNo(this, fmt::format("This export folder will delete or replace {}.", what),
-                             {.yes_label = "go back", .no_label = "delete or replace"}) != wxID_NO)
+                if (!Confirm(this, fmt::format("This export folder will delete or replace {}.", what),
+                             {.yes_label = "delete or replace", .no_label = "go back", .focus_no = true}))
                     return;
             }
             if (token.expired()) return;

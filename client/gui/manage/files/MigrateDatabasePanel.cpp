@@ -285,9 +285,11 @@ void MigrateDatabasePanel::MoveDatabase() {
     const DatabaseMove move{source, *destination, state_.plan.GetLocations()};
     move.Check();
     if (std::filesystem::exists(*destination) && !std::filesystem::is_empty(*destination) &&
-        !Confirm(this, fmt::format("\"{}\" is not empty! Please select an empty destination--if your situation is more "
-                                   "complicated, please do this move manually! Feel free to ask for help.",
-                                   destination->string()))) {
+        !Confirm(this,
+                 fmt::format("\"{}\" is not empty! Please select an empty destination--if your situation is more "
+                             "complicated, please do this move manually! Feel free to ask for help.",
+                             destination->string()),
+                 {.focus_no = true})) {
         return;
     }
 

@@ -205,7 +205,7 @@ void ReviewExportFilesPanel::Export(bool close_afterwards) {
         std::vector<std::string> paragraphs;
         if (close_afterwards) paragraphs.emplace_back("Export as shown?");
         if (deleting) paragraphs.emplace_back(DELETE_WARNING);
-        const bool confirmed = Confirm(this, JoinTexts(paragraphs, "\n\n"));
+        const bool confirmed = Confirm(this, JoinTexts(paragraphs, "\n\n"), {.focus_no = deleting});
         if (token.expired()) return;
         if (!confirmed) {
             if (close_afterwards) OKParent();
@@ -249,11 +249,10 @@ std::optional<bool> ReviewExportFilesPanel::AskWhetherToReplace(const std::set<s
                                      ? fmt::format("\"{}\" already exists, with other content.", first)
                                      : fmt::format("{} files already exist there with other content, such as \"{}\".",
                                                    ToHumanInt(std::ssize(files)), first);
-    // It opens a moment after the click on "export", so the button that has the focus is the harmless one.
-    const int answer =
-        GetYesNo(this, question, {.title = "Replace files?", .yes_label = "keep both", .no_label = "replace"});
+    const int answer = GetYesNo(
+        this, question, {.title = "Replace files?", .yes_label = "replace", .no_label = "keep both", .focus_no = true});
     if (answer == wxID_CANCEL && !token.expired()) return std::nullopt;
-    return answer == wxID_NO;
+    return answer == wxID_YES;
 }
 
 ManualExport ReviewExportFilesPanel::PrepareExport() {

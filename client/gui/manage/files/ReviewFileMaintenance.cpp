@@ -64,7 +64,7 @@ std::vector<FileMaintenanceJobType> ReviewFileMaintenance::GetSelectedJobTypes()
 
 void ReviewFileMaintenance::ClearSelectedWork() {
     const auto job_types = GetSelectedJobTypes();
-    if (!Confirm(this, "Clear all the selected scheduled work?")) return;
+    if (!Confirm(this, "Clear all the selected scheduled work?", {.focus_no = true})) return;
     tasks_.Run(
         "clear file maintenance jobs",
         [&manager = context_.files_maintenance(), job_types] {

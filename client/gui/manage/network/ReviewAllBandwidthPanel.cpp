@@ -108,7 +108,8 @@ void ReviewAllBandwidthPanel::ReviewSelected() {
 
 void ReviewAllBandwidthPanel::DeleteSelectedHistory() {
     const NetworkContexts selected = list_->GetSelected();
-    if (!Confirm(this, "Are you sure? This will delete all bandwidth record for the selected network contexts."))
+    if (!Confirm(this, "Are you sure? This will delete all bandwidth record for the selected network contexts.",
+                 {.focus_no = true}))
         return;
     context_.bandwidth_manager().DeleteHistory(selected);
     RefreshList();
@@ -125,7 +126,7 @@ void ReviewAllBandwidthPanel::EditDefaultRules() {
 }
 
 void ReviewAllBandwidthPanel::ResetDefaultRules() {
-    if (!Confirm(this, "Reset your 'default' and 'global' bandwidth rules to default?")) return;
+    if (!Confirm(this, "Reset your 'default' and 'global' bandwidth rules to default?", {.focus_no = true})) return;
     SetDefaultBandwidthManagerRules(context_.bandwidth_manager());
     RefreshList();
 }

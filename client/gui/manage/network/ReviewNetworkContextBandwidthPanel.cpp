@@ -91,7 +91,9 @@ void ReviewNetworkContextBandwidthPanel::EditRules() {
 }
 
 void ReviewNetworkContextBandwidthPanel::UseDefaultRules() {
-    if (!Confirm(this, "Are you sure you want to revert to using the default rules for this context?")) return;
+    if (!Confirm(this, "Are you sure you want to revert to using the default rules for this context?",
+                 {.focus_no = true}))
+        return;
     manager_.DeleteRules(network_context_);
     ShowRules();
 }

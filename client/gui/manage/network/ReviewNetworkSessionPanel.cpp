@@ -69,7 +69,7 @@ void ReviewNetworkSessionPanel::Edit(const std::vector<Cookie>& cookies) {
 
 void ReviewNetworkSessionPanel::DeleteSelected() {
     const std::vector<Cookie> selected = list_->GetSelected();
-    if (selected.empty() || !Confirm(this, "Delete all selected cookies?")) return;
+    if (selected.empty() || !Confirm(this, "Delete all selected cookies?", {.focus_no = true})) return;
     const NetworkSessionPtr session = sessions_.GetSession(network_context_);
     for (const Cookie& cookie : selected) session->cookies.Clear(cookie.domain, cookie.path, cookie.name);
     sessions_.SetDirty();

@@ -82,7 +82,9 @@ void ReviewNetworkSessionsPanel::ReviewSelected() {
 
 void ReviewNetworkSessionsPanel::ClearSelected() {
     const NetworkContexts selected = list_->GetSelected();
-    if (selected.empty() || !Confirm(this, "Clear these sessions? This will delete them completely.")) return;
+    if (selected.empty() ||
+        !Confirm(this, "Clear these sessions? This will delete them completely.", {.focus_no = true}))
+        return;
     for (const NetworkContext& network_context : selected) sessions_.ClearSession(network_context);
     RefreshList();
 }

@@ -22,7 +22,7 @@ bool ForgetPinnedCertificate(wxWindow* parent, GUIContext& context, const Servic
                  "other, so that nobody can pose as the server to get your access key.\n\nForget it only if the "
                  "server's admin has told you that it was replaced. The next certificate that the client sees is then "
                  "trusted.",
-                 {.yes_label = "forget the certificate", .no_label = "keep it"})) {
+                 {.yes_label = "forget the certificate", .no_label = "keep it", .focus_no = true})) {
         return false;
     }
     context.session_manager().ClearPinnedCertificate(service_key);

@@ -80,7 +80,7 @@ void ReviewIPFSBox::SetNotes() {
 }
 
 void ReviewIPFSBox::Unpin() {
-    if (!list_->HasSelected() || !Confirm(this, "Unpin (remove) all selected?")) return;
+    if (!list_->HasSelected() || !Confirm(this, "Unpin (remove) all selected?", {.focus_no = true})) return;
     ForEachSelected("unpin ipfs directories", [service = service_](const auto& multihash) {
         IPFSDaemon(GetImportContext(), service).UnpinDirectory(multihash);
     });

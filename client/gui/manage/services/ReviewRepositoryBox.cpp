@@ -130,7 +130,10 @@ void ReviewRepositoryBox::Reset() {
         "again. The client will naturally do this in its idle time as before, just starting over from the "
         "beginning.\n\nIf you do not understand what this does, click no!",
         service_->GetName());
-    if (!Confirm(this, question) || !Confirm(this, "Seriously, are you absolutely sure?")) return;
+    if (!Confirm(this, question, {.focus_no = true}) ||
+        !Confirm(this, "Seriously, are you absolutely sure?", {.focus_no = true})) {
+        return;
+    }
     RunFor(reset_, "reset repository",
            [&sync = context_.repository_sync(), key = service_->GetServiceKey()] { sync.Reset(key); });
 }

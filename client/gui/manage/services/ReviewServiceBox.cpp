@@ -33,7 +33,7 @@ void ReviewServiceBox::QueueShowService() {
 }
 
 bool ReviewServiceBox::ConfirmDoIt(std::string_view question) {
-    return Confirm(this, question, {.yes_label = "do it", .no_label = "forget it"});
+    return Confirm(this, question, {.yes_label = "do it", .no_label = "forget it", .focus_no = true});
 }
 
 std::string ReviewServiceBox::GetLocalServerStatus(std::string_view name) const {

@@ -33,7 +33,7 @@ protected:
                    {.on_error = [](std::exception_ptr error) { PrintException(error); }});
     }
 
-    bool ConfirmDoIt(std::string_view question);  // with the buttons "do it" and "forget it"
+    bool ConfirmDoIt(std::string_view question);  // "do it" or "forget it", for what cannot be undone
 
     // For the local booru and the client API: whether it runs, and on which ports.
     std::string GetLocalServerStatus(std::string_view name) const;

@@ -39,13 +39,24 @@ std::string GetWording(const ClientOptions& options, DuplicateType type, const O
     return fmt::format("{} (with {} duplicate metadata merge options)", apply, custom_options ? "custom" : "default");
 }
 
-// Moved tags do not come back when the relationship is dissolved.
-bool MovesTags(const OptionsPtr& merge_options) {
-    return merge_options && std::ranges::count(merge_options->tag_actions, CONTENT_MERGE_ACTION_MOVE,
-                                               &DuplicateActionOptions::TagAction::action) > 0;
+// What happens to the files' tags, or nothing. It stays so when the relationship is dissolved.
+std::string DescribeTagMerge(const OptionsPtr& merge_options, size_t num_files) {
+    if (!merge_options || merge_options->tag_actions.empty()) return {};
+    const auto has = [&](ContentMergeAction action) {
+        return std::ranges::count(merge_options->tag_actions, action, &DuplicateActionOptions::TagAction::action) > 0;
+    };
+    const auto count = static_cast<int64_t>(num_files);
+    if (has(CONTENT_MERGE_ACTION_TWO_WAY_MERGE)) {
+        return num_files == 2 ? "\n\nBoth files will get the tags of the other one."
+                              : fmt::format("\n\nThe {} files will get each other's tags.", ToHumanInt(count));
+    }
+    return fmt::format("\n\nThe tags of the {} will be {} to it.",
+                       num_files == 2 ? "other file" : fmt::format("{} others", ToHumanInt(count - 1)),
+                       has(CONTENT_MERGE_ACTION_MOVE) ? "moved" : "copied");
 }
 
-bool Ask(wxWindow* parent, DuplicateType type, size_t num_files, const std::string& wording, bool moves_tags) {
+bool Ask(wxWindow* parent, DuplicateType type, size_t num_files, const std::string& wording,
+         const std::string& tag_merge) {
     const bool many = num_files * (num_files - 1) / 2 > MAX_PAIRS_WITHOUT_WARNING;
     if (many && type == DUPLICATE_FALSE_POSITIVE) {
         return Confirm(
@@ -53,7 +64,7 @@ bool Ask(wxWindow* parent, DuplicateType type, size_t num_files, const std::stri
             "False positive records are complicated, and setting that relationship for many files at once "
             "is likely a mistake.\n\nAre you sure all of these files are all potential duplicates and that "
             "they are all false positive matches with each other? If not, I recommend you step back for now.",
-            {.yes_label = "I know what I am doing", .no_label = "step back for now"});
+            {.yes_label = "I know what I am doing", .no_label = "step back for now", .focus_no = true});
     }
     if (many && type == DUPLICATE_ALTERNATE) {
         return Confirm(
@@ -61,16 +72,14 @@ bool Ask(wxWindow* parent, DuplicateType type, size_t num_files, const std::stri
             "Are you certain all these files are alternates with every other member of the selection, and "
             "that none are duplicates?\n\nIf some of them may be duplicates, I recommend you either deselect "
             "the possible duplicates and try again, or just leave this group to be processed in the normal "
-            "duplicate filter.",
-            {.yes_label = "they are all alternates", .no_label = "some may be duplicates"});
+            "duplicate filter." +
+                tag_merge,
+            {.yes_label = "they are all alternates",
+             .no_label = "some may be duplicates",
+             .focus_no = !tag_merge.empty()});
     }
-    std::string question = fmt::format("Are you sure you want to {} for the selected files?", wording);
-    if (moves_tags) {
-        const std::string others =
-            num_files == 2 ? "other file" : fmt::format("{} others", ToHumanInt(static_cast<int64_t>(num_files) - 1));
-        question += fmt::format("\n\nThe tags of the {} will be moved to it.", others);
-    }
-    return Confirm(parent, question, {.focus_no = moves_tags});
+    return Confirm(parent, fmt::format("Are you sure you want to {} for the selected files?{}", wording, tag_merge),
+                   {.focus_no = !tag_merge.empty()});
 }
 
 }  // namespace
@@ -79,8 +88,7 @@ bool SetDuplicates(wxWindow* parent, GUIContext& context, DuplicateType duplicat
                    const std::vector<MediaResultPtr>& group, const OptionsPtr& custom_options) {
     return group.size() >= 2 &&
            Ask(parent, duplicate_type, group.size(), GetWording(context.options(), duplicate_type, custom_options),
-               duplicate_type == DUPLICATE_BETTER &&
-                   MovesTags(GetMergeOptions(context.options(), duplicate_type, custom_options))) &&
+               DescribeTagMerge(GetMergeOptions(context.options(), duplicate_type, custom_options), group.size())) &&
            WriteDuplicates(context, duplicate_type, group, custom_options);
 }
 

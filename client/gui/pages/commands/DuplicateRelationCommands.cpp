@@ -15,11 +15,11 @@ namespace {
 // The question about several files gets their number in place of "{}".
 void ConfirmAndWrite(wxWindow* parent, GUIContext& context, const std::vector<Hash>& hashes,
                      const WriteAction<void(std::vector<Hash>)>& write, std::string_view question_for_one,
-                     fmt::format_string<std::string> question_for_several) {
+                     fmt::format_string<std::string> question_for_several, const YesNoOptions& options) {
     if (hashes.empty()) return;
     const std::string question = hashes.size() == 1 ? std::string(question_for_one)
                                                     : fmt::format(question_for_several, ToHumanInt(std::ssize(hashes)));
-    if (Confirm(parent, question)) context.db().Write(write, hashes);
+    if (Confirm(parent, question, options)) context.db().Write(write, hashes);
 }
 
 }  // namespace
@@ -35,7 +35,8 @@ void ClearFalsePositives(wxWindow* parent, GUIContext& context, const std::vecto
                     "False-positive relations are recorded between alternate groups, so this change will also affect "
                     "all alternate files to your selection.\n\n"
                     "All affected files will be queued up for another potential duplicates search, so you will likely "
-                    "see some of them again in the duplicate filter.");
+                    "see some of them again in the duplicate filter.",
+                    {.focus_no = true});
 }
 
 void DissolveAlternateGroup(wxWindow* parent, GUIContext& context, const std::vector<Hash>& hashes) {
@@ -49,7 +50,8 @@ void DissolveAlternateGroup(wxWindow* parent, GUIContext& context, const std::ve
                     "This will completely remove all duplicate, alternate, and false-positive relations for all "
                     "alternate groups of all files selected and set them to come up again in the duplicate filter.\n\n"
                     "This is a potentially huge change that throws away many previous decisions and cannot be undone. "
-                    "If you can achieve your result just by removing some alternate members, do that instead.");
+                    "If you can achieve your result just by removing some alternate members, do that instead.",
+                    {.focus_no = true});
 }
 
 void DissolveDuplicateGroup(wxWindow* parent, GUIContext& context, const std::vector<Hash>& hashes) {
@@ -64,7 +66,8 @@ void DissolveDuplicateGroup(wxWindow* parent, GUIContext& context, const std::ve
         "This will split all the files' duplicates groups back into individual files and remove any alternate "
         "relations they have. They will all be queued back up in the duplicate filter for reprocessing.\n\n"
         "This could be a huge change that throws away many previous decisions and cannot be undone. If you can achieve "
-        "your result just by removing some members, do that instead.");
+        "your result just by removing some members, do that instead.",
+        {.focus_no = true});
 }
 
 void RemoveFromAlternateGroup(wxWindow* parent, GUIContext& context, const std::vector<Hash>& hashes) {
@@ -78,7 +81,8 @@ void RemoveFromAlternateGroup(wxWindow* parent, GUIContext& context, const std::
                     "Alternate relationships are stored between duplicate groups, so this will pull any duplicates of "
                     "these files with them.\n\n"
                     "The removed files (and any duplicates) will be queued up for another potential duplicates search, "
-                    "so you will likely see some again in the duplicate filter.");
+                    "so you will likely see some again in the duplicate filter.",
+                    {.focus_no = true});
 }
 
 void RemoveFromDuplicateGroup(wxWindow* parent, GUIContext& context, const std::vector<Hash>& hashes) {
@@ -90,7 +94,8 @@ void RemoveFromDuplicateGroup(wxWindow* parent, GUIContext& context, const std::
                     "Are you sure you want to remove these {} files from their duplicate groups?\n\n"
                     "The remaining groups will be otherwise unaffected and keep their alternate relationships.\n\n"
                     "The removed files will be queued up for another potential duplicates search, so you will likely "
-                    "see them again in the duplicate filter.");
+                    "see them again in the duplicate filter.",
+                    {.focus_no = true});
 }
 
 void RemovePotentials(wxWindow* parent, GUIContext& context, const std::vector<Hash>& hashes) {
@@ -102,7 +107,8 @@ void RemovePotentials(wxWindow* parent, GUIContext& context, const std::vector<H
                     "Are you sure you want to remove all of these {} files' potentials?\n\n"
                     "This will mean they (or any of their duplicates) will not appear in the duplicate filter unless "
                     "new potentials are found with new files. Use this command if the files have accidentally received "
-                    "many false positive potential relationships.");
+                    "many false positive potential relationships.",
+                    {.focus_no = true});
 }
 
 void ResetPotentialSearch(wxWindow* parent, GUIContext& context, const std::vector<Hash>& hashes) {
@@ -112,7 +118,8 @@ void ResetPotentialSearch(wxWindow* parent, GUIContext& context, const std::vect
                     "relationships unless an error has occurred.",
                     "Are you sure you want to search these {} files for potential duplicates again?\n\n"
                     "This will not remove any existing potential pairs, and will typically not find any new "
-                    "relationships unless an error has occurred.");
+                    "relationships unless an error has occurred.",
+                    {});
 }
 
 }  // namespace tarvel::client

@@ -157,7 +157,8 @@ void DuplicatePreparationPanel::ResetPotentials() {
             this,
             "This will delete all the potential duplicate pairs and reset their files' search status.\n\nThis can be "
             "useful if you have accidentally searched too broadly and are now swamped with too many false "
-            "positives.")) {
+            "positives.",
+            {.focus_no = true})) {
         return;
     }
     context.db().Write(action::delete_potential_duplicate_pairs);

@@ -123,11 +123,12 @@ void BackupDatabase(FrameGUI& frame) {
         "{} backup at \"{}\"?\n\nThe database will be locked while the backup occurs, which may lock up your gui as "
         "well.",
         is_backup ? "Update the existing" : "Create a new", *stored);
-    if (!is_backup && fs::exists(files_dir) && !fs::is_empty(files_dir)) {
+    const bool deletes = !is_backup && fs::exists(files_dir) && !fs::is_empty(files_dir);
+    if (deletes) {
         question += fmt::format("\n\nALL THAT IS IN \"{}\" NOW WILL BE DELETED, UNLESS IT BELONGS TO THIS CLIENT.",
                                 files_dir.string());
     }
-    if (Confirm(&frame, question)) StartBackup(frame, folder);
+    if (Confirm(&frame, question, {.focus_no = deletes})) StartBackup(frame, folder);
 }
 
 }  // namespace tarvel::client

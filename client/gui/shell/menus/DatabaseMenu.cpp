@@ -20,15 +20,17 @@
 namespace tarvel::client {
 namespace {
 
-bool ConfirmJob(FrameGUI& frame, std::string_view question, std::string title = "Are you sure?") {
-    return Confirm(&frame, question, {.title = std::move(title), .yes_label = "do it", .no_label = "forget it"});
+bool ConfirmJob(FrameGUI& frame, std::string_view question, YesNoOptions options = {}) {
+    options.yes_label = "do it";
+    options.no_label = "forget it";
+    return Confirm(&frame, question, options);
 }
 
 // An item that asks, and then queues a job for the database.
 void AppendJobItem(wxMenu* menu, FrameGUI& frame, std::string_view label, std::string_view description,
-                   const WriteAction<void()>& job, const char* question, const char* title = "Are you sure?") {
-    AppendMenuItem(menu, label, description, [&frame, &job, question, title] {
-        if (ConfirmJob(frame, question, title)) frame.context().db().Write(job);
+                   const WriteAction<void()>& job, const char* question, const YesNoOptions& options = {}) {
+    AppendMenuItem(menu, label, description, [&frame, &job, question, options] {
+        if (ConfirmJob(frame, question, options)) frame.context().db().Write(job);
     });
 }
 
@@ -121,7 +123,8 @@ void ChangeViewingStats(FrameGUI& frame, std::string_view what, std::function<vo
 }
 
 void ClearFileViewingStats(FrameGUI& frame) {
-    if (!ConfirmJob(frame, "Are you sure you want to delete _all_ file viewing records? This cannot be undone."))
+    if (!ConfirmJob(frame, "Are you sure you want to delete _all_ file viewing records? This cannot be undone.",
+                    {.focus_no = true}))
         return;
     ChangeViewingStats(frame, "Delete", [](TarvelDB& db) {
         const ContentUpdate clear(CONTENT_TYPE_FILE_VIEWING_STATS, CONTENT_UPDATE_ADVANCED,
@@ -136,7 +139,8 @@ void CullFileViewingStats(FrameGUI& frame) {
             "This corrects your file viewing statistics by the minimum and maximum view times in the options.\n\n"
             "For instance, with a minimum of 2 seconds, a file that has 100 views totalling 100 seconds is cut to 50 "
             "views. With a maximum of 60 seconds, a file that has 10 views totalling 100,000 seconds is cut to 600 "
-            "seconds.\n\nThis cannot be undone.")) {
+            "seconds.\n\nThis cannot be undone.",
+            {.focus_no = true})) {
         return;
     }
     ChangeViewingStats(frame, "Cull", [](TarvelDB& db) { db.WriteSynchronous(action::cull_file_viewing_statistics); });
@@ -177,12 +181,14 @@ void FillMaintainMenu(wxMenu* menu, FrameGUI& frame) {
     AppendJobItem(menu, frame, "clear orphan file records", "Remove file records that contradict each other.",
                   action::clear_orphan_file_records,
                   "This will look for files that the database lists as local in one place but not in another, and "
-                  "remove those records. It is only needed after a fault, and the database is locked meanwhile.");
+                  "remove those records. It is only needed after a fault, and the database is locked meanwhile.",
+                  {.focus_no = true});
     if (context.options().GetBoolean("advanced_mode")) {
         AppendJobItem(menu, frame, "clear orphan tables", "Remove the tables of services that no longer exist.",
                       action::clear_orphan_tables,
                       "This will delete the database tables that belong to services that no longer exist. It is only "
-                      "needed after a fault. Make a backup first!");
+                      "needed after a fault. Make a backup first!",
+                      {.focus_no = true});
     }
 }
 
@@ -212,7 +218,7 @@ void FillDatabaseMenu(wxMenu* menu, FrameGUI& frame, const MenuData&) {
         AppendSubmenu(menu, "check"), frame, "database integrity", "Look for damage in the database files.",
         action::db_integrity,
         "This will check the database for missing and invalid entries. It may take several minutes to complete.",
-        "Run integrity check?");
+        {.title = "Run integrity check?"});
     FillRegenerateMenu(AppendSubmenu(menu, "regenerate"), frame);
     AppendSeparator(menu);
 

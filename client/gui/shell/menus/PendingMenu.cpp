@@ -43,7 +43,8 @@ std::string Describe(const KnownService& service, const PendingCounts& counts) {
 }
 
 void DeletePending(FrameGUI& frame, const KnownService& service) {
-    if (Confirm(&frame, fmt::format("Are you sure you want to delete the pending data for {}?", service.name))) {
+    if (Confirm(&frame, fmt::format("Are you sure you want to delete the pending data for {}?", service.name),
+                {.focus_no = true})) {
         frame.context().db().Write(action::delete_pending, service.key);
     }
 }

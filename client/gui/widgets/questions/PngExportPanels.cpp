@@ -48,10 +48,11 @@ bool MayReplace(wxWindow* parent, std::vector<std::filesystem::path> paths) {
     std::erase_if(paths, [](const std::filesystem::path& path) { return !std::filesystem::exists(path); });
     if (paths.empty()) return true;
     const std::string first = paths.front().string();
-    return Confirm(parent, paths.size() == 1
-                               ? fmt::format("\"{}\" already exists. Replace it?", first)
-                               : fmt::format("{} of these files already exist, such as \"{}\". Replace them?",
-                                             ToHumanInt(std::ssize(paths)), first));
+    return Confirm(parent,
+                   paths.size() == 1 ? fmt::format("\"{}\" already exists. Replace it?", first)
+                                     : fmt::format("{} of these files already exist, such as \"{}\". Replace them?",
+                                                   ToHumanInt(std::ssize(paths)), first),
+                   {.focus_no = true});
 }
 
 }  // namespace

@@ -98,7 +98,12 @@ TEST_F(SiteEditorsTest, LinksAreClearedAndFilledIn) {
     AddTestSiteDefinitions(domains, site);
     const URLClassKeysToParserKeys links = domains.GetURLClassKeysToParserKeys();
     auto* panel = new EditURLClassLinksPanel(NewFrame(), domains.GetURLClasses(), domains.GetParsers(), links);
-    EXPECT_EQ(Find<ListCtrlBase>(*panel).GetCount(), 4);  // not the file URL class
+    EXPECT_EQ(Find<ListCtrlBase>(*panel).GetCount(), std::ssize(links));  // not the file URL class
+    EXPECT_EQ(panel->GetValue(), links);
+
+    Find<ListCtrlBase>(*panel).SelectAll();
+    for (size_t i = 0; i < links.size(); ++i) AnswerNextDialog("apply", "select parser for");  // the present one
+    Click(*panel, "edit");
     EXPECT_EQ(panel->GetValue(), links);
 
     Find<ListCtrlBase>(*panel).SelectAll();

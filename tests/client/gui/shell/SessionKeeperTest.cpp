@@ -192,7 +192,7 @@ TEST_F(SessionKeeperTest, TheUserSavesLoadsAndDeletesSessions) {
 
 TEST_F(SessionKeeperTest, ExitAsksOnlyWhenSomethingObjects) {
     frame().AddExitObjection(&notebook(), [] { return "Something is unsaved."; });
-    AnswerNextDialog("no", "restart the client? (Will auto-yes in 15 seconds)  Something is unsaved.");
+    AnswerNextDialog("no", "restart the client?  Something is unsaved.");
     ChooseFromMenuBar(MenuName::FILE, {"restart"});
     CancelNextDialog("exit the client?");
     EXPECT_FALSE(frame().Close());

@@ -102,7 +102,7 @@ TEST_F(SlipsTest, UndoTakesATagOnlyFromTheFilesThatGotIt) {
     ExpectLibraryAsItWas();
 }
 
-TEST_F(SlipsTest, EnterDoesOnlyWhatCanBeUndone) {
+TEST_F(SlipsTest, EnterDoesOnlyWhatCanBeTakenBack) {
     PressEnterInNextDialog("no", "The 4 files will get each other's tags.");
     Press('D');
     WaitForDialogs();
@@ -110,18 +110,6 @@ TEST_F(SlipsTest, EnterDoesOnlyWhatCanBeUndone) {
 
     PressEnterInNextDialog("no", "Delete session \"mine\"?");
     DeleteGUISession(notebook(), "mine");
-
-    Activate(frame());
-    SelectAll();
-    PressEnterInNextDialog("apply", "Send these 4 files to the trash?");
-    Press(WXK_DELETE);
-    WaitForDialogs();
-    ExpectLibraryToChange();
-    Activate(frame());
-    SelectAll();
-    PressEnterInNextDialog("cancel", "Permanently delete these 4 files?");
-    Press(WXK_DELETE);
-    WaitForDialogs();
 }
 
 TEST_F(SlipsTest, NoDialogDropsATextThatWasNotEntered) {

@@ -17,6 +17,7 @@
 #include "tests/support/gui/Dialogs.h"
 #include "tests/support/gui/LayoutCheck.h"
 #include "tests/support/gui/PagesTest.h"
+#include "tests/support/gui/RealKeys.h"
 #include "tests/support/gui/Toolkit.h"
 
 namespace tarvel::client {
@@ -235,6 +236,9 @@ TEST_F(FileStorage, BacksUpAndRestores) {
     EXPECT_THAT(client().TakePopups(), testing::Contains(HasSubstr("backup complete!")));
 
     const fs::path new_path = context().files().GetFilePath(client().ImportPicture(2));
+    AnswerNextChooser({other_ / "backup"});
+    PressEnterInNextDialog("no", "files that you imported after the backup");
+    ChooseFromMenuBar(MenuName::DATABASE, {"restore from a database backup"});
     AnswerNextChooser({other_ / "backup"});
     AnswerNextDialog("yes", "files that you imported after the backup");
     ChooseFromMenuBar(MenuName::DATABASE, {"restore from a database backup"});
