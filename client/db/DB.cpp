@@ -122,7 +122,7 @@ void DB::CreateFileStore() {
 void DB::RepairDB() {
     ForgetCached();
     Repair repair(tools_, connection_, objects_);
-    Repair::Lost lost = repair.Run(GetVersion());
+    Repair::Lost lost = repair.Run();
     if (lost.tag_caches) mappings_.RegenerateCaches(false);
     if (lost.similar_files_tree) perceptual_hashes_.Regenerate();
     connection_.Commit();

@@ -12,6 +12,7 @@
 #include "client/core/Ids.h"
 #include "client/core/tags/TagText.h"
 #include "foundation/base/Bytes.h"
+#include "foundation/files/reading/FileHashes.h"
 #include "foundation/runtime/database/ActionHandlers.h"
 #include "foundation/runtime/database/Sqlite.h"
 
@@ -30,7 +31,10 @@ public:
     void ServeActions(ActionHandlers& actions);
     void ForgetCached();          // after a rollback: SQLite gives the ids of rows that are gone out again
     void FillIntegerSubtags();    // anew, after the table was lost
+    void IndexSubtags();          // anew, after the full-text table was lost or damaged
     void RecoverTagsFromCache();  // those of local files that an older master file lacks, under their old ids
+    // Gives each tag whose namespace or subtag is lost a stand-in, so that none takes over the text of a later tag.
+    void ReplaceLostTagTexts();
 
     // These are the highest ids that other tables use. New ids are higher even if the master rows were lost, so that a
     // new file or tag never inherits an old one's data.
@@ -48,6 +52,8 @@ public:
     // ---- hashes
 
     HashId GetHashId(const Hash& hash);
+    // For a file that is being imported. If its row was lost, its other hashes tell its old id, with all its tags.
+    HashId GetHashId(const FileHashes& hashes);
     std::optional<HashId> FindHashId(const Hash& hash);
     // These return unique ids in ascending order.
     template <class Hashes>
@@ -98,6 +104,7 @@ private:
     std::vector<HashId> GetHashIdsOf(std::vector<Hash> hashes, bool add_missing);
     std::vector<HashId> FillHashCache(const std::vector<HashId>& hash_ids);
     void FillTagCache(const std::vector<TagId>& tag_ids);
+    void IndexSubtag(int64_t subtag_id, std::string_view subtag);
     TagText ReplaceLostTag(TagId tag_id);
     std::vector<Bytes> ConvertHashes(const std::vector<Bytes>& hashes, const std::string& given_type,
                                      const std::string& wanted_type);

@@ -107,7 +107,9 @@ std::vector<ImportFileStatus> FileImports::GetURLStatuses(const std::string& url
 
 std::pair<ImportStatus, std::string> FileImports::ImportFile(const std::shared_ptr<const ImportedFile>& file) {
     Report("File import job starting db job");
-    HashId hash_id = definitions_.GetHashId(file->hashes.sha256);
+    const bool is_known = definitions_.FindHashId(file->hashes.sha256).has_value();
+    HashId hash_id = definitions_.GetHashId(file->hashes);
+    if (!is_known) media_results_.Forget(hash_id);  // an old file whose hash was lost has a record without it
     auto [status, hash, note] = GetHashIdStatus(hash_id, "file recognised");
     if (status != STATUS_SUCCESSFUL_BUT_REDUNDANT || file->was_missing) {
         Record(hash_id, *file);

@@ -22,15 +22,22 @@ public:
         bool tag_caches = false;
         bool similar_files_tree = false;
     };
-    // For a database of the given version. Throws DBException when something is lost that nothing can replace.
-    Lost Run(int version);
+    // Throws DBException when something is lost that nothing can replace.
+    Lost Run();
     // Prevents the reuse of ids whose rows the master file has lost. It does not write.
     void ReserveUsedIds();
 
 private:
     void CheckMaster();
+    void CheckServices();
+    int CheckVersion();
+    void RepairMain();  // when no update has yet to make some of its tables
     std::set<std::string> CheckMoments();
     void BringToOneMoment(const std::set<std::string>& schemas, Lost& lost);
+    bool HasTables(const std::string& schema);
+    bool WasRescued(const std::string& schema);
+    void RecoverSimilarFiles();
+    void RecoverFiles();
     void RecoverNewerMappings(ServiceId tag_service_id);
     void ReplaceLostTexts();
     void ReserveIdsOfLostServices();
