@@ -256,6 +256,8 @@ void DB::ManageDBError(JobDatabase& job, std::exception_ptr error) {
     try {
         try {
             std::rethrow_exception(error);
+        } catch (const CancelledException&) {
+            throw;
         } catch (...) {
             std::throw_with_nested(DBException(fmt::format("{}: {}", description.kind, description.text),
                                                "Database " + description.trace));

@@ -4,6 +4,7 @@
 
 #include "client/core/jobs/JobKey.h"
 #include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
 #include "foundation/runtime/threads/Publisher.h"
 
 namespace tarvel::client {
@@ -18,6 +19,8 @@ void MigrationJob::Run() const {
         job_key->SetVariable(popup_text_1, text);
         try {
             work();
+        } catch (const CancelledException&) {
+            return false;  // what was moved before stays
         } catch (...) {
             if (!first_error) first_error = std::current_exception();
         }

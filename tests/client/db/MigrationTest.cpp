@@ -2,10 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include "client/core/Topics.h"
 #include "client/core/jobs/JobKey.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
 #include "client/media/migration/MigrationDestinations.h"
 #include "client/media/migration/MigrationSources.h"
+#include "foundation/base/Clock.h"
 #include "tests/support/client/FileStore.h"
 
 namespace tarvel::client {
@@ -100,6 +102,33 @@ TEST_F(Migration, PairsThroughAnArchive) {
     }
     EXPECT_EQ(Ask<std::string>("SELECT text FROM tag_parent_petitions JOIN texts ON reason_id = text_id;"),
               "Mass Migration Job");
+}
+
+TEST_F(Migration, WhoCancelsTheAddingOfParentsGetsNoneOfThemAndNoError) {
+    Migrate(std::make_shared<MigrationSourceList<MigrationMapping>>(mappings_), To(local_));
+    const std::vector<MigrationPair> pairs = {{"cat", "animal"}, {"dog", "animal"}, {"bird", "animal"}};
+    const auto add_parents = [&] {
+        Migrate(std::make_shared<MigrationSourceList<MigrationPair>>(pairs),
+                std::make_shared<MigrationDestinationTagServicePairs>(*db_, publisher_, local_, CONTENT_UPDATE_ADD,
+                                                                      CONTENT_TYPE_TAG_PARENTS));
+    };
+    const char* const count_parents = "SELECT count(*) FROM tag_parents;";
+    {
+        // Time flies, so the popup of a long job shows at once, and the user cancels it.
+        struct FastClock : Clock {
+            double Now() const override { return Clock::Now() + 10 * ++num_calls; }
+            mutable std::atomic<int> num_calls{0};
+        } clock;
+        const ScopedClock scope(clock);
+        const auto user = std::make_shared<int>();
+        publisher_.sub(topic::modal_message, std::weak_ptr(user), [](const JobKeyPtr& popup) { popup->Cancel(); });
+        publisher_.Close();  // from now on it delivers at once
+        EXPECT_NO_THROW(add_parents());
+    }
+    EXPECT_EQ(Ask<int>(count_parents), 0);
+    EXPECT_THAT(Collect(From(local_)), testing::UnorderedElementsAreArray(mappings_));
+    add_parents();
+    EXPECT_EQ(Ask<int>(count_parents), 3);
 }
 
 TEST_F(Migration, AFailedPreparationCleansUp) {
