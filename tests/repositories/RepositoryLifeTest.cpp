@@ -35,6 +35,7 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/model/Keys.h"
 #include "foundation/network/http/HttpServer.h"
+#include "foundation/runtime/database/Sqlite.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "tests/support/FreePort.h"
 #include "tests/support/ShownErrors.h"
@@ -448,6 +449,38 @@ TEST_F(RepositoryLife, AnUpdateThatIsNotWhatItsNameSaysIsNotStored) {
     });
     clock_.offset += 15 * 86400;
     As(alice_, [&] { EXPECT_FALSE(sync().IsMostlyCaughtUp(TAGS)); });
+}
+
+TEST_F(RepositoryLife, ADiskThatWasFullForAMomentCostsNoUpdate) {
+    const Hash hash = GenerateKey();
+    As(alice_, [&] {
+        PendTag("sky", hash);
+        Commit(TAGS);
+    });
+    LetPeriodPass();
+    // SQLite undoes the whole transaction when the disk is full.
+    const auto synchronise_while_full = [&](const std::string& first_table_without_room) {
+        const auto change_database = [&](const std::string& sql) { Sqlite(alice_ / "client.db").Execute(sql); };
+        change_database(
+            fmt::format("CREATE TRIGGER full BEFORE INSERT ON {} BEGIN SELECT RAISE(ROLLBACK, 'database or "
+                        "disk is full'); END;",
+                        first_table_without_room));
+        As(alice_, [&] {
+            Synchronise(TAGS);
+            EXPECT_THAT(TakeShown(), testing::Contains(HasSubstr("database or disk is full")));
+            if (Repository(TAGS).IsPaused()) Repository(TAGS).PausePlay();
+        });
+        change_database("DROP TRIGGER full;");
+        clock_.offset += 301;
+    };
+    const int service_id =
+        *Sqlite(alice_ / "client.db").QueryOne<int>("SELECT service_id FROM services WHERE service_key = ?;", TAGS);
+    synchronise_while_full(fmt::format("repository_updates_{}", service_id));
+    synchronise_while_full("files_info");
+    As(alice_, [&] {
+        Synchronise(TAGS);
+        EXPECT_EQ(GetProgress(TAGS), (RepositoryProgress{2, 2, 2}));
+    });
 }
 
 TEST_F(RepositoryLife, AnUploadSurvivesALostServerAndAChangedCertificate) {

@@ -57,7 +57,11 @@ void ServiceRemote::DelayAfterError() {
     } catch (const ConnectionException&) {
         duration = SHORT_DELAY;
     } catch (const ServerException&) {
-        duration = SHORT_DELAY;  // its disk may have been full for a moment
+        duration = SHORT_DELAY;     // its disk may have been full for a moment
+    } catch (const DBException&) {  // a full disk may soon have room
+        duration = SHORT_DELAY;
+    } catch (const std::system_error&) {
+        duration = SHORT_DELAY;
     } catch (...) {
     }
     DelayFutureRequests(DescribeError().text, duration);

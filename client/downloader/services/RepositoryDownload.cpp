@@ -63,7 +63,7 @@ void RepositorySync::Download::Run() {
         auto service = sync_.FindRepository(service_key_);
         if (!service) return;
         const std::string text = DescribeError().text;
-        service->DelayFutureRequests(text);
+        service->DelayAfterError();
         ShowText(fmt::format(
             "The service \"{}\" encountered an error while trying to sync! The error was \"{}\". It will not do any "
             "work for a little while. If the fix is not obvious, please report this.",
@@ -128,8 +128,10 @@ void RepositorySync::Download::SyncDownloadMetadata() {
         return;
     }
 
-    // The database comes first: if the client dies in between, it fetches the slice again.
+    // The database comes first: if the client dies in between, it fetches the slice again. The same when a full disk
+    // undoes what was not committed yet.
     client_.db.WriteSynchronous(action::associate_repository_update_hashes, service_key_, slice);
+    client_.db.CommitChanges();
     metadata->UpdateFromSlice(*slice);
     state_.ClearCache();
     service->SetDirty();
