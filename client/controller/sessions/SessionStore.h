@@ -39,11 +39,13 @@ public:
     void Delete(const std::string& name);
 
     // Returns the work that stores the session, for a worker to run. It does nothing if a save that was prepared later
-    // has stored that name already, or if "last session" is unchanged.
+    // has stored that name already, or if "last session" or "exit session" is unchanged: equal copies would push the
+    // user's older pages out of the backups.
     [[nodiscard]] std::function<void()> PrepareSave(std::string name, std::shared_ptr<const PageTuples> page_tuples);
 
 private:
     void Save(const GUISession& session, uint64_t serial);
+    const Bytes& GetStoredDigest(const std::string& name) REQUIRES(save_lock_);
 
     TarvelDB& db_;
     Publisher& publisher_;
@@ -54,7 +56,7 @@ private:
     Mutex catalogue_lock_;
     Mutex save_lock_;
     std::map<std::string, uint64_t> stored_serials_ GUARDED_BY(save_lock_);
-    Bytes last_session_digest_ GUARDED_BY(save_lock_);
+    std::map<std::string, Bytes> stored_digests_ GUARDED_BY(save_lock_);
 };
 
 }  // namespace tarvel::client

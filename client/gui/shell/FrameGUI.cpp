@@ -91,6 +91,7 @@ FrameGUI::FrameGUI(GUIContext& context)
 
     tasks_.CallRepeating(0.25, 0.25, "page update", [this] { REPEATINGPageUpdate(); });
     session_keeper_->WhenLoaded([this] { url_router_->RestartClipboardWatcher(); });
+    AddExitObjection(notebook_, [this] { return session_keeper_->GetExitObjection(); });
     session_keeper_->InitialiseSession(context_.controller().LastShutdownWasBad());
 }
 

@@ -10,6 +10,8 @@
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/lists/PageTopics.h"
 #include "foundation/base/ReportErrors.h"
+#include "foundation/runtime/system/Machine.h"
+#include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {
 
@@ -47,9 +49,28 @@ void SessionKeeper::OpenDefaultSession(bool last_shutdown_was_bad) {
                          .auto_yes_time = 15}) != wxID_NO;
         if (alive.expired()) return;
     }
-    if (!load) return OpenBlankPage();
+    if (!load) {
+        if (name == LAST_SESSION_NAME && last_shutdown_was_bad) KeepRefusedSession();
+        return OpenBlankPage();
+    }
     // A page that the user has opened meanwhile stays beside those of the session.
     OpenGUISession(notebook_, name, [this](bool was_read) { was_read ? FinishLoading() : ContinueAfterFailedLoad(); });
+}
+
+// The next saves of "last session" would soon push the old pages out of its backups.
+void SessionKeeper::KeepRefusedSession() {
+    notebook_.tasks().Run(
+        "keep the old pages",
+        [sessions = notebook_.shared().sessions] {
+            sessions->PrepareSave(EXIT_SESSION_NAME,
+                                  std::make_shared<const PageTuples>(sessions->Load(LAST_SESSION_NAME)))();
+        },
+        [] {
+            ShowText(
+                fmt::format("Your earlier pages are kept under pages > sessions, as \"{}\" and later among its "
+                            "backups.",
+                            EXIT_SESSION_NAME));
+        });
 }
 
 void SessionKeeper::OpenBlankPage() {
@@ -102,6 +123,16 @@ void SessionKeeper::SaveLastSession() {
     if (context_.legacy_options().Load()->default_gui_session == LAST_SESSION_NAME && HasPagesToSave()) {
         SaveGUISession(notebook_, LAST_SESSION_NAME);
     }
+}
+
+std::string SessionKeeper::GetExitObjection() const {
+    constexpr uint64_t ROOM_FOR_SESSIONS = 100'000'000;  // bytes
+    bool has_room = true;
+    LogErrors([&] { has_room = GetFreeSpace(GetDatabaseFolder()) >= ROOM_FOR_SESSIONS; });
+    if (has_room || !HasPagesToSave()) return "";
+    return "The disk of the database is nearly full. Make room before you close the program, or your latest pages may "
+           "be "
+           "lost.";
 }
 
 void SessionKeeper::SaveAtExit(Controller& controller) {

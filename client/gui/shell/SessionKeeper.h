@@ -22,11 +22,13 @@ public:
     // Posts the callback, but not before the session is loaded: a page opened earlier would be in its way.
     void WhenLoaded(std::function<void()> callback);
 
-    void SaveLastSession();  // runs by itself, every "last_session_save_period_minutes"
+    void SaveLastSession();                // runs by itself, every "last_session_save_period_minutes"
+    std::string GetExitObjection() const;  // when the disk has no room for the pages
     void SaveAtExit(Controller& controller);
 
 private:
     void OpenDefaultSession(bool last_shutdown_was_bad);
+    void KeepRefusedSession();
     void OpenBlankPage();
     void ContinueAfterFailedLoad();
     void FinishLoading();

@@ -424,9 +424,12 @@ void TarvelDB::ReportLostTransaction(std::exception_ptr error, bool lost_writes)
     PrintException(error);
     if (lost_writes) {
         lost_changes_ = true;
-        ShowText(
+        ShowText(fmt::format(
             "The database hit a serious error and had to start anew from what was last saved. Recent changes may be "
-            "lost. Please restart the program as soon as is convenient.");
+            "lost. {}",
+            MustCommitNow()
+                ? "Its disk is full. Make room before you close the program, or your latest changes are lost, too."
+                : "Please restart the program as soon as is convenient."));
     }
 }
 

@@ -5,6 +5,7 @@
 #include "client/controller/Boot.h"
 #include "client/controller/sessions/CreateManagementController.h"
 #include "client/controller/sessions/GUISession.h"
+#include "client/controller/sessions/SessionStore.h"
 #include "client/core/import_options/FileImportOptions.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/MediaCollect.h"
@@ -59,6 +60,25 @@ TEST_F(Sessions, APageOfADeletedServiceShowsAllLocalFiles) {
     SetServicesOfStoredObjects(services_);
     EXPECT_EQ(LoadPage(R"([12, 10, ["p", 6, {"file_service": "ab"}, {}, {}]])")->GetKey("file_service"),
               COMBINED_LOCAL_FILE_SERVICE_KEY);
+}
+
+TEST_F(Sessions, AFileThatIsImportedWhileItsPageIsSavedIsOnThatPage) {
+    const auto page =
+        CreateManagementControllerImportHDD(options_, {{"/a", "/b", "/c"}, std::make_shared<FileImportOptions>()});
+    const auto seeds = page->GetVariable<HDDImport>("hdd_import")->GetFileSeedCache()->GetFileSeeds();
+    const auto finish = [&](int file) {
+        seeds.at(file)->SetHash(MakeHash(file));
+        seeds.at(file)->SetStatus(STATUS_SUCCESSFUL_AND_NEW);
+        clock_.Advance(10);
+    };
+    finish(0);  // and the user has removed it from the page since
+    finish(1);
+    const auto sessions = std::make_shared<SessionStore>(*db_, publisher_);
+    PageTuples tuples{{.management_controller = page, .hashes = {MakeHash(1)}}};
+    const auto save = sessions->PrepareSave("s", std::make_shared<const PageTuples>(std::move(tuples)));
+    finish(2);
+    save();
+    EXPECT_THAT(sessions->Load("s").at(0).hashes, ElementsAre(MakeHash(1), MakeHash(2)));
 }
 
 TEST_F(Sessions, ADamagedPageCostsOnlyItself) {

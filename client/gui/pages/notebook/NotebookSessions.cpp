@@ -8,6 +8,8 @@
 #include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/lists/PageTopics.h"
+#include "foundation/base/Globals.h"
+#include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/Print.h"
 
 namespace tarvel::client {
@@ -95,7 +97,12 @@ void DeleteGUISession(PagesNotebook& notebook, const std::string& name) {
 
 void OpenGUISession(PagesNotebook& notebook, const std::string& name, std::function<void(bool was_read)> on_done) {
     Read(notebook, name, std::nullopt, [&notebook, on_done](std::optional<PageTuples> tuples) {
-        if (tuples) notebook.AppendSessionPageTuples(std::move(*tuples));
+        if (tuples) {
+            // The user has had all of them open before, and whoever declined would lose the others.
+            const ScopeExit restore(
+                [had_no_limit = TG::no_page_limit_mode.exchange(true)] { TG::no_page_limit_mode = had_no_limit; });
+            notebook.AppendSessionPageTuples(std::move(*tuples));
+        }
         on_done(tuples.has_value());
     });
 }

@@ -150,6 +150,37 @@ TEST_F(SessionKeeperTest, AnUnchangedLastSessionIsWrittenOnce) {
     EXPECT_EQ(frame().sessions().Load(LAST_SESSION_NAME).size(), 2u);
 }
 
+TEST_F(SessionKeeperTest, StartsAndExitsWithoutAChangeLeaveTheBackupsAlone) {
+    NewPage("mine", {client().ImportPicture(1)});
+    Restart();
+    const auto backups = frame().sessions().GetCatalogue()->backup_timestamps;
+    for (int i = 0; i < 2; ++i) Restart();
+    EXPECT_EQ(frame().sessions().GetCatalogue()->backup_timestamps, backups);
+    NewPage("another");
+    Restart();
+    EXPECT_NE(frame().sessions().GetCatalogue()->backup_timestamps, backups);
+}
+
+TEST_F(SessionKeeperTest, AStartOpensAllPagesHoweverMany) {
+    const PageTuples tuples(PagesNotebook::MAX_TOTAL_PAGES + 1, notebook().GetPageTuple().pages.at(0));
+    frame().sessions().PrepareSave("many", std::make_shared<const PageTuples>(tuples))();
+    ChangeLegacyOptions(context(), [](LegacyOptions& options) { options.default_gui_session = "many"; });
+    Restart();
+    EXPECT_EQ(notebook().GetNumPages(), PagesNotebook::MAX_TOTAL_PAGES + 1);
+}
+
+TEST_F(SessionKeeperTest, PagesThatWereRefusedAfterACrashAreKept) {
+    NewPage("precious");
+    RestartAfterAKill();
+    AnswerNextDialog("just load a blank page");
+    WaitForDialogs();
+    WaitForTabs("files*");
+    std::vector<std::string> popups;
+    EXPECT_TRUE(WaitFor([&] { return !(popups = client().TakePopups()).empty(); }));
+    EXPECT_THAT(popups, ElementsAre(HasSubstr("Your earlier pages are kept")));
+    EXPECT_EQ(frame().sessions().Load(EXIT_SESSION_NAME).size(), 2u);
+}
+
 TEST_F(SessionKeeperTest, TheUserSavesLoadsAndDeletesSessions) {
     NewPage("a");
     EnterName("exit session");
