@@ -18,6 +18,8 @@ namespace tarvel::client {
 
 namespace {
 
+constexpr size_t MAX_EXAMPLES = 100;  // of a parser; one that a stranger made may have a million
+
 // The three kinds of definition, treated alike.
 std::shared_ptr<GUGBase> Copy(const GUGBase& gug) {
     return gug.Copy();
@@ -354,8 +356,9 @@ URLClassKeysToParserKeys NetworkDomainManager::STATICLinkURLClassesAndParsers(
 
     URLClassKeysToParserKeys links;
     for (const PageParserPtr& parser : parsers) {
-        for (const std::string& example_url : parser->GetExampleURLs()) {
-            DissectedURL url(example_url);
+        const std::vector<std::string>& example_urls = parser->GetExampleURLs();
+        for (size_t i = 0; i < std::min(example_urls.size(), MAX_EXAMPLES); ++i) {
+            DissectedURL url(example_urls[i]);
             auto first = std::ranges::find_if(url_classes, [&](auto& url_class) { return url_class->Matches(url); });
             if (first == url_classes.end() || !(*first)->IsParsable()) continue;
             if (taken.insert((*first)->url_class_key).second) links[(*first)->url_class_key] = parser->GetParserKey();
@@ -438,6 +441,7 @@ bool NetworkDomainManager::AlreadyHaveExactlyThisParser(const PageParser& parser
 
     std::vector<std::string> urls = (*duplicate)->GetExampleURLs();
     for (const std::string& url : parser.GetExampleURLs()) {
+        if (urls.size() >= MAX_EXAMPLES) break;
         if (!Contains(urls, url)) urls.push_back(url);
     }
     auto extended = Copy(**duplicate);

@@ -96,6 +96,7 @@ URLClass::Parameters ReadBareParameters(const JsonValue& json) {
 
 DissectedURL::DissectedURL(std::string_view url)
     : parts(URLParts::Split(url)), query(ConvertQueryTextToDict(parts.query)) {
+    parts.netloc = ToLower(parts.netloc);
     for (std::string_view component : SplitAt(StripLeadingSlashes(parts.path), '/')) {
         path_components.emplace_back(component);
     }
@@ -118,14 +119,17 @@ void URLClass::Test(std::string_view url) const {
     if (!Fits(DissectedURL(url), &reason)) throw URLClassException(reason);
 }
 
+bool URLClass::FitsLocation(std::string_view location) const {
+    const std::string own = ToLower(netloc);
+    if (!match_subdomains) return DomainEqualsAnotherForgivingWWW(location, own);
+    return location.ends_with(own) &&
+           (location.size() == own.size() || location[location.size() - own.size() - 1] == '.');
+}
+
 bool URLClass::Fits(const DissectedURL& url, std::string* reason) const {
-    std::string_view location = url.parts.netloc;
-    if (match_subdomains) {
-        bool fits = location.ends_with(netloc) &&
-                    (location.size() == netloc.size() || location[location.size() - netloc.size() - 1] == '.');
-        if (!fits) return Refuse(reason, "{} (potentially excluding subdomains) did not match {}", location, netloc);
-    } else if (!DomainEqualsAnotherForgivingWWW(location, netloc)) {
-        return Refuse(reason, "{} did not match {}", location, netloc);
+    if (!FitsLocation(url.parts.netloc)) {
+        return Refuse(reason, "{}{} did not match {}", url.parts.netloc,
+                      match_subdomains ? " (potentially excluding subdomains)" : "", netloc);
     }
 
     for (size_t i = 0; i < path_components.size(); ++i) {
@@ -152,8 +156,8 @@ std::string URLClass::Normalise(std::string_view text) const {
     bool clip = ClippingIsAppropriate();
 
     URLParts normal{.scheme = preferred_scheme, .user_info = url.parts.user_info, .netloc = url.parts.netloc};
-    if (clip && !keep_matched_subdomains && !DomainEqualsAnotherForgivingWWW(normal.netloc, netloc)) {
-        normal.netloc = netloc;
+    if (clip && !keep_matched_subdomains && !DomainEqualsAnotherForgivingWWW(normal.netloc, ToLower(netloc))) {
+        normal.netloc = ToLower(netloc);
         normal.user_info.clear();  // it was meant for another host
     }
 
@@ -213,11 +217,11 @@ std::string URLClass::GetNextGalleryPage(std::string_view text) const {
 }
 
 std::string URLClass::GetDomain() const {
-    return ConvertDomainIntoSecondLevelDomain(netloc);
+    return ConvertDomainIntoSecondLevelDomain(ToLower(netloc));
 }
 
 std::string URLClass::GetSafeSummary() const {
-    return fmt::format("URL Class \"{}\" - {}", name_, URLParts::Split(example_url).netloc);
+    return fmt::format("URL Class \"{}\" - {}", name_, netloc);  // the example may name any other site
 }
 
 void URLClass::RegenerateMatchKey() {
@@ -265,8 +269,10 @@ std::pair<int, JsonValue> URLClass::UpdateSerialisableInfo(int version, JsonValu
 void SortURLClassesByDescendingComplexity(std::vector<URLClassPtr>& url_classes) {
     auto complexity = [](const URLClass& url_class) {
         int precision = url_class.url_type == URL_TYPE_FILE ? 2 : url_class.IsPostURL() ? 1 : 0;
-        return std::tuple(precision, std::ranges::count(url_class.example_url, '/'),
-                          std::ranges::count(url_class.example_url, '='));
+        // An example on another site says nothing about the class.
+        const bool is_own_site = url_class.FitsLocation(ToLower(URLParts::Split(url_class.example_url).netloc));
+        const std::string_view example = is_own_site ? url_class.example_url : std::string_view();
+        return std::tuple(precision, std::ranges::count(example, '/'), std::ranges::count(example, '='));
     };
     StableSort(url_classes, [&](const auto& a, const auto& b) { return complexity(*a) > complexity(*b); });
 }

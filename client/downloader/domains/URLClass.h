@@ -19,7 +19,7 @@ enum GalleryIndexType : int {
     GALLERY_INDEX_TYPE_PARAMETER = 1,
 };
 
-// A URL taken apart once, so that many URL classes can be tried on it.
+// A URL taken apart once, with its host in lower case, so that many URL classes can be tried on it.
 struct DissectedURL {
     explicit DissectedURL(std::string_view url);
 
@@ -61,6 +61,7 @@ struct URLClass : public SerialisableNamed<URLClass, SERIALISABLE_TYPE_URL_CLASS
     void Test(std::string_view url) const;  // throws URLClassException with the reason
     bool Matches(std::string_view url) const { return Matches(DissectedURL(url)); }
     bool Matches(const DissectedURL& url) const { return Fits(url, nullptr); }
+    bool FitsLocation(std::string_view location) const;  // of a URL, in lower case
 
     // These expect a URL that fits, and throw URLClassException when they cannot do their work.
     std::string Normalise(std::string_view url) const;
@@ -107,7 +108,7 @@ private:
 using URLClassPtr = std::shared_ptr<const URLClass>;
 
 // The order in which classes are tried: file URLs, then post URLs, then the others; among equals those with the longer
-// example URL. Stable.
+// example URL, if that is one of their own site. Stable.
 void SortURLClassesByDescendingComplexity(std::vector<URLClassPtr>& url_classes);
 
 // Each class that uses an API URL, with the class that its example's API URL belongs to.

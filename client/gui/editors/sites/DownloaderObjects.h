@@ -24,7 +24,8 @@ struct DownloaderObjects {
 // The name; for domain metadata, the domain.
 std::string GetDownloaderObjectName(const SerialisableBase& object);
 
-// The safe summaries of the first twenty objects, a line each, and how many others there are.
+// The safe summaries of the first twenty objects, a line each, and how many others there are, with their sites. Safe to
+// show whoever wrote the objects.
 std::string SummariseDownloaderObjects(const std::vector<DownloaderObject>& objects);
 
 }  // namespace tarvel::client

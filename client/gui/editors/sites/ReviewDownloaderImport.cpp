@@ -114,7 +114,13 @@ void ReviewDownloaderImport::ConfirmAndCommit(DownloaderImport import) {
     const std::string question =
         fmt::format("The client is about to add and link these objects:\n\n{}\n\nDoes that sound good?",
                     SummariseDownloaderObjects(objects.GetAll()));
-    if (Confirm(this, question)) ShowMessageBox(this, CommitDownloaderImport(import, context_.network_engine()));
+    if (!Confirm(this, question)) return;
+    tasks_.Run(
+        "add downloaders",
+        [import = std::move(import), &engine = context_.network_engine()] {
+            return CommitDownloaderImport(import, engine);
+        },
+        [this](const std::string& message) { ShowMessageBox(this, message); });
 }
 
 }  // namespace tarvel::client

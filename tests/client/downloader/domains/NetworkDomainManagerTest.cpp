@@ -50,6 +50,11 @@ TEST_F(DomainManager, PrefersTheMorePreciseClass) {
         manager_.AddURLClasses({url_class});
         EXPECT_EQ(manager_.GetURLClass("https://a.com/post/5")->GetName(), url_class->GetName());
     }
+    // An example of another site does not make a class more precise.
+    auto stranger = named("z", URL_TYPE_FILE, "");
+    stranger->example_url = "https://b.com/1/2/3/4/5";
+    manager_.AddURLClasses({stranger});
+    EXPECT_EQ(manager_.GetURLClass("https://A.com/post/5")->GetName(), "f");
     EXPECT_EQ(manager_.GetURLClass("https://b.com/post/5"), nullptr);
     EXPECT_THROW(manager_.GetURLClass("a.com/post/5"), URLClassException);
 }

@@ -174,8 +174,8 @@ TEST_F(MakeDownloaderTest, WorksInAnotherClient) {
 
     AnswerNextDialog("yes", "about to add and link");
     importer.ImportPaths({png, png});
-    WaitForDialogs();
-    EXPECT_EQ(WaitForMessageBox(), "Successfully added 1 new downloaders and 5 auxiliary objects.");
+    const std::string success = "Successfully added 1 new downloaders and 5 auxiliary objects.";
+    EXPECT_TRUE(WaitFor([&] { return testing::Value(TakeMessageBoxes(), testing::Contains(success)); }));
     importer.ImportPaths({png});
     EXPECT_THAT(WaitForMessageBox(), HasSubstr("All 6 downloader objects in that package appeared to already be"));
 

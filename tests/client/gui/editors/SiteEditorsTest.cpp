@@ -243,6 +243,26 @@ TEST_F(SiteEditorsTest, AnExportFollowsNestsAndEndsAtAnAPILoop) {
     EXPECT_EQ(WithAPIClassesAndParsers({domains.GetURLClasses().front()}, domains).url_classes.size(), 2);
 }
 
+TEST_F(SiteEditorsTest, ASummaryHidesNoSite) {
+    const auto make_class = [](const std::string& name, const std::string& netloc) {
+        auto url_class = std::make_shared<URLClass>(name);
+        url_class->netloc = netloc;
+        url_class->example_url = "https://kittens.example/post/page.php?id=1&s=view";
+        return url_class;
+    };
+    const std::string long_name(5000, 'x');
+    std::vector<DownloaderObject> objects = {make_class("a\" - kittens.example\n\n\u202e\u2028", "b.example"),
+                                             make_class(long_name, "c.example")};
+    const std::string summary = SummariseDownloaderObjects(objects);
+    EXPECT_THAT(summary, StartsWith("URL Class \"a\" - kittens.example \" - b.example\nURL Class \"xxx"));
+    EXPECT_THAT(summary, testing::EndsWith("xxx\" - c.example"));
+    EXPECT_LT(summary.size(), 500);
+
+    for (int i = 0; i < 18; ++i) objects.push_back(make_class(std::to_string(i), "b.example"));
+    objects.push_back(make_class("late", "d.example"));
+    EXPECT_THAT(SummariseDownloaderObjects(objects), testing::EndsWith("\n(and 1 others, also for d.example)"));
+}
+
 TEST_F(SiteEditorsTest, AnImportTakesOnlyWhatIsNewAndReadable) {
     NetworkEngine& engine = context().network_engine();
     const std::filesystem::path parser = WritePng({std::make_shared<PageParser>("new")});
