@@ -51,7 +51,7 @@ void DomainDefinitions::RecalcCache() {
 }
 
 URLClassPtr DomainDefinitions::GetURLClass(std::string_view url) const {
-    auto candidates = url_classes_by_domain.find(ConvertURLIntoSecondLevelDomain(url));
+    auto candidates = url_classes_by_domain.find(ToLower(ConvertURLIntoSecondLevelDomain(url)));
     if (candidates == url_classes_by_domain.end()) return nullptr;
     DissectedURL dissected(url);
     for (const URLClassPtr& url_class : candidates->second) {

@@ -113,6 +113,24 @@ std::string GetLoggableURL(std::string_view url_or_path) {
     return RemoveUserInfo(url_or_path.substr(0, url_or_path.find_first_of("?#")));
 }
 
+bool IsWebURL(std::string_view text) {
+    const std::string scheme = ToLower(text.substr(0, 8));
+    return scheme.starts_with("http://") || scheme == "https://";
+}
+
+std::vector<std::string> SplitPastedURLs(const std::vector<std::string>& lines) {
+    std::vector<std::string> texts;
+    for (std::string_view rest : lines) {
+        for (size_t i = 1; i < rest.size() && IsWebURL(rest); ++i) {
+            if ((rest[i - 1] != ' ' && rest[i - 1] != '\t') || !IsWebURL(rest.substr(i))) continue;
+            texts.emplace_back(Trim(rest.substr(0, i)));
+            rest.remove_prefix(std::exchange(i, 0));
+        }
+        texts.emplace_back(rest);
+    }
+    return texts;
+}
+
 std::string_view RemovePort(std::string_view domain) {
     size_t colon = domain.rfind(':');
     return colon == NPOS || domain.ends_with(']') ? domain : domain.substr(0, colon);
@@ -155,6 +173,7 @@ std::string AlphabetiseQueryText(std::string_view query_text) {
 
 std::string NormaliseUnclassifiedURL(std::string_view url) {
     URLParts parts = URLParts::Split(url);
+    parts.netloc = ToLower(parts.netloc);
     QueryDict query = ConvertQueryTextToDict(parts.query);
     size_t num_pairs = std::ranges::count_if(SplitAt(parts.query, '&'), [](auto pair) { return !pair.empty(); });
     if (query.size() == num_pairs) parts.query = ConvertQueryDictToText(query);

@@ -33,6 +33,9 @@ std::string RemoveUserInfo(std::string_view url);  // its "user:password@"
 std::string GetLoggableURL(std::string_view url_or_path);
 std::string ConvertURLIntoSecondLevelDomain(std::string_view url);
 std::string_view RemovePort(std::string_view domain);
+bool IsWebURL(std::string_view text);  // whether it begins with "http://" or "https://"
+// The lines, of which those that hold several web URLs are split. A URL may hold blanks itself.
+std::vector<std::string> SplitPastedURLs(const std::vector<std::string>& lines);
 // Whether `test_domain` is `domain`, perhaps after one label such as "www" or "www2".
 bool DomainEqualsAnotherForgivingWWW(std::string_view test_domain, std::string_view domain);
 
@@ -48,7 +51,8 @@ QueryDict ConvertQueryTextToDict(std::string_view query_text);
 std::string ConvertQueryDictToText(const QueryDict& query);  // sorted by key; encodes nothing
 std::string AlphabetiseQueryText(std::string_view query_text);
 
-// The normal form of a URL that has no URL class: its query is alphabetised, unless that would lose a pair.
+// The normal form of a URL that has no URL class: its host is in lower case, and its query alphabetised, unless that
+// would lose a pair.
 std::string NormaliseUnclassifiedURL(std::string_view url);
 
 }  // namespace tarvel::client

@@ -102,9 +102,9 @@ void URLRouter::REPEATINGClipboardWatcher() {
         return StopClipboardWatcher();
     }
     if (alive.expired() || std::exchange(last_clipboard_watched_text_, text) == text) return;
-    for (const std::string& line : DeserialiseNewlinedTexts(text)) {
+    for (const std::string& url : SplitPastedURLs(DeserialiseNewlinedTexts(text))) {
         try {
-            if (line.starts_with("http")) ImportURL({.url = line}, allowed);
+            if (IsWebURL(url)) ImportURL({.url = url}, allowed);
         } catch (const URLClassException&) {
         } catch (const DataMissing&) {
             ShowText("Could not find a new page to place the clipboard URL. Perhaps the client is at its page limit.");

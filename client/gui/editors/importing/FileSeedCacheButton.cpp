@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "client/downloader/domains/URLTools.h"
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/downloader/seeds/FileSeedCache.h"
 #include "client/gui/editors/importing/EditFileSeedCachePanel.h"
@@ -27,7 +28,7 @@ std::string GetSourcesText(const FileSeedCache& cache) {
 }
 
 FileSeeds ParseSourcesText(std::string_view text) {
-    const std::vector<std::string> sources = DeserialiseNewlinedTexts(text);
+    const std::vector<std::string> sources = SplitPastedURLs(DeserialiseNewlinedTexts(text));
     FileSeeds seeds;
     for (const std::string& source : sources) {
         const FileSeedType type = sources[0].starts_with("http") ? FILE_SEED_TYPE_URL : FILE_SEED_TYPE_HDD;

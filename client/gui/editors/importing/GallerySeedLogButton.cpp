@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "client/downloader/domains/URLTools.h"
 #include "client/downloader/seeds/GallerySeed.h"
 #include "client/downloader/seeds/GallerySeedLog.h"
 #include "client/gui/editors/importing/EditGallerySeedLogPanel.h"
@@ -99,7 +100,7 @@ void GallerySeedLogButton::ImportText(const LogPtr& log, std::function<std::stri
     tasks_.Run(
         "read gallery urls",
         [log, read_text = std::move(read_text)] {
-            FoundURLs urls{DeserialiseNewlinedTexts(read_text()), {}};
+            FoundURLs urls{SplitPastedURLs(DeserialiseNewlinedTexts(read_text())), {}};
             const std::set<std::string> known = log->GetGalleryURLs();
             for (const std::string& url : urls.all) {
                 // The seed normalises the URL, and throws for a line that is none.

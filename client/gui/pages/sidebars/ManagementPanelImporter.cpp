@@ -1,6 +1,7 @@
 #include "client/gui/pages/sidebars/ManagementPanelImporter.h"
 
 #include "client/controller/sessions/ManagementController.h"
+#include "client/downloader/domains/URLTools.h"
 #include "client/downloader/importers/PageImporter.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/CheckboxCollect.h"
@@ -55,9 +56,10 @@ LayoutItem ManagementPanelImporter::KeepRoom(wxWindow* window) {
     return {window, wxSizerFlags(FLAGS_EXPAND_PERPENDICULAR).ReserveSpaceEvenIfHidden()};
 }
 
-std::vector<std::string> ManagementPanelImporter::KeepWebURLs(std::vector<std::string> texts) {
-    std::erase_if(texts, [](const std::string& text) { return !text.starts_with("http"); });
-    return texts;
+std::vector<std::string> ManagementPanelImporter::KeepWebURLs(const std::vector<std::string>& lines) {
+    std::vector<std::string> urls = SplitPastedURLs(lines);
+    std::erase_if(urls, [](const std::string& text) { return !IsWebURL(text); });
+    return urls;
 }
 
 }  // namespace tarvel::client

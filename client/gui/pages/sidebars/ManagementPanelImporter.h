@@ -32,7 +32,7 @@ protected:
     // The window keeps its place while it is hidden, so that the input below never moves under the pointer.
     static LayoutItem KeepRoom(wxWindow* window);
 
-    static std::vector<std::string> KeepWebURLs(std::vector<std::string> texts);  // those that begin with "http"
+    static std::vector<std::string> KeepWebURLs(const std::vector<std::string>& lines);  // may be several on a line
 
 private:
     void RefreshSort(const Bytes& page_key);

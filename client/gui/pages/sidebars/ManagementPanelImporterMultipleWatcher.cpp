@@ -127,7 +127,7 @@ void ManagementPanelImporterMultipleWatcher::AddURLs(const std::vector<std::stri
 
 void ManagementPanelImporterMultipleWatcher::AddEnteredURLs(const std::vector<std::string>& texts) {
     std::vector<std::string> urls, others;
-    for (const std::string& text : texts) {
+    for (const std::string& text : SplitPastedURLs(texts)) {
         try {
             context_.domain_manager().NormaliseURL(text);
             urls.push_back(text);

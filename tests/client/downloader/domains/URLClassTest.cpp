@@ -5,6 +5,7 @@
 namespace tarvel::client {
 namespace {
 
+using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::ThrowsMessage;
 using URLClasses = Registered;
@@ -17,10 +18,17 @@ TEST(URLTools, NormalisingKeepsWhatAURLMeans) {
         {"https://a.com/?lower=%c3%a9&not_utf8=%FF", "https://a.com/?lower=%c3%a9&not_utf8=%FF"},
         {"https://a.com/image.php?abc123", "https://a.com/image.php?abc123"},
         {"https://a.com/?id[]=2&id[]=1", "https://a.com/?id[]=2&id[]=1"},
-        {"HTTP://me:secret@A.com:8080", "http://me:secret@A.com:8080"},
+        {"HTTP://me:secret@A.com:8080", "http://me:secret@a.com:8080"},
     };
     for (auto [url, normal] : cases) EXPECT_EQ(NormaliseUnclassifiedURL(url), normal);
     EXPECT_EQ(ConvertURLIntoDomain("http://me:sec@ret@A.com:8080/x@y"), "A.com:8080");
+}
+
+TEST(URLTools, ALineMayHoldSeveralURLs) {
+    EXPECT_THAT(SplitPastedURLs({"http://a.com/1 \thttps://a.com/2  HTTP://a.com/3", "https://a.com/a b.png",
+                                 "see http://a.com/", "https://a.com/?u=http://b.com/"}),
+                ElementsAre("http://a.com/1", "https://a.com/2", "HTTP://a.com/3", "https://a.com/a b.png",
+                            "see http://a.com/", "https://a.com/?u=http://b.com/"));
 }
 
 TEST(URLTools, TheLogGetsNoSecrets) {
@@ -55,6 +63,8 @@ TEST_F(URLClasses, SayWhyAURLDoesNotFit) {
         EXPECT_FALSE(url_class.Matches(url)) << url;
         EXPECT_THAT([&] { url_class.Test(url); }, ThrowsMessage<URLClassException>(testing::StrEq(reason)));
     }
+    EXPECT_TRUE(url_class.Matches("https://Example.COM/post/page.php?id=1&s=view"));
+    url_class.netloc = "Example.com";
     url_class.match_subdomains = true;
     EXPECT_TRUE(url_class.Matches(cases[0].first));
     EXPECT_FALSE(url_class.Matches("https://badexample.com/post/page.php?id=1&s=view"));
