@@ -62,6 +62,8 @@ ParseResults ContentParser::Parse(const ParsingContext& context, const std::stri
     std::vector<ParsedValue> values;
     try {
         values = formula_->Parse(context, text);
+    } catch (const NotJSONException& error) {
+        throw NotJSONException(fmt::format("Content Parser {}: {}", GetName(), error.what()));
     } catch (const ParseException& error) {
         throw ParseException(fmt::format("Content Parser {}: {}", GetName(), error.what()));
     }

@@ -41,6 +41,8 @@ AllParseResults PageParser::Parse(const ParsingContext& context, const std::stri
     const LargePage page(text);
     try {
         return ParseConverted(context, converted ? *converted : text);
+    } catch (const NotJSONException& error) {
+        throw NotJSONException(fmt::format("Page Parser {}: {}", name_, error.what()));
     } catch (const ParseException& error) {
         throw ParseException(fmt::format("Page Parser {}: {}", name_, error.what()));
     }

@@ -7,8 +7,12 @@
 #include "client/downloader/parsing/StringConverter.h"
 #include "client/downloader/parsing/StringMatch.h"
 #include "client/downloader/parsing/TextMap.h"
+#include "foundation/base/Exceptions.h"
 
 namespace tarvel::client {
+
+// A parser of JSON got something else, such as the page of a login.
+TARVEL_EXCEPTION(NotJSONException, ParseException);
 
 // What the caller knows about a document: "url", and "post_url" or "gallery_url".
 using ParsingContext = TextMap;

@@ -88,7 +88,7 @@ void ParseFormulaJSON::FindRawTexts(const ParsingContext&, const std::string& te
     try {
         document = ParsingCache::Shared().GetJSON(text);
     } catch (const SerialisationException& error) {
-        throw ParseException(
+        throw NotJSONException(
             fmt::format("Unable to parse that JSON: {}. JSON sample: {}", error.what(), CutToCodePoints(text, 1024)));
     }
 

@@ -6,6 +6,7 @@
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/downloader/domains/URLTools.h"
 #include "client/downloader/network/NetworkEngine.h"
+#include "client/downloader/parsing/ParseFormula.h"
 #include "client/downloader/seeds/ImportContext.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
@@ -50,7 +51,14 @@ void RethrowIfShutdown() {
 }
 
 std::string MakeErrorNote(const std::string& seed_data, std::exception_ptr error) {
-    ErrorDescription description = DescribeError(std::move(error));
+    ErrorDescription description = DescribeError(error);
+    try {
+        std::rethrow_exception(std::move(error));
+    } catch (const NotJSONException&) {
+        description.text = "the site answered with something else than a list: a login or a check for robots?";
+    } catch (...) {
+        // Its own text says it.
+    }
     Print(fmt::format("Error when processing {} !\n{}", GetLoggableURL(seed_data), description.trace));
     return fmt::format("{}… (Copy note to see full error)\n{}", description.text.substr(0, description.text.find('\n')),
                        description.trace);

@@ -4,6 +4,7 @@
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/parsing/PageParser.h"
+#include "client/downloader/parsing/ParseFormulaJSON.h"
 #include "client/downloader/seeds/GallerySeed.h"
 #include "client/downloader/seeds/GallerySeedLog.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
@@ -321,6 +322,20 @@ TEST_F(Seeds, AGalleryPageQueuesItsFilesAndItsNextPage) {
     EXPECT_FALSE(log_.CanRestartFailedSearch());
     clock_.Advance(2);
     EXPECT_TRUE(Visit(page->GenerateRestartedDuplicate(true)).added_new_gallery_pages);
+}
+
+TEST_F(Seeds, ALoginPageInPlaceOfAListIsCalledOne) {
+    NetworkDomainManager& domains = engine_->domain_manager();
+    auto parser = std::make_shared<PageParser>(
+        "api", PageParser::Fields{.content_parsers = {ContentParser("file", URLContent{URL_TYPE_DESIRED},
+                                                                    std::make_shared<ParseFormulaJSON>())}});
+    domains.AddParsers({parser});
+    domains.OverwriteParserLink(*domains.GetURLClass(site_.GetGalleryURL("a")), *parser);
+    site_.Serve("/gallery", {.body = "<html><form action='/login'></form></html>"});
+    auto page = std::make_shared<GallerySeed>(site_.GetGalleryURL("cat"));
+    Visit(page);
+    EXPECT_THAT(page->GetNote(), StartsWith("the site answered with something else than a list: a login or a check"));
+    EXPECT_THAT(page->GetNote(), testing::HasSubstr("Content Parser file: Unable to parse that JSON"));
 }
 
 TEST_F(Seeds, ANextLinkToThePageItselfIsNotFollowed) {
