@@ -12,6 +12,15 @@ namespace tarvel::client {
 
 namespace {
 
+constexpr int64_t MIB = 1 << 20, GIB = 1 << 30, DAY = 86400;
+
+BandwidthRule Requests(int64_t count, int64_t span) {
+    return {BANDWIDTH_TYPE_REQUESTS, span, count};
+}
+BandwidthRule Data(int64_t bytes, int64_t span) {
+    return {BANDWIDTH_TYPE_DATA, span, bytes};
+}
+
 template <class T>
 std::vector<std::shared_ptr<T>> ReadDefaults(const char* folder, const std::vector<SerialisableType>& types) {
     std::vector<std::shared_ptr<T>> objects;
@@ -51,27 +60,28 @@ std::vector<std::shared_ptr<SimpleDownloaderParsingFormula>> GetDefaultSimpleDow
 }
 
 void SetDefaultBandwidthManagerRules(NetworkBandwidthManager& manager) {
-    constexpr int64_t MIB = 1 << 20, GIB = 1 << 30, DAY = 86400;
-    auto requests = [](int64_t count, int64_t span) { return BandwidthRule{BANDWIDTH_TYPE_REQUESTS, span, count}; };
-    auto data = [](int64_t bytes, int64_t span) { return BandwidthRule{BANDWIDTH_TYPE_DATA, span, bytes}; };
     auto set = [&](const NetworkContext& context, std::set<BandwidthRule> rules) {
         manager.SetRules(context, BandwidthRules(std::move(rules)));
     };
-    set(GLOBAL_NETWORK_CONTEXT, {requests(5, 1), data(512 * MIB, 60), data(10 * GIB, DAY)});
-    set(NetworkContext(NETWORK_CONTEXT_DOMAIN), {requests(1, 1), data(2 * GIB, DAY)});
-    set(NetworkContext(NETWORK_CONTEXT_TARVEL), {data(512 * MIB, DAY)});
-    set(NetworkContext(NETWORK_CONTEXT_DOWNLOADER_PAGE), {requests(200, 300), data(128 * MIB, 300)});
-    set(NetworkContext(NETWORK_CONTEXT_SUBSCRIPTION), {requests(800, DAY), data(512 * MIB, DAY)});
-    set(NetworkContext(NETWORK_CONTEXT_WATCHER_PAGE), {requests(100, 300), data(128 * MIB, 300)});
+    set(GLOBAL_NETWORK_CONTEXT, {Requests(5, 1), Data(512 * MIB, 60), Data(10 * GIB, DAY)});
+    set(NetworkContext(NETWORK_CONTEXT_DOMAIN), {Requests(1, 1), Data(2 * GIB, DAY)});
+    set(NetworkContext(NETWORK_CONTEXT_TARVEL), {Data(512 * MIB, DAY)});
+    set(NetworkContext(NETWORK_CONTEXT_DOWNLOADER_PAGE), {Requests(200, 300), Data(128 * MIB, 300)});
+    set(NetworkContext(NETWORK_CONTEXT_SUBSCRIPTION), {Requests(800, DAY), Data(512 * MIB, DAY)});
+    set(NetworkContext(NETWORK_CONTEXT_WATCHER_PAGE), {Requests(100, 300), Data(128 * MIB, 300)});
+    AddSiteBandwidthRules(manager);
+}
 
-    // What these sites ask of programs, beside the rules of any domain, which theirs replace.
-    auto set_site = [&](const char* domain, std::set<BandwidthRule> rules) {
-        rules.merge(std::set{requests(1, 1), data(2 * GIB, DAY)});
-        set(NetworkContext::STATICGenerateForDomain(domain), std::move(rules));
+void AddSiteBandwidthRules(NetworkBandwidthManager& manager) {
+    auto add = [&](const char* domain, std::set<BandwidthRule> rules) {
+        const NetworkContext site = NetworkContext::STATICGenerateForDomain(domain);
+        if (manager.HasRules(site)) return;
+        rules.merge(std::set{Requests(1, 1), Data(2 * GIB, DAY)});  // as for any domain, whose rules these replace
+        manager.SetRules(site, BandwidthRules(std::move(rules)));
     };
-    set_site("inaturalist.org", {requests(10000, DAY)});
-    set_site("openverse.org", {requests(20, 60), requests(200, DAY)});
-    set_site("wallhaven.cc", {requests(40, 60)});
+    add("inaturalist.org", {Requests(10000, DAY)});
+    add("openverse.org", {Requests(20, 60), Requests(200, DAY)});
+    add("wallhaven.cc", {Requests(40, 60)});
 }
 
 void SetDefaultDomainManagerData(NetworkDomainManager& manager) {

@@ -20,6 +20,8 @@ std::vector<PageParserPtr> GetDefaultParsers();
 std::vector<std::shared_ptr<SimpleDownloaderParsingFormula>> GetDefaultSimpleDownloaderFormulae();
 
 void SetDefaultBandwidthManagerRules(NetworkBandwidthManager& manager);
+// What the sites of the default downloaders ask of programs. Sites that have rules keep theirs.
+void AddSiteBandwidthRules(NetworkBandwidthManager& manager);
 void SetDefaultDomainManagerData(NetworkDomainManager& manager);
 
 }  // namespace tarvel::client

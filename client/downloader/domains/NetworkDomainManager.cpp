@@ -77,6 +77,32 @@ std::vector<Pointer> ReplaceByDefaults(std::vector<Pointer> objects, const std::
     return objects;
 }
 
+// `kept_by_key` are sets of keys and maps from them.
+template <class Keys>
+void ReplaceKey(Keys& kept_by_key, const Bytes& old_key, const Bytes& new_key) {
+    auto node = kept_by_key.extract(old_key);
+    if (node.empty()) return;
+    if constexpr (requires { node.mapped(); }) {
+        node.key() = new_key;
+    } else {
+        node.value() = new_key;
+    }
+    kept_by_key.insert(std::move(node));
+}
+
+// What the user chose for a definition also holds for the one that replaces it under the same name.
+template <class Pointer, class GetKey, class... Keys>
+void KeepChoices(std::vector<Pointer>& old_objects, const std::vector<Pointer>& new_objects, const GetKey& get_key,
+                 Keys&... kept_by_key) {
+    for (Pointer& old : old_objects) {
+        const auto found =
+            std::ranges::find(new_objects, old->GetName(), [](auto& object) { return object->GetName(); });
+        if (found == new_objects.end() || *found == old) continue;
+        (ReplaceKey(kept_by_key, get_key(*old), get_key(**found)), ...);
+        old = *found;  // so that it does not count as new
+    }
+}
+
 // Renames each class that matches the example of a new class and whose own example the new class matches.
 std::vector<URLClassPtr> RenameSuperseded(std::vector<URLClassPtr> existing, const std::vector<URLClassPtr>& added) {
     constexpr std::string_view PREFIX = "zzz - renamed due to auto-import - ";
@@ -392,13 +418,22 @@ void NetworkDomainManager::AutoAddURLClassesAndParsers(const std::vector<URLClas
 
 void NetworkDomainManager::OverwriteDefaultGUGs(const std::set<std::string>& names) {
     auto defaults = GetDefaultGUGs();
-    Change([&](DomainDefinitions& state) { state.SetGUGs(ReplaceByDefaults(state.gugs, defaults, names)); });
+    Change([&](DomainDefinitions& state) {
+        std::vector<GUGPtr> gugs = ReplaceByDefaults(state.gugs, defaults, names);
+        KeepChoices(state.gugs, gugs, [](const GUGBase& gug) { return gug.gug_key; }, state.gug_keys_to_display);
+        state.SetGUGs(std::move(gugs));
+    });
 }
 
 void NetworkDomainManager::OverwriteDefaultURLClasses(const std::set<std::string>& names) {
     auto defaults = GetDefaultURLClasses();
-    Change(
-        [&](DomainDefinitions& state) { state.SetURLClasses(ReplaceByDefaults(state.url_classes, defaults, names)); });
+    Change([&](DomainDefinitions& state) {
+        std::vector<URLClassPtr> url_classes = ReplaceByDefaults(state.url_classes, defaults, names);
+        KeepChoices(
+            state.url_classes, url_classes, [](const URLClass& url_class) { return url_class.url_class_key; },
+            state.url_class_keys_to_display, state.links, state.tag_import_options.by_url_class_key);
+        state.SetURLClasses(std::move(url_classes));
+    });
 }
 
 void NetworkDomainManager::OverwriteDefaultParsers(const std::set<std::string>& names) {

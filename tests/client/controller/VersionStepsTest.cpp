@@ -199,6 +199,22 @@ TEST_P(Version319, KeepsEverything) {
 
 INSTANTIATE_TEST_SUITE_P(AfterAFullDisk, Version319, testing::Bool());
 
+TEST_F(OlderLibrary, GetsTheDownloadersOfToday) {
+    const std::string search = "https://openverse.org/search/?q=fog";
+    NetworkDomainManager domains;
+    auto outdated = std::make_shared<URLClass>("openverse search page");
+    outdated->netloc = "old.example.com";
+    domains.AddURLClasses({outdated});
+    Store(domains);
+    const NetworkContext site = NetworkContext::STATICGenerateForDomain("openverse.org");
+    Store(NetworkBandwidthManager());
+    Execute("UPDATE version SET version = 369;");
+    EXPECT_THAT(Update(), IsEmpty());
+    EXPECT_EQ(Load<NetworkDomainManager>()->GetURLParseCapability(search).match_name, outdated->GetName());
+    EXPECT_TRUE(Load<NetworkDomainManager>()->GetURLParseCapability(search).can_parse);
+    EXPECT_TRUE(Load<NetworkBandwidthManager>()->HasRules(site));
+}
+
 TEST_F(OlderLibrary, FollowsThePublicRepositoryAndSurvivesADamagedManager) {
     setenv("TARVEL_PUBLIC_TAG_REPOSITORY_OLD_HOST", "old.example.com", 1);
     setenv("TARVEL_PUBLIC_TAG_REPOSITORY_HOST", "new.example.com", 1);
@@ -216,6 +232,7 @@ TEST_F(OlderLibrary, FollowsThePublicRepositoryAndSurvivesADamagedManager) {
                                                           int{SERIALISABLE_TYPE_NETWORK_DOMAIN_MANAGER})});
 
     EXPECT_THAT(Update(), ElementsAre(HasSubstr("update some parsers failed!"),
+                                      HasSubstr("update some url classes and parsers failed!"),
                                       HasSubstr("add http headers for Wikimedia failed!")));
     EXPECT_THAT(updating_client_.boxes, ElementsAre("The public tag repository has moved!"));
     EXPECT_EQ(find(TAG_REPOSITORY)->GetCredentials().GetAddress().first, "new.example.com");

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "client/core/RegisterCoreObjects.h"
+#include "client/core/import_options/TagImportOptions.h"
 #include "client/downloader/domains/DefaultDefinitions.h"
 #include "client/downloader/parsing/PageParser.h"
 #include "client/downloader/services/RegisterDownloaderObjects.h"
@@ -88,6 +89,30 @@ TEST_F(DefaultSites, AreLinkedAndRecogniseTheirExamples) {
         EXPECT_EQ(capability.match_name, url_class->GetName());
         EXPECT_EQ(capability.can_parse, url_class->IsParsable()) << url_class->GetName();
     }
+}
+
+TEST_F(DefaultSites, ARefreshKeepsWhatTheUserChose) {
+    const std::string post = "https://openverse.org/image/383e5c76-6ffa-436e-be73-f7d254ec565b";
+    domains_.SetGUGKeysToDisplay({});
+    domains_.SetURLClassKeysToDisplay({domains_.GetURLClass(post)->url_class_key});
+    DefaultTagImportOptions options = domains_.GetDefaultTagImportOptions();
+    const URLClassPtr api = domains_.GetURLClass(domains_.GetURLToFetchAndParser(post).first);
+    options.by_url_class_key[api->url_class_key] = std::make_shared<TagImportOptions>();
+    domains_.SetDefaultTagImportOptions(options);
+
+    const auto get_names = [](const auto& definitions) {
+        std::set<std::string> names;
+        for (const auto& definition : definitions) names.insert(definition->GetName());
+        return names;
+    };
+    domains_.OverwriteDefaultGUGs(get_names(domains_.GetGUGs()));
+    domains_.OverwriteDefaultURLClasses(get_names(domains_.GetURLClasses()));
+    domains_.OverwriteDefaultParsers(get_names(domains_.GetParsers()));
+    domains_.TryToLinkURLClassesAndParsers();
+    EXPECT_TRUE(domains_.GetGUGKeysToDisplay().empty());
+    EXPECT_THAT(domains_.GetURLClassKeysToDisplay(), testing::ElementsAre(domains_.GetURLClass(post)->url_class_key));
+    EXPECT_EQ(domains_.GetDefaultTagImportOptionsForURL(post), options.by_url_class_key[api->url_class_key]);
+    EXPECT_TRUE(domains_.GetURLParseCapability(post).can_parse);
 }
 
 TEST_F(DefaultSites, ClevelandMuseumOfArt) {
