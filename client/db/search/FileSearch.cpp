@@ -183,6 +183,9 @@ private:
         if (std::exchange(ors_are_done_, true)) return;
         std::vector<const Predicates*> ors;
         for (const Predicates& members : context_.GetORPredicates()) ors.push_back(&members);
+        std::vector<Predicates> further;  // each is searched like a list of one alternative
+        for (const Predicate& predicate : terms_.further) further.push_back({predicate});
+        for (const Predicates& members : further) ors.push_back(&members);
         std::ranges::sort(ors, {}, [](const Predicates* members) { return members->size(); });
         for (const Predicates* members : ors) {
             HashIds found;

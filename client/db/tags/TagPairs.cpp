@@ -63,7 +63,6 @@ void TagPairs::ForgetCached() {
 // ---- current and deleted pairs
 
 void TagPairs::Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs, bool make_content_updates) {
-    if (kind == SIBLINGS) sibling_links_.clear();
     const PairTable& table = GetTable(kind);
     const std::string insert = fmt::format("INSERT INTO {} (service_id, {}, {}, status) VALUES (?, ?, ?, ?);",
                                            table.pairs, table.first, table.second);
@@ -94,7 +93,6 @@ void TagPairs::Add(Kind kind, ServiceId service_id, const std::vector<Pair>& pai
 }
 
 void TagPairs::Delete(Kind kind, ServiceId service_id, const std::vector<Pair>& pairs) {
-    if (kind == SIBLINGS) sibling_links_.clear();
     const PairTable& table = GetTable(kind);
     const std::string remove = fmt::format("DELETE FROM {} WHERE service_id = ? AND {} = ? AND {} = ?;", table.pairs,
                                            table.first, table.second);
@@ -112,6 +110,7 @@ void TagPairs::Delete(Kind kind, ServiceId service_id, const std::vector<Pair>& 
 
 void TagPairs::Propose(Kind kind, ServiceId service_id, const Pair& pair, ContentStatus status,
                        const std::string& reason) {
+    if (kind == SIBLINGS) sibling_links_.clear();
     const PairTable& table = GetTable(kind);
     db_.Execute(fmt::format("DELETE FROM {} WHERE service_id = ? AND {} = ? AND {} = ?;", table.petitions, table.first,
                             table.second),
@@ -123,11 +122,13 @@ void TagPairs::Propose(Kind kind, ServiceId service_id, const Pair& pair, Conten
 
 void TagPairs::Rescind(Kind kind, ServiceId service_id, const Pair& pair, ContentStatus status) {
     if (kind == PARENTS) return RescindExactly(kind, service_id, pair, status);
+    sibling_links_.clear();
     db_.Execute("DELETE FROM tag_sibling_petitions WHERE service_id = ? AND bad_tag_id = ? AND status = ?;", service_id,
                 pair.first, status);
 }
 
 void TagPairs::RescindExactly(Kind kind, ServiceId service_id, const Pair& pair, ContentStatus status) {
+    if (kind == SIBLINGS) sibling_links_.clear();
     const PairTable& table = GetTable(kind);
     db_.Execute(fmt::format("DELETE FROM {} WHERE service_id = ? AND {} = ? AND {} = ? AND status = ?;",
                             table.petitions, table.first, table.second),
@@ -258,7 +259,9 @@ const TagPairs::Links& TagPairs::GetSiblingLinks(ServiceId service_id) {
     bool of_all = services_.GetServiceType(service_id) == COMBINED_TAG;
     Links links;
     for (auto [bad, good] : db_.Query<TagId, TagId>(
-             "SELECT bad_tag_id, good_tag_id FROM tag_siblings WHERE ? OR service_id = ?;", of_all, service_id)) {
+             "SELECT bad_tag_id, good_tag_id FROM tag_siblings WHERE ?1 OR service_id = ?2 UNION "
+             "SELECT bad_tag_id, good_tag_id FROM tag_sibling_petitions WHERE status = ?3 AND (?1 OR service_id = ?2);",
+             of_all, service_id, CONTENT_STATUS_PENDING)) {
         links.emplace_back(bad, good);
         links.emplace_back(good, bad);
     }

@@ -23,11 +23,11 @@ struct RangeTest {
 };
 
 // The system predicates of a search in the form that the database works with: flags, exact values and ranges, with ages
-// turned into times and "about" into 15 % either side.
+// turned into times and "about" into 15 % either side. All of them hold together: limits of one kind tighten each
+// other.
 struct FileSystemPredicates {
     FileSystemPredicates() = default;
-    explicit FileSystemPredicates(
-        const Predicates& predicates);  // later ones replace earlier ones where one value holds
+    explicit FileSystemPredicates(const Predicates& predicates);
 
     bool everything = false;
     bool inbox = false;
@@ -58,6 +58,7 @@ struct FileSystemPredicates {
     std::vector<RelationshipCountTest> relationship_counts;
     std::optional<bool> king_filter;
     std::vector<ViewingStatsTest> viewing_stats;
+    Predicates further;  // of kinds that have one value above, which another predicate has taken
 
     // Returns the search's own limit or, without one, the user's forced limit.
     std::optional<int64_t> GetLimit(std::optional<int64_t> forced_search_limit) const {

@@ -437,6 +437,9 @@ struct RandomLibrary::Plain {
     }
 
     bool MatchesSystem(const FileSystemPredicates& terms) const {
+        for (const Predicate& predicate : terms.further) {
+            if (!MatchesSystem(FileSystemPredicates({predicate}))) return false;
+        }
         auto locations = file.GetLocationsManager();
         bool local = locations->IsLocal();
         if (terms.inbox && !locations->inbox) return false;

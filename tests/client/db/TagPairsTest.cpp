@@ -59,6 +59,25 @@ TEST_F(TagPairsTest, FilesGetAllParentsOfTheirTags) {
     EXPECT_EQ(1, Ask<int>(count, "flies"));
 }
 
+TEST_F(TagPairsTest, SuggestionsCountASiblingThatWaitsForUpload) {
+    AddFiles(1, 2);
+    const ServiceKey repository = AddService(TAG_REPOSITORY, "repository");
+    Change({{CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"cat", {MakeHash(1)}}},
+            {CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"kitty", {MakeHash(2)}}}});
+    const auto suggest = [this] {
+        std::set<std::string> tags;
+        for (const Predicate& predicate : db_->Read(action::autocomplete_predicates, {.search_text = "kitty*"})) {
+            tags.insert(predicate.GetValue<std::string>());
+        }
+        return tags;
+    };
+    EXPECT_EQ(suggest(), std::set<std::string>{"kitty"});
+    Change({Sibling(CONTENT_UPDATE_PEND, "kitty", "cat")}, repository);
+    EXPECT_EQ(suggest(), (std::set<std::string>{"cat", "kitty"}));
+    Change({Sibling(CONTENT_UPDATE_RESCIND_PEND, "kitty", "cat")}, repository);
+    EXPECT_EQ(suggest(), std::set<std::string>{"kitty"});
+}
+
 TEST_F(TagPairsTest, CensorshipIsReplacedWhole) {
     std::vector<TagCensorshipRule> rules = {{DEFAULT_LOCAL_TAG_SERVICE_KEY, false, {"series:", "a"}}};
     db_->WriteSynchronous(action::write_tag_censorship, rules);

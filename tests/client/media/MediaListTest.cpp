@@ -108,14 +108,16 @@ TEST_F(MediaListTest, Sorts) {
 }
 
 TEST_F(MediaListTest, Collects) {
-    Add({{"a", 1, 0, {"series:s", "page:1"}, {{LIKES, 1}}},
-         {"b", 2, 0, {"series:s"}, {{MORE_LIKES, 1}}, APPLICATION_PDF},
-         {"c", 4, 0, {"other"}},
-         {"d", {}, 0, {}}});
+    Add({{"a", 1, 1, {"series:s", "page:1"}, {{LIKES, 1}}},
+         {"b", 2, 4, {"series:s"}, {{MORE_LIKES, 1}}, APPLICATION_PDF},
+         {"c", 4, 9, {"other"}},
+         {"d", {}, 2, {}}});
     MediaCollect collect;
     collect.namespaces = {"series"};
     list.Collect(collect);
-    list.Sort();
+    list.Sort(MediaSort(SORT_FILES_BY_IMPORT_TIME, SORT_DESC));
+    EXPECT_EQ(Names(list), "c,d b,a");
+    list.Sort(MediaSort());
     EXPECT_EQ(Names(list), "a,b d,c");
     const Media& collection = *list.GetFirst();
     EXPECT_EQ(collection.GetSize(), 3);

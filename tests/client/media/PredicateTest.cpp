@@ -201,6 +201,20 @@ TEST_F(PredicateTest, DigestOfSystemPredicates) {
     auto that_day = digest(PREDICATE_TYPE_SYSTEM_AGE, DateTest{EQUAL, 2020, 9, 13}).timestamp;
     EXPECT_EQ(*that_day.maximum - *that_day.minimum, day);
 
+    // All conditions of one kind hold.
+    const auto width = [](Comparison op, int64_t value) {
+        return Predicate(PREDICATE_TYPE_SYSTEM_WIDTH, NumberTest{op, value});
+    };
+    const auto type = [](Mimes mimes) { return Predicate(PREDICATE_TYPE_SYSTEM_MIME, std::move(mimes)); };
+    const Predicate ratio(PREDICATE_TYPE_SYSTEM_RATIO, RatioTest{WIDER, 2, 1});
+    FileSystemPredicates narrowed({width(MORE, 1000), width(LESS, 5000), width(MORE, 90), width(LESS, 7000),
+                                   type({IMAGE_JPEG, IMAGE_PNG}), type({IMAGE_PNG, IMAGE_GIF}), width(EQUAL, 3),
+                                   width(EQUAL, 4), Predicate(PREDICATE_TYPE_SYSTEM_RATIO, RatioTest{TALLER, 3, 1}),
+                                   ratio});
+    EXPECT_EQ(narrowed.width, (RangeTest<int64_t>{1000, 3, 5000}));
+    EXPECT_EQ(narrowed.mimes, Mimes{IMAGE_PNG});
+    EXPECT_EQ(narrowed.further, (Predicates{width(EQUAL, 4), ratio}));
+
     FileSystemPredicates limits({Predicate(PREDICATE_TYPE_SYSTEM_LIMIT, 100),
                                  Predicate(PREDICATE_TYPE_SYSTEM_LIMIT, 50),
                                  Predicate(PREDICATE_TYPE_SYSTEM_LIMIT, 70)});

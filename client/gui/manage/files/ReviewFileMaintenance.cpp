@@ -134,6 +134,7 @@ void ReviewFileMaintenance::SelectFiles(std::shared_ptr<FileSearchContext> searc
         [&db = context_.db(), search] {
             FileQuery query;
             query.context = search;
+            query.apply_implicit_limit = false;  // that limit keeps a random sample
             return db.Read(action::file_query_ids, query);
         },
         [this, status](std::vector<HashId> hash_ids) {

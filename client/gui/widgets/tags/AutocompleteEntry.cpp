@@ -55,6 +55,17 @@ Terms ExpandTerms(const TagParentsManager& parents, const ServiceKey& tag_servic
     return unique.GetTerms();
 }
 
+// The wildcard as it was typed: searches compare it with whole tags, in which every character counts.
+Predicate MakeWildcard(const AutocompleteEntry& entry) {
+    return Predicate(PREDICATE_TYPE_WILDCARD, entry.tag, entry.inclusive);
+}
+
+// The same with a "*" at its end.
+Predicate MakeOpenWildcard(const AutocompleteEntry& entry) {
+    const char* end = entry.tag.ends_with('*') ? "" : "*";
+    return Predicate(PREDICATE_TYPE_WILDCARD, entry.tag + end, entry.inclusive);
+}
+
 bool BeginsLikeSystemPredicate(std::string_view text) {
     return ToLower(text).starts_with("system:");
 }
@@ -88,7 +99,7 @@ AutocompleteEntry ParseReadEntry(std::string raw_entry, const ServiceKey& tag_se
     entry.inclusive = inclusive;
     entry.entry_predicate =
         entry.explicit_wildcard
-            ? Predicate(PREDICATE_TYPE_WILDCARD, entry.search_text, inclusive)
+            ? MakeOpenWildcard(entry)
             : Predicate(PREDICATE_TYPE_TAG, siblings.CollapseTag(tag_service_key, entry.tag), inclusive);
     return entry;
 }
@@ -117,8 +128,8 @@ void InsertStaticPredicatesForRead(Terms& terms, const AutocompleteEntry& entry,
                                    const std::optional<Predicate>& or_under_construction) {
     if (!entry.IsBlank()) {
         if (include_unusual_predicate_types && entry.explicit_wildcard) {
-            PutAtTop(terms, Predicate(PREDICATE_TYPE_WILDCARD, entry.search_text, entry.inclusive));
-            PutAtTop(terms, Predicate(PREDICATE_TYPE_WILDCARD, entry.wildcard_text, entry.inclusive));
+            PutAtTop(terms, MakeOpenWildcard(entry));
+            PutAtTop(terms, MakeWildcard(entry));
         } else if (auto whole_namespace = entry.GetNamespacePredicate();
                    include_unusual_predicate_types && whole_namespace) {
             PutAtTop(terms, *whole_namespace);

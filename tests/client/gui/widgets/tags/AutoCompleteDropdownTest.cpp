@@ -78,6 +78,7 @@ TEST_F(AutoCompleteDropdownTest, OffersWhatTheTextFinds) {
         {"System:everything", {"system:everything (3)"}},
         {"system:none", {}},
         {"b*y", {"b*y* (wildcard search)", "b*y (wildcard search)", "blue sky (2)", "blue eyes (1)"}},
+        {"blue 's*", {"blue 's* (wildcard search)", "blue sky (2)"}},  // the tags' words match without the quote
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(Type(text), expected) << text;
 
