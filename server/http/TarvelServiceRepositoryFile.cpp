@@ -61,6 +61,7 @@ private:
     static std::shared_ptr<UploadedFile> Inspect(TarvelRequest& request) {
         static auto* const cores = new MemoryLimit(std::max(1u, std::thread::hardware_concurrency()));
         const MemoryLimit::Share core = cores->Take(1);
+        if (request.is_disconnected()) throw ServerBusyException("The sender has given up.");  // and will send it again
         return std::make_shared<UploadedFile>(
             ParseFileArguments(request.body.GetFile(), DecompressionBombsOK(*request.tarvel_account)));
     }

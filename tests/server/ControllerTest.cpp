@@ -84,6 +84,10 @@ TEST_F(ServerController, ReplacesItsServicesWholeOrNotAtAll) {
     EXPECT_TRUE(controller.SetServices(administrator, {admin}).empty());
     // As if another had done that, who uses the same account.
     EXPECT_THROW(controller.SetServices(administrator, {admin, make_repository(repository_port)}), BadRequestException);
+    controller.GetServices(administrator);
+    EXPECT_THROW(controller.SetServices(administrator, {admin}, std::vector{admin, make_repository(repository_port)}),
+                 BadRequestException)
+        << "the list that was edited is outdated, whatever the account has got since";
     EXPECT_FALSE(LocalPortInUse(repository_port));
     EXPECT_TRUE(LocalPortInUse(admin_port));
 }

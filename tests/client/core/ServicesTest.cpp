@@ -220,6 +220,10 @@ TEST_F(RemoteServices, WaitAfterErrors) {
     network.FailWith<ConnectionException>("no route");
     EXPECT_THROW(service->Request(GET, "update"), ConnectionException);
     EXPECT_EQ(get_status(), "no route - next request in 5 minutes");
+    clock.Advance(301);
+    network.FailWith<ServerException>("disk full");
+    EXPECT_THROW(service->Request(GET, "update"), ServerException);
+    EXPECT_EQ(get_status(), "disk full - next request in 5 minutes");
     network.FailWith<CertificateChangedException>("another certificate");
     EXPECT_THROW(service->Request(GET, "update"), ConnectionException);
     EXPECT_THAT(get_status(), HasSubstr("another certificate - next request in 1 day"));

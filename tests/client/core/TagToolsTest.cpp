@@ -54,8 +54,9 @@ TEST(TagSearch, Texts) {
 }
 
 TEST(TagSearch, Filter) {
-    const Tags tags = {"blue eyes",       "series:blue sky", "skyblue",         "bluebell",
-                       "colour:sky blue", "creator:blue",    "creator of blue", "a (blue) b"};
+    const Tags tags = {"blue eyes",       "series:blue sky", "skyblue",
+                       "bluebell",        "colour:sky blue", "creator:blue",
+                       "creator of blue", "a (blue) b",      "title:star wars: a new hope"};
     struct Case {
         const char* search;
         Tags found;
@@ -70,6 +71,8 @@ TEST(TagSearch, Filter) {
         {"sky*lue", {"skyblue", "colour:sky blue"}},
         {"eye", {}},
         {"series:*", {"series:blue sky"}},
+        {"star wars:a new*", {"title:star wars: a new hope"}},
+        {"wars:a new*", {}},
     };
     for (const Case& c : cases) EXPECT_EQ(FilterTagsBySearchText({}, c.search, tags, nullptr), c.found) << c.search;
 }

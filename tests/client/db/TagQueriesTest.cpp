@@ -50,6 +50,7 @@ TEST_F(TagQueries, CompletesWhatIsTyped) {
     Tag("a_b", 1, 1);
     Tag("axb", 1, 1);
     Tag("::)", 1, 1);
+    Tag("title:star wars: a new hope", 1, 1);
 
     const std::pair<std::string, Texts> cases[] = {
         {"blu*", {"blue sky (3)", "series:blue (1)"}},
@@ -65,6 +66,7 @@ TEST_F(TagQueries, CompletesWhatIsTyped) {
         {"", {}},
         {"nothing*", {}},
         {"unknown:sea*", {}},
+        {"star wars:a new*", {"title:star wars: a new hope (1)"}},
         {"\"blue\" OR sky*", {}},  // quotes do not end the phrase
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(expected, Complete(text)) << text;
