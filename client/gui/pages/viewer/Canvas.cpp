@@ -263,10 +263,14 @@ void Canvas::FlipActiveCustomShortcutName(const std::string& name) {
     UpdateShortcutNames();
 }
 
-void Canvas::UpdateShortcutNames() {
+std::vector<std::string> Canvas::GetShortcutNames() const {
     std::vector<std::string> names(reserved_shortcut_names_.rbegin(), reserved_shortcut_names_.rend());
     names.insert(names.end(), custom_shortcut_names_.rbegin(), custom_shortcut_names_.rend());
-    shortcuts_->SetShortcuts(std::move(names));
+    return names;
+}
+
+void Canvas::UpdateShortcutNames() {
+    shortcuts_->SetShortcuts(GetShortcutNames());
 }
 
 bool Canvas::ProcessMouseShortcut(const wxMouseEvent& event) {

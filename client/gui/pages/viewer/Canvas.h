@@ -11,6 +11,7 @@
 
 #include "client/core/commands/ApplicationCommand.h"
 #include "client/gui/pages/viewer/Zoom.h"
+#include "client/gui/widgets/base/ShortcutNames.h"
 #include "client/gui/widgets/base/ShortcutsHandler.h"
 #include "client/gui/widgets/base/WindowTasks.h"
 #include "client/media/lists/Media.h"
@@ -30,7 +31,7 @@ bool UpdatesTouchFile(const ServiceKeysToContentUpdates& updates, const Hash& ha
 // Shows one file at a time: the base of a page's preview and of every media viewer. It keeps the zoom and the position,
 // places a MediaContainer on its own background, counts the viewing time, and turns shortcuts into actions on the file.
 // GUI thread only. An action that shows a dialog may find the canvas destroyed afterwards.
-class Canvas : public wxWindow {
+class Canvas : public wxWindow, public HasShortcutNames {
 public:
     using ViewType = FileViewingStatsManager::ViewType;
 
@@ -45,6 +46,7 @@ public:
     // Returns whether it was handled, which a command for another canvas never is.
     bool ProcessApplicationCommand(const ApplicationCommand& command, const std::optional<Bytes>& canvas_key = {});
 
+    std::vector<std::string> GetShortcutNames() const override;
     // The shortcut sets of the user's own that apply to this canvas, sorted.
     const std::vector<std::string>& GetActiveCustomShortcutNames() const { return custom_shortcut_names_; }
     void FlipActiveCustomShortcutName(const std::string& name);

@@ -73,10 +73,10 @@ CanvasFilterDuplicates::CanvasFilterDuplicates(wxWindow* parent, GUIContext& con
       search_(std::move(search)),
       both_files_match_(both_files_match),
       prefetcher_(this, context) {
-    new FullscreenHoverFrameTopDuplicatesFilter(*this);
-    new FullscreenHoverFrameRightDuplicates(*this);
     AddReservedShortcuts("media_viewer_browser");
     AddReservedShortcuts("duplicate_filter");
+    new FullscreenHoverFrameTopDuplicatesFilter(*this);
+    new FullscreenHoverFrameRightDuplicates(*this);
     AddCommands();
 
     OnCanvasTopic(topic::canvas_delete, [this] { DeleteByHand(); });

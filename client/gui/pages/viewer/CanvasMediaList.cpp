@@ -124,8 +124,8 @@ void CanvasMediaList::PrefetchNeighbours() {
 CanvasMediaListNavigable::CanvasMediaListNavigable(wxWindow* parent, GUIContext& context, Bytes page_key,
                                                    const MediaList& files, const std::optional<Hash>& first_hash)
     : CanvasMediaList(parent, context, std::move(page_key), files, first_hash) {
-    new FullscreenHoverFrameTopNavigableList(*this);
     AddReservedShortcuts("media_viewer_browser");
+    new FullscreenHoverFrameTopNavigableList(*this);
     SetCommand("remove_file_from_view", [this] { Remove(); });
     SetCommand("view_first", [this] { ShowFirst(); });
     SetCommand("view_last", [this] { ShowLast(); });

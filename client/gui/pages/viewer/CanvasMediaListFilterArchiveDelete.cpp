@@ -42,8 +42,8 @@ DeleteJobs MakeArchiveDeleteJobs(const Hashes& kept, const Hashes& deleted) {
 CanvasMediaListFilterArchiveDelete::CanvasMediaListFilterArchiveDelete(wxWindow* parent, GUIContext& context,
                                                                        Bytes page_key, const MediaList& files)
     : CanvasMediaList(parent, context, std::move(page_key), files) {
-    new FullscreenHoverFrameTopArchiveDeleteFilter(*this);
     AddReservedShortcuts("archive_delete_filter");
+    new FullscreenHoverFrameTopArchiveDeleteFilter(*this);
     for (const char* name : {"archive_delete_filter_keep", "archive_file"}) SetCommand(name, [this] { Decide(kept_); });
     for (const char* name : {"archive_delete_filter_delete", "delete_file"}) {
         SetCommand(name, [this] { Decide(deleted_); });

@@ -132,8 +132,9 @@ void FullscreenHoverFrameTop::UpdateControls() {
 
     const bool archives = OffersArchive();
     SetBitmapButtonBitmap(archive_button_, archives ? GlobalBMPs::archive : GlobalBMPs::to_inbox);
-    archive_button_->SetToolTipWithShortcuts(archives ? "archive" : "return to inbox",
-                                             archives ? "archive_file" : "inbox_file");
+    const char* command = archives ? "archive_file" : "inbox_file";
+    if (archive_mode_ == ArchiveButton::ALWAYS_ARCHIVES) command = "archive_delete_filter_keep";  // does the same there
+    archive_button_->SetToolTipWithShortcuts(archives ? "archive" : "return to inbox", command);
     const auto is_in = [this](const ServiceKey& service_key) {
         return current_media_ && current_media_->GetLocationsManager()->current.contains(service_key);
     };

@@ -10,6 +10,7 @@
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/base/Geometry.h"
 #include "client/gui/widgets/base/SharedStyles.h"
+#include "client/gui/widgets/base/ShortcutNames.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "foundation/base/text/Text.h"
@@ -30,20 +31,39 @@ void BindClick(wxButton* button, ButtonCallback callback) {
     });
 }
 
+// The sets whose keys work where the button is.
+std::vector<std::string> GetActiveShortcutNames(const wxWindow* window) {
+    for (; window && !window->IsTopLevel(); window = window->GetParent()) {
+        if (const auto* owner = dynamic_cast<const HasShortcutNames*>(window)) return owner->GetShortcutNames();
+    }
+    return {};
+}
+
+// Leaves out the shortcuts that run another command of the active sets.
+std::string DescribeShortcuts(std::string_view text, std::string_view command, const ShortcutsManager& shortcuts,
+                              const std::vector<std::string>& active_names) {
+    std::string tooltip = fmt::format("{}\n\n----------", text);
+    const ApplicationCommand own{std::string(command)};
+    bool has_shortcuts = false;
+    for (const auto& [name, keys] : shortcuts.GetNamesToShortcuts(command)) {
+        std::vector<std::string> texts;
+        for (const Shortcut& key : keys) {
+            if (shortcuts.GetCommand(active_names, key).value_or(own) == own) texts.push_back(key.ToString());
+        }
+        if (texts.empty()) continue;
+        std::ranges::sort(texts);
+        tooltip += fmt::format("\n\n{}\n({}->{})", JoinTexts(texts, ", "), name, command);
+        has_shortcuts = true;
+    }
+    if (!has_shortcuts) tooltip += fmt::format("\n\nno shortcuts set\n({})", command);
+    return tooltip;
+}
+
 }  // namespace
 
 std::string GetToolTipWithShortcuts(std::string_view text, std::string_view command,
                                     const ShortcutsManager& shortcuts) {
-    std::string tooltip = fmt::format("{}\n\n----------", text);
-    const auto names_to_shortcuts = shortcuts.GetNamesToShortcuts(command);
-    for (const auto& [name, keys] : names_to_shortcuts) {
-        std::vector<std::string> texts;
-        for (const Shortcut& key : keys) texts.push_back(key.ToString());
-        std::ranges::sort(texts);
-        tooltip += fmt::format("\n\n{}\n({}->{})", JoinTexts(texts, ", "), name, command);
-    }
-    if (names_to_shortcuts.empty()) tooltip += fmt::format("\n\nno shortcuts set\n({})", command);
-    return tooltip;
+    return DescribeShortcuts(text, command, shortcuts, {});
 }
 
 void ShortcutAwareToolTipMixin::SetToolTipWithShortcuts(std::string text, std::string simple_command) {
@@ -57,7 +77,8 @@ void ShortcutAwareToolTipMixin::SetToolTipWithShortcuts(std::string text, std::s
 }
 
 void ShortcutAwareToolTipMixin::NotifyNewShortcuts() {
-    SetToolTipText(window_, GetToolTipWithShortcuts(text_, *command_, GUIContext::Current().shortcuts()));
+    SetToolTipText(window_, DescribeShortcuts(text_, *command_, GUIContext::Current().shortcuts(),
+                                              GetActiveShortcutNames(window_)));
 }
 
 BetterButton::BetterButton(wxWindow* parent, std::string_view label, ButtonCallback callback)

@@ -149,6 +149,10 @@ TEST_F(FilterClicksTest, ADeletedFileIsNeverKeptInPlaceOfAnother) {
         user_.MouseClick();
         EXPECT_TRUE(WaitFor([&] { return !FindViewer() || filter.GetIndexString() == next_index; })) << button;
     };
+    // In this filter, the key "up" skips.
+    EXPECT_THAT(FindButton(panel, "previous").GetToolTipText().utf8_string(),
+                testing::HasSubstr("\nleft, numpad left, numpad page up, page up, scroll up\n"));
+
     click("they are not related", "A - 2/3");
     const Hash binned = filter.GetCurrentMedia()->GetHash();
     AnswerNextDialog("delete just this one");
