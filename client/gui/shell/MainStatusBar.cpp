@@ -1,5 +1,7 @@
 #include "client/gui/shell/MainStatusBar.h"
 
+#include <algorithm>
+
 #include <fmt/format.h>
 
 #include "client/controller/Controller.h"
@@ -16,13 +18,17 @@ namespace tarvel::client {
 
 namespace {
 enum Field { PAGE, BANDWIDTH, IDLE, WORKERS, CPU, DATABASE, NUM_FIELDS };
-}
+constexpr int COLUMNS[NUM_FIELDS] = {0, 17, 6, 11, 13, 14};  // the first takes what the others leave
+}  // namespace
 
 MainStatusBar::MainStatusBar(FrameGUI& frame)
     : wxStatusBar(&frame, wxID_ANY, wxSTB_SIZEGRIP | wxSTB_ELLIPSIZE_END | wxFULL_REPAINT_ON_RESIZE), frame_(frame) {
-    auto width = [this](int columns) { return ConvertTextToPixelWidth(this, columns); };
-    const int widths[NUM_FIELDS] = {-1, width(17), width(6), width(11), width(13), width(14)};
-    SetFieldsCount(NUM_FIELDS, widths);
+    SetFieldsCount(NUM_FIELDS);
+    ShareRoom();
+    Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
+        event.Skip();
+        ShareRoom();
+    });
 
     tasks_.Subscribe(topic::set_status_bar_dirty, [this] {
         if (std::exchange(refresh_is_posted_, true)) return;
@@ -47,6 +53,7 @@ void MainStatusBar::RefreshStatusBar() {
     SetField(CPU, controller.SystemBusy() ? "CPU busy" : "");
     const auto [db_status, job_name] = controller.GetDBStatus();
     SetField(DATABASE, db_status);
+    ShareRoom();
     if (ToWx(job_name) != GetToolTipText()) SetToolTipText(this, job_name);
 }
 
@@ -69,6 +76,27 @@ void MainStatusBar::DoUpdateStatusText(int field) {
 
 void MainStatusBar::SetField(int field, std::string_view text) {
     SetStatusText(ToWx(text), field);  // which repaints only if the text is new
+}
+
+// Where the page's status would be cut off, the other fields take only what their texts need.
+void MainStatusBar::ShareRoom() {
+    const int step = ConvertTextToPixelWidth(this, 4);
+    std::vector<int> widths{-1};
+    std::vector<int> needed{-1};
+    int room = GetClientSize().x - GetTextExtent(GetStatusText(PAGE)).x;
+    for (int field = PAGE + 1; field < NUM_FIELDS; ++field) {
+        widths.push_back(ConvertTextToPixelWidth(this, COLUMNS[field]));
+        // In steps, so that a number that changes every second does not move the others.
+        const wxString text = GetStatusText(field);
+        needed.push_back(text.empty() ? 0 : std::min((GetTextExtent(text).x / step + 1) * step, widths.back()));
+        room -= widths.back();
+    }
+    constexpr int BORDERS = 40;  // of the fields and the size grip
+    if (room < BORDERS) widths = std::move(needed);
+    if (widths == widths_) return;
+    widths_ = std::move(widths);
+    SetStatusWidths(NUM_FIELDS, widths_.data());
+    Refresh();
 }
 
 }  // namespace tarvel::client

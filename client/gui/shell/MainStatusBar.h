@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string_view>
+#include <vector>
 
 #include <wx/statusbr.h>
 
@@ -23,8 +24,10 @@ private:
     void DoUpdateStatusText(int field) override;
     void RefreshBandwidth();
     void SetField(int field, std::string_view text);
+    void ShareRoom();
 
     FrameGUI& frame_;
+    std::vector<int> widths_;  // of the fields
     bool refresh_is_posted_ = false;
     WindowTasks tasks_{this};
 };
