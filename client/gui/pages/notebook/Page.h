@@ -98,6 +98,7 @@ private:
     void PlacePendingMediaPanel();
     void ShowContent();
     void SetPrettyStatus(std::string status);
+    int ChooseSidebarWidth() const;
     void SplitPreview(int vpos);
     void ApplyPendingPreviewHeight();
     void ClearMediaFocus();
@@ -118,6 +119,7 @@ private:
     CanvasPanel* preview_panel_ = nullptr;
     MediaPanel* media_panel_ = nullptr;
     MediaPanel* pending_media_panel_ = nullptr;
+    std::optional<int> chosen_hpos_;   // by the page itself; the sash follows it until the user moves it
     std::optional<int> pending_vpos_;  // until the inner splitter has its height
     bool hide_preview_ = false;        // the option, when it was last applied
 

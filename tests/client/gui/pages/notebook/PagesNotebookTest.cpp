@@ -328,5 +328,30 @@ TEST_F(PagesNotebookTest, ADropTargetTellsFilesFromLinks) {
     EXPECT_THAT(received, ElementsAre("/a b/é.png", "https://example.com/1"));
 }
 
+TEST_F(PagesNotebookTest, TheSidebarTakesRoomForLargeTextUntilTheUserMovesIt) {
+    const auto set_dots_per_inch = [](int value) {
+        g_object_set(gtk_settings_get_default(), "gtk-xft-dpi", value * 1024, nullptr);
+    };
+    const ScopeExit restore([&] { set_dots_per_inch(96); });
+    client_.reset();
+    set_dots_per_inch(144);
+    client_.emplace(folder_.path());
+    const auto resize = [&](int width) {
+        frame().Maximize(false);
+        frame().SetClientSize(width, 600);
+        EXPECT_TRUE(WaitFor([&] { return frame().GetClientSize().x == width; }));
+        Settle();
+    };
+    const Page& page = *frame().GetCurrentPage();
+    resize(1100);
+    EXPECT_TRUE(WaitFor([&] { return page.GetSashPosition() == page.GetClientSize().x / 2; }));
+    resize(700);
+    EXPECT_TRUE(WaitFor([&] { return page.GetSashPosition() == 400; }));
+    EXPECT_EQ(page.GetSashPositions().first, 400);
+    frame().GetCurrentPage()->SetSashPosition(300);
+    resize(1000);
+    EXPECT_EQ(page.GetSashPosition(), 300);
+}
+
 }  // namespace
 }  // namespace tarvel::client
