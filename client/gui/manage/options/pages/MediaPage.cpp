@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "client/gui/manage/options/OptionTexts.h"
 #include "client/gui/manage/options/editors/EditMediaViewOptionsPanel.h"
 #include "client/gui/manage/options/pages/Pages.h"
@@ -56,6 +58,8 @@ void AddMimeHandling(OptionGroup box) {
     auto* panel = new BetterListCtrlPanel(box.window());
     auto* list = new SaneListCtrl<ViewRow, &ViewRow::mime>(panel, MEDIA_VIEW_LAYOUT, GetViewRow);
     panel->SetListCtrl(list);
+    // With large text, the list narrows its columns rather than have the page scroll sideways.
+    list->SetMinSize({std::min(list->GetMinWidth(), wxGetClientDisplayRect().width * 2 / 3), list->GetMinHeight()});
     for (Mime mime : VIEW_MIMES) list->AddData({mime, box.options().GetMediaViewOptions(mime)});
     panel->AddEditButton([list] {
         list->EditSelected([list](const ViewRow& row) {
