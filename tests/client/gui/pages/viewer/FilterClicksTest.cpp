@@ -181,7 +181,7 @@ TEST_F(FilterClicksTest, NoButtonLiesHalfBeneathAnother) {
     auto& filter = *ShowInCanvasFrame<CanvasFilterDuplicates>(
         main_frame(), context(), std::make_shared<FileSearchContext>(LOCAL_FILE_SERVICE_KEY), false);
     WaitUntilReady(filter);
-    for (const wxSize size : {wxSize(640, 480), wxSize(800, 600), wxSize(1024, 540), wxSize(1024, 600)}) {
+    for (const wxSize size : {wxSize(640, 480), wxSize(800, 600), wxSize(1024, 600), wxSize(1300, 700)}) {
         GetTLP(&filter)->SetClientSize(size);
         EXPECT_TRUE(WaitFor([&] {
             const auto hovers = FindAll<FullscreenHoverFrame>(filter);
@@ -193,6 +193,7 @@ TEST_F(FilterClicksTest, NoButtonLiesHalfBeneathAnother) {
             return filter.GetSize() == size && std::ranges::all_of(hovers, is_free);
         })) << size.x
             << "x" << size.y;
+        Screenshot(filter, fmt::format("duplicate_filter_{}", size.x));
     }
 }
 
