@@ -23,8 +23,6 @@ CanvasFrame::CanvasFrame(wxWindow* parent, GUIContext& context)
 
 void CanvasFrame::SetCanvas(Canvas* canvas) {
     canvas_ = canvas;
-    // Otherwise the canvas keeps the size that it had in full screen as its best one, and the sizer gives it no less.
-    canvas->SetMinSize({1, 1});
     SetSizer(Column({{canvas, wxSizerFlags(1).Expand()}}));
     const bool fullscreen = context_.options().GetFrameLocation(frame_key_).fullscreen;
     SetInitialTLWSizeAndPosition(this, frame_key_);
