@@ -241,8 +241,10 @@ bool MediaList::LeavesView(const ServiceKey& deleted_from) const {
     if (is_combined_or_trash(deleted_from)) {  // its bytes are gone
         return is_combined_or_trash(file_service_key_) || IsLocalFileDomain(file_service_key_);
     }
-    if (deleted_from != file_service_key_) return false;
-    return !IsLocalFileDomain(deleted_from) || options_.RemoveTrashedFiles();
+    if (!IsLocalFileDomain(deleted_from)) return deleted_from == file_service_key_;
+    // Pages of imports and downloads show "all local files".
+    const bool was_in_view = deleted_from == file_service_key_ || file_service_key_ == COMBINED_LOCAL_FILE_SERVICE_KEY;
+    return was_in_view && options_.RemoveTrashedFiles();
 }
 
 void MediaList::ProcessContentUpdates(const ContentUpdatesPtr& updates) {

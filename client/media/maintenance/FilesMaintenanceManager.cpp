@@ -23,6 +23,7 @@ namespace {
 constexpr double START_DELAY = 15;  // seconds, all of these
 constexpr double QUEUE_CHECK_PERIOD = 600;
 constexpr double BATCH_PAUSE = 2;
+constexpr double PROGRESS_PERIOD = 1;  // of the counts that a window shows during a forced run
 constexpr double WAIT_STEP = 1;
 constexpr size_t RECORDED_AT_ONCE = 100;
 constexpr double POPUP_LIFETIME = 5;
@@ -198,6 +199,7 @@ void FilesMaintenanceManager::ForceMaintenance(const std::vector<FileMaintenance
     TellLoop(batch_abandoned_);
     told_of_missing_drive_ = false;
     bool found_any = false;
+    double published_at = GetUptime();
     try {
         Lock lock(maintenance_lock_);
         waiting.reset();
@@ -207,6 +209,9 @@ void FilesMaintenanceManager::ForceMaintenance(const std::vector<FileMaintenance
             if (!std::exchange(found_any, true)) publisher_.pub(topic::message, job_key);
             // Without this, jobs whose results cannot be stored would be handed out again and again.
             if (!RunJob(batch->files, batch->job_type, job_key, true)) break;
+            if (GetUptime() - published_at < PROGRESS_PERIOD) continue;
+            published_at = GetUptime();
+            publisher_.pub(topic::notify_files_maintenance_done);
         }
     } catch (...) {
         FinishPopup(job_key);

@@ -1,5 +1,6 @@
 #include "foundation/runtime/system/FileTrees.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include <fmt/format.h>
@@ -25,8 +26,11 @@ void RequireFolder(const fs::path& source) {
         throw DirectoryMissingException(fmt::format("The folder {} was not found!", source.string()));
 }
 
+// Sorted, so that whoever watches a long copy sees how far it is.
 std::vector<fs::directory_entry> ListFolder(const fs::path& folder) {
-    return {fs::directory_iterator(folder), fs::directory_iterator()};
+    std::vector<fs::directory_entry> entries(fs::directory_iterator(folder), fs::directory_iterator{});
+    std::ranges::sort(entries);
+    return entries;
 }
 
 // Walks a source folder and the matching destination folder together.

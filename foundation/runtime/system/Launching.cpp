@@ -149,11 +149,13 @@ std::vector<std::string> SplitLaunchCommand(std::string_view command_template, c
     }
     if (quote) throw ParseException("A quote is not closed.");
 
+    const bool has_placeholder = command_template.find(PLACEHOLDER) != std::string_view::npos;
     for (auto& argument : arguments) {
         for (size_t at = 0; (at = argument.find(PLACEHOLDER, at)) != std::string::npos; at += path.string().size()) {
             argument.replace(at, PLACEHOLDER.size(), path.string());
         }
     }
+    if (!has_placeholder && !arguments.empty()) arguments.push_back(path);
     return arguments;
 }
 

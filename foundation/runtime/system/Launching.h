@@ -31,7 +31,8 @@ void OpenFileLocation(const std::filesystem::path& path);
 std::string GetDefaultLaunchPath();
 
 // The arguments of a template, split by the quoting rules of a shell. The path is put in afterwards, so that no letter
-// in it changes them. Throws ParseException when a quote is not closed.
+// in it changes them. It is the last argument of a template that is only a program's name. Throws ParseException when a
+// quote is not closed.
 std::vector<std::string> SplitLaunchCommand(std::string_view command_template, const std::filesystem::path& path);
 
 // Ends the background threads, not the programs. Called once, before main returns.

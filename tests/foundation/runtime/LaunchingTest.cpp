@@ -38,6 +38,8 @@ TEST(Launching, SplitsTheTemplateBeforeThePathIsPutIn) {
               (Arguments{"view", "--file=" + path.string(), "-t", ""}));
     EXPECT_EQ(SplitLaunchCommand(R"('a "b" \' "c \" \d" e\ f %path%%path%)", "%path%"),
               (Arguments{"a \"b\" \\", "c \" \\d", "e f", "%path%%path%"}));
+    EXPECT_EQ(SplitLaunchCommand("vlc --loop", path), (Arguments{"vlc", "--loop", path}));
+    EXPECT_EQ(SplitLaunchCommand(" ", path), Arguments());
     EXPECT_THROW(SplitLaunchCommand("view \"%path%", path), ParseException);
 }
 

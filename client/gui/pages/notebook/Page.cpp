@@ -323,6 +323,12 @@ void Page::PageShown() {
     if (management_panel_) management_panel_->PageShown();
     if (media_panel_) media_panel_->PageShown();
     if (HasFocus()) SetFocus();  // the page itself could have it only while it had no controls
+    // GTK gives the focus to the first control, a list of choices that would take the keys meant for the files.
+    tasks_.Post([this] {
+        GtkWidget* focus = gtk_window_get_focus(GTK_WINDOW(GetTLP(this)->GetHandle()));
+        const bool has_choice = focus && !GTK_IS_ENTRY(focus) && gtk_widget_is_ancestor(focus, GetHandle());
+        if (in_view_ && has_choice) SetMediaFocus();
+    });
 }
 
 void Page::PageHidden() {

@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include <fmt/format.h>
+#include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 #include <wx/scrolwin.h>
 
@@ -43,6 +44,19 @@ void PaintAsActive(GtkWidget* window) {
                      nullptr);
 }
 
+void WithdrawOfferToTakeFocus(GtkWidget* window) {
+    GdkWindow* native = gtk_widget_get_window(window);
+    Atom offers[] = {gdk_x11_get_xatom_by_name("WM_DELETE_WINDOW"), gdk_x11_get_xatom_by_name("_NET_WM_PING")};
+    XSetWMProtocols(GDK_WINDOW_XDISPLAY(native), GDK_WINDOW_XID(native), offers, std::size(offers));
+}
+
+// A click leaves the keyboard where it is. GTK tells the window manager not to give such a window the focus, but offers
+// to take it, and then doesn't: when another window closed, no window would have the keys.
+void RefuseFocus(GtkWidget* window) {
+    gtk_window_set_accept_focus(GTK_WINDOW(window), false);
+    g_signal_connect_after(window, "realize", G_CALLBACK(WithdrawOfferToTakeFocus), nullptr);
+}
+
 }  // namespace
 
 PopupMessageSummaryBar::PopupMessageSummaryBar(wxWindow* parent, std::function<void()> dismiss_all,
@@ -74,7 +88,7 @@ PopupMessageManager::PopupMessageManager(wxFrame* main_window, GUIContext& conte
     GtkWindowGroup* group = gtk_window_group_new();
     gtk_window_group_add_window(group, GTK_WINDOW(GetHandle()));
     g_object_unref(group);
-    gtk_window_set_accept_focus(GTK_WINDOW(GetHandle()), false);  // a click leaves the keyboard where it is
+    RefuseFocus(GetHandle());
     // KDE hides the tool windows of a program that is not active.
     gtk_window_set_type_hint(GTK_WINDOW(GetHandle()), GDK_WINDOW_TYPE_HINT_DIALOG);
     PaintAsActive(GetHandle());

@@ -3,11 +3,20 @@
 #include <algorithm>
 #include <numeric>
 
+#include <gtk/gtk.h>
 #include <wx/listbox.h>
 
 #include "client/gui/widgets/controls/Kit.h"
+#include "foundation/base/Clock.h"
+#include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
+
+namespace {
+
+constexpr double TYPING_PAUSE = 2;  // seconds, after which the next letter begins another row's name
+
+}  // namespace
 
 EditSelectFromListPanel::EditSelectFromListPanel(wxWindow* parent, const std::vector<std::string>& labels,
                                                  std::optional<size_t> index_to_select, bool sort)
@@ -36,8 +45,34 @@ EditSelectFromListPanel::EditSelectFromListPanel(wxWindow* parent, const std::ve
         if (key != WXK_RETURN && key != WXK_NUMPAD_ENTER) return event.Skip();
         OKParent();
     });
+    list_->Bind(wxEVT_CHAR, &EditSelectFromListPanel::EventChar, this);
     SetSizer(Column({Grow(list_)}));
     SetFocusLater(list_);
+}
+
+// Letters select the next row that begins with them. The toolkit's list box ignores them, and a blank among them would
+// take the row that was selected before.
+void EditSelectFromListPanel::EventChar(wxKeyEvent& event) {
+    const wxChar letter = event.GetUnicodeKey();
+    if (letter < ' ' || letter == WXK_DELETE || event.ControlDown() || event.AltDown() ||
+        (letter == ' ' && typed_.empty())) {
+        return event.Skip();
+    }
+    const double now = GetUptime();
+    const double pause = now - std::exchange(typed_at_, now);
+    if (letter != ' ' && pause > TYPING_PAUSE) typed_.clear();
+    typed_ += ToLower(FromWx(wxString(letter)));
+
+    const auto count = static_cast<int>(list_->GetCount());
+    for (int i = 0, first = std::max(list_->GetSelection(), 0); i < count; ++i) {
+        const int row = (first + i) % count;
+        if (!ToLower(FromWx(list_->GetString(static_cast<unsigned>(row)))).starts_with(typed_)) continue;
+        // Unlike SetSelection, this also moves the row from which the arrow keys go on.
+        GtkTreePath* path = gtk_tree_path_new_from_indices(row, -1);
+        gtk_tree_view_set_cursor(GTK_TREE_VIEW(gtk_bin_get_child(GTK_BIN(list_->GetHandle()))), path, nullptr, false);
+        gtk_tree_path_free(path);
+        return;
+    }
 }
 
 size_t EditSelectFromListPanel::GetValue() {

@@ -21,8 +21,12 @@ public:
     size_t GetValue() override;
 
 private:
+    void EventChar(wxKeyEvent& event);
+
     std::vector<size_t> row_indices_;
     wxListBox* list_;
+    std::string typed_;  // the start of the wanted row
+    double typed_at_ = 0;
 };
 
 class EditSelectFromListButtonsPanel : public ChoicePanel<size_t> {

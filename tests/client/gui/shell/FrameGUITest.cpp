@@ -7,6 +7,7 @@
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/SessionKeeper.h"
 #include "client/gui/widgets/base/Clipboard.h"
+#include "client/gui/widgets/base/Frames.h"
 #include "client/gui/widgets/dialogs/PopupMessageManager.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/UndoManager.h"
@@ -135,6 +136,21 @@ TEST_F(FrameGUITest, APopupFollowsItsJobKey) {
     Click(popup, "no");
     EXPECT_EQ(job->GetIfHasVariable(popup_yes_no_answer), false);
     EXPECT_TRUE(job->IsDeleted());
+}
+
+TEST_F(FrameGUITest, APopupNeverTakesTheKeysOfAWindowThatCloses) {
+    Activate(frame());
+    popups().DismissAll();
+    ASSERT_TRUE(WaitFor([&] { return !popups().IsShown(); }));
+    auto* window = new Frame(&frame(), "above the main window", true);
+    auto* text = new wxTextCtrl(window, wxID_ANY);
+    window->Show();
+    Activate(*window);
+    text->SetFocus();
+    WaitForPopup(Publish("news"));
+    WaitUntilPainted(popups());
+    window->Close();
+    EXPECT_TRUE(WaitFor([&] { return frame().IsActive() && wxWindow::FindFocus(); }, 5));
 }
 
 TEST_F(FrameGUITest, FilePopupsOfOneNameMerge) {

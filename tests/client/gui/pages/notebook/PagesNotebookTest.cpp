@@ -2,6 +2,7 @@
 #include <iterator>
 
 #include <gtk/gtk.h>
+#include <wx/uiaction.h>
 
 #include "client/controller/sessions/CreateManagementController.h"
 #include "client/core/jobs/PageKeys.h"
@@ -89,6 +90,20 @@ TEST_F(PagesNotebookTest, NewPagesGoWhereTheOptionsSay) {
     EXPECT_EQ(JsonValue(tree).at_pointer("/pages/1/selected"), true);
     EXPECT_EQ(JsonValue(tree).at_pointer("/pages/1/pages/0/focused"), true);
     EXPECT_EQ(JsonValue(tree).at_pointer("/pages/0/focused"), false);
+}
+
+TEST_F(PagesNotebookTest, KeysAfterAClickOnATabAreForItsFiles) {
+    Activate(frame());
+    const Hash file = client().ImportPicture(1);
+    for (const char* name : {"a", "b"}) NewPage(name, {file});
+    for (const int index : {1, 2, 0, 1}) {
+        const wxPoint tab = GetTabPosition(index);
+        wxUIActionSimulator mouse;
+        mouse.MouseMove(tab);
+        mouse.MouseClick();
+        ASSERT_TRUE(WaitFor([&] { return notebook().GetSelection() == index; }));
+        EXPECT_TRUE(WaitFor([&] { return Find<MediaPanel>(*frame().GetCurrentPage()).HasFocus(); }, 5)) << index;
+    }
 }
 
 TEST_F(PagesNotebookTest, InitialFilesKeepTheirOrderAndLoadWhenThePageIsShown) {

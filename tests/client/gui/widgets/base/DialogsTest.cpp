@@ -291,6 +291,18 @@ TEST_F(Dialogs, ChoicesAnswerWithTheirValues) {
     EXPECT_EQ(SelectFromList(main_frame(), "fruit", choices), 2);
     AnswerNextDialog("apply");
     EXPECT_EQ(SelectFromList(main_frame(), "fruit", choices, {.index_to_select = 0}), 1);
+
+    const LabelledValues<int> sites{{"NASA images", 1}, {"NASA picture of the day", 2}, {"Wikimedia", 3}, {"xkcd", 4}};
+    for (const auto& [text, key, expected] : {std::tuple("nasa p", WXK_RETURN, 2), {"n", WXK_DOWN, 2}}) {
+        OnNextDialog([&](wxDialog& dialog) {
+            Activate(dialog);
+            wxUIActionSimulator keys;
+            keys.Text(text);
+            keys.Char(key);
+            if (key != WXK_RETURN) keys.Char(WXK_RETURN);
+        });
+        EXPECT_EQ(SelectFromList(main_frame(), "site", sites, {.index_to_select = 2}), expected) << text;
+    }
     OnNextDialog([](wxDialog& dialog) {
         Screenshot(dialog, "question_yesyes");
         Click(dialog, "fig");
