@@ -97,6 +97,10 @@ ServiceAnswer ServiceRestricted::Request(QueryType method, std::string_view comm
         // It is an ordinary answer that no address was logged, or that another moderator has taken the last petition.
         if (command != "ip" && command != "petition") DelayFutureRequests("got an unexpected 404", UPDATE_DURATION);
         throw;
+    } catch (const BadRequestException&) {
+        // Administrators who are told what is wrong with their change correct it at once.
+        if (command != "services" && command != "account_types") DelayAfterError();
+        throw;
     } catch (const BandwidthException&) {
         DelayFutureRequests("service has exceeded bandwidth", 5 * UPDATE_DURATION);
         throw;

@@ -62,11 +62,13 @@ constexpr PendingKind PENDING_KINDS[] = {
 struct UploadPlan {
     WithheldKinds withheld;
     int64_t num_to_send = 0;
+    int64_t num_deleted = 0;  // mappings that stay because they were deleted from the service before
     bool needs_moderator = false;
     std::vector<std::string> refusals;  // one sentence for each kind that is there and stays
 };
 
-UploadPlan PlanUpload(TarvelDB& db, const Service& service) {
+// Counting what was deleted takes long when much is pending, so pass the plan that was made before, if there is one.
+UploadPlan PlanUpload(TarvelDB& db, const Service& service, const UploadPlan* former = nullptr) {
     UploadPlan plan;
     auto nums_pending = db.Read(action::nums_pending);
     auto& counts = nums_pending[service.GetServiceKey()];
@@ -89,9 +91,11 @@ UploadPlan PlanUpload(TarvelDB& db, const Service& service) {
     if (knows_rights && service.GetServiceType() == TAG_REPOSITORY &&
         !restricted->HasPermission(CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_OVERRULE)) {
         plan.withheld.insert(SERVICE_INFO_NUM_DELETED_MAPPINGS);
-        const int64_t num_deleted = db.Read(action::num_pending_deleted_mappings, service.GetServiceKey());
-        if (auto pending = counts.find(SERVICE_INFO_NUM_PENDING_MAPPINGS); num_deleted > 0 && pending != counts.end()) {
-            pending->second -= num_deleted;
+        plan.num_deleted =
+            former ? former->num_deleted : db.Read(action::num_pending_deleted_mappings, service.GetServiceKey());
+        if (auto pending = counts.find(SERVICE_INFO_NUM_PENDING_MAPPINGS);
+            plan.num_deleted > 0 && pending != counts.end()) {
+            pending->second -= plan.num_deleted;
             plan.refusals.push_back(
                 fmt::format("Your account may not add tags again that were deleted from {}. They stay pending.",
                             service.GetName()));
@@ -147,7 +151,7 @@ bool UploadAll(const ImportContext& client, const ServicePtr& service, const Upl
 
     for (PendingUpload piece; !std::holds_alternative<std::monostate>(
              piece = client.db.Read(action::pending, service_key, plan.withheld));) {
-        const int64_t remaining = PlanUpload(client.db, *service).num_to_send;
+        const int64_t remaining = PlanUpload(client.db, *service, &plan).num_to_send;
         const int64_t total = std::max(plan.num_to_send, remaining);  // the user may pend more meanwhile
         job_key->SetVariable(popup_text_1, fmt::format("uploading to {}: {}", service->GetName(),
                                                        ConvertValueRangeToPrettyString(total - remaining, total)));

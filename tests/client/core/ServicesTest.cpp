@@ -229,6 +229,10 @@ TEST_F(RemoteServices, WaitAfterErrors) {
     EXPECT_THAT(get_status(), HasSubstr("another certificate - next request in 1 day"));
     clock.Advance(100'001);
 
+    network.FailWith<BadRequestException>("Somebody else has changed the services.");
+    EXPECT_THROW(service->Request(POST, "services"), BadRequestException);
+    EXPECT_EQ(get_status(), "service is functional");
+
     network.FailWith<ShutdownException>();
     EXPECT_THROW(service->Request(GET, "update"), ShutdownException);
     EXPECT_EQ(get_status(), "service is functional");
