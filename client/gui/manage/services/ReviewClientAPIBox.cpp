@@ -90,7 +90,7 @@ void ReviewClientAPIBox::Duplicate() {
 void ReviewClientAPIBox::Delete() {
     std::vector<Bytes> access_keys;
     for (const PermissionsPtr& permissions : list_->GetSelected()) access_keys.push_back(permissions->GetAccessKey());
-    if (access_keys.empty() || !ConfirmRemoval(this, access_keys.size())) return;
+    if (access_keys.empty() || !ConfirmRemoval(this, access_keys.size(), {.focus_no = true})) return;
     context_.api_manager().DeleteAccess(access_keys);
     ShowService();
 }

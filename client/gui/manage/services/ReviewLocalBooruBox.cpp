@@ -70,7 +70,7 @@ std::optional<Share> ReviewLocalBooruBox::Edit(const Share& share) {
 
 void ReviewLocalBooruBox::Delete() {
     const std::vector<Share> shares = list_->GetSelected();
-    if (shares.empty() || !ConfirmRemoval(this, shares.size())) return;
+    if (shares.empty() || !ConfirmRemoval(this, shares.size(), {.focus_no = true})) return;
     for (const Share& share : shares) context_.db().Write(action::delete_local_booru_share, share.share_key);
     list_->DeleteDatas(shares);
 }

@@ -19,6 +19,8 @@ namespace tarvel::client {
 
 namespace {
 
+constexpr size_t MAX_SHOWN = 60;  // characters
+
 struct EntryMark : wxClientData {
     std::string first_text;
     std::optional<std::string> given_up;  // the user goes on without it
@@ -30,7 +32,10 @@ struct EntryBox {
     std::string text;
 
     bool WasTyped() const { return !text.empty() && text != mark->first_text && text != mark->given_up; }
-    bool IsLeftInSight() const { return !text.empty() && text != mark->given_up && control->IsShownOnScreen(); }
+    // A first text in a box that the user sees looks as if it counted.
+    bool IsLeft() const {
+        return WasTyped() || (!text.empty() && text != mark->given_up && control->IsShownOnScreen());
+    }
 };
 
 void CollectEntryBoxes(const wxWindow& window, std::vector<EntryBox>& boxes) {
@@ -76,16 +81,23 @@ bool HasUnenteredText(const wxWindow& window) {
 }
 
 bool ConfirmWithoutUnenteredText(wxWindow* window) {
-    for (const EntryBox& box : GetEntryBoxes(*window)) {
-        if (!box.WasTyped() && !box.IsLeftInSight()) continue;
-        if (!ConfirmLoss(window,
-                         fmt::format("You have typed \"{}\" but not entered it. Go on without it?", box.text))) {
-            if (box.control->IsShownOnScreen()) box.control->SetFocus();
+    while (true) {
+        const std::vector<EntryBox> boxes = GetEntryBoxes(*window);
+        const auto box = std::ranges::find_if(boxes, &EntryBox::IsLeft);
+        if (box == boxes.end()) return true;
+
+        const wxString text = ToWx(box->text);
+        const std::string shown = text.length() <= MAX_SHOWN ? box->text : FromWx(text.Left(MAX_SHOWN)) + "…";
+        const auto alive = GetWindowToken(box->control);
+        const bool goes_on =
+            ConfirmLoss(window, fmt::format("You have typed \"{}\" but not entered it. Go on without it?", shown));
+        if (alive.expired()) return false;
+        if (!goes_on) {
+            if (box->control->IsShownOnScreen()) box->control->SetFocus();
             return false;
         }
-        box.mark->given_up = box.text;
+        box->mark->given_up = box->text;
     }
-    return true;
 }
 
 }  // namespace tarvel::client

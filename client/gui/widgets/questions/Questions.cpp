@@ -18,7 +18,6 @@
 #include "client/gui/widgets/questions/QuestionPanels.h"
 #include "client/gui/widgets/questions/SelectFromListPanels.h"
 #include "foundation/base/text/HumanTexts.h"
-#include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
 
@@ -87,17 +86,11 @@ bool Confirm(wxWindow* parent, std::string_view message, const YesNoOptions& opt
     return GetYesNo(parent, message, options) == wxID_YES;
 }
 
-bool ConfirmRemoval(wxWindow* parent, size_t count) {
-    return Confirm(parent, count == 1
-                               ? "Remove the selected entry?"
-                               : fmt::format("Remove all {} selected?", ToHumanInt(static_cast<int64_t>(count))));
-}
-
-bool ConfirmWithoutText(wxWindow* parent, std::string_view text) {
-    text = Trim(text);
-    return text.empty() ||
-           Confirm(parent, fmt::format("You have typed \"{}\" but not entered it. Go on without it?", text),
-                   {.focus_no = true});
+bool ConfirmRemoval(wxWindow* parent, size_t count, const YesNoOptions& options) {
+    return Confirm(parent,
+                   count == 1 ? "Remove the selected entry?"
+                              : fmt::format("Remove all {} selected?", ToHumanInt(static_cast<int64_t>(count))),
+                   options);
 }
 
 int GetFinishFilteringAnswer(wxWindow* parent, std::string_view label) {

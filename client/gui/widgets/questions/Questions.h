@@ -21,7 +21,9 @@ struct YesNoOptions {
     std::string no_label = "no";
     std::optional<double> auto_yes_time = {};  // seconds until the dialog answers by itself
     std::optional<double> auto_no_time = {};
-    bool focus_no = false;  // for what cannot be taken back: Enter then does nothing
+    // Say so at each question whose "yes" cannot be taken back: neither by an undo, the trash or the "cancel" of a
+    // dialog, nor by doing it the other way round. Enter then does nothing. It answers "yes" to all other questions.
+    bool focus_no = false;
 };
 
 // These return wxID_YES, wxID_NO, or wxID_CANCEL for Escape and the close box.
@@ -34,9 +36,7 @@ int GetInterstitialFilteringAnswer(wxWindow* parent, std::string_view label);  /
 bool Confirm(wxWindow* parent, std::string_view message, const YesNoOptions& options = {});
 
 // "Remove all 23 selected?"
-bool ConfirmRemoval(wxWindow* parent, size_t count);
-// For "apply" while a text box still holds what was typed but not entered. Without text it is true.
-bool ConfirmWithoutText(wxWindow* parent, std::string_view text);
+bool ConfirmRemoval(wxWindow* parent, size_t count, const YesNoOptions& options = {});
 
 struct TextEntryOptions {
     std::string default_text = {};

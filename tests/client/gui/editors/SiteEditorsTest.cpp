@@ -13,6 +13,7 @@
 #include "client/gui/editors/sites/EditGUGsPanel.h"
 #include "client/gui/editors/sites/EditLoginScriptPanel.h"
 #include "client/gui/editors/sites/EditLoginsPanel.h"
+#include "client/gui/editors/sites/EditNetworkContextCustomHeadersPanel.h"
 #include "client/gui/editors/sites/EditURLClassLinksPanel.h"
 #include "client/gui/editors/sites/EditURLClassPanel.h"
 #include "client/gui/editors/sites/LoginTestPanel.h"
@@ -113,6 +114,18 @@ TEST_F(SiteEditorsTest, LinksAreClearedAndFilledIn) {
     RunPostedCalls();
     Click(*panel, "try to fill in gaps based on example urls");
     EXPECT_EQ(panel->GetValue(), links);
+}
+
+TEST_F(SiteEditorsTest, EscapeDoesNotDropAHeadersApproval) {
+    auto* panel = new EditNetworkContextCustomHeadersPanel(NewFrame(), context(), {});
+    OnNextDialog([](wxDialog& editor) {
+        Choose(Find<wxChoice>(editor), "denied");
+        AnswerNextDialog("no", "uncommitted changes");
+        PressKey(editor, WXK_ESCAPE);
+        Click(editor, "apply");
+    });
+    Click(*panel, "add");
+    EXPECT_EQ(panel->GetValue().begin()->second.begin()->second.approval, VALID_DENIED);
 }
 
 TEST_F(SiteEditorsTest, GeneratorsShareTheirNamesAndLeaveTheirNests) {
