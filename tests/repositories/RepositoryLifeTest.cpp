@@ -468,7 +468,6 @@ TEST_F(RepositoryLife, ADiskThatWasFullForAMomentCostsNoUpdate) {
         As(alice_, [&] {
             Synchronise(TAGS);
             EXPECT_THAT(TakeShown(), testing::Contains(HasSubstr("database or disk is full")));
-            if (Repository(TAGS).IsPaused()) Repository(TAGS).PausePlay();
         });
         change_database("DROP TRIGGER full;");
         clock_.offset += 301;

@@ -195,18 +195,13 @@ bool RepositorySync::Download::DownloadUpdate(ServiceRepository& service, const 
     }
 
     SerialisablePtr update;
-    auto pause_and_show = [&](std::string message) {
-        return [&service, message] {
-            PauseForBadUpdate(service, message);
-            ShowException();
-        };
+    const auto pause = [&] {
+        PauseForBadUpdate(service, fmt::format("Update {} downloaded from the {} repository failed to load! This is a "
+                                               "serious error!\n\n{}",
+                                               hash.ToHex(), name_, PAUSED_TEXT));
+        ShowException();
     };
-    if (!ReportErrors([&] { update = CreateFromNetworkBytes(bytes); },
-                      pause_and_show(fmt::format("Update {} downloaded from the {} repository failed to load! This is "
-                                                 "a serious error!\n\n{}",
-                                                 hash.ToHex(), name_, PAUSED_TEXT)))) {
-        return false;
-    }
+    if (!ReportErrors([&] { update = CreateFromNetworkBytes(bytes); }, pause)) return false;
     const std::optional<Mime> mime = GetUpdateMime(*update);
     if (!mime) {
         PauseForBadUpdate(service, fmt::format("Update {} downloaded from the {} was not a valid update--it was a "
@@ -214,11 +209,16 @@ bool RepositorySync::Download::DownloadUpdate(ServiceRepository& service, const 
                                                hash.ToHex(), name_, update->GetSerialisableType(), PAUSED_TEXT));
         return false;
     }
-    return ReportErrors(
-        [&] { client_.db.WriteSynchronous(action::import_update, bytes, hash, *mime); },
-        pause_and_show(fmt::format(
-            "While downloading updates for the {} repository, one failed to import! {} The error follows:", name_,
-            GetPausedText(name_))));
+    // The update is sound, so this is trouble of our own, such as a full disk.
+    return ReportErrors([&] { client_.db.WriteSynchronous(action::import_update, bytes, hash, *mime); },
+                        [&] {
+                            service.DelayAfterError();
+                            ShowText(fmt::format(
+                                "While downloading updates for the {} repository, one failed to import! It will not do "
+                                "any work for a little while. The error follows:",
+                                name_));
+                            ShowException();
+                        });
 }
 
 }  // namespace tarvel::client
