@@ -586,6 +586,29 @@ TEST_F(RepositoryLife, WhoMayNotAddTagsIsToldAndKeepsThem) {
     As(bob_, [&] { Commit(TAGS); });
 }
 
+TEST_F(RepositoryLife, WhoseAccountHasExpiredIsToldWhatToDo) {
+    Bytes registration;
+    As(alice_, [&] {
+        const ServerAdministration admin(client(), TAGS);
+        registration =
+            admin.GetRegistrationKeys(1, admin.GetAccountTypes().back()->GetAccountTypeKey(), GetNow() + 3600).at(0);
+    });
+    As(bob_, [&] {
+        AddService(TAGS, TAG_REPOSITORY, tag_port_, registration);
+        PendTag("sky", GenerateKey());
+    });
+    server_.AdvanceClock(7200);
+    clock_.offset += 7200;
+    As(bob_, [&] {
+        try {
+            CheckCanUploadPending(client(), sync(), TAGS);
+            ADD_FAILURE();
+        } catch (const VetoException& error) {
+            EXPECT_THAT(error.what(), HasSubstr("ask the administrator for a new key"));
+        }
+    });
+}
+
 TEST_F(RepositoryLife, ClientsThatAreKilledLoseNothing) {
     constexpr int NUM_TAGS = 30, NUM_KILLS = 4;
     std::vector<Hash> hashes(100);

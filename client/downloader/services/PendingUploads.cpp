@@ -207,15 +207,16 @@ void CheckCanUploadPending(const ImportContext& client, RepositorySync& sync, co
     const bool is_repository = Contains(REPOSITORIES, service->GetServiceType());
     // The server checks the bandwidth of an account. The account itself may have changed since it was fetched.
     service->CheckFunctional({.bandwidth = false, .account = !is_repository});
-    if (is_repository && !sync.IsMostlyCaughtUp(service_key)) {
+    if (!is_repository) return;
+    // First, as an account that may do nothing gets no updates either.
+    auto& restricted = dynamic_cast<ServiceRestricted&>(*service);
+    restricted.FetchAccount();
+    CheckAccount(restricted);
+    if (!sync.IsMostlyCaughtUp(service_key)) {
         throw VetoException(
             "Repository processing is not caught up--please process more before you upload new content. You can do so "
             "with \"process now\" under services->review services->remote.");
     }
-    if (!is_repository) return;
-    auto& restricted = dynamic_cast<ServiceRestricted&>(*service);
-    restricted.FetchAccount();
-    CheckAccount(restricted);
     const UploadPlan plan = PlanUpload(client.db, *service);
     if (plan.num_to_send == 0 && !plan.refusals.empty()) throw VetoException(JoinTexts(plan.refusals, "\n"));
 }
