@@ -155,7 +155,7 @@ TEST_F(ValueInputsTest, MimeGroupsFollowTheirMembers) {
 
 TEST_F(ValueInputsTest, TextsAreEnteredAndPasted) {
     std::vector<std::vector<std::string>> added;
-    auto* control = new TextAndPasteCtrl(NewFrame(), [&](const auto& texts) { added.push_back(texts); });
+    auto* control = new TextAndPasteCtrl(NewFrame(), "texts", [&](const auto& texts) { added.push_back(texts); });
     Show(control);
     for (const char* text : {"  ", "\uFEFF one "}) {
         control->SetValue(text);
