@@ -145,11 +145,11 @@ void VersionSteps::ChangeTables() {
             return step_.Guard(
                 "Trying to schedule file modified timestamp generation failed! Please report this!",
                 [this] { QueueJobsForLocalFiles(REGENERATE_FILE_DATA_JOB_FILE_MODIFIED_TIMESTAMP, "1"); });
-        case 369:  // the durations of animated PNGs were wrong, and the widths of films whose pixels are not square
-            return QueueJobsForLocalFiles(REGENERATE_FILE_DATA_JOB_FILE_METADATA,
-                                          fmt::format("hash_id IN (SELECT hash_id FROM files_info WHERE mime = {} OR "
-                                                      "(mime IN {} AND width IN (704, 720, 1440)))",
-                                                      int{IMAGE_APNG}, ListMimes(VIDEO)));
+        case 370:  // durations of animated PNGs, widths of films with pixels that are not square, rates of uneven films
+            return QueueJobsForLocalFiles(
+                REGENERATE_FILE_DATA_JOB_FILE_METADATA,
+                fmt::format("hash_id IN (SELECT hash_id FROM files_info WHERE mime = {} OR mime IN {})",
+                            int{IMAGE_APNG}, ListMimes(VIDEO)));
     }
 }
 

@@ -13,7 +13,7 @@
 namespace tarvel {
 
 // Versions. Every database is brought up to the software version when it opens.
-inline constexpr int SOFTWARE_VERSION = 370;
+inline constexpr int SOFTWARE_VERSION = 371;
 inline constexpr int NETWORK_VERSION = 18;
 inline constexpr int CLIENT_API_VERSION = 11;
 
