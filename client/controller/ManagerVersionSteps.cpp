@@ -223,11 +223,12 @@ void UpdateStoredManagers(const VersionStep& step) {
                     }
                 });
         case 369:
-            refresh_definitions();
-            Change<NetworkBandwidthManager>(step, "Trying to add bandwidth rules for sites failed! Please report this!",
-                                            AddSiteBandwidthRules);
             return Change<Domains>(step, "Trying to add http headers for Wikimedia failed! Please report this!",
                                    [](Domains& domains) { AddContactHeaders(domains); });
+        case 370:
+            refresh_definitions();
+            return Change<NetworkBandwidthManager>(
+                step, "Trying to add bandwidth rules for sites failed! Please report this!", AddSiteBandwidthRules);
     }
 }
 

@@ -208,7 +208,7 @@ TEST_F(OlderLibrary, GetsTheDownloadersOfToday) {
     Store(domains);
     const NetworkContext site = NetworkContext::STATICGenerateForDomain("openverse.org");
     Store(NetworkBandwidthManager());
-    Execute("UPDATE version SET version = 369;");
+    Execute("UPDATE version SET version = 370;");
     EXPECT_THAT(Update(), IsEmpty());
     EXPECT_EQ(Load<NetworkDomainManager>()->GetURLParseCapability(search).match_name, outdated->GetName());
     EXPECT_TRUE(Load<NetworkDomainManager>()->GetURLParseCapability(search).can_parse);
@@ -232,8 +232,8 @@ TEST_F(OlderLibrary, FollowsThePublicRepositoryAndSurvivesADamagedManager) {
                                                           int{SERIALISABLE_TYPE_NETWORK_DOMAIN_MANAGER})});
 
     EXPECT_THAT(Update(), ElementsAre(HasSubstr("update some parsers failed!"),
-                                      HasSubstr("update some url classes and parsers failed!"),
-                                      HasSubstr("add http headers for Wikimedia failed!")));
+                                      HasSubstr("add http headers for Wikimedia failed!"),
+                                      HasSubstr("update some url classes and parsers failed!")));
     EXPECT_THAT(updating_client_.boxes, ElementsAre("The public tag repository has moved!"));
     EXPECT_EQ(find(TAG_REPOSITORY)->GetCredentials().GetAddress().first, "new.example.com");
     EXPECT_FALSE(find(TAG_REPOSITORY)->IsPaused());
