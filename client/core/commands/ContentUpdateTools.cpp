@@ -5,7 +5,7 @@
 #include <fmt/format.h>
 
 #include "client/core/services/KnownServices.h"
-#include "foundation/base/text/CountText.h"
+#include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {

@@ -17,7 +17,6 @@
 #include "foundation/base/Globals.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/ScopeExit.h"
-#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/system/FileCopies.h"

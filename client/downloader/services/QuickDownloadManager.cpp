@@ -12,7 +12,6 @@
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/serialisation/SerialisableDictionary.h"
-#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/RuntimeTopics.h"
 #include "foundation/runtime/system/TemporaryFiles.h"

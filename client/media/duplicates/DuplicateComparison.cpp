@@ -5,7 +5,6 @@
 
 #include <fmt/format.h>
 
-#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {

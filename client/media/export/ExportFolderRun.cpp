@@ -11,7 +11,7 @@
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/Collections.h"
 #include "foundation/base/ReportErrors.h"
-#include "foundation/base/text/CountText.h"
+#include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Paths.h"

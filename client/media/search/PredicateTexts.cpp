@@ -7,7 +7,6 @@
 #include "client/core/tag_rules/TagSiblings.h"
 #include "client/core/tags/TagDisplay.h"
 #include "client/media/search/NumberPredicates.h"
-#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Tags.h"
 #include "foundation/base/text/Text.h"

@@ -12,7 +12,6 @@
 #include <fmt/format.h>
 
 #include "foundation/base/Clock.h"
-#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel {
@@ -71,6 +70,10 @@ std::string ToHumanInt(int64_t number) {
         result += digits[at];
     }
     return result;
+}
+
+std::string ToHumanCount(int64_t number, std::string_view unit) {
+    return fmt::format("{} {}{}", ToHumanInt(number), unit, number == 1 ? "" : "s");
 }
 
 std::string ToHumanBytes(std::optional<int64_t> size) {

@@ -16,8 +16,9 @@ namespace tarvel {
 
 // ---- numbers and sizes
 
-std::string ToHumanInt(int64_t number);                 // 1,234,567
-std::string ToHumanBytes(std::optional<int64_t> size);  // 512B, 1.5KB, 10KB; "unknown size"
+std::string ToHumanInt(int64_t number);                           // 1,234,567
+std::string ToHumanCount(int64_t number, std::string_view unit);  // "1 file", "2,000 files", for units that take an "s"
+std::string ToHumanBytes(std::optional<int64_t> size);            // 512B, 1.5KB, 10KB; "unknown size"
 
 std::string ConvertValueRangeToPrettyString(int64_t value, int64_t range);  // 3/1,200
 std::string ConvertValueRangeToBytes(std::optional<int64_t> value, std::optional<int64_t> range);

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "foundation/base/Collections.h"
-#include "foundation/base/text/CountText.h"
+#include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::repository {
 

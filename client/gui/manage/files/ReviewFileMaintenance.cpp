@@ -12,7 +12,6 @@
 #include "client/media/search/FileSearchContext.h"
 #include "client/media/store/FileStoreTopics.h"
 #include "foundation/base/model/Keys.h"
-#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/Workers.h"

@@ -7,7 +7,6 @@
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/results/FileViewingStatsManager.h"
 #include "foundation/base/model/Constants.h"
-#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 

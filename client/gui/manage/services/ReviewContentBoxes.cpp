@@ -7,7 +7,6 @@
 #include "client/gui/manage/tags/MigrateTagsPanel.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/media/db_actions/FileActions.h"
-#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/Workers.h"

@@ -10,7 +10,6 @@
 #include "client/core/tag_rules/TagSiblingsManager.h"
 #include "client/core/tags/TagChanges.h"
 #include "client/core/tags/TagDisplay.h"
-#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Tags.h"
 #include "foundation/base/text/Text.h"

@@ -9,7 +9,7 @@
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/TagFilterButton.h"
-#include "foundation/base/text/CountText.h"
+#include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/threads/Workers.h"
 
 namespace tarvel::client {

@@ -6,7 +6,7 @@
 #include "client/media/migration/MigrationDestinations.h"
 #include "client/media/migration/MigrationSources.h"
 #include "foundation/base/Exceptions.h"
-#include "foundation/base/text/CountText.h"
+#include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {

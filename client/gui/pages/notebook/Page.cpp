@@ -22,7 +22,6 @@
 #include "client/media/lists/PageTopics.h"
 #include "client/media/results/MediaResult.h"
 #include "foundation/base/ScopeExit.h"
-#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 

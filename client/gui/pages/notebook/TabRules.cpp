@@ -6,7 +6,6 @@
 #include <fmt/format.h>
 
 #include "client/core/options/ClientOptions.h"
-#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
 

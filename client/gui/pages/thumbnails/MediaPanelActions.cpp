@@ -24,7 +24,6 @@
 #include "client/gui/widgets/dialogs/DialogManageRatings.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/db_actions/DuplicateActions.h"
-#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 

@@ -20,7 +20,6 @@
 #include "client/media/rendering/RenderedImageCache.h"
 #include "client/media/search/FileSearchContext.h"
 #include "foundation/base/ScopeExit.h"
-#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 

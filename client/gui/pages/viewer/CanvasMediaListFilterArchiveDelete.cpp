@@ -12,7 +12,6 @@
 #include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/lists/PageTopics.h"
-#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {

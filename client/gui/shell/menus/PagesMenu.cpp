@@ -12,7 +12,6 @@
 #include "client/gui/shell/ServiceCommands.h"
 #include "client/gui/shell/menus/Menus.h"
 #include "client/media/lists/PageTopics.h"
-#include "foundation/base/text/CountText.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {

@@ -9,7 +9,7 @@
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "foundation/base/Clock.h"
-#include "foundation/base/text/CountText.h"
+#include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/database/TarvelDB.h"

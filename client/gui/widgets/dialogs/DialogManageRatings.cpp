@@ -10,7 +10,7 @@
 #include "client/gui/widgets/inputs/RatingControls.h"
 #include "client/gui/widgets/inputs/RatingDrawing.h"
 #include "client/gui/widgets/questions/ContentCommands.h"
-#include "foundation/base/text/CountText.h"
+#include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {
 

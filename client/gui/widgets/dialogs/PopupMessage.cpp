@@ -9,7 +9,7 @@
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/NetworkJobControl.h"
 #include "client/media/lists/PageTopics.h"
-#include "foundation/base/text/CountText.h"
+#include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/threads/Publisher.h"
 
