@@ -199,6 +199,16 @@ TEST_P(Version319, KeepsEverything) {
 
 INSTANTIATE_TEST_SUITE_P(AfterAFullDisk, Version319, testing::Bool());
 
+TEST_F(OlderLibrary, MeasuresItsFilmsAnew) {
+    FileInfoManager film = MakeFileInfo();
+    film.mime = VIDEO_MKV;
+    AddFiles(1, 2);
+    AddFiles(3, 1, film);
+    ExecuteAll({"DELETE FROM file_maintenance_jobs;", "UPDATE version SET version = 370;"});
+    EXPECT_THAT(Update(), IsEmpty());
+    EXPECT_EQ(Ask<int64_t>("SELECT count(*) FROM file_maintenance_jobs;"), 1);
+}
+
 TEST_F(OlderLibrary, GetsTheDownloadersOfToday) {
     const std::string search = "https://openverse.org/search/?q=fog";
     NetworkDomainManager domains;
