@@ -1,5 +1,8 @@
 #include "client/downloader/domains/NetworkBandwidthManager.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include <fmt/format.h>
 
 #include "client/core/options/ClientOptions.h"
@@ -8,6 +11,32 @@
 namespace tarvel::client {
 
 namespace {
+
+constexpr int64_t LONGEST_REQUESTED_WAIT = 86400;
+
+// A single error may be the page's own, so only the second one makes the client wait.
+int64_t GetTroubleWait(HostTrouble trouble, int num_before) {
+    auto grow = [](int64_t first, int num_doublings, int64_t longest) {
+        return std::min(first << std::min(num_doublings, 20), longest);
+    };
+    switch (trouble) {
+        case HostTrouble::BUSY:
+            return grow(10, num_before, 3600);
+        case HostTrouble::ERROR:
+            return num_before == 0 ? 0 : grow(10, num_before - 1, 3600);
+        case HostTrouble::UNREACHABLE:
+            return grow(120, num_before, 600);
+    }
+    return 0;
+}
+
+// Null without a domain.
+const NetworkContext* FindHost(const NetworkContexts& contexts) {
+    auto found = std::ranges::find_if(contexts, [](const NetworkContext& context) {
+        return context.context_type == NETWORK_CONTEXT_DOMAIN && context.HasData();
+    });
+    return found == contexts.end() ? nullptr : &*found;
+}
 
 BandwidthRulesPtr CopyRules(const BandwidthRules& rules) {
     std::vector<BandwidthRule> list = rules.GetRules();
@@ -47,6 +76,12 @@ BandwidthTracker& NetworkBandwidthManager::FindOrAddTracker(const NetworkContext
     return *tracker;
 }
 
+int64_t NetworkBandwidthManager::GetWaitOfHost(const NetworkContext* host) const {
+    const auto found = host ? troubled_hosts_.find(*host) : troubled_hosts_.end();
+    if (found == troubled_hosts_.end()) return 0;
+    return std::max<int64_t>(0, static_cast<int64_t>(std::ceil(found->second.free_at - GetUptime())));
+}
+
 template <class Test>
 bool NetworkBandwidthManager::AllAllow(const NetworkContexts& contexts, const Test& test) const {
     for (const NetworkContext& context : contexts) {
@@ -57,6 +92,7 @@ bool NetworkBandwidthManager::AllAllow(const NetworkContexts& contexts, const Te
 
 bool NetworkBandwidthManager::TryToStartRequest(const NetworkContexts& contexts) {
     Lock lock(lock_);
+    if (GetWaitOfHost(FindHost(contexts)) > 0) return false;
     if (!AllAllow(contexts, [](auto& rules, auto& tracker) { return rules.CanStartRequest(tracker); })) return false;
     for (const NetworkContext& context : contexts) FindOrAddTracker(context).ReportRequestUsed();
     SetDirty();
@@ -65,7 +101,8 @@ bool NetworkBandwidthManager::TryToStartRequest(const NetworkContexts& contexts)
 
 bool NetworkBandwidthManager::CanStartRequest(const NetworkContexts& contexts) const {
     Lock lock(lock_);
-    return AllAllow(contexts, [](auto& rules, auto& tracker) { return rules.CanStartRequest(tracker); });
+    return GetWaitOfHost(FindHost(contexts)) == 0 &&
+           AllAllow(contexts, [](auto& rules, auto& tracker) { return rules.CanStartRequest(tracker); });
 }
 
 bool NetworkBandwidthManager::CanContinueDownload(const NetworkContexts& contexts) const {
@@ -76,17 +113,18 @@ bool NetworkBandwidthManager::CanContinueDownload(const NetworkContexts& context
 bool NetworkBandwidthManager::CanDoWork(const NetworkContexts& contexts, int64_t expected_requests,
                                         int64_t expected_bytes, int64_t threshold) const {
     Lock lock(lock_);
-    return AllAllow(contexts, [&](auto& rules, auto& tracker) {
-        return rules.CanDoWork(tracker, expected_requests, expected_bytes, threshold);
-    });
+    return GetWaitOfHost(FindHost(contexts)) <= threshold && AllAllow(contexts, [&](auto& rules, auto& tracker) {
+               return rules.CanDoWork(tracker, expected_requests, expected_bytes, threshold);
+           });
 }
 
 std::pair<int64_t, NetworkContext> NetworkBandwidthManager::GetWaitingEstimateAndContext(
     const NetworkContexts& contexts) const {
     if (contexts.empty()) return {0, GLOBAL_NETWORK_CONTEXT};
-    int64_t longest = 0;
-    const NetworkContext* cause = &contexts.front();
+    const NetworkContext* host = FindHost(contexts);
     Lock lock(lock_);
+    int64_t longest = GetWaitOfHost(host);
+    const NetworkContext* cause = longest > 0 ? host : &contexts.front();
     for (const NetworkContext& context : contexts) {
         int64_t estimate = FindRules(context)->GetWaitingEstimate(*FindTracker(context));
         if (estimate <= longest) continue;
@@ -106,6 +144,65 @@ void NetworkBandwidthManager::ReportRequestUsed(const NetworkContexts& contexts)
     Lock lock(lock_);
     for (const NetworkContext& context : contexts) FindOrAddTracker(context).ReportRequestUsed();
     SetDirty();
+}
+
+void NetworkBandwidthManager::ReportTrouble(const NetworkContexts& contexts, HostTrouble trouble,
+                                            std::optional<int64_t> requested_wait) {
+    const NetworkContext* context = FindHost(contexts);
+    if (!context) return;
+    const double now = GetUptime();
+    Lock lock(lock_);
+    TroubledHost& host = troubled_hosts_[*context];
+    if (now >= host.free_at) ++host.num_troubles;  // several requests that ran at once are one trouble
+    const int64_t requested = std::clamp<int64_t>(requested_wait.value_or(0), 0, LONGEST_REQUESTED_WAIT);
+    const int64_t wait = std::max(requested, GetTroubleWait(trouble, host.num_troubles - 1));
+    host.free_at = std::max(host.free_at, now + static_cast<double>(wait));
+    host.last_trouble = now;
+    if (trouble != HostTrouble::UNREACHABLE) {
+        host.unreachable_since.reset();
+        last_answer_ = now;
+    } else if (!host.unreachable_since) {
+        host.unreachable_since = now;
+    }
+}
+
+void NetworkBandwidthManager::ReportAnswer(const NetworkContexts& contexts, double request_time) {
+    const NetworkContext* context = FindHost(contexts);
+    Lock lock(lock_);
+    const auto host = context ? troubled_hosts_.find(*context) : troubled_hosts_.end();
+    if (host != troubled_hosts_.end() && request_time >= host->second.last_trouble) troubled_hosts_.erase(host);
+
+    if (request_time <= last_answer_) return;
+    // When the network is back, no host waits for it any longer.
+    for (auto& [other, trouble] : troubled_hosts_) {
+        if (trouble.unreachable_since >= last_answer_) trouble.free_at = GetUptime();
+    }
+    last_answer_ = request_time;
+}
+
+void NetworkBandwidthManager::EndHostWait(const NetworkContexts& contexts) {
+    const NetworkContext* context = FindHost(contexts);
+    Lock lock(lock_);
+    const auto host = context ? troubled_hosts_.find(*context) : troubled_hosts_.end();
+    if (host != troubled_hosts_.end()) host->second.free_at = GetUptime();
+}
+
+int64_t NetworkBandwidthManager::GetHostWait(const NetworkContexts& contexts) const {
+    Lock lock(lock_);
+    return GetWaitOfHost(FindHost(contexts));
+}
+
+bool NetworkBandwidthManager::IsHostInTrouble(const NetworkContexts& contexts) const {
+    const NetworkContext* context = FindHost(contexts);
+    Lock lock(lock_);
+    return context && troubled_hosts_.contains(*context);
+}
+
+bool NetworkBandwidthManager::MayNetworkBeDown(const NetworkContexts& contexts) const {
+    const NetworkContext* context = FindHost(contexts);
+    Lock lock(lock_);
+    const auto host = context ? troubled_hosts_.find(*context) : troubled_hosts_.end();
+    return host != troubled_hosts_.end() && host->second.unreachable_since >= last_answer_;
 }
 
 std::pair<bool, int64_t> NetworkBandwidthManager::TryToConsumeAGalleryToken(const std::string& second_level_domain,

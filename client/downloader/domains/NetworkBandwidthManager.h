@@ -7,6 +7,7 @@
 #include "client/core/stored/StoredManager.h"
 #include "client/downloader/domains/DomainMetadataPackage.h"
 #include "client/downloader/domains/NetworkContext.h"
+#include "foundation/base/Clock.h"
 #include "foundation/network/bandwidth/BandwidthRules.h"
 #include "foundation/network/bandwidth/BandwidthTracker.h"
 
@@ -16,8 +17,16 @@ class ClientOptions;
 
 using BandwidthRulesPtr = std::shared_ptr<const BandwidthRules>;
 
+// Why a host could not serve a request.
+enum class HostTrouble {
+    BUSY,         // it wants to be asked later, as by status 429
+    ERROR,        // another status of 500 and above, or a broken answer
+    UNREACHABLE,  // no connection
+};
+
 // Counts what each network context has used and holds the rules that limit it. A context without rules of its own
-// follows those of its type's default context. Thread-safe; it never calls out while it holds its lock.
+// follows those of its type's default context. A host that is in trouble has no bandwidth for a while, whatever the
+// rules say. Thread-safe; it never calls out while it holds its lock.
 class NetworkBandwidthManager
     : public Serialisable<NetworkBandwidthManager, SERIALISABLE_TYPE_NETWORK_BANDWIDTH_MANAGER, 1, StoredManager> {
 public:
@@ -34,6 +43,21 @@ public:
     std::pair<int64_t, NetworkContext> GetWaitingEstimateAndContext(const NetworkContexts& contexts) const;
     void ReportDataUsed(const NetworkContexts& contexts, int64_t num_bytes);
     void ReportRequestUsed(const NetworkContexts& contexts);
+
+    // ---- hosts in trouble. The host is the first domain of a request's contexts. Nothing of this is stored
+
+    // Leaves the host alone for the time that it asked for, and longer with each trouble in a row.
+    void ReportTrouble(const NetworkContexts& contexts, HostTrouble trouble,
+                       std::optional<int64_t> requested_wait = std::nullopt);
+    // `request_time` is the uptime when the request was sent: what is older than a trouble does not end it.
+    void ReportAnswer(const NetworkContexts& contexts, double request_time);
+    void EndHostWait(const NetworkContexts& contexts);  // as the user wants it asked again now
+    // Seconds until the host may be asked again.
+    int64_t GetHostWait(const NetworkContexts& contexts) const;
+    // Also after the wait, until the host has served somebody.
+    bool IsHostInTrouble(const NetworkContexts& contexts) const;
+    // Whether no host has answered since this one became unreachable. Then the network is down, as far as is known.
+    bool MayNetworkBeDown(const NetworkContexts& contexts) const;
 
     // Spaces out a site's gallery pages. `token_name` is "download page", "subscription" or "watcher", and chooses the
     // option that holds the wait. Returns (true, 0), or (false, the time of the next token).
@@ -66,6 +90,15 @@ protected:
     void DoInitialiseFromSerialisableInfo(const JsonValue& info) override;
 
 private:
+    // All times are uptimes.
+    struct TroubledHost {
+        int num_troubles = 0;  // in a row
+        double last_trouble = 0;
+        std::optional<double> unreachable_since = {};
+        double free_at = 0;  // when the host may be asked again
+    };
+    int64_t GetWaitOfHost(const NetworkContext* host) const REQUIRES(lock_);
+
     const BandwidthRulesPtr& FindRules(const NetworkContext& context) const REQUIRES(lock_);
     const std::shared_ptr<BandwidthTracker>& FindTracker(const NetworkContext& context) const REQUIRES(lock_);
     BandwidthTracker& FindOrAddTracker(const NetworkContext& context) REQUIRES(lock_);
@@ -80,6 +113,8 @@ private:
     std::map<NetworkContext, BandwidthRulesPtr> rules_ GUARDED_BY(lock_);
     // (token name, second-level domain) -> when the last token was handed out
     std::map<std::pair<std::string, std::string>, int64_t> last_tokens_ GUARDED_BY(lock_);
+    std::map<NetworkContext, TroubledHost> troubled_hosts_ GUARDED_BY(lock_);
+    double last_answer_ GUARDED_BY(lock_) = LONG_AGO;  // the uptime of the last request that any host answered
 };
 
 }  // namespace tarvel::client

@@ -132,7 +132,7 @@ void FileImporter::SetFileStatus(const std::string& text) {
 FileSeedPtr FileImporter::GetNextFile() {
     const bool may_work =
         PassesGates(files_job_) && !FilesPaused() && !GetImportOptions().GetBoolean("pause_all_file_queues");
-    return may_work ? GetFileSeedCache()->GetNextFileSeed(STATUS_UNKNOWN) : nullptr;
+    return may_work ? ChooseNextFile() : nullptr;
 }
 
 void FileImporter::REPEATINGWorkOnFiles() {

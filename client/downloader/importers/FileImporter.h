@@ -52,6 +52,8 @@ protected:
     virtual bool PassesGates(ImporterJob& job);
     bool IsPageOpen() const;
 
+    // The file to work on next. Null when there is none.
+    virtual FileSeedPtr ChooseNextFile() const { return GetFileSeedCache()->GetNextFileSeed(STATUS_UNKNOWN); }
     // Does what can be done for the seed while the windows catch up with the one before. Nothing of it is recorded.
     virtual void PrepareFile(const FileSeed& /*seed*/) {}
     virtual void WorkOnFile(FileSeed& seed) = 0;

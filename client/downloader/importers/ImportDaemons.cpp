@@ -15,6 +15,7 @@
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/threads/JobSchedulers.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
 
 namespace tarvel::client {
@@ -37,33 +38,47 @@ std::shared_ptr<Object> ReadNamed(const std::string& name) {
 class SubscriptionThreads {
 public:
     ~SubscriptionThreads() {
-        while (!WaitUntilFewerThan(1)) {
+        while (!WaitForAll()) {
         }
     }
 
+    // After TakeSlot.
     void Start(const std::string& name) {
         Job& job = jobs_.emplace_back();
-        ScopeExit forget([this] { jobs_.pop_back(); });
+        ScopeExit forget([this] {
+            jobs_.pop_back();
+            slots_.ReleaseThreadSlot(SLOT_TYPE);
+        });
         job.thread = StartThread("subscription thread", job.record, [this, &job, name] {
             ScopeExit done([&] {
+                slots_.ReleaseThreadSlot(SLOT_TYPE);
                 job.done = true;
                 one_is_done_.Set();
             });
+            ThreadSlotScope scope(slots_, SLOT_TYPE);
             if (TG::subscription_report_mode) ShowText(fmt::format("Subscription \"{}\" about to start.", name));
             if (auto subscription = ReadNamed<Subscription>(name)) subscription->Sync();
         });
         forget.Dismiss();
     }
 
-    // Returns whether fewer are running, or else waits a moment. Passes a shutdown of this thread on to them.
-    bool WaitUntilFewerThan(int64_t count) {
+    // Returns whether fewer than `maximum` are running, without those that wait for their site. Else waits a moment.
+    bool TakeSlot(int64_t maximum) {
+        slots_.SetMaximum(SLOT_TYPE, static_cast<int>(maximum));
+        if (slots_.AcquireThreadSlot(SLOT_TYPE)) return true;
+        WaitForAll();
+        return false;
+    }
+
+    // Returns whether all are done, or else waits a moment. Passes a shutdown of this thread on to them.
+    bool WaitForAll() {
         one_is_done_.Clear();
         jobs_.remove_if([](Job& job) {
             if (!job.done) return false;
             job.thread.join();
             return true;
         });
-        if (std::ssize(jobs_) < count) return true;
+        if (jobs_.empty()) return true;
         if (IsThreadShuttingDown()) {
             for (Job& job : jobs_) ShutdownThread(job.record);
         }
@@ -78,6 +93,8 @@ private:
         std::thread thread;
     };
 
+    static constexpr const char* SLOT_TYPE = "subscriptions";
+    ThreadSlots& slots_ = GetImportContext().schedulers.slots();
     std::list<Job> jobs_;
     Event one_is_done_;
 };
@@ -130,7 +147,7 @@ void DAEMONSynchroniseSubscriptions() {
         SleepUnlessShuttingDown(0.1);
         do {
             if (SubscriptionsAreCancelled()) return;
-        } while (!threads.WaitUntilFewerThan(maximum));
+        } while (!threads.TakeSlot(maximum));
         threads.Start(name);
     }
 }

@@ -33,14 +33,15 @@ protected:
     void WakeGalleryJobOnLogChanges();
 
     bool PassesGates(ImporterJob& job) override;  // also: no delay is in force, and the engine is not busy
+    FileSeedPtr ChooseNextFile() const override;  // prefers those whose site need not wait
     void WorkOnFile(FileSeed& seed) override;
 
     virtual NetworkJobPtr MakeNetworkJob(const std::string& url, NetworkJobArguments arguments) const;
-    SeedHooks MakeGalleryHooks();  // they set gallery_status_ and the page job
+    SeedHooks MakeGalleryHooks(const std::string& url);  // they set gallery_status_ and the page job
     void SetGalleryStatus(const std::string& text);
 
     void DelayAfterNetworkError(const std::exception& error);
-    bool IsDelayed() const REQUIRES(lock_);
+    bool IsDelayed() const REQUIRES(lock_);  // no longer than a delay can last, whatever the clock was then
 
     // Removes the log entries of downloads that a closing client interrupted, for importers that never resume them.
     void ForgetUnfinishedGallerySeeds();
@@ -58,6 +59,14 @@ protected:
 private:
     enum JobKind { FILE_JOB, GALLERY_JOB };
     SeedHooks MakeHooks(JobKind kind, StatusHook status_hook);
+
+    // One queue may be for many sites. While the next seed has to wait, another site's goes first.
+    template <class Seed>
+    bool MustWait(const Seed& seed) const;
+    template <class SeedPtr>
+    SeedPtr FindFreeSeed(const std::vector<SeedPtr>& seeds, const std::string& other_than_url) const;
+    template <class SeedPtr, class GetSeeds>
+    SeedPtr PreferFreeSeed(const SeedPtr& next, const GetSeeds& get_seeds) const;
 
     NetworkJobPtr network_jobs_[2] GUARDED_BY(lock_);  // by JobKind
 };

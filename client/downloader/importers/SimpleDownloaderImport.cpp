@@ -130,6 +130,7 @@ void SimpleDownloaderImport::WorkOnJob(const SimpleDownloaderJob& job) {
         GetGallerySeedLog()->NotifyGallerySeedsUpdated({seed});
     };
     bool failed = true;
+    bool is_busy = false;
     try {
         seed = std::make_shared<GallerySeed>(job.url, false);
         GetGallerySeedLog()->AddGallerySeeds({seed});
@@ -137,6 +138,9 @@ void SimpleDownloaderImport::WorkOnJob(const SimpleDownloaderJob& job) {
         failed = false;
     } catch (const NotFoundException&) {
         record(STATUS_VETOED, "page 404");
+    } catch (const ServerBusyException& error) {
+        record(STATUS_VETOED, fmt::format("{} - it is tried again later", error.what()));
+        is_busy = true;
     } catch (const std::exception& error) {
         if (ImportsAreShuttingDown() || dynamic_cast<const ShutdownException*>(&error)) {
             record(STATUS_VETOED, ImportsAreShuttingDown() ? "program is shutting down" : error.what());
@@ -147,6 +151,7 @@ void SimpleDownloaderImport::WorkOnJob(const SimpleDownloaderJob& job) {
     {
         Lock lock(lock_);
         running_job_.reset();
+        if (is_busy) pending_jobs_.push_back(job);  // the others go first
     }
     if (failed) SleepUnlessShuttingDown(5);
 }
@@ -155,7 +160,7 @@ void SimpleDownloaderImport::WorkOnJob(const SimpleDownloaderJob& job) {
 std::string SimpleDownloaderImport::FetchAndParse(const SimpleDownloaderJob& job) {
     NetworkJobPtr network_job = MakeNetworkJob(job.url, {});
     network_job->OverrideBandwidth(PAGE_BANDWIDTH_OVERRIDE_DELAY);
-    MakeGalleryHooks().RunNetworkJob(network_job);
+    MakeGalleryHooks(job.url).RunNetworkJob(network_job);
 
     FileSeeds seeds;
     for (const std::string& link :

@@ -3,21 +3,12 @@
 #include <fmt/format.h>
 
 #include "client/core/import_options/TagImportOptions.h"
+#include "client/downloader/importers/RefusalNote.h"
 #include "client/downloader/seeds/GallerySeed.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {
-
-namespace {
-
-constexpr std::string_view REFUSED = "check failed";  // begins the note of a refused page
-
-std::string MakeRefusalPrefix(const GallerySeed& page) {
-    return fmt::format("{} on page {}: ", REFUSED, page.GetPageNumber());
-}
-
-}  // namespace
 
 SubscriptionQuery::SubscriptionQuery(std::string query_text)
     : state_{std::move(query_text)}, tag_import_options_(std::make_shared<TagImportOptions>()) {}
@@ -49,31 +40,27 @@ void SubscriptionQuery::RegisterSyncComplete() {
 
 GallerySeeds SubscriptionQuery::GetRefusedPages() const {
     GallerySeeds pages = gallery_seed_log_->GetGallerySeeds();
-    std::erase_if(pages, [](const GallerySeedPtr& page) { return !page->GetNote().starts_with(REFUSED); });
+    std::erase_if(pages, [](const GallerySeedPtr& page) { return !RefusalNote::Read(page->GetNote()); });
     return pages;
 }
 
-void SubscriptionQuery::RegisterSyncFailure(const GallerySeedPtr& page) {
+void SubscriptionQuery::RegisterSyncFailure(const GallerySeedPtr& page, bool is_another_list) {
     state_.check_now = false;  // so that the next one does not ignore the limits, too
-    // The first tells since when it is refused, and this one why. That may go on for months, several times a day.
-    GallerySeeds earlier = GetRefusedPages();
-    if (HasFailedAt(*page)) earlier.erase(earlier.begin());
-    gallery_seed_log_->RemoveGallerySeeds(earlier);
-    page->SetStatus(page->GetStatus(), MakeRefusalPrefix(*page) + page->GetNote());
+    const GallerySeeds earlier = GetRefusedPages();
+    const GallerySeedPtr last = earlier.empty() || is_another_list ? nullptr : earlier.back();
+    const RefusalNote note = RefusalNote::CountToday(last ? RefusalNote::Read(last->GetNote()) : std::nullopt,
+                                                     last ? last->GetCreated() : 0, page->GetNote());
+    gallery_seed_log_->RemoveGallerySeeds(earlier);  // that may go on for months, several times a day
+    gallery_seed_log_->AddGallerySeeds({page});
+    page->SetStatus(page->GetStatus(), note.Write());
     gallery_seed_log_->NotifyGallerySeedsUpdated({page});
 }
 
 std::optional<SubscriptionQuery::Failure> SubscriptionQuery::GetFailure() const {
     const GallerySeeds pages = GetRefusedPages();
     if (pages.empty()) return std::nullopt;
-    std::string note = pages.back()->GetNote();
-    note = note.substr(note.find(": ") + 2);
-    return Failure{pages.front()->GetCreated(), pages.back()->GetCreated(), note.substr(0, note.find('\n'))};
-}
-
-bool SubscriptionQuery::HasFailedAt(const GallerySeed& page) const {
-    const GallerySeeds pages = GetRefusedPages();
-    return !pages.empty() && pages.front()->GetNote().starts_with(MakeRefusalPrefix(page));
+    const RefusalNote note = *RefusalNote::Read(pages.back()->GetNote());
+    return Failure{note.num_days, pages.back()->GetCreated(), note.reason.substr(0, note.reason.find('\n'))};
 }
 
 void SubscriptionQuery::ForgetFutureCheck() {

@@ -53,17 +53,16 @@ public:
     int64_t GetLastChecked() const { return state_.last_check_time; }
     std::string GetNextCheckStatusString() const;
     void RegisterSyncComplete();
-    // A check that the site refused does not count: the query stays due. The page says why, in the gallery log.
-    void RegisterSyncFailure(const GallerySeedPtr& page);
+    // A check that the site refused does not count: the query stays due. The page says why, in the gallery log. When
+    // the search has found another list than last time, the days are counted anew.
+    void RegisterSyncFailure(const GallerySeedPtr& page, bool is_another_list = false);
     struct Failure {
-        int64_t since;  // when the page was refused for the first time
-        int64_t last;   // and for the last time
+        int64_t num_days;  // on which the site refused it
+        int64_t last;      // when it did so for the last time
         std::string note;
     };
     std::optional<Failure> GetFailure() const;  // none once a check has succeeded
-    // Whether it was the same page of the search that the site refused. Its URL may change with each new file.
-    bool HasFailedAt(const GallerySeed& page) const;
-    void ForgetFutureCheck();  // makes it due if it was last checked while the clock was ahead
+    void ForgetFutureCheck();                   // makes it due if it was last checked while the clock was ahead
     void UpdateNextCheckTime(const CheckerOptions& checker_options);  // may find that it is dead
     void Reset();                                                     // forgets its files and that it ever synced
 
@@ -90,7 +89,7 @@ protected:
 private:
     friend class Subscription;
 
-    GallerySeeds GetRefusedPages() const;  // since the last check that succeeded
+    GallerySeeds GetRefusedPages() const;  // since the last check that succeeded; the last one counts for all
     int64_t GetCompactionCutoff(const CheckerOptions& checker_options) const;
 
     State state_;

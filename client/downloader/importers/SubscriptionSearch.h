@@ -13,6 +13,8 @@ class SubscriptionQuery;
 
 // The stop rules of one sync of one subscription query: gathers the new file seeds page by page, and says when the
 // search has caught up, reached its limit or failed. It does not change the query. For one thread.
+//
+// Files that were found by a search that failed half way are new to the next one, too: what it missed is behind them.
 class SubscriptionSearch {
 public:
     SubscriptionSearch(std::string subscription_name, const SubscriptionQuery& query,
@@ -22,12 +24,14 @@ public:
     void PageIsDone(const GallerySeedPtr& page, const GallerySeed::Result& result);
 
     const FileSeeds& GetNewFileSeeds() const { return new_seeds_; }  // in the order of discovery
+    bool IsSameListAsBefore() const { return saw_failed_search_; }   // it has files that a failed search found
     bool HasReachedLimit() const;
     // The page that brought nothing, if the site may have refused it and so have kept new files from the search. Else
     // null.
     GallerySeedPtr GetRefusedPage() const;
 
 private:
+    bool IsOfFailedSearch(const FileSeed& known_seed) const;
     std::string ReportLimit() const;  // returns the stop reason
 
     const std::string subscription_name_;
@@ -36,7 +40,10 @@ private:
     FileSeeds new_seeds_;
     std::unordered_set<std::string> new_identities_;
     bool saw_known_seed_ = false;
+    bool ends_with_known_seed_ = false;  // the last page that had any file
+    bool saw_failed_search_ = false;
     GallerySeedPtr empty_page_;  // the first one
+    bool is_refused_ = false;    // by its status, which no end of a list has
 };
 
 }  // namespace tarvel::client

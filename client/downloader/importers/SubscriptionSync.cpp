@@ -11,6 +11,7 @@
 #include "client/core/options/LegacyOptions.h"
 #include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/downloader/importers/RefusalNote.h"
 #include "client/downloader/importers/SubscriptionSearch.h"
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/seeds/FileSeed.h"
@@ -32,11 +33,8 @@ namespace {
 constexpr int64_t CANCELLED_SEARCH_DELAY = 600;
 constexpr int64_t CANCELLED_FILES_DELAY = 300;
 constexpr int64_t INVALID_LOGIN_DELAY = 300;
-constexpr int64_t BUSY_SITE_DELAY = 3600;
-constexpr int64_t BANDWIDTH_THRESHOLD = 90;  // rules for shorter times only slow the work down
+constexpr int64_t BANDWIDTH_THRESHOLD = 90;  // shorter waits only slow the work down
 constexpr double MESSAGE_DISPLAY_TIME = 5;
-constexpr int64_t DAY = 86400;
-constexpr int64_t PATIENCE_WITH_REFUSALS = 7 * DAY;
 constexpr int64_t MAX_FAILURES_TO_SHOW = 10;
 
 const char* ToText(bool value) {
@@ -46,6 +44,18 @@ const char* ToText(bool value) {
 bool AllMustStop() {
     return GetImportLegacyOptions()->pause_subs_sync || DaemonHold::IsHeld(DaemonHold::SUBSCRIPTIONS) ||
            ImportsAreShuttingDown();
+}
+
+std::string GetFirstLine(const std::string& text) {
+    return text.substr(0, text.find('\n'));
+}
+
+std::string ListSome(std::vector<std::string> texts) {
+    if (const auto num_hidden = std::ssize(texts) - MAX_FAILURES_TO_SHOW; num_hidden > 0) {
+        texts.resize(MAX_FAILURES_TO_SHOW);
+        texts.push_back(fmt::format("and {} more", ToHumanInt(num_hidden)));
+    }
+    return JoinTexts(texts, "\n");
 }
 
 // " (2/5)", or nothing for a single query.
@@ -87,8 +97,8 @@ void SubscriptionSync::Run() {
 void SubscriptionSync::ForgetFutureTimes() {
     for (const SubscriptionQueryPtr& query : settings_.queries) query->ForgetFutureCheck();
     const ClientOptions& options = GetImportOptions();
-    const int64_t longest_delay = std::max({options.GetInteger("subscription_network_error_delay"),
-                                            options.GetInteger("subscription_other_error_delay"), BUSY_SITE_DELAY});
+    const int64_t longest_delay = std::max(options.GetInteger("subscription_network_error_delay"),
+                                           options.GetInteger("subscription_other_error_delay"));
     if (settings_.no_work_until > GetNow() + longest_delay) subscription_.ScrubDelay();
 }
 
@@ -108,26 +118,16 @@ bool SubscriptionSync::HasWork() const {
 }
 
 void SubscriptionSync::WorkAndHandleErrors() {
+    ScopeExit report([this] { ReportFailures(); });
     try {
         SyncQueries();
         WorkOnFiles();
+        HandleRefusalsByWellHosts();
     } catch (const std::exception& error) {
         RethrowIfShutdown();
-        const std::string text =
-            fmt::format("The subscription {} encountered an exception when trying to sync:", name_);
-        if (dynamic_cast<const NetworkException*>(&error)) {
-            Print(fmt::format("{}\n{}", text, DescribeError().trace));
-            job_key_->SetVariable(popup_text_1, "Encountered a network error, will retry again later");
-            const bool is_busy = dynamic_cast<const ServerBusyException*>(&error) != nullptr;
-            Delay(is_busy ? BUSY_SITE_DELAY : GetImportOptions().GetInteger("subscription_network_error_delay"),
-                  fmt::format("network error: {}", error.what()));
-            SleepUnlessShuttingDown(MESSAGE_DISPLAY_TIME);
-        } else {
-            ShowText(text);
-            ShowException();
-            Delay(GetImportOptions().GetInteger("subscription_other_error_delay"),
-                  fmt::format("error: {}", error.what()));
-        }
+        ShowText(fmt::format("The subscription {} encountered an exception when trying to sync:", name_));
+        ShowException();
+        Delay(GetImportOptions().GetInteger("subscription_other_error_delay"), fmt::format("error: {}", error.what()));
     }
 }
 
@@ -164,10 +164,24 @@ std::string SubscriptionSync::NameQuery(const SubscriptionQuery& query) const {
 
 SeedHooks SubscriptionSync::MakeHooks(const SubscriptionQuery& query, StatusHook status_hook) const {
     return {subscription_.GetNetworkJobFactory(query),
-            GenerateMultiplePopupNetworkJobPresentationContextFactory(job_key_), std::move(status_hook)};
+            GenerateMultiplePopupNetworkJobPresentationContextFactory(job_key_), std::move(status_hook),
+            [] { return !AllMustStop(); },
+            [this](int64_t seconds) { return seconds > BANDWIDTH_THRESHOLD || job_key_->IsCancelled(); }};
 }
 
 // ---- checks before work
+
+NetworkContexts SubscriptionSync::GetContexts(const SubscriptionQuery& query, const FileSeed& seed) const {
+    try {
+        return subscription_.GetNetworkJobFactory(query)(seed.GetData(), {})->GetNetworkContexts();
+    } catch (const URLClassException&) {
+        return {};  // the seed reports that when it works
+    }
+}
+
+bool SubscriptionSync::IsHostAway(const NetworkContexts& contexts) const {
+    return GetImportContext().engine.bandwidth_manager().GetHostWait(contexts) > BANDWIDTH_THRESHOLD;
+}
 
 bool SubscriptionSync::BandwidthOK(const SubscriptionQuery& query) const {
     const bool ok = GetImportContext().engine.bandwidth_manager().CanDoWork(
@@ -180,12 +194,13 @@ bool SubscriptionSync::BandwidthOK(const SubscriptionQuery& query) const {
 }
 
 // A search takes bandwidth even when there is none left, so it waits while the files that were found need it all. A
-// site that has refused for a day is asked once a day.
+// query that its site refuses for more than a day is asked less often.
 bool SubscriptionSync::CanCheck(const SubscriptionQuery& query) const {
     if (!query.CanSync()) return false;
     if (query.ToTuple().check_now) return true;
     const std::optional<SubscriptionQuery::Failure> failure = query.GetFailure();
-    if (failure && failure->last - failure->since >= DAY && std::abs(GetNow() - failure->last) < DAY) return false;
+    const int64_t delay = GetImportOptions().GetInteger("subscription_network_error_delay");
+    if (failure && failure->num_days > 1 && std::abs(GetNow() - failure->last) < delay) return false;
     const int64_t num_files = query.GetNumURLsAndFailed().num_unknown;
     if (num_files == 0) return true;
     const int64_t num_requests = 2 * num_files;  // the post's page, and the file
@@ -252,7 +267,6 @@ void SubscriptionSync::SyncQueries() {
 
     Queries queries = GetQueriesInOrder();
     std::erase_if(queries, [this](const auto& query) { return !CanCheck(*query); });
-    ScopeExit report([this] { ReportFailures(); });
     int64_t number = 0;
     for (const SubscriptionQueryPtr& query : queries) {
         std::string prefix = "synchronising";
@@ -265,20 +279,31 @@ void SubscriptionSync::SyncQueries() {
 
 bool SubscriptionSync::SyncQuery(SubscriptionQuery& query, const GUGBase& gug, const std::string& prefix) {
     GallerySeeds pages;
-    for (const std::string& url : gug.GenerateGalleryURLs(query.GetQueryText(), GetImportContext().domains())) {
-        pages.push_back(std::make_shared<GallerySeed>(url, true));
+    std::string url = query.GetQueryText();
+    try {
+        for (std::string& next : gug.GenerateGalleryURLs(query.GetQueryText(), GetImportContext().domains())) {
+            url = std::move(next);
+            pages.push_back(std::make_shared<GallerySeed>(url, true));
+        }
+    } catch (const ParseException& error) {
+        const GallerySeed::Summary page{url, GetNow(), GetNow(), STATUS_VETOED, error.what()};
+        SubscriptionSearch no_search(name_, query, std::nullopt);
+        HandleRefusal(query, no_search, std::make_shared<GallerySeed>(page));
+        return true;
     }
     if (pages.empty()) {
         PauseAndShow(fmt::format("'s Gallery URL Generator, \"{}\" did not generate any URLs!", gug.GetName()));
         return false;
     }
+    const NetworkJobPtr job = pages.front()->GetExampleNetworkJob(subscription_.GetNetworkJobFactory(query));
+    if (IsHostAway(job->GetNetworkContexts())) return true;
+
     GallerySeedLog& log = *query.GetGallerySeedLog();
     log.RemoveGallerySeeds(pages);  // a sync in the same second would otherwise hide them
     log.AddGallerySeeds(pages);
 
-    const bool is_initial_sync = query.IsInitialSync();
     SubscriptionSearch search(name_, query,
-                              is_initial_sync ? settings_.initial_file_limit : settings_.periodic_file_limit);
+                              query.IsInitialSync() ? settings_.initial_file_limit : settings_.periodic_file_limit);
     {
         std::string stop_reason = "unknown stop reason";
         ScopeExit veto([&] { VetoUnfinishedPages(log, stop_reason); });
@@ -290,15 +315,24 @@ bool SubscriptionSync::SyncQuery(SubscriptionQuery& query, const GUGBase& gug, c
         }
     }
 
-    // Only a complete search is queued: the next one would stop at these URLs and never see those behind them.
-    if (IsToTryAgain(query, search)) return true;
     const FileSeeds& found = search.GetNewFileSeeds();
     query.GetFileSeedCache()->AddFileSeeds({found.rbegin(), found.rend()});
+    const bool has_no_host = !queries_without_host_.empty() && queries_without_host_.back().first == &query;
+    if (has_no_host) return true;
+    if (const GallerySeedPtr refused_page = search.GetRefusedPage()) {
+        HandleRefusal(query, search, refused_page);
+    } else {
+        const bool is_initial_sync = query.IsInitialSync();
+        FinishSearch(query);
+        ReportOnQuery(query, is_initial_sync);
+    }
+    return true;
+}
+
+void SubscriptionSync::FinishSearch(SubscriptionQuery& query) {
     query.RegisterSyncComplete();
     query.UpdateNextCheckTime(*settings_.checker_options);
     if (query.CanCompact(*settings_.checker_options)) query.Compact(*settings_.checker_options);
-    ReportOnQuery(query, is_initial_sync);
-    return true;
 }
 
 bool SubscriptionSync::SearchPages(SubscriptionQuery& query, SubscriptionSearch& search, const std::string& prefix,
@@ -333,10 +367,16 @@ bool SubscriptionSync::SearchPages(SubscriptionQuery& query, SubscriptionSearch&
         GallerySeed::Result result;
         try {
             result = page->WorkOnURL(log, work);
-        } catch (const MissingCredentialsException&) {
-            // Other network errors are the site's, but this one may be the query's alone, as status 403 is.
+        } catch (const NetworkException& error) {
+            result.refusal = GetRefusal(error);
+            result.refused = result.refusal == Refusal::ITSELF;
         }
         if (result.cancelled) return end_with_delay("gallery network job cancelled, likely by user");
+        if (result.refusal == Refusal::HOST) {
+            stop_reason = GetFirstLine(page->GetNote());
+            queries_without_host_.emplace_back(&query, page);
+            break;
+        }
         search.PageIsDone(page, result);
         if (search.HasReachedLimit()) {
             stop_reason = query.IsInitialSync() ? "hit initial file limit" : "hit periodic file limit";
@@ -346,40 +386,49 @@ bool SubscriptionSync::SearchPages(SubscriptionQuery& query, SubscriptionSearch&
     return true;
 }
 
-// Whether the site has refused a page. The query then stays due, and the others go on. But a site may refuse one for
-// good: after a while, what was found is better than nothing, and a query without any new file may die.
-bool SubscriptionSync::IsToTryAgain(SubscriptionQuery& query, const SubscriptionSearch& search) {
-    const GallerySeedPtr page = search.GetRefusedPage();
-    if (!page) return false;
+// After the site has refused a page, the query stays due, and the others go on. But a site may refuse one for good:
+// after a while, what was found must do, and a query without any new file may die.
+void SubscriptionSync::HandleRefusal(SubscriptionQuery& query, const SubscriptionSearch& search,
+                                     const GallerySeedPtr& refused_page) {
+    const bool has_found_files = !search.GetNewFileSeeds().empty();
     const std::optional<SubscriptionQuery::Failure> before = query.GetFailure();
-    const bool may_die = search.GetNewFileSeeds().empty() && !query.IsInitialSync();
-    const int64_t patience = may_die ? settings_.checker_options->death_file_velocity.seconds : PATIENCE_WITH_REFUSALS;
-    // Only a clock that was ahead then leaves a first refusal in the future.
-    if (before && query.HasFailedAt(*page) && std::abs(GetNow() - before->since) > patience) {
-        if (const auto num_found = std::ssize(search.GetNewFileSeeds()); num_found > 0) {
-            ShowText(
-                fmt::format("The query {} is still refused a part of its search, so it takes the {} new files that it "
-                            "found. Older ones may be missing.",
-                            NameQuery(query), ToHumanInt(num_found)));
-        }
-        return false;
-    }
+    query.RegisterSyncFailure(refused_page, has_found_files && !search.IsSameListAsBefore());
+    const SubscriptionQuery::Failure failure = *query.GetFailure();
+    const std::string text = fmt::format("{}: {}", query.GetHumanName(), failure.note);
+    if (!before && !has_found_files) failures_.push_back(text);
+    if (failure.num_days < RefusalNote::MAX_DAYS) return;
 
-    query.RegisterSyncFailure(page);
-    if (!before) failures_.push_back(fmt::format("{}: {}", query.GetHumanName(), query.GetFailure()->note));
-    return true;
+    const bool is_first_time = !before || before->num_days < RefusalNote::MAX_DAYS;
+    if (is_first_time) given_up_.push_back(text);
+    if (!has_found_files && !settings_.checker_options->IsDead(*query.GetFileSeedCache(), GetNow())) return;
+    FinishSearch(query);
+    if (!is_first_time) ReportOnQuery(query, false);
+}
+
+// A host that has served others since has refused the query alone.
+void SubscriptionSync::HandleRefusalsByWellHosts() {
+    const NetworkBandwidthManager& bandwidth = GetImportContext().engine.bandwidth_manager();
+    for (const auto& [query, page] : queries_without_host_) {
+        if (page->GetStatus() != STATUS_ERROR) continue;  // it was busy
+        const NetworkJobPtr job = page->GetExampleNetworkJob(subscription_.GetNetworkJobFactory(*query));
+        if (bandwidth.IsHostInTrouble(job->GetNetworkContexts())) continue;
+        HandleRefusal(*query, SubscriptionSearch(name_, *query, std::nullopt), page);
+    }
 }
 
 void SubscriptionSync::ReportFailures() {
-    if (failures_.empty()) return;
-    if (const auto num_hidden = std::ssize(failures_) - MAX_FAILURES_TO_SHOW; num_hidden > 0) {
-        failures_.resize(MAX_FAILURES_TO_SHOW);
-        failures_.push_back(fmt::format("and {} more", ToHumanInt(num_hidden)));
+    constexpr const char* ADVICE =
+        "Does the site want you to log in? Could the query text have a typo, like a missing underscore?";
+    if (!failures_.empty()) {
+        ShowText(fmt::format("The subscription \"{}\" could not check these queries, and will try again:\n\n{}\n\n{}",
+                             name_, ListSome(failures_), ADVICE));
     }
-    ShowText(fmt::format(
-        "The subscription \"{}\" could not check these queries, and will try again:\n\n{}\n\nDoes the site want "
-        "you to log in? Could the query text have a typo, like a missing underscore?",
-        name_, JoinTexts(failures_, "\n")));
+    if (!given_up_.empty()) {
+        ShowText(
+            fmt::format("The site has refused these to the subscription \"{}\" for over a week, so files may be "
+                        "missing:\n\n{}\n\n{}",
+                        name_, ListSome(given_up_), ADVICE));
+    }
 }
 
 void SubscriptionSync::ReportOnQuery(const SubscriptionQuery& query, bool was_initial_sync) {
@@ -419,6 +468,19 @@ void SubscriptionSync::WorkOnFiles() {
     }
 }
 
+// The first one that was not tried in this run and whose host may be asked. Null when there is none.
+FileSeedPtr SubscriptionSync::ChooseFile(const SubscriptionQuery& query, const MissedFiles& missed) const {
+    const FileSeedCache& cache = *query.GetFileSeedCache();
+    auto can_come = [&](const FileSeedPtr& seed) {
+        return !missed.tried.contains(seed) && !IsHostAway(GetContexts(query, *seed));
+    };
+    const FileSeedPtr next = cache.GetNextFileSeed(STATUS_UNKNOWN);
+    if (!next || can_come(next)) return next;
+    const FileSeeds seeds = cache.GetFileSeeds(STATUS_UNKNOWN);
+    const auto found = std::ranges::find_if(seeds, can_come);
+    return found == seeds.end() ? nullptr : *found;
+}
+
 void SubscriptionSync::WorkOnQueryFiles(SubscriptionQuery& query) {
     FileSeedCache& cache = *query.GetFileSeedCache();
     const int64_t done_before = cache.GetValueRange().first;
@@ -428,9 +490,10 @@ void SubscriptionSync::WorkOnQueryFiles(SubscriptionQuery& query) {
     std::unordered_set<Hash> known_hashes;
     ScopeExit publish([&] { PublishFiles(query, hashes); });
 
+    MissedFiles missed;
     bool did_work = false;
-    while (FileSeedPtr seed = cache.GetNextFileSeed(STATUS_UNKNOWN)) {
-        if (!MayDownloadNextFile(query, std::exchange(did_work, true))) return;
+    while (FileSeedPtr seed = ChooseFile(query, missed)) {
+        if (!MayDownloadNextFile(query, *seed, std::exchange(did_work, true))) return;
 
         const int64_t done = cache.GetValueRange().first - done_before;
         const int64_t total = cache.GetValueRange().second - done_before;
@@ -439,29 +502,68 @@ void SubscriptionSync::WorkOnQueryFiles(SubscriptionQuery& query) {
             job_key_->SetVariable(popup_text_2,
                                   fmt::format("file {}: {}", ConvertValueRangeToPrettyString(done + 1, total), text));
         };
-        const std::exception_ptr error =
+        MissedFiles::File file{seed, seed->GetNote(), seed->GetSummary().modified};
+        const Refusal refusal =
             seed->WorkOnURL(cache, MakeHooks(query, show), settings_.file_import_options, settings_.tag_import_options);
-        if (error) {
-            StopIfBusy(error, cache, seed);
-            CountFileError(error, show);
-        }
+        HandleOutcome(refusal, cache, std::move(file), missed);
         seed->WriteAdditionalTags(*query.GetTagImportOptions());
         if (seed->ShouldPresent(*settings_.file_import_options) && known_hashes.insert(*seed->GetHash()).second) {
             hashes.push_back(*seed->GetHash());
             job_key_->SetVariable(popup_files, {hashes, label});
         }
         GetImportContext().host.WaitUntilViewFree();
+
+        const auto threshold = GetImportOptions().GetNoneableInteger("subscription_file_error_cancel_threshold");
+        if (threshold && num_missed_in_a_row_ >= *threshold) return;  // the next run begins with the others
     }
 }
 
-bool SubscriptionSync::MayDownloadNextFile(const SubscriptionQuery& query, bool did_work) {
+void SubscriptionSync::HandleOutcome(Refusal refusal, FileSeedCache& cache, MissedFiles::File file,
+                                     MissedFiles& missed) {
+    if (refusal == Refusal::CLIENT) return CountFileError();
+    if (refusal == Refusal::NONE) {
+        num_missed_in_a_row_ = 0;
+        // The host is well, so it was these files that it could not serve.
+        for (const MissedFiles::File& other : missed.of_host) Refuse(cache, other);
+        missed.of_host.clear();
+        for (const FileSeedPtr& other : missed.busy) missed.tried.erase(other);
+        missed.busy.clear();
+        return;
+    }
+    ++num_missed_in_a_row_;
+    file.reason = file.seed->GetNote();
+    missed.tried.insert(file.seed);
+    if (refusal == Refusal::ITSELF) return Refuse(cache, file);
+    const bool is_busy = file.seed->GetStatus() == STATUS_UNKNOWN;
+    cache.PutOffFileSeed(*file.seed, RefusalNote::Read(file.note_before) ? file.note_before : file.reason);
+    if (is_busy) {
+        missed.busy.push_back(std::move(file.seed));
+    } else {
+        missed.of_host.push_back(std::move(file));
+    }
+}
+
+// The file stays queued, behind the others, until the site has refused it on many days.
+void SubscriptionSync::Refuse(FileSeedCache& cache, const MissedFiles::File& file) {
+    const RefusalNote note =
+        RefusalNote::CountToday(RefusalNote::Read(file.note_before), file.time_before, file.reason);
+    if (note.num_days < RefusalNote::MAX_DAYS) return cache.PutOffFileSeed(*file.seed, note.Write());
+    file.seed->SetStatus(STATUS_ERROR, note.Write());
+    cache.NotifyFileSeedsUpdated({file.seed});
+    given_up_.push_back(fmt::format("{}: {}", file.seed->GetData(), GetFirstLine(note.reason)));
+}
+
+bool SubscriptionSync::MayDownloadNextFile(const SubscriptionQuery& query, const FileSeed& seed, bool did_work) {
     if (AllMustStop()) return false;
     if (job_key_->IsCancelled()) {
         // A cancelled search has set a longer delay.
         if (TimeHasPassed(settings_.no_work_until)) Delay(CANCELLED_FILES_DELAY, "recently cancelled");
         return false;
     }
-    if (BandwidthOK(query)) return FileLoginOK(query);
+    if (GetImportContext().engine.bandwidth_manager().CanDoWork(GetContexts(query, seed), 1, 1 << 20,
+                                                                BANDWIDTH_THRESHOLD)) {
+        return FileLoginOK(query);
+    }
     if (did_work) {
         job_key_->SetVariable(popup_text_2, "no more bandwidth to download files, will do some more later");
         SleepUnlessShuttingDown(MESSAGE_DISPLAY_TIME);
@@ -469,30 +571,9 @@ bool SubscriptionSync::MayDownloadNextFile(const SubscriptionQuery& query, bool 
     return false;
 }
 
-// Throws, and leaves the file queued, if the site was too busy. But a file that was found a week ago fails: the site
-// may never give it, and the others are behind it.
-void SubscriptionSync::StopIfBusy(const std::exception_ptr& error, FileSeedCache& cache, const FileSeedPtr& seed) {
-    try {
-        std::rethrow_exception(error);
-    } catch (const ServerBusyException&) {
-        if (GetNow() - seed->GetCreated() > PATIENCE_WITH_REFUSALS) return;
-        seed->SetStatus(STATUS_UNKNOWN);
-        cache.NotifyFileSeedsUpdated({seed});
-        throw;
-    } catch (...) {
-    }
-}
-
-// Throws when there were too many, so that a site that is down does not fail the whole queue.
-void SubscriptionSync::CountFileError(std::exception_ptr error, const StatusHook& status_hook) {
-    status_hook("file failed");
-    try {
-        std::rethrow_exception(std::move(error));
-    } catch (const DataMissing&) {
-        return;
-    } catch (...) {
-        ++num_file_errors_;
-    }
+// Throws when there were too many, so that a full disk does not fail the whole queue.
+void SubscriptionSync::CountFileError() {
+    ++num_file_errors_;
     SleepUnlessShuttingDown(MESSAGE_DISPLAY_TIME);
     auto threshold = GetImportOptions().GetNoneableInteger("subscription_file_error_cancel_threshold");
     if (threshold && num_file_errors_ >= *threshold) {

@@ -56,7 +56,8 @@ void URLsImport::REPEATINGWorkOnGallery() {
 void URLsImport::WorkOnGallery(GallerySeed& seed) {
     auto add = [this](const FileSeeds& seeds) { return UpdateFileSeedCacheWithFileSeeds(*GetFileSeedCache(), seeds); };
     try {
-        seed.WorkOnURL(*GetGallerySeedLog(), {"download page", add, MakeGalleryHooks(), GetFileImportOptions()});
+        seed.WorkOnURL(*GetGallerySeedLog(),
+                       {"download page", add, MakeGalleryHooks(seed.GetURL()), GetFileImportOptions()});
         files_job_.WakeRepeatingJob();
     } catch (const NetworkException&) {
         // The seed has recorded it. The other pages may be on other sites, so they do not wait.

@@ -29,6 +29,7 @@ void WatcherImport::Start(const Bytes& page_key, bool publish_to_page) {
     ForgetUnfinishedGallerySeeds();
     {
         Lock lock(lock_);
+        ForgetFutureCheck();
         UpdateSchedule();
     }
     StartFilesJob(page_key, publish_to_page, "watcher_files");
@@ -168,6 +169,17 @@ void WatcherImport::UpdateSchedule() {
     }
 }
 
+void WatcherImport::ForgetFutureCheck() {
+    if (last_check_time_ <= GetNow()) return;
+    last_check_time_ = GetNow();
+    next_check_time_.reset();
+    if (checking_status_ == CHECKER_STATUS_DEAD) {
+        checking_status_ = CHECKER_STATUS_OK;  // there had been no new file for long, by that clock
+        checking_paused_ = false;
+    }
+    UpdateSchedule();
+}
+
 bool WatcherImport::IsCheckDue() const {
     if (GetImportOptions().GetBoolean("pause_all_watcher_checkers")) return false;
     Lock lock(lock_);
@@ -176,6 +188,10 @@ bool WatcherImport::IsCheckDue() const {
 }
 
 void WatcherImport::REPEATINGWorkOnChecker() {
+    {
+        Lock lock(lock_);
+        ForgetFutureCheck();
+    }
     if (PassesGates(gallery_job_) && IsCheckDue()) CheckWatchableURL();
 }
 
@@ -189,7 +205,7 @@ void WatcherImport::CheckWatchableURL() {
     }
     GallerySeedLogPtr log = GetGallerySeedLog();
     log->AddGallerySeeds({seed});
-    FetchThread(*seed);
+    if (!FetchThread(*seed)) return SetGalleryStatus(seed->GetNote());
 
     int64_t cutoff = 0;
     {
@@ -207,15 +223,17 @@ void WatcherImport::CheckWatchableURL() {
     SetGalleryStatus({});
 }
 
-void WatcherImport::FetchThread(GallerySeed& seed) {
+bool WatcherImport::FetchThread(GallerySeed& seed) {
     auto add = [this](const FileSeeds& seeds) { return UpdateFileSeedCacheWithFileSeeds(*GetFileSeedCache(), seeds); };
     auto set_subject = [this](const std::string& title) {
         Lock lock(lock_);
         subject_ = title;
     };
     try {
-        const GallerySeed::Result result = seed.WorkOnURL(
-            *GetGallerySeedLog(), {"watcher", add, MakeGalleryHooks(), GetFileImportOptions(), set_subject});
+        const GallerySeed::Result result =
+            seed.WorkOnURL(*GetGallerySeedLog(),
+                           {"watcher", add, MakeGalleryHooks(seed.GetURL()), GetFileImportOptions(), set_subject});
+        if (result.is_busy) return false;
         if (result.num_urls_added > 0) files_job_.WakeRepeatingJob();
         Lock lock(lock_);
         if (result.result_404) checking_status_ = CHECKER_STATUS_404;
@@ -223,6 +241,7 @@ void WatcherImport::FetchThread(GallerySeed& seed) {
     } catch (const NetworkException& error) {
         DelayAfterNetworkError(error);
     }
+    return true;
 }
 
 JsonValue WatcherImport::GetSerialisableInfo() const {

@@ -71,7 +71,8 @@ private:
     NetworkJobPtr MakeNetworkJob(const std::string& url, NetworkJobArguments arguments) const override;
     bool IsCheckDue() const;
     void CheckWatchableURL();
-    void FetchThread(GallerySeed& seed);
+    bool FetchThread(GallerySeed& seed);       // false: the site is busy, and the check still due
+    void ForgetFutureCheck() REQUIRES(lock_);  // what was planned while the system's clock was ahead
     void UpdateSchedule() REQUIRES(lock_);
     std::string DescribeDelay() const REQUIRES(lock_);
 

@@ -34,6 +34,7 @@ HttpError ConvertStatusCodeAndDataIntoExceptionInfo(int status, std::string_view
         case 403:
             return make(InsufficientCredentialsException(message));
         case 404:
+        case 410:
             return make(NotFoundException(message));
         case 419:
             return make(SessionException(message));

@@ -96,6 +96,18 @@ bool LoginScriptDomain::IsLoggedIn(NetworkEngine& engine, const NetworkContext& 
     }
 }
 
+void LoginScriptDomain::ForgetLogin(NetworkEngine& engine, const NetworkContext& context) const {
+    CookieJar& jar = engine.session_manager().GetSession(context)->cookies;
+    for (const Cookie& cookie : jar.GetCookies()) {
+        const bool proves_login = std::ranges::any_of(
+            fields_.required_cookies, [&](const auto& required) { return required.first.Matches(cookie.name); });
+        if (proves_login && CookieDomainMatches(cookie, context.GetText())) {
+            jar.Clear(cookie.domain, cookie.path, cookie.name);
+        }
+    }
+    engine.session_manager().SetDirty();
+}
+
 std::optional<int64_t> LoginScriptDomain::GetLoginExpiry(NetworkEngine& engine, const NetworkContext& context) const {
     const std::vector<Cookie> cookies = GetLiveCookies(engine, context);
     std::optional<int64_t> earliest;

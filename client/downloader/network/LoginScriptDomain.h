@@ -54,6 +54,8 @@ public:
 
     // Whether the session of the web domain `context` holds the required cookies.
     bool IsLoggedIn(NetworkEngine& engine, const NetworkContext& context) const;
+    // Removes them, so that the client logs in again.
+    void ForgetLogin(NetworkEngine& engine, const NetworkContext& context) const;
     // When the first of them expires; std::nullopt when one is missing or is a session cookie.
     std::optional<int64_t> GetLoginExpiry(NetworkEngine& engine, const NetworkContext& context) const;
 

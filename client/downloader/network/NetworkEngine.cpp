@@ -126,7 +126,8 @@ bool NetworkEngine::IsBusy() const {
     size_t count = 0;
     Lock lock(lock_);
     for (const std::vector<NetworkJobPtr>& jobs : jobs_) count += jobs.size();
-    return count > BUSY_THRESHOLD;
+    // Those that wait for one site must not hold up all others.
+    return count - jobs_[JOB_STATUS_AWAITING_BANDWIDTH].size() > BUSY_THRESHOLD;
 }
 
 void NetworkEngine::PausePlayNewJobs() {
@@ -263,14 +264,15 @@ NetworkEngine::Verdict NetworkEngine::ProcessLoginJob(const NetworkJobPtr& job) 
 }
 
 NetworkEngine::Verdict NetworkEngine::ProcessReadyJob(const NetworkJobPtr& job) {
+    if (!job->HostOK()) {
+        // Others have met its host's trouble since it passed that gate.
+        jobs_[JOB_STATUS_AWAITING_BANDWIDTH].push_back(job);
+        return Verdict::DROP;
+    }
     const std::string& domain = job->GetSecondLevelDomain();
     auto running = running_per_domain_.find(domain);
 
-    // Those that wait for their sites, for up to an hour, must not hold up the others.
-    const auto num_active = std::ranges::count_if(
-        jobs_[JOB_STATUS_RUNNING], [](const auto& running) { return !running->CurrentlyWaitingOnConnectionError(); });
-
-    if (num_active >= max_jobs_) {
+    if (std::ssize(jobs_[JOB_STATUS_RUNNING]) >= max_jobs_) {
         job->SetStatus("waiting for a slot…");
     } else if (client_.options.GetBoolean("pause_all_new_network_traffic")) {
         Postpone(*job, "all new network traffic is paused…", 2);
@@ -280,6 +282,7 @@ NetworkEngine::Verdict NetworkEngine::ProcessReadyJob(const NetworkJobPtr& job) 
         job->SetStatus("waiting for a slot on this domain");  // awake, to take the slot as soon as it is free
     } else if (job->TokensOK()) {
         Report("Starting", *job);
+        job->BeginToRun();
         StartOnWorker("network job", job);
         ++running_per_domain_[domain];
         return Verdict::ADVANCE;
@@ -289,13 +292,20 @@ NetworkEngine::Verdict NetworkEngine::ProcessReadyJob(const NetworkJobPtr& job) 
 
 void NetworkEngine::ProcessRunningJobs() {
     for (NetworkJobPtr& job : std::exchange(jobs_[JOB_STATUS_RUNNING], {})) {
-        if (!job->IsDone()) {
+        const bool is_running = job->IsRunning();  // asked first, as it is done before it stops
+        const bool is_done = job->IsDone();
+        if (!is_done && is_running) {
             jobs_[JOB_STATUS_RUNNING].push_back(std::move(job));
             continue;
         }
-        if (IsThreadShuttingDown()) FailByShutdown(*job);
         const std::string& domain = job->GetSecondLevelDomain();
         if (--running_per_domain_[domain] == 0) running_per_domain_.erase(domain);
+        if (!is_done) {
+            // It waits to try again, and holds no place meanwhile.
+            jobs_[JOB_STATUS_AWAITING_BANDWIDTH].push_back(std::move(job));
+            continue;
+        }
+        if (IsThreadShuttingDown()) FailByShutdown(*job);
         Report("Done", *job);
     }
 }

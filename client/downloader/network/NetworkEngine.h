@@ -47,7 +47,7 @@ inline constexpr TextLookup<JobStatus, 5> job_status_str_lookup{{{
 }}};
 
 // Schedules all outgoing requests. A job passes four gates in turn (approved headers, bandwidth, login, a free slot)
-// and then runs on a worker:
+// and then runs on a worker. One that has to try again passes them once more:
 //
 //     auto job = std::make_shared<NetworkJob>("GET", url);
 //     engine.AddJob(job);

@@ -75,17 +75,23 @@ NetworkJob::~NetworkJob() = default;
 NetworkJobDownloader::NetworkJobDownloader(Bytes downloader_page_key, std::string method, const std::string& url,
                                            NetworkJobArguments arguments)
     : NetworkJob(Contexts::ForWeb(url, NetworkContext(NETWORK_CONTEXT_DOWNLOADER_PAGE, std::move(downloader_page_key))),
-                 std::move(method), url, std::move(arguments)) {}
+                 std::move(method), url, std::move(arguments)) {
+    LeaveBusySitesToOwner();
+}
 
 NetworkJobSubscription::NetworkJobSubscription(std::string subscription_key, std::string method, const std::string& url,
                                                NetworkJobArguments arguments)
     : NetworkJob(Contexts::ForWeb(url, NetworkContext(NETWORK_CONTEXT_SUBSCRIPTION, std::move(subscription_key))),
-                 std::move(method), url, std::move(arguments)) {}
+                 std::move(method), url, std::move(arguments)) {
+    LeaveBusySitesToOwner();
+}
 
 NetworkJobWatcherPage::NetworkJobWatcherPage(Bytes watcher_key, std::string method, const std::string& url,
                                              NetworkJobArguments arguments)
     : NetworkJob(Contexts::ForWeb(url, NetworkContext(NETWORK_CONTEXT_WATCHER_PAGE, std::move(watcher_key))),
-                 std::move(method), url, std::move(arguments)) {}
+                 std::move(method), url, std::move(arguments)) {
+    LeaveBusySitesToOwner();
+}
 
 NetworkJobIPFS::NetworkJobIPFS(ServiceKey service_key, std::string method, const std::string& url,
                                NetworkJobArguments arguments)
@@ -131,6 +137,11 @@ void NetworkJob::SetRepeatable() {
     max_requests_ = MAX_ATTEMPTS;
 }
 
+void NetworkJob::LeaveBusySitesToOwner() {
+    Lock lock(lock_);
+    leaves_busy_sites_to_owner_ = true;
+}
+
 void NetworkJob::OverrideBandwidth(std::optional<int64_t> delay) {
     Lock lock(lock_);
     if (delay) {
@@ -150,7 +161,9 @@ void NetworkJob::OverrideToken() {
 
 void NetworkJob::OverrideConnectionErrorWait() {
     Lock lock(lock_);
-    connection_error_wake_time_ = 0;
+    connection_error_wake_time_ = wake_time_ = 0;
+    waits_for_host_ = false;
+    if (auto engine = engine_ ? engine_->lock() : nullptr) engine->bandwidth_manager().EndHostWait(contexts_.all);
 }
 
 void NetworkJob::Cancel(std::string status_text) {
@@ -179,15 +192,8 @@ void NetworkJob::WaitUntilDone(JobKey* popup) {
     }
 }
 
-void NetworkJob::WaitUntilDone(const std::function<bool()>& may_wait) {
-    while (!IsDone()) {
-        done_.Wait(SHUTDOWN_CHECK_PERIOD);
-        if ((IsAsleep() || CurrentlyWaitingOnConnectionError()) && !may_wait()) {
-            Cancel();
-            throw ShutdownException("The download was waiting when its page was closed.");
-        }
-    }
-    WaitUntilDone();
+bool NetworkJob::WaitForAMoment() {
+    return IsDone() || done_.Wait(SHUTDOWN_CHECK_PERIOD) || IsDone();
 }
 
 // ---- the answer
@@ -268,9 +274,19 @@ bool NetworkJob::NoEngineYet() const {
     return !engine_;
 }
 
+bool NetworkJob::IsRunning() const {
+    Lock lock(lock_);
+    return running_;
+}
+
+int64_t NetworkJob::GetExpectedWait() const {
+    Lock lock(lock_);
+    return std::max<int64_t>(0, expected_start_ - GetSecondsOfUptime());
+}
+
 bool NetworkJob::CurrentlyWaitingOnConnectionError() const {
     Lock lock(lock_);
-    return !done_.IsSet() && !HasPassed(connection_error_wake_time_);
+    return !done_.IsSet() && (waits_for_host_ || !HasPassed(connection_error_wake_time_));
 }
 
 bool NetworkJob::ObeysBandwidth() const {
@@ -346,10 +362,17 @@ std::shared_ptr<DomainValidationPopupProcess> NetworkJob::GenerateValidationPopu
     return engine->domain_manager().GenerateValidationPopupProcess(contexts_.all, engine->client().publisher);
 }
 
+bool NetworkJob::HostOK() {
+    auto engine = GetEngine();
+    Lock lock(lock_);
+    return DoHostOK(engine->bandwidth_manager());
+}
+
 bool NetworkJob::BandwidthOK() {
     auto engine = GetEngine();
     NetworkBandwidthManager& manager = engine->bandwidth_manager();
     Lock lock(lock_);
+    if (!DoHostOK(manager)) return false;
     if (!DoObeysBandwidth()) {
         manager.ReportRequestUsed(contexts_.all);
     } else if (!manager.TryToStartRequest(contexts_.all)) {
@@ -358,7 +381,30 @@ bool NetworkJob::BandwidthOK() {
         return false;
     }
     tracker_.ReportRequestUsed();
+    expected_start_ = 0;
     return true;
+}
+
+bool NetworkJob::MindsTrouble() const {
+    return !for_login_ && std::ranges::none_of(contexts_.all, &NetworkContext::IsTarvel);
+}
+
+// A host in trouble is left alone also by jobs that override the bandwidth rules.
+bool NetworkJob::DoHostOK(const NetworkBandwidthManager& manager) {
+    const int64_t own_wait = connection_error_wake_time_ - GetSecondsOfUptime();
+    const int64_t host_wait = MindsTrouble() ? manager.GetHostWait(contexts_.all) : 0;
+    waits_for_host_ = host_wait > 0;
+    if (HasPassed(connection_error_wake_time_)) {
+        if (!waits_for_host_) return true;
+        retry_reason_ = "the site is busy";
+    }
+    const int64_t wait = std::max(own_wait, host_wait);
+    if (!done_.IsSet()) {
+        status_text_ =
+            fmt::format("{} - retrying in {}", retry_reason_, TimeDeltaToPrettyTimeDelta(static_cast<double>(wait)));
+    }
+    SleepThrough(wait);
+    return false;
 }
 
 void NetworkJob::WaitForBandwidth(int64_t estimate, const NetworkContext& context) {
@@ -370,7 +416,13 @@ void NetworkJob::WaitForBandwidth(int64_t estimate, const NetworkContext& contex
             fmt::format("{} {}… ({})", overriding ? "overriding bandwidth" : "bandwidth free",
                         TimestampToPrettyTimeDelta(GetNow() + wait, "imminently", 2), context.ToHumanString());
     }
-    if (wait > 10) wake_time_ = now + (wait > 1200 ? 30 : wait > 120 ? 10 : 1);
+    SleepThrough(wait);
+}
+
+void NetworkJob::SleepThrough(int64_t seconds) {
+    const int64_t now = GetSecondsOfUptime();
+    expected_start_ = now + seconds;
+    if (seconds > 10) wake_time_ = now + (seconds > 1200 ? 30 : seconds > 120 ? 10 : 1);
 }
 
 bool NetworkJob::NeedsLogin() const {
@@ -385,14 +437,6 @@ void NetworkJob::CheckCanLogin() const {
 std::shared_ptr<LoginProcess> NetworkJob::GenerateLoginProcess() const {
     if (IsForLogin()) throw TarvelException("Login jobs should not be asked to generate login processes!");
     return GetEngine()->login_manager().GenerateLoginProcess(contexts_.login);
-}
-
-// Few searches, and fewer subscriptions, run at once: those of all sites would wait, too. What checks again by itself
-// need not wait for long.
-int64_t NetworkJob::GetLongestWait() const {
-    Lock lock(lock_);
-    if (!gallery_token_name_) return 3600;
-    return *gallery_token_name_ == "download page" ? 600 : WAIT_OF_CHECKS;
 }
 
 bool NetworkJob::TokensOK() {
@@ -416,6 +460,11 @@ bool NetworkJob::TokensOK() {
 
 // ---- the request
 
+void NetworkJob::BeginToRun() {
+    Lock lock(lock_);
+    running_ = true;
+}
+
 void NetworkJob::Start() {
     auto fail = [this](bool log) {
         ErrorDescription error = DescribeError();
@@ -425,7 +474,7 @@ void NetworkJob::Start() {
     };
     try {
         SetStatus("job started");
-        SendWithRetries(*GetEngine());
+        Send(*GetEngine());
     } catch (const ConnectionException&) {
         fail(false);
     } catch (const SizeException&) {
@@ -433,79 +482,72 @@ void NetworkJob::Start() {
     } catch (...) {
         fail(true);
     }
+    Lock lock(lock_);
+    running_ = false;
 }
 
-void NetworkJob::SendWithRetries(NetworkEngine& engine) {
-    int max_requests = 0, max_connection_attempts = 0;
+void NetworkJob::Send(NetworkEngine& engine) {
+    int attempt_number = 0, max_requests = 0, max_connection_attempts = 0;
+    bool minds_trouble = false;
     {
         Lock lock(lock_);
+        attempt_number = ++num_attempts_;
         max_requests = max_requests_;
         max_connection_attempts = max_connection_attempts_;
+        minds_trouble = MindsTrouble();
     }
-    for (int attempt_number = 1; !IsDone(); ++attempt_number) {
-        // A server may damage what it compresses, so each further attempt asks for a plain answer.
-        const bool may_be_compressed = attempt_number == 1 && !arguments_.temp_path;
-        Attempt attempt(*this, engine, may_be_compressed);
-        TransferResult result = attempt.Run();
-        bool is_last = attempt_number >= max_requests;
-        const int64_t pause = 10 * attempt_number;
+    // A server may damage what it compresses, so each further attempt asks for a plain answer.
+    const bool may_be_compressed = attempt_number == 1 && !arguments_.temp_path;
+    Attempt attempt(*this, engine, may_be_compressed);
+    const TransferResult result = attempt.Run();
+    const bool is_last = attempt_number >= max_requests;
+    const int64_t pause = 10 * attempt_number;
+    auto report = [&](HostTrouble trouble) {
+        if (minds_trouble) engine.bandwidth_manager().ReportTrouble(contexts_.all, trouble);
+    };
 
-        switch (result.outcome) {
-            case TransferResult::COMPLETE: {
-                if (const auto requested = attempt.GetRequestedWait(); requested && !is_last) {
-                    WaitBeforeRetry("the site is busy", std::max(*requested, pause));
-                    break;
-                }
-                attempt.Finish();
-                Lock lock(lock_);
-                return done_.Set();
-            }
-            case TransferResult::STOPPED:
-                break;
-            case TransferResult::INCOMPLETE:
-                if (is_last) {
-                    throw NetworkException(
-                        fmt::format("Ran out of reattempts on this error: {}", attempt.DescribeIncompleteResponse()));
-                }
-                WaitBeforeRetry("server suddenly stopped delivering data", pause);
-                break;
-            case TransferResult::BROKEN:
-                if (is_last) throw ConnectionException("Unable to complete request--it broke mid-way!");
-                WaitBeforeRetry("connection broke mid-request", pause);
-                break;
-            case TransferResult::READ_TIMED_OUT:
-                if (is_last) throw ConnectionException("Connection successful, but reading response timed out!");
-                WaitBeforeRetry("read timed out", pause);
-                break;
-            case TransferResult::CONNECTION_FAILED:
-                // When only a redirect's target failed, a POST has been sent, and must not be sent again.
-                if (attempt_number >= max_connection_attempts || (is_last && attempt.ReachedServer())) {
-                    Print(fmt::format("Could not connect for a request to {}: {}", domain_, result.detail));
-                    throw ConnectionException("Could not connect!");
-                }
-                WaitBeforeRetry("connection failed", pause);
-                break;
+    switch (result.outcome) {
+        case TransferResult::COMPLETE: {
+            if (minds_trouble) attempt.ReportHost();
+            if (attempt.IsSiteBusy() && !is_last) return TryAgain(engine, "the site is busy", pause);
+            attempt.Finish();
+            Lock lock(lock_);
+            return done_.Set();
         }
+        case TransferResult::STOPPED:
+            // Unless the job is done already, this worker is being shut down. The owner must not take that for a
+            // success.
+            throw ShutdownException("Application shutting down!");
+        case TransferResult::INCOMPLETE:
+            if (!is_last) return TryAgain(engine, "server suddenly stopped delivering data", pause);
+            report(HostTrouble::ERROR);
+            throw NetworkException(
+                fmt::format("Ran out of reattempts on this error: {}", attempt.DescribeIncompleteResponse()));
+        case TransferResult::BROKEN:
+            if (!is_last) return TryAgain(engine, "connection broke mid-request", pause);
+            report(HostTrouble::ERROR);
+            throw ConnectionException("Unable to complete request--it broke mid-way!");
+        case TransferResult::READ_TIMED_OUT:
+            if (!is_last) return TryAgain(engine, "read timed out", pause);
+            report(HostTrouble::ERROR);
+            throw ConnectionException("Connection successful, but reading response timed out!");
+        case TransferResult::CONNECTION_FAILED:
+            // When only a redirect's target failed, a POST has been sent, and must not be sent again.
+            if (attempt_number < max_connection_attempts && !(is_last && attempt.ReachedServer())) {
+                return TryAgain(engine, "connection failed", pause);
+            }
+            report(HostTrouble::UNREACHABLE);
+            Print(fmt::format("Could not connect for a request to {}: {}", domain_, result.detail));
+            throw ConnectionException("Could not connect!");
     }
-    // Unless the job is done already, this worker is being shut down. The owner must not take that for a success.
-    throw ShutdownException("Application shutting down!");
 }
 
-void NetworkJob::WaitBeforeRetry(std::string_view reason, int64_t seconds) {
-    const int64_t end = GetSecondsOfUptime() + seconds;
-    auto show = [&] {
-        const auto left = static_cast<double>(std::max<int64_t>(end - GetSecondsOfUptime(), 0));
-        SetStatus(fmt::format("{} - retrying in {}", reason, TimeDeltaToPrettyTimeDelta(left)));
-    };
-    show();
-    {
-        Lock lock(lock_);
-        connection_error_wake_time_ = end;
-    }
-    while (CurrentlyWaitingOnConnectionError() && !IsDone()) {
-        show();
-        done_.Wait(SHUTDOWN_CHECK_PERIOD);
-    }
+// The job waits at the gates, where it holds no place.
+void NetworkJob::TryAgain(NetworkEngine& engine, std::string_view reason, int64_t seconds) {
+    Lock lock(lock_);
+    retry_reason_ = reason;
+    connection_error_wake_time_ = GetSecondsOfUptime() + seconds;
+    DoHostOK(engine.bandwidth_manager());  // shows how long that takes
 }
 
 void NetworkJob::ReportDataUsed(NetworkEngine& engine, int64_t num_bytes) {

@@ -18,6 +18,7 @@ namespace tarvel::client {
 class DomainValidationPopupProcess;
 class JobKey;
 class LoginProcess;
+class NetworkBandwidthManager;
 class NetworkEngine;
 struct FileImportOptions;
 struct HttpClientRequest;
@@ -64,20 +65,21 @@ public:
     void SetGalleryToken(std::string token_name);  // "download page", "subscription" or "watcher"
     void OnlyTryConnectionOnce();
     void SetRepeatable();  // a POST is sent again like a GET: the server may get it twice without harm
+    // A busy site ends the job, as its owner has other requests to make meanwhile. Else the job asks again by itself.
+    void LeaveBusySitesToOwner();
 
     // ---- at any time
 
     void OverrideBandwidth(std::optional<int64_t> delay = std::nullopt);  // now, or after so many seconds
     void OverrideToken();
-    void OverrideConnectionErrorWait();
+    void OverrideConnectionErrorWait();  // also for the other jobs that wait for its host
     void Cancel(std::string status_text = "cancelled!");
 
     // Throws ShutdownException, the job's error, or CancelledException, also after the user has cancelled the popup.
     // The temp path is not created anew afterwards.
     void WaitUntilDone(JobKey* popup = nullptr);
-    // The same, but a job that only waits, for bandwidth or to try again, ends when `may_wait` says no. Then throws
-    // ShutdownException, too.
-    void WaitUntilDone(const std::function<bool()>& may_wait);
+    // Waits for a moment. Returns whether the job is done.
+    bool WaitForAMoment();
 
     // ---- the answer
 
@@ -104,7 +106,9 @@ public:
     bool IsCancelled() const;  // also once the model shuts down
     bool IsDone() const;       // also once the model or the asking thread shuts down
     bool NoEngineYet() const;
-    bool CurrentlyWaitingOnConnectionError() const;
+    bool IsRunning() const;                          // a request is under way
+    int64_t GetExpectedWait() const;                 // seconds until there may be bandwidth, or it tries again
+    bool CurrentlyWaitingOnConnectionError() const;  // or for a host that is in trouble
     bool ObeysBandwidth() const;
     bool IsWaitingForToken() const;  // unlike TokensOK, this never takes one
 
@@ -121,19 +125,20 @@ public:
     bool IsValid() const;
     bool CanValidateInPopup() const;
     std::shared_ptr<DomainValidationPopupProcess> GenerateValidationPopupProcess() const;
-    bool BandwidthOK();  // counts the request when it says yes
+    bool HostOK();       // its host is in no trouble, and it need not wait before it tries again
+    bool BandwidthOK();  // the same, and the rules allow it. Counts the request when it says yes
     bool NeedsLogin() const;
     void CheckCanLogin() const;
     std::shared_ptr<LoginProcess> GenerateLoginProcess() const;
     virtual bool WillingToWaitOnInvalidLogin() const { return true; }
     virtual bool IsTarvelJob() const { return false; }
-    virtual int64_t GetLongestWait() const;  // in seconds, if a busy site asks for it
-    bool TokensOK();                         // takes the gallery token when it says yes
-    void Start();                            // sends the request and reads the answer; never throws
+    bool TokensOK();    // takes the gallery token when it says yes
+    void BeginToRun();  // before Start, which a worker calls
+    // Sends the request and reads the answer; never throws. When the job is not done then, it waits to try again, and
+    // must pass the gates once more.
+    void Start();
 
 protected:
-    static constexpr int64_t WAIT_OF_CHECKS = 90;
-
     struct Contexts {
         NetworkContexts all;
         NetworkContext session;
@@ -158,8 +163,11 @@ private:
     bool IsForLogin() const EXCLUDES(lock_);
     bool DoObeysBandwidth() const REQUIRES(lock_);
     void WaitForBandwidth(int64_t estimate, const NetworkContext& context) REQUIRES(lock_);
-    void SendWithRetries(NetworkEngine& engine);
-    void WaitBeforeRetry(std::string_view reason, int64_t seconds);
+    void SleepThrough(int64_t seconds) REQUIRES(lock_);
+    bool MindsTrouble() const REQUIRES(lock_);  // of hosts. Services have rules of their own
+    bool DoHostOK(const NetworkBandwidthManager& manager) REQUIRES(lock_);
+    void Send(NetworkEngine& engine);
+    void TryAgain(NetworkEngine& engine, std::string_view reason, int64_t seconds);
 
     const std::string method_;
     const std::string url_;
@@ -184,7 +192,13 @@ private:
     bool bandwidth_override_ GUARDED_BY(lock_) = false;
     std::optional<int64_t> delayed_override_time_ GUARDED_BY(lock_);
     int64_t wake_time_ GUARDED_BY(lock_) = 0;
+    bool leaves_busy_sites_to_owner_ GUARDED_BY(lock_) = false;
+    bool running_ GUARDED_BY(lock_) = false;
+    int num_attempts_ GUARDED_BY(lock_) = 0;
+    int64_t expected_start_ GUARDED_BY(lock_) = 0;
+    std::string retry_reason_ GUARDED_BY(lock_);
     int64_t connection_error_wake_time_ GUARDED_BY(lock_) = 0;
+    bool waits_for_host_ GUARDED_BY(lock_) = false;
 
     bool cancelled_ GUARDED_BY(lock_) = false;
     std::exception_ptr error_ GUARDED_BY(lock_);
@@ -212,7 +226,6 @@ public:
     NetworkJobSubscription(std::string subscription_key, std::string method, const std::string& url,
                            NetworkJobArguments arguments = {});
     bool WillingToWaitOnInvalidLogin() const override { return false; }
-    int64_t GetLongestWait() const override { return WAIT_OF_CHECKS; }
 };
 
 // A job that also counts towards one watcher page.

@@ -26,6 +26,7 @@ namespace tarvel::client {
 namespace {
 
 constexpr int MAX_REDIRECTS = 30;
+constexpr int64_t DEFAULT_RETRY_AFTER = 60;  // seconds
 // A redirect's body is read only to keep the connection; a longer one is not worth that.
 constexpr int64_t MAX_REDIRECT_BODY_SIZE = 65536;
 // Of a large answer. Files that are worth compressing shrink to a tenth; only a decompression bomb shrinks to less than
@@ -104,6 +105,7 @@ TransferResult NetworkJob::Attempt::Run() {
         if (job_.IsDone()) return {TransferResult::STOPPED};
 
         if (!redirect_) {
+            host_url_ = url;
             if (result.outcome == TransferResult::COMPLETE && wire_size_ < declared_size_.value_or(0) &&
                 status_ != 204 && status_ != 304) {
                 result.outcome = TransferResult::INCOMPLETE;
@@ -215,6 +217,7 @@ void NetworkJob::Attempt::BeginAnswer(const HttpClientResponse& response) {
     declared_size_ = ReadDecimalInteger(response.GetHeader("content-length").value_or(""));
     if (declared_size_ < 0) declared_size_.reset();
     if (status_ == 429 || status_ == 503) retry_after_ = ReadRetryAfter(response);
+    if (status_ == 429 && !retry_after_) retry_after_ = DEFAULT_RETRY_AFTER;
     {
         Lock lock(job_.lock_);
         job_.content_type_ = content_type;
@@ -297,10 +300,27 @@ bool NetworkJob::Attempt::ShouldStop() {
     return job_.IsDone() || (redirect_ && wire_size_ > MAX_REDIRECT_BODY_SIZE);
 }
 
+void NetworkJob::Attempt::ReportHost() const {
+    NetworkBandwidthManager& manager = engine_.bandwidth_manager();
+    std::vector<NetworkContexts> hosts{job_.contexts_.all};
+    // The next request to the first host would be redirected, too.
+    if (ConvertURLIntoDomain(host_url_) != job_.domain_) hosts.push_back(Contexts::ForWeb(host_url_).all);
+    for (const NetworkContexts& host : hosts) {
+        if (retry_after_) {
+            manager.ReportTrouble(host, HostTrouble::BUSY, retry_after_);
+        } else if (status_ >= 500) {
+            manager.ReportTrouble(host, HostTrouble::ERROR);
+        } else {
+            manager.ReportAnswer(host, start_);
+        }
+    }
+}
+
 // A login that waited would hold up those of all sites, and a repository is asked again by its own rules.
-std::optional<int64_t> NetworkJob::Attempt::GetRequestedWait() const {
-    const bool may_wait = retry_after_ <= job_.GetLongestWait() && !job_.IsForLogin() && !job_.IsTarvelJob();
-    return may_wait ? retry_after_ : std::nullopt;
+bool NetworkJob::Attempt::IsSiteBusy() const {
+    if (!retry_after_ || job_.IsTarvelJob()) return false;
+    Lock lock(job_.lock_);
+    return !job_.for_login_ && !job_.leaves_busy_sites_to_owner_;
 }
 
 void NetworkJob::Attempt::Finish() {

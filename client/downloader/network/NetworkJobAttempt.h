@@ -2,6 +2,7 @@
 
 #include "client/downloader/network/HttpClient.h"
 #include "client/downloader/network/NetworkJob.h"
+#include "foundation/base/Clock.h"
 #include "foundation/base/model/Mimes.h"
 #include "foundation/runtime/system/FileDescriptor.h"
 
@@ -18,10 +19,12 @@ public:
         : job_(job), engine_(engine), may_be_compressed_(may_be_compressed) {}
 
     TransferResult Run();
-    // After a complete transfer: the seconds after which the site wants to be asked again, if it was too busy to
-    // answer. None if they are too many.
-    std::optional<int64_t> GetRequestedWait() const;
-    void Finish();  // gives the job the answer, or the error that its status stands for
+
+    // ---- after a complete transfer
+
+    void ReportHost() const;  // tells the bandwidth manager how the host is
+    bool IsSiteBusy() const;  // and the job should ask again by itself
+    void Finish();            // gives the job the answer, or the error that its status stands for
 
     bool ReachedServer() const { return reached_server_; }  // some hop was answered
     std::string DescribeIncompleteResponse() const;
@@ -45,6 +48,7 @@ private:
     NetworkEngine& engine_;
     const bool may_be_compressed_;
     std::shared_ptr<NetworkSession> session_;
+    const double start_ = GetUptime();
     bool reached_server_ = false;
 
     // Of the current hop.
@@ -57,7 +61,8 @@ private:
     std::shared_ptr<const FileImportOptions> file_import_options_;
     std::optional<Mime> mime_;
     std::optional<int64_t> declared_size_;
-    std::optional<int64_t> retry_after_;  // seconds
+    std::string host_url_;
+    std::optional<int64_t> retry_after_;  // seconds, if the site is busy
     int64_t unpacked_size_ = 0;
     std::string buffer_;
     FileDescriptor file_;

@@ -19,6 +19,7 @@ namespace tarvel::client {
 namespace {
 
 constexpr int64_t DELAY_AFTER_ERROR = 4 * 3600;
+constexpr double SHORTEST_LOGIN = 3600;
 
 bool IsLoginExpected(const LoginEntry& entry) {
     return entry.active || entry.access_type == LOGIN_ACCESS_TYPE_EVERYTHING;
@@ -102,8 +103,27 @@ std::shared_ptr<LoginProcess> NetworkLoginManager::GenerateLoginProcessForDomain
     Lock lock(lock_);
     const std::string login_domain = RequirePossibleLogin(domain);
     LoginScriptPtr script = LookUpScript(login_domain);
+    last_logins_[login_domain] = GetUptime();
     return std::make_shared<LoginProcessDomain>(GetEngine(), NetworkContext::STATICGenerateForDomain(login_domain),
                                                 std::move(script), entries_.at(login_domain).credentials);
+}
+
+bool NetworkLoginManager::LogInAgain(const std::string& domain) {
+    std::string login_domain;
+    LoginScriptPtr script;
+    try {
+        Lock lock(lock_);
+        login_domain = RequirePossibleLogin(domain);
+        script = LookUpScript(login_domain);
+        if (script->GetRequiredCookiesInfo().empty()) return false;
+        double& last = last_logins_.try_emplace(login_domain, LONG_AGO).first->second;
+        if (GetUptime() - last < SHORTEST_LOGIN) return false;  // it may even be under way
+        last = GetUptime();
+    } catch (const ValidationException&) {
+        return false;
+    }
+    script->ForgetLogin(GetEngine(), NetworkContext::STATICGenerateForDomain(login_domain));
+    return true;
 }
 
 std::optional<std::string> NetworkLoginManager::FindLoginDomain(const std::string& domain) const {

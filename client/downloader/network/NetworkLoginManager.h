@@ -42,6 +42,11 @@ public:
     std::shared_ptr<LoginProcess> GenerateLoginProcess(const NetworkContext& context);
     std::shared_ptr<LoginProcess> GenerateLoginProcessForDomain(const std::string& domain);
 
+    // Call it when a site shows something else than it should, as it does when it has ended the login unasked. If the
+    // client can log in there by itself, it does so before the next job. Returns whether that is worth another request;
+    // it is not, soon after the last login.
+    bool LogInAgain(const std::string& domain);
+
     // ---- Reports from login scripts. They do nothing unless the domain's entry still names that script.
 
     void ValidateLoginScript(const std::string& login_domain, const Bytes& script_key);
@@ -92,6 +97,7 @@ private:
     mutable Mutex lock_;
     std::vector<LoginScriptPtr> scripts_ GUARDED_BY(lock_);  // those with the fewest credentials first
     DomainsToLoginInfo entries_ GUARDED_BY(lock_);
+    std::map<std::string, double> last_logins_ GUARDED_BY(lock_);  // the uptimes when they began, by login domain
     // By domain, stored credentials that could not be decrypted. They are saved again until the user enters new ones,
     // so that putting the key file back restores them.
     std::map<std::string, std::string> locked_credentials_ GUARDED_BY(lock_);

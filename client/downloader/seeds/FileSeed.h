@@ -100,10 +100,9 @@ public:
                                       const std::optional<std::string>& file_url = std::nullopt);
 
     // These two record every failure on the seed and notify the cache. They only throw ShutdownException, and a seed
-    // whose work it interrupts is unknown again. The first returns what the status STATUS_ERROR came from, or null.
-    std::exception_ptr WorkOnURL(FileSeedCache& cache, const SeedHooks& hooks,
-                                 const FileImportOptionsPtr& file_import_options,
-                                 const TagImportOptionsPtr& tag_import_options);
+    // whose work it interrupts is unknown again. So is one whose site is busy, and it is then the last of the cache.
+    Refusal WorkOnURL(FileSeedCache& cache, const SeedHooks& hooks, const FileImportOptionsPtr& file_import_options,
+                      const TagImportOptionsPtr& tag_import_options);
     // Returns false for an error that says nothing about the file, such as a full disk. The last argument, if there is
     // one, prepares the next files of the cache meanwhile.
     bool ImportPath(FileSeedCache& cache, const FileImportOptionsPtr& file_import_options,

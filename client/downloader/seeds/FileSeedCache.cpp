@@ -106,7 +106,7 @@ int64_t FileSeedCache::InsertFileSeeds(size_t index, const FileSeeds& seeds) {
             const std::vector<std::string> identities = seed->GetSearchIdentities();
             auto is_new_too = [&](const std::string& identity) { return new_identities.contains(identity); };
             if (std::ranges::any_of(identities, is_new_too)) continue;
-            if (seeds_.HasAnyOf(identities)) continue;
+            if (seeds_.FindAnyOf(identities)) continue;
             seed->Normalise();
         } catch (const ParseException&) {
             continue;  // such as a "mailto:" link
@@ -127,12 +127,12 @@ size_t FileSeedCache::GetFileSeedIndex(const FileSeed& seed) const {
     throw DataMissing("That item is not in the import queue!");
 }
 
-bool FileSeedCache::HasFileSeed(const FileSeed& seed) const {
-    if (FindEqualFileSeed(seed)) return true;
+FileSeedPtr FileSeedCache::FindFileSeed(const FileSeed& seed) const {
+    if (FileSeedPtr equal = FindEqualFileSeed(seed)) return equal;
     try {
-        return seeds_.HasAnyOf(seed.GetSearchIdentities());
+        return seeds_.FindAnyOf(seed.GetSearchIdentities());
     } catch (const ParseException&) {
-        return false;
+        return nullptr;
     }
 }
 

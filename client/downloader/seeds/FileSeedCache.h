@@ -46,6 +46,7 @@ public:
     void RemoveAllButUnknownFileSeeds() { seeds_.RemoveAllButUnknown(); }
     void AdvanceFileSeed(const FileSeedPtr& seed) { seeds_.Move(seed, -1); }
     void DelayFileSeed(const FileSeedPtr& seed) { seeds_.Move(seed, 1); }
+    void PutOffFileSeed(const FileSeed& seed, std::string note) { seeds_.PutOff(seed, std::move(note)); }
     void RetryFailures() { seeds_.Retry(STATUS_ERROR); }
     void RetryIgnored() { seeds_.Retry(STATUS_VETOED); }
 
@@ -63,8 +64,9 @@ public:
     FileSeeds GetFileSeeds(std::optional<ImportStatus> status = std::nullopt) const { return seeds_.GetSeeds(status); }
     int64_t GetFileSeedCount(std::optional<ImportStatus> status = std::nullopt) const { return seeds_.Count(status); }
     size_t GetFileSeedIndex(const FileSeed& seed) const;  // throws DataMissing
-    bool HasFileSeed(const FileSeed& seed) const;         // in any spelling of its URL
+    bool HasFileSeed(const FileSeed& seed) const { return FindFileSeed(seed) != nullptr; }
     // These return null when there is none.
+    FileSeedPtr FindFileSeed(const FileSeed& seed) const;  // in any spelling of its URL
     FileSeedPtr GetNextFileSeed(ImportStatus status) const { return seeds_.FindFirst(status); }
     FileSeeds GetFileSeedsFrom(const FileSeed& seed, size_t count) const { return seeds_.GetFrom(seed, count); }
     FileSeedPtr FindEqualFileSeed(const FileSeed& seed) const { return seeds_.FindEqual(seed); }

@@ -144,10 +144,9 @@ TagImportOptionsPtr FileSeed::SettleTagImportOptions(const TagImportOptionsPtr& 
     return domains.GetDefaultTagImportOptionsForURL(page);
 }
 
-std::exception_ptr FileSeed::WorkOnURL(FileSeedCache& cache, const SeedHooks& hooks,
-                                       const FileImportOptionsPtr& file_import_options,
-                                       const TagImportOptionsPtr& tag_import_options) {
-    std::exception_ptr error;
+Refusal FileSeed::WorkOnURL(FileSeedCache& cache, const SeedHooks& hooks,
+                            const FileImportOptionsPtr& file_import_options,
+                            const TagImportOptionsPtr& tag_import_options) {
     std::optional<URLFailure> failure;
     try {
         const URLParseCapability capability = GetImportContext().domains().GetURLParseCapability(GetData());
@@ -176,12 +175,17 @@ std::exception_ptr FileSeed::WorkOnURL(FileSeedCache& cache, const SeedHooks& ho
     } catch (...) {
         ResetIfShutdown(cache);
         failure.emplace(GetData());
+        failure->LogInAgain(GetData());
         SetStatus(failure->status, failure->note);
-        if (failure->status == STATUS_ERROR) error = std::current_exception();
     }
-    Announce(cache);
-    if (failure) failure->ShowAndWait(hooks.status_hook);
-    return error;
+    if (failure && failure->is_busy) {
+        cache.PutOffFileSeed(*this, failure->note);
+    } else {
+        Announce(cache);
+    }
+    if (!failure) return Refusal::NONE;
+    failure->ShowAndWait(hooks.status_hook);
+    return failure->refusal;
 }
 
 FileSeed::Prediction FileSeed::WorkOnPostURL(FileSeedCache& cache, const SeedHooks& hooks,
@@ -196,7 +200,7 @@ FileSeed::Prediction FileSeed::WorkOnPostURL(FileSeedCache& cache, const SeedHoo
     hooks.RunNetworkJob(job);
 
     AllParseResults all_results = parser->Parse({{"post_url", post_url}, {"url", url_to_fetch}}, job->GetContentText());
-    if (all_results.empty()) throw VetoException("The parser found nothing in the document!");
+    if (all_results.empty()) throw NoFilesException("The parser found nothing in the document!");
     if (all_results.size() > 1) {
         HandOverToChildren(cache, MakeChildrenFromResults(all_results, *file_import_options));
         return {};
@@ -206,7 +210,7 @@ FileSeed::Prediction FileSeed::WorkOnPostURL(FileSeedCache& cache, const SeedHoo
     tag_import_options.CheckBlacklist(GetState().tags, context.tag_rules);
 
     const std::vector<std::string> urls = GetURLsFromParseResults(all_results[0], {URL_TYPE_DESIRED}, true);
-    if (urls.empty()) throw VetoException("Could not find a file or post URL to download!");
+    if (urls.empty()) throw NoFilesException("Could not find a file or post URL to download!");
     if (urls.size() == 1) {
         const URLParseCapability capability = context.domains().GetURLParseCapability(urls[0]);
         if (capability.url_type == URL_TYPE_FILE || capability.url_type == URL_TYPE_UNKNOWN) {
@@ -283,7 +287,12 @@ void FileSeed::DownloadAndImportRawFile(const std::string& file_url, const FileI
     hooks.RunNetworkJob(job);
 
     hooks.status_hook("importing file");
-    Import(temp.path(), file_import_options);
+    try {
+        Import(temp.path(), file_import_options);
+    } catch (const MimeException& refusal) {
+        if (GetMime(temp.path()) == TEXT_HTML) throw NoFilesException(refusal.what());
+        throw;
+    }
 }
 
 void FileSeed::Import(const std::filesystem::path& temp_path, const FileImportOptionsPtr& file_import_options) {

@@ -67,7 +67,7 @@ private:
 
         AllParseResults all_results =
             parser->Parse({{"gallery_url", seed_.url}, {"url", url_to_fetch}}, job->GetContentText());
-        if (all_results.empty()) throw VetoException("The parser found nothing in the document!");
+        if (all_results.empty()) throw NoFilesException("The parser found nothing in the document!");
         return {url_to_fetch, parser->CanOnlyGenerateGalleryURLs(), std::move(all_results)};
     }
 
@@ -143,6 +143,10 @@ GallerySeed::GallerySeed(const std::string& url, bool can_generate_more_pages) {
     state_.url = GetImportContext().domains().NormaliseURL(url);
     state_.created = state_.modified = GetNow();
     state_.can_generate_more_pages = can_generate_more_pages;
+}
+
+GallerySeed::GallerySeed(Summary summary) {
+    static_cast<Summary&>(state_) = std::move(summary);
 }
 
 GallerySeed::State GallerySeed::GetState() const {
@@ -252,13 +256,20 @@ GallerySeed::Result GallerySeed::WorkOnURL(GallerySeedLog& log, const Work& work
         finish(STATUS_SUCCESSFUL_AND_NEW, Visit(GetState(), log, work).Run(result));
     } catch (...) {
         RethrowIfShutdown();
-        const URLFailure failure(GetURL());
-        finish(failure.status, failure.note);
+        URLFailure failure(GetURL());
+        failure.LogInAgain(GetURL());
+        if (failure.is_busy) {
+            log.PutOffGallerySeed(*this, failure.note);
+        } else {
+            finish(failure.status, failure.note);
+        }
         failure.ShowAndWait(work.hooks.status_hook);
         if (failure.network_error) throw;
         result.result_404 = failure.not_found;
         result.refused = failure.refused;
         result.cancelled = failure.cancelled;
+        result.is_busy = failure.is_busy;
+        result.refusal = failure.refusal;
     }
     return result;
 }

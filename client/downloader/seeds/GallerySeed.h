@@ -55,11 +55,14 @@ public:
         bool added_new_gallery_pages = false;
         std::string stop_reason;
         bool cancelled = false;  // the user cancelled the download
+        bool is_busy = false;    // the seed stays queued
+        Refusal refusal = Refusal::NONE;
     };
 
     GallerySeed();  // for loading
     // Normalises the URL. Throws URLClassException when it has no scheme or host.
     explicit GallerySeed(const std::string& url, bool can_generate_more_pages = true);
+    explicit GallerySeed(Summary summary);  // as it stands. Records what became of a URL, also of one that is none
 
     Summary GetSummary() const;
     std::string GetURL() const;
@@ -83,7 +86,8 @@ public:
 
     // Fetches and parses the page, hands its file seeds to the importer and appends the next pages to the log. Records
     // every failure on the seed and notifies the log; a NetworkException other than 403 and 404 is then thrown, too. A
-    // ShutdownException leaves the seed unchanged.
+    // ShutdownException leaves the seed unchanged. One whose site is busy stays unknown, and is then the last of the
+    // log.
     Result WorkOnURL(GallerySeedLog& log, const Work& work);
 
     // A job like the one that the seed will make, for questions about logins.

@@ -35,6 +35,7 @@ public:
     void RemoveAllButUnknownGallerySeeds() { seeds_.RemoveAllButUnknown(); }
     void AdvanceGallerySeed(const GallerySeedPtr& seed) { seeds_.Move(seed, -1); }
     void DelayGallerySeed(const GallerySeedPtr& seed) { seeds_.Move(seed, 1); }
+    void PutOffGallerySeed(const GallerySeed& seed, std::string note) { seeds_.PutOff(seed, std::move(note)); }
     void RetryFailures() { seeds_.Retry(STATUS_ERROR); }
 
     // A search has failed when its last page has. Restarting appends that page again.

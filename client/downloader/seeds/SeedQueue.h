@@ -120,6 +120,14 @@ public:
         Renumber(std::min(*index, other));
     }
 
+    void MoveToEnd(const Seed& seed) {
+        const auto index = FindIndex(seed.GetIdentity());
+        if (!index) return;
+        const auto moved = order_.begin() + static_cast<std::ptrdiff_t>(*index);
+        std::rotate(moved, moved + 1, order_.end());
+        Renumber(*index);
+    }
+
     void Refresh(const Seeds& seeds) {
         for (const SeedPtr& seed : seeds) {
             auto found = entries_.find(seed->GetIdentity());

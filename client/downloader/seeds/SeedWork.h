@@ -7,6 +7,7 @@
 #include "client/core/ClientConstants.h"
 #include "client/downloader/network/NetworkJob.h"
 #include "client/downloader/network/NetworkJobPresentationContext.h"
+#include "foundation/base/Exceptions.h"
 
 // What file seeds and gallery seeds have in common while they work on a URL.
 
@@ -17,15 +18,22 @@ using StatusHook = std::function<void(const std::string& text)>;
 // Makes a GET job that counts towards the importer's network context.
 using NetworkJobFactory = std::function<NetworkJobPtr(const std::string& url, NetworkJobArguments arguments)>;
 
+// A page without any file where one should be: it may be a login, or a check for robots.
+TARVEL_EXCEPTION(NoFilesException, VetoException);
+
 // How a seed reaches the network and the user on behalf of its importer.
 struct SeedHooks {
     NetworkJobFactory network_job_factory;
     NetworkJobPresentationContextFactory presentation_context_factory;
     StatusHook status_hook = [](const std::string&) {};
-    // Asked while a request waits, which may take an hour. If not, the seed is left as it is.
+    // Asked while a request waits, which may take a day. If not, the seed is left as it is.
     std::function<bool()> may_wait = [] { return true; };
+    // Whether to do something else first when a request has to wait for so many seconds. Asked now and then.
+    std::function<bool(int64_t seconds)> is_too_long = [](int64_t) { return false; };
 
-    // Adds the job to the network engine and waits for it inside the presentation context. Throws the job's error.
+    // Adds the job to the network engine and waits for it inside the presentation context. While the job waits, others
+    // may have the calling thread's slot. Throws the job's error, or ServerBusyException when the request should be
+    // made later: the site is busy, the wait is too long, or the network is down.
     void RunNetworkJob(const NetworkJobPtr& job) const;
 };
 
@@ -46,10 +54,23 @@ void RethrowIfShutdown();
 // The note for an error: its first line, and its trace below. Also logs the error.
 std::string MakeErrorNote(const std::string& seed_data, std::exception_ptr error);
 
+// Whom a failed download concerns.
+enum class Refusal {
+    NONE,    // nobody else: it was no failure, or will be none next time, or is none that goes away
+    ITSELF,  // the site refuses this page or file, or shows something else in its place
+    HOST,    // the host serves nobody, for now
+    CLIENT,  // the fault is not the site's
+};
+
+Refusal GetRefusal(const NetworkException& error);
+
 // What a failed download means for its seed.
 struct URLFailure {
     // Describes the error that is being handled.
     explicit URLFailure(const std::string& url);
+
+    // If the site may have ended the client's login, makes the client log in again and the seed stay queued.
+    void LogInAgain(const std::string& url);
 
     // Shows what happened for a moment, which also keeps a failing queue from racing.
     void ShowAndWait(const StatusHook& status_hook) const;
@@ -57,9 +78,12 @@ struct URLFailure {
     ImportStatus status = STATUS_VETOED;
     std::string note;
     bool cancelled = false;
-    bool not_found = false;  // status 403 or 404
+    bool not_found = false;  // status 403, 404 or 410
     bool refused = false;    // status 403
     bool network_error = false;
+    bool is_busy = false;  // the seed stays queued, and the others go first
+    bool may_be_logged_out = false;
+    Refusal refusal = Refusal::NONE;
 };
 
 }  // namespace tarvel::client

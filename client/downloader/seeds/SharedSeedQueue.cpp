@@ -59,6 +59,18 @@ void SharedSeedQueue<Seed>::Move(const SeedPtr& seed, int step) {
 }
 
 template <class Seed>
+void SharedSeedQueue<Seed>::PutOff(const Seed& seed, std::string note) {
+    const SeedPtr queued = FindEqual(seed);
+    if (!queued) return;
+    queued->SetStatus(STATUS_UNKNOWN, std::move(note));
+    ChangeAndNotify([&](auto& queue) {
+        queue.MoveToEnd(*queued);
+        queue.Refresh({queued});
+        return Seeds{queued};
+    });
+}
+
+template <class Seed>
 void SharedSeedQueue<Seed>::Retry(ImportStatus status) {
     const Seeds seeds = GetSeeds(status);
     for (const SeedPtr& seed : seeds) seed->SetStatus(STATUS_UNKNOWN);
@@ -126,12 +138,12 @@ std::optional<size_t> SharedSeedQueue<Seed>::FindIndex(const Seed& seed) const {
 }
 
 template <class Seed>
-bool SharedSeedQueue<Seed>::HasAnyOf(const std::vector<std::string>& identities) const {
+auto SharedSeedQueue<Seed>::FindAnyOf(const std::vector<std::string>& identities) const -> SeedPtr {
     Lock lock(lock_);
     for (const std::string& identity : identities) {
-        if (seeds_.FindIndex(identity)) return true;
+        if (auto index = seeds_.FindIndex(identity)) return seeds_[*index];
     }
-    return false;
+    return nullptr;
 }
 
 template <class Seed>

@@ -32,10 +32,11 @@ public:
     void Remove(const Seeds& seeds);
     void RemoveByStatus(const std::vector<ImportStatus>& statuses);
     void RemoveAllButUnknown();
-    void Move(const SeedPtr& seed, int step);  // one place up (-1) or down (1)
-    void Retry(ImportStatus status);           // those seeds become unknown
-    void Refresh(const Seeds& seeds);          // after their status has changed
-    void Load(const JsonValue& tuple);         // without an announcement
+    void Move(const SeedPtr& seed, int step);         // one place up (-1) or down (1)
+    void PutOff(const Seed& seed, std::string note);  // it becomes unknown, and the last one
+    void Retry(ImportStatus status);                  // those seeds become unknown
+    void Refresh(const Seeds& seeds);                 // after their status has changed
+    void Load(const JsonValue& tuple);                // without an announcement
 
     // Compaction drops the finished seeds whose time is not after the cutoff.
     bool CanCompact(int64_t cutoff) const;
@@ -48,7 +49,7 @@ public:
     SeedPtr FindFirst(ImportStatus status) const;  // null when there is none
     SeedPtr FindEqual(const Seed& seed) const;     // null when there is none
     std::optional<size_t> FindIndex(const Seed& seed) const;
-    bool HasAnyOf(const std::vector<std::string>& identities) const;
+    SeedPtr FindAnyOf(const std::vector<std::string>& identities) const;  // null when there is none
     Seeds GetSeeds(std::optional<ImportStatus> status = std::nullopt) const;
     Seeds GetFrom(const Seed& seed, size_t count) const;  // the seed and those after it; none if it is not there
     int64_t Count(std::optional<ImportStatus> status) const;

@@ -1,5 +1,6 @@
 #include "foundation/runtime/threads/SchedulableJob.h"
 
+#include <optional>
 #include <random>
 
 #include <fmt/format.h>
@@ -36,6 +37,10 @@ public:
 
     void Work() {
         worked_ = true;
+        std::optional<ThreadSlotScope> scope;  // the slots outlive the workers
+        if (auto scheduler = job_->scheduler_.lock(); scheduler && !slot_.empty()) {
+            scope.emplace(scheduler->slots(), slot_);
+        }
         job_->Work();
     }
 

@@ -58,7 +58,8 @@ void ImporterTest::Tick() {
     publisher_.Process();
     // Time must not run away from a transfer, or from a worker that the machine is slow to start.
     auto is_running = [](const auto& job) { return job.first == JOB_STATUS_RUNNING; };
-    if (std::ranges::none_of(engine_->GetJobsSnapshot(), is_running) && db_->JobsQueueEmpty()) clock_.Advance(0.125);
+    if (std::ranges::none_of(engine_->GetJobsSnapshot(), is_running) && db_->JobsQueueEmpty())
+        clock_.Advance(tick_length_);
 
     // Wakes all who wait for a time: sleepers look at the clock whenever any thread is told to end.
     ThreadRecord nobody{};

@@ -37,6 +37,8 @@ protected:
 
     // Lets time pass quickly, and delivers topics, until the condition holds. Gives up after two real minutes.
     [[nodiscard]] bool RunUntil(const std::function<bool()>& condition);
+    double tick_length_ = 0.125;  // the seconds by which it passes at once
+
     // Does the work on another thread while time passes. The second tells that thread to shut down once the site has a
     // request for the pattern, which it does not answer.
     void RunWhileTimePasses(const std::function<void()>& work);

@@ -46,6 +46,43 @@ TEST_F(BandwidthManager, DoesNotSaveTheUsageOfPages) {
     EXPECT_TRUE(stored->AlreadyHaveExactlyTheseBandwidthRules(page, Allow(3)));
 }
 
+TEST_F(BandwidthManager, LeavesAHostInTroubleAlone) {
+    const NetworkContexts other{GLOBAL_NETWORK_CONTEXT, NetworkContext::STATICGenerateForDomain("b.a.com"), site_};
+    manager_.ReportTrouble(contexts_, HostTrouble::BUSY, 100);
+    EXPECT_FALSE(manager_.TryToStartRequest(contexts_));
+    EXPECT_FALSE(manager_.CanDoWork(contexts_));
+    EXPECT_EQ(manager_.GetWaitingEstimateAndContext(contexts_), std::pair(int64_t{100}, site_));
+    EXPECT_TRUE(manager_.TryToStartRequest(other));
+    clock_.Advance(100);
+    EXPECT_TRUE(manager_.TryToStartRequest(contexts_));
+
+    // Each trouble in a row prolongs the wait; an answer that is younger ends it.
+    manager_.ReportTrouble(contexts_, HostTrouble::ERROR);
+    EXPECT_EQ(manager_.GetHostWait(contexts_), 10);
+    clock_.Advance(10);
+    manager_.ReportTrouble(contexts_, HostTrouble::ERROR);
+    EXPECT_EQ(manager_.GetHostWait(contexts_), 20);
+    manager_.ReportAnswer(contexts_, GetUptime() - 1);
+    EXPECT_EQ(manager_.GetHostWait(contexts_), 20);
+    manager_.ReportAnswer(contexts_, GetUptime());
+    manager_.ReportTrouble(contexts_, HostTrouble::ERROR);
+    EXPECT_EQ(manager_.GetHostWait(contexts_), 0);
+}
+
+TEST_F(BandwidthManager, TellsADeadHostFromADeadNetwork) {
+    const NetworkContexts other{NetworkContext::STATICGenerateForDomain("b.com")};
+    manager_.ReportAnswer(other, GetUptime());
+    clock_.Advance(100);
+    manager_.ReportTrouble(contexts_, HostTrouble::UNREACHABLE);
+    EXPECT_GT(manager_.GetHostWait(contexts_), 0);
+    EXPECT_TRUE(manager_.MayNetworkBeDown(contexts_));
+    clock_.Advance(1);
+    manager_.ReportAnswer(other, GetUptime());
+    EXPECT_EQ(manager_.GetHostWait(contexts_), 0);
+    manager_.ReportTrouble(contexts_, HostTrouble::UNREACHABLE);
+    EXPECT_FALSE(manager_.MayNetworkBeDown(contexts_));
+}
+
 TEST_F(BandwidthManager, SpacesOutGalleryPages) {
     ClientOptions options;
     auto take = [&](const char* name) { return manager_.TryToConsumeAGalleryToken("a.com", name, options).first; };

@@ -1,0 +1,45 @@
+#include "client/downloader/importers/RefusalNote.h"
+
+#include <fmt/format.h>
+
+#include "client/downloader/parsing/DecimalInteger.h"
+#include "foundation/base/Clock.h"
+
+namespace tarvel::client {
+
+namespace {
+
+constexpr std::string_view PREFIX = "refused on ";
+constexpr std::string_view OLDER_PREFIX = "check failed on page ";
+constexpr std::string_view SEPARATOR = ": ";
+
+int64_t GetDay(int64_t time) {
+    return time / 86400;
+}
+
+}  // namespace
+
+std::optional<RefusalNote> RefusalNote::Read(std::string_view note) {
+    const bool is_older = note.starts_with(OLDER_PREFIX);
+    const size_t end = note.find(SEPARATOR);
+    if (end == note.npos || (!is_older && !note.starts_with(PREFIX))) return std::nullopt;
+    RefusalNote result{1, std::string(note.substr(end + SEPARATOR.size()))};
+    if (is_older) return result;
+    const std::string_view count = note.substr(PREFIX.size(), note.find(' ', PREFIX.size()) - PREFIX.size());
+    const std::optional<int64_t> num_days = ReadDecimalInteger(count);
+    if (!num_days || *num_days < 1) return std::nullopt;
+    result.num_days = *num_days;
+    return result;
+}
+
+std::string RefusalNote::Write() const {
+    return fmt::format("{}{}{}{}{}", PREFIX, num_days, num_days == 1 ? " day" : " days", SEPARATOR, reason);
+}
+
+RefusalNote RefusalNote::CountToday(const std::optional<RefusalNote>& before, int64_t last_time, std::string reason) {
+    if (!before) return {1, std::move(reason)};
+    const bool is_new_day = GetDay(last_time) != GetDay(GetNow());
+    return {before->num_days + (is_new_day ? 1 : 0), std::move(reason)};
+}
+
+}  // namespace tarvel::client

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace tarvel::client {
+
+// On how many days a site has refused a page or a file of a subscription, and why. It is kept in the note of the seed,
+// which also shows it to the user: "refused on 3 days: 403".
+struct RefusalNote {
+    static constexpr int64_t MAX_DAYS =
+        8;  // over a week, however often the client asked and however long it was closed
+
+    int64_t num_days = 0;
+    std::string reason;
+
+    static std::optional<RefusalNote> Read(std::string_view note);
+    std::string Write() const;
+
+    // What becomes of `before`, which was written at `last_time`, when the site refuses again now.
+    static RefusalNote CountToday(const std::optional<RefusalNote>& before, int64_t last_time, std::string reason);
+};
+
+}  // namespace tarvel::client
