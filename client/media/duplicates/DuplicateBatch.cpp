@@ -20,7 +20,8 @@ std::string GetDeletionReason(DuplicateType type, bool delete_first, bool delete
 
 bool DuplicateBatch::IsGood(const FilePair& pair, const CanShow& can_show) const {
     const auto is_good = [&](const MediaResult& file) {
-        return !due_to_be_deleted_.contains(file.GetHash()) && can_show(file);
+        return !due_to_be_deleted_.contains(file.GetHash()) && !deleted_at_once_.contains(file.GetHash()) &&
+               can_show(file);
     };
     return is_good(*pair.first) && is_good(*pair.second);
 }
@@ -75,7 +76,7 @@ void DuplicateBatch::Decide(DuplicateType type, const Hash& first, const Duplica
 }
 
 void DuplicateBatch::Skip(const Hashes& deleted) {
-    due_to_be_deleted_.insert(deleted.begin(), deleted.end());
+    deleted_at_once_.insert(deleted.begin(), deleted.end());
     records_.push_back({current_.value()});
     current_.reset();
 }
@@ -93,6 +94,23 @@ bool DuplicateBatch::GoBack(const CanShow& can_show) {
         unprocessed_.push_back(record.pair);
     }
     return found;
+}
+
+int64_t DuplicateBatch::DropDecisionsWithoutKeptFile(const CanShow& is_there) {
+    int64_t num_dropped = 0;
+    for (Record& record : records_) {
+        const auto is_kept_but_gone = [&](const MediaResultPtr& file) {
+            return !Contains(record.deleted, file->GetHash()) &&
+                   (deleted_at_once_.contains(file->GetHash()) || !is_there(*file));
+        };
+        if (record.deleted.empty() || !(is_kept_but_gone(record.pair.first) || is_kept_but_gone(record.pair.second)))
+            continue;
+        for (const Hash& hash : record.deleted) due_to_be_deleted_.erase(hash);
+        record.deleted.clear();
+        record.decision.reset();
+        ++num_dropped;
+    }
+    return num_dropped;
 }
 
 std::vector<DuplicatePairDecision> DuplicateBatch::GetDecisions() const {

@@ -38,6 +38,9 @@ public:
     // again. Returns false if there is none.
     bool GoBack(const CanShow& can_show);
 
+    // Turns decisions that delete a file in favour of one that has gone since into skips. Returns their number.
+    int64_t DropDecisionsWithoutKeptFile(const CanShow& is_there);
+
     std::vector<DuplicatePairDecision> GetDecisions() const;
     int64_t GetNumDecisions() const;
     int64_t GetNumProcessed() const { return std::ssize(records_); }
@@ -59,6 +62,7 @@ private:
     std::optional<FilePair> current_;
     std::vector<Record> records_;
     Hashes due_to_be_deleted_;
+    Hashes deleted_at_once_;
 };
 
 }  // namespace tarvel::client

@@ -111,5 +111,22 @@ TEST_F(DuplicateBatchTest, GoingBackPassesPairsWhoseFilesTheUserDeletedAtOnce) {
     EXPECT_EQ(batch_.GetNumDecisions(), 0);  // none deletes the other file of a pair that has lost one
 }
 
+TEST_F(DuplicateBatchTest, NoFileIsDeletedInFavourOfOneThatHasGoneSince) {
+    const MediaResultPtr e = MakeFile("e"), f = MakeFile("f"), g = MakeFile("g"), h = MakeFile("h");
+    batch_ = DuplicateBatch({{g, c_}, {g, h}, {e, f}, {c_, d_}, {a_, b_}});
+    for (const MediaResultPtr& kept : {a_, c_, e, g}) {
+        Advance();
+        KeepOnly(kept);
+    }
+    Advance();
+    batch_.Skip({c_->GetHash()});
+    gone_ = {a_->GetHash(), f->GetHash()};
+    EXPECT_EQ(batch_.DropDecisionsWithoutKeptFile(can_show_), 2);
+    std::vector<Hash> kept;
+    for (const DuplicatePairDecision& decision : batch_.GetDecisions()) kept.push_back(decision.hash_a);
+    EXPECT_THAT(kept, ElementsAre(e->GetHash(), g->GetHash()));
+    EXPECT_EQ(batch_.DropDecisionsWithoutKeptFile(can_show_), 0);
+}
+
 }  // namespace
 }  // namespace tarvel::client

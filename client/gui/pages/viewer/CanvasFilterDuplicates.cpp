@@ -45,8 +45,9 @@ std::vector<FilePair> ReadPairs(TarvelDB& db, const FileSearchContextPtr& search
     return pairs;
 }
 
-// Adds a line for what the decisions do to files.
-std::string AddDeletions(std::string question, const std::vector<DuplicatePairDecision>& decisions) {
+// A line for each thing that the decisions do to files.
+std::string DescribeDeletions(const std::vector<DuplicatePairDecision>& decisions) {
+    std::string text;
     std::map<ServiceKey, Hashes> deleted;
     for (const DuplicatePairDecision& decision : decisions) {
         for (const auto& [service_key, updates] : *decision.updates) {
@@ -59,9 +60,9 @@ std::string AddDeletions(std::string question, const std::vector<DuplicatePairDe
     for (const auto& [service_key, what] : {std::pair(LOCAL_FILE_SERVICE_KEY, "sent to the trash"),
                                             std::pair(TRASH_SERVICE_KEY, "deleted from the trash")}) {
         const auto count = std::ssize(deleted[service_key]);
-        if (count > 0) question += fmt::format("\n{} will be {}.", ToHumanCount(count, "file"), what);
+        if (count > 0) text += fmt::format("\n{} will be {}.", ToHumanCount(count, "file"), what);
     }
-    return question;
+    return text;
 }
 
 }  // namespace
@@ -162,11 +163,8 @@ void CanvasFilterDuplicates::FinishBatch() {
         return CloseWithMessage(
             "It seems an entire batch of pairs were unable to be displayed. The duplicate filter will now close.");
     }
+    const std::string question = GetCommitQuestion(" and continue");
     if (batch_.GetNumDecisions() == 0) return FetchBatch();
-
-    const std::string question =
-        AddDeletions(fmt::format("commit {} and continue?", ToHumanCount(batch_.GetNumDecisions(), "decision")),
-                     batch_.GetDecisions());
     int answer = wxID_CANCEL;
     if (!Ask([&] { answer = GetInterstitialFilteringAnswer(this, question); })) return;
     if (answer != wxID_YES) return GoBack();
@@ -174,7 +172,23 @@ void CanvasFilterDuplicates::FinishBatch() {
     FetchBatch();
 }
 
+std::string CanvasFilterDuplicates::GetCommitQuestion(std::string_view afterwards) {
+    const int64_t num_dropped = DropDecisionsWithoutKeptFile();
+    std::string question = fmt::format("commit {}{}?{}", ToHumanCount(batch_.GetNumDecisions(), "decision"), afterwards,
+                                       DescribeDeletions(batch_.GetDecisions()));
+    if (num_dropped > 0) {
+        question += fmt::format("\n{} left out, as the file to keep was deleted meanwhile.",
+                                num_dropped == 1 ? "1 other is" : ToHumanInt(num_dropped) + " others are");
+    }
+    return question;
+}
+
+int64_t CanvasFilterDuplicates::DropDecisionsWithoutKeptFile() {
+    return batch_.DropDecisionsWithoutKeptFile([this](const MediaResult& file) { return IsThere(file); });
+}
+
 void CanvasFilterDuplicates::Commit() {
+    DropDecisionsWithoutKeptFile();
     if (batch_.GetNumDecisions() > 0) context_.db().Write(action::duplicate_pair_status, batch_.GetDecisions());
     batch_ = {};
 }
@@ -186,9 +200,8 @@ void CanvasFilterDuplicates::CloseWithMessage(std::string_view message) {
 
 bool CanvasFilterDuplicates::ReadyToClose() {
     if (asking_) return false;
+    const std::string question = GetCommitQuestion();
     if (batch_.GetNumDecisions() == 0) return true;
-    const std::string question = AddDeletions(
-        fmt::format("commit {}?", ToHumanCount(batch_.GetNumDecisions(), "decision")), batch_.GetDecisions());
     int answer = wxID_CANCEL;
     if (!Ask([&] { answer = GetFinishFilteringAnswer(this, question); })) return false;
     if (answer == wxID_CANCEL) {
@@ -216,12 +229,14 @@ std::string CanvasFilterDuplicates::GetExitObjection() const {
 // ---- showing pairs
 
 // In a search of "my files", one that went to the trash since is gone: nobody may delete another file in its favour.
-bool CanvasFilterDuplicates::CanShow(const MediaResult& file) const {
+bool CanvasFilterDuplicates::IsThere(const MediaResult& file) const {
     const LocationsManager::Ptr locations = file.GetLocationsManager();
-    const bool is_there = search_->GetFileServiceKey() == LOCAL_FILE_SERVICE_KEY
-                              ? locations->current.contains(LOCAL_FILE_SERVICE_KEY)
-                              : locations->IsLocal();
-    return is_there && !IsDoNotShowAction(context_.options().GetMediaShowAction(file.GetMime()));
+    return search_->GetFileServiceKey() == LOCAL_FILE_SERVICE_KEY ? locations->current.contains(LOCAL_FILE_SERVICE_KEY)
+                                                                  : locations->IsLocal();
+}
+
+bool CanvasFilterDuplicates::CanShow(const MediaResult& file) const {
+    return IsThere(file) && !IsDoNotShowAction(context_.options().GetMediaShowAction(file.GetMime()));
 }
 
 std::vector<FilePair> CanvasFilterDuplicates::GetNextPairs() const {

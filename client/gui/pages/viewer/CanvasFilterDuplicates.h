@@ -48,11 +48,15 @@ private:
     // ---- batches
     void FetchBatch();
     void FinishBatch();
+    // Drops decisions that would delete a file in favour of one that has gone, and says so.
+    std::string GetCommitQuestion(std::string_view afterwards = "");
+    int64_t DropDecisionsWithoutKeptFile();
     void Commit();
     void CloseWithMessage(std::string_view message);
     std::string GetExitObjection() const;
 
     // ---- showing pairs
+    bool IsThere(const MediaResult& file) const;
     bool CanShow(const MediaResult& file) const;
     std::vector<FilePair> GetNextPairs() const;
     void ShowNewPair();

@@ -1,5 +1,6 @@
 #include <wx/uiaction.h>
 
+#include "client/gui/pages/commands/FileCommands.h"
 #include "client/gui/pages/viewer/CanvasFilterDuplicates.h"
 #include "client/gui/pages/viewer/CanvasMediaListFilterArchiveDelete.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameRightDuplicates.h"
@@ -134,7 +135,7 @@ TEST_F(FilterClicksTest, ThePairsGetTheDecisionOnTheButton) {
 // The binned file is the better one of its pair, and regretting it must not cost the other one.
 TEST_F(FilterClicksTest, ADeletedFileIsNeverKeptInPlaceOfAnother) {
     std::vector<DuplicatePairDecision> pairs;
-    for (int i = 0; i < 3; ++i) {
+    for (int i = 0; i < 4; ++i) {
         pairs.push_back(
             {DUPLICATE_POTENTIAL, MakeShape(0, 2 * i)->GetHash(), MakeShape(0, 2 * i + 1)->GetHash(), nullptr});
     }
@@ -153,23 +154,27 @@ TEST_F(FilterClicksTest, ADeletedFileIsNeverKeptInPlaceOfAnother) {
     EXPECT_THAT(FindButton(panel, "previous").GetToolTipText().utf8_string(),
                 testing::HasSubstr("\nleft, numpad left, numpad page up, page up, scroll up\n"));
 
-    click("they are not related", "A - 2/3");
+    const auto is_trashed = [&](const Hash& hash) { return Read(hash)->GetLocationsManager()->IsTrashed(); };
+    click("they are not related", "A - 2/4");
     const Hash binned = filter.GetCurrentMedia()->GetHash();
     AnswerNextDialog("delete just this one");
     AnswerNextDialog("apply", "Send this file to the trash?");
-    click("send to trash", "A - 3/3");
+    click("send to trash", "A - 3/4");
     WaitForDialogs();
-    click("go back a pair", "A - 1/3");
-    click("this is better, and delete the other", "A - 3/3");
-    AnswerNextDialog("commit and continue", "2 files will be sent to the trash.");
+    click("go back a pair", "A - 1/4");
+    click("this is better, and delete the other", "A - 3/4");
+    const Hash kept = filter.GetCurrentMedia()->GetHash();
+    click("this is better, and delete the other", "A - 4/4");
+    WriteFilesUpdate(context(), LOCAL_FILE_SERVICE_KEY, CONTENT_UPDATE_DELETE, {kept});
+    ASSERT_TRUE(WaitFor([&] { return is_trashed(kept); }));
+    AnswerNextDialog("commit and continue", "2 files will be sent to the trash. 1 other is left out");
     click("this is better, and delete the other", "-");
     ASSERT_TRUE(WaitUntilClosed());
     TakeMessageBoxes();  // that all pairs have been filtered
     for (const DuplicatePairDecision& pair : pairs) {
-        const auto is_trashed = [&](const Hash& hash) { return Read(hash)->GetLocationsManager()->IsTrashed(); };
         EXPECT_NE(is_trashed(pair.hash_a), is_trashed(pair.hash_b));
     }
-    EXPECT_TRUE(Read(binned)->GetLocationsManager()->IsTrashed());
+    EXPECT_TRUE(is_trashed(binned));
 }
 
 TEST_F(FilterClicksTest, NoButtonLiesHalfBeneathAnother) {
