@@ -7,12 +7,13 @@ namespace tarvel::server {
 bool RepositoryFiles::Add(int64_t service_hash_id, const ContentChange& change, bool overrule) {
     if (overrule) {
         db_.Execute(fmt::format("DELETE FROM {} WHERE service_hash_id = ?;", tables_.deleted_files), service_hash_id);
+    } else if (PublishAgain(tables_.deleted_files, service_hash_id, change)) {
+        return false;
     }
-    const std::string add = fmt::format(
-        "INSERT OR IGNORE INTO {} (service_hash_id, account_id, file_timestamp) SELECT ?1, ?2, ?3 WHERE NOT EXISTS "
-        "(SELECT 1 FROM {} WHERE service_hash_id = ?1);",
-        tables_.current_files, tables_.deleted_files);
-    return db_.Execute(add, service_hash_id, change.account_id, change.timestamp) > 0;
+    return db_.Execute(
+               fmt::format("INSERT OR IGNORE INTO {} (service_hash_id, account_id, file_timestamp) VALUES (?, ?, ?);",
+                           tables_.current_files),
+               service_hash_id, change.account_id, change.timestamp) > 0;
 }
 
 void RepositoryFiles::Petition(const std::vector<int64_t>& service_hash_ids, int64_t account_id, int64_t reason_id) {
@@ -38,16 +39,23 @@ void RepositoryFiles::Delete(const std::vector<int64_t>& service_hash_ids, const
     }
 }
 
-void RepositoryFiles::DenyPetitions(const std::vector<int64_t>& service_hash_ids) {
-    for (int64_t service_hash_id : service_hash_ids) SettlePetitions(service_hash_id, -1);
+void RepositoryFiles::DenyPetitions(const std::vector<int64_t>& service_hash_ids, const ContentChange& change) {
+    for (int64_t service_hash_id : service_hash_ids) {
+        if (SettlePetitions(service_hash_id, -1)) PublishAgain(tables_.current_files, service_hash_id, change);
+    }
 }
 
-void RepositoryFiles::SettlePetitions(int64_t service_hash_id, int64_t reward) {
+bool RepositoryFiles::PublishAgain(const std::string& table, int64_t service_hash_id, const ContentChange& change) {
+    return db_.Execute(fmt::format("UPDATE {} SET file_timestamp = ? WHERE service_hash_id = ?;", table),
+                       change.timestamp, service_hash_id) > 0;
+}
+
+bool RepositoryFiles::SettlePetitions(int64_t service_hash_id, int64_t reward) {
     const std::string petitions = fmt::format(" FROM {} WHERE service_hash_id = ?;", tables_.petitioned_files);
-    for (int64_t petitioner : db_.QueryList<int64_t>("SELECT account_id" + petitions, service_hash_id)) {
-        scores_.Reward(petitioner, reward);
-    }
+    const auto petitioners = db_.QueryList<int64_t>("SELECT account_id" + petitions, service_hash_id);
+    for (int64_t petitioner : petitioners) scores_.Reward(petitioner, reward);
     db_.Execute("DELETE" + petitions, service_hash_id);
+    return !petitioners.empty();
 }
 
 int64_t RepositoryFiles::GetTotalSize() const {

@@ -77,7 +77,7 @@ void RepositoryUploads::ProcessFiles(const Level& level, const ContentChange& ch
     }
     if (!level.overrule) return;
     for (const auto& [content, _] : update.GetContentDataIterator(CONTENT_TYPE_FILES, CONTENT_UPDATE_DENY_PETITION)) {
-        files_.DenyPetitions(FindServiceHashIds(content->GetHashes()));
+        files_.DenyPetitions(FindServiceHashIds(content->GetHashes()), change);
     }
 }
 

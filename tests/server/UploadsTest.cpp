@@ -317,10 +317,10 @@ TEST_F(Uploads, FilesAreStoredOnceAndByPermission) {
     Send(petitioner_, CONTENT_UPDATE_PETITION, Content(CONTENT_TYPE_FILES, GetHashes({1, 2, 3})));
     Send(moderator_, CONTENT_UPDATE_DENY_PETITION, Content(CONTENT_TYPE_FILES, GetHashes({1})));
     Send(moderator_, CONTENT_UPDATE_PETITION, Content(CONTENT_TYPE_FILES, GetHashes({2, 3})));
-    EXPECT_THAT(Publish(), ElementsAre("-file 2"));
+    EXPECT_THAT(Publish(), ElementsAre("+file 1", "-file 2")) << "who petitioned for file 1 takes it for deleted";
     EXPECT_EQ(GetScore(petitioner_), 0);
     Upload(creator_, 2);
-    EXPECT_THAT(Publish(), IsEmpty());
+    EXPECT_THAT(Publish(), ElementsAre("-file 2"));
     Upload(moderator_, 2);
     EXPECT_THAT(Publish(), ElementsAre("+file 2"));
     EXPECT_THAT(db_.Read(action::account_info, service_key_, moderator_, creator_),
