@@ -101,7 +101,11 @@ PageTuples SessionStore::Load(const std::string& name, std::optional<int64_t> ba
 }
 
 void SessionStore::Delete(const std::string& name) {
-    db_.WriteSynchronous(action::delete_serialisable_named, SERIALISABLE_TYPE_GUI_SESSION, name, std::nullopt);
+    {
+        Lock lock(save_lock_);
+        db_.WriteSynchronous(action::delete_serialisable_named, SERIALISABLE_TYPE_GUI_SESSION, name, std::nullopt);
+        stored_digests_[name] = {};  // else unchanged pages would not be stored again
+    }
     RefreshCatalogue();
 }
 

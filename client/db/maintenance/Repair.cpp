@@ -163,7 +163,14 @@ void Repair::BringToOneMoment(const std::set<std::string>& schemas, Lost& lost) 
     CreateTables(db_,
                  Select(GetCachesTables(), {"external_caches.file_maintenance_jobs"}));  // an older library has none
     if (schemas.contains("external_caches")) RecoverSimilarFiles();
-    if (WasRescued("main")) RecoverFiles();
+    if (WasRescued("main")) {
+        RecoverFiles();
+        if (!db_.QueryOne<int>("SELECT 1 FROM json_dumps_named WHERE dump_type = ?;", SERIALISABLE_TYPE_GUI_SESSION)) {
+            client_.ShowMessageAndWait(
+                "None of your saved pages could be rescued, so the client will open a blank one. Their files are still "
+                "in your library.");
+        }
+    }
 }
 
 void Repair::RecoverSimilarFiles() {

@@ -33,8 +33,11 @@ void SessionKeeper::InitialiseSession(bool last_shutdown_was_bad) {
 }
 
 void SessionKeeper::OpenDefaultSession(bool last_shutdown_was_bad) {
-    const std::string name = context_.legacy_options().Load()->default_gui_session;
-    bool load = name != BLANK_SESSION_NAME && notebook_.shared().sessions->GetCatalogue()->names.contains(name);
+    const auto catalogue = notebook_.shared().sessions->GetCatalogue();
+    std::string name = context_.legacy_options().Load()->default_gui_session;
+    // A damaged database may have lost only one of the two copies that each exit stores.
+    if (name == LAST_SESSION_NAME && !catalogue->names.contains(name)) name = EXIT_SESSION_NAME;
+    bool load = name != BLANK_SESSION_NAME && catalogue->names.contains(name);
     if (load && last_shutdown_was_bad) {
         const auto alive = notebook_.tasks().token();
         const std::string question = fmt::format(
@@ -131,8 +134,7 @@ std::string SessionKeeper::GetExitObjection() const {
     LogErrors([&] { has_room = GetFreeSpace(GetDatabaseFolder()) >= ROOM_FOR_SESSIONS; });
     if (has_room || !HasPagesToSave()) return "";
     return "The disk of the database is nearly full. Make room before you close the program, or your latest pages may "
-           "be "
-           "lost.";
+           "be lost.";
 }
 
 void SessionKeeper::SaveAtExit(Controller& controller) {

@@ -150,6 +150,19 @@ TEST_F(SessionKeeperTest, AnUnchangedLastSessionIsWrittenOnce) {
     EXPECT_EQ(frame().sessions().Load(LAST_SESSION_NAME).size(), 2u);
 }
 
+TEST_F(SessionKeeperTest, PagesOutliveTheLossOfTheirLastSession) {
+    NewPage("mine");
+    Save(LAST_SESSION_NAME);
+    frame().sessions().Delete(LAST_SESSION_NAME);
+    Restart();
+    EXPECT_TRUE(frame().sessions().GetCatalogue()->names.contains(LAST_SESSION_NAME));
+
+    client_.reset();
+    Sqlite(folder_ / "client.db").Execute("DELETE FROM json_dumps_named WHERE dump_name = ?;", LAST_SESSION_NAME);
+    client_.emplace(folder_.path());
+    EXPECT_EQ(DescribeTabs(), "files*, mine");
+}
+
 TEST_F(SessionKeeperTest, StartsAndExitsWithoutAChangeLeaveTheBackupsAlone) {
     NewPage("mine", {client().ImportPicture(1)});
     Restart();
