@@ -54,7 +54,11 @@ void MoveWithTextFile(const fs::path& path, const fs::path& folder) {
     };
     const fs::path destination = start_move(path, folder / path.filename());
     if (const auto text_path = FindNeighbouringTextFile(path)) start_move(*text_path, destination.string() + ".txt");
-    SyncDisk(folder);
+    // Files that stay on their drive have only got a second name.
+    const auto is_copy = [](const Move& move) {
+        return move.left == MergedSource::SPARE && !PathsAreSame(move.source, move.destination);
+    };
+    if (std::ranges::any_of(moves, is_copy)) SyncDisk(folder);
     for (Move& move : moves) {
         if (move.left == MergedSource::SPARE) fs::remove(move.source);
         move.left = MergedSource::GONE;
