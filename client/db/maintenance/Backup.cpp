@@ -252,9 +252,13 @@ void Backup::Restore(const fs::path& folder) {
                          [&](const fs::path& copies) { CheckCopies(copies, folder, databases); });
     for (const fs::path& path : missing) MoveAside(path);
     if (!fs::exists(folder / FILES_FOLDER)) return;
+    // What the backup was made from is there already, though its drive may have refused to take the times.
+    const auto stays = [](const fs::path& file, const fs::path& copy) {
+        return IsUpToDate(file, copy) || IsSounder(file, copy);
+    };
     MirrorResult files = MirrorTree(
         folder / FILES_FOLDER, db_dir / FILES_FOLDER, {}, {}, [this](const fs::path& path) { return IsWanted(path); },
-        IsSounder);
+        stays);
     connection_.Abandon();
     if (!files) {
         throw TarvelException(fmt::format(
