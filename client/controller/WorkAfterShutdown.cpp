@@ -6,13 +6,14 @@
 #include "client/db/DB.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/system/RunningMarker.h"
 
 namespace tarvel::client {
 
 std::optional<WorkAfterShutdown> WorkAfterShutdown::AskForRestore(ClientGUI& gui, DB& db,
                                                                   const std::filesystem::path& last) {
-    const auto backup = gui.AskFolder("Select backup location.", last);
+    const auto backup = gui.AskFolder("Select backup location.", DriveAnswers(last) ? last : "");
     if (!backup) return std::nullopt;
     try {
         db.CheckBackup(*backup);

@@ -8,7 +8,6 @@
 #include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/db_actions/MaintenanceActions.h"
-#include "foundation/base/Mutex.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/runtime/system/Paths.h"
 
@@ -16,19 +15,6 @@ namespace tarvel::client {
 namespace {
 
 namespace fs = std::filesystem;
-
-// Whether the folder's drive answers, if only with an error. That of a network may keep whoever looks at it waiting
-// until it is back, and this is the GUI thread.
-bool IsReachable(FrameGUI& frame, const fs::path& folder) {
-    constexpr double PATIENCE = 3;  // seconds
-    const auto answered = std::make_shared<Event>();
-    frame.context().workers().CallToThreadLongRunning("look at the backup location", [answered, folder] {
-        std::error_code unimportant;
-        std::ignore = fs::status(folder, unimportant);
-        answered->Set();
-    });
-    return answered->Wait(PATIENCE);
-}
 
 // Says why, if the folder cannot take a backup.
 bool AcceptFolder(FrameGUI& frame, const fs::path& folder) {
@@ -107,7 +93,7 @@ void BackupDatabase(FrameGUI& frame) {
     const auto stored = frame.context().options().GetNoneableString("backup_path");
     if (!stored) return ShowMessageBox(&frame, "No backup path is set!");
     const fs::path folder = *stored;
-    if (!IsReachable(frame, folder)) {
+    if (!DriveAnswers(folder)) {
         return ShowMessageBox(
             &frame, fmt::format("The drive with your backup, \"{}\", does not answer! Is it connected?", *stored));
     }
