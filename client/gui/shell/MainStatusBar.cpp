@@ -71,7 +71,8 @@ void MainStatusBar::RefreshBandwidth() {
 
 // The toolkit would paint the whole main window at once, also the parts that GTK has not laid out yet.
 void MainStatusBar::DoUpdateStatusText(int field) {
-    if (wxRect rect; GetFieldRect(field, rect)) RefreshRect(rect);
+    // A field that gets its first text may have no room yet, and a rectangle of negative size.
+    if (wxRect rect; GetFieldRect(field, rect) && !rect.IsEmpty()) RefreshRect(rect);
 }
 
 void MainStatusBar::SetField(int field, std::string_view text) {
