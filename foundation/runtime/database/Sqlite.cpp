@@ -57,6 +57,10 @@ void Sqlite::Open(const std::string& path) {
         Close();
         throw SqliteException(fmt::format("{}: \"{}\"", message, path));
     }
+    // Once a database was analysed, version 3.40 passes over rows that "(a, b) IN (SELECT …)" should find, so that
+    // deleted tags stay. The optimisation that does this has no public name.
+    constexpr int SEEK_SCAN = 0x20000;
+    sqlite3_test_control(SQLITE_TESTCTRL_OPTIMIZATIONS, connection_, SEEK_SCAN);
     sqlite3_busy_timeout(connection_, 5000);
     if (cancelled_) SetCancelled(std::move(cancelled_));
 }

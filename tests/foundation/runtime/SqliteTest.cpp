@@ -49,6 +49,21 @@ TEST(Sqlite, CountsChangedRows) {
     EXPECT_EQ((std::set<std::string>{"c", "d"}), db.QuerySet<std::string>("SELECT name FROM t;"));
 }
 
+TEST(Sqlite, FindsAllPairsAfterAnAnalysis) {
+    Sqlite db(":memory:");
+    for (const char* sql : {
+             "CREATE TABLE pairs (a INTEGER, b INTEGER, PRIMARY KEY (a, b)) WITHOUT ROWID;",
+             "CREATE UNIQUE INDEX other_way ON pairs (b, a);",
+             "CREATE TABLE removed (a INTEGER, b INTEGER, PRIMARY KEY (a, b));",
+             "INSERT INTO pairs VALUES (1, 2), (1, 3), (2, 1), (2, 2);",
+             "INSERT INTO removed VALUES (1, 2), (2, 1);",
+             "ANALYZE;",
+         }) {
+        db.Execute(sql);
+    }
+    EXPECT_EQ(db.Execute("DELETE FROM pairs WHERE (a, b) IN (SELECT a, b FROM removed);"), 2);
+}
+
 TEST(Sqlite, StatementsNestAndAreReleased) {
     Sqlite db(":memory:");
     db.Execute("CREATE TABLE t (id INTEGER PRIMARY KEY);");
