@@ -147,7 +147,7 @@ void Repair::BringToOneMoment(const std::set<std::string>& schemas, Lost& lost) 
     if (!schemas.contains("external_caches") || of_caches == of_mappings || WasRescued("main")) {
         if (GetMissingTables(db_, Select(GetCachesTables(), {"external_caches.local_tags_cache"})).empty())
             definitions_.RecoverTagsFromCache();
-        if (of_mappings < of_caches) {
+        if (of_mappings < of_caches || WasRescued("external_mappings")) {
             for (ServiceId service_id : services_.GetTagServiceIds()) RecoverNewerMappings(service_id);
         }
     }

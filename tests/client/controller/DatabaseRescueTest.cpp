@@ -58,10 +58,6 @@ protected:
     }
 
     void Rescue(const std::string& file_name) {
-        if (file_name == "client.caches.db") {
-            fs::remove(folder_ / file_name);
-            return;
-        }
         std::ifstream text(GetInstallation().base_dir / "help" / "database recovery.txt");
         std::string commands, line;
         while (std::getline(text, line) && !line.ends_with("rm -f rescued.db")) {
@@ -72,6 +68,10 @@ protected:
             commands.replace(at, 9, file_name);
         std::ofstream(folder_ / "rescue") << commands;
         ASSERT_EQ(std::system(fmt::format("cd '{}' && sh rescue >log 2>&1", folder_.path().string()).c_str()), 0);
+    }
+
+    void RescueOrRemove(const std::string& file_name) {
+        file_name == "client.caches.db" ? void(fs::remove(folder_ / file_name)) : Rescue(file_name);
     }
 
     size_t CountFilesWith(const std::string& tag) {
@@ -118,18 +118,29 @@ TEST_F(DatabaseRescue, OneFileComesBackWhole) {
         SCOPED_TRACE(file_name);
         Close();
         for (const std::string& table : tables) DamageAPageOf(file_name, table);
-        Rescue(file_name);
+        RescueOrRemove(file_name);
         Open();
         ExpectThatAllWorks();
         EXPECT_EQ(CountLostTags(), 0);
     }
 }
 
+TEST_F(DatabaseRescue, MappingsComeBackFromCachesThatWereRescuedToo) {
+    Close();
+    for (const char* file_name : {"client.mappings.db", "client.caches.db"}) {
+        DamageAPageOf(file_name, tables_.at(file_name).back());
+        Rescue(file_name);
+    }
+    Open();
+    ExpectThatAllWorks();
+    EXPECT_EQ(CountLostTags(), 0);
+}
+
 TEST_F(DatabaseRescue, OfFourFilesOnlyTheDamagedPagesAreLost) {
     Close();
     for (const auto& [file_name, tables] : tables_) {
         DamageAPageOf(file_name, tables.back());
-        Rescue(file_name);
+        RescueOrRemove(file_name);
     }
     Open();
     ExpectThatAllWorks();
