@@ -12,6 +12,8 @@ namespace {
 
 constexpr double MAX_FPS = 144;        // more is a clock's rate, not the picture's
 constexpr double MIN_UNEVEN_FPS = 10;  // so that no slide of a slideshow comes clearly early or late
+constexpr double MIN_EVEN_FPS = 23;    // of a recording with a clock's times, in its first second
+constexpr double SCREEN_FPS = 60;
 
 std::string_view SkipBlanks(std::string_view text) {
     return text.substr(std::min(text.find_first_not_of(" \t"), text.size()));
@@ -176,11 +178,14 @@ FFMPEGFPS ParseFFMPEGFPS(const InfoLines& first_second_lines) {
         for (auto unit : {" tbr", " fps"}) {
             if (auto rate = FindRate(line, unit)) candidates.push_back(*rate);
         }
-        if (candidates.empty()) return {counted, false};
         std::ranges::sort(candidates);
         const auto matching =
             std::ranges::find_if(candidates, [=](double rate) { return std::abs(rate - counted) <= 1; });
         if (matching != candidates.end() && counted > 1) return {*matching, true};
+        // The times of a screen recording may be those of a clock. Then it has no rate but the average one, which is
+        // too low for what moves in a recording that begins at rest.
+        if (HasText(line, "k tbr") && counted < MIN_EVEN_FPS) return {SCREEN_FPS, false};
+        if (candidates.empty()) return {counted, false};
         // The film is uneven, such as a screen recording that begins at rest. The renderer repeats frames where there
         // are too few for the higher rate, but with the lower one it would drop some where there are more.
         const bool has_one_rate = candidates.front() == candidates.back();

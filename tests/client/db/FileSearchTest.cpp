@@ -2,6 +2,7 @@
 
 #include "client/core/jobs/JobKey.h"
 #include "client/core/options/MediaSort.h"
+#include "client/db/search/HashIds.h"
 #include "client/media/db_actions/SearchActions.h"
 #include "tests/client/db/RandomLibrary.h"
 
@@ -34,6 +35,20 @@ TEST_F(FileSearches, FindWhatTheRecordsOfTheFilesSay) {
         found_something += !expected.empty();
     }
     EXPECT_GT(found_something, 150u);
+}
+
+TEST_F(FileSearches, ConditionsOfOneKindHoldTogether) {
+    Fill(2);
+    for (int i = 0; i < 500; ++i) {
+        const Predicate first = MakePredicate();
+        Predicate second = MakePredicate();
+        while (second.GetType() != first.GetType()) second = MakePredicate();
+        const auto find = [this](const Predicates& predicates) {
+            return Find(FileSearchContext(COMBINED_LOCAL_FILE_SERVICE_KEY, COMBINED_TAG_SERVICE_KEY, predicates));
+        };
+        ASSERT_EQ(find({first, second}), Intersect(find({first}), find({second})))
+            << first.ToString() << "; " << second.ToString();
+    }
 }
 
 TEST_F(FileSearches, ALimitKeepsSomeOfTheFiles) {

@@ -18,6 +18,7 @@ class RandomLibrary : public ClientDatabase {
 protected:
     void Fill(unsigned seed);
 
+    Predicate MakePredicate(bool in_or = false);
     FileSearchContext MakeSearch();
     std::vector<HashId> FindPlainly(const FileSearchContext& context);
 
@@ -35,7 +36,6 @@ private:
     void FillFiles(TestDB& db);
     void FillTags(TestDB& db);
     void FillDuplicates(TestDB& db);
-    Predicate MakePredicate(bool in_or = false);
 
     struct Plain;
 

@@ -98,6 +98,8 @@ TEST(FFMPEGLines, FrameRate) {
         {"h264, 20x10, 24 fps, 50 tbr", "frame=   12 fps=0", 50, false},
         {"h264, 20x10, 0.22 fps, 0.20 tbr", "frame=    1 fps=0", 10, false},
         {"h264, 20x10, 240 fps, 90k tbr", "frame=   30 fps=0", 30, false},
+        {"h264, 20x10, 35.46 fps, 1k tbr", "frame=    1 fps=0", 60, false},
+        {"vp8, 20x10, 1k tbr, 1k tbn", "frame=    2 fps=0", 60, false},
         {"h264, 20x10, 1 fps, 1 tbr", "frame=    1 fps=0", 1, false},
         {"h264, 20x10, 0 fps, 0 tbr", "frame=    0 fps=0", 0, false},
     };
