@@ -28,14 +28,14 @@ template <class T>
 std::shared_ptr<T> Copy(const T& object) {
     return std::make_shared<T>(object);
 }
-void RegenerateKey(GUGBase& gug) {
-    gug.RegenerateGUGKey();
+void SetKey(GUGBase& gug, const Bytes& key) {
+    gug.gug_key = key;
 }
-void RegenerateKey(URLClass& url_class) {
-    url_class.RegenerateMatchKey();
+void SetKey(URLClass& url_class, const Bytes& key) {
+    url_class.url_class_key = key;
 }
-void RegenerateKey(PageParser& parser) {
-    parser.RegenerateParserKey();
+void SetKey(PageParser& parser, const Bytes& key) {
+    parser.SetParserKey(key);
 }
 
 template <class Pointer>
@@ -49,7 +49,7 @@ template <class Pointer>
 std::vector<Pointer> WithNewKeys(std::vector<Pointer> objects) {
     for (Pointer& object : objects) {
         auto copy = Copy(*object);
-        RegenerateKey(*copy);
+        SetKey(*copy, GenerateKey());
         object = std::move(copy);
     }
     return objects;
@@ -65,6 +65,37 @@ std::vector<Pointer> AppendUnderFreeNames(std::vector<Pointer> objects, const st
         objects.push_back(std::move(copy));
     }
     return objects;
+}
+
+template <class Object>
+std::string DescribeWithoutKey(const Object& object) {
+    auto copy = Copy(object);
+    SetKey(*copy, {});
+    return copy->DumpToString();
+}
+
+// GUGs and parsers do nothing while nothing names them, but a URL class is found by its host.
+template <class Object>
+void TakeOutOfUse(Object& /*object*/) {}
+void TakeOutOfUse(URLClass& url_class) {
+    url_class.netloc += ".invalid";
+}
+
+// Adds copies, out of use, of those that the defaults of the same names are to replace and that are not the same.
+template <class Pointer>
+std::vector<Pointer> WithCopiesOfChanged(std::vector<Pointer> objects, const std::vector<Pointer>& defaults,
+                                         const std::set<std::string>& names) {
+    std::set<std::string> known;
+    for (const Pointer& object : defaults) known.insert(DescribeWithoutKey(*object));
+    std::vector<Pointer> copies;
+    for (const Pointer& object : objects) {
+        if (!names.contains(object->GetName()) || known.contains(DescribeWithoutKey(*object))) continue;
+        auto copy = Copy(*object);
+        copy->SetName(fmt::format("zzz - replaced by an update - {}", object->GetName()));
+        TakeOutOfUse(*copy);
+        copies.push_back(std::move(copy));
+    }
+    return AppendUnderFreeNames(std::move(objects), WithNewKeys(std::move(copies)));
 }
 
 template <class Pointer>
@@ -419,6 +450,7 @@ void NetworkDomainManager::AutoAddURLClassesAndParsers(const std::vector<URLClas
 void NetworkDomainManager::OverwriteDefaultGUGs(const std::set<std::string>& names) {
     auto defaults = GetDefaultGUGs();
     Change([&](DomainDefinitions& state) {
+        state.gugs = WithCopiesOfChanged(std::move(state.gugs), defaults, names);
         std::vector<GUGPtr> gugs = ReplaceByDefaults(state.gugs, defaults, names);
         KeepChoices(state.gugs, gugs, [](const GUGBase& gug) { return gug.gug_key; }, state.gug_keys_to_display);
         state.SetGUGs(std::move(gugs));
@@ -428,6 +460,7 @@ void NetworkDomainManager::OverwriteDefaultGUGs(const std::set<std::string>& nam
 void NetworkDomainManager::OverwriteDefaultURLClasses(const std::set<std::string>& names) {
     auto defaults = GetDefaultURLClasses();
     Change([&](DomainDefinitions& state) {
+        state.url_classes = WithCopiesOfChanged(std::move(state.url_classes), defaults, names);
         std::vector<URLClassPtr> url_classes = ReplaceByDefaults(state.url_classes, defaults, names);
         KeepChoices(
             state.url_classes, url_classes, [](const URLClass& url_class) { return url_class.url_class_key; },
@@ -438,7 +471,10 @@ void NetworkDomainManager::OverwriteDefaultURLClasses(const std::set<std::string
 
 void NetworkDomainManager::OverwriteDefaultParsers(const std::set<std::string>& names) {
     auto defaults = GetDefaultParsers();
-    Change([&](DomainDefinitions& state) { state.SetParsers(ReplaceByDefaults(state.parsers, defaults, names)); });
+    Change([&](DomainDefinitions& state) {
+        auto parsers = WithCopiesOfChanged(state.parsers, defaults, names);
+        state.SetParsers(ReplaceByDefaults(std::move(parsers), defaults, names));
+    });
 }
 
 bool NetworkDomainManager::AlreadyHaveExactlyThisGUG(const GUGBase& gug) const {

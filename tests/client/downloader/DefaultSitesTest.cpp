@@ -59,6 +59,19 @@ protected:
         }
     }
 
+    // As updates do.
+    void Refresh() {
+        const auto get_names = [](const auto& definitions) {
+            std::set<std::string> names;
+            for (const auto& definition : definitions) names.insert(definition->GetName());
+            return names;
+        };
+        domains_.OverwriteDefaultGUGs(get_names(GetDefaultGUGs()));
+        domains_.OverwriteDefaultURLClasses(get_names(GetDefaultURLClasses()));
+        domains_.OverwriteDefaultParsers(get_names(GetDefaultParsers()));
+        domains_.TryToLinkURLClassesAndParsers();
+    }
+
     NetworkDomainManager domains_;
 
 private:
@@ -100,19 +113,52 @@ TEST_F(DefaultSites, ARefreshKeepsWhatTheUserChose) {
     options.by_url_class_key[api->url_class_key] = std::make_shared<TagImportOptions>();
     domains_.SetDefaultTagImportOptions(options);
 
-    const auto get_names = [](const auto& definitions) {
-        std::set<std::string> names;
-        for (const auto& definition : definitions) names.insert(definition->GetName());
-        return names;
-    };
-    domains_.OverwriteDefaultGUGs(get_names(domains_.GetGUGs()));
-    domains_.OverwriteDefaultURLClasses(get_names(domains_.GetURLClasses()));
-    domains_.OverwriteDefaultParsers(get_names(domains_.GetParsers()));
-    domains_.TryToLinkURLClassesAndParsers();
+    Refresh();
     EXPECT_TRUE(domains_.GetGUGKeysToDisplay().empty());
     EXPECT_THAT(domains_.GetURLClassKeysToDisplay(), testing::ElementsAre(domains_.GetURLClass(post)->url_class_key));
     EXPECT_EQ(domains_.GetDefaultTagImportOptionsForURL(post), options.by_url_class_key[api->url_class_key]);
     EXPECT_TRUE(domains_.GetURLParseCapability(post).can_parse);
+}
+
+TEST_F(DefaultSites, ARefreshSetsAsideWhatTheUserChanged) {
+    const std::string post = "https://openverse.org/image/383e5c76-6ffa-436e-be73-f7d254ec565b";
+    const std::string prefix = "zzz - replaced by an update - ";
+    const auto count = [&] {
+        return std::tuple(domains_.GetGUGs().size(), domains_.GetURLClasses().size(), domains_.GetParsers().size());
+    };
+    const auto [num_gugs, num_url_classes, num_parsers] = count();
+    Refresh();
+    EXPECT_EQ(count(), std::tuple(num_gugs, num_url_classes, num_parsers));
+
+    auto gugs = domains_.GetGUGs();
+    const auto gug = gugs[0]->Copy();
+    gug->initial_search_text = "mine";
+    gugs[0] = gug;
+    domains_.SetGUGs(gugs);
+    auto url_classes = domains_.GetURLClasses();
+    URLClassPtr& url_class = *std::ranges::find(url_classes, domains_.GetURLClass(post));
+    const std::string url_class_name = url_class->GetName();
+    url_class = std::make_shared<URLClass>(*url_class);
+    std::const_pointer_cast<URLClass>(url_class)->can_produce_multiple_files = true;
+    domains_.SetURLClasses(url_classes);
+    auto parsers = domains_.GetParsers();
+    const auto parser = std::make_shared<PageParser>(*parsers[0]);
+    parser->SetExampleURLs({});
+    parsers[0] = parser;
+    domains_.SetParsers(parsers);
+
+    for (int i = 0; i < 2; ++i) Refresh();
+    EXPECT_EQ(count(), std::tuple(num_gugs + 1, num_url_classes + 1, num_parsers + 1));
+    const GUGPtr old_gug = domains_.GetGUG({{}, prefix + gug->GetName()});
+    ASSERT_TRUE(old_gug);
+    EXPECT_EQ(old_gug->initial_search_text, "mine");
+    EXPECT_FALSE(domains_.GetGUGKeysToDisplay().contains(old_gug->gug_key));
+    EXPECT_EQ(domains_.GetURLClasses().back()->GetName(), prefix + url_class_name);
+    EXPECT_EQ(domains_.GetParsers().back()->GetName(), prefix + parser->GetName());
+    EXPECT_EQ(domains_.GetURLClass(post)->GetName(), url_class_name);
+    for (const URLClassPtr& each : GetDefaultURLClasses()) {
+        EXPECT_EQ(domains_.GetURLParseCapability(each->example_url).can_parse, each->IsParsable()) << each->GetName();
+    }
 }
 
 TEST_F(DefaultSites, ClevelandMuseumOfArt) {
