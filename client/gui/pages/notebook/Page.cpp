@@ -58,6 +58,15 @@ void ReleaseNativeWindows(GtkWidget* widget) {
     gtk_widget_unrealize(widget);
     for (GtkScrolledWindow* window : scrolled) gtk_scrolled_window_set_overlay_scrolling(window, true);
 }
+
+// The keys after a click on a list of choices are meant for what had the focus before, such as the files.
+void LeaveFocusAtClicksOnChoices(const wxWindow& window) {
+    for (wxWindow* child : window.GetChildren()) {
+        if (dynamic_cast<wxChoice*>(child)) gtk_widget_set_focus_on_click(child->GetHandle(), false);
+        LeaveFocusAtClicksOnChoices(*child);
+    }
+}
+
 }  // namespace
 
 Page::Page(wxWindow* parent, GUIContext& context, ManagementControllerPtr management_controller,
@@ -108,6 +117,7 @@ void Page::MakeWindows() {
     if (GetSize().x < 2 * MIN_PANE_WIDTH) SetSize(wxGetTopLevelParent(this)->GetClientSize());
     auto split = std::make_unique<wxSplitterWindow>(this, wxID_ANY, wxDefaultPosition, wxDefaultSize, SPLITTER_STYLE);
     management_panel_ = CreateManagementPanel(split.get(), *this, context_, management_controller_);
+    LeaveFocusAtClicksOnChoices(*management_panel_);
     search_preview_split_ = split.release();
     preview_panel_ = new CanvasPanel(search_preview_split_, context_, page_key_);
     media_panel_ =

@@ -104,6 +104,20 @@ TEST_F(PagesNotebookTest, KeysAfterAClickOnATabAreForItsFiles) {
         ASSERT_TRUE(WaitFor([&] { return notebook().GetSelection() == index; }));
         EXPECT_TRUE(WaitFor([&] { return Find<MediaPanel>(*frame().GetCurrentPage()).HasFocus(); }, 5)) << index;
     }
+
+    const auto& sort = Find<wxChoice>(*frame().GetCurrentPage());
+    const auto is_open = [&] {
+        gboolean open = false;
+        g_object_get(sort.GetHandle(), "popup-shown", &open, nullptr);
+        return open != 0;
+    };
+    wxUIActionSimulator input;
+    input.MouseMove(sort.GetScreenRect().GetPosition() + sort.GetSize() / 2);
+    input.MouseClick();
+    ASSERT_TRUE(WaitFor(is_open));
+    input.Char(WXK_ESCAPE);
+    ASSERT_TRUE(WaitFor([&] { return !is_open(); }));
+    EXPECT_TRUE(WaitFor([&] { return Find<MediaPanel>(*frame().GetCurrentPage()).HasFocus(); }, 5));
 }
 
 TEST_F(PagesNotebookTest, InitialFilesKeepTheirOrderAndLoadWhenThePageIsShown) {
