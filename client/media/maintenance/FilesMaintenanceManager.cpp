@@ -134,7 +134,7 @@ FinishedMaintenanceJob FilesMaintenanceManager::RunJobOnFile(const MediaResult& 
 }
 
 bool FilesMaintenanceManager::RunJob(const std::vector<MediaResultPtr>& media_results, FileMaintenanceJobType job_type,
-                                     const JobKeyPtr& job_key, bool wait_for_results) {
+                                     const JobKeyPtr& job_key, Progress& progress, bool wait_for_results) {
     // Its destructor records the finished jobs even if the run ends with an exception.
     struct Results {
         TarvelDB& db;
@@ -148,22 +148,20 @@ bool FilesMaintenanceManager::RunJob(const std::vector<MediaResultPtr>& media_re
         }
     } results{db_, {}};
 
-    const auto total = static_cast<int64_t>(media_results.size());
-    FileMaintenanceWork::Counts counts;
-    int64_t number = 0;
+    progress.total = std::max(progress.total, progress.done + static_cast<int64_t>(media_results.size()));
     for (const MediaResultPtr& media : media_results) {
         if (job_key->IsCancelled()) break;
-        ++number;
+        ++progress.done;
         job_key->SetVariable(popup_text_1, fmt::format("{}: {}", regen_file_enum_to_str_lookup[job_type],
-                                                       ConvertValueRangeToPrettyString(number, total)));
-        job_key->SetVariable(popup_gauge_1, PopupGauge{number, total});
+                                                       ConvertValueRangeToPrettyString(progress.done, progress.total)));
+        job_key->SetVariable(popup_gauge_1, PopupGauge{progress.done, progress.total});
         try {
-            results.jobs.push_back(RunJobOnFile(*media, job_type, *job_key, counts));
+            results.jobs.push_back(RunJobOnFile(*media, job_type, *job_key, progress.counts));
         } catch (const DirectoryMissingException&) {
             if (!told_of_missing_drive_.exchange(true)) ShowException();
             return false;
         }
-        if (results.jobs.size() > RECORDED_AT_ONCE || (wait_for_results && number == total)) {
+        if (results.jobs.size() > RECORDED_AT_ONCE || (wait_for_results && media == media_results.back())) {
             db_.WriteSynchronous(action::file_maintenance_clear_jobs, std::exchange(results.jobs, {}));
         }
     }
@@ -184,8 +182,9 @@ void FilesMaintenanceManager::RunJobImmediately(const std::vector<MediaResultPtr
     if (pub_job_key) publisher_.pub(topic::message, job_key);
     TellLoop(batch_abandoned_);
     told_of_missing_drive_ = false;  // a user who starts maintenance by hand is told again
+    Progress progress;
     try {
-        RunJob(media_results, job_type, job_key);
+        RunJob(media_results, job_type, job_key, progress);
     } catch (...) {
         FinishPopup(job_key);
         throw;
@@ -198,7 +197,8 @@ void FilesMaintenanceManager::ForceMaintenance(const std::vector<FileMaintenance
     std::optional<HeldFlag::Holder> waiting(std::in_place, forced_run_waits_);
     TellLoop(batch_abandoned_);
     told_of_missing_drive_ = false;
-    bool found_any = false;
+    std::optional<FileMaintenanceJobType> job_type;
+    Progress progress;
     double published_at = GetUptime();
     try {
         Lock lock(maintenance_lock_);
@@ -206,9 +206,12 @@ void FilesMaintenanceManager::ForceMaintenance(const std::vector<FileMaintenance
         while (!job_key->IsCancelled()) {
             const auto batch = GetBatch(mandated_job_types);
             if (!batch) break;
-            if (!std::exchange(found_any, true)) publisher_.pub(topic::message, job_key);
+            if (!job_type) publisher_.pub(topic::message, job_key);
+            if (std::exchange(job_type, batch->job_type) != batch->job_type) {
+                progress = {.total = db_.Read(action::file_maintenance_get_job_counts)[batch->job_type], .counts = {}};
+            }
             // Without this, jobs whose results cannot be stored would be handed out again and again.
-            if (!RunJob(batch->files, batch->job_type, job_key, true)) break;
+            if (!RunJob(batch->files, batch->job_type, job_key, progress, true)) break;
             if (GetUptime() - published_at < PROGRESS_PERIOD) continue;
             published_at = GetUptime();
             publisher_.pub(topic::notify_files_maintenance_done);
@@ -218,7 +221,7 @@ void FilesMaintenanceManager::ForceMaintenance(const std::vector<FileMaintenance
         throw;
     }
     FinishPopup(job_key);
-    if (!found_any) ShowText("No file maintenance due!");
+    if (!job_type) ShowText("No file maintenance due!");
 }
 
 // ---- the background loop
@@ -270,14 +273,14 @@ void FilesMaintenanceManager::MainLoopBackgroundWork() {
 bool FilesMaintenanceManager::RunBackgroundBatch(const Batch& batch) {
     const auto job_key = std::make_shared<JobKey>();  // it has no popup
     bool goes_on = true;
-    int64_t count = 0;
+    Progress progress;
     for (const MediaResultPtr& media : batch.files) {
         WaitFor(std::numeric_limits<double>::infinity(),
                 [this] { return forced_run_waits_ || batch_abandoned_ || MayWorkNow(); });
         if (forced_run_waits_ || batch_abandoned_.exchange(false)) break;
-        goes_on = RunJob({media}, batch.job_type, job_key, true);
+        goes_on = RunJob({media}, batch.job_type, job_key, progress, true);
         if (!goes_on) break;
-        if (++count % 100 == 0) publisher_.pub(topic::notify_files_maintenance_done);
+        if (progress.done % 100 == 0) publisher_.pub(topic::notify_files_maintenance_done);
     }
     publisher_.pub(topic::notify_files_maintenance_done);
     return goes_on;

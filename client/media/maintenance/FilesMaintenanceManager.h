@@ -65,10 +65,17 @@ private:
         BandwidthRules active;
     };
 
+    // Of a job type over all its batches, for the popup.
+    struct Progress {
+        int64_t done = 0;
+        int64_t total = 0;
+        FileMaintenanceWork::Counts counts;
+    };
+
     std::optional<Batch> GetBatch(const std::vector<FileMaintenanceJobType>& job_types);
     // Returns false when a drive is missing. The jobs of its files, and all later ones, stay queued.
     bool RunJob(const std::vector<MediaResultPtr>& media_results, FileMaintenanceJobType job_type,
-                const JobKeyPtr& job_key, bool wait_for_results = false);
+                const JobKeyPtr& job_key, Progress& progress, bool wait_for_results = false);
     FinishedMaintenanceJob RunJobOnFile(const MediaResult& media, FileMaintenanceJobType job_type, JobKey& job_key,
                                         FileMaintenanceWork::Counts& counts);
     void FinishPopup(const JobKeyPtr& job_key);
