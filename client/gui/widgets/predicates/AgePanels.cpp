@@ -19,10 +19,8 @@ PanelPredicateSystemAgeDelta::PanelPredicateSystemAgeDelta(wxWindow* parent, GUI
     months_ = new SpinCtrl(this, 0, 60, months);
     days_ = new SpinCtrl(this, 0, 90, days);
     hours_ = new SpinCtrl(this, 0, 24, hours);
-    SetRow("system:time imported",
-           {sign_, years_, MakeLabel("years"), Gap(4), months_, MakeLabel("months"), Gap(4), days_, MakeLabel("days"),
-            Gap(4), hours_, MakeLabel("hours")},
-           days_);
+    SetRow("system:time imported", {sign_, years_, MakeLabel("years"), Gap(4), months_, MakeLabel("months"), Gap(4)},
+           days_, {days_, MakeLabel("days"), Gap(4), hours_, MakeLabel("hours")});
 }
 
 PredicateValue PanelPredicateSystemAgeDelta::GetInfo() const {

@@ -1,5 +1,7 @@
 #include "client/gui/widgets/predicates/HashPanels.h"
 
+#include <algorithm>
+
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/predicates/PredicateRules.h"
@@ -10,8 +12,10 @@ namespace {
 
 // The prompt starts selected, so that pasting replaces it.
 TextCtrl* MakeHashesBox(wxWindow* parent) {
+    // A SHA-256 hash fits into a line, except with large text on a small screen.
+    const int columns = std::min(66, wxGetClientDisplayRect().width * 2 / 5 / parent->GetCharWidth());
     auto* box =
-        new SaneMultilineTextCtrl(parent, "enter hash (paste newline-separated for multiple hashes)", 0, {66, 10});
+        new SaneMultilineTextCtrl(parent, "enter hash (paste newline-separated for multiple hashes)", 0, {columns, 10});
     box->SelectAll();
     return box;
 }

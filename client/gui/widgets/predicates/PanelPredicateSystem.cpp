@@ -14,6 +14,16 @@ bool IsLabel(wxWindow* window) {
     return dynamic_cast<wxStaticText*>(window) != nullptr;
 }
 
+void SetSpokenLabels(const LayoutItems& items, wxWindow* text) {
+    for (size_t i = 0; i < items.size(); ++i) {
+        wxWindow* control = items[i].window;
+        if (!control || IsLabel(control) || dynamic_cast<BetterRadioBox<Comparison>*>(control)) continue;
+        SetSpokenLabel(items[i], text);
+        if (i + 1 < items.size() && IsLabel(items[i + 1].window))
+            SetSpokenLabel(items[i], items[i + 1].window);  // its unit
+    }
+}
+
 }  // namespace
 
 PanelPredicateSystem::Defaults PanelPredicateSystem::GetDefaults(GUIContext& context) {
@@ -33,19 +43,26 @@ wxWindow* PanelPredicateSystem::MakeLabel(std::string_view text) {
     return new BetterStaticText(this, text);
 }
 
-void PanelPredicateSystem::SetRow(std::string_view label, LayoutItems items, wxWindow* focus_control) {
+void PanelPredicateSystem::SetRow(std::string_view label, LayoutItems items, wxWindow* focus_control,
+                                  const LayoutItems& last_items) {
     // Labels of one width put the controls of stacked rows into a column.
     wxWindow* text = MakeLabel(label);
     if (label.size() > std::string_view("system:").size()) SetMinSizeInCharacters(text, 15);
-    for (size_t i = 0; i < items.size(); ++i) {
-        wxWindow* control = items[i].window;
-        if (!control || IsLabel(control) || dynamic_cast<OperatorBox*>(control)) continue;
-        SetSpokenLabel(items[i], text);
-        if (i + 1 < items.size() && IsLabel(items[i + 1].window))
-            SetSpokenLabel(items[i], items[i + 1].window);  // its unit
-    }
+    SetSpokenLabels(items, text);
+    SetSpokenLabels(last_items, text);
     items.insert(items.begin(), {text, Gap(4)});
-    SetSizer(Row(items));
+    wxSizer* row = Row(items);
+    if (!last_items.empty()) {
+        wxSizer* rest = Row(last_items);
+        const bool fits = row->GetMinSize().x + rest->GetMinSize().x < wxGetClientDisplayRect().width * 3 / 4;
+        if (!fits) {  // below the first item after the label and the operator
+            int indent = 0;
+            for (size_t i = 0; i < 3; ++i) indent += row->GetItem(i)->GetMinSizeWithBorder().x;
+            rest->Insert(0, indent, 0);
+        }
+        row = fits ? Row({row, rest}) : Column({row, rest});
+    }
+    SetSizer(row);
     focus_control_ = focus_control;
 }
 

@@ -45,8 +45,8 @@ protected:
                                  const std::vector<Comparison>& operators = {Comparison::LESS, Comparison::ABOUT,
                                                                              Comparison::EQUAL, Comparison::MORE});
     wxWindow* MakeLabel(std::string_view text);
-    // Lays out the label, followed by the items.
-    void SetRow(std::string_view label, LayoutItems items, wxWindow* focus_control);
+    // Lays out the label, followed by the items. The last ones go below them where large text leaves too little room.
+    void SetRow(std::string_view label, LayoutItems items, wxWindow* focus_control, const LayoutItems& last_items = {});
 
 private:
     const PredicateType predicate_type_;
