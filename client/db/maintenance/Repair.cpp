@@ -18,6 +18,7 @@ namespace {
 // When these tables came. Before that they are not missed.
 constexpr int VERSION_OF_LOCAL_TAGS_CACHE = 351;
 constexpr int VERSION_OF_FILE_MAINTENANCE_JOBS = 353;
+constexpr int VERSION_OF_COMMIT_NUMBERS = 370;
 
 std::vector<TableDefinition> Select(const std::vector<TableDefinition>& tables,
                                     const std::set<std::string>& names_with_schema) {
@@ -40,9 +41,8 @@ Repair::Lost Repair::Run() {
     CheckMaster();
     CheckServices();
     const int version = CheckVersion();
-    const std::set<std::string> of_another_moment = CheckMoments();
-    // When all files were rescued, they agree in having no number.
-    const bool must_agree = !of_another_moment.empty() || (WasRescued("main") && !HasTables("external_caches"));
+    const std::set<std::string> of_another_moment = CheckMoments(version);
+    const bool must_agree = !of_another_moment.empty();
     if (must_agree && version == SOFTWARE_VERSION) RepairMain();
     RepairLocalHashes();
     const bool lost_mappings = RepairMappings();
@@ -110,10 +110,13 @@ void Repair::RepairMain() {
     CreateTables(db_, GetMainTables());
 }
 
-// Gives the schemas of the files whose last commit is not that of the main file. An empty file counts as missing.
-std::set<std::string> Repair::CheckMoments() {
+// Gives the schemas of the files whose last commit is not that of the main file. An empty file counts as missing. When
+// all files were rescued, they agree in having no number, and yet each has lost something else.
+std::set<std::string> Repair::CheckMoments(int version) {
+    const bool main_was_rescued = WasRescued("main") && version >= VERSION_OF_COMMIT_NUMBERS;
     std::set<std::string> schemas, names;
-    for (const auto& [schema, path] : connection_.GetFilesOfAnotherMoment()) {
+    for (const auto& [schema, path] :
+         main_was_rescued ? connection_.GetExternalFiles() : connection_.GetFilesOfAnotherMoment()) {
         if (!HasTables(schema)) continue;
         schemas.insert(schema);
         names.insert(path.filename());

@@ -32,7 +32,7 @@ private:
     void CheckServices();
     int CheckVersion();
     void RepairMain();  // when no update has yet to make some of its tables
-    std::set<std::string> CheckMoments();
+    std::set<std::string> CheckMoments(int version);
     void BringToOneMoment(const std::set<std::string>& schemas, Lost& lost);
     bool HasTables(const std::string& schema);
     bool WasRescued(const std::string& schema);

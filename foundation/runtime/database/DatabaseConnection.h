@@ -57,6 +57,7 @@ public:
     // By their schema, the external files whose last commit is not that of the main file: they are new, or they or the
     // main file come from a backup. After the next commit of writes there are none.
     std::map<std::string, std::filesystem::path> GetFilesOfAnotherMoment();
+    const std::map<std::string, std::filesystem::path>& GetExternalFiles() const { return external_paths_; }
     int64_t GetCommitNumber(const std::string& schema);  // higher in a newer file; 0 in one of another program
 
     void SetHoldsWrites() { holds_writes_ = true; }

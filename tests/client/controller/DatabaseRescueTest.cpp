@@ -125,26 +125,21 @@ TEST_F(DatabaseRescue, OneFileComesBackWhole) {
     }
 }
 
-TEST_F(DatabaseRescue, MappingsComeBackFromCachesThatWereRescuedToo) {
-    Close();
-    for (const char* file_name : {"client.mappings.db", "client.caches.db"}) {
-        DamageAPageOf(file_name, tables_.at(file_name).back());
-        Rescue(file_name);
+// Each of the mappings and the caches has tags that the other lost.
+TEST_F(DatabaseRescue, OfSeveralFilesOnlyTheDamagedPagesAreLost) {
+    for (const std::set<std::string>& file_names :
+         {std::set<std::string>{"client.mappings.db", "client.caches.db"},
+          {"client.db", "client.master.db", "client.mappings.db", "client.caches.db"}}) {
+        SCOPED_TRACE(testing::PrintToString(file_names));
+        Close();
+        for (const std::string& file_name : file_names) {
+            DamageAPageOf(file_name, tables_.at(file_name).back());
+            Rescue(file_name);
+        }
+        Open();
+        ExpectThatAllWorks();
+        EXPECT_EQ(CountLostTags(), 0);
     }
-    Open();
-    ExpectThatAllWorks();
-    EXPECT_EQ(CountLostTags(), 0);
-}
-
-TEST_F(DatabaseRescue, OfFourFilesOnlyTheDamagedPagesAreLost) {
-    Close();
-    for (const auto& [file_name, tables] : tables_) {
-        DamageAPageOf(file_name, tables.back());
-        RescueOrRemove(file_name);
-    }
-    Open();
-    ExpectThatAllWorks();
-    EXPECT_LT(CountLostTags(), 500);
 }
 
 }  // namespace

@@ -290,7 +290,8 @@ TEST_F(Lifecycle, ASoundLibraryIsOfOneMoment) {
     VacuumDB(folder_ / "client.mappings.db");
     EXPECT_TRUE(Reopen().empty());
     Close();
-    for (const char* name : names) Sqlite(folder_ / name).Execute("PRAGMA user_version = 0;");  // of another program
+    for (const char* name : names) Sqlite(folder_ / name).Execute("PRAGMA user_version = 0;");
+    Sqlite(folder_ / "client.db").Execute("UPDATE version SET version = 369;");  // whose files had no numbers
     EXPECT_TRUE(Reopen().empty());
     Tag("blue", {MakeHash(1)});
     EXPECT_TRUE(Reopen().empty());
