@@ -177,7 +177,11 @@ void CanvasWithDetails::DrawCentred(wxDC& dc, const std::string& line, int y) co
     const int x = std::max(std::min((width - text_width) / 2, right - text_width), left);
     const bool is_covered =
         media_container_->IsShown() && media_container_->GetRect().Intersects({x, y, text_width, row.height});
-    if (!is_covered) dc.DrawText(text, x, y);
+    if (is_covered) return;
+    wxDCBrushChanger brush(dc, ToWx(GetMediaBackgroundColour()));
+    wxDCPenChanger pen(dc, *wxTRANSPARENT_PEN);
+    dc.DrawRectangle(x - GAP, y, text_width + 2 * GAP, row.height);  // over the end of a long tag
+    dc.DrawText(text, x, y);
 }
 
 }  // namespace tarvel::client
