@@ -163,9 +163,11 @@ AutocompleteAnswer FetchFromMedia(const TagSiblingsManager& siblings, const Auto
 Terms FindSystemPredicates(const AutocompleteCache& cache, const AutocompleteEntry& entry) {
     if (!cache.system_predicates) return {};
     Terms terms = ShareAsTerms(cache.system_predicates);
-    std::erase_if(terms, [start = ToLower(entry.raw_entry)](const Term& term) {
-        return !term.GetPredicate()->ToString().starts_with(start);
-    });
+    const std::string start = ToLower(entry.raw_entry);
+    std::erase_if(terms, [&](const Term& term) { return !term.GetPredicate()->ToString().starts_with(start); });
+    // A large library does not offer "everything", so that no one opens it by mistake. Who types it means it.
+    const Predicate everything(PREDICATE_TYPE_SYSTEM_EVERYTHING);
+    if (terms.empty() && everything.ToString().starts_with(start)) terms.emplace_back(everything);
     return terms;
 }
 

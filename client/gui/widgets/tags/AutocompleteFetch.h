@@ -29,7 +29,7 @@ struct AutocompleteCache {
     std::shared_ptr<const Predicates> system_predicates = {};
 };
 
-// The cached system predicates whose text begins like the entry.
+// The cached system predicates whose text begins like the entry; "everything" can be typed even if it is not cached.
 Terms FindSystemPredicates(const AutocompleteCache& cache, const AutocompleteEntry& entry);
 
 struct AutocompleteRequest {

@@ -1,4 +1,5 @@
 #include "client/core/options/ClientOptions.h"
+#include "client/core/tag_rules/TagSiblingsManager.h"
 #include "client/gui/widgets/base/Clipboard.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsRead.h"
@@ -137,6 +138,25 @@ TEST_F(AutoCompleteDropdownTest, CountsTheFilesOfThePageWhileSynchronised) {
     ChooseFromNextMenu({"all known tags"});
     Click(box, "my tags");
     EXPECT_EQ(box.GetFileServiceKey(), LOCAL_FILE_SERVICE_KEY);
+}
+
+TEST_F(AutoCompleteDropdownTest, EverythingCanBeTypedInALibraryThatIsTooLargeToOfferIt) {
+    AutocompleteCache cache;
+    cache.system_predicates = std::make_shared<const Predicates>(Predicates{Predicate(PREDICATE_TYPE_SYSTEM_INBOX)});
+    const std::pair<std::string, Texts> cases[] = {
+        {"", {"system:inbox"}},
+        {"system:", {"system:inbox"}},
+        {"System:every", {"system:everything"}},
+        {"system:everything else", {}},
+    };
+    for (const auto& [text, expected] : cases) {
+        const AutocompleteEntry entry = ParseReadEntry(text, COMBINED_TAG_SERVICE_KEY, context().tag_siblings());
+        Texts found;
+        for (const Term& term : FindSystemPredicates(cache, entry)) {
+            found.push_back(term.GetPredicate()->ToString());
+        }
+        EXPECT_EQ(found, expected) << text;
+    }
 }
 
 TEST_F(AutoCompleteDropdownTest, EnterTakesTheSelectionOrElseTheTypedText) {
