@@ -47,6 +47,7 @@ void AutoCompleteDropdownTags::InitDomainsAndLists(ListBoxTagsAC* search_results
     RefreshFavouriteTags();
     tasks_.Subscribe(topic::notify_new_favourite_tags, [this] { RefreshFavouriteTags(); });
     tasks_.Subscribe(topic::notify_new_services_gui, [this] { NotifyNewServices(); });
+    tasks_.Subscribe(topic::notify_new_siblings_gui, [this] { SetListDirty(); });
 }
 
 void AutoCompleteDropdownTags::SetFileService(const ServiceKey& file_service_key) {

@@ -83,10 +83,13 @@ TEST_F(AutoCompleteDropdownTest, OffersWhatTheTextFinds) {
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(Type(text), expected) << text;
 
-    // A new tag comes up by itself.
+    // A new tag comes up by itself, and so does a new name.
     EXPECT_THAT(Type("blues"), IsEmpty());
     AddTag(client(), "blues", {hashes_[0]});
     EXPECT_TRUE(WaitFor([&] { return GetResults() == Texts{"blues (1)"}; }));
+    EXPECT_THAT(Type("jazz"), IsEmpty());
+    AddSibling(client(), "blues", "jazz");
+    EXPECT_TRUE(WaitFor([&] { return GetResults() == Texts{"jazz (1)"}; }));
 }
 
 TEST_F(AutoCompleteDropdownTest, FindsEveryTagByTypingIt) {
