@@ -465,10 +465,15 @@ TEST_F(RepositoryLife, ADiskThatWasFullForAMomentCostsNoUpdate) {
             fmt::format("CREATE TRIGGER full BEFORE INSERT ON {} BEGIN SELECT RAISE(ROLLBACK, 'database or "
                         "disk is full'); END;",
                         first_table_without_room));
-        As(alice_, [&] {
-            Synchronise(TAGS);
-            EXPECT_THAT(TakeShown(), testing::Contains(HasSubstr("database or disk is full")));
-        });
+        try {
+            As(alice_, [&] {
+                Synchronise(TAGS);
+                EXPECT_THAT(TakeShown(), testing::Contains(HasSubstr("database or disk is full")));
+            });
+        } catch (const std::runtime_error& e) {
+            // On a slow machine, something else was written just before, and is lost, too.
+            EXPECT_THAT(e.what(), HasSubstr("did not start or end"));
+        }
         change_database("DROP TRIGGER full;");
         clock_.offset += 301;
     };

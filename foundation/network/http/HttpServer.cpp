@@ -137,8 +137,11 @@ std::unique_ptr<HttpListener> HttpServer::Listen(int number, std::shared_ptr<Htt
 
 void CheckCanListen(int port) {
     try {
+        // It must not listen: whoever connected just then would take the server for ready, and be cut off.
         asio::io_context context;
-        tcp::acceptor acceptor(context, tcp::endpoint(tcp::v4(), static_cast<uint16_t>(port)));
+        tcp::acceptor acceptor(context, tcp::v4());
+        acceptor.set_option(tcp::acceptor::reuse_address(true));
+        acceptor.bind({tcp::v4(), static_cast<uint16_t>(port)});
     } catch (const boost::system::system_error& error) {
         throw std::system_error(error.code());
     }
