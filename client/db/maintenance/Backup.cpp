@@ -10,6 +10,7 @@
 #include "client/media/store/FileStoreFolders.h"
 #include "client/media/store/MissingFolders.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/database/HalfCommits.h"
@@ -141,7 +142,7 @@ void Backup::Make(const fs::path& folder) {
         result = Copy(folder, store, *job_key, missing.empty() ? 0 : 1);
     } catch (const std::exception&) {
         ShowException(std::current_exception());
-        result = DescribeEnd(1);
+        result = "backup failed!";
     }
     job_key->SetVariable(popup_text_1, result);
     job_key->Finish();
@@ -256,13 +257,18 @@ void Backup::Restore(const fs::path& folder) {
     const auto stays = [](const fs::path& file, const fs::path& copy) {
         return IsUpToDate(file, copy) || IsSounder(file, copy);
     };
-    MirrorResult files = MirrorTree(
-        folder / FILES_FOLDER, db_dir / FILES_FOLDER, {}, {}, [this](const fs::path& path) { return IsWanted(path); },
-        stays);
+    MirrorResult files{.failures = 1};  // unless it returns: the drive may be pulled out meanwhile
+    LogErrors([&] {
+        files = MirrorTree(
+            folder / FILES_FOLDER, db_dir / FILES_FOLDER, {}, {},
+            [this](const fs::path& path) { return IsWanted(path); }, stays);
+    });
     connection_.Abandon();
     if (!files) {
         throw TarvelException(fmt::format(
-            "The database was restored, but not all of its files could be copied from {}.", folder.string()));
+            "The database was restored, but not all of its files could be copied from {}. The log tells why. To get "
+            "the rest, start the client and restore this backup again.",
+            folder.string()));
     }
 }
 

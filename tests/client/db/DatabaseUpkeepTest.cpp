@@ -327,7 +327,7 @@ TEST_F(Backups, KeepTheFilesOfADriveThatIsGone) {
 
     fs::rename(files, drive);
     fs::create_directory(files);  // its mount point
-    EXPECT_EQ("backup finished with 1 error", Make());
+    EXPECT_EQ("backup failed!", Make());
     EXPECT_TRUE(fs::exists(backup_folder_ / "client_files/f30/file"));
     EXPECT_EQ("first", GetNoteInBackup());
     fs::remove_all(backup_folder_ / "client_files");  // then there is nothing to lose, but the backup is not whole
@@ -451,7 +451,7 @@ TEST_F(Backups, ThatWereInterruptedAreWholeAllTheSame) {
     test::ShownErrors shown;
     Make();
     AddFiles(1, 1);
-    interrupt(backup_folder_.path(), [&] { EXPECT_EQ("backup finished with 1 error", Make()); });
+    interrupt(backup_folder_.path(), [&] { EXPECT_EQ("backup failed!", Make()); });
     AddFiles(2, 1);
     db_->Stop();
     interrupt(folder_.path(), [&] { EXPECT_ANY_THROW(db_->RestoreBackup(backup_folder_.path())); });
@@ -459,6 +459,20 @@ TEST_F(Backups, ThatWereInterruptedAreWholeAllTheSame) {
     EXPECT_EQ(1u, shown.Get().size());
     EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM files_info;"));
     EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM hashes;"));
+}
+
+// As when their drive is pulled out.
+TEST_F(Backups, ThatCannotBeReadToTheEndSayHowToGoOn) {
+    Make();
+    for (int i = 0; i < 6; ++i) fs::create_symlink("missing", backup_folder_ / "client_files" / std::to_string(i));
+    test::ShownErrors shown;
+    std::string message;
+    try {
+        db_->RestoreBackup(backup_folder_.path());
+    } catch (const std::exception& error) {
+        message = error.what();
+    }
+    EXPECT_TRUE(message.ends_with("restore this backup again.")) << message;
 }
 
 TEST_F(Backups, WithoutCachesMakeThemAnew) {
@@ -486,7 +500,7 @@ TEST_F(Backups, ThatFailLeaveTheEarlierOne) {
     Write(backup_folder_ / "client.db.copied", "in the way");
     {
         test::ShownErrors shown;
-        EXPECT_EQ("backup finished with 1 error", Make());
+        EXPECT_EQ("backup failed!", Make());
         EXPECT_EQ(1u, shown.Get().size());
     }
     EXPECT_EQ("first", GetNoteInBackup());
