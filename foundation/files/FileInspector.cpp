@@ -111,10 +111,11 @@ FileInfo FileInspector::Measure() {
         info.duration = properties.duration;
         info.num_frames = properties.num_frames;
         info.has_audio = info.mime != IMAGE_APNG && properties.has_audio_stream && AudioIsHeard(path_);
-        if (info.mime == IMAGE_APNG) {  // ffmpeg tells no duration
+        if (info.mime == IMAGE_APNG) {  // its frames last for their own times, so none is repeated
             auto durations = GetAPNGFrameDurations(path_);
             durations.resize(std::min(durations.size(), static_cast<size_t>(properties.num_frames)));
             info.duration = std::accumulate(durations.begin(), durations.end(), int64_t{0});
+            info.num_frames = std::ssize(durations);
         }
     } else if (IsStillPicture(info.mime) && info.mime != IMAGE_BMP) {
         DecodePicture();

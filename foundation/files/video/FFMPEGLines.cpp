@@ -13,6 +13,7 @@ namespace {
 constexpr double MAX_FPS = 144;        // more is a clock's rate, not the picture's
 constexpr double MIN_UNEVEN_FPS = 10;  // so that no slide of a slideshow comes clearly early or late
 constexpr double MIN_EVEN_FPS = 23;    // of a recording with a clock's times, in its first second
+constexpr double CAMERA_FPS = 30;
 constexpr double SCREEN_FPS = 60;
 
 std::string_view SkipBlanks(std::string_view text) {
@@ -108,6 +109,27 @@ bool LiesOnItsSide(std::span<const std::string> notes) {
     return false;
 }
 
+// "01:30:05.25", in seconds.
+std::optional<double> TakeTime(std::string_view text) {
+    const auto hours = TakeNumber<int>(text);
+    const bool has_minutes = Take(text, ":");
+    const auto minutes = TakeNumber<int>(text);
+    const bool has_seconds = Take(text, ":");
+    const auto seconds = TakeNumber<int>(text);
+    if (!text.empty()) text.remove_prefix(1);
+    const auto hundredths = TakeNumber<int>(text);
+    if (!hours || !has_minutes || !minutes || !has_seconds || !seconds || !hundredths || *hours < 0 || *minutes < 0 ||
+        *seconds < 0 || *hundredths < 0) {
+        return {};
+    }
+    return *hours * 3600.0 + *minutes * 60.0 + *seconds + *hundredths / 100.0;
+}
+
+// The last one says what came of the whole run.
+InfoLines::const_reverse_iterator FindProgressLine(const InfoLines& lines) {
+    return std::find_if(lines.rbegin(), lines.rend(), [](const auto& text) { return text.starts_with("frame="); });
+}
+
 // The number before a unit, such as " fps".
 std::optional<double> FindRate(std::string_view line, std::string_view unit) {
     const size_t end = line.find(unit);
@@ -147,19 +169,9 @@ FFMPEGDuration ParseFFMPEGDuration(const InfoLines& lines) {
     std::string_view text = SkipBlanks(*FindAfter(*line, "Duration:"));
     if (text.starts_with("N/A")) return {};
 
-    const auto hours = TakeNumber<int>(text);
-    const bool has_minutes = Take(text, ":");
-    const auto minutes = TakeNumber<int>(text);
-    const bool has_seconds = Take(text, ":");
-    const auto seconds = TakeNumber<int>(text);
-    if (!text.empty()) text.remove_prefix(1);
-    const auto hundredths = TakeNumber<int>(text);
-    if (!hours || !has_minutes || !minutes || !has_seconds || !seconds || !hundredths || *hours < 0 || *minutes < 0 ||
-        *seconds < 0 || *hundredths < 0) {
-        throw MimeException("Error reading duration!");
-    }
-    const double duration = *hours * 3600.0 + *minutes * 60.0 + *seconds + *hundredths / 100.0;
-    if (duration == 0) return {};
+    const auto duration = TakeTime(text);
+    if (!duration) throw MimeException("Error reading duration!");
+    if (*duration == 0) return {};
 
     double start = 0;
     if (auto offset = FindAfter(*line, "start:")) {
@@ -167,7 +179,7 @@ FFMPEGDuration ParseFFMPEGDuration(const InfoLines& lines) {
         start = TakeNumber<double>(number).value_or(0);
         if (!(std::abs(start) <= 1)) start = 0;
     }
-    return {duration + start, duration};
+    return {*duration + start, *duration};
 }
 
 FFMPEGFPS ParseFFMPEGFPS(const InfoLines& first_second_lines) {
@@ -182,9 +194,13 @@ FFMPEGFPS ParseFFMPEGFPS(const InfoLines& first_second_lines) {
         const auto matching =
             std::ranges::find_if(candidates, [=](double rate) { return std::abs(rate - counted) <= 1; });
         if (matching != candidates.end() && counted > 1) return {*matching, true};
-        // The times of a screen recording may be those of a clock. Then it has no rate but the average one, which is
-        // too low for what moves in a recording that begins at rest.
-        if (HasText(line, "k tbr") && counted < MIN_EVEN_FPS) return {SCREEN_FPS, false};
+        // The times of a recording may be those of a clock. Then it has no rate but the average one, if any. That is
+        // too low for what moves in a recording that begins at rest, as is the count while a camera or a browser
+        // starts.
+        if (HasText(line, "k tbr") && (candidates.empty() || counted < MIN_EVEN_FPS)) {
+            const bool is_camera = candidates.empty() && std::abs(counted - CAMERA_FPS) <= 1;
+            return {is_camera ? CAMERA_FPS : std::max(counted, SCREEN_FPS), false};
+        }
         if (candidates.empty()) return {counted, false};
         // The film is uneven, such as a screen recording that begins at rest. The renderer repeats frames where there
         // are too few for the higher rate, but with the lower one it would drop some where there are more.
@@ -196,8 +212,7 @@ FFMPEGFPS ParseFFMPEGFPS(const InfoLines& first_second_lines) {
 }
 
 int64_t ParseFFMPEGNumFramesManually(const InfoLines& lines) {
-    const auto line =
-        std::ranges::find_if(lines.rbegin(), lines.rend(), [](const auto& text) { return text.starts_with("frame="); });
+    const auto line = FindProgressLine(lines);
     if (line == lines.rend()) {
         throw MimeException("Video appears to be broken and non-renderable--perhaps a damaged single-frame video?");
     }
@@ -208,6 +223,12 @@ int64_t ParseFFMPEGNumFramesManually(const InfoLines& lines) {
                             "\"");
     }
     return *count;
+}
+
+std::optional<double> ParseFFMPEGDecodedTime(const InfoLines& lines) {
+    const auto line = FindProgressLine(lines);
+    const auto text = line == lines.rend() ? std::nullopt : FindAfter(*line, " time=");
+    return text ? TakeTime(*text) : std::nullopt;
 }
 
 std::string ParseFFMPEGMimeText(const InfoLines& lines) {

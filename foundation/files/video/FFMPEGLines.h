@@ -27,6 +27,9 @@ struct FFMPEGDuration {
 };
 FFMPEGDuration ParseFFMPEGDuration(const InfoLines& lines);
 
+// How much of the film a run has decoded, in seconds; no value when ffmpeg does not say.
+std::optional<double> ParseFFMPEGDecodedTime(const InfoLines& lines);
+
 struct FFMPEGFPS {
     double fps = 0;
     bool confident = false;

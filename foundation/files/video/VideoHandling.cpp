@@ -140,8 +140,7 @@ VideoProperties GetFFMPEGVideoProperties(const std::filesystem::path& path, bool
     result.resolution = ParseFFMPEGVideoResolution(lines);
     result.has_audio_stream = ParseFFMPEGAudio(lines).has_value();
     const FFMPEGDuration durations = ParseFFMPEGDuration(lines);
-    FFMPEGFPS rate = ParseFFMPEGFPS(lines);
-    if (!durations.stream && !rate.confident) rate = {24, true};
+    const FFMPEGFPS rate = ParseFFMPEGFPS(lines);
 
     double duration = durations.stream.value_or(0);
     const double estimate = duration * rate.fps;
@@ -153,12 +152,15 @@ VideoProperties GetFFMPEGVideoProperties(const std::filesystem::path& path, bool
             !rate.confident || static_cast<double>(result.num_frames) != estimate || durations.file != durations.stream;
     }
     if (count) {
-        result.num_frames = ParseFFMPEGNumFramesManually(GetFFMPEGInfoLines(path, true));
-        if (!durations.stream) {
-            duration = static_cast<double>(result.num_frames) / rate.fps;
+        const InfoLines whole_lines = GetFFMPEGInfoLines(path, true);
+        result.num_frames = ParseFFMPEGNumFramesManually(whole_lines);
+        // What was recorded as a stream does not say how long it is.
+        if (!durations.stream) duration = ParseFFMPEGDecodedTime(whole_lines).value_or(0);
+        if (duration == 0) {
+            duration = static_cast<double>(result.num_frames) / (rate.confident ? rate.fps : 24);
         } else if (result.num_frames > 1) {
             // Frames that last for different times, or end before the sound, are repeated when the film is played.
-            result.num_frames = std::max(result.num_frames, static_cast<int64_t>(estimate));
+            result.num_frames = std::max(result.num_frames, static_cast<int64_t>(duration * rate.fps));
         }
     }
     result.duration = static_cast<int64_t>(duration * 1000);

@@ -100,6 +100,9 @@ TEST(FFMPEGLines, FrameRate) {
         {"h264, 20x10, 240 fps, 90k tbr", "frame=   30 fps=0", 30, false},
         {"h264, 20x10, 35.46 fps, 1k tbr", "frame=    1 fps=0", 60, false},
         {"vp8, 20x10, 1k tbr, 1k tbn", "frame=    2 fps=0", 60, false},
+        {"vp8, 20x10, 1k tbr, 1k tbn", "frame=   27 fps=0", 60, false},
+        {"vp8, 20x10, 1k tbr, 1k tbn", "frame=   29 fps=0", 30, false},
+        {"vp8, 20x10, 1k tbr, 1k tbn", "frame=  100 fps=0", 100, false},
         {"h264, 20x10, 1 fps, 1 tbr", "frame=    1 fps=0", 1, false},
         {"h264, 20x10, 0 fps, 0 tbr", "frame=    0 fps=0", 0, false},
     };
@@ -116,6 +119,12 @@ TEST(FFMPEGLines, FramesMimeAndAudio) {
     EXPECT_THROW(ParseFFMPEGNumFramesManually({"x"}), MimeException);
     EXPECT_THROW(ParseFFMPEGNumFramesManually({"frame= many"}), MimeException);
     EXPECT_THROW(ParseFFMPEGNumFramesManually({"frame="}), MimeException);
+
+    EXPECT_EQ(ParseFFMPEGDecodedTime({"frame=    1 time=00:00:00.04", "frame=   90 time=01:00:03.50 speed=1x"}),
+              3603.5);
+    for (const char* line : {"x", "frame=    1", "frame=    1 time=N/A speed=1x"}) {
+        EXPECT_EQ(ParseFFMPEGDecodedTime({line}), std::nullopt) << line;
+    }
 
     EXPECT_EQ(ParseFFMPEGMimeText({"x", "Input #0, matroska,webm, from 'a, from b':"}), "matroska,webm");
     EXPECT_THROW(ParseFFMPEGMimeText({"Input #0, a, from 'b':", "Input #0, a, from 'b':"}), MimeException);

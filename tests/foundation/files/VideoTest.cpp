@@ -158,6 +158,8 @@ TEST(Video, FramesOfUnevenSpeedStandAtTheirOwnTimes) {
         EXPECT_EQ(renderer.read_frame().data()[0], first + frame) << position;
     }
     EXPECT_NEAR(static_cast<double>(GetFFMPEGVideoProperties(folder / "a.mkv").num_frames), 200, 5);
+    RunFFMPEG(uneven + "-c:v ffv1 -live 1", folder / "streamed.mkv");  // does not say how long it is
+    EXPECT_NEAR(static_cast<double>(GetFFMPEGVideoProperties(folder / "streamed.mkv").duration), 8000, 250);
     VideoRendererFFMPEG with_longer_sound(folder / "a.mkv", VIDEO_MKV, 16000, 400, {16, 8});
     with_longer_sound.set_position(390);
     EXPECT_EQ(with_longer_sound.read_frame().data()[0], first + 195);
