@@ -1,5 +1,7 @@
 #include "client/media/export/ExportFolderRun.h"
 
+#include <ranges>
+
 #include <fmt/format.h>
 
 #include "client/core/options/ClientPaths.h"
@@ -12,6 +14,7 @@
 #include "foundation/base/Collections.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/HumanTexts.h"
+#include "foundation/files/reading/FileHashes.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Paths.h"
@@ -26,6 +29,7 @@ namespace {
 
 constexpr size_t RESULTS_PER_READ = 256;
 constexpr int MAX_FAILURES = 5;  // a full disk would otherwise give two popups for every file
+constexpr int MAX_LOOKED_UP = 10;
 
 fs::path CheckIsFolder(fs::path path) {
     if (path.empty()) throw TarvelException("No path set for the folder!");
@@ -36,8 +40,8 @@ fs::path CheckIsFolder(fs::path path) {
     return path;
 }
 
-// Links to folders are neither followed nor listed: what lies behind them is not this folder's to delete. Nor is the
-// recycle bin of a drive, where deleting would only move the files within it.
+// Links to folders are neither followed nor listed: what lies behind them is not this folder's to delete. Nor is what
+// systems keep on a drive, such as its recycle bin, where deleting would only move the files within it.
 std::vector<fs::path> ListFiles(const fs::path& folder) {
     std::vector<fs::path> paths;
     fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied);
@@ -45,7 +49,7 @@ std::vector<fs::path> ListFiles(const fs::path& folder) {
         CheckIfThreadShuttingDown();
         if (std::error_code broken_link; !entry->is_directory(broken_link)) {
             paths.push_back(entry->path());
-        } else if (IsRecycleBin(*entry)) {
+        } else if (IsSystemFolder(*entry)) {
             entry.disable_recursion_pending();
         }
     }
@@ -58,7 +62,7 @@ int64_t DeleteEmptySubfolders(const fs::path& folder) {
     fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied);
     for (; entry != end(entry); ++entry) {
         if (entry->is_symlink() || !entry->is_directory()) continue;
-        if (IsRecycleBin(*entry)) {
+        if (IsSystemFolder(*entry)) {
             entry.disable_recursion_pending();
         } else {
             subfolders.push_back(*entry);
@@ -91,6 +95,7 @@ void ExportFolderRun::Run() {
     if (IgnoresCase(folder)) paths_.IgnoreCase();
     FindLookAlikes(*media_results);
     const std::vector<Path> previous_paths = synchronise ? ListFiles(folder) : std::vector<Path>();
+    if (!previous_paths.empty() && settings_.last_checked != 0) CheckIsSameDrive(previous_paths, *media_results);
     for (const MediaResultPtr& media : *media_results) {
         if (ShouldStop()) return;
         ExportFile(*media);
@@ -169,6 +174,27 @@ void ExportFolderRun::FindLookAlikes(const std::vector<MediaResultPtr>& media_re
             if (!is_new) look_alikes_.insert({first->second, media->GetHash()});
         }
     }
+}
+
+// Sticks often have the same name, and so take each other's place.
+void ExportFolderRun::CheckIsSameDrive(const std::vector<Path>& files,
+                                       const std::vector<MediaResultPtr>& media_results) const {
+    for (const MediaResultPtr& media : media_results) {
+        CheckIfThreadShuttingDown();
+        const Path path = paths_.GetPlainPath(*media);
+        const Path stored_file = tools_.files.GetFilePath(media->GetHash(), media->GetMime(), false);
+        if (IsCopyOf(path, stored_file, *media) || IsCopyOf(ReplaceRefusedLetters(path), stored_file, *media)) return;
+    }
+    // All of them may have left the search.
+    for (const Path& path : files | std::views::take(MAX_LOOKED_UP)) {
+        CheckIfThreadShuttingDown();
+        if (!fs::is_regular_file(fs::symlink_status(path))) continue;
+        if (!tools_.db.Read(action::hashes_to_hash_ids, {GetHashFromPath(path)}).empty()) return;
+    }
+    throw TarvelException(fmt::format(
+        "Is another drive in the place of \"{}\"? Its files were never in the client, such as \"{}\". Nothing "
+        "was changed. If it is the right folder, please move them away.",
+        settings_.path.string(), files.front().string()));
 }
 
 bool ExportFolderRun::IsCopyOf(const Path& path, const Path& stored_file, const MediaResult& media) const {

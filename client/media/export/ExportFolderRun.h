@@ -25,6 +25,8 @@ private:
     std::optional<std::vector<std::shared_ptr<MediaResult>>> ReadMediaResults(
         const std::function<bool()>& should_stop) const;  // nullopt: stopped
     void FindLookAlikes(const std::vector<std::shared_ptr<MediaResult>>& media_results);
+    void CheckIsSameDrive(const std::vector<Path>& files,
+                          const std::vector<std::shared_ptr<MediaResult>>& media_results) const;
     bool IsCopyOf(const Path& path, const Path& stored_file, const MediaResult& media) const;
     void ExportFile(const MediaResult& media);
     void Copy(const Path& source, const MediaResult& media, const Path& destination);

@@ -37,7 +37,7 @@ std::vector<fs::path> GetAllFilePaths(const std::vector<fs::path>& raw_paths, bo
             if (!seen_folders.insert(fs::canonical(path, error)).second) continue;
             for (fs::directory_iterator entry(path, error), end; !error && entry != end; entry.increment(error)) {
                 std::error_code broken_link;
-                if (!entry->is_directory(broken_link) || !IsRecycleBin(*entry)) next_level.push_back(*entry);
+                if (!entry->is_directory(broken_link) || !IsSystemFolder(*entry)) next_level.push_back(*entry);
             }
             if (!error) continue;
             Print(fmt::format("Could not list {}: {}", path.string(), error.message()));

@@ -177,9 +177,10 @@ void RecyclePath(const fs::path& path) {
     }
 }
 
-bool IsRecycleBin(const fs::path& folder) {
+bool IsSystemFolder(const fs::path& folder) {
     const std::string name = folder.filename();
-    return name.starts_with(".Trash") || ToLower(name) == "$recycle.bin";
+    const std::string lower = ToLower(name);
+    return name.starts_with(".Trash") || lower == "$recycle.bin" || lower == "system volume information";
 }
 
 }  // namespace tarvel

@@ -14,7 +14,7 @@ void DeletePath(const std::filesystem::path& path);
 // which is shown once in a run of the program.
 void RecyclePath(const std::filesystem::path& path);
 
-// Whether the folder is the recycle bin of a drive, by its name.
-bool IsRecycleBin(const std::filesystem::path& folder);
+// Whether a system keeps the folder on a drive for itself, by its name: a recycle bin, or Windows' notes on the drive.
+bool IsSystemFolder(const std::filesystem::path& folder);
 
 }  // namespace tarvel

@@ -485,8 +485,11 @@ TEST_F(Export, ASynchronisedFolderLosesOnlyItsOwnStrays) {
     WriteFile(elsewhere / "precious", Bytes("x"));
     fs::create_directories(out_ / "old/older");
     WriteFile(out_ / "old/older/\xff.jpg", Bytes("x"));
-    fs::create_directories(out_ / ".Trash-1000/files");
-    WriteFile(out_ / ".Trash-1000/files/deleted", Bytes("x"));
+    const char* kept[] = {".Trash-1000/deleted", "System Volume Information/IndexerVolumeGuid"};
+    for (const fs::path name : kept) {
+        fs::create_directory(out_ / name.parent_path());
+        WriteFile(out_ / name, Bytes("x"));
+    }
     fs::create_directory_symlink(elsewhere.path(), out_ / "link");
     fs::create_directory_symlink(out_.path(), out_ / "loop");
 
@@ -497,9 +500,38 @@ TEST_F(Export, ASynchronisedFolderLosesOnlyItsOwnStrays) {
            .phrase = "a"});
     EXPECT_FALSE(RunDaemon().paused);
     EXPECT_THAT(List(),
-                ElementsAre(".Trash-1000", ".Trash-1000/files", ".Trash-1000/files/deleted", "a.jpg", "link", "loop"));
+                ElementsAre(".Trash-1000", kept[0], "System Volume Information", kept[1], "a.jpg", "link", "loop"));
     EXPECT_TRUE(fs::exists(elsewhere / "precious"));
     EXPECT_TRUE(IsInMyFiles(media));
+}
+
+TEST_F(Export, ASynchronisedFolderSparesAnotherDriveInItsPlace) {
+    Add(1, {"out"});
+    ExportFolder::Settings settings{
+        .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE, .file_search_context = SearchFor("out"), .phrase = "a"};
+    Store(settings);
+    RunDaemon();
+    settings.last_checked = 1;
+    const auto run = [&] {
+        Store(settings);
+        return !RunDaemon().paused;
+    };
+
+    Put("stray", "x");
+    EXPECT_TRUE(run());
+    EXPECT_THAT(List(), ElementsAre("a.jpg"));
+
+    Add(2, {"other"});  // all files of the search are new
+    settings.file_search_context = SearchFor("other");
+    settings.phrase = "b";
+    EXPECT_TRUE(run());
+    EXPECT_THAT(List(), ElementsAre("b.jpg"));
+
+    fs::rename(out_ / "b.jpg", folder_ / "b.jpg");
+    Put("thesis", "x");
+    for (int i = 0; i < 2; ++i) EXPECT_FALSE(run());
+    EXPECT_THAT(List(), ElementsAre("thesis"));
+    EXPECT_THAT(shown_.Get(), testing::Contains(HasSubstr("another drive")));
 }
 
 // A drive that is away answers with an error, as a link to itself does.

@@ -171,6 +171,7 @@ void EditExportFolderPanel::ConfirmNewFolder(const std::shared_ptr<ExportFolder>
             }
             if (token.expired()) return;
             confirmed_ = key;
+            last_checked_ = 0;  // its first run may delete what it doesn't know
             OKParent();
         },
         {.disable = {this}});

@@ -41,7 +41,7 @@ private:
 
     GUIContext& context_;
     const ExportFolders others_;
-    const int64_t last_checked_;
+    int64_t last_checked_;
     std::pair<std::filesystem::path, ExportFolderType> confirmed_;  // whose other files the user knows to be lost
 
     TextCtrl* name_;
