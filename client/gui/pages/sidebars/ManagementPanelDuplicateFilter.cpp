@@ -116,6 +116,12 @@ wxWindow* ManagementPanelDuplicateFilter::MakeQuickBox(wxWindow* tab) {
     return box;
 }
 
+// Files may have come, gone or left their groups while the user was elsewhere.
+void ManagementPanelDuplicateFilter::PageShown() {
+    ManagementPanel::PageShown();
+    context_.publisher().pub(topic::refresh_dupe_page_numbers);
+}
+
 void ManagementPanelDuplicateFilter::REPEATINGPageUpdate() {
     preparation_->RefreshIfDirty();
     RefreshCountIfDirty();

@@ -20,6 +20,7 @@ public:
     ManagementPanelDuplicateFilter(wxWindow* parent, PageHost& page, GUIContext& context,
                                    std::shared_ptr<ManagementController> management_controller);
 
+    void PageShown() override;
     void REPEATINGPageUpdate() override;
 
 private:

@@ -38,9 +38,12 @@ protected:
 
     ManagementPanel& panel() { return *page_->GetManagementPanel(); }
     void SelectTab(int index) { Find<BetterNotebook>(panel()).SetSelection(index); }
-    void FindPairs() {
+    void SearchForPairs() {
         context().db().WriteSynchronous(action::maintain_similar_files_search_for_potential_duplicates, 8, nullptr,
                                         std::nullopt);
+    }
+    void FindPairs() {
+        SearchForPairs();
         Click(panel(), "refresh the count");
         WaitForText(panel(), "3 potential pairs.");
     }
@@ -185,6 +188,16 @@ TEST_F(DuplicatesPageTest, FromTheSearchToOneFileWithAllMetadata) {
                 ElementsAre("https://example.com/recompressed", "https://example.com/smaller"));
     EXPECT_EQ(GetInfo(best_), (FileDuplicateInfo{true, {{DUPLICATE_MEMBER, 2}}}));
     WaitForText(panel(), "0 potential pairs.");
+}
+
+TEST_F(DuplicatesPageTest, ComingBackShowsWhatHasChangedMeanwhile) {
+    SelectTab(0);
+    WaitForText(panel(), "Have not yet searched at this distance.");
+    PagesNotebook& notebook = client().main_window().notebook();
+    notebook.NewPageQuery({LOCAL_FILE_SERVICE_KEY});
+    SearchForPairs();
+    notebook.ShowPage(page_);
+    WaitForText(panel(), "All potential duplicates found at this distance.");
 }
 
 TEST_F(DuplicatesPageTest, FlippingKeepsZoomAndPositionAndClosingAsks) {
