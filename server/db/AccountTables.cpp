@@ -139,6 +139,14 @@ Bytes AccountTables::MakeAccessKey(int64_t service_id, const Bytes& registration
     return access_key;
 }
 
+Bytes AccountTables::MakeAdministratorAccessKey(int64_t service_id) {
+    const auto account_type_id =
+        db_.QueryOne<int64_t>("SELECT MIN(account_type_id) FROM account_types WHERE service_id = ?;", service_id);
+    const Bytes registration_key = GenerateKey();
+    AddRegistrationKey(service_id, registration_key, account_type_id.value(), std::nullopt);
+    return MakeAccessKey(service_id, registration_key);
+}
+
 void AccountTables::HashAccessKeys() {
     for (const Bytes& access_key : db_.QueryList<Bytes>("SELECT access_key FROM registration_keys;")) {
         db_.Execute("UPDATE registration_keys SET access_key = ? WHERE access_key = ?;", GetSHA256(access_key),
@@ -181,6 +189,10 @@ Bytes AccountTables::GetAccountKeyFromAccessKey(int64_t service_id, const Bytes&
 }
 
 // ---- accounts
+
+bool AccountTables::HasAccounts(int64_t service_id) {
+    return db_.QueryOne<int>("SELECT 1 FROM accounts WHERE service_id = ? LIMIT 1;", service_id).has_value();
+}
 
 int64_t AccountTables::GetAccountId(int64_t service_id, const Bytes& account_key) {
     auto id = db_.QueryOne<int64_t>("SELECT account_id FROM accounts WHERE service_id = ? AND account_key = ?;",

@@ -36,6 +36,8 @@ public:
                             std::optional<int64_t> expires);
     // Returns a new access key, which invalidates the previous one.
     Bytes MakeAccessKey(int64_t service_id, const Bytes& registration_key);
+    // Invites one more administrator to a service whose account types are still those that it was made with.
+    Bytes MakeAdministratorAccessKey(int64_t service_id);
     // Replaces the clear access keys of older databases by their hashes.
     void HashAccessKeys();
     bool VerifyAccessKey(int64_t service_id, const Bytes& access_key);
@@ -44,6 +46,7 @@ public:
 
     // ---- accounts
 
+    bool HasAccounts(int64_t service_id);
     int64_t GetAccountId(int64_t service_id, const Bytes& account_key);  // throws InsufficientCredentialsException
     AccountPtr GetAccount(int64_t account_id);
     // Stores the account and marks it clean.

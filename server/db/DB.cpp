@@ -265,6 +265,10 @@ std::map<ServiceKey, Bytes> DB::SetServices(const AccountPtr& account, const std
     for (const ServerServicePtr& service : services) {
         if (auto service_id = services_.FindServiceId(service->GetServiceKey())) {
             services_.Save(*service_id, *service);
+            // Perhaps the answer with its first access key was lost, and then nobody else could let anybody in.
+            if (!accounts_.HasAccounts(*service_id)) {
+                access_keys[service->GetServiceKey()] = accounts_.MakeAdministratorAccessKey(*service_id);
+            }
         } else {
             access_keys[service->GetServiceKey()] = AddService(*service);
         }

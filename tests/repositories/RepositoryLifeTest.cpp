@@ -399,6 +399,30 @@ TEST_F(RepositoryLife, AnAdministratorDeletesNoRepositoryThatAnotherHasJustAdded
     });
 }
 
+TEST_F(RepositoryLife, AnAdministratorGetsANewRepositoryAlthoughTheFirstAnswerWasLost) {
+    As(alice_, [&] {
+        const ServerAdministration admin(client(), ADMIN);
+        const auto former = admin.GetServices();
+        auto services = former;
+        const ServiceKey key = GenerateKey();
+        const int port = test::FindFreePort();
+        services.push_back(server::ServerService::GenerateService(key, TAG_REPOSITORY, "new", port));
+        SerialisableDictionary arguments;
+        arguments.Set("services", services);
+        dynamic_cast<ServiceRestricted&>(*controller_->services_manager().GetService(ADMIN))
+            .Request(POST, "services", arguments);
+
+        admin.SetServices(former, services);
+        ASSERT_TRUE(test::WaitFor([&] { return LocalPortInUse(port); }));
+        Repository(key).SyncAccount(true);
+        EXPECT_TRUE(Repository(key).HasPermission(CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_OVERRULE));
+
+        admin.SetServices(services, services);
+        Repository(key).SyncAccount(true);
+        EXPECT_TRUE(Repository(key).HasPermission(CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_OVERRULE));
+    });
+}
+
 TEST_F(RepositoryLife, ADamagedUpdatePausesAndAnExportMendsIt) {
     As(alice_, [&] {
         const Hash hash = GenerateKey();

@@ -89,10 +89,14 @@ ServerAdministration::Services ServerAdministration::GetServices() const {
 }
 
 void ServerAdministration::SetServices(const Services& former, const Services& services) const {
-    // The server deletes the content of every service that it is not sent.
-    if (!std::ranges::is_permutation(former, GetServices(), [](const auto& service, const auto& other) {
-            return service->HasSettingsOf(*other);
-        })) {
+    // The server deletes the content of every service that it is not sent. It may have these already, if the line broke
+    // before its answer came.
+    const Services present = GetServices();
+    const auto is_present = [&](const Services& list) {
+        return std::ranges::is_permutation(
+            list, present, [](const auto& service, const auto& other) { return service->HasSettingsOf(*other); });
+    };
+    if (!is_present(former) && !is_present(services)) {
         throw VetoException(
             "Somebody else has changed the services meanwhile, so nothing was changed. Please open this dialog anew.");
     }
@@ -115,7 +119,7 @@ void ServerAdministration::SetServices(const Services& former, const Services& s
     }
     SerialisableDictionary arguments;
     arguments.Set("services", services);
-    arguments.Set("former_services", former);  // which older servers ignore
+    arguments.Set("former_services", present);  // which older servers ignore
     change.access_keys = service_->Request(POST, "services", arguments)
                              .GetArguments()
                              .Get<std::map<Bytes, Bytes>>("service_keys_to_access_keys");
