@@ -110,8 +110,8 @@ protected:
     Backup backup_{connection_, publisher_};
     DuplicateGroups duplicates_{tools_, publisher_, perceptual_hashes_, content_updates_};
     FileMaintenanceJobs maintenance_jobs_{tools_, perceptual_hashes_, duplicates_, media_results_};
-    RepositoryUpdates repository_updates_{tools_, connection_, publisher_,       mappings_,
-                                          files_, tag_pairs_,  maintenance_jobs_};
+    RepositoryUpdates repository_updates_{tools_, connection_,    publisher_, mappings_,
+                                          files_, media_results_, tag_pairs_, maintenance_jobs_};
     FilesByTag files_by_tag_{tools_};
     PendingContent pending_{tools_, mappings_, media_results_};
     Autocomplete autocomplete_{tools_, tag_pairs_};

@@ -6,6 +6,7 @@
 
 #include "client/core/Topics.h"
 #include "client/core/jobs/JobKey.h"
+#include "client/db/common/Publications.h"
 #include "client/media/db_actions/RepositoryUpdateRows.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
@@ -225,6 +226,9 @@ int64_t RepositoryUpdates::ProcessContent(const ServiceKey& service_key, const H
             hash_ids.push_back(hash_id);
         }
         files_.DeleteFiles(service_id, hash_ids);
+        PublishToHolders(service_id, hash_ids, [](const MediaResultPtr& held) {
+            return ContentUpdate(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{held->GetHash()});
+        });
     });
     time.Process(rows->new_mappings, FIRST_MAPPINGS, [&](const std::vector<Update::MappingsRow>& mappings) {
         MappingsChanges changes;
@@ -271,6 +275,28 @@ void RepositoryUpdates::AddFiles(ServiceId service_id, const std::vector<reposit
     }
     files_.AddFilesInfo(infos);
     files_.AddFiles(service_id, files);
+
+    const std::map<HashId, int64_t> timestamps(files.begin(), files.end());
+    std::vector<HashId> hash_ids;
+    for (const auto& [hash_id, timestamp] : files) hash_ids.push_back(hash_id);
+    PublishToHolders(service_id, hash_ids, [&](const MediaResultPtr& held) {
+        return ContentUpdate(CONTENT_TYPE_FILES, CONTENT_UPDATE_ADD,
+                             FileRow{held->GetHash(), std::make_shared<FileInfoManager>(held->GetFileInfoManager()),
+                                     timestamps.at(held->GetHashId()), ""});
+    });
+}
+
+// An update may tell of a million files, of which somebody looks at a few.
+void RepositoryUpdates::PublishToHolders(ServiceId service_id, const std::vector<HashId>& hash_ids,
+                                         const std::function<ContentUpdate(const MediaResultPtr&)>& make_update) {
+    std::vector<ContentUpdate> updates;
+    for (const MediaResultPtr& held : media_results_.GetCache().GetMediaResultsAndMissing(hash_ids).first) {
+        updates.push_back(make_update(held));
+    }
+    if (updates.empty()) return;
+    pub_content_updates_after_commit(
+        after_job_, std::make_shared<const ServiceKeysToContentUpdates>(
+                        ServiceKeysToContentUpdates{{services_.GetServiceKey(service_id), std::move(updates)}}));
 }
 
 std::vector<MappingsChanges::Mapping> RepositoryUpdates::NormaliseMappings(

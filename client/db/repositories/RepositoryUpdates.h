@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -8,6 +9,7 @@
 #include <vector>
 
 #include "client/db/common/FamilyTools.h"
+#include "client/db/files/MediaResults.h"
 #include "client/db/files/ServiceFiles.h"
 #include "client/db/maintenance/FileMaintenanceJobs.h"
 #include "client/db/tags/TagPairs.h"
@@ -25,13 +27,14 @@ namespace tarvel::client {
 class RepositoryUpdates : FamilyTools {
 public:
     RepositoryUpdates(const FamilyTools& tools, DatabaseConnection& connection, Publisher& publisher,
-                      Mappings& mappings, ServiceFiles& files, TagPairs& tag_pairs,
+                      Mappings& mappings, ServiceFiles& files, MediaResults& media_results, TagPairs& tag_pairs,
                       FileMaintenanceJobs& maintenance_jobs)
         : FamilyTools(tools),
           connection_(connection),
           publisher_(publisher),
           mappings_(mappings),
           files_(files),
+          media_results_(media_results),
           tag_pairs_(tag_pairs),
           maintenance_jobs_(maintenance_jobs) {}
 
@@ -57,6 +60,8 @@ private:
                            const JobKeyPtr& job_key, double work_time);
     void SetProcessed(ServiceId service_id, const Hash& hash);
     void AddFiles(ServiceId service_id, const std::vector<repository::ContentUpdate::FileRow>& rows);
+    void PublishToHolders(ServiceId service_id, const std::vector<HashId>& hash_ids,
+                          const std::function<ContentUpdate(const MediaResultPtr&)>& make_update);
     std::vector<MappingsChanges::Mapping> NormaliseMappings(
         ServiceId service_id, const std::vector<repository::ContentUpdate::MappingsRow>& rows);
     std::vector<TagPairs::Pair> NormalisePairs(ServiceId service_id,
@@ -77,6 +82,7 @@ private:
     Publisher& publisher_;
     Mappings& mappings_;
     ServiceFiles& files_;
+    MediaResults& media_results_;
     TagPairs& tag_pairs_;
     FileMaintenanceJobs& maintenance_jobs_;
 };

@@ -144,7 +144,11 @@ TEST_F(RepositoryUpdatesTest, BringTagsAndFiles) {
                       Content::FileRow{.hash_id = i, .size = 10, .mime = IMAGE_PNG, .timestamp = 77, .width = 5}});
     }
     files.AddRow({CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Content::HashId{3}});
+    const auto shown = db_->Read(action::media_results, std::vector{MakeHash(2), MakeHash(3)}, true);
     EXPECT_EQ(4, Process(files_, MakeHash(903), files));
+    publisher_.Process();
+    EXPECT_TRUE(shown.at(1)->GetLocationsManager()->deleted.contains(files_));
+    EXPECT_EQ(77, shown.at(0)->GetLocationsManager()->GetTimestamp(files_));
     EXPECT_EQ(20, db_->Read(action::service_info, files_).at(SERVICE_INFO_TOTAL_SIZE));
 
     store_.thumbnails = {MakeHash(1)};
