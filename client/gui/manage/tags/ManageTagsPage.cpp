@@ -57,6 +57,7 @@ ManageTagsPage::ManageTagsPage(wxWindow* parent, GUIContext& context, const Serv
         new AutoCompleteDropdownTagsWrite(this, context, [this](const Tags& tags) { AddTags(tags); }, file_service_key,
                                           service_.key, {.expand_parents = expands_parents(), .on_null_entry = ok_});
     SetSizer(Row({Grow(suggested_tags_, 1), Grow(Column({Grow(box), add_tag_box_}))}));
+    Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { SetTagBoxFocus(); });
 
     tasks_.Subscribe(topic::checkbox_manager_inverted,
                      [this, expands_parents] { add_tag_box_->SetExpandParents(expands_parents()); });
@@ -214,7 +215,11 @@ void ManageTagsPage::ShowTags() {
 
 // ---- the buttons
 
+// Each begins by giving the focus to the tag box, as a double click in a list does: the user goes on typing, and Enter
+// must not press the button again, or remove the tag that was just added.
+
 void ManageTagsPage::RemoveSelectedOrAllTags() {
+    SetTagBoxFocus();
     Tags tags = editor_.GetCurrentAndPendingTags();
     if (const Tags selected = tags_box_->GetSelectedTags(); !selected.empty())
         std::erase_if(tags, [&](const std::string& tag) { return !selected.contains(tag); });
@@ -222,27 +227,28 @@ void ManageTagsPage::RemoveSelectedOrAllTags() {
 }
 
 void ManageTagsPage::Copy() {
+    SetTagBoxFocus();
     Tags tags = tags_box_->GetSelectedTags();
     if (tags.empty()) tags = editor_.GetCurrentAndPendingTags();
     if (!tags.empty()) ToClipboard(JoinTexts(SortNumericTags({tags.begin(), tags.end()}), "\n"));
 }
 
 void ManageTagsPage::Paste() {
+    SetTagBoxFocus();
     Tags tags = CleanTags(GetClipboardLines());
     tags.erase("*");  // no search would find it
     AddTags(tags, TagEntryMode::ONLY_ADD);
 }
 
 void ManageTagsPage::DoSiblingsAndParents(const ServiceKey& rules_service_key) {
+    SetTagBoxFocus();
     if (TellIfServiceIsGone()) return;
-    const auto alive = tasks_.token();
     TagReplacement replacement = editor_.MakeReplacement(rules_service_key);
     if (replacement.updates.empty()) {
         ShowMessageBox(this, "No replacements seem to be needed.");
     } else if (Confirm(this, replacement.summary, {.yes_label = "do it", .no_label = "forget it"})) {
         Commit(std::move(replacement.updates));
     }
-    if (!alive.expired()) SetTagBoxFocus();
 }
 
 void ManageTagsPage::MigrateTags() {

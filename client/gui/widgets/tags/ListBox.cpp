@@ -55,6 +55,9 @@ ListBox::ListBox(wxWindow* parent, int height_num_chars)
     });
     Bind(wxEVT_LEFT_DCLICK, [this](wxMouseEvent& event) {
         activated_with_shift_ = event.ShiftDown();
+        wxCommandEvent double_click(wxEVT_LISTBOX_DCLICK, GetId());  // for the panels around the list
+        double_click.SetEventObject(this);
+        ProcessWindowEvent(double_click);
         Activate();
     });
 }

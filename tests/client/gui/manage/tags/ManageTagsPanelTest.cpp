@@ -86,6 +86,42 @@ TEST_F(ManageTagsPanelTest, RealKeysTypeChooseAndApply) {
     EXPECT_THAT(ReadTags(0), ElementsAre("blue eyes", "solo"));
 }
 
+// Enter would otherwise ask to remove all tags, or take back the suggestion.
+TEST_F(ManageTagsPanelTest, WhoUsedTheMouseGoesOnTyping) {
+    AddTag(client(), "old", {hashes_[0]});
+    db().WriteSynchronous(action::push_recent_tags, my_tags_.key, std::vector<std::string>{"recent"});
+    EXPECT_TRUE(Manage(
+        [&](wxDialog& dialog) {
+            Activate(dialog);
+            wxUIActionSimulator input;
+            const auto click = [&](wxWindow& window, wxPoint position, bool twice) {
+                input.MouseMove(window.ClientToScreen(position));
+                twice ? input.MouseDblClick() : input.MouseClick();
+            };
+            const auto type_on = [&](const char* tag, size_t num_tags) {
+                auto& box = Find<AutoCompleteDropdown>(dialog);
+                ASSERT_TRUE(WaitFor([&] { return dialog.IsActive() && box.GetTextCtrl()->HasFocus(); })) << tag;
+                input.Text(tag);
+                input.Char(WXK_RETURN);
+                EXPECT_TRUE(WaitFor([&] { return GetRows(dialog).size() == num_tags; })) << tag;
+            };
+            AnswerNextDialog("yes", "Are you sure you want to remove these tags:");
+            click(FindControl(dialog, "remove all/selected tags"), {9, 9}, false);
+            WaitForDialogs();
+            Activate(dialog);
+            type_on("new", 1);
+
+            auto& suggestions = Find<ListBox>(Find<SuggestedTagsPanel>(dialog));
+            ASSERT_TRUE(WaitFor([&] { return suggestions.HasValues(); }));
+            click(suggestions, {9, 9}, true);
+            type_on("newer", 3);
+            input.Char(WXK_RETURN);
+            EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
+        },
+        1));
+    EXPECT_THAT(ReadTags(0), ElementsAre("new", "newer", "recent"));
+}
+
 TEST_F(ManageTagsPanelTest, CopyPasteRemoveAndCancel) {
     AddTag(client(), "page:10", {hashes_[0]});
     EXPECT_FALSE(Manage([&](wxDialog& dialog) {
