@@ -37,7 +37,7 @@
 #include "client/media/LocalBooruCache.h"
 #include "client/media/UndoManager.h"
 #include "client/media/db_actions/MaintenanceActions.h"
-#include "client/media/db_actions/WriteContentUpdates.h"
+#include "client/media/db_actions/UndoActions.h"
 #include "client/media/export/ExportFolder.h"
 #include "client/media/maintenance/FilesMaintenanceManager.h"
 #include "client/media/rendering/RenderedImageCache.h"
@@ -655,8 +655,8 @@ void Controller::ShowFirstMessages() {
 // ---- changes
 
 void Controller::WriteContentUpdates(const ServiceKeysToContentUpdates& updates) {
-    undo_manager_->AddCommand(updates);
-    client::WriteContentUpdates(db(), updates);
+    db().Write(action::undoable_content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates),
+               undo_manager_->AddCommand(updates));
 }
 
 void Controller::SetServices(const std::vector<ServicePtr>& services) {

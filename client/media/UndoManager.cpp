@@ -1,7 +1,8 @@
 #include "client/media/UndoManager.h"
 
 #include "client/core/commands/ContentUpdateTools.h"
-#include "client/media/db_actions/WriteContentUpdates.h"
+#include "client/media/db_actions/FileActions.h"
+#include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/Publisher.h"
 #include "foundation/runtime/threads/SerialQueue.h"
 
@@ -41,25 +42,26 @@ void UndoManager::Start(SerialQueue* queue) {
                    [this, queue] { QueueOrRun(queue, [self = shared_from_this()] { self->Redo(); }); });
 }
 
-void UndoManager::AddCommand(const ServiceKeysToContentUpdates& updates) {
-    ServiceKeysToContentUpdates done, undone;
+std::shared_ptr<ServiceKeysToContentUpdates> UndoManager::AddCommand(const ServiceKeysToContentUpdates& updates) {
+    ServiceKeysToContentUpdates done;
+    auto undone = std::make_shared<ServiceKeysToContentUpdates>();
     for (const auto& [service_key, of_service] : updates) {
         for (const ContentUpdate& update : of_service) {
             auto inverse = GetInverse(update.GetDataType(), update.GetAction());
             if (!inverse) continue;
             done[service_key].push_back(update);
-            undone[service_key].emplace_back(update.GetDataType(), *inverse, update.GetRow());
+            (*undone)[service_key].emplace_back(update.GetDataType(), *inverse, update.GetRow());
         }
     }
-    if (done.empty()) return;
+    if (done.empty()) return undone;
     {
         Lock lock(lock_);
         commands_.resize(current_);
-        commands_.push_back({std::make_shared<ServiceKeysToContentUpdates>(std::move(done)),
-                             std::make_shared<ServiceKeysToContentUpdates>(std::move(undone))});
+        commands_.push_back({std::make_shared<ServiceKeysToContentUpdates>(std::move(done)), undone});
         current_ = commands_.size();
     }
     publisher_.pub(topic::notify_new_undo);
+    return undone;
 }
 
 void UndoManager::Undo() {
@@ -94,8 +96,9 @@ void UndoManager::Redo() {
     }
 }
 
+// Passes the pointer on, as the database may still be limiting what takes a change back.
 void UndoManager::Write(const ContentUpdatesPtr& updates) {
-    WriteContentUpdatesSynchronous(db_, *updates);
+    db_.WriteSynchronous(action::content_updates, updates, true);
     publisher_.pub(topic::notify_new_undo);
 }
 

@@ -31,8 +31,9 @@ public:
     // Follows the topics 'undo' and 'redo'; with a queue, without holding up other topics.
     void Start(SerialQueue* queue = nullptr);
 
-    // Records a change that the user made, and clears the redo history.
-    void AddCommand(const ServiceKeysToContentUpdates& updates);
+    // Records a change that the user makes, and clears the redo history. Returns what takes it back, which the database
+    // limits while it makes the change (action::undoable_content_updates); empty if it cannot be taken back.
+    std::shared_ptr<ServiceKeysToContentUpdates> AddCommand(const ServiceKeysToContentUpdates& updates);
 
     // Both wait for the database. When it fails they throw, and the same step is the next one again.
     void Undo();

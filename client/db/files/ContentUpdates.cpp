@@ -8,6 +8,7 @@
 #include "client/db/common/Publications.h"
 #include "client/db/common/ScratchFiles.h"
 #include "client/media/db_actions/MaintenanceActions.h"
+#include "client/media/db_actions/UndoActions.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 
@@ -21,6 +22,7 @@ const std::string IN_SCRATCH = "hash_id IN (SELECT hash_id FROM mem.scratch_file
 
 void ContentUpdates::ServeActions(ActionHandlers& actions) {
     actions.Serve(action::content_updates, &ContentUpdates::Apply, this);
+    actions.Serve(action::undoable_content_updates, &ContentUpdates::ApplyUndoable, this);
 }
 
 void ContentUpdates::Apply(const ContentUpdatesPtr& updates, bool do_pubsubs) {
@@ -61,6 +63,44 @@ ContentUpdatesPtr ContentUpdates::GetWhatWasDone(const ContentUpdatesPtr& update
             CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, hashes, update->GetReason()};
     }
     return done;
+}
+
+// ---- what the user may take back
+
+// Windows write a tag only for files that lack it, but they don't know of hidden tags, nor of changes under way.
+void ContentUpdates::ApplyUndoable(const ContentUpdatesPtr& updates,
+                                   const std::shared_ptr<ServiceKeysToContentUpdates>& inverse) {
+    for (auto& [service_key, list] : *inverse) {
+        const std::optional<ServiceId> service_id = services_.FindServiceId(service_key);
+        if (!service_id || !Contains(TAG_SERVICES, services_.GetServiceType(*service_id))) continue;
+        std::vector<ContentUpdate> limited;
+        for (const ContentUpdate& update : list) limited.push_back(LimitInverse(*service_id, update));
+        list = std::move(limited);
+    }
+    Apply(updates);
+}
+
+ContentUpdate ContentUpdates::LimitInverse(ServiceId tag_service_id, const ContentUpdate& update) {
+    const ContentUpdateAction action = update.GetAction();
+    const auto& [tag, hashes] = update.GetRow<MappingRow>();
+    const MappingsTableNames tables = GenerateMappingsTableNames(tag_service_id);
+    const bool is_pending = action == CONTENT_UPDATE_PEND || action == CONTENT_UPDATE_RESCIND_PEND;
+    const std::string& table = is_pending                                  ? tables.pending
+                               : action == CONTENT_UPDATE_RESCIND_PETITION ? tables.petitioned
+                                                                           : tables.current;
+    FillScratchFiles(db_, definitions_.FindHashIds(hashes));
+    const std::vector<Hash> having = definitions_.GetHashes(
+        db_.QueryList<HashId>(fmt::format("SELECT hash_id FROM {} WHERE tag_id = ? AND {};", table, IN_SCRATCH),
+                              definitions_.FindTagId(tag).value_or(0)));
+    // It gives the tag back to files that have it now, and takes it from files that lack it now.
+    const bool adds = action == CONTENT_UPDATE_ADD || action == CONTENT_UPDATE_PEND;
+    Hashes limited(having.begin(), having.end());
+    if (!adds) {
+        Hashes lacking = hashes;
+        for (const Hash& hash : having) lacking.erase(hash);
+        limited = std::move(lacking);
+    }
+    return {update.GetDataType(), action, MappingRow{tag, std::move(limited)}};
 }
 
 // ---- file services

@@ -32,6 +32,9 @@ public:
     void Apply(const ContentUpdatesPtr& updates, bool do_pubsubs = true);
 
 private:
+    void ApplyUndoable(const ContentUpdatesPtr& updates, const std::shared_ptr<ServiceKeysToContentUpdates>& inverse);
+    // Returns the update of the inverse without the files whose tags it would change now, before the user's change.
+    ContentUpdate LimitInverse(ServiceId tag_service_id, const ContentUpdate& update);
     void ApplyToFileService(ServiceId service_id, const ContentUpdate& update);
     void ApplyToFiles(ServiceId service_id, const ContentUpdate& update);
     void DeleteFiles(ServiceId service_id, const ContentUpdate& update);

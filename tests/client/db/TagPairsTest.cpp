@@ -1,5 +1,6 @@
 #include "client/core/ClientConstants.h"
 #include "client/core/Topics.h"
+#include "client/media/db_actions/UndoActions.h"
 #include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
@@ -76,6 +77,35 @@ TEST_F(TagPairsTest, SuggestionsCountASiblingThatWaitsForUpload) {
     EXPECT_EQ(suggest(), (std::set<std::string>{"cat", "kitty"}));
     Change({Sibling(CONTENT_UPDATE_RESCIND_PEND, "kitty", "cat")}, repository);
     EXPECT_EQ(suggest(), std::set<std::string>{"kitty"});
+}
+
+// Each change is asked for two files. The first of them has the tag already, which the window did not know.
+TEST_F(TagPairsTest, UndoLimitsItselfToWhatTheChangeOfATagDid) {
+    AddFiles(1, 2);
+    const ServiceKey repository = AddService(TAG_REPOSITORY, "repository");
+    const Hashes first{MakeHash(1)}, second{MakeHash(2)}, both{MakeHash(1), MakeHash(2)};
+    const struct {
+        ServiceKey service;
+        ContentUpdateAction before, change, undo;
+        Hashes undone;
+    } cases[] = {
+        {DEFAULT_LOCAL_TAG_SERVICE_KEY, CONTENT_UPDATE_ADD, CONTENT_UPDATE_ADD, CONTENT_UPDATE_DELETE, second},
+        {DEFAULT_LOCAL_TAG_SERVICE_KEY, CONTENT_UPDATE_ADD, CONTENT_UPDATE_DELETE, CONTENT_UPDATE_ADD, first},
+        {repository, CONTENT_UPDATE_PEND, CONTENT_UPDATE_PEND, CONTENT_UPDATE_RESCIND_PEND, second},
+        {repository, CONTENT_UPDATE_PEND, CONTENT_UPDATE_RESCIND_PEND, CONTENT_UPDATE_PEND, first},
+        {repository, CONTENT_UPDATE_PETITION, CONTENT_UPDATE_PETITION, CONTENT_UPDATE_RESCIND_PETITION, second},
+    };
+    for (const auto& [service, before, change, undo, undone] : cases) {
+        const std::string tag = fmt::format("{} {}", int(before), int(change));
+        const auto make = [&](ContentUpdateAction action) {
+            return ServiceKeysToContentUpdates{{service, {{CONTENT_TYPE_MAPPINGS, action, MappingRow{tag, both}}}}};
+        };
+        Change({{CONTENT_TYPE_MAPPINGS, before, MappingRow{tag, first}}}, service);
+        const auto inverse = std::make_shared<ServiceKeysToContentUpdates>(make(undo));
+        db_->WriteSynchronous(action::undoable_content_updates,
+                              std::make_shared<const ServiceKeysToContentUpdates>(make(change)), inverse);
+        EXPECT_EQ(undone, inverse->at(service).front().GetRow<MappingRow>().hashes) << undo;
+    }
 }
 
 TEST_F(TagPairsTest, CensorshipIsReplacedWhole) {
