@@ -8,6 +8,7 @@
 #include "client/gui/widgets/base/Colours.h"
 #include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/base/SecondClick.h"
 #include "client/gui/widgets/base/TopLevelSetup.h"
 #include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
@@ -74,6 +75,7 @@ void NewDialog::TryEndModal(int value) {
         SaveOKPosition();
     }
     CleanOnce();
+    NoteEndOfDialog();
     if (IsModal()) EndModal(value);
 }
 

@@ -226,6 +226,22 @@ TEST_F(SlipsTest, TagsOfTheDialogAreUndoneAndNoneIsDroppedThatWasNotEntered) {
     ExpectLibraryAsItWas();
 }
 
+TEST_F(SlipsTest, ADoubleClickOnApplyLeavesTheFilesBehindItSelected) {
+    OnNextDialog([&](wxDialog& dialog) {
+        Activate(dialog);
+        const wxPoint position = FindControl(dialog, "apply").GetScreenRect().GetPosition() + wxPoint(9, 9);
+        ASSERT_TRUE(grid().GetScreenRect().Contains(position));
+        wxUIActionSimulator hand;
+        hand.MouseMove(position);
+        hand.MouseDblClick();
+    });
+    Press(WXK_F3);
+    WaitForDialogs();
+    Activate(frame());
+    Press('B');
+    ExpectLibraryToChange();
+}
+
 TEST_F(SlipsTest, TheKeysOfAFilterDoNotAnswerItsLastQuestion) {
     Press(WXK_F12);
     const auto get_viewer = [] { return dynamic_cast<CanvasFrame*>(FindTopLevelWindow("tarvel client media viewer")); };
