@@ -46,9 +46,14 @@ DialogGenerateNewAccounts::DialogGenerateNewAccounts(wxWindow* parent, GUIContex
         "fetch account types", [server = server_] { return server.GetAccountTypes(); },
         [this, ok](const ServerAdministration::AccountTypes& types) {
             for (const auto& type : types) account_type_->Append(type->GetTitle(), type->GetAccountTypeKey());
-            // A quick OK must not make administrators of guests.
+            // A quick OK must make neither administrators nor moderators of guests.
             const auto guest = std::ranges::find_if(types, [](const auto& type) {
-                return !type->HasPermission(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_CREATE);
+                constexpr ContentType moderated[] = {CONTENT_TYPE_FILES, CONTENT_TYPE_MAPPINGS,
+                                                     CONTENT_TYPE_TAG_PARENTS, CONTENT_TYPE_TAG_SIBLINGS};
+                return !type->HasPermission(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_CREATE) &&
+                       std::ranges::none_of(moderated, [&](ContentType content) {
+                           return type->HasPermission(content, PERMISSION_ACTION_OVERRULE);
+                       });
             });
             if (guest == types.end()) {
                 account_type_->SetSelection(wxNOT_FOUND);
