@@ -179,7 +179,7 @@ FFMPEGDuration ParseFFMPEGDuration(const InfoLines& lines) {
         start = TakeNumber<double>(number).value_or(0);
         if (!(std::abs(start) <= 1)) start = 0;
     }
-    return {*duration + start, *duration};
+    return {*duration + start, duration};
 }
 
 FFMPEGFPS ParseFFMPEGFPS(const InfoLines& first_second_lines) {
