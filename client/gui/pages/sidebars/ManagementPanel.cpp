@@ -40,6 +40,7 @@ ManagementPanel::ManagementPanel(wxWindow* parent, PageHost& page, GUIContext& c
     // An overlay scrollbar is hidden at rest, so nothing would show that more controls follow below.
     gtk_scrolled_window_set_overlay_scrolling(GTK_SCROLLED_WINDOW(GetHandle()), false);
     AddSharedStyle(this, "sidebar-controls", LOW_CONTROLS);
+    ScrollToFocusFromKeys(this);
     // Import pages hide the collect control, and GTK warns each time it scrolls a window that has a hidden child.
     auto* top = new wxPanel(this);
     media_sort_ = new ChoiceSort(top, context, management_controller_);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <gtk/gtk.h>
 #include <wx/bookctrl.h>
 #include <wx/scrolwin.h>
 
@@ -43,11 +44,21 @@ void ScrollIntoView(const wxWindow* window, const wxRect& part) {
         if (scrolled) scrolled->GetScrollPixelsPerUnit(nullptr, &step);
         const int below_view = top + part.height - parent->GetClientSize().y;
         if (step <= 0 || (top >= 0 && below_view <= 0)) continue;
-        const int distance = top < 0 ? top - step : below_view + step;
+        const int distance = top < 0 ? top - step : std::min(below_view + step, top);
         const int old_start = scrolled->GetViewStart().y;
         scrolled->Scroll(-1, std::max(0, old_start + distance / step));
         top -= (scrolled->GetViewStart().y - old_start) * step;
     }
+}
+
+void ScrollToFocusFromKeys(wxWindow* panel) {
+    panel->Bind(wxEVT_CHILD_FOCUS, [](wxChildFocusEvent& event) {
+        event.Skip();
+        GdkEvent* cause = gtk_get_current_event();
+        if (!cause) return;
+        if (gdk_event_get_event_type(cause) == GDK_KEY_PRESS) ScrollIntoView(event.GetWindow());
+        gdk_event_free(cause);
+    });
 }
 
 }  // namespace tarvel::client

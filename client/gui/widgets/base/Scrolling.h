@@ -17,4 +17,8 @@ void PassWheelOnAtEnd(wxScrollHelper& list);
 void ScrollIntoView(const wxWindow* window);
 void ScrollIntoView(const wxWindow* window, const wxRect& part);
 
+// Lets the panel scroll to a control that gets the focus by a key, but not by a click, which would miss what moves away
+// beneath it.
+void ScrollToFocusFromKeys(wxWindow* panel);
+
 }  // namespace tarvel::client

@@ -127,6 +127,36 @@ TEST_F(Dialogs, TheButtonThatOpenedADialogGetsTheFocusBack) {
     EditInDialog<EditWithButtonPanel>(main_frame(), "edit");
 }
 
+class EditLongFormPanel : public EditPanel<std::string> {
+public:
+    explicit EditLongFormPanel(wxWindow* parent) : EditPanel(parent) {
+        auto* first = new TextCtrl(this);
+        SetSizer(Column({first, Gap(2000), new TextCtrl(this)}));
+        SetFocusLater(first);
+    }
+    std::string GetValue() override { return ""; }
+};
+
+TEST_F(Dialogs, AFormScrollsToTheControlThatTabReaches) {
+    OnNextDialog([](wxDialog& dialog) {
+        Activate(dialog);
+        auto& panel = Find<EditLongFormPanel>(dialog);
+        const auto shows = [&](size_t index) {
+            const int top = panel.ScreenToClient(Find<TextCtrl>(dialog, index).GetScreenPosition()).y;
+            return top >= 0 && top < panel.GetClientSize().y - 20;
+        };
+        EXPECT_TRUE(WaitFor([&] { return Find<TextCtrl>(dialog).HasFocus(); }));
+        EXPECT_FALSE(shows(1));
+        wxUIActionSimulator input;
+        input.Char(WXK_TAB);
+        EXPECT_TRUE(WaitFor([&] { return shows(1); }));
+        input.Char(WXK_TAB, wxMOD_SHIFT);
+        EXPECT_TRUE(WaitFor([&] { return shows(0); }));
+        Click(dialog, "cancel");
+    });
+    EditInDialog<EditLongFormPanel>(main_frame(), "edit");
+}
+
 TEST_F(Dialogs, ADisabledButtonGetsTheFocusBackAndMeanwhileEscapeCloses) {
     OnNextDialog([](wxDialog& dialog) {
         Activate(dialog);
