@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <wx/listbox.h>
 
+#include "client/gui/widgets/base/RowActivation.h"
 #include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/dialogs/DialogInputNamespaceRegex.h"
@@ -48,7 +49,7 @@ wxWindow* FilenameTaggingAdvancedPage::MakeRegexesBox(const std::vector<std::str
     regexes_ = new wxListBox(box, wxID_ANY);
     SetMinSizeInCharacters(regexes_, 30, 4);
     for (const std::string& regex : regexes) regexes_->Append(ToWx(regex));
-    regexes_->Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { RemoveSelectedRegex(); });
+    OnRowActivated(regexes_, [this] { RemoveSelectedRegex(); });
     regex_input_ = new TextCtrl(box);
     regex_input_->OnEnter([this] { AddRegex(); });
     MarkAsEntryBox(regex_input_);

@@ -9,6 +9,7 @@
 #include "client/downloader/seeds/ImportContext.h"
 #include "client/gui/manage/services/BusyButton.h"
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
+#include "client/gui/widgets/base/RowActivation.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/dialogs/AccountDialogs.h"
 #include "client/media/db_actions/FileActions.h"
@@ -68,7 +69,7 @@ wxWindow* ManagementPanelPetitions::MakePetitionBox() {
         new wxCheckListBox(box, wxID_ANY, wxDefaultPosition, wxDefaultSize, 0, nullptr, wxLB_EXTENDED | wxLB_HSCROLL);
     list_->SetMinSize(ConvertTextToPixels(list_, {20, 8}));
     for (wxWindow* control : std::initializer_list<wxWindow*>{reason_, list_}) IgnoreWheelUnlessFocused(control);
-    list_->Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { ShowSelectedFiles(); });
+    OnRowActivated(list_, [this] { ShowSelectedFiles(); });
     process_ = WithColour(new BetterButton(box, "process", [this] { Process(); }), COLOUR_GREEN);
     modify_petitioner_ = new BetterButton(box, "modify petitioner", [this] { ModifyPetitioner(); });
     modify_petitioner_->Show(GetService()->HasPermission(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_OVERRULE));

@@ -5,6 +5,7 @@
 #include <gtk/gtk.h>
 #include <wx/listbox.h>
 
+#include "client/gui/widgets/base/RowActivation.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "foundation/base/text/Text.h"
@@ -70,7 +71,7 @@ void EditableListBoxBase::AddSeparator() {
 
 void EditableListBoxBase::MakeEditButton() {
     AddToButtonRow(OnlyOnSelection(new BetterButton(this, "edit", [this] { EditSelected(); })));
-    box_->Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { EditSelected(); });
+    OnRowActivated(box_, [this] { EditSelected(); });
 }
 
 void EditableListBoxBase::MakeAddEditDeleteButtons() {

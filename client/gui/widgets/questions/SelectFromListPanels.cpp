@@ -6,6 +6,7 @@
 #include <gtk/gtk.h>
 #include <wx/listbox.h>
 
+#include "client/gui/widgets/base/RowActivation.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/Text.h"
@@ -39,12 +40,7 @@ EditSelectFromListPanel::EditSelectFromListPanel(wxWindow* parent, const std::ve
     list_->SetMinSize({ConvertTextToPixelWidth(list_, static_cast<int>(std::clamp<size_t>(longest + 4, 30, 80))),
                        static_cast<int>(std::clamp<size_t>(labels.size(), 5, 20)) * (list_->GetCharHeight() + 6) + 8});
 
-    list_->Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { OKParent(); });
-    list_->Bind(wxEVT_CHAR_HOOK, [this](wxKeyEvent& event) {
-        const int key = event.GetKeyCode();
-        if (key != WXK_RETURN && key != WXK_NUMPAD_ENTER) return event.Skip();
-        OKParent();
-    });
+    OnRowActivated(list_, [this] { OKParent(); });
     list_->Bind(wxEVT_CHAR, &EditSelectFromListPanel::EventChar, this);
     SetSizer(Column({Grow(list_)}));
     SetFocusLater(list_);

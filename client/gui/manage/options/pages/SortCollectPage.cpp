@@ -2,6 +2,7 @@
 
 #include "client/downloader/domains/URLTools.h"
 #include "client/gui/manage/options/pages/Pages.h"
+#include "client/gui/widgets/base/RowActivation.h"
 #include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/inputs/CheckboxCollect.h"
 #include "client/gui/widgets/inputs/ChoiceSort.h"
@@ -44,7 +45,7 @@ void AddNamespaceSorts(OptionGroup page) {
         list->Append(ToWx(JoinTexts(namespaces, "-")));
     };
     for (const auto& [kind, namespaces] : page.legacy().sort_by) append(namespaces);
-    list->Bind(wxEVT_LISTBOX_DCLICK, [=](wxCommandEvent&) {
+    OnRowActivated(list, [=] {
         const int row = list->GetSelection();
         if (row == wxNOT_FOUND) return;
         schemes->erase(schemes->begin() + row);

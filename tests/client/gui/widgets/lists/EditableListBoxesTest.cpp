@@ -1,4 +1,7 @@
+#include <wx/uiaction.h>
+
 #include "client/downloader/parsing/PageParser.h"
+#include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/EditableListBoxes.h"
 #include "tests/support/gui/WindowTest.h"
 
@@ -47,6 +50,38 @@ TEST_F(EditableListBoxesTest, AQueueMovesBlocksAndStopsEditingAtAVeto) {
     Click(*queue, "X");
     EXPECT_EQ(queue->Pop(), "b");
     EXPECT_THAT(queue->GetData(), ElementsAre("c"));
+}
+
+class EditQueuePanel : public EditPanel<std::vector<std::string>> {
+public:
+    explicit EditQueuePanel(wxWindow* parent) : EditPanel(parent) {
+        queue_ = new QueueListBox<std::string>(
+            this, 6, std::identity{}, [] { return "new"; }, [](const std::string& text) { return text + "!"; });
+        queue_->AddDatas({"a", "b"});
+        SetSizer(Column({Grow(queue_)}));
+        SetFocusLater(queue_->GetListBox());
+    }
+    std::vector<std::string> GetValue() override { return queue_->GetData(); }
+
+private:
+    QueueListBox<std::string>* queue_;
+};
+
+TEST_F(EditableListBoxesTest, EnterEditsTheRowOnceAndDoesNotApplyTheDialog) {
+    OnNextDialog([](wxDialog& dialog) {
+        Activate(dialog);
+        auto& rows = Find<wxListBox>(dialog);
+        ASSERT_TRUE(WaitFor([&] { return rows.HasFocus(); }));
+        wxUIActionSimulator input;
+        input.Char(WXK_DOWN);
+        input.Char(WXK_RETURN);
+        ASSERT_TRUE(WaitFor([&] { return rows.GetString(0) == "a!" || rows.GetString(1) == "b!"; }));
+        input.Char(WXK_RETURN);
+        ASSERT_TRUE(WaitFor([&] { return rows.GetString(0) == "a!!" || rows.GetString(1) == "b!!"; }));
+        EXPECT_TRUE(dialog.IsModal());
+        Click(dialog, "apply");
+    });
+    EXPECT_TRUE(EditInDialog<EditQueuePanel>(main_frame(), "edit"));
 }
 
 TEST_F(EditableListBoxesTest, NamesStayUniqueButAnEditKeepsItsOwn) {
