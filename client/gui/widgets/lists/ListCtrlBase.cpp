@@ -58,6 +58,15 @@ std::vector<long> ProbeSelection(wxListCtrl& list) {
     return items;
 }
 
+// The toolkit's first arrow key passes over the row with the focus, and so can never select the only one.
+bool SelectFirstByArrow(wxListCtrl& list, const wxKeyEvent& event) {
+    const int key = event.GetKeyCode();
+    const bool is_arrow = key == WXK_UP || key == WXK_DOWN || key == WXK_NUMPAD_UP || key == WXK_NUMPAD_DOWN;
+    const long focused = list.GetNextItem(-1, wxLIST_NEXT_ALL, wxLIST_STATE_FOCUSED);
+    if (!is_arrow || event.HasAnyModifiers() || list.GetSelectedItemCount() > 0 || focused < 0) return false;
+    return list.SetItemState(focused, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+}
+
 }  // namespace
 
 ListCtrlBase::ListCtrlBase(wxWindow* parent, const ListLayout& layout)
@@ -391,7 +400,7 @@ void ListCtrlBase::EventKeyDown(wxKeyEvent& event) {
         ProcessDeleteAction();
     } else if (event.GetKeyCode() == 'A' && event.GetModifiers() == wxMOD_CONTROL) {
         SelectAll();
-    } else {
+    } else if (!SelectFirstByArrow(*this, event)) {
         event.Skip();
     }
 }

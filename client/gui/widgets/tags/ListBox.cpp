@@ -153,14 +153,16 @@ std::optional<size_t> ListBox::GetIndexUnderMouse(const wxMouseEvent& event) con
 
 std::optional<size_t> ListBox::GetIndexForKey(int key_code) const {
     using enum TermList::Direction;
-    if (size() <= 1) return std::nullopt;
+    // A text box passes its keys on and still needs them when there is nothing to choose.
+    const bool has_focus = HasFocus();
+    if (size() <= (has_focus ? 0 : 1)) return std::nullopt;
     const auto last = static_cast<ptrdiff_t>(size()) - 1;
     if (key_code == WXK_HOME || key_code == WXK_NUMPAD_HOME) return terms_.GetSafeHitIndex(0, DOWN);
     if (key_code == WXK_END || key_code == WXK_NUMPAD_END) return terms_.GetSafeHitIndex(last, UP);
 
     const auto last_hit = terms_.GetLastHitIndex();
-    if (!last_hit) return std::nullopt;
-    const auto index = static_cast<ptrdiff_t>(*last_hit);
+    if (!last_hit && !has_focus) return std::nullopt;
+    const auto index = last_hit ? static_cast<ptrdiff_t>(*last_hit) : -1;
     switch (key_code) {
         case WXK_UP:
         case WXK_NUMPAD_UP:

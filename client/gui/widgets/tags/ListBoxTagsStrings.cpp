@@ -57,10 +57,13 @@ void ListBoxTagsStringsAddRemove::EnterTags(const Tags& tags) {
 }
 
 void ListBoxTagsStringsAddRemove::EventCharHook(wxKeyEvent& event) {
-    if (IsDeleteKey(event.GetKeyCode())) {
+    const int key_code = event.GetKeyCode();
+    if (IsDeleteKey(key_code)) {
         Activate();
+    } else if (key_code == WXK_RETURN || key_code == WXK_NUMPAD_ENTER) {
+        event.Skip();  // to the dialog's default button
     } else {
-        event.Skip();
+        ListBoxTagsStrings::EventCharHook(event);
     }
 }
 

@@ -185,7 +185,7 @@ TEST_F(BetterListCtrlTest, EnterEditsARowButElsewhereAppliesTheDialog) {
         auto& text = Find<TextCtrl>(dialog);
         EXPECT_TRUE(WaitFor([&] { return WindowOrSameTLPChildHasFocus(&list); }));
         wxUIActionSimulator input;
-        input.Char(WXK_HOME);
+        input.Char(WXK_DOWN);  // selects the only row
         input.Char(WXK_RETURN);
         EXPECT_TRUE(WaitFor([&] { return text.GetText() == "edited"; }));
         text.SetFocus();

@@ -121,6 +121,15 @@ TEST_F(ListBoxTagsTest, EditableListsReportWhatIsRemoved) {
     AnswerNextDialog("yes", "Delete all selected colours?");
     PressKey(*colours, WXK_RETURN);
     EXPECT_THAT(colours->GetRowTexts(), ElementsAre("default namespace:tag", "unnamespaced tag"));
+
+    Activate(*strings);
+    strings->SetFocus();
+    ASSERT_TRUE(WaitFor([&] { return strings->HasFocus(); }));
+    for (size_t left = 2; left != static_cast<size_t>(-1); --left) {
+        PressKey(*strings, WXK_DOWN);
+        PressKey(*strings, WXK_DELETE);
+        EXPECT_EQ(strings->size(), left);
+    }
 }
 
 TEST_F(ListBoxTagsTest, SelectionTagsFollowTheFilesAndTheirTags) {
