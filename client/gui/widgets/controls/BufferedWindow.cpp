@@ -5,7 +5,7 @@
 
 namespace tarvel::client {
 
-BufferedWindow::BufferedWindow(wxWindow* parent, wxSize min_size) {
+BufferedWindow::BufferedWindow(wxWindow* parent, wxSize min_size, Keys keys) : keys_(keys) {
     SetBackgroundStyle(wxBG_STYLE_PAINT);
     min_size.SetDefaults({20, 20});
     Create(parent, wxID_ANY, wxDefaultPosition, min_size, wxFULL_REPAINT_ON_RESIZE);

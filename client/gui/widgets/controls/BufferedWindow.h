@@ -8,10 +8,12 @@ namespace tarvel::client {
 // A window that is painted from an off-screen bitmap, which Draw fills again after a resize or SetDirty.
 class BufferedWindow : public wxWindow {
 public:
-    explicit BufferedWindow(wxWindow* parent, wxSize min_size = wxDefaultSize);
+    enum class Keys { NONE, TAKEN };  // a window that takes keys can get the focus
+
+    explicit BufferedWindow(wxWindow* parent, wxSize min_size = wxDefaultSize, Keys keys = Keys::NONE);
 
     void SetDirty();  // also refreshes
-    bool AcceptsFocus() const override { return false; }
+    bool AcceptsFocus() const override { return keys_ == Keys::TAKEN; }
 
 protected:
     // The bitmap has been cleared to the parent's background colour, and has the window's font and text colour.
@@ -20,6 +22,7 @@ protected:
 private:
     void EventPaint(wxPaintEvent& event);
 
+    const Keys keys_;
     wxBitmap buffer_;
     wxSize buffer_size_;
     bool dirty_ = true;

@@ -57,6 +57,7 @@ DialogManageRatings::DialogManageRatings(wxWindow* parent, GUIContext& context, 
     }
 
     wxButton* apply = NewDialogButton(this, wxID_OK, "apply");
+    apply->SetDefault();
     SetContent(Column({Grow(WrapInGrid(this, rows, true)), Gap(),
                        ButtonRow({apply, NewDialogButton(this, wxID_CANCEL, "cancel")})}),
                {ConvertTextToPixelWidth(this, 36), -1});

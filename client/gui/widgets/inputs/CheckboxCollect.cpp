@@ -100,17 +100,52 @@ public:
     BetterCheckListBox<CollectEntry>* list = nullptr;
 
 private:
-    // A click anywhere in a row ticks it, not only one on its box.
-    void EventLeftDown(wxMouseEvent& event) {
-        const int index = list->HitTest(event.GetPosition());
-        if (index == wxNOT_FOUND) return event.Skip();
+    void Flip(int index) {
         list->Check(index, !list->IsChecked(index));
         owner_.CollectValuesChanged();
     }
 
+    void Select(int index) {
+        if (list->IsEmpty()) return;
+        list->DeselectAll();
+        list->SetSelection(index);
+    }
+
+    // A click anywhere in a row ticks it, not only one on its box.
+    void EventLeftDown(wxMouseEvent& event) {
+        const int index = list->HitTest(event.GetPosition());
+        if (index == wxNOT_FOUND) return event.Skip();
+        Flip(index);
+    }
+
+    // The closed combo box has the keys that open the toolkit's own choices.
+    void OnComboKeyEvent(wxKeyEvent& event) override {
+        const int key = event.GetKeyCode();
+        const bool opens = key == WXK_SPACE || key == WXK_RETURN || key == WXK_NUMPAD_ENTER || key == WXK_DOWN;
+        if (!opens || event.HasAnyModifiers()) return event.Skip();
+        m_combo->Popup();
+    }
+
+    // The combo box keeps the focus and passes its keys on to the open list.
     void EventKeyDown(wxKeyEvent& event) {
-        if (event.GetKeyCode() != WXK_ESCAPE) return event.Skip();
-        Dismiss();
+        wxArrayInt selected;
+        const int row = list->GetSelections(selected) > 0 ? selected.front() : wxNOT_FOUND;
+        switch (event.GetKeyCode()) {
+            case WXK_ESCAPE:
+            case WXK_TAB:
+                return Dismiss();
+            case WXK_UP:
+                return Select(std::max(row - 1, 0));
+            case WXK_DOWN:
+                return Select(std::min(row + 1, static_cast<int>(list->GetCount()) - 1));
+            case WXK_SPACE:
+            case WXK_RETURN:
+            case WXK_NUMPAD_ENTER:
+                if (row != wxNOT_FOUND) Flip(row);
+                return;
+            default:
+                event.Skip();
+        }
     }
 
     CheckboxCollect& owner_;
@@ -129,6 +164,7 @@ CheckboxCollect::CheckboxCollect(wxWindow* parent, GUIContext& context,
     combo_->Bind(wxEVT_PAINT, [this](wxPaintEvent&) { PaintLikeChoice(*combo_, *collect_unmatched_); });
     popup_ = new Popup(*this, GetEntries(context));
     combo_->SetPopupControl(popup_);
+    combo_->SetCanFocus(true);
 
     collect_unmatched_ = new BetterChoice<bool>(this, {{"collect unmatched", true}, {"leave unmatched", false}},
                                                 collect_.collect_unmatched);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -24,7 +25,11 @@ public:
     const ServiceKey& GetServiceKey() const { return service_key_; }
 
 protected:
-    RatingControl(wxWindow* parent, ServiceKey service_key, int width);
+    RatingControl(wxWindow* parent, ServiceKey service_key, int width, Keys keys);
+
+    // Calls back with -1 on the left arrow key and with 1 on the right one. For controls that take keys.
+    void OnArrowKeys(std::function<void(int)> step);
+    void DrawFocus(wxDC& dc);
 
     virtual void EventLeftDown(wxMouseEvent& event) = 0;
     virtual void EventRightDown(wxMouseEvent& event) = 0;
@@ -36,7 +41,7 @@ private:
 // One shape. Like RatingNumerical, its constructor throws DataMissing for a service that is gone or of another kind.
 class RatingLike : public RatingControl {
 protected:
-    RatingLike(wxWindow* parent, GUIContext& context, const ServiceKey& service_key);
+    RatingLike(wxWindow* parent, GUIContext& context, const ServiceKey& service_key, Keys keys = Keys::NONE);
 
     const std::shared_ptr<const ServiceLocalRating> service_;
 };
@@ -44,18 +49,18 @@ protected:
 // A row of stars.
 class RatingNumerical : public RatingControl {
 protected:
-    RatingNumerical(wxWindow* parent, GUIContext& context, const ServiceKey& service_key);
+    RatingNumerical(wxWindow* parent, GUIContext& context, const ServiceKey& service_key, Keys keys = Keys::NONE);
 
     std::optional<double> GetRatingFromClickEvent(const wxMouseEvent& event) const;
 
     const std::shared_ptr<const ServiceLocalRatingNumerical> service_;
 };
 
-// A left click likes, a right click dislikes, and the same click again takes that back.
+// A left click likes, a right click dislikes, and the same click again takes that back. The arrow keys lead from
+// dislike over no rating to like.
 class RatingLikeDialog : public RatingLike {
 public:
-    RatingLikeDialog(wxWindow* parent, GUIContext& context, const ServiceKey& service_key)
-        : RatingLike(parent, context, service_key) {}
+    RatingLikeDialog(wxWindow* parent, GUIContext& context, const ServiceKey& service_key);
 
     RatingState GetRatingState() const { return state_; }
     void SetRatingState(RatingState state);
@@ -69,11 +74,11 @@ private:
     RatingState state_ = RATING_STATE_NULL;
 };
 
-// A left click sets a rating. A right click sets the state to NULL and keeps the value.
+// A left click sets a rating. A right click sets the state to NULL and keeps the value. The arrow keys lead from no
+// rating over the lowest to the highest.
 class RatingNumericalDialog : public RatingNumerical {
 public:
-    RatingNumericalDialog(wxWindow* parent, GUIContext& context, const ServiceKey& service_key)
-        : RatingNumerical(parent, context, service_key) {}
+    RatingNumericalDialog(wxWindow* parent, GUIContext& context, const ServiceKey& service_key);
 
     RatingState GetRatingState() const { return state_; }
     void SetRatingState(RatingState state);
@@ -84,6 +89,7 @@ private:
     void Draw(wxDC& dc) override;
     void EventLeftDown(wxMouseEvent& event) override;
     void EventRightDown(wxMouseEvent&) override { SetRatingState(RATING_STATE_NULL); }
+    void Step(int step);
 
     RatingState state_ = RATING_STATE_NULL;
     std::optional<double> rating_;

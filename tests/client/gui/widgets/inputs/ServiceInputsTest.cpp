@@ -91,6 +91,31 @@ TEST_F(ServiceInputsTest, CanvasRatingsWriteToTheDatabase) {
     EXPECT_EQ(dialog_stars->GetRating(), 0.6);
 }
 
+TEST_F(ServiceInputsTest, TheArrowKeysSetRatings) {
+    auto* panel = new wxPanel(NewFrame());
+    auto* like = new RatingLikeDialog(panel, context(), like_);
+    auto* stars = new RatingNumericalDialog(panel, context(), stars_);
+    panel->SetSizer(Row({like, stars, new wxButton(panel, wxID_ANY, "ok")}));
+    Show(panel, {200, 40});
+    Activate(*panel);
+    like->SetFocus();
+    ASSERT_TRUE(WaitFor([&] { return like->HasFocus(); }));
+
+    wxUIActionSimulator input;
+    input.Char(WXK_LEFT);
+    EXPECT_TRUE(WaitFor([&] { return like->GetRatingState() == RATING_STATE_DISLIKE; }));
+    for (int i = 0; i < 3; ++i) input.Char(WXK_RIGHT);
+    EXPECT_TRUE(WaitFor([&] { return like->GetRatingState() == RATING_STATE_LIKE; }));
+    input.Char(WXK_TAB);
+    ASSERT_TRUE(WaitFor([&] { return stars->HasFocus(); }));
+    for (int i = 0; i < 9; ++i) PressKey(*stars, WXK_RIGHT);
+    EXPECT_EQ(stars->GetRating(), 1.0);
+    PressKey(*stars, WXK_LEFT);
+    EXPECT_EQ(stars->GetRating(), 0.8);
+    for (int i = 0; i < 9; ++i) PressKey(*stars, WXK_LEFT);
+    EXPECT_EQ(stars->GetRatingState(), RATING_STATE_NULL);
+}
+
 TEST_F(ServiceInputsTest, APageIsSortedAfterEachCollect) {
     const auto controller = std::make_shared<ManagementController>();
     controller->SetKey("page", GenerateKey());
@@ -148,6 +173,29 @@ TEST_F(ServiceInputsTest, TheCollectListStaysOpenWhileRowsAreClicked) {
     Screenshot("collect");
     EXPECT_TRUE(combo.IsPopupShown());
     collect->Destroy();  // as at an exit; a toolkit assertion would fail the test
+}
+
+TEST_F(ServiceInputsTest, TheCollectListIsWorkedByKeys) {
+    auto* panel = new wxPanel(NewFrame());
+    auto* first = new wxButton(panel, wxID_ANY, "first");
+    auto* collect = new CheckboxCollect(panel, context());
+    panel->SetSizer(Column({first, collect}));
+    Show(panel, {400, 80});
+    Activate(*panel);
+    first->SetFocus();
+    ASSERT_TRUE(WaitFor([&] { return first->HasFocus(); }));
+
+    auto& combo = Find<wxComboCtrl>(*collect);
+    wxUIActionSimulator input;
+    input.Char(WXK_TAB);
+    ASSERT_TRUE(WaitFor([&] { return combo.HasFocus(); }));
+    input.Char(WXK_SPACE);
+    ASSERT_TRUE(WaitFor([&] { return combo.IsPopupShown(); }));
+    for (int key : {WXK_DOWN, WXK_SPACE, WXK_DOWN, WXK_DOWN, WXK_UP, WXK_SPACE}) input.Char(key);
+    EXPECT_TRUE(WaitFor([&] { return collect->GetValue().namespaces.size() == 2; }));
+    input.Char(WXK_ESCAPE);
+    EXPECT_TRUE(WaitFor([&] { return !combo.IsPopupShown(); }));
+    EXPECT_EQ(combo.GetValue(), "collect by chapter-creator");
 }
 
 }  // namespace
