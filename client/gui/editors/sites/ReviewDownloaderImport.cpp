@@ -1,12 +1,13 @@
 #include "client/gui/editors/sites/ReviewDownloaderImport.h"
 
 #include <fmt/format.h>
-#include <wx/generic/statbmpg.h>
+#include <wx/bmpbuttn.h>
 
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/editors/parsers/EditorHelpers.h"
 #include "client/gui/editors/sites/DownloaderImport.h"
 #include "client/gui/widgets/base/FileDropTarget.h"
+#include "client/gui/widgets/base/SpokenNames.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/EditChooseMultiple.h"
 #include "client/gui/widgets/questions/Questions.h"
@@ -61,9 +62,11 @@ ReviewDownloaderImport::ReviewDownloaderImport(wxWindow* parent, GUIContext& con
         this, "Drop downloader-encoded png files onto the picture below,\nor click it to choose them.",
         wxALIGN_CENTRE_HORIZONTAL);
 
-    auto* picture = new wxGenericStaticBitmap(this, wxID_ANY, DROP_PICTURE.Get());
+    auto* picture =
+        new wxBitmapButton(this, wxID_ANY, DROP_PICTURE.Get(), wxDefaultPosition, wxDefaultSize, wxBORDER_NONE);
     picture->SetCursor(wxCursor(wxCURSOR_HAND));
-    picture->Bind(wxEVT_LEFT_UP, [this](wxMouseEvent&) {
+    SetSpokenName(picture, "choose pngs");
+    picture->Bind(wxEVT_BUTTON, [this](wxCommandEvent&) {
         const auto paths = ChooseFiles(this, "Select the pngs to add.");
         if (!paths.empty()) ImportPaths(paths);
     });

@@ -9,8 +9,9 @@ namespace tarvel::client {
 ShortcutKeyboard::ShortcutKeyboard(wxWindow* parent, std::function<void()> on_capture) : TextCtrl(parent) {
     SetShortcut(Shortcut());
     SetMinSizeInCharacters(this, 22);
-    // The event is never skipped, so that neither the text box nor the dialog acts on the key.
+    // Only Tab is skipped, which leads on to the next control: neither the text box nor the dialog acts on other keys.
     Bind(wxEVT_CHAR_HOOK, [this, on_capture](wxKeyEvent& event) {
+        if (event.GetKeyCode() == WXK_TAB && (event.GetModifiers() & ~wxMOD_SHIFT) == 0) return event.Skip();
         if (const auto shortcut = ConvertKeyEventToShortcut(event)) {
             SetShortcut(*shortcut);
             on_capture();

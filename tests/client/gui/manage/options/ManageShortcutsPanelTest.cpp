@@ -64,6 +64,7 @@ TEST_F(ShortcutsDialog, ANewKeyWorksAtOnce) {
                 ASSERT_EQ(FindAll<wxChoice>(command).size(), 1u);
                 EXPECT_EQ(Find<wxChoice>(command).GetCount(), SHORTCUTS_MAIN_GUI_ACTIONS.size());
                 PressKey(Find<ShortcutKeyboard>(command), WXK_ESCAPE, wxMOD_CONTROL);
+                PressKey(Find<ShortcutKeyboard>(command), WXK_TAB);  // leads on to the next control
                 Choose(Find<wxChoice>(command), "new_page_of_pages");
                 Click(command, "apply");
             });
