@@ -307,6 +307,9 @@ TEST_F(MediaPanelThumbnailsTest, TheMenuFollowsTheSelection) {
     EXPECT_THAT(GetMenu(Centre(0), {"known urls", "copy"}),
                 ElementsAre("https://a.example/1?x&y", "no url", "-", "copy this file's 2 urls to your clipboard"));
     EXPECT_THAT(GetMenu({0, 0}), ElementsAre("refresh", "-", "select", "remove"));
+    PressKey(grid(), 'A', wxMOD_CMD);  // focuses no file
+    OnNextMenu([](wxMenu& menu) { EXPECT_THAT(GetMenuLabels(menu), Contains("delete selected")); });
+    PressKey(grid(), WXK_WINDOWS_MENU);
 
     ChooseFromMenu(0, {"known urls", "copy", "copy this file's 2 urls to your clipboard"});
     EXPECT_TRUE(WaitForClipboard("https://a.example/1?x&y\nno url"));
