@@ -458,7 +458,16 @@ void SubscriptionSync::WorkOnFiles() {
         job_key_->DeleteVariable(popup_text_2);
         job_key_->DeleteVariable(popup_gauge_2);
     });
-    const Queries queries = GetQueriesInOrder();
+    // A file that its site puts off each time, and with it all others of the host, must not come before those.
+    const auto has_only_late_files = [](const SubscriptionQueryPtr& query) {
+        const FileSeedPtr next = query->GetFileSeedCache()->GetNextFileSeed(STATUS_UNKNOWN);
+        return next && !next->GetNote().empty();
+    };
+    Queries queries = GetQueriesInOrder();
+    Queries late_queries;
+    std::ranges::copy_if(queries, std::back_inserter(late_queries), has_only_late_files);
+    std::erase_if(queries, has_only_late_files);
+    queries.insert(queries.end(), late_queries.begin(), late_queries.end());
     int64_t number = 0;
     for (const SubscriptionQueryPtr& query : queries) {
         std::string text = "downloading files";
