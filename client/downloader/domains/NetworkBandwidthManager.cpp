@@ -30,6 +30,18 @@ int64_t GetTroubleWait(HostTrouble trouble, int num_before) {
     return 0;
 }
 
+std::string_view DescribeTrouble(HostTrouble trouble) {
+    switch (trouble) {
+        case HostTrouble::BUSY:
+            return "the site is busy";
+        case HostTrouble::ERROR:
+            return "the site gave no proper answer";
+        case HostTrouble::UNREACHABLE:
+            return "connection failed";
+    }
+    return {};
+}
+
 // Null without a domain.
 const NetworkContext* FindHost(const NetworkContexts& contexts) {
     auto found = std::ranges::find_if(contexts, [](const NetworkContext& context) {
@@ -156,7 +168,10 @@ void NetworkBandwidthManager::ReportTrouble(const NetworkContexts& contexts, Hos
     if (now >= host.free_at) ++host.num_troubles;  // several requests that ran at once are one trouble
     const int64_t requested = std::clamp<int64_t>(requested_wait.value_or(0), 0, LONGEST_REQUESTED_WAIT);
     const int64_t wait = std::max(requested, GetTroubleWait(trouble, host.num_troubles - 1));
-    host.free_at = std::max(host.free_at, now + static_cast<double>(wait));
+    if (const double free_at = now + static_cast<double>(wait); free_at >= host.free_at) {
+        host.free_at = free_at;
+        host.reason = trouble;
+    }
     host.last_trouble = now;
     if (trouble != HostTrouble::UNREACHABLE) {
         host.unreachable_since.reset();
@@ -187,9 +202,12 @@ void NetworkBandwidthManager::EndHostWait(const NetworkContexts& contexts) {
     if (host != troubled_hosts_.end()) host->second.free_at = GetUptime();
 }
 
-int64_t NetworkBandwidthManager::GetHostWait(const NetworkContexts& contexts) const {
+NetworkBandwidthManager::HostWait NetworkBandwidthManager::GetHostWait(const NetworkContexts& contexts) const {
+    const NetworkContext* context = FindHost(contexts);
     Lock lock(lock_);
-    return GetWaitOfHost(FindHost(contexts));
+    const int64_t seconds = GetWaitOfHost(context);
+    if (seconds <= 0) return {};
+    return {seconds, DescribeTrouble(troubled_hosts_.at(*context).reason)};
 }
 
 bool NetworkBandwidthManager::IsHostInTrouble(const NetworkContexts& contexts) const {

@@ -52,8 +52,11 @@ public:
     // `request_time` is the uptime when the request was sent: what is older than a trouble does not end it.
     void ReportAnswer(const NetworkContexts& contexts, double request_time);
     void EndHostWait(const NetworkContexts& contexts);  // as the user wants it asked again now
-    // Seconds until the host may be asked again.
-    int64_t GetHostWait(const NetworkContexts& contexts) const;
+    struct HostWait {
+        int64_t seconds = 0;      // until the host may be asked again
+        std::string_view reason;  // as the user reads it
+    };
+    HostWait GetHostWait(const NetworkContexts& contexts) const;
     // Also after the wait, until the host has served somebody.
     bool IsHostInTrouble(const NetworkContexts& contexts) const;
     // Whether no host has answered since this one became unreachable. Then the network is down, as far as is known.
@@ -95,7 +98,8 @@ private:
         int num_troubles = 0;  // in a row
         double last_trouble = 0;
         std::optional<double> unreachable_since = {};
-        double free_at = 0;  // when the host may be asked again
+        double free_at = 0;                      // when the host may be asked again
+        HostTrouble reason = HostTrouble::BUSY;  // for that wait
     };
     int64_t GetWaitOfHost(const NetworkContext* host) const REQUIRES(lock_);
 

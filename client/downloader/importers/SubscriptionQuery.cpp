@@ -5,6 +5,7 @@
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/downloader/importers/RefusalNote.h"
 #include "client/downloader/seeds/GallerySeed.h"
+#include "client/downloader/seeds/SeedWork.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/HumanTexts.h"
 
@@ -60,7 +61,15 @@ std::optional<SubscriptionQuery::Failure> SubscriptionQuery::GetFailure() const 
     const GallerySeeds pages = GetRefusedPages();
     if (pages.empty()) return std::nullopt;
     const RefusalNote note = *RefusalNote::Read(pages.back()->GetNote());
-    return Failure{note.num_days, pages.back()->GetCreated(), note.reason.substr(0, note.reason.find('\n'))};
+    return Failure{note.num_days, pages.back()->GetCreated(), GetShortNote(note.reason)};
+}
+
+std::string SubscriptionQuery::GetProblem() const {
+    if (const std::optional<Failure> failure = GetFailure()) return failure->note;
+    const GallerySeeds pages = gallery_seed_log_->GetGallerySeeds(STATUS_ERROR);
+    if (pages.empty()) return {};
+    const GallerySeed::Summary last = pages.back()->GetSummary();
+    return last.modified > state_.last_check_time ? GetShortNote(last.note) : "";
 }
 
 void SubscriptionQuery::ForgetFutureCheck() {

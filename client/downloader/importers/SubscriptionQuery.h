@@ -62,7 +62,9 @@ public:
         std::string note;
     };
     std::optional<Failure> GetFailure() const;  // none once a check has succeeded
-    void ForgetFutureCheck();                   // makes it due if it was last checked while the clock was ahead
+    // What the site answered to the last check, or why it could not be asked. Empty once a check has succeeded.
+    std::string GetProblem() const;
+    void ForgetFutureCheck();  // makes it due if it was last checked while the clock was ahead
     void UpdateNextCheckTime(const CheckerOptions& checker_options);  // may find that it is dead
     void Reset();                                                     // forgets its files and that it ever synced
 

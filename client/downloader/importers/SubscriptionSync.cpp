@@ -46,10 +46,6 @@ bool AllMustStop() {
            ImportsAreShuttingDown();
 }
 
-std::string GetFirstLine(const std::string& text) {
-    return text.substr(0, text.find('\n'));
-}
-
 std::string ListSome(std::vector<std::string> texts) {
     if (const auto num_hidden = std::ssize(texts) - MAX_FAILURES_TO_SHOW; num_hidden > 0) {
         texts.resize(MAX_FAILURES_TO_SHOW);
@@ -118,6 +114,9 @@ bool SubscriptionSync::HasWork() const {
 }
 
 void SubscriptionSync::WorkAndHandleErrors() {
+    for (const SubscriptionQueryPtr& query : settings_.queries) {
+        if (const auto failure = query->GetFailure()) known_failures_.insert(failure->note);
+    }
     ScopeExit report([this] { ReportFailures(); });
     try {
         SyncQueries();
@@ -180,7 +179,7 @@ NetworkContexts SubscriptionSync::GetContexts(const SubscriptionQuery& query, co
 }
 
 bool SubscriptionSync::IsHostAway(const NetworkContexts& contexts) const {
-    return GetImportContext().engine.bandwidth_manager().GetHostWait(contexts) > BANDWIDTH_THRESHOLD;
+    return GetImportContext().engine.bandwidth_manager().GetHostWait(contexts).seconds > BANDWIDTH_THRESHOLD;
 }
 
 bool SubscriptionSync::BandwidthOK(const SubscriptionQuery& query) const {
@@ -317,7 +316,7 @@ bool SubscriptionSync::SyncQuery(SubscriptionQuery& query, const GUGBase& gug, c
 
     const FileSeeds& found = search.GetNewFileSeeds();
     query.GetFileSeedCache()->AddFileSeeds({found.rbegin(), found.rend()});
-    const bool has_no_host = !queries_without_host_.empty() && queries_without_host_.back().first == &query;
+    const bool has_no_host = !queries_without_host_.empty() && queries_without_host_.back().query == &query;
     if (has_no_host) return true;
     if (const GallerySeedPtr refused_page = search.GetRefusedPage()) {
         HandleRefusal(query, search, refused_page);
@@ -373,8 +372,11 @@ bool SubscriptionSync::SearchPages(SubscriptionQuery& query, SubscriptionSearch&
         }
         if (result.cancelled) return end_with_delay("gallery network job cancelled, likely by user");
         if (result.refusal == Refusal::HOST) {
-            stop_reason = GetFirstLine(page->GetNote());
-            queries_without_host_.emplace_back(&query, page);
+            stop_reason = GetShortNote(page->GetNote());
+            const bool is_busy = page->GetStatus() == STATUS_UNKNOWN;
+            if (is_busy) page->SetStatus(STATUS_ERROR, stop_reason);
+            log.NotifyGallerySeedsUpdated({page});
+            queries_without_host_.push_back({&query, page, is_busy});
             break;
         }
         search.PageIsDone(page, result);
@@ -395,7 +397,8 @@ void SubscriptionSync::HandleRefusal(SubscriptionQuery& query, const Subscriptio
     query.RegisterSyncFailure(refused_page, has_found_files && !search.IsSameListAsBefore());
     const SubscriptionQuery::Failure failure = *query.GetFailure();
     const std::string text = fmt::format("{}: {}", query.GetHumanName(), failure.note);
-    if (!before && !has_found_files) failures_.push_back(text);
+    // A site that refuses all says so again for each query, on the day when that is due.
+    if (!before && !has_found_files && !known_failures_.contains(failure.note)) failures_.push_back(text);
     if (failure.num_days < RefusalNote::MAX_DAYS) return;
 
     const bool is_first_time = !before || before->num_days < RefusalNote::MAX_DAYS;
@@ -408,8 +411,8 @@ void SubscriptionSync::HandleRefusal(SubscriptionQuery& query, const Subscriptio
 // A host that has served others since has refused the query alone.
 void SubscriptionSync::HandleRefusalsByWellHosts() {
     const NetworkBandwidthManager& bandwidth = GetImportContext().engine.bandwidth_manager();
-    for (const auto& [query, page] : queries_without_host_) {
-        if (page->GetStatus() != STATUS_ERROR) continue;  // it was busy
+    for (const auto& [query, page, is_busy] : queries_without_host_) {
+        if (is_busy) continue;
         const NetworkJobPtr job = page->GetExampleNetworkJob(subscription_.GetNetworkJobFactory(*query));
         if (bandwidth.IsHostInTrouble(job->GetNetworkContexts())) continue;
         HandleRefusal(*query, SubscriptionSearch(name_, *query, std::nullopt), page);
@@ -559,7 +562,7 @@ void SubscriptionSync::Refuse(FileSeedCache& cache, const MissedFiles::File& fil
     if (note.num_days < RefusalNote::MAX_DAYS) return cache.PutOffFileSeed(*file.seed, note.Write());
     file.seed->SetStatus(STATUS_ERROR, note.Write());
     cache.NotifyFileSeedsUpdated({file.seed});
-    given_up_.push_back(fmt::format("{}: {}", file.seed->GetData(), GetFirstLine(note.reason)));
+    given_up_.push_back(fmt::format("{}: {}", file.seed->GetData(), GetShortNote(note.reason)));
 }
 
 bool SubscriptionSync::MayDownloadNextFile(const SubscriptionQuery& query, const FileSeed& seed, bool did_work) {

@@ -82,10 +82,16 @@ private:
     const std::string name_;
     const JobKeyPtr job_key_;
     bool warned_of_bandwidth_ = false;
-    std::vector<std::string> failures_;  // of the queries that were well before
-    std::vector<std::string> given_up_;  // what the site has refused for long
-    // Queries whose search ended as their host served nobody, it seemed.
-    std::vector<std::pair<SubscriptionQuery*, GallerySeedPtr>> queries_without_host_;
+    std::set<std::string> known_failures_;  // why queries failed before this run
+    std::vector<std::string> failures_;     // of the queries that were well before
+    std::vector<std::string> given_up_;     // what the site has refused for long
+    // Whose search ended as its host served nobody, it seemed.
+    struct QueryWithoutHost {
+        SubscriptionQuery* query;
+        GallerySeedPtr page;
+        bool is_busy;  // the host wants to be asked later, or the network is down
+    };
+    std::vector<QueryWithoutHost> queries_without_host_;
     int64_t num_missed_in_a_row_ = 0;  // files
     int64_t num_file_errors_ = 0;      // that are not the site's
 };

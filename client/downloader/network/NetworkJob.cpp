@@ -284,6 +284,11 @@ int64_t NetworkJob::GetExpectedWait() const {
     return std::max<int64_t>(0, expected_start_ - GetSecondsOfUptime());
 }
 
+std::string NetworkJob::GetReasonForWait() const {
+    Lock lock(lock_);
+    return waits_for_host_ ? retry_reason_ : status_text_;
+}
+
 bool NetworkJob::CurrentlyWaitingOnConnectionError() const {
     Lock lock(lock_);
     return !done_.IsSet() && (waits_for_host_ || !HasPassed(connection_error_wake_time_));
@@ -392,13 +397,13 @@ bool NetworkJob::MindsTrouble() const {
 // A host in trouble is left alone also by jobs that override the bandwidth rules.
 bool NetworkJob::DoHostOK(const NetworkBandwidthManager& manager) {
     const int64_t own_wait = connection_error_wake_time_ - GetSecondsOfUptime();
-    const int64_t host_wait = MindsTrouble() ? manager.GetHostWait(contexts_.all) : 0;
-    waits_for_host_ = host_wait > 0;
+    const auto host_wait = MindsTrouble() ? manager.GetHostWait(contexts_.all) : NetworkBandwidthManager::HostWait();
+    waits_for_host_ = host_wait.seconds > 0;
     if (HasPassed(connection_error_wake_time_)) {
         if (!waits_for_host_) return true;
-        retry_reason_ = "the site is busy";
+        retry_reason_ = host_wait.reason;
     }
-    const int64_t wait = std::max(own_wait, host_wait);
+    const int64_t wait = std::max(own_wait, host_wait.seconds);
     if (!done_.IsSet()) {
         status_text_ =
             fmt::format("{} - retrying in {}", retry_reason_, TimeDeltaToPrettyTimeDelta(static_cast<double>(wait)));

@@ -106,8 +106,9 @@ public:
     bool IsCancelled() const;  // also once the model shuts down
     bool IsDone() const;       // also once the model or the asking thread shuts down
     bool NoEngineYet() const;
-    bool IsRunning() const;                          // a request is under way
-    int64_t GetExpectedWait() const;                 // seconds until there may be bandwidth, or it tries again
+    bool IsRunning() const;           // a request is under way
+    int64_t GetExpectedWait() const;  // seconds until there may be bandwidth, or it tries again
+    std::string GetReasonForWait() const;
     bool CurrentlyWaitingOnConnectionError() const;  // or for a host that is in trouble
     bool ObeysBandwidth() const;
     bool IsWaitingForToken() const;  // unlike TokensOK, this never takes one

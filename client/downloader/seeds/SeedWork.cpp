@@ -21,6 +21,7 @@ namespace tarvel::client {
 namespace {
 
 constexpr double LONG_WAIT = 10;  // seconds
+constexpr std::string_view MORE_IN_NOTE = "… (Copy note to see full error)";
 
 }  // namespace
 
@@ -43,7 +44,7 @@ void SeedHooks::RunNetworkJob(const NetworkJobPtr& job) const {
         if (GetUptime() < next_look) continue;
         next_look = GetUptime() + LONG_WAIT;
         if (is_too_long(job->GetExpectedWait())) {
-            const std::string reason = job->GetStatus().text;
+            const std::string reason = job->GetReasonForWait();
             job->Cancel();
             throw ServerBusyException(reason);
         }
@@ -97,8 +98,14 @@ std::string MakeErrorNote(const std::string& seed_data, std::exception_ptr error
         // Its own text says it.
     }
     Print(fmt::format("Error when processing {} !\n{}", GetLoggableURL(seed_data), description.trace));
-    return fmt::format("{}… (Copy note to see full error)\n{}", description.text.substr(0, description.text.find('\n')),
+    return fmt::format("{}{}\n{}", description.text.substr(0, description.text.find('\n')), MORE_IN_NOTE,
                        description.trace);
+}
+
+std::string GetShortNote(const std::string& note) {
+    std::string line = note.substr(0, note.find('\n'));
+    if (line.ends_with(MORE_IN_NOTE)) line.resize(line.size() - MORE_IN_NOTE.size());
+    return line;
 }
 
 Refusal GetRefusal(const NetworkException& error) {

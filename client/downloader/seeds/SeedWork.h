@@ -54,6 +54,9 @@ void RethrowIfShutdown();
 // The note for an error: its first line, and its trace below. Also logs the error.
 std::string MakeErrorNote(const std::string& seed_data, std::exception_ptr error);
 
+// What a seed's note says in its first line, for messages and lists that have no note to copy.
+std::string GetShortNote(const std::string& note);
+
 // Whom a failed download concerns.
 enum class Refusal {
     NONE,    // nobody else: it was no failure, or will be none next time, or is none that goes away

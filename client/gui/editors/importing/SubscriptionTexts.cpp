@@ -44,13 +44,13 @@ ListCell GetQueryStatusCell(const std::vector<SubscriptionQueryPtr>& queries) {
     return {queries.empty() ? "no queries" : text, std::tuple(queries.size(), num_paused, num_dead)};
 }
 
-// What the site answered to the checks that failed, or nothing.
+// Why checks failed, or nothing.
 std::string GetFailuresText(const std::vector<SubscriptionQueryPtr>& queries) {
     std::string first;
     int64_t num_failures = 0;
     for (const SubscriptionQueryPtr& query : queries) {
-        const auto failure = query->GetFailure();
-        if (failure && ++num_failures == 1) first = fmt::format("{}: {}", query->GetHumanName(), failure->note);
+        const std::string problem = query->GetProblem();
+        if (!problem.empty() && ++num_failures == 1) first = fmt::format("{}: {}", query->GetHumanName(), problem);
     }
     if (num_failures <= 1) return num_failures == 0 ? "" : fmt::format("check failed - {}", first);
     return fmt::format("{} checks failed - {}", ToHumanInt(num_failures), first);
@@ -97,7 +97,7 @@ ListRow GetSubscriptionQueryRow(const Subscription& subscription, const Subscrip
     const CheckerOptions& checker = *subscription.ToTuple().checker_options;
     const CheckerOptions::Velocity velocity = checker.GetRawCurrentVelocity(cache, state.last_check_time);
     const int64_t wait = subscription.GetBandwidthWaitingEstimate(query);
-    const auto failure = query.GetFailure();
+    const std::string problem = query.GetProblem();
     const std::string bandwidth = wait == 0 ? "" : fmt::format("bandwidth: {}", GetDurationText(wait));
     return {query.GetHumanName(),
             GetFlagCell(state.paused),
@@ -107,7 +107,7 @@ ListRow GetSubscriptionQueryRow(const Subscription& subscription, const Subscrip
             {query.GetNextCheckStatusString(), state.next_check_time},
             {checker.GetPrettyCurrentVelocity(cache, state.last_check_time, true),
              std::pair(velocity.files, velocity.seconds)},
-            {failure ? fmt::format("check failed: {}", failure->note) : bandwidth, wait},
+            {problem.empty() ? bandwidth : fmt::format("check failed: {}", problem), wait},
             GetItemsCell(cache.GetStatus())};
 }
 

@@ -58,15 +58,15 @@ TEST_F(BandwidthManager, LeavesAHostInTroubleAlone) {
 
     // Each trouble in a row prolongs the wait; an answer that is younger ends it.
     manager_.ReportTrouble(contexts_, HostTrouble::ERROR);
-    EXPECT_EQ(manager_.GetHostWait(contexts_), 10);
+    EXPECT_EQ(manager_.GetHostWait(contexts_).seconds, 10);
     clock_.Advance(10);
     manager_.ReportTrouble(contexts_, HostTrouble::ERROR);
-    EXPECT_EQ(manager_.GetHostWait(contexts_), 20);
+    EXPECT_EQ(manager_.GetHostWait(contexts_).seconds, 20);
     manager_.ReportAnswer(contexts_, GetUptime() - 1);
-    EXPECT_EQ(manager_.GetHostWait(contexts_), 20);
+    EXPECT_EQ(manager_.GetHostWait(contexts_).seconds, 20);
     manager_.ReportAnswer(contexts_, GetUptime());
     manager_.ReportTrouble(contexts_, HostTrouble::ERROR);
-    EXPECT_EQ(manager_.GetHostWait(contexts_), 0);
+    EXPECT_EQ(manager_.GetHostWait(contexts_).seconds, 0);
 }
 
 TEST_F(BandwidthManager, TellsADeadHostFromADeadNetwork) {
@@ -74,11 +74,11 @@ TEST_F(BandwidthManager, TellsADeadHostFromADeadNetwork) {
     manager_.ReportAnswer(other, GetUptime());
     clock_.Advance(100);
     manager_.ReportTrouble(contexts_, HostTrouble::UNREACHABLE);
-    EXPECT_GT(manager_.GetHostWait(contexts_), 0);
+    EXPECT_EQ(manager_.GetHostWait(contexts_).reason, "connection failed");
     EXPECT_TRUE(manager_.MayNetworkBeDown(contexts_));
     clock_.Advance(1);
     manager_.ReportAnswer(other, GetUptime());
-    EXPECT_EQ(manager_.GetHostWait(contexts_), 0);
+    EXPECT_EQ(manager_.GetHostWait(contexts_).seconds, 0);
     manager_.ReportTrouble(contexts_, HostTrouble::UNREACHABLE);
     EXPECT_FALSE(manager_.MayNetworkBeDown(contexts_));
 }

@@ -155,7 +155,7 @@ TEST_F(Subscriptions, AHostInTroubleLosesNoFileAndIsAskedSeldom) {
     tick_length_ = 2;
     site_.AddPosts(7, {.tags = {"cat"}});
     site_.AddPosts(2, {.tags = {"dog"}});
-    for (const char* pattern : {"/gallery*", "/file/*"}) {
+    for (const std::string pattern : {"/gallery*", "/file/*"}) {
         for (const test::WebAnswer& trouble : {test::WebAnswer::Status(500), test::WebAnswer{.raw = ""}}) {
             Store(Make("pets", {"cat", "dog", "cow", "hen", "bee"}));
             site_.Alter(pattern, [&](test::WebAnswer& answer) { answer = trouble; });
@@ -163,6 +163,9 @@ TEST_F(Subscriptions, AHostInTroubleLosesNoFileAndIsAskedSeldom) {
                 site_.ClearRequests();
                 RunDaemon();
                 EXPECT_LE(site_.CountRequests(pattern), 30);
+                const auto queries = Load()->GetQueries();
+                const auto has_problem = [](const auto& query) { return !query->GetProblem().empty(); };
+                EXPECT_TRUE(pattern != "/gallery*" || std::ranges::any_of(queries, has_problem));
                 clock_.Advance(86400);
             }
             EXPECT_EQ(0, LoadQuery()->GetFileSeedCache()->GetFileSeedCount(STATUS_ERROR));
@@ -171,6 +174,7 @@ TEST_F(Subscriptions, AHostInTroubleLosesNoFileAndIsAskedSeldom) {
                 RunDaemon();
                 clock_.Advance(86400);
             }
+            EXPECT_EQ("", LoadQuery()->GetProblem());
             EXPECT_THAT(LoadQuery()->GetFileSeedCache()->GetStatus().status, StartsWith("7 successful"));
             EXPECT_THAT(Load()->GetQueries()[1]->GetFileSeedCache()->GetStatus().status, StartsWith("2 successful"));
         }
@@ -197,6 +201,7 @@ TEST_F(Subscriptions, AQueryThatIsRefusedHoldsUpNoOtherAndIsGivenUpWithAMessage)
         EXPECT_THAT(num_runs, testing::AllOf(testing::Ge(14), testing::Le(20))) << status;
         EXPECT_THAT(shown_.Get(), testing::Contains(testing::AllOf(HasSubstr("for over a week"),
                                                                    HasSubstr(fmt::format("bad: {}", status)))));
+        EXPECT_THAT(shown_.Get(), testing::Each(testing::Not(HasSubstr("Copy note"))));
     }
 }
 
@@ -272,6 +277,20 @@ TEST_F(Subscriptions, AQueryOutlivesAnExpiredLoginAndSaysSoOnce) {
     const SubscriptionQueryPtr refused = Load()->GetQueries()[1];
     refused->Reset();
     EXPECT_FALSE(refused->GetFailure());
+}
+
+TEST_F(Subscriptions, ASiteThatRefusesAllQueriesSaysSoOnce) {
+    site_.Fail("/gallery*", 403);
+    Store(Make("pets", {"cat"}));
+    RunDaemon();
+    const auto subscription = Load();
+    Subscription::Settings settings = subscription->ToTuple();
+    settings.queries.push_back(std::make_shared<SubscriptionQuery>("dog"));
+    subscription->SetTuple(settings);
+    Store(subscription);
+    RunDaemon();
+    EXPECT_TRUE(Load()->GetQueries()[1]->GetFailure());
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("\n\ncat: 403\n\n")));
 }
 
 TEST_F(Subscriptions, ABusyFileHoldsUpNoOtherAndIsNeverLost) {

@@ -219,6 +219,8 @@ TEST_F(Job, TriesToConnectFiveTimes) {
     EXPECT_EQ(Finish(Make(nobody, "POST")), "ConnectionException: Could not connect!");
     EXPECT_THAT(waits_, ElementsAre("connection failed - retrying in 10 seconds", HasSubstr("in 20 seconds"),
                                     HasSubstr("in 30 seconds"), HasSubstr("in 40 seconds")));
+    Finish(Make(nobody));
+    EXPECT_EQ(waits_.front(), "connection failed - retrying in 2 minutes");
     auto once = Make("http://127.0.0.1:2/");
     once->OnlyTryConnectionOnce();
     EXPECT_EQ(Finish(once), "ConnectionException: Could not connect!");
