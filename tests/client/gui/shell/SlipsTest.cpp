@@ -1,5 +1,6 @@
 // What a tired hand does by accident can be taken back, or asks first. All keys are real ones.
 
+#include <gtk/gtk.h>
 #include <wx/uiaction.h>
 
 #include "client/core/commands/ShortcutsManager.h"
@@ -227,16 +228,19 @@ TEST_F(SlipsTest, TagsOfTheDialogAreUndoneAndNoneIsDroppedThatWasNotEntered) {
 }
 
 TEST_F(SlipsTest, ADoubleClickOnApplyLeavesTheFilesBehindItSelected) {
+    g_object_set(gtk_settings_get_default(), "gtk-double-click-time", 60'000, nullptr);  // of a slow machine
+    wxUIActionSimulator hand;
     OnNextDialog([&](wxDialog& dialog) {
         Activate(dialog);
         const wxPoint position = FindControl(dialog, "apply").GetScreenRect().GetPosition() + wxPoint(9, 9);
         ASSERT_TRUE(grid().GetScreenRect().Contains(position));
-        wxUIActionSimulator hand;
         hand.MouseMove(position);
-        hand.MouseDblClick();
+        hand.MouseClick();
+        ASSERT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
     });
     Press(WXK_F3);
     WaitForDialogs();
+    hand.MouseClick();
     Activate(frame());
     Press('B');
     ExpectLibraryToChange();
