@@ -277,8 +277,9 @@ void PopupMessageManager::SizeAndPositionAndShow() {
         const int max_height = std::max(room.y, 200);
         const bool scrolls = size.y > max_height;
         if (scrolls) size = {size.x + wxSystemSettings::GetMetric(wxSYS_VSCROLL_X, this), max_height};
-        // Otherwise a scrollbar appears until the window has grown, and GTK warns that it has no room.
-        message_panel_->ShowScrollbars(wxSHOW_SB_NEVER, scrolls ? wxSHOW_SB_DEFAULT : wxSHOW_SB_NEVER);
+        // GTK warns of a scrollbar that has no room. The next update shows it if the window has yet to grow.
+        const bool has_room = gtk_widget_get_allocated_height(message_panel_->GetHandle()) >= max_height / 2;
+        message_panel_->ShowScrollbars(wxSHOW_SB_NEVER, scrolls && has_room ? wxSHOW_SB_DEFAULT : wxSHOW_SB_NEVER);
     }
     size.x = std::min(size.x, std::max(min_width, PopupMessage::GetWrapWidth(this, context_) * 6 / 5));
     if (std::exchange(last_fitted_size_, size) != size) SetClientSize(size);
