@@ -1,9 +1,8 @@
 #include "client/media/export/ExportFolderRun.h"
 
-#include <ranges>
-
 #include <fmt/format.h>
 
+#include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/options/ClientPaths.h"
 #include "client/core/options/LegacyOptions.h"
 #include "client/media/db_actions/FileActions.h"
@@ -29,7 +28,7 @@ namespace {
 
 constexpr size_t RESULTS_PER_READ = 256;
 constexpr int MAX_FAILURES = 5;  // a full disk would otherwise give two popups for every file
-constexpr int MAX_LOOKED_UP = 10;
+constexpr size_t MAX_SAMPLES = 10;
 
 fs::path CheckIsFolder(fs::path path) {
     if (path.empty()) throw TarvelException("No path set for the folder!");
@@ -104,7 +103,11 @@ void ExportFolderRun::Run() {
         Print(fmt::format("Export folder {} exported {}.", name_, ToHumanCount(num_copied_, "file")));
     }
 
-    if (synchronise && !ShouldStop()) DeleteUnwanted(previous_paths);
+    if (synchronise && !ShouldStop()) {
+        DeleteUnwanted(previous_paths);
+        if (!samples_.empty())
+            tools_.db.WriteSynchronous(action::write_serialisable_simple, GetNameOfSamples(), samples_);
+    }
     if (settings_.delete_from_client_after_export) {
         DeleteExportedFiles(tools_.db, folder, exported_,
                             fmt::format("Deleted after export to Export Folder \"{}\".", settings_.path.string()));
@@ -185,16 +188,24 @@ void ExportFolderRun::CheckIsSameDrive(const std::vector<Path>& files,
         const Path stored_file = tools_.files.GetFilePath(media->GetHash(), media->GetMime(), false);
         if (IsCopyOf(path, stored_file, *media) || IsCopyOf(ReplaceRefusedLetters(path), stored_file, *media)) return;
     }
-    // All of them may have left the search.
-    for (const Path& path : files | std::views::take(MAX_LOOKED_UP)) {
-        CheckIfThreadShuttingDown();
-        if (!fs::is_regular_file(fs::symlink_status(path))) continue;
-        if (!tools_.db.Read(action::hashes_to_hash_ids, {GetHashFromPath(path)}).empty()) return;
+    // All of them may have left the search, or have new names. That the client knows a file says nothing: the other
+    // drive may be the one that it was imported from.
+    const JsonValue samples = tools_.db.Read(action::serialisable_simple, GetNameOfSamples());
+    if (samples.is_object()) {
+        for (const auto& [name, hash] : samples.get_object()) {
+            const Path path = paths_.GetFolder() / std::string(name);
+            if (fs::is_regular_file(fs::symlink_status(path)) && JsonValue(GetHashFromPath(path).ToHex()) == hash)
+                return;
+        }
     }
     throw TarvelException(fmt::format(
-        "Is another drive in the place of \"{}\"? Its files were never in the client, such as \"{}\". Nothing "
-        "was changed. If it is the right folder, please move them away.",
+        "Is another drive in the place of \"{}\"? This export folder has not put its files there, such as \"{}\". "
+        "Nothing was changed. If it is the right folder, please move them away.",
         settings_.path.string(), files.front().string()));
+}
+
+std::string ExportFolderRun::GetNameOfSamples() const {
+    return "samples of export folder " + name_;
 }
 
 bool ExportFolderRun::IsCopyOf(const Path& path, const Path& stored_file, const MediaResult& media) const {
@@ -223,6 +234,8 @@ void ExportFolderRun::ExportFile(const MediaResult& media) {
 
     if (ReportErrors([&] { Copy(source, media, destination); })) {
         exported_.push_back(media.GetHash());
+        if (samples_.size() < MAX_SAMPLES)
+            samples_[destination.lexically_relative(paths_.GetFolder()).string()] = media.GetHash().ToHex();
     } else if (++num_failures_ > MAX_FAILURES) {
         throw TarvelException("Too many files could not be exported!");
     }

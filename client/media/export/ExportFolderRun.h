@@ -27,6 +27,7 @@ private:
     void FindLookAlikes(const std::vector<std::shared_ptr<MediaResult>>& media_results);
     void CheckIsSameDrive(const std::vector<Path>& files,
                           const std::vector<std::shared_ptr<MediaResult>>& media_results) const;
+    std::string GetNameOfSamples() const;
     bool IsCopyOf(const Path& path, const Path& stored_file, const MediaResult& media) const;
     void ExportFile(const MediaResult& media);
     void Copy(const Path& source, const MediaResult& media, const Path& destination);
@@ -40,6 +41,7 @@ private:
     std::set<Hash> look_alikes_;
     std::set<int64_t> common_sizes_;
     std::vector<Hash> exported_;
+    JsonMap samples_;  // hashes of some exported files, by path in the folder; stored, to know the folder again
     int64_t num_copied_ = 0;
     int num_failures_ = 0;
 };

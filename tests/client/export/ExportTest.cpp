@@ -529,8 +529,9 @@ TEST_F(Export, ASynchronisedFolderSparesAnotherDriveInItsPlace) {
 
     fs::rename(out_ / "b.jpg", folder_ / "b.jpg");
     Put("thesis", "x");
+    WriteFile(out_ / "original", MakeJpeg(1));  // the drive that a file was imported from
     for (int i = 0; i < 2; ++i) EXPECT_FALSE(run());
-    EXPECT_THAT(List(), ElementsAre("thesis"));
+    EXPECT_THAT(List(), ElementsAre("original", "thesis"));
     EXPECT_THAT(shown_.Get(), testing::Contains(HasSubstr("another drive")));
 }
 
