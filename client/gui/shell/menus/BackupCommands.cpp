@@ -44,6 +44,23 @@ const char* JudgeFolder(const fs::path& folder) {
     return "It seems to have some files already in it--be careful and make sure you chose the correct location.";
 }
 
+// Whether the folder holds another client's files, as a backup on another drive of the same name may. A look at some is
+// enough: this client may have deleted a few of its own since the last backup.
+bool HoldsFilesOfOthers(const fs::path& files_dir) {
+    constexpr int ENOUGH = 100;
+    int num_own = 0, num_files = 0;
+    std::error_code error;
+    for (const auto& folder : fs::directory_iterator(files_dir, error)) {
+        const fs::path name = folder.path().filename();
+        if (!name.string().starts_with('f')) continue;  // the others hold thumbnails
+        for (const auto& file : fs::directory_iterator(folder, error)) {
+            num_own += fs::exists(GetDatabaseFolder() / "client_files" / name / file.path().filename());
+            if (++num_files == ENOUGH) return num_own < ENOUGH / 2;
+        }
+    }
+    return num_own < num_files - num_own;
+}
+
 // What exists only in memory is saved first, so that the backup has it.
 void StartBackup(FrameGUI& frame, const fs::path& folder) {
     std::vector<std::function<void()>> saves;
@@ -109,7 +126,8 @@ void BackupDatabase(FrameGUI& frame) {
         "{} backup at \"{}\"?\n\nThe database will be locked while the backup occurs, which may lock up your gui as "
         "well.",
         is_backup ? "Update the existing" : "Create a new", *stored);
-    const bool deletes = !is_backup && fs::exists(files_dir) && !fs::is_empty(files_dir);
+    const bool deletes =
+        fs::exists(files_dir) && (is_backup ? HoldsFilesOfOthers(files_dir) : !fs::is_empty(files_dir));
     if (deletes) {
         question += fmt::format("\n\nALL THAT IS IN \"{}\" NOW WILL BE DELETED, UNLESS IT BELONGS TO THIS CLIENT.",
                                 files_dir.string());

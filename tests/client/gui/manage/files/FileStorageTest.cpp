@@ -235,6 +235,12 @@ TEST_F(FileStorage, BacksUpAndRestores) {
     Settle();
     EXPECT_THAT(client().TakePopups(), testing::Contains(HasSubstr("backup complete!")));
 
+    const fs::path others_files[] = {other_ / "backup/client_files/f00/a", other_ / "backup/client_files/f00/b"};
+    for (const fs::path& file : others_files) fs::create_directories(file);
+    PressEnterInNextDialog("no", "NOW WILL BE DELETED, UNLESS IT BELONGS TO THIS CLIENT");
+    ChooseFromMenuBar(MenuName::DATABASE, {"update database backup"});
+    for (const fs::path& file : others_files) EXPECT_TRUE(fs::remove(file));
+
     const fs::path new_path = context().files().GetFilePath(client().ImportPicture(2));
     AnswerNextChooser({other_ / "backup"});
     PressEnterInNextDialog("no", "files that you imported after the backup");
