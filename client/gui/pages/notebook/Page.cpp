@@ -410,6 +410,7 @@ void Page::TestAbleToClose() {
 }
 
 void Page::CleanBeforeClose() {
+    if (initialised_) SetPrettyStatus(GetMediaPanel()->GetPrettyStatus());  // it stands still while the page is hidden
     if (management_panel_) management_panel_->CleanBeforeClose();
     ClearMediaFocus();
 }

@@ -236,6 +236,16 @@ TEST_F(PagesNotebookTest, AClosedPageComesBackEvenWithoutItsNotebook) {
     EXPECT_TRUE(WaitFor([&] { return !frame().menu_bar().GetMenu(MenuName::UNDO); }));
 }
 
+TEST_F(PagesNotebookTest, AClosedPageIsListedWithFilesThatCameWhileItWasHidden) {
+    Page* page = NewPage("a", {client().ImportPicture(1)});
+    ASSERT_TRUE(WaitFor([&] { return page->GetPrettyStatus().starts_with("1 image/png"); }));
+    notebook().ShowPage(notebook().GetTab(0));
+    page->AddFiles({client().ImportPicture(2)});
+    ASSERT_TRUE(WaitFor([&] { return page->GetHashes().size() == 2; }));
+    notebook().ClosePage(page);
+    EXPECT_THAT(page->GetPrettyStatus(), HasSubstr("2 image/pngs"));
+}
+
 TEST_F(PagesNotebookTest, PageLimits) {
     ScopeExit restore([] { TG::no_page_limit_mode = false; });
     PageTuples tuples;
