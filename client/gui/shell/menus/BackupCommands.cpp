@@ -1,5 +1,8 @@
 #include "client/gui/shell/menus/BackupCommands.h"
 
+#include <array>
+#include <fstream>
+
 #include "client/controller/Controller.h"
 #include "client/controller/sessions/SessionStore.h"
 #include "client/gui/shell/FrameGUI.h"
@@ -59,6 +62,17 @@ bool HoldsFilesOfOthers(const fs::path& files_dir) {
         }
     }
     return num_own < num_files - num_own;
+}
+
+// Whether the backup has changes that the library lacks, as one does after an older backup was restored. SQLite keeps
+// the number of the last commit that both have in the head of the file.
+bool IsNewer(const fs::path& backup) {
+    const auto read_number = [](const fs::path& folder) {
+        std::array<unsigned char, 4> bytes{};
+        std::ifstream(folder / "client.db", std::ios::binary).seekg(60).read(reinterpret_cast<char*>(bytes.data()), 4);
+        return static_cast<uint32_t>(bytes[0]) << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
+    };
+    return read_number(backup) > read_number(GetDatabaseFolder());
 }
 
 // What exists only in memory is saved first, so that the backup has it.
@@ -126,8 +140,8 @@ void BackupDatabase(FrameGUI& frame) {
         "{} backup at \"{}\"?\n\nThe database will be locked while the backup occurs, which may lock up your gui as "
         "well.",
         is_backup ? "Update the existing" : "Create a new", *stored);
-    const bool deletes =
-        fs::exists(files_dir) && (is_backup ? HoldsFilesOfOthers(files_dir) : !fs::is_empty(files_dir));
+    const bool deletes = fs::exists(files_dir) &&
+                         (is_backup ? IsNewer(folder) || HoldsFilesOfOthers(files_dir) : !fs::is_empty(files_dir));
     if (deletes) {
         question += fmt::format("\n\nALL THAT IS IN \"{}\" NOW WILL BE DELETED, UNLESS IT BELONGS TO THIS CLIENT.",
                                 files_dir.string());
