@@ -28,8 +28,7 @@ std::optional<WorkAfterShutdown> WorkAfterShutdown::AskForRestore(ClientGUI& gui
              "Are you sure you want to restore a backup from \"{}\"?\n\nEverything in your current database will be "
              "deleted! So will all files that you imported after the backup was made, at their next run also from the "
              "folders that your export folders synchronise.\n\nThe gui will shut down, and then it will take a while "
-             "to "
-             "complete the restore. Once it is done, the client will restart.",
+             "to complete the restore. Once it is done, the client will restart.",
              backup->string()),
          .focus_no = true});
     if (!sure) return std::nullopt;
