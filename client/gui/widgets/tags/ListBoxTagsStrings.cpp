@@ -1,6 +1,5 @@
 #include "client/gui/widgets/tags/ListBoxTagsStrings.h"
 
-#include "client/core/commands/Shortcut.h"
 #include "client/core/tags/TagDisplay.h"
 
 namespace tarvel::client {
@@ -54,17 +53,6 @@ void ListBoxTagsStringsAddRemove::EnterTags(const Tags& tags) {
     for (const std::string& tag : tags) (present.contains(tag) ? removed : added).insert(tag);
     AddTags(added);
     RemoveTags(removed);
-}
-
-void ListBoxTagsStringsAddRemove::EventCharHook(wxKeyEvent& event) {
-    const int key_code = event.GetKeyCode();
-    if (IsDeleteKey(key_code)) {
-        Activate();
-    } else if (key_code == WXK_RETURN || key_code == WXK_NUMPAD_ENTER) {
-        event.Skip();  // to the dialog's default button
-    } else {
-        ListBoxTagsStrings::EventCharHook(event);
-    }
 }
 
 }  // namespace tarvel::client

@@ -45,10 +45,9 @@ public:
     void EnterTags(const Tags& tags);  // removes those that are present and adds the others
     void Clear() { SetTags({}); }
 
-    void EventCharHook(wxKeyEvent& event) override;
-
 protected:
     void Activate() override { RemoveTags(GetSelectedTags()); }
+    void DeleteActivate() override { Activate(); }
 
 private:
     TagsCallback removed_callback_;

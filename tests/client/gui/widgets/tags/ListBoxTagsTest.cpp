@@ -127,7 +127,7 @@ TEST_F(ListBoxTagsTest, EditableListsReportWhatIsRemoved) {
     ASSERT_TRUE(WaitFor([&] { return strings->HasFocus(); }));
     for (size_t left = 2; left != static_cast<size_t>(-1); --left) {
         PressKey(*strings, WXK_DOWN);
-        PressKey(*strings, WXK_DELETE);
+        PressKey(*strings, left == 1 ? WXK_RETURN : WXK_DELETE);
         EXPECT_EQ(strings->size(), left);
     }
 }
