@@ -153,25 +153,26 @@ void EditExportFolderPanel::ConfirmNewFolder(const std::shared_ptr<ExportFolder>
     if (!IsEnabled()) throw VetoException();  // it is looking already
     tasks_.Run(
         "look into the export folder",
-        [&context = context_, folder] {
-            if (!std::filesystem::is_directory(folder->ToTuple().path)) return std::vector<std::filesystem::path>();
+        [&context = context_, folder]() -> std::optional<std::vector<std::filesystem::path>> {
+            if (!std::filesystem::is_directory(folder->ToTuple().path)) return std::nullopt;
             const ExportTools tools{context.db(), context.files(), context.options(), context.legacy_options()};
             return ExportFolderRun(*folder, tools).FindThreatened();
         },
-        [this, key](const std::vector<std::filesystem::path>& files) {
+        [this, key](const std::optional<std::vector<std::filesystem::path>>& files) {
             const auto token = tasks_.token();
-            if (!files.empty()) {
-                const std::string first = files.front().string();
-                const std::string what = files.size() == 1 ? fmt::format("\"{}\"", first)
-                                                           : fmt::format("{} files that are there now, such as \"{}\"",
-                                                                         ToHumanInt(std::ssize(files)), first);
+            if (files && !files->empty()) {
+                const std::string first = files->front().string();
+                const std::string what = files->size() == 1 ? fmt::format("\"{}\"", first)
+                                                            : fmt::format("{} files that are there now, such as \"{}\"",
+                                                                          ToHumanInt(std::ssize(*files)), first);
                 if (!Confirm(this, fmt::format("This export folder will delete or replace {}.", what),
                              {.yes_label = "delete or replace", .no_label = "go back", .focus_no = true}))
                     return;
             }
             if (token.expired()) return;
             confirmed_ = key;
-            last_checked_ = 0;  // its first run may delete what it doesn't know
+            // Its first run may delete what it doesn't know, unless the folder is on a drive that is away now.
+            last_checked_ = files ? 0 : 1;
             OKParent();
         },
         {.disable = {this}});

@@ -370,6 +370,32 @@ TEST_F(FilesInAndOut, ANewExportFolderFillsItself) {
     EXPECT_TRUE(WaitFor([&] { return fs::exists(exported) && !fs::exists(dir_ / "mine"); }));
 }
 
+TEST_F(FilesInAndOut, AnExportFolderOnADriveThatWasAwaySparesWhatIsThere) {
+    client().ImportPicture(1);
+    OnNextDialog([&](wxDialog& list) {
+        OnNextDialog([&](wxDialog& dialog) {
+            Choose(Find<wxChoice>(dialog), "synchronise");
+            Find<PathCtrl>(dialog).SetValue(dir_ / "drive");
+            Find<CheckBox>(dialog, 2).SetValue(true);   // paused
+            Find<CheckBox>(dialog, 3).SetValue(false);  // run on dialog ok
+            Click(dialog, "apply");
+            EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
+        });
+        Click(list, "add");
+        Click(list, "apply");
+    });
+    Manage("manage export folders");
+    Put("drive/mine", "x");
+    auto folders =
+        context().db().Read(action::serialisable_named, SERIALISABLE_TYPE_EXPORT_FOLDER, std::nullopt, std::nullopt);
+    const auto folder = ExpectSerialisable<ExportFolder>(folders.at(0));
+    folder->RunNow();
+    folder->DoWork({context().db(), context().files(), context().options(), context().legacy_options()});
+    EXPECT_TRUE(fs::exists(dir_ / "drive/mine"));
+    Settle();
+    EXPECT_THAT(client().TakeErrors(), ElementsAre(HasSubstr("Is another drive in the place")));
+}
+
 TEST_F(FilesInAndOut, TheExportWindowAsksBeforeItReplacesFiles) {
     const Hash hash = client().ImportPicture(1);
     auto& panel =
