@@ -1,8 +1,5 @@
 #include "client/gui/shell/menus/BackupCommands.h"
 
-#include <array>
-#include <fstream>
-
 #include "client/controller/Controller.h"
 #include "client/controller/sessions/SessionStore.h"
 #include "client/gui/shell/FrameGUI.h"
@@ -12,6 +9,8 @@
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/db_actions/MaintenanceActions.h"
 #include "foundation/base/ReportErrors.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/database/Sqlite.h"
 #include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {
@@ -47,32 +46,22 @@ const char* JudgeFolder(const fs::path& folder) {
     return "It seems to have some files already in it--be careful and make sure you chose the correct location.";
 }
 
-// Whether the folder holds another client's files, as a backup on another drive of the same name may. A look at some is
-// enough: this client may have deleted a few of its own since the last backup.
-bool HoldsFilesOfOthers(const fs::path& files_dir) {
-    constexpr int ENOUGH = 100;
-    int num_own = 0, num_files = 0;
-    std::error_code error;
-    for (const auto& folder : fs::directory_iterator(files_dir, error)) {
-        const fs::path name = folder.path().filename();
-        if (!name.string().starts_with('f')) continue;  // the others hold thumbnails
-        for (const auto& file : fs::directory_iterator(folder, error)) {
-            num_own += fs::exists(GetDatabaseFolder() / "client_files" / name / file.path().filename());
-            if (++num_files == ENOUGH) return num_own < ENOUGH / 2;
-        }
+// Whether the library lacks the newest file that the backup knows. That is so for another library's, on a drive of the
+// same name, and after an older backup was restored.
+bool HasFilesOfItsOwn(const fs::path& backup) {
+    const char* name = "client.master.db";
+    if (!fs::exists(backup / name)) return false;
+    try {
+        const auto newest =
+            Sqlite(backup / name).QueryOne<int64_t, Hash>("SELECT hash_id, hash FROM hashes ORDER BY hash_id DESC;");
+        if (!newest) return false;
+        const auto& [hash_id, hash] = *newest;
+        return Sqlite(GetDatabaseFolder() / name)
+                   .QueryOne<Hash>("SELECT hash FROM hashes WHERE hash_id = ?;", hash_id) != hash;
+    } catch (const SqliteException&) {
+        PrintException();  // a copy that broke off, say
+        return false;
     }
-    return num_own < num_files - num_own;
-}
-
-// Whether the backup has changes that the library lacks, as one does after an older backup was restored. SQLite keeps
-// the number of the last commit that both have in the head of the file.
-bool IsNewer(const fs::path& backup) {
-    const auto read_number = [](const fs::path& folder) {
-        std::array<unsigned char, 4> bytes{};
-        std::ifstream(folder / "client.db", std::ios::binary).seekg(60).read(reinterpret_cast<char*>(bytes.data()), 4);
-        return static_cast<uint32_t>(bytes[0]) << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
-    };
-    return read_number(backup) > read_number(GetDatabaseFolder());
 }
 
 // What exists only in memory is saved first, so that the backup has it.
@@ -140,8 +129,7 @@ void BackupDatabase(FrameGUI& frame) {
         "{} backup at \"{}\"?\n\nThe database will be locked while the backup occurs, which may lock up your gui as "
         "well.",
         is_backup ? "Update the existing" : "Create a new", *stored);
-    const bool deletes = fs::exists(files_dir) &&
-                         (is_backup ? IsNewer(folder) || HoldsFilesOfOthers(files_dir) : !fs::is_empty(files_dir));
+    const bool deletes = fs::exists(files_dir) && (is_backup ? HasFilesOfItsOwn(folder) : !fs::is_empty(files_dir));
     if (deletes) {
         question += fmt::format("\n\nALL THAT IS IN \"{}\" NOW WILL BE DELETED, UNLESS IT BELONGS TO THIS CLIENT.",
                                 files_dir.string());

@@ -235,19 +235,14 @@ TEST_F(FileStorage, BacksUpAndRestores) {
     Settle();
     EXPECT_THAT(client().TakePopups(), testing::Contains(HasSubstr("backup complete!")));
 
-    const fs::path others_files[] = {other_ / "backup/client_files/f00/a", other_ / "backup/client_files/f00/b"};
-    for (const fs::path& file : others_files) fs::create_directories(file);
+    const fs::path master = other_ / "backup/client.master.db";
+    fs::copy_file(master, other_ / "own");
+    Sqlite(master).Execute("UPDATE hashes SET hash = randomblob(32);");  // as in another library
     PressEnterInNextDialog("no", "NOW WILL BE DELETED, UNLESS IT BELONGS TO THIS CLIENT");
     ChooseFromMenuBar(MenuName::DATABASE, {"update database backup"});
-    for (const fs::path& file : others_files) EXPECT_TRUE(fs::remove(file));
+    fs::rename(other_ / "own", master);
     AnswerNextDialog("no", "may lock up your gui as well.\nyes");
     ChooseFromMenuBar(MenuName::DATABASE, {"update database backup"});
-    const fs::path backup = other_ / "backup/client.db";
-    const int number = *Sqlite(backup).QueryOne<int>("PRAGMA user_version;");
-    Sqlite(backup).Execute("PRAGMA user_version = 1000000;");  // as if an older backup had been restored since
-    PressEnterInNextDialog("no", "NOW WILL BE DELETED, UNLESS IT BELONGS TO THIS CLIENT");
-    ChooseFromMenuBar(MenuName::DATABASE, {"update database backup"});
-    Sqlite(backup).Execute(fmt::format("PRAGMA user_version = {};", number));
 
     const fs::path new_path = context().files().GetFilePath(client().ImportPicture(2));
     AnswerNextChooser({other_ / "backup"});
