@@ -93,14 +93,12 @@ ContentUpdate ContentUpdates::LimitInverse(ServiceId tag_service_id, const Conte
         db_.QueryList<HashId>(fmt::format("SELECT hash_id FROM {} WHERE tag_id = ? AND {};", table, IN_SCRATCH),
                               definitions_.FindTagId(tag).value_or(0)));
     // It gives the tag back to files that have it now, and takes it from files that lack it now.
-    const bool adds = action == CONTENT_UPDATE_ADD || action == CONTENT_UPDATE_PEND;
-    Hashes limited(having.begin(), having.end());
-    if (!adds) {
-        Hashes lacking = hashes;
-        for (const Hash& hash : having) lacking.erase(hash);
-        limited = std::move(lacking);
+    if (action == CONTENT_UPDATE_ADD || action == CONTENT_UPDATE_PEND) {
+        return {update.GetDataType(), action, MappingRow{tag, Hashes(having.begin(), having.end())}};
     }
-    return {update.GetDataType(), action, MappingRow{tag, std::move(limited)}};
+    Hashes lacking = hashes;
+    for (const Hash& hash : having) lacking.erase(hash);
+    return {update.GetDataType(), action, MappingRow{tag, std::move(lacking)}};
 }
 
 // ---- file services

@@ -171,7 +171,8 @@ void EditExportFolderPanel::ConfirmNewFolder(const std::shared_ptr<ExportFolder>
             }
             if (token.expired()) return;
             confirmed_ = key;
-            // Its first run may delete what it doesn't know, unless the folder is on a drive that is away now.
+            // A folder that was never checked may delete at once what it doesn't know, as the user has agreed. If it
+            // could not be looked into, its drive being away, it counts as checked long ago: then it spares that.
             last_checked_ = files ? 0 : 1;
             OKParent();
         },
