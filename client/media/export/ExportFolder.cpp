@@ -17,6 +17,12 @@
 
 namespace tarvel::client {
 
+namespace {
+
+constexpr size_t NUM_FIELDS_WITHOUT_MARKERS = 10;
+
+}  // namespace
+
 bool ExportTools::MustStop() const {
     return legacy_options.Load()->pause_export_folders_sync || DaemonHold::IsHeld(DaemonHold::EXPORT_FOLDERS) ||
            IsThreadShuttingDown();
@@ -45,7 +51,7 @@ void ExportFolder::DoWork(const ExportTools& tools) {
     if (settings_.paused || !(is_due || settings_.run_now)) return;
 
     ReportErrors(
-        [&] { ExportFolderRun(*this, tools).Run(); },
+        [&] { ExportFolderRun(*this, tools).Run(settings_.marker_ids); },
         [this] {
             CheckIfThreadShuttingDown();
             settings_.paused = true;
@@ -62,14 +68,23 @@ void ExportFolder::DoWork(const ExportTools& tools) {
 
 JsonValue ExportFolder::GetSerialisableInfo() const {
     const Settings& s = settings_;
-    return ToJsonList(EscapeUndecodableBytes(s.path.string()), s.export_type, s.delete_from_client_after_export,
-                      s.file_search_context, s.run_regularly, s.period, s.phrase, s.last_checked, s.paused, s.run_now);
+    JsonValue info =
+        ToJsonList(EscapeUndecodableBytes(s.path.string()), s.export_type, s.delete_from_client_after_export,
+                   s.file_search_context, s.run_regularly, s.period, s.phrase, s.last_checked, s.paused, s.run_now);
+    if (!s.marker_ids.empty()) info.get_array().push_back(ToJson(s.marker_ids));
+    return info;
 }
 
 void ExportFolder::DoInitialiseFromSerialisableInfo(const JsonValue& info) {
     Settings& s = settings_;
+    JsonList fields = AsList(info);
+    s.marker_ids.clear();
+    if (fields.size() > NUM_FIELDS_WITHOUT_MARKERS) {
+        s.marker_ids = FromJson<std::vector<Bytes>>(fields.back());
+        fields.pop_back();
+    }
     std::string path;
-    ReadJsonList(info, path, s.export_type, s.delete_from_client_after_export, s.file_search_context, s.run_regularly,
+    ReadJsonList(fields, path, s.export_type, s.delete_from_client_after_export, s.file_search_context, s.run_regularly,
                  s.period, s.phrase, s.last_checked, s.paused, s.run_now);
     s.path = RestoreUndecodableBytes(path);
     if (s.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE) s.delete_from_client_after_export = false;

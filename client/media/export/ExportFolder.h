@@ -51,6 +51,7 @@ public:
         int64_t last_checked = 0;
         bool paused = false;  // cleared by run_now
         bool run_now = false;
+        std::vector<Bytes> marker_ids = {};  // of its folders on all drives that it knows; see FolderMarker.h
     };
 
     explicit ExportFolder(std::string name = {});

@@ -2,17 +2,18 @@
 
 #include <fmt/format.h>
 
-#include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/options/ClientPaths.h"
 #include "client/core/options/LegacyOptions.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/export/DriveNames.h"
 #include "client/media/export/ExportSafety.h"
+#include "client/media/export/FolderMarker.h"
 #include "client/media/results/MediaResult.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/Collections.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Text.h"
 #include "foundation/files/reading/FileHashes.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/system/FileCopies.h"
@@ -28,7 +29,6 @@ namespace {
 
 constexpr size_t RESULTS_PER_READ = 256;
 constexpr int MAX_FAILURES = 5;  // a full disk would otherwise give two popups for every file
-constexpr size_t MAX_SAMPLES = 10;
 
 fs::path CheckIsFolder(fs::path path) {
     if (path.empty()) throw TarvelException("No path set for the folder!");
@@ -39,15 +39,22 @@ fs::path CheckIsFolder(fs::path path) {
     return path;
 }
 
+// What file managers leave in any folder that somebody looks at.
+bool IsLitter(const fs::path& path) {
+    const std::string name = ToLower(path.filename().string());
+    return name == ".ds_store" || name == "thumbs.db" || name == "desktop.ini" || name == ".directory";
+}
+
 // Links to folders are neither followed nor listed: what lies behind them is not this folder's to delete. Nor is what
-// systems keep on a drive, such as its recycle bin, where deleting would only move the files within it.
+// systems keep on a drive, such as its recycle bin, where deleting would only move the files within it. The folder's
+// marker is left out.
 std::vector<fs::path> ListFiles(const fs::path& folder) {
     std::vector<fs::path> paths;
     fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied);
     for (; entry != end(entry); ++entry) {
         CheckIfThreadShuttingDown();
         if (std::error_code broken_link; !entry->is_directory(broken_link)) {
-            paths.push_back(entry->path());
+            if (entry.depth() > 0 || entry->path().filename() != FOLDER_MARKER_NAME) paths.push_back(entry->path());
         } else if (IsSystemFolder(*entry)) {
             entry.disable_recursion_pending();
         }
@@ -81,7 +88,7 @@ ExportFolderRun::ExportFolderRun(const ExportFolder& folder, const ExportTools& 
       tools_(tools),
       paths_(CheckIsFolder(settings_.path), settings_.phrase) {}
 
-void ExportFolderRun::Run() {
+void ExportFolderRun::Run(std::vector<Bytes>& marker_ids) {
     const Path& folder = paths_.GetFolder();
     const bool synchronise = settings_.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE;
     const ExportFolders others = ReadExportFolders(tools_.db, name_);
@@ -94,7 +101,7 @@ void ExportFolderRun::Run() {
     if (IgnoresCase(folder)) paths_.IgnoreCase();
     FindLookAlikes(*media_results);
     const std::vector<Path> previous_paths = synchronise ? ListFiles(folder) : std::vector<Path>();
-    if (!previous_paths.empty() && settings_.last_checked != 0) CheckIsSameDrive(previous_paths, *media_results);
+    if (synchronise) MarkFolder(previous_paths, *media_results, marker_ids);
     for (const MediaResultPtr& media : *media_results) {
         if (ShouldStop()) return;
         ExportFile(*media);
@@ -103,11 +110,7 @@ void ExportFolderRun::Run() {
         Print(fmt::format("Export folder {} exported {}.", name_, ToHumanCount(num_copied_, "file")));
     }
 
-    if (synchronise && !ShouldStop()) {
-        DeleteUnwanted(previous_paths);
-        if (!samples_.empty())
-            tools_.db.WriteSynchronous(action::write_serialisable_simple, GetNameOfSamples(), samples_);
-    }
+    if (synchronise && !ShouldStop()) DeleteUnwanted(previous_paths);
     if (settings_.delete_from_client_after_export) {
         DeleteExportedFiles(tools_.db, folder, exported_,
                             fmt::format("Deleted after export to Export Folder \"{}\".", settings_.path.string()));
@@ -179,33 +182,38 @@ void ExportFolderRun::FindLookAlikes(const std::vector<MediaResultPtr>& media_re
     }
 }
 
-// Sticks often have the same name, and so take each other's place.
-void ExportFolderRun::CheckIsSameDrive(const std::vector<Path>& files,
-                                       const std::vector<MediaResultPtr>& media_results) const {
-    for (const MediaResultPtr& media : media_results) {
+// No look at the other files can tell whether the folder is the right one: the drive in its place may be the one that
+// they were imported from.
+void ExportFolderRun::MarkFolder(const std::vector<Path>& files, const std::vector<MediaResultPtr>& media_results,
+                                 std::vector<Bytes>& marker_ids) const {
+    const Path& folder = paths_.GetFolder();
+    if (HasMarker(folder, marker_ids)) return;
+    // Without an id, it was set up before there were markers, and the user has agreed to its first run.
+    const bool is_known = marker_ids.empty() && (settings_.last_checked == 0 || HoldsAnyOf(media_results));
+    const auto file = std::ranges::find_if_not(files, IsLitter);
+    if (!is_known && file != files.end()) {
+        throw TarvelException(fmt::format(
+            "Is another drive in the place of \"{}\"? There are files, such as \"{}\", but not the hidden file \"{}\" "
+            "by which this export folder knows its own. Nothing was changed. If it is the right folder, choose "
+            "\"file → import and export folders → manage export folders\", edit this one, untick \"paused\" and press "
+            "\"apply\". You are asked before anything there is deleted.",
+            settings_.path.string(), file->string(), FOLDER_MARKER_NAME));
+    }
+    // A full disk may still lose files, and the next run tries again.
+    LogErrors([&] {
+        const Bytes id = marker_ids.empty() ? GenerateKey() : marker_ids.back();
+        WriteMarker(folder, id);
+        if (marker_ids.empty()) marker_ids.push_back(id);
+    });
+}
+
+bool ExportFolderRun::HoldsAnyOf(const std::vector<MediaResultPtr>& media_results) const {
+    return std::ranges::any_of(media_results, [this](const MediaResultPtr& media) {
         CheckIfThreadShuttingDown();
         const Path path = paths_.GetPlainPath(*media);
         const Path stored_file = tools_.files.GetFilePath(media->GetHash(), media->GetMime(), false);
-        if (IsCopyOf(path, stored_file, *media) || IsCopyOf(ReplaceRefusedLetters(path), stored_file, *media)) return;
-    }
-    // All of them may have left the search, or have new names. That the client knows a file says nothing: the other
-    // drive may be the one that it was imported from.
-    const JsonValue samples = tools_.db.Read(action::serialisable_simple, GetNameOfSamples());
-    if (samples.is_object()) {
-        for (const auto& [name, hash] : samples.get_object()) {
-            const Path path = paths_.GetFolder() / std::string(name);
-            if (fs::is_regular_file(fs::symlink_status(path)) && JsonValue(GetHashFromPath(path).ToHex()) == hash)
-                return;
-        }
-    }
-    throw TarvelException(fmt::format(
-        "Is another drive in the place of \"{}\"? This export folder has not put its files there, such as \"{}\". "
-        "Nothing was changed. If it is the right folder, please move them away.",
-        settings_.path.string(), files.front().string()));
-}
-
-std::string ExportFolderRun::GetNameOfSamples() const {
-    return "samples of export folder " + name_;
+        return IsCopyOf(path, stored_file, *media) || IsCopyOf(ReplaceRefusedLetters(path), stored_file, *media);
+    });
 }
 
 bool ExportFolderRun::IsCopyOf(const Path& path, const Path& stored_file, const MediaResult& media) const {
@@ -234,8 +242,6 @@ void ExportFolderRun::ExportFile(const MediaResult& media) {
 
     if (ReportErrors([&] { Copy(source, media, destination); })) {
         exported_.push_back(media.GetHash());
-        if (samples_.size() < MAX_SAMPLES)
-            samples_[destination.lexically_relative(paths_.GetFolder()).string()] = media.GetHash().ToHex();
     } else if (++num_failures_ > MAX_FAILURES) {
         throw TarvelException("Too many files could not be exported!");
     }

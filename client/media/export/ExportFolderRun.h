@@ -12,8 +12,9 @@ public:
     // Throws for a path or a phrase that cannot be used.
     ExportFolderRun(const ExportFolder& folder, const ExportTools& tools);
 
-    // Returns early when the user pauses export folders. Throws its errors, and ShutdownException.
-    void Run();
+    // Returns early when the user pauses export folders. Throws its errors, and ShutdownException. A synchronised
+    // folder is marked if it may be, and then the id of a first marker is added.
+    void Run(std::vector<Bytes>& marker_ids);
 
     // The files in the folder that a run would delete or overwrite now.
     std::vector<std::filesystem::path> FindThreatened() const;
@@ -25,9 +26,9 @@ private:
     std::optional<std::vector<std::shared_ptr<MediaResult>>> ReadMediaResults(
         const std::function<bool()>& should_stop) const;  // nullopt: stopped
     void FindLookAlikes(const std::vector<std::shared_ptr<MediaResult>>& media_results);
-    void CheckIsSameDrive(const std::vector<Path>& files,
-                          const std::vector<std::shared_ptr<MediaResult>>& media_results) const;
-    std::string GetNameOfSamples() const;
+    void MarkFolder(const std::vector<Path>& files, const std::vector<std::shared_ptr<MediaResult>>& media_results,
+                    std::vector<Bytes>& marker_ids) const;
+    bool HoldsAnyOf(const std::vector<std::shared_ptr<MediaResult>>& media_results) const;
     bool IsCopyOf(const Path& path, const Path& stored_file, const MediaResult& media) const;
     void ExportFile(const MediaResult& media);
     void Copy(const Path& source, const MediaResult& media, const Path& destination);
@@ -41,7 +42,6 @@ private:
     std::set<Hash> look_alikes_;
     std::set<int64_t> common_sizes_;
     std::vector<Hash> exported_;
-    JsonMap samples_;  // hashes of some exported files, by path in the folder; stored, to know the folder again
     int64_t num_copied_ = 0;
     int num_failures_ = 0;
 };

@@ -16,6 +16,7 @@
 #include "client/media/RegisterMediaObjects.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
 #include "client/media/export/ExportFolderRun.h"
+#include "client/media/export/FolderMarker.h"
 #include "client/media/export/ManualExport.h"
 #include "client/media/search/FileSearchContext.h"
 #include "foundation/base/text/Text.h"
@@ -126,11 +127,13 @@ protected:
         return !db_->Read(action::filter_hashes, {media->GetHash()}, LOCAL_FILE_SERVICE_KEY).empty();
     }
 
-    std::set<std::string> List() const {
+    std::set<std::string> List() const { return List(out_.path()); }
+    static std::set<std::string> List(const fs::path& folder) {  // without its marker
         std::set<std::string> names;
-        for (const auto& entry : fs::recursive_directory_iterator(out_.path())) {
-            names.insert(entry.path().lexically_relative(out_.path()));
+        for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+            names.insert(entry.path().lexically_relative(folder));
         }
+        names.erase(FOLDER_MARKER_NAME);
         return names;
     }
 
@@ -505,34 +508,65 @@ TEST_F(Export, ASynchronisedFolderLosesOnlyItsOwnStrays) {
     EXPECT_TRUE(IsInMyFiles(media));
 }
 
-TEST_F(Export, ASynchronisedFolderSparesAnotherDriveInItsPlace) {
+TEST_F(Export, ASynchronisedFolderKnowsItsOwnDriveByTheMarkerAlone) {
     Add(1, {"out"});
-    ExportFolder::Settings settings{
-        .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE, .file_search_context = SearchFor("out"), .phrase = "a"};
-    Store(settings);
-    RunDaemon();
-    settings.last_checked = 1;
+    Add(2, {"other"});
+    const test::TemporaryFolder mounts;
+    const fs::path drives[] = {mounts / "own", mounts / "camera"};
+    const auto plug_in = [&](int drive) {
+        fs::remove(out_ / "stick");
+        fs::create_directory_symlink(drives[drive], out_ / "stick");
+    };
+    for (const fs::path& drive : drives) fs::create_directory(drive);
+    plug_in(0);
+    ExportFolder::Settings settings{.path = out_ / "stick/",
+                                    .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE,
+                                    .file_search_context = SearchFor("out"),
+                                    .phrase = "a"};
+    // The stored ids stay while the user changes the rest.
     const auto run = [&] {
         Store(settings);
-        return !RunDaemon().paused;
+        const auto stored = RunDaemon();
+        settings.marker_ids = stored.marker_ids;
+        settings.last_checked = stored.last_checked;
+        settings.run_now = true;
+        return !stored.paused;
     };
-
-    Put("stray", "x");
     EXPECT_TRUE(run());
-    EXPECT_THAT(List(), ElementsAre("a.jpg"));
+    EXPECT_TRUE(HasMarker(drives[0], settings.marker_ids));
 
-    Add(2, {"other"});  // all files of the search are new
+    // A folder from before there were markers gets one if it holds what was exported.
+    settings.marker_ids.clear();
+    fs::remove(drives[0] / FOLDER_MARKER_NAME);
+    WriteFile(drives[0] / "stray", Bytes("x"));
+    EXPECT_TRUE(run());
+    EXPECT_TRUE(HasMarker(drives[0], settings.marker_ids));
+    EXPECT_THAT(List(drives[0]), ElementsAre("a.jpg"));
+
+    // All files of the search are new, and all there were edited.
+    WriteFile(drives[0] / "a.jpg", Bytes("x"));
     settings.file_search_context = SearchFor("other");
     settings.phrase = "b";
     EXPECT_TRUE(run());
-    EXPECT_THAT(List(), ElementsAre("b.jpg"));
+    EXPECT_THAT(List(drives[0]), ElementsAre("b.jpg"));
 
-    fs::rename(out_ / "b.jpg", folder_ / "b.jpg");
-    Put("thesis", "x");
-    WriteFile(out_ / "original", MakeJpeg(1));  // the drive that a file was imported from
+    plug_in(1);
+    WriteFile(drives[1] / "b.jpg", MakeJpeg(2));  // the drive that the file came from
+    WriteFile(drives[1] / "thesis", Bytes("x"));
     for (int i = 0; i < 2; ++i) EXPECT_FALSE(run());
-    EXPECT_THAT(List(), ElementsAre("original", "thesis"));
+    EXPECT_THAT(List(drives[1]), ElementsAre("b.jpg", "thesis"));
     EXPECT_THAT(shown_.Get(), testing::Contains(HasSubstr("another drive")));
+    WriteMarker(drives[1], GenerateKey());  // another library's
+    EXPECT_FALSE(run());
+
+    // An emptied one is filled, whatever file managers have left there.
+    for (const auto& entry : fs::directory_iterator(drives[1])) fs::remove(entry);
+    WriteFile(drives[1] / "Thumbs.db", Bytes("x"));
+    for (const int drive : {1, 0, 1}) {
+        plug_in(drive);
+        EXPECT_TRUE(run());
+        EXPECT_THAT(List(drives[drive]), ElementsAre("b.jpg"));
+    }
 }
 
 // A drive that is away answers with an error, as a link to itself does.
@@ -588,6 +622,11 @@ TEST_F(Export, AVersionOneFolderLoads) {
     const auto folder = CreateFromString<ExportFolder>("[16, \"/a\", 1, [1, " + search + ", 900, \"{tags}\", 7]]");
     EXPECT_EQ("[16, \"/a\", 4, [\"/a\", 1, false, " + search + ", true, 900, \"{tags}\", 7, false, false]]",
               folder->DumpToString());
+
+    ExportFolder::Settings settings = folder->ToTuple();
+    settings.marker_ids = {GenerateKey()};
+    const std::string marked = ExportFolder("/a", settings).DumpToString();
+    EXPECT_EQ(marked, CreateFromString<ExportFolder>(marked)->DumpToString());
 }
 
 }  // namespace

@@ -9,8 +9,10 @@
 #include "client/gui/widgets/tags/ListBoxTagsActiveSearchPredicates.h"
 #include "client/media/export/ExportFolderRun.h"
 #include "client/media/export/ExportPhrase.h"
+#include "client/media/export/FolderMarker.h"
 #include "client/media/search/FileSearchContext.h"
 #include "foundation/base/text/HumanTexts.h"
+#include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {
 
@@ -22,6 +24,10 @@ constexpr char TYPES_HELP[] =
     "anything else in the directory\n\n"
     "If you select synchronise, be careful!";
 
+bool IsThere(const std::filesystem::path& folder) {
+    return DriveAnswers(folder) && std::filesystem::is_directory(folder);
+}
+
 }  // namespace
 
 EditExportFolderPanel::EditExportFolderPanel(wxWindow* parent, GUIContext& context, const ExportFolder& folder,
@@ -29,8 +35,8 @@ EditExportFolderPanel::EditExportFolderPanel(wxWindow* parent, GUIContext& conte
     : EditPanel(parent),
       context_(context),
       others_(std::move(others)),
-      last_checked_(folder.ToTuple().last_checked),
-      confirmed_(folder.ToTuple().path, folder.ToTuple().export_type) {
+      original_(folder.ToTuple()),
+      marker_ids_(original_.marker_ids) {
     const ExportFolder::Settings& settings = folder.ToTuple();
     wxSizer* left = Column({MakeLocationBox(folder), MakeTypeBox(settings), MakePeriodBox(settings),
                             Grow(MakeFilenamesBox(settings.phrase))});
@@ -117,9 +123,10 @@ ExportFolder::Settings EditExportFolderPanel::ReadSettings() const {
         .run_regularly = run_regularly_->GetValue(),
         .period = period_->GetSeconds(),
         .phrase = phrase_->GetText(),
-        .last_checked = last_checked_,
+        .last_checked = original_.last_checked,
         .paused = paused_->GetValue(),
         .run_now = run_now_->GetValue(),
+        .marker_ids = marker_ids_,
     };
 }
 
@@ -141,43 +148,67 @@ EditExportFolderPanel::Value EditExportFolderPanel::GetValue() {
     if (settings.delete_from_client_after_export)
         CheckFolderMayKeepOnlyCopies(settings.path, context_.files(), context_.options(), others_);
     auto folder = std::make_shared<ExportFolder>(name_->GetText(), std::move(settings));
-    ConfirmNewFolder(folder);
+    ConfirmFolder(folder);
     return folder;
 }
 
 // The first run may come within a second. The files there are compared with those to be exported on a worker, so the
 // dialog stays open meanwhile, and is closed afterwards as if "apply" were pressed again.
-void EditExportFolderPanel::ConfirmNewFolder(const std::shared_ptr<ExportFolder>& folder) {
-    const std::pair key(folder->ToTuple().path, folder->ToTuple().export_type);
-    if (key == confirmed_) return;
+void EditExportFolderPanel::ConfirmFolder(const std::shared_ptr<ExportFolder>& folder) {
+    const ExportFolder::Settings& settings = folder->ToTuple();
+    const std::pair key(settings.path, settings.export_type);
+    const bool is_new = key != std::pair(original_.path, original_.export_type);
+    if (key == confirmed_ || (!is_new && (settings.export_type != EXPORT_FOLDER_TYPE_SYNCHRONISE || settings.paused)))
+        return;
     if (!IsEnabled()) throw VetoException();  // it is looking already
     tasks_.Run(
         "look into the export folder",
-        [&context = context_, folder]() -> std::optional<std::vector<std::filesystem::path>> {
-            if (!std::filesystem::is_directory(folder->ToTuple().path)) return std::nullopt;
+        [&context = context_, folder, is_new]() -> std::vector<std::filesystem::path> {
+            const ExportFolder::Settings& settings = folder->ToTuple();
+            if (!IsThere(settings.path) || (!is_new && HasMarker(settings.path, settings.marker_ids))) return {};
             const ExportTools tools{context.db(), context.files(), context.options(), context.legacy_options()};
             return ExportFolderRun(*folder, tools).FindThreatened();
         },
-        [this, key](const std::optional<std::vector<std::filesystem::path>>& files) {
+        [this, key, is_new](const std::vector<std::filesystem::path>& files) {
             const auto token = tasks_.token();
-            if (files && !files->empty()) {
-                const std::string first = files->front().string();
-                const std::string what = files->size() == 1 ? fmt::format("\"{}\"", first)
-                                                            : fmt::format("{} files that are there now, such as \"{}\"",
-                                                                          ToHumanInt(std::ssize(*files)), first);
+            if (!files.empty()) {
+                const std::string first = files.front().string();
+                const std::string what = files.size() == 1 ? fmt::format("\"{}\"", first)
+                                                           : fmt::format("{} files that are there now, such as \"{}\"",
+                                                                         ToHumanInt(std::ssize(files)), first);
                 if (!Confirm(this, fmt::format("This export folder will delete or replace {}.", what),
                              {.yes_label = "delete or replace", .no_label = "go back", .focus_no = true}))
                     return;
             }
             if (token.expired()) return;
             confirmed_ = key;
-            // A folder that was never checked may delete at once what it doesn't know, as the user has agreed. If it
-            // could not be looked into, its drive being away, it counts as checked long ago: then it spares that.
-            last_checked_ = files ? 0 : 1;
+            if (key.second == EXPORT_FOLDER_TYPE_SYNCHRONISE) return MarkFolder(key.first, is_new);
             OKParent();
         },
         {.disable = {this}});
     throw VetoException();
+}
+
+// The marker gets a new id, so that it means nothing if the dialog's changes are dropped. A folder whose drive is away
+// gets none; a new one has an id all the same, so that its first run spares what is there.
+void EditExportFolderPanel::MarkFolder(const std::filesystem::path& path, bool is_new) {
+    const Bytes id = GenerateKey();
+    const auto finish = [this, id, is_new](bool is_marked) {
+        if (is_marked || (is_new && marker_ids_.empty())) marker_ids_.push_back(id);
+        OKParent();
+    };
+    tasks_.Run("mark the export folder",
+               [path, id, known_ids = marker_ids_] {
+                   if (!IsThere(path) || HasMarker(path, known_ids)) return false;
+                   WriteMarker(path, id);
+                   return true;
+               },
+               finish,
+               {.disable = {this}, .on_error = [this, finish](const std::exception_ptr& error) {
+                    ShowMessageBox(this, fmt::format("The next run will not know this folder, and ask again: {}",
+                                                     DescribeError(error).text));
+                    finish(true);
+                }});
 }
 
 }  // namespace tarvel::client

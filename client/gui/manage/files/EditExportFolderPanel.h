@@ -36,13 +36,15 @@ private:
     wxWindow* MakeFilenamesBox(const std::string& phrase);
 
     void UpdateDeleteBox();
-    void ConfirmNewFolder(const std::shared_ptr<ExportFolder>& folder);
+    void ConfirmFolder(const std::shared_ptr<ExportFolder>& folder);
+    void MarkFolder(const std::filesystem::path& path, bool is_new);
     ExportFolder::Settings ReadSettings() const;
 
     GUIContext& context_;
     const ExportFolders others_;
-    int64_t last_checked_;
-    std::pair<std::filesystem::path, ExportFolderType> confirmed_;  // whose other files the user knows to be lost
+    const ExportFolder::Settings original_;
+    std::vector<Bytes> marker_ids_;
+    std::optional<std::pair<std::filesystem::path, ExportFolderType>> confirmed_;  // the user knows what it will delete
 
     TextCtrl* name_;
     PathCtrl* path_;

@@ -6,6 +6,7 @@
 #include <wx/listbox.h>
 
 #include "client/core/db_actions/StoredObjectActions.h"
+#include "client/core/jobs/DaemonHold.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
 #include "client/core/tags/ServiceKeysToTags.h"
@@ -370,8 +371,8 @@ TEST_F(FilesInAndOut, ANewExportFolderFillsItself) {
     EXPECT_TRUE(WaitFor([&] { return fs::exists(exported) && !fs::exists(dir_ / "mine"); }));
 }
 
-TEST_F(FilesInAndOut, AnExportFolderOnADriveThatWasAwaySparesWhatIsThere) {
-    client().ImportPicture(1);
+TEST_F(FilesInAndOut, AnExportFolderOnADriveThatWasAwayAsksAboutWhatIsThere) {
+    const Hash hash = client().ImportPicture(1);
     OnNextDialog([&](wxDialog& list) {
         OnNextDialog([&](wxDialog& dialog) {
             Choose(Find<wxChoice>(dialog), "synchronise");
@@ -386,14 +387,39 @@ TEST_F(FilesInAndOut, AnExportFolderOnADriveThatWasAwaySparesWhatIsThere) {
     });
     Manage("manage export folders");
     Put("drive/mine", "x");
-    auto folders =
-        context().db().Read(action::serialisable_named, SERIALISABLE_TYPE_EXPORT_FOLDER, std::nullopt, std::nullopt);
-    const auto folder = ExpectSerialisable<ExportFolder>(folders.at(0));
-    folder->RunNow();
-    folder->DoWork({context().db(), context().files(), context().options(), context().legacy_options()});
-    EXPECT_TRUE(fs::exists(dir_ / "drive/mine"));
-    Settle();
+    const auto run = [&] {
+        EXPECT_TRUE(WaitFor([] { return !DaemonHold::IsHeld(DaemonHold::EXPORT_FOLDERS); }));
+        auto folders = context().db().Read(action::serialisable_named, SERIALISABLE_TYPE_EXPORT_FOLDER, std::nullopt,
+                                           std::nullopt);
+        const auto folder = ExpectSerialisable<ExportFolder>(folders.at(0));
+        folder->RunNow();
+        folder->DoWork({context().db(), context().files(), context().options(), context().legacy_options()});
+        Settle();
+        return !folder->ToTuple().paused;
+    };
+    EXPECT_FALSE(run());
     EXPECT_THAT(client().TakeErrors(), ElementsAre(HasSubstr("Is another drive in the place")));
+
+    for (const char* button : {"cancel", "apply"}) {
+        const bool is_applied = button == std::string("apply");
+        OnNextDialog([&](wxDialog& list) {
+            OnNextDialog([&](wxDialog& dialog) {
+                Find<CheckBox>(dialog, 2).SetValue(false);
+                AnswerNextDialog("delete or replace", "drive/mine");
+                Click(dialog, "apply");
+                EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
+            });
+            Find<wxListCtrl>(list).SetItemState(0, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+            Click(list, "edit");
+            if (!is_applied) AnswerNextDialog("yes", "You have uncommitted changes");
+            Click(list, button);
+        });
+        Manage("manage export folders");
+        EXPECT_EQ(is_applied, run()) << button;
+        EXPECT_EQ(!is_applied, fs::exists(dir_ / "drive/mine")) << button;
+        EXPECT_EQ(is_applied, fs::exists(dir_ / "drive" / context().files().GetFilePath(hash).filename())) << button;
+        client().TakeErrors();
+    }
 }
 
 TEST_F(FilesInAndOut, TheExportWindowAsksBeforeItReplacesFiles) {
