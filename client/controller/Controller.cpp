@@ -22,6 +22,7 @@
 #include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "client/downloader/domains/NetworkSessionManager.h"
 #include "client/downloader/importers/ImportDaemons.h"
+#include "client/downloader/importers/ImportFolder.h"
 #include "client/downloader/network/DefaultScripts.h"
 #include "client/downloader/network/NetworkLoginManager.h"
 #include "client/downloader/parsing/ParsingCache.h"
@@ -611,7 +612,8 @@ void Controller::InitView() {
     import_folders->WakeOnPubSub(publisher(), topic::notify_restart_import_folders_daemon);
     import_folders->WakeOnPubSub(publisher(), topic::notify_new_import_folders);
     auto export_folders = StartDaemonJob(5, 180, "export_folders", [this] {
-        DAEMONCheckExportFolders({db(), *client_files_manager_, new_options_, legacy_options_});
+        DAEMONCheckExportFolders({db(), *client_files_manager_, new_options_, legacy_options_,
+                                  [&db = db()] { return ReadImportPlaces(db); }});
     });
     export_folders->ShouldDelayOnWakeup(true);
     export_folders->WakeOnPubSub(publisher(), topic::notify_restart_export_folders_daemon);

@@ -1,10 +1,13 @@
 #include "client/downloader/importers/ImportFolder.h"
 
+#include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/import_options/FileImportOptions.h"
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/downloader/importers/ImportFolderRun.h"
+#include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/UndecodableBytes.h"
+#include "foundation/runtime/database/TarvelDB.h"
 
 namespace tarvel::client {
 
@@ -34,6 +37,17 @@ void ImportFolder::SetTuple(Settings settings) {
     }
     name_ = std::exchange(settings.name, {});
     settings_ = std::move(settings);
+}
+
+ImportPlaces ImportFolder::GetPlaces() const {
+    ImportPlaces places{name_, {settings_.path}};
+    for (const auto& [status, location] : settings_.action_locations) {
+        const auto action = settings_.actions.find(status);
+        if (action != settings_.actions.end() && action->second == IMPORT_FOLDER_MOVE)
+            places.folders.push_back(location);
+    }
+    std::erase(places.folders, std::filesystem::path());
+    return places;
 }
 
 void ImportFolder::CheckNow() {
@@ -111,6 +125,19 @@ std::pair<int, JsonValue> ImportFolder::UpdateSerialisableInfo(int version, Json
             return SerialisableBase::UpdateSerialisableInfo(version, {});
     }
     return fields.AsVersion(version + 1);
+}
+
+std::vector<ImportPlaces> ReadImportPlaces(TarvelDB& db) {
+    std::vector<ImportPlaces> places;
+    for (const std::string& name : db.Read(action::serialisable_names, SERIALISABLE_TYPE_IMPORT_FOLDER)) {
+        LogErrors([&] {
+            for (const SerialisablePtr& folder :
+                 db.Read(action::serialisable_named, SERIALISABLE_TYPE_IMPORT_FOLDER, name, std::nullopt)) {
+                places.push_back(ExpectSerialisable<ImportFolder>(folder)->GetPlaces());
+            }
+        });
+    }
+    return places;
 }
 
 }  // namespace tarvel::client

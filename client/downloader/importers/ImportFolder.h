@@ -10,6 +10,7 @@
 #include "client/core/import_options/FilenameTaggingOptions.h"
 #include "client/downloader/seeds/FileSeedCache.h"
 #include "client/downloader/seeds/ImportContext.h"
+#include "client/media/export/ExportSafety.h"
 #include "foundation/base/model/Mimes.h"
 
 namespace tarvel::client {
@@ -54,6 +55,8 @@ public:
         return std::tuple(name_, settings_.path, settings_.paused, settings_.check_regularly, settings_.period);
     }
 
+    ImportPlaces GetPlaces() const;
+
     void CheckNow();  // at the daemon's next run; also unpauses
     void PausePlay() { settings_.paused = !settings_.paused; }
     bool Paused() const { return settings_.paused; }
@@ -76,5 +79,8 @@ private:
     FileSeedCachePtr file_seed_cache_ = std::make_shared<FileSeedCache>();
     int64_t last_checked_ = 0;
 };
+
+// The places of all stored import folders. A damaged one is left out.
+std::vector<ImportPlaces> ReadImportPlaces(TarvelDB& db);
 
 }  // namespace tarvel::client

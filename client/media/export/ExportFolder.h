@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "client/media/db_actions/SearchActions.h"
+#include "client/media/export/ExportSafety.h"
 #include "foundation/base/Snapshot.h"
 #include "foundation/base/model/Enumerations.h"
 #include "foundation/base/serialisation/Serialisable.h"
@@ -32,6 +33,7 @@ struct ExportTools {
     ClientFilesManager& files;
     const ClientOptions& options;
     const Snapshot<LegacyOptions>& legacy_options;
+    std::function<std::vector<ImportPlaces>()> read_import_places = {};  // of all import folders; empty: there are none
 
     bool MustStop() const;  // export folders are paused or held, or the thread is shutting down
 };

@@ -79,7 +79,7 @@ bool OverlapsBackup(const fs::path& folder, const ClientOptions& options) {
 }
 
 void CheckFolderMayBeSynchronised(const fs::path& folder, const ClientFilesManager& files, const ClientOptions& options,
-                                  const ExportFolders& others) {
+                                  const ExportFolders& others, const std::vector<ImportPlaces>& imports) {
     if (Overlap(folder, GetInstallation().base_dir) || Overlap(folder, GetDatabaseFolder()) ||
         OverlapsFileStore(folder, files)) {
         throw VetoException(
@@ -97,6 +97,30 @@ void CheckFolderMayBeSynchronised(const fs::path& folder, const ClientFilesManag
             fmt::format("You cannot synchronise a folder that includes, or lies in, the one that the export folder "
                         "\"{}\" synchronises! Each would delete the other's files.",
                         other->GetName()));
+    }
+    for (const ImportPlaces& places : imports) {
+        for (const fs::path& place : places.folders) {
+            if (!HoldsByName(folder, place)) continue;
+            throw VetoException(fmt::format(
+                "You cannot synchronise \"{}\", since the import folder \"{}\" uses \"{}\"! What is put there "
+                "would be deleted, perhaps before it is imported.",
+                folder.string(), places.name, place.string()));
+        }
+    }
+}
+
+void CheckPlacesAreNotSynchronised(const ImportPlaces& places, const ExportFolders& exports) {
+    for (const auto& other : exports) {
+        const ExportFolder::Settings& settings = other->ToTuple();
+        if (settings.paused || settings.export_type != EXPORT_FOLDER_TYPE_SYNCHRONISE || settings.path.empty())
+            continue;
+        for (const fs::path& place : places.folders) {
+            if (!LiesByNameIn(place, settings.path)) continue;
+            throw VetoException(
+                fmt::format("You cannot use \"{}\" for an import folder, since the export folder \"{}\" synchronises "
+                            "\"{}\"! What is put there would be deleted, perhaps before it is imported.",
+                            place.string(), other->GetName(), settings.path.string()));
+        }
     }
 }
 

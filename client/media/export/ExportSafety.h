@@ -33,10 +33,21 @@ bool OverlapsBackup(const std::filesystem::path& folder, const ClientOptions& op
 // Each takes the other export folders, too, of which only the names are compared.
 using ExportFolders = std::vector<std::shared_ptr<ExportFolder>>;
 
+// Where an import folder finds files of the user's, or moves them. Of these, too, only the names are compared.
+struct ImportPlaces {
+    std::string name;  // the import folder's
+    std::vector<std::filesystem::path> folders;
+};
+
 // A synchronised folder loses all that was not exported to it. Throws VetoException for one that is, holds or lies in
-// the installation, the database folder, the file store, the backup or another synchronised folder that is not paused.
+// the installation, the database folder, the file store, the backup or another synchronised folder that is not paused,
+// and for one that is or holds a place of an import folder.
 void CheckFolderMayBeSynchronised(const std::filesystem::path& folder, const ClientFilesManager& files,
-                                  const ClientOptions& options, const ExportFolders& others);
+                                  const ClientOptions& options, const ExportFolders& others,
+                                  const std::vector<ImportPlaces>& imports);
+// The same rule for the import folder: throws VetoException for a place that is, or lies in, a synchronised folder that
+// is not paused.
+void CheckPlacesAreNotSynchronised(const ImportPlaces& places, const ExportFolders& exports);
 // Throws VetoException for a folder in the file store, the backup or a synchronised folder, where the client would
 // delete the exported copies too.
 void CheckFolderMayKeepOnlyCopies(const std::filesystem::path& folder, const ClientFilesManager& files,

@@ -144,7 +144,7 @@ protected:
 
     // Runs the daemon, and returns the folder's settings as they are stored afterwards.
     ExportFolder::Settings RunDaemon() {
-        DAEMONCheckExportFolders({*db_, *files_, options_, legacy_options_});
+        DAEMONCheckExportFolders({*db_, *files_, options_, legacy_options_, [this] { return imports_; }});
         const auto stored = db_->Read(action::serialisable_named, SERIALISABLE_TYPE_EXPORT_FOLDER, "out", std::nullopt);
         return ExpectSerialisable<ExportFolder>(stored.at(0))->ToTuple();
     }
@@ -177,6 +177,7 @@ protected:
     }
 
     test::TemporaryFolder out_;
+    std::vector<ImportPlaces> imports_;
     bool answer_ = false;  // to the question whether files may be replaced
     std::set<std::string> asked_about_;
     test::ShownErrors shown_;
@@ -586,6 +587,8 @@ TEST_F(Export, OnlyAFolderWithErrorsIsPaused) {
         fs::path backup;
     };
     const fs::path place = backup / "tarvel";
+    imports_ = {{"watched", {drive / "pictures/new", drive / "pictures/failed"}}};
+    for (const char* name : {"pictures/new/exported", "pictures/failed"}) fs::create_directories(drive / name);
     const Case cases[] = {
         {{.path = backup / "pictures", .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "", place},
         {{.path = backup / "pictures", .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "", backup.path()},
@@ -595,6 +598,10 @@ TEST_F(Export, OnlyAFolderWithErrorsIsPaused) {
         {{.path = backup.path(), .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "lies in, your backup", place},
         {{.path = place / "client_files", .delete_from_client_after_export = true}, "into your backup", place},
         {{.path = backup / "Tarvel", .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "lies in, your backup", place},
+        {{.path = drive / "pictures", .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "folder \"watched\" uses", place},
+        {{.path = drive / "pictures/failed", .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "pictures/failed", place},
+        {{.path = drive / "pictures/new/exported", .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "", place},
+        {{.path = drive / "pictures"}, "", place},
         {{.phrase = "[a"}, "Could not parse that phrase: ", place},
         {{.path = out_ / "gone"}, "does not exist!", place},
         {{.path = folder_.path(), .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "cannot synchronise", place},

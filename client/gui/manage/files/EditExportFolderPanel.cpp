@@ -31,10 +31,11 @@ bool IsThere(const std::filesystem::path& folder) {
 }  // namespace
 
 EditExportFolderPanel::EditExportFolderPanel(wxWindow* parent, GUIContext& context, const ExportFolder& folder,
-                                             ExportFolders others)
+                                             ExportFolders others, std::vector<ImportPlaces> imports)
     : EditPanel(parent),
       context_(context),
       others_(std::move(others)),
+      imports_(std::move(imports)),
       original_(folder.ToTuple()),
       marker_ids_(original_.marker_ids) {
     const ExportFolder::Settings& settings = folder.ToTuple();
@@ -144,7 +145,7 @@ EditExportFolderPanel::Value EditExportFolderPanel::GetValue() {
         throw VetoException(fmt::format("Could not parse that export phrase! {}", error.what()));
     }
     if (settings.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE)
-        CheckFolderMayBeSynchronised(settings.path, context_.files(), context_.options(), others_);
+        CheckFolderMayBeSynchronised(settings.path, context_.files(), context_.options(), others_, imports_);
     if (settings.delete_from_client_after_export)
         CheckFolderMayKeepOnlyCopies(settings.path, context_.files(), context_.options(), others_);
     auto folder = std::make_shared<ExportFolder>(name_->GetText(), std::move(settings));

@@ -20,7 +20,8 @@ class TimeDeltaButton;
 class EditExportFolderPanel : public EditPanel<std::shared_ptr<ExportFolder>> {
 public:
     // `others` are the other folders of the list.
-    EditExportFolderPanel(wxWindow* parent, GUIContext& context, const ExportFolder& folder, ExportFolders others);
+    EditExportFolderPanel(wxWindow* parent, GUIContext& context, const ExportFolder& folder, ExportFolders others,
+                          std::vector<ImportPlaces> imports);
 
     bool CanOK() override;
     Value GetValue() override;
@@ -42,6 +43,7 @@ private:
 
     GUIContext& context_;
     const ExportFolders others_;
+    const std::vector<ImportPlaces> imports_;
     const ExportFolder::Settings original_;
     std::vector<Bytes> marker_ids_;
     std::optional<std::pair<std::filesystem::path, ExportFolderType>> confirmed_;  // the user knows what it will delete

@@ -42,8 +42,9 @@ ListRow GetRow(GUIContext& context, const ExportFolder& folder) {
 
 }  // namespace
 
-EditExportFoldersPanel::EditExportFoldersPanel(wxWindow* parent, GUIContext& context, const Value& folders)
-    : EditPanel(parent), context_(context) {
+EditExportFoldersPanel::EditExportFoldersPanel(wxWindow* parent, GUIContext& context, const Value& folders,
+                                               std::vector<ImportPlaces> imports)
+    : EditPanel(parent), context_(context), imports_(std::move(imports)) {
     auto* intro = new BetterStaticText(
         this, "Here you can set the client to regularly export a certain query to a particular location.");
     auto* panel = new BetterListCtrlPanel(this);
@@ -74,7 +75,8 @@ EditExportFoldersPanel::FolderPtr EditExportFoldersPanel::Edit(const FolderPtr& 
     Value others = list_->GetData();
     std::erase(others, folder);
     FolderPtr edited =
-        EditInDialog<EditExportFolderPanel>(this, "edit export folder", context_, *folder, others).value_or(nullptr);
+        EditInDialog<EditExportFolderPanel>(this, "edit export folder", context_, *folder, others, imports_)
+            .value_or(nullptr);
     if (edited) edited->SetNonDupeName(list_->GetNames(folder));
     return edited;
 }

@@ -3,15 +3,15 @@
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/lists/BetterListCtrl.h"
+#include "client/media/export/ExportFolder.h"
 
 namespace tarvel::client {
-
-class ExportFolder;
 
 // Edits the list of export folders, whose names it keeps unique.
 class EditExportFoldersPanel : public EditPanel<std::vector<std::shared_ptr<ExportFolder>>> {
 public:
-    EditExportFoldersPanel(wxWindow* parent, GUIContext& context, const Value& folders);
+    EditExportFoldersPanel(wxWindow* parent, GUIContext& context, const Value& folders,
+                           std::vector<ImportPlaces> imports);
 
     Value GetValue() override;
 
@@ -22,6 +22,7 @@ private:
     FolderPtr Edit(const FolderPtr& folder);  // null on cancel
 
     GUIContext& context_;
+    const std::vector<ImportPlaces> imports_;
     BetterListCtrl<FolderPtr>* list_;
 };
 

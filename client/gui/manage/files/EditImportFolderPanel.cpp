@@ -38,8 +38,9 @@ bool Exists(const std::filesystem::path& path) {
 
 }  // namespace
 
-EditImportFolderPanel::EditImportFolderPanel(wxWindow* parent, GUIContext& context, const ImportFolder& folder)
-    : EditPanel(parent), context_(context), folder_(*folder.Duplicate()) {
+EditImportFolderPanel::EditImportFolderPanel(wxWindow* parent, GUIContext& context, ExportFolders exports,
+                                             const ImportFolder& folder)
+    : EditPanel(parent), context_(context), exports_(std::move(exports)), folder_(*folder.Duplicate()) {
     const Settings settings = folder.ToTuple();
     wxSizer* top_row = Row({Grow(MakeFolderBox(settings)), {MakeTagBox(settings), FLAGS_EXPAND_PERPENDICULAR}});
     SetSizer(Column({top_row, MakeFileBox(settings)}));
@@ -222,6 +223,7 @@ EditImportFolderPanel::Value EditImportFolderPanel::GetValue() {
     for (auto& [status, location] : settings.action_locations) location = std::filesystem::absolute(location);
     auto folder = std::make_shared<ImportFolder>(folder_);
     folder->SetTuple(std::move(settings));
+    CheckPlacesAreNotSynchronised(folder->GetPlaces(), exports_);
     return folder;
 }
 

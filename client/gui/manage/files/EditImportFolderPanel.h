@@ -19,7 +19,7 @@ class TimeDeltaButton;
 // Edits one import folder. Its value is a copy with the new settings, which takes over the folder's queue.
 class EditImportFolderPanel : public EditPanel<std::shared_ptr<ImportFolder>> {
 public:
-    EditImportFolderPanel(wxWindow* parent, GUIContext& context, const ImportFolder& folder);
+    EditImportFolderPanel(wxWindow* parent, GUIContext& context, ExportFolders exports, const ImportFolder& folder);
 
     Value GetValue() override;
 
@@ -47,6 +47,7 @@ private:
     void CheckValid(const Settings& settings);
 
     GUIContext& context_;
+    const ExportFolders exports_;
     ImportFolder folder_;
 
     TextCtrl* name_;

@@ -371,6 +371,40 @@ TEST_F(FilesInAndOut, ANewExportFolderFillsItself) {
     EXPECT_TRUE(WaitFor([&] { return fs::exists(exported) && !fs::exists(dir_ / "mine"); }));
 }
 
+TEST_F(FilesInAndOut, NoImportFolderLiesInASynchronisedFolder) {
+    const auto expect_message = [&](const char* item, const char* button, const fs::path& path, const char* message) {
+        OnNextDialog([&](wxDialog& list) {
+            OnNextDialog([&](wxDialog& dialog) {
+                if (item == std::string("manage export folders")) Choose(Find<wxChoice>(dialog), "synchronise");
+                Find<PathCtrl>(dialog).SetValue(path);
+                Click(dialog, "apply");
+                EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr(message)));
+                AnswerNextDialog("yes", "You have uncommitted changes");
+                Click(dialog, "cancel");
+            });
+            if (button == std::string("edit")) {
+                Find<wxListCtrl>(list).SetItemState(0, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+            }
+            Click(list, button);
+            Click(list, "cancel");
+        });
+        Manage(item);
+    };
+    fs::create_directories(dir_ / "new");
+    fs::create_directories(dir_ / "out");
+    ImportFolder import("watched", dir_ / "new");
+    ImportFolder::Settings settings = import.ToTuple();
+    settings.paused = true;  // as an error does
+    import.SetTuple(settings);
+    context().db().WriteSynchronous(action::write_serialisable, StoredObject::From(import));
+    expect_message("manage export folders", "add", dir_.path(), "the import folder \"watched\" uses");
+
+    const ExportFolder mirror(
+        "mirror", {.path = dir_ / "out", .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE, .run_regularly = false});
+    context().db().WriteSynchronous(action::write_serialisable, StoredObject::From(mirror));
+    expect_message("manage import folders", "edit", dir_ / "out", "the export folder \"mirror\" synchronises");
+}
+
 TEST_F(FilesInAndOut, AnExportFolderOnADriveThatWasAwayAsksAboutWhatIsThere) {
     const Hash hash = client().ImportPicture(1);
     OnNextDialog([&](wxDialog& list) {
