@@ -40,7 +40,7 @@ void NetworkJobTarvel::PrepareRequest(NetworkEngine& engine, HttpClientRequest& 
         throw CertificateChangedException(fmt::format(
             "The server of \"{}\" presented a different certificate than before (SHA-256 {}), so nothing was sent to "
             "it. Somebody may be intercepting the connection. If its admin did replace the certificate, accept the new "
-            "one in 'review services'.",
+            "one in 'review services'. If not, press 'refresh account' there to try again.",
             name, fingerprint.ToHex()));
     };
 }
