@@ -26,8 +26,8 @@ public:
     const FileSeeds& GetNewFileSeeds() const { return new_seeds_; }  // in the order of discovery
     bool IsSameListAsBefore() const { return saw_failed_search_; }   // it has files that a failed search found
     bool HasReachedLimit() const;
-    // The page that brought nothing, if the site may have refused it and so have kept new files from the search. Else
-    // null.
+    // The page that brought nothing, if the site may have refused it and so have kept new files from the search, or if
+    // a list is gone that had files. Else null.
     GallerySeedPtr GetRefusedPage() const;
 
 private:
@@ -44,6 +44,7 @@ private:
     bool saw_failed_search_ = false;
     GallerySeedPtr empty_page_;  // the first one
     bool is_refused_ = false;    // by its status, which no end of a list has
+    GallerySeedPtr gone_page_;   // the start of a list that the site does not have, or has no longer
 };
 
 }  // namespace tarvel::client

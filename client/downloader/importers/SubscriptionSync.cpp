@@ -421,7 +421,8 @@ void SubscriptionSync::HandleRefusalsByWellHosts() {
 
 void SubscriptionSync::ReportFailures() {
     constexpr const char* ADVICE =
-        "Does the site want you to log in? Could the query text have a typo, like a missing underscore?";
+        "Does the site still have them? Does it want you to log in? Could the query text have a typo, like a missing "
+        "underscore?";
     if (!failures_.empty()) {
         ShowText(fmt::format("The subscription \"{}\" could not check these queries, and will try again:\n\n{}\n\n{}",
                              name_, ListSome(failures_), ADVICE));
