@@ -533,8 +533,8 @@ void NetworkJob::Send(NetworkEngine& engine) {
             report(HostTrouble::ERROR);
             throw ConnectionException("Unable to complete request--it broke mid-way!");
         case TransferResult::READ_TIMED_OUT:
+            report(HostTrouble::ERROR);  // each time, as the next request to that host may cost as many minutes
             if (!is_last) return TryAgain(engine, "read timed out", pause);
-            report(HostTrouble::ERROR);
             throw ConnectionException("Connection successful, but reading response timed out!");
         case TransferResult::CONNECTION_FAILED:
             // When only a redirect's target failed, a POST has been sent, and must not be sent again.

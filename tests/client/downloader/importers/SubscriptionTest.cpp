@@ -13,6 +13,7 @@
 #include "client/downloader/parsing/ParseFormulaJSON.h"
 #include "client/downloader/seeds/GallerySeed.h"
 #include "foundation/base/Globals.h"
+#include "tests/support/WaitFor.h"
 #include "tests/support/downloader/ImporterTest.h"
 
 namespace tarvel::client {
@@ -309,6 +310,40 @@ TEST_F(Subscriptions, AListThatIsGoneSaysSoLongBeforeItsQueryIsDead) {
     EXPECT_THAT(shown_.Get(), ElementsAre(testing::_, HasSubstr("will try again:\n\ncat: 404\n\n"),
                                           testing::AllOf(HasSubstr("for over a week"), HasSubstr("cat: 404")),
                                           "The query \"cat\" for subscription \"pets\" appears to be dead!"));
+}
+
+TEST_F(Subscriptions, AFileHostThatNeverAnswersCostsLittleAndLosesNoFile) {
+    tick_length_ = 2;
+    site_.AddPosts(7, {.tags = {"cat"}});
+    site_.AddPosts(7, {.tags = {"dog"}});
+    const std::string files = site_.GetURL("/file/", "files.localhost");
+    site_.Alter("/post/*", [&](test::WebAnswer& answer) {
+        answer.body = std::regex_replace(answer.body, std::regex("/file/"), files);
+    });
+    const auto has_given_up = [&] {
+        return std::ranges::none_of(engine_->GetJobsSnapshot(), [&](const auto& job) {
+            return job.second->IsRunning() && job.second->GetURL().starts_with(files);
+        });
+    };
+    std::atomic<bool> is_silent = true;
+    site_.Alter("/file/*", [&](test::WebAnswer&) {
+        do {
+            if (is_silent) clock_.Advance(61);
+        } while (is_silent && !test::WaitFor(has_given_up, 0.3));
+    });
+    Store(Make("pets", {"cat", "dog"}));
+    for (const int num_requests : {8, 3}) {
+        site_.ClearRequests();
+        RunDaemon();
+        EXPECT_LE(site_.CountRequests("/file/*"), num_requests);
+        clock_.Advance(86400);
+    }
+    is_silent = false;
+    RunDaemon();
+    const SubscriptionPtr subscription = Load();
+    for (const SubscriptionQueryPtr& query : subscription->GetQueries()) {
+        EXPECT_EQ("7 successful", query->GetFileSeedCache()->GetStatus().status);
+    }
 }
 
 TEST_F(Subscriptions, ABusyFileHoldsUpNoOtherAndIsNeverLost) {
