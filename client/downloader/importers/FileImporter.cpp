@@ -129,10 +129,12 @@ void FileImporter::SetFileStatus(const std::string& text) {
     file_status_ = text;
 }
 
+bool FileImporter::MayWorkOnFiles() {
+    return PassesGates(files_job_) && !FilesPaused() && !GetImportOptions().GetBoolean("pause_all_file_queues");
+}
+
 FileSeedPtr FileImporter::GetNextFile() {
-    const bool may_work =
-        PassesGates(files_job_) && !FilesPaused() && !GetImportOptions().GetBoolean("pause_all_file_queues");
-    return may_work ? ChooseNextFile() : nullptr;
+    return MayWorkOnFiles() ? ChooseNextFile() : nullptr;
 }
 
 void FileImporter::REPEATINGWorkOnFiles() {
@@ -146,7 +148,12 @@ void FileImporter::REPEATINGWorkOnFiles() {
 
 void FileImporter::DoFileUnit(FileSeed& seed) {
     {
-        ScopeExit clear_status([this] { SetFileStatus({}); });
+        std::string status_before;
+        {
+            Lock lock(lock_);
+            status_before = file_status_;
+        }
+        ScopeExit restore_status([&] { SetFileStatus(status_before); });
         WorkOnFile(seed);
     }
     std::optional<Bytes> page_key;

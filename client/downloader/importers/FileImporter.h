@@ -57,6 +57,8 @@ protected:
     // Does what can be done for the seed while the windows catch up with the one before. Nothing of it is recorded.
     virtual void PrepareFile(const FileSeed& /*seed*/) {}
     virtual void WorkOnFile(FileSeed& seed) = 0;
+    bool MayWorkOnFiles();  // nothing pauses the job
+    void DoFileUnit(FileSeed& seed);
     void SetFileStatus(const std::string& text);
 
     ImporterJob files_job_;
@@ -70,7 +72,6 @@ protected:
 private:
     Bytes GetPageKey() const;
     FileSeedPtr GetNextFile();  // null when there is none, or something pauses the job
-    void DoFileUnit(FileSeed& seed);
 
     Bytes page_key_ GUARDED_BY(lock_){"initialising page key"};
     bool publish_to_page_ GUARDED_BY(lock_) = false;

@@ -10,6 +10,7 @@
 #include "client/downloader/seeds/GallerySeed.h"
 #include "client/downloader/seeds/Importing.h"
 #include "foundation/base/Clock.h"
+#include "foundation/base/ReportErrors.h"
 #include "foundation/runtime/threads/Publisher.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
 
@@ -130,9 +131,25 @@ FileSeedPtr NetworkImporter::ChooseNextFile() const {
 void NetworkImporter::WorkOnFile(FileSeed& seed) {
     SeedHooks hooks = MakeHooks(FILE_JOB, [this](const std::string& text) { SetFileStatus(text); });
     hooks.is_too_long = [this, url = seed.GetData()](int64_t seconds) {
-        return seconds > LONG_WAIT && FindFreeSeed(GetFileSeedCache()->GetFileSeeds(STATUS_UNKNOWN), url);
+        if (seconds <= LONG_WAIT) return false;
+        FileSeeds others = GetFileSeedCache()->GetFileSeeds(STATUS_UNKNOWN);
+        if (FindFreeSeed(others, url)) return true;
+        std::erase_if(others, [&](const FileSeedPtr& other) { return other->GetData() == url; });
+        WorkOnKnownFiles(others);
+        return false;
     };
     seed.WorkOnURL(*GetFileSeedCache(), hooks, GetFileImportOptions(), GetTagImportOptions());
+}
+
+void NetworkImporter::WorkOnKnownFiles(const FileSeeds& seeds) {
+    for (const FileSeedPtr& seed : seeds) {
+        if (files_looked_up_.contains(seed)) continue;
+        if (!MayWorkOnFiles()) return;
+        files_looked_up_.insert(seed);
+        if (!seed->IsKnown(*GetFileImportOptions(), GetTagImportOptions())) continue;
+        GetImportContext().host.WaitUntilViewFree();
+        ReportErrors([&] { DoFileUnit(*seed); });
+    }
 }
 
 NetworkJobPtr NetworkImporter::MakeNetworkJob(const std::string& url, NetworkJobArguments arguments) const {

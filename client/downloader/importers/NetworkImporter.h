@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -68,7 +69,11 @@ private:
     template <class SeedPtr, class GetSeeds>
     SeedPtr PreferFreeSeed(const SeedPtr& next, const GetSeeds& get_seeds) const;
 
+    // Those need no request, so they do not wait with the file that does.
+    void WorkOnKnownFiles(const FileSeeds& seeds);
+
     NetworkJobPtr network_jobs_[2] GUARDED_BY(lock_);  // by JobKind
+    std::set<FileSeedPtr> files_looked_up_;            // by WorkOnKnownFiles; for the files job alone
 };
 
 }  // namespace tarvel::client

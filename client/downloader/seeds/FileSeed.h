@@ -99,6 +99,9 @@ public:
                                       const TagImportOptions& tag_import_options,
                                       const std::optional<std::string>& file_url = std::nullopt);
 
+    // Whether the library knows the file and the seed will make no request.
+    bool IsKnown(const FileImportOptions& file_import_options, const TagImportOptionsPtr& tag_import_options) const;
+
     // These two record every failure on the seed and notify the cache. They only throw ShutdownException, and a seed
     // whose work it interrupts is unknown again. So is one whose site is busy, and it is then the last of the cache.
     Refusal WorkOnURL(FileSeedCache& cache, const SeedHooks& hooks, const FileImportOptionsPtr& file_import_options,

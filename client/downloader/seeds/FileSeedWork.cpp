@@ -126,6 +126,18 @@ FileSeed::Prediction FileSeed::PredictPreImportStatus(const FileImportOptions& f
             .should_repeat_tags = wants_tags_anyway};
 }
 
+bool FileSeed::IsKnown(const FileImportOptions& file_import_options,
+                       const TagImportOptionsPtr& tag_import_options) const {
+    try {
+        const auto copy = Duplicate();  // the seed itself gets its status together with its tags
+        const Prediction prediction =
+            copy->PredictPreImportStatus(file_import_options, *SettleTagImportOptions(tag_import_options));
+        return !prediction.should_download_file && !prediction.should_download_metadata;
+    } catch (const URLClassException&) {
+        return false;  // the seed reports that when it works
+    }
+}
+
 // The default options of a site belong to its posts and watchable pages. A search may list the files themselves, and
 // then names the post of each among the URLs. Those may also lead to other sites, whose options do not count.
 TagImportOptionsPtr FileSeed::SettleTagImportOptions(const TagImportOptionsPtr& options) const {
