@@ -15,9 +15,9 @@
 
 namespace tarvel::client {
 
-// A watched folder: its new files are imported, tagged from their paths, and then deleted, moved or left according to
-// their outcome. It lives in the database. It has no lock: the daemon loads it afresh for each run, and editors work on
-// copies of their own.
+// A watched folder: its new and changed files are imported, tagged from their paths, and then deleted, moved or left
+// according to their outcome. It lives in the database. It has no lock: the daemon loads it afresh for each run, and
+// editors work on copies of their own.
 class ImportFolder : public SerialisableNamed<ImportFolder, SERIALISABLE_TYPE_IMPORT_FOLDER, 6> {
 public:
     // The outcomes that have an action, in the order in which the actions run.

@@ -6,6 +6,7 @@
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/jobs/DaemonHold.h"
 #include "client/core/services/KnownServices.h"
+#include "client/downloader/importers/ChangedSources.h"
 #include "client/downloader/importers/SourceFiles.h"
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/downloader/seeds/Importing.h"
@@ -133,19 +134,26 @@ bool ImportFolderRun::ShouldStop() const {
 }
 
 void ImportFolderRun::CheckFolder() {
-    // Only the new paths are sorted and opened, so an unchanged folder costs little more than its listing.
+    // Only the new and changed files are sorted and opened, so an unchanged folder costs little more than its listing.
     std::vector<std::string> new_paths;
-    std::map<fs::path, bool> is_put_aside;  // by folder
+    ChangedSources known;
     for (const fs::path& path : GetAllFilePaths({settings_.path}, false)) {
         // Thumbnails lie beside the originals in an old library.
         if (path.native().ends_with(".txt") || path.native().ends_with(".thumbnail")) continue;
-        if (cache_.FindEqualFileSeed(FileSeed(FILE_SEED_TYPE_HDD, path))) continue;
-        const fs::path folder = path.parent_path();
-        const auto [found, is_new] = is_put_aside.try_emplace(folder);
-        // A location of the file store may lie in the folder, and hold the user's own files, too.
-        if (is_new) found->second = LiesInOwnDestination(folder) || (IsInFileStore(path) && !IsOfUser(folder));
-        if (!found->second) new_paths.push_back(path.string());
+        if (IsPutAside(path)) continue;
+        if (const FileSeedPtr seed = cache_.FindEqualFileSeed(FileSeed(FILE_SEED_TYPE_HDD, path))) {
+            known.Look(seed);
+        } else {
+            new_paths.push_back(path.string());
+        }
     }
+    const FileSeeds changed = known.Find(
+        [this](size_t number, size_t total) {
+            job_key_->SetVariable(popup_text_1, fmt::format("checking: comparing file {}",
+                                                            ConvertValueRangeToPrettyString(number, total)));
+        },
+        [this] { return job_key_->IsCancelled() || ImportsAreShuttingDown(); });
+    for (const FileSeedPtr& seed : changed) new_paths.push_back(seed->GetData());
     HumanTextSort(new_paths);
 
     FileSeeds seeds;
@@ -156,10 +164,19 @@ void ImportFolderRun::CheckFolder() {
         job_key_->SetVariable(popup_text_1, fmt::format("checking: found {} new files", ToHumanInt(std::ssize(seeds))));
     }
     if (ImportsAreShuttingDown()) throw ShutdownException("Application shutting down!");
+    cache_.RemoveFileSeeds(changed);
     cache_.AddFileSeeds(seeds);
     folder_.last_checked_ = GetNow();
     settings_.check_now = false;
     needs_saving_ = true;
+}
+
+bool ImportFolderRun::IsPutAside(const fs::path& path) {
+    const fs::path folder = path.parent_path();
+    const auto [found, is_new] = is_put_aside_.try_emplace(folder.native());
+    // A location of the file store may lie in the folder, and hold the user's own files, too.
+    if (is_new) found->second = LiesInOwnDestination(folder) || (IsInFileStore(path) && !IsOfUser(folder));
+    return found->second;
 }
 
 // Otherwise the files that were moved to a folder in this one would be imported and moved again.
@@ -201,6 +218,7 @@ void ImportFolderRun::ImportFiles() {
 
 void ImportFolderRun::ImportFile(const FileSeedPtr& seed) {
     Attempt attempt{.stamp = StampSourceFile(seed->GetData())};
+    seed->SetSourceTime(ChangedSources::GetTimeToStore(attempt.stamp));
     attempt.is_conclusive = seed->ImportPath(cache_, settings_.file_import_options, settings_.mimes, &imports_ahead_);
 
     if (seed->IsSuccessful() && seed->HasHash()) {
@@ -215,6 +233,9 @@ void ImportFolderRun::ImportFile(const FileSeedPtr& seed) {
 
         ++num_imported_;
         if (seed->ShouldPresent(*settings_.file_import_options)) presentation_hashes_.push_back(*seed->GetHash());
+    } else if (seed->GetStatus() == STATUS_ERROR && !StampSourceFile(seed->GetData())) {
+        seed->SetStatus(STATUS_VETOED, FileSeed::MISSING_SOURCE);  // so the next check that finds it imports it
+        cache_.NotifyFileSeedsUpdated({seed});
     } else if (seed->GetStatus() == STATUS_ERROR) {
         Print(fmt::format("A file failed to import from import folder {}:{}", folder_.GetName(), seed->GetData()));
         if (!attempt.is_conclusive && !std::exchange(fault_shown_, true)) {

@@ -2,6 +2,8 @@
 
 #include <map>
 #include <set>
+#include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "client/core/jobs/JobKey.h"
@@ -32,6 +34,7 @@ private:
     bool ShouldStop() const;
 
     void CheckFolder();
+    bool IsPutAside(const std::filesystem::path& path);
     bool LiesInOwnDestination(const std::filesystem::path& folder) const;
     void ImportFiles();
     void ImportFile(const FileSeedPtr& seed);
@@ -56,6 +59,7 @@ private:
     std::vector<Hash> presentation_hashes_;
     std::map<FileSeedPtr, Attempt> attempts_;  // of this run, for seeds that await an action
     std::set<FileSeedPtr> staying_;
+    std::unordered_map<std::string, bool> is_put_aside_;  // by folder, as far as asked
 };
 
 }  // namespace tarvel::client

@@ -13,8 +13,11 @@
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/results/TagsManager.h"
 #include "client/media/store/FileStoreFolders.h"
+#include "foundation/files/FileHandling.h"
+#include "foundation/files/images/ImageHandling.h"
 #include "foundation/files/reading/FileHashes.h"
 #include "foundation/runtime/system/Paths.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
 
 namespace tarvel::client {
 
@@ -86,6 +89,18 @@ bool IsInFileStore(const fs::path& path) {
                                [&](const fs::path& location) { return PathIsSameOrInside(folder, location); });
 }
 
+bool SourceHasHash(const fs::path& path, const Hash& hash) {
+    if (GetHashFromPath(path) == hash) return true;
+    if (GetMime(path) != IMAGE_BMP) return false;
+    const TemporaryFile stored_form = GetImportContext().files.MakeTemporaryCopy(path);
+    try {
+        ConvertToPngIfBmp(stored_form.path());
+    } catch (const MimeException&) {
+        return false;  // it would not be imported
+    }
+    return GetHashFromPath(stored_form.path()) == hash;
+}
+
 void MakeImportsDurable() {
     const ImportContext& context = GetImportContext();
     context.files.SyncNewFiles();
@@ -97,7 +112,7 @@ bool OutcomeHoldsForSource(const FileSeed& seed, const std::optional<FileStamp>&
     const std::optional<Hash> hash = seed.GetHash();
     if (!PathIsFreeToImport(path)) return false;
     const std::optional<FileStamp> present = StampSourceFile(path);
-    if (stamp ? present != stamp : !hash || GetHashFromPath(path) != *hash) return false;
+    if (stamp ? present != stamp : !hash || !SourceHasHash(path, *hash)) return false;
     if (seed.IsSuccessful() && !(hash && LibraryHasSoundCopy(*hash, seed.GetStatus()))) return false;
     return StampSourceFile(path) == present;  // it may have taken a while to read the copy
 }

@@ -19,6 +19,9 @@ std::optional<FileStamp> StampSourceFile(const std::filesystem::path& path);
 // Such a file may be the library's only copy, so it is never deleted or moved.
 bool IsInFileStore(const std::filesystem::path& path);
 
+// Whether an import of the file would store it under this hash. Reads it.
+bool SourceHasHash(const std::filesystem::path& path, const Hash& hash);
+
 // Returns when all imports so far would survive a loss of power.
 void MakeImportsDurable();
 

@@ -180,7 +180,7 @@ void FileSeed::SetHash(const std::optional<Hash>& hash) {
     state_.hashes.emplace_back("sha256", *hash);
 }
 
-void FileSeed::SetSourceTime(int64_t time) {
+void FileSeed::SetSourceTime(std::optional<int64_t> time) {
     Lock lock(lock_);
     state_.source_time = time;
 }

@@ -47,6 +47,8 @@ public:
         std::string note = {};
     };
 
+    static constexpr const char* MISSING_SOURCE = "Source file does not exist!";  // the note of such a path
+
     struct Prediction {
         bool should_download_metadata = false;
         bool should_download_file = false;
@@ -87,7 +89,7 @@ public:
     void SetReferralURL(std::string url);
     void SetFixedServiceKeysToTags(ServiceKeysToTags tags);  // the file gets them whatever the tag import options say
     void SetHash(const std::optional<Hash>& hash);
-    void SetSourceTime(int64_t time);
+    void SetSourceTime(std::optional<int64_t> time);
     void SetStatus(ImportStatus status, std::string note = {});
     void SetStatus(ImportStatus status, std::exception_ptr error);  // also logs the error
     void Normalise();  // changes the identity, so not while the seed is queued. Throws URLClassException

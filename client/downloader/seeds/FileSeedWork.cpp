@@ -360,7 +360,7 @@ void FileSeed::CopyAndImportPath(const FileImportOptionsPtr& options,
         throw VetoException("Attempted to import as a path, but I do not think I am a path!");
     }
     const std::filesystem::path path = GetData();
-    if (!std::filesystem::exists(path)) throw VetoException("Source file does not exist!");
+    if (!std::filesystem::exists(path)) throw VetoException(MISSING_SOURCE);
     // Reading a pipe or a device might never end.
     if (!std::filesystem::is_regular_file(path)) throw VetoException("Source is not a regular file!");
     if (limited_mimes && std::ranges::count(*limited_mimes, GetMime(path)) == 0) {

@@ -25,7 +25,7 @@ EditImportFoldersPanel::EditImportFoldersPanel(wxWindow* parent, GUIContext& con
                                                ExportFolders exports)
     : EditPanel(parent), context_(context), exports_(std::move(exports)), original_(folders) {
     auto* intro = new BetterStaticText(
-        this, "Here you can set the client to regularly check certain folders for new files to import.");
+        this, "Here you can set the client to regularly check certain folders for new and changed files to import.");
     auto* warning = WrappedText(this,
                                 "WARNING: Import folders check (and potentially move/delete!) the contents of all "
                                 "subdirectories as well as the base directory!",

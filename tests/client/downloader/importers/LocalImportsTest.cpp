@@ -4,6 +4,8 @@
 #include <sys/mount.h>
 #include <sys/stat.h>
 
+#include <opencv2/imgcodecs.hpp>
+
 #include "client/core/Topics.h"
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/downloader/importers/HDDImport.h"
@@ -39,6 +41,16 @@ protected:
         return source_ / name;
     }
     fs::path PutPicture(const std::string& name, int number) { return Put(name, test::MakeTestPicture(number)); }
+    // A file's own time says nothing of when it came here: that of a photo is when it was taken.
+    fs::path PutPicture(const std::string& name, int number, int64_t time, const std::string& rest = {}) {
+        const fs::path path = Put(name, test::MakeTestPicture(number) + rest);
+        SetTime(path, time);
+        return path;
+    }
+    static void SetTime(const fs::path& path, int64_t time) {
+        const timespec times[] = {{.tv_sec = time, .tv_nsec = 0}, {.tv_sec = time, .tv_nsec = 0}};
+        ASSERT_EQ(0, utimensat(AT_FDCWD, path.c_str(), times, 0));
+    }
     static Hash GetHash(int number) { return GetSHA256(Bytes(test::MakeTestPicture(number))); }
 
     static std::set<std::string> List(const fs::path& folder) {
@@ -87,6 +99,9 @@ protected:
         DAEMONCheckImportFolders();
         import_folder_ = ExpectSerialisable<ImportFolder>(
             db_->Read(action::serialisable_named, SERIALISABLE_TYPE_IMPORT_FOLDER, "watched", {}).at(0));
+    }
+    FileSeedPtr FindSeed(const std::string& name) {
+        return import_folder_->GetFileSeedCache()->FindFileSeed(FileSeed(FILE_SEED_TYPE_HDD, source_ / name));
     }
     std::string GetStatus() { return import_folder_->GetFileSeedCache()->GetStatus().status; }
 
@@ -273,10 +288,10 @@ TEST_F(LocalImports, AFileThatIsBeingWrittenWaits) {
 }
 
 TEST_F(LocalImports, AFileThatWasReplacedSinceItsImportIsImportedFirst) {
-    PutPicture("a.png", 1);
-    PutPicture("b.png", 2);
+    PutPicture("a.png", 1, 1000);
+    PutPicture("b.png", 2, 1000);
     Check();
-    PutPicture("a.png", 3);
+    PutPicture("a.png", 3, 1000);  // with the same time, which no check notices
     PutPicture("c.png", 4);
     SetAllActions(IMPORT_FOLDER_DELETE);
     Check();
@@ -284,6 +299,60 @@ TEST_F(LocalImports, AFileThatWasReplacedSinceItsImportIsImportedFirst) {
     Check();
     EXPECT_TRUE(IsInLibrary(GetHash(3)));
     EXPECT_THAT(List(source_.path()), IsEmpty());
+}
+
+// Such as the first photo of another camera card, which may be older.
+TEST_F(LocalImports, AFolderImportsWhatHasReplacedAFile) {
+    PutPicture("photo.png", 1, 2000);
+    SetTime(Put("half copied.png", test::MakeTestPicture(2).substr(0, 50)), 2000);
+    import_folder_->GetFileSeedCache()->AddFileSeeds(
+        {std::make_shared<FileSeed>(FILE_SEED_TYPE_HDD, source_ / "unplugged.png")});
+    Check();
+    EXPECT_EQ("1 successful, 1 ignored, 1 failed", GetStatus());
+
+    PutPicture("photo.png", 3, 1000);
+    PutPicture("half copied.png", 2, 1000);
+    PutPicture("unplugged.png", 4, 1000);
+    Check();
+    EXPECT_EQ("3 successful", GetStatus());
+    for (int i = 1; i <= 4; ++i) EXPECT_TRUE(IsInLibrary(GetHash(i))) << i;
+}
+
+// A FAT drive shifts all times with daylight saving.
+TEST_F(LocalImports, AFileWithAnotherTimeButTheSameContentIsLeftAlone) {
+    const cv::Mat colours(8, 8, CV_8UC3, cv::Scalar(1, 2, 3));
+    cv::imwrite(source_ / "stored as png.bmp", colours);
+    SetTime(source_ / "stored as png.bmp", 2000);
+    for (int i = 1; i <= 3; ++i) PutPicture(fmt::format("{}.png", i), i, 2000);
+    Edit([](ImportFolder::Settings& settings) {
+        settings.actions[STATUS_SUCCESSFUL_BUT_REDUNDANT] = settings.actions[STATUS_DELETED] = IMPORT_FOLDER_DELETE;
+    });
+    Check();
+    DeleteForGood(GetHash(2));
+    FindSeed("3.png")->SetStatus(STATUS_SKIPPED);
+    const std::set<std::string> names = List(source_.path());
+    for (const std::string& name : names) SetTime(source_ / name, 2000 + 3600);
+    Check();
+    EXPECT_EQ("3 successful, 1 skipped", GetStatus());
+    EXPECT_EQ(names, List(source_.path()));
+    EXPECT_FALSE(IsInLibrary(GetHash(2)));
+    for (const std::string& name : names) EXPECT_EQ(2000 + 3600, FindSeed(name)->GetSourceTimestamp());
+
+    PutPicture("3.png", 4, 2000);
+    Check();
+    EXPECT_TRUE(IsInLibrary(GetHash(4)));
+}
+
+TEST_F(LocalImports, AQueueOfAnOlderVersionKnowsItsFilesByTheirSize) {
+    for (int i = 1; i <= 2; ++i) PutPicture(fmt::format("{}.png", i), i, 2000);
+    Check();
+    for (const FileSeedPtr& seed : import_folder_->GetFileSeedCache()->GetFileSeeds())
+        seed->SetSourceTime(std::nullopt);
+    PutPicture("2.png", 3, 1000, "more");
+    Check();
+    EXPECT_EQ("2 successful", GetStatus());
+    EXPECT_EQ(2000, FindSeed("1.png")->GetSourceTimestamp());
+    EXPECT_TRUE(IsInLibrary(GetSHA256(Bytes(test::MakeTestPicture(3) + "more"))));
 }
 
 TEST_F(LocalImports, AFileThatIsReplacedWhileTheLibraryIsAskedIsNotDeleted) {
