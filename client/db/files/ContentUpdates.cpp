@@ -158,7 +158,9 @@ void ContentUpdates::ApplyToFiles(ServiceId service_id, const ContentUpdate& upd
         case CONTENT_UPDATE_ARCHIVE:
             return inbox_.ArchiveFiles(hash_ids);
         case CONTENT_UPDATE_INBOX:
-            return inbox_.InboxFiles(hash_ids);
+            // Undoing an archiving must not bring back what has been deleted for good since.
+            return inbox_.InboxFiles(
+                files_.FilterCurrent(services_.GetServiceId(COMBINED_LOCAL_FILE_SERVICE_KEY), hash_ids));
         case CONTENT_UPDATE_UNDELETE:
             return Undelete(hash_ids);
         default:

@@ -62,7 +62,7 @@ void ProcessFiles(LocationsManager& file, const ServiceKey& service_key, const C
             file.inbox = false;
             break;
         case CONTENT_UPDATE_INBOX:
-            file.inbox = true;
+            file.inbox = file.IsLocal();
             break;
         case CONTENT_UPDATE_ADD: {
             const auto* row = std::get_if<FileRow>(&update.GetRow());

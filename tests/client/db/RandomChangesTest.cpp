@@ -163,7 +163,7 @@ protected:
                     file.inbox = false;
                     break;
                 case CONTENT_UPDATE_INBOX:
-                    file.inbox = true;
+                    file.inbox = file.all_local_files;
                     break;
                 case CONTENT_UPDATE_UNDELETE:
                     if (file.all_local_files) file.my_files = true;
@@ -174,7 +174,7 @@ protected:
                         if (file.my_files) file.trash = true;
                         file.my_files = false;
                     } else if (service == COMBINED_LOCAL_FILE_SERVICE_KEY || file.trash) {
-                        file = {.deleted = true, .inbox = file.inbox && !file.all_local_files};
+                        file = {.deleted = true};
                     }
             }
         }
