@@ -1,5 +1,7 @@
 #include "foundation/base/Exceptions.h"
 
+#include <algorithm>
+#include <cctype>
 #include <cstdlib>
 #include <cxxabi.h>
 #include <typeinfo>
@@ -52,6 +54,16 @@ std::string Demangle(const char* name) {
     return status == 0 && plain ? plain.get() : name;
 }
 
+// "filesystem error" for "std::filesystem::__cxx11::filesystem_error".
+std::string MakeReadable(std::string_view type_name) {
+    const auto is_in_name = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '_'; };
+    while (!type_name.empty() && !is_in_name(type_name.back())) type_name.remove_suffix(1);  // of a template
+    const auto begin = std::find_if_not(type_name.rbegin(), type_name.rend(), is_in_name).base();
+    std::string name(begin, type_name.end());
+    std::ranges::replace(name, '_', ' ');
+    return name;
+}
+
 }  // namespace
 
 ErrorDescription DescribeError(std::exception_ptr error) {
@@ -65,8 +77,8 @@ ErrorDescription DescribeError(std::exception_ptr error) {
                                    where.line(), where.function_name());
         return result;
     } catch (const std::exception& e) {
-        std::string kind = Demangle(typeid(e).name());
-        return {kind, e.what(), fmt::format("{}: {}", kind, e.what())};
+        const std::string type_name = Demangle(typeid(e).name());
+        return {MakeReadable(type_name), e.what(), fmt::format("{}: {}", type_name, e.what())};
     } catch (...) {
         return {"unknown error", "", "unknown error"};
     }

@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include <gtest/gtest.h>
 
 #include "foundation/base/Exceptions.h"
@@ -21,6 +23,8 @@ TEST(Exceptions, SayWhatWhereAndOfWhichKind) {
             << description.trace;
     }
     EXPECT_EQ(DescribeError(std::make_exception_ptr(std::runtime_error("a"))).trace, "std::runtime_error: a");
+    const std::filesystem::filesystem_error of_library("a", std::error_code());
+    EXPECT_EQ(DescribeError(std::make_exception_ptr(of_library)).kind, "filesystem error");
 }
 
 TEST(Exceptions, AreCaughtByTheirFamily) {
