@@ -16,6 +16,7 @@
 #include "foundation/runtime/database/HalfCommits.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/FileTrees.h"
+#include "foundation/runtime/system/Machine.h"
 #include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {
@@ -26,6 +27,7 @@ namespace fs = std::filesystem;
 
 constexpr const char* FILES_FOLDER = "client_files";
 constexpr int MAX_SHOWN_ERRORS = 5;
+constexpr uint64_t ROOM_TO_WORK = 500 << 20;  // bytes that stay free, as the client would not start without them
 
 std::string DescribeEnd(int errors) {
     if (errors == 0) return "backup complete!";
@@ -107,6 +109,31 @@ bool IsSounder(const fs::path& file, const fs::path& than) {
         }
     };
     return !is_sound(than) && is_sound(file);
+}
+
+void CheckRoom(const fs::path& source, const fs::path& destination) {
+    uint64_t missing = 0;
+    for (const fs::directory_entry& entry :
+         fs::recursive_directory_iterator(source, fs::directory_options::skip_permission_denied)) {
+        std::error_code error;  // such as a broken link, which the copying will report
+        if (!entry.is_regular_file(error) || fs::exists(destination / entry.path().lexically_relative(source), error))
+            continue;
+        const uintmax_t size = entry.file_size(error);
+        if (!error) missing += size;
+    }
+    const uint64_t free = GetFreeSpace(destination);
+    if (missing == 0 || missing + ROOM_TO_WORK <= free) return;
+    throw TarvelException(fmt::format("The files need {} in {}, and {} should stay free, but there are only {}.",
+                                      ToHumanBytes(static_cast<int64_t>(missing)), destination.string(),
+                                      ToHumanBytes(ROOM_TO_WORK), ToHumanBytes(static_cast<int64_t>(free))));
+}
+
+// More files do no harm, so the library can still stay as it is.
+void CopyMissingFiles(const fs::path& source, const fs::path& destination) {
+    CheckRoom(source, destination);
+    const auto keep_all = [](const fs::path&) { return true; };
+    const auto keep_present = [](const fs::path&, const fs::path&) { return true; };
+    MirrorTree(source, destination, {}, {}, keep_all, keep_present);
 }
 
 }  // namespace
@@ -249,15 +276,33 @@ void Backup::Restore(const fs::path& folder) {
     }
     const std::vector<std::string> databases = names;
     if (fs::exists(folder / SECRETS_KEY_FILENAME)) names.push_back(SECRETS_KEY_FILENAME);
-    ReplaceDatabaseFiles(folder, db_dir, names, {},
-                         [&](const fs::path& copies) { CheckCopies(copies, folder, databases); });
+    const bool has_files = fs::exists(folder / FILES_FOLDER);
+    // The files come before the database that needs them: the backup's drive may be pulled out meanwhile.
+    ReplaceDatabaseFiles(folder, db_dir, names, {}, [&](const fs::path& copies) {
+        CheckCopies(copies, folder, databases);
+        if (!has_files) return;
+        const auto refuse = [&] {
+            PrintException();
+            throw TarvelException(fmt::format(
+                "Not all files could be copied from {}, so your database was not changed. You can start the client as "
+                "before, and try again: the next attempt goes on from there. If the backup has files that cannot be "
+                "read any more, which the log lists, move them out of it first.\n\n{}",
+                folder.string(), DescribeError().text));
+        };
+        ReportErrors(
+            [&] {
+                CopyMissingFiles(folder / FILES_FOLDER, db_dir / FILES_FOLDER);
+                Check(folder);  // a drive that is gone may have failed only the last few files
+            },
+            refuse);
+    });
     for (const fs::path& path : missing) MoveAside(path);
-    if (!fs::exists(folder / FILES_FOLDER)) return;
+    if (!has_files) return;
     // What the backup was made from is there already, though its drive may have refused to take the times.
     const auto stays = [](const fs::path& file, const fs::path& copy) {
         return IsUpToDate(file, copy) || IsSounder(file, copy);
     };
-    MirrorResult files{.failures = 1};  // unless it returns: the drive may be pulled out meanwhile
+    MirrorResult files{.failures = 1};  // unless it returns
     LogErrors([&] {
         files = MirrorTree(
             folder / FILES_FOLDER, db_dir / FILES_FOLDER, {}, {},
@@ -265,10 +310,10 @@ void Backup::Restore(const fs::path& folder) {
     });
     connection_.Abandon();
     if (!files) {
-        throw TarvelException(fmt::format(
-            "The database was restored, but not all of its files could be copied from {}. The log tells why. To get "
-            "the rest, start the client and restore this backup again.",
-            folder.string()));
+        throw TarvelException(
+            fmt::format("The database was restored, but not all files of {} could be read. The log tells why. To get "
+                        "the rest, start the client and restore this backup again.",
+                        folder.string()));
     }
 }
 

@@ -32,8 +32,11 @@ public:
 
     // While the database is closed, and nobody uses the stored files. A database file that the backup lacks is moved
     // aside, to its name with ".old"; what it held is made anew at the next start, as far as that is possible. Stored
-    // files that the backup lacks are deleted, unless its database lists them. Throws; a folder that holds no backup,
-    // or a damaged one, is refused before anything is touched.
+    // files that the backup lacks are deleted, unless its database lists them.
+    //
+    // The database is replaced only when the library has all files that the backup's drive could give. Throws; until
+    // then the library is as it was, but for more files. A folder that holds no backup, or a damaged one, is refused
+    // before anything is touched.
     void Restore(const std::filesystem::path& folder);
 
 private:

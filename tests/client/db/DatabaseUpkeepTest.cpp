@@ -7,6 +7,7 @@
 #include "foundation/base/Globals.h"
 #include "foundation/files/reading/FileHashes.h"
 #include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/Machine.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/TestClock.h"
 #include "tests/support/client/ClientDatabase.h"
@@ -461,18 +462,50 @@ TEST_F(Backups, ThatWereInterruptedAreWholeAllTheSame) {
     EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM hashes;"));
 }
 
-// As when their drive is pulled out.
-TEST_F(Backups, ThatCannotBeReadToTheEndSayHowToGoOn) {
+TEST_F(Backups, ThatCannotBeReadToTheEndReplaceNoDatabase) {
+    const auto restore = [&]() -> std::string {
+        test::ShownErrors shown;
+        try {
+            db_->RestoreBackup(backup_folder_.path());
+            return "";
+        } catch (const std::exception& error) {
+            return error.what();
+        }
+    };
+    SetNote("old");
+    Write(folder_ / "client_files/f00/file", "bytes");
     Make();
+    SetNote("kept");
+    fs::remove(folder_ / "client_files/f00/file");
+    Write(folder_ / "client_files/f00/later", "bytes");
+
+    // As when the drive is pulled out.
     for (int i = 0; i < 6; ++i) fs::create_symlink("missing", backup_folder_ / "client_files" / std::to_string(i));
-    test::ShownErrors shown;
-    std::string message;
-    try {
-        db_->RestoreBackup(backup_folder_.path());
-    } catch (const std::exception& error) {
-        message = error.what();
-    }
+    EXPECT_TRUE(restore().find("your database was not changed") != std::string::npos);
+    Open();
+    EXPECT_EQ("kept", GetNote());
+    EXPECT_TRUE(fs::exists(folder_ / "client_files/f00/later"));
+
+    // A few damaged files must not make a backup useless.
+    for (int i = 1; i < 6; ++i) fs::remove(backup_folder_ / "client_files" / std::to_string(i));
+    const std::string message = restore();
     EXPECT_TRUE(message.ends_with("restore this backup again.")) << message;
+    Open();
+    EXPECT_EQ("old", GetNote());
+    EXPECT_TRUE(fs::exists(folder_ / "client_files/f00/file"));
+    EXPECT_FALSE(fs::exists(folder_ / "client_files/f00/later"));
+}
+
+TEST_F(Backups, ThatNeedMoreRoomThanThereIsAreRefused) {
+    SetNote("old");
+    Make();
+    SetNote("kept");
+    Write(backup_folder_ / "client_files/f00/large", "");
+    fs::resize_file(backup_folder_ / "client_files/f00/large", GetFreeSpace(folder_.path()) + 1);  // takes no room
+    EXPECT_ANY_THROW(db_->RestoreBackup(backup_folder_.path()));
+    Open();
+    EXPECT_EQ("kept", GetNote());
+    EXPECT_FALSE(fs::exists(folder_ / "client_files/f00/large"));
 }
 
 TEST_F(Backups, WithoutCachesMakeThemAnew) {
