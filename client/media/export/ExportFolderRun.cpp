@@ -121,27 +121,21 @@ void ExportFolderRun::Run(std::vector<Bytes>& marker_ids) {
 }
 
 std::vector<fs::path> ExportFolderRun::FindThreatened() const {
+    if (settings_.export_type != EXPORT_FOLDER_TYPE_SYNCHRONISE) return {};
     std::vector<Path> files = ListFiles(paths_.GetFolder());
-    if (files.empty() || settings_.delete_from_client_after_export) return {};
+    if (files.empty()) return {};
     std::set<Path> wanted;
     std::set<Path> copies;
-    std::vector<Path> others;  // possibly listed with other capitals, which many drives take for the same name
     const auto media_results = ReadMediaResults([] { return false; });
     for (const MediaResultPtr& media : *media_results) {
         const Path plain_path = paths_.GetPlainPath(*media);
         for (const Path& path : {plain_path, ReplaceRefusedLetters(plain_path)}) {
             CheckIfThreadShuttingDown();
-            const fs::file_status status = fs::symlink_status(path);
-            if (!wanted.insert(path).second || !fs::exists(status) || fs::is_directory(status)) continue;
+            if (!wanted.insert(path).second || !fs::is_regular_file(fs::symlink_status(path))) continue;
             const Path stored_file = tools_.files.GetFilePath(media->GetHash(), media->GetMime(), false);
-            if (!fs::is_symlink(path) && IsCopyOf(path, stored_file, *media)) {
-                copies.insert(path);
-            } else {
-                others.push_back(path);
-            }
+            if (IsCopyOf(path, stored_file, *media)) copies.insert(path);
         }
     }
-    if (settings_.export_type != EXPORT_FOLDER_TYPE_SYNCHRONISE) return others;
     std::erase_if(files, [&](const Path& path) { return copies.contains(path); });
     return files;
 }
@@ -255,15 +249,27 @@ void ExportFolderRun::Copy(const Path& source, const MediaResult& media, const P
         num_copied_ += CopyWithoutOverwriting(source, media, destination, paths_);
         return;
     }
+    const bool synchronise = settings_.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE;
     Path path = destination;
-    while (fs::is_directory(fs::symlink_status(path))) path = TakeFreePathOnDrive(media, paths_);
-    if (IsCopyOf(path, source, media)) return;
-    // It may be a file of the user's that came after the folder was set up.
+    for (; fs::exists(fs::symlink_status(path)); path = TakeFreePathOnDrive(media, paths_)) {
+        if (IsCopyOf(path, source, media)) return;
+        if (synchronise && !fs::is_directory(fs::symlink_status(path))) break;
+    }
+    // Where an earlier run found another file under the name, its copy has a number, and saves a look at that file.
+    if (path != destination && MayReplace(destination)) path = destination;
     const auto options = tools_.legacy_options.Load();
     if (options->delete_to_recycle_bin && fs::is_regular_file(fs::symlink_status(path))) DeletePath(path, *options);
     CopyFile(source, path, OnDisk::LATER);
     MakeFileWritable(path);
     ++num_copied_;
+}
+
+// Whether nothing is lost with the file: it is one of the library's, as what an earlier run exported, or empty, as a
+// drive that was pulled out leaves some.
+bool ExportFolderRun::MayReplace(const Path& path) const {
+    if (!fs::is_regular_file(fs::symlink_status(path))) return false;
+    return fs::file_size(path) == 0 ||
+           !tools_.db.Read(action::filter_hashes, {GetHashFromPath(path)}, LOCAL_FILE_SERVICE_KEY).empty();
 }
 
 void ExportFolderRun::DeleteUnwanted(const std::vector<Path>& previous_paths) const {

@@ -16,7 +16,8 @@ public:
     // folder is marked if it may be, and then the id of a first marker is added.
     void Run(std::vector<Bytes>& marker_ids);
 
-    // The files in the folder that a run would delete or overwrite now.
+    // The files in the folder that a run would delete or overwrite now: none in a regular one, which leaves alone what
+    // the library does not have.
     std::vector<std::filesystem::path> FindThreatened() const;
 
 private:
@@ -32,6 +33,7 @@ private:
     bool IsCopyOf(const Path& path, const Path& stored_file, const MediaResult& media) const;
     void ExportFile(const MediaResult& media);
     void Copy(const Path& source, const MediaResult& media, const Path& destination);
+    bool MayReplace(const Path& path) const;
     void DeleteUnwanted(const std::vector<Path>& previous_paths) const;
 
     const std::string name_;

@@ -347,16 +347,32 @@ TEST_F(Export, ANewFolderTellsWhatItsFirstRunWouldDestroy) {
     };
     EXPECT_THAT(find({.export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE, .phrase = "exported?"}),
                 ElementsAre("holiday/mine.jpg", "notes"));
-    EXPECT_THAT(find({.phrase = "exported?"}), IsEmpty());
     Put("exported_.jpg", "mine");
-    EXPECT_THAT(find({.phrase = "exported?"}), ElementsAre("exported_.jpg"));
-    EXPECT_THAT(find({.delete_from_client_after_export = true, .phrase = "exported?"}), IsEmpty());
+    EXPECT_THAT(find({.export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE, .phrase = "exported?"}),
+                ElementsAre("exported_.jpg", "holiday/mine.jpg", "notes"));
+    EXPECT_THAT(find({.phrase = "exported?"}), IsEmpty());
+}
 
-    Put("Capital.jpg", "mine");
-    EXPECT_THAT(find({.phrase = "capital"}), IsEmpty());
-    has_windows_rules = true;
-    EXPECT_THAT(find({.phrase = "capital"}), ElementsAre("capital.jpg"));
-    has_windows_rules = false;
+TEST_F(Export, ARegularFolderReplacesOnlyWhatTheLibraryHas) {
+    const auto media = Add(1, {"out"});
+    const std::string earlier = Read(files_->GetFilePath(Add(2)->GetHash()));
+    struct Case {
+        std::string before;
+        const char* exported;
+        size_t num_files;
+    };
+    for (const auto& [before, exported, num_files] :
+         {Case{"mine", "a (1).jpg", 2}, Case{earlier, "a.jpg", 1}, Case{"", "a.jpg", 1}}) {
+        for (const std::string& file : List()) fs::remove(out_ / file);
+        Put("a.jpg", before);
+        for (int run = 0; run < 2; ++run) {
+            Store({.file_search_context = SearchFor("out"), .phrase = "a"});
+            RunDaemon();
+            EXPECT_EQ(media->GetHash(), GetHashFromPath(out_ / exported));
+            EXPECT_EQ(num_files, List().size());
+        }
+        EXPECT_EQ(num_files == 2, before == Read("a.jpg"));
+    }
 }
 
 TEST_F(Export, ADriveThatRefusesLettersGetsAllFiles) {
@@ -451,7 +467,7 @@ TEST_F(Export, WhatAFolderReplacesGoesToTheRecycleBin) {
     legacy_options_.Store(std::make_shared<LegacyOptions>());
     const auto media = Add(1, {"out"});
     Put("out.jpg", "mine");
-    Store({.file_search_context = SearchFor("out"), .phrase = "{tags}"});
+    Store({.export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE, .file_search_context = SearchFor("out"), .phrase = "{tags}"});
     RunDaemon();
     EXPECT_EQ(media->GetHash(), GetHashFromPath(out_ / "out.jpg"));
     EXPECT_EQ(4, fs::file_size(data / "Trash/files/out.jpg"));

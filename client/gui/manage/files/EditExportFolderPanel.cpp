@@ -28,6 +28,22 @@ bool IsThere(const std::filesystem::path& folder) {
     return DriveAnswers(folder) && std::filesystem::is_directory(folder);
 }
 
+// What the user must agree to before the folder is marked as the export folder's own. Empty: nothing.
+std::string DescribeLosses(GUIContext& context, const ExportFolder& folder, bool is_new) {
+    const ExportFolder::Settings& settings = folder.ToTuple();
+    if (!IsThere(settings.path) || (!is_new && HasMarker(settings.path, settings.marker_ids))) return {};
+    const ExportTools tools{context.db(), context.files(), context.options(), context.legacy_options()};
+    const auto files = ExportFolderRun(folder, tools).FindThreatened();
+    if (files.size() == 1) return fmt::format("This export folder will delete or replace \"{}\".", files[0].string());
+    if (!files.empty()) {
+        return fmt::format("This export folder will delete or replace {} files that are there now, such as \"{}\".",
+                           ToHumanInt(std::ssize(files)), files[0].string());
+    }
+    // The files may all be copies since they were imported from this drive, which is in the place of another.
+    if (is_new || settings.marker_ids.empty() || std::filesystem::is_empty(settings.path)) return {};
+    return fmt::format("This export folder will delete whatever else is put into \"{}\".", settings.path.string());
+}
+
 }  // namespace
 
 EditExportFolderPanel::EditExportFolderPanel(wxWindow* parent, GUIContext& context, const ExportFolder& folder,
@@ -157,34 +173,21 @@ EditExportFolderPanel::Value EditExportFolderPanel::GetValue() {
 // dialog stays open meanwhile, and is closed afterwards as if "apply" were pressed again.
 void EditExportFolderPanel::ConfirmFolder(const std::shared_ptr<ExportFolder>& folder) {
     const ExportFolder::Settings& settings = folder->ToTuple();
-    const std::pair key(settings.path, settings.export_type);
-    const bool is_new = key != std::pair(original_.path, original_.export_type);
-    if (key == confirmed_ || (!is_new && (settings.export_type != EXPORT_FOLDER_TYPE_SYNCHRONISE || settings.paused)))
-        return;
+    if (settings.export_type != EXPORT_FOLDER_TYPE_SYNCHRONISE || settings.path == confirmed_) return;
+    const bool is_new = settings.path != original_.path || settings.export_type != original_.export_type;
+    if (!is_new && settings.paused) return;
     if (!IsEnabled()) throw VetoException();  // it is looking already
     tasks_.Run(
         "look into the export folder",
-        [&context = context_, folder, is_new]() -> std::vector<std::filesystem::path> {
-            const ExportFolder::Settings& settings = folder->ToTuple();
-            if (!IsThere(settings.path) || (!is_new && HasMarker(settings.path, settings.marker_ids))) return {};
-            const ExportTools tools{context.db(), context.files(), context.options(), context.legacy_options()};
-            return ExportFolderRun(*folder, tools).FindThreatened();
-        },
-        [this, key, is_new](const std::vector<std::filesystem::path>& files) {
+        [&context = context_, folder, is_new] { return DescribeLosses(context, *folder, is_new); },
+        [this, path = settings.path, is_new](const std::string& losses) {
             const auto token = tasks_.token();
-            if (!files.empty()) {
-                const std::string first = files.front().string();
-                const std::string what = files.size() == 1 ? fmt::format("\"{}\"", first)
-                                                           : fmt::format("{} files that are there now, such as \"{}\"",
-                                                                         ToHumanInt(std::ssize(files)), first);
-                if (!Confirm(this, fmt::format("This export folder will delete or replace {}.", what),
-                             {.yes_label = "delete or replace", .no_label = "go back", .focus_no = true}))
-                    return;
-            }
+            if (!losses.empty() &&
+                !Confirm(this, losses, {.yes_label = "delete or replace", .no_label = "go back", .focus_no = true}))
+                return;
             if (token.expired()) return;
-            confirmed_ = key;
-            if (key.second == EXPORT_FOLDER_TYPE_SYNCHRONISE) return MarkFolder(key.first, is_new);
-            OKParent();
+            confirmed_ = path;
+            MarkFolder(path, is_new);
         },
         {.disable = {this}});
     throw VetoException();
@@ -204,12 +207,14 @@ void EditExportFolderPanel::MarkFolder(const std::filesystem::path& path, bool i
                    WriteMarker(path, id);
                    return true;
                },
-               finish,
-               {.disable = {this}, .on_error = [this, finish](const std::exception_ptr& error) {
-                    ShowMessageBox(this, fmt::format("The next run will not know this folder, and ask again: {}",
-                                                     DescribeError(error).text));
-                    finish(true);
-                }});
+               finish, {.disable = {this}, .on_error = [this, finish](const std::exception_ptr& error) {
+                            const auto token = tasks_.token();
+                            ShowMessageBox(
+                                this, fmt::format("The folder could not be marked as the export folder's own. Until it "
+                                                  "is, a run changes nothing there, and pauses.\n\n{}",
+                                                  DescribeError(error).text));
+                            if (!token.expired()) finish(true);
+                        }});
 }
 
 }  // namespace tarvel::client

@@ -46,7 +46,7 @@ private:
     const std::vector<ImportPlaces> imports_;
     const ExportFolder::Settings original_;
     std::vector<Bytes> marker_ids_;
-    std::optional<std::pair<std::filesystem::path, ExportFolderType>> confirmed_;  // the user knows what it will delete
+    std::filesystem::path confirmed_;  // the user knows what it will delete
 
     TextCtrl* name_;
     PathCtrl* path_;

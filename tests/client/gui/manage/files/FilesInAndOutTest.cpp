@@ -24,6 +24,7 @@
 #include "client/gui/widgets/tags/ListBoxTagsActiveSearchPredicates.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/export/ExportFolder.h"
+#include "client/media/export/FolderMarker.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/Globals.h"
 #include "foundation/files/reading/FileHashes.h"
@@ -454,6 +455,22 @@ TEST_F(FilesInAndOut, AnExportFolderOnADriveThatWasAwayAsksAboutWhatIsThere) {
         EXPECT_EQ(is_applied, fs::exists(dir_ / "drive" / context().files().GetFilePath(hash).filename())) << button;
         client().TakeErrors();
     }
+
+    fs::remove(dir_ / "drive" / FOLDER_MARKER_NAME);  // as on the drive that the files came from
+    OnNextDialog([&](wxDialog& list) {
+        OnNextDialog([&](wxDialog& dialog) {
+            AnswerNextDialog("go back", "will delete whatever else is put into");
+            Click(dialog, "apply");
+            WaitForDialogs();
+            Click(dialog, "cancel");
+        });
+        Find<wxListCtrl>(list).SetItemState(0, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+        Click(list, "edit");
+        Click(list, "cancel");
+    });
+    Manage("manage export folders");
+    EXPECT_FALSE(run());
+    client().TakeErrors();
 }
 
 TEST_F(FilesInAndOut, TheExportWindowAsksBeforeItReplacesFiles) {
