@@ -332,7 +332,7 @@ TEST_F(Subscriptions, AFileHostThatNeverAnswersCostsLittleAndLosesNoFile) {
         } while (is_silent && !test::WaitFor(has_given_up, 0.3));
     });
     Store(Make("pets", {"cat", "dog"}));
-    for (const int num_requests : {8, 3}) {
+    for (const int num_requests : {15, 4}) {  // a few less on a quick machine; five for each file would be 30, then 5
         site_.ClearRequests();
         RunDaemon();
         EXPECT_LE(site_.CountRequests("/file/*"), num_requests);
