@@ -47,6 +47,8 @@ ImportPlaces ImportFolder::GetPlaces() const {
             places.folders.push_back(location);
     }
     std::erase(places.folders, std::filesystem::path());
+    const auto action = settings_.actions.find(STATUS_DELETED);
+    if (action != settings_.actions.end() && action->second == IMPORT_FOLDER_DELETE) places.purged = settings_.path;
     return places;
 }
 

@@ -92,12 +92,10 @@ void ExportFolderRun::Run(std::vector<Bytes>& marker_ids) {
     const Path& folder = paths_.GetFolder();
     const bool synchronise = settings_.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE;
     const ExportFolders others = ReadExportFolders(tools_.db, name_);
-    if (synchronise) {
-        const auto imports = tools_.read_import_places ? tools_.read_import_places() : std::vector<ImportPlaces>();
-        CheckFolderMayBeSynchronised(folder, tools_.files, tools_.options, others, imports);
-    }
+    const auto imports = tools_.read_import_places ? tools_.read_import_places() : std::vector<ImportPlaces>();
+    if (synchronise) CheckFolderMayBeSynchronised(folder, tools_.files, tools_.options, others, imports);
     if (settings_.delete_from_client_after_export)
-        CheckFolderMayKeepOnlyCopies(folder, tools_.files, tools_.options, others);
+        CheckFolderMayKeepOnlyCopies(folder, tools_.files, tools_.options, others, imports);
 
     const auto media_results = ReadMediaResults([this] { return ShouldStop(); });
     if (!media_results) return;

@@ -125,7 +125,7 @@ void CheckPlacesAreNotSynchronised(const ImportPlaces& places, const ExportFolde
 }
 
 void CheckFolderMayKeepOnlyCopies(const fs::path& folder, const ClientFilesManager& files, const ClientOptions& options,
-                                  const ExportFolders& others) {
+                                  const ExportFolders& others, const std::vector<ImportPlaces>& imports) {
     for (const fs::path& location : files.GetCurrentFileLocations()) {
         if (PathIsSameOrInside(folder, location)) {
             throw VetoException("You cannot export into the client's own file storage and then delete the files!");
@@ -142,6 +142,13 @@ void CheckFolderMayKeepOnlyCopies(const fs::path& folder, const ClientFilesManag
             fmt::format("You cannot export there and then delete the files! The export folder \"{}\" synchronises that "
                         "place, and would delete the exported ones too.",
                         other->GetName()));
+    }
+    for (const ImportPlaces& places : imports) {
+        if (places.purged.empty() || !LiesByNameIn(folder, places.purged)) continue;
+        throw VetoException(fmt::format(
+            "You cannot export there and then delete the files! The import folder \"{}\" deletes files from "
+            "that place if they were deleted from the client.",
+            places.name));
     }
 }
 

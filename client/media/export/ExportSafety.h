@@ -37,6 +37,7 @@ using ExportFolders = std::vector<std::shared_ptr<ExportFolder>>;
 struct ImportPlaces {
     std::string name;  // the import folder's
     std::vector<std::filesystem::path> folders;
+    std::filesystem::path purged = {};  // where it deletes what was deleted from the library; empty: nowhere
 };
 
 // A synchronised folder loses all that was not exported to it. Throws VetoException for one that is, holds or lies in
@@ -48,10 +49,11 @@ void CheckFolderMayBeSynchronised(const std::filesystem::path& folder, const Cli
 // The same rule for the import folder: throws VetoException for a place that is, or lies in, a synchronised folder that
 // is not paused.
 void CheckPlacesAreNotSynchronised(const ImportPlaces& places, const ExportFolders& exports);
-// Throws VetoException for a folder in the file store, the backup or a synchronised folder, where the client would
-// delete the exported copies too.
+// Throws VetoException for a folder in the file store, the backup, a synchronised folder or a purged import folder,
+// where the client would delete the exported copies too.
 void CheckFolderMayKeepOnlyCopies(const std::filesystem::path& folder, const ClientFilesManager& files,
-                                  const ClientOptions& options, const ExportFolders& others);
+                                  const ClientOptions& options, const ExportFolders& others,
+                                  const std::vector<ImportPlaces>& imports);
 
 // Whether the path is a file with this content. Returns false for a link, which may lead to the stored file itself.
 bool HasContent(const std::filesystem::path& path, uintmax_t size, const Hash& hash);

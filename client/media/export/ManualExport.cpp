@@ -47,7 +47,9 @@ bool IsCopyOf(const fs::path& path, const fs::path& stored_file, const Hash& has
 std::optional<std::string> ManualExport::Run(const Tools& tools, const MayReplace& may_replace,
                                              const std::function<void(const std::string&)>& report) {
     if (delete_afterwards) {
-        CheckFolderMayKeepOnlyCopies(paths.GetFolder(), tools.store, tools.options, ReadExportFolders(tools.db));
+        const auto imports = tools.read_import_places ? tools.read_import_places() : std::vector<ImportPlaces>();
+        CheckFolderMayKeepOnlyCopies(paths.GetFolder(), tools.store, tools.options, ReadExportFolders(tools.db),
+                                     imports);
         symlinks = false;
     }
     MakeSureDirectoryExists(paths.GetFolder());

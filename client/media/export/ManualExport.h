@@ -6,6 +6,7 @@
 #include <set>
 
 #include "client/media/export/ExportPaths.h"
+#include "client/media/export/ExportSafety.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/model/Keys.h"
 
@@ -39,6 +40,7 @@ struct ManualExport {
         ClientFilesManager& store;
         const ClientOptions& options;
         const TagRules& rules;
+        std::function<std::vector<ImportPlaces>()> read_import_places = {};  // as for export folders
     };
 
     // Asked once, before anything is written, if other files are at the destinations. Where they may not be replaced,

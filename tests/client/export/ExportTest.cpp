@@ -603,7 +603,7 @@ TEST_F(Export, OnlyAFolderWithErrorsIsPaused) {
         fs::path backup;
     };
     const fs::path place = backup / "tarvel";
-    imports_ = {{"watched", {drive / "pictures/new", drive / "pictures/failed"}}};
+    imports_ = {{"watched", {drive / "pictures/new", drive / "pictures/failed"}, drive / "pictures/new"}};
     for (const char* name : {"pictures/new/exported", "pictures/failed"}) fs::create_directories(drive / name);
     const Case cases[] = {
         {{.path = backup / "pictures", .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "", place},
@@ -618,6 +618,10 @@ TEST_F(Export, OnlyAFolderWithErrorsIsPaused) {
         {{.path = drive / "pictures/failed", .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "pictures/failed", place},
         {{.path = drive / "pictures/new/exported", .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "", place},
         {{.path = drive / "pictures"}, "", place},
+        {{.path = drive / "pictures/new/exported", .delete_from_client_after_export = true},
+         "\"watched\" deletes",
+         place},
+        {{.path = drive / "pictures/failed", .delete_from_client_after_export = true}, "", place},
         {{.phrase = "[a"}, "Could not parse that phrase: ", place},
         {{.path = out_ / "gone"}, "does not exist!", place},
         {{.path = folder_.path(), .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE}, "cannot synchronise", place},

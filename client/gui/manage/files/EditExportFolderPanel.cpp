@@ -163,7 +163,7 @@ EditExportFolderPanel::Value EditExportFolderPanel::GetValue() {
     if (settings.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE)
         CheckFolderMayBeSynchronised(settings.path, context_.files(), context_.options(), others_, imports_);
     if (settings.delete_from_client_after_export)
-        CheckFolderMayKeepOnlyCopies(settings.path, context_.files(), context_.options(), others_);
+        CheckFolderMayKeepOnlyCopies(settings.path, context_.files(), context_.options(), others_, imports_);
     auto folder = std::make_shared<ExportFolder>(name_->GetText(), std::move(settings));
     ConfirmFolder(folder);
     return folder;

@@ -6,6 +6,7 @@
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
 #include "client/core/services/ServicesManager.h"
+#include "client/downloader/importers/ImportFolder.h"
 #include "client/downloader/seeds/ImportContext.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/controls/ThreadToGUIUpdater.h"
@@ -233,7 +234,8 @@ void ReviewExportFilesPanel::Export(bool close_afterwards) {
                 if (!answer) throw VetoException();
                 return *answer;
             };
-            auto failure = job.Run({context.db(), context.files(), context.options(), GetImportContext().tag_rules},
+            auto failure = job.Run({context.db(), context.files(), context.options(), GetImportContext().tag_rules,
+                                    [&context] { return ReadImportPlaces(context.db()); }},
                                    may_replace, [&](const std::string& text) { progress.Update(text); });
             if (failure && poster.IsWindowGone()) ShowText(*failure);
             return failure;
