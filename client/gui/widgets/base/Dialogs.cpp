@@ -56,6 +56,7 @@ int NewDialog::ShowModal() {
     Bind(wxEVT_SHOW, on_show);
     ScopeExit unbind([&] { Unbind(wxEVT_SHOW, on_show); });
 
+    TakeKeysTypedAhead(this);
     const int answer = wxDialog::ShowModal();
     timer.Stop();
     CleanOnce();  // the toolkit itself ends modal loops when the program ends

@@ -54,6 +54,7 @@ void FrameThatTakesScrollablePanel::SetPanel(ResizingScrolledPanel* panel) {
     close->Bind(wxEVT_BUTTON, [this](wxCommandEvent&) { Close(); });
     HostPanel(this, frame_key_, panel, Row({close}));
     Show();
+    TakeKeysTypedAhead(this);
 }
 
 void FrameThatTakesScrollablePanel::CleanBeforeDestroy() {

@@ -1,6 +1,9 @@
 #include "client/gui/widgets/base/TopLevelSetup.h"
 
+#include <memory>
+
 #include <gtk/gtk.h>
+#include <wx/app.h>
 #include <wx/frame.h>
 
 #include "client/gui/widgets/base/GUIContext.h"
@@ -8,6 +11,7 @@
 #include "client/gui/widgets/base/KeepFocus.h"
 #include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
+#include "foundation/base/Clock.h"
 
 namespace tarvel::client {
 
@@ -25,6 +29,44 @@ gboolean PassEscapeWithoutFocus(GtkWidget* widget, const GdkEvent* key, wxTopLev
     return true;
 }
 
+// The calls that set the focus of a new window are posted, and GTK would handle the waiting keys before them.
+gboolean RunPostedCalls(gpointer) {
+    wxTheApp->ProcessPendingEvents();
+    return G_SOURCE_REMOVE;
+}
+
+// Until the window manager has activated a new frame, its parent gets the keys. This passes them on.
+class KeysForNewFrame {
+public:
+    KeysForNewFrame(GtkWidget* parent, GtkWidget* frame) {
+        g_set_weak_pointer(&parent_, parent);
+        g_set_weak_pointer(&frame_, frame);
+        g_signal_connect(parent_, "event", G_CALLBACK(PassKey), this);
+        g_signal_connect_swapped(frame_, "notify::is-active", G_CALLBACK(Stop), this);
+    }
+    ~KeysForNewFrame() { Stop(this); }
+
+private:
+    static constexpr double TIME_LIMIT = 1;  // seconds, for a window manager that does not activate the frame
+
+    static gboolean PassKey(GtkWidget*, GdkEvent* event, KeysForNewFrame* self) {
+        if (event->type != GDK_KEY_PRESS && event->type != GDK_KEY_RELEASE) return false;
+        if (GetUptime() - self->opened_at_ < TIME_LIMIT) return gtk_widget_event(self->frame_, event);
+        Stop(self);
+        return false;
+    }
+
+    static void Stop(KeysForNewFrame* self) {
+        for (GtkWidget** window : {&self->parent_, &self->frame_}) {
+            if (*window) g_signal_handlers_disconnect_by_data(*window, self);
+            g_clear_weak_pointer(window);
+        }
+    }
+
+    GtkWidget *parent_ = nullptr, *frame_ = nullptr;  // weak pointers
+    const double opened_at_ = GetUptime();
+};
+
 }  // namespace
 
 void SetUpTopLevelWindow(wxTopLevelWindow* window) {
@@ -32,6 +74,15 @@ void SetUpTopLevelWindow(wxTopLevelWindow* window) {
     KeepFocus(window);
     window->SetIcon(GetFrameIcon());
     if (GUIContext::Exists()) GUIContext::Current().ResetIdleTimer();
+}
+
+void TakeKeysTypedAhead(wxTopLevelWindow* window) {
+    g_idle_add_full(G_PRIORITY_HIGH, RunPostedCalls, nullptr, nullptr);
+    // While a dialog is modal, GTK itself gives it all keys.
+    if (window->GetParent() && dynamic_cast<wxFrame*>(window)) {
+        KeepWithWindow(
+            window, std::make_shared<KeysForNewFrame>(GetTLP(window->GetParent())->GetHandle(), window->GetHandle()));
+    }
 }
 
 void ReturnFocusToParent(wxTopLevelWindow* window) {

@@ -127,6 +127,44 @@ TEST_F(Dialogs, TheButtonThatOpenedADialogGetsTheFocusBack) {
     EditInDialog<EditWithButtonPanel>(main_frame(), "edit");
 }
 
+class TypingPanel : public ReviewPanel {
+public:
+    explicit TypingPanel(wxWindow* parent) : ReviewPanel(parent) {
+        auto* button = new BetterButton(this, "first", [] {});
+        auto* text = new TextCtrl(this);
+        SetSizer(Column({button, text}));
+        SetFocusLater(text);
+    }
+};
+
+TEST_F(Dialogs, KeysTypedBeforeAWindowIsThereGoToItsFocus) {
+    wxUIActionSimulator hand;  // leaves the keys in the queue
+    const auto expect_text = [](wxWindow& window) {
+        auto& text = Find<TextCtrl>(window);
+        EXPECT_TRUE(WaitFor([&] { return text.GetText() == "cat"; })) << text.GetText();
+    };
+    Activate(*main_frame());
+    OnNextDialog([&](wxDialog& dialog) {
+        expect_text(dialog);
+        Click(dialog, "close");
+    });
+    hand.Text("cat");
+    DialogNullipotent dialog(main_frame(), "typing");
+    dialog.SetPanel(new TypingPanel(&dialog));
+    dialog.ShowModal();
+
+    Activate(*main_frame());
+    hand.Text("cat");
+    auto* panel = ShowInFrame<TypingPanel>(main_frame(), "typing");
+    expect_text(*panel);
+    GetTLP(panel)->Close();
+
+    Activate(*main_frame());
+    OnEveryOtherDialogAndMenu([](wxDialog&) {}, [](wxMenu&) {});
+    hand.Char(WXK_RETURN);
+    EXPECT_FALSE(Confirm(main_frame(), "Delete it for ever?", {.focus_no = true}));
+}
+
 class EditLongFormPanel : public EditPanel<std::string> {
 public:
     explicit EditLongFormPanel(wxWindow* parent) : EditPanel(parent) {
