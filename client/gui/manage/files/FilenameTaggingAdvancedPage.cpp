@@ -49,7 +49,7 @@ wxWindow* FilenameTaggingAdvancedPage::MakeRegexesBox(const std::vector<std::str
     regexes_ = new wxListBox(box, wxID_ANY);
     SetMinSizeInCharacters(regexes_, 30, 4);
     for (const std::string& regex : regexes) regexes_->Append(ToWx(regex));
-    OnRowActivated(regexes_, [this] { RemoveSelectedRegex(); });
+    RemoveRowOnActivation(regexes_, [this] { RemoveSelectedRegex(); });
     regex_input_ = new TextCtrl(box);
     regex_input_->OnEnter([this] { AddRegex(); });
     MarkAsEntryBox(regex_input_);

@@ -45,7 +45,7 @@ void AddNamespaceSorts(OptionGroup page) {
         list->Append(ToWx(JoinTexts(namespaces, "-")));
     };
     for (const auto& [kind, namespaces] : page.legacy().sort_by) append(namespaces);
-    OnRowActivated(list, [=] {
+    RemoveRowOnActivation(list, [=] {
         const int row = list->GetSelection();
         if (row == wxNOT_FOUND) return;
         schemes->erase(schemes->begin() + row);

@@ -1,6 +1,7 @@
 #include <wx/uiaction.h>
 
 #include "client/downloader/parsing/PageParser.h"
+#include "client/gui/widgets/base/RowActivation.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/EditableListBoxes.h"
 #include "tests/support/gui/WindowTest.h"
@@ -75,13 +76,42 @@ TEST_F(EditableListBoxesTest, EnterEditsTheRowOnceAndDoesNotApplyTheDialog) {
         wxUIActionSimulator input;
         input.Char(WXK_DOWN);
         input.Char(WXK_RETURN);
-        ASSERT_TRUE(WaitFor([&] { return rows.GetString(0) == "a!" || rows.GetString(1) == "b!"; }));
+        ASSERT_TRUE(WaitFor([&] { return rows.GetString(0) == "a!"; }));
         input.Char(WXK_RETURN);
-        ASSERT_TRUE(WaitFor([&] { return rows.GetString(0) == "a!!" || rows.GetString(1) == "b!!"; }));
+        ASSERT_TRUE(WaitFor([&] { return rows.GetString(0) == "a!!"; }));
         EXPECT_TRUE(dialog.IsModal());
         Click(dialog, "apply");
     });
     EXPECT_TRUE(EditInDialog<EditQueuePanel>(main_frame(), "edit"));
+}
+
+class RemoveRowsPanel : public ReviewPanel {
+public:
+    explicit RemoveRowsPanel(wxWindow* parent) : ReviewPanel(parent) {
+        auto* rows = new wxListBox(this, wxID_ANY);
+        for (const char* row : {"a", "b", "c"}) rows->Append(row);
+        RemoveRowOnActivation(rows, [rows] {
+            const int row = rows->GetSelection();
+            if (row != wxNOT_FOUND) rows->Delete(static_cast<unsigned>(row));
+        });
+        rows->SetSelection(0);
+        SetSizer(Column({Grow(rows)}));
+        SetFocusLater(rows);
+    }
+};
+
+TEST_F(EditableListBoxesTest, EnterRemovesOnlyARowThatTheUserHasSelected) {
+    auto* panel = ShowInFrame<RemoveRowsPanel>(main_frame(), "rows");
+    Activate(*panel);
+    auto& rows = Find<wxListBox>(*panel);
+    ASSERT_TRUE(WaitFor([&] { return rows.HasFocus(); }));
+    wxUIActionSimulator input;
+    for (size_t left : {2, 1}) {
+        for (int i = 0; i < 3; ++i) input.Char(WXK_RETURN);  // as if held down
+        input.Char(WXK_DOWN);
+        EXPECT_TRUE(WaitFor([&] { return rows.GetCount() == left && rows.GetSelection() == 0; }, 5));
+    }
+    EXPECT_EQ(rows.GetString(0), "c");
 }
 
 TEST_F(EditableListBoxesTest, NamesStayUniqueButAnEditKeepsItsOwn) {
