@@ -121,6 +121,7 @@ wxSizer* TagPairsPage::MakeEntryControls() {
         new_tag_label_ = new BetterStaticText(place, "", wxST_ELLIPSIZE_END | wxALIGN_CENTRE_HORIZONTAL);
         new_tag_label_->SetBold();
         place->SetSizer(Column({Stretch(), new_tag_label_, Stretch()}));
+        place->SetCanFocus(false);  // or Tab would stop there; each new child sets it again
         right_side = place;
     } else {
         right_side = parents_list_ = make_list();
