@@ -40,6 +40,7 @@ PopupMessage::PopupMessage(wxWindow* parent, Manager& manager, GUIContext& conte
       context_(context),
       job_key_(std::move(job_key)),
       wrap_width_(GetWrapWidth(this, context)) {
+    m_container.DisableSelfFocus();
     SetSizer(Column({Gap(4), Gap(4)}));  // the elements go between the gaps
     if (context_.options().GetBoolean("popup_message_force_min_width")) GetSizer()->SetMinSize(wrap_width_, -1);
     DismissOnRightClick(this);

@@ -37,6 +37,9 @@ public:
     void UpdateMessage();
     void TryToDismiss();  // refuses while the job is pausable or cancellable
 
+    // Tab stops at the buttons only. The toolkit asks before there are any.
+    bool AcceptsFocusFromKeyboard() const override { return true; }
+
     static int GetWrapWidth(const wxWindow* window, GUIContext& context);
 
 private:

@@ -9,7 +9,9 @@
 #include <wx/scrolwin.h>
 
 #include "client/core/options/ClientOptions.h"
+#include "client/gui/widgets/base/Scrolling.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/dialogs/PopupTabStop.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/HumanTexts.h"
 
@@ -57,6 +59,17 @@ void RefuseFocus(GtkWidget* window) {
     g_signal_connect_after(window, "realize", G_CALLBACK(WithdrawOfferToTakeFocus), nullptr);
 }
 
+// Scrolls to the button that Tab reaches, and never has the focus itself.
+class MessagePanel : public wxScrolledWindow {
+public:
+    explicit MessagePanel(wxWindow* parent)
+        : wxScrolledWindow(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxVSCROLL) {
+        m_container.DisableSelfFocus();
+        ScrollToFocusFromKeys(this);
+    }
+    bool AcceptsFocusFromKeyboard() const override { return true; }  // asked before there are any buttons
+};
+
 }  // namespace
 
 PopupMessageSummaryBar::PopupMessageSummaryBar(wxWindow* parent, std::function<void()> dismiss_all,
@@ -65,8 +78,9 @@ PopupMessageSummaryBar::PopupMessageSummaryBar(wxWindow* parent, std::function<v
       text_(new BetterStaticText(this)),
       expand_collapse_(new BetterButton(this, "▼", std::move(expand_collapse))) {
     expand_collapse_->SetMinSize({ConvertTextToPixelWidth(this, 5), -1});
-    SetSizer(Row({Gap(4), text_, Gap(), Stretch(), new BetterButton(this, "dismiss all", std::move(dismiss_all)),
-                  expand_collapse_}));
+    auto* dismiss = new BetterButton(this, "dismiss all", std::move(dismiss_all));
+    expand_collapse_->MoveAfterInTabOrder(dismiss);
+    SetSizer(Row({Gap(4), text_, Gap(), Stretch(), dismiss, expand_collapse_}));
 }
 
 void PopupMessageSummaryBar::SetNumMessages(size_t count) {
@@ -82,7 +96,7 @@ PopupMessageManager::PopupMessageManager(wxFrame* main_window, GUIContext& conte
               wxFRAME_FLOAT_ON_PARENT | wxFRAME_NO_TASKBAR | wxBORDER_NONE),
       main_window_(main_window),
       context_(context),
-      message_panel_(new wxScrolledWindow(this, wxID_ANY, wxDefaultPosition, wxDefaultSize, wxVSCROLL)),
+      message_panel_(new MessagePanel(this)),
       summary_bar_(new PopupMessageSummaryBar(this, [this] { DismissAll(); }, [this] { ExpandCollapse(); })) {
     // In a window group of its own, a job can be cancelled while a modal dialog is open.
     GtkWindowGroup* group = gtk_window_group_new();
@@ -92,6 +106,7 @@ PopupMessageManager::PopupMessageManager(wxFrame* main_window, GUIContext& conte
     // KDE hides the tool windows of a program that is not active.
     gtk_window_set_type_hint(GTK_WINDOW(GetHandle()), GDK_WINDOW_TYPE_HINT_DIALOG);
     PaintAsActive(GetHandle());
+    AddPopupsToTabOrder(main_window_, this);
 
     message_panel_->SetScrollRate(0, SCROLL_STEP);
     message_panel_->SetSizer(new wxBoxSizer(wxVERTICAL));

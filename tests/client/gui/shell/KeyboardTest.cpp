@@ -1,10 +1,13 @@
 #include <wx/uiaction.h>
 
+#include "client/core/Topics.h"
+#include "client/core/jobs/JobKey.h"
 #include "client/gui/pages/notebook/TabMenu.h"
 #include "client/gui/pages/sidebars/ManagementPanel.h"
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
 #include "client/gui/pages/viewer/Canvas.h"
 #include "client/gui/pages/viewer/CanvasFrame.h"
+#include "client/gui/widgets/dialogs/PopupMessageManager.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsRead.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
 #include "client/gui/widgets/tags/ListBoxTagsAC.h"
@@ -159,6 +162,37 @@ TEST_F(KeyboardTest, AButtonThatWorkedGetsTheFocusBackUnlessItWentElsewhere) {
         RunPostedCalls();
         ExpectFocus([&]() -> wxWindow& { return user_goes_on ? static_cast<wxWindow&>(grid()) : button; });
     }
+}
+
+TEST_F(KeyboardTest, TabGoesOnFromTheFilesToThePopups) {
+    const auto publish = [&] {
+        const auto job_key = std::make_shared<JobKey>();
+        job_key->SetVariable(popup_text_1, "news");
+        context().publisher().pub(topic::message, job_key);
+    };
+    PopupMessageManager& popups = frame().message_manager();
+    publish();
+    ASSERT_TRUE(WaitFor([&] { return popups.IsShown(); }));
+    EXPECT_FALSE(WaitFor([&] { return popups.IsActive(); }, 1.2));
+    const auto tab_to_popups = [&] {
+        Press(WXK_TAB);
+        EXPECT_TRUE(WaitFor([&] { return FindControl(popups, "dismiss all").HasFocus(); }, 5));
+    };
+    Press('M', wxMOD_CONTROL);
+    ExpectFocus(the_grid_);
+    tab_to_popups();
+    Press(WXK_ESCAPE);
+    ExpectFocus(the_grid_);
+    tab_to_popups();
+    Press(WXK_TAB, wxMOD_SHIFT);
+    ExpectFocus(the_grid_);
+    tab_to_popups();
+    Press(WXK_RETURN);
+    ASSERT_TRUE(WaitFor([&] { return !popups.IsShown(); }));
+    ExpectFocus(the_grid_);
+    publish();
+    ASSERT_TRUE(WaitFor([&] { return popups.IsShown(); }));
+    ExpectFocus(the_grid_);
 }
 
 TEST_F(KeyboardTest, ADaysWorkNeedsNoClick) {
