@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 
 #include <wx/settings.h>
 
@@ -13,6 +12,7 @@ namespace tarvel::client {
 namespace {
 
 constexpr int SHAPE_SIZE = 16;
+constexpr double ZERO_REACH = 0.25;  // of the first star
 
 template <class ServicePointer>
 ServicePointer Require(ServicePointer service) {
@@ -26,7 +26,7 @@ std::optional<double> GetRatingFromClick(wxPoint position, wxSize size, int num_
     const wxSize active = size - wxSize(4, 4);
     if (position.x < 0 || position.y < 0 || position.x > active.x || position.y > active.y) return std::nullopt;
     const double reach = static_cast<double>(position.x - 2) / active.x * num_stars;
-    const int stars = allow_zero ? static_cast<int>(std::nearbyint(reach)) : static_cast<int>(reach) + 1;
+    const int stars = allow_zero && reach < ZERO_REACH ? 0 : static_cast<int>(reach) + 1;
     return GetRatingFromStars(stars, num_stars, allow_zero);
 }
 

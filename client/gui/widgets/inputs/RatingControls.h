@@ -16,7 +16,8 @@ namespace tarvel::client {
 class ServiceLocalRating;
 class ServiceLocalRatingNumerical;
 
-// The rating that a click on a row of stars of this size means. The last four pixels right and below do not count.
+// The rating that a click on a row of stars of this size means: a click on the third star is three stars, and one on
+// the left edge of the first is zero, if that is allowed. The last four pixels right and below do not count.
 std::optional<double> GetRatingFromClick(wxPoint position, wxSize size, int num_stars, bool allow_zero);
 
 // What all forms share. A double click counts as a second click.

@@ -31,7 +31,8 @@ TEST(RatingClickTest, EachStarHasItsRating) {
     };
     const Case cases[] = {
         {0, 5, 5, false, 0.0}, {14, 5, 5, false, 0.25},        {30, 5, 5, false, 0.5}, {60, 5, 5, false, 1.0},
-        {0, 5, 5, true, 0.0},  {60, 5, 5, true, 1.0},          {32, 5, 5, true, 0.4},  {61, 5, 5, true, std::nullopt},
+        {0, 5, 5, true, 0.0},  {7, 5, 5, true, 0.2},           {20, 5, 5, true, 0.4},  {32, 5, 5, true, 0.6},
+        {44, 5, 5, true, 0.8}, {56, 5, 5, true, 1.0},          {60, 5, 5, true, 1.0},  {61, 5, 5, true, std::nullopt},
         {7, 5, 1, false, 1.0}, {7, 13, 5, true, std::nullopt},
     };
     for (const Case& c : cases) {
@@ -68,7 +69,7 @@ TEST_F(ServiceInputsTest, CanvasRatingsWriteToTheDatabase) {
     const auto media = std::make_shared<MediaSingleton>(
         context().db().Read(action::media_results, {client().ImportPicture(1)}, false).at(0));
     const auto click = [&](RatingControl* control, wxEventType type) {
-        SendMouseEvent(*control, type, {control == like ? 5 : 38, 5});
+        SendMouseEvent(*control, type, {control == like ? 5 : 32, 5});
         Settle();
         return media->GetRatingsManager()->GetRating(control->GetServiceKey());
     };
