@@ -8,33 +8,6 @@
 
 namespace tarvel::client {
 
-namespace {
-
-std::optional<ContentUpdateAction> GetInverse(ContentType data_type, ContentUpdateAction action) {
-    bool files = data_type == CONTENT_TYPE_FILES;
-    if (!files && data_type != CONTENT_TYPE_MAPPINGS) return std::nullopt;
-    switch (action) {
-        case CONTENT_UPDATE_PEND:
-            return CONTENT_UPDATE_RESCIND_PEND;
-        case CONTENT_UPDATE_RESCIND_PEND:
-            return CONTENT_UPDATE_PEND;
-        case CONTENT_UPDATE_PETITION:
-            return CONTENT_UPDATE_RESCIND_PETITION;
-        case CONTENT_UPDATE_ARCHIVE:
-            return files ? std::optional(CONTENT_UPDATE_INBOX) : std::nullopt;
-        case CONTENT_UPDATE_INBOX:
-            return files ? std::optional(CONTENT_UPDATE_ARCHIVE) : std::nullopt;
-        case CONTENT_UPDATE_ADD:
-            return files ? std::nullopt : std::optional(CONTENT_UPDATE_DELETE);
-        case CONTENT_UPDATE_DELETE:
-            return files ? std::nullopt : std::optional(CONTENT_UPDATE_ADD);
-        default:
-            return std::nullopt;
-    }
-}
-
-}  // namespace
-
 void UndoManager::Start(SerialQueue* queue) {
     publisher_.sub(topic::undo, weak_from_this(),
                    [this, queue] { QueueOrRun(queue, [self = shared_from_this()] { self->Undo(); }); });
@@ -47,7 +20,7 @@ std::shared_ptr<ServiceKeysToContentUpdates> UndoManager::AddCommand(const Servi
     auto undone = std::make_shared<ServiceKeysToContentUpdates>();
     for (const auto& [service_key, of_service] : updates) {
         for (const ContentUpdate& update : of_service) {
-            auto inverse = GetInverse(update.GetDataType(), update.GetAction());
+            auto inverse = GetInverseAction(update.GetDataType(), update.GetAction());
             if (!inverse) continue;
             done[service_key].push_back(update);
             (*undone)[service_key].emplace_back(update.GetDataType(), *inverse, update.GetRow());

@@ -25,6 +25,29 @@ ServiceKeysToContentUpdates ConvertServiceKeysToTagsToServiceKeysToContentUpdate
     return result;
 }
 
+std::optional<ContentUpdateAction> GetInverseAction(ContentType data_type, ContentUpdateAction action) {
+    bool files = data_type == CONTENT_TYPE_FILES;
+    if (!files && data_type != CONTENT_TYPE_MAPPINGS) return std::nullopt;
+    switch (action) {
+        case CONTENT_UPDATE_PEND:
+            return CONTENT_UPDATE_RESCIND_PEND;
+        case CONTENT_UPDATE_RESCIND_PEND:
+            return CONTENT_UPDATE_PEND;
+        case CONTENT_UPDATE_PETITION:
+            return CONTENT_UPDATE_RESCIND_PETITION;
+        case CONTENT_UPDATE_ARCHIVE:
+            return files ? std::optional(CONTENT_UPDATE_INBOX) : std::nullopt;
+        case CONTENT_UPDATE_INBOX:
+            return files ? std::optional(CONTENT_UPDATE_ARCHIVE) : std::nullopt;
+        case CONTENT_UPDATE_ADD:
+            return files ? std::nullopt : std::optional(CONTENT_UPDATE_DELETE);
+        case CONTENT_UPDATE_DELETE:
+            return files ? std::nullopt : std::optional(CONTENT_UPDATE_ADD);
+        default:
+            return std::nullopt;
+    }
+}
+
 std::string ConvertServiceKeysToContentUpdatesToPrettyString(const ServiceKeysToContentUpdates& updates,
                                                              const KnownServices& services) {
     Hashes files;

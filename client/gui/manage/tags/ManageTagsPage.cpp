@@ -205,7 +205,7 @@ void ManageTagsPage::Commit(Group group) {
     if (immediate_commit_) {
         context_.WriteContentUpdates({{service_.key, std::move(group)}});
     } else {
-        groups_.push_back(std::move(group));
+        AppendChanges(groups_, std::move(group));
     }
 }
 

@@ -54,12 +54,20 @@ void ManageTagsPanel::CommitChanges() {
         if (page->HasChanges())
             CheckChangesCanBeSaved(context_.services(), page->GetService(), [page] { page->DropChanges(); });
     }
-    // Within one write the database adds before it deletes, so the groups must not be merged. The dialog does not wait
-    // for them: a tag for 10,000 files takes more than half a second.
+    // One write is one step for the user to undo. Only rescinded petitions, which cannot be undone, need one of their
+    // own: within one write the database makes new petitions first. The dialog does not wait for either: a tag for
+    // 10,000 files takes more than half a second.
+    ServiceKeysToContentUpdates rescinded_petitions, others;
     for (ManageTagsPage* page : pages_) {
-        for (const ManageTagsPage::Group& group : page->GetGroupsOfContentUpdates())
-            context_.WriteContentUpdates({{page->GetService().key, group}});
+        for (const ManageTagsPage::Group& group : page->GetGroupsOfContentUpdates()) {
+            for (const ContentUpdate& update : group) {
+                auto& updates = update.GetAction() == CONTENT_UPDATE_RESCIND_PETITION ? rescinded_petitions : others;
+                updates[page->GetService().key].push_back(update);
+            }
+        }
     }
+    if (!rescinded_petitions.empty()) context_.WriteContentUpdates(rescinded_petitions);
+    if (!others.empty()) context_.WriteContentUpdates(others);
 }
 
 bool ManageTagsPanel::HasChanges() {

@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
+#include <unordered_map>
 #include <unordered_set>
 
 #include <fmt/format.h>
 
+#include "client/core/commands/ContentUpdateTools.h"
 #include "client/core/tag_rules/TagParentsManager.h"
 #include "client/core/tag_rules/TagSiblingsManager.h"
 #include "client/core/tags/TagChanges.h"
@@ -112,6 +115,37 @@ std::string TagEntryChoice::GetReasonQuestion() const {
     return fmt::format("Enter a reason for {} to be removed. A janitor will review your petition.",
                        rows.size() == 1 ? fmt::format("\"{}\"", rows[0].tag)
                                         : fmt::format("the {} tags", ToHumanInt(std::ssize(rows))));
+}
+
+void AppendChanges(std::vector<std::vector<ContentUpdate>>& groups, std::vector<ContentUpdate> group) {
+    std::unordered_multimap<std::string, ContentUpdate*> earlier_updates;  // by tag
+    for (std::vector<ContentUpdate>& updates : groups) {
+        for (ContentUpdate& update : updates) earlier_updates.emplace(update.GetRow<MappingRow>().tag, &update);
+    }
+    const auto drop = [](ContentUpdate& update, const Hashes& hashes) {
+        MappingRow row = update.GetRow<MappingRow>();
+        std::erase_if(row.hashes, [&](const Hash& hash) { return hashes.contains(hash); });
+        update = {update.GetDataType(), update.GetAction(), std::move(row), update.GetReason()};
+    };
+    for (ContentUpdate& update : group) {
+        const std::string tag = update.GetRow<MappingRow>().tag;
+        const auto [begin, end] = earlier_updates.equal_range(tag);
+        for (const bool takes_back : {true, false}) {  // two entered tags may bring the same parent
+            for (ContentUpdate* earlier : std::ranges::subrange(begin, end) | std::views::values) {
+                const std::optional<ContentUpdateAction> action =
+                    takes_back ? GetInverseAction(CONTENT_TYPE_MAPPINGS, earlier->GetAction()) : earlier->GetAction();
+                if (action != update.GetAction()) continue;
+                const Hashes hashes = earlier->GetRow<MappingRow>().hashes;
+                if (takes_back) drop(*earlier, update.GetRow<MappingRow>().hashes);
+                drop(update, hashes);
+            }
+        }
+        earlier_updates.emplace(tag, &update);
+    }
+    groups.push_back(std::move(group));
+    for (std::vector<ContentUpdate>& updates : groups)
+        std::erase_if(updates, [](const ContentUpdate& update) { return update.GetRow<MappingRow>().hashes.empty(); });
+    std::erase_if(groups, [](const std::vector<ContentUpdate>& updates) { return updates.empty(); });
 }
 
 // ---- MappingsEditor

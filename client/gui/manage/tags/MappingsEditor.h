@@ -35,6 +35,11 @@ struct TagReplacement {
     std::string summary;
 };
 
+// Appends what one action of the user changed. Where that takes back a part of the earlier groups, both are dropped: a
+// tag that was entered and removed again leaves no trace. So no mapping is changed twice, except that its petition may
+// be rescinded and made anew. No group is left empty.
+void AppendChanges(std::vector<std::vector<ContentUpdate>>& groups, std::vector<ContentUpdate> group);
+
 // The rules of "manage tags" for some files on one tag service, without windows. GUI thread only.
 class MappingsEditor {
 public:

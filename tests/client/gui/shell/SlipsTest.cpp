@@ -215,7 +215,13 @@ TEST_F(SlipsTest, TagsOfTheDialogAreUndoneAndNoneIsDroppedThatWasNotEntered) {
             input.SetFocus();
         }
         Press(WXK_RETURN);
-        ASSERT_TRUE(WaitFor([&] { return Find<ListBoxTagsSelectionTagsDialog>(dialog).size() == 3; }));
+        auto& tags = Find<ListBoxTagsSelectionTagsDialog>(dialog);
+        ASSERT_TRUE(WaitFor([&] { return tags.size() == 3; }));
+        for (const size_t num_tags : {4, 3}) {  // a typo, and its removal
+            Type("dgo");
+            Press(WXK_RETURN);
+            ASSERT_TRUE(WaitFor([&] { return tags.size() == num_tags; }));
+        }
         Press(WXK_F3);
     });
     Press(WXK_F3);
@@ -223,7 +229,7 @@ TEST_F(SlipsTest, TagsOfTheDialogAreUndoneAndNoneIsDroppedThatWasNotEntered) {
     ExpectLibraryToChange();
     Activate(frame());
     SelectAll();
-    for (int i = 0; i < 2; ++i) Press('Z', wxMOD_CONTROL);
+    Press('Z', wxMOD_CONTROL);
     ExpectLibraryAsItWas();
 }
 

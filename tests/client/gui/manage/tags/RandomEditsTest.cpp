@@ -1,6 +1,7 @@
 // What a dialog shows at OK is what the database holds afterwards, whatever the user did before.
 
 #include <random>
+#include <ranges>
 
 #include "client/gui/manage/tags/KnownURLsEditor.h"
 #include "client/gui/manage/tags/MappingsEditor.h"
@@ -42,19 +43,33 @@ TEST_F(RandomEditsTest, Mappings) {
             std::vector<std::vector<ContentUpdate>> groups;
             for (size_t edits = Pick(MAX_EDITS); edits > 0; --edits) {
                 const auto choices = editor.GetChoices({PickTag(), PickTag()}, static_cast<TagEntryMode>(Pick(3)));
-                groups.push_back(
+                auto updates =
                     choices.empty() || Pick(8) == 0
                         ? editor.MakeReplacement(COMBINED_TAG_SERVICE_KEY).updates
-                        : editor.MakeEntry(choices[Pick(choices.size())], {Pick(2) > 0, Pick(2) > 0}).updates);
-                editor.Apply(groups.back());
+                        : editor.MakeEntry(choices[Pick(choices.size())], {Pick(2) > 0, Pick(2) > 0}).updates;
+                editor.Apply(updates);
+                AppendChanges(groups, std::move(updates));
             }
-            for (const auto& group : groups) Write(service.key, group);
+            const std::vector<MediaPtr> before = DuplicateFiles(ReadFiles());
+            std::vector<ContentUpdate> rescinded_petitions, others;
+            for (const ContentUpdate& update : groups | std::views::join)
+                (update.GetAction() == CONTENT_UPDATE_RESCIND_PETITION ? rescinded_petitions : others)
+                    .push_back(update);
+            Write(service.key, rescinded_petitions);
+            Write(service.key, others);
 
-            const std::vector<MediaPtr> stored = ReadFiles();
+            const std::vector<MediaPtr> after = ReadFiles();
             for (size_t i = 0; i < editor.GetFiles().size(); ++i) {
-                ASSERT_TRUE(stored[i]->GetTagsManager()->GetStatusesToTags(service.key) ==
-                            editor.GetFiles()[i]->GetTagsManager()->GetStatusesToTags(service.key))
-                    << service.name << ", dialog " << dialog;
+                SCOPED_TRACE(testing::Message() << service.name << ", dialog " << dialog);
+                const auto get_tags = [&](const MediaPtr& file) {
+                    return file->GetTagsManager()->GetStatusesToTags(service.key);
+                };
+                const StatusesToTags old = get_tags(before[i]), shown = get_tags(editor.GetFiles()[i]);
+                StatusesToTags stored = get_tags(after[i]);
+                for (const TagText& tag : stored[CONTENT_STATUS_DELETED])
+                    ASSERT_TRUE(old[CONTENT_STATUS_DELETED].contains(tag) || old[CONTENT_STATUS_CURRENT].contains(tag));
+                stored[CONTENT_STATUS_DELETED] = shown[CONTENT_STATUS_DELETED];
+                ASSERT_TRUE(stored == shown);
             }
         }
     }
