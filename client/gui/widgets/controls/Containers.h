@@ -47,6 +47,7 @@ private:
     BetterBoxSizer* column_;
 };
 
+// A click on the tab that is open leaves the focus where it was.
 class BetterNotebook : public wxNotebook {
 public:
     explicit BetterNotebook(wxWindow* parent, long style = 0);
@@ -66,6 +67,7 @@ public:
 private:
     void DoAppendPage(wxWindow* page, std::string_view name, bool select);
     wxSize DoGetBestSize() const override;
+    void EventLeftDown(wxMouseEvent& event);
 };
 
 }  // namespace tarvel::client

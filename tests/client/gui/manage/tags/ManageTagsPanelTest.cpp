@@ -111,15 +111,27 @@ TEST_F(ManageTagsPanelTest, WhoUsedTheMouseGoesOnTyping) {
             Activate(dialog);
             type_on("new", 1);
 
+            input.Text("new");
+            bool clicked = false;
+            auto& tabs = Find<ServiceNotebook>(dialog);
+            tabs.Bind(wxEVT_LEFT_DOWN, [&](wxMouseEvent& event) {
+                clicked = true;
+                event.Skip();
+            });
+            click(tabs, {40, 9}, false);  // the open one
+            ASSERT_TRUE(WaitFor([&] { return clicked; }));
+            RunPostedCalls();
+            type_on("ish", 2);
+
             auto& suggestions = Find<ListBox>(Find<SuggestedTagsPanel>(dialog));
             ASSERT_TRUE(WaitFor([&] { return suggestions.HasValues(); }));
             click(suggestions, {9, 9}, true);
-            type_on("newer", 3);
+            type_on("newer", 4);
             input.Char(WXK_RETURN);
             EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
         },
         1));
-    EXPECT_THAT(ReadTags(0), ElementsAre("new", "newer", "recent"));
+    EXPECT_THAT(ReadTags(0), ElementsAre("new", "newer", "newish", "recent"));
 }
 
 TEST_F(ManageTagsPanelTest, CopyPasteRemoveAndCancel) {
