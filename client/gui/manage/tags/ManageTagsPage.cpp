@@ -53,9 +53,9 @@ ManageTagsPage::ManageTagsPage(wxWindow* parent, GUIContext& context, const Serv
     SetMinSizeInCharacters(tags_box_, 48, 10);
 
     const auto expands_parents = [this] { return context_.options().GetBoolean("add_parents_on_manage_tags"); };
-    add_tag_box_ =
-        new AutoCompleteDropdownTagsWrite(this, context, [this](const Tags& tags) { AddTags(tags); }, file_service_key,
-                                          service_.key, {.expand_parents = expands_parents(), .on_null_entry = ok_});
+    add_tag_box_ = new AutoCompleteDropdownTagsWrite(
+        this, context, [this](const Tags& tags) { AddTags(tags); }, file_service_key, service_.key,
+        {.expand_parents = expands_parents(), .on_null_entry = ok_, .on_paste_lines = [this] { Paste(); }});
     SetSizer(Row({Grow(suggested_tags_, 1), Grow(Column({Grow(box), add_tag_box_}))}));
     Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { SetTagBoxFocus(); });
 

@@ -5,12 +5,15 @@
 #include "client/core/jobs/JobKey.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
+#include "client/gui/widgets/base/Clipboard.h"
 #include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/tags/FloatingDropdown.h"
 #include "client/gui/widgets/tags/ListBoxTagsAC.h"
 #include "client/media/lists/PageTopics.h"
+#include "foundation/base/text/ComposeText.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
 
@@ -67,6 +70,7 @@ AutoCompleteDropdown::AutoCompleteDropdown(wxWindow* parent, GUIContext& context
     UpdateBackgroundColour();
 
     text_ctrl_->Bind(wxEVT_TEXT, [this](wxCommandEvent&) { EventText(); });
+    text_ctrl_->Bind(wxEVT_TEXT_PASTE, &AutoCompleteDropdown::EventPaste, this);
     text_ctrl_->Bind(wxEVT_CHAR_HOOK, &AutoCompleteDropdown::EventCharHook, this);
     KeepArrowKeys(text_ctrl_);
     MarkAsEntryBox(text_ctrl_);
@@ -313,6 +317,17 @@ void AutoCompleteDropdown::EventText() {
             text_ctrl_->SetInsertionPoint(insertion_point);
         }
     }
+}
+
+void AutoCompleteDropdown::EventPaste(wxClipboardTextEvent& event) {
+    std::vector<std::string> lines;
+    try {
+        lines = DeserialiseNewlinedTexts(ComposeText(GetClipboardText()));
+    } catch (const DataMissing&) {
+        return;
+    }
+    if (lines.size() <= 1) return event.Skip();
+    tasks_.Post([this, lines = std::move(lines)] { EnterPastedLines(lines); });
 }
 
 }  // namespace tarvel::client

@@ -3,6 +3,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include <wx/panel.h>
 #include <wx/timer.h>
@@ -11,6 +12,7 @@
 #include "client/gui/widgets/tags/AutocompleteFetch.h"
 
 class wxBoxSizer;
+class wxClipboardTextEvent;
 class wxNotebook;
 class wxTextCtrl;
 
@@ -59,7 +61,8 @@ protected:
     virtual Fetch MakeResultsFetch(JobKeyPtr job_key) = 0;
     virtual bool ShouldTakeResponsibilityForEnter() const = 0;
     virtual void TakeResponsibilityForEnter(bool shift_down) = 0;
-    virtual bool HandleEscape();  // returns whether the key was used
+    virtual void EnterPastedLines(const std::vector<std::string>& lines) = 0;  // several, which the text box would join
+    virtual bool HandleEscape();                                               // returns whether the key was used
     virtual void ResultsWereFetched() {}
 
     std::string GetText() const;
@@ -94,6 +97,7 @@ private:
     void EventCharHook(wxKeyEvent& event);
     void EventMouseWheel(wxMouseEvent& event);
     void EventText();
+    void EventPaste(wxClipboardTextEvent& event);
 
     wxTextCtrl* text_ctrl_;
     ListBoxTagsAC* search_results_list_ = nullptr;

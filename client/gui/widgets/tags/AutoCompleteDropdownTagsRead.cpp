@@ -17,6 +17,12 @@ namespace {
 
 constexpr double SYSTEM_PREDICATES_REFRESH_PERIOD = 300;  // seconds
 
+// What a typed tag or namespace searches for; no value when nothing is left of the text.
+std::optional<Predicate> GetPredicate(const AutocompleteEntry& entry) {
+    const std::optional<Predicate> of_namespace = entry.GetNamespacePredicate();
+    return of_namespace ? of_namespace : entry.GetTypedPredicate();
+}
+
 }  // namespace
 
 AutoCompleteDropdownTagsRead::AutoCompleteDropdownTagsRead(wxWindow* parent, GUIContext& context, Bytes page_key,
@@ -139,9 +145,15 @@ void AutoCompleteDropdownTagsRead::TakeResponsibilityForEnter(bool shift_down) {
         if (!found.empty()) GetSearchResultsList()->Choose({*found.front().GetPredicate()}, shift_down);
         return;
     }
-    std::optional<Predicate> predicate = entry.GetNamespacePredicate();
-    if (!predicate) predicate = entry.GetTypedPredicate();
-    if (predicate) BroadcastChoices({*predicate}, shift_down);
+    if (const auto predicate = GetPredicate(entry)) BroadcastChoices({*predicate}, shift_down);
+}
+
+void AutoCompleteDropdownTagsRead::EnterPastedLines(const std::vector<std::string>& lines) {
+    Predicates predicates;
+    for (const std::string& line : lines) {
+        if (const auto predicate = GetPredicate(ParseEntry(line))) predicates.push_back(*predicate);
+    }
+    BroadcastChoices(std::move(predicates));
 }
 
 bool AutoCompleteDropdownTagsRead::HandleEscape() {
@@ -164,8 +176,8 @@ void AutoCompleteDropdownTagsRead::TagServiceChanged() {
     context_.publisher().pub(topic::refresh_query, page_key_);
 }
 
-AutocompleteEntry AutoCompleteDropdownTagsRead::ParseSearchText() const {
-    return ParseReadEntry(GetText(), GetTagServiceKey(), context_.tag_siblings());
+AutocompleteEntry AutoCompleteDropdownTagsRead::ParseEntry(std::string text) const {
+    return ParseReadEntry(std::move(text), GetTagServiceKey(), context_.tag_siblings());
 }
 
 // Whether files got a tag that the typed text finds and the list does not offer. Changed counts alone do not matter:

@@ -38,6 +38,7 @@ private:
     Fetch MakeResultsFetch(JobKeyPtr job_key) override;
     bool ShouldTakeResponsibilityForEnter() const override;
     void TakeResponsibilityForEnter(bool shift_down) override;
+    void EnterPastedLines(const std::vector<std::string>& lines) override;
     bool HandleEscape() override;
     void ResultsWereFetched() override;
     void FileServiceChanged() override;
@@ -45,7 +46,8 @@ private:
 
     void CreateButtons();
     void Subscribe();
-    AutocompleteEntry ParseSearchText() const;
+    AutocompleteEntry ParseEntry(std::string text) const;
+    AutocompleteEntry ParseSearchText() const { return ParseEntry(GetText()); }
     bool LacksNewTag(const ServiceKeysToContentUpdates& updates) const;
     void AdvancedORInput();
     void CancelORConstruction();

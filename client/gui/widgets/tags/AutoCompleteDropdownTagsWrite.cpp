@@ -88,19 +88,26 @@ AutocompleteEntry AutoCompleteDropdownTagsWrite::ParseSearchText() const {
     return ParseWriteEntry(GetText(), GetTagServiceKey(), context_.tag_siblings());
 }
 
-void AutoCompleteDropdownTagsWrite::Paste() {
+void AutoCompleteDropdownTagsWrite::EnterPastedLines(const std::vector<std::string>& lines) {
+    if (options_.on_paste_lines) return options_.on_paste_lines();
     Predicates predicates;
+    for (const std::string& tag : CleanTags(lines)) {
+        if (tag != "*") predicates.emplace_back(PREDICATE_TYPE_TAG, tag);
+    }
+    BroadcastChoices(std::move(predicates));
+}
+
+void AutoCompleteDropdownTagsWrite::Paste() {
+    std::vector<std::string> lines;
     try {
-        for (const std::string& tag : CleanTags(DeserialiseNewlinedTexts(ComposeText(GetClipboardText())))) {
-            if (tag != "*") predicates.emplace_back(PREDICATE_TYPE_TAG, tag);
-        }
+        lines = DeserialiseNewlinedTexts(ComposeText(GetClipboardText()));
     } catch (const DataMissing& error) {
         return ShowMessageBox(this, error.what());
     } catch (const std::exception&) {
         ShowMessageBox(this, "I could not understand what was in the clipboard");
         throw;
     }
-    BroadcastChoices(std::move(predicates));
+    EnterPastedLines(lines);
 }
 
 }  // namespace tarvel::client

@@ -13,6 +13,8 @@ struct AutoCompleteWriteOptions {
     bool expand_parents = false;       // list the parents of each result below it
     bool show_paste_button = false;
     std::function<void()> on_null_entry = {};  // Enter in the empty box
+    // Takes several lines that are pasted into the box from the clipboard. Without it, they are entered as if typed.
+    std::function<void()> on_paste_lines = {};
     std::function<void(const ServiceKey&)> on_tag_service_changed = {};
 };
 
@@ -37,6 +39,7 @@ private:
     Fetch MakeResultsFetch(JobKeyPtr job_key) override;
     bool ShouldTakeResponsibilityForEnter() const override;
     void TakeResponsibilityForEnter(bool shift_down) override;
+    void EnterPastedLines(const std::vector<std::string>& lines) override;
     void TagServiceChanged() override;
     Predicates GetFavouritePredicates() const override;
 

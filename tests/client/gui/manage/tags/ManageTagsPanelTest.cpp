@@ -142,6 +142,9 @@ TEST_F(ManageTagsPanelTest, CopyPasteRemoveAndCancel) {
         Click(dialog, "Copy selected tags to the clipboard. If none are selected, copies all.");
         EXPECT_EQ(GetClipboardText(), "page:9\npage:10");
 
+        Find<AutoCompleteDropdown>(dialog).GetTextCtrl()->Paste();  // the same tags again
+        RunPostedCalls();
+
         context().options().SetBoolean("allow_remove_on_manage_tags_input", false);
         Type(dialog, "page:9");
         EXPECT_THAT(GetRows(dialog), ElementsAre("page:9 (3)", "page:10 (3)"));

@@ -188,6 +188,14 @@ TEST_F(AutoCompleteDropdownTest, EnterTakesTheSelectionOrElseTheTypedText) {
     EXPECT_THAT(GetSearch(), testing::SizeIs(5));
 }
 
+TEST_F(AutoCompleteDropdownTest, PastedLinesAreTermsOfTheirOwn) {
+    ShowSearchBox();
+    ToClipboard(std::string("Blue Sky\n\n-blue eyes\r\nseries:*\n"));
+    box_->GetTextCtrl()->Paste();
+    Settle();
+    EXPECT_THAT(GetSearch(), testing::UnorderedElementsAre("blue sky", "-blue eyes", "series:*anything*"));
+}
+
 TEST_F(AutoCompleteDropdownTest, ShiftEnterBuildsAnOR) {
     auto& box = ShowSearchBox();
     auto enter = [&](const std::string& text, int modifiers) {
@@ -239,9 +247,15 @@ TEST_F(AutoCompleteDropdownTest, TheWriteBoxHandsOverTags) {
     Press(WXK_RETURN);
     ToClipboard(std::string("One\n\nseries:\ntwo\n"));
     Click(Find<wxBitmapButton>(*box_));
+    box_->GetTextCtrl()->Paste();
+    Settle();
+    ToClipboard(std::string("three\n"));
+    box_->GetTextCtrl()->Paste();
     Settle();
     EXPECT_THAT(chosen, ElementsAre(ElementsAre("blue sky"), ElementsAre("new tag"), ElementsAre("zebra"),
-                                    ElementsAre("one", "two")));
+                                    ElementsAre("one", "two"), ElementsAre("one", "two")));
+    Press(WXK_RETURN);
+    EXPECT_THAT(chosen.back(), ElementsAre("three"));
     EXPECT_EQ(null_entries, 1);
     EXPECT_EQ(next_events, 1);
 }
