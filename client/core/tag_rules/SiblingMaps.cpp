@@ -102,6 +102,27 @@ std::vector<std::string> SiblingGroups::GetAll(std::string_view tag) const {
     return result;
 }
 
+std::vector<std::string> SiblingGroups::GetSiblingsOf(const std::function<bool(std::string_view)>& test) const {
+    std::vector<std::string> result;
+    for (uint32_t ideal = 0; ideal < members_.size(); ++ideal) {
+        if (members_[ideal].ideal != ideal || members_[ideal].next == ideal) continue;
+        bool any_passes = false;
+        std::vector<uint32_t> failing;
+        uint32_t member = ideal;
+        do {
+            if (test(tags_->GetText(member))) {
+                any_passes = true;
+            } else {
+                failing.push_back(member);
+            }
+            member = members_[member].next;
+        } while (member != ideal);
+        if (!any_passes) continue;
+        for (uint32_t tag : failing) result.push_back(tags_->GetText(tag).str());
+    }
+    return result;
+}
+
 SiblingMaps::SiblingMaps(const ServiceKeysToStatusesToPairs& rows, const std::vector<ServiceKey>& local_services,
                          const std::vector<ServiceKey>& repositories) {
     std::map<ServiceKey, SiblingGroups::NumberPairs> services;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <string>
 #include <string_view>
@@ -28,6 +29,9 @@ public:
 
     // The tag's whole group, the ideal last; just the tag when it has none.
     std::vector<std::string> GetAll(std::string_view tag) const;
+
+    // The tags that fail the test, but have a sibling that passes it.
+    std::vector<std::string> GetSiblingsOf(const std::function<bool(std::string_view tag)>& test) const;
 
 private:
     friend class SiblingMaps;

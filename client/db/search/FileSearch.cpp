@@ -223,10 +223,10 @@ private:
             if (!IsNothingLeft()) NarrowByTags(tag_ids);
         }
         for (const std::string& tag_namespace : context_.GetNamespacesToInclude()) {
-            if (!IsNothingLeft()) NarrowByTags(search_.tags_.GetTagIdsOfNamespace(tag_namespace));
+            if (!IsNothingLeft()) NarrowByTags(search_.tags_.GetTagIdsOfNamespace(tag_domain_, tag_namespace));
         }
         for (const std::string& wildcard : context_.GetWildcardsToInclude()) {
-            if (!IsNothingLeft()) NarrowByTags(search_.tags_.GetTagIdsOfWildcard(wildcard));
+            if (!IsNothingLeft()) NarrowByTags(search_.tags_.GetTagIdsOfWildcard(tag_domain_, wildcard));
         }
     }
 
@@ -236,10 +236,10 @@ private:
         };
         for (const std::string& tag : context_.GetTagsToExclude()) remove(search_.tags_.GetTagIds(tag_domain_, tag));
         for (const std::string& tag_namespace : context_.GetNamespacesToExclude()) {
-            remove(search_.tags_.GetTagIdsOfNamespace(tag_namespace));
+            remove(search_.tags_.GetTagIdsOfNamespace(tag_domain_, tag_namespace));
         }
         for (const std::string& wildcard : context_.GetWildcardsToExclude()) {
-            remove(search_.tags_.GetTagIdsOfWildcard(wildcard));
+            remove(search_.tags_.GetTagIdsOfWildcard(tag_domain_, wildcard));
         }
     }
 

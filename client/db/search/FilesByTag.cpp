@@ -87,14 +87,36 @@ std::vector<TagId> FilesByTag::GetTagIds(const Domain& domain, std::string_view 
     return Sorted(std::move(tag_ids));
 }
 
-std::vector<TagId> FilesByTag::GetTagIdsOfNamespace(std::string_view tag_namespace) {
-    auto namespace_id = definitions_.FindNamespaceId(tag_namespace);
-    if (!namespace_id) return {};
-    return Sorted(db_.QueryList<TagId>("SELECT tag_id FROM tags WHERE namespace_id = ?;", *namespace_id));
+std::vector<TagId> FilesByTag::WithSiblings(const Domain& domain, std::vector<TagId> tag_ids,
+                                            const std::function<bool(std::string_view)>& test) {
+    if (const TagSiblingsManager* siblings = client_.GetTagSiblings()) {
+        for (const std::string& tag : siblings->GetGroups(domain.tag_service_key)->GetSiblingsOf(test)) {
+            if (auto tag_id = definitions_.FindTagId(tag)) tag_ids.push_back(*tag_id);
+        }
+    }
+    return Sorted(std::move(tag_ids));
 }
 
-std::vector<TagId> FilesByTag::GetTagIdsOfWildcard(std::string_view wildcard) {
-    auto [tag_namespace, subtag] = SplitTag(wildcard);
+std::vector<TagId> FilesByTag::GetTagIdsOfNamespace(const Domain& domain, std::string_view tag_namespace) {
+    std::vector<TagId> tag_ids;
+    if (auto namespace_id = definitions_.FindNamespaceId(tag_namespace)) {
+        tag_ids = db_.QueryList<TagId>("SELECT tag_id FROM tags WHERE namespace_id = ?;", *namespace_id);
+    }
+    return WithSiblings(domain, std::move(tag_ids),
+                        [&](std::string_view tag) { return SplitTag(tag).first == tag_namespace; });
+}
+
+std::vector<TagId> FilesByTag::GetTagIdsOfWildcard(const Domain& domain, std::string_view wildcard) {
+    const auto [tag_namespace, subtag] = SplitTag(wildcard);
+    const std::string like_namespace = ConvertWildcardToSQLiteLikeParameter(tag_namespace);
+    const std::string like_subtag = ConvertWildcardToSQLiteLikeParameter(subtag);
+    return WithSiblings(domain, MatchWildcard(tag_namespace, subtag), [&](std::string_view tag) {
+        const auto [its_namespace, its_subtag] = SplitTag(tag);
+        return (like_namespace.empty() || IsLike(its_namespace, like_namespace)) && IsLike(its_subtag, like_subtag);
+    });
+}
+
+std::vector<TagId> FilesByTag::MatchWildcard(std::string_view tag_namespace, std::string_view subtag) {
     std::vector<int64_t> namespace_ids;  // empty: any
     if (tag_namespace.find('*') != std::string::npos) {
         namespace_ids = FindNamespaceIdsByWildcard(db_, tag_namespace);
@@ -105,9 +127,9 @@ std::vector<TagId> FilesByTag::GetTagIdsOfWildcard(std::string_view wildcard) {
         namespace_ids = {*namespace_id};
     }
     if (subtag == "*") {
-        return Sorted(namespace_ids.empty() ? db_.QueryList<TagId>("SELECT tag_id FROM tags;")
-                                            : db_.SelectFromList<TagId>(
-                                                  "SELECT tag_id FROM tags WHERE namespace_id IN {};", namespace_ids));
+        return namespace_ids.empty()
+                   ? db_.QueryList<TagId>("SELECT tag_id FROM tags;")
+                   : db_.SelectFromList<TagId>("SELECT tag_id FROM tags WHERE namespace_id IN {};", namespace_ids);
     }
     std::vector<int64_t> subtag_ids;
     if (subtag.find('*') != std::string::npos) {
@@ -123,7 +145,7 @@ std::vector<TagId> FilesByTag::GetTagIdsOfWildcard(std::string_view wildcard) {
                                                 tag_ids.push_back(tag_id);
                                             }
                                         });
-    return Sorted(std::move(tag_ids));
+    return tag_ids;
 }
 
 std::vector<TagId> FilesByTag::SelectTagIds(const std::string& condition, int64_t number,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -35,8 +36,9 @@ public:
     // Returns the tags that a search term matches: the tag, its siblings and, for an unnamespaced term, the same subtag
     // in every namespace.
     std::vector<TagId> GetTagIds(const Domain& domain, std::string_view tag);
-    std::vector<TagId> GetTagIdsOfNamespace(std::string_view tag_namespace);
-    std::vector<TagId> GetTagIdsOfWildcard(std::string_view wildcard);
+    // Both include the siblings of the tags.
+    std::vector<TagId> GetTagIdsOfNamespace(const Domain& domain, std::string_view tag_namespace);
+    std::vector<TagId> GetTagIdsOfWildcard(const Domain& domain, std::string_view wildcard);
     // These return the numeric tags above the minimum or below the maximum. An empty namespace matches any.
     std::vector<TagId> GetTagIdsAbove(std::string_view tag_namespace, int64_t minimum);
     std::vector<TagId> GetTagIdsBelow(std::string_view tag_namespace, int64_t maximum);
@@ -50,6 +52,10 @@ public:
     std::vector<std::pair<HashId, int64_t>> CountTags(const Domain& domain, const HashIds& hash_ids);
 
 private:
+    std::vector<TagId> MatchWildcard(std::string_view tag_namespace, std::string_view subtag);
+    // Adds the siblings of all tags that pass the test, which are to be those with the ids.
+    std::vector<TagId> WithSiblings(const Domain& domain, std::vector<TagId> tag_ids,
+                                    const std::function<bool(std::string_view tag)>& test);
     std::vector<TagId> SelectTagIds(const std::string& condition, int64_t number, std::string_view tag_namespace);
 };
 

@@ -17,6 +17,10 @@ std::string ConvertWildcardToSQLiteLikeParameter(std::string_view wildcard) {
     return pattern;
 }
 
+bool IsLike(const std::string& text, const std::string& like_parameter) {
+    return sqlite3_strlike(like_parameter.c_str(), text.c_str(), '\\') == 0;
+}
+
 std::vector<int64_t> FindNamespaceIdsByWildcard(Sqlite& db, std::string_view wildcard) {
     return db.QueryList<int64_t>("SELECT namespace_id FROM namespaces WHERE namespace LIKE ? ESCAPE '\\';",
                                  ConvertWildcardToSQLiteLikeParameter(wildcard));

@@ -16,6 +16,9 @@ namespace tarvel::client {
 // For "… LIKE ? ESCAPE '\'".
 std::string ConvertWildcardToSQLiteLikeParameter(std::string_view wildcard);
 
+// Whether LIKE would find the text by such a parameter.
+bool IsLike(const std::string& text, const std::string& like_parameter);
+
 std::vector<int64_t> FindNamespaceIdsByWildcard(Sqlite& db, std::string_view wildcard);
 std::vector<int64_t> FindSubtagIdsByWildcard(Sqlite& db, std::string_view wildcard);
 

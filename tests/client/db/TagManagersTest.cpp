@@ -111,15 +111,20 @@ TEST_F(TagManagersTest, AreAskedBySearchesAndSuggestions) {
     db_->WriteSynchronous(action::write_tag_censorship, {{tags, true, {"oldest"}}});
     publisher_.Process();
 
-    auto find = [&](const std::string& tag, bool inclusive) {
+    auto find = [&](const std::string& tag, bool inclusive, PredicateType type = PREDICATE_TYPE_TAG) {
         FileQuery query;
-        query.context =
-            std::make_shared<const FileSearchContext>(LOCAL_FILE_SERVICE_KEY, COMBINED_TAG_SERVICE_KEY,
-                                                      Predicates{Predicate(PREDICATE_TYPE_TAG, tag, inclusive)});
+        query.context = std::make_shared<const FileSearchContext>(LOCAL_FILE_SERVICE_KEY, COMBINED_TAG_SERVICE_KEY,
+                                                                  Predicates{Predicate(type, tag, inclusive)});
         return db_->Read(action::file_query_ids, query);
     };
     EXPECT_THAT(find("old", true), ElementsAre(ids[0], ids[1]));
     EXPECT_THAT(find("series:new", false), ElementsAre(ids[2]));
+    EXPECT_THAT(find("series", true, PREDICATE_TYPE_NAMESPACE), ElementsAre(ids[0], ids[1]));
+    EXPECT_THAT(find("series", false, PREDICATE_TYPE_NAMESPACE), ElementsAre(ids[2]));
+    for (const char* wildcard : {"ne*", "*ries:n*w"}) {
+        EXPECT_THAT(find(wildcard, true, PREDICATE_TYPE_WILDCARD), ElementsAre(ids[0], ids[1])) << wildcard;
+    }
+    EXPECT_THAT(find("other:ne*", true, PREDICATE_TYPE_WILDCARD), IsEmpty());
 
     auto shown = [](const std::string& text) {
         return testing::ResultOf([](const Predicate& predicate) { return predicate.ToString(); }, text);
