@@ -144,9 +144,10 @@ void MigrateTagsPanel::ContentTypeChanged() {
         ServiceKey());
     for (End* end : {&source_, &destination_}) {
         end->choice->SetChoices(choices);
-        end->choice->SetValue(service_key_);
         end->archive = {};
     }
+    source_.choice->SetValue(service_key_);
+    destination_.choice->SetValue({});  // all that one can do from a service to itself is to delete its tags
     destination_hash_type_->SetValue(HASH_TYPE_SHA256);
     SourceChanged();
 }
@@ -270,10 +271,15 @@ void MigrateTagsPanel::Go() {
 
     const std::string summary = fmt::format(
         "Migrations can make huge changes. They can be cancelled early, but any work they do cannot always be undone. "
-        "Please check that this summary looks correct:\n\n{}\n\nIf you plan to make a very big change (especially a "
+        "Please check that this summary looks correct:\n\n{}\n{}\n\nIf you plan to make a very big change (especially "
+        "a "
         "mass delete), I recommend making a backup of your database before going ahead, just in case something "
         "unexpected happens.",
-        plan.GetTitle());
+        plan.GetTitle(),
+        plan.content_type == CONTENT_TYPE_MAPPINGS
+            ? fmt::format("Tags: {}", plan.tag_filter.ToPermittedString())
+            : fmt::format("Left side: {}\nRight side: {}", plan.left_filter.ToPermittedString(),
+                          plan.right_filter.ToPermittedString()));
     const bool deletes = plan.action == CONTENT_UPDATE_DELETE;
     if (!Confirm(this, summary, {.yes_label = "looks good", .no_label = "go back", .focus_no = deletes})) return;
     if (!Confirm(this,

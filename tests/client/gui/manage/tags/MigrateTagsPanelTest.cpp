@@ -74,12 +74,11 @@ TEST_F(MigrateTagsPanelTest, MovesTheTagsOfSomeFilesThroughAnArchive) {
         EXPECT_TRUE(WaitFor([&] { return job && job->IsDone(); }));
     };
 
-    Choose(choice(DESTINATION), "Tarvel Tag Archive");
     Choose(choice(HASH_TYPE), "md5");
     set_path();
     CheckLayout(panel);
     Screenshot(*FindTopLevelWindow("tag migration"), "migrate_tags");
-    go("taking current mappings from \"my tags\" for 1 file");
+    go("taking current mappings from \"my tags\" for 1 file and adding them to \"out.db\" Tags: all tags");
 
     Choose(choice(DESTINATION), "remote");
     Choose(choice(SOURCE), "Tarvel Tag Archive");
