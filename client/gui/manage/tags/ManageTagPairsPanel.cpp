@@ -32,7 +32,7 @@ ManageTagPairsPanel::ManageTagPairsPanel(wxWindow* parent, GUIContext& context, 
 void ManageTagPairsPanel::CommitChanges() {
     if (std::ranges::any_of(pages_, &TagPairsPage::HasUncommittedPair) &&
         !Confirm(this, "Are you sure you want to OK? You have an uncommitted pair.", {.focus_no = true})) {
-        throw VetoException("Cancelled OK due to uncommitted pair.");
+        throw VetoException();
     }
 
     ServiceKeysToContentUpdates all_updates;

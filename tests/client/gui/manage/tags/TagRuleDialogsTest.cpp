@@ -44,7 +44,6 @@ TEST_F(TagRuleDialogsTest, ReassignsASibling) {
 
         AnswerNextDialog("no", "You have an uncommitted pair.");
         Click(dialog, "apply");
-        EXPECT_THAT(TakeMessageBoxes(), ElementsAre("Cancelled OK due to uncommitted pair."));
         Click(dialog, "add");
         EXPECT_THAT(list.GetData(), ElementsAre(TagPair("a", "b"), TagPair("a", "c")));
         Click(dialog, "show all pairs");
