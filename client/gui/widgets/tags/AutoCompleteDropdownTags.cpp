@@ -67,6 +67,7 @@ void AutoCompleteDropdownTags::SetTagService(const ServiceKey& tag_service_key) 
     tag_service_key_ = tag_service_key;
     GetSearchResultsList()->SetTagService(tag_service_key);
     favourites_list_->SetTagService(tag_service_key);
+    RefreshFavouriteTags();  // with the parents of this service
     UpdateDomainButtons();
     SetListDirty();
     TagServiceChanged();

@@ -80,7 +80,7 @@ void AutoCompleteDropdownTagsWrite::TagServiceChanged() {
 }
 
 Predicates AutoCompleteDropdownTagsWrite::GetFavouritePredicates() const {
-    return ExpandPredicates(context_.tag_parents(), COMBINED_TAG_SERVICE_KEY,
+    return ExpandPredicates(context_.tag_parents(), GetTagServiceKey(),
                             AutoCompleteDropdownTags::GetFavouritePredicates());
 }
 
