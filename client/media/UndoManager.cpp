@@ -1,6 +1,10 @@
 #include "client/media/UndoManager.h"
 
+#include <algorithm>
+#include <ranges>
+
 #include "client/core/commands/ContentUpdateTools.h"
+#include "client/core/services/KnownServices.h"
 #include "client/media/db_actions/FileActions.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/Publisher.h"
@@ -13,6 +17,24 @@ void UndoManager::Start(SerialQueue* queue) {
                    [this, queue] { QueueOrRun(queue, [self = shared_from_this()] { self->Undo(); }); });
     publisher_.sub(topic::redo, weak_from_this(),
                    [this, queue] { QueueOrRun(queue, [self = shared_from_this()] { self->Redo(); }); });
+    publisher_.sub(topic::notify_new_services_gui, weak_from_this(), &UndoManager::ForgetDeletedServices);
+}
+
+// Drops the steps that would no longer change anything.
+void UndoManager::ForgetDeletedServices() {
+    const auto is_gone = [this](const Command& command) {
+        return std::ranges::none_of(*command.done | std::views::keys, [this](const ServiceKey& key) {
+            return services_.FindKnownService(key).has_value();
+        });
+    };
+    {
+        Lock lock(lock_);
+        const auto first_undone = commands_.begin() + static_cast<std::ptrdiff_t>(current_);
+        const auto num_gone_in_force = std::count_if(commands_.begin(), first_undone, is_gone);
+        if (std::erase_if(commands_, is_gone) == 0) return;
+        current_ -= static_cast<size_t>(num_gone_in_force);
+    }
+    publisher_.pub(topic::notify_new_undo);
 }
 
 std::shared_ptr<ServiceKeysToContentUpdates> UndoManager::AddCommand(const ServiceKeysToContentUpdates& updates) {

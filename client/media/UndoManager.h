@@ -43,6 +43,7 @@ public:
     std::pair<std::optional<std::string>, std::optional<std::string>> GetUndoRedoStrings() const;
 
 private:
+    void ForgetDeletedServices();
     void Write(const ContentUpdatesPtr& updates);
 
     struct Command {

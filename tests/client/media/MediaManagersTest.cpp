@@ -175,6 +175,16 @@ TEST_F(MediaManagers, EditsAreUndoneAndDoneAgain) {
     EXPECT_EQ(db.written.size(), 3);
     manager->Undo();
     EXPECT_EQ(db.written.back().first, Change(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_DELETE, row));
+
+    const ServiceKey deleted("deleted");
+    for (const ServiceKey& key : {deleted, LOCAL_BOORU_SERVICE_KEY, deleted, deleted}) {
+        manager->AddCommand({{key, {{CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, row}}}});
+    }
+    manager->Undo();
+    publisher.pub(topic::notify_new_services_gui);
+    publisher.Process();
+    EXPECT_THAT(manager->GetUndoRedoStrings(),
+                Pair(testing::Optional(testing::HasSubstr("undo local booru")), std::nullopt));
 }
 
 TEST_F(MediaManagers, FailedUndoOrRedoCanBeTriedAgain) {
