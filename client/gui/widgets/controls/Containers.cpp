@@ -134,7 +134,7 @@ void BetterNotebook::EventLeftDown(wxMouseEvent& event) {
     long from = 0, to = 0;
     if (auto* text = dynamic_cast<wxTextEntry*>(focus)) text->GetSelection(&from, &to);
     CallAfter([this, focus = wxWeakRef<wxWindow>(focus), from, to] {
-        if (!focus || !HasFocus()) return;
+        if (!HasFocus() || !focus || !focus->IsShownOnScreen()) return;
         focus->SetFocus();  // which selects all text
         if (auto* text = dynamic_cast<wxTextEntry*>(focus.get())) text->SetSelection(from, to);
     });
