@@ -199,7 +199,8 @@ TEST_F(Subscriptions, AQueryThatIsRefusedHoldsUpNoOtherAndIsGivenUpWithAMessage)
         }
         site_.ClearAlterations();
         if (status == 500) continue;  // as far as is known, the host is still in trouble
-        EXPECT_THAT(num_runs, testing::AllOf(testing::Ge(14), testing::Le(20))) << status;
+        // Two on most of the eight days; it depends on the hour at which the first one comes.
+        EXPECT_THAT(num_runs, testing::AllOf(testing::Ge(13), testing::Le(20))) << status;
         EXPECT_THAT(shown_.Get(), testing::Contains(testing::AllOf(HasSubstr("for over a week"),
                                                                    HasSubstr(fmt::format("bad: {}", status)))));
         EXPECT_THAT(shown_.Get(), testing::Each(testing::Not(HasSubstr("Copy note"))));
