@@ -1,6 +1,7 @@
 #include "client/gui/pages/viewer/CanvasMediaList.h"
 
 #include <cmath>
+#include <span>
 
 #include <fmt/format.h>
 
@@ -84,7 +85,11 @@ void CanvasMediaList::Remove() {
 
 void CanvasMediaList::ChangeList(const std::function<void()>& change) {
     const size_t num_files = list_.GetNumFiles();
-    const MediaPtr next = entry_ ? list_.GetNext(entry_.get()) : nullptr;
+    std::vector<const Media*> earlier;  // to be compared only, as a removed one is destroyed
+    if (entry_) {
+        const size_t index = list_.GetMediaIndex(*entry_);
+        for (const MediaPtr& media : std::span(list_.GetSortedMedia()).first(index)) earlier.push_back(media.get());
+    }
     change();
     if (list_.GetNumFiles() == num_files) return;
 
@@ -94,7 +99,10 @@ void CanvasMediaList::ChangeList(const std::function<void()>& change) {
         SetDirty();
         return;
     }
-    SetMedia(next && list_.HasMedia(*next) ? next : list_.GetFirst());
+    const std::vector<MediaPtr>& left = list_.GetSortedMedia();
+    size_t next = 0;  // past what is left of the earlier ones
+    for (const Media* media : earlier) next += next < left.size() && left[next].get() == media;
+    SetMedia(next < left.size() ? MediaPtr(left[next]) : GetMediaAfterLast());
     if (list_.HasNoMedia()) tasks_.Post([this] { CloseViewer(); });
 }
 

@@ -32,8 +32,9 @@ protected:
     void ShowNext() { SetMedia(list_.GetNext(entry_.get())); }
     void ShowPrevious() { SetMedia(list_.GetPrevious(entry_.get())); }
     void Remove();  // the current file, from this list and from the page
-    // Applies a change, and moves on if it took the current file out of the list.
+    // Applies a change. If it took the current file out of the list, the next one that is left is shown.
     void ChangeList(const std::function<void()>& change);
+    virtual MediaPtr GetMediaAfterLast() const { return list_.GetFirst(); }
 
     const Bytes page_key_;
     MediaList list_;

@@ -74,6 +74,7 @@ void CanvasMediaListFilterArchiveDelete::ProcessButtonOrWheel(wxMouseEvent& even
 void CanvasMediaListFilterArchiveDelete::Decide(Hashes& decided) {
     ForgetCurrentDecision();
     if (current_media_) decided.insert(current_media_->GetHash());
+    decided_last_ = entry_ == list_.GetLast();
     Skip();
 }
 
@@ -110,6 +111,7 @@ void CanvasMediaListFilterArchiveDelete::LeaveOutTrashed(const ServiceKeysToCont
 }
 
 bool CanvasMediaListFilterArchiveDelete::ReadyToClose() {
+    const bool decided_last = std::exchange(decided_last_, false);
     if (kept_.empty() && deleted_.empty()) return true;
     // While the window manager handles a key that closes the window, nothing has the focus.
     TakeFocusForUser();
@@ -119,7 +121,7 @@ bool CanvasMediaListFilterArchiveDelete::ReadyToClose() {
                                                    ToHumanCount(std::ssize(deleted_), "file")));
     if (token.expired()) return false;
     if (answer == wxID_CANCEL) {
-        ForgetCurrentDecision();
+        if (decided_last) ForgetCurrentDecision();
         SetFocus();
         return false;
     }

@@ -22,6 +22,7 @@ public:
 private:
     bool ProcessKey(const wxKeyEvent& event) override;
     void ProcessButtonOrWheel(wxMouseEvent& event) override;
+    MediaPtr GetMediaAfterLast() const override { return list_.GetLast(); }
 
     void Decide(Hashes& decided);
     void Skip();
@@ -33,6 +34,7 @@ private:
 
     Hashes kept_;
     Hashes deleted_;
+    bool decided_last_ = false;  // which closes the filter, unless the user goes back to decide it again
 };
 
 }  // namespace tarvel::client

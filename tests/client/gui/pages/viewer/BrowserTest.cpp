@@ -251,17 +251,25 @@ TEST_F(BrowserTest, TheTagFrameKeepsItsKeysAndClosesWithTheViewer) {
 }
 
 TEST_F(FilterTest, AFileThatWasTrashedMeanwhileIsLeftOut) {
-    const auto files = MakePictures(4);
+    const auto files = MakePictures(6);
     auto& filter = Open<CanvasMediaListFilterArchiveDelete>(files);
     wxUIActionSimulator user;
-    for (const char* next : {"2/4", "3/4"}) {
+    for (const char* next : {"2/6", "3/6"}) {
         user.Char(WXK_F7);
         ASSERT_TRUE(WaitFor([&] { return filter.GetIndexString() == next; }));
     }
-    WriteFilesUpdate(context(), LOCAL_FILE_SERVICE_KEY, CONTENT_UPDATE_DELETE,
-                     {files[0]->GetHash(), files[2]->GetHash()});
-    ASSERT_TRUE(WaitFor([&] { return filter.GetIndexString() == "2/2"; }));
-    EXPECT_EQ(filter.GetCurrentMedia()->GetHash(), files[3]->GetHash());
+    const auto trash = [&](const std::vector<int>& numbers, const char* index, int shown) {
+        Hashes hashes;
+        for (const int number : numbers) hashes.insert(files[number]->GetHash());
+        WriteFilesUpdate(context(), LOCAL_FILE_SERVICE_KEY, CONTENT_UPDATE_DELETE, hashes);
+        ASSERT_TRUE(WaitFor([&] { return filter.GetIndexString() == index; })) << filter.GetIndexString();
+        EXPECT_EQ(filter.GetCurrentMedia()->GetHash(), files[shown]->GetHash());
+    };
+    trash({0, 2, 3}, "2/3", 4);  // with the one that would have been next
+    trash({4, 5}, "1/1", 1);
+    AnswerNextDialog("back to filtering", "keep 1 and delete 0 files?");
+    user.Char(WXK_ESCAPE);
+    WaitForDialogs();
 
     AnswerNextDialog("commit", "keep 1 and delete 0 files?");
     user.Char(WXK_F4, wxMOD_ALT);  // during which the window has no focus
