@@ -125,6 +125,25 @@ inline constexpr auto SHORTCUTS_ARCHIVE_DELETE_FILTER_ACTIONS = std::to_array<st
     "archive_delete_filter_back",
 });
 
+// What a key goes on doing while it is held down. All other actions need a press each: they decide about files that the
+// user has not even seen yet, or open and close windows.
+inline constexpr auto REPEATING_ACTIONS = std::to_array<std::string_view>({
+    "view_next",
+    "view_previous",
+    "archive_delete_filter_skip",
+    "duplicate_filter_skip",
+    "move_animation_to_previous_frame",
+    "move_animation_to_next_frame",
+    "pan_up",
+    "pan_down",
+    "pan_left",
+    "pan_right",
+    "zoom_in",
+    "zoom_out",
+    "undo",
+    "redo",
+});
+
 template <size_t... N>
 constexpr auto JoinActions(const std::array<std::string_view, N>&... groups) {
     std::array<std::string_view, (N + ...)> result;

@@ -1,5 +1,6 @@
 #include "tests/support/gui/RealKeys.h"
 
+#include <gdk/gdkx.h>
 #include <gmock/gmock.h>
 #include <wx/uiaction.h>
 
@@ -18,6 +19,24 @@ void PressEnterInNextDialog(std::string focused_button_label, std::string expect
         wxUIActionSimulator().Char(WXK_RETURN);
         ASSERT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
     });
+}
+
+void HoldKey(int key) {
+    struct KeyCounter : wxEventFilter {
+        int FilterEvent(wxEvent& event) override {
+            num_events += event.GetEventType() == wxEVT_CHAR_HOOK;
+            return Event_Skip;
+        }
+        int num_events = 0;
+    } counter;
+    wxEvtHandler::AddFilter(&counter);
+    XAutoRepeatOn(gdk_x11_get_default_xdisplay());  // the tests' display has it off
+    wxUIActionSimulator user;
+    user.KeyDown(key);
+    EXPECT_TRUE(WaitFor([&] { return counter.num_events >= 5; }));
+    user.KeyUp(key);
+    XAutoRepeatOff(gdk_x11_get_default_xdisplay());
+    wxEvtHandler::RemoveFilter(&counter);
 }
 
 }  // namespace tarvel::test

@@ -20,6 +20,7 @@
 #include "client/gui/widgets/base/CanvasTopics.h"
 #include "client/gui/widgets/base/Colours.h"
 #include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/base/KeyRepeat.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/dialogs/DialogManageRatings.h"
 #include "client/gui/widgets/questions/ContentCommands.h"
@@ -279,7 +280,7 @@ bool Canvas::ProcessMouseShortcut(const wxMouseEvent& event) {
 }
 
 void Canvas::EventCharHook(wxKeyEvent& event) {
-    event.Skip(closing_ || !IShouldCatchShortcutEvent(this, &event) || !ProcessKey(event));
+    event.Skip(closing_ || IsKeyRepeat() || !IShouldCatchShortcutEvent(this, &event) || !ProcessKey(event));
 }
 
 void Canvas::EventMouse(wxMouseEvent& event) {

@@ -78,7 +78,7 @@ protected:
     // Subscribes to a topic whose only argument is a canvas key.
     void OnCanvasTopic(const Topic<Bytes>& topic, std::function<void()> action);
 
-    // Gets each key before the shortcuts do, and returns whether it took it.
+    // Gets each key press before the shortcuts do, and returns whether it took it. A held key does not come again.
     virtual bool ProcessKey(const wxKeyEvent& /*event*/) { return false; }
     // Gets the mouse events of the canvas and its media, in the canvas's coordinates, and the wheel in whole notches.
     virtual void ProcessMouse(wxMouseEvent& /*event*/) {}

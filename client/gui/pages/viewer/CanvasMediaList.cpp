@@ -102,7 +102,7 @@ void CanvasMediaList::ChangeList(const std::function<void()>& change) {
     const std::vector<MediaPtr>& left = list_.GetSortedMedia();
     size_t next = 0;  // past what is left of the earlier ones
     for (const Media* media : earlier) next += next < left.size() && left[next].get() == media;
-    SetMedia(next < left.size() ? MediaPtr(left[next]) : GetMediaAfterLast());
+    SetMedia(next < left.size() ? left[next] : GetMediaAfterLast());
     if (list_.HasNoMedia()) tasks_.Post([this] { CloseViewer(); });
 }
 

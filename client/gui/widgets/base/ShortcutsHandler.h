@@ -32,7 +32,8 @@ bool IShouldCatchShortcutEvent(wxWindow* window, const wxEvent* event = nullptr,
 //     ShortcutsHandler shortcuts_{this, {"media"}, [this](auto& command) { return ProcessApplicationCommand(command);
 //     }};
 //
-// The first of the named sets that maps a key decides. A key whose command is not processed goes on to the window.
+// The first of the named sets that maps a key decides. A key whose command is not processed goes on to the window. One
+// that is held down repeats only the REPEATING_ACTIONS.
 class ShortcutsHandler : public wxEvtHandler {  // so that the toolkit unbinds it when it is destroyed
 public:
     using ProcessCommand = std::function<bool(const ApplicationCommand&)>;  // returns whether it was processed

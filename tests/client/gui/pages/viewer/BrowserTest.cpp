@@ -16,6 +16,7 @@
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
 #include "tests/client/gui/pages/viewer/ViewerFixture.h"
 #include "tests/support/gui/LayoutCheck.h"
+#include "tests/support/gui/RealKeys.h"
 #include "tests/support/gui/Tagging.h"
 
 namespace tarvel::client {
@@ -276,6 +277,25 @@ TEST_F(FilterTest, AFileThatWasTrashedMeanwhileIsLeftOut) {
     EXPECT_TRUE(WaitUntilClosed());
     Settle();
     for (size_t i = 0; i < files.size(); ++i) EXPECT_EQ(files[i]->GetInbox(), i != 1) << i;
+}
+
+TEST_F(FilterTest, AHeldKeyDecidesAboutOneFileAndMovesOnAndOn) {
+    const auto files = MakePictures(20);
+    auto& filter = Open<CanvasMediaListFilterArchiveDelete>(files);
+    HoldKey(WXK_F7);
+    HoldKey(WXK_DELETE);
+    EXPECT_EQ(filter.GetIndexString(), "3/20");
+    HoldKey(WXK_UP);
+    EXPECT_GE(std::stoi(filter.GetIndexString()), 8);
+    AnswerNextDialog("forget", "keep 1 and delete 1 file?");
+    PressKey(filter, WXK_ESCAPE);
+    ASSERT_TRUE(WaitUntilClosed());
+
+    ChangeLegacyOptions([](LegacyOptions& options) { options.confirm_trash = false; });
+    Open(files);
+    HoldKey(WXK_DELETE);
+    Settle();
+    EXPECT_EQ(std::ranges::count_if(files, [](auto& file) { return file->GetLocationsManager()->IsTrashed(); }), 1);
 }
 
 TEST_F(FilterTest, ForgettingWritesNothing) {
