@@ -4,6 +4,7 @@
 #include <array>
 
 #include <fmt/format.h>
+#include <gdk/gdkx.h>
 #include <wx/button.h>
 #include <wx/frame.h>
 #include <wx/timer.h>
@@ -17,21 +18,27 @@
 #include "client/gui/widgets/questions/DialogYesYesNo.h"
 #include "client/gui/widgets/questions/QuestionPanels.h"
 #include "client/gui/widgets/questions/SelectFromListPanels.h"
+#include "foundation/base/Clock.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {
 
 namespace {
 
-constexpr int TIME_TO_READ = 1000;  // milliseconds
-constexpr int KEY_CHECK_PERIOD = 50;
+constexpr double TIME_TO_READ = 1;  // second
+constexpr int CHECK_PERIOD = 50;    // milliseconds
+
+// When the user last pressed a key or a mouse button in any window of the program.
+guint32 GetLastInputTime() {
+    return gdk_x11_display_get_user_time(gdk_display_get_default());
+}
 
 bool KeyThatAnswersIsDown() {
     return std::ranges::any_of(std::array{WXK_SPACE, WXK_RETURN, WXK_NUMPAD_ENTER, WXK_ESCAPE}, wxGetKeyState);
 }
 
 // Opens under the pointer of a user who judges one file after another by clicks or keys. None of these may answer it,
-// so it takes no answer until it could be read and no key is held down.
+// so it takes no answer until it could be read, without a click or a key meanwhile, and no key is held down.
 class QuestionAfterFiltering : public DialogCustomButtonQuestion {
 public:
     using DialogCustomButtonQuestion::DialogCustomButtonQuestion;
@@ -40,13 +47,14 @@ public:
         SetPanel(panel);
         EnableButtons(false);
         timer_.Bind(wxEVT_TIMER, [this](wxTimerEvent&) {
-            if (KeyThatAnswersIsDown()) {
-                timer_.StartOnce(KEY_CHECK_PERIOD);
-            } else {
-                EnableButtons(true);
+            if (const auto time = GetLastInputTime(); std::exchange(last_input_time_, time) != time) {
+                unread_since_ = GetUptime();
             }
+            if (GetUptime() - unread_since_ < TIME_TO_READ || KeyThatAnswersIsDown()) return;
+            timer_.Stop();
+            EnableButtons(true);
         });
-        timer_.StartOnce(TIME_TO_READ);
+        timer_.Start(CHECK_PERIOD);
         return ShowModal();
     }
 
@@ -66,6 +74,8 @@ private:
     }
 
     wxTimer timer_;
+    guint32 last_input_time_ = GetLastInputTime();
+    double unread_since_ = GetUptime();
     bool takes_answers_ = false;
 };
 

@@ -28,7 +28,7 @@ struct YesNoOptions {
 
 // These return wxID_YES, wxID_NO, or wxID_CANCEL for Escape and the close box.
 int GetYesNo(wxWindow* parent, std::string_view message, const YesNoOptions& options = {});
-// These two take no answer in their first second, nor from a key that was down before.
+// These two take no answer until the user has neither clicked nor pressed a key for a second.
 int GetFinishFilteringAnswer(wxWindow* parent, std::string_view label);        // commit, forget, back to filtering
 int GetInterstitialFilteringAnswer(wxWindow* parent, std::string_view label);  // commit and continue, go back
 

@@ -4,6 +4,7 @@
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "foundation/base/Clock.h"
 #include "tests/support/gui/WindowTest.h"
 
 namespace tarvel::client {
@@ -324,6 +325,23 @@ TEST_F(Dialogs, QuestionsShowAnyText) {
     EXPECT_EQ(GetFinishFilteringAnswer(main_frame(), "Keep 3 and delete 4 files?"), wxID_NO);
     AnswerNextDialog("commit and continue");
     EXPECT_EQ(GetInterstitialFilteringAnswer(main_frame(), "commit 5 decisions?"), wxID_YES);
+}
+
+TEST_F(Dialogs, AQuestionAfterFilteringIsReadBeforeItTakesClicks) {
+    OnNextDialog([](wxDialog& dialog) {
+        Activate(dialog);
+        wxControl& commit = FindControl(dialog, "commit");
+        EXPECT_FALSE(WaitFor([&] { return commit.IsEnabled(); }, 0.3));
+        wxUIActionSimulator user;
+        user.MouseMove(commit.GetScreenPosition() + wxPoint(10, 10));
+        user.MouseClick();
+        const double clicked_at = GetUptime();
+        EXPECT_TRUE(WaitFor([&] { return commit.IsEnabled(); }));
+        EXPECT_GE(GetUptime() - clicked_at, 0.9);
+        user.MouseClick();
+        EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
+    });
+    EXPECT_EQ(GetFinishFilteringAnswer(main_frame(), "Keep 3 and delete 4 files?"), wxID_YES);
 }
 
 TEST_F(Dialogs, AnAutomaticAnswerEndsOnlyItsOwnQuestion) {
