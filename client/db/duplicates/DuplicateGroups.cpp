@@ -151,7 +151,8 @@ void DuplicateGroups::Decide(const DuplicatePairDecision& decision) {
     }
     const MediaId media_a = GetMediaId(a);
     const MediaId media_b = GetMediaId(b);
-    potentials_.Delete(media_a, media_b);
+    // A merge deletes the pair itself. Where only one file leaves its group for the other, they remain a pair.
+    if (type != DUPLICATE_BETTER && type != DUPLICATE_SAME_QUALITY) potentials_.Delete(media_a, media_b);
     if (a == b) return;
     switch (type) {
         case DUPLICATE_FALSE_POSITIVE:

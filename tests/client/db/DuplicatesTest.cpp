@@ -98,8 +98,10 @@ TEST_F(DuplicatesTest, BetterFilesTakeOverWholeGroups) {
     EXPECT_FALSE(IsKing(1));
 
     Decide(DUPLICATE_BETTER, 6, 7);
+    Decide(DUPLICATE_POTENTIAL, 6, 4);
     Decide(DUPLICATE_BETTER, 6, 2);  // another one comes alone
     EXPECT_EQ((std::set{2, 7}), GetRelated(DUPLICATE_MEMBER, 6));
+    EXPECT_EQ((std::set{4}), GetRelated(DUPLICATE_POTENTIAL, 6));
     Decide(DUPLICATE_SAME_QUALITY, 7, 5);
     EXPECT_EQ((std::set{2, 5, 7}), GetRelated(DUPLICATE_MEMBER, 6));
     EXPECT_EQ((std::set{1, 3}), GetRelated(DUPLICATE_MEMBER, 4));
