@@ -49,10 +49,14 @@ ManagementPanelDuplicateFilter::ManagementPanelDuplicateFilter(
     AddToSizer(sizer_, Grow(notebook));
     // The book would be as high as its higher tab, and the lower one would scroll into empty space. It would also keep
     // the width that it had without a scrollbar.
-    notebook->Bind(wxEVT_NOTEBOOK_PAGE_CHANGED, [this, notebook](wxBookCtrlEvent& event) {
-        event.Skip();
+    const auto fit = [this, notebook] {
         const wxSize size = notebook->CalcSizeFromPage(notebook->GetCurrentPage()->GetBestSize());
         notebook->SetMinSize({size.x, notebook->GetCurrentPage() == preparation_ ? size.y : -1});
+    };
+    fit();
+    notebook->Bind(wxEVT_NOTEBOOK_PAGE_CHANGED, [fit, notebook](wxBookCtrlEvent& event) {
+        event.Skip();
+        fit();
         PostSizeChangedEvent(notebook);
     });
 
