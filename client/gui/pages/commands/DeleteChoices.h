@@ -31,6 +31,7 @@ struct DeleteChoice {
 struct DeleteJobs {
     bool involves_physical_delete = false;
     std::vector<ServiceKeysToContentUpdates> jobs;  // to be written in this order
+    bool commit_at_once = false;                    // much work of the user, which a power cut should not cost
 };
 
 // Without a suggested service, the choices of all local services. The first choice is the default one.

@@ -110,8 +110,9 @@ std::optional<DeleteJobs> GetDeleteFilesJobs(wxWindow* parent, GUIContext& conte
 
 void WriteDeleteJobs(GUIContext& context, DeleteJobs jobs) {
     // A long-running call is not dropped when the user closes the client right after deleting.
-    context.workers().CallToThreadLongRunning("delete files", [&db = context.db(), jobs = std::move(jobs.jobs)] {
-        for (const ServiceKeysToContentUpdates& job : jobs) WriteContentUpdatesSynchronous(db, job);
+    context.workers().CallToThreadLongRunning("delete files", [&db = context.db(), jobs = std::move(jobs)] {
+        for (const ServiceKeysToContentUpdates& job : jobs.jobs) WriteContentUpdatesSynchronous(db, job);
+        if (jobs.commit_at_once) db.CommitChanges();
     });
 }
 

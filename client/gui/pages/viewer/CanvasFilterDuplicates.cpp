@@ -189,7 +189,11 @@ int64_t CanvasFilterDuplicates::DropDecisionsWithoutKeptFile() {
 
 void CanvasFilterDuplicates::Commit() {
     DropDecisionsWithoutKeptFile();
-    if (batch_.GetNumDecisions() > 0) context_.db().Write(action::duplicate_pair_status, batch_.GetDecisions());
+    if (batch_.GetNumDecisions() > 0) {
+        context_.db().Write(action::duplicate_pair_status, batch_.GetDecisions());
+        // A power cut should not cost so much of the user's work.
+        context_.workers().CallToThreadLongRunning("commit decisions", [&db = context_.db()] { db.CommitChanges(); });
+    }
     batch_ = {};
 }
 

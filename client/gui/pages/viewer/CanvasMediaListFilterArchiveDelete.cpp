@@ -24,6 +24,7 @@ constexpr size_t DELETE_CHUNK_SIZE = 64;
 
 DeleteJobs MakeArchiveDeleteJobs(const Hashes& kept, const Hashes& deleted) {
     DeleteJobs result;
+    result.commit_at_once = true;
     for (auto next = deleted.begin(); next != deleted.end();) {
         Hashes chunk;
         while (next != deleted.end() && chunk.size() < DELETE_CHUNK_SIZE) chunk.insert(*next++);
