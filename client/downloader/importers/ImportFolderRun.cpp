@@ -96,6 +96,12 @@ void ImportFolderRun::Run() {
 }
 
 void ImportFolderRun::CheckAndImport() {
+    // A last check that lies in the future was made with a wrong clock.
+    const int64_t last_checked = folder_.last_checked_ > GetNow() ? 0 : folder_.last_checked_;
+    const bool is_due =
+        settings_.check_now || (settings_.check_regularly && TimeHasPassed(last_checked + settings_.period));
+    if (!is_due && !cache_.WorkToDo()) return;  // the drive may be away
+
     if (std::error_code error; !fs::is_directory(settings_.path, error)) {
         throw TarvelException(
             fmt::format("Path \"{}\" does not seem to exist, or is not a directory.", settings_.path.string()));
@@ -105,9 +111,7 @@ void ImportFolderRun::CheckAndImport() {
             fmt::format("Path \"{}\" includes, or lies in, your backup, which an import could delete or move.",
                         settings_.path.string()));
     }
-    // A last check that lies in the future was made with a wrong clock.
-    const int64_t last_checked = folder_.last_checked_ > GetNow() ? 0 : folder_.last_checked_;
-    if (settings_.check_now || (settings_.check_regularly && TimeHasPassed(last_checked + settings_.period))) {
+    if (is_due) {
         ShowPopup();
         CheckFolder();
         if (!cache_.WorkToDo()) ActionPaths();  // those that an earlier run could not delete or move

@@ -544,6 +544,12 @@ TEST_F(LocalImports, OtherTypesAreRetriedAndAMissingFolderPauses) {
     Check();
     EXPECT_EQ("1 successful", GetStatus());
 
+    const fs::path away = source_.path().string() + "_away";
+    fs::rename(source_.path(), away);
+    import_folder_->DoWork();  // there is nothing to do
+    EXPECT_FALSE(import_folder_->Paused());
+    fs::rename(away, source_.path());
+
     Edit([&](ImportFolder::Settings& settings) { settings.path = source_ / "gone"; });
     Check();
     EXPECT_TRUE(import_folder_->Paused());
