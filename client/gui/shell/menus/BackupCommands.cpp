@@ -118,17 +118,13 @@ void BackupDatabase(FrameGUI& frame) {
             &frame, fmt::format("The drive with your backup, \"{}\", does not answer! Is it connected?", *stored));
     }
     if (!AcceptFolder(frame, folder)) return;
-    if (!fs::exists(folder)) {
-        ShowMessageBox(&frame, "The backup path does not exist--creating it now.");
-        MakeSureDirectoryExists(folder.parent_path());
-        MakePrivateDirectory(folder);
-    }
     const bool is_backup = fs::exists(folder / "client.db");
     const fs::path files_dir = folder / "client_files";
     std::string question = fmt::format(
         "{} backup at \"{}\"?\n\nThe database will be locked while the backup occurs, which may lock up your gui as "
         "well.",
         is_backup ? "Update the existing" : "Create a new", *stored);
+    if (!fs::exists(folder)) question = "The backup path does not exist, so its drive may be away.\n\n" + question;
     const bool deletes = fs::exists(files_dir) && (is_backup ? HasFilesOfItsOwn(folder) : !fs::is_empty(files_dir));
     if (deletes) {
         question += fmt::format("\n\nALL THAT IS IN \"{}\" NOW WILL BE DELETED, UNLESS IT BELONGS TO THIS CLIENT.",

@@ -226,9 +226,12 @@ TEST_F(FileStorage, BacksUpAndRestores) {
     EXPECT_TRUE(fs::exists(precious));
     fs::remove_all(other_ / "backup");
 
-    AnswerNextDialog("yes", "Create a new backup");
-    ChooseFromMenuBar(MenuName::DATABASE, {"update database backup"});
     TakeMessageBoxes();
+    for (const char* answer : {"no", "yes"}) {
+        EXPECT_FALSE(fs::exists(other_ / "backup"));
+        AnswerNextDialog(answer, "its drive may be away");
+        ChooseFromMenuBar(MenuName::DATABASE, {"update database backup"});
+    }
     // The event loop does not run until the job is done, so its modal popup never opens.
     for (int i = 0; i < 1200 && !fs::exists(other_ / "backup/client.db"); ++i) Sleep(0.05);
     context().db().Read(action::options);
