@@ -61,6 +61,11 @@ public:
 
     const Settings& ToTuple() const { return settings_; }
 
+    // Whether its runs delete anything, in the folder or in the library. It then needs a marker.
+    bool Deletes() const {
+        return settings_.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE || settings_.delete_from_client_after_export;
+    }
+
     void RunNow();  // at the daemon's next run; also unpauses. The caller saves the folder
 
     // Exports if that is due, and saves itself. An error is shown and pauses the folder. Only ShutdownException is

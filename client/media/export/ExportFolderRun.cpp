@@ -28,7 +28,8 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr size_t RESULTS_PER_READ = 256;
-constexpr int MAX_FAILURES = 5;  // a full disk would otherwise give two popups for every file
+constexpr int MAX_FAILURES = 5;               // a full disk would otherwise give two popups for every file
+constexpr uintmax_t SPARE_SPACE = 1'000'000;  // for the drive's own records, and a copy's last bytes
 
 fs::path CheckIsFolder(fs::path path) {
     if (path.empty()) throw TarvelException("No path set for the folder!");
@@ -37,12 +38,6 @@ fs::path CheckIsFolder(fs::path path) {
         throw TarvelException(fmt::format("The path, \"{}\", is not a directory!", path.string()));
     }
     return path;
-}
-
-// What file managers leave in any folder that somebody looks at.
-bool IsLitter(const fs::path& path) {
-    const std::string name = ToLower(path.filename().string());
-    return name == ".ds_store" || name == "thumbs.db" || name == "desktop.ini" || name == ".directory";
 }
 
 // Links to folders are neither followed nor listed: what lies behind them is not this folder's to delete. Nor is what
@@ -85,6 +80,7 @@ int64_t DeleteEmptySubfolders(const fs::path& folder) {
 ExportFolderRun::ExportFolderRun(const ExportFolder& folder, const ExportTools& tools)
     : name_(folder.GetName()),
       settings_(folder.ToTuple()),
+      deletes_(folder.Deletes()),
       tools_(tools),
       paths_(CheckIsFolder(settings_.path), settings_.phrase) {}
 
@@ -97,13 +93,15 @@ void ExportFolderRun::Run(std::vector<Bytes>& marker_ids) {
     if (settings_.delete_from_client_after_export)
         CheckFolderMayKeepOnlyCopies(folder, tools_.files, tools_.options, others, imports);
 
-    const auto media_results = ReadMediaResults([this] { return ShouldStop(); });
+    auto media_results = ReadMediaResults([this] { return ShouldStop(); });
     if (!media_results) return;
+    media_results_ = std::move(*media_results);
     if (IgnoresCase(folder)) paths_.IgnoreCase();
-    FindLookAlikes(*media_results);
-    const std::vector<Path> previous_paths = synchronise ? ListFiles(folder) : std::vector<Path>();
-    if (synchronise) MarkFolder(previous_paths, *media_results, marker_ids);
-    for (const MediaResultPtr& media : *media_results) {
+    FindLookAlikes();
+    if (synchronise) previous_paths_ = ListFiles(folder);
+    if (media_results_.empty() && previous_paths_.empty()) return;  // the drive may be away
+    if (deletes_) CheckMarker(marker_ids);
+    for (const MediaResultPtr& media : media_results_) {
         if (ShouldStop()) return;
         ExportFile(*media);
     }
@@ -111,7 +109,8 @@ void ExportFolderRun::Run(std::vector<Bytes>& marker_ids) {
         Print(fmt::format("Export folder {} exported {}.", name_, ToHumanCount(num_copied_, "file")));
     }
 
-    if (synchronise && !ShouldStop()) DeleteUnwanted(previous_paths);
+    if (deletes_) CheckMarker(marker_ids);  // the drive may have been pulled out meanwhile
+    if (synchronise && !ShouldStop()) DeleteUnwanted();
     if (settings_.delete_from_client_after_export) {
         DeleteExportedFiles(tools_.db, folder, exported_,
                             fmt::format("Deleted after export to Export Folder \"{}\".", settings_.path.string()));
@@ -158,10 +157,10 @@ std::optional<std::vector<MediaResultPtr>> ExportFolderRun::ReadMediaResults(
     return results;
 }
 
-void ExportFolderRun::FindLookAlikes(const std::vector<MediaResultPtr>& media_results) {
+void ExportFolderRun::FindLookAlikes() {
     using TwoSeconds = std::chrono::duration<int64_t, std::ratio<2>>;  // some drives keep rough times
     std::map<int64_t, std::vector<const MediaResult*>> by_size;
-    for (const MediaResultPtr& media : media_results) by_size[media->GetSize().value_or(0)].push_back(media.get());
+    for (const MediaResultPtr& media : media_results_) by_size[media->GetSize().value_or(0)].push_back(media.get());
     for (const auto& [size, group] : by_size) {
         if (group.size() == 1) continue;
         common_sizes_.insert(size);
@@ -179,35 +178,28 @@ void ExportFolderRun::FindLookAlikes(const std::vector<MediaResultPtr>& media_re
 
 // No look at the other files can tell whether the folder is the right one: the drive in its place may be the one that
 // they were imported from.
-void ExportFolderRun::MarkFolder(const std::vector<Path>& files, const std::vector<MediaResultPtr>& media_results,
-                                 std::vector<Bytes>& marker_ids) const {
+void ExportFolderRun::CheckMarker(std::vector<Bytes>& marker_ids) const {
     const Path& folder = paths_.GetFolder();
     if (HasMarker(folder, marker_ids)) return;
-    // Without an id, it was set up before there were markers, and the user has agreed to its first run.
-    const bool is_known = marker_ids.empty() && (settings_.last_checked == 0 || HoldsAnyOf(media_results));
-    const auto file = std::ranges::find_if_not(files, IsLitter);
-    if (!is_known && file != files.end()) {
+    // The user has agreed to the first run. One that ran before there were markers has filled its folder.
+    const bool is_known =
+        marker_ids.empty() && (settings_.last_checked == 0 || (!fs::is_empty(folder) && !HoldsForeignFiles()));
+    if (!is_known) {
         throw TarvelException(fmt::format(
-            "Is another drive in the place of \"{}\"? There are files, such as \"{}\", but not the hidden file \"{}\" "
-            "by which this export folder knows its own. Nothing was changed. If it is the right folder, choose "
-            "\"file → import and export folders → manage export folders\", edit this one, untick \"paused\" and press "
-            "\"apply\". You are asked before anything there is deleted.",
-            settings_.path.string(), file->string(), FOLDER_MARKER_NAME));
+            "Is the drive of \"{}\" away, or another in its place? The hidden file \"{}\", by which this export folder "
+            "knows its own, is not there. Nothing was deleted. Connect the right drive, or make sure that this is the "
+            "right folder. Then choose \"file → import and export folders → manage export folders\", edit this one, "
+            "untick \"paused\" and press \"apply\". You are asked before anything there is deleted.",
+            settings_.path.string(), FOLDER_MARKER_NAME));
     }
     // A full disk may still lose files, and the next run tries again.
-    LogErrors([&] {
-        const Bytes id = marker_ids.empty() ? GenerateKey() : marker_ids.back();
-        WriteMarker(folder, id);
-        if (marker_ids.empty()) marker_ids.push_back(id);
-    });
+    LogErrors([&] { marker_ids.push_back(MarkFolder(folder, settings_.export_type)); });
 }
 
-bool ExportFolderRun::HoldsAnyOf(const std::vector<MediaResultPtr>& media_results) const {
-    return std::ranges::any_of(media_results, [this](const MediaResultPtr& media) {
+bool ExportFolderRun::HoldsForeignFiles() const {
+    return std::ranges::any_of(FindThreatened(), [this](const Path& path) {
         CheckIfThreadShuttingDown();
-        const Path path = paths_.GetPlainPath(*media);
-        const Path stored_file = tools_.files.GetFilePath(media->GetHash(), media->GetMime(), false);
-        return IsCopyOf(path, stored_file, *media) || IsCopyOf(ReplaceRefusedLetters(path), stored_file, *media);
+        return !IsStored(path, COMBINED_LOCAL_FILE_SERVICE_KEY);
     });
 }
 
@@ -255,8 +247,9 @@ void ExportFolderRun::Copy(const Path& source, const MediaResult& media, const P
     }
     // Where an earlier run found another file under the name, its copy has a number, and saves a look at that file.
     if (path != destination && MayReplace(destination)) path = destination;
-    const auto options = tools_.legacy_options.Load();
-    if (options->delete_to_recycle_bin && fs::is_regular_file(fs::symlink_status(path))) DeletePath(path, *options);
+    if (tools_.legacy_options.Load()->delete_to_recycle_bin && fs::is_regular_file(fs::symlink_status(path)))
+        Delete(path);
+    if (synchronise) MakeRoom(fs::file_size(source));
     CopyFile(source, path, OnDisk::LATER);
     MakeFileWritable(path);
     ++num_copied_;
@@ -266,17 +259,50 @@ void ExportFolderRun::Copy(const Path& source, const MediaResult& media, const P
 // drive that was pulled out leaves some.
 bool ExportFolderRun::MayReplace(const Path& path) const {
     if (!fs::is_regular_file(fs::symlink_status(path))) return false;
-    return fs::file_size(path) == 0 ||
-           !tools_.db.Read(action::filter_hashes, {GetHashFromPath(path)}, LOCAL_FILE_SERVICE_KEY).empty();
+    return fs::file_size(path) == 0 || IsStored(path, LOCAL_FILE_SERVICE_KEY);
 }
 
-void ExportFolderRun::DeleteUnwanted(const std::vector<Path>& previous_paths) const {
+bool ExportFolderRun::IsStored(const Path& path, const ServiceKey& service_key) const {
+    bool is_stored = false;
+    LogErrors([&] {
+        if (!fs::is_regular_file(fs::symlink_status(path))) return;
+        const Hash hash = GetHashFromPath(path);
+        is_stored = !tools_.db.Read(action::filter_hashes, {hash}, service_key).empty() &&
+                    fs::file_size(tools_.files.GetFilePath(hash)) == fs::file_size(path);
+    });
+    return is_stored;
+}
+
+// A drive's recycle bin would soon fill it with copies of what the library stores.
+void ExportFolderRun::Delete(const Path& path) const {
     const auto options = tools_.legacy_options.Load();
+    DeletePath(path, *options, options->delete_to_recycle_bin && IsStored(path, COMBINED_LOCAL_FILE_SERVICE_KEY));
+}
+
+// On a drive that is nearly full, old copies of what the library stores go before the new ones come.
+void ExportFolderRun::MakeRoom(uintmax_t size) {
+    std::error_code unknown;
+    if (has_made_room_ || fs::space(paths_.GetFolder(), unknown).available > size + SPARE_SPACE) return;
+    has_made_room_ = true;
+    ExportPaths wanted = paths_;
+    for (const MediaResultPtr& media : media_results_) {
+        const Path path = paths_.GetPlainPath(*media);
+        wanted.Take(path);
+        wanted.Take(ReplaceRefusedLetters(path));
+    }
+    for (const Path& path : previous_paths_) {
+        CheckIfThreadShuttingDown();
+        std::error_code stays;
+        if (!wanted.IsTaken(path) && IsStored(path, COMBINED_LOCAL_FILE_SERVICE_KEY)) fs::remove(path, stays);
+    }
+}
+
+void ExportFolderRun::DeleteUnwanted() const {
     int64_t num_files = 0;
-    for (const Path& path : previous_paths) {
+    for (const Path& path : previous_paths_) {
         if (paths_.IsTaken(path)) continue;
         CheckIfThreadShuttingDown();
-        DeletePath(path, *options);
+        Delete(path);
         ++num_files;
     }
     const int64_t num_folders = DeleteEmptySubfolders(paths_.GetFolder());

@@ -6,14 +6,15 @@
 namespace tarvel::client {
 
 // One export of an ExportFolder, on the daemon's thread. Nothing is deleted, in the folder or in the library, unless
-// every file has had its turn.
+// every file has had its turn; but a drive that is nearly full first loses old copies of what the library stores.
 class ExportFolderRun {
 public:
     // Throws for a path or a phrase that cannot be used.
     ExportFolderRun(const ExportFolder& folder, const ExportTools& tools);
 
-    // Returns early when the user pauses export folders. Throws its errors, and ShutdownException. A synchronised
-    // folder is marked if it may be, and then the id of a first marker is added.
+    // Returns early when the user pauses export folders. Throws its errors, and ShutdownException. A folder that
+    // deletes anything, in its place or in the library, must have a marker with one of the ids. It gets its first
+    // marker here if the dialog did not write one, and the id is added.
     void Run(std::vector<Bytes>& marker_ids);
 
     // The files in the folder that a run would delete or overwrite now: none in a regular one, which leaves alone what
@@ -26,26 +27,33 @@ private:
     bool ShouldStop() const;
     std::optional<std::vector<std::shared_ptr<MediaResult>>> ReadMediaResults(
         const std::function<bool()>& should_stop) const;  // nullopt: stopped
-    void FindLookAlikes(const std::vector<std::shared_ptr<MediaResult>>& media_results);
-    void MarkFolder(const std::vector<Path>& files, const std::vector<std::shared_ptr<MediaResult>>& media_results,
-                    std::vector<Bytes>& marker_ids) const;
-    bool HoldsAnyOf(const std::vector<std::shared_ptr<MediaResult>>& media_results) const;
+    void FindLookAlikes();
+    void CheckMarker(std::vector<Bytes>& marker_ids) const;
+    bool HoldsForeignFiles() const;  // which a run would delete, and the library does not store
     bool IsCopyOf(const Path& path, const Path& stored_file, const MediaResult& media) const;
     void ExportFile(const MediaResult& media);
     void Copy(const Path& source, const MediaResult& media, const Path& destination);
     bool MayReplace(const Path& path) const;
-    void DeleteUnwanted(const std::vector<Path>& previous_paths) const;
+    // Whether the service has the file's content, and the file store, too.
+    bool IsStored(const Path& path, const ServiceKey& service_key) const;
+    void Delete(const Path& path) const;
+    void MakeRoom(uintmax_t size);
+    void DeleteUnwanted() const;
 
     const std::string name_;
     const ExportFolder::Settings& settings_;
+    const bool deletes_;
     const ExportTools& tools_;
     ExportPaths paths_;  // the taken paths are the wanted ones
+    std::vector<std::shared_ptr<MediaResult>> media_results_;
+    std::vector<Path> previous_paths_;  // the files in a synchronised folder before the run
     // Size and time do not tell these files from others that are exported, as with scans and icons.
     std::set<Hash> look_alikes_;
     std::set<int64_t> common_sizes_;
     std::vector<Hash> exported_;
     int64_t num_copied_ = 0;
     int num_failures_ = 0;
+    bool has_made_room_ = false;
 };
 
 }  // namespace tarvel::client

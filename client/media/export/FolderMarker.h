@@ -4,9 +4,11 @@
 #include <vector>
 
 #include "foundation/base/Bytes.h"
+#include "foundation/base/model/Enumerations.h"
 
-// The hidden file by which a synchronised export folder is known again whatever else is in it: sticks often have the
-// same name, and so take each other's place. Any thread but the database's may call these functions.
+// The hidden file by which an export folder that deletes anything, in its place or in the library, is known again
+// whatever else is in it: sticks often have the same name, and so take each other's place, and a drive that is away may
+// leave an empty folder. Any thread but the database's may call these functions.
 
 namespace tarvel::client {
 
@@ -15,7 +17,8 @@ inline constexpr char FOLDER_MARKER_NAME[] = ".tarvel_export_folder.txt";
 
 // Whether the folder's marker has one of these ids.
 bool HasMarker(const std::filesystem::path& folder, const std::vector<Bytes>& ids);
-// Replaces any marker in the folder. Throws when it cannot be written.
-void WriteMarker(const std::filesystem::path& folder, const Bytes& id);
+// Marks the folder, and returns the id to be stored with the export folder. Regular ones may share a folder, and so
+// take over the id of a marker that is there. Throws when the marker cannot be written.
+Bytes MarkFolder(const std::filesystem::path& folder, ExportFolderType type);
 
 }  // namespace tarvel::client

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <fstream>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -19,6 +20,7 @@
 #include "client/media/export/FolderMarker.h"
 #include "client/media/export/ManualExport.h"
 #include "client/media/search/FileSearchContext.h"
+#include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/files/reading/FileHashes.h"
 #include "foundation/runtime/system/FileCopies.h"
@@ -525,65 +527,131 @@ TEST_F(Export, ASynchronisedFolderLosesOnlyItsOwnStrays) {
     EXPECT_TRUE(IsInMyFiles(media));
 }
 
-TEST_F(Export, ASynchronisedFolderKnowsItsOwnDriveByTheMarkerAlone) {
+// Several drives that take each other's place under one path. The first is the export folder's own.
+class ExportToDrives : public Export {
+protected:
+    ExportToDrives() {
+        for (const fs::path& drive : drives_) fs::create_directory(drive);
+        PlugIn(0);
+    }
+
+    void PlugIn(int drive) {
+        fs::remove(out_ / "stick");
+        fs::create_directory_symlink(drives_[drive], out_ / "stick");
+    }
+
+    // Returns whether the run succeeded. The stored ids stay while the user changes the rest.
+    bool Run() {
+        Store(settings_);
+        const auto stored = RunDaemon();
+        settings_.marker_ids = stored.marker_ids;
+        settings_.last_checked = stored.last_checked;
+        settings_.run_now = true;
+        return !stored.paused;
+    }
+
+    // As if all that is there came from a version without markers.
+    void ForgetMarker() {
+        settings_.marker_ids.clear();
+        fs::remove(drives_[0] / FOLDER_MARKER_NAME);
+    }
+
+    const test::TemporaryFolder mounts_;
+    const fs::path drives_[2] = {mounts_ / "own", mounts_ / "other"};
+    ExportFolder::Settings settings_{.path = out_ / "stick/", .file_search_context = SearchFor("out"), .phrase = "a"};
+};
+
+TEST_F(ExportToDrives, ASynchronisedFolderKnowsItsOwnDriveByTheMarkerAlone) {
     Add(1, {"out"});
     Add(2, {"other"});
-    const test::TemporaryFolder mounts;
-    const fs::path drives[] = {mounts / "own", mounts / "camera"};
-    const auto plug_in = [&](int drive) {
-        fs::remove(out_ / "stick");
-        fs::create_directory_symlink(drives[drive], out_ / "stick");
-    };
-    for (const fs::path& drive : drives) fs::create_directory(drive);
-    plug_in(0);
-    ExportFolder::Settings settings{.path = out_ / "stick/",
-                                    .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE,
-                                    .file_search_context = SearchFor("out"),
-                                    .phrase = "a"};
-    // The stored ids stay while the user changes the rest.
-    const auto run = [&] {
-        Store(settings);
-        const auto stored = RunDaemon();
-        settings.marker_ids = stored.marker_ids;
-        settings.last_checked = stored.last_checked;
-        settings.run_now = true;
-        return !stored.paused;
-    };
-    EXPECT_TRUE(run());
-    EXPECT_TRUE(HasMarker(drives[0], settings.marker_ids));
-
-    // A folder from before there were markers gets one if it holds what was exported.
-    settings.marker_ids.clear();
-    fs::remove(drives[0] / FOLDER_MARKER_NAME);
-    WriteFile(drives[0] / "stray", Bytes("x"));
-    EXPECT_TRUE(run());
-    EXPECT_TRUE(HasMarker(drives[0], settings.marker_ids));
-    EXPECT_THAT(List(drives[0]), ElementsAre("a.jpg"));
+    settings_.export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE;
+    EXPECT_TRUE(Run());
+    EXPECT_TRUE(HasMarker(drives_[0], settings_.marker_ids));
 
     // All files of the search are new, and all there were edited.
-    WriteFile(drives[0] / "a.jpg", Bytes("x"));
-    settings.file_search_context = SearchFor("other");
-    settings.phrase = "b";
-    EXPECT_TRUE(run());
-    EXPECT_THAT(List(drives[0]), ElementsAre("b.jpg"));
+    WriteFile(drives_[0] / "a.jpg", Bytes("x"));
+    settings_.file_search_context = SearchFor("other");
+    settings_.phrase = "b";
+    EXPECT_TRUE(Run());
+    EXPECT_THAT(List(drives_[0]), ElementsAre("b.jpg"));
 
-    plug_in(1);
-    WriteFile(drives[1] / "b.jpg", MakeJpeg(2));  // the drive that the file came from
-    WriteFile(drives[1] / "thesis", Bytes("x"));
-    for (int i = 0; i < 2; ++i) EXPECT_FALSE(run());
-    EXPECT_THAT(List(drives[1]), ElementsAre("b.jpg", "thesis"));
-    EXPECT_THAT(shown_.Get(), testing::Contains(HasSubstr("another drive")));
-    WriteMarker(drives[1], GenerateKey());  // another library's
-    EXPECT_FALSE(run());
+    PlugIn(1);
+    EXPECT_FALSE(Run());
+    EXPECT_THAT(List(drives_[1]), IsEmpty());
+    WriteFile(drives_[1] / "b.jpg", MakeJpeg(2));  // the drive that the file came from
+    WriteFile(drives_[1] / "thesis", Bytes("x"));
+    EXPECT_FALSE(Run());
+    EXPECT_THAT(List(drives_[1]), ElementsAre("b.jpg", "thesis"));
+    EXPECT_THAT(shown_.Get(), testing::Contains(HasSubstr("or another in its place?")));
+    const Bytes id = MarkFolder(drives_[1], EXPORT_FOLDER_TYPE_SYNCHRONISE);  // another library's
+    EXPECT_FALSE(Run());
 
-    // An emptied one is filled, whatever file managers have left there.
-    for (const auto& entry : fs::directory_iterator(drives[1])) fs::remove(entry);
-    WriteFile(drives[1] / "Thumbs.db", Bytes("x"));
+    settings_.marker_ids.push_back(id);
     for (const int drive : {1, 0, 1}) {
-        plug_in(drive);
-        EXPECT_TRUE(run());
-        EXPECT_THAT(List(drives[drive]), ElementsAre("b.jpg"));
+        PlugIn(drive);
+        EXPECT_TRUE(Run());
+        EXPECT_THAT(List(drives_[drive]), ElementsAre("b.jpg"));
     }
+}
+
+TEST_F(ExportToDrives, AnOldSynchronisedFolderIsAdoptedIfNothingIsLost) {
+    Add(1, {"out"});
+    Add(2);
+    settings_.export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE;
+    EXPECT_TRUE(Run());
+    ForgetMarker();
+    WriteFile(drives_[0] / "mine.jpg", MakeJpeg(3));
+    EXPECT_FALSE(Run());
+    EXPECT_THAT(List(drives_[0]), ElementsAre("a.jpg", "mine.jpg"));
+
+    WriteFile(drives_[0] / "mine.jpg", MakeJpeg(2));  // under its old name, say
+    EXPECT_TRUE(Run());
+    EXPECT_THAT(List(drives_[0]), ElementsAre("a.jpg"));
+    EXPECT_TRUE(HasMarker(drives_[0], settings_.marker_ids));
+
+    ForgetMarker();
+    PlugIn(1);
+    EXPECT_FALSE(Run());  // its drive is away
+    EXPECT_THAT(List(drives_[1]), IsEmpty());
+}
+
+TEST_F(ExportToDrives, NothingLeavesTheLibraryWhileTheDriveIsAway) {
+    settings_.delete_from_client_after_export = true;
+    Add(1, {"out"});
+    EXPECT_TRUE(Run());
+    PlugIn(1);
+    EXPECT_TRUE(Run());  // there is nothing to do
+    const auto media = Add(2, {"out"});
+    EXPECT_FALSE(Run());
+    EXPECT_THAT(List(drives_[1]), IsEmpty());
+    EXPECT_TRUE(IsInMyFiles(media));
+
+    // A folder from before there were markers gets one, and two may export to one place.
+    PlugIn(0);
+    ForgetMarker();
+    const Bytes id = MarkFolder(drives_[0], EXPORT_FOLDER_TYPE_REGULAR);
+    EXPECT_TRUE(Run());
+    EXPECT_THAT(settings_.marker_ids, ElementsAre(id));
+    EXPECT_THAT(List(drives_[0]), ElementsAre("a (1).jpg", "a.jpg"));
+    EXPECT_FALSE(IsInMyFiles(media));
+}
+
+TEST_F(ExportToDrives, ASmallDriveIsNotFilledWithWhatTheLibraryHas) {
+    const char* drive = drives_[0].c_str();
+    if (mount("tmpfs", drive, "tmpfs", 0, "size=3m") != 0) GTEST_SKIP() << "may not mount a small disk";
+    ScopeExit unmount([&] { umount2(drive, MNT_DETACH); });
+    legacy_options_.Store(std::make_shared<LegacyOptions>());  // with the recycle bin
+    settings_.export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE;
+    for (const char* tag : {"first", "second", "third"}) {
+        std::string picture(MakeJpeg(*tag).view());
+        picture.resize(2'000'000);
+        const auto media = Add(Bytes(picture), {tag});
+        settings_.file_search_context = SearchFor(tag);
+        settings_.phrase = tag == std::string_view("second") ? "a" : "{tags}";
+        EXPECT_TRUE(Run());
+        EXPECT_EQ(1u, List(drives_[0]).size());
+    }
+    EXPECT_THAT(shown_.Get(), IsEmpty());
 }
 
 // A drive that is away answers with an error, as a link to itself does.

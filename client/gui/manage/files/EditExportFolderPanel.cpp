@@ -28,20 +28,35 @@ bool IsThere(const std::filesystem::path& folder) {
     return DriveAnswers(folder) && std::filesystem::is_directory(folder);
 }
 
-// What the user must agree to before the folder is marked as the export folder's own. Empty: nothing.
-std::string DescribeLosses(GUIContext& context, const ExportFolder& folder, bool is_new) {
+struct Question {
+    std::string text;  // empty: there is none
+    std::string yes_label;
+};
+
+// What the user must agree to before the folder is marked as the export folder's own.
+Question FindQuestion(GUIContext& context, const ExportFolder& folder, bool is_new) {
     const ExportFolder::Settings& settings = folder.ToTuple();
     if (!IsThere(settings.path) || (!is_new && HasMarker(settings.path, settings.marker_ids))) return {};
     const ExportTools tools{context.db(), context.files(), context.options(), context.legacy_options()};
     const auto files = ExportFolderRun(folder, tools).FindThreatened();
-    if (files.size() == 1) return fmt::format("This export folder will delete or replace \"{}\".", files[0].string());
+    const std::string label = "delete or replace";
+    if (files.size() == 1)
+        return {fmt::format("This export folder will delete or replace \"{}\".", files[0].string()), label};
     if (!files.empty()) {
-        return fmt::format("This export folder will delete or replace {} files that are there now, such as \"{}\".",
-                           ToHumanInt(std::ssize(files)), files[0].string());
+        return {fmt::format("This export folder will delete or replace {} files that are there now, such as \"{}\".",
+                            ToHumanInt(std::ssize(files)), files[0].string()),
+                label};
     }
+    if (is_new) return {};
     // The files may all be copies since they were imported from this drive, which is in the place of another.
-    if (is_new || settings.marker_ids.empty() || std::filesystem::is_empty(settings.path)) return {};
-    return fmt::format("This export folder will delete whatever else is put into \"{}\".", settings.path.string());
+    return {fmt::format(
+                "Is \"{}\" the right folder? Its drive may be away, or another in its place: the hidden file by "
+                "which this export folder knows its own is not there.{}\n\nTo change only the settings now, go "
+                "back and tick \"paused\".",
+                settings.path.string(),
+                settings.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE ? " Whatever else is put there will be deleted."
+                                                                       : ""),
+            "it is the right one"};
 }
 
 }  // namespace
@@ -173,39 +188,41 @@ EditExportFolderPanel::Value EditExportFolderPanel::GetValue() {
 // dialog stays open meanwhile, and is closed afterwards as if "apply" were pressed again.
 void EditExportFolderPanel::ConfirmFolder(const std::shared_ptr<ExportFolder>& folder) {
     const ExportFolder::Settings& settings = folder->ToTuple();
-    if (settings.export_type != EXPORT_FOLDER_TYPE_SYNCHRONISE || settings.path == confirmed_) return;
-    const bool is_new = settings.path != original_.path || settings.export_type != original_.export_type;
+    const Place place(settings.path, settings.export_type);
+    if (!folder->Deletes() || place == confirmed_) return;
+    const bool is_new = place != Place(original_.path, original_.export_type) || !ExportFolder({}, original_).Deletes();
     if (!is_new && settings.paused) return;
     if (!IsEnabled()) throw VetoException();  // it is looking already
     tasks_.Run(
         "look into the export folder",
-        [&context = context_, folder, is_new] { return DescribeLosses(context, *folder, is_new); },
-        [this, path = settings.path, is_new](const std::string& losses) {
+        [&context = context_, folder, is_new] { return FindQuestion(context, *folder, is_new); },
+        [this, place, is_new](const Question& question) {
             const auto token = tasks_.token();
-            if (!losses.empty() &&
-                !Confirm(this, losses, {.yes_label = "delete or replace", .no_label = "go back", .focus_no = true}))
+            if (!question.text.empty() &&
+                !Confirm(this, question.text,
+                         {.yes_label = question.yes_label, .no_label = "go back", .focus_no = true}))
                 return;
             if (token.expired()) return;
-            confirmed_ = path;
-            MarkFolder(path, is_new);
+            confirmed_ = place;
+            Mark(place, is_new);
         },
         {.disable = {this}});
     throw VetoException();
 }
 
-// The marker gets a new id, so that it means nothing if the dialog's changes are dropped. A folder whose drive is away
+// A new marker has a new id, so that it means nothing if the dialog's changes are dropped. A folder whose drive is away
 // gets none; a new one has an id all the same, so that its first run spares what is there.
-void EditExportFolderPanel::MarkFolder(const std::filesystem::path& path, bool is_new) {
-    const Bytes id = GenerateKey();
-    const auto finish = [this, id, is_new](bool is_marked) {
-        if (is_marked || (is_new && marker_ids_.empty())) marker_ids_.push_back(id);
+void EditExportFolderPanel::Mark(const Place& place, bool is_new) {
+    const auto finish = [this, is_new](std::optional<Bytes> id) {
+        if (!id && is_new && marker_ids_.empty()) id = GenerateKey();
+        if (id) marker_ids_.push_back(*id);
         OKParent();
     };
     tasks_.Run("mark the export folder",
-               [path, id, known_ids = marker_ids_] {
-                   if (!IsThere(path) || HasMarker(path, known_ids)) return false;
-                   WriteMarker(path, id);
-                   return true;
+               [place, known_ids = marker_ids_]() -> std::optional<Bytes> {
+                   const auto& [path, type] = place;
+                   if (!IsThere(path) || HasMarker(path, known_ids)) return std::nullopt;
+                   return MarkFolder(path, type);
                },
                finish, {.disable = {this}, .on_error = [this, finish](const std::exception_ptr& error) {
                             const auto token = tasks_.token();
@@ -213,7 +230,7 @@ void EditExportFolderPanel::MarkFolder(const std::filesystem::path& path, bool i
                                 this, fmt::format("The folder could not be marked as the export folder's own. Until it "
                                                   "is, a run changes nothing there, and pauses.\n\n{}",
                                                   DescribeError(error).text));
-                            if (!token.expired()) finish(true);
+                            if (!token.expired()) finish(GenerateKey());
                         }});
 }
 

@@ -30,6 +30,8 @@ protected:
     std::string DescribeValue() override;
 
 private:
+    using Place = std::pair<std::filesystem::path, ExportFolderType>;
+
     wxWindow* MakeLocationBox(const ExportFolder& folder);
     wxWindow* MakeTypeBox(const ExportFolder::Settings& settings);
     wxWindow* MakeQueryBox(const FileSearchContext& search);
@@ -38,7 +40,7 @@ private:
 
     void UpdateDeleteBox();
     void ConfirmFolder(const std::shared_ptr<ExportFolder>& folder);
-    void MarkFolder(const std::filesystem::path& path, bool is_new);
+    void Mark(const Place& place, bool is_new);
     ExportFolder::Settings ReadSettings() const;
 
     GUIContext& context_;
@@ -46,7 +48,7 @@ private:
     const std::vector<ImportPlaces> imports_;
     const ExportFolder::Settings original_;
     std::vector<Bytes> marker_ids_;
-    std::filesystem::path confirmed_;  // the user knows what it will delete
+    std::optional<Place> confirmed_;  // the user knows what it will delete there
 
     TextCtrl* name_;
     PathCtrl* path_;

@@ -433,7 +433,7 @@ TEST_F(FilesInAndOut, AnExportFolderOnADriveThatWasAwayAsksAboutWhatIsThere) {
         return !folder->ToTuple().paused;
     };
     EXPECT_FALSE(run());
-    EXPECT_THAT(client().TakeErrors(), ElementsAre(HasSubstr("Is another drive in the place")));
+    EXPECT_THAT(client().TakeErrors(), ElementsAre(HasSubstr("or another in its place?")));
 
     for (const char* button : {"cancel", "apply"}) {
         const bool is_applied = button == std::string("apply");
@@ -459,7 +459,7 @@ TEST_F(FilesInAndOut, AnExportFolderOnADriveThatWasAwayAsksAboutWhatIsThere) {
     fs::remove(dir_ / "drive" / FOLDER_MARKER_NAME);  // as on the drive that the files came from
     OnNextDialog([&](wxDialog& list) {
         OnNextDialog([&](wxDialog& dialog) {
-            AnswerNextDialog("go back", "will delete whatever else is put into");
+            AnswerNextDialog("go back", "Whatever else is put there will be deleted.");
             Click(dialog, "apply");
             WaitForDialogs();
             Click(dialog, "cancel");
@@ -471,6 +471,27 @@ TEST_F(FilesInAndOut, AnExportFolderOnADriveThatWasAwayAsksAboutWhatIsThere) {
     Manage("manage export folders");
     EXPECT_FALSE(run());
     client().TakeErrors();
+}
+
+TEST_F(FilesInAndOut, AnExportFolderThatDeletesFromTheClientIsMarked) {
+    for (const char* button : {"add", "edit"}) {
+        const bool is_new = button == std::string("add");
+        OnNextDialog([&](wxDialog& list) {
+            OnNextDialog([&](wxDialog& dialog) {
+                Find<PathCtrl>(dialog).SetValue(dir_.path());
+                Find<CheckBox>(dialog, 0).SetValue(true);
+                if (!is_new) AnswerNextDialog("it is the right one", "Its drive may be away");
+                AnswerNextDialog("yes", "absolutely sure");
+                Click(dialog, "apply");
+                EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
+            });
+            if (!is_new) Find<wxListCtrl>(list).SetItemState(0, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+            Click(list, button);
+            Click(list, "apply");
+        });
+        Manage("manage export folders");
+        EXPECT_TRUE(fs::remove(dir_ / FOLDER_MARKER_NAME)) << button;
+    }
 }
 
 TEST_F(FilesInAndOut, TheExportWindowAsksBeforeItReplacesFiles) {
