@@ -37,25 +37,33 @@ using repository::Credentials;
 
 namespace {
 
-// Calls `ask` with the server on a worker, then `then` with the server and the answer. A slow server gets a popup whose
-// cancel button drops the answer.
-template <class Ask, class Then>
-void AskServer(FrameGUI& frame, const ServiceKey& service_key, Ask ask, Then then) {
-    const ServerAdministration server(GetImportContext(), service_key);
+// The job of a request to a server. A slow one gets a popup, whose cancel button should drop the answer. To be finished
+// and deleted.
+JobKeyPtr WaitForServer(FrameGUI& frame, const std::string& name) {
     auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
-    job_key->SetVariable(popup_text_1, fmt::format("waiting for {}…", server.GetService().GetName()));
+    job_key->SetVariable(popup_text_1, fmt::format("waiting for {}…", name));
     frame.tasks().CallLater(0.5, "show the wait for a server", [&frame, job_key] {
         if (!job_key->IsDone()) frame.context().publisher().pub(topic::message, job_key);
     });
+    return job_key;
+}
+
+void EndWait(const JobKeyPtr& job_key) {
+    job_key->Finish();
+    job_key->Delete();
+}
+
+// Calls `ask` with the server on a worker, then `then` with the server and the answer.
+template <class Ask, class Then>
+void AskServer(FrameGUI& frame, const ServiceKey& service_key, Ask ask, Then then) {
+    const ServerAdministration server(GetImportContext(), service_key);
+    const JobKeyPtr job_key = WaitForServer(frame, server.GetService().GetName());
     frame.tasks().Run(
         "ask a server", [=] { return std::invoke(ask, server); },
         [=](const auto& answer) {
             if (!job_key->IsCancelled()) then(server, answer);
         },
-        {.finally = [job_key] {
-            job_key->Finish();
-            job_key->Delete();
-        }});
+        {.finally = [job_key] { EndWait(job_key); }});
 }
 
 // Returns nullopt when the user cancels or the text is not hexadecimal.
@@ -115,19 +123,23 @@ void ManageServices(FrameGUI& frame) {
 
 void UploadPending(FrameGUI& frame, const ServiceKey& service_key) {
     GUIContext& context = frame.context();
+    const JobKeyPtr job_key = WaitForServer(frame, context.services().GetName(service_key));
     frame.tasks().Run(
         "check before upload",
         [&context, service_key] { CheckCanUploadPending(GetImportContext(), context.repository_sync(), service_key); },
-        [&context, service_key] {
-            if (TG::currently_uploading_pending.exchange(true)) return;
+        [&context, service_key, job_key] {
+            if (job_key->IsCancelled() || TG::currently_uploading_pending.exchange(true)) return;
             context.publisher().pub(topic::notify_new_pending);
             context.workers().CallToThread("upload pending",
                                            [service_key] { THREADUploadPending(GetImportContext(), service_key); });
         },
-        {.on_error = [&frame](std::exception_ptr error) {
-            ShowMessageBox(&frame, fmt::format("Unfortunately, there is a problem with starting the upload: {}",
-                                               DescribeError(error).text));
-        }});
+        {.finally = [job_key] { EndWait(job_key); },
+         .on_error =
+             [&frame, job_key](std::exception_ptr error) {
+                 if (job_key->IsCancelled()) return;
+                 ShowMessageBox(&frame, fmt::format("Unfortunately, there is a problem with starting the upload: {}",
+                                                    DescribeError(error).text));
+             }});
 }
 
 void ImportUpdateFiles(FrameGUI& frame) {
