@@ -2,6 +2,8 @@
 
 #include <cerrno>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
+#include <sys/vfs.h>
 
 #include "client/media/export/ExportPaths.h"
 #include "foundation/base/Exceptions.h"
@@ -15,11 +17,21 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Makes and deletes an empty file, since only that tells whether a drive allows the name.
+// NTFS takes names here that Windows cannot open. Its usual driver runs as a program, as those of network drives do,
+// but has a disk.
+bool IsNTFS(const fs::path& folder) {
+    constexpr int64_t NTFS = 0x5346544e, NTFS3 = 0x7366746e, PROGRAM = 0x65735546;
+    struct statfs system;
+    struct stat status;
+    if (statfs(folder.c_str(), &system) != 0 || stat(folder.c_str(), &status) != 0) return false;
+    return system.f_type == NTFS || system.f_type == NTFS3 || (system.f_type == PROGRAM && major(status.st_dev) != 0);
+}
+
+// Makes and deletes an empty file, since only that tells whether a drive allows the name. An existing one may stay.
 bool CanHoldFile(const fs::path& path) {
     if (mknod(path.c_str(), S_IFREG | 0600, 0) != 0) return errno == EEXIST;
     fs::remove(path);
-    return true;
+    return !IsNTFS(path.parent_path());
 }
 
 // Windows keeps these names for devices, with any extension.

@@ -15,7 +15,7 @@ bool IgnoresCase(const std::filesystem::path& folder);
 
 // The path with "_" for what Windows refuses in a name.
 std::filesystem::path ReplaceRefusedLetters(const std::filesystem::path& path);
-// The path, or if its drive refuses that name, the one with "_".
+// The path, or if its drive or Windows refuses that name, the one with "_".
 std::filesystem::path GetPathOnDrive(const std::filesystem::path& path);
 
 // The same for a path that is taken. If the one on the drive is taken, too, the file gets the next free one.

@@ -7,6 +7,7 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <gmock/gmock.h>
@@ -33,6 +34,7 @@ namespace {
 // Stands in for a drive with Windows' rules that belongs to another user, as a Windows partition mostly does: these
 // replace the functions of the C library.
 std::atomic<bool> has_windows_rules = false;
+std::atomic<bool> is_ntfs = false;  // takes all names
 
 bool Refuses(const char* path) {
     if (!has_windows_rules || (!strpbrk(path, "\\:*?\"<>|") && !strstr(path, "/con."))) return false;
@@ -67,6 +69,12 @@ extern "C" int stat(const char* path, struct stat* status) noexcept {
 
 extern "C" int lstat(const char* path, struct stat* status) noexcept {
     return ExamineOnDrive(path, status, AT_SYMLINK_NOFOLLOW);
+}
+
+extern "C" int statfs(const char* path, struct statfs* system) noexcept {
+    const int result = static_cast<int>(syscall(SYS_statfs, path, system));
+    if (is_ntfs) system->f_type = 0x7366746e;
+    return result;
 }
 
 extern "C" int futimens(int descriptor, const timespec* times) noexcept {
@@ -405,6 +413,17 @@ TEST_F(Export, ADriveThatRefusesLettersGetsAllFiles) {
     }
     EXPECT_EQ(copy, FileStamp(out_ / names[0]));
     has_windows_rules = false;
+}
+
+TEST_F(Export, NamesOnNTFSCanBeOpenedByWindows) {
+    is_ntfs = true;
+    ScopeExit restore([] { is_ntfs = false; });
+    const auto media = Add(1, {"who?"});
+    for (const char* expected : {"who_.jpg", "who?.jpg"}) {
+        EXPECT_EQ(std::nullopt, RunJob(Plan("{tags}", {media})));
+        EXPECT_THAT(List(), ElementsAre(expected));
+        fs::rename(out_ / expected, out_ / "who?.jpg");  // from an earlier version, and now kept
+    }
 }
 
 TEST_F(Export, ScansOfOneSizeAndTimeThatSwapTheirNamesAreExportedAnew) {
