@@ -42,6 +42,13 @@ void SetPassword(FrameGUI& frame) {
                   "removed by editing the database by hand.\n\nLeave the box empty to remove the password.",
                   {.allow_blank = true, .password = true});
     if (!password) return;
+    if (!password->empty()) {
+        const auto repeated = EnterText(&frame, "Please enter the password again.", {.password = true});
+        if (!repeated) return;
+        if (repeated != password) {
+            return ShowMessageBox(&frame, "Those were two different passwords, so nothing was changed.");
+        }
+    }
 
     // Any save of the options that is queued behind this write must hold the new digest too.
     const auto text = password->empty() ? std::nullopt : password;

@@ -28,8 +28,12 @@ TEST_F(UpkeepCommands, APasswordIsAskedForUntilItIsRemoved) {
             Click(dialog, "ok");
         });
     };
-    type("secret");
-    ChooseFromMenuBar(MenuName::DATABASE, {"set a password"});
+    for (const auto& [first, second] : {std::pair("secret", "secret"), {"mistyped", "mistypde"}}) {
+        type(first);
+        type(second);
+        ChooseFromMenuBar(MenuName::DATABASE, {"set a password"});
+    }
+    EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("nothing was changed")));
     client_.reset();
     type("wrong");
     type("secret");
