@@ -58,13 +58,29 @@ std::vector<long> ProbeSelection(wxListCtrl& list) {
     return items;
 }
 
-// The toolkit's first arrow key passes over the row with the focus, and so can never select the only one.
+// The toolkit's first arrow key passes over the row with the focus, and so can never select the only one. In a list
+// that was still empty when it got the focus, no row has it.
 bool SelectFirstByArrow(wxListCtrl& list, const wxKeyEvent& event) {
     const int key = event.GetKeyCode();
     const bool is_arrow = key == WXK_UP || key == WXK_DOWN || key == WXK_NUMPAD_UP || key == WXK_NUMPAD_DOWN;
-    const long focused = list.GetNextItem(-1, wxLIST_NEXT_ALL, wxLIST_STATE_FOCUSED);
-    if (!is_arrow || event.HasAnyModifiers() || list.GetSelectedItemCount() > 0 || focused < 0) return false;
-    return list.SetItemState(focused, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+    if (!is_arrow || event.HasAnyModifiers() || list.GetSelectedItemCount() > 0 || list.IsEmpty()) return false;
+    const long first = std::max(list.GetNextItem(-1, wxLIST_NEXT_ALL, wxLIST_STATE_FOCUSED), 0L);
+    const long states = wxLIST_STATE_FOCUSED | wxLIST_STATE_SELECTED;
+    return list.SetItemState(first, states, states);
+}
+
+// The row to which a key leads from this one, if it is a key that moves the focus.
+std::optional<long> GetRowReachedByKey(const wxListCtrl& list, int key, long from) {
+    const long last = list.GetItemCount() - 1;
+    const long page = std::max(list.GetCountPerPage() - 1, 1);
+    const auto to = [last](long row) { return std::clamp(row, 0L, last); };
+    if (key == WXK_UP || key == WXK_NUMPAD_UP) return to(from - 1);
+    if (key == WXK_DOWN || key == WXK_NUMPAD_DOWN) return to(from + 1);
+    if (key == WXK_PAGEUP || key == WXK_NUMPAD_PAGEUP) return to(from - page);
+    if (key == WXK_PAGEDOWN || key == WXK_NUMPAD_PAGEDOWN) return to(from + page);
+    if (key == WXK_HOME || key == WXK_NUMPAD_HOME) return 0;
+    if (key == WXK_END || key == WXK_NUMPAD_END) return last;
+    return std::nullopt;
 }
 
 }  // namespace
@@ -395,6 +411,7 @@ void ListCtrlBase::EventItemActivated(wxListEvent& event) {
 }
 
 void ListCtrlBase::EventKeyDown(wxKeyEvent& event) {
+    if (ExtendSelectionByKey(event)) return;
     if (event.GetKeyCode() != WXK_SHIFT) anchor_ = nullptr;
     if (IsDeleteKey(event.GetKeyCode())) {
         ProcessDeleteAction();
@@ -405,8 +422,6 @@ void ListCtrlBase::EventKeyDown(wxKeyEvent& event) {
     }
 }
 
-// Selects with Shift itself, because the toolkit remembers only the number of the row where the selection began.
-// Another row may have that number by now, or none.
 void ListCtrlBase::EventLeftDown(wxMouseEvent& event) {
     QueueNotice();  // the toolkit sends nothing when a click below the rows clears the selection
     int flags = 0;
@@ -415,14 +430,31 @@ void ListCtrlBase::EventLeftDown(wxMouseEvent& event) {
         anchor_ = nullptr;
         return event.Skip();
     }
-    const long focused = GetNextItem(-1, wxLIST_NEXT_ALL, wxLIST_STATE_FOCUSED);
-    if (!anchor_) anchor_ = rows_[focused < 0 ? clicked : focused].get();
-    const auto [first, last] = std::minmax({clicked, static_cast<long>(anchor_->position)});
     SetFocus();
+    ExtendSelectionTo(clicked);
+}
+
+bool ListCtrlBase::ExtendSelectionByKey(const wxKeyEvent& event) {
+    const long focused = GetNextItem(-1, wxLIST_NEXT_ALL, wxLIST_STATE_FOCUSED);
+    if (event.GetModifiers() != wxMOD_SHIFT || HasFlag(wxLC_SINGLE_SEL) || focused < 0) return false;
+    const auto item = GetRowReachedByKey(*this, event.GetKeyCode(), focused);
+    if (!item) return false;
+    QueueNotice();
+    ExtendSelectionTo(*item);
+    EnsureVisible(*item);
+    return true;
+}
+
+// Done here, because the toolkit remembers only the number of the row where the selection began, and only if that was
+// selected by hand. Another row may have that number by now, or none.
+void ListCtrlBase::ExtendSelectionTo(long item) {
+    const long focused = GetNextItem(-1, wxLIST_NEXT_ALL, wxLIST_STATE_FOCUSED);
+    if (!anchor_) anchor_ = rows_[focused < 0 ? item : focused].get();
+    const auto [first, last] = std::minmax({item, static_cast<long>(anchor_->position)});
     const wxEventBlocker no_events(this);
     SetItemState(-1, 0, wxLIST_STATE_SELECTED);
-    for (long item = first; item <= last; ++item) SetItemState(item, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
-    SetItemState(clicked, wxLIST_STATE_FOCUSED, wxLIST_STATE_FOCUSED);
+    for (long row = first; row <= last; ++row) SetItemState(row, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+    SetItemState(item, wxLIST_STATE_FOCUSED, wxLIST_STATE_FOCUSED);
 }
 
 // A text that does not fit into its column is also shown as a tooltip.

@@ -91,6 +91,8 @@ private:
     void EventKeyDown(wxKeyEvent& event);
     void EventMotion(wxMouseEvent& event);
     void EventLeftDown(wxMouseEvent& event);
+    bool ExtendSelectionByKey(const wxKeyEvent& event);
+    void ExtendSelectionTo(long item);
     void ShowMenu();
 
     std::vector<std::unique_ptr<Row>> rows_;

@@ -101,6 +101,27 @@ TEST_F(BetterListCtrlTest, ShiftExtendsTheSelectionThoughRowsHaveMovedOrGone) {
     EXPECT_THAT(click(1, wxMOD_SHIFT), ElementsAre("e", "d"));
 }
 
+TEST_F(BetterListCtrlTest, KeysWithShiftExtendTheSelection) {
+    list_->SetData({"a", "b", "c", "d"});
+    RunPostedCalls();
+    Activate(*list_);
+    list_->SetFocus();
+    ASSERT_TRUE(WaitFor([&] { return WindowOrSameTLPChildHasFocus(list_); }));
+    struct Case {
+        int key, modifiers;
+        std::vector<std::string> selected;
+    };
+    for (const auto& [key, modifiers, selected] : {Case{WXK_DOWN, wxMOD_NONE, {"a"}},
+                                                   {WXK_DOWN, wxMOD_SHIFT, {"a", "b"}},
+                                                   {WXK_END, wxMOD_SHIFT, {"a", "b", "c", "d"}},
+                                                   {WXK_UP, wxMOD_SHIFT, {"a", "b", "c"}},
+                                                   {WXK_DOWN, wxMOD_NONE, {"d"}},
+                                                   {WXK_UP, wxMOD_SHIFT, {"c", "d"}}}) {
+        wxUIActionSimulator().Char(key, modifiers);
+        ASSERT_TRUE(WaitFor([&] { return list_->GetSelected() == selected; })) << key;
+    }
+}
+
 TEST_F(BetterListCtrlTest, SortsByClickedColumnsAndKeepsTheSelection) {
     sizes_ = {{"page 10", 5}, {"Page 9", 5}, {"z", 1}};
     list_->AddDatas({"z", "page 10", "Page 9", "z"});
