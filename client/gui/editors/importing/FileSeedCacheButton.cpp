@@ -6,6 +6,7 @@
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/downloader/seeds/FileSeedCache.h"
 #include "client/gui/editors/importing/EditFileSeedCachePanel.h"
+#include "client/gui/widgets/base/MenuKey.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/PngExportPanels.h"
 #include "client/gui/widgets/questions/Questions.h"
@@ -47,7 +48,7 @@ FileSeedCacheButton::FileSeedCacheButton(wxWindow* parent, GUIContext& context, 
       context_(context),
       get_cache_(std::move(get_cache)),
       replace_cache_(std::move(replace_cache)) {
-    Bind(wxEVT_RIGHT_DOWN, [this](wxMouseEvent&) { ShowMenu(); });
+    OpenMenuByRightClickOrKey(this, [this] { ShowMenu(); });
 }
 
 void FileSeedCacheButton::ShowList() {

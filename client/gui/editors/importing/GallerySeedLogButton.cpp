@@ -6,6 +6,7 @@
 #include "client/downloader/seeds/GallerySeed.h"
 #include "client/downloader/seeds/GallerySeedLog.h"
 #include "client/gui/editors/importing/EditGallerySeedLogPanel.h"
+#include "client/gui/widgets/base/MenuKey.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/PngExportPanels.h"
 #include "client/gui/widgets/questions/Questions.h"
@@ -36,7 +37,7 @@ GallerySeedLogButton::GallerySeedLogButton(wxWindow* parent, GUIContext& context
       access_(access),
       get_log_(std::move(get_log)),
       replace_log_(std::move(replace_log)) {
-    Bind(wxEVT_RIGHT_DOWN, [this](wxMouseEvent&) { ShowMenu(); });
+    OpenMenuByRightClickOrKey(this, [this] { ShowMenu(); });
 }
 
 void GallerySeedLogButton::ShowList() {

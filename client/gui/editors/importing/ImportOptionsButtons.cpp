@@ -6,6 +6,7 @@
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/editors/importing/EditFileImportOptions.h"
 #include "client/gui/editors/importing/EditTagImportOptionsPanel.h"
+#include "client/gui/widgets/base/MenuKey.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/EditCheckerOptions.h"
 #include "foundation/base/text/Print.h"
@@ -52,7 +53,7 @@ TagImportOptionsButton::TagImportOptionsButton(wxWindow* parent, GUIContext& con
       show_downloader_options_(show_downloader_options),
       allow_default_selection_(allow_default_selection) {
     UpdateToolTip();
-    Bind(wxEVT_RIGHT_DOWN, [this](wxMouseEvent&) { ShowMenu(); });
+    OpenMenuByRightClickOrKey(this, [this] { ShowMenu(); });
 }
 
 TagImportOptionsPtr TagImportOptionsButton::Edit() {

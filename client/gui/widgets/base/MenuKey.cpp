@@ -11,4 +11,9 @@ void OpenMenuByKey(wxWindow* window, std::function<void()> show_menu) {
     });
 }
 
+void OpenMenuByRightClickOrKey(wxWindow* window, const std::function<void()>& show_menu) {
+    window->Bind(wxEVT_RIGHT_DOWN, [show_menu](wxMouseEvent&) { show_menu(); });
+    OpenMenuByKey(window, show_menu);
+}
+
 }  // namespace tarvel::client

@@ -5,6 +5,7 @@
 #include "client/gui/widgets/base/Clipboard.h"
 #include "client/gui/widgets/base/Colours.h"
 #include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/base/MenuKey.h"
 #include "client/gui/widgets/base/Menus.h"
 #include "client/gui/widgets/controls/BetterStaticText.h"
 #include "client/gui/widgets/controls/ControlRow.h"
@@ -23,7 +24,7 @@ std::optional<Colour> ParseHexColour(std::string_view text) {
 BetterColourControl::BetterColourControl(wxWindow* parent, const Colour& colour)
     : wxColourPickerCtrl(parent, wxID_ANY) {
     SetValue(colour);
-    GetPickerCtrl()->Bind(wxEVT_RIGHT_DOWN, [this](wxMouseEvent&) { ShowMenu(); });
+    OpenMenuByRightClickOrKey(GetPickerCtrl(), [this] { ShowMenu(); });
 }
 
 Colour BetterColourControl::GetValue() const {

@@ -31,7 +31,7 @@ TEST_F(GallerySeedLogWidgetsTest, ImportsAllURLsOrNone) {
     GallerySeedLogButton& button = ShowControl({.can_generate_more_pages = true});
     ToClipboard("https://a.localhost/2\nno url");
     ChooseFromNextMenu({"import new urls", "from clipboard"});
-    button.ShowMenu();
+    PressKey(button, WXK_F10, wxMOD_SHIFT);
     ASSERT_TRUE(WaitFor([] { return TakeMessageBoxes() == std::vector<std::string>{"Could not import!"}; }));
     Settle();
     EXPECT_EQ(client().TakeErrors().size(), 1);

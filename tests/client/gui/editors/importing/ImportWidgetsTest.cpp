@@ -62,7 +62,7 @@ TEST_F(ImportWidgets, TagOptionsAreEditedCopiedAndReset) {
 
     for (const char* item : {"copy to clipboard", "set to default"}) {
         ChooseFromNextMenu({item});
-        button->ShowMenu();
+        PressKey(*button, WXK_F10, wxMOD_SHIFT);
     }
     EXPECT_TRUE(button->GetValue()->is_default);
     ChooseFromNextMenu({"paste from clipboard"});
@@ -104,7 +104,7 @@ TEST_F(ImportWidgets, TheQueueListAndItsButtonWorkOnOneQueue) {
 
     ChooseFromNextMenu({"delete 2 error/skipped file import items from the queue"});
     AnswerNextDialog("yes", "all the error/skipped file import items?");
-    button->ShowMenu();
+    PressKey(*button, WXK_WINDOWS_MENU);
     ASSERT_TRUE(WaitFor([&] { return list.GetCount() == 1; }));
 
     ToClipboard(std::string("/a\n\n http://127.0.0.1/b \n"));

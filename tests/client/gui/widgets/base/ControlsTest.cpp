@@ -142,7 +142,7 @@ TEST_F(Controls, ValuesAreScaledAndLimited) {
     for (const char* text : {"#FF0001", "red"}) {
         ToClipboard(text);
         ChooseFromNextMenu({"import a hex colour from the clipboard"});
-        colour->ShowMenu();
+        PressKey(*colour->GetPickerCtrl(), WXK_F10, wxMOD_SHIFT);
         EXPECT_EQ(colour->GetValue(), (Colour{255, 0, 1}));
     }
     EXPECT_THAT(TakeMessageBoxes(), ElementsAre("That did not appear to be a hex string!"));
