@@ -13,6 +13,7 @@
 #include "client/gui/pages/viewer/FullscreenHoverFrameTop.h"
 #include "client/gui/widgets/base/CanvasTopics.h"
 #include "client/gui/widgets/base/DesktopDialogs.h"
+#include "client/gui/widgets/base/KeyRepeat.h"
 #include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/db_actions/FileActions.h"
@@ -105,6 +106,13 @@ void CanvasFilterDuplicates::AddCommands() {
     for (const char* name : {"view_first", "view_last", "view_previous", "view_next"}) {
         SetCommand(name, [this] { SwitchMedia(); });
     }
+    // Not a shortcut of the default set, which libraries have stored without it. What the user has bound there goes
+    // first.
+    Bind(wxEVT_KEY_DOWN, [this](wxKeyEvent& event) {
+        const bool is_backspace = event.GetKeyCode() == WXK_BACK && !event.HasAnyModifiers();
+        if (!is_backspace) return event.Skip();
+        if (!IsKeyRepeat()) GoBack();
+    });
 }
 
 bool CanvasFilterDuplicates::ProcessKey(const wxKeyEvent& event) {

@@ -1,3 +1,5 @@
+#include "client/core/commands/ShortcutsManager.h"
+#include "client/core/db_actions/StoredObjectActions.h"
 #include "client/gui/pages/commands/DuplicateCommands.h"
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/pages/sidebars/DuplicatePreparationPanel.h"
@@ -259,6 +261,25 @@ TEST_F(DuplicatesPageTest, AFileDeletedElsewhereNeverCausesADecision) {
     PressKey(*filter_, WXK_ESCAPE);  // it has nothing to ask about
     ASSERT_TRUE(WaitUntilClosed());
     EXPECT_THAT(GetTrashed(), IsEmpty());
+}
+
+TEST_F(DuplicatesPageTest, BackspaceGoesBackUnlessAShortcutHasIt) {
+    FindPairs();
+    LaunchFilter();
+    Run(*filter_, "duplicate_filter_alternates");
+    WaitForPair();
+    EXPECT_EQ(filter_->GetIndexString(), "A - 2/2");
+    PressKey(*filter_, WXK_BACK);
+    WaitForPair();
+    EXPECT_EQ(filter_->GetIndexString(), "A - 1/2");
+
+    ShortcutSet set("duplicate_filter");
+    set.SetCommand({SHORTCUT_TYPE_KEYBOARD, SHORTCUT_KEY_BACK}, ApplicationCommand("duplicate_filter_skip"));
+    context().db().WriteSynchronous(action::write_serialisable, StoredObject::From(set));
+    context().shortcuts().RefreshShortcuts();
+    PressKey(*filter_, WXK_BACK);
+    WaitForPair();
+    EXPECT_EQ(filter_->GetIndexString(), "A - 2/2");
 }
 
 TEST_F(DuplicatesPageTest, DeletingByHandActsAtOnceAndSkipsThePair) {
