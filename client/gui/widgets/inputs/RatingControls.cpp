@@ -82,6 +82,8 @@ RatingLikeDialog::RatingLikeDialog(wxWindow* parent, GUIContext& context, const 
         const int place = state_ == RATING_STATE_DISLIKE ? 0 : state_ == RATING_STATE_LIKE ? 2 : 1;
         SetRatingState(STATES[std::clamp(place + step, 0, 2)]);
     });
+    Bind(wxEVT_KEY_DOWN,
+         [this](wxKeyEvent& event) { event.GetKeyCode() == WXK_SPACE ? Toggle(RATING_STATE_LIKE) : event.Skip(); });
 }
 
 void RatingLikeDialog::SetRatingState(RatingState state) {

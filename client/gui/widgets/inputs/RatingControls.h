@@ -57,7 +57,7 @@ protected:
     const std::shared_ptr<const ServiceLocalRatingNumerical> service_;
 };
 
-// A left click likes, a right click dislikes, and the same click again takes that back. The arrow keys lead from
+// A left click or Space likes, a right click dislikes, and the same again takes that back. The arrow keys lead from
 // dislike over no rating to like.
 class RatingLikeDialog : public RatingLike {
 public:

@@ -92,7 +92,7 @@ TEST_F(ServiceInputsTest, CanvasRatingsWriteToTheDatabase) {
     EXPECT_EQ(dialog_stars->GetRating(), 0.6);
 }
 
-TEST_F(ServiceInputsTest, TheArrowKeysSetRatings) {
+TEST_F(ServiceInputsTest, KeysSetRatings) {
     auto* panel = new wxPanel(NewFrame());
     auto* like = new RatingLikeDialog(panel, context(), like_);
     auto* stars = new RatingNumericalDialog(panel, context(), stars_);
@@ -107,6 +107,8 @@ TEST_F(ServiceInputsTest, TheArrowKeysSetRatings) {
     EXPECT_TRUE(WaitFor([&] { return like->GetRatingState() == RATING_STATE_DISLIKE; }));
     for (int i = 0; i < 3; ++i) input.Char(WXK_RIGHT);
     EXPECT_TRUE(WaitFor([&] { return like->GetRatingState() == RATING_STATE_LIKE; }));
+    input.Char(WXK_SPACE);
+    EXPECT_TRUE(WaitFor([&] { return like->GetRatingState() == RATING_STATE_NULL; }));
     input.Char(WXK_TAB);
     ASSERT_TRUE(WaitFor([&] { return stars->HasFocus(); }));
     for (int i = 0; i < 9; ++i) PressKey(*stars, WXK_RIGHT);
