@@ -157,10 +157,10 @@ public:
 
 }  // namespace
 
-void ManageNotes(wxWindow* window, WindowTasks& tasks, const Hash& hash) {
+void ManageNotes(wxWindow* window, WindowTasks& tasks, const Hash& hash, std::string title) {
     GUIContext& context = GUIContext::Current();
-    auto edit = [&context, window, hash, token = tasks.token()](const std::string& notes) {
-        const auto edited = EditInDialog<EditNotesPanel>(window, "manage notes", notes);
+    auto edit = [&context, window, hash, title = std::move(title), token = tasks.token()](const std::string& notes) {
+        const auto edited = EditInDialog<EditNotesPanel>(window, title, notes);
         if (edited) {
             const ContentUpdate update(CONTENT_TYPE_NOTES, CONTENT_UPDATE_SET, NotesRow{*edited, hash});
             context.WriteContentUpdates({{LOCAL_NOTES_SERVICE_KEY, {update}}});

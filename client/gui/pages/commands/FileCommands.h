@@ -48,7 +48,7 @@ void OpenFileInFileBrowser(GUIContext& context, const MediaResultPtr& file);
 // ---- editing and maintenance
 
 // Reads the file's notes, then edits them in a dialog if the window, whose tasks these are, still exists.
-void ManageNotes(wxWindow* window, WindowTasks& tasks, const Hash& hash);
+void ManageNotes(wxWindow* window, WindowTasks& tasks, const Hash& hash, std::string title = "manage notes");
 // Asks, then runs or schedules the job. Returns whether it runs now.
 bool RegenerateFileData(wxWindow* parent, GUIContext& context, const std::vector<MediaResultPtr>& files,
                         FileMaintenanceJobType job_type);
