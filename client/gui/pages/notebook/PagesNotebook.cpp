@@ -125,6 +125,7 @@ Page* PagesNotebook::NewPage(ManagementControllerPtr management_controller, std:
     Page* page = MakePage(std::move(management_controller), std::move(initial_hashes), true);
     InsertTab(page, TakeInsertionIndex(options.forced_insertion_index), options.select_page);
     UpdateView();
+    if (options.select_page) PassFocusToPage();
     return page;
 }
 
@@ -333,10 +334,20 @@ void PagesNotebook::PageHidden() {
     for (NotebookTab* tab : GetPages()) tab->PageHidden();
 }
 
-// A notebook gets the focus when no page is in view, and would keep it.
+// A notebook gets the focus when no page is in view, and would keep it. A page that has just come into view can take it
+// only after the layout. GTK is asked because FindFocus() returns null while the menu bar closes, when no control has
+// the focus and the notebook would get it back.
 void PagesNotebook::PassFocusToPage() {
-    Page* page = GetTopNotebook().GetCurrentMediaPage();
-    if (page && dynamic_cast<PagesNotebook*>(FindFocus())) page->SetFocus();
+    tasks_.Post([this] {
+        Page* page = GetTopNotebook().GetCurrentMediaPage();
+        if (!page) return;
+        const GtkWidget* focus = gtk_window_get_focus(GTK_WINDOW(GetFrameOf(this).GetHandle()));
+        bool is_free = !focus;
+        for (auto* notebook = GetNotebookOf(page); notebook && !is_free; notebook = GetNotebookOf(notebook)) {
+            is_free = notebook->GetHandle() == focus;
+        }
+        if (is_free) page->SetFocus();
+    });
 }
 
 void PagesNotebook::NoteUserAction() {

@@ -121,6 +121,17 @@ TEST_F(PagesNotebookTest, KeysAfterAClickOnATabAreForItsFiles) {
     EXPECT_TRUE(WaitFor([&] { return Find<MediaPanel>(*frame().GetCurrentPage()).HasFocus(); }, 5));
 }
 
+TEST_F(PagesNotebookTest, APageThatComesIntoViewTakesTheKeysFromTheTabs) {
+    Activate(frame());
+    for (const bool opens : {true, false}) {
+        gtk_widget_grab_focus(notebook().GetHandle());
+        ASSERT_TRUE(WaitFor([&] { return notebook().HasFocus(); }));
+        opens ? ChooseFromMenuBar(MenuName::PAGES, {"new search page", "trash"}) : RunCommand("close_page");
+        Settle();
+        EXPECT_TRUE(IsWXAncestor(wxWindow::FindFocus(), frame().GetCurrentPage())) << opens;
+    }
+}
+
 TEST_F(PagesNotebookTest, InitialFilesKeepTheirOrderAndLoadWhenThePageIsShown) {
     const Hash a = client().ImportPicture(1), b = client().ImportPicture(2), c = client().ImportPicture(3);
     Page* page = notebook().PresentImportedFilesToPage({b, Hash(std::string(32, 'x')), a}, "new");
