@@ -25,8 +25,9 @@ namespace tarvel::client {
 
 namespace {
 
-constexpr double TIME_TO_READ = 1;  // second
-constexpr int CHECK_PERIOD = 50;    // milliseconds
+constexpr double TIME_TO_READ = 1;          // second
+constexpr double LONGEST_TIME_TO_READ = 3;  // for those who go on pressing because nothing happens
+constexpr int CHECK_PERIOD = 50;            // milliseconds
 
 // When the user last pressed a key or a mouse button in any window of the program.
 guint32 GetLastInputTime() {
@@ -38,7 +39,8 @@ bool KeyThatAnswersIsDown() {
 }
 
 // Opens under the pointer of a user who judges one file after another by clicks or keys. None of these may answer it,
-// so it takes no answer until it could be read, without a click or a key meanwhile, and no key is held down.
+// so it takes no answer until it could be read, for the most part without a click or a key meanwhile, and no key is
+// held down.
 class QuestionAfterFiltering : public DialogCustomButtonQuestion {
 public:
     using DialogCustomButtonQuestion::DialogCustomButtonQuestion;
@@ -50,7 +52,9 @@ public:
             if (const auto time = GetLastInputTime(); std::exchange(last_input_time_, time) != time) {
                 unread_since_ = GetUptime();
             }
-            if (GetUptime() - unread_since_ < TIME_TO_READ || KeyThatAnswersIsDown()) return;
+            const double now = GetUptime();
+            const bool is_read = now - unread_since_ >= TIME_TO_READ || now - opened_at_ >= LONGEST_TIME_TO_READ;
+            if (!is_read || KeyThatAnswersIsDown()) return;
             timer_.Stop();
             EnableButtons(true);
         });
@@ -75,7 +79,8 @@ private:
 
     wxTimer timer_;
     guint32 last_input_time_ = GetLastInputTime();
-    double unread_since_ = GetUptime();
+    const double opened_at_ = GetUptime();
+    double unread_since_ = opened_at_;
     bool takes_answers_ = false;
 };
 

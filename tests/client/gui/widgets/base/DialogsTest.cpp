@@ -342,6 +342,16 @@ TEST_F(Dialogs, AQuestionAfterFilteringIsReadBeforeItTakesClicks) {
         EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
     });
     EXPECT_EQ(GetFinishFilteringAnswer(main_frame(), "Keep 3 and delete 4 files?"), wxID_YES);
+
+    OnNextDialog([](wxDialog& dialog) {
+        Activate(dialog);
+        wxUIActionSimulator user;
+        EXPECT_TRUE(WaitFor([&] {
+            user.Char(WXK_RETURN);
+            return !dialog.IsModal();
+        }));
+    });
+    EXPECT_EQ(GetFinishFilteringAnswer(main_frame(), "Keep 5 and delete 6 files?"), wxID_YES);
 }
 
 TEST_F(Dialogs, AnAutomaticAnswerEndsOnlyItsOwnQuestion) {
