@@ -18,7 +18,9 @@ std::string GetDescriptor(const std::vector<MediaPtr>& media) {
     if (media.empty() || media.size() > MAX_DESCRIBED_ENTRIES) return "file";
     std::set<Mime> mimes;
     for (const MediaPtr& entry : media) mimes.insert(entry->GetMime());
-    if (mimes.size() == 1) return std::string(mime_string_lookup[*mimes.begin()]);
+    // The number before it is that of the files in the collections.
+    if (mimes.size() == 1 && *mimes.begin() != APPLICATION_TARVEL_CLIENT_COLLECTION)
+        return std::string(mime_string_lookup[*mimes.begin()]);
     auto all_in = [&](const auto& kind) {
         return std::ranges::all_of(mimes, [&](Mime mime) { return Contains(kind, mime); });
     };
