@@ -1,5 +1,7 @@
 #include "client/gui/pages/viewer/CanvasFrame.h"
 
+#include <algorithm>
+
 #include <wx/app.h>
 #include <wx/weakref.h>
 
@@ -10,9 +12,16 @@
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
+#include "foundation/base/Clock.h"
 #include "foundation/base/ScopeExit.h"
 
 namespace tarvel::client {
+
+namespace {
+
+constexpr double TIME_TO_GET_FOCUS = 0.5;  // seconds
+
+}  // namespace
 
 CanvasFrame::CanvasFrame(wxWindow* parent, GUIContext& context)
     : FrameThatResizes(GetTLP(parent), "tarvel client media viewer", "media_viewer", PLATFORM_OSX),
@@ -30,6 +39,11 @@ void CanvasFrame::SetCanvas(Canvas* canvas) {
     Show();
     wxTheApp->SetTopWindow(this);
     canvas->SetFocus();
+    shown_at_ = GetUptime();
+}
+
+bool CanvasFrame::IsComingUp() const {
+    return IsShown() && GetUptime() - shown_at_ < TIME_TO_GET_FOCUS;
 }
 
 void CanvasFrame::FullscreenSwitch() {
@@ -62,6 +76,13 @@ bool CanvasFrame::ProcessApplicationCommand(const ApplicationCommand& command) {
     if (command != ApplicationCommand("flip_darkmode") || !context_.main_window()) return false;
     context_.main_window()->FlipDarkmode();
     return true;
+}
+
+bool ViewerIsComingUp(wxWindow* parent) {
+    return std::ranges::any_of(GetTLP(parent)->GetChildren(), [](wxWindow* child) {
+        const auto* frame = dynamic_cast<CanvasFrame*>(child);
+        return frame && frame->IsComingUp();
+    });
 }
 
 }  // namespace tarvel::client

@@ -291,6 +291,22 @@ TEST_F(MediaPanelThumbnailsTest, TheAdvancedDeleteDialogStoresItsReason) {
     EXPECT_THAT(context().db().Read(action::hash_status, "sha256", hashes_[0], "").note, HasSubstr("blurred"));
 }
 
+TEST_F(MediaPanelThumbnailsTest, EnterPressedTwiceOpensOneViewer) {
+    ShowPictures(1);
+    ClickTile(0);
+    const auto count_viewers = [] {
+        return std::ranges::count_if(wxTopLevelWindows, [](const wxWindow* window) {
+            return window->IsShown() && window->GetLabel() == "tarvel client media viewer";
+        });
+    };
+    for (int i = 0; i < 2; ++i) PressKey(grid(), WXK_RETURN);
+    EXPECT_EQ(count_viewers(), 1);
+
+    FindTopLevelWindow("tarvel client media viewer")->Close();
+    PressKey(grid(), WXK_RETURN);
+    EXPECT_EQ(count_viewers(), 1);
+}
+
 TEST_F(MediaPanelThumbnailsTest, TheMenuFollowsTheSelection) {
     ShowPictures(3);
     context().WriteContentUpdates(
