@@ -124,13 +124,14 @@ void BackupDatabase(FrameGUI& frame) {
         "{} backup at \"{}\"?\n\nThe database will be locked while the backup occurs, which may lock up your gui as "
         "well.",
         is_backup ? "Update the existing" : "Create a new", *stored);
-    if (!fs::exists(folder)) question = "The backup path does not exist, so its drive may be away.\n\n" + question;
+    const bool is_away = !fs::exists(folder);
+    if (is_away) question = "The backup path does not exist, so its drive may be away.\n\n" + question;
     const bool deletes = fs::exists(files_dir) && (is_backup ? HasFilesOfItsOwn(folder) : !fs::is_empty(files_dir));
     if (deletes) {
         question += fmt::format("\n\nALL THAT IS IN \"{}\" NOW WILL BE DELETED, UNLESS IT BELONGS TO THIS CLIENT.",
                                 files_dir.string());
     }
-    if (Confirm(&frame, question, {.focus_no = deletes})) StartBackup(frame, folder);
+    if (Confirm(&frame, question, {.focus_no = deletes || is_away})) StartBackup(frame, folder);
 }
 
 }  // namespace tarvel::client
