@@ -193,7 +193,13 @@ FFMPEGFPS ParseFFMPEGFPS(const InfoLines& first_second_lines) {
         std::ranges::sort(candidates);
         const auto matching =
             std::ranges::find_if(candidates, [=](double rate) { return std::abs(rate - counted) <= 1; });
-        if (matching != candidates.end() && counted > 1) return {*matching, true};
+        if (matching != candidates.end() && counted > 1) {
+            // The average of a film that rests somewhere is lower than its rate, and would drop frames. But 29.97 is no
+            // worse than 30.
+            const double highest = candidates.back();
+            const bool rests = std::abs(highest - counted) < 0.1 && *matching < highest * 0.998;
+            return {rests ? highest : *matching, true};
+        }
         // The times of a recording may be those of a clock. Then it has no rate but the average one, if any. That is
         // too low for what moves in a recording that begins at rest, as is the count while a camera or a browser
         // starts.
@@ -204,8 +210,9 @@ FFMPEGFPS ParseFFMPEGFPS(const InfoLines& first_second_lines) {
         if (candidates.empty()) return {counted, false};
         // The film is uneven, such as a screen recording that begins at rest. The renderer repeats frames where there
         // are too few for the higher rate, but with the lower one it would drop some where there are more.
-        const bool has_one_rate = candidates.front() == candidates.back();
-        return {has_one_rate ? candidates.back() : std::max(candidates.back(), MIN_UNEVEN_FPS), false};
+        if (candidates.front() != candidates.back()) return {std::max(candidates.back(), MIN_UNEVEN_FPS), false};
+        // Some formats know only the average.
+        return {candidates.back() < counted * 0.8 ? counted : candidates.back(), false};
     } catch (const MimeException&) {
         throw MimeException("Error estimating framerate!");
     }
