@@ -169,15 +169,21 @@ void URLFailure::LogInAgain(const std::string& url) {
 }
 
 void URLFailure::ShowAndWait(const StatusHook& status_hook) const {
+    double seconds = 0;
     if (is_busy) {
         status_hook(note);
-        SleepUnlessShuttingDown(1);
+        seconds = 1;
     } else if (status == STATUS_ERROR) {
         status_hook("error!");
-        SleepUnlessShuttingDown(3);
+        seconds = 3;
     } else if (cancelled || not_found) {
         status_hook(cancelled ? "cancelled!" : note);
-        SleepUnlessShuttingDown(2);
+        seconds = 2;
+    }
+    try {
+        SleepUnlessShuttingDown(seconds);
+    } catch (const ShutdownException&) {
+        // The caller must still deal with the failure: it may have to queue the file again.
     }
 }
 
