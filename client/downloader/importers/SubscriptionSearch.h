@@ -32,6 +32,7 @@ public:
 
 private:
     bool IsOfFailedSearch(const FileSeed& known_seed) const;
+    bool SawAllKnownSeeds() const;
     std::string ReportLimit() const;  // returns the stop reason
 
     const std::string subscription_name_;
@@ -39,8 +40,8 @@ private:
     const std::optional<int64_t> file_limit_;
     FileSeeds new_seeds_;
     std::unordered_set<std::string> new_identities_;
-    bool saw_known_seed_ = false;
-    bool ends_with_known_seed_ = false;  // the last page that had any file
+    std::unordered_set<FileSeedPtr> known_seeds_;  // that were listed again
+    bool ends_with_known_seed_ = false;            // the last page that had any file
     bool saw_failed_search_ = false;
     GallerySeedPtr empty_page_;  // the first one
     bool is_refused_ = false;    // by its status, which no end of a list has

@@ -8,6 +8,7 @@
 #include "client/downloader/seeds/GallerySeedLog.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
 
@@ -23,7 +24,7 @@ public:
     // Returns the seed's note.
     std::string Run(Result& result) {
         seen_.insert(seed_.url);
-        const Page page = Fetch();
+        const Page page = Fetch(result);
         if (auto title = GetTitleFromAllParseResults(page.results)) work_.title_hook(*title);
 
         FileSeeds file_seeds = ConvertAllParseResultsToFileSeeds(page.results, seed_.url, *work_.file_import_options);
@@ -51,7 +52,7 @@ private:
         AllParseResults results;
     };
 
-    Page Fetch() {
+    Page Fetch(Result& result) {
         const URLParseCapability capability = domains_.GetURLParseCapability(seed_.url);
         if (capability.url_type != URL_TYPE_GALLERY && capability.url_type != URL_TYPE_WATCHABLE) {
             throw VetoException("Did not recognise this as a gallery or watchable URL!");
@@ -65,8 +66,15 @@ private:
         job->OverrideBandwidth(PAGE_BANDWIDTH_OVERRIDE_DELAY);
         work_.hooks.RunNetworkJob(job);
 
-        AllParseResults all_results =
-            parser->Parse({{"gallery_url", seed_.url}, {"url", url_to_fetch}}, job->GetContentText());
+        const std::string text = job->GetContentText();
+        AllParseResults all_results;
+        try {
+            all_results = parser->Parse({{"gallery_url", seed_.url}, {"url", url_to_fetch}}, text);
+        } catch (const VetoException&) {
+            // Data that lists nothing is the end. A web page without files may as well ask for a login.
+            result.is_over = seed_.page_number > 1 && !LooksLikeHTML(text);
+            throw;
+        }
         if (all_results.empty()) throw NoFilesException("The parser found nothing in the document!");
         return {url_to_fetch, parser->CanOnlyGenerateGalleryURLs(), std::move(all_results)};
     }

@@ -45,6 +45,22 @@ protected:
     SubscriptionQueryPtr LoadQuery() { return Load()->GetQueries().at(0); }
     std::string GetLastPageNote() { return LoadQuery()->GetGallerySeedLog()->GetGallerySeeds().back()->GetNote(); }
 
+    void ReadListsAsJSON() {
+        auto read_list = [](const char* key, AdditionalInfo info) {
+            std::vector rules{JSONParseRule::Key(key), JSONParseRule::AllItems()};
+            return ContentParser(key, std::move(info), std::make_shared<ParseFormulaJSON>(rules));
+        };
+        std::vector<PageParserPtr> parsers = engine_->domain_manager().GetParsers();
+        PageParserPtr& gallery = *std::ranges::find(parsers, "test site gallery", &PageParser::GetName);
+        gallery = std::make_shared<PageParser>(
+            gallery->GetName(), PageParser::Fields{.parser_key = gallery->GetParserKey(),
+                                                   .content_parsers = {read_list("posts", VetoContent{false}),
+                                                                       read_list("posts", URLContent{URL_TYPE_DESIRED}),
+                                                                       read_list("next", URLContent{URL_TYPE_NEXT})},
+                                                   .example_urls = gallery->GetExampleURLs()});
+        engine_->domain_manager().SetParsers(parsers);
+    }
+
     void RunDaemon() { RunWhileTimePasses(DAEMONSynchroniseSubscriptions); }
     void WaitForNextCheck() { clock_.Set(static_cast<double>(LoadQuery()->ToTuple().next_check_time + 1)); }
     void RunNextCheck() {
@@ -530,18 +546,7 @@ TEST_F(Subscriptions, APauseEndsAWaitForTheSite) {
 
 TEST_F(Subscriptions, AnEmptyAnswerPastTheLastPageEndsTheSearch) {
     site_.AddPosts(2, {.tags = {"cat"}});
-    auto read_list = [](const char* key, URLType type) {
-        std::vector rules{JSONParseRule::Key(key), JSONParseRule::AllItems()};
-        return ContentParser(key, URLContent{type}, std::make_shared<ParseFormulaJSON>(rules));
-    };
-    std::vector<PageParserPtr> parsers = engine_->domain_manager().GetParsers();
-    PageParserPtr& gallery = *std::ranges::find(parsers, "test site gallery", &PageParser::GetName);
-    gallery = std::make_shared<PageParser>(
-        gallery->GetName(),
-        PageParser::Fields{.parser_key = gallery->GetParserKey(),
-                           .content_parsers = {read_list("posts", URL_TYPE_DESIRED), read_list("next", URL_TYPE_NEXT)},
-                           .example_urls = gallery->GetExampleURLs()});
-    engine_->domain_manager().SetParsers(parsers);
+    ReadListsAsJSON();
     site_.Serve("/gallery?page=1*",
                 {.body = R"({"posts": ["/post/2", "/post/1"], "next": ["/gallery?page=2&tags=cat"]})"});
     site_.Serve("/gallery?page=2*", {.body = ""});
@@ -551,6 +556,35 @@ TEST_F(Subscriptions, AnEmptyAnswerPastTheLastPageEndsTheSearch) {
     EXPECT_EQ("1 successful, 1 failed", LoadQuery()->GetGallerySeedLog()->GetStatus().status);
     EXPECT_EQ("2 successful", LoadQuery()->GetFileSeedCache()->GetStatus().status);
     EXPECT_FALSE(Load()->CanScrubDelay());
+}
+
+TEST_F(Subscriptions, AnEndBehindNewFilesIsNoRefusal) {
+    site_.AddPosts(8, {.tags = {"cat"}});
+    site_.Serve("/gallery?page=1*", {.body = "<a class='post' href='/post/4'></a><a class='post' href='/post/3'></a>"
+                                             "<a class='post' href='/post/2'></a><a class='post' href='/post/1'></a>"
+                                             "<a class='next' href='/gallery?page=2&tags=cat'></a>"});
+    site_.Serve("/gallery?page=2*", {.body = "<html><p>No more posts.</p></html>"});
+    const auto subscription = Make("pets", {"cat"});
+    Subscription::Settings settings = subscription->ToTuple();
+    settings.initial_file_limit = 2;
+    subscription->SetTuple(settings);
+    Store(subscription);
+    RunDaemon();
+    EXPECT_EQ("2 successful", LoadQuery()->GetFileSeedCache()->GetStatus().status);
+    WaitForNextCheck();
+    RunDaemon();
+    EXPECT_EQ("4 successful", LoadQuery()->GetFileSeedCache()->GetStatus().status);
+    EXPECT_FALSE(LoadQuery()->GetFailure());
+
+    // All addresses have changed.
+    ReadListsAsJSON();
+    site_.Serve("/gallery?page=1*",
+                {.body = R"({"posts": ["/post/8", "/post/7"], "next": ["/gallery?page=2&tags=cat"]})"});
+    site_.Serve("/gallery?page=2*", {.body = R"({"posts": []})"});
+    WaitForNextCheck();
+    RunDaemon();
+    EXPECT_EQ("6 successful", LoadQuery()->GetFileSeedCache()->GetStatus().status);
+    EXPECT_FALSE(LoadQuery()->GetFailure());
 }
 
 TEST_F(Subscriptions, FilesWaitForBandwidth) {
