@@ -28,14 +28,26 @@ bool IsThere(const std::filesystem::path& folder) {
     return DriveAnswers(folder) && std::filesystem::is_directory(folder);
 }
 
+bool IsMissing(const std::filesystem::path& folder) {
+    return DriveAnswers(folder) && !std::filesystem::exists(std::filesystem::symlink_status(folder));
+}
+
 struct Question {
     std::string text;  // empty: there is none
     std::string yes_label;
+    bool creates = false;  // the folder, which is then looked at
 };
 
 // What the user must agree to before the folder is marked as the export folder's own.
 Question FindQuestion(GUIContext& context, const ExportFolder& folder, bool is_new) {
     const ExportFolder::Settings& settings = folder.ToTuple();
+    if (is_new && !settings.paused && IsMissing(settings.path)) {
+        return {
+            fmt::format("\"{}\" does not exist. Shall it be created?\n\nIf it lies on a drive that is away, go back "
+                        "and connect that first, or tick \"paused\".",
+                        settings.path.string()),
+            "create it", true};
+    }
     if (!IsThere(settings.path) || (!is_new && HasMarker(settings.path, settings.marker_ids))) return {};
     const ExportTools tools{context.db(), context.files(), context.options(), context.legacy_options()};
     const auto files = ExportFolderRun(folder, tools).FindThreatened();
@@ -203,11 +215,20 @@ void EditExportFolderPanel::ConfirmFolder(const std::shared_ptr<ExportFolder>& f
                          {.yes_label = question.yes_label, .no_label = "go back", .focus_no = true}))
                 return;
             if (token.expired()) return;
+            if (question.creates) return Create(place.first);
             confirmed_ = place;
             Mark(place, is_new);
         },
         {.disable = {this}});
     throw VetoException();
+}
+
+// Then the dialog looks at the folder again: its drive may have come meanwhile.
+void EditExportFolderPanel::Create(const std::filesystem::path& path) {
+    tasks_.Run(
+        "create the export folder", [path] { MakeSureDirectoryExists(path); }, [this] { OKParent(); },
+        {.disable = {this},
+         .on_error = [this](const std::exception_ptr& error) { ShowMessageBox(this, DescribeError(error).text); }});
 }
 
 // A new marker has a new id, so that it means nothing if the dialog's changes are dropped. A folder whose drive is away

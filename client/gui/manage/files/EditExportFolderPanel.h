@@ -40,6 +40,7 @@ private:
 
     void UpdateDeleteBox();
     void ConfirmFolder(const std::shared_ptr<ExportFolder>& folder);
+    void Create(const std::filesystem::path& path);
     void Mark(const Place& place, bool is_new);
     ExportFolder::Settings ReadSettings() const;
 

@@ -456,7 +456,11 @@ TEST_F(FilesInAndOut, AnExportFolderOnADriveThatWasAwayAsksAboutWhatIsThere) {
         client().TakeErrors();
     }
 
-    fs::remove(dir_ / "drive" / FOLDER_MARKER_NAME);  // as on the drive that the files came from
+    // The drive that the files came from is in its place.
+    const fs::path picture = context().files().GetFilePath(hash).filename();
+    fs::rename(dir_ / "drive", dir_ / "away");
+    fs::create_directory(dir_ / "drive");
+    fs::rename(dir_ / "away" / picture, dir_ / "drive" / picture);
     OnNextDialog([&](wxDialog& list) {
         OnNextDialog([&](wxDialog& dialog) {
             AnswerNextDialog("go back", "Whatever else is put there will be deleted.");
@@ -474,13 +478,26 @@ TEST_F(FilesInAndOut, AnExportFolderOnADriveThatWasAwayAsksAboutWhatIsThere) {
 }
 
 TEST_F(FilesInAndOut, AnExportFolderThatDeletesFromTheClientIsMarked) {
-    for (const char* button : {"add", "edit"}) {
+    const fs::path out = dir_ / "new/out";
+    const auto replace = [&] { return fs::remove_all(out) > 0 && fs::create_directory(out); };
+    const auto empty = [&] { return fs::remove(out / FOLDER_MARKER_NAME); };
+    struct Case {
+        const char* button;
+        const char* answer;
+        const char* question;
+        std::function<bool()> change_afterwards;
+    };
+    const Case cases[] = {
+        {"add", "create it", "does not exist", replace},
+        {"edit", "it is the right one", "Its drive may be away", empty},
+    };
+    for (const auto& [button, answer, question, change_afterwards] : cases) {
         const bool is_new = button == std::string("add");
         OnNextDialog([&](wxDialog& list) {
             OnNextDialog([&](wxDialog& dialog) {
-                Find<PathCtrl>(dialog).SetValue(dir_.path());
+                Find<PathCtrl>(dialog).SetValue(out);
                 Find<CheckBox>(dialog, 0).SetValue(true);
-                if (!is_new) AnswerNextDialog("it is the right one", "Its drive may be away");
+                if (answer) AnswerNextDialog(answer, question);
                 AnswerNextDialog("yes", "absolutely sure");
                 Click(dialog, "apply");
                 EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
@@ -490,7 +507,8 @@ TEST_F(FilesInAndOut, AnExportFolderThatDeletesFromTheClientIsMarked) {
             Click(list, "apply");
         });
         Manage("manage export folders");
-        EXPECT_TRUE(fs::remove(dir_ / FOLDER_MARKER_NAME)) << button;
+        EXPECT_TRUE(fs::exists(out / FOLDER_MARKER_NAME)) << button;
+        EXPECT_TRUE(change_afterwards());
     }
 }
 
