@@ -180,7 +180,7 @@ void ExportFolderRun::FindLookAlikes() {
 // they were imported from.
 void ExportFolderRun::CheckMarker(std::vector<Bytes>& marker_ids) const {
     const Path& folder = paths_.GetFolder();
-    if (HasMarker(folder, marker_ids)) return;
+    if (HasMarker(folder, marker_ids) || (WasMarkedLast(folder, marker_ids) && !HoldsForeignFiles())) return;
     // The user has agreed to the first run. One that ran before there were markers has filled its folder.
     const bool is_known =
         marker_ids.empty() && (settings_.last_checked == 0 || (!fs::is_empty(folder) && !HoldsForeignFiles()));

@@ -13,8 +13,8 @@ public:
     ExportFolderRun(const ExportFolder& folder, const ExportTools& tools);
 
     // Returns early when the user pauses export folders. Throws its errors, and ShutdownException. A folder that
-    // deletes anything, in its place or in the library, must have a marker with one of the ids. It gets its first
-    // marker here if the dialog did not write one, and the id is added.
+    // deletes anything, in its place or in the library, must have a marker with one of the ids, or have lost it to a
+    // program that emptied it. It gets its first marker here if the dialog did not write one, and the id is added.
     void Run(std::vector<Bytes>& marker_ids);
 
     // The files in the folder that a run would delete or overwrite now: none in a regular one, which leaves alone what

@@ -1,6 +1,8 @@
 #include "client/media/export/FolderMarker.h"
 
+#include <array>
 #include <fstream>
+#include <sys/xattr.h>
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/TextLookup.h"
@@ -15,6 +17,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr char EXPLANATION[] = "By this file, Tarvel knows a folder again to which it exports. Please leave it here.\n";
+constexpr char ATTRIBUTE[] = "user.tarvel_export_folder";
 
 // Empty: there is no marker, or a damaged one.
 Bytes ReadId(const fs::path& folder) {
@@ -29,19 +32,34 @@ Bytes ReadId(const fs::path& folder) {
     }
 }
 
+// The marker's id, or else that of the folder itself.
+Bytes ReadLastId(const fs::path& folder) {
+    Bytes id = ReadId(folder);
+    if (!id.empty()) return id;
+    std::array<char, 64> value;
+    const ssize_t size = getxattr(folder.c_str(), ATTRIBUTE, value.data(), value.size());
+    return size > 0 ? Bytes(std::string(value.data(), size)) : Bytes();
+}
+
 }  // namespace
 
 bool HasMarker(const fs::path& folder, const std::vector<Bytes>& ids) {
     return Contains(ids, ReadId(folder));
 }
 
+bool WasMarkedLast(const fs::path& folder, const std::vector<Bytes>& ids) {
+    return !ids.empty() && ReadLastId(folder) == ids.back();
+}
+
 Bytes MarkFolder(const fs::path& folder, ExportFolderType type) {
-    const Bytes present = ReadId(folder);
-    if (type == EXPORT_FOLDER_TYPE_REGULAR && !present.empty()) return present;
-    const Bytes id = GenerateKey();
-    const fs::path path = folder / FOLDER_MARKER_NAME;
-    WriteFile(path, Bytes(EXPLANATION + id.ToHex() + "\n"));
-    MakeFileWritable(path);  // other users of the drive may read it
+    Bytes id = ReadLastId(folder);
+    if (type != EXPORT_FOLDER_TYPE_REGULAR || id.empty()) id = GenerateKey();
+    if (ReadId(folder) != id) {
+        const fs::path path = folder / FOLDER_MARKER_NAME;
+        WriteFile(path, Bytes(EXPLANATION + id.ToHex() + "\n"));
+        MakeFileWritable(path);  // other users of the drive may read it
+    }
+    setxattr(folder.c_str(), ATTRIBUTE, id.data(), id.size(), 0);  // fails on some drives
     return id;
 }
 

@@ -17,8 +17,12 @@ inline constexpr char FOLDER_MARKER_NAME[] = ".tarvel_export_folder.txt";
 
 // Whether the folder's marker has one of these ids.
 bool HasMarker(const std::filesystem::path& folder, const std::vector<Bytes>& ids);
+// Whether the folder is the one that got the last of these ids, even if its marker is gone: other programs may empty it
+// completely, so the folder itself has the id, too, as an attribute, where the drive keeps those. An earlier id may be
+// that of a mount point, which was marked while its drive was away.
+bool WasMarkedLast(const std::filesystem::path& folder, const std::vector<Bytes>& ids);
 // Marks the folder, and returns the id to be stored with the export folder. Regular ones may share a folder, and so
-// take over the id of a marker that is there. Throws when the marker cannot be written.
+// take over the id that it has. Throws when the marker cannot be written.
 Bytes MarkFolder(const std::filesystem::path& folder, ExportFolderType type);
 
 }  // namespace tarvel::client

@@ -8,6 +8,7 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/vfs.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <gmock/gmock.h>
@@ -653,6 +654,45 @@ TEST_F(ExportToDrives, NothingLeavesTheLibraryWhileTheDriveIsAway) {
     EXPECT_THAT(settings_.marker_ids, ElementsAre(id));
     EXPECT_THAT(List(drives_[0]), ElementsAre("a (1).jpg", "a.jpg"));
     EXPECT_FALSE(IsInMyFiles(media));
+}
+
+TEST_F(ExportToDrives, OtherProgramsMayEmptyTheFolderWithItsMarker) {
+    if (setxattr(drives_[0].c_str(), "user.test", "", 0, 0) != 0) GTEST_SKIP() << "needs attributes of folders";
+    const auto empty = [&](int drive) {
+        for (const auto& entry : fs::directory_iterator(drives_[drive])) fs::remove(entry);
+    };
+    int picture = 0;
+    for (const bool synchronise : {true, false}) {
+        SCOPED_TRACE(synchronise);
+        settings_.export_type = synchronise ? EXPORT_FOLDER_TYPE_SYNCHRONISE : EXPORT_FOLDER_TYPE_REGULAR;
+        settings_.delete_from_client_after_export = !synchronise;
+        settings_.marker_ids = {MarkFolder(drives_[0], settings_.export_type)};
+        for (int run = 0; run < 2; ++run) {
+            empty(0);
+            const auto media = Add(++picture, {"out"});
+            EXPECT_TRUE(Run());
+            EXPECT_FALSE(List(drives_[0]).empty());
+            EXPECT_EQ(synchronise, IsInMyFiles(media));
+        }
+        EXPECT_EQ(1u, settings_.marker_ids.size());
+
+        // Files of the user's are spared.
+        WriteFile(drives_[0] / "mine", Bytes("x"));
+        Add(++picture, {"out"});
+        EXPECT_EQ(!synchronise, Run());
+        EXPECT_TRUE(fs::exists(drives_[0] / "mine"));
+
+        // The first folder may have been the mount point of the second.
+        empty(0);
+        empty(1);
+        Add(++picture, {"out"});
+        PlugIn(1);
+        EXPECT_FALSE(Run());
+        settings_.marker_ids.push_back(MarkFolder(drives_[1], settings_.export_type));
+        PlugIn(0);
+        EXPECT_FALSE(Run());
+        EXPECT_THAT(List(drives_[0]), IsEmpty());
+    }
 }
 
 TEST_F(ExportToDrives, ASmallDriveIsNotFilledWithWhatTheLibraryHas) {

@@ -59,7 +59,7 @@ Question FindQuestion(GUIContext& context, const ExportFolder& folder, bool is_n
                             ToHumanInt(std::ssize(files)), files[0].string()),
                 label};
     }
-    if (is_new) return {};
+    if (is_new || WasMarkedLast(settings.path, settings.marker_ids)) return {};
     // The files may all be copies since they were imported from this drive, which is in the place of another.
     return {fmt::format(
                 "Is \"{}\" the right folder? Its drive may be away, or another in its place: the hidden file by "

@@ -490,6 +490,7 @@ TEST_F(FilesInAndOut, AnExportFolderThatDeletesFromTheClientIsMarked) {
     const Case cases[] = {
         {"add", "create it", "does not exist", replace},
         {"edit", "it is the right one", "Its drive may be away", empty},
+        {"edit", nullptr, nullptr, empty},
     };
     for (const auto& [button, answer, question, change_afterwards] : cases) {
         const bool is_new = button == std::string("add");
