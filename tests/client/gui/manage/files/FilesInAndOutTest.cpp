@@ -1,5 +1,6 @@
 #include <fstream>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
@@ -493,6 +494,7 @@ TEST_F(FilesInAndOut, AnExportFolderThatDeletesFromTheClientIsMarked) {
         {"edit", nullptr, nullptr, empty},
     };
     for (const auto& [button, answer, question, change_afterwards] : cases) {
+        if (!question && setxattr(out.c_str(), "user.test", "", 0, 0) != 0) continue;  // the disk keeps none
         const bool is_new = button == std::string("add");
         OnNextDialog([&](wxDialog& list) {
             OnNextDialog([&](wxDialog& dialog) {
