@@ -41,9 +41,19 @@ const char* ToText(bool value) {
     return value ? "True" : "False";
 }
 
+// Whether the user waits for a dialog that opens once all subscriptions have stopped.
+bool DialogIsWaiting() {
+    return DaemonHold::IsHeld(DaemonHold::SUBSCRIPTIONS);
+}
+
 bool AllMustStop() {
-    return GetImportLegacyOptions()->pause_subs_sync || DaemonHold::IsHeld(DaemonHold::SUBSCRIPTIONS) ||
-           ImportsAreShuttingDown();
+    return GetImportLegacyOptions()->pause_subs_sync || DialogIsWaiting() || ImportsAreShuttingDown();
+}
+
+// Gives the user time to read the popup.
+void WaitWithMessage() {
+    const double end = GetUptime() + MESSAGE_DISPLAY_TIME;
+    while (GetUptime() < end && !DialogIsWaiting()) SleepUnlessShuttingDown(0.25);
 }
 
 std::string ListSome(std::vector<std::string> texts) {
@@ -163,9 +173,11 @@ std::string SubscriptionSync::NameQuery(const SubscriptionQuery& query) const {
 
 SeedHooks SubscriptionSync::MakeHooks(const SubscriptionQuery& query, StatusHook status_hook) const {
     return {subscription_.GetNetworkJobFactory(query),
-            GenerateMultiplePopupNetworkJobPresentationContextFactory(job_key_), std::move(status_hook),
+            GenerateMultiplePopupNetworkJobPresentationContextFactory(job_key_),
+            std::move(status_hook),
             [] { return !AllMustStop(); },
-            [this](int64_t seconds) { return seconds > BANDWIDTH_THRESHOLD || job_key_->IsCancelled(); }};
+            [this](int64_t seconds) { return seconds > BANDWIDTH_THRESHOLD || job_key_->IsCancelled(); },
+            [] { return !DialogIsWaiting(); }};
 }
 
 // ---- checks before work
@@ -579,7 +591,7 @@ bool SubscriptionSync::MayDownloadNextFile(const SubscriptionQuery& query, const
     }
     if (did_work) {
         job_key_->SetVariable(popup_text_2, "no more bandwidth to download files, will do some more later");
-        SleepUnlessShuttingDown(MESSAGE_DISPLAY_TIME);
+        WaitWithMessage();
     }
     return false;
 }
@@ -587,7 +599,7 @@ bool SubscriptionSync::MayDownloadNextFile(const SubscriptionQuery& query, const
 // Throws when there were too many, so that a full disk does not fail the whole queue.
 void SubscriptionSync::CountFileError() {
     ++num_file_errors_;
-    SleepUnlessShuttingDown(MESSAGE_DISPLAY_TIME);
+    WaitWithMessage();
     auto threshold = GetImportOptions().GetNoneableInteger("subscription_file_error_cancel_threshold");
     if (threshold && num_file_errors_ >= *threshold) {
         throw TarvelException(fmt::format(

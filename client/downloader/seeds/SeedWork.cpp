@@ -33,13 +33,14 @@ void SeedHooks::RunNetworkJob(const NetworkJobPtr& job) const {
     std::optional<LentThreadSlot> lent_slot;
     double next_look = GetUptime() + LONG_WAIT;
     while (!job->WaitForAMoment()) {
-        if (job->IsRunning()) {
+        const bool is_running = job->IsRunning();
+        if (is_running ? !may_run() : !may_wait()) {
+            job->Cancel();
+            throw ShutdownException("The download was not done when its owner stopped.");
+        }
+        if (is_running) {
             next_look = GetUptime() + LONG_WAIT;
             continue;
-        }
-        if (!may_wait()) {
-            job->Cancel();
-            throw ShutdownException("The download was waiting when its owner stopped.");
         }
         if (GetUptime() < next_look) continue;
         next_look = GetUptime() + LONG_WAIT;

@@ -30,6 +30,8 @@ struct SeedHooks {
     std::function<bool()> may_wait = [] { return true; };
     // Whether to do something else first when a request has to wait for so many seconds. Asked now and then.
     std::function<bool(int64_t seconds)> is_too_long = [](int64_t) { return false; };
+    // Asked while a request is under way. If not, it is dropped, and the seed is left as it is.
+    std::function<bool()> may_run = [] { return true; };
 
     // Adds the job to the network engine and waits for it inside the presentation context. While the job waits, others
     // may have the calling thread's slot. Throws the job's error, or ServerBusyException when the request should be
