@@ -414,7 +414,7 @@ void SubscriptionSync::HandleRefusal(SubscriptionQuery& query, const Subscriptio
     if (failure.num_days < RefusalNote::MAX_DAYS) return;
 
     const bool is_first_time = !before || before->num_days < RefusalNote::MAX_DAYS;
-    if (is_first_time) given_up_.push_back(text);
+    if (is_first_time) given_up_queries_.push_back(text);
     if (!has_found_files && !settings_.checker_options->IsDead(*query.GetFileSeedCache(), GetNow())) return;
     FinishSearch(query);
     if (!is_first_time) ReportOnQuery(query, false);
@@ -432,18 +432,25 @@ void SubscriptionSync::HandleRefusalsByWellHosts() {
 }
 
 void SubscriptionSync::ReportFailures() {
-    constexpr const char* ADVICE =
-        "Does the site still have them? Does it want you to log in? Could the query text have a typo, like a missing "
-        "underscore?";
+    constexpr const char* ADVICE = "Does the site still have them? Does it want you to log in?";
+    constexpr const char* QUERY_ADVICE = "Could the query text have a typo, like a missing underscore?";
     if (!failures_.empty()) {
-        ShowText(fmt::format("The subscription \"{}\" could not check these queries, and will try again:\n\n{}\n\n{}",
-                             name_, ListSome(failures_), ADVICE));
-    }
-    if (!given_up_.empty()) {
         ShowText(
-            fmt::format("The site has refused these to the subscription \"{}\" for over a week, so files may be "
-                        "missing:\n\n{}\n\n{}",
-                        name_, ListSome(given_up_), ADVICE));
+            fmt::format("The subscription \"{}\" could not check these queries, and will try again:\n\n{}\n\n{} {}",
+                        name_, ListSome(failures_), ADVICE, QUERY_ADVICE));
+    }
+    if (!given_up_queries_.empty()) {
+        ShowText(fmt::format(
+            "The site has refused these queries to the subscription \"{}\" for over a week, so files may be "
+            "missing:\n\n{}\n\n{} {}",
+            name_, ListSome(given_up_queries_), ADVICE, QUERY_ADVICE));
+    }
+    if (!given_up_files_.empty()) {
+        ShowText(
+            fmt::format("The site has refused these files to the subscription \"{}\" for over a week, so it no longer "
+                        "tries to get them:\n\n{}\n\n{} To try again, use \"retry failures\" under manage "
+                        "subscriptions.",
+                        name_, ListSome(given_up_files_), ADVICE));
     }
 }
 
@@ -575,7 +582,7 @@ void SubscriptionSync::Refuse(FileSeedCache& cache, const MissedFiles::File& fil
     if (note.num_days < RefusalNote::MAX_DAYS) return cache.PutOffFileSeed(*file.seed, note.Write());
     file.seed->SetStatus(STATUS_ERROR, note.Write());
     cache.NotifyFileSeedsUpdated({file.seed});
-    given_up_.push_back(fmt::format("{}: {}", file.seed->GetData(), GetShortNote(note.reason)));
+    given_up_files_.push_back(fmt::format("{}: {}", file.seed->GetData(), GetShortNote(note.reason)));
 }
 
 bool SubscriptionSync::MayDownloadNextFile(const SubscriptionQuery& query, const FileSeed& seed, bool did_work) {

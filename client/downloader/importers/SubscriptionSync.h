@@ -82,9 +82,10 @@ private:
     const std::string name_;
     const JobKeyPtr job_key_;
     bool warned_of_bandwidth_ = false;
-    std::set<std::string> known_failures_;  // why queries failed before this run
-    std::vector<std::string> failures_;     // of the queries that were well before
-    std::vector<std::string> given_up_;     // what the site has refused for long
+    std::set<std::string> known_failures_;       // why queries failed before this run
+    std::vector<std::string> failures_;          // of the queries that were well before
+    std::vector<std::string> given_up_queries_;  // which the site has refused for long
+    std::vector<std::string> given_up_files_;    // likewise
     // Whose search ended as its host served nobody, it seemed.
     struct QueryWithoutHost {
         SubscriptionQuery* query;

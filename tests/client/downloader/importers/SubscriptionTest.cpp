@@ -443,7 +443,8 @@ TEST_F(Subscriptions, FilesThatAreRefusedStayQueuedForAWeek) {
         const char* status = day < 7 ? "6/7" : "7 - 1F";
         EXPECT_EQ(status, LoadQuery()->GetFileSeedCache()->GetStatus().simple_status);
     }
-    EXPECT_THAT(shown_.Get(), ElementsAre(testing::AllOf(HasSubstr("for over a week"), HasSubstr("/post/1: 403"))));
+    EXPECT_THAT(shown_.Get(), ElementsAre(testing::AllOf(HasSubstr("for over a week"), HasSubstr("/post/1: 403"),
+                                                         testing::Not(HasSubstr("query")))));
 }
 
 TEST_F(Subscriptions, TheClientLogsInAgainWhenTheSiteHasEndedTheLogin) {
