@@ -69,11 +69,20 @@ std::string SubscriptionQuery::GetProblem() const {
     const GallerySeeds pages = gallery_seed_log_->GetGallerySeeds(STATUS_ERROR);
     if (pages.empty()) return {};
     const GallerySeed::Summary last = pages.back()->GetSummary();
-    return last.modified > state_.last_check_time ? GetShortNote(last.note) : "";
+    // The clock may have been ahead.
+    const bool is_newer = last.modified > state_.last_check_time && last.modified <= GetNow();
+    return is_newer ? GetShortNote(last.note) : "";
 }
 
-void SubscriptionQuery::ForgetFutureCheck() {
-    if (state_.last_check_time <= GetNow()) return;
+// Two checks must agree that a file is from the future, and by more than a day. Else one in a moment in which the clock
+// is behind, as some are after a start, would make new files old: the query would die, or miss what a failed search had
+// left behind them.
+void SubscriptionQuery::ForgetFutureTimes() {
+    constexpr int64_t DAY = 86400;
+    if (state_.last_check_time <= GetNow()) {
+        if (!IsInitialSync()) file_seed_cache_->ReplaceTimesAfter(GetNow() + DAY, state_.last_check_time);
+        return;
+    }
     state_.last_check_time = GetNow();
     state_.next_check_time = 0;
     if (IsDead()) state_.paused = false;  // there had been no new file for long, by that clock

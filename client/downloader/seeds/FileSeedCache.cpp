@@ -122,6 +122,10 @@ int64_t FileSeedCache::InsertFileSeedsAfter(const FileSeed& seed, const FileSeed
     return InsertFileSeeds(index ? *index + 1 : SIZE_MAX, seeds);
 }
 
+void FileSeedCache::ReplaceTimesAfter(int64_t latest, int64_t replacement) {
+    for (const FileSeedPtr& seed : GetFileSeeds()) seed->ReplaceTimesAfter(latest, replacement);
+}
+
 size_t FileSeedCache::GetFileSeedIndex(const FileSeed& seed) const {
     if (auto index = seeds_.FindIndex(seed)) return *index;
     throw DataMissing("That item is not in the import queue!");
@@ -171,8 +175,11 @@ int64_t FileSeedCache::GetLatestSourceTime() const {
 }
 
 int64_t FileSeedCache::GetLatestAddedTime() const {
+    const int64_t now = GetNow();
     int64_t latest = 0;
-    for (const FileSeedPtr& seed : GetFileSeeds()) latest = std::max(latest, seed->GetCreated());
+    for (const FileSeedPtr& seed : GetFileSeeds()) {
+        if (const int64_t created = seed->GetCreated(); created <= now) latest = std::max(latest, created);
+    }
     return latest;
 }
 

@@ -54,6 +54,8 @@ public:
     bool CanCompact(int64_t cutoff) const { return seeds_.CanCompact(cutoff); }
     void Compact(int64_t cutoff) { seeds_.Compact(cutoff); }
 
+    void ReplaceTimesAfter(int64_t latest, int64_t replacement);  // in all seeds
+
     // Call this after changing seeds.
     void NotifyFileSeedsUpdated(const FileSeeds& seeds) { seeds_.Refresh(seeds); }
 
@@ -76,7 +78,7 @@ public:
 
     std::optional<int64_t> GetEarliestSourceTime() const override;
     int64_t GetLatestSourceTime() const override;
-    int64_t GetLatestAddedTime() const;
+    int64_t GetLatestAddedTime() const;  // without those from when the system's clock was ahead
     int64_t GetNumNewFilesSince(int64_t since) const override;
 
     FileSeedCacheStatus GetStatus() const;

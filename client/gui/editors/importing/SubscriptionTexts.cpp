@@ -14,7 +14,9 @@ namespace tarvel::client {
 
 namespace {
 
+// Of something that has happened. A time in the future says only that the system's clock was ahead.
 ListCell GetTimeOrTextCell(int64_t time, const char* never_text = "n/a") {
+    if (time > GetNow()) return {"n/a", 0};
     return {time == 0 ? never_text : TimestampToPrettyTimeDelta(time), time};
 }
 
