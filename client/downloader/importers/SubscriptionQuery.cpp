@@ -74,15 +74,8 @@ std::string SubscriptionQuery::GetProblem() const {
     return is_newer ? GetShortNote(last.note) : "";
 }
 
-// Two checks must agree that a file is from the future, and by more than a day. Else one in a moment in which the clock
-// is behind, as some are after a start, would make new files old: the query would die, or miss what a failed search had
-// left behind them.
-void SubscriptionQuery::ForgetFutureTimes() {
-    constexpr int64_t DAY = 86400;
-    if (state_.last_check_time <= GetNow()) {
-        if (!IsInitialSync()) file_seed_cache_->ReplaceTimesAfter(GetNow() + DAY, state_.last_check_time);
-        return;
-    }
+void SubscriptionQuery::ForgetFutureCheck() {
+    if (state_.last_check_time <= GetNow()) return;
     state_.last_check_time = GetNow();
     state_.next_check_time = 0;
     if (IsDead()) state_.paused = false;  // there had been no new file for long, by that clock

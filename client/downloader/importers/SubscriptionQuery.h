@@ -64,10 +64,7 @@ public:
     std::optional<Failure> GetFailure() const;  // none once a check has succeeded
     // What the site answered to the last check, or why it could not be asked. Empty once a check has succeeded.
     std::string GetProblem() const;
-    // After the system's clock was ahead: makes the query due if it was last checked then. Once it has been checked
-    // since, its files of that time count as found by that check, so that they neither hasten the next ones for years
-    // nor keep the query from dying.
-    void ForgetFutureTimes();
+    void ForgetFutureCheck();  // makes it due if it was last checked while the clock was ahead
     void UpdateNextCheckTime(const CheckerOptions& checker_options);  // may find that it is dead
     void Reset();                                                     // forgets its files and that it ever synced
 

@@ -101,7 +101,7 @@ void SubscriptionSync::Run() {
 
 // What was planned while the system's clock was ahead may be years away.
 void SubscriptionSync::ForgetFutureTimes() {
-    for (const SubscriptionQueryPtr& query : settings_.queries) query->ForgetFutureTimes();
+    for (const SubscriptionQueryPtr& query : settings_.queries) query->ForgetFutureCheck();
     const ClientOptions& options = GetImportOptions();
     const int64_t longest_delay = std::max(options.GetInteger("subscription_network_error_delay"),
                                            options.GetInteger("subscription_other_error_delay"));

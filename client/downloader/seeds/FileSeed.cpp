@@ -185,13 +185,6 @@ void FileSeed::SetSourceTime(std::optional<int64_t> time) {
     state_.source_time = time;
 }
 
-void FileSeed::ReplaceTimesAfter(int64_t latest, int64_t replacement) {
-    Lock lock(lock_);
-    if (state_.created > latest) state_.created = replacement;
-    if (state_.modified > latest) state_.modified = replacement;
-    if (state_.source_time > latest) state_.source_time.reset();
-}
-
 void FileSeed::SetStatus(ImportStatus status, std::string note) {
     Lock lock(lock_);
     state_.status = status;

@@ -90,7 +90,6 @@ public:
     void SetFixedServiceKeysToTags(ServiceKeysToTags tags);  // the file gets them whatever the tag import options say
     void SetHash(const std::optional<Hash>& hash);
     void SetSourceTime(std::optional<int64_t> time);
-    void ReplaceTimesAfter(int64_t latest, int64_t replacement);  // for those of a clock that was ahead
     void SetStatus(ImportStatus status, std::string note = {});
     void SetStatus(ImportStatus status, std::exception_ptr error);  // also logs the error
     void Normalise();  // changes the identity, so not while the seed is queued. Throws URLClassException

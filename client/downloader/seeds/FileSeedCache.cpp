@@ -122,10 +122,6 @@ int64_t FileSeedCache::InsertFileSeedsAfter(const FileSeed& seed, const FileSeed
     return InsertFileSeeds(index ? *index + 1 : SIZE_MAX, seeds);
 }
 
-void FileSeedCache::ReplaceTimesAfter(int64_t latest, int64_t replacement) {
-    for (const FileSeedPtr& seed : GetFileSeeds()) seed->ReplaceTimesAfter(latest, replacement);
-}
-
 size_t FileSeedCache::GetFileSeedIndex(const FileSeed& seed) const {
     if (auto index = seeds_.FindIndex(seed)) return *index;
     throw DataMissing("That item is not in the import queue!");

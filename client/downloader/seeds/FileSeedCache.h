@@ -54,8 +54,6 @@ public:
     bool CanCompact(int64_t cutoff) const { return seeds_.CanCompact(cutoff); }
     void Compact(int64_t cutoff) { seeds_.Compact(cutoff); }
 
-    void ReplaceTimesAfter(int64_t latest, int64_t replacement);  // in all seeds
-
     // Call this after changing seeds.
     void NotifyFileSeedsUpdated(const FileSeeds& seeds) { seeds_.Refresh(seeds); }
 

@@ -668,27 +668,8 @@ TEST_F(Subscriptions, AClockThatWasAheadHoldsNothingUp) {
         EXPECT_NEAR(GetNow() + 86400, query->ToTuple().next_check_time, 86400);
         EXPECT_FALSE(query->IsPaused());
         EXPECT_EQ("", query->GetProblem());
+        EXPECT_LE(query->GetLatestAddedTime(), GetNow());
     }
-}
-
-TEST_F(Subscriptions, FilesOfAClockThatWasAheadKeepNoQueryAliveForYears) {
-    constexpr int64_t day = 86400;
-    const double now = GetNowFloat();
-    clock_.Advance(5 * 365 * day);
-    site_.AddPosts(2, {.tags = {"cat"}});
-    SubscriptionPtr subscription = Make("pets", {"cat"});
-    subscription->SetCheckerOptions(
-        std::make_shared<CheckerOptions>(1, day, 9 * day, CheckerOptions::Velocity{1, 30 * day}));
-    Store(subscription);
-    RunDaemon();
-    for (int passed = 0; passed < 60 && !LoadQuery()->IsDead(); ++passed) {
-        clock_.Set(now + static_cast<double>(passed * day));
-        RunDaemon();
-        EXPECT_LE(LoadQuery()->GetLatestAddedTime(), GetNow());
-    }
-    EXPECT_TRUE(LoadQuery()->IsDead());
-    EXPECT_GT(GetNowFloat(), now + 29 * day);
-    EXPECT_NEAR(static_cast<double>(LoadQuery()->GetLatestAddedTime()), now, day);
 }
 
 TEST_F(Subscriptions, AnInvalidLoginOrAMissingGeneratorPausesIt) {
