@@ -1,5 +1,7 @@
 #include "client/media/rendering/RasterContainerVideo.h"
 
+#include <cstdlib>
+
 #include <fmt/format.h>
 
 #include "client/core/options/ClientOptions.h"
@@ -12,6 +14,12 @@
 #include "foundation/runtime/threads/Workers.h"
 
 namespace tarvel::client {
+
+namespace {
+
+constexpr int64_t USUAL_KEY_FRAME_DISTANCE = 250;  // at most, in frames
+
+}  // namespace
 
 RasterContainer::RasterContainer(FileInfoManager file_info, std::optional<Resolution> target)
     : file_info_(std::move(file_info)), target_(target.value_or(GetResolution())) {
@@ -27,13 +35,45 @@ struct RasterContainerVideo::Shared {
     template <class Renderer>
     void Render(Renderer& renderer, int64_t num_frames) {
         int64_t position = 0;
+        bool jumped = false;
+        bool hurries = false;  // the player jumps on before the frames are there
         while (const auto index = WaitForWork(position)) {
-            if (*index != position) renderer.set_position(*index);
-            TarvelBitmapPtr frame = GenerateTarvelBitmapFromPixelArray(renderer.read_frame(), false);
+            if (*index != position) {
+                jumped = true;
+                // Key frames come quickest, but those of near positions are all the same one.
+                const bool wants_key_frame = hurries && std::abs(*index - position) > USUAL_KEY_FRAME_DISTANCE;
+                renderer.set_position(*index);
+                position = *index;
+                if constexpr (requires { renderer.ReadKeyFrame(); }) {
+                    if (wants_key_frame) {
+                        SetInterimFrame(renderer.ReadKeyFrame());
+                        continue;  // the player may have jumped on
+                    }
+                }
+            }
+            const PixelArray pixels = renderer.read_frame();
             position = (*index + 1) % num_frames;
-            Lock held(lock);
-            if (!stopped) buffer.Store(*index, std::move(frame));
+            hurries = !Store(*index, pixels) && jumped;
+            if (hurries) SetInterimFrame(pixels);
+            jumped = false;
         }
+    }
+
+    // Returns whether the player still wants it.
+    bool Store(int64_t index, const PixelArray& pixels) {
+        TarvelBitmapPtr frame = GenerateTarvelBitmapFromPixelArray(pixels, false);
+        Lock held(lock);
+        if (stopped) return false;
+        interim_frame = nullptr;
+        buffer.Store(index, std::move(frame));
+        return buffer.Find(index) != nullptr;
+    }
+
+    void SetInterimFrame(const PixelArray& pixels) {
+        if (!pixels) return;
+        TarvelBitmapPtr frame = GenerateTarvelBitmapFromPixelArray(pixels, false);
+        Lock held(lock);
+        if (!stopped) interim_frame = std::move(frame);
     }
 
     std::optional<int64_t> WaitForWork(int64_t position) {
@@ -61,6 +101,7 @@ struct RasterContainerVideo::Shared {
     Mutex lock;
     Condition changed;
     FrameBuffer buffer GUARDED_BY(lock);
+    TarvelBitmapPtr interim_frame GUARDED_BY(lock);
     std::vector<int64_t> frame_ends GUARDED_BY(lock);  // milliseconds; only animated pictures have them
     bool stopped GUARDED_BY(lock) = false;
     std::atomic<bool> initialised{false};
@@ -126,6 +167,7 @@ void RasterContainerVideo::Stop() {
     Lock lock(shared_->lock);
     shared_->stopped = true;
     shared_->buffer.Clear();
+    shared_->interim_frame = nullptr;
     shared_->changed.NotifyAll();
 }
 
@@ -157,6 +199,11 @@ TarvelBitmapPtr RasterContainerVideo::GetFrame(int64_t index) {
     if (!frame) throw DataMissing(fmt::format("Frame {} is not rendered!", index));
     GetReadyForFrame((index + 1) % num_frames_);
     return frame;
+}
+
+TarvelBitmapPtr RasterContainerVideo::TakeInterimFrame() {
+    Lock lock(shared_->lock);
+    return std::exchange(shared_->interim_frame, nullptr);
 }
 
 std::optional<FrameBuffer::Indices> RasterContainerVideo::GetBufferIndices() const {

@@ -56,6 +56,10 @@ public:
     void GetReadyForFrame(int64_t index);
     bool HasFrame(int64_t index) const;
     TarvelBitmapPtr GetFrame(int64_t index);  // throws DataMissing unless HasFrame; gets ready for the next one
+    // A picture to show until the wanted frame is there, while the user drags along the scanbar and jumps on before any
+    // frame is decoded: the newest that was wanted, or the key frame before it. Null if there is none since the last
+    // call.
+    TarvelBitmapPtr TakeInterimFrame();
     std::optional<FrameBuffer::Indices> GetBufferIndices() const;
 
     // In milliseconds.

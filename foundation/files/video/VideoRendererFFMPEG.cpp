@@ -13,10 +13,11 @@ namespace tarvel {
 
 namespace {
 
-constexpr double MAX_FPS = 1000;        // more comes from damaged metadata
-constexpr int64_t MAX_SKIPPED = 60;     // frames; beyond that, starting anew is quicker
-constexpr double SEEK_MARGIN = 0.25;    // frames
-constexpr double MPEG_SEEK_MARGIN = 4;  // seconds; most films have a key frame at least as often
+constexpr double MAX_FPS = 1000;                    // more comes from damaged metadata
+constexpr int64_t MAX_SKIPPED = 60;                 // frames; beyond that, starting anew is quicker
+constexpr double SEEK_MARGIN = 0.25;                // frames
+constexpr double MPEG_SEEK_MARGIN = 4;              // seconds; most films have a key frame at least as often
+constexpr const char* MAX_KEY_FRAME_SEARCH = "10";  // seconds of film; some films have no more after the first
 
 double GetFPS(std::optional<int64_t> duration, int64_t num_frames) {
     const double seconds = static_cast<double>(duration.value_or(0)) / 1000;
@@ -74,30 +75,38 @@ void VideoRendererFFMPEG::initialize(int64_t start_frame) {
 
 void VideoRendererFFMPEG::Start() {
     start_pending_ = false;
-    // ffmpeg cannot seek in animated pictures: the frames before the wanted one are decoded and thrown away.
-    const bool seeks = mime_ != IMAGE_APNG && mime_ != IMAGE_GIF;
+    const bool seeks = CanSeek();
     const bool repeats_frames = seeks && has_known_rate_;
-    std::vector<std::string> arguments;
+    std::vector<std::string> input_options, output_options;
     // Without this, a jump into a frame that lasts for a while would show the next one.
-    if (repeats_frames) arguments = {"-noaccurate_seek"};
+    if (repeats_frames) input_options = {"-noaccurate_seek"};
     // ffmpeg starts with the first frame at or after the time, so a time that is rounded up would lose the wanted one.
     // In MPEG streams, it starts with the first key frame after it.
     const double wanted_margin = repeats_frames && mime_ == VIDEO_MPEG ? MPEG_SEEK_MARGIN * fps_ : SEEK_MARGIN;
     const double margin = seeks ? std::min(wanted_margin, static_cast<double>(position_)) : 0;
-    if (margin > 0)
-        arguments.insert(arguments.end(), {"-ss", FormatSeconds((static_cast<double>(position_) - margin) / fps_)});
-    const std::string size = fmt::format("{}x{}", target_.width, target_.height);
-    const char* format = pixel_format_ == PixelFormat::RGBA ? "rgba" : "rgb24";
-    arguments.insert(arguments.end(),
-                     {"-i", MakeFFMPEGInput(path_), "-map", FIRST_VIDEO_STREAM, "-loglevel", "quiet", "-f",
-                      "image2pipe", "-pix_fmt", format, "-s", size, "-vsync", "0", "-vcodec", "rawvideo"});
-    if (repeats_frames) arguments.insert(arguments.end(), {"-vf", MakeConstantRate(fps_, margin)});
-    arguments.emplace_back("-");
-    process_ = StartFFMPEG(std::move(arguments), "Cannot render video--FFMPEG not found!");
+    if (margin > 0) {
+        const double start = (static_cast<double>(position_) - margin) / fps_;
+        input_options.insert(input_options.end(), {"-ss", FormatSeconds(start)});
+    }
+    if (repeats_frames) output_options = {"-vf", MakeConstantRate(fps_, margin)};
+    StartProcess(std::move(input_options), output_options);
     if (!seeks) {
         const int64_t wanted = std::exchange(position_, 0);
         skip_frames(wanted);
     }
+}
+
+void VideoRendererFFMPEG::StartProcess(std::vector<std::string> input_options,
+                                       const std::vector<std::string>& output_options) {
+    const std::string size = fmt::format("{}x{}", target_.width, target_.height);
+    const char* format = pixel_format_ == PixelFormat::RGBA ? "rgba" : "rgb24";
+    std::vector<std::string> arguments = std::move(input_options);
+    arguments.insert(arguments.end(),
+                     {"-i", MakeFFMPEGInput(path_), "-map", FIRST_VIDEO_STREAM, "-loglevel", "quiet", "-f",
+                      "image2pipe", "-pix_fmt", format, "-s", size, "-vsync", "0", "-vcodec", "rawvideo"});
+    arguments.insert(arguments.end(), output_options.begin(), output_options.end());
+    arguments.emplace_back("-");
+    process_ = StartFFMPEG(std::move(arguments), "Cannot render video--FFMPEG not found!");
 }
 
 void VideoRendererFFMPEG::Stop() {
@@ -117,6 +126,17 @@ PixelArray VideoRendererFFMPEG::read_frame() {
     if (!last_frame_) throw TarvelException("Unable to render that video! Please report it!");
     ++position_;
     return last_frame_;
+}
+
+PixelArray VideoRendererFFMPEG::ReadKeyFrame() {
+    if (!start_pending_ || !CanSeek()) return {};
+    // One thread starts sooner than many.
+    StartProcess({"-threads", "1", "-skip_frame", "nokey", "-noaccurate_seek", "-ss",
+                  FormatSeconds(static_cast<double>(position_) / fps_), "-t", MAX_KEY_FRAME_SEARCH},
+                 {"-frames:v", "1"});
+    const bool found = ReadOneFrame();
+    initialize(position_);
+    return found ? last_frame_ : PixelArray();
 }
 
 bool VideoRendererFFMPEG::ReadOneFrame() {

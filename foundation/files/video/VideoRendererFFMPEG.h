@@ -30,6 +30,11 @@ public:
     // The frame that read_frame gives next.
     void set_position(int64_t frame);
 
+    // After a jump, the last key frame before the position, which takes a fraction of the time that read_frame needs.
+    // Leaves the position as it is. Returns a null array when there is no such frame or the renderer is running
+    // already.
+    PixelArray ReadKeyFrame();
+
     void skip_frames(int64_t count);
 
     // Goes on from the given frame with a new ffmpeg.
@@ -39,7 +44,10 @@ public:
     void Stop();
 
 private:
+    // ffmpeg cannot seek in animated pictures: the frames before the wanted one are decoded and thrown away.
+    bool CanSeek() const { return mime_ != IMAGE_APNG && mime_ != IMAGE_GIF; }
     void Start();
+    void StartProcess(std::vector<std::string> input_options, const std::vector<std::string>& output_options);
     bool ReadOneFrame();  // into last_frame_; false at the end
 
     const std::filesystem::path path_;

@@ -43,6 +43,23 @@ TEST_F(Rendering, PlayingAndSeekingGiveTheRightFrames) {
     }
 }
 
+TEST_F(Rendering, JumpsThatFollowEachOtherTooFastStillGivePictures) {
+    options_.SetInteger("video_buffer_size_mb", 0);
+    const auto media = ImportClip("a.mp4", {"-pix_fmt", "yuv420p"});
+    RasterContainerVideo video(media->GetFileInfoManager());
+    video.Start(workers_, *files_, options_);
+    ASSERT_TRUE(test::WaitFor([&] { return video.HasFrame(0); }));
+    EXPECT_EQ(video.TakeInterimFrame(), nullptr);
+    int index = 0;
+    EXPECT_TRUE(test::WaitFor([&] {
+        index = (index + 37) % 80;
+        video.GetReadyForFrame(index);
+        return video.TakeInterimFrame() != nullptr;
+    }));
+    EXPECT_TRUE(test::WaitFor([&] { return video.HasFrame(index); }));
+    EXPECT_EQ(video.TakeInterimFrame(), nullptr);
+}
+
 TEST_F(Rendering, AMissingFileIsReportedOnce) {
     const auto picture = GetMedia(*Import(MakeJpeg(1)).hash);
     const auto clip = ImportClip("a.gif", {});

@@ -125,6 +125,20 @@ TEST(Video, FramesInAnyOrder) {
     EXPECT_EQ(read(), first);
 }
 
+TEST(Video, AfterAJumpTheKeyFrameBeforeItCanBeReadFirst) {
+    TemporaryFolder folder;
+    RunFFMPEG(
+        "-f lavfi -i color=black:s=32x32:r=25:d=8,format=gray,geq=lum=N+20 -pix_fmt yuv420p -c:v mpeg4 -q:v 1 -g 50",
+        folder / "a.mp4");
+    VideoRendererFFMPEG renderer(folder / "a.mp4", VIDEO_MP4, 8000, 200, {16, 8});
+    const int first = renderer.read_frame().data()[0];
+    EXPECT_FALSE(renderer.ReadKeyFrame());
+    renderer.set_position(180);
+    const int key_frame = renderer.ReadKeyFrame().data()[0];
+    const int wanted = renderer.read_frame().data()[0];
+    EXPECT_NEAR(wanted - key_frame, 30 * (wanted - first) / 180, 3);
+}
+
 TEST(Video, FilmsOfEvenSpeedPlayEvenly) {
     TemporaryFolder folder;
     // The sound ends a little later, and MKV rounds times to milliseconds: the frames drift against the recorded rate.

@@ -14,7 +14,9 @@ namespace tarvel::client {
 
 namespace {
 
-constexpr double SETTLING_TIME = 0.1;  // seconds
+// In seconds.
+constexpr double SETTLING_TIME = 0.1;
+constexpr double USUAL_LEAD = 1;  // mostly enough for a decoder to reach its first frame
 
 }  // namespace
 
@@ -25,10 +27,12 @@ Animation::Animation(wxWindow* parent, GUIContext& context, std::function<void()
 void Animation::SetMedia(MediaSingletonPtr media, bool start_paused) {
     media_ = std::move(media);
     renderer_ = nullptr;
+    next_renderer_ = nullptr;
     frame_ = nullptr;
     image_ = {};
     frame_drawn_ = image_is_current_ = played_once_through_ = false;
     paused_ = start_paused;
+    lead_ = USUAL_LEAD;
     num_frames_ = std::max<int64_t>(media_ ? media_->GetNumFrames().value_or(1) : 1, 1);
     const double start = std::clamp(context_.legacy_options().Load()->animation_start_position, 0.0, 1.0);
     frame_index_ = static_cast<int64_t>(static_cast<double>(num_frames_ - 1) * start);
@@ -70,22 +74,52 @@ void Animation::OnPlaced(bool resized) {
     StartTicks();
 }
 
-void Animation::UpdateRenderer() {
+void Animation::UpdateRenderer(double now) {
     const auto [width, height] = media_->GetResolution();
     const Resolution shown = ToPixels(GetFullSize());
     const Resolution size{std::min(width, shown.width), std::min(height, shown.height)};
+    next_renderer_ = nullptr;
     if (renderer_ && (renderer_->GetSize() == size || renderer_->HasFailed())) return;
-    renderer_ = std::make_unique<RasterContainerVideo>(media_->GetMediaResult()->GetFileInfoManager(), size);
-    renderer_->Start(context_.workers(), context_.files(), context_.options(), frame_index_);
-    frame_drawn_ = false;
+
+    const bool plays_on = renderer_ && frame_ && !paused_;
+    const int64_t first_frame = plays_on ? GetFrameAfter(lead_) : frame_index_;
+    auto& renderer = plays_on ? next_renderer_ : renderer_;
+    renderer = std::make_unique<RasterContainerVideo>(media_->GetMediaResult()->GetFileInfoManager(), size);
+    renderer->Start(context_.workers(), context_.files(), context_.options(), first_frame);
+    next_renderer_sought_at_ = now;
+    if (!plays_on) frame_drawn_ = false;
+}
+
+int64_t Animation::GetFrameAfter(double seconds) const {
+    int64_t count = 0;
+    for (; seconds > 0 && count < num_frames_; ++count) {
+        seconds -= renderer_->GetDuration((frame_index_ + count) % num_frames_) / 1000;
+    }
+    return (frame_index_ + count) % num_frames_;
+}
+
+void Animation::TryNextRenderer(double now) {
+    if (next_renderer_->HasFrame(frame_index_) || next_renderer_->HasFailed() || renderer_->HasFailed()) {
+        renderer_ = std::move(next_renderer_);
+        renderer_->GetReadyForFrame(frame_index_);
+        return;
+    }
+    const auto buffer = next_renderer_->GetBufferIndices();
+    if (buffer && (frame_index_ - buffer->end + num_frames_) % num_frames_ < num_frames_ / 2) {
+        // The player has passed all its frames. The next try gets more time than this one took.
+        lead_ = 1.25 * (now - next_renderer_sought_at_);
+        next_renderer_->GetReadyForFrame(GetFrameAfter(lead_));
+        next_renderer_sought_at_ = now;
+    }
 }
 
 void Animation::TIMERAnimationUpdate() {
     if (!media_ || !IsShownOnScreen()) return;
     const double now = GetNowPrecise();
+    if (next_renderer_ && paused_) renderer_due_at_ = now;  // it is ahead of the frame that stays
     if (painted_ && renderer_due_at_ && now >= *renderer_due_at_) {
         renderer_due_at_.reset();
-        UpdateRenderer();
+        UpdateRenderer(now);
     }
     if (renderer_) AdvanceFrame(now);
     show_status_();
@@ -93,7 +127,7 @@ void Animation::TIMERAnimationUpdate() {
 }
 
 bool Animation::IsAtRest() const {
-    if (!renderer_ || renderer_due_at_) return false;
+    if (!renderer_ || next_renderer_ || renderer_due_at_) return false;
     if (renderer_->HasFailed()) return true;
     if (!paused_ || !frame_drawn_) return false;
     const auto buffer = renderer_->GetBufferIndices();
@@ -107,24 +141,30 @@ void Animation::AdvanceFrame(double now) {
         if (frame_index_ == 0) played_once_through_ = true;
     }
     if (frame_drawn_) return;
+    if (next_renderer_) TryNextRenderer(now);
     if (renderer_->HasFrame(frame_index_)) {
         TakeFrame(now);
     } else if (renderer_->HasFailed()) {
         played_once_through_ = true;  // a slideshow must not wait for it
+    } else if (paused_) {
+        if (TarvelBitmapPtr frame = renderer_->TakeInterimFrame()) ShowFrame(std::move(frame));
     }
 }
 
 void Animation::TakeFrame(double now) {
-    if (TarvelBitmapPtr frame = renderer_->GetFrame(frame_index_); frame != frame_) {
-        frame_ = std::move(frame);
-        image_is_current_ = false;
-        Refresh();
-    }
+    ShowFrame(renderer_->GetFrame(frame_index_));
     frame_drawn_ = true;
     // A player that has fallen behind does not race to catch up.
     const double duration = renderer_->GetDuration(frame_index_) / 1000;
     next_frame_due_at_ += duration;
     if (next_frame_due_at_ < now) next_frame_due_at_ = now + duration;
+}
+
+void Animation::ShowFrame(TarvelBitmapPtr frame) {
+    if (frame == frame_) return;
+    frame_ = std::move(frame);
+    image_is_current_ = false;
+    Refresh();
 }
 
 void Animation::Draw(wxDC& dc) {

@@ -49,9 +49,12 @@ private:
     void EventMouse(wxMouseEvent& event) override;
     void TIMERAnimationUpdate() override;
 
-    void UpdateRenderer();
+    void UpdateRenderer(double now);
+    int64_t GetFrameAfter(double seconds) const;  // of playing
+    void TryNextRenderer(double now);
     void AdvanceFrame(double now);
     void TakeFrame(double now);
+    void ShowFrame(TarvelBitmapPtr frame);
 
     const std::function<void()> begin_drag_;
     const std::function<void()> show_status_;
@@ -64,6 +67,11 @@ private:
     double next_frame_due_at_ = 0;
 
     std::unique_ptr<RasterContainerVideo> renderer_;
+    // Renders at the new size after a zoom, while the player goes on with the frames of renderer_. It starts
+    // ahead of the player and replaces renderer_ once it has the frame that is due.
+    std::unique_ptr<RasterContainerVideo> next_renderer_;
+    double next_renderer_sought_at_ = 0;
+    double lead_ = 0;  // of next_renderer_ over the player, in seconds
     // When a renderer for the current size is to be made. The delay keeps a held arrow key or the resizing of the
     // window from starting a decoder for every step.
     std::optional<double> renderer_due_at_;

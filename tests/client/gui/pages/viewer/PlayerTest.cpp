@@ -1,6 +1,11 @@
+#include <fstream>
+
+#include <fmt/format.h>
+
 #include "client/gui/pages/viewer/Animation.h"
 #include "client/gui/pages/viewer/AnimationBar.h"
 #include "client/media/store/ClientFilesManager.h"
+#include "foundation/base/ScopeExit.h"
 #include "tests/client/gui/pages/viewer/ViewerFixture.h"
 
 namespace tarvel::client {
@@ -61,6 +66,32 @@ TEST_F(PlayerTest, PausesOnAClickAndWhileTheScanbarIsHeld) {
     EXPECT_TRUE(WaitFor([&] { return player.IsAtRest(); }));
     SendMouseEvent(player, wxEVT_LEFT_DOWN);
     EXPECT_TRUE(WaitFor([&] { return player.CurrentFrame() != frame; }));
+}
+
+TEST_F(PlayerTest, PlaysOnWhileTheFramesOfANewSizeAreDecoded) {
+    // Black and white columns, of which a smaller picture makes a grey.
+    auto& viewer = Open(
+        {Make("film.mkv", "color=black:s=320x240:r=25,format=gray,geq=lum=255*mod(X\\,2)", "-frames:v 250 -c:v ffv1")});
+    auto& player = Find<Animation>(viewer);
+    while (viewer.GetCurrentZoom() > 0.5) Run(viewer, "zoom_out");
+    ASSERT_TRUE(WaitForPixel(viewer, {401, 290}, 0x808080, 40));
+    ASSERT_TRUE(WaitFor([&] { return player.CurrentFrame() > 2; }));
+
+    TemporaryFolder programs;
+    std::ofstream(programs / "ffmpeg") << fmt::format(
+        "#!/bin/sh\nwhile [ ! -e '{}/go' ]; do sleep 0.01; done\nPATH='{}' exec ffmpeg \"$@\"\n",
+        programs.path().string(), getenv("PATH"));
+    std::filesystem::permissions(programs / "ffmpeg", std::filesystem::perms::owner_all);
+    const std::string path = getenv("PATH");
+    setenv("PATH", fmt::format("{}:{}", programs.path().string(), path).c_str(), 1);
+    const ScopeExit restore([&] { setenv("PATH", path.c_str(), 1); });
+
+    while (viewer.GetCurrentZoom() < 1) Run(viewer, "zoom_in");
+    const int64_t frame = player.CurrentFrame();
+    EXPECT_TRUE(WaitFor([&] { return player.CurrentFrame() > frame + 20; }, 20));
+    std::ofstream(programs / "go").close();
+    WaitForPixel(viewer, {401, 290}, WHITE);
+    WaitForPixel(viewer, {400, 290}, 0);
 }
 
 TEST_F(PlayerTest, ASlideshowWaitsForAnimationsAndPassesABrokenOne) {
