@@ -20,6 +20,12 @@
 
 namespace tarvel::client {
 
+namespace {
+
+constexpr int CONTENT_ROWS = 8;
+
+}  // namespace
+
 ManagementPanelPetitions::ManagementPanelPetitions(wxWindow* parent, PageHost& page, GUIContext& context,
                                                    std::shared_ptr<ManagementController> management_controller)
     : ManagementPanel(parent, page, context, std::move(management_controller)),
@@ -27,6 +33,10 @@ ManagementPanelPetitions::ManagementPanelPetitions(wxWindow* parent, PageHost& p
     AddToSizer(sizer_, MakeInfoBox());
     AddToSizer(sizer_, Grow(MakePetitionBox(), 10));
     MakeCurrentSelectionTagsBox();
+    Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
+        FitListToHeight();
+        event.Skip();
+    });
     tasks_.Subscribe(topic::refresh_query, [this](const Bytes& page_key) {
         if (page_key == page_key_) SetPetition(petition_);
     });
@@ -67,7 +77,7 @@ wxWindow* ManagementPanelPetitions::MakePetitionBox() {
     sort_by_right_ = new BetterButton(box, "sort by right", [this] { SortContents(PairSide::RIGHT); });
     list_ =
         new wxCheckListBox(box, wxID_ANY, wxDefaultPosition, wxDefaultSize, 0, nullptr, wxLB_EXTENDED | wxLB_HSCROLL);
-    list_->SetMinSize(ConvertTextToPixels(list_, {20, 8}));
+    list_->SetMinSize(ConvertTextToPixels(list_, {20, CONTENT_ROWS}));
     for (wxWindow* control : std::initializer_list<wxWindow*>{reason_, list_}) IgnoreWheelUnlessFocused(control);
     OnRowActivated(list_, [this] { ShowSelectedFiles(); });
     process_ = WithColour(new BetterButton(box, "process", [this] { Process(); }), COLOUR_GREEN);
@@ -77,6 +87,21 @@ wxWindow* ManagementPanelPetitions::MakePetitionBox() {
     box->Add({hint, action_, reason_, check_row, EvenRow({sort_by_left_, sort_by_right_}), Grow(list_),
               EvenRow({process_, modify_petitioner_})});
     return box;
+}
+
+void ManagementPanelPetitions::FitListToHeight() {
+    sizer_->CalcMin();
+    int height = GetClientSize().y + list_->GetMinHeight();
+    for (const wxSizerItem* item : sizer_->GetChildren()) {
+        height -= item->GetMinSizeWithBorder().y;
+        if (item->GetWindow() == list_->GetParent()) break;
+    }
+    wxSize size = ConvertTextToPixels(list_, {20, CONTENT_ROWS});
+    // Where even a short list would leave the button out of view, the user has to scroll anyway.
+    if (height >= ConvertTextToPixels(list_, {20, MIN_RESULT_ROWS}).y) size.y = std::min(size.y, height);
+    if (size == list_->GetMinSize()) return;
+    list_->SetMinSize(size);
+    list_->InvalidateBestSize();
 }
 
 std::shared_ptr<ServiceRestricted> ManagementPanelPetitions::GetService() const {

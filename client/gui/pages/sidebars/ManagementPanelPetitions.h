@@ -29,6 +29,7 @@ private:
 
     wxWindow* MakeInfoBox();
     wxWindow* MakePetitionBox();
+    void FitListToHeight();  // so that the button "process" is in view without scrolling, if possible
     std::shared_ptr<ServiceRestricted> GetService() const;
 
     void FetchNumPetitions(std::function<void(std::exception_ptr)> on_error = {});  // by default it shows a popup

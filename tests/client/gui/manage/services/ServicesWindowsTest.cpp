@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <wx/checklst.h>
+#include <wx/splitter.h>
 #include <wx/uiaction.h>
 
 #include "client/controller/Controller.h"
@@ -13,6 +14,7 @@
 #include "client/downloader/services/UpdateFiles.h"
 #include "client/gui/manage/services/ReviewServicePanel.h"
 #include "client/gui/manage/services/ReviewServicesPanel.h"
+#include "client/gui/pages/sidebars/ManagementPanel.h"
 #include "client/gui/pages/thumbnails/MediaPanel.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/ListCtrlBase.h"
@@ -370,6 +372,12 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
     WaitForText(page, "ADD");
     wxCheckListBox& contents = *FindAll<wxCheckListBox>(page).back();
     ASSERT_EQ(contents.GetCount(), 2);
+    ManagementPanel& sidebar = Find<ManagementPanel>(page);
+    auto& split = dynamic_cast<wxSplitterWindow&>(*sidebar.GetParent());
+    split.SetMinimumPaneSize(1);
+    split.SetSashPosition(620);  // as on a screen that is 900 pixels high
+    EXPECT_TRUE(
+        WaitFor([&] { return sidebar.GetScreenRect().Contains(FindControl(page, "process").GetScreenRect()); }));
     contents.Check(1, false);
     Screenshot(frame(), "petitions");
     OnNextDialog([](wxDialog& dialog) {
