@@ -1,5 +1,9 @@
 #include "client/gui/manage/tags/ManageTagsPage.h"
 
+#include <algorithm>
+#include <iterator>
+#include <unordered_set>
+
 #include "client/core/Topics.h"
 #include "client/core/db_actions/TagActions.h"
 #include "client/core/options/ClientOptions.h"
@@ -182,9 +186,29 @@ void ManageTagsPage::EnterTags(const Tags& tags, TagEntryMode mode) {
     }
 
     MappingsEditor::Entry entry = editor_.MakeEntry(choice, entry_options);
-    if (!entry.recent_tags.empty() && options.GetNoneableInteger("num_recent_tags"))
-        context_.db().Write(action::push_recent_tags, service_.key, std::move(entry.recent_tags));
+    if (immediate_commit_) {
+        PushRecentTags(std::move(entry.recent_tags));
+    } else {
+        std::ranges::move(entry.recent_tags, std::back_inserter(recent_tags_));
+    }
     Commit(std::move(entry.updates));
+}
+
+void ManageTagsPage::PushRecentTags(std::vector<std::string> tags) {
+    if (!tags.empty() && context_.options().GetNoneableInteger("num_recent_tags"))
+        context_.db().Write(action::push_recent_tags, service_.key, std::move(tags));
+}
+
+void ManageTagsPage::SaveRecentTags() {
+    std::unordered_set<std::string> added;
+    for (const Group& group : groups_) {
+        for (const ContentUpdate& update : group) {
+            if (update.GetAction() == CONTENT_UPDATE_ADD || update.GetAction() == CONTENT_UPDATE_PEND)
+                added.insert(update.GetRow<MappingRow>().tag);
+        }
+    }
+    std::erase_if(recent_tags_, [&](const std::string& tag) { return !added.contains(tag); });
+    PushRecentTags(std::exchange(recent_tags_, {}));
 }
 
 bool ManageTagsPage::TellIfServiceIsGone() {

@@ -35,6 +35,8 @@ public:
     const std::vector<Group>& GetGroupsOfContentUpdates() const { return groups_; }
     bool HasChanges() const { return !groups_.empty(); }
     void DropChanges() { groups_.clear(); }
+    // Makes recent tags of those that were entered and not taken back. Called when the dialog writes its changes.
+    void SaveRecentTags();
 
 private:
     MenuItems GetSiblingsAndParentsItems();
@@ -44,6 +46,7 @@ private:
 
     bool TellIfServiceIsGone();
     std::optional<std::string> AskPetitionReason(const TagEntryChoice& choice);
+    void PushRecentTags(std::vector<std::string> tags);
     void Commit(Group group);
     void ShowTags();
 
@@ -57,7 +60,8 @@ private:
     const bool immediate_commit_;
     const std::function<void()> ok_;
     MappingsEditor editor_;
-    std::vector<Group> groups_;  // none is empty
+    std::vector<Group> groups_;             // none is empty
+    std::vector<std::string> recent_tags_;  // entered in the dialog, the newest last
     bool show_deleted_ = false;
 
     ListBoxTagsSelectionTagsDialog* tags_box_;

@@ -68,6 +68,7 @@ void ManageTagsPanel::CommitChanges() {
     }
     if (!rescinded_petitions.empty()) context_.WriteContentUpdates(rescinded_petitions);
     if (!others.empty()) context_.WriteContentUpdates(others);
+    for (ManageTagsPage* page : pages_) page->SaveRecentTags();
 }
 
 bool ManageTagsPanel::HasChanges() {

@@ -162,6 +162,22 @@ TEST_F(ManageTagsPanelTest, CopyPasteRemoveAndCancel) {
     EXPECT_THAT(ReadTags(0), ElementsAre("page:10"));
 }
 
+TEST_F(ManageTagsPanelTest, OnlyTagsThatStayBecomeRecentTags) {
+    AddTag(client(), "elsewhere", {hashes_[2]});
+    const auto enter = [&](const char* last_button) {
+        Manage(
+            [&](wxDialog& dialog) {
+                for (const char* tag : {"kept", "typo", "elsewhere", "typo", "elsewhere"}) Type(dialog, tag);
+                if (last_button == std::string("cancel")) AnswerNextDialog("yes", "You have uncommitted changes");
+                Click(dialog, last_button);
+            },
+            1);
+        return db().Read(action::recent_tags, my_tags_.key);
+    };
+    EXPECT_THAT(enter("cancel"), IsEmpty());
+    EXPECT_THAT(enter("apply"), ElementsAre("kept"));
+}
+
 TEST_F(ManageTagsPanelTest, RepositoryPetitionsAndHardReplace) {
     const ServiceKey key = AddRepository("remote").key;
     AddSibling(client(), "bad", "good");
