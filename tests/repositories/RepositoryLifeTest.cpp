@@ -635,6 +635,8 @@ TEST_F(RepositoryLife, WhoseAccountHasExpiredIsToldWhatToDo) {
         } catch (const VetoException& error) {
             EXPECT_THAT(error.what(), HasSubstr("ask the administrator for a new key"));
         }
+        Repository(TAGS).SyncAccount();  // as happens each hour
+        EXPECT_THAT(TakeShown(), testing::Contains(HasSubstr("ask the administrator for a new key")));
     });
 }
 

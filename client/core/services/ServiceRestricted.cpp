@@ -1,5 +1,7 @@
 #include "client/core/services/ServiceRestricted.h"
 
+#include <algorithm>
+
 #include <fmt/format.h>
 
 #include "client/core/Topics.h"
@@ -53,6 +55,13 @@ void ServiceRestricted::CheckFunctional(Tests tests) const {
 
 std::string ServiceRestricted::GetStatusString() const {
     return ServiceRemote::GetStatusString({.account = false});
+}
+
+std::string ServiceRestricted::DescribeExpiredAccount() const {
+    const AccountPtr account = GetAccount();
+    const auto expires = std::get<3>(account->ToTuple());
+    if (!TimeHasPassed(expires) || account->IsFunctional()) return {};
+    return fmt::format("Your account on {} has expired. Please ask the administrator for a new key.", GetName());
 }
 
 bool ServiceRestricted::CanSyncAccount(bool including_external_communication) const {
@@ -192,9 +201,16 @@ void ServiceRestricted::SyncAccount(bool force) {
 
     // A failure that delays all requests, such as a busy server, leaves the sync due for when that is over.
     const bool is_delayed = failure && !CanSyncAccount();
-    SetNextAccountSync(is_delayed ? 0 : GetNow() + 5 * UPDATE_DURATION);
+    int64_t next_account_sync = is_delayed ? 0 : GetNow() + 5 * UPDATE_DURATION;
+    // The user is told in time, unless the account was prolonged.
+    const auto expires = std::get<3>(GetAccount()->ToTuple());
+    if (expires && !TimeHasPassed(expires)) next_account_sync = std::min(next_account_sync, *expires);
+    SetNextAccountSync(next_account_sync);
     PublishImportantDirt();
-    if (!failure) return;
+    if (!failure) {
+        if (const std::string text = DescribeExpiredAccount(); !force && !text.empty()) ShowText(text);
+        return;
+    }
 
     auto [kind, text, trace] = DescribeError(failure);
     bool expected = false;

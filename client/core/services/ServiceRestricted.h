@@ -48,6 +48,9 @@ public:
     void CheckFunctional(Tests tests) const override;
     std::string GetStatusString() const override;  // leaves the account out
 
+    // Says what to do, if nothing works since the account has expired. Empty for any other account.
+    std::string DescribeExpiredAccount() const;
+
     bool CanSyncAccount(bool including_external_communication = true) const;
     std::string GetNextAccountSyncStatus() const;
 
@@ -59,7 +62,8 @@ public:
 
     // Asks the server what the account may do now. When that fails, the known account stays.
     void FetchAccount();
-    // Fetches the account when it is due. With force it does so whatever the service's state, and throws what failed.
+    // Fetches the account when it is due, and tells the user if it has expired. With force it does so whatever the
+    // service's state, and throws what failed.
     void SyncAccount(bool force = false);
 
     // For a server that this client cannot work with: the account is unknown, and is not asked for again for 11 days.

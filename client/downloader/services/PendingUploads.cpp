@@ -175,16 +175,6 @@ bool UploadAll(const ImportContext& client, const ServicePtr& service, const Upl
     return true;
 }
 
-void CheckAccount(const ServiceRestricted& service) {
-    const repository::AccountPtr account = service.GetAccount();
-    const auto expires = std::get<3>(account->ToTuple());
-    if (expires && TimeHasPassed(*expires)) {
-        throw VetoException(fmt::format("Your account on {} has expired. Please ask the administrator for a new key.",
-                                        service.GetName()));
-    }
-    account->CheckFunctional();
-}
-
 }  // namespace
 
 std::string DescribeLossOfService(TarvelDB& db, const Service& service) {
@@ -211,7 +201,8 @@ void CheckCanUploadPending(const ImportContext& client, RepositorySync& sync, co
     // First, as an account that may do nothing gets no updates either.
     auto& restricted = dynamic_cast<ServiceRestricted&>(*service);
     restricted.FetchAccount();
-    CheckAccount(restricted);
+    if (const std::string text = restricted.DescribeExpiredAccount(); !text.empty()) throw VetoException(text);
+    restricted.GetAccount()->CheckFunctional();
     if (!sync.IsMostlyCaughtUp(service_key)) {
         throw VetoException(
             "Repository processing is not caught up--please process more before you upload new content. You can do so "

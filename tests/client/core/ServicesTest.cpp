@@ -16,6 +16,7 @@
 #include "foundation/network/RegisterNetworkObjects.h"
 #include "foundation/network/repository/RepositoryProtocol.h"
 #include "foundation/runtime/threads/Publisher.h"
+#include "tests/support/ShownErrors.h"
 #include "tests/support/TestClock.h"
 
 namespace tarvel::client {
@@ -26,6 +27,7 @@ using repository::AccountType;
 using repository::Credentials;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::Pair;
 
 template <class T>
@@ -139,11 +141,11 @@ public:
     void FailWith(const char* text = "failed") {
         answer = [text](const ServiceRequest&) -> ServiceResponse { throw Exception(text); };
     }
-    void AnswerWithAccount() {
+    void AnswerWithAccount(std::optional<int64_t> expires = {}) {
         SerialisableDictionary arguments;
-        arguments.Set("account", std::make_shared<Account>(Bytes(std::string(32, 'a')),
-                                                           AccountType::GenerateAdminAccountType(TAG_REPOSITORY), 1,
-                                                           std::nullopt));
+        arguments.Set("account",
+                      std::make_shared<Account>(Bytes(std::string(32, 'a')),
+                                                AccountType::GenerateAdminAccountType(TAG_REPOSITORY), 1, expires));
         answer = [body = repository::DumpTarvelArgsToNetworkBytes(arguments)](const ServiceRequest&) {
             return ServiceResponse{"application/json", body, 1234};
         };
@@ -271,6 +273,23 @@ TEST_F(RemoteServices, RefusedAccountsAreFetchedAgain) {
     network.FailWith<NetworkVersionException>();
     EXPECT_THROW(service->Request(GET, "update"), NetworkVersionException);
     EXPECT_THAT(service->GetNextAccountSyncStatus(), HasSubstr("in 11 days"));
+}
+
+TEST_F(RemoteServices, MembersAreToldThatTheirAccountHasExpired) {
+    const test::ShownErrors shown;
+    const int64_t expires = GetNow() + 3600;
+    network.AnswerWithAccount(expires);
+    service->SyncAccount();
+    clock.Advance(3601);
+    network.AnswerWithAccount(expires + 3600);  // prolonged
+    service->SyncAccount();
+    EXPECT_THAT(shown.Get(), IsEmpty());
+    clock.Advance(3601);
+    for (int hour = 0; hour < 3; ++hour) {
+        service->SyncAccount();
+        clock.Advance(3600);
+    }
+    EXPECT_THAT(shown.Get(), ElementsAre(HasSubstr("has expired. Please ask the administrator for a new key.")));
 }
 
 TEST_F(RemoteServices, ForcedSyncTellsWhatFailed) {
