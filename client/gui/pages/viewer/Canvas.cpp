@@ -280,6 +280,7 @@ bool Canvas::ProcessMouseShortcut(const wxMouseEvent& event) {
 }
 
 void Canvas::EventCharHook(wxKeyEvent& event) {
+    if (IgnoresClicks() && IsDoublePress()) return;
     event.Skip(closing_ || IsKeyRepeat() || !IShouldCatchShortcutEvent(this, &event) || !ProcessKey(event));
 }
 

@@ -2,8 +2,10 @@
 
 #include <map>
 #include <memory>
+#include <utility>
 
 #include <gtk/gtk.h>
+#include <wx/settings.h>
 
 namespace tarvel::client {
 
@@ -19,17 +21,37 @@ struct KeyPress {
 
 std::map<guint16, KeyPress> keys_down;  // and the last event of each
 
+struct WindowKey {
+    guint16 code = 0;
+    guint32 time = 0;
+    const GdkWindow* window = nullptr;  // may be gone
+};
+
+WindowKey last_press, press_before;
+
 gboolean FollowKey(GSignalInvocationHint*, guint, const GValue* arguments, gpointer) {
     const GdkEventKey& event = static_cast<GdkEvent*>(g_value_get_boxed(&arguments[1]))->key;
     if (event.type == GDK_KEY_RELEASE) {
         keys_down.erase(event.hardware_keycode);
         return true;  // stay connected
     }
+    if (event.time != last_press.time || event.hardware_keycode != last_press.code) {
+        press_before = std::exchange(last_press, {event.hardware_keycode, event.time, event.window});
+    }
     KeyPress& last = keys_down.try_emplace(event.hardware_keycode, KeyPress{event.time}).first->second;
     if (event.time != last.time) {  // each widget on its way gets the event
         last = {event.time, event.time - last.time < LONGEST_REPEAT_DELAY};
     }
     return true;
+}
+
+using EventPtr = std::unique_ptr<GdkEvent, decltype(&gdk_event_free)>;
+
+// Null while anything else is being handled.
+EventPtr GetCurrentPress() {
+    EventPtr event(gtk_get_current_event(), gdk_event_free);
+    if (event && event->type != GDK_KEY_PRESS) event.reset();
+    return event;
 }
 
 }  // namespace
@@ -46,10 +68,16 @@ void FollowKeys() {
 }
 
 bool IsKeyRepeat() {
-    const std::unique_ptr<GdkEvent, decltype(&gdk_event_free)> event(gtk_get_current_event(), gdk_event_free);
-    if (!event || event->type != GDK_KEY_PRESS) return false;
+    const EventPtr event = GetCurrentPress();
+    if (!event) return false;
     const auto key = keys_down.find(event->key.hardware_keycode);
     return key != keys_down.end() && key->second.is_repeat && key->second.time == event->key.time;
+}
+
+bool IsDoublePress() {
+    const EventPtr event = GetCurrentPress();
+    return event && event->key.hardware_keycode == press_before.code && event->key.window != press_before.window &&
+           event->key.time - press_before.time < static_cast<guint32>(wxSystemSettings::GetMetric(wxSYS_DCLICK_MSEC));
 }
 
 }  // namespace tarvel::client

@@ -8,5 +8,7 @@ namespace tarvel::client {
 void FollowKeys();  // from now on; further calls do nothing
 // Whether the key event that is being handled is such a repeat, not the press itself.
 bool IsKeyRepeat();
+// Whether it is the second half of a double press, of which another window got the first half.
+bool IsDoublePress();
 
 }  // namespace tarvel::client

@@ -270,7 +270,7 @@ TEST_F(FilterClicksTest, AClickInThePlaceOfAHiddenWindowDecidesNothing) {
     EXPECT_EQ(filter.GetIndexString(), "1/5");
 }
 
-TEST_F(FilterClicksTest, TheSecondHalfOfADoubleClickDecidesNothing) {
+TEST_F(FilterClicksTest, TheSecondHalfOfADoubleClickOrPressDecidesNothing) {
     context().options().SetBoolean("always_show_hover_windows", true);
     auto& filter = Open<CanvasMediaListFilterArchiveDelete>(MakePictures(5));
     PressKey(filter, WXK_F7);
@@ -290,6 +290,21 @@ TEST_F(FilterClicksTest, TheSecondHalfOfADoubleClickDecidesNothing) {
         Settle();
         EXPECT_EQ(filter.GetIndexString(), "2/5");
     }
+
+    OnNextDialog([&](wxDialog& dialog) {
+        auto& back = FindControl(dialog, "back to filtering");
+        ASSERT_TRUE(WaitFor([&] { return back.IsEnabled(); }));
+        back.SetFocus();
+        user_.Char(WXK_SPACE);
+    });
+    PressKey(filter, WXK_ESCAPE);
+    WaitForDialogs();
+    user_.Char(WXK_SPACE);
+    Settle();
+    EXPECT_EQ(filter.GetIndexString(), "2/5");
+    EXPECT_TRUE(WaitFor([&] { return !filter.IgnoresClicks(); }));
+    user_.Char(WXK_SPACE);
+    EXPECT_TRUE(WaitFor([&] { return filter.GetIndexString() == "3/5"; }));
 
     // In a smaller window, nothing of it may lie beyond the edge.
     GetTLP(&filter)->SetClientSize(500, 300);
