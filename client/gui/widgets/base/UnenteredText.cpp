@@ -76,6 +76,10 @@ void MarkAsEntryBox(wxTextCtrl* box) {
     box->SetClientObject(mark);
 }
 
+bool IsEntryBox(const wxTextCtrl& box) {
+    return dynamic_cast<const EntryMark*>(box.GetClientObject());
+}
+
 bool HasUnenteredText(const wxWindow& window) {
     return std::ranges::any_of(GetEntryBoxes(window), &EntryBox::WasTyped);
 }

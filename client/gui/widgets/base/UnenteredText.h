@@ -12,6 +12,7 @@ namespace tarvel::client {
 
 // Call it once the box holds its first text, which the user did not type.
 void MarkAsEntryBox(wxTextCtrl* box);
+bool IsEntryBox(const wxTextCtrl& box);
 
 // Whether the user has typed something into a marked box of this window, hidden pages included, and not entered it.
 bool HasUnenteredText(const wxWindow& window);

@@ -86,6 +86,35 @@ TEST_F(ManageTagsPanelTest, RealKeysTypeChooseAndApply) {
     EXPECT_THAT(ReadTags(0), ElementsAre("blue eyes", "solo"));
 }
 
+TEST_F(ManageTagsPanelTest, WhoTypesOnAnswersNoQuestion) {
+    for (const char* tag : {"odd", "red car", "sky"}) AddTag(client(), tag, {hashes_[0]});
+    EXPECT_TRUE(Manage([&](wxDialog& dialog) {
+        Activate(dialog);
+        EXPECT_TRUE(WaitFor([&] { return Find<AutoCompleteDropdown>(dialog).GetTextCtrl()->HasFocus(); }));
+        wxUIActionSimulator input;
+        const auto enter = [&](const char* tag) {
+            input.Text(tag);
+            input.Char(WXK_RETURN);
+        };
+        OnNextDialog([&](wxDialog& question) {
+            for (const char* tag : {"red car", "lake", "sky"}) enter(tag);
+            RunPostedCalls();
+            Click(question, "add \"odd\" for 2 files");
+        });
+        AnswerNextDialog("delete \"red car\" for 1 file");
+        OnNextDialog([&](wxDialog& question) {
+            Activate(question);
+            input.Char(WXK_RETURN);  // answers at once
+            EXPECT_TRUE(WaitFor([&] { return !question.IsModal(); }));
+        });
+        enter("odd");
+        WaitForDialogs();
+        EXPECT_TRUE(WaitFor([&] { return GetRows(dialog).size() == 3; }));
+        EXPECT_THAT(GetRows(dialog), ElementsAre("lake (3)", "odd (3)", "sky (3)"));
+        Click(dialog, "apply");
+    }));
+}
+
 // Enter would otherwise ask to remove all tags, or take back the suggestion.
 TEST_F(ManageTagsPanelTest, WhoUsedTheMouseGoesOnTyping) {
     AddTag(client(), "old", {hashes_[0]});
