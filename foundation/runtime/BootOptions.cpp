@@ -1,7 +1,6 @@
 #include "foundation/runtime/BootOptions.h"
 
 #include <charconv>
-#include <cstdlib>
 #include <getopt.h>
 #include <iostream>
 
@@ -54,12 +53,6 @@ std::string DescribeUsage(const std::string& program, const std::string& descrip
     return usage + "\nPaths count from the folder where the command is typed. A leading ~/ is the home folder.\n";
 }
 
-// Shells leave the "~" in "-d=~/folder" as it is.
-std::string ReplaceHome(const std::string& path) {
-    const char* home = std::getenv("HOME");
-    return home && (path == "~" || path.starts_with("~/")) ? home + path.substr(1) : path;
-}
-
 bool HoldsDatabase(const std::filesystem::path& folder) {
     std::error_code ignored;
     return std::filesystem::exists(folder / "client.db", ignored) ||
@@ -100,7 +93,7 @@ BootOptions ReadCommandLine(int argc, char** argv, const std::string& descriptio
         // "-d=FOLDER" reaches us as "=FOLDER".
         if (letter == 'd' && value.starts_with('=')) value.erase(0, 1);
         if (name == "db_dir")
-            options.db_dir = ReplaceHome(value);
+            options.db_dir = ReplaceHome(value);  // shells leave the "~" in "-d=~/folder" as it is
         else if (name == "temp_dir")
             options.temp_dir = ReplaceHome(value);
         else if (name == "no_daemons")

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <future>
@@ -91,6 +92,11 @@ fs::path ConvertPortablePathToAbsPath(std::string_view portable_path, const fs::
     std::string slashes(portable_path);
     std::ranges::replace(slashes, '\\', '/');
     return Normalise(base / slashes);
+}
+
+std::string ReplaceHome(const std::string& path) {
+    const char* home = std::getenv("HOME");
+    return home && (path == "~" || path.starts_with("~/")) ? home + path.substr(1) : path;
 }
 
 fs::path AppendPathUntilNoConflicts(const fs::path& path) {

@@ -21,6 +21,9 @@ std::string ConvertAbsPathToPortablePath(const std::filesystem::path& path,
 std::filesystem::path ConvertPortablePathToAbsPath(std::string_view portable_path,
                                                    const std::filesystem::path& base = GetDatabaseFolder());
 
+// A path as people type it: a leading "~" is their home folder.
+std::string ReplaceHome(const std::string& path);
+
 // The path itself, or with the first free one of "_0", "_1", ... before its extension.
 std::filesystem::path AppendPathUntilNoConflicts(const std::filesystem::path& path);
 

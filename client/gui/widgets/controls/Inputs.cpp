@@ -8,6 +8,7 @@
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/controls/Buttons.h"
+#include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {
 
@@ -108,8 +109,8 @@ PathCtrl::PathCtrl(wxWindow* parent, PathRequest::Kind kind, const std::filesyst
 }
 
 std::filesystem::path PathCtrl::GetValue() const {
-    std::string text = text_->GetText();
-    return text == text_of_path_ ? path_ : std::filesystem::path(std::move(text));
+    const std::string text = text_->GetText();
+    return text == text_of_path_ ? path_ : std::filesystem::path(ReplaceHome(text));
 }
 
 void PathCtrl::SetValue(const std::filesystem::path& path) {

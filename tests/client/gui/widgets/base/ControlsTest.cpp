@@ -64,7 +64,10 @@ TEST_F(Controls, AllFitIntoADialog) {
         const std::filesystem::path not_utf8("/chosen \xff");
         AnswerNextChooser({not_utf8});
         Click(dialog, "browse");
-        EXPECT_EQ(Find<PathCtrl>(dialog).GetValue(), not_utf8);
+        auto& path = Find<PathCtrl>(dialog);
+        EXPECT_EQ(path.GetValue(), not_utf8);
+        Find<wxTextCtrl>(path).SetValue("~/typed");
+        EXPECT_EQ(path.GetValue(), std::filesystem::path(getenv("HOME")) / "typed");
         Click(dialog, "close");
     });
     ReviewInDialog<EveryControlPanel>(main_frame(), "every control");
