@@ -305,6 +305,19 @@ TEST_F(ServerDatabase, BacksUpWhileNobodyWrites) {
     EXPECT_TRUE(shown.Get().empty());
 }
 
+TEST_F(ServerDatabase, ADamagedDatabaseReplacesNoBackup) {
+    db_->WriteSynchronous(action::backup, false, nullptr);
+    const std::filesystem::path path = folder_ / "server.master.db";
+    {
+        std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+        file.seekp(4096);
+        file << std::string(std::filesystem::file_size(path) - 4096, 'x');
+    }
+    db_->WriteSynchronous(action::backup, false, nullptr);
+    EXPECT_EQ("ok", Sqlite((folder_ / "server_backup" / "server.master.db").string())
+                        .QueryOne<std::string>("PRAGMA integrity_check;"));
+}
+
 TEST_F(ServerDatabase, TellsItsServerWhenItGivesUp) {
     db_.reset();
     std::atomic<bool> gave_up = false;

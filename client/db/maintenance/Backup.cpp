@@ -13,7 +13,7 @@
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
-#include "foundation/runtime/database/HalfCommits.h"
+#include "foundation/runtime/database/DatabaseMaintenance.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/FileTrees.h"
 #include "foundation/runtime/system/Machine.h"
@@ -53,22 +53,6 @@ bool BeginsAsDatabase(const fs::path& path) {
     char begin[15];
     return std::ifstream(path, std::ios::binary).read(begin, sizeof(begin)) &&
            std::string_view(begin, sizeof(begin)) == "SQLite format 3";
-}
-
-// Reads all of the copies, which are about to replace a library that may be sound.
-void CheckCopies(const fs::path& copies, const fs::path& backup_folder, const std::vector<std::string>& names) {
-    std::vector<fs::path> paths;
-    for (const std::string& name : names) paths.push_back(copies / name);
-    UndoHalfCommit(paths);  // not possible any more once they have been opened
-    for (const fs::path& path : paths) {
-        std::string verdict;
-        try {
-            verdict = Sqlite(path.string()).QueryOne<std::string>("PRAGMA quick_check(1);").value();
-        } catch (const SqliteException& e) {
-            verdict = e.what();
-        }
-        if (verdict != "ok") RefuseDamaged(backup_folder / path.filename(), verdict);
-    }
 }
 
 // Written as the locations of the file store are.
@@ -183,9 +167,19 @@ std::string Backup::Copy(const fs::path& folder, const FileStoreFolders& store, 
     if (PathsAreSame(folder, db_dir)) throw TarvelException("A database cannot be its own backup!");
     std::vector<std::string> names;
     for (const fs::path& path : connection_.GetPaths()) names.push_back(path.filename());
+    const std::vector<std::string> databases = names;
     if (fs::exists(db_dir / SECRETS_KEY_FILENAME)) names.push_back(SECRETS_KEY_FILENAME);
-    ReplaceDatabaseFiles(db_dir, folder, names,
-                         [&](const std::string& name) { job_key.SetVariable(popup_text_1, "copying " + name); });
+    ReplaceDatabaseFiles(
+        db_dir, folder, names, [&](const std::string& name) { job_key.SetVariable(popup_text_1, "copying " + name); },
+        [&](const fs::path& copies) {
+            job_key.SetVariable(popup_text_1, "checking the copies");
+            const auto damaged = FindDamagedCopy(copies, databases);
+            if (!damaged) return;
+            throw TarvelException(fmt::format(
+                "Your library's file {} is damaged ({}), so the backup was not changed. Keep it: it may be your last "
+                "sound copy. See help->links->database recovery for what to do.",
+                (db_dir / damaged->name).string(), damaged->reason));
+        });
 
     if (job_key.IsCancelled()) return "backup cancelled";
     if (!fs::exists(db_dir / FILES_FOLDER)) return DescribeEnd(errors);
@@ -279,7 +273,8 @@ void Backup::Restore(const fs::path& folder) {
     const bool has_files = fs::exists(folder / FILES_FOLDER);
     // The files come before the database that needs them: the backup's drive may be pulled out meanwhile.
     ReplaceDatabaseFiles(folder, db_dir, names, {}, [&](const fs::path& copies) {
-        CheckCopies(copies, folder, databases);
+        if (const auto damaged = FindDamagedCopy(copies, databases))
+            RefuseDamaged(folder / damaged->name, damaged->reason);
         if (!has_files) return;
         const auto refuse = [&] {
             PrintException();

@@ -6,6 +6,7 @@
 #include "foundation/base/Globals.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/runtime/database/HalfCommits.h"
 #include "foundation/runtime/database/Sqlite.h"
 #include "foundation/runtime/system/Machine.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
@@ -94,6 +95,22 @@ void VacuumDB(const std::filesystem::path& path, const std::function<bool()>& ca
         db.Execute("VACUUM;");
     }
     if (uses_wal) db.Execute("PRAGMA journal_mode = WAL;");
+}
+
+std::optional<DamagedFile> FindDamagedCopy(const std::filesystem::path& folder, const std::vector<std::string>& names) {
+    std::vector<std::filesystem::path> paths;
+    for (const std::string& name : names) paths.push_back(folder / name);
+    UndoHalfCommit(paths);  // not possible any more once they have been opened
+    for (const std::filesystem::path& path : paths) {
+        std::string verdict;
+        try {
+            verdict = Sqlite(path.string()).QueryOne<std::string>("PRAGMA quick_check(1);").value();
+        } catch (const SqliteException& e) {
+            verdict = e.what();
+        }
+        if (verdict != "ok") return DamagedFile{path.filename(), verdict};
+    }
+    return std::nullopt;
 }
 
 }  // namespace tarvel

@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <utility>
+#include <vector>
 
 namespace tarvel {
 
@@ -29,5 +30,13 @@ bool CanVacuum(const std::filesystem::path& path, std::optional<int64_t> stop_ti
 // Rewrites a file without its unused space. Nobody else may have it open. Throws CancelledException soon after the
 // given operation says so; the file is as it was then.
 void VacuumDB(const std::filesystem::path& path, const std::function<bool()>& cancelled = {});
+
+// Reads all of the copies of one database's files, which are about to replace others that may be sound. Returns the
+// first one that is damaged, if any.
+struct DamagedFile {
+    std::string name;
+    std::string reason;
+};
+std::optional<DamagedFile> FindDamagedCopy(const std::filesystem::path& folder, const std::vector<std::string>& names);
 
 }  // namespace tarvel

@@ -361,6 +361,24 @@ TEST_F(Backups, ReplaceNoSoundFileWithADamagedOne) {
 }
 
 // As when another program has written into all pictures.
+TEST_F(Backups, ReplaceNoSoundDatabaseWithADamagedOne) {
+    SetNote("old");
+    EXPECT_EQ("backup complete!", Make());
+    SetNote("new");
+    const fs::path path = folder_ / "client.mappings.db";
+    {
+        std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+        file.seekp(4096);
+        file << std::string(fs::file_size(path) - 4096, 'x');
+    }
+    EXPECT_EQ("backup failed!", Make());
+    EXPECT_EQ("old", GetNoteInBackup());
+    db_->Stop();
+    db_->RestoreBackup(backup_folder_.path());
+    Open();
+    EXPECT_EQ("old", GetNote());
+}
+
 TEST_F(Backups, TellOfManyDamagedFilesInFewMessages) {
     std::vector<fs::path> paths;
     for (int i = 0; i < 40; ++i) {
