@@ -1,5 +1,6 @@
 #include "client/gui/manage/tags/TagPairsPage.h"
 
+#include "client/core/options/ClientOptions.h"
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/manage/tags/PastedLines.h"
 #include "client/gui/manage/tags/TagServices.h"
@@ -120,6 +121,9 @@ wxSizer* TagPairsPage::MakeEntryControls() {
         AddSoftFrame(place);
         new_tag_label_ = new BetterStaticText(place, "", wxST_ELLIPSIZE_END | wxALIGN_CENTRE_HORIZONTAL);
         new_tag_label_->SetBold();
+        const Colour background = context_.options().GetColour(COLOUR_TAGS_BOX);  // that of the list beside it
+        SetBackgroundAndTextColour(place, background);
+        SetBackgroundAndTextColour(new_tag_label_, background);
         place->SetSizer(Column({Stretch(), new_tag_label_, Stretch()}));
         place->SetCanFocus(false);  // or Tab would stop there; each new child sets it again
         right_side = place;
@@ -131,6 +135,7 @@ wxSizer* TagPairsPage::MakeEntryControls() {
                                                     LOCAL_FILE_SERVICE_KEY, service_.key,
                                                     {.spoken_name = siblings_ ? "old tags" : "child tags",
                                                      .expand_parents = !siblings_,
+                                                     .typed_tag_first = siblings_,
                                                      .show_paste_button = true});
     right_input_ = new AutoCompleteDropdownTagsWrite(this, context_, [this](const Tags& tags) { EnterRight(tags); },
                                                      LOCAL_FILE_SERVICE_KEY, service_.key,

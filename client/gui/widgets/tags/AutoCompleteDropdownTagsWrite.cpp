@@ -51,6 +51,9 @@ void AutoCompleteDropdownTagsWrite::DoBroadcastChoices(Predicates predicates, bo
 
 AutoCompleteDropdown::Fetch AutoCompleteDropdownTagsWrite::MakeResultsFetch(JobKeyPtr job_key) {
     AutocompleteRequest request = MakeRequest(ParseSearchText(), std::move(job_key));
+    if (AutocompleteEntry& entry = request.entry; options_.typed_tag_first && entry.sibling_predicate) {
+        std::swap(entry.entry_predicate, *entry.sibling_predicate);  // the order in the list
+    }
     const TagParentsManager* parents = options_.expand_parents ? &context_.tag_parents() : nullptr;
 
     Fetch fetch;

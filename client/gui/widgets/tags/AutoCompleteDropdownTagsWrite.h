@@ -11,6 +11,7 @@ namespace tarvel::client {
 struct AutoCompleteWriteOptions {
     std::string spoken_name = "tags";  // tells a screen reader's user what the box is for
     bool expand_parents = false;       // list the parents of each result below it
+    bool typed_tag_first = false;      // Enter takes the typed tag, not its sibling
     bool show_paste_button = false;
     std::function<void()> on_null_entry = {};  // Enter in the empty box
     // Takes several lines that are pasted into the box from the clipboard. Without it, they are entered as if typed.

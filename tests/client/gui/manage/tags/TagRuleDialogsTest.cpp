@@ -3,6 +3,7 @@
 #include "client/gui/manage/tags/ServiceNotebook.h"
 #include "client/gui/manage/tags/TagPairsPage.h"
 #include "client/gui/shell/FrameGUI.h"
+#include "client/gui/widgets/tags/ListBoxTagsAC.h"
 #include "client/gui/widgets/tags/ListBoxTagsCensorship.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "tests/client/gui/manage/tags/TaggingTest.h"
@@ -66,6 +67,22 @@ TEST_F(TagRuleDialogsTest, ReassignsASibling) {
     client().main_window().ManageTagSiblings(main_frame(), {"a"});
     Settle();
     EXPECT_EQ(ReadPairs(CONTENT_TYPE_TAG_SIBLINGS)[CONTENT_STATUS_CURRENT], (Pairs{{"a", "b"}, {"x", "y"}}));
+}
+
+TEST_F(TagRuleDialogsTest, AnOldTagIsEnteredAsTyped) {
+    AddSibling(client(), "a", "c");
+    OpenFromMenu("manage tag siblings", [&](wxDialog& dialog) {
+        WaitForList(dialog);
+        auto& input = Find<AutoCompleteDropdownTagsWrite>(dialog);
+        input.GetTextCtrl()->SetValue("a");
+        EXPECT_TRUE(WaitFor([&] { return input.GetSearchResultsList()->GetRowTexts().size() == 2; }, 5));
+        EXPECT_THAT(input.GetSearchResultsList()->GetRowTexts(), ElementsAre("a (will display as c)", "c"));
+        PressKey(*input.GetTextCtrl(), WXK_RETURN);
+        Type(dialog, "b", 1);
+        Click(dialog, "add");
+        Click(dialog, "apply");
+    });
+    EXPECT_EQ(ReadPairs(CONTENT_TYPE_TAG_SIBLINGS)[CONTENT_STATUS_CURRENT], (Pairs{{"a", "b"}}));
 }
 
 TEST_F(TagRuleDialogsTest, ListsManyPairsInStepsWhileTheyAreEdited) {
