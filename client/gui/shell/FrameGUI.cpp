@@ -308,6 +308,7 @@ void FrameGUI::FlipDarkmode() {
     ClientOptions& options = context_.options();
     options.SetString("current_colourset",
                       options.GetString("current_colourset") == "darkmode" ? "default" : "darkmode");
+    context_.SaveClientOptions();
     context_.publisher().pub(topic::notify_new_colourset);
 }
 
