@@ -6,11 +6,28 @@
 #include "client/core/commands/ContentUpdateTools.h"
 #include "client/core/services/KnownServices.h"
 #include "client/media/db_actions/FileActions.h"
+#include "client/media/db_actions/UndoActions.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/Publisher.h"
 #include "foundation/runtime/threads/SerialQueue.h"
 
 namespace tarvel::client {
+
+namespace {
+
+// Each update must have an inverse.
+std::shared_ptr<ServiceKeysToContentUpdates> Invert(const ServiceKeysToContentUpdates& updates) {
+    auto inverse = std::make_shared<ServiceKeysToContentUpdates>();
+    for (const auto& [service_key, of_service] : updates) {
+        for (const ContentUpdate& update : of_service) {
+            (*inverse)[service_key].emplace_back(
+                update.GetDataType(), *GetInverseAction(update.GetDataType(), update.GetAction()), update.GetRow());
+        }
+    }
+    return inverse;
+}
+
+}  // namespace
 
 void UndoManager::Start(SerialQueue* queue) {
     publisher_.sub(topic::undo, weak_from_this(),
@@ -39,15 +56,12 @@ void UndoManager::ForgetDeletedServices() {
 
 std::shared_ptr<ServiceKeysToContentUpdates> UndoManager::AddCommand(const ServiceKeysToContentUpdates& updates) {
     ServiceKeysToContentUpdates done;
-    auto undone = std::make_shared<ServiceKeysToContentUpdates>();
     for (const auto& [service_key, of_service] : updates) {
         for (const ContentUpdate& update : of_service) {
-            auto inverse = GetInverseAction(update.GetDataType(), update.GetAction());
-            if (!inverse) continue;
-            done[service_key].push_back(update);
-            (*undone)[service_key].emplace_back(update.GetDataType(), *inverse, update.GetRow());
+            if (GetInverseAction(update.GetDataType(), update.GetAction())) done[service_key].push_back(update);
         }
     }
+    auto undone = Invert(done);
     if (done.empty()) return undone;
     {
         Lock lock(lock_);
@@ -67,33 +81,33 @@ void UndoManager::Undo() {
         updates = commands_[--current_].undone;
     }
     try {
-        Write(updates);
+        // Passes the pointer on, as the database may still be limiting what takes a change back.
+        db_.WriteSynchronous(action::content_updates, updates, true);
     } catch (...) {
         Lock lock(lock_);
         if (current_ < commands_.size() && commands_[current_].undone == updates) ++current_;
         throw;
     }
+    publisher_.pub(topic::notify_new_undo);
 }
 
 void UndoManager::Redo() {
     ContentUpdatesPtr updates;
+    std::shared_ptr<ServiceKeysToContentUpdates> inverse;
     {
         Lock lock(lock_);
         if (current_ == commands_.size()) return;
-        updates = commands_[current_++].done;
+        Command& command = commands_[current_++];
+        updates = command.done;
+        command.undone = inverse = Invert(*updates);  // other files may have the tags by now
     }
     try {
-        Write(updates);
+        db_.WriteSynchronous(action::undoable_content_updates, updates, inverse);
     } catch (...) {
         Lock lock(lock_);
         if (current_ > 0 && commands_[current_ - 1].done == updates) --current_;
         throw;
     }
-}
-
-// Passes the pointer on, as the database may still be limiting what takes a change back.
-void UndoManager::Write(const ContentUpdatesPtr& updates) {
-    db_.WriteSynchronous(action::content_updates, updates, true);
     publisher_.pub(topic::notify_new_undo);
 }
 

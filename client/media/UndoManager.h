@@ -44,7 +44,6 @@ public:
 
 private:
     void ForgetDeletedServices();
-    void Write(const ContentUpdatesPtr& updates);
 
     struct Command {
         ContentUpdatesPtr done;

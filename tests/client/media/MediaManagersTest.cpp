@@ -17,6 +17,7 @@
 #include "client/media/LocalBooruCache.h"
 #include "client/media/UndoManager.h"
 #include "client/media/db_actions/FileActions.h"
+#include "client/media/db_actions/UndoActions.h"
 #include "client/media/results/FileViewingStatsManager.h"
 #include "client/media/results/MediaResultCache.h"
 #include "client/media/search/TagPredicates.h"
@@ -54,6 +55,11 @@ public:
             if (disk_is_full) throw DBException("database or disk is full");
             written.emplace_back(*updates, do_pubsubs);
         });
+        Serve(action::undoable_content_updates,
+              [this](const ContentUpdatesPtr& updates, const std::shared_ptr<ServiceKeysToContentUpdates>&) {
+                  if (disk_is_full) throw DBException("database or disk is full");
+                  written.emplace_back(*updates, true);
+              });
         Serve(action::services, [this](const std::vector<ServiceType>&) { return std::vector<ServicePtr>{booru}; });
         Serve(action::local_booru_share_keys, [this] { return share ? std::vector{SHARE} : std::vector<Bytes>(); });
         Serve(action::local_booru_share, [this](const Bytes&) {

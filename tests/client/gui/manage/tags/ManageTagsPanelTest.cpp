@@ -12,6 +12,7 @@
 #include "client/gui/widgets/base/CanvasTopics.h"
 #include "client/gui/widgets/tags/ListBoxTagsAC.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
+#include "client/media/UndoManager.h"
 #include "foundation/runtime/threads/Publisher.h"
 #include "tests/client/gui/manage/tags/TaggingTest.h"
 #include "tests/support/web/WebServer.h"
@@ -205,6 +206,20 @@ TEST_F(ManageTagsPanelTest, OnlyTagsThatStayBecomeRecentTags) {
     };
     EXPECT_THAT(enter("cancel"), IsEmpty());
     EXPECT_THAT(enter("apply"), ElementsAre("kept"));
+}
+
+TEST_F(ManageTagsPanelTest, UndoOfARedoneEditKeepsTagsFromElsewhere) {
+    const auto add = [](const Hashes& hashes) {
+        return ContentUpdate(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"tag", hashes});
+    };
+    context().WriteContentUpdates({{my_tags_.key, {add({hashes_[0], hashes_[1]})}}});
+    context().undo_manager().Undo();
+    Write(my_tags_.key, {add({hashes_[1]})});
+    context().undo_manager().Redo();
+    EXPECT_THAT(ReadTags(0), ElementsAre("tag"));
+    context().undo_manager().Undo();
+    EXPECT_THAT(ReadTags(0), IsEmpty());
+    EXPECT_THAT(ReadTags(1), ElementsAre("tag"));
 }
 
 TEST_F(ManageTagsPanelTest, RepositoryPetitionsAndHardReplace) {
