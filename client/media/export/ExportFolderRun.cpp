@@ -180,7 +180,16 @@ void ExportFolderRun::FindLookAlikes() {
 // they were imported from.
 void ExportFolderRun::CheckMarker(std::vector<Bytes>& marker_ids) const {
     const Path& folder = paths_.GetFolder();
-    if (HasMarker(folder, marker_ids) || (WasMarkedLast(folder, marker_ids) && !HoldsForeignFiles())) return;
+    std::optional<Bytes> id = FindMarker(folder, marker_ids);
+    if (!id) {
+        id = FindMarkerOrAttribute(folder, marker_ids);
+        if (id && HoldsForeignFiles()) id.reset();
+    }
+    if (id) {
+        std::erase(marker_ids, *id);
+        marker_ids.push_back(*id);  // the last one in use
+        return;
+    }
     // The user has agreed to the first run. One that ran before there were markers has filled its folder.
     const bool is_known =
         marker_ids.empty() && (settings_.last_checked == 0 || (!fs::is_empty(folder) && !HoldsForeignFiles()));

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <fstream>
+#include <sys/stat.h>
 #include <sys/xattr.h>
 
 #include "foundation/base/Exceptions.h"
@@ -41,14 +42,30 @@ Bytes ReadLastId(const fs::path& folder) {
     return size > 0 ? Bytes(std::string(value.data(), size)) : Bytes();
 }
 
-}  // namespace
-
-bool HasMarker(const fs::path& folder, const std::vector<Bytes>& ids) {
-    return Contains(ids, ReadId(folder));
+// Whether the folder is on a disk that is always there, as a mount point mostly is while its drive is away.
+bool IsOnFixedDisk(const fs::path& folder) {
+    struct stat status;
+    if (stat(folder.c_str(), &status) != 0) return true;
+    return std::ranges::any_of(
+        std::array<fs::path, 3>{"/", ReplaceHome("~"), GetDatabaseFolder()}, [&](const fs::path& fixed) {
+            struct stat fixed_status;
+            return stat(fixed.c_str(), &fixed_status) == 0 && fixed_status.st_dev == status.st_dev;
+        });
 }
 
-bool WasMarkedLast(const fs::path& folder, const std::vector<Bytes>& ids) {
-    return !ids.empty() && ReadLastId(folder) == ids.back();
+std::optional<Bytes> FindAmong(const std::vector<Bytes>& ids, Bytes id, const fs::path& folder) {
+    if (!Contains(ids, id) || (id != ids.back() && IsOnFixedDisk(folder))) return std::nullopt;
+    return id;
+}
+
+}  // namespace
+
+std::optional<Bytes> FindMarker(const fs::path& folder, const std::vector<Bytes>& ids) {
+    return FindAmong(ids, ReadId(folder), folder);
+}
+
+std::optional<Bytes> FindMarkerOrAttribute(const fs::path& folder, const std::vector<Bytes>& ids) {
+    return FindAmong(ids, ReadLastId(folder), folder);
 }
 
 Bytes MarkFolder(const fs::path& folder, ExportFolderType type) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <vector>
 
 #include "foundation/base/Bytes.h"
@@ -15,12 +16,13 @@ namespace tarvel::client {
 // Text, which import folders ignore.
 inline constexpr char FOLDER_MARKER_NAME[] = ".tarvel_export_folder.txt";
 
-// Whether the folder's marker has one of these ids.
-bool HasMarker(const std::filesystem::path& folder, const std::vector<Bytes>& ids);
-// Whether the folder is the one that got the last of these ids, even if its marker is gone: other programs may empty it
-// completely, so the folder itself has the id, too, as an attribute, where the drive keeps those. An earlier id may be
-// that of a mount point, which was marked while its drive was away.
-bool WasMarkedLast(const std::filesystem::path& folder, const std::vector<Bytes>& ids);
+// Returns the id in the folder's marker if it is one of these, which are ordered by their last use. Drives may take
+// turns under one path, so each has its own id. On a disk that is always there only the last id counts: an earlier one
+// may be that of a mount point, which was marked while its drive was away.
+std::optional<Bytes> FindMarker(const std::filesystem::path& folder, const std::vector<Bytes>& ids);
+// The same, even if the marker is gone: other programs may empty the folder completely, so the folder itself has the
+// id, too, as an attribute, where the drive keeps those.
+std::optional<Bytes> FindMarkerOrAttribute(const std::filesystem::path& folder, const std::vector<Bytes>& ids);
 // Marks the folder, and returns the id to be stored with the export folder. Regular ones may share a folder, and so
 // take over the id that it has. Throws when the marker cannot be written.
 Bytes MarkFolder(const std::filesystem::path& folder, ExportFolderType type);

@@ -35,7 +35,8 @@ namespace {
 // Stands in for a drive with Windows' rules that belongs to another user, as a Windows partition mostly does: these
 // replace the functions of the C library.
 std::atomic<bool> has_windows_rules = false;
-std::atomic<bool> is_ntfs = false;  // takes all names
+std::atomic<bool> is_ntfs = false;    // takes all names
+std::atomic<bool> has_drive = false;  // at "stick"
 
 bool Refuses(const char* path) {
     if (!has_windows_rules || (!strpbrk(path, "\\:*?\"<>|") && !strstr(path, "/con."))) return false;
@@ -59,6 +60,7 @@ int Examine(const char* path, struct stat* status, int flags) {
 int ExamineOnDrive(const char* path, struct stat* status, int flags) {
     const int result = Examine(path, status, flags);
     if (has_windows_rules) ++status->st_uid;
+    if (has_drive && strstr(path, "/stick")) ++status->st_dev;
     return result;
 }
 
@@ -554,10 +556,17 @@ protected:
         for (const fs::path& drive : drives_) fs::create_directory(drive);
         PlugIn(0);
     }
+    ~ExportToDrives() override { has_drive = false; }
 
     void PlugIn(int drive) {
         fs::remove(out_ / "stick");
         fs::create_directory_symlink(drives_[drive], out_ / "stick");
+        has_drive = true;
+    }
+    // The other folder stands in for the mount point.
+    void PullOut() {
+        PlugIn(1);
+        has_drive = false;
     }
 
     // Returns whether the run succeeded. The stored ids stay while the user changes the rest.
@@ -586,7 +595,7 @@ TEST_F(ExportToDrives, ASynchronisedFolderKnowsItsOwnDriveByTheMarkerAlone) {
     Add(2, {"other"});
     settings_.export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE;
     EXPECT_TRUE(Run());
-    EXPECT_TRUE(HasMarker(drives_[0], settings_.marker_ids));
+    EXPECT_TRUE(FindMarker(drives_[0], settings_.marker_ids));
 
     // All files of the search are new, and all there were edited.
     WriteFile(drives_[0] / "a.jpg", Bytes("x"));
@@ -627,7 +636,7 @@ TEST_F(ExportToDrives, AnOldSynchronisedFolderIsAdoptedIfNothingIsLost) {
     WriteFile(drives_[0] / "mine.jpg", MakeJpeg(2));  // under its old name, say
     EXPECT_TRUE(Run());
     EXPECT_THAT(List(drives_[0]), ElementsAre("a.jpg"));
-    EXPECT_TRUE(HasMarker(drives_[0], settings_.marker_ids));
+    EXPECT_TRUE(FindMarker(drives_[0], settings_.marker_ids));
 
     ForgetMarker();
     PlugIn(1);
@@ -654,6 +663,30 @@ TEST_F(ExportToDrives, NothingLeavesTheLibraryWhileTheDriveIsAway) {
     EXPECT_THAT(settings_.marker_ids, ElementsAre(id));
     EXPECT_THAT(List(drives_[0]), ElementsAre("a (1).jpg", "a.jpg"));
     EXPECT_FALSE(IsInMyFiles(media));
+}
+
+TEST_F(ExportToDrives, AMountPointThatWasMarkedIsNotTakenForTheDrive) {
+    settings_.delete_from_client_after_export = true;
+    int picture = 0;
+    const auto run = [&] {
+        const auto media = Add(++picture, {"out"});
+        const bool succeeded = Run();
+        EXPECT_EQ(succeeded, !IsInMyFiles(media));
+        return succeeded;
+    };
+    const auto mark = [&] { settings_.marker_ids.push_back(MarkFolder(settings_.path, settings_.export_type)); };
+    PullOut();
+    EXPECT_TRUE(run());  // it was set up so
+    PlugIn(0);
+    EXPECT_FALSE(run());
+    mark();
+    for (int turn = 0; turn < 2; ++turn) {
+        PlugIn(0);
+        EXPECT_TRUE(run());
+        PullOut();
+        EXPECT_FALSE(run());
+        mark();  // by mistake
+    }
 }
 
 TEST_F(ExportToDrives, OtherProgramsMayEmptyTheFolderWithItsMarker) {
@@ -690,6 +723,7 @@ TEST_F(ExportToDrives, OtherProgramsMayEmptyTheFolderWithItsMarker) {
         EXPECT_FALSE(Run());
         settings_.marker_ids.push_back(MarkFolder(drives_[1], settings_.export_type));
         PlugIn(0);
+        has_drive = false;
         EXPECT_FALSE(Run());
         EXPECT_THAT(List(drives_[0]), IsEmpty());
     }

@@ -48,7 +48,7 @@ Question FindQuestion(GUIContext& context, const ExportFolder& folder, bool is_n
                         settings.path.string()),
             "create it", true};
     }
-    if (!IsThere(settings.path) || (!is_new && HasMarker(settings.path, settings.marker_ids))) return {};
+    if (!IsThere(settings.path) || (!is_new && FindMarker(settings.path, settings.marker_ids))) return {};
     const ExportTools tools{context.db(), context.files(), context.options(), context.legacy_options()};
     const auto files = ExportFolderRun(folder, tools).FindThreatened();
     const std::string label = "delete or replace";
@@ -59,7 +59,7 @@ Question FindQuestion(GUIContext& context, const ExportFolder& folder, bool is_n
                             ToHumanInt(std::ssize(files)), files[0].string()),
                 label};
     }
-    if (is_new || WasMarkedLast(settings.path, settings.marker_ids)) return {};
+    if (is_new || FindMarkerOrAttribute(settings.path, settings.marker_ids)) return {};
     // The files may all be copies since they were imported from this drive, which is in the place of another.
     return {fmt::format(
                 "Is \"{}\" the right folder? Its drive may be away, or another in its place: the hidden file by "
@@ -242,7 +242,7 @@ void EditExportFolderPanel::Mark(const Place& place, bool is_new) {
     tasks_.Run("mark the export folder",
                [place, known_ids = marker_ids_]() -> std::optional<Bytes> {
                    const auto& [path, type] = place;
-                   if (!IsThere(path) || HasMarker(path, known_ids)) return std::nullopt;
+                   if (!IsThere(path) || FindMarker(path, known_ids)) return std::nullopt;
                    return MarkFolder(path, type);
                },
                finish, {.disable = {this}, .on_error = [this, finish](const std::exception_ptr& error) {
