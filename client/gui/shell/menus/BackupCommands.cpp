@@ -82,6 +82,33 @@ void StartBackup(FrameGUI& frame, const fs::path& folder) {
     });
 }
 
+// What the user has asked for.
+enum class Task { CREATE, UPDATE };
+
+void MakeBackup(FrameGUI& frame, const fs::path& folder, Task task) {
+    if (!DriveAnswers(folder)) {
+        return ShowMessageBox(
+            &frame,
+            fmt::format("The drive with your backup, \"{}\", does not answer! Is it connected?", folder.string()));
+    }
+    if (!AcceptFolder(frame, folder)) return;
+    const bool is_backup = fs::exists(folder / "client.db");
+    const fs::path files_dir = folder / "client_files";
+    std::string question = fmt::format(
+        "{} backup at \"{}\"?\n\nThe database will be locked while the backup occurs, which may lock up your gui as "
+        "well.",
+        is_backup ? "Update the existing" : "Create a new", folder.string());
+    const bool may_be_away = !is_backup && task == Task::UPDATE;
+    if (may_be_away)
+        question = "There is no backup to update. If you have made one, its drive may be away.\n\n" + question;
+    const bool deletes = fs::exists(files_dir) && (is_backup ? HasFilesOfItsOwn(folder) : !fs::is_empty(files_dir));
+    if (deletes) {
+        question += fmt::format("\n\nALL THAT IS IN \"{}\" NOW WILL BE DELETED, UNLESS IT BELONGS TO THIS CLIENT.",
+                                files_dir.string());
+    }
+    if (Confirm(&frame, question, {.focus_no = deletes || may_be_away})) StartBackup(frame, folder);
+}
+
 }  // namespace
 
 void SetupBackupPath(FrameGUI& frame) {
@@ -106,32 +133,13 @@ void SetupBackupPath(FrameGUI& frame) {
     frame.context().options().SetNoneableString("backup_path", folder.string());
     frame.context().SaveClientOptions();
     frame.menu_bar().DirtyMenu(MenuName::DATABASE);
-    if (Confirm(&frame, "Would you like to create your backup now?")) BackupDatabase(frame);
+    if (Confirm(&frame, "Would you like to create your backup now?")) MakeBackup(frame, folder, Task::CREATE);
 }
 
 void BackupDatabase(FrameGUI& frame) {
-    const auto stored = frame.context().options().GetNoneableString("backup_path");
-    if (!stored) return ShowMessageBox(&frame, "No backup path is set!");
-    const fs::path folder = *stored;
-    if (!DriveAnswers(folder)) {
-        return ShowMessageBox(
-            &frame, fmt::format("The drive with your backup, \"{}\", does not answer! Is it connected?", *stored));
-    }
-    if (!AcceptFolder(frame, folder)) return;
-    const bool is_backup = fs::exists(folder / "client.db");
-    const fs::path files_dir = folder / "client_files";
-    std::string question = fmt::format(
-        "{} backup at \"{}\"?\n\nThe database will be locked while the backup occurs, which may lock up your gui as "
-        "well.",
-        is_backup ? "Update the existing" : "Create a new", *stored);
-    const bool is_away = !fs::exists(folder);
-    if (is_away) question = "The backup path does not exist, so its drive may be away.\n\n" + question;
-    const bool deletes = fs::exists(files_dir) && (is_backup ? HasFilesOfItsOwn(folder) : !fs::is_empty(files_dir));
-    if (deletes) {
-        question += fmt::format("\n\nALL THAT IS IN \"{}\" NOW WILL BE DELETED, UNLESS IT BELONGS TO THIS CLIENT.",
-                                files_dir.string());
-    }
-    if (Confirm(&frame, question, {.focus_no = deletes || is_away})) StartBackup(frame, folder);
+    const auto folder = frame.context().options().GetNoneableString("backup_path");
+    if (!folder) return ShowMessageBox(&frame, "No backup path is set!");
+    MakeBackup(frame, *folder, Task::UPDATE);
 }
 
 }  // namespace tarvel::client

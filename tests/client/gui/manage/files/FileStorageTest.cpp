@@ -224,7 +224,10 @@ TEST_F(FileStorage, BacksUpAndRestores) {
     AnswerNextDialog("no", fmt::format("ALL THAT IS IN \"{}\" NOW WILL BE DELETED", precious.parent_path().string()));
     ChooseFromMenuBar(MenuName::DATABASE, set_up);
     EXPECT_TRUE(fs::exists(precious));
-    fs::remove_all(other_ / "backup");
+    fs::remove_all(precious.parent_path());
+    PressEnterInNextDialog("no", "its drive may be away");  // which leaves an empty mount point
+    ChooseFromMenuBar(MenuName::DATABASE, {"update database backup"});
+    fs::remove(other_ / "backup");
 
     TakeMessageBoxes();
     for (const char* answer : {"no", "yes"}) {
