@@ -151,11 +151,12 @@ void EditExportFolderPanel::UpdateDeleteBox() {
 }
 
 bool EditExportFolderPanel::CanOK() {
-    return !delete_after_export_->GetValue() ||
-           Confirm(this,
-                   "You have set this export folder to delete the files from the client after export! Are you "
-                   "absolutely sure this is what you want?",
-                   {.focus_no = true});
+    if (!delete_after_export_->GetValue()) return true;
+    std::string question =
+        "You have set this export folder to delete the files from the client after export! Are you absolutely sure "
+        "this is what you want?";
+    if (predicates_->GetPredicates().empty()) question += "\n\nThe query to export is empty, so it takes all files.";
+    return Confirm(this, question, {.focus_no = true});
 }
 
 ExportFolder::Settings EditExportFolderPanel::ReadSettings() const {

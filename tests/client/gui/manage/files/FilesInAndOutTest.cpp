@@ -501,7 +501,7 @@ TEST_F(FilesInAndOut, AnExportFolderThatDeletesFromTheClientIsMarked) {
                 Find<PathCtrl>(dialog).SetValue(out);
                 Find<CheckBox>(dialog, 0).SetValue(true);
                 if (answer) AnswerNextDialog(answer, question);
-                AnswerNextDialog("yes", "absolutely sure");
+                AnswerNextDialog("yes", "absolutely sure this is what you want?  The query to export is empty");
                 Click(dialog, "apply");
                 EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
             });
