@@ -298,7 +298,7 @@ protected:
 };
 
 TEST_F(RepositoryLife, TwoClientsShareTagsAndFilesAndAgree) {
-    Hash hash;
+    Hash hash, deleted;
     As(alice_, [&] {
         EXPECT_THROW(VerifyAccessKey(client(), TAG_REPOSITORY, Repository(FILES).GetCredentials()),
                      WrongServiceTypeException);
@@ -307,12 +307,18 @@ TEST_F(RepositoryLife, TwoClientsShareTagsAndFilesAndAgree) {
         PendTag("sky", hash);
         PendTag("wrong", hash);
         Write(TAGS, {{CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_PEND, TagPairRow{"heaven", "sky"}, "the same"}});
-        Write(FILES, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_PEND, Hashes{hash}}});
+        deleted = test::ImportTestPicture(2);
+        Write(FILES, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_PEND, Hashes{hash, deleted}}});
         Commit(TAGS);
         Commit(FILES);
         EXPECT_TRUE(HasTags(hash, {"sky", "wrong"}));
     });
     LetPeriodPass();
+    As(alice_, [&] {
+        Synchronise(FILES);
+        Write(FILES, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_PETITION, Hashes{deleted}, "by mistake"}});
+        Commit(FILES);
+    });
     As(bob_, [&] {
         AddService(TAGS, TAG_REPOSITORY, tag_port_, ParseRegistrationKey("r" + tag_registration_.ToHex()).value());
         AddService(FILES, FILE_REPOSITORY, file_port_, file_registration_);
@@ -323,6 +329,8 @@ TEST_F(RepositoryLife, TwoClientsShareTagsAndFilesAndAgree) {
 
         Synchronise(FILES);
         EXPECT_TRUE(client().files.LocklessHasThumbnail(hash));
+        EXPECT_FALSE(client().files.LocklessHasThumbnail(deleted));
+        EXPECT_TRUE(Repository(FILES).IsFunctional());
         controller_->quick_download_manager().DownloadFiles({hash});
         EXPECT_TRUE(test::WaitFor([&] { return GetMedia(hash)->GetLocationsManager()->IsLocal(); }));
 

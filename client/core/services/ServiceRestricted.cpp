@@ -1,6 +1,8 @@
 #include "client/core/services/ServiceRestricted.h"
 
 #include <algorithm>
+#include <array>
+#include <string_view>
 
 #include <fmt/format.h>
 
@@ -9,6 +11,7 @@
 #include "client/core/services/ServiceNetwork.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/TextLookup.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
@@ -103,8 +106,10 @@ ServiceAnswer ServiceRestricted::Request(QueryType method, std::string_view comm
         DealWithFundamentalNetworkError();
         throw;
     } catch (const NotFoundException&) {
-        // It is an ordinary answer that no address was logged, or that another moderator has taken the last petition.
-        if (command != "ip" && command != "petition") DelayFutureRequests("got an unexpected 404", UPDATE_DURATION);
+        // It is an ordinary answer that no address was logged, that another moderator has taken the last petition, or
+        // that a file was deleted since the last update.
+        constexpr std::array<std::string_view, 4> ORDINARY = {"ip", "petition", "file", "thumbnail"};
+        if (!Contains(ORDINARY, command)) DelayFutureRequests("got an unexpected 404", UPDATE_DURATION);
         throw;
     } catch (const BadRequestException&) {
         // Administrators who are told what is wrong with their change correct it at once.

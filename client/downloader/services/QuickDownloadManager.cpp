@@ -81,7 +81,7 @@ void QuickDownloadManager::DoRun(std::set<Hash> remaining) {
         POPUP_DELAY, "show quick downloads",
         [&publisher = client_.publisher, job_key] { publisher.pub(topic::message, job_key); });
     int64_t total = std::ssize(remaining);
-    int64_t num_downloaded = 0;
+    int64_t num_downloaded = 0, num_gone = 0;
     ScopeExit finish([&] {
         job_key->DeleteVariable(popup_text_1);
         job_key->DeleteVariable(popup_gauge_1);
@@ -99,9 +99,16 @@ void QuickDownloadManager::DoRun(std::set<Hash> remaining) {
                                                        ConvertValueRangeToPrettyString(done, total)));
         job_key->SetVariable(popup_gauge_1, {done, total});
         // The order of hashes is as good as a random one.
-        if (DownloadFile(remaining.extract(remaining.begin()).value())) ++num_downloaded;
+        try {
+            if (DownloadFile(remaining.extract(remaining.begin()).value())) ++num_downloaded;
+        } catch (const NotFoundException&) {
+            ++num_gone;
+        }
         total += TakePendingHashes(remaining);
     }
+    if (num_gone == 0) return;
+    ShowText(fmt::format("{} could not be downloaded, because no service has {} any more. The next updates will tell.",
+                         ToHumanCount(num_gone, "file"), num_gone == 1 ? "it" : "them"));
 }
 
 bool QuickDownloadManager::DownloadFile(const Hash& hash) {

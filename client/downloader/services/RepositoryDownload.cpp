@@ -96,6 +96,8 @@ std::optional<ServiceAnswer> RepositorySync::Download::Get(ServiceRepository& se
         }
     } catch (const CertificateChangedException& error) {
         ShowText(error.what());  // only the user can end this
+    } catch (const NotFoundException&) {
+        throw;
     } catch (const NetworkException& error) {
         Print(fmt::format("Attempting to download {} for {} resulted in a network error:", what, name_));
         Print(error.what());
@@ -147,9 +149,13 @@ void RepositorySync::Download::SyncThumbnails() {
     if (!GetServiceIfFunctional()) return;
     DownloadEach("thumbnail", client_.db.Read(action::missing_thumbnail_hashes, service_key_),
                  [this](ServiceRepository& service, const Hash& hash) {
-                     auto answer = Get(service, "a thumbnail", "thumbnail", "hash", hash);
-                     if (answer) client_.files.AddThumbnailFromBytes(hash, answer->GetBytes());
-                     return answer.has_value();
+                     try {
+                         auto answer = Get(service, "a thumbnail", "thumbnail", "hash", hash);
+                         if (answer) client_.files.AddThumbnailFromBytes(hash, answer->GetBytes());
+                         return answer.has_value();
+                     } catch (const NotFoundException&) {
+                         return true;  // the file was deleted, as an update will tell
+                     }
                  });
 }
 

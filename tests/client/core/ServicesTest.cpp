@@ -201,7 +201,7 @@ TEST_F(RemoteServices, WaitAfterErrors) {
     auto get_status = [this] { return service->GetStatusString(); };
     EXPECT_EQ(get_status(), "service is functional");
 
-    for (const char* command : {"ip", "petition"}) {
+    for (const char* command : {"ip", "petition", "file", "thumbnail"}) {
         network.FailWith<NotFoundException>();
         EXPECT_THROW(service->Request(GET, command), NotFoundException);
         EXPECT_EQ(get_status(), "service is functional");

@@ -15,6 +15,7 @@ using test::TestSite;
 class OneFileRepository : public ServiceNetwork {
 public:
     ServiceResponse Request(const ServiceRequest& request) override {
+        if (request.url.find(gone.ToHex()) != std::string::npos) throw NotFoundException("The file was deleted.");
         if (request.temp_path) {
             ++num_downloads;
             WriteFile(*request.temp_path, Bytes(TestSite::GetFile(1)), OnDisk::LATER);
@@ -31,6 +32,7 @@ public:
     std::string GetBandwidthCurrentMonthSummary(const ServiceKey&) override { return {}; }
     std::vector<BandwidthGauge> GetBandwidthStringsAndGaugeTuples(const ServiceKey&) override { return {}; }
 
+    const Hash gone = TestSite::GetFileHash(3);
     std::atomic<int> num_downloads = 0;
 };
 
@@ -44,7 +46,7 @@ protected:
         service->SetCredentials(repository::Credentials("example.com", 45871, GenerateKey()));
         service->SyncAccount(true);
         Run([&](TestDB& db) {
-            for (int post : {1, 2}) {
+            for (int post : {1, 2, 3}) {
                 FileInfoManager info = MakeFileInfo();
                 info.hash_id = db.definitions_.GetHashId(TestSite::GetFileHash(post));
                 db.files_.AddFilesInfo({info});
@@ -70,6 +72,12 @@ TEST_F(QuickDownloads, OnlyTheWantedFileEntersTheLibrary) {
     manager_->DownloadFiles({TestSite::GetFileHash(1), local, MakeHash(7)});
     ASSERT_TRUE(RunUntil([&] { return IsInLibrary(TestSite::GetFileHash(1)); }));
     EXPECT_EQ(2, repository_.num_downloads);
+}
+
+TEST_F(QuickDownloads, AFileThatWasDeletedThereHoldsUpNoOther) {
+    manager_->DownloadFiles({TestSite::GetFileHash(1), repository_.gone});
+    ASSERT_TRUE(RunUntil([&] { return IsInLibrary(TestSite::GetFileHash(1)) && !shown_.Get().empty(); }));
+    EXPECT_THAT(shown_.Get(), testing::ElementsAre(testing::HasSubstr("1 file could not be downloaded")));
 }
 
 }  // namespace
