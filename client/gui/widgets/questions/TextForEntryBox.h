@@ -13,9 +13,10 @@ namespace tarvel::client {
 //     TextForEntryBox text(dialog);
 //     return dialog.ShowModal();
 //
-// Text is each letter, and a space or an Enter that follows letters without a pause. Any other Enter or space answers,
-// the second of two Enters too, as do all other keys and the mouse. A held key does not answer. Nothing of this holds
-// for a question that was opened otherwise than by a key in an entry box (see UnenteredText.h). GUI thread only.
+// Text is each letter, and whatever follows letters without a pause, such as the arrow and the Enter that choose a
+// suggestion. All else answers, as do Escape, the second of two Enters and the mouse. A held key does not answer.
+// Nothing of this holds for a question that was opened otherwise than by a key in an entry box (see UnenteredText.h).
+// GUI thread only.
 class TextForEntryBox {
 public:
     explicit TextForEntryBox(wxDialog& question);

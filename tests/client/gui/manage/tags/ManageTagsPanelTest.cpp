@@ -93,12 +93,13 @@ TEST_F(ManageTagsPanelTest, WhoTypesOnAnswersNoQuestion) {
         Activate(dialog);
         EXPECT_TRUE(WaitFor([&] { return Find<AutoCompleteDropdown>(dialog).GetTextCtrl()->HasFocus(); }));
         wxUIActionSimulator input;
-        const auto enter = [&](const char* tag) {
+        const auto enter = [&](const char* tag, std::initializer_list<int> keys = {WXK_RETURN}) {
             input.Text(tag);
-            input.Char(WXK_RETURN);
+            for (const int key : keys) input.Char(key);
         };
         OnNextDialog([&](wxDialog& question) {
-            for (const char* tag : {"red car", "lake", "sky"}) enter(tag);
+            enter("red car", {WXK_DOWN, WXK_RETURN});  // as those do who choose suggestions
+            for (const char* tag : {"lake", "sky"}) enter(tag);
             RunPostedCalls();
             Click(question, "add \"odd\" for 2 files");
         });
