@@ -1,5 +1,7 @@
 #include "client/gui/manage/services/ManageAccountTypesPanel.h"
 
+#include <algorithm>
+
 #include <fmt/format.h>
 
 #include "client/gui/manage/services/EditAccountTypePanel.h"
@@ -16,6 +18,12 @@ using repository::AccountTypePtr;
 namespace {
 
 constexpr ListLayout ACCOUNT_TYPES{"account_types", 10, 40, {{{"title", STRETCH}}}};
+
+int CountRights(const AccountTypePtr& type) {
+    int count = 0;
+    for (const auto& [content_type, action] : std::get<AccountType::Permissions>(type->ToTuple())) count += action + 1;
+    return count;
+}
 
 }  // namespace
 
@@ -49,19 +57,19 @@ void ManageAccountTypesPanel::Add() {
 void ManageAccountTypesPanel::Delete() {
     const std::vector<AccountTypePtr> doomed = list_->GetSelected();
     if (doomed.empty() || !ConfirmRemoval(this, doomed.size())) return;
-    LabelledValues<Bytes> remaining;
-    for (const AccountTypePtr& type : list_->GetData()) {
-        if (!Contains(doomed, type)) remaining.emplace_back(type->GetTitle(), type->GetAccountTypeKey());
-    }
+    std::vector<AccountTypePtr> remaining = list_->GetData();
+    std::erase_if(remaining, [&](const AccountTypePtr& type) { return Contains(doomed, type); });
     if (remaining.empty()) return ShowMessageBox(this, "You cannot delete every account type!");
+    // The question begins with the type that may do least. It is asked even if only the administrators' type is left.
+    std::ranges::sort(remaining, {}, CountRights);
+    LabelledValues<Bytes> types;
+    for (const AccountTypePtr& type : remaining) types.emplace_back(type->GetTitle(), type->GetAccountTypeKey());
 
     std::map<Bytes, Bytes> choices;  // they count only if the whole deletion goes through
     for (const AccountTypePtr& type : doomed) {
         const std::optional<Bytes> replacement =
-            remaining.size() == 1
-                ? remaining[0].second
-                : SelectFromList(this, fmt::format("what should deleted {} accounts become?", type->GetTitle()),
-                                 remaining);
+            SelectFromList(this, fmt::format("what should deleted {} accounts become?", type->GetTitle()), types,
+                           {.index_to_select = 0, .sort = false});
         if (!replacement) return;
         choices[type->GetAccountTypeKey()] = *replacement;
     }

@@ -316,6 +316,16 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
             Click(edit, "apply");
         });
         Click(dialog, "add");
+        // Only administrators would be left.
+        auto& types = Find<wxListCtrl>(dialog);
+        types.SetItemState(types.FindItem(-1, "user"), wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+        AnswerNextDialog("yes", "Remove the selected entry?");
+        OnNextDialog([](wxDialog& question) {
+            EXPECT_EQ(question.GetTitle(), "what should deleted user accounts become?");
+            Click(question, "cancel");
+        });
+        Click(dialog, "delete");
+        EXPECT_EQ(types.GetItemCount(), 2);
         Click(dialog, "apply");
     });
     Administrate("tags", "create new accounts", [&](wxDialog& dialog) {
