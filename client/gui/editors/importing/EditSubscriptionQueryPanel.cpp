@@ -49,6 +49,8 @@ SubscriptionQueryPtr EditSubscriptionQueryPanel::GetValue() {
     query->SetQueryAndSeeds(query_text_->GetText(), query_->GetFileSeedCache(), query_->GetGallerySeedLog());
     query->SetPaused(paused_->GetValue());
     query->SetCheckNow(check_now_->GetValue());
+    // Whoever corrects the text of a dead query means another one.
+    if (query->IsDead() && query->GetQueryText() != query_->GetQueryText()) query->CheckNow();
     query->SetDisplayName(display_name_->GetValue());
     query->SetTagImportOptions(tag_options_->GetValue());
     return query;

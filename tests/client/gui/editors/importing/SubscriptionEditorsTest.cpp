@@ -7,6 +7,7 @@
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/downloader/seeds/GallerySeed.h"
 #include "client/gui/editors/importing/EditSubscriptionPanel.h"
+#include "client/gui/editors/importing/EditSubscriptionQueryPanel.h"
 #include "client/gui/editors/importing/EditSubscriptionsPanel.h"
 #include "client/gui/editors/importing/SubscriptionTexts.h"
 #include "client/gui/widgets/base/Clipboard.h"
@@ -245,6 +246,19 @@ TEST_F(SubscriptionEditorsTest, CheckNowEndsTheDelayAndLeavesTheOriginalAlone) {
     });
     EditInDialog<EditSubscriptionPanel>(main_frame(), "edit subscription", context(), *original);
     EXPECT_TRUE(original->GetQueries()[0]->IsPaused());
+}
+
+TEST_F(SubscriptionEditorsTest, ACorrectedTypoIsChecked) {
+    SubscriptionQuery query("glof");
+    query.RegisterSyncComplete();
+    query.UpdateNextCheckTime(CheckerOptions());
+    ASSERT_TRUE(query.IsDead());
+    EnterInNextDialog("golf", "apply", 1);
+    const auto corrected =
+        EditInDialog<EditSubscriptionQueryPanel>(main_frame(), "edit subscription query", context(), query);
+    ASSERT_TRUE(corrected);
+    EXPECT_EQ((*corrected)->GetQueryText(), "golf");
+    EXPECT_TRUE((*corrected)->CanSync());
 }
 
 TEST_F(SubscriptionEditorsTest, TheListSaysWhatTheSiteAnswered) {
