@@ -14,6 +14,7 @@
 #include "client/media/results/MediaResult.h"
 #include "client/media/store/FileImportJob.h"
 #include "foundation/base/text/HumanTexts.h"
+#include "foundation/files/images/PictureReader.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
 
 // The operations of FileSeed that ask the database, download and import.
@@ -54,6 +55,11 @@ bool HasOtherURLOfSameClass(const Hash& hash, const std::string& url) {
 ImportFileStatus AllowForDeleted(ImportFileStatus status, const FileImportOptions& options) {
     if (status.status == STATUS_DELETED && !options.exclude_deleted) return {};
     return status;
+}
+
+// A site in trouble may send a web page, nothing or the first part in place of a file that it has.
+bool IsNoWholeFile(const std::filesystem::path& path, std::string_view problem) {
+    return std::filesystem::file_size(path) == 0 || problem == MALFORMED_IMAGE || GetMime(path) == TEXT_HTML;
 }
 
 void CheckIsFileOrPostURL(const URLParseCapability& capability) {
@@ -301,8 +307,10 @@ void FileSeed::DownloadAndImportRawFile(const std::string& file_url, const FileI
     hooks.status_hook("importing file");
     try {
         Import(temp.path(), file_import_options);
-    } catch (const MimeException& refusal) {
-        if (GetMime(temp.path()) == TEXT_HTML) throw NoFilesException(refusal.what());
+    } catch (const CancelledException&) {
+        throw;
+    } catch (const VetoException& refusal) {
+        if (IsNoWholeFile(temp.path(), refusal.what())) throw NoFilesException(refusal.what());
         throw;
     }
 }
