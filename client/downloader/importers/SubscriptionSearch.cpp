@@ -79,6 +79,7 @@ FileSeedsAdded SubscriptionSearch::AddPage(const FileSeeds& seeds) {
         if (ends_with_known_seed_) {
             ++page.num_already_in;
             known_seeds_.insert(known);
+            saw_known_after_new_ |= !new_seeds_.empty();
             if (++known_run >= LARGE_GALLERY_RUN) {
                 return stop("saw 100 previously seen urls in a row, so assuming this is a large gallery");
             }
@@ -98,7 +99,10 @@ FileSeedsAdded SubscriptionSearch::AddPage(const FileSeeds& seeds) {
 
 std::string SubscriptionSearch::ReportLimit() const {
     if (query_.IsInitialSync()) return "hit initial file limit";
-    if (!known_seeds_.empty()) return "hit periodic file limit after seeing several already-seen files";
+    // Known ones that come first may be pinned, and hide that newer files are left out.
+    if (saw_known_after_new_ || SawAllKnownSeeds()) {
+        return "hit periodic file limit after seeing several already-seen files";
+    }
     ShowText(fmt::format(
         "The query \"{}\" for subscription \"{}\" hit its periodic file limit without seeing any already-seen files.",
         query_.GetQueryText(), subscription_name_));

@@ -41,7 +41,8 @@ private:
     FileSeeds new_seeds_;
     std::unordered_set<std::string> new_identities_;
     std::unordered_set<FileSeedPtr> known_seeds_;  // that were listed again
-    bool ends_with_known_seed_ = false;            // the last page that had any file
+    bool saw_known_after_new_ = false;
+    bool ends_with_known_seed_ = false;  // the last page that had any file
     bool saw_failed_search_ = false;
     GallerySeedPtr empty_page_;  // the first one
     bool is_refused_ = false;    // by its status, which no end of a list has
