@@ -248,8 +248,9 @@ bool ClientFilesManager::LocklessHasThumbnail(const Hash& hash) const {
 
 bool ClientFilesManager::LocklessIsFileMissing(const Hash& hash, Mime mime) const {
     try {
-        LocklessGetFilePath(hash, mime);
-        return false;
+        // A loss of power may leave an empty file.
+        std::error_code error;
+        return fs::file_size(LocklessGetFilePath(hash, mime), error) == 0;
     } catch (const ShutdownException&) {
         throw;
     } catch (const DirectoryMissingException&) {

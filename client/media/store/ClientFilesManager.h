@@ -77,7 +77,7 @@ public:
     // Returns the file's current path, and never renames it.
     Path LocklessGetFilePath(const Hash& hash, std::optional<Mime> mime = {}, bool check_file_exists = true) const;
     bool LocklessHasThumbnail(const Hash& hash) const;
-    // Returns whether the file is missing although its folder exists.
+    // Returns whether the file is missing or empty although its folder exists.
     bool LocklessIsFileMissing(const Hash& hash, Mime mime) const;
 
     std::set<Path> GetCurrentFileLocations() const { return folders_.Load()->GetFileLocations(); }

@@ -91,9 +91,13 @@ TEST_F(ImportingFiles, DeletedFilesComeBackOnlyWhenWanted) {
 
 TEST_F(ImportingFiles, AFileThatWasLostIsImportedAgain) {
     const Hash hash = *Import(MakeJpeg(1)).hash;
-    fs::remove(files_->GetFilePath(hash));
-    EXPECT_EQ(STATUS_SUCCESSFUL_AND_NEW, Import(MakeJpeg(1)).status);
-    EXPECT_EQ(hash, GetHashFromPath(files_->GetFilePath(hash, IMAGE_JPEG)));
+    const fs::path path = files_->GetFilePath(hash);
+    const std::function<void()> losses[] = {[&] { fs::remove(path); }, [&] { fs::resize_file(path, 0); }};
+    for (const auto& lose : losses) {
+        lose();
+        EXPECT_EQ(STATUS_SUCCESSFUL_AND_NEW, Import(MakeJpeg(1)).status);
+        EXPECT_EQ(hash, GetHashFromPath(path));
+    }
 
     // With the whole folder gone nothing is known of the file, and it cannot be stored.
     fs::rename(location_, folder_ / "unplugged");
