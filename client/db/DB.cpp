@@ -206,7 +206,7 @@ void DB::NoteDamage() {
     if (std::exchange(has_noted_damage_, true)) return;
     initial_messages_.push_back(
         "The database is damaged, most likely after a power cut or by a failing hard drive! The client has started all "
-        "the same, but please shut it down and check the 'database recovery.txt' under install_dir/db.");
+        "the same, but please shut it down and check the 'database recovery.txt' under install_dir/help.");
 }
 
 void DB::ForgetCached() {
@@ -241,7 +241,7 @@ void DB::ManageDBError(JobDatabase& job, std::exception_ptr error) {
         ShowText(
             "A database exception looked like it could be a very serious 'database image is malformed' error! Unless "
             "you know otherwise, please shut down the client immediately and check the 'database recovery.txt' under "
-            "install_dir/db.");
+            "install_dir/help.");
     }
     if (!job.IsSynchronous()) {
         try {

@@ -60,7 +60,7 @@ void Repair::Tell(const std::string& problem, const std::set<std::string>& table
         fmt::format("{}\n\nIf you click ok, {} But if you want to solve this problem otherwise, kill the tarvel "
                     "process now.\n\nIf you do not already know what caused this, it was likely a hard drive "
                     "fault--either due to a recent abrupt power cut or actual hardware failure. Check 'database "
-                    "recovery.txt' in the install_dir/db directory as soon as you can.",
+                    "recovery.txt' in the install_dir/help directory as soon as you can.",
                     text, effect));
 }
 
@@ -88,7 +88,7 @@ void Repair::CheckServices() {
     client_.ShowMessageAndWait(
         "On boot, the list of your services was missing. It says which files and tags are whose, so the client cannot "
         "boot without it! The boot will fail once you click ok. Please take client.db from a backup, as 'database "
-        "recovery.txt' in the install_dir/db directory describes.");
+        "recovery.txt' in the install_dir/help directory describes.");
     throw DBException("The main database file has lost its services!");
 }
 

@@ -69,7 +69,7 @@ JsonValue StoredObjects::Parse(const Bytes& dump, const std::string& description
         "but is most likely a hard drive fault (perhaps your computer recently had a bad power cut?).\n\nThe database "
         "has attempted to delete the broken object, errors have been written to the log, and the object's dump written "
         "to {}. Depending on the object, your client may no longer be able to boot, or it may have lost something like "
-        "a session or a subscription.\n\nPlease review the 'database recovery.txt' file in your install_dir/db "
+        "a session or a subscription.\n\nPlease review the 'database recovery.txt' file in your install_dir/help "
         "directory as background reading, and if the situation or fix here is not obvious, please ask for help.",
         description, path.string());
     ShowText(message);

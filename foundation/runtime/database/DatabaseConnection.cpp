@@ -63,9 +63,9 @@ void DatabaseConnection::Open() {
     } catch (const std::exception&) {
         std::string message =
             TG::no_wal ? "The database failed to read any data. Please check your hard drive and perhaps 'database "
-                         "recovery.txt' in the db directory. Full error information:"
+                         "recovery.txt' in the help directory. Full error information:"
                        : "The database failed to read some data. You may need to run the program in no-wal mode using "
-                         "the --no_wal command parameter. If that does not help, 'database recovery.txt' in the db "
+                         "the --no_wal command parameter. If that does not help, 'database recovery.txt' in the help "
                          "directory tells what to do. Full error information:";
         message += fmt::format("\n\n{}: {}", current_path.string(), DescribeError().trace);
         Abandon();

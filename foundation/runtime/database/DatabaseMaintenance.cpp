@@ -1,5 +1,7 @@
 #include "foundation/runtime/database/DatabaseMaintenance.h"
 
+#include <algorithm>
+
 #include <fmt/format.h>
 
 #include "foundation/base/Clock.h"
@@ -108,7 +110,9 @@ std::optional<DamagedFile> FindDamagedCopy(const std::filesystem::path& folder, 
         } catch (const SqliteException& e) {
             verdict = e.what();
         }
-        if (verdict != "ok") return DamagedFile{path.filename(), verdict};
+        if (verdict == "ok") continue;
+        std::ranges::replace(verdict, '\n', ' ');  // popups show the first line only
+        return DamagedFile{path.filename(), verdict};
     }
     return std::nullopt;
 }
