@@ -17,7 +17,7 @@ namespace tarvel::client {
 
 namespace {
 
-constexpr double TIME_TO_READ = 1.5;  // seconds; whoever makes such a pause has seen the question
+constexpr double TIME_TO_READ = 1;  // second; whoever makes such a pause has seen the question
 constexpr double NEVER = -std::numeric_limits<double>::infinity();
 constexpr guint RETRY_PERIOD = 50;  // milliseconds
 
@@ -130,7 +130,7 @@ bool TextForEntryBox::IsText(unsigned key) {
         return line_has_letters_ = true;
     }
     if (now - last_letter_at_ >= TIME_TO_READ || key == GDK_KEY_Escape) return false;
-    return !IsEnter(key) || std::exchange(line_has_letters_, false);
+    return IsEnter(key) ? std::exchange(line_has_letters_, false) : line_has_letters_;
 }
 
 }  // namespace tarvel::client

@@ -13,7 +13,7 @@ namespace tarvel::client {
 //     TextForEntryBox text(dialog);
 //     return dialog.ShowModal();
 //
-// Text is each letter, and whatever follows letters without a pause, such as the arrow and the Enter that choose a
+// Text is each letter, and whatever follows letters without a pause up to an Enter, such as the arrow that chooses a
 // suggestion. All else answers, as do Escape, the second of two Enters and the mouse. A held key does not answer.
 // Nothing of this holds for a question that was opened otherwise than by a key in an entry box (see UnenteredText.h).
 // GUI thread only.

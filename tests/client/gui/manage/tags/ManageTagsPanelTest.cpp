@@ -101,7 +101,9 @@ TEST_F(ManageTagsPanelTest, WhoTypesOnAnswersNoQuestion) {
             enter("red car", {WXK_DOWN, WXK_RETURN});  // as those do who choose suggestions
             for (const char* tag : {"lake", "sky"}) enter(tag);
             RunPostedCalls();
-            Click(question, "add \"odd\" for 2 files");
+            input.Char(WXK_DOWN);  // after an Enter, it is no text
+            input.Char(WXK_RETURN);
+            EXPECT_TRUE(WaitFor([&] { return !question.IsModal(); }));
         });
         AnswerNextDialog("delete \"red car\" for 1 file");
         OnNextDialog([&](wxDialog& question) {
@@ -111,8 +113,8 @@ TEST_F(ManageTagsPanelTest, WhoTypesOnAnswersNoQuestion) {
         });
         enter("odd");
         WaitForDialogs();
-        EXPECT_TRUE(WaitFor([&] { return GetRows(dialog).size() == 3; }));
-        EXPECT_THAT(GetRows(dialog), ElementsAre("lake (3)", "odd (3)", "sky (3)"));
+        EXPECT_TRUE(WaitFor([&] { return GetRows(dialog).size() == 2; }));
+        EXPECT_THAT(GetRows(dialog), ElementsAre("lake (3)", "sky (3)"));
         Click(dialog, "apply");
     }));
 }
