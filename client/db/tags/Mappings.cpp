@@ -80,7 +80,6 @@ void Mappings::UpdateMappings(ServiceId tag_service_id, const MappingsChanges& c
     if (!changes.remove.empty()) {
         const ScratchTable given = FillGivenMappings(changes.remove);
         Remove(given, tag_service_id, CONTENT_STATUS_CURRENT);
-        ForgetUnusedRecentTags(given, tag_service_id);
         RemovePetitions(given, tag_service_id);
         Insert(given, tag_service_id, CONTENT_STATUS_DELETED);
     }
@@ -93,9 +92,7 @@ void Mappings::UpdateMappings(ServiceId tag_service_id, const MappingsChanges& c
         Insert(given, tag_service_id, CONTENT_STATUS_PENDING);
     }
     if (!changes.rescind_pend.empty()) {
-        const ScratchTable given = FillGivenMappings(changes.rescind_pend);
-        Remove(given, tag_service_id, CONTENT_STATUS_PENDING);
-        ForgetUnusedRecentTags(given, tag_service_id);
+        Remove(FillGivenMappings(changes.rescind_pend), tag_service_id, CONTENT_STATUS_PENDING);
     }
     for (const auto& [tag_id, hash_ids, reason_id] : changes.petition) {
         const ScratchTable given = FillGivenMappings({{tag_id, hash_ids}});
@@ -186,15 +183,6 @@ void Mappings::Remove(const ScratchTable& given, ServiceId tag_service_id, Conte
         RemoveFromCaches(changed, JoinFiles(changed.name, file_service_id, tag_service_id), file_service_id,
                          tag_service_id, status);
     }
-}
-
-// Else a typo would be suggested long after it was corrected.
-void Mappings::ForgetUnusedRecentTags(const ScratchTable& given, ServiceId tag_service_id) {
-    db_.Execute(fmt::format("DELETE FROM recent_tags WHERE service_id = ? AND EXISTS (SELECT 1 FROM {} AS given WHERE "
-                            "given.tag_id = recent_tags.tag_id) AND NOT EXISTS (SELECT 1 FROM {} AS counts WHERE "
-                            "counts.tag_id = recent_tags.tag_id);",
-                            given.name, GenerateCombinedFilesMappingsCacheTableName(tag_service_id)),
-                tag_service_id);
 }
 
 void Mappings::RemovePetitions(const ScratchTable& given, ServiceId tag_service_id) {

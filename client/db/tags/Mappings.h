@@ -78,7 +78,6 @@ private:
     // These add the status to the given mappings that lack it, or take it from those that have it.
     void Insert(const ScratchTable& given, ServiceId tag_service_id, ContentStatus status);
     void Remove(const ScratchTable& given, ServiceId tag_service_id, ContentStatus status);
-    void ForgetUnusedRecentTags(const ScratchTable& given, ServiceId tag_service_id);
     void RemovePetitions(const ScratchTable& given, ServiceId tag_service_id);
     // `mappings` names a table with those of the changed mappings whose files are on the file service.
     void InsertIntoCaches(const std::string& mappings, ServiceId file_service_id, ServiceId tag_service_id,

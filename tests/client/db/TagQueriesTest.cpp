@@ -125,25 +125,6 @@ TEST_F(TagQueries, RemembersRecentTags) {
     EXPECT_EQ(Texts{}, db_->Read(action::recent_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY));
 }
 
-TEST_F(TagQueries, ForgetsRecentTagsThatWereTakenBack) {
-    AddFiles(1, 2);
-    const ServiceKey repository = AddService(TAG_REPOSITORY, "shared tags");
-    const auto push = [&](const ServiceKey& key) {
-        db_->WriteSynchronous(action::push_recent_tags, key, Texts{"used", "typo", "not applied yet"});
-    };
-    push(DEFAULT_LOCAL_TAG_SERVICE_KEY);
-    for (const char* tag : {"used", "typo"}) Tag(tag, 1, 2);
-    Tag("used", 1, 1, CONTENT_UPDATE_DELETE);
-    Tag("typo", 1, 2, CONTENT_UPDATE_DELETE);
-    EXPECT_EQ((Texts{"not applied yet", "used"}), db_->Read(action::recent_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY));
-
-    push(repository);
-    for (const char* tag : {"used", "typo"}) Tag(tag, 1, 1, CONTENT_UPDATE_PEND, repository);
-    Tag("typo", 1, 1, CONTENT_UPDATE_RESCIND_PEND, repository);
-    Tag("used", 1, 1, CONTENT_UPDATE_ADD, repository);  // committed
-    EXPECT_EQ((Texts{"not applied yet", "used"}), db_->Read(action::recent_tags, repository));
-}
-
 TEST_F(TagQueries, SuggestsTagsOfFilesThatAreAlike) {
     AddFiles(1, 10);
     Tag("sea", 1, 5);
