@@ -29,6 +29,13 @@ constexpr int FLOATING_LIST_HEIGHT = 19;
 constexpr int EMBEDDED_LIST_HEIGHT = 8;
 constexpr int LINES_PER_WHEEL_NOTCH = 3;
 
+// Offers the current key to the input method of the box, which may also only complete its text.
+bool InputMethodTakes(wxTextCtrl* box) {
+    const std::unique_ptr<GdkEvent, decltype(&gdk_event_free)> event(gtk_get_current_event(), gdk_event_free);
+    return !event || event->type != GDK_KEY_PRESS ||
+           gtk_entry_im_context_filter_keypress(GTK_ENTRY(box->GetHandle()), &event->key);
+}
+
 // GTK moves the focus with the arrow keys that a text box does not use.
 void KeepArrowKeys(wxTextCtrl* text) {
     text->Bind(wxEVT_KEY_DOWN, [](wxKeyEvent& event) {
@@ -74,6 +81,10 @@ AutoCompleteDropdown::AutoCompleteDropdown(wxWindow* parent, GUIContext& context
     text_ctrl_->Bind(wxEVT_CHAR_HOOK, &AutoCompleteDropdown::EventCharHook, this);
     KeepArrowKeys(text_ctrl_);
     MarkAsEntryBox(text_ctrl_);
+    const auto note_composition = [](GtkEntry*, const char* text, gpointer is_composing) {
+        *static_cast<bool*>(is_composing) = *text != '\0';
+    };
+    g_signal_connect(text_ctrl_->GetHandle(), "preedit-changed", G_CALLBACK(+note_composition), &is_composing_);
     text_ctrl_->Bind(wxEVT_MOUSEWHEEL, &AutoCompleteDropdown::EventMouseWheel, this);
     refresh_timer_.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { ScheduleListRefresh(); });
     stub_timer_.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { SetStubPredicates(); });
@@ -81,6 +92,7 @@ AutoCompleteDropdown::AutoCompleteDropdown(wxWindow* parent, GUIContext& context
 }
 
 AutoCompleteDropdown::~AutoCompleteDropdown() {
+    g_signal_handlers_disconnect_by_data(text_ctrl_->GetHandle(), &is_composing_);
     CancelCurrentResultsFetchJob();
 }
 
@@ -270,6 +282,7 @@ bool AutoCompleteDropdown::HandleKeyInEmptyBox(int key_code) {
 
 void AutoCompleteDropdown::EventCharHook(wxKeyEvent& event) {
     context_.ResetIdleTimer();
+    if (is_composing_ && InputMethodTakes(text_ctrl_)) return;
     const int key_code = event.GetKeyCode();
     if ((key_code == WXK_INSERT || key_code == WXK_NUMPAD_INSERT) && !event.HasAnyModifiers()) {
         intercept_key_events_ = !intercept_key_events_;

@@ -103,7 +103,8 @@ private:
     ListBoxTagsAC* search_results_list_ = nullptr;
     std::unique_ptr<FloatingDropdown> floating_dropdown_;  // null while the dropdown is embedded
     bool intercept_key_events_ = true;
-    int wheel_rotation_ = 0;  // the part of a notch that a touchpad has scrolled so far
+    bool is_composing_ = false;  // an input method has letters that are not in the box yet
+    int wheel_rotation_ = 0;     // the part of a notch that a touchpad has scrolled so far
 
     JobKeyPtr current_fetch_job_key_;
     Terms stubs_;

@@ -1,3 +1,5 @@
+#include <gtk/gtk.h>
+
 #include "client/core/options/ClientOptions.h"
 #include "client/core/tag_rules/TagSiblingsManager.h"
 #include "client/gui/widgets/base/Clipboard.h"
@@ -186,6 +188,21 @@ TEST_F(AutoCompleteDropdownTest, EnterTakesTheSelectionOrElseTheTypedText) {
     }
     EXPECT_THAT(GetSearch(), Contains("system:inbox"));
     EXPECT_THAT(GetSearch(), testing::SizeIs(5));
+}
+
+TEST_F(AutoCompleteDropdownTest, EnterEndsACompositionFirst) {
+    ShowSearchBox();
+    const auto compose = [this](const char* letters) {
+        g_signal_emit_by_name(box_->GetTextCtrl()->GetHandle(), "preedit-changed", letters);
+    };
+    box_->GetTextCtrl()->SetValue("blue sk");
+    compose("y");
+    Press(WXK_RETURN);
+    EXPECT_THAT(GetSearch(), testing::IsEmpty());
+    compose("");
+    box_->GetTextCtrl()->SetValue("blue sky");
+    Press(WXK_RETURN);
+    EXPECT_THAT(GetSearch(), ElementsAre("blue sky"));
 }
 
 TEST_F(AutoCompleteDropdownTest, PastedLinesAreTermsOfTheirOwn) {
