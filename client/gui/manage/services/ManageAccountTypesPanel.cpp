@@ -21,7 +21,8 @@ constexpr ListLayout ACCOUNT_TYPES{"account_types", 10, 40, {{{"title", STRETCH}
 
 int CountRights(const AccountTypePtr& type) {
     int count = 0;
-    for (const auto& [content_type, action] : std::get<AccountType::Permissions>(type->ToTuple())) count += action + 1;
+    const auto permissions = std::get<AccountType::Permissions>(type->ToTuple());
+    for (const auto& [content_type, action] : permissions) count += action + 1;
     return count;
 }
 

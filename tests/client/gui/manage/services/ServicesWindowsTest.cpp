@@ -316,15 +316,24 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
             Click(edit, "apply");
         });
         Click(dialog, "add");
-        // Only administrators would be left.
-        auto& types = Find<wxListCtrl>(dialog);
-        types.SetItemState(types.FindItem(-1, "user"), wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
-        AnswerNextDialog("yes", "Remove the selected entry?");
-        OnNextDialog([](wxDialog& question) {
-            EXPECT_EQ(question.GetTitle(), "what should deleted user accounts become?");
-            Click(question, "cancel");
+        OnNextDialog([](wxDialog& edit) {
+            Find<TextCtrl>(edit).SetText("guest");
+            Click(edit, "apply");
         });
-        Click(dialog, "delete");
+        Click(dialog, "add");
+        auto& types = Find<wxListCtrl>(dialog);
+        const auto remove = [&](const char* type, const char* replacement, const char* button) {
+            types.SetItemState(types.FindItem(-1, type), wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+            AnswerNextDialog("yes", "Remove the selected entry?");
+            OnNextDialog([=](wxDialog& question) {
+                EXPECT_EQ(question.GetTitle(), fmt::format("what should deleted {} accounts become?", type));
+                EXPECT_EQ(Find<wxListBox>(question).GetStringSelection(), replacement);
+                Click(question, button);
+            });
+            Click(dialog, "delete");
+        };
+        remove("guest", "user", "apply");
+        remove("user", "administrator", "cancel");
         EXPECT_EQ(types.GetItemCount(), 2);
         Click(dialog, "apply");
     });
