@@ -8,6 +8,25 @@
 
 namespace tarvel::client {
 
+namespace {
+
+// The innermost window below `panel` that the widget belongs to, if any.
+wxWindow* FindWindowOf(GtkWidget* widget, wxWindow* panel) {
+    wxWindow* found = nullptr;
+    for (const wxWindowList* children = &panel->GetChildren(); children;) {
+        const auto child = std::ranges::find_if(*children, [&](wxWindow* window) {
+            return !window->IsTopLevel() &&
+                   (window->GetHandle() == widget || gtk_widget_is_ancestor(widget, window->GetHandle()));
+        });
+        if (child == children->end()) break;
+        found = *child;
+        children = &found->GetChildren();
+    }
+    return found;
+}
+
+}  // namespace
+
 void ScrollPanelAround(wxWindow* control, wxMouseEvent& event) {
     if (event.GetWheelAxis() != wxMOUSE_WHEEL_VERTICAL || event.GetWheelDelta() == 0) return;
     for (wxWindow* window = control->GetParent(); window && !window->IsTopLevel(); window = window->GetParent()) {
@@ -52,13 +71,20 @@ void ScrollIntoView(const wxWindow* window, const wxRect& part) {
 }
 
 void ScrollToFocusFromKeys(wxWindow* panel) {
-    panel->Bind(wxEVT_CHILD_FOCUS, [](wxChildFocusEvent& event) {
-        event.Skip();
+    // wxEVT_CHILD_FOCUS is not sent for a wxChoice or a wxListCtrl.
+    const auto scroll = [](GtkContainer*, GtkWidget* child, gpointer data) {
         GdkEvent* cause = gtk_get_current_event();
         if (!cause) return;
-        if (gdk_event_get_event_type(cause) == GDK_KEY_PRESS) ScrollIntoView(event.GetWindow());
+        const bool is_key = gdk_event_get_event_type(cause) == GDK_KEY_PRESS;
         gdk_event_free(cause);
-    });
+        if (!is_key || !child) return;
+        auto* panel = static_cast<wxWindow*>(data);
+        panel->CallAfter([panel] {
+            GtkWidget* focus = gtk_window_get_focus(GTK_WINDOW(gtk_widget_get_toplevel(panel->GetHandle())));
+            if (wxWindow* window = focus ? FindWindowOf(focus, panel) : nullptr) ScrollIntoView(window);
+        });
+    };
+    g_signal_connect(panel->GetHandle(), "set-focus-child", G_CALLBACK(+scroll), panel);
 }
 
 }  // namespace tarvel::client

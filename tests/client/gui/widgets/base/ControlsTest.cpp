@@ -1,6 +1,7 @@
 #include <thread>
 
 #include <wx/clipbrd.h>
+#include <wx/uiaction.h>
 
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/widgets/controls/BufferedWindow.h"
@@ -173,6 +174,24 @@ TEST_F(Controls, ACheckItemFlipsItsOption) {
         Click(*button);
         EXPECT_EQ(context().options().GetBoolean("advanced_mode"), !state);
     }
+}
+
+TEST_F(Controls, ADropdownThatTabReachesIsScrolledIntoView) {
+    auto* panel = new ReviewPanel(NewFrame());
+    auto* column = new wxBoxSizer(wxVERTICAL);
+    std::vector<wxChoice*> choices;
+    for (int i = 0; i < 12; ++i) {
+        column->Add(choices.emplace_back(new wxChoice(panel, wxID_ANY)));
+        choices.back()->Append("leave the file alone");
+    }
+    panel->SetSizer(column);
+    Show(panel, {200, 150});
+    Activate(*GetTLP(panel));
+    choices[0]->SetFocus();
+    Settle();
+    wxUIActionSimulator input;
+    for (size_t i = 1; i < choices.size(); ++i) input.Char(WXK_TAB);
+    EXPECT_TRUE(WaitFor([&] { return panel->GetScreenRect().Contains(choices.back()->GetScreenRect()); }));
 }
 
 TEST_F(Controls, TheUpdaterDeliversTheLatestSurvivesAnErrorAndEndsWithItsWindow) {
