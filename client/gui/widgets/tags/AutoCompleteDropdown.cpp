@@ -293,7 +293,7 @@ void AutoCompleteDropdown::EventCharHook(wxKeyEvent& event) {
         event.Skip();
     } else if ((key_code == WXK_RETURN || key_code == WXK_NUMPAD_ENTER) && ShouldTakeResponsibilityForEnter()) {
         TakeResponsibilityForEnter(event.GetModifiers() == wxMOD_SHIFT);
-    } else if (!text_ctrl_->IsEmpty() || !HandleKeyInEmptyBox(key_code)) {
+    } else if (!text_ctrl_->IsEmpty() || event.CmdDown() || !HandleKeyInEmptyBox(key_code)) {
         GetCurrentList().EventCharHook(event);
     }
 }
