@@ -19,7 +19,8 @@ namespace {
 
 constexpr double TIME_TO_READ = 1;  // second; whoever makes such a pause has seen the question
 constexpr double NEVER = -std::numeric_limits<double>::infinity();
-constexpr guint RETRY_PERIOD = 50;  // milliseconds
+constexpr guint RETRY_PERIOD = 50;        // milliseconds
+constexpr guint SUGGESTIONS_DELAY = 500;  // milliseconds, for the box to find what the letters begin
 
 using GdkEventPtr = std::unique_ptr<GdkEvent, decltype(&gdk_event_free)>;
 
@@ -31,6 +32,10 @@ GdkEventPtr GetCurrentKeyPress() {
 
 bool IsEnter(guint key) {
     return key == GDK_KEY_Return || key == GDK_KEY_KP_Enter;
+}
+
+bool ChoosesSuggestion(guint key) {
+    return key == GDK_KEY_Down || key == GDK_KEY_Up || key == GDK_KEY_KP_Down || key == GDK_KEY_KP_Up;
 }
 
 bool IsLetter(guint key) {
@@ -74,17 +79,21 @@ private:
         return G_SOURCE_REMOVE;
     }
 
+    void SendLater(guint milliseconds) {
+        g_timeout_add_full(G_PRIORITY_DEFAULT, milliseconds, Send, NewReference(), DeleteReference);
+    }
+
     void SendAll() {
         while (!keys_.empty()) {
             GtkWidget* window = box_ ? GetTLP(box_)->GetHandle() : nullptr;
             if (!window || gtk_window_get_focus(GTK_WINDOW(window)) != box_->GetHandle()) return keys_.clear();
             GtkWidget* grab = gtk_window_group_get_current_grab(gtk_window_get_group(GTK_WINDOW(window)));
-            if (grab && grab != window) {
-                g_timeout_add_full(G_PRIORITY_DEFAULT, RETRY_PERIOD, Send, NewReference(), DeleteReference);
-                return;
-            }
+            if (grab && grab != window) return SendLater(RETRY_PERIOD);
+            if (ChoosesSuggestion(keys_.front()->key.keyval) && !std::exchange(has_suggestions_, true))
+                return SendLater(SUGGESTIONS_DELAY);
             const GdkEventPtr key = std::move(keys_.front());
             keys_.pop_front();
+            has_suggestions_ &= !IsLetter(key->key.keyval);
             SendKey(*key, window);
         }
     }
@@ -101,6 +110,7 @@ private:
     const wxWeakRef<wxTextCtrl> box_;
     std::deque<GdkEventPtr> keys_;
     bool is_sending_ = false;
+    bool has_suggestions_ = false;
 };
 
 TextForEntryBox::TextForEntryBox(wxDialog& question)

@@ -98,7 +98,7 @@ TEST_F(ManageTagsPanelTest, WhoTypesOnAnswersNoQuestion) {
             for (const int key : keys) input.Char(key);
         };
         OnNextDialog([&](wxDialog& question) {
-            enter("red car", {WXK_DOWN, WXK_RETURN});  // as those do who choose suggestions
+            enter("red c", {WXK_DOWN, WXK_RETURN});  // chooses the suggestion
             for (const char* tag : {"lake", "sky"}) enter(tag);
             RunPostedCalls();
             input.Char(WXK_DOWN);  // after an Enter, it is no text
