@@ -31,7 +31,6 @@ WindowKey last_press, press_before;
 
 gboolean FollowKey(GSignalInvocationHint*, guint, const GValue* arguments, gpointer) {
     const GdkEventKey& event = static_cast<GdkEvent*>(g_value_get_boxed(&arguments[1]))->key;
-    if (event.send_event) return true;  // from a program, not the keyboard
     if (event.type == GDK_KEY_RELEASE) {
         keys_down.erase(event.hardware_keycode);
         return true;  // stay connected

@@ -18,7 +18,7 @@
 #include "client/gui/widgets/questions/DialogYesYesNo.h"
 #include "client/gui/widgets/questions/QuestionPanels.h"
 #include "client/gui/widgets/questions/SelectFromListPanels.h"
-#include "client/gui/widgets/questions/TextForEntryBox.h"
+#include "client/gui/widgets/questions/TypingGuard.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/HumanTexts.h"
 
@@ -95,7 +95,7 @@ int GetYesNo(wxWindow* parent, std::string_view message, const YesNoOptions& opt
         timer.Bind(wxEVT_TIMER, [&](wxTimerEvent&) { dialog.TryEndModal(options.auto_yes_time ? wxID_YES : wxID_NO); });
         timer.StartOnce(std::max(1, static_cast<int>(*seconds * 1000)));
     }
-    const TextForEntryBox text(dialog);
+    const TypingGuard guard(dialog);
     return dialog.ShowModal();
 }
 
@@ -130,7 +130,7 @@ std::optional<size_t> GetYesYesNoIndex(wxWindow* parent, std::string_view messag
                                        const std::vector<std::string>& yes_labels, std::string_view no_label,
                                        std::string_view title) {
     DialogYesYesNo dialog(parent, message, title, yes_labels, no_label);
-    const TextForEntryBox text(dialog);
+    const TypingGuard guard(dialog);
     return dialog.ShowModal() == wxID_YES ? dialog.GetValue() : std::nullopt;
 }
 
@@ -144,7 +144,7 @@ std::optional<size_t> SelectIndexFromButtons(
     wxWindow* parent, std::string_view title,
     const std::vector<std::pair<std::string, std::string>>& labels_and_tooltips) {
     DialogEdit dialog(parent, title, "regular_dialog", true);
-    const TextForEntryBox text(dialog);
+    const TypingGuard guard(dialog);
     return dialog.Edit(new EditSelectFromListButtonsPanel(&dialog, labels_and_tooltips));
 }
 

@@ -88,33 +88,35 @@ TEST_F(ManageTagsPanelTest, RealKeysTypeChooseAndApply) {
 }
 
 TEST_F(ManageTagsPanelTest, WhoTypesOnAnswersNoQuestion) {
-    for (const char* tag : {"odd", "red car", "sky"}) AddTag(client(), tag, {hashes_[0]});
+    for (const char* tag : {"odd", "sky"}) AddTag(client(), tag, {hashes_[0]});
     EXPECT_TRUE(Manage([&](wxDialog& dialog) {
         Activate(dialog);
         EXPECT_TRUE(WaitFor([&] { return Find<AutoCompleteDropdown>(dialog).GetTextCtrl()->HasFocus(); }));
         wxUIActionSimulator input;
-        const auto enter = [&](const char* tag, std::initializer_list<int> keys = {WXK_RETURN}) {
+        const auto type = [&](const char* tag, std::initializer_list<int> keys) {
             input.Text(tag);
             for (const int key : keys) input.Char(key);
         };
-        OnNextDialog([&](wxDialog& question) {
-            enter("red c", {WXK_DOWN, WXK_RETURN});  // chooses the suggestion
-            for (const char* tag : {"lake", "sky"}) enter(tag);
-            RunPostedCalls();
-            input.Char(WXK_DOWN);  // after an Enter, it is no text
-            input.Char(WXK_RETURN);
+        const auto expect_answer = [&](wxDialog& question, std::initializer_list<int> keys) {
+            Activate(question);
+            type("", keys);
             EXPECT_TRUE(WaitFor([&] { return !question.IsModal(); }));
-        });
-        AnswerNextDialog("delete \"red car\" for 1 file");
+        };
         OnNextDialog([&](wxDialog& question) {
             Activate(question);
-            input.Char(WXK_RETURN);  // answers at once
-            EXPECT_TRUE(WaitFor([&] { return !question.IsModal(); }));
+            type("red car", {WXK_RETURN});
+            type("sk", {WXK_DOWN, WXK_RETURN, WXK_SPACE});
+            RunPostedCalls();
+            EXPECT_TRUE(question.IsModal());
+            Click(question, "add \"odd\" for 2 files");
         });
-        enter("odd");
+        type("odd", {WXK_RETURN});
         WaitForDialogs();
-        EXPECT_TRUE(WaitFor([&] { return GetRows(dialog).size() == 2; }));
-        EXPECT_THAT(GetRows(dialog), ElementsAre("lake (3)", "sky (3)"));
+        OnNextDialog([&](wxDialog& question) { expect_answer(question, {WXK_DOWN, WXK_RETURN}); });  // at once
+        type("sky", {WXK_RETURN});
+        WaitForDialogs();
+        EXPECT_TRUE(WaitFor([&] { return GetRows(dialog).size() == 1; }));
+        EXPECT_THAT(GetRows(dialog), ElementsAre("odd (3)"));
         Click(dialog, "apply");
     }));
 }
