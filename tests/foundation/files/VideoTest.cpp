@@ -136,7 +136,7 @@ TEST(Video, AfterAJumpTheKeyFrameBeforeItCanBeReadFirst) {
     renderer.set_position(180);
     const int key_frame = renderer.ReadKeyFrame().data()[0];
     const int wanted = renderer.read_frame().data()[0];
-    EXPECT_NEAR(wanted - key_frame, 30 * (wanted - first) / 180, 3);
+    EXPECT_NEAR(wanted - key_frame, 30.0 * (wanted - first) / 180, 3);
 }
 
 TEST(Video, FilmsOfEvenSpeedPlayEvenly) {
