@@ -483,6 +483,16 @@ TEST_F(RepositoryLife, AnUpdateThatIsNotWhatItsNameSaysIsNotStored) {
     As(alice_, [&] { EXPECT_FALSE(sync().IsMostlyCaughtUp(TAGS)); });
 }
 
+TEST_F(RepositoryLife, AnUpdateThatTheServerHasLostShowsInTheStatusOnly) {
+    As(alice_, [&] {
+        const auto promised = std::make_shared<repository::Metadata>();
+        promised->AppendUpdate({GenerateKey()}, GetNow() - 100, GetNow(), GetNow() + 100'000);
+        client().db.WriteSynchronous(action::associate_repository_update_hashes, TAGS, promised);
+        sync().SyncRemote(TAGS);
+        EXPECT_THAT(Repository(TAGS).GetStatusString(), HasSubstr("got an unexpected 404"));
+    });
+}
+
 TEST_F(RepositoryLife, ADiskThatWasFullForAMomentCostsNoUpdate) {
     const Hash hash = GenerateKey();
     As(alice_, [&] {

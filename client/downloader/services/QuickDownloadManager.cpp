@@ -91,6 +91,10 @@ void QuickDownloadManager::DoRun(std::set<Hash> remaining) {
         publication->Cancel();
         job_key->Finish();
         job_key->Delete(1);
+        if (num_gone == 0) return;
+        ShowText(
+            fmt::format("{} could not be downloaded, because no service has {} any more. The next updates will tell.",
+                        ToHumanCount(num_gone, "file"), num_gone == 1 ? "it" : "them"));
     });
 
     while (!remaining.empty() && !IsEnding() && !job_key->IsCancelled()) {
@@ -106,9 +110,6 @@ void QuickDownloadManager::DoRun(std::set<Hash> remaining) {
         }
         total += TakePendingHashes(remaining);
     }
-    if (num_gone == 0) return;
-    ShowText(fmt::format("{} could not be downloaded, because no service has {} any more. The next updates will tell.",
-                         ToHumanCount(num_gone, "file"), num_gone == 1 ? "it" : "them"));
 }
 
 bool QuickDownloadManager::DownloadFile(const Hash& hash) {

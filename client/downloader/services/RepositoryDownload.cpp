@@ -59,6 +59,8 @@ void RepositorySync::Download::Run() {
         SyncDownloadUpdates();
         SyncThumbnails();
     } catch (const ShutdownException&) {
+    } catch (const NotFoundException& error) {
+        Print(fmt::format("{} lacks what it has announced: {}", name_, error.what()));  // its status tells the user
     } catch (...) {
         auto service = sync_.FindRepository(service_key_);
         if (!service) return;

@@ -28,7 +28,8 @@ private:
     void DownloadEach(std::string_view item, const std::vector<Hash>& hashes, const DownloadOne& download);
     bool DownloadUpdate(ServiceRepository& service, const Hash& hash);
 
-    // Returns nullopt after a network error or a cancellation. `what` names the thing in the log.
+    // Returns nullopt after a network error or a cancellation, but throws NotFoundException. `what` names the thing in
+    // the log.
     template <class Value>
     std::optional<ServiceAnswer> Get(ServiceRepository& service, std::string_view what, std::string_view command,
                                      std::string_view argument, const Value& value);
