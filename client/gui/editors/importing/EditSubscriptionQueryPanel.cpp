@@ -26,6 +26,7 @@ EditSubscriptionQueryPanel::EditSubscriptionQueryPanel(wxWindow* parent, GUICont
     check_now_ = new CheckBox(this, query_->ToTuple().check_now);
     paused_ = new CheckBox(this, query_->IsPaused());
     for (CheckBox* box : {check_now_, paused_}) box->OnChange([this] { ShowNextCheck(); });
+    query_text_->OnChange([this] { ShowNextCheck(); });
     tag_options_ = new TagImportOptionsButton(this, context, query_->GetTagImportOptions(), false);
 
     ShowNextCheck();
