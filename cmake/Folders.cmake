@@ -153,7 +153,7 @@ function(tarvel_installation_folder)
             file(CREATE_LINK "../tarvel/${name}" "${CMAKE_BINARY_DIR}/${folder}/${name}" SYMBOLIC)
         endforeach()
     endforeach()
-    # Error messages send the user to it.
+    # Beside the library, for whoever has to rescue it.
     set(recovery "database recovery.txt")
     add_custom_command(OUTPUT "${TARVEL_FOLDER}/db/${recovery}"
         COMMAND "${CMAKE_COMMAND}" -E copy "${CMAKE_SOURCE_DIR}/help/${recovery}" "${TARVEL_FOLDER}/db/${recovery}"
