@@ -1,11 +1,11 @@
 #include "client/gui/widgets/base/KeyRepeat.h"
 
 #include <map>
-#include <memory>
 #include <utility>
 
-#include <gtk/gtk.h>
 #include <wx/settings.h>
+
+#include "client/gui/widgets/base/CurrentEvent.h"
 
 namespace tarvel::client {
 
@@ -45,15 +45,6 @@ gboolean FollowKey(GSignalInvocationHint*, guint, const GValue* arguments, gpoin
     return true;
 }
 
-using EventPtr = std::unique_ptr<GdkEvent, decltype(&gdk_event_free)>;
-
-// Null while anything else is being handled.
-EventPtr GetCurrentPress() {
-    EventPtr event(gtk_get_current_event(), gdk_event_free);
-    if (event && event->type != GDK_KEY_PRESS) event.reset();
-    return event;
-}
-
 }  // namespace
 
 void FollowKeys() {
@@ -68,14 +59,14 @@ void FollowKeys() {
 }
 
 bool IsKeyRepeat() {
-    const EventPtr event = GetCurrentPress();
+    const GdkEventPtr event = GetCurrentEvent(GDK_KEY_PRESS);
     if (!event) return false;
     const auto key = keys_down.find(event->key.hardware_keycode);
     return key != keys_down.end() && key->second.is_repeat && key->second.time == event->key.time;
 }
 
 bool IsDoublePress() {
-    const EventPtr event = GetCurrentPress();
+    const GdkEventPtr event = GetCurrentEvent(GDK_KEY_PRESS);
     return event && event->key.hardware_keycode == press_before.code && event->key.window != press_before.window &&
            event->key.time - press_before.time < static_cast<guint32>(wxSystemSettings::GetMetric(wxSYS_DCLICK_MSEC));
 }

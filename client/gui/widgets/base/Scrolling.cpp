@@ -2,9 +2,10 @@
 
 #include <algorithm>
 
-#include <gtk/gtk.h>
 #include <wx/bookctrl.h>
 #include <wx/scrolwin.h>
+
+#include "client/gui/widgets/base/CurrentEvent.h"
 
 namespace tarvel::client {
 
@@ -73,11 +74,7 @@ void ScrollIntoView(const wxWindow* window, const wxRect& part) {
 void ScrollToFocusFromKeys(wxWindow* panel) {
     // wxEVT_CHILD_FOCUS is not sent for a wxChoice or a wxListCtrl.
     const auto scroll = [](GtkContainer*, GtkWidget* child, gpointer data) {
-        GdkEvent* cause = gtk_get_current_event();
-        if (!cause) return;
-        const bool is_key = gdk_event_get_event_type(cause) == GDK_KEY_PRESS;
-        gdk_event_free(cause);
-        if (!is_key || !child) return;
+        if (!child || !GetCurrentEvent(GDK_KEY_PRESS)) return;
         auto* panel = static_cast<wxWindow*>(data);
         panel->CallAfter([panel] {
             GtkWidget* focus = gtk_window_get_focus(GTK_WINDOW(gtk_widget_get_toplevel(panel->GetHandle())));

@@ -1,12 +1,12 @@
 #include "client/gui/widgets/base/SecondClick.h"
 
 #include <cstdlib>
-#include <memory>
 
-#include <gtk/gtk.h>
 #include <wx/event.h>
 #include <wx/settings.h>
 #include <wx/window.h>
+
+#include "client/gui/widgets/base/CurrentEvent.h"
 
 namespace tarvel::client {
 
@@ -22,8 +22,8 @@ Click closing_click;
 }  // namespace
 
 void NoteEndOfDialog() {
-    const std::unique_ptr<GdkEvent, decltype(&gdk_event_free)> event(gtk_get_current_event(), gdk_event_free);
-    if (!event || event->type != GDK_BUTTON_RELEASE) return;  // it was ended by a key
+    const GdkEventPtr event = GetCurrentEvent(GDK_BUTTON_RELEASE);
+    if (!event) return;  // it was ended by a key
     closing_click = {event->button.time,
                      {static_cast<int>(event->button.x_root), static_cast<int>(event->button.y_root)}};
 }

@@ -1,12 +1,11 @@
 #include "client/gui/widgets/questions/TypingGuard.h"
 
 #include <limits>
-#include <memory>
 
-#include <gtk/gtk.h>
 #include <wx/dialog.h>
 #include <wx/textctrl.h>
 
+#include "client/gui/widgets/base/CurrentEvent.h"
 #include "client/gui/widgets/base/KeyRepeat.h"
 #include "client/gui/widgets/base/UnenteredText.h"
 #include "foundation/base/Clock.h"
@@ -17,17 +16,9 @@ namespace {
 
 constexpr double TIME_TO_READ = 1;  // second; whoever makes such a pause has seen the question
 
-using GdkEventPtr = std::unique_ptr<GdkEvent, decltype(&gdk_event_free)>;
-
-GdkEventPtr GetCurrentKeyPress() {
-    GdkEventPtr event(gtk_get_current_event(), gdk_event_free);
-    if (event && event->type != GDK_KEY_PRESS) event.reset();
-    return event;
-}
-
 bool IsTypingInEntryBox() {
     const auto* box = dynamic_cast<wxTextCtrl*>(wxWindow::FindFocus());
-    return box && IsEntryBox(*box) && GetCurrentKeyPress();
+    return box && IsEntryBox(*box) && GetCurrentEvent(GDK_KEY_PRESS);
 }
 
 bool IsLetter(guint key) {
@@ -51,7 +42,7 @@ TypingGuard::~TypingGuard() {
 }
 
 void TypingGuard::EventCharHook(wxKeyEvent& event) {
-    const GdkEventPtr press = GetCurrentKeyPress();
+    const GdkEventPtr press = GetCurrentEvent(GDK_KEY_PRESS);
     const bool is_shortcut = press && (press->key.state & (GDK_CONTROL_MASK | GDK_MOD1_MASK));
     if (!press || press->key.is_modifier || is_shortcut || press->key.keyval == GDK_KEY_Escape) return event.Skip();
     if (IsLetter(press->key.keyval)) {

@@ -6,6 +6,7 @@
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
 #include "client/gui/widgets/base/Clipboard.h"
+#include "client/gui/widgets/base/CurrentEvent.h"
 #include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/tags/FloatingDropdown.h"
@@ -31,9 +32,8 @@ constexpr int LINES_PER_WHEEL_NOTCH = 3;
 
 // Offers the current key to the input method of the box, which may also only complete its text.
 bool InputMethodTakes(wxTextCtrl* box) {
-    const std::unique_ptr<GdkEvent, decltype(&gdk_event_free)> event(gtk_get_current_event(), gdk_event_free);
-    return !event || event->type != GDK_KEY_PRESS ||
-           gtk_entry_im_context_filter_keypress(GTK_ENTRY(box->GetHandle()), &event->key);
+    const GdkEventPtr event = GetCurrentEvent(GDK_KEY_PRESS);
+    return !event || gtk_entry_im_context_filter_keypress(GTK_ENTRY(box->GetHandle()), &event->key);
 }
 
 // GTK moves the focus with the arrow keys that a text box does not use.
