@@ -47,6 +47,7 @@ private:
     std::optional<PetitionType> last_type_fetched_;
     bool fetching_petition_ = false;
     PetitionPtr petition_;
+    double petition_shown_at_ = 0;
     PetitionContents contents_;  // in the order of the list
 
     BetterButton* refresh_counts_;

@@ -301,10 +301,6 @@ void Canvas::EventMouse(wxMouseEvent& event) {
     ProcessMouse(event);
 }
 
-bool Canvas::IsJustNow(double uptime) {
-    return (GetUptime() - uptime) * 1000 < wxSystemSettings::GetMetric(wxSYS_DCLICK_MSEC);
-}
-
 void Canvas::TakeFocusForUser() {
     GetTLP(this)->Raise();
     SetFocus();

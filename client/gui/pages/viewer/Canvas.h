@@ -11,6 +11,7 @@
 
 #include "client/core/commands/ApplicationCommand.h"
 #include "client/gui/pages/viewer/Zoom.h"
+#include "client/gui/widgets/base/SecondClick.h"
 #include "client/gui/widgets/base/ShortcutNames.h"
 #include "client/gui/widgets/base/ShortcutsHandler.h"
 #include "client/gui/widgets/base/WindowTasks.h"
@@ -71,7 +72,6 @@ protected:
 
     // ---- commands and input
 
-    static bool IsJustNow(double uptime);  // within the time of a double click
     // Adds or replaces a simple command.
     void SetCommand(std::string name, std::function<void()> action) { commands_[std::move(name)] = std::move(action); }
     void AddReservedShortcuts(std::string name);  // the set that is added last wins

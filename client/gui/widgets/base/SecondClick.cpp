@@ -7,6 +7,7 @@
 #include <wx/window.h>
 
 #include "client/gui/widgets/base/CurrentEvent.h"
+#include "foundation/base/Clock.h"
 
 namespace tarvel::client {
 
@@ -34,6 +35,10 @@ bool IsSecondClick(const wxWindow& window, const wxMouseEvent& press) {
     return time - closing_click.time < static_cast<unsigned long>(wxSystemSettings::GetMetric(wxSYS_DCLICK_MSEC)) &&
            std::abs(distance.x) <= wxSystemSettings::GetMetric(wxSYS_DCLICK_X) &&
            std::abs(distance.y) <= wxSystemSettings::GetMetric(wxSYS_DCLICK_Y);
+}
+
+bool IsJustNow(double uptime) {
+    return (GetUptime() - uptime) * 1000 < wxSystemSettings::GetMetric(wxSYS_DCLICK_MSEC);
 }
 
 }  // namespace tarvel::client

@@ -397,6 +397,13 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
     split.SetSashPosition(620);  // as on a screen that is 900 pixels high
     EXPECT_TRUE(
         WaitFor([&] { return sidebar.GetScreenRect().Contains(FindControl(page, "process").GetScreenRect()); }));
+    // The second half of a double click that processed another petition.
+    const double refreshed_at = GetUptime();
+    context().publisher().pubimmediate(topic::refresh_query, frame().GetCurrentPage()->GetPageKey());
+    RunPostedCalls();
+    if (GetUptime() - refreshed_at < 0.1) Click(page, "process");
+    EXPECT_EQ(contents.GetCount(), 2);
+    EXPECT_TRUE(WaitFor([&] { return GetUptime() - refreshed_at > 1; }));
     contents.Check(1, false);
     Screenshot(frame(), "petitions");
     OnNextDialog([](wxDialog& dialog) {
