@@ -2,9 +2,8 @@
 
 #include <cstdlib>
 
-#include <wx/event.h>
 #include <wx/settings.h>
-#include <wx/window.h>
+#include <wx/toplevel.h>
 
 #include "client/gui/widgets/base/CurrentEvent.h"
 #include "foundation/base/Clock.h"
@@ -20,21 +19,33 @@ struct Click {
 
 Click closing_click;
 
+bool IsSecondClick(const GdkEventButton& press) {
+    return press.time - closing_click.time <
+               static_cast<unsigned long>(wxSystemSettings::GetMetric(wxSYS_DCLICK_MSEC)) &&
+           std::abs(press.x_root - closing_click.position.x) <= wxSystemSettings::GetMetric(wxSYS_DCLICK_X) &&
+           std::abs(press.y_root - closing_click.position.y) <= wxSystemSettings::GetMetric(wxSYS_DCLICK_Y);
+}
+
+void TakeSecondClick(GtkGesture* gesture) {
+    const GdkEvent* press = gtk_gesture_get_last_event(gesture, nullptr);
+    if (press && press->type == GDK_BUTTON_PRESS && IsSecondClick(press->button))
+        gtk_gesture_set_state(gesture, GTK_EVENT_SEQUENCE_CLAIMED);
+}
+
 }  // namespace
+
+void DropSecondClicks(wxTopLevelWindow* window) {
+    GtkGesture* const gesture = gtk_gesture_multi_press_new(window->GetHandle());
+    gtk_event_controller_set_propagation_phase(GTK_EVENT_CONTROLLER(gesture), GTK_PHASE_CAPTURE);
+    g_signal_connect(gesture, "pressed", G_CALLBACK(TakeSecondClick), nullptr);
+    g_object_set_data_full(G_OBJECT(window->GetHandle()), "second-clicks", gesture, g_object_unref);
+}
 
 void NoteEndOfDialog() {
     const GdkEventPtr event = GetCurrentEvent(GDK_BUTTON_RELEASE);
     if (!event) return;  // it was ended by a key
     closing_click = {event->button.time,
                      {static_cast<int>(event->button.x_root), static_cast<int>(event->button.y_root)}};
-}
-
-bool IsSecondClick(const wxWindow& window, const wxMouseEvent& press) {
-    const auto time = static_cast<unsigned long>(press.GetTimestamp());
-    const wxPoint distance = window.ClientToScreen(press.GetPosition()) - closing_click.position;
-    return time - closing_click.time < static_cast<unsigned long>(wxSystemSettings::GetMetric(wxSYS_DCLICK_MSEC)) &&
-           std::abs(distance.x) <= wxSystemSettings::GetMetric(wxSYS_DCLICK_X) &&
-           std::abs(distance.y) <= wxSystemSettings::GetMetric(wxSYS_DCLICK_Y);
 }
 
 bool IsJustNow(double uptime) {

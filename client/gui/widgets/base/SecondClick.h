@@ -1,7 +1,6 @@
 #pragma once
 
-class wxMouseEvent;
-class wxWindow;
+class wxTopLevelWindow;
 
 // The second half of a double click is meant for what was there before: who double-clicks the button that closes a
 // dialog presses what lies behind it. GUI thread only.
@@ -9,8 +8,8 @@ class wxWindow;
 namespace tarvel::client {
 
 void NoteEndOfDialog();  // while the event that ends it is being handled
-// Whether this press on the window is the second half of a double click on the button of a dialog.
-bool IsSecondClick(const wxWindow& window, const wxMouseEvent& press);
+// From now on, nothing in this window gets a press that is the second half of a double click on the button of a dialog.
+void DropSecondClicks(wxTopLevelWindow* window);
 // Whether what appeared at this uptime has been there for less than the time of a double click.
 bool IsJustNow(double uptime);
 

@@ -10,6 +10,7 @@
 #include "client/gui/widgets/base/GlobalBMPs.h"
 #include "client/gui/widgets/base/KeepFocus.h"
 #include "client/gui/widgets/base/MainWindow.h"
+#include "client/gui/widgets/base/SecondClick.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "foundation/base/Clock.h"
 
@@ -72,6 +73,7 @@ private:
 void SetUpTopLevelWindow(wxTopLevelWindow* window) {
     g_signal_connect(window->GetHandle(), "event", G_CALLBACK(PassEscapeWithoutFocus), window);
     KeepFocus(window);
+    DropSecondClicks(window);
     window->SetIcon(GetFrameIcon());
     if (GUIContext::Exists()) GUIContext::Current().ResetIdleTimer();
 }

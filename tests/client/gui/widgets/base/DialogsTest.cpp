@@ -128,6 +128,34 @@ TEST_F(Dialogs, TheButtonThatOpenedADialogGetsTheFocusBack) {
     EditInDialog<EditWithButtonPanel>(main_frame(), "edit");
 }
 
+class AskingPanel : public ReviewPanel {
+public:
+    explicit AskingPanel(wxWindow* parent) : ReviewPanel(parent) {
+        auto* button = new BetterButton(this, "ask", [this] { Confirm(this, "Really?"); });
+        button->SetMinSize({600, 400});
+        SetSizer(Column({button}));
+    }
+};
+
+TEST_F(Dialogs, ADoubleClickOnAnAnswerPressesNothingBehindTheQuestion) {
+    auto* frame = new FrameThatTakesScrollablePanel(main_frame(), "ask", "regular_dialog");
+    frame->SetPanel(new AskingPanel(frame));
+    OnNextDialog([&](wxDialog& dialog) {
+        Activate(dialog);
+        const wxRect answer = FindControl(dialog, "yes").GetScreenRect();
+        ASSERT_TRUE(FindControl(*frame, "ask").GetScreenRect().Contains(answer));
+        wxUIActionSimulator hand;
+        hand.MouseMove(answer.GetPosition() + answer.GetSize() / 2);
+        hand.MouseClick();
+        ASSERT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
+    });
+    Click(*frame, "ask");
+    wxUIActionSimulator().MouseClick();
+    Activate(*frame);
+    Settle();  // a second question would fail the test
+    frame->Close();
+}
+
 class TypingPanel : public ReviewPanel {
 public:
     explicit TypingPanel(wxWindow* parent) : ReviewPanel(parent) {
