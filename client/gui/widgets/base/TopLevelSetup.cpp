@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 #include <wx/app.h>
 #include <wx/frame.h>
@@ -68,6 +69,30 @@ private:
     const double opened_at_ = GetUptime();
 };
 
+constexpr guint TIME_TO_PASS_FOCUS = 200;  // milliseconds, for the window manager
+
+// Whether all keys are lost: the focus is with no window, or with a hidden one of the window manager.
+bool IsFocusLost(GdkDisplay* gdk_display) {
+    Display* const display = gdk_x11_display_get_xdisplay(gdk_display);
+    Window focus = None;
+    int revert_to = 0;
+    XGetInputFocus(display, &focus, &revert_to);
+    if (focus == None || focus == PointerRoot) return true;
+    XWindowAttributes attributes{};
+    gdk_x11_display_error_trap_push(gdk_display);
+    const bool exists = XGetWindowAttributes(display, focus, &attributes);
+    gdk_x11_display_error_trap_pop_ignored(gdk_display);
+    return !exists || attributes.override_redirect;
+}
+
+// When a question closes together with the window that asked it, a window manager may give the focus to the latter,
+// which is gone by then.
+gboolean ActivateIfFocusIsLost(gpointer window) {
+    if (gtk_widget_get_mapped(GTK_WIDGET(window)) && IsFocusLost(gtk_widget_get_display(GTK_WIDGET(window))))
+        gtk_window_present(GTK_WINDOW(window));
+    return G_SOURCE_REMOVE;
+}
+
 }  // namespace
 
 void SetUpTopLevelWindow(wxTopLevelWindow* window) {
@@ -89,8 +114,11 @@ void TakeKeysTypedAhead(wxTopLevelWindow* window) {
 
 void ReturnFocusToParent(wxTopLevelWindow* window) {
     wxWindow* parent = window->GetParent();
+    if (!parent) return;
+    g_timeout_add_full(G_PRIORITY_DEFAULT, TIME_TO_PASS_FOCUS, ActivateIfFocusIsLost,
+                       g_object_ref(GetTLP(parent)->GetHandle()), g_object_unref);
     MainWindow* main_window = GUIContext::Exists() ? GUIContext::Current().main_window() : nullptr;
-    if (!parent || (main_window && GetTLP(parent) == main_window->GetFrame())) return;
+    if (main_window && GetTLP(parent) == main_window->GetFrame()) return;
     parent->CallAfter([parent] {
         // The control that had the focus in that window gets it again; SetFocus might choose another. A dialog that was
         // opened meanwhile keeps the focus.
