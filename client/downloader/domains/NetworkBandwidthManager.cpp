@@ -185,7 +185,7 @@ void NetworkBandwidthManager::ReportAnswer(const NetworkContexts& contexts, doub
     const NetworkContext* context = FindHost(contexts);
     Lock lock(lock_);
     const auto host = context ? troubled_hosts_.find(*context) : troubled_hosts_.end();
-    if (host != troubled_hosts_.end() && request_time > host->second.last_trouble) troubled_hosts_.erase(host);
+    if (host != troubled_hosts_.end() && request_time >= host->second.last_trouble) troubled_hosts_.erase(host);
 
     if (request_time <= last_answer_) return;
     // When the network is back, no host waits for it any longer.

@@ -182,7 +182,7 @@ TEST_F(Galleries, ManyThatWaitForOneSiteHoldUpNoOther) {
     }
     EXPECT_TRUE(RunUntil([&] { return imports.back()->GetCurrentAction() == "done!"; }));
     EXPECT_EQ("3", imports.back()->GetFileSeedCache()->GetStatus().simple_status);
-    EXPECT_LE(busy.CountRequests("/file/*"), 3);  // one from each slot, if all are under way before the first answer
+    EXPECT_LE(busy.CountRequests("/file/*"), 5);  // each search may have asked before the first refusal
     importer_host_.pages.ReleasePageKey(page_key_);
     EXPECT_TRUE(RunUntil([&] { return engine_->GetJobsSnapshot().empty(); }));
 }
