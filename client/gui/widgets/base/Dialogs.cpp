@@ -76,7 +76,7 @@ void NewDialog::TryEndModal(int value) {
         SaveOKPosition();
     }
     CleanOnce();
-    NoteEndOfDialog();
+    NoteClosingClick();
     if (IsModal()) EndModal(value);
 }
 
