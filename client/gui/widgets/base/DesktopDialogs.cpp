@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include <fmt/format.h>
-#include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 #include <wx/dirdlg.h>
 #include <wx/filedlg.h>
@@ -15,6 +14,7 @@
 #include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/Geometry.h"
 #include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/base/TopLevelSetup.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "foundation/base/Exceptions.h"
@@ -41,7 +41,9 @@ private:
 
 bool RunNativeDialog(wxDialog& dialog) {
     ParentWatcher watcher(dialog);
-    return dialog.ShowModal() == wxID_OK;
+    const int answer = dialog.ShowModal();
+    ReturnFocusToParent(&dialog);
+    return answer == wxID_OK;
 }
 
 // GTK reckons the size of a chooser from the font alone. On a low screen its buttons would lie below the edge.
@@ -77,11 +79,6 @@ void AcceptExistingFolder(GtkWidget*, wxDialog* chooser) {
     if (is_directory(paths.front(), ignored))
         return gtk_dialog_response(GTK_DIALOG(chooser->GetHandle()), GTK_RESPONSE_ACCEPT);
     ShowMessageBox(chooser, fmt::format("There is no folder \"{}\".", paths.front().string()));
-    // Xfce's window manager has given the focus to the window below, and heeds no request that is older than that.
-    chooser->CallAfter([chooser] {
-        GtkWidget* handle = chooser->GetHandle();
-        gtk_window_present_with_time(GTK_WINDOW(handle), gdk_x11_get_server_time(gtk_widget_get_window(handle)));
-    });
 }
 
 // GTK lengthens a typed path to the common beginning of the folders in it, and then creates a folder of that name. This

@@ -18,20 +18,19 @@ struct Click {
     double y = -1000;
 };
 
-Click last_closing_click;  // or a later one that belongs to it
+Click closing_click;
 
 bool IsSecondClick(const GdkEventButton& press) {
-    return press.time - last_closing_click.time <
+    return press.time - closing_click.time <
                static_cast<unsigned long>(wxSystemSettings::GetMetric(wxSYS_DCLICK_MSEC)) &&
-           std::abs(press.x_root - last_closing_click.x) <= wxSystemSettings::GetMetric(wxSYS_DCLICK_X) &&
-           std::abs(press.y_root - last_closing_click.y) <= wxSystemSettings::GetMetric(wxSYS_DCLICK_Y);
+           std::abs(press.x_root - closing_click.x) <= wxSystemSettings::GetMetric(wxSYS_DCLICK_X) &&
+           std::abs(press.y_root - closing_click.y) <= wxSystemSettings::GetMetric(wxSYS_DCLICK_Y);
 }
 
 void TakeSecondClick(GtkGesture* gesture) {
     const GdkEvent* press = gtk_gesture_get_last_event(gesture, nullptr);
-    if (!press || press->type != GDK_BUTTON_PRESS || !IsSecondClick(press->button)) return;
-    last_closing_click.time = press->button.time;  // a third one belongs to them, too
-    gtk_gesture_set_state(gesture, GTK_EVENT_SEQUENCE_CLAIMED);
+    if (press && press->type == GDK_BUTTON_PRESS && IsSecondClick(press->button))
+        gtk_gesture_set_state(gesture, GTK_EVENT_SEQUENCE_CLAIMED);
 }
 
 }  // namespace
@@ -45,7 +44,7 @@ void DropSecondClicks(wxTopLevelWindow* window) {
 
 void NoteClosingClick() {
     const GdkEventPtr event = GetCurrentEvent(GDK_BUTTON_RELEASE);
-    if (event) last_closing_click = {event->button.time, event->button.x_root, event->button.y_root};
+    if (event) closing_click = {event->button.time, event->button.x_root, event->button.y_root};
 }
 
 bool IsJustNow(double uptime) {

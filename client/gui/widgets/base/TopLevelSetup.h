@@ -4,7 +4,7 @@
 
 namespace tarvel::client {
 
-// What Dialogs.cpp and Frames.cpp share.
+// What our dialogs and frames share.
 
 void SetUpTopLevelWindow(wxTopLevelWindow* window);  // sets the icon, and counts as activity of the user
 // Whoever knows a window begins to type before it is there. Call this right before its modal loop, or after Show: the
