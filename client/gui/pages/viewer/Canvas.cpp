@@ -4,7 +4,6 @@
 
 #include <wx/dcclient.h>
 #include <wx/dcmemory.h>
-#include <wx/settings.h>
 #include <wx/utils.h>
 
 #include "client/core/options/ClientOptions.h"

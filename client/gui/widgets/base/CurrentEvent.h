@@ -4,17 +4,16 @@
 
 #include <gtk/gtk.h>
 
-// What the toolkit is handling, for what its own events do not tell. GUI thread only.
+// What GTK knows of the user's input, and the toolkit's own events do not tell. GUI thread only.
 
 namespace tarvel::client {
 
 using GdkEventPtr = std::unique_ptr<GdkEvent, decltype(&gdk_event_free)>;
 
 // Null unless an event of this type is being handled.
-inline GdkEventPtr GetCurrentEvent(GdkEventType type) {
-    GdkEventPtr event(gtk_get_current_event(), gdk_event_free);
-    if (event && event->type != type) event.reset();
-    return event;
-}
+GdkEventPtr GetCurrentEvent(GdkEventType type);
+
+// When the user last pressed a key or a mouse button in any window of the program, in the time of the events.
+guint32 GetLastInputTime();
 
 }  // namespace tarvel::client

@@ -3,10 +3,9 @@
 #include <algorithm>
 #include <optional>
 
-#include <gdk/gdkx.h>
-#include <gtk/gtk.h>
 #include <wx/toplevel.h>
 
+#include "client/gui/widgets/base/CurrentEvent.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 
 namespace tarvel::client {
@@ -79,10 +78,6 @@ private:
     bool CanHaveFocus(GtkWidget* widget) const {
         return gtk_widget_get_toplevel(widget) == GTK_WIDGET(window_) && gtk_widget_is_sensitive(widget) &&
                gtk_widget_get_mapped(widget) && gdk_window_is_viewable(gtk_widget_get_window(widget));
-    }
-
-    guint32 GetLastInputTime() const {
-        return gdk_x11_display_get_user_time(gtk_widget_get_display(GTK_WIDGET(window_)));
     }
 
     GtkWindow* const window_;

@@ -13,7 +13,7 @@ namespace tarvel::client {
 namespace {
 
 struct Click {
-    unsigned long time = 0;  // milliseconds, as the events say: a busy program handles the second click late
+    guint32 time = 0;  // milliseconds, as the events say: a busy program handles the second click late
     double x = -1000;
     double y = -1000;
 };
@@ -21,8 +21,7 @@ struct Click {
 Click closing_click;
 
 bool IsSecondClick(const GdkEventButton& press) {
-    return press.time - closing_click.time <
-               static_cast<unsigned long>(wxSystemSettings::GetMetric(wxSYS_DCLICK_MSEC)) &&
+    return press.time - closing_click.time < static_cast<guint32>(wxSystemSettings::GetMetric(wxSYS_DCLICK_MSEC)) &&
            std::abs(press.x_root - closing_click.x) <= wxSystemSettings::GetMetric(wxSYS_DCLICK_X) &&
            std::abs(press.y_root - closing_click.y) <= wxSystemSettings::GetMetric(wxSYS_DCLICK_Y);
 }

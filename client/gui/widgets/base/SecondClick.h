@@ -8,7 +8,7 @@ class wxTopLevelWindow;
 namespace tarvel::client {
 
 void NoteClosingClick();  // if the event that closes a dialog or a frame is a click
-// From now on, nothing in this window gets the other presses of a double or triple click that has closed another one.
+// From now on, nothing in this window gets the second press of a double click that has closed another window.
 void DropSecondClicks(wxTopLevelWindow* window);
 // Whether what appeared at this uptime has been there for less than the time of a double click.
 bool IsJustNow(double uptime);

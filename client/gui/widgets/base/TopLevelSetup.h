@@ -10,6 +10,7 @@ void SetUpTopLevelWindow(wxTopLevelWindow* window);  // sets the icon, and count
 // Whoever knows a window begins to type before it is there. Call this right before its modal loop, or after Show: the
 // keys that wait in the queue then go to the control for which it has posted the focus, not to its first button.
 void TakeKeysTypedAhead(wxTopLevelWindow* window);
-void ReturnFocusToParent(wxTopLevelWindow* window);  // the main window gets it from the window manager
+// Call it when the window closes. The window manager chooses who gets the focus then; this corrects a wrong choice.
+void ReturnFocusToParent(wxTopLevelWindow* window);
 
 }  // namespace tarvel::client

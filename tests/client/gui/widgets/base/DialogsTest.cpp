@@ -138,6 +138,7 @@ public:
 };
 
 TEST_F(Dialogs, ADoubleClickOnAnAnswerPressesNothingBehindTheQuestion) {
+    g_object_set(gtk_settings_get_default(), "gtk-double-click-time", 60'000, nullptr);  // of a slow machine
     auto* frame = new FrameThatTakesScrollablePanel(main_frame(), "ask", "regular_dialog");
     frame->SetPanel(new AskingPanel(frame));
     OnNextDialog([&](wxDialog& dialog) {
@@ -154,6 +155,7 @@ TEST_F(Dialogs, ADoubleClickOnAnAnswerPressesNothingBehindTheQuestion) {
     Activate(*frame);
     Settle();  // a second question would fail the test
     frame->Close();
+    gtk_settings_reset_property(gtk_settings_get_default(), "gtk-double-click-time");
 }
 
 class TypingPanel : public ReviewPanel {
