@@ -107,7 +107,8 @@ void MakeBackup(FrameGUI& frame, const fs::path& folder, Task task) {
         question += fmt::format("\n\nALL THAT IS IN \"{}\" NOW WILL BE DELETED, UNLESS IT BELONGS TO THIS CLIENT.",
                                 files_dir.string());
     }
-    if (Confirm(&frame, question, {.focus_no = deletes || may_be_away})) StartBackup(frame, folder);
+    const bool has_just_agreed = task == Task::CREATE && !deletes;
+    if (has_just_agreed || Confirm(&frame, question, {.focus_no = deletes || may_be_away})) StartBackup(frame, folder);
 }
 
 }  // namespace

@@ -98,6 +98,7 @@ protected:
             AwaitEnabled(dialog, "move entire database and all portable paths");
             AnswerNextChooser({other_.path()});
             Click(dialog, "move entire database and all portable paths");
+            EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
         });
         AnswerNextDialog("do it");
         AnswerNextDialog("ok", "best guess at your new launch command");
@@ -229,12 +230,14 @@ TEST_F(FileStorage, BacksUpAndRestores) {
     ChooseFromMenuBar(MenuName::DATABASE, {"update database backup"});
     fs::remove(other_ / "backup");
 
+    AnswerNextDialog("no", "its drive may be away");
+    ChooseFromMenuBar(MenuName::DATABASE, {"update database backup"});
+    EXPECT_FALSE(fs::exists(other_ / "backup"));
+    AnswerNextChooser({other_ / "backup"});
+    AnswerNextDialog("yes", "does not exist yet");
+    AnswerNextDialog("yes", "create your backup now");
+    ChooseFromMenuBar(MenuName::DATABASE, {"change database backup location"});
     TakeMessageBoxes();
-    for (const char* answer : {"no", "yes"}) {
-        EXPECT_FALSE(fs::exists(other_ / "backup"));
-        AnswerNextDialog(answer, "its drive may be away");
-        ChooseFromMenuBar(MenuName::DATABASE, {"update database backup"});
-    }
     // The event loop does not run until the job is done, so its modal popup never opens.
     for (int i = 0; i < 1200 && !fs::exists(other_ / "backup/client.db"); ++i) Sleep(0.05);
     context().db().Read(action::options);
