@@ -187,10 +187,10 @@ void ConvertToPngIfBmp(const std::filesystem::path& path) {
     TemporaryFile converted = GetTempPath(".png", folder.empty() ? "." : folder);
     const bool written = converted.handle().WriteAll({reinterpret_cast<const char*>(png.data()), png.size()}) &&
                          stat(path.c_str(), &status) == 0;
-    if (written) SetModeAndTimes(converted.handle().get(), status);
     if (!written || !converted.handle().Close()) {
         throw TarvelException(std::string("A converted image could not be written: ") + strerror(errno));
     }
+    SetModeAndTimes(converted.path(), status);
     converted.MoveTo(path);
 }
 

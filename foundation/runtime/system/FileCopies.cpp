@@ -1,9 +1,12 @@
 #include "foundation/runtime/system/FileCopies.h"
 
+#include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
 #include <linux/fs.h>
+#include <optional>
 #include <set>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
@@ -22,6 +25,8 @@ namespace tarvel {
 namespace fs = std::filesystem;
 
 namespace {
+
+constexpr time_t SUMMER_TIME = 3600;  // seconds
 
 [[noreturn]] void Fail(const char* what, const fs::path& path) {
     throw TarvelException(fmt::format("{} {}: {}", what, path.string(), strerror(errno)));
@@ -45,6 +50,18 @@ fs::path GetFolder(const fs::path& path) {
     return path.has_parent_path() ? path.parent_path() : ".";
 }
 
+// The first is the source. Returns nothing unless both are files, and of one size.
+std::optional<std::pair<struct stat, struct stat>> StatSameSize(const fs::path& source, const fs::path& destination) {
+    struct stat first, second;
+    if (stat(source.c_str(), &first) != 0 || stat(destination.c_str(), &second) != 0) return std::nullopt;
+    if (!S_ISREG(first.st_mode) || !S_ISREG(second.st_mode) || first.st_size != second.st_size) return std::nullopt;
+    return std::pair(first, second);
+}
+
+bool IsTimeOfCopy(time_t original, time_t copy) {
+    return copy == original || copy == (original & ~time_t{1});  // a FAT drive keeps only even seconds
+}
+
 // What a merge finds of the source at the destination, if anything.
 std::optional<MergedSource> FindAtDestination(const fs::path& source, const fs::path& destination) {
     // A link may stand for the source itself: it is always replaced.
@@ -58,10 +75,11 @@ std::optional<MergedSource> FindAtDestination(const fs::path& source, const fs::
     return std::nullopt;
 }
 
-// The finished copy takes the destination's place.
-void PutInPlace(TemporaryFile copy, const fs::path& destination, OnDisk when) {
+// The finished file takes the destination's place, with the mode and times of its source, if it has one.
+void PutInPlace(TemporaryFile copy, const fs::path& destination, OnDisk when, const struct stat* source = nullptr) {
     if (when == OnDisk::NOW && fsync(copy.handle().get()) != 0) Fail("Could not write", destination);
     if (!copy.handle().Close()) Fail("Could not write", destination);
+    if (source) SetModeAndTimes(copy.path(), *source);
     copy.MoveTo(destination);
     if (when == OnDisk::NOW) {
         FileDescriptor folder(open(GetFolder(destination).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
@@ -94,8 +112,7 @@ void CopyFile(const fs::path& source, const fs::path& destination, OnDisk when) 
 
     TemporaryFile copy = GetTempPath({}, GetFolder(destination));
     CopyContent(input.get(), copy.handle(), source, destination);
-    SetModeAndTimes(copy.handle().get(), status);
-    PutInPlace(std::move(copy), destination, when);
+    PutInPlace(std::move(copy), destination, when, &status);
 }
 
 void WriteFile(const fs::path& destination, const Bytes& content, OnDisk when) {
@@ -104,10 +121,10 @@ void WriteFile(const fs::path& destination, const Bytes& content, OnDisk when) {
     PutInPlace(std::move(file), destination, when);
 }
 
-void SetModeAndTimes(int descriptor, const struct stat& status) {
+void SetModeAndTimes(const fs::path& path, const struct stat& status) {
     const timespec times[] = {status.st_atim, status.st_mtim};
-    fchmod(descriptor, status.st_mode & 07777);
-    futimens(descriptor, times);
+    chmod(path.c_str(), status.st_mode & 07777);
+    utimensat(AT_FDCWD, path.c_str(), times, 0);
 }
 
 void SyncDisk(const fs::path& folder) {
@@ -116,19 +133,17 @@ void SyncDisk(const fs::path& folder) {
 }
 
 bool HaveSameSizeAndTime(const fs::path& source, const fs::path& destination) {
-    struct stat first, second;
-    if (stat(source.c_str(), &first) != 0 || stat(destination.c_str(), &second) != 0) return false;
-    const time_t time_on_fat = first.st_mtime & ~time_t{1};  // it keeps only even seconds
-    return S_ISREG(first.st_mode) && S_ISREG(second.st_mode) && first.st_size == second.st_size &&
-           (second.st_mtime == first.st_mtime || second.st_mtime == time_on_fat);
+    const auto files = StatSameSize(source, destination);
+    return files && IsTimeOfCopy(files->first.st_mtime, files->second.st_mtime);
 }
 
 bool IsUpToDate(const fs::path& source, const fs::path& destination) {
-    if (HaveSameSizeAndTime(source, destination)) return true;
-    struct stat first, second;
-    if (stat(source.c_str(), &first) != 0 || stat(destination.c_str(), &second) != 0) return false;
-    return S_ISREG(first.st_mode) && S_ISREG(second.st_mode) && first.st_size == second.st_size &&
-           second.st_uid != geteuid() && second.st_mtime >= first.st_ctime;
+    const auto files = StatSameSize(source, destination);
+    if (!files) return false;
+    const auto& [original, copy] = *files;
+    const auto is_shifted = [&](time_t shift) { return IsTimeOfCopy(original.st_mtime + shift, copy.st_mtime); };
+    return std::ranges::any_of(std::array<time_t, 3>{0, SUMMER_TIME, -SUMMER_TIME}, is_shifted) ||
+           (copy.st_uid != geteuid() && copy.st_mtime >= original.st_ctime);
 }
 
 bool MirrorFile(const fs::path& source, const fs::path& destination, OnDisk when) {

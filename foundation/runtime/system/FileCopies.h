@@ -28,8 +28,9 @@ void CopyFile(const std::filesystem::path& source, const std::filesystem::path& 
 // unchanged.
 void WriteFile(const std::filesystem::path& destination, const Bytes& content, OnDisk when = OnDisk::NOW);
 
-// Gives an open file these permissions and times, where its drive allows that.
-void SetModeAndTimes(int descriptor, const struct stat& status);
+// Gives a file these permissions and times, where its drive allows that. Close it first: some network drives then set
+// its time to now.
+void SetModeAndTimes(const std::filesystem::path& path, const struct stat& status);
 
 // Flushes the file system that holds this folder. Throws when that fails.
 void SyncDisk(const std::filesystem::path& folder);
@@ -38,8 +39,9 @@ void SyncDisk(const std::filesystem::path& folder);
 // file.
 bool HaveSameSizeAndTime(const std::filesystem::path& source, const std::filesystem::path& destination);
 
-// Whether the destination needs no new copy of the source: it has the same size and time. On a drive that belongs to
-// another user, which refuses to set the time, it may have been written since the source last changed instead.
+// Whether the destination needs no new copy of the source: it has the same size and time. The times may also differ by
+// exactly one hour, since FAT drives shift theirs with summer time. On a drive that belongs to another user, which
+// refuses to set the time, it may have been written since the source last changed instead.
 bool IsUpToDate(const std::filesystem::path& source, const std::filesystem::path& destination);
 
 // CopyFile, unless the destination is up to date. A failure is shown and gives false.

@@ -95,6 +95,11 @@ TEST_F(FileTrees, MirrorFileCopiesOnlyWhatDiffers) {
     WriteFile(destination_, "even", 1'000'002);  // a copy on a FAT drive
     EXPECT_TRUE(MirrorFile(source_, destination_));
     EXPECT_EQ(ReadFile(destination_), "even");
+    for (const int64_t time : {1'000'002 + 3600, 1'000'002 - 3600}) {  // the same after a change of summer time
+        WriteFile(destination_, "hour", time);
+        EXPECT_TRUE(MirrorFile(source_, destination_));
+        EXPECT_EQ(ReadFile(destination_), "hour");
+    }
 
     fs::create_directory(folder_ / "in the way");
     EXPECT_FALSE(MirrorFile(source_, folder_ / "in the way"));
