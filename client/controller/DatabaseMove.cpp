@@ -8,9 +8,15 @@
 #include "client/media/store/FileStoreFolders.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/ReportErrors.h"
+#include "foundation/base/text/HumanTexts.h"
+#include "foundation/base/text/Print.h"
+#include "foundation/runtime/database/DatabaseConnection.h"
+#include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/Machine.h"
 #include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/system/Processes.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
 
 namespace tarvel::client {
 namespace {
@@ -81,6 +87,36 @@ std::vector<fs::path> FindFoldersToMove(const DatabaseMove& move) {
         if (folders.empty() || !PathBeginsWith(path, folders.back())) folders.push_back(path);
     }
     return folders;
+}
+
+// Opens a new database there, and once more, as the client does at each start. SQLite cannot do that on many network
+// drives, among them those that a file manager has mounted.
+void TryDatabase(const fs::path& folder) {
+    try {
+        const TemporaryDirectory trial = GetTempDir(folder);
+        DatabaseConnection connection(trial.path(), "client");
+        connection.AddExternalFile("external_trial", "client.trial.db");
+        for (const char* change : {"CREATE TABLE external_trial.t (number INTEGER);", "INSERT INTO t VALUES (1);"}) {
+            connection.Open();
+            connection.sqlite().Execute(change);
+            connection.Close();
+        }
+    } catch (const std::exception&) {
+        PrintException();
+        throw VetoException(
+            fmt::format("The client's database cannot work in \"{}\"! Many network drives lack what it needs. Please "
+                        "select another "
+                        "destination, such as a drive that is connected to this computer. The log has the details.",
+                        folder.string()));
+    }
+}
+
+uint64_t GetSizeOfFiles(const fs::path& folder) {
+    uint64_t size = 0;
+    for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+        if (!entry.is_symlink() && entry.is_regular_file()) size += entry.file_size();
+    }
+    return size;
 }
 
 void CheckCopy(const fs::path& original, const fs::path& copy) {
@@ -195,6 +231,23 @@ private:
     std::vector<std::string> copied_;  // the files that are not hard links, relative to the source
 };
 
+// On the same disk, the originals make room when they are deleted.
+void CheckRoom(const DatabaseMove& move, const std::vector<fs::path>& folders, const fs::path& place) {
+    if (GetDevice(move.source) == GetDevice(place)) return;
+    uint64_t needed = TarvelDBSettings().minimum_free_space;
+    for (const std::string& name : FindDatabaseFiles(move.source)) needed += fs::file_size(move.source / name);
+    for (const fs::path& folder : folders) {
+        if (!fs::is_symlink(move.source / folder)) needed += GetSizeOfFiles(move.source / folder);
+    }
+    const uint64_t free = GetFreeSpace(place);
+    if (free >= needed) return;
+    throw VetoException(fmt::format(
+        "The database needs {} in \"{}\", with the room to work in, but there are only {}! Please select another "
+        "destination.",
+        ToHumanBytes(static_cast<int64_t>(needed)), move.destination.string(),
+        ToHumanBytes(static_cast<int64_t>(free))));
+}
+
 }  // namespace
 
 void DatabaseMove::Check() const {
@@ -214,6 +267,10 @@ void DatabaseMove::Check() const {
                             old_place.string()));
         }
     }
+    fs::path place = fs::absolute(destination);
+    while (!fs::exists(place)) place = place.parent_path();
+    TryDatabase(place);
+    CheckRoom(*this, folders, place);
 }
 
 void DatabaseMove::Run(const ProgressHook& progress) const {

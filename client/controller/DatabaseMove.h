@@ -18,7 +18,8 @@ struct DatabaseMove {
     std::filesystem::path destination;
     std::set<std::filesystem::path> locations;  // of the file store; only those inside `source` move
 
-    // Throws VetoException when the destination cannot take the database. Changes nothing.
+    // Throws VetoException when the destination cannot take the database, or the client could not work or start there.
+    // Changes nothing. Waits for the disk.
     void Check() const;
 
     // Call while the database is closed and nobody uses the stored files. Throws with a text that says where the whole

@@ -114,15 +114,22 @@ TEST_F(DatabaseMoveTest, AFullDiskLeavesEverythingAsItWas) {
     const DatabaseMove move = Prepare();
     fs::create_directory(move.destination);
     const char* disk = move.destination.c_str();
-    if (mount("tmpfs", disk, "tmpfs", 0, "size=1m") != 0) GTEST_SKIP() << "may not mount a small disk";
+    if (mount("tmpfs", disk, "tmpfs", 0, "size=16k") != 0) GTEST_SKIP() << "may not mount a small disk";
     ScopeExit unmount([disk] { umount(disk); });
+    const auto resize = [disk](const char* size) { ASSERT_EQ(mount("tmpfs", disk, "tmpfs", MS_REMOUNT, size), 0); };
 
-    EXPECT_THAT([&] { move.Run(quiet_); }, testing::ThrowsMessage<TarvelException>(HasSubstr("still whole")));
+    // SQLite cannot make its files there. A drive that lacks locks or shared memory looks the same.
+    EXPECT_THAT([&] { move.Check(); }, testing::ThrowsMessage<VetoException>(HasSubstr("cannot work in")));
+    resize("size=400m");  // enough for all files, but the client would not start
+    EXPECT_THAT([&] { move.Check(); }, testing::ThrowsMessage<VetoException>(HasSubstr("needs 5")));
+    resize("size=600m");
+    const ProgressHook fill_disk = [&](std::string_view) { resize("size=1m"); };
+    EXPECT_THAT([&] { move.Run(fill_disk); }, testing::ThrowsMessage<TarvelException>(HasSubstr("still whole")));
     EXPECT_TRUE(IsWhole(move.source));
     EXPECT_TRUE(fs::is_empty(move.destination));
     EXPECT_FALSE(FindDatabaseMoveNotice(move.source));
 
-    ASSERT_EQ(mount("tmpfs", disk, "tmpfs", MS_REMOUNT, "size=8m"), 0);
+    resize("size=600m");
     move.Run(quiet_);
     EXPECT_TRUE(IsWhole(move.destination));
 }

@@ -283,12 +283,23 @@ void MigrateDatabasePanel::MoveDatabase() {
     const auto destination = ChooseFolder(this, "Choose new database location.", source);
     if (!destination) return;
     const DatabaseMove move{source, *destination, state_.plan.GetLocations()};
-    move.Check();
-    if (std::filesystem::exists(*destination) && !std::filesystem::is_empty(*destination) &&
+    tasks_.Run(
+        "check the new database location",
+        [move] {
+            move.Check();
+            return !std::filesystem::exists(move.destination) || std::filesystem::is_empty(move.destination);
+        },
+        [this, move](bool is_empty) { ConfirmMove(move, is_empty); },
+        {.disable = {locations_box_, move_box_},
+         .on_error = [this](const std::exception_ptr& error) { ShowMessageBox(this, DescribeError(error).text); }});
+}
+
+void MigrateDatabasePanel::ConfirmMove(const DatabaseMove& move, bool is_empty) {
+    if (!is_empty &&
         !Confirm(this,
                  fmt::format("\"{}\" is not empty! Please select an empty destination--if your situation is more "
                              "complicated, please do this move manually! Feel free to ask for help.",
-                             destination->string()),
+                             move.destination.string()),
                  {.focus_no = true})) {
         return;
     }
@@ -297,7 +308,7 @@ void MigrateDatabasePanel::MoveDatabase() {
                    "Here is the client's best guess at your new launch command. Make sure it looks correct and copy it "
                    "to your clipboard. Update your program shortcut when the transfer is complete.\n\nHit ok to close "
                    "the client and start the transfer, cancel to back out.",
-                   {.default_text = GetLaunchCommand(*destination)})) {
+                   {.default_text = GetLaunchCommand(move.destination)})) {
         return;
     }
     on_move_(move);

@@ -46,6 +46,7 @@ private:
     void SetThumbnailOverride();
     void Rebalance();
     void MoveDatabase();
+    void ConfirmMove(const DatabaseMove& move, bool is_empty);
 
     GUIContext& context_;
     const std::function<void(DatabaseMove)> on_move_;
