@@ -15,7 +15,8 @@ namespace tarvel::client {
 
 namespace fs = std::filesystem;
 
-std::vector<fs::path> GetAllFilePaths(const std::vector<fs::path>& raw_paths, bool do_human_sort) {
+std::vector<fs::path> GetAllFilePaths(const std::vector<fs::path>& raw_paths, bool do_human_sort,
+                                      std::vector<fs::path>* hidden) {
     std::vector<std::string> files;
     std::set<fs::path> seen_folders;  // a link may lead to a folder above it
     // A directory_entry knows its type from the listing, so only links need a system call.
@@ -37,7 +38,12 @@ std::vector<fs::path> GetAllFilePaths(const std::vector<fs::path>& raw_paths, bo
             if (!seen_folders.insert(fs::canonical(path, error)).second) continue;
             for (fs::directory_iterator entry(path, error), end; !error && entry != end; entry.increment(error)) {
                 std::error_code broken_link;
-                if (!entry->is_directory(broken_link) || !IsSystemFolder(*entry)) next_level.push_back(*entry);
+                if (entry->is_directory(broken_link) && IsSystemFolder(*entry)) continue;
+                if (!IsHidden(*entry)) {
+                    next_level.push_back(*entry);
+                } else if (hidden) {
+                    hidden->push_back(*entry);
+                }
             }
             if (!error) continue;
             Print(fmt::format("Could not list {}: {}", path.string(), error.message()));

@@ -66,6 +66,7 @@ std::string ScanCounts::GetText() const {
         if (count > 0) problems.push_back(fmt::format("{} {}", ToHumanInt(count), what));
     };
     add(empty, empty == 1 ? "was empty" : "were empty");
+    add(hidden, hidden == 1 ? "was hidden" : "were hidden");
     add(unsupported, "had unsupported file types");
     add(inaccessible,
         fmt::format("{} inaccessible (maybe in use by another process)", inaccessible == 1 ? "was" : "were"));
@@ -153,10 +154,14 @@ bool LocalFileScanner::DoStep() {
 
 void LocalFileScanner::Expand(Paths batch) {
     for (fs::path& path : batch) path = ResolveFolder(path);
-    Paths files = GetAllFilePaths(batch, options_.GetBoolean("do_human_sort_on_hdd_file_import_paths"));
+    Paths hidden;
+    Paths files = GetAllFilePaths(batch, options_.GetBoolean("do_human_sort_on_hdd_file_import_paths"), &hidden);
     std::erase_if(files, HoldsTagsOfNeighbour);
+    for (const fs::path& path : hidden) Print(fmt::format("Hidden: {}", path.string()));
     Lock lock(lock_);
-    counts_.last_paths_were_empty = files.empty();
+    counts_.done += std::ssize(hidden);
+    counts_.hidden += std::ssize(hidden);
+    counts_.last_paths_were_empty = files.empty() && hidden.empty();
     paths_.insert(paths_.end(), std::make_move_iterator(files.begin()), std::make_move_iterator(files.end()));
 }
 

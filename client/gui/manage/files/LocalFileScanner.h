@@ -30,6 +30,7 @@ struct ScanCounts {
     int64_t empty = 0;
     int64_t unsupported = 0;
     int64_t inaccessible = 0;
+    int64_t hidden = 0;                  // files and folders, which are not looked into
     bool last_paths_were_empty = false;  // the user added folders without files
 
     int64_t GetTotal() const { return done + waiting; }

@@ -91,6 +91,7 @@ TEST_F(FilesInAndOut, ADroppedFolderArrivesAndOnlyItsImportsAreDeleted) {
     Put("sub/" + std::string(255, 'x'), MakeTestPicture(4));
     Put("empty.png", "");
     Put("Thumbs.db", "x");
+    Put(".thumbnails/page 9.png", MakeTestPicture(6));
     Put("page 9.png.txt", "a tag");  // belongs to its picture and does not count
     Put("partial.png", MakeTestPicture(5));
     const std::ofstream still_writing(dir_ / "partial.png", std::ios::app);
@@ -99,7 +100,8 @@ TEST_F(FilesInAndOut, ADroppedFolderArrivesAndOnlyItsImportsAreDeleted) {
     fs::create_directory_symlink(dir_.path(), dir_ / "sub/loop");
 
     wxWindow& window = OpenImportWindow(
-        "4/8 files parsed successfully, but 1 was empty and 1 had unsupported file types and 2 were inaccessible");
+        "4/9 files parsed successfully, but 1 was empty and 1 was hidden and 1 had unsupported file types and 2 were "
+        "inaccessible");
     EXPECT_THAT(GetTexts(window), HasSubstr("inaccessible: " + (dir_ / "partial.png").string()));
     auto& list = Find<wxListCtrl>(window);
     EXPECT_TRUE(list.GetItemText(0, 1).EndsWith("page 9.png"));
