@@ -42,7 +42,8 @@ void ChangedSources::Look(const FileSeedPtr& seed) {
     // Another attempt at a refused file does no harm, and one that was moved here may bring an old time with it.
     const bool is_refused = summary.status == STATUS_ERROR || summary.status == STATUS_VETOED;
     const int64_t latest = ToSeconds(is_refused ? std::max(stamp->modified, stamp->changed) : stamp->modified);
-    const bool is_suspect = was_missing || summary.source_time || latest + TIME_STEP >= summary.modified;
+    const bool is_suspect =
+        was_missing || summary.status == STATUS_ERROR || summary.source_time || latest + TIME_STEP >= summary.modified;
     if (!is_refused && seed->HasHash()) {
         (is_suspect ? suspects_ : without_time_).push_back({seed, *stamp});
     } else if (!is_suspect) {
@@ -81,7 +82,7 @@ FileSeeds ChangedSources::Find(const std::function<void(size_t, size_t)>& progre
         const std::string path = seed->GetData();
         LogErrors([&] {
             if (!PathIsFreeToImport(path)) return;
-            if (!SourceHasHash(path, *seed->GetHash())) {
+            if (!SourceHasHash(path, *seed->GetHash()) && !SourceHasSameContent(*seed)) {
                 changed_.push_back(seed);
             } else if (StampSourceFile(path) == stamp) {
                 seed->SetSourceTime(GetTimeToStore(stamp));

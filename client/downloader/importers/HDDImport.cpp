@@ -89,7 +89,9 @@ void HDDImport::DeleteImportedSource(const FileSeed& seed, const FileStamp& stam
     const std::string path = seed.GetData();
     ReportErrors(
         [&] {
-            if (IsInFileStore(path)) return;
+            if (BelongsToLibrary(path)) {
+                throw TarvelException("The file belongs to a library or to its backup, so it was not deleted.");
+            }
             MakeImportsDurable();
             if (!StampSourceFile(path)) return;
             const std::filesystem::path folder = std::filesystem::path(path).parent_path();

@@ -14,6 +14,7 @@ namespace tarvel::client {
 namespace {
 
 constexpr int64_t MIN_SOURCE_AGE = 30;
+constexpr const char* CONTENT = "content";                 // a kind of hash; the database knows the others
 constexpr int64_t EARLIEST_SOURCE_TIME = -62'135'596'800;  // the year 1, so that differences of times never overflow
 
 }  // namespace
@@ -84,9 +85,17 @@ int64_t FileSeed::GetSourceTimestamp() const {
 }
 
 std::optional<Hash> FileSeed::GetHash() const {
+    return FindHash("sha256");
+}
+
+Bytes FileSeed::GetContentHash() const {
+    return FindHash(CONTENT).value_or(Bytes());
+}
+
+std::optional<Bytes> FileSeed::FindHash(std::string_view kind) const {
     Lock lock(lock_);
-    for (const auto& [kind, hash] : state_.hashes) {
-        if (kind == "sha256") return hash;
+    for (const auto& [known_kind, hash] : state_.hashes) {
+        if (known_kind == kind) return hash;
     }
     return std::nullopt;
 }
@@ -170,14 +179,21 @@ void FileSeed::SetFixedServiceKeysToTags(ServiceKeysToTags tags) {
 }
 
 void FileSeed::SetHash(const std::optional<Hash>& hash) {
-    if (!hash) return;
+    if (hash) StoreHash("sha256", *hash);
+}
+
+void FileSeed::SetContentHash(const Bytes& hash) {
+    StoreHash(CONTENT, hash);
+}
+
+void FileSeed::StoreHash(const std::string& kind, const Bytes& hash) {
     Lock lock(lock_);
-    for (auto& [kind, known] : state_.hashes) {
-        if (kind != "sha256") continue;
-        known = *hash;
+    for (auto& [known_kind, known] : state_.hashes) {
+        if (known_kind != kind) continue;
+        known = hash;
         return;
     }
-    state_.hashes.emplace_back("sha256", *hash);
+    state_.hashes.emplace_back(kind, hash);
 }
 
 void FileSeed::SetSourceTime(std::optional<int64_t> time) {

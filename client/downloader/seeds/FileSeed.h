@@ -70,6 +70,8 @@ public:
     int64_t GetSourceTimestamp() const;  // the source time, or else 30 seconds before the seed was made
     std::optional<Hash> GetHash() const;
     bool HasHash() const { return GetHash().has_value(); }
+    // What GetContentHash returned for a path that was imported. Empty: it is not known.
+    Bytes GetContentHash() const;
     bool IsDeleted() const { return GetStatus() == STATUS_DELETED; }
     bool IsSuccessful() const;  // new, or already in the database
     bool IsAPostURL() const;
@@ -89,6 +91,7 @@ public:
     void SetReferralURL(std::string url);
     void SetFixedServiceKeysToTags(ServiceKeysToTags tags);  // the file gets them whatever the tag import options say
     void SetHash(const std::optional<Hash>& hash);
+    void SetContentHash(const Bytes& hash);
     void SetSourceTime(std::optional<int64_t> time);
     void SetStatus(ImportStatus status, std::string note = {});
     void SetStatus(ImportStatus status, std::exception_ptr error);  // also logs the error
@@ -144,6 +147,8 @@ private:
         std::vector<std::pair<std::string, Bytes>> hashes;  // by kind, in the order in which they were learned
     };
 
+    std::optional<Bytes> FindHash(std::string_view kind) const;
+    void StoreHash(const std::string& kind, const Bytes& hash);
     static std::string MakeIdentity(FileSeedType type, const std::string& data);
     State GetState() const;
     void AddAssociableURLs(const std::vector<std::string>& urls);

@@ -144,4 +144,26 @@ PixelArray DecodeTIFF(const std::filesystem::path& path) {
     return TurnIntoPixelArray(pixels, header->resolution);
 }
 
+void ReadTIFFData(const std::filesystem::path& path, const std::function<void(std::span<const uint8_t>)>& take) {
+    const Handle file = Open(path);
+    if (!file) throw MimeException(MALFORMED_IMAGE);
+    std::vector<uint8_t> data;
+    uint64_t left = std::filesystem::file_size(path);  // a malicious file may name the same data again and again
+    do {
+        const bool tiled = TIFFIsTiled(file.get());
+        const uint32_t count = tiled ? TIFFNumberOfTiles(file.get()) : TIFFNumberOfStrips(file.get());
+        for (uint32_t i = 0; i < count; ++i) {
+            const uint64_t size = TIFFGetStrileByteCount(file.get(), i);
+            if (size > left) throw MimeException(MALFORMED_IMAGE);
+            left -= size;
+            data.resize(size);
+            const auto length = static_cast<tmsize_t>(size);
+            const tmsize_t read = tiled ? TIFFReadRawTile(file.get(), i, data.data(), length)
+                                        : TIFFReadRawStrip(file.get(), i, data.data(), length);
+            if (read != length) throw MimeException(MALFORMED_IMAGE);
+            take(data);
+        }
+    } while (TIFFReadDirectory(file.get()));
+}
+
 }  // namespace tarvel

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <optional>
+#include <span>
 
 #include "foundation/files/images/PixelArray.h"
 
@@ -22,5 +25,8 @@ std::optional<TIFFHeader> ReadTIFFHeader(const std::filesystem::path& path);
 
 // Decodes with libtiff, which reads variants that OpenCV rejects. Throws MimeException.
 PixelArray DecodeTIFF(const std::filesystem::path& path);
+
+// Hands out the stored data of all pages, piece by piece, as it is in the file. Throws MimeException.
+void ReadTIFFData(const std::filesystem::path& path, const std::function<void(std::span<const uint8_t>)>& take);
 
 }  // namespace tarvel

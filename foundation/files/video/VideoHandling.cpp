@@ -133,6 +133,15 @@ InfoLines GetFFMPEGInfoLines(const std::filesystem::path& path, bool count_frame
     return lines;
 }
 
+Bytes GetFFMPEGContentHash(const std::filesystem::path& path) {
+    const std::vector<std::string> arguments = {
+        GetFFMPEGPath(), "-i", MakeFFMPEGInput(path), "-map", "0:V?", "-map", "0:a?", "-c", "copy", "-f", "hash", "-"};
+    const ProcessResult result = Run(arguments);
+    constexpr std::string_view start = "SHA256=";
+    if (result.exit_code != 0 || !result.output.starts_with(start)) throw MimeException("FFMPEG could not parse.");
+    return Bytes::FromHex(std::string_view(result.output).substr(start.size()));
+}
+
 VideoProperties GetFFMPEGVideoProperties(const std::filesystem::path& path, bool force_count) {
     const InfoLines lines = GetFFMPEGInfoLines(path, true, true);
     if (!ParseFFMPEGHasVideo(lines)) throw MimeException("File did not appear to have a video stream!");

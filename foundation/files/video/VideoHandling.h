@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "foundation/base/Bytes.h"
 #include "foundation/base/model/Mimes.h"
 #include "foundation/files/images/PixelArray.h"
 #include "foundation/files/video/FFMPEGLines.h"
@@ -37,6 +38,9 @@ std::optional<int64_t> GetFFMPEGAudioDuration(const std::filesystem::path& path)
 // Whether there is an audio stream that is not silent.
 bool VideoHasAudio(const std::filesystem::path& path);
 bool AudioIsHeard(const std::filesystem::path& path);  // the same for a file that surely has such a stream
+
+// A hash of the encoded pictures and sounds, without what the container says of them.
+Bytes GetFFMPEGContentHash(const std::filesystem::path& path);
 
 // What ffmpeg says of a file: without decoding it, or after decoding all or the first second of it.
 InfoLines GetFFMPEGInfoLines(const std::filesystem::path& path, bool count_frames = false,
