@@ -231,14 +231,19 @@ private:
     std::vector<std::string> copied_;  // the files that are not hard links, relative to the source
 };
 
-// On the same disk, the originals make room when they are deleted.
 void CheckRoom(const DatabaseMove& move, const std::vector<fs::path>& folders, const fs::path& place) {
-    if (GetDevice(move.source) == GetDevice(place)) return;
-    uint64_t needed = TarvelDBSettings().minimum_free_space;
-    for (const std::string& name : FindDatabaseFiles(move.source)) needed += fs::file_size(move.source / name);
-    for (const fs::path& folder : folders) {
-        if (!fs::is_symlink(move.source / folder)) needed += GetSizeOfFiles(move.source / folder);
+    const auto device = GetDevice(place);
+    uint64_t needed = 0;
+    // What is on the same disk makes room when it is deleted.
+    if (GetDevice(move.source) != device) {
+        for (const std::string& name : FindDatabaseFiles(move.source)) needed += fs::file_size(move.source / name);
     }
+    for (const fs::path& folder : folders) {
+        const fs::path path = move.source / folder;
+        if (!fs::is_symlink(path) && GetDevice(path) != device) needed += GetSizeOfFiles(path);
+    }
+    if (needed == 0) return;
+    needed += TarvelDBSettings().minimum_free_space;
     const uint64_t free = GetFreeSpace(place);
     if (free >= needed) return;
     throw VetoException(fmt::format(

@@ -134,10 +134,10 @@ InfoLines GetFFMPEGInfoLines(const std::filesystem::path& path, bool count_frame
 }
 
 Bytes GetFFMPEGContentHash(const std::filesystem::path& path) {
-    const std::vector<std::string> arguments = {
-        GetFFMPEGPath(), "-i", MakeFFMPEGInput(path), "-map", "0:V?", "-map", "0:a?", "-c", "copy", "-f", "hash", "-"};
+    std::vector<std::string> arguments = {GetFFMPEGPath(), "-i", MakeFFMPEGInput(path), "-c", "copy"};
+    arguments.insert(arguments.end(), {"-map", "0:V?", "-map", "0:a?", "-f", "hash", "-hash", "murmur3", "-"});
     const ProcessResult result = Run(arguments);
-    constexpr std::string_view start = "SHA256=";
+    constexpr std::string_view start = "murmur3=";
     if (result.exit_code != 0 || !result.output.starts_with(start)) throw MimeException("FFMPEG could not parse.");
     return Bytes::FromHex(std::string_view(result.output).substr(start.size()));
 }
