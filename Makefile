@@ -41,11 +41,11 @@ asan tsan:
 	$(call build,$@)
 	@$(call check,$@)
 
-# All tests under both sanitizers, then all fuzz targets at once: make check-deep [MINUTES=60]
+# All tests under both sanitizers, then all random tests with new seeds, then all fuzz targets: make check-deep [MINUTES=60]
 MINUTES ?= 10
 check-deep: asan tsan
 	$(call build,fuzz,fuzz_targets)
-	@scripts/fuzz $(MINUTES)
+	@failed=0; scripts/play-random asan $(MINUTES) || failed=1; scripts/fuzz $(MINUTES) || failed=1; exit $$failed
 
 bench:
 	@scripts/install-dependencies nginx-light wrk

@@ -37,6 +37,7 @@
 #include "foundation/network/http/HttpServer.h"
 #include "foundation/runtime/database/Sqlite.h"
 #include "foundation/runtime/system/FileCopies.h"
+#include "tests/support/Dice.h"
 #include "tests/support/FreePort.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"
@@ -865,9 +866,11 @@ TEST_F(Disagreement, WhatWasAgreedIsWhatEverybodyHas) {
                       "hound = dog"});
 }
 
-TEST_F(Disagreement, AllShowTheSameWhateverTheyDo) {
+using RandomDisagreement = Disagreement;
+
+TEST_F(RandomDisagreement, AllShowTheSameWhateverTheyDo) {
     constexpr int NUM_UPDATES = 3;
-    std::mt19937 random(NUM_UPDATES);
+    std::mt19937 random(test::GetRunSeed() + 3);
     const auto roll = [&](int sides) { return std::uniform_int_distribution(0, sides - 1)(random); };
     const auto get_tag = [&] { return std::string(1, static_cast<char>('a' + roll(4))); };
     const std::vector<Hash> files = {GenerateKey(), GenerateKey(), GenerateKey()};

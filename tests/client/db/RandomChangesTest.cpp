@@ -16,6 +16,7 @@
 #include "client/media/search/FileSearchContext.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
+#include "tests/support/Dice.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/client/ClientDatabase.h"
 
@@ -474,7 +475,7 @@ protected:
         return steps;
     }
 
-    std::mt19937 random_{GetParam()};
+    std::mt19937 random_{test::GetRunSeed() * 100 + GetParam()};
     MediaResultPtr records_[12];
     bool has_removed_service_ = false;
 };

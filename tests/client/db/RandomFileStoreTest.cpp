@@ -7,7 +7,6 @@
 #include <fcntl.h>
 #include <fstream>
 #include <iostream>
-#include <random>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -25,12 +24,14 @@
 #include "foundation/network/RegisterNetworkObjects.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
+#include "tests/support/Dice.h"
 #include "tests/support/client/FileStore.h"
 
 namespace tarvel::client {
 namespace {
 
 namespace fs = std::filesystem;
+using test::Dice;
 
 constexpr int NUM_CLIENTS = 8;  // one after the other
 constexpr int NUM_DRIVES = 3;
@@ -50,16 +51,6 @@ private:
     static constexpr double SPEED = 400;
     const double start_ = Clock::Now();
     ScopedClock scoped_{*this};
-};
-
-class Dice {
-public:
-    explicit Dice(unsigned seed) : random_(seed) {}
-    int Below(int limit) { return static_cast<int>(random_() % static_cast<unsigned>(limit)); }
-    void Pause(int most_milliseconds) { usleep(static_cast<useconds_t>(Below(most_milliseconds * 1000))); }
-
-private:
-    std::mt19937 random_;
 };
 
 struct Library : RunningClient, FileStoreHost {
@@ -291,8 +282,7 @@ protected:
 };
 
 TEST_F(RandomFileStore, NoFileIsEverLost) {
-    const auto seed =
-        static_cast<unsigned>(GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 0);
+    const unsigned seed = test::GetRunSeed();
     for (int turn = 0; turn < NUM_CLIENTS; ++turn) {
         SCOPED_TRACE("seed " + std::to_string(seed) + ", client " + std::to_string(turn));
         ASSERT_NO_FATAL_FAILURE(RunClientProcess(seed * 1000 + static_cast<unsigned>(turn) * 100, turn));

@@ -7,6 +7,7 @@
 #include "client/gui/manage/tags/MappingsEditor.h"
 #include "client/gui/manage/tags/TagPairsEditor.h"
 #include "tests/client/gui/manage/tags/TaggingTest.h"
+#include "tests/support/Dice.h"
 
 namespace tarvel::client {
 namespace {
@@ -25,8 +26,7 @@ protected:
     size_t Pick(size_t count) { return random_() % count; }
     std::string PickTag() { return std::string(1, static_cast<char>('a' + Pick(6))); }
 
-    std::mt19937 random_{
-        static_cast<unsigned>(GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 1)};
+    std::mt19937 random_{test::GetRunSeed() + 1};
 };
 
 TEST_F(RandomEditsTest, Mappings) {
