@@ -288,7 +288,7 @@ protected:
         const auto file = PickPicture("home/new");
         if (!file || GetOriginal(file->content) != file->content) return;
         Note("{} in {} gets another name", file->content, file->folder);
-        fs::rename(file->path, AppendPathUntilNoConflicts(file->path));
+        fs::rename(file->path, file->path.parent_path() / (file->content + ".png"));
         renamed_.insert(file->content);
     }
     void TakeAway() {
