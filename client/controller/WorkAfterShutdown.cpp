@@ -6,7 +6,7 @@
 #include "client/db/DB.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/text/Print.h"
-#include "foundation/runtime/system/Paths.h"
+#include "foundation/runtime/system/DriveCalls.h"
 #include "foundation/runtime/system/RunningMarker.h"
 
 namespace tarvel::client {

@@ -75,16 +75,18 @@ std::optional<MergedSource> FindAtDestination(const fs::path& source, const fs::
     return std::nullopt;
 }
 
+void SyncName(const fs::path& path) {
+    FileDescriptor folder(open(GetFolder(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    fsync(folder.get());  // some network disks cannot do this
+}
+
 // The finished file takes the destination's place, with the mode and times of its source, if it has one.
 void PutInPlace(TemporaryFile copy, const fs::path& destination, OnDisk when, const struct stat* source = nullptr) {
     if (when == OnDisk::NOW && fsync(copy.handle().get()) != 0) Fail("Could not write", destination);
     if (!copy.handle().Close()) Fail("Could not write", destination);
     if (source) SetModeAndTimes(copy.path(), *source);
     copy.MoveTo(destination);
-    if (when == OnDisk::NOW) {
-        FileDescriptor folder(open(GetFolder(destination).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        fsync(folder.get());  // the new name; some network disks cannot do this
-    }
+    if (when == OnDisk::NOW) SyncName(destination);
 }
 
 fs::path GetFolderOfUnfinishedCopies(const fs::path& main_path) {
@@ -125,6 +127,12 @@ void SetModeAndTimes(const fs::path& path, const struct stat& status) {
     const timespec times[] = {status.st_atim, status.st_mtim};
     chmod(path.c_str(), status.st_mode & 07777);
     utimensat(AT_FDCWD, path.c_str(), times, 0);
+}
+
+void SyncFile(const fs::path& path) {
+    const FileDescriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file || fsync(file.get()) != 0) Fail("Could not write all to the disk of", path);
+    SyncName(path);
 }
 
 void SyncDisk(const fs::path& folder) {

@@ -32,6 +32,9 @@ void WriteFile(const std::filesystem::path& destination, const Bytes& content, O
 // its time to now.
 void SetModeAndTimes(const std::filesystem::path& path, const struct stat& status);
 
+// Returns when the file and its name are on the disk. Throws when the disk fails to write it, which it tells once only.
+void SyncFile(const std::filesystem::path& path);
+
 // Flushes the file system that holds this folder. Throws when that fails.
 void SyncDisk(const std::filesystem::path& folder);
 

@@ -43,10 +43,6 @@ bool PathIsSameOrInside(const std::filesystem::path& path, const std::filesystem
 // not look at the disk, so before anything is deleted or overwritten, ask PathIsSameOrInside.
 bool PathBeginsWith(const std::filesystem::path& path, const std::filesystem::path& folder);
 
-// Returns false for a drive that gives only errors, or nothing for a few seconds. One of a network that is away may
-// keep whoever looks at it waiting until it is back, so the GUI thread asks this first. The path need not exist.
-bool DriveAnswers(const std::filesystem::path& path);
-
 void MakeSureDirectoryExists(const std::filesystem::path& folder);  // with its parents
 // Makes a folder that only its owner can enter. An existing one stays as it is. Its parent must exist.
 void MakePrivateDirectory(const std::filesystem::path& folder);

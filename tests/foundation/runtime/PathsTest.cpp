@@ -59,14 +59,6 @@ TEST(Paths, TellWhatLiesInAFolder) {
     }
 }
 
-TEST(Paths, TellWhetherADriveAnswers) {
-    const test::TemporaryFolder folder;
-    EXPECT_TRUE(DriveAnswers(folder / "missing/file"));
-    // A link to itself gives an error, as a drive does that was unplugged.
-    fs::create_symlink(folder / "away", folder / "away");
-    EXPECT_FALSE(DriveAnswers(folder / "away"));
-}
-
 TEST(Paths, StoredPathsOfWindowsWork) {
     test::TemporaryFolder folder;
     fs::create_directories(folder / "odd\\base/client_files/f00");

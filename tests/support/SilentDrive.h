@@ -1,0 +1,27 @@
+#pragma once
+
+#include <filesystem>
+#include <thread>
+
+#include "foundation/base/Mutex.h"
+
+namespace tarvel::test {
+
+// A drive that gives no answer, as one of a network that is away: a file system that nobody serves, in the place of a
+// folder. Whoever looks at it waits until this object ends or a minute has passed, gets an error then, and finds the
+// folder again. False without the right to mount.
+class SilentDrive {
+public:
+    explicit SilentDrive(const std::filesystem::path& folder);
+    ~SilentDrive();
+    SilentDrive(const SilentDrive&) = delete;
+    SilentDrive& operator=(const SilentDrive&) = delete;
+
+    explicit operator bool() const { return thread_.joinable(); }
+
+private:
+    Event end_;
+    std::thread thread_;
+};
+
+}  // namespace tarvel::test
