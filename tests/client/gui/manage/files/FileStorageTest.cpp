@@ -115,6 +115,7 @@ TEST_F(FileStorage, MovesFilesToAnotherLocation) {
         fs::create_directories(other_ / "home/fab/photos");
         AnswerNextChooser({other_ / "home"});
         Click(dialog, "add new location for files");
+        AwaitEnabled(dialog, "add new location for files");
         EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("There is already a folder")));
         AnswerNextChooser({other_.path() / ""});
         Click(dialog, "add new location for files");
