@@ -74,8 +74,9 @@ ManagementControllerPtr CreateManagementControllerImportHDD(const ClientOptions&
                                                             const HDDImportRequest& request) {
     auto controller = CreateManagementController(options, "import", MANAGEMENT_TYPE_IMPORT_HDD);
     controller->SetVariable(
-        "hdd_import", std::make_shared<HDDImport>(request.paths, request.file_import_options,
-                                                  request.paths_to_service_keys_to_tags, request.delete_after_success));
+        "hdd_import",
+        std::make_shared<HDDImport>(request.paths, request.file_import_options, request.paths_to_service_keys_to_tags,
+                                    request.delete_after_success, request.modified_times));
     return controller;
 }
 

@@ -8,7 +8,6 @@
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/UndecodableBytes.h"
-#include "foundation/files/FileHandling.h"
 
 namespace tarvel::client {
 
@@ -27,16 +26,13 @@ ServiceKeysToTags ReadOldTags(const JsonValue& value) {
 
 HDDImport::HDDImport(const std::vector<std::filesystem::path>& paths, FileImportOptionsPtr file_import_options,
                      const std::map<std::filesystem::path, ServiceKeysToTags>& paths_to_service_keys_to_tags,
-                     bool delete_after_success)
+                     bool delete_after_success, const std::vector<int64_t>& modified_times)
     : delete_after_success_(delete_after_success) {
     FileSeeds seeds;
     for (const std::filesystem::path& path : paths) {
+        const size_t index = seeds.size();
         FileSeed& seed = *seeds.emplace_back(std::make_shared<FileSeed>(FILE_SEED_TYPE_HDD, path.string()));
-        try {
-            seed.SetSourceTime(GetFileModifiedTimestamp(path));
-        } catch (const std::exception&) {
-            // The import will say what is wrong with the file.
-        }
+        if (index < modified_times.size()) seed.SetSourceTime(modified_times[index]);
         auto tags = paths_to_service_keys_to_tags.find(path);
         if (tags != paths_to_service_keys_to_tags.end()) seed.SetFixedServiceKeysToTags(tags->second);
     }

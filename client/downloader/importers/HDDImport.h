@@ -27,11 +27,11 @@ public:
     };
 
     HDDImport() = default;  // for loading
-    // Reads the modification time of every file, so make it off the GUI thread when there may be many. A file whose
-    // path leads through a link to a folder is never deleted.
+    // Does not look at the files, whose drive may be slow. The times, in the order of the paths, become their source
+    // times. A file whose path leads through a link to a folder is never deleted.
     HDDImport(const std::vector<std::filesystem::path>& paths, FileImportOptionsPtr file_import_options,
               const std::map<std::filesystem::path, ServiceKeysToTags>& paths_to_service_keys_to_tags = {},
-              bool delete_after_success = false);
+              bool delete_after_success = false, const std::vector<int64_t>& modified_times = {});
 
     void Start(const Bytes& page_key) override;
     void REPEATINGWorkOnFiles() override;

@@ -1,5 +1,7 @@
 #include "client/gui/manage/files/LocalFileScanner.h"
 
+#include <chrono>
+
 #include <fmt/format.h>
 
 #include "client/core/options/ClientOptions.h"
@@ -22,7 +24,12 @@ constexpr size_t MAX_INACCESSIBLE = 20;  // that are named
 
 using Counter = int64_t ScanCounts::*;
 
-// Fills in the size and the type, and returns the counter that the file belongs to.
+int64_t GetModifiedTime(const fs::path& path) {
+    const auto time = std::chrono::file_clock::to_sys(fs::last_write_time(path));
+    return std::chrono::floor<std::chrono::seconds>(time).time_since_epoch().count();
+}
+
+// Fills in what else is known of the file, and returns the counter that the file belongs to.
 Counter Examine(const fs::path& path, ScannedFile& file) {
     if (path.filename() == "Thumbs.db" || path.filename() == "thumbs.db") return &ScanCounts::unsupported;
     // After a rescue or from a backup, users import the file store's folders, where thumbnails lie beside the
@@ -34,6 +41,7 @@ Counter Examine(const fs::path& path, ScannedFile& file) {
         Print(fmt::format("Empty file: {}", file.path));
         return &ScanCounts::empty;
     }
+    file.modified = GetModifiedTime(path);
     file.mime = GetMime(path);
     if (Contains(ALLOWED_MIMES, file.mime)) return &ScanCounts::good;
     Print(fmt::format("Unparsable file: {}", file.path));

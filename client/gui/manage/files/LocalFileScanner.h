@@ -21,6 +21,7 @@ struct ScannedFile {
     std::string path;  // in the file system's own bytes
     Mime mime = APPLICATION_UNKNOWN;
     int64_t size = 0;
+    int64_t modified = 0;
 };
 
 struct ScanCounts {

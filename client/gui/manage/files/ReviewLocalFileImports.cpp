@@ -104,8 +104,7 @@ wxSizer* ReviewLocalFileImports::MakeImportRow() {
                          "comes before \"page 10.jpg\").",
                          CheckboxManagerOptions("do_human_sort_on_hdd_file_import_paths"))},
         "options");
-    import_button_ =
-        WithColour(new BetterButton(this, "import now", [this] { Import(GetListedPaths()); }), COLOUR_GREEN);
+    import_button_ = WithColour(new BetterButton(this, "import now", [this] { Import(); }), COLOUR_GREEN);
     tag_button_ =
         WithColour(new BetterButton(this, "add tags based on filename", [this] { AddTagsAndImport(); }), COLOUR_GREEN);
     return Row({file_import_options_, cog, Stretch(), import_button_, tag_button_});
@@ -177,18 +176,24 @@ ReviewLocalFileImports::Paths ReviewLocalFileImports::GetListedPaths() const {
 }
 
 void ReviewLocalFileImports::AddTagsAndImport() {
-    Paths paths = GetListedPaths();
+    const Paths paths = GetListedPaths();
     if (paths.empty()) return;
     auto tags = EditInDialog<EditLocalImportFilenameTaggingPanel>(
         this, {"filename tagging", "local_import_filename_tagging"}, context_, paths);
-    if (tags) Import(std::move(paths), std::move(*tags));
+    if (tags) Import(std::move(*tags));
 }
 
-void ReviewLocalFileImports::Import(Paths paths, std::map<std::filesystem::path, ServiceKeysToTags> tags) {
-    if (!paths.empty()) {
-        context_.publisher().pub(topic::new_hdd_import, std::make_shared<const HDDImportRequest>(
-                                                            std::move(paths), file_import_options_->GetValue(),
-                                                            std::move(tags), delete_after_success_->GetValue()));
+void ReviewLocalFileImports::Import(std::map<std::filesystem::path, ServiceKeysToTags> tags) {
+    HDDImportRequest request{.paths = {},
+                             .file_import_options = file_import_options_->GetValue(),
+                             .paths_to_service_keys_to_tags = std::move(tags),
+                             .delete_after_success = delete_after_success_->GetValue()};
+    for (NumberedFile& file : list_->GetData()) {
+        request.paths.emplace_back(std::move(file.path));
+        request.modified_times.push_back(file.modified);
+    }
+    if (!request.paths.empty()) {
+        context_.publisher().pub(topic::new_hdd_import, std::make_shared<const HDDImportRequest>(std::move(request)));
     }
     Disable();  // a second click must not open a second page
     OKParent();

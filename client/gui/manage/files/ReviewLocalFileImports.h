@@ -48,7 +48,7 @@ private:
     std::string GetExitObjection() const;
     Paths GetListedPaths() const;
     void AddTagsAndImport();
-    void Import(Paths paths, std::map<std::filesystem::path, ServiceKeysToTags> tags = {});
+    void Import(std::map<std::filesystem::path, ServiceKeysToTags> tags = {});
 
     GUIContext& context_;
     const std::shared_ptr<LocalFileScanner> scanner_;
