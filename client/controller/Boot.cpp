@@ -21,6 +21,7 @@
 #include "foundation/runtime/BootOptions.h"
 #include "foundation/runtime/InstallCheck.h"
 #include "foundation/runtime/TarvelLogger.h"
+#include "foundation/runtime/system/DriveCalls.h"
 #include "foundation/runtime/system/Launching.h"
 #include "foundation/runtime/system/Processes.h"
 
@@ -62,6 +63,7 @@ End RunController(const std::filesystem::path& db_dir, ClientGUI& gui) {
     end.threads_are_left = !controller->JoinThreads(SECONDS_FOR_LAST_THREADS);
     if (end.threads_are_left) Print("Some threads did not end in time.");
     if (!controller->DoWorkAfterShutdown(!end.threads_are_left)) end.succeeded = false;
+    if (DriveCall::AreRunning()) end.threads_are_left = true;
     if (end.threads_are_left) static_cast<void>(controller.release());
     return end;
 }

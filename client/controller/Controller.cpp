@@ -763,6 +763,10 @@ void Controller::ShutdownView() {
     TarvelController::ShutdownView();
 }
 
+bool Controller::MayHoldUpThreads() {
+    return client_files_manager_ && !client_files_manager_->AllDrivesAnswer();
+}
+
 void Controller::ReportShutdownDaemonsStatus(const std::vector<std::string>& names) {
     std::set<std::string> sorted(names.begin(), names.end());
     std::string text;

@@ -161,6 +161,7 @@ protected:
     std::unique_ptr<TarvelDB> InitDB() override;
     void ProcessPubSub() override;
     void RefreshUPnP() override;
+    bool MayHoldUpThreads() override;
     void ReportShutdownDaemonsStatus(const std::vector<std::string>& names) override;
 
 private:

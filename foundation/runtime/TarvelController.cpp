@@ -1,5 +1,6 @@
 #include "foundation/runtime/TarvelController.h"
 
+#include <cmath>
 #include <ctime>
 #include <fcntl.h>
 #include <malloc.h>
@@ -16,6 +17,8 @@
 namespace tarvel {
 
 namespace {
+
+constexpr double PATIENCE_AT_SHUTDOWN = 3;  // seconds, before it looks what holds up a thread
 
 std::string FormatLocalTime(int64_t timestamp, const char* format) {
     std::time_t time = timestamp;
@@ -125,7 +128,14 @@ void TarvelController::ShutdownModel() {
 bool TarvelController::JoinThreads(double seconds) {
     TarvelController::ShutdownView();
     TarvelController::ShutdownModel();
-    return workers_.Join(seconds);
+    const double end = GetNowPrecise() + seconds;
+    while (!workers_.Join(std::min(PATIENCE_AT_SHUTDOWN, end - GetNowPrecise()))) {
+        if (std::isfinite(seconds) && (TimeHasPassedPrecise(end) || MayHoldUpThreads())) return false;
+    }
+    Lock lock(daemons_lock_);
+    if (std::isfinite(seconds)) return held_up_daemons_.empty();
+    held_up_daemons_.clear();  // waits for them
+    return true;
 }
 
 void TarvelController::ShutdownFromServer() {
@@ -239,9 +249,18 @@ void TarvelController::ShutdownDaemons() {
     }
     for (const auto& [name, job] : jobs) job->Cancel();
     for (const auto& daemon : daemons) daemon->shutdown();
+    double next_look = GetNowPrecise() + PATIENCE_AT_SHUTDOWN;
     while (true) {
         std::erase_if(daemons, [](const auto& daemon) { return !daemon->IsAlive(); });
         if (daemons.empty()) return;
+        if (TimeHasPassedPrecise(next_look)) {
+            if (MayHoldUpThreads()) {
+                Lock lock(daemons_lock_);
+                held_up_daemons_ = std::move(daemons);
+                return;
+            }
+            next_look = GetNowPrecise() + PATIENCE_AT_SHUTDOWN;
+        }
         std::vector<std::string> names;
         for (const auto& daemon : daemons) names.push_back(daemon->GetName());
         ReportShutdownDaemonsStatus(names);

@@ -53,12 +53,13 @@ public:
     virtual void InitModel();  // temporary folder, schedulers, database. An error of the database reaches the caller
     virtual void InitView();   // the maintenance jobs
 
-    // ShutdownView ends the daemons and pool workers, and waits for the daemons. It and ShutdownModel are idempotent.
+    // ShutdownView ends the daemons and pool workers, and waits for the daemons that nothing holds up. It and
+    // ShutdownModel are idempotent.
     virtual void ShutdownView();
     // Ends the database, after it has done all that it accepted, the schedulers and the delivery of messages.
     virtual void ShutdownModel();
-    // Shuts down what is not yet, and waits for all threads, for a time at most. False when some still run: then the
-    // process must end without destroying this object. From the main thread.
+    // Shuts down what is not yet, and waits for all threads, for a time at most, or until something holds them up.
+    // False when some still run: then the process must end without destroying this object. From the main thread.
     bool JoinThreads(double seconds = std::numeric_limits<double>::infinity());
 
     virtual void ShutdownFromServer();  // somebody asks over the network; throws where that is not possible
@@ -161,6 +162,8 @@ protected:
     std::shared_ptr<DAEMONWorker> StartDaemon(std::string name, std::function<void()> function,
                                               DAEMONWorker::Settings settings);
     void ShutdownDaemons();  // cancels those jobs, ends the daemons and waits for them
+    // Whether threads may have to wait for something that could last for ever, as a network drive that is away.
+    virtual bool MayHoldUpThreads() { return false; }
     virtual void ReportShutdownDaemonsStatus(const std::vector<std::string>& /*names_of_the_living*/) {}
 
     double GetLastUserAction() const { return last_user_action_; }
@@ -185,6 +188,7 @@ private:
 
     mutable Mutex daemons_lock_;
     std::vector<std::shared_ptr<DAEMONWorker>> daemons_ GUARDED_BY(daemons_lock_);
+    std::vector<std::shared_ptr<DAEMONWorker>> held_up_daemons_ GUARDED_BY(daemons_lock_);  // at the shutdown
     std::map<std::string, std::shared_ptr<RepeatingJob>> daemon_jobs_ GUARDED_BY(daemons_lock_);
 
     Mutex sleep_lock_;

@@ -3,9 +3,7 @@
 #include <fmt/format.h>
 
 #include "foundation/base/Exceptions.h"
-#include "foundation/base/text/Print.h"
-#include "foundation/runtime/system/FileCopies.h"
-#include "foundation/runtime/system/FileTrees.h"
+#include "foundation/runtime/system/DriveCalls.h"
 #include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {
@@ -89,43 +87,21 @@ FileFolders::Folders FileFolders::GetFolders() {
     return folders;
 }
 
-void FileFolders::Relocate(const std::string& prefix, const std::filesystem::path& source,
-                           const std::filesystem::path& destination) {
-    const std::filesystem::path from = source / prefix;
-    const std::filesystem::path to = destination / prefix;
-    const bool has_files = std::filesystem::exists(from);
-    MakeSureDirectoryExists(destination);
-    MakePrivateDirectory(to);
-    if (has_files) {
-        for (const auto& entry : std::filesystem::directory_iterator(from)) {
-            if (!entry.is_regular_file() || MirrorFile(entry, to / entry.path().filename(), OnDisk::LATER)) continue;
-            throw TarvelException(
-                fmt::format("Not all files could be moved from {} to {}!", from.string(), to.string()));
-        }
-    }
-    SyncDisk(to);
-
-    // Both folders hold all files now, so either is a valid location if a failure or a crash interrupts the move.
+void FileFolders::Relocate(const std::string& prefix, const std::filesystem::path& destination) {
     db_.Execute("UPDATE client_files_locations SET location = ? WHERE prefix = ?;", ToStored(destination), prefix);
     connection_.Commit();
-    try {
-        // Without this check, MergeTree would create the folder in the mount point of a drive that was just unplugged.
-        if (!std::filesystem::exists(to)) throw DirectoryMissingException(to.string() + " was not found!");
-        if (has_files) MergeTree(from, to);
-        std::error_code refused;  // by a drive without permissions
-        std::filesystem::permissions(to, std::filesystem::perms::owner_all, refused);
-    } catch (const std::exception&) {
-        PrintException();
-        ShowText(fmt::format("The files of {} are in {} now, but the old folder could not be removed.", from.string(),
-                             to.string()));
-    }
 }
 
 void FileFolders::Repair(const std::vector<RepairedLocation>& locations) {
     std::map<std::pair<char, std::filesystem::path>, std::map<std::filesystem::path, int>> moves;  // by kind of files
     for (const auto& [wrong_folder, prefix, right_folder] : locations) {
-        MakeSureDirectoryExists(right_folder);
-        MakePrivateDirectory(right_folder / prefix);
+        const bool has_answered = CallDrive(right_folder, [right_folder, folder = right_folder / prefix] {
+            MakeSureDirectoryExists(right_folder);
+            MakePrivateDirectory(folder);
+        });
+        if (!has_answered) {
+            throw DirectoryMissingException(fmt::format("The drive of {} gives no answer!", right_folder.string()));
+        }
         // One folder can be stored in several ways.
         const auto stored =
             db_.QueryOne<std::string>("SELECT location FROM client_files_locations WHERE prefix = ?;", prefix);

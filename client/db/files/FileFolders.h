@@ -28,10 +28,8 @@ private:
     void MakeLocationsPortable();
     // Replaces missing rows by the default location, and tells the user.
     Folders GetFolders();
-    // Copies what the destination lacks, commits the new place, and only then deletes the old: at any moment all files
-    // are where the database says.
-    void Relocate(const std::string& prefix, const std::filesystem::path& source,
-                  const std::filesystem::path& destination);
+    // Commits the new place, so that the files in the old one can be deleted.
+    void Relocate(const std::string& prefix, const std::filesystem::path& destination);
     void Repair(const std::vector<RepairedLocation>& locations);
     IdealLocations GetIdealLocations();
     void SetIdealLocations(const IdealLocations& locations);

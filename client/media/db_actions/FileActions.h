@@ -97,8 +97,9 @@ inline constexpr ReadAction<std::map<std::string, std::filesystem::path>()> clie
 inline constexpr ReadAction<IdealLocations()> ideal_client_files_locations{"ideal_client_files_locations"};
 inline constexpr WriteAction<void(IdealLocations)> write_ideal_client_files_locations{"ideal_client_files_locations"};
 
-inline constexpr WriteAction<void(std::string prefix, std::filesystem::path source, std::filesystem::path destination)>
-    relocate_client_files{"relocate_client_files"};
+// The folder must be there already, with all its files. The database's thread never waits for their drive.
+inline constexpr WriteAction<void(std::string prefix, std::filesystem::path destination)> relocate_client_files{
+    "relocate_client_files"};
 inline constexpr WriteAction<void(std::vector<RepairedLocation>)> repair_client_files{"repair_client_files"};
 
 }  // namespace action

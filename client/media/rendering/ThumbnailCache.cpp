@@ -5,6 +5,7 @@
 #include "client/core/Topics.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/media/maintenance/FilesMaintenanceManager.h"
+#include "client/media/store/ClientFilesManager.h"
 #include "client/media/store/FileStoreTopics.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/files/images/ImageHandling.h"
@@ -18,6 +19,7 @@ namespace tarvel::client {
 namespace {
 
 constexpr double BATCH_SECONDS = 0.005;
+constexpr double SECONDS_BETWEEN_ATTEMPTS = 2;  // to reach a silent drive
 
 // A lower score is quicker to render.
 int GetEaseScore(Mime mime) {
@@ -46,6 +48,7 @@ ThumbnailCache::ThumbnailCache(Publisher& publisher, const ClientOptions& option
                                const LegacyOptionsSnapshot& legacy_options, ClientFilesManager& files,
                                FilesMaintenanceManager& maintenance)
     : publisher_(publisher),
+      files_(files),
       maintenance_(maintenance),
       loader_(options, legacy_options, files, maintenance),
       cache_(legacy_options.Load()->thumbnail_cache_size, options.GetInteger("thumbnail_cache_timeout")) {
@@ -125,6 +128,7 @@ void ThumbnailCache::Clear() {
         ++generation_;
         cache_.Clear();
         waterfall_queue_.clear();
+        silent_queue_.clear();
         regeneration_queue_.clear();
         changed_.NotifyAll();
     }
@@ -152,9 +156,10 @@ void ThumbnailCache::CancelWaterfall(const Bytes& page_key, const std::vector<Me
     std::vector<Hash> postponed;
     {
         Lock lock(lock_);
-        if (waterfall_queue_.empty() && regeneration_queue_.empty()) return;
+        if (waterfall_queue_.empty() && silent_queue_.empty() && regeneration_queue_.empty()) return;
         for (const MediaResultPtr& file : files) {
             waterfall_queue_.erase(MakeKey(*file, page_key));
+            silent_queue_.erase(MakeKey(*file, page_key));
             if (regeneration_queue_.erase(MakeKey(*file)) && !shutdown_) postponed.push_back(file->GetHash());
         }
         changed_.NotifyAll();
@@ -185,12 +190,20 @@ void ThumbnailCache::DAEMONWaterfall() {
 bool ThumbnailCache::WaitForWork() {
     Lock lock(lock_);
     while (!shutdown_ && !IsThreadShuttingDown()) {
+        if (!silent_queue_.empty() && GetUptime() > next_attempt_) waterfall_queue_.merge(silent_queue_);
         if (!waterfall_queue_.empty()) return true;
         // Regeneration yields to the GUI thread, which draws the published batches.
         if (!regeneration_queue_.empty() && !publisher_.WorkToDo() && !publisher_.DoingWork()) return true;
         changed_.WaitFor(lock_, regeneration_queue_.empty() ? 1 : 0.02);
     }
     return false;
+}
+
+TarvelBitmapPtr ThumbnailCache::LoadInTime(const MediaResultPtr& file) {
+    if (TarvelBitmapPtr cached = GetCachedThumbnail(*file)) return cached;
+    const auto loaded = std::make_shared<TarvelBitmapPtr>();
+    const auto load = [self = shared_from_this(), file, loaded] { *loaded = self->GetThumbnail(file); };
+    return files_.CallWithFolder(FileStoreFolders::GetThumbnailPrefix(file->GetHash()), load) ? *loaded : nullptr;
 }
 
 void ThumbnailCache::RenderBatch() {
@@ -204,7 +217,13 @@ void ThumbnailCache::RenderBatch() {
             item = waterfall_queue_.extract(waterfall_queue_.begin());
             if (waterfall_queue_.empty()) changed_.NotifyAll();
         }
-        pages[item.key().page_key].push_back({item.mapped(), GetThumbnail(item.mapped())});
+        if (TarvelBitmapPtr bitmap = LoadInTime(item.mapped())) {
+            pages[item.key().page_key].push_back({item.mapped(), std::move(bitmap)});
+            continue;
+        }
+        Lock lock(lock_);
+        silent_queue_.insert(std::move(item));
+        next_attempt_ = GetUptime() + SECONDS_BETWEEN_ATTEMPTS;
     } while (!TimeHasPassedPrecise(stop_time));
     for (auto& [page_key, thumbnails] : pages)
         publisher_.pub(topic::waterfall_thumbnails, page_key, std::move(thumbnails));
@@ -217,7 +236,8 @@ void ThumbnailCache::RegenerateOne() {
         if (!waterfall_queue_.empty() || regeneration_queue_.empty() || publisher_.WorkToDo()) return;
         file = regeneration_queue_.extract(regeneration_queue_.begin()).mapped();
     }
-    loader_.Regenerate(file);
+    files_.CallWithFolder(FileStoreFolders::GetFilePrefix(file->GetHash()),
+                          [self = shared_from_this(), file] { self->loader_.Regenerate(file); });
 }
 
 }  // namespace tarvel::client

@@ -33,7 +33,8 @@ inline constexpr Topic<> redraw_all_thumbnails{"redraw_all_thumbnails"};
 
 // The thumbnails in memory, at the size in the user's options. A file without a thumbnail gets the icon of its type,
 // and one whose thumbnail cannot be loaded the icon "tarvel". Pages queue the files that they show with Waterfall; a
-// background thread loads them, the cheapest types first, and publishes topic::waterfall_thumbnails.
+// background thread loads them, the cheapest types first, and publishes topic::waterfall_thumbnails. Those on a drive
+// that gives no answer follow when it is back.
 //
 // Thread-safe. The controller owns one in a shared_ptr.
 class ThumbnailCache : public std::enable_shared_from_this<ThumbnailCache> {
@@ -76,10 +77,13 @@ private:
 
     void DAEMONWaterfall();
     bool WaitForWork();
+    // Returns null when the drive gives no answer.
+    TarvelBitmapPtr LoadInTime(const MediaResultPtr& file);
     void RenderBatch();
     void RegenerateOne();
 
     Publisher& publisher_;
+    ClientFilesManager& files_;
     FilesMaintenanceManager& maintenance_;
     ThumbnailLoader loader_;
     DataCache<const TarvelBitmap> cache_;
@@ -88,6 +92,8 @@ private:
     mutable Mutex lock_;
     mutable Condition changed_;  // of the queues or shutdown_
     Queue waterfall_queue_ GUARDED_BY(lock_);
+    Queue silent_queue_ GUARDED_BY(lock_);  // files on drives that gave no answer
+    double next_attempt_ GUARDED_BY(lock_) = 0;
     Queue regeneration_queue_ GUARDED_BY(lock_);
     uint64_t generation_ GUARDED_BY(lock_) = 0;  // rises when the cache is cleared; a load begun before is not cached
     bool shutdown_ GUARDED_BY(lock_) = false;

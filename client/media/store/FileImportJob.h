@@ -28,8 +28,8 @@ struct FileImportTools {
 // for the same file: one then ends as new, the others as redundant.
 //
 // The caller deletes the temporary file, whatever happened. An original that it was copied from may go once
-// ClientFilesManager::SyncNewFiles and then TarvelDB::CommitChanges have returned: bytes without a record are an
-// orphan.
+// TarvelDB::CommitChanges has returned, since bytes without a record are an orphan, and then SyncFile for the stored
+// file: a commit does not wait for a drive that gives no answer.
 class FileImportJob {
 public:
     // Without import options, the user's defaults for interactive imports apply. A BMP is converted to PNG in place.

@@ -120,29 +120,16 @@ TEST_F(Files, LostFolderIsReplaced) {
     EXPECT_EQ(512, Ask<int>("SELECT count(*) FROM client_files_locations;"));
 }
 
-TEST_F(Files, FolderMovesWholeOrNotAtAll) {
-    std::filesystem::path source = folder_.path() / "client_files";
-    std::filesystem::path destination = folder_.path() / "other";
-    auto write = [](const std::filesystem::path& path) {
-        MakeSureDirectoryExists(path.parent_path());
-        std::ofstream(path) << "bytes";
-    };
-    write(source / "f00" / "one");
-    write(source / "f00" / "two");
-    write(destination / "f00" / "two" / "in its place");  // a folder where a file should go
-    EXPECT_THROW(db_->WriteSynchronous(action::relocate_client_files, "f00", source, destination), DBException);
-    EXPECT_TRUE(std::filesystem::is_regular_file(source / "f00" / "one"));
-    EXPECT_EQ(source, db_->Read(action::client_files_locations).at("f00"));
-
-    std::filesystem::remove_all(destination);
-    db_->WriteSynchronous(action::relocate_client_files, "f00", source, destination);
-    EXPECT_TRUE(std::filesystem::is_regular_file(destination / "f00" / "two"));
-    EXPECT_EQ(destination, db_->Read(action::client_files_locations).at("f00"));
+TEST_F(Files, NewPlaceOfAFolderIsOnTheDiskAtOnce) {
+    const std::filesystem::path drive = folder_ / "drive";
+    db_->WriteSynchronous(action::relocate_client_files, "f00", drive);
+    EXPECT_EQ(drive, db_->Read(action::client_files_locations).at("f00"));
     Sqlite others((folder_ / "client.db").string());  // they see what a crash leaves
-    EXPECT_NE(std::string::npos,
-              others.QueryOne<std::string>("SELECT location FROM client_files_locations WHERE prefix = 'f00';")
-                  .value()
-                  .find(destination.filename().string()));
+    EXPECT_EQ(
+        "drive",
+        std::filesystem::path(
+            others.QueryOne<std::string>("SELECT location FROM client_files_locations WHERE prefix = 'f00';").value())
+            .filename());
 }
 
 // As after a move of the database onto the drive that holds its files. The next move takes them along.

@@ -108,8 +108,9 @@ protected:
         fs::create_directory(folder_ / "orphans");
         Library library(folder_.path());
         for (int number = 0; number < NUM_FOLDERS; ++number) {
-            library.db.WriteSynchronous(action::relocate_client_files, "f0" + std::to_string(number),
-                                        folder_ / "client_files", GetLocation(0));
+            const std::string prefix = "f0" + std::to_string(number);
+            fs::rename(folder_ / "client_files" / prefix, GetLocation(0) / prefix);
+            library.db.WriteSynchronous(action::relocate_client_files, prefix, GetLocation(0));
         }
     }
     ~RandomFileStore() override {

@@ -4,6 +4,7 @@
 #include "client/media/rendering/ThumbnailCache.h"
 #include "foundation/files/images/ImageHandling.h"
 #include "tests/support/ShownErrors.h"
+#include "tests/support/SilentDrive.h"
 #include "tests/support/client/FileStore.h"
 
 namespace tarvel::client {
@@ -122,6 +123,33 @@ TEST_F(ThumbnailCacheTest, TheWaterfallRendersCheapTypesFirst) {
         return rendered.size() >= 4;
     }));
     EXPECT_THAT(rendered, ElementsAre(pdf, jpeg, gif, video));
+}
+
+TEST_F(ThumbnailCacheTest, ThoseOnASilentDriveFollowWhenItIsBack) {
+    const MediaResultPtr away = AddFile(1), here = AddFile(2);
+    const std::string prefix = FileStoreFolders::GetThumbnailPrefix(away->GetHash());
+    const std::filesystem::path drive = folder_ / "drive";
+    std::filesystem::create_directory(drive);
+    std::filesystem::rename(location_ / prefix, drive / prefix);
+    db_->WriteSynchronous(action::relocate_client_files, prefix, drive);
+    files_->Initialise();
+    auto silent = std::make_unique<test::SilentDrive>(drive);
+    if (!*silent) GTEST_SKIP() << "may not mount a drive";
+
+    const auto is_loaded = [&](const MediaResultPtr& file) {
+        return PassTimeUntil([&] {
+            publisher_.Process();
+            return cache_->HasThumbnailCached(*file);
+        });
+    };
+    cache_->Start(workers_);
+    cache_->Waterfall(PAGE, {away});
+    cache_->WaitUntilFree();
+    cache_->Waterfall(PAGE, {here});
+    EXPECT_TRUE(is_loaded(here));
+    EXPECT_FALSE(cache_->HasThumbnailCached(*away));
+    silent.reset();
+    EXPECT_TRUE(is_loaded(away));
 }
 
 }  // namespace
