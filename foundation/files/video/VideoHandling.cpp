@@ -134,8 +134,9 @@ InfoLines GetFFMPEGInfoLines(const std::filesystem::path& path, bool count_frame
 }
 
 Bytes GetFFMPEGContentHash(const std::filesystem::path& path) {
-    std::vector<std::string> arguments = {GetFFMPEGPath(), "-i", MakeFFMPEGInput(path), "-c", "copy"};
-    arguments.insert(arguments.end(), {"-map", "0:V?", "-map", "0:a?", "-f", "hash", "-hash", "murmur3", "-"});
+    std::vector<std::string> arguments = {GetFFMPEGPath(), "-i", MakeFFMPEGInput(path)};
+    for (const char* stream : {"0:V?", "0:a?", "0:s?"}) arguments.insert(arguments.end(), {"-map", stream});
+    arguments.insert(arguments.end(), {"-c", "copy", "-f", "hash", "-hash", "murmur3", "-"});
     const ProcessResult result = Run(arguments);
     constexpr std::string_view start = "murmur3=";
     if (result.exit_code != 0 || !result.output.starts_with(start)) throw MimeException("FFMPEG could not parse.");

@@ -39,7 +39,7 @@ std::optional<int64_t> GetFFMPEGAudioDuration(const std::filesystem::path& path)
 bool VideoHasAudio(const std::filesystem::path& path);
 bool AudioIsHeard(const std::filesystem::path& path);  // the same for a file that surely has such a stream
 
-// A hash of the encoded pictures and sounds, without what the container says of them.
+// A hash of the encoded pictures, sounds and subtitles, without what the container says of them.
 Bytes GetFFMPEGContentHash(const std::filesystem::path& path);
 
 // What ffmpeg says of a file: without decoding it, or after decoding all or the first second of it.
