@@ -27,8 +27,8 @@ public:
     bool FilesPaused() const;
     void PausePlayFiles();
     bool HasUnpausedFileWork() const;
-    bool CanRetryFailed() const;
-    void RetryFailed();
+    virtual bool CanRetryFailed() const;
+    virtual void RetryFailed();
 
     void PublishToPage(bool publish);
     void Repage(const Bytes& page_key);

@@ -87,6 +87,30 @@ void GalleryImport::SetGallerySeedLog(GallerySeedLogPtr log) {
     gallery_seed_log_ = std::move(log);
 }
 
+GallerySeedPtr GalleryImport::GetFailedPage() const {
+    const GallerySeeds pages = gallery_seed_log_->GetGallerySeeds();
+    if (pages.empty() || gallery_seed_log_->WorkToDo()) return nullptr;
+    if (num_urls_found_ > 0) return FindRefusedPage(pages);
+    return pages.back()->GetStatus() == STATUS_SUCCESSFUL_AND_NEW ? nullptr : pages.back();
+}
+
+bool GalleryImport::CanRetryFailed() const {
+    if (NetworkImporter::CanRetryFailed()) return true;
+    Lock lock(lock_);
+    return GetFailedPage() != nullptr;
+}
+
+void GalleryImport::RetryFailed() {
+    NetworkImporter::RetryFailed();
+    GallerySeedPtr page;
+    {
+        Lock lock(lock_);
+        page = GetFailedPage();
+        if (page) gallery_paused_ = false;  // an error has paused it
+    }
+    if (page) GetGallerySeedLog()->AddGallerySeeds({page->GenerateRestartedDuplicate(true)});
+}
+
 bool GalleryImport::GalleryPaused() const {
     Lock lock(lock_);
     return gallery_paused_;
@@ -103,13 +127,11 @@ std::string GalleryImport::GetCurrentAction() const {
     if (!file_status_.empty()) return file_status_;
     if (!gallery_status_.empty()) return gallery_status_;
     if (gallery_seed_log_->WorkToDo() || file_seed_cache_->WorkToDo()) return "";
-    const GallerySeeds pages = gallery_seed_log_->GetGallerySeeds();
-    if (num_urls_found_ > 0) {
-        const GallerySeedPtr refused = FindRefusedPage(pages);
-        return refused ? fmt::format("ended early: {}", GetFirstLine(refused->GetNote())) : "done!";
-    }
-    const bool has_failed = !pages.empty() && pages.back()->GetStatus() != STATUS_SUCCESSFUL_AND_NEW;
-    return has_failed ? GetFirstLine(pages.back()->GetNote()) : "done!";
+    const GallerySeedPtr page = GetFailedPage();
+    if (!page) return "done!";
+    std::string reason = GetFirstLine(page->GetNote());
+    if (reason == NOTHING_FOUND) reason = "nothing found: no results, or a login or a check for robots?";
+    return num_urls_found_ > 0 ? fmt::format("ended early: {}", reason) : reason;
 }
 
 GalleryImport::Status GalleryImport::GetStatus() const {

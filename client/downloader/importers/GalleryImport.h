@@ -43,6 +43,10 @@ public:
     void SetFileSeedCache(FileSeedCachePtr cache);
     void SetGallerySeedLog(GallerySeedLogPtr log);
 
+    // These include a search that failed.
+    bool CanRetryFailed() const override;
+    void RetryFailed() override;
+
     bool GalleryPaused() const;
     void PausePlayGallery();
     bool GalleryFinished() const { return !GetGallerySeedLog()->WorkToDo(); }
@@ -63,6 +67,7 @@ protected:
 
 private:
     void WorkOnGallery(GallerySeed& seed);
+    GallerySeedPtr GetFailedPage() const REQUIRES(lock_);  // that ended the search. Else null
     std::optional<int64_t> GetRemainingFileLimit() const;
 
     int64_t creation_time_ GUARDED_BY(lock_);

@@ -84,6 +84,7 @@ NetworkJobSubscription::NetworkJobSubscription(std::string subscription_key, std
     : NetworkJob(Contexts::ForWeb(url, NetworkContext(NETWORK_CONTEXT_SUBSCRIPTION, std::move(subscription_key))),
                  std::move(method), url, std::move(arguments)) {
     LeaveBusySitesToOwner();
+    LeaveSilentSitesToOwner();
 }
 
 NetworkJobWatcherPage::NetworkJobWatcherPage(Bytes watcher_key, std::string method, const std::string& url,
@@ -140,6 +141,11 @@ void NetworkJob::SetRepeatable() {
 void NetworkJob::LeaveBusySitesToOwner() {
     Lock lock(lock_);
     leaves_busy_sites_to_owner_ = true;
+}
+
+void NetworkJob::LeaveSilentSitesToOwner() {
+    Lock lock(lock_);
+    leaves_silent_sites_to_owner_ = true;
 }
 
 void NetworkJob::OverrideBandwidth(std::optional<int64_t> delay) {
@@ -493,13 +499,14 @@ void NetworkJob::Start() {
 
 void NetworkJob::Send(NetworkEngine& engine) {
     int attempt_number = 0, max_requests = 0, max_connection_attempts = 0;
-    bool minds_trouble = false;
+    bool minds_trouble = false, waits_again = false;
     {
         Lock lock(lock_);
         attempt_number = ++num_attempts_;
         max_requests = max_requests_;
         max_connection_attempts = max_connection_attempts_;
         minds_trouble = MindsTrouble();
+        waits_again = !leaves_silent_sites_to_owner_;
     }
     // A server may damage what it compresses, so each further attempt asks for a plain answer.
     const bool may_be_compressed = attempt_number == 1 && !arguments_.temp_path;
@@ -534,7 +541,7 @@ void NetworkJob::Send(NetworkEngine& engine) {
             throw ConnectionException("Unable to complete request--it broke mid-way!");
         case TransferResult::READ_TIMED_OUT:
             report(HostTrouble::ERROR);  // each time, as the next request to that host may cost as many minutes
-            if (!is_last) return TryAgain(engine, "read timed out", pause);
+            if (!is_last && (waits_again || attempt.ReachedServer())) return TryAgain(engine, "read timed out", pause);
             throw ConnectionException("Connection successful, but reading response timed out!");
         case TransferResult::CONNECTION_FAILED:
             // When only a redirect's target failed, a POST has been sent, and must not be sent again.

@@ -67,6 +67,8 @@ public:
     void SetRepeatable();  // a POST is sent again like a GET: the server may get it twice without harm
     // A busy site ends the job, as its owner has other requests to make meanwhile. Else the job asks again by itself.
     void LeaveBusySitesToOwner();
+    // A site that does not answer in time ends the job. Else the job waits for it several times.
+    void LeaveSilentSitesToOwner();
 
     // ---- at any time
 
@@ -194,6 +196,7 @@ private:
     std::optional<int64_t> delayed_override_time_ GUARDED_BY(lock_);
     int64_t wake_time_ GUARDED_BY(lock_) = 0;
     bool leaves_busy_sites_to_owner_ GUARDED_BY(lock_) = false;
+    bool leaves_silent_sites_to_owner_ GUARDED_BY(lock_) = false;
     bool running_ GUARDED_BY(lock_) = false;
     int num_attempts_ GUARDED_BY(lock_) = 0;
     int64_t expected_start_ GUARDED_BY(lock_) = 0;

@@ -75,7 +75,7 @@ private:
             result.is_over = seed_.page_number > 1 && !LooksLikeHTML(text);
             throw;
         }
-        if (all_results.empty()) throw NoFilesException("The parser found nothing in the document!");
+        if (all_results.empty()) throw NoFilesException(NOTHING_FOUND);
         return {url_to_fetch, parser->CanOnlyGenerateGalleryURLs(), std::move(all_results)};
     }
 
@@ -274,7 +274,6 @@ GallerySeed::Result GallerySeed::WorkOnURL(GallerySeedLog& log, const Work& work
         failure.ShowAndWait(work.hooks.status_hook);
         if (failure.network_error) throw;
         result.result_404 = failure.not_found;
-        result.refused = failure.refused;
         result.cancelled = failure.cancelled;
         result.is_busy = failure.is_busy;
         result.refusal = failure.refusal;

@@ -51,7 +51,6 @@ public:
         int64_t num_urls_already_in_file_seed_cache = 0;
         int64_t num_urls_total = 0;
         bool result_404 = false;  // or 403
-        bool refused = false;     // status 403
         bool is_over = false;     // a later page, of which the site's definition says that it lists nothing
         bool added_new_gallery_pages = false;
         std::string stop_reason;
