@@ -120,12 +120,12 @@ TEST_F(Galleries, ASearchThatFailedCanBeRetried) {
     auto import = std::make_shared<GalleryImport>("cat", "site", std::vector{search});
     import->Start(page_key_, false);
     site_.Alter("/gallery?page=1*", [](test::WebAnswer& answer) { answer.body = "<h1>Are you a robot?</h1>"; }, 1);
-    site_.Fail("/gallery?page=2*", 400, 1);
+    site_.Fail("/gallery?page=2*", 403, 1);
     for (const int num_files : {0, 5}) {
         ASSERT_TRUE(RunUntil([&] { return CountNew(*import) == num_files && import->CanRetryFailed(); }));
         EXPECT_THAT(import->GetCurrentAction(), testing::HasSubstr(num_files == 0 ? "robots" : "ended early"));
+        clock_.Advance(1);
         import->RetryFailed();
-        clock_.Advance(7200);
     }
     ASSERT_TRUE(RunUntil([&] { return CountNew(*import) == 7; }));
     EXPECT_FALSE(import->CanRetryFailed());
