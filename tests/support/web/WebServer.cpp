@@ -138,6 +138,20 @@ private:
     std::string buffer_;
 };
 
+// Returns a socket that does not listen yet, so that connections to its port are refused.
+int Bind(int port) {
+    const int result = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const int on = 1;
+    setsockopt(result, SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));  // old connections may still hold the port
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(static_cast<uint16_t>(port));
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    if (bind(result, reinterpret_cast<sockaddr*>(&address), sizeof(address)) == 0) return result;
+    close(result);
+    throw std::runtime_error("The test's web server has no port.");
+}
+
 std::string MakeHead(const WebAnswer& answer) {
     std::string head = fmt::format("HTTP/1.1 {} {}\r\n", answer.status, answer.status == 200 ? "OK" : "Other");
     for (const auto& [name, value] : answer.headers) head += fmt::format("{}: {}\r\n", name, value);
@@ -169,19 +183,16 @@ std::optional<std::string> WebRequest::GetArgument(std::string_view name) const 
     return PercentDecode(*value);
 }
 
-WebServer::WebServer() {
-    listener_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+WebServer::WebServer() : listener_(Bind(0)) {
     sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     socklen_t size = sizeof(address);
-    auto* generic = reinterpret_cast<sockaddr*>(&address);
-    if (bind(listener_, generic, size) != 0 || listen(listener_, SOMAXCONN) != 0 ||
-        getsockname(listener_, generic, &size) != 0) {
-        close(listener_);
-        throw std::runtime_error("The test's web server cannot listen.");
-    }
+    getsockname(listener_, reinterpret_cast<sockaddr*>(&address), &size);
     port_ = ntohs(address.sin_port);
+    Start();
+}
+
+void WebServer::Start() {
+    if (listen(listener_, SOMAXCONN) != 0) throw std::runtime_error("The test's web server cannot listen.");
     acceptor_ = std::thread([this] { AcceptConnections(); });
 }
 
@@ -190,17 +201,29 @@ WebServer::~WebServer() {
 }
 
 void WebServer::Stop() {
-    if (!acceptor_.joinable()) return;
     stopping_.Set();
     released_.Set();
     shutdown(listener_, SHUT_RDWR);
-    acceptor_.join();
-    close(listener_);
+    if (acceptor_.joinable()) acceptor_.join();
+    if (listener_ >= 0) close(std::exchange(listener_, -1));
     for (Connection& connection : connections_) {
         shutdown(connection.socket, SHUT_RDWR);
         connection.thread.join();
         close(connection.socket);
     }
+    connections_.clear();
+}
+
+void WebServer::Unplug() {
+    Stop();
+    listener_ = Bind(port_);  // keeps the port
+}
+
+void WebServer::PlugIn() {
+    if (acceptor_.joinable()) return;
+    stopping_.Clear();
+    released_.Clear();
+    Start();
 }
 
 std::string WebServer::GetDomain(std::string_view host) const {

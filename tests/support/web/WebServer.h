@@ -82,6 +82,10 @@ public:
     std::string GetDomain(std::string_view host = "127.0.0.1") const;  // with the port
     std::string GetURL(std::string_view target, std::string_view host = "127.0.0.1") const;
 
+    // In between, no connection to the port succeeds.
+    void Unplug();
+    void PlugIn();
+
     // The newest handler whose pattern matches answers. Without one, the answer is 404.
     void Handle(std::string pattern, Handler handler);
     void Serve(std::string pattern, WebAnswer answer);
@@ -114,6 +118,7 @@ private:
         std::atomic<bool> ended{false};
     };
 
+    void Start();
     void AcceptConnections();
     void ServeConnection(int socket, int number);
     WebAnswer GetAnswer(const WebRequest& request);

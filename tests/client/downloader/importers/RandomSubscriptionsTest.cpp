@@ -1,0 +1,332 @@
+// Subscriptions to sites that refuse files, posts, searches and whole hosts, in every way and for any time, in a client
+// that is closed for days, ended while it works, and offline. What must come is computed from what the sites serve.
+//
+// For more worlds: --gtest_filter='*RandomSubscriptions*' --gtest_repeat=100 --gtest_shuffle. To play one of them
+// again, name its test and the seed that was printed: --gtest_filter=TEST --gtest_shuffle --gtest_random_seed=SEED.
+
+#include <fmt/format.h>
+
+#include "client/core/db_actions/StoredObjectActions.h"
+#include "client/downloader/importers/ImportDaemons.h"
+#include "client/downloader/importers/Subscription.h"
+#include "client/downloader/network/NetworkEngine.h"
+#include "foundation/base/text/Text.h"
+#include "tests/support/Dice.h"
+#include "tests/support/downloader/ImporterTest.h"
+
+namespace tarvel::client {
+namespace {
+
+using test::TestSite;
+using test::WebAnswer;
+
+constexpr int64_t HOUR = 3600, DAY = 24 * HOUR;
+constexpr int NUM_RUNS = 25;
+constexpr int NUM_HOSTS = 2;           // of each site's files; the first one is the site itself
+constexpr size_t DAYS_TO_GIVE_UP = 8;  // on which the site refuses
+
+enum Target { ONE_FILE = 1, ONE_POST = 2, ONE_SEARCH = 4, FILES_OF_HOST = 8, WHOLE_SITE = 16 };
+constexpr int FILES = ONE_FILE | FILES_OF_HOST, HOSTS = FILES_OF_HOST | WHOLE_SITE, ALL = 31;
+
+// How a site refuses.
+struct Way {
+    int targets;  // that it fits
+    std::function<void(WebAnswer&)> refuse;
+    std::optional<int> wait = {};  // that the site asks for
+    bool is_host_error = false;
+    int most_requests = 2;  // for one thing in one run
+};
+
+struct Trouble {
+    Target target;
+    int number;  // of the post, query or host
+    const Way* way;
+    int num_runs;  // that it still lasts
+    int times;     // in each run
+};
+
+struct Refusals {
+    std::set<int64_t> days = {};       // that may count
+    std::set<int64_t> sure_days = {};  // that must
+    bool is_told = false;
+};
+
+struct Query {
+    std::string text;
+    int posts_in_ten_days;
+    int64_t last_success = 0;
+    Refusals refusals = {};  // since then
+};
+
+struct Post {
+    int query;
+    bool is_listed = false;  // by a search that came
+    int num_chances = 0;     // that the client had, without getting the file
+    Refusals refusals = {};
+};
+
+struct Site {
+    std::string name;
+    TestSite& server;
+    std::vector<Query> queries = {};
+    std::map<int, Post> posts = {};
+    std::vector<Trouble> troubles = {};
+    double busy_until[NUM_HOSTS] = {};
+    std::map<std::string, int> num_requests = {};  // in the last run, for each address
+
+    static int GetHost(int post) { return post % NUM_HOSTS; }
+    const Trouble* Find(Target target, int number = 0) const {
+        const auto found = std::ranges::find_if(
+            troubles, [&](const Trouble& trouble) { return trouble.target == target && trouble.number == number; });
+        return found == troubles.end() ? nullptr : &*found;
+    }
+};
+
+class RandomSubscriptions : public ImporterTest, public testing::WithParamInterface<unsigned> {
+protected:
+    RandomSubscriptions() {
+        tick_length_ = 5;
+        for (Site& site : sites_) {
+            auto subscription = std::make_shared<Subscription>(
+                site.name, test::AddTestSiteDefinitions(engine_->domain_manager(), site.server));
+            Subscription::Settings settings = subscription->ToTuple();
+            settings.checker_options =
+                std::make_shared<CheckerOptions>(1, HOUR, HOUR, CheckerOptions::Velocity{0, 300 * DAY});
+            for (int number = dice_.Below(5); number >= 0; --number) {
+                site.queries.push_back({fmt::format("q{}", number), dice_.Pick(RHYTHMS)});
+                settings.queries.push_back(std::make_shared<SubscriptionQuery>(site.queries.back().text));
+            }
+            subscription->SetTuple(settings);
+            Store(*subscription);
+        }
+        other_site_.AddPosts(1000, {});  // so that no two posts have the same picture
+    }
+
+    SubscriptionPtr Load(const Site& site) {
+        return ExpectSerialisable<Subscription>(
+            db_->Read(action::serialisable_named, SERIALISABLE_TYPE_SUBSCRIPTION, site.name, {}).at(0));
+    }
+    void Store(const Subscription& subscription) {
+        db_->WriteSynchronous(action::write_serialisable, StoredObject::From(subscription));
+    }
+
+    // ---- what happens
+
+    void AddPosts(Site& site, double days) {
+        for (int query = 0; query < std::ssize(site.queries); ++query) {
+            const int most = static_cast<int>(site.queries[query].posts_in_ten_days * days / 5);
+            for (int count = dice_.Below(most + 2); count > 0; --count) {
+                const int post = site.server.AddPost({.tags = {site.queries[query].text}});
+                site.posts[post].query = query;
+                if (dice_.OneIn(5)) AddTrouble(site, dice_.OneIn(3) ? ONE_POST : ONE_FILE, post);
+            }
+        }
+    }
+
+    void AddTrouble(Site& site, Target target, int number) {
+        const Way* way = nullptr;
+        while (!way || !(way->targets & target)) way = &dice_.Pick(ways_);
+        static constexpr int RUNS[] = {1, 1, 2, 3, 6, 12, 1000};
+        site.troubles.push_back({target, number, way, dice_.Pick(RUNS), dice_.OneIn(3) ? 1 : TestSite::ALWAYS});
+    }
+
+    void ChangeTroubles(Site& site) {
+        std::erase_if(site.troubles, [](Trouble& trouble) { return --trouble.num_runs < 0; });
+        if (dice_.OneIn(10)) AddTrouble(site, ONE_SEARCH, dice_.Below(static_cast<int>(site.queries.size())));
+        if (dice_.OneIn(20)) AddTrouble(site, FILES_OF_HOST, dice_.Below(NUM_HOSTS));
+        if (dice_.OneIn(20)) AddTrouble(site, WHOLE_SITE, 0);
+
+        site.server.ClearRequests();
+        site.server.ClearAlterations();
+        site.server.Alter("/post/*", [&site](WebAnswer& answer) {
+            const size_t link = answer.body.find("/file/");
+            if (link == std::string::npos || Site::GetHost(std::stoi(answer.body.substr(link + 6))) == 0) return;
+            answer.body.insert(link, site.server.GetURL("", "files.localhost"));
+        });
+        for (const Trouble& trouble : site.troubles) {
+            for (const std::string& pattern : GetPatterns(site, trouble.target, trouble.number)) {
+                site.server.Alter(pattern, trouble.way->refuse, trouble.times);
+            }
+        }
+    }
+
+    static std::vector<std::string> GetPatterns(const Site& site, Target target, int number) {
+        std::vector<std::string> patterns;
+        switch (target) {
+            case ONE_FILE:
+                return {fmt::format("/file/{}/*", number)};
+            case ONE_POST:
+                return {fmt::format("/post/{}", number)};
+            case ONE_SEARCH:
+                return {fmt::format("/gallery?page=1&tags={}", site.queries[number].text)};
+            case FILES_OF_HOST:
+                for (const auto& [other, post] : site.posts) {
+                    if (Site::GetHost(other) == number) patterns.push_back(fmt::format("/file/{}/*", other));
+                }
+                return patterns;
+            case WHOLE_SITE:
+                return {"*"};
+        }
+        return {};
+    }
+
+    // ---- what must be true after each run
+
+    // What the site would have served is there after that run or the next. The days of refusals are counted.
+    void CheckFiles(Site& site, bool was_whole_run) {
+        for (const Trouble& trouble : site.troubles) {
+            if (!trouble.way->wait) continue;
+            double& busy_until = site.busy_until[trouble.number];
+            busy_until = std::max(busy_until, GetNowFloat() + *trouble.way->wait);
+        }
+        const int64_t today = GetNow() / DAY;
+        const Trouble* const whole = site.Find(WHOLE_SITE);
+        std::vector<bool> has_come;
+        for (int number = 0; Query & query : site.queries) {
+            const bool was_asked = site.num_requests.contains(GetPatterns(site, ONE_SEARCH, number).front());
+            const bool is_refused = whole || site.Find(ONE_SEARCH, number++);
+            has_come.push_back(was_asked && !is_refused && was_whole_run);
+            query.refusals.days.insert(today);
+            if (has_come.back()) query = {query.text, query.posts_in_ten_days, GetNow()};
+        }
+        for (auto& [number, post] : site.posts) {
+            const Query& query = site.queries[post.query];
+            post.is_listed |= has_come[post.query];
+            if (IsInLibrary(TestSite::GetFileHash(number))) continue;
+            const int host = Site::GetHost(number);
+            std::vector<const Trouble*> troubles{whole, site.Find(FILES_OF_HOST, host), site.Find(ONE_POST, number),
+                                                 site.Find(ONE_FILE, number)};
+            std::erase(troubles, nullptr);
+            const bool is_busy =
+                site.busy_until[0] > GetNow() || site.busy_until[host] > GetNow() ||
+                std::ranges::any_of(troubles, [](const Trouble* trouble) { return trouble->way->wait.has_value(); });
+            if (!troubles.empty() && site.num_requests.contains(fmt::format("/post/{}", number))) {
+                // An error of the whole site means nothing against a file.
+                const bool is_of_site = whole && whole->way->is_host_error && GetNow() - query.last_success > 2 * DAY;
+                if (!is_of_site) post.refusals.days.insert(today);
+                if (!is_busy && has_come[post.query]) post.refusals.sure_days.insert(today);
+            }
+            const bool is_served = troubles.empty() && !is_busy;
+            if (is_served && was_whole_run && post.is_listed && !post.refusals.is_told) {
+                EXPECT_LT(++post.num_chances, 2) << Describe(site, number);
+            }
+        }
+    }
+
+    void CheckRequests(const Site& site) {
+        int most = 2;
+        for (const Trouble& trouble : site.troubles) most = std::max(most, trouble.way->most_requests);
+        for (const auto& [target, count] : site.num_requests) {
+            if (target != "/login") EXPECT_LE(count, most) << target;
+        }
+    }
+
+    // What was given up is told once, and nothing else.
+    void CheckTexts() {
+        const std::vector<std::string> texts = shown_.Get();
+        for (; num_texts_ < texts.size(); ++num_texts_) {
+            const std::string& text = texts[num_texts_];
+            SCOPED_TRACE(text);
+            const auto site = std::ranges::find_if(
+                sites_, [&](const Site& other) { return HasText(text, fmt::format("\"{}\"", other.name)); });
+            ASSERT_NE(site, sites_.end());
+            if (!HasText(text, "over a week")) continue;
+            const bool hides_some = HasText(text, "\nand ");
+            const auto check = [&](Refusals& refusals, const std::string& name) {
+                if (HasText(text, fmt::format("\n{}: ", name))) {
+                    EXPECT_FALSE(std::exchange(refusals.is_told, true)) << name;
+                    EXPECT_GE(refusals.days.size(), DAYS_TO_GIVE_UP) << name;
+                } else if (hides_some && refusals.sure_days.size() >= DAYS_TO_GIVE_UP) {
+                    refusals.is_told = true;
+                }
+            };
+            for (Query& query : site->queries) check(query.refusals, query.text);
+            for (auto& [number, post] : site->posts) check(post.refusals, site->server.GetPostURL(number));
+        }
+        for (const Site& site : sites_) {
+            for (const auto& [number, post] : site.posts) {
+                if (post.refusals.sure_days.size() >= DAYS_TO_GIVE_UP)
+                    EXPECT_TRUE(post.refusals.is_told) << Describe(site, number);
+            }
+        }
+    }
+
+    // What the client says about the file.
+    std::string Describe(const Site& site, int post) {
+        const SubscriptionQueryPtr query = Load(site)->GetQueries().at(site.posts.at(post).query);
+        const std::string url = site.server.GetPostURL(post);
+        std::string text = fmt::format("{} of \"{}\"", url, query->GetQueryText());
+        for (const FileSeedPtr& seed : query->GetFileSeedCache()->GetFileSeeds()) {
+            if (seed->GetData() != url) continue;
+            text += fmt::format(": status {}, \"{}\"", static_cast<int>(seed->GetStatus()), seed->GetNote());
+        }
+        return text + (query->GetProblem().empty() ? "" : ". The search: " + query->GetProblem());
+    }
+
+    static constexpr int RHYTHMS[] = {0, 1, 3, 10, 30};
+    const std::vector<Way> ways_ = MakeWays();
+    test::Dice dice_{test::GetRunSeed() * 100 + GetParam()};
+    TestSite other_site_;
+    std::vector<Site> sites_{{"one", site_}, {"other", other_site_}};
+    size_t num_texts_ = 0;
+
+private:
+    static std::vector<Way> MakeWays() {
+        std::vector<Way> ways;
+        for (int status : {400, 401, 403, 451, 500, 502, 503}) {
+            ways.push_back({.targets = ALL,
+                            .refuse = [=](WebAnswer& answer) { answer = WebAnswer::Status(status); },
+                            .is_host_error = status >= 500});
+        }
+        for (int status : {404, 410}) {  // a post would count as deleted
+            ways.push_back({FILES, [=](WebAnswer& answer) { answer = WebAnswer::Status(status); }});
+        }
+        for (int wait : {40, 1800, 80000}) {
+            auto be_busy = [=](WebAnswer& answer) {
+                answer = {.status = wait == 1800 ? 503 : 429, .headers = {{"Retry-After", std::to_string(wait)}}};
+            };
+            ways.push_back({.targets = HOSTS, .refuse = be_busy, .wait = wait});
+        }
+        ways.push_back({ALL, [](WebAnswer& answer) { answer = WebAnswer::Redirect("/login"); }});
+        ways.push_back({ALL, [](WebAnswer& answer) { answer = {.body = "<html>Are you a robot?</html>"}; }});
+        ways.push_back({ALL, [](WebAnswer& answer) { answer = {.body = "Who are you?"}; }});
+        ways.push_back({ALL, [](WebAnswer& answer) { answer.body.clear(); }});
+        ways.push_back({FILES, [](WebAnswer& answer) { answer.body.resize(answer.body.size() / 2); }});
+        // These are worth further attempts.
+        ways.push_back({ALL, [](WebAnswer& answer) { answer.cut_after = answer.body.size() / 2; }, {}, true, 10});
+        ways.push_back({ALL, [](WebAnswer& answer) { answer.raw = ""; }, {}, true, 10});
+        return ways;
+    }
+};
+
+TEST_P(RandomSubscriptions, BringWhatTheirSitesServe) {
+    for (int run = 0; run < NUM_RUNS && !HasFailure(); ++run) {
+        SCOPED_TRACE(fmt::format("seed {}, run {}", test::GetRunSeed(), run));
+        int64_t pause = 14 * HOUR + dice_.Below(12) * HOUR + (dice_.OneIn(5) ? dice_.Below(10) * DAY : 0);
+        if ((GetNow() + pause) % DAY > 20 * HOUR) pause += 4 * HOUR;  // so that no run passes midnight
+        clock_.Advance(static_cast<double>(pause));
+        for (Site& site : sites_) {
+            AddPosts(site, static_cast<double>(pause) / DAY);
+            ChangeTroubles(site);
+            if (!dice_.OneIn(10)) continue;
+            const SubscriptionPtr subscription = Load(site);
+            subscription->CheckNow();
+            Store(*subscription);
+        }
+        const bool is_whole_run = !dice_.OneIn(10);
+        static constexpr const char* MOMENTS[] = {"/gallery*", "/post/*", "/file/*"};
+        InterruptAt(is_whole_run ? "" : dice_.Pick(MOMENTS), DAEMONSynchroniseSubscriptions);
+        for (Site& site : sites_) {
+            site.num_requests.clear();
+            for (const test::WebRequest& request : site.server.GetRequests()) ++site.num_requests[request.target];
+            CheckFiles(site, is_whole_run);
+            CheckRequests(site);
+        }
+        CheckTexts();
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Worlds, RandomSubscriptions, testing::Range(0u, 4u));
+
+}  // namespace
+}  // namespace tarvel::client
