@@ -13,6 +13,7 @@ namespace tarvel::client {
 namespace {
 
 constexpr int64_t LONGEST_REQUESTED_WAIT = 86400;
+constexpr int64_t LONGEST_WAIT = 3600;  // of those that grow with each trouble in a row
 
 // A single error may be the page's own, so only the second one makes the client wait.
 int64_t GetTroubleWait(HostTrouble trouble, int num_before) {
@@ -21,9 +22,9 @@ int64_t GetTroubleWait(HostTrouble trouble, int num_before) {
     };
     switch (trouble) {
         case HostTrouble::BUSY:
-            return grow(10, num_before, 3600);
+            return grow(10, num_before, LONGEST_WAIT);
         case HostTrouble::ERROR:
-            return num_before == 0 ? 0 : grow(10, num_before - 1, 3600);
+            return num_before == 0 ? 0 : grow(10, num_before - 1, LONGEST_WAIT);
         case HostTrouble::UNREACHABLE:
             return grow(120, num_before, 600);
     }
@@ -165,6 +166,7 @@ void NetworkBandwidthManager::ReportTrouble(const NetworkContexts& contexts, Hos
     const double now = GetUptime();
     Lock lock(lock_);
     TroubledHost& host = troubled_hosts_[*context];
+    if (now - host.last_trouble > LONGEST_WAIT) host.num_troubles = 0;
     if (now >= host.free_at) ++host.num_troubles;  // several requests that ran at once are one trouble
     const int64_t requested = std::clamp<int64_t>(requested_wait.value_or(0), 0, LONGEST_REQUESTED_WAIT);
     const int64_t wait = std::max(requested, GetTroubleWait(trouble, host.num_troubles - 1));
