@@ -30,9 +30,9 @@ constexpr int FILES = ONE_FILE | FILES_OF_HOST, HOSTS = FILES_OF_HOST | WHOLE_SI
 
 // How a site refuses.
 struct Way {
-    int targets;  // that it fits
-    std::function<void(WebAnswer&)> refuse;
-    std::optional<int> wait = {};  // that the site asks for
+    int targets;                             // that it fits
+    std::function<void(WebAnswer&)> refuse;  // empty: nobody can connect
+    std::optional<int> wait = {};            // for which the client must leave the host alone
     bool is_host_error = false;
     int most_requests = 2;  // for one thing in one run
 };
@@ -54,6 +54,7 @@ struct Refusals {
 struct Query {
     std::string text;
     int posts_in_ten_days;
+    int num_posts = 0;
     int64_t last_success = 0;
     Refusals refusals = {};  // since then
 };
@@ -80,6 +81,9 @@ struct Site {
             troubles, [&](const Trouble& trouble) { return trouble.target == target && trouble.number == number; });
         return found == troubles.end() ? nullptr : &*found;
     }
+    bool IsUnplugged() const {
+        return std::ranges::any_of(troubles, [](const Trouble& trouble) { return !trouble.way->refuse; });
+    }
 };
 
 class RandomSubscriptions : public ImporterTest, public testing::WithParamInterface<unsigned> {
@@ -96,6 +100,7 @@ protected:
                 site.queries.push_back({fmt::format("q{}", number), dice_.Pick(RHYTHMS)});
                 settings.queries.push_back(std::make_shared<SubscriptionQuery>(site.queries.back().text));
             }
+            settings.initial_file_limit = settings.periodic_file_limit = 1000;
             subscription->SetTuple(settings);
             Store(*subscription);
         }
@@ -118,23 +123,46 @@ protected:
             for (int count = dice_.Below(most + 2); count > 0; --count) {
                 const int post = site.server.AddPost({.tags = {site.queries[query].text}});
                 site.posts[post].query = query;
+                ++site.queries[query].num_posts;
                 if (dice_.OneIn(5)) AddTrouble(site, dice_.OneIn(3) ? ONE_POST : ONE_FILE, post);
             }
         }
     }
 
+    // The user does.
+    void Interfere(Site& site) {
+        if (!dice_.OneIn(8)) return;
+        const SubscriptionPtr subscription = Load(site);
+        if (dice_.OneIn(2)) {
+            subscription->CheckNow();
+        } else {
+            subscription->RetryFailures();
+            for (auto& [number, post] : site.posts) {
+                if (post.refusals.is_told) post.refusals = {};
+            }
+        }
+        Store(*subscription);
+    }
+
     void AddTrouble(Site& site, Target target, int number) {
+        if (site.Find(target, number)) return;
         const Way* way = nullptr;
         while (!way || !(way->targets & target)) way = &dice_.Pick(ways_);
         static constexpr int RUNS[] = {1, 1, 2, 3, 6, 12, 1000};
         site.troubles.push_back({target, number, way, dice_.Pick(RUNS), dice_.OneIn(3) ? 1 : TestSite::ALWAYS});
     }
 
+    void Unplug(Site& site, int num_runs) {
+        std::erase_if(site.troubles, [](const Trouble& trouble) { return trouble.target == WHOLE_SITE; });
+        site.troubles.push_back({WHOLE_SITE, 0, &unplugged_, num_runs, TestSite::ALWAYS});
+    }
+
     void ChangeTroubles(Site& site) {
-        std::erase_if(site.troubles, [](Trouble& trouble) { return --trouble.num_runs < 0; });
         if (dice_.OneIn(10)) AddTrouble(site, ONE_SEARCH, dice_.Below(static_cast<int>(site.queries.size())));
         if (dice_.OneIn(20)) AddTrouble(site, FILES_OF_HOST, dice_.Below(NUM_HOSTS));
         if (dice_.OneIn(20)) AddTrouble(site, WHOLE_SITE, 0);
+        if (dice_.OneIn(30)) Unplug(site, 1 + dice_.Below(15));
+        site.IsUnplugged() ? site.server.Unplug() : site.server.PlugIn();
 
         site.server.ClearRequests();
         site.server.ClearAlterations();
@@ -144,6 +172,7 @@ protected:
             answer.body.insert(link, site.server.GetURL("", "files.localhost"));
         });
         for (const Trouble& trouble : site.troubles) {
+            if (!trouble.way->refuse) continue;
             for (const std::string& pattern : GetPatterns(site, trouble.target, trouble.number)) {
                 site.server.Alter(pattern, trouble.way->refuse, trouble.times);
             }
@@ -187,7 +216,9 @@ protected:
             const bool is_refused = whole || site.Find(ONE_SEARCH, number++);
             has_come.push_back(was_asked && !is_refused && was_whole_run);
             query.refusals.days.insert(today);
-            if (has_come.back()) query = {query.text, query.posts_in_ten_days, GetNow()};
+            if (!has_come.back() || query.num_posts == 0) continue;  // an empty list may also be a refusal
+            query.last_success = GetNow();
+            query.refusals = {};
         }
         for (auto& [number, post] : site.posts) {
             const Query& query = site.queries[post.query];
@@ -200,9 +231,11 @@ protected:
             const bool is_busy =
                 site.busy_until[0] > GetNow() || site.busy_until[host] > GetNow() ||
                 std::ranges::any_of(troubles, [](const Trouble* trouble) { return trouble->way->wait.has_value(); });
-            if (!troubles.empty() && site.num_requests.contains(fmt::format("/post/{}", number))) {
+            const bool was_asked = site.num_requests.contains(fmt::format("/post/{}", number));
+            if (!troubles.empty() && (was_asked || site.IsUnplugged())) {
                 // An error of the whole site means nothing against a file.
-                const bool is_of_site = whole && whole->way->is_host_error && GetNow() - query.last_success > 2 * DAY;
+                const bool is_of_site = whole && whole->times == TestSite::ALWAYS && whole->way->is_host_error &&
+                                        GetNow() - query.last_success > 2 * DAY;
                 if (!is_of_site) post.refusals.days.insert(today);
                 if (!is_busy && has_come[post.query]) post.refusals.sure_days.insert(today);
             }
@@ -219,6 +252,8 @@ protected:
         for (const auto& [target, count] : site.num_requests) {
             if (target != "/login") EXPECT_LE(count, most) << target;
         }
+        const Trouble* const whole = site.Find(WHOLE_SITE);
+        if (whole && whole->way == &ways_.back()) EXPECT_LE(site.num_requests.size(), 2U);
     }
 
     // What was given up is told once, and nothing else.
@@ -227,6 +262,7 @@ protected:
         for (; num_texts_ < texts.size(); ++num_texts_) {
             const std::string& text = texts[num_texts_];
             SCOPED_TRACE(text);
+            EXPECT_LT(GetNow() - last_answer_, DAY) << "The client is offline.";
             const auto site = std::ranges::find_if(
                 sites_, [&](const Site& other) { return HasText(text, fmt::format("\"{}\"", other.name)); });
             ASSERT_NE(site, sites_.end());
@@ -264,14 +300,16 @@ protected:
     }
 
     static constexpr int RHYTHMS[] = {0, 1, 3, 10, 30};
+    const Way unplugged_{.targets = WHOLE_SITE, .refuse = {}, .is_host_error = true};
     const std::vector<Way> ways_ = MakeWays();
     test::Dice dice_{test::GetRunSeed() * 100 + GetParam()};
     TestSite other_site_;
     std::vector<Site> sites_{{"one", site_}, {"other", other_site_}};
+    int64_t last_answer_ = 0;  // when any site was asked
     size_t num_texts_ = 0;
 
 private:
-    static std::vector<Way> MakeWays() {
+    std::vector<Way> MakeWays() {
         std::vector<Way> ways;
         for (int status : {400, 401, 403, 451, 500, 502, 503}) {
             ways.push_back({.targets = ALL,
@@ -295,23 +333,35 @@ private:
         // These are worth further attempts.
         ways.push_back({ALL, [](WebAnswer& answer) { answer.cut_after = answer.body.size() / 2; }, {}, true, 10});
         ways.push_back({ALL, [](WebAnswer& answer) { answer.raw = ""; }, {}, true, 10});
+        // Silence costs a minute, so nothing more is asked for in that run.
+        auto be_silent = [this](WebAnswer& answer) {
+            for (int i = 0; i < 20; ++i) {
+                clock_.Advance(10);
+                std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            }
+            answer.delay = HOUR;
+        };
+        ways.push_back({.targets = HOSTS, .refuse = be_silent, .wait = 1, .is_host_error = true});
         return ways;
     }
 };
 
 TEST_P(RandomSubscriptions, BringWhatTheirSitesServe) {
+    int64_t time = GetNow();
     for (int run = 0; run < NUM_RUNS && !HasFailure(); ++run) {
         SCOPED_TRACE(fmt::format("seed {}, run {}", test::GetRunSeed(), run));
         int64_t pause = 14 * HOUR + dice_.Below(12) * HOUR + (dice_.OneIn(5) ? dice_.Below(10) * DAY : 0);
-        if ((GetNow() + pause) % DAY > 20 * HOUR) pause += 4 * HOUR;  // so that no run passes midnight
-        clock_.Advance(static_cast<double>(pause));
+        if ((time + pause) % DAY > 20 * HOUR) pause += 4 * HOUR;  // so that no run passes midnight
+        clock_.Set(static_cast<double>(time += pause));
+        for (Site& site : sites_) std::erase_if(site.troubles, [](Trouble& trouble) { return --trouble.num_runs < 1; });
+        if (dice_.OneIn(20)) {
+            const int num_runs = 1 + dice_.Below(12);
+            for (Site& site : sites_) Unplug(site, num_runs);
+        }
         for (Site& site : sites_) {
             AddPosts(site, static_cast<double>(pause) / DAY);
             ChangeTroubles(site);
-            if (!dice_.OneIn(10)) continue;
-            const SubscriptionPtr subscription = Load(site);
-            subscription->CheckNow();
-            Store(*subscription);
+            Interfere(site);
         }
         const bool is_whole_run = !dice_.OneIn(10);
         static constexpr const char* MOMENTS[] = {"/gallery*", "/post/*", "/file/*"};
@@ -319,10 +369,17 @@ TEST_P(RandomSubscriptions, BringWhatTheirSitesServe) {
         for (Site& site : sites_) {
             site.num_requests.clear();
             for (const test::WebRequest& request : site.server.GetRequests()) ++site.num_requests[request.target];
+            if (!site.num_requests.empty()) last_answer_ = GetNow();
             CheckFiles(site, is_whole_run);
             CheckRequests(site);
         }
         CheckTexts();
+    }
+    for (const Site& site : sites_) {
+        for (const auto& [number, post] : site.posts) {
+            const Hash hash = TestSite::GetFileHash(number);
+            if (IsInLibrary(hash)) EXPECT_THAT(GetTags(hash), testing::ElementsAre(site.queries[post.query].text));
+        }
     }
 }
 
