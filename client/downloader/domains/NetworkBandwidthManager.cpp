@@ -212,6 +212,12 @@ NetworkBandwidthManager::HostWait NetworkBandwidthManager::GetHostWait(const Net
     return {seconds, DescribeTrouble(troubled_hosts_.at(*context).reason)};
 }
 
+bool NetworkBandwidthManager::IsHostInTrouble(const NetworkContexts& contexts) const {
+    const NetworkContext* context = FindHost(contexts);
+    Lock lock(lock_);
+    return context && troubled_hosts_.contains(*context);
+}
+
 bool NetworkBandwidthManager::MayNetworkBeDown(const NetworkContexts& contexts) const {
     const NetworkContext* context = FindHost(contexts);
     Lock lock(lock_);

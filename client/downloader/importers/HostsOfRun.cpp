@@ -8,38 +8,49 @@ namespace tarvel::client {
 
 namespace {
 
-constexpr int MAX_REFUSALS = 20;  // of a host that gives nothing else
+// A host that never answers costs a minute each time, and one that refuses everything may have hundreds of files.
+constexpr int MAX_SILENCES = 3;
+constexpr int MAX_REFUSALS = 20;
 
 }  // namespace
 
 NetworkJobFactory HostsOfRun::Watch(NetworkJobFactory factory) {
     return [this, factory = std::move(factory)](const std::string& url, NetworkJobArguments arguments) {
         NetworkJobPtr job = factory(url, std::move(arguments));
-        if (std::string reason = GetReasonToWait(*job); !reason.empty()) {
+        if (std::string reason = GetReasonToWait(*job, asked_.size()); !reason.empty()) {
             asked_.clear();  // the refusal says nothing about the hosts that were asked
             throw ServerBusyException(reason);
         }
-        asked_.push_back(job->GetDomain());
+        asked_.push_back(job);
         return job;
     };
 }
 
-std::string HostsOfRun::GetReasonToWait(const NetworkJob& job) const {
-    const auto host = hosts_.find(job.GetDomain());
+std::string HostsOfRun::GetReasonToWait(const NetworkJob& job, size_t step) const {
+    const auto host = hosts_.find({step, job.GetDomain()});
     if (host != hosts_.end() && !host->second.reason_to_rest.empty()) return host->second.reason_to_rest;
     const auto wait = GetImportContext().engine.bandwidth_manager().GetHostWait(job.GetNetworkContexts());
     return wait.seconds > LONGEST_WAIT ? std::string(wait.reason) : "";
 }
 
-// A host that never answers costs a minute each time, and one that refuses everything may have hundreds of files.
-void HostsOfRun::EndItem(Refusal refusal, const std::string& note) {
-    if (asked_.empty() || refusal == Refusal::CLIENT) return;
-    Host& host = hosts_[asked_.back()];
+Refusal HostsOfRun::EndItem(Refusal refusal, const std::string& note) {
+    if (asked_.empty() || refusal == Refusal::CLIENT) return refusal;
+    for (size_t step = 0; step + 1 < asked_.size(); ++step) GetHost(step).gave_any = true;
+    Host& host = GetHost(asked_.size() - 1);
     host.gave_any |= refusal == Refusal::NONE;
-    ++host.num_items;
-    if (!host.gave_any && (refusal == Refusal::SILENCE || host.num_items >= MAX_REFUSALS)) {
-        host.reason_to_rest = GetShortNote(note);
-    }
+    if (refusal == Refusal::NONE) return refusal;
+
+    ++host.num_refusals;
+    if (refusal == Refusal::SILENCE) ++host.num_silences;
+    const bool is_silent = host.num_silences >= (host.gave_any ? MAX_SILENCES : 1);
+    if (is_silent || (!host.gave_any && host.num_refusals >= MAX_REFUSALS)) host.reason_to_rest = GetShortNote(note);
+    const NetworkBandwidthManager& bandwidth = GetImportContext().engine.bandwidth_manager();
+    const bool is_in_trouble = bandwidth.IsHostInTrouble(asked_.back()->GetNetworkContexts());
+    return refusal == Refusal::REFUSED && is_in_trouble ? Refusal::HOST : refusal;
+}
+
+void HostsOfRun::EndRests() {
+    for (auto& [key, host] : hosts_) host = {.gave_any = host.gave_any};
 }
 
 }  // namespace tarvel::client

@@ -133,9 +133,10 @@ public:
 
     // A job like the first one that the seed will make, for questions about bandwidth and logins.
     NetworkJobPtr GetExampleNetworkJob(const NetworkJobFactory& factory) const;
-    // Whether `must_wait` holds for the seed's first request, or for that of its post's file, which may lie on another
-    // host. That is known once it was tried. Throws URLClassException for a URL without scheme or host.
-    bool MustWait(const NetworkJobFactory& factory, const std::function<bool(const NetworkJob&)>& must_wait) const;
+    // Whether `must_wait` holds for the seed's first request (step 0), or for that of its post's file (1), which may
+    // lie on another host. That is known once it was tried. Throws URLClassException for a URL without scheme or host.
+    bool MustWait(const NetworkJobFactory& factory,
+                  const std::function<bool(const NetworkJob& job, size_t step)>& must_wait) const;
 
 protected:
     JsonValue GetSerialisableInfo() const override;

@@ -121,9 +121,11 @@ TEST_F(Galleries, ASearchThatFailedCanBeRetried) {
     import->Start(page_key_, false);
     site_.Alter("/gallery?page=1*", [](test::WebAnswer& answer) { answer.body = "<h1>Are you a robot?</h1>"; }, 1);
     site_.Fail("/gallery?page=2*", 403, 1);
-    for (const int num_files : {0, 5}) {
-        ASSERT_TRUE(RunUntil([&] { return CountNew(*import) == num_files && import->CanRetryFailed(); }));
-        EXPECT_THAT(import->GetCurrentAction(), testing::HasSubstr(num_files == 0 ? "robots" : "ended early"));
+    for (const auto& [num_files, action] : {std::pair(0, "robots"), std::pair(5, "ended early")}) {
+        ASSERT_TRUE(RunUntil([&, action = std::string(action)] {
+            return CountNew(*import) == num_files && import->GetCurrentAction().find(action) != std::string::npos;
+        }));
+        EXPECT_TRUE(import->CanRetryFailed());
         clock_.Advance(1);
         import->RetryFailed();
     }
