@@ -24,9 +24,10 @@ constexpr int64_t HOUR = 3600, DAY = 24 * HOUR;
 constexpr int NUM_RUNS = 25;
 constexpr int NUM_HOSTS = 2;           // of each site's files; the first one is the site itself
 constexpr size_t DAYS_TO_GIVE_UP = 8;  // on which the site refuses
+constexpr int MOST_REFUSALS = 20;      // in one run, before the client may leave a host alone
 
-enum Target { ONE_FILE = 1, ONE_POST = 2, ONE_SEARCH = 4, FILES_OF_HOST = 8, WHOLE_SITE = 16 };
-constexpr int FILES = ONE_FILE | FILES_OF_HOST, HOSTS = FILES_OF_HOST | WHOLE_SITE, ALL = 31;
+enum Target { ONE_FILE = 1, ONE_POST = 2, ONE_SEARCH = 4, LATER_PAGES = 8, FILES_OF_HOST = 16, WHOLE_SITE = 32 };
+constexpr int FILES = ONE_FILE | FILES_OF_HOST, HOSTS = FILES_OF_HOST | WHOLE_SITE, ALL = 63;
 
 // How a site refuses.
 struct Way {
@@ -55,14 +56,17 @@ struct Query {
     std::string text;
     int posts_in_ten_days;
     int num_posts = 0;
+    bool has_come = false;  // in the last run
     int64_t last_success = 0;
     Refusals refusals = {};  // since then
 };
 
 struct Post {
     int query;
-    bool is_listed = false;  // by a search that came
-    int num_chances = 0;     // that the client had, without getting the file
+    bool is_listed = false;      // by a search that came
+    bool may_be_missed = false;  // as no search may have listed it before it seemed to be known
+    bool has_come = false;
+    int num_chances = 0;  // that the client had, without getting the file
     Refusals refusals = {};
 };
 
@@ -158,7 +162,8 @@ protected:
     }
 
     void ChangeTroubles(Site& site) {
-        if (dice_.OneIn(10)) AddTrouble(site, ONE_SEARCH, dice_.Below(static_cast<int>(site.queries.size())));
+        const int query = dice_.Below(static_cast<int>(site.queries.size()));
+        if (dice_.OneIn(8)) AddTrouble(site, dice_.OneIn(2) ? ONE_SEARCH : LATER_PAGES, query);
         if (dice_.OneIn(20)) AddTrouble(site, FILES_OF_HOST, dice_.Below(NUM_HOSTS));
         if (dice_.OneIn(20)) AddTrouble(site, WHOLE_SITE, 0);
         if (dice_.OneIn(30)) Unplug(site, 1 + dice_.Below(15));
@@ -173,33 +178,58 @@ protected:
         });
         for (const Trouble& trouble : site.troubles) {
             if (!trouble.way->refuse) continue;
-            for (const std::string& pattern : GetPatterns(site, trouble.target, trouble.number)) {
-                site.server.Alter(pattern, trouble.way->refuse, trouble.times);
+            if (trouble.target != FILES_OF_HOST) {
+                site.server.Alter(GetPattern(site, trouble.target, trouble.number), trouble.way->refuse, trouble.times);
+                continue;
+            }
+            for (const auto& [number, post] : site.posts) {
+                if (Site::GetHost(number) != trouble.number) continue;
+                site.server.Alter(GetPattern(site, ONE_FILE, number), trouble.way->refuse, trouble.times);
             }
         }
     }
 
-    static std::vector<std::string> GetPatterns(const Site& site, Target target, int number) {
-        std::vector<std::string> patterns;
+    static std::string GetPattern(const Site& site, Target target, int number) {
         switch (target) {
             case ONE_FILE:
-                return {fmt::format("/file/{}/*", number)};
+                return fmt::format("/file/{}/*", number);
             case ONE_POST:
-                return {fmt::format("/post/{}", number)};
+                return fmt::format("/post/{}", number);
             case ONE_SEARCH:
-                return {fmt::format("/gallery?page=1&tags={}", site.queries[number].text)};
-            case FILES_OF_HOST:
-                for (const auto& [other, post] : site.posts) {
-                    if (Site::GetHost(other) == number) patterns.push_back(fmt::format("/file/{}/*", other));
-                }
-                return patterns;
-            case WHOLE_SITE:
-                return {"*"};
+                return fmt::format("/gallery?page=1&tags={}", site.queries[number].text);
+            case LATER_PAGES:
+                return fmt::format("/gallery?page=2&tags={}", site.queries[number].text);
+            default:
+                return "*";
         }
-        return {};
     }
 
     // ---- what must be true after each run
+
+    void CheckSearches(Site& site, bool was_whole_run) {
+        for (int number = 0; number < std::ssize(site.queries); ++number) {
+            Query& query = site.queries[number];
+            const bool was_asked = site.num_requests.contains(GetPattern(site, ONE_SEARCH, number));
+            const Trouble* const later_pages = site.Find(LATER_PAGES, number);
+            const Trouble* const first_page = site.Find(ONE_SEARCH, number);
+            query.has_come = was_asked && was_whole_run && !site.Find(WHOLE_SITE) && !first_page && !later_pages;
+            query.refusals.days.insert(GetNow() / DAY);
+            if (query.has_come && query.num_posts > 0) {  // an empty list may also be a refusal
+                query.last_success = GetNow();
+                query.refusals = {};
+            } else if (was_asked && first_page && query.last_success > 0) {
+                query.refusals.sure_days.insert(GetNow() / DAY);
+            }
+            // A list may end so, for all that a first search knows. Later ones make do with what they find after a
+            // week.
+            const bool may_end = query.last_success == 0 || query.refusals.days.size() >= DAYS_TO_GIVE_UP;
+            for (auto& [post_number, post] : site.posts) {
+                if (post.query != number) continue;
+                post.is_listed |= query.has_come;
+                post.may_be_missed |= !post.is_listed && later_pages && may_end;
+            }
+        }
+    }
 
     // What the site would have served is there after that run or the next. The days of refusals are counted.
     void CheckFiles(Site& site, bool was_whole_run) {
@@ -208,22 +238,16 @@ protected:
             double& busy_until = site.busy_until[trouble.number];
             busy_until = std::max(busy_until, GetNowFloat() + *trouble.way->wait);
         }
-        const int64_t today = GetNow() / DAY;
-        const Trouble* const whole = site.Find(WHOLE_SITE);
-        std::vector<bool> has_come;
-        for (int number = 0; Query & query : site.queries) {
-            const bool was_asked = site.num_requests.contains(GetPatterns(site, ONE_SEARCH, number).front());
-            const bool is_refused = whole || site.Find(ONE_SEARCH, number++);
-            has_come.push_back(was_asked && !is_refused && was_whole_run);
-            query.refusals.days.insert(today);
-            if (!has_come.back() || query.num_posts == 0) continue;  // an empty list may also be a refusal
-            query.last_success = GetNow();
-            query.refusals = {};
-        }
+        const auto was_asked = [&](int post) { return site.num_requests.contains(GetPattern(site, ONE_POST, post)); };
+        int num_missed = 0;
         for (auto& [number, post] : site.posts) {
+            if (!post.has_come) post.has_come = IsInLibrary(TestSite::GetFileHash(number));
+            num_missed += !post.has_come && was_asked(number);
+        }
+        const Trouble* const whole = site.Find(WHOLE_SITE);
+        for (auto& [number, post] : site.posts) {
+            if (post.has_come) continue;
             const Query& query = site.queries[post.query];
-            post.is_listed |= has_come[post.query];
-            if (IsInLibrary(TestSite::GetFileHash(number))) continue;
             const int host = Site::GetHost(number);
             std::vector<const Trouble*> troubles{whole, site.Find(FILES_OF_HOST, host), site.Find(ONE_POST, number),
                                                  site.Find(ONE_FILE, number)};
@@ -231,16 +255,15 @@ protected:
             const bool is_busy =
                 site.busy_until[0] > GetNow() || site.busy_until[host] > GetNow() ||
                 std::ranges::any_of(troubles, [](const Trouble* trouble) { return trouble->way->wait.has_value(); });
-            const bool was_asked = site.num_requests.contains(fmt::format("/post/{}", number));
-            if (!troubles.empty() && (was_asked || site.IsUnplugged())) {
+            if (!troubles.empty() && (was_asked(number) || site.IsUnplugged())) {
                 // An error of the whole site means nothing against a file.
                 const bool is_of_site = whole && whole->times == TestSite::ALWAYS && whole->way->is_host_error &&
                                         GetNow() - query.last_success > 2 * DAY;
-                if (!is_of_site) post.refusals.days.insert(today);
-                if (!is_busy && has_come[post.query]) post.refusals.sure_days.insert(today);
+                if (!is_of_site) post.refusals.days.insert(GetNow() / DAY);
+                if (!is_busy && query.has_come) post.refusals.sure_days.insert(GetNow() / DAY);
             }
-            const bool is_served = troubles.empty() && !is_busy;
-            if (is_served && was_whole_run && post.is_listed && !post.refusals.is_told) {
+            const bool is_served = troubles.empty() && !is_busy && num_missed < MOST_REFUSALS;
+            if (is_served && was_whole_run && post.is_listed && !post.may_be_missed && !post.refusals.is_told) {
                 EXPECT_LT(++post.num_chances, 2) << Describe(site, number);
             }
         }
@@ -253,7 +276,8 @@ protected:
             if (target != "/login") EXPECT_LE(count, most) << target;
         }
         const Trouble* const whole = site.Find(WHOLE_SITE);
-        if (whole && whole->way == &ways_.back()) EXPECT_LE(site.num_requests.size(), 2U);
+        if (whole && whole->way == &ways_.back() && whole->times == TestSite::ALWAYS)
+            EXPECT_LE(site.num_requests.size(), 2U);
     }
 
     // What was given up is told once, and nothing else.
@@ -280,6 +304,10 @@ protected:
             for (auto& [number, post] : site->posts) check(post.refusals, site->server.GetPostURL(number));
         }
         for (const Site& site : sites_) {
+            for (const Query& query : site.queries) {
+                if (query.refusals.sure_days.size() >= DAYS_TO_GIVE_UP)
+                    EXPECT_TRUE(query.refusals.is_told) << query.text;
+            }
             for (const auto& [number, post] : site.posts) {
                 if (post.refusals.sure_days.size() >= DAYS_TO_GIVE_UP)
                     EXPECT_TRUE(post.refusals.is_told) << Describe(site, number);
@@ -316,8 +344,8 @@ private:
                             .refuse = [=](WebAnswer& answer) { answer = WebAnswer::Status(status); },
                             .is_host_error = status >= 500});
         }
-        for (int status : {404, 410}) {  // a post would count as deleted
-            ways.push_back({FILES, [=](WebAnswer& answer) { answer = WebAnswer::Status(status); }});
+        for (int status : {404, 410}) {  // a post would count as deleted, and a list as ended
+            ways.push_back({FILES | ONE_SEARCH, [=](WebAnswer& answer) { answer = WebAnswer::Status(status); }});
         }
         for (int wait : {40, 1800, 80000}) {
             auto be_busy = [=](WebAnswer& answer) {
@@ -370,6 +398,7 @@ TEST_P(RandomSubscriptions, BringWhatTheirSitesServe) {
             site.num_requests.clear();
             for (const test::WebRequest& request : site.server.GetRequests()) ++site.num_requests[request.target];
             if (!site.num_requests.empty()) last_answer_ = GetNow();
+            CheckSearches(site, is_whole_run);
             CheckFiles(site, is_whole_run);
             CheckRequests(site);
         }
@@ -377,8 +406,8 @@ TEST_P(RandomSubscriptions, BringWhatTheirSitesServe) {
     }
     for (const Site& site : sites_) {
         for (const auto& [number, post] : site.posts) {
-            const Hash hash = TestSite::GetFileHash(number);
-            if (IsInLibrary(hash)) EXPECT_THAT(GetTags(hash), testing::ElementsAre(site.queries[post.query].text));
+            if (!post.has_come) continue;
+            EXPECT_THAT(GetTags(TestSite::GetFileHash(number)), testing::ElementsAre(site.queries[post.query].text));
         }
     }
 }
