@@ -7,8 +7,9 @@
 
 namespace tarvel::client {
 
-// On how many days a site has refused a page or a file of a subscription, and why. It is kept in the note of the seed,
-// which also shows it to the user: "refused on 3 days: 403".
+// On how many days a page or a file of a subscription did not come, and why. It is kept in the note of the seed, which
+// also shows it to the user: "refused on 3 days: 403". A field of its own would make subscriptions unreadable to older
+// clients, with which people exchange them. So the text is a stored format, and Read knows whatever Write ever wrote.
 struct RefusalNote {
     static constexpr int64_t MAX_DAYS =
         8;  // over a week, however often the client asked and however long it was closed
@@ -19,7 +20,7 @@ struct RefusalNote {
     static std::optional<RefusalNote> Read(std::string_view note);
     std::string Write() const;
 
-    // What becomes of `before`, which was written at `last_time`, when the site refuses again now.
+    // What becomes of `before`, which was written at `last_time`, after another attempt in vain.
     static RefusalNote CountToday(const std::optional<RefusalNote>& before, int64_t last_time, std::string reason);
 };
 

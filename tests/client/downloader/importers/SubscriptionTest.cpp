@@ -7,6 +7,7 @@
 #include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/downloader/importers/ImportDaemons.h"
+#include "client/downloader/importers/RefusalNote.h"
 #include "client/downloader/importers/Subscription.h"
 #include "client/downloader/network/LoginScriptDomain.h"
 #include "client/downloader/network/NetworkEngine.h"
@@ -906,6 +907,23 @@ TEST_F(Subscriptions, SeparateAndMerge) {
     EXPECT_THROW(all->Merge({parts[0], Make("other", {"hen"})}), TarvelException);
     all->Merge(parts);
     EXPECT_EQ(3u, all->GetQueries().size());
+}
+
+TEST(RefusalNotes, AreReadAsStored) {
+    const struct {
+        const char* note;
+        int64_t num_days;
+        const char* reason;
+    } cases[] = {{"refused on 1 day: 403", 1, "403"},
+                 {"refused on 12 days: 500: status 500", 12, "500: status 500"},
+                 {"check failed on page http://a/b: 403", 1, "403"},  // of an older version
+                 {"403", 0, ""},
+                 {"", 0, ""}};
+    for (const auto& [text, num_days, reason] : cases) {
+        const RefusalNote note = RefusalNote::Read(text).value_or(RefusalNote());
+        EXPECT_EQ(std::pair(num_days, std::string(reason)), std::pair(note.num_days, note.reason)) << text;
+    }
+    EXPECT_EQ(cases[1].note, (RefusalNote{12, cases[1].reason}.Write()));
 }
 
 }  // namespace
