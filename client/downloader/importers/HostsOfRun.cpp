@@ -41,7 +41,7 @@ Refusal HostsOfRun::EndItem(Refusal refusal, const std::string& note) {
     if (refusal == Refusal::NONE) return refusal;
 
     ++host.num_refusals;
-    if (refusal == Refusal::SILENCE) ++host.num_silences;
+    if (!asked_.back()->HasAnswer()) ++host.num_silences;
     const bool is_silent = host.num_silences >= (host.gave_any ? MAX_SILENCES : 1);
     if (is_silent || (!host.gave_any && host.num_refusals >= MAX_REFUSALS)) host.reason_to_rest = GetShortNote(note);
     const NetworkBandwidthManager& bandwidth = GetImportContext().engine.bandwidth_manager();

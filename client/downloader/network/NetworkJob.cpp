@@ -223,6 +223,11 @@ std::string NetworkJob::GetContentText() {
     return std::move(decoded.text);
 }
 
+bool NetworkJob::HasAnswer() const {
+    Lock lock(lock_);
+    return has_answer_;
+}
+
 std::optional<std::string> NetworkJob::GetContentType() const {
     Lock lock(lock_);
     return content_type_;

@@ -88,6 +88,7 @@ public:
     Bytes GetContentBytes() const;
     std::string GetContentText();  // valid UTF-8
     std::optional<std::string> GetContentType() const;
+    bool HasAnswer() const;  // the host has answered something, be it an error
 
     // ---- its state
 
@@ -211,6 +212,7 @@ private:
     int64_t bytes_read_ GUARDED_BY(lock_) = 0;
     std::optional<int64_t> bytes_to_read_ GUARDED_BY(lock_) = 1;
     int64_t total_data_used_ GUARDED_BY(lock_) = 0;
+    bool has_answer_ GUARDED_BY(lock_) = false;
     std::optional<std::string> content_type_ GUARDED_BY(lock_);
     std::string encoding_ GUARDED_BY(lock_) = "utf-8";
     std::shared_ptr<const std::string> content_ GUARDED_BY(lock_) = std::make_shared<std::string>();

@@ -109,10 +109,6 @@ std::string GetShortNote(const std::string& note) {
     return line;
 }
 
-Refusal GetRefusal(const NetworkException& error) {
-    return dynamic_cast<const ConnectionException*>(&error) ? Refusal::SILENCE : Refusal::REFUSED;
-}
-
 URLFailure::URLFailure(const std::string& url) {
     try {
         throw;
@@ -141,7 +137,7 @@ URLFailure::URLFailure(const std::string& url) {
         return;
     } catch (const NetworkException& error) {
         network_error = true;
-        refusal = GetRefusal(error);
+        refusal = Refusal::REFUSED;
         may_be_logged_out = dynamic_cast<const MissingCredentialsException*>(&error) != nullptr;
     } catch (const ParseException&) {
         refusal = Refusal::EMPTY;
