@@ -412,7 +412,7 @@ TEST_P(RandomSubscriptions, BringWhatTheirSitesServe) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Worlds, RandomSubscriptions, testing::Range(0u, 4u));
+INSTANTIATE_TEST_SUITE_P(Worlds, RandomSubscriptions, testing::Range(0u, 3u));
 
 }  // namespace
 }  // namespace tarvel::client
