@@ -217,7 +217,7 @@ protected:
             if (query.has_come && query.num_posts > 0) {  // an empty list may also be a refusal
                 query.last_success = GetNow();
                 query.refusals = {};
-            } else if (was_asked && first_page && query.last_success > 0) {
+            } else if (was_asked && was_whole_run && first_page && query.last_success > 0) {
                 query.refusals.sure_days.insert(GetNow() / DAY);
             }
             // A list may end so, for all that a first search knows. Later ones make do with what they find after a
