@@ -5,9 +5,11 @@
 #include <fmt/format.h>
 
 #include "foundation/base/Clock.h"
+#include "foundation/base/Exceptions.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
 
 namespace tarvel::client {
 
@@ -16,7 +18,8 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr int MAX_SIGNS_OF_LIFE = 10;   // times DRIVE_PATIENCE
-constexpr double REMINDER_TIME = 3600;  // seconds. A busy drive may fall silent again and again
+constexpr double WAKE_UP_TIME = 30;     // seconds
+constexpr double REMINDER_TIME = 3600;  // A busy drive may fall silent again and again.
 
 void SyncFolder(const fs::path& folder, std::atomic<bool>& may_have_lost_files) {
     try {
@@ -33,7 +36,10 @@ void SyncFolder(const fs::path& folder, std::atomic<bool>& may_have_lost_files) 
 
 bool LocationDrives::WaitFor(const Path& location, const DriveCall& call) {
     for (int i = 0; i < MAX_SIGNS_OF_LIFE; ++i) {
-        if (call.Wait(DRIVE_PATIENCE)) return true;
+        if (call.Wait(DRIVE_PATIENCE)) {
+            NoteAnswer(location, true);
+            return true;
+        }
         const bool is_alive = DriveAnswers(location);
         NoteAnswer(location, is_alive);
         if (!is_alive) return false;
@@ -47,9 +53,11 @@ void LocationDrives::NoteAnswer(const Path& location, bool has_answered) {
         Lock lock(silence_lock_);
         const auto told = told_.find(location);
         if (has_answered) {
+            silent_since_.erase(location);
             if (told != told_.end() && GetUptime() > told->second + REMINDER_TIME) told_.erase(told);
             return;
         }
+        silent_since_.emplace(location, GetUptime());
         if (told != told_.end()) return;
         told_.emplace(location, GetUptime());
     }
@@ -59,9 +67,33 @@ void LocationDrives::NoteAnswer(const Path& location, bool has_answered) {
 }
 
 bool LocationDrives::Call(const Path& location, std::function<void()> call) {
-    if (IsDriveLate(location)) return false;
+    if (IsDriveLate(location)) {
+        NoteAnswer(location, false);
+        return false;
+    }
     const DriveCall current(std::move(call));
     return WaitFor(location, current);
+}
+
+bool LocationDrives::Answers(const Path& location) {
+    return Call(location, [location] {
+        std::error_code unimportant;
+        static_cast<void>(fs::status(location, unimportant));
+    });
+}
+
+void LocationDrives::Await(const Path& location) {
+    while (!Answers(location)) {
+        {
+            Lock lock(silence_lock_);
+            const auto start = silent_since_.find(location);
+            if (start != silent_since_.end() && GetUptime() > start->second + WAKE_UP_TIME) {
+                throw DirectoryMissingException(
+                    fmt::format("The drive of {} gives no answer! Is it connected?", location.string()));
+            }
+        }
+        SleepUnlessShuttingDown(1);
+    }
 }
 
 // ---- new files

@@ -33,6 +33,12 @@ public:
         return std::move(*answer);
     }
 
+    bool Answers(const Path& location);  // also when there is no such folder
+
+    // Returns when the drive answers. Throws DirectoryMissingException when it has given no answer for half a minute,
+    // as if it were unplugged: a sleeping disk may take some seconds to wake up.
+    void Await(const Path& location);
+
     // ---- new files
 
     // Tells that a file was written to this folder of a location.
@@ -49,7 +55,8 @@ private:
     void NoteAnswer(const Path& location, bool has_answered);
 
     Mutex silence_lock_;
-    std::map<Path, double> told_ GUARDED_BY(silence_lock_);  // silent drives, and when the user was told
+    std::map<Path, double> silent_since_ GUARDED_BY(silence_lock_);
+    std::map<Path, double> told_ GUARDED_BY(silence_lock_);  // when the user was told of a silent drive
 
     Mutex sync_lock_;  // one waits for the disks at a time
     std::map<Path, DriveCall> late_syncs_ GUARDED_BY(sync_lock_);

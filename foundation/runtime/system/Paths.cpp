@@ -85,10 +85,11 @@ std::string ConvertAbsPathToPortablePath(const fs::path& path, const fs::path& b
 
 fs::path ConvertPortablePathToAbsPath(std::string_view portable_path, const fs::path& base) {
     fs::path path = Normalise(base / portable_path);
-    std::error_code ignored;
-    if (PLATFORM_WINDOWS || fs::exists(path, ignored)) return path;
     std::string slashes(portable_path);
     std::ranges::replace(slashes, '\\', '/');
+    std::error_code ignored;
+    // It looks at the drive, which may give no answer, only where it has to.
+    if (PLATFORM_WINDOWS || slashes == portable_path || fs::exists(path, ignored)) return path;
     return Normalise(base / slashes);
 }
 

@@ -136,20 +136,24 @@ TEST_F(ThumbnailCacheTest, ThoseOnASilentDriveFollowWhenItIsBack) {
     auto silent = std::make_unique<test::SilentDrive>(drive);
     if (!*silent) GTEST_SKIP() << "may not mount a drive";
 
-    const auto is_loaded = [&](const MediaResultPtr& file) {
+    std::vector<MediaResultPtr> rendered;
+    publisher_.sub(topic::waterfall_thumbnails, std::weak_ptr(cache_), [&](const Bytes&, const auto& loaded) {
+        for (const LoadedThumbnail& thumbnail : loaded) rendered.push_back(thumbnail.file);
+    });
+    const auto is_rendered = [&](const MediaResultPtr& file) {
         return PassTimeUntil([&] {
             publisher_.Process();
-            return cache_->HasThumbnailCached(*file);
+            return Contains(rendered, file);
         });
     };
     cache_->Start(workers_);
     cache_->Waterfall(PAGE, {away});
     cache_->WaitUntilFree();
     cache_->Waterfall(PAGE, {here});
-    EXPECT_TRUE(is_loaded(here));
-    EXPECT_FALSE(cache_->HasThumbnailCached(*away));
+    EXPECT_TRUE(is_rendered(here));
+    EXPECT_FALSE(Contains(rendered, away));
     silent.reset();
-    EXPECT_TRUE(is_loaded(away));
+    EXPECT_TRUE(is_rendered(away));
 }
 
 }  // namespace
