@@ -28,7 +28,6 @@
 #include "client/gui/widgets/base/Geometry.h"
 #include "client/gui/widgets/base/GlobalBMPs.h"
 #include "client/gui/widgets/base/KeepFocus.h"
-#include "client/gui/widgets/base/SecondClick.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/dialogs/PopupMessageDialogPanel.h"
@@ -84,7 +83,6 @@ FrameGUI::FrameGUI(GUIContext& context)
         const Page* page = GetCurrentPage();
         return page ? page->GetDefaultFocus() : std::vector<wxWindow*>{notebook_};
     });
-    DropSecondClicks(this);
 
     SetSizer(new wxBoxSizer(wxVERTICAL));
     GetSizer()->Add(notebook_, wxSizerFlags(1).Expand());

@@ -182,7 +182,6 @@ void MediaPanelActions::Remove(const MediaFilter& filter) {
 // ---- opening
 
 void MediaPanelActions::FullScreen(const MediaPtr& first_media) {
-    if (ViewerIsComingUp(&panel_)) return;
     const MediaResultPtr first = first_media ? first_media->GetDisplayMedia().GetMediaResult() : GetFocusedFile();
     if (first) {
         const MediaViewerAction show_action = context_.options().GetMediaShowAction(first->GetMime());
@@ -204,7 +203,6 @@ bool MediaPanelActions::CanArchiveDeleteFilter(const MediaResult& file) const {
 }
 
 void MediaPanelActions::ArchiveDeleteFilter() {
-    if (ViewerIsComingUp(&panel_)) return;
     std::vector<MediaResultPtr> files = GetSelectedFiles();
     std::erase_if(files, [this](const MediaResultPtr& file) { return !CanArchiveDeleteFilter(*file); });
     if (files.empty()) return;

@@ -1,7 +1,5 @@
 #include "client/gui/pages/viewer/CanvasFrame.h"
 
-#include <algorithm>
-
 #include <wx/app.h>
 #include <wx/weakref.h>
 
@@ -11,17 +9,11 @@
 #include "client/gui/widgets/base/Geometry.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/MainWindow.h"
+#include "client/gui/widgets/base/TopLevelSetup.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
-#include "foundation/base/Clock.h"
 #include "foundation/base/ScopeExit.h"
 
 namespace tarvel::client {
-
-namespace {
-
-constexpr double TIME_TO_GET_FOCUS = 0.5;  // seconds
-
-}  // namespace
 
 CanvasFrame::CanvasFrame(wxWindow* parent, GUIContext& context)
     : FrameThatResizes(GetTLP(parent), "tarvel client media viewer", "media_viewer", PLATFORM_OSX),
@@ -39,11 +31,7 @@ void CanvasFrame::SetCanvas(Canvas* canvas) {
     Show();
     wxTheApp->SetTopWindow(this);
     canvas->SetFocus();
-    shown_at_ = GetUptime();
-}
-
-bool CanvasFrame::IsComingUp() const {
-    return IsShown() && GetUptime() - shown_at_ < TIME_TO_GET_FOCUS;
+    TakeKeysTypedAhead(this);
 }
 
 void CanvasFrame::FullscreenSwitch() {
@@ -76,13 +64,6 @@ bool CanvasFrame::ProcessApplicationCommand(const ApplicationCommand& command) {
     if (command != ApplicationCommand("flip_darkmode") || !context_.main_window()) return false;
     context_.main_window()->FlipDarkmode();
     return true;
-}
-
-bool ViewerIsComingUp(wxWindow* parent) {
-    return std::ranges::any_of(GetTLP(parent)->GetChildren(), [](wxWindow* child) {
-        const auto* frame = dynamic_cast<CanvasFrame*>(child);
-        return frame && frame->IsComingUp();
-    });
 }
 
 }  // namespace tarvel::client

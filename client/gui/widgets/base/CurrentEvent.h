@@ -13,7 +13,4 @@ using GdkEventPtr = std::unique_ptr<GdkEvent, decltype(&gdk_event_free)>;
 // Null unless an event of this type is being handled.
 GdkEventPtr GetCurrentEvent(GdkEventType type);
 
-// When the user last pressed a key or a mouse button in any window of the program, in the time of the events.
-guint32 GetLastInputTime();
-
 }  // namespace tarvel::client

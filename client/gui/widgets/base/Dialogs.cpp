@@ -8,7 +8,6 @@
 #include "client/gui/widgets/base/Colours.h"
 #include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/Layout.h"
-#include "client/gui/widgets/base/SecondClick.h"
 #include "client/gui/widgets/base/TopLevelSetup.h"
 #include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
@@ -76,7 +75,6 @@ void NewDialog::TryEndModal(int value) {
         SaveOKPosition();
     }
     CleanOnce();
-    NoteClosingClick();
     if (IsModal()) EndModal(value);
 }
 

@@ -5,7 +5,6 @@
 
 #include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/Layout.h"
-#include "client/gui/widgets/base/SecondClick.h"
 #include "client/gui/widgets/base/TopLevelSetup.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "foundation/base/ReportErrors.h"
@@ -26,7 +25,6 @@ void Frame::CleanBeforeDestroy() {
 void Frame::EventAboutToClose(wxCloseEvent& event) {
     if (!cleaned_ && event.CanVeto() && !ReadyToClose()) return event.Veto();
     if (!std::exchange(cleaned_, true)) ReportErrors([this] { CleanBeforeDestroy(); });
-    NoteClosingClick();
     event.Skip();
 }
 
