@@ -27,12 +27,6 @@ gboolean PassEscapeWithoutFocus(GtkWidget* widget, const GdkEvent* key, wxTopLev
     return true;
 }
 
-// The calls that set the focus of a new window are posted, and GTK would handle the waiting keys before them.
-gboolean RunPostedCalls(gpointer) {
-    wxTheApp->ProcessPendingEvents();
-    return G_SOURCE_REMOVE;
-}
-
 constexpr guint TIME_TO_PASS_FOCUS = 200;  // milliseconds, for the window manager
 
 // Neither minimised nor on another workspace.
@@ -78,11 +72,6 @@ void SetUpTopLevelWindow(wxTopLevelWindow* window) {
     KeepFocus(window);
     window->SetIcon(GetFrameIcon());
     if (GUIContext::Exists()) GUIContext::Current().ResetIdleTimer();
-}
-
-void TakeKeysTypedAhead(wxTopLevelWindow* window) {
-    NoteOpening(window);
-    g_idle_add_full(G_PRIORITY_HIGH, RunPostedCalls, nullptr, nullptr);
 }
 
 void ReturnFocusToParent(wxTopLevelWindow* window) {

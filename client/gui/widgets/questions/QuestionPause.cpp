@@ -10,6 +10,7 @@
 #include "client/gui/widgets/base/CurrentEvent.h"
 #include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/UnenteredText.h"
+#include "client/gui/widgets/base/WindowHelpers.h"
 
 namespace tarvel::client {
 
@@ -68,7 +69,7 @@ gboolean QuestionPause::TakeKey(GtkWidget*, const GdkEvent* event, QuestionPause
     if (key.is_modifier || (key.state & (GDK_CONTROL_MASK | GDK_MOD1_MASK))) return false;
     if (!IsForQuestion(key.keyval) && !IsKeyRepeat() && (self->timer_.IsRunning() || IsLetter(key.keyval)))
         self->Prolong();
-    return IsKeyRepeat() || !self->last_press_.IsNoticed();
+    return IsKeyRepeat() || !self->last_press_.IsNoticed(key.time);
 }
 
 void QuestionPause::EventCharHook(wxKeyEvent& event) {
@@ -84,6 +85,8 @@ void QuestionPause::Prolong() {
     last_press_.Begin();
     pointer_ = wxGetMousePosition();
     if (timer_.IsRunning()) return;
+    auto* const focused = dynamic_cast<wxButton*>(wxWindow::FindFocus());
+    focused_button_ = focused && GetTLP(focused) == &question_ ? focused : nullptr;
     EnableButtons(question_, false);
     timer_.Start(CHECK_PERIOD);
 }
@@ -96,10 +99,10 @@ void QuestionPause::Check() {
             std::abs(way.y) <= wxSystemSettings::GetMetric(wxSYS_DCLICK_Y))
             Prolong();
     }
-    if (!last_press_.IsNoticed()) return;
+    if (!last_press_.IsNoticed(GetServerTime())) return;
     timer_.Stop();
     wxButton* const first = EnableButtons(question_, true);
-    if (first && !wxWindow::FindFocus()) first->SetFocus();
+    (focused_button_ ? focused_button_ : first)->SetFocus();
 }
 
 }  // namespace tarvel::client

@@ -6,6 +6,8 @@
 
 #include "client/gui/widgets/base/InView.h"
 
+class wxButton;
+
 namespace tarvel::client {
 
 class NewDialog;
@@ -41,7 +43,8 @@ private:
     wxTimer timer_;  // runs during the pause
     InView last_press_;
     guint32 last_key_at_ = GetLastPressTime();
-    wxPoint pointer_;
+    wxPoint pointer_;                     // at that press
+    wxButton* focused_button_ = nullptr;  // before the pause
 };
 
 }  // namespace tarvel::client
