@@ -88,6 +88,16 @@ GdkWindow* GetShownWindow(GtkWidget* widget) {
     return window && gdk_window_is_visible(window) ? window : nullptr;
 }
 
+// Until the window manager has chosen another window, nobody would get the keys.
+void PassFocus(GtkWidget* closing, GtkWidget* remaining) {
+    GdkWindow* const window = GetShownWindow(remaining);
+    if (!window || !gtk_window_is_active(GTK_WINDOW(closing))) return;
+    GdkDisplay* const display = gdk_window_get_display(window);
+    gdk_x11_display_error_trap_push(display);  // it may be minimised
+    XSetInputFocus(gdk_x11_display_get_xdisplay(display), gdk_x11_window_get_xid(window), RevertToParent, CurrentTime);
+    gdk_x11_display_error_trap_pop_ignored(display);
+}
+
 void ChooseWindow(XIDeviceEvent& key) {
     if (new_window && (gtk_window_is_active(GTK_WINDOW(new_window)) ||
                        IsAfter(static_cast<guint32>(key.time), new_window_since + TIME_TO_NOTICE))) {
@@ -139,6 +149,7 @@ void NoteClosing(wxTopLevelWindow* window) {
     has_changed_windows = true;
     wxWindow* const parent = GetTLP(window->GetParent());
     g_set_weak_pointer(&remaining_window, parent ? parent->GetHandle() : nullptr);
+    PassFocus(window->GetHandle(), remaining_window);
 }
 
 guint32 GetServerTime() {
