@@ -108,10 +108,10 @@ std::pair<int, int> ConvertKeyEventToSimpleTuple(const wxKeyEvent& event) {
 bool IShouldCatchShortcutEvent(wxWindow* window, const wxEvent* event,
                                const std::function<bool(wxWindow* focused_tlp)>& may_pass_up) {
     if (event && event->GetEventType() == wxEVT_MOUSEWHEEL) return true;
-    if (TLPHasFocus(window)) return true;
-    // A key goes to the active window even while none of its controls has the focus.
-    if (event && !wxWindow::FindFocus())
-        return GetTLP(dynamic_cast<wxWindow*>(event->GetEventObject())) == GetTLP(window);
+    // A key may reach its window before the focus does, and while none of the controls has it.
+    const bool is_key = dynamic_cast<const wxKeyEvent*>(event);
+    if (is_key ? GetTLP(dynamic_cast<wxWindow*>(event->GetEventObject())) == GetTLP(window) : TLPHasFocus(window))
+        return true;
     return may_pass_up && WindowOrAnyTLPChildHasFocus(window) && may_pass_up(GetFocusTLP());
 }
 
