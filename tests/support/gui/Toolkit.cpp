@@ -9,6 +9,7 @@
 #include <wx/wx.h>
 
 #include "client/gui/shell/App.h"
+#include "client/gui/widgets/base/InView.h"
 #include "tests/support/VirtualDisplay.h"
 
 namespace tarvel::test {
@@ -128,6 +129,7 @@ void Activate(wxWindow& window) {
     WaitUntilPainted(*top);
     if (!top->IsActive()) top->Raise();
     EXPECT_TRUE(WaitFor([&] { return top->IsActive(); })) << "The window did not get the keyboard.";
+    EXPECT_TRUE(WaitFor([] { return client::GetServerTime() - client::GetLastPressTime() > client::REACTION_TIME; }));
 }
 
 void CloseAboutWindow() {

@@ -21,7 +21,8 @@ void RunPostedCalls();
 // Waits until the top-level window of this window is on the screen, laid out and painted.
 void WaitUntilPainted(wxWindow& window);
 
-// Raises the window's top-level window and waits until it has the keyboard, as wxUIActionSimulator needs.
+// Raises the window's top-level window and waits until it has the keyboard, as wxUIActionSimulator needs, and until a
+// user could have seen it: a key that is pressed again at once is taken for the second half of a double press.
 void Activate(wxWindow& window);
 
 // Closes the "about" window, which belongs to GTK and so is none of the toolkit's windows.

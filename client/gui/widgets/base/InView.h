@@ -11,6 +11,9 @@ class wxTopLevelWindow;
 
 namespace tarvel::client {
 
+// Milliseconds. Whoever presses the same key or button again sooner has not seen what the last press did.
+inline constexpr guint32 REACTION_TIME = 250;
+
 // From now on; further calls do nothing. Whatever a press has posted or published is done before the next press.
 void FollowPresses();
 
