@@ -377,15 +377,15 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
         Click(dialog, "cancel");
     });
 
-    // The moderator uses the keyboard alone.
-    wxUIActionSimulator keyboard;
+    // The moderator could use the keyboard alone.
+    wxUIActionSimulator hand;
     OnNextDialog([&](wxDialog& dialog) {
         Activate(dialog);
-        keyboard.Char(WXK_RIGHT);  // petitions
-        keyboard.Char(WXK_UP);     // the only repository
+        hand.Char(WXK_RIGHT);  // petitions
+        hand.Char(WXK_UP);     // the only repository
     });
     Activate(frame());
-    keyboard.Char('T', wxMOD_CONTROL);
+    hand.Char('T', wxMOD_CONTROL);
     WaitForDialogs();
     wxWindow& page = *frame().GetCurrentPage();
     WaitForText(page, "ADD");
@@ -397,13 +397,16 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
     split.SetSashPosition(620);  // as on a screen that is 900 pixels high
     EXPECT_TRUE(
         WaitFor([&] { return sidebar.GetScreenRect().Contains(FindControl(page, "process").GetScreenRect()); }));
-    // The second half of a double click that processed another petition.
-    const double refreshed_at = GetUptime();
+    // Another petition comes into view while the mouse button is down.
+    Activate(frame());
+    const wxRect process_rect = FindControl(page, "process").GetScreenRect();
+    hand.MouseMove(process_rect.GetPosition() + process_rect.GetSize() / 2);
+    hand.MouseDown();
+    Settle();
     context().publisher().pubimmediate(topic::refresh_query, frame().GetCurrentPage()->GetPageKey());
-    RunPostedCalls();
-    if (GetUptime() - refreshed_at < 0.1) Click(page, "process");
+    hand.MouseUp();
+    Settle();
     EXPECT_EQ(contents.GetCount(), 2);
-    EXPECT_TRUE(WaitFor([&] { return GetUptime() - refreshed_at > 1; }));
     contents.Check(1, false);
     Screenshot(frame(), "petitions");
     OnNextDialog([](wxDialog& dialog) {
@@ -416,16 +419,16 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
     Activate(frame());
     wxControl& process = FindControl(page, "process");
     for (int i = 0; i < 60 && !process.HasFocus(); ++i) {
-        keyboard.Char(WXK_TAB);
+        hand.Char(WXK_TAB);
         RunPostedCalls();
     }
-    keyboard.Char(WXK_SPACE);
+    hand.Char(WXK_SPACE);
     ASSERT_TRUE(WaitFor([&] { return GetTexts(page).find("1 petitions") == std::string::npos; }));
     context().tag_siblings().Refresh(context().db());  // which otherwise waits for more changes
     EXPECT_EQ(context().tag_siblings().CollapseTag(moderator, "heaven"), "sky");
     EXPECT_EQ(context().tag_siblings().CollapseTag(moderator, "skies"), "skies");
     EXPECT_TRUE(Find<MediaPanel>(page).HasFocus());  // there is nothing left to process
-    keyboard.Char('W', wxMOD_CONTROL);
+    hand.Char('W', wxMOD_CONTROL);
     EXPECT_TRUE(WaitFor([&] { return DescribeTabs() == "files*"; }));
 
     wxWindow& review = Review(moderator);
