@@ -80,7 +80,7 @@ void NewDialog::TryEndModal(int value) {
 }
 
 void NewDialog::CleanBeforeDestroy() {
-    ReturnFocusToParent(this);
+    NoteClosing(this);
 }
 
 void NewDialog::CleanOnce() {

@@ -20,7 +20,7 @@ Frame::Frame(wxWindow* parent, std::string_view title, bool float_on_parent)
 }
 
 void Frame::CleanBeforeDestroy() {
-    ReturnFocusToParent(this);
+    NoteClosing(this);
 }
 
 void Frame::EventAboutToClose(wxCloseEvent& event) {

@@ -78,19 +78,24 @@ void FinishPressSoon() {
 
 // ---- the windows that get the keys
 
-GtkWidget* new_window = nullptr;  // the one that opened last, until it is active; a weak pointer
-guint32 new_window_since = 0;
-GtkWidget* remaining_window = nullptr;  // the parent of the one that closed last; a weak pointer
+// Both are weak pointers.
+GtkWidget* next_window = nullptr;  // the one that opened last, or whose child closed last, until it is active
+guint32 next_window_since = 0;
+GtkWidget* remaining_window = nullptr;  // the parent of the one that closed last
+
+void SetNextWindow(GtkWidget* window) {
+    g_set_weak_pointer(&next_window, window);
+    next_window_since = GetServerTime();
+}
 
 GdkWindow* GetShownWindow(GtkWidget* widget) {
     GdkWindow* const window = widget ? gtk_widget_get_window(widget) : nullptr;
     return window && gdk_window_is_visible(window) ? window : nullptr;
 }
 
-// Until the window manager has chosen another window, nobody would get the keys.
-void PassFocus(GtkWidget* closing, GtkWidget* remaining) {
-    GdkWindow* const window = GetShownWindow(remaining);
-    if (!window || !gtk_window_is_active(GTK_WINDOW(closing))) return;
+// Until the window manager has chosen a window, nobody would get the keys. And some choose a wrong one: the main
+// window, though a dialog is modal, or one that closes at the same time.
+void SetFocus(GdkWindow* window) {
     GdkDisplay* const display = gdk_window_get_display(window);
     gdk_x11_display_error_trap_push(display);  // it may be minimised
     XSetInputFocus(gdk_x11_display_get_xdisplay(display), gdk_x11_window_get_xid(window), RevertToParent, CurrentTime);
@@ -98,13 +103,13 @@ void PassFocus(GtkWidget* closing, GtkWidget* remaining) {
 }
 
 void ChooseWindow(XIDeviceEvent& key) {
-    if (new_window && (gtk_window_is_active(GTK_WINDOW(new_window)) ||
-                       IsAfter(static_cast<guint32>(key.time), new_window_since + TIME_TO_NOTICE))) {
-        g_clear_weak_pointer(&new_window);  // some window managers do not activate it
+    if (next_window && (gtk_window_is_active(GTK_WINDOW(next_window)) ||
+                        IsAfter(static_cast<guint32>(key.time), next_window_since + TIME_TO_NOTICE))) {
+        g_clear_weak_pointer(&next_window);  // some window managers do not activate it
     }
     GdkWindow* const window = gdk_x11_window_lookup_for_display(gdk_display_get_default(), key.event);
     const bool is_gone = !window || !gdk_window_is_visible(window);
-    if (GdkWindow* const opened = GetShownWindow(new_window)) {
+    if (GdkWindow* const opened = GetShownWindow(next_window)) {
         key.event = gdk_x11_window_get_xid(opened);
     } else if (GdkWindow* const remaining = is_gone ? GetShownWindow(remaining_window) : nullptr) {
         key.event = gdk_x11_window_get_xid(remaining);
@@ -127,8 +132,8 @@ GdkFilterReturn FilterEvent(GdkXEvent* event, GdkEvent*, gpointer) {
     return Follow(press) ? GDK_FILTER_CONTINUE : GDK_FILTER_REMOVE;
 }
 
-// GTK itself waits until Enter is released, or for a quarter of a second, and the keys pressed meanwhile would go to the
-// window that the button closes.
+// GTK itself waits until Enter is released, or for a quarter of a second, and the keys pressed meanwhile would go to
+// the window that the button closes.
 void PressButton(GtkButton* button) {
     if (!IsKeyRepeat()) gtk_button_clicked(button);
 }
@@ -146,16 +151,19 @@ void FollowPresses() {
 
 void NoteOpening(wxTopLevelWindow* window) {
     has_changed_windows = true;
-    g_set_weak_pointer(&new_window, window->GetHandle());
-    new_window_since = GetServerTime();
+    SetNextWindow(window->GetHandle());
     FinishPressSoon();  // it may have posted who gets its focus
 }
 
 void NoteClosing(wxTopLevelWindow* window) {
     has_changed_windows = true;
+    GtkWidget* const closing = window->GetHandle();
     wxWindow* const parent = GetTLP(window->GetParent());
     g_set_weak_pointer(&remaining_window, parent ? parent->GetHandle() : nullptr);
-    PassFocus(window->GetHandle(), remaining_window);
+    GdkWindow* const remaining = GetShownWindow(remaining_window);
+    if (!remaining || (closing != next_window && !gtk_window_is_active(GTK_WINDOW(closing)))) return;
+    SetNextWindow(remaining_window);
+    SetFocus(remaining);
 }
 
 guint32 GetServerTime() {
