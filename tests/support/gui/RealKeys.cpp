@@ -1,5 +1,7 @@
 #include "tests/support/gui/RealKeys.h"
 
+#include <X11/XKBlib.h>
+#include <X11/extensions/XTest.h>
 #include <gdk/gdkx.h>
 #include <gmock/gmock.h>
 #include <wx/uiaction.h>
@@ -37,6 +39,42 @@ void HoldKey(int key) {
     user.KeyUp(key);
     XAutoRepeatOff(gdk_x11_get_default_xdisplay());
     wxEvtHandler::RemoveFilter(&counter);
+}
+
+Hands::Hands() : display_(XOpenDisplay(nullptr)) {
+    if (!display_) throw std::runtime_error("There is no display.");
+    XkbSetAutoRepeatRate(display_, XkbUseCoreKbd, 250, 30);
+}
+
+Hands::~Hands() {
+    XCloseDisplay(display_);
+}
+
+void Hands::Press(unsigned key, bool repeats) {
+    if (repeats) XAutoRepeatOn(display_);
+    XTestFakeKeyEvent(display_, XKeysymToKeycode(display_, key), true, 0);
+    XSync(display_, false);
+}
+
+void Hands::Release(unsigned key) {
+    XTestFakeKeyEvent(display_, XKeysymToKeycode(display_, key), false, 0);
+    XAutoRepeatOff(display_);
+    XSync(display_, false);
+}
+
+void Hands::Point(int x, int y) {
+    XTestFakeMotionEvent(display_, -1, x, y, 0);
+    XSync(display_, false);
+}
+
+void Hands::PressButton() {
+    XTestFakeButtonEvent(display_, 1, true, 0);
+    XSync(display_, false);
+}
+
+void Hands::ReleaseButton() {
+    XTestFakeButtonEvent(display_, 1, false, 0);
+    XSync(display_, false);
 }
 
 }  // namespace tarvel::test

@@ -2,6 +2,8 @@
 
 #include <string>
 
+struct _XDisplay;
+
 namespace tarvel::test {
 
 // Presses the real Enter key in the next dialog (see Dialogs.h), where this button must have the focus.
@@ -9,5 +11,24 @@ void PressEnterInNextDialog(std::string focused_button_label, std::string expect
 
 // Holds the real key down until it has repeated several times.
 void HoldKey(int key);
+
+// A keyboard and a mouse for a thread of the test, which go on working while the program is busy. Each call returns
+// when the X server has noted the time. The keys are those of gdk/gdkkeysyms.h.
+class Hands {
+public:
+    Hands();
+    ~Hands();
+    Hands(const Hands&) = delete;
+    Hands& operator=(const Hands&) = delete;
+
+    void Press(unsigned key, bool repeats = false);  // while it is down, from a quarter of a second on
+    void Release(unsigned key);
+    void Point(int x, int y);  // on the screen
+    void PressButton();        // the left one
+    void ReleaseButton();
+
+private:
+    _XDisplay* const display_;
+};
 
 }  // namespace tarvel::test
