@@ -41,7 +41,9 @@ void HoldKey(int key) {
     wxEvtHandler::RemoveFilter(&counter);
 }
 
-Hands::Hands() : display_(XOpenDisplay(nullptr)) {
+Hands::Hands()
+    : display_(XOpenDisplay(nullptr)),
+      program_(gdk_x11_window_get_xid(gdk_display_get_default_group(gdk_display_get_default()))) {
     if (!display_) throw std::runtime_error("There is no display.");
     XkbSetAutoRepeatRate(display_, XkbUseCoreKbd, 250, 30);
 }
@@ -52,7 +54,20 @@ Hands::~Hands() {
 
 void Hands::Press(unsigned key, bool repeats) {
     if (repeats) XAutoRepeatOn(display_);
+    const auto program_has_focus = [&] {
+        constexpr unsigned long IDS_OF_A_CLIENT = 0x1fffff;
+        Window focus = None;
+        int revert_to = 0;
+        XGrabServer(display_);  // so that it stays there
+        XGetInputFocus(display_, &focus, &revert_to);
+        if ((focus | IDS_OF_A_CLIENT) == (program_ | IDS_OF_A_CLIENT)) return true;
+        XUngrabServer(display_);
+        XSync(display_, false);
+        return false;
+    };
+    for (int i = 0; i < 1000 && !program_has_focus(); ++i) usleep(1000);
     XTestFakeKeyEvent(display_, XKeysymToKeycode(display_, key), true, 0);
+    XUngrabServer(display_);
     XSync(display_, false);
 }
 

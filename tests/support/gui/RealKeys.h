@@ -21,7 +21,9 @@ public:
     Hands(const Hands&) = delete;
     Hands& operator=(const Hands&) = delete;
 
-    void Press(unsigned key, bool repeats = false);  // while it is down, from a quarter of a second on
+    // Waits while the window manager passes the focus on: it gets the keys itself then, and no program could help it. A
+    // key can repeat while it is down, from a quarter of a second on.
+    void Press(unsigned key, bool repeats = false);
     void Release(unsigned key);
     void Point(int x, int y);  // on the screen
     void PressButton();        // the left one
@@ -29,6 +31,7 @@ public:
 
 private:
     _XDisplay* const display_;
+    const unsigned long program_;  // one of its windows
 };
 
 }  // namespace tarvel::test
