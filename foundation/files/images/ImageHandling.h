@@ -21,7 +21,7 @@ inline constexpr int64_t MAX_PIXELS = int64_t{1} << 29;
 // ---- decoding
 
 // The picture turned the way its camera says; the first frame of an animation, the largest picture of an icon file. The
-// type is only asked for where the file's first bytes name none. force_fallback keeps OpenCV out of it.
+// type is only asked for where the file's first bytes name none. force_fallback decodes TIFFs in libtiff's own way.
 PixelArray GeneratePixelArray(const std::filesystem::path& path, Mime type, bool force_fallback = false);
 
 // Makes truncated PNGs and GIFs load as far as their data goes. Always returns true.

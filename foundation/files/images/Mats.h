@@ -26,7 +26,4 @@ PixelArray DrawPixelArray(Resolution resolution, int channels, Draw draw) {
 enum class Interpolation;
 int GetOpenCVInterpolation(Interpolation interpolation);
 
-// The picture in whatever form OpenCV gives it; empty when it cannot read the file.
-cv::Mat ReadWithOpenCV(const std::filesystem::path& path);
-
 }  // namespace tarvel

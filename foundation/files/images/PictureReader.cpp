@@ -82,7 +82,17 @@ void Report(const std::string& text) {
     if (TG::media_load_report_mode) ShowText(text);
 }
 
-std::unique_ptr<PictureReader> OpenWithLibrary(const std::filesystem::path& path, Mime type, PictureMemory& memory) {
+PixelArray DecodeTIFFOfUsualSize(const std::filesystem::path& path, bool force_fallback, PictureMemory& memory) {
+    const auto header = ReadTIFFHeader(path);
+    if (!header) throw MimeException(MALFORMED_IMAGE);
+    if (header->decoded_size > MAX_DECODED_TIFF_SIZE) throw MimeException(TOO_LARGE_IMAGE);
+    CheckResolution(header->resolution);
+    memory.Reserve(header->resolution);
+    return DecodeTIFF(path, force_fallback);
+}
+
+std::unique_ptr<PictureReader> OpenByType(const std::filesystem::path& path, Mime type, bool force_fallback,
+                                          PictureMemory& memory) {
     switch (type) {
         case IMAGE_JPEG:
             return std::make_unique<JPEGReader>(path);
@@ -98,7 +108,7 @@ std::unique_ptr<PictureReader> OpenWithLibrary(const std::filesystem::path& path
         case IMAGE_WEBP:
             return std::make_unique<ArrayReader>(DecodeWebP(path, memory));
         case IMAGE_TIFF:
-            return std::make_unique<ArrayReader>(DecodeTIFF(path));
+            return std::make_unique<ArrayReader>(DecodeTIFFOfUsualSize(path, force_fallback, memory));
         default:
             throw MimeException(MALFORMED_IMAGE);
     }
@@ -132,32 +142,11 @@ Resolution PictureReader::GetResolution() const {
 
 std::unique_ptr<PictureReader> OpenPicture(const std::filesystem::path& path, Mime type, bool force_fallback) {
     Report("Loading media: " + path.string());
-    type = FindStillType(path, type);
-    bool weighted = false;
-    bool suits_opencv = false;
+    // OpenCV's codecs use the same libraries, but hold each picture in memory whole, reject more files, and load
+    // seventy other libraries when a program starts.
+    Report("Loading with the format's own library");
     PictureMemory memory;
-    if (type == IMAGE_TIFF) {
-        const auto header = ReadTIFFHeader(path);
-        if (!header) throw MimeException(MALFORMED_IMAGE);
-        if (header->decoded_size > MAX_DECODED_TIFF_SIZE) throw MimeException(TOO_LARGE_IMAGE);
-        CheckResolution(header->resolution);
-        memory.Reserve(header->resolution);
-        weighted = header->weighted;
-        suits_opencv = header->suits_opencv;
-    }
-    // The libraries of JPEG, PNG and WebP are what OpenCV uses itself; called directly they spare it the memory for the
-    // whole picture, and read files that it rejects.
-    if (!force_fallback && suits_opencv) {
-        Report("Loading with OpenCV");
-        if (auto reader = OpenWithOpenCV(path, weighted)) {
-            reader->Keep(std::move(memory));
-            return reader;
-        }
-        Report("OpenCV failed, so falling back to the format's own library");
-    } else {
-        Report("Loading with the format's own library");
-    }
-    auto reader = OpenWithLibrary(path, type, memory);
+    auto reader = OpenByType(path, FindStillType(path, type), force_fallback, memory);
     CheckResolution(reader->GetResolution());
     if (reader->NeedsWholePicture()) memory.Reserve(reader->GetResolution());
     reader->Keep(std::move(memory));

@@ -122,7 +122,5 @@ private:
 PixelArray DecodeBMP(const std::filesystem::path& path, PictureMemory& memory);
 PixelArray DecodeIcon(const std::filesystem::path& path, PictureMemory& memory);
 PixelArray DecodeWebP(const std::filesystem::path& path, PictureMemory& memory);
-// Returns null when OpenCV cannot read the file. `weighted` says that OpenCV's colours have premultiplied alpha.
-std::unique_ptr<PictureReader> OpenWithOpenCV(const std::filesystem::path& path, bool weighted);
 
 }  // namespace tarvel

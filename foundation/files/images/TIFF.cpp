@@ -1,5 +1,7 @@
 #include "foundation/files/images/TIFF.h"
 
+#include <cmath>
+#include <cstring>
 #include <tiffio.h>
 
 #include "foundation/base/Exceptions.h"
@@ -39,16 +41,25 @@ struct Layout {
 
     bool IsGrey() const { return photometric == PHOTOMETRIC_MINISBLACK || photometric == PHOTOMETRIC_MINISWHITE; }
     bool IsInterleaved() const { return planar == PLANARCONFIG_CONTIG || samples == 1; }
-
-    bool SuitsOpenCV() const {
-        return IsInterleaved() && depth >= 8 &&
-               ((photometric == PHOTOMETRIC_RGB && (samples == 3 || samples == 4)) ||
-                (photometric == PHOTOMETRIC_MINISBLACK && samples == 1));
+    int CountColors() const { return IsGrey() ? 1 : photometric == PHOTOMETRIC_RGB ? 3 : 4; }
+    // Many programs don't say what the fourth sample of RGB is.
+    bool HasAlpha() const {
+        return samples > CountColors() && (alpha != EXTRASAMPLE_UNSPECIFIED || photometric == PHOTOMETRIC_RGB);
     }
-    // libtiff's RGBA reader refuses some of these, and drops the alpha channel of others.
-    bool NeedsSampleReader() const {
-        return (depth == 8 || depth == 16) && format == SAMPLEFORMAT_UINT &&
-               ((IsGrey() && samples == 2) || (photometric == PHOTOMETRIC_SEPARATED && (samples == 4 || samples == 5)));
+
+    // Fractions and signed numbers, which say nothing of the value that is white.
+    bool IsMeasured() const {
+        return format == SAMPLEFORMAT_IEEEFP ? depth == 32 || depth == 64
+                                             : format == SAMPLEFORMAT_INT && (depth == 8 || depth == 16 || depth == 32);
+    }
+    bool SuitsSampleReader() const {
+        const bool known_colors = IsGrey() || photometric == PHOTOMETRIC_RGB || photometric == PHOTOMETRIC_SEPARATED;
+        const bool known_numbers = IsMeasured() || (format != SAMPLEFORMAT_IEEEFP && depth >= 8 && depth <= 16);
+        return known_colors && known_numbers && (samples == CountColors() || samples == CountColors() + 1);
+    }
+    // Of those that suit the sample reader, libtiff's RGBA reader refuses the others, or drops their alpha channel.
+    bool SuitsRGBAReader() const {
+        return (depth == 8 || depth == 16) && !IsMeasured() && (photometric == PHOTOMETRIC_RGB || samples == 1);
     }
 
     uint32_t width = 0, height = 0;
@@ -56,59 +67,128 @@ struct Layout {
     uint16_t planar = PLANARCONFIG_CONTIG, orientation = ORIENTATION_TOPLEFT, alpha = EXTRASAMPLE_UNSPECIFIED;
 };
 
-// All samples, interleaved and reduced to 8 bits.
-std::shared_ptr<uint8_t[]> ReadSamples(TIFF* file, const Layout& layout) {
+// Whether the file holds all data of the strip or tile, if only damaged.
+bool IsComplete(TIFF* file, uint32_t block) {
+    const uint64_t end = TIFFGetSizeProc(file)(TIFFClientdata(file));
+    const uint64_t size = TIFFGetStrileByteCount(file, block), start = TIFFGetStrileOffset(file, block);
+    return size > 0 && size <= end && start <= end - size;
+}
+
+// Decodes all strips or tiles, and hands out their rows: take(row, count, first), where `count` samples are stored from
+// `row` on, and `first` is the place of the first one among the interleaved samples of the picture.
+template <class Take>
+void ReadRows(TIFF* file, const Layout& layout, Take take) {
     const bool tiled = TIFFIsTiled(file);
     uint32_t block_width = layout.width, block_height = 0;
     if (tiled) TIFFGetField(file, TIFFTAG_TILEWIDTH, &block_width);
     TIFFGetFieldDefaulted(file, tiled ? TIFFTAG_TILELENGTH : TIFFTAG_ROWSPERSTRIP, &block_height);
     if (!tiled) block_height = std::min(block_height, layout.height);
-    const size_t in_block = layout.IsInterleaved() ? layout.samples : 1, bytes = layout.depth / 8;
-    const double block_size = double{1} * block_width * block_height * static_cast<double>(in_block * bytes);
+    const size_t in_block = layout.IsInterleaved() ? layout.samples : 1;
+    const size_t row_size = (block_width * in_block * layout.depth + 7) / 8;
+    const double block_size = double{1} * block_height * static_cast<double>(row_size);
     if (block_size == 0 || block_size > INT32_MAX) throw MimeException(MALFORMED_IMAGE);
 
     const auto size = static_cast<tmsize_t>(block_size);
     const auto block = AllocateEmptyPixels(size);
-    const auto result = AllocateEmptyPixels(size_t{layout.width} * layout.height * layout.samples);
     for (uint16_t plane = 0; plane < layout.samples / in_block; ++plane) {
         for (uint32_t top = 0; top < layout.height; top += block_height) {
             for (uint32_t left = 0; left < layout.width; left += block_width) {
-                const tmsize_t read =
-                    tiled ? TIFFReadEncodedTile(file, TIFFComputeTile(file, left, top, 0, plane), block.get(), size)
-                          : TIFFReadEncodedStrip(file, TIFFComputeStrip(file, top, plane), block.get(), size);
-                if (read < 0) throw MimeException(MALFORMED_IMAGE);
+                const uint32_t number =
+                    tiled ? TIFFComputeTile(file, left, top, 0, plane) : TIFFComputeStrip(file, top, plane);
+                const tmsize_t read = tiled ? TIFFReadEncodedTile(file, number, block.get(), size)
+                                            : TIFFReadEncodedStrip(file, number, block.get(), size);
+                // What is damaged loads as far as it can be decoded, but not what was cut off.
+                if (read < 0 && !IsComplete(file, number) && !TruncatedImagesLoad()) {
+                    throw MimeException(MALFORMED_IMAGE);
+                }
                 const size_t count = std::min(block_width, layout.width - left) * in_block;
                 for (size_t y = 0; y < std::min(block_height, layout.height - top); ++y) {
-                    const uint8_t* in = block.get() + y * block_width * in_block * bytes;
-                    uint8_t* out = result.get() + ((top + y) * layout.width + left) * layout.samples + plane;
-                    for (size_t i = 0; i < count; ++i) {
-                        out[i * (layout.samples / in_block)] =
-                            bytes == 1 ? in[i] : static_cast<uint8_t>(reinterpret_cast<const uint16_t*>(in)[i] >> 8);
-                    }
+                    take(block.get() + y * row_size, count, ((top + y) * layout.width + left) * layout.samples + plane);
                 }
             }
         }
     }
+}
+
+template <class Number>
+Number GetNumber(const uint8_t* row, size_t index) {
+    Number number;
+    std::memcpy(&number, row + index * sizeof number, sizeof number);
+    return number;
+}
+
+double GetMeasured(const uint8_t* row, size_t index, const Layout& layout) {
+    if (layout.format == SAMPLEFORMAT_INT) {
+        return layout.depth == 8    ? GetNumber<int8_t>(row, index)
+               : layout.depth == 16 ? GetNumber<int16_t>(row, index)
+                                    : GetNumber<int32_t>(row, index);
+    }
+    const double number = layout.depth == 32 ? GetNumber<float>(row, index) : GetNumber<double>(row, index);
+    return std::isnan(number) ? 0 : number;
+}
+
+uint8_t GetHighestBits(const uint8_t* row, size_t index, size_t depth) {
+    if (depth == 8) return row[index];
+    if (depth == 16) return static_cast<uint8_t>(GetNumber<uint16_t>(row, index) >> 8);
+    const size_t bit = index * depth;  // they are packed
+    return static_cast<uint8_t>((row[bit / 8] << 8 | row[bit / 8 + 1]) >> (8 - bit % 8));
+}
+
+// All samples, interleaved and reduced to 8 bits.
+std::shared_ptr<uint8_t[]> ReadSamples(TIFF* file, const Layout& layout) {
+    double white = 1;  // or in brighter pictures their largest value
+    if (layout.IsMeasured()) {
+        ReadRows(file, layout, [&](const uint8_t* row, size_t count, size_t) {
+            for (size_t i = 0; i < count; ++i) white = std::max(white, GetMeasured(row, i, layout));
+        });
+    }
+    const double scale = 255 / std::min(white, 1e30);
+    const size_t step = layout.IsInterleaved() ? 1 : layout.samples;
+    const auto result = AllocateEmptyPixels(size_t{layout.width} * layout.height * layout.samples);
+    ReadRows(file, layout, [&](const uint8_t* row, size_t count, size_t first) {
+        uint8_t* out = result.get() + first;
+        for (size_t i = 0; i < count; ++i, out += step) {
+            *out = layout.IsMeasured()
+                       ? static_cast<uint8_t>(std::lrint(std::clamp(GetMeasured(row, i, layout) * scale, 0.0, 255.0)))
+                       : GetHighestBits(row, i, layout.depth);
+        }
+    });
     return result;
 }
 
-PixelArray DecodeGreyOrCMYK(TIFF* file, const Layout& layout) {
-    const auto samples = ReadSamples(file, layout);
-    const size_t count = size_t{layout.width} * layout.height;
-    const auto pixels = AllocatePixels(count * 4);
-    for (size_t i = 0; i < count; ++i) {
-        const uint8_t* in = samples.get() + i * layout.samples;
-        uint8_t* out = pixels.get() + i * 4;
-        for (int c = 0; c < 3; ++c) {
-            out[c] = static_cast<uint8_t>(!layout.IsGrey() ? (255 - in[c]) * (255 - in[3]) / 255
-                                          : layout.photometric == PHOTOMETRIC_MINISWHITE ? 255 - in[0]
-                                                                                         : in[0]);
-        }
-        out[3] = layout.alpha == EXTRASAMPLE_UNSPECIFIED ? 255 : in[layout.samples - 1];
-    }
-    if (layout.alpha == EXTRASAMPLE_ASSOCALPHA) DivideByAlpha(pixels.get(), count);
+PixelArray DecodeSamples(TIFF* file, const Layout& layout) {
     const Resolution resolution = {static_cast<int>(layout.width), static_cast<int>(layout.height)};
-    return TurnUpright(TurnIntoPixelArray(pixels, resolution), layout.orientation);
+    const size_t count = size_t{layout.width} * layout.height;
+    const int channels = layout.HasAlpha() ? 4 : 3;
+    auto pixels = ReadSamples(file, layout);
+    if (layout.photometric != PHOTOMETRIC_RGB) {
+        const auto samples = std::exchange(pixels, AllocatePixels(count * channels));
+        for (size_t i = 0; i < count; ++i) {
+            const uint8_t* in = samples.get() + i * layout.samples;
+            uint8_t* out = pixels.get() + i * channels;
+            for (int c = 0; c < 3; ++c) {
+                out[c] = static_cast<uint8_t>(!layout.IsGrey() ? (255 - in[c]) * (255 - in[3]) / 255
+                                              : layout.photometric == PHOTOMETRIC_MINISWHITE ? 255 - in[0]
+                                                                                             : in[0]);
+            }
+            if (channels == 4) out[3] = in[layout.samples - 1];
+        }
+    }
+    if (channels == 3) return {resolution, channels, pixels};
+    if (layout.alpha == EXTRASAMPLE_ASSOCALPHA) DivideByAlpha(pixels.get(), count);
+    return TurnIntoPixelArray(std::move(pixels), resolution);
+}
+
+PixelArray DecodeWithRGBAReader(TIFF* file, const Layout& layout) {
+    const size_t count = size_t{layout.width} * layout.height;
+    const auto pixels = AllocateEmptyPixels(count * 4);
+    if (!TIFFReadRGBAImageOriented(file, layout.width, layout.height, reinterpret_cast<uint32_t*>(pixels.get()),
+                                   layout.orientation, !TruncatedImagesLoad())) {
+        throw MimeException(MALFORMED_IMAGE);
+    }
+    // The RGBA reader multiplies the colours by their alpha at every depth.
+    if (layout.alpha != EXTRASAMPLE_UNSPECIFIED) DivideByAlpha(pixels.get(), count);
+    return TurnIntoPixelArray(pixels, {static_cast<int>(layout.width), static_cast<int>(layout.height)});
 }
 
 }  // namespace
@@ -120,28 +200,17 @@ std::optional<TIFFHeader> ReadTIFFHeader(const std::filesystem::path& path) {
     if (layout.width == 0 || layout.height == 0 || layout.width > INT32_MAX || layout.height > INT32_MAX) return {};
     return TIFFHeader{
         .resolution = {static_cast<int>(layout.width), static_cast<int>(layout.height)},
-        .decoded_size = double{1} * layout.width * layout.height * std::max(4.0, layout.samples * layout.depth / 8.0),
-        .weighted =
-            layout.alpha == EXTRASAMPLE_ASSOCALPHA || (layout.alpha == EXTRASAMPLE_UNASSALPHA && layout.depth == 8),
-        .suits_opencv = layout.SuitsOpenCV()};
+        .decoded_size = double{1} * layout.width * layout.height * std::max(4.0, layout.samples * layout.depth / 8.0)};
 }
 
-PixelArray DecodeTIFF(const std::filesystem::path& path) {
+PixelArray DecodeTIFF(const std::filesystem::path& path, bool prefer_rgba_reader) {
     const auto header = ReadTIFFHeader(path);
     const Handle file = Open(path);
     if (!header || !file) throw MimeException(MALFORMED_IMAGE);
     const Layout layout(file.get());
-    if (layout.NeedsSampleReader()) return DecodeGreyOrCMYK(file.get(), layout);
-    const auto [width, height] = header->resolution;
-    const auto pixels = AllocateEmptyPixels(static_cast<size_t>(width) * height * 4);
-    if (!TIFFReadRGBAImageOriented(file.get(), static_cast<uint32_t>(width), static_cast<uint32_t>(height),
-                                   reinterpret_cast<uint32_t*>(pixels.get()), ORIENTATION_TOPLEFT,
-                                   !TruncatedImagesLoad())) {
-        throw MimeException(MALFORMED_IMAGE);
-    }
-    // The RGBA reader multiplies the colours by their alpha at every depth.
-    if (layout.alpha != EXTRASAMPLE_UNSPECIFIED) DivideByAlpha(pixels.get(), static_cast<size_t>(width) * height);
-    return TurnIntoPixelArray(pixels, header->resolution);
+    const bool by_samples = layout.SuitsSampleReader() && !(prefer_rgba_reader && layout.SuitsRGBAReader());
+    return TurnUpright(by_samples ? DecodeSamples(file.get(), layout) : DecodeWithRGBAReader(file.get(), layout),
+                       layout.orientation);
 }
 
 void ReadTIFFData(const std::filesystem::path& path, const std::function<void(std::span<const uint8_t>)>& take) {
