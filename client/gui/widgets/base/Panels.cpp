@@ -6,6 +6,7 @@
 #include <wx/spinctrl.h>
 #include <wx/textentry.h>
 
+#include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/Scrolling.h"
@@ -73,6 +74,21 @@ void ResizingScrolledPanel::EventSizeChanged(wxCommandEvent& event) {
 }
 
 // The texts tell what was typed into an object that is not valid yet.
+void ChoicePanelBase::CheckOnWorker(const std::string& subject, std::function<void(const WindowTasks::Poster&)> check) {
+    if (checked_subject_ == subject) return;
+    if (!IsEnabled()) throw VetoException();  // it is checking already
+    check_tasks_.Run(
+        "check what was entered", [check = std::move(check), poster = check_tasks_.GetPoster()] { check(poster); },
+        [this, subject] {
+            checked_subject_ = subject;
+            OKParent();
+        },
+        {.disable = {this}, .on_error = [this](const std::exception_ptr& error) {
+             if (const std::string text = DescribeError(error).text; !text.empty()) ShowMessageBox(this, text);
+         }});
+    throw VetoException();
+}
+
 std::string ChoicePanelBase::Describe() {
     try {
         return DescribeValue();

@@ -11,6 +11,7 @@
 #include <wx/scrolwin.h>
 
 #include "client/gui/widgets/base/Geometry.h"
+#include "client/gui/widgets/base/WindowTasks.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/serialisation/Json.h"
 
@@ -61,10 +62,17 @@ protected:
     // Equal texts stand for equal values. May veto.
     virtual std::string DescribeValue() { return {}; }
 
+    // For a GetValue that has to look at drives, which may keep whoever looks waiting: vetoes, and has a worker run the
+    // check. Unless that throws, the dialog closes afterwards as if OK were pressed again, and this then returns, as
+    // the same subject is checked once. The check asks the user through the poster.
+    void CheckOnWorker(const std::string& subject, std::function<void(const WindowTasks::Poster&)> check);
+
 private:
     std::string Describe();
 
     std::string first_description_;
+    std::optional<std::string> checked_subject_;
+    WindowTasks check_tasks_{this};
 };
 
 // Lets the user choose a value, which costs no work to do again.

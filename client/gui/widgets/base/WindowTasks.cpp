@@ -5,7 +5,8 @@
 #include <wx/window.h>
 
 #include "client/controller/Controller.h"
-#include "foundation/base/text/Print.h"
+#include "client/gui/widgets/base/DesktopDialogs.h"
+#include "foundation/base/ReportErrors.h"
 
 namespace tarvel::client {
 
@@ -18,10 +19,13 @@ bool IsAlive(const std::weak_ptr<wxWindow* const>& token) {
            !(wxTheApp && wxTheApp->IsScheduledForDestruction(wxGetTopLevelParent(*window)));
 }
 
-bool IsShutdown(const std::exception_ptr& error) {
+// Whether the program or the window ended before the work, which is no failure.
+bool IsAbandoned(const std::exception_ptr& error) {
     try {
         std::rethrow_exception(error);
     } catch (const ShutdownException&) {
+        return true;
+    } catch (const WXDeadWindowException&) {
         return true;
     } catch (...) {
         return false;
@@ -43,7 +47,7 @@ std::map<uint64_t, Continuation>& GetContinuations() {
 
 void Finish(uint64_t id, const std::exception_ptr& error) {
     Continuation continuation = std::move(GetContinuations().extract(id).mapped());
-    if (error && IsShutdown(error)) return;
+    if (error && IsAbandoned(error)) return;
     if (!IsAlive(continuation.token)) {
         if (error) ShowException(error);
         return;
@@ -57,7 +61,8 @@ void Finish(uint64_t id, const std::exception_ptr& error) {
     } else if (continuation.options.on_error && IsAlive(continuation.token)) {
         continuation.options.on_error(error);
     } else {
-        ShowException(error);
+        wxWindow* const window = IsAlive(continuation.token) ? *continuation.token.lock() : nullptr;
+        ReportErrors([&] { RunUnlessVetoed(window, [&] { std::rethrow_exception(error); }); });
     }
 }
 

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "client/controller/GUIThread.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "foundation/runtime/threads/Publisher.h"
 
@@ -35,7 +36,7 @@ public:
     struct RunOptions {
         std::vector<wxWindow*> disable = {};  // until the work ends, however it ends
         std::function<void()> finally = {};   // runs when the work ends, before `then` or the error's report
-        std::function<void(std::exception_ptr)> on_error = {};  // empty: the error is shown as a popup
+        std::function<void(std::exception_ptr)> on_error = {};  // empty: shown as that of an event is
         bool long_running = false;  // for a loop that lives as long as the window; it must end on shutdown
     };
 
@@ -44,6 +45,12 @@ public:
     public:
         // Queues the callback for the GUI thread. It is dropped if the window is gone by then.
         void operator()(std::function<void()> callback) const;
+        // Waits for the function on the GUI thread, which may ask the user something, and returns its result. Throws
+        // WXDeadWindowException if the window is gone. Run takes that for the end of its work, not for a failure.
+        template <class Function>
+        auto Ask(Function function) const {
+            return gui_thread_->CallBlocking(token_, std::move(function));
+        }
         bool IsWindowGone() const { return token_.expired(); }
 
     private:
