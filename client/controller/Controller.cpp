@@ -612,8 +612,7 @@ void Controller::InitView() {
     import_folders->WakeOnPubSub(publisher(), topic::notify_restart_import_folders_daemon);
     import_folders->WakeOnPubSub(publisher(), topic::notify_new_import_folders);
     auto export_folders = StartDaemonJob(5, 180, "export_folders", [this] {
-        DAEMONCheckExportFolders({db(), *client_files_manager_, new_options_, legacy_options_,
-                                  [&db = db()] { return ReadImportPlaces(db); }});
+        DAEMONCheckExportFolders({db(), *client_files_manager_, new_options_, legacy_options_});
     });
     export_folders->ShouldDelayOnWakeup(true);
     export_folders->WakeOnPubSub(publisher(), topic::notify_restart_export_folders_daemon);

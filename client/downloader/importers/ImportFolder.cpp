@@ -39,17 +39,24 @@ void ImportFolder::SetTuple(Settings settings) {
     settings_ = std::move(settings);
 }
 
-ImportPlaces ImportFolder::GetPlaces() const {
-    ImportPlaces places{name_, {settings_.path}};
+// New files may come at any time, also while the folder is paused, which an error does.
+Claims ImportFolder::GetClaims() const {
+    const auto make_claim = [this](const std::filesystem::path& path, const char* use) {
+        return Claim{.owner = fmt::format("\"{}\" of the import folder \"{}\"", path.string(), name_),
+                     .use = use,
+                     .path = path,
+                     .suffers_from = Deletes::OTHERS};
+    };
+    Claims claims = {make_claim(settings_.path, "set an import path")};
+    const auto purge = settings_.actions.find(STATUS_DELETED);
+    const bool purges = purge != settings_.actions.end() && purge->second == IMPORT_FOLDER_DELETE;
+    claims[0].deletes = purges ? Deletes::PURGED : Deletes::IMPORTED;
     for (const auto& [status, location] : settings_.action_locations) {
         const auto action = settings_.actions.find(status);
         if (action != settings_.actions.end() && action->second == IMPORT_FOLDER_MOVE)
-            places.folders.push_back(location);
+            claims.push_back(make_claim(location, "move files to a folder"));
     }
-    std::erase(places.folders, std::filesystem::path());
-    const auto action = settings_.actions.find(STATUS_DELETED);
-    if (action != settings_.actions.end() && action->second == IMPORT_FOLDER_DELETE) places.purged = settings_.path;
-    return places;
+    return claims;
 }
 
 void ImportFolder::CheckNow() {
@@ -127,19 +134,6 @@ std::pair<int, JsonValue> ImportFolder::UpdateSerialisableInfo(int version, Json
             return SerialisableBase::UpdateSerialisableInfo(version, {});
     }
     return fields.AsVersion(version + 1);
-}
-
-std::vector<ImportPlaces> ReadImportPlaces(TarvelDB& db) {
-    std::vector<ImportPlaces> places;
-    for (const std::string& name : db.Read(action::serialisable_names, SERIALISABLE_TYPE_IMPORT_FOLDER)) {
-        LogErrors([&] {
-            for (const SerialisablePtr& folder :
-                 db.Read(action::serialisable_named, SERIALISABLE_TYPE_IMPORT_FOLDER, name, std::nullopt)) {
-                places.push_back(ExpectSerialisable<ImportFolder>(folder)->GetPlaces());
-            }
-        });
-    }
-    return places;
 }
 
 }  // namespace tarvel::client

@@ -10,7 +10,7 @@
 #include "client/core/import_options/FilenameTaggingOptions.h"
 #include "client/downloader/seeds/FileSeedCache.h"
 #include "client/downloader/seeds/ImportContext.h"
-#include "client/media/export/ExportSafety.h"
+#include "client/media/places/Claims.h"
 #include "foundation/base/model/Mimes.h"
 
 namespace tarvel::client {
@@ -18,7 +18,7 @@ namespace tarvel::client {
 // A watched folder: its new and changed files are imported, tagged from their paths, and then deleted, moved or left
 // according to their outcome. It lives in the database. It has no lock: the daemon loads it afresh for each run, and
 // editors work on copies of their own.
-class ImportFolder : public SerialisableNamed<ImportFolder, SERIALISABLE_TYPE_IMPORT_FOLDER, 6> {
+class ImportFolder : public SerialisableNamed<ImportFolder, SERIALISABLE_TYPE_IMPORT_FOLDER, 6>, public FolderUser {
 public:
     // The outcomes that have an action, in the order in which the actions run.
     static constexpr std::array ACTIONABLE_STATUSES = {STATUS_SUCCESSFUL_AND_NEW, STATUS_SUCCESSFUL_BUT_REDUNDANT,
@@ -55,7 +55,7 @@ public:
         return std::tuple(name_, settings_.path, settings_.paused, settings_.check_regularly, settings_.period);
     }
 
-    ImportPlaces GetPlaces() const;
+    Claims GetClaims() const override;
 
     void CheckNow();  // at the daemon's next run; also unpauses
     void PausePlay() { settings_.paused = !settings_.paused; }
@@ -79,8 +79,5 @@ private:
     FileSeedCachePtr file_seed_cache_ = std::make_shared<FileSeedCache>();
     int64_t last_checked_ = 0;
 };
-
-// The places of all stored import folders. A damaged one is left out.
-std::vector<ImportPlaces> ReadImportPlaces(TarvelDB& db);
 
 }  // namespace tarvel::client

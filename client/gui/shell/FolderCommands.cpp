@@ -43,22 +43,19 @@ void MarkFolders(FrameGUI& frame, const EditedDaemon& daemon, std::optional<std:
     });
 }
 
-// The panel also takes what `read_others` reads: the folders of the other kind, with which these must not overlap.
-template <class Folder, class Panel, class ReadOthers>
-void ManageFolders(FrameGUI& frame, const EditedDaemon& daemon, const char* title, ReadOthers read_others) {
-    RunDelayedDialog(frame, daemon,
-                     [&frame, &context = frame.context(), title, read_others](const WindowToken& window) {
-                         const auto edited = context.gui_thread().CallBlocking(
-                             window, [&frame, &context, title, folders = ReadFolders<Folder>(context.db()),
-                                      others = read_others(context.db())] {
-                                 return EditInDialog<Panel>(&frame, title, context, folders, others);
-                             });
-                         if (!edited) return;
-                         std::vector<StoredObject> objects;
-                         for (const auto& folder : *edited) objects.push_back(StoredObject::From(*folder));
-                         context.db().WriteSynchronous(action::serialisables_overwrite,
-                                                       std::vector<int>{Folder::SERIALISABLE_TYPE}, std::move(objects));
-                     });
+template <class Folder, class Panel>
+void ManageFolders(FrameGUI& frame, const EditedDaemon& daemon, const char* title) {
+    RunDelayedDialog(frame, daemon, [&frame, &context = frame.context(), title](const WindowToken& window) {
+        const auto edited = context.gui_thread().CallBlocking(
+            window, [&frame, &context, title, folders = ReadFolders<Folder>(context.db())] {
+                return EditInDialog<Panel>(&frame, title, context, folders);
+            });
+        if (!edited) return;
+        std::vector<StoredObject> objects;
+        for (const auto& folder : *edited) objects.push_back(StoredObject::From(*folder));
+        context.db().WriteSynchronous(action::serialisables_overwrite, std::vector<int>{Folder::SERIALISABLE_TYPE},
+                                      std::move(objects));
+    });
 }
 
 }  // namespace
@@ -78,12 +75,11 @@ void RunExportFolder(FrameGUI& frame, std::optional<std::string> name) {
 }
 
 void ManageImportFolders(FrameGUI& frame) {
-    ManageFolders<ImportFolder, EditImportFoldersPanel>(frame, IMPORT_FOLDERS, "edit import folders",
-                                                        [](TarvelDB& db) { return ReadExportFolders(db); });
+    ManageFolders<ImportFolder, EditImportFoldersPanel>(frame, IMPORT_FOLDERS, "edit import folders");
 }
 
 void ManageExportFolders(FrameGUI& frame) {
-    ManageFolders<ExportFolder, EditExportFoldersPanel>(frame, EXPORT_FOLDERS, "edit export folders", ReadImportPlaces);
+    ManageFolders<ExportFolder, EditExportFoldersPanel>(frame, EXPORT_FOLDERS, "edit export folders");
 }
 
 }  // namespace tarvel::client

@@ -3,7 +3,7 @@
 #include <filesystem>
 
 #include "client/media/db_actions/SearchActions.h"
-#include "client/media/export/ExportSafety.h"
+#include "client/media/places/Claims.h"
 #include "foundation/base/Snapshot.h"
 #include "foundation/base/model/Enumerations.h"
 #include "foundation/base/serialisation/Serialisable.h"
@@ -33,14 +33,13 @@ struct ExportTools {
     ClientFilesManager& files;
     const ClientOptions& options;
     const Snapshot<LegacyOptions>& legacy_options;
-    std::function<std::vector<ImportPlaces>()> read_import_places = {};  // of all import folders; empty: there are none
 
     bool MustStop() const;  // export folders are paused or held, or the thread is shutting down
 };
 
 // A folder that the client keeps filled with the results of a search. It lives in the database. It has no lock: the
 // daemon loads it afresh for each run, and the editor makes new ones.
-class ExportFolder : public SerialisableNamed<ExportFolder, SERIALISABLE_TYPE_EXPORT_FOLDER, 4> {
+class ExportFolder : public SerialisableNamed<ExportFolder, SERIALISABLE_TYPE_EXPORT_FOLDER, 4>, public FolderUser {
 public:
     struct Settings {
         std::filesystem::path path = {};
@@ -53,7 +52,7 @@ public:
         int64_t last_checked = 0;
         bool paused = false;  // cleared by run_now
         bool run_now = false;
-        std::vector<Bytes> marker_ids = {};  // of its folders on all drives that it knows; see FolderMarker.h
+        std::vector<Bytes> marker_ids = {};  // of its folders on all drives that it knows; see KnownPlace.h
     };
 
     explicit ExportFolder(std::string name = {});
@@ -61,10 +60,7 @@ public:
 
     const Settings& ToTuple() const { return settings_; }
 
-    // Whether its runs delete anything, in the folder or in the library. It then needs a marker.
-    bool Deletes() const {
-        return settings_.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE || settings_.delete_from_client_after_export;
-    }
+    Claims GetClaims() const override;  // none if its runs delete nothing, in the folder or in the library
 
     void RunNow();  // at the daemon's next run; also unpauses. The caller saves the folder
 
@@ -80,10 +76,6 @@ protected:
 private:
     Settings settings_;
 };
-
-// Returns the stored export folders, without the one that has the name. A damaged one is left out.
-std::vector<std::shared_ptr<ExportFolder>> ReadExportFolders(TarvelDB& db,
-                                                             const std::optional<std::string>& without = {});
 
 // The body of the repeating job: gives each stored export folder its turn. TG::export_folders_running is raised
 // meanwhile.

@@ -30,7 +30,7 @@ private:
     std::optional<std::vector<std::shared_ptr<MediaResult>>> ReadMediaResults(
         const std::function<bool()>& should_stop) const;  // nullopt: stopped
     void FindLookAlikes();
-    void CheckMarker(std::vector<Bytes>& marker_ids) const;
+    void CheckPlace(std::vector<Bytes>& marker_ids) const;
     bool HoldsForeignFiles() const;  // which a run would delete, and the library does not store
     bool IsCopyOf(const Path& path, const Path& stored_file, const MediaResult& media) const;
     void ExportFile(const MediaResult& media);
@@ -44,7 +44,7 @@ private:
 
     const std::string name_;
     const ExportFolder::Settings& settings_;
-    const bool deletes_;
+    const Claims claims_;  // none: it deletes nothing, in the folder or in the library
     const ExportTools& tools_;
     ExportPaths paths_;  // the taken paths are the wanted ones
     std::vector<std::shared_ptr<MediaResult>> media_results_;

@@ -47,9 +47,10 @@ bool IsCopyOf(const fs::path& path, const fs::path& stored_file, const Hash& has
 std::optional<std::string> ManualExport::Run(const Tools& tools, const MayReplace& may_replace,
                                              const std::function<void(const std::string&)>& report) {
     if (delete_afterwards) {
-        const auto imports = tools.read_import_places ? tools.read_import_places() : std::vector<ImportPlaces>();
-        CheckFolderMayKeepOnlyCopies(paths.GetFolder(), tools.store, tools.options, ReadExportFolders(tools.db),
-                                     imports);
+        const ExportFolder folder({}, {.path = paths.GetFolder(), .delete_from_client_after_export = true});
+        CheckClaims(folder.GetClaims(), {GetLibraryClaims(tools.store, tools.options),
+                                         ReadFolderClaims(tools.db, SERIALISABLE_TYPE_EXPORT_FOLDER),
+                                         ReadFolderClaims(tools.db, SERIALISABLE_TYPE_IMPORT_FOLDER)});
         symlinks = false;
     }
     MakeSureDirectoryExists(paths.GetFolder());

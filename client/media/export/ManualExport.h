@@ -40,7 +40,6 @@ struct ManualExport {
         ClientFilesManager& store;
         const ClientOptions& options;
         const TagRules& rules;
-        std::function<std::vector<ImportPlaces>()> read_import_places = {};  // as for export folders
     };
 
     // Asked once, before anything is written, if other files are at the destinations. Where they may not be replaced,

@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
-#include "client/core/db_actions/StoredObjectActions.h"
 #include "client/downloader/importers/ImportFolder.h"
 #include "client/media/export/ExportFolder.h"
+#include "client/media/places/Claims.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/runtime/system/Paths.h"
 #include "tests/support/downloader/ImporterTest.h"
@@ -26,19 +26,19 @@ enum class Owner {
 };
 
 // Who may use a folder that is another one's, lies in it, or holds it.
-class Claims : public ImporterTest {
+class FolderClaims : public ImporterTest {
 protected:
-    Claims() { SetDatabaseFolder(dir_ / "elsewhere"); }
-    ~Claims() override { SetDatabaseFolder(fs::current_path()); }
+    FolderClaims() { SetDatabaseFolder(dir_ / "elsewhere"); }
+    ~FolderClaims() override { SetDatabaseFolder(fs::current_path()); }
 
-    static ExportFolder MakeExport(Owner owner, const fs::path& path) {
-        ExportFolder::Settings settings{.path = path, .paused = owner == Owner::PAUSED};
-        settings.delete_from_client_after_export = owner == Owner::LEFT_TO;
-        if (owner != Owner::LEFT_TO) settings.export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE;
-        return {"out", settings};
-    }
-    ImportFolder MakeImport(Owner owner, const fs::path& path) {
-        ImportFolder folder("in", owner == Owner::MOVED_TO ? dir_ / "new" : path);
+    Claims GetClaims(Owner owner, const std::string& name, const fs::path& path) const {
+        if (owner == Owner::SYNCHRONISED || owner == Owner::PAUSED || owner == Owner::LEFT_TO) {
+            ExportFolder::Settings settings{.path = path, .paused = owner == Owner::PAUSED};
+            settings.delete_from_client_after_export = owner == Owner::LEFT_TO;
+            if (owner != Owner::LEFT_TO) settings.export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE;
+            return ExportFolder(name, settings).GetClaims();
+        }
+        ImportFolder folder(name, owner == Owner::MOVED_TO ? dir_ / "new" : path);
         ImportFolder::Settings settings = folder.ToTuple();
         if (owner == Owner::PURGED) settings.actions[STATUS_DELETED] = IMPORT_FOLDER_DELETE;
         if (owner == Owner::MOVED_TO) {
@@ -46,7 +46,7 @@ protected:
             settings.action_locations[STATUS_ERROR] = path;
         }
         folder.SetTuple(settings);
-        return folder;
+        return folder.GetClaims();
     }
 
     // Returns the folder that belongs to the owner from now on.
@@ -64,34 +64,20 @@ protected:
             case Owner::BACKED_UP_FILES:
                 options_.SetNoneableString("backup_path", place.string());
                 return place / "client_files";
-            case Owner::SYNCHRONISED:
-            case Owner::PAUSED:
-            case Owner::LEFT_TO:
-                exports_ = {std::make_shared<ExportFolder>(MakeExport(owner, place))};
-                break;
             default:
-                imports_ = {MakeImport(owner, place).GetPlaces()};
+                claims_ = GetClaims(owner, "other", place);
         }
         return place;
     }
     void Free() {
         SetDatabaseFolder(dir_ / "elsewhere");
         options_.SetNoneableString("backup_path", std::nullopt);
-        exports_.clear();
-        imports_.clear();
+        claims_.clear();
     }
 
     bool MayUse(Owner owner, const fs::path& path) {
         try {
-            if (owner == Owner::SYNCHRONISED) {
-                CheckFolderMayBeSynchronised(path, *files_, options_, exports_, imports_);
-            } else if (owner == Owner::LEFT_TO) {
-                CheckFolderMayKeepOnlyCopies(path, *files_, options_, exports_, imports_);
-            } else {
-                CheckPlacesAreNotSynchronised(MakeImport(owner, path).GetPlaces(), exports_);
-                return !HoldsInstallOrDatabase(path) && !OverlapsFileStore(path, *files_) &&
-                       !OverlapsBackup(path, options_);
-            }
+            CheckClaims(GetClaims(owner, "new", path), {GetLibraryClaims(*files_, options_), claims_});
             return true;
         } catch (const VetoException&) {
             return false;
@@ -99,11 +85,10 @@ protected:
     }
 
     const test::TemporaryFolder dir_;
-    ExportFolders exports_;
-    std::vector<ImportPlaces> imports_;
+    Claims claims_;
 };
 
-TEST_F(Claims, NobodyDeletesWhatAnotherOneKeeps) {
+TEST_F(FolderClaims, NobodyDeletesWhatAnotherOneKeeps) {
     using enum Owner;
     // Refused are folders that are the owner's ("="), lie in it ("<") or hold it (">").
     const std::map<Owner, std::map<Owner, std::string>> refused = {
@@ -117,14 +102,14 @@ TEST_F(Claims, NobodyDeletesWhatAnotherOneKeeps) {
           {IMPORTED, "=>"},
           {PURGED, "=>"},
           {MOVED_TO, "=>"},
-          {LEFT_TO, ""}}},
+          {LEFT_TO, "=>"}}},
         {LEFT_TO,
          {{DATABASE, ""},
           {STORE, "=<"},
           {BACKUP, ""},
           {BACKED_UP_FILES, "=<"},
-          {SYNCHRONISED, "=<>"},
-          {PAUSED, "=<>"},
+          {SYNCHRONISED, "=<"},
+          {PAUSED, "=<"},
           {IMPORTED, ""},
           {PURGED, "=<"},
           {MOVED_TO, ""},

@@ -2,10 +2,8 @@
 
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/base/Panels.h"
-#include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/media/export/ExportFolder.h"
-#include "client/media/export/ExportSafety.h"
 
 namespace tarvel::client {
 
@@ -19,9 +17,8 @@ class TimeDeltaButton;
 // Edits one export folder. Its value is a new one.
 class EditExportFolderPanel : public EditPanel<std::shared_ptr<ExportFolder>> {
 public:
-    // `others` are the other folders of the list.
-    EditExportFolderPanel(wxWindow* parent, GUIContext& context, const ExportFolder& folder, ExportFolders others,
-                          std::vector<ImportPlaces> imports);
+    // `others` are the claims of the other folders in the list.
+    EditExportFolderPanel(wxWindow* parent, GUIContext& context, const ExportFolder& folder, Claims others);
 
     bool CanOK() override;
     Value GetValue() override;
@@ -30,8 +27,6 @@ protected:
     std::string DescribeValue() override;
 
 private:
-    using Place = std::pair<std::filesystem::path, ExportFolderType>;
-
     wxWindow* MakeLocationBox(const ExportFolder& folder);
     wxWindow* MakeTypeBox(const ExportFolder::Settings& settings);
     wxWindow* MakeQueryBox(const FileSearchContext& search);
@@ -39,17 +34,13 @@ private:
     wxWindow* MakeFilenamesBox(const std::string& phrase);
 
     void UpdateDeleteBox();
-    void ConfirmFolder(const std::shared_ptr<ExportFolder>& folder);
-    void Create(const std::filesystem::path& path);
-    void Mark(const Place& place, bool is_new);
+    void CheckPlace(const std::shared_ptr<const ExportFolder>& folder);
     ExportFolder::Settings ReadSettings() const;
 
     GUIContext& context_;
-    const ExportFolders others_;
-    const std::vector<ImportPlaces> imports_;
+    const Claims others_;
     const ExportFolder::Settings original_;
     std::vector<Bytes> marker_ids_;
-    std::optional<Place> confirmed_;  // the user knows what it will delete there
 
     TextCtrl* name_;
     PathCtrl* path_;
@@ -62,7 +53,6 @@ private:
     CheckBox* paused_;
     CheckBox* run_now_;
     TextCtrl* phrase_;
-    WindowTasks tasks_{this};
 };
 
 }  // namespace tarvel::client

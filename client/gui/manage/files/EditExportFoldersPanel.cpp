@@ -42,9 +42,8 @@ ListRow GetRow(GUIContext& context, const ExportFolder& folder) {
 
 }  // namespace
 
-EditExportFoldersPanel::EditExportFoldersPanel(wxWindow* parent, GUIContext& context, const Value& folders,
-                                               std::vector<ImportPlaces> imports)
-    : EditPanel(parent), context_(context), imports_(std::move(imports)) {
+EditExportFoldersPanel::EditExportFoldersPanel(wxWindow* parent, GUIContext& context, const Value& folders)
+    : EditPanel(parent), context_(context) {
     auto* intro = new BetterStaticText(
         this, "Here you can set the client to regularly export a certain query to a particular location.");
     auto* panel = new BetterListCtrlPanel(this);
@@ -72,11 +71,12 @@ void EditExportFoldersPanel::Add() {
 }
 
 EditExportFoldersPanel::FolderPtr EditExportFoldersPanel::Edit(const FolderPtr& folder) {
-    Value others = list_->GetData();
-    std::erase(others, folder);
+    Claims others;
+    for (const FolderPtr& other : list_->GetData()) {
+        if (other != folder) std::ranges::move(other->GetClaims(), std::back_inserter(others));
+    }
     FolderPtr edited =
-        EditInDialog<EditExportFolderPanel>(this, "edit export folder", context_, *folder, others, imports_)
-            .value_or(nullptr);
+        EditInDialog<EditExportFolderPanel>(this, "edit export folder", context_, *folder, others).value_or(nullptr);
     if (edited) edited->SetNonDupeName(list_->GetNames(folder));
     return edited;
 }

@@ -10,8 +10,7 @@ namespace tarvel::client {
 // Edits the list of export folders, whose names it keeps unique.
 class EditExportFoldersPanel : public EditPanel<std::vector<std::shared_ptr<ExportFolder>>> {
 public:
-    EditExportFoldersPanel(wxWindow* parent, GUIContext& context, const Value& folders,
-                           std::vector<ImportPlaces> imports);
+    EditExportFoldersPanel(wxWindow* parent, GUIContext& context, const Value& folders);
 
     Value GetValue() override;
 
@@ -22,7 +21,6 @@ private:
     FolderPtr Edit(const FolderPtr& folder);  // null on cancel
 
     GUIContext& context_;
-    const std::vector<ImportPlaces> imports_;
     BetterListCtrl<FolderPtr>* list_;
 };
 

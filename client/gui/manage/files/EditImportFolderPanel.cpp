@@ -12,7 +12,7 @@
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
 #include "client/gui/widgets/questions/Questions.h"
-#include "client/media/export/ExportSafety.h"
+#include "client/media/places/KnownPlace.h"
 
 namespace tarvel::client {
 
@@ -31,16 +31,10 @@ constexpr Outcome OUTCOMES[] = {
     {STATUS_ERROR, "when a file fails to import: ", "failed"},
 };
 
-bool Exists(const std::filesystem::path& path) {
-    std::error_code error;
-    return std::filesystem::exists(path, error);
-}
-
 }  // namespace
 
-EditImportFolderPanel::EditImportFolderPanel(wxWindow* parent, GUIContext& context, ExportFolders exports,
-                                             const ImportFolder& folder)
-    : EditPanel(parent), context_(context), exports_(std::move(exports)), folder_(*folder.Duplicate()) {
+EditImportFolderPanel::EditImportFolderPanel(wxWindow* parent, GUIContext& context, const ImportFolder& folder)
+    : EditPanel(parent), context_(context), folder_(*folder.Duplicate()) {
     const Settings settings = folder.ToTuple();
     wxSizer* top_row = Row({Grow(MakeFolderBox(settings)), {MakeTagBox(settings), FLAGS_EXPAND_PERPENDICULAR}});
     SetSizer(Column({top_row, MakeFileBox(settings)}));
@@ -181,49 +175,47 @@ ImportFolder::Settings EditImportFolderPanel::ReadSettings() const {
     return settings;
 }
 
-void EditImportFolderPanel::CheckValid(const Settings& settings) {
-    if (settings.path.empty()) throw VetoException("You must enter a path to import from!");
-    if (!Exists(settings.path)) {
-        ShowMessageBox(this, fmt::format("The path you have entered--\"{}\"--does not exist! The dialog will not force "
-                                         "you to correct it, but this import folder will do no work as long as the "
-                                         "location is missing!",
-                                         settings.path.string()));
-    }
-    if (HoldsInstallOrDatabase(settings.path)) {
-        throw VetoException("You cannot set an import path that includes your install or database directory!");
-    }
-    if (OverlapsFileStore(settings.path, context_.files())) {
-        throw VetoException("You cannot set an import path that includes, or lies in, the client's own file storage!");
-    }
-    if (OverlapsBackup(settings.path, context_.options())) {
-        throw VetoException("You cannot set an import path that includes, or lies in, your backup!");
-    }
-
-    for (const Outcome& outcome : OUTCOMES) {
-        const auto location = settings.action_locations.find(outcome.status);
-        if (location == settings.action_locations.end()) continue;
-        if (location->second.empty()) {
-            throw VetoException(fmt::format("You must enter a path for your {} file move location!", outcome.kind));
+void EditImportFolderPanel::CheckFolders(const ImportFolder& folder) {
+    const auto check = [this, &context = context_, settings = folder.ToTuple(),
+                        claims = folder.GetClaims()](const WindowTasks::Poster& poster) {
+        const auto warn_if_missing = [&](const std::filesystem::path& path, const std::string& text) {
+            if (!IsThere(path)) poster.Ask([this, text] { ShowMessageBox(this, text); });
+        };
+        warn_if_missing(
+            settings.path,
+            fmt::format("The path you have entered--\"{}\"--does not exist! The dialog will not force you to "
+                        "correct it, but this import folder will do no work as long as the location is "
+                        "missing!",
+                        settings.path.string()));
+        CheckClaims(claims, {GetLibraryClaims(context.files(), context.options()),
+                             ReadFolderClaims(context.db(), SERIALISABLE_TYPE_EXPORT_FOLDER)});
+        for (const Outcome& outcome : OUTCOMES) {
+            const auto location = settings.action_locations.find(outcome.status);
+            if (location == settings.action_locations.end()) continue;
+            if (location->second.empty()) {
+                throw VetoException(fmt::format("You must enter a path for your {} file move location!", outcome.kind));
+            }
+            warn_if_missing(location->second,
+                            fmt::format("The path you have entered for your {} file move location--\"{}\"--does not "
+                                        "exist! The dialog will not force you to correct it, but you should not let "
+                                        "this import folder run until you have corrected or created it!",
+                                        outcome.kind, location->second.string()));
         }
-        if (!Exists(location->second)) {
-            ShowMessageBox(this,
-                           fmt::format("The path you have entered for your {} file move location--\"{}\"--does not "
-                                       "exist! The dialog will not force you to correct it, but you should not let "
-                                       "this import folder run until you have corrected or created it!",
-                                       outcome.kind, location->second.string()));
-        }
-    }
+    };
+    CheckOnWorker(DescribeValue(), check);
 }
 
 EditImportFolderPanel::Value EditImportFolderPanel::GetValue() {
     Settings settings = ReadSettings();
-    CheckValid(settings);
+    if (settings.path.empty()) throw VetoException("You must enter a path to import from!");
     // The next start may have another working directory.
     settings.path = std::filesystem::absolute(settings.path);
-    for (auto& [status, location] : settings.action_locations) location = std::filesystem::absolute(location);
+    for (auto& [status, location] : settings.action_locations) {
+        if (!location.empty()) location = std::filesystem::absolute(location);
+    }
     auto folder = std::make_shared<ImportFolder>(folder_);
     folder->SetTuple(std::move(settings));
-    CheckPlacesAreNotSynchronised(folder->GetPlaces(), exports_);
+    CheckFolders(*folder);
     return folder;
 }
 

@@ -19,7 +19,7 @@ class TimeDeltaButton;
 // Edits one import folder. Its value is a copy with the new settings, which takes over the folder's queue.
 class EditImportFolderPanel : public EditPanel<std::shared_ptr<ImportFolder>> {
 public:
-    EditImportFolderPanel(wxWindow* parent, GUIContext& context, ExportFolders exports, const ImportFolder& folder);
+    EditImportFolderPanel(wxWindow* parent, GUIContext& context, const ImportFolder& folder);
 
     Value GetValue() override;
 
@@ -44,10 +44,9 @@ private:
     std::optional<ServiceTagging> EditFilenameTagging(const ServiceTagging& entry);
 
     Settings ReadSettings() const;
-    void CheckValid(const Settings& settings);
+    void CheckFolders(const ImportFolder& folder);
 
     GUIContext& context_;
-    const ExportFolders exports_;
     ImportFolder folder_;
 
     TextCtrl* name_;

@@ -21,9 +21,8 @@ ListRow GetRow(const std::shared_ptr<ImportFolder>& folder) {
 
 }  // namespace
 
-EditImportFoldersPanel::EditImportFoldersPanel(wxWindow* parent, GUIContext& context, const Value& folders,
-                                               ExportFolders exports)
-    : EditPanel(parent), context_(context), exports_(std::move(exports)), original_(folders) {
+EditImportFoldersPanel::EditImportFoldersPanel(wxWindow* parent, GUIContext& context, const Value& folders)
+    : EditPanel(parent), context_(context), original_(folders) {
     auto* intro = new BetterStaticText(
         this, "Here you can set the client to regularly check certain folders for new and changed files to import.");
     auto* warning = WrappedText(this,
@@ -53,8 +52,7 @@ void EditImportFoldersPanel::Add() {
 }
 
 EditImportFoldersPanel::FolderPtr EditImportFoldersPanel::Edit(const FolderPtr& folder) {
-    FolderPtr edited =
-        EditObjectInDialog<EditImportFolderPanel>(this, "edit import folder", folder, context_, exports_);
+    FolderPtr edited = EditObjectInDialog<EditImportFolderPanel>(this, "edit import folder", folder, context_);
     if (edited) edited->SetNonDupeName(list_->GetNames(folder));
     return edited;
 }

@@ -3,7 +3,6 @@
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/lists/BetterListCtrl.h"
-#include "client/media/export/ExportSafety.h"
 
 namespace tarvel::client {
 
@@ -12,7 +11,7 @@ class ImportFolder;
 // Edits the list of import folders, whose names it keeps unique.
 class EditImportFoldersPanel : public EditPanel<std::vector<std::shared_ptr<ImportFolder>>> {
 public:
-    EditImportFoldersPanel(wxWindow* parent, GUIContext& context, const Value& folders, ExportFolders exports);
+    EditImportFoldersPanel(wxWindow* parent, GUIContext& context, const Value& folders);
 
     Value GetValue() override;
 
@@ -26,7 +25,6 @@ private:
     FolderPtr Edit(const FolderPtr& folder);  // null on cancel
 
     GUIContext& context_;
-    const ExportFolders exports_;
     const Value original_;
     BetterListCtrl<FolderPtr>* list_;
 };

@@ -234,8 +234,7 @@ void ReviewExportFilesPanel::Export(bool close_afterwards) {
                 if (!answer) throw VetoException();
                 return *answer;
             };
-            auto failure = job.Run({context.db(), context.files(), context.options(), GetImportContext().tag_rules,
-                                    [&context] { return ReadImportPlaces(context.db()); }},
+            auto failure = job.Run({context.db(), context.files(), context.options(), GetImportContext().tag_rules},
                                    may_replace, [&](const std::string& text) { progress.Update(text); });
             if (failure && poster.IsWindowGone()) ShowText(*failure);
             return failure;

@@ -21,7 +21,7 @@
 #include "client/media/db_actions/MaintenanceActions.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
 #include "client/media/export/ExportFolder.h"
-#include "client/media/export/FolderMarker.h"
+#include "client/media/places/KnownPlace.h"
 #include "client/media/search/FileSearchContext.h"
 #include "client/media/store/FilePaths.h"
 #include "foundation/base/Collections.h"
@@ -37,6 +37,9 @@ namespace {
 constexpr std::array MOUNT_POINTS = {"/mnt/card", "/mnt/stick", "/mnt/disk"};
 std::array<std::atomic<dev_t>, MOUNT_POINTS.size()> devices;  // 0: no drive is there
 
+// Called as each copy of a file ends.
+thread_local const std::function<void()>* on_rename = nullptr;
+
 }  // namespace
 
 // Nobody pulls the plug here.
@@ -45,6 +48,11 @@ extern "C" int syncfs(int) noexcept {
 }
 extern "C" int fsync(int) {
     return 0;
+}
+
+extern "C" int rename(const char* from, const char* to) noexcept {
+    if (on_rename) (*on_rename)();
+    return renameat(AT_FDCWD, from, AT_FDCWD, to);
 }
 
 extern "C" int stat(const char* path, struct stat* status) noexcept {
@@ -133,7 +141,9 @@ protected:
         if (comes_from_old_version_) {
             settings.last_checked = 1;
         } else {
-            settings.marker_ids = {MarkFolder(settings.path, settings.export_type)};
+            KnownPlace place{settings.path};
+            place.Mark(settings.export_type == EXPORT_FOLDER_TYPE_REGULAR);
+            settings.marker_ids = place.ids;
         }
         Save(ExportFolder(name, settings));
     }
@@ -231,7 +241,7 @@ protected:
         std::vector<File> files;
         const fs::path top = Find(drive);
         for (const auto& entry : fs::recursive_directory_iterator(top)) {
-            if (!entry.is_regular_file() || entry.path().filename() == FOLDER_MARKER_NAME) continue;
+            if (!entry.is_regular_file() || entry.path().filename() == KnownPlace::MARKER_NAME) continue;
             const fs::path name = drive / entry.path().lexically_relative(top);
             const std::string folder = GetFolder(name);
             const auto known = names_.find(GetHashFromPath(entry));
@@ -481,17 +491,16 @@ protected:
         }
         std::optional<DaemonHold> hold;  // while the user edits export folders
         const bool is_interrupted = dice_.OneIn(10);
-        const ExportTools tools{*db_, *files_, options_, legacy_options_, [&] {
-                                    if (is_interrupted) hold.emplace(DaemonHold::EXPORT_FOLDERS);
-                                    return ReadImportPlaces(*db_);
-                                }};
+        const std::function<void()> interrupt = [&] { hold.emplace(DaemonHold::EXPORT_FOLDERS); };
+        const ExportTools tools{*db_, *files_, options_, legacy_options_};
+        on_rename = is_interrupted ? &interrupt : nullptr;
         DAEMONCheckExportFolders(tools);
+        on_rename = nullptr;
         if (hold) {
             Note("the export is interrupted");
             hold.reset();
             clock_.Advance(180);
-            DAEMONCheckExportFolders(
-                {*db_, *files_, options_, legacy_options_, [this] { return ReadImportPlaces(*db_); }});
+            DAEMONCheckExportFolders(tools);
         }
         if (!is_store_away_) ExpectExports();
     }

@@ -25,7 +25,7 @@
 #include "client/gui/widgets/tags/ListBoxTagsActiveSearchPredicates.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/export/ExportFolder.h"
-#include "client/media/export/FolderMarker.h"
+#include "client/media/places/KnownPlace.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/Globals.h"
 #include "foundation/files/reading/FileHashes.h"
@@ -76,6 +76,14 @@ protected:
     MediaResultPtr GetMedia(const Hash& hash) { return context().db().Read(action::media_results, {hash}, true).at(0); }
     static void Select(wxListCtrl& list, long row) {
         list.SetItemState(row, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+    }
+
+    // Its folders are looked at on a worker.
+    static void ExpectMessageOnApply(wxDialog& dialog, const std::string& message) {
+        Click(dialog, "apply");
+        std::vector<std::string> boxes;
+        EXPECT_TRUE(WaitFor([&] { return !(boxes = TakeMessageBoxes()).empty(); }));
+        EXPECT_THAT(boxes, ElementsAre(HasSubstr(message)));
     }
 
     void Manage(const std::string& item) {
@@ -269,8 +277,7 @@ TEST_F(FilesInAndOut, AnImportFolderIsCheckedAndStoredOnceTheDaemonRests) {
             Screenshot(dialog, "import_folder");
             auto expect_message = [&](const fs::path& path, const std::string& message) {
                 Find<PathCtrl>(dialog).SetValue(path);
-                Click(dialog, "apply");
-                EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr(message)));
+                ExpectMessageOnApply(dialog, message);
             };
             expect_message({}, "You must enter a path to import from!");
             expect_message(folder_.path(), "includes your install or database directory!");
@@ -338,8 +345,7 @@ TEST_F(FilesInAndOut, ANewExportFolderFillsItself) {
         OnNextDialog([&](wxDialog& dialog) {
             Choose(Find<wxChoice>(dialog), "synchronise");
             Find<PathCtrl>(dialog).SetValue(folder_.path());
-            Click(dialog, "apply");
-            EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("cannot synchronise")));
+            ExpectMessageOnApply(dialog, "cannot synchronise");
             Find<PathCtrl>(dialog).SetValue(dir_.path());
             Find<ListBoxTagsActiveSearchPredicates>(dialog).EnterPredicates({Predicate(PREDICATE_TYPE_TAG, "cat")});
             WaitUntilPainted(dialog);
@@ -350,6 +356,7 @@ TEST_F(FilesInAndOut, ANewExportFolderFillsItself) {
                     Screenshot(question, "export_folder_question");
                     Click(question, answer);
                 });
+                EXPECT_TRUE(WaitFor([&] { return Find<PathCtrl>(dialog).IsEnabled(); }));
                 Click(dialog, "apply");
                 WaitForDialogs();
             }
@@ -359,8 +366,7 @@ TEST_F(FilesInAndOut, ANewExportFolderFillsItself) {
         OnNextDialog([&](wxDialog& dialog) {
             Choose(Find<wxChoice>(dialog), "synchronise");
             Find<PathCtrl>(dialog).SetValue(dir_ / "holiday");
-            Click(dialog, "apply");
-            EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("the export folder \"export folder\" synchronises")));
+            ExpectMessageOnApply(dialog, "of the export folder \"export folder\"");
             AnswerNextDialog("yes", "You have uncommitted changes");
             Click(dialog, "cancel");
         });
@@ -381,8 +387,7 @@ TEST_F(FilesInAndOut, NoImportFolderLiesInASynchronisedFolder) {
             OnNextDialog([&](wxDialog& dialog) {
                 if (item == std::string("manage export folders")) Choose(Find<wxChoice>(dialog), "synchronise");
                 Find<PathCtrl>(dialog).SetValue(path);
-                Click(dialog, "apply");
-                EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr(message)));
+                ExpectMessageOnApply(dialog, message);
                 AnswerNextDialog("yes", "You have uncommitted changes");
                 Click(dialog, "cancel");
             });
@@ -401,12 +406,12 @@ TEST_F(FilesInAndOut, NoImportFolderLiesInASynchronisedFolder) {
     settings.paused = true;  // as an error does
     import.SetTuple(settings);
     context().db().WriteSynchronous(action::write_serialisable, StoredObject::From(import));
-    expect_message("manage export folders", "add", dir_.path(), "the import folder \"watched\" uses");
+    expect_message("manage export folders", "add", dir_.path(), "of the import folder \"watched\"");
 
     const ExportFolder mirror(
         "mirror", {.path = dir_ / "out", .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE, .run_regularly = false});
     context().db().WriteSynchronous(action::write_serialisable, StoredObject::From(mirror));
-    expect_message("manage import folders", "edit", dir_ / "out", "the export folder \"mirror\" synchronises");
+    expect_message("manage import folders", "edit", dir_ / "out", "of the export folder \"mirror\"");
 }
 
 TEST_F(FilesInAndOut, AnExportFolderOnADriveThatWasAwayAsksAboutWhatIsThere) {
@@ -483,7 +488,7 @@ TEST_F(FilesInAndOut, AnExportFolderOnADriveThatWasAwayAsksAboutWhatIsThere) {
 TEST_F(FilesInAndOut, AnExportFolderThatDeletesFromTheClientIsMarked) {
     const fs::path out = dir_ / "new/out";
     const auto replace = [&] { return fs::remove_all(out) > 0 && fs::create_directory(out); };
-    const auto empty = [&] { return fs::remove(out / FOLDER_MARKER_NAME); };
+    const auto empty = [&] { return fs::remove(out / KnownPlace::MARKER_NAME); };
     struct Case {
         const char* button;
         const char* answer;
@@ -512,7 +517,7 @@ TEST_F(FilesInAndOut, AnExportFolderThatDeletesFromTheClientIsMarked) {
             Click(list, "apply");
         });
         Manage("manage export folders");
-        EXPECT_TRUE(fs::exists(out / FOLDER_MARKER_NAME)) << button;
+        EXPECT_TRUE(fs::exists(out / KnownPlace::MARKER_NAME)) << button;
         EXPECT_TRUE(change_afterwards());
     }
 }
