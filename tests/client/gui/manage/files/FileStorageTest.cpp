@@ -208,13 +208,28 @@ TEST_F(FileStorage, BacksUpAndRestores) {
     const Hash old_file = client().ImportPicture(1);
     NewPage("kept", {old_file});
     SetExitQuestion(false);
-    const std::vector<std::string> set_up = {"set up a database backup location"};
+    const auto is_working = [&](const char* job) {
+        return std::ranges::any_of(context().controller().GetThreadsSnapshot().workers,
+                                   [&](const ThreadSummary& worker) { return worker.job == job; });
+    };
+    const auto choose = [&](const char* item) {
+        ChooseFromMenuBar(MenuName::DATABASE, {item});
+        WaitForDialogs();
+        EXPECT_TRUE(WaitFor([&] { return !is_working("look at the backup"); }));
+    };
+    const char* set_up = "set up a database backup location";
+    const char* update = "update database backup";
 
     fs::create_directory_symlink(folder_.path(), other_ / "link");
     for (const fs::path& refused : {other_ / "link", folder_ / "", other_ / "link/client_files/f00"}) {
         AnswerNextChooser({refused});
-        ChooseFromMenuBar(MenuName::DATABASE, set_up);
-        EXPECT_THAT(TakeMessageBoxes().back(), HasSubstr("You cannot backup")) << refused;
+        choose(set_up);
+        std::vector<std::string> boxes;  // the first explains backups
+        EXPECT_TRUE(WaitFor([&] {
+            for (const std::string& text : TakeMessageBoxes()) boxes.push_back(text);
+            return boxes.size() == 2;
+        }));
+        EXPECT_THAT(boxes.back(), HasSubstr("You cannot backup")) << refused;
     }
     EXPECT_FALSE(context().options().GetNoneableString("backup_path"));
 
@@ -224,21 +239,22 @@ TEST_F(FileStorage, BacksUpAndRestores) {
     AnswerNextDialog("yes", "some files already");
     AnswerNextDialog("yes", "create your backup now");
     AnswerNextDialog("no", fmt::format("ALL THAT IS IN \"{}\" NOW WILL BE DELETED", precious.parent_path().string()));
-    ChooseFromMenuBar(MenuName::DATABASE, set_up);
+    choose(set_up);
     EXPECT_TRUE(fs::exists(precious));
     fs::remove_all(precious.parent_path());
     PressEnterInNextDialog("no", "its drive may be away");  // which leaves an empty mount point
-    ChooseFromMenuBar(MenuName::DATABASE, {"update database backup"});
+    choose(update);
     fs::remove(other_ / "backup");
 
     AnswerNextDialog("no", "its drive may be away");
-    ChooseFromMenuBar(MenuName::DATABASE, {"update database backup"});
+    choose(update);
     EXPECT_FALSE(fs::exists(other_ / "backup"));
     AnswerNextChooser({other_ / "backup"});
     AnswerNextDialog("yes", "does not exist yet");
     AnswerNextDialog("yes", "create your backup now");
-    ChooseFromMenuBar(MenuName::DATABASE, {"change database backup location"});
+    choose("change database backup location");
     TakeMessageBoxes();
+    EXPECT_TRUE(WaitFor([&] { return is_working("back up the database"); }));
     // The event loop does not run until the job is done, so its modal popup never opens.
     for (int i = 0; i < 1200 && !fs::exists(other_ / "backup/client.db"); ++i) Sleep(0.05);
     context().db().Read(action::options);
@@ -249,10 +265,10 @@ TEST_F(FileStorage, BacksUpAndRestores) {
     fs::copy_file(master, other_ / "own");
     Sqlite(master).Execute("UPDATE hashes SET hash = randomblob(32);");  // as in another library
     PressEnterInNextDialog("no", "NOW WILL BE DELETED, UNLESS IT BELONGS TO THIS CLIENT");
-    ChooseFromMenuBar(MenuName::DATABASE, {"update database backup"});
+    choose(update);
     fs::rename(other_ / "own", master);
     AnswerNextDialog("no", "may lock up your gui as well.\nyes");
-    ChooseFromMenuBar(MenuName::DATABASE, {"update database backup"});
+    choose(update);
 
     const fs::path new_path = context().files().GetFilePath(client().ImportPicture(2));
     AnswerNextChooser({other_ / "backup"});
