@@ -34,6 +34,7 @@ private:
     bool HoldsForeignFiles() const;  // which a run would delete, and the library does not store
     bool IsCopyOf(const Path& path, const Path& stored_file, const MediaResult& media) const;
     void ExportFile(const MediaResult& media);
+    void ShowFailures() const;
     void Copy(const Path& source, const MediaResult& media, const Path& destination);
     bool MayReplace(const Path& path) const;
     // Whether the service has the file's content, and the file store, too.
@@ -55,6 +56,7 @@ private:
     std::vector<Hash> exported_;
     int64_t num_copied_ = 0;
     int num_failures_ = 0;
+    std::string first_failure_;
     bool has_made_room_ = false;
 };
 

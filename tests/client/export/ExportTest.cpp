@@ -788,6 +788,27 @@ TEST_F(ExportToDrives, ASmallDriveIsNotFilledWithWhatTheLibraryHas) {
     EXPECT_THAT(shown_.Get(), IsEmpty());
 }
 
+TEST_F(ExportToDrives, AFullDriveIsNamedOnce) {
+    const char* drive = drives_[0].c_str();
+    if (mount("tmpfs", drive, "tmpfs", 0, "size=1m") != 0) GTEST_SKIP() << "may not mount a small disk";
+    ScopeExit unmount([&] { umount2(drive, MNT_DETACH); });
+    settings_.phrase = "{hash}";
+    int picture = 0;
+    const auto add_large = [&](int count) {
+        for (const int end = picture + count; picture < end;) {
+            std::string content(MakeJpeg(++picture).view());
+            content.resize(900'000);
+            Add(Bytes(content), {"out"});
+        }
+    };
+    add_large(3);
+    for (int run = 0; run < 2; ++run) EXPECT_TRUE(Run());
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("could not export 2 files")));
+    add_large(5);
+    EXPECT_FALSE(Run());
+    EXPECT_THAT(shown_.Get(), ElementsAre(testing::_, HasSubstr("Too many files could not be exported!")));
+}
+
 // A drive that is away answers with an error, as a link to itself does.
 TEST_F(Export, OnlyAFolderWithErrorsIsPaused) {
     Add(1);

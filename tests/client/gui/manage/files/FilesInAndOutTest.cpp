@@ -441,7 +441,7 @@ TEST_F(FilesInAndOut, AnExportFolderOnADriveThatWasAwayAsksAboutWhatIsThere) {
         return !folder->ToTuple().paused;
     };
     EXPECT_FALSE(run());
-    EXPECT_THAT(client().TakeErrors(), ElementsAre(HasSubstr("or another in its place?")));
+    EXPECT_THAT(client().TakePopups(), testing::Contains(HasSubstr("or another in its place?")));
 
     for (const char* button : {"cancel", "apply"}) {
         const bool is_applied = button == std::string("apply");
