@@ -217,7 +217,8 @@ protected:
             if (query.has_come && query.num_posts > 0) {  // an empty list may also be a refusal
                 query.last_success = GetNow();
                 query.refusals = {};
-            } else if (was_asked && was_whole_run && first_page && query.last_success > 0) {
+            } else if (was_asked && was_whole_run && query.last_success > 0 && first_page &&
+                       first_page->times == TestSite::ALWAYS) {
                 query.refusals.sure_days.insert(GetNow() / DAY);
             }
             // A list may end so, for all that a first search knows. Later ones make do with what they find after a
@@ -361,13 +362,14 @@ private:
         // These are worth further attempts.
         ways.push_back({ALL, [](WebAnswer& answer) { answer.cut_after = answer.body.size() / 2; }, {}, true, 10});
         ways.push_back({ALL, [](WebAnswer& answer) { answer.raw = ""; }, {}, true, 10});
-        // Silence costs a minute, so nothing more is asked for in that run.
+        // Silence lasts until the client gives up. That costs a minute, so it asks for nothing more in that run.
         auto be_silent = [this](WebAnswer& answer) {
-            for (int i = 0; i < 20; ++i) {
-                clock_.Advance(10);
-                std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            const auto is_running = [](const auto& job) { return job.first == JOB_STATUS_RUNNING; };
+            while (std::ranges::any_of(engine_->GetJobsSnapshot(), is_running)) {
+                clock_.Advance(5);
+                std::this_thread::sleep_for(std::chrono::milliseconds(5));
             }
-            answer.delay = HOUR;
+            answer.raw = "";
         };
         ways.push_back({.targets = HOSTS, .refuse = be_silent, .wait = 1, .is_host_error = true});
         return ways;
