@@ -26,7 +26,7 @@ private:
     using Queries = std::vector<SubscriptionQueryPtr>;
     struct Failures {
         std::vector<std::string> lines;
-        std::set<std::string> questions;  // that the user may ask himself
+        std::set<std::string> questions;  // and advice, for the user
 
         void Add(const std::string& name, const std::string& note, Refusal refusal);
         std::string Describe() const;
@@ -47,6 +47,8 @@ private:
 
     // ---- checks before work
     NetworkContexts GetContexts(const SubscriptionQuery& query, const FileSeed& seed) const;
+    bool HasBandwidth(const SubscriptionQuery& query, const FileSeed& next_seed, int64_t num_requests = 1,
+                      int64_t num_files = 1) const;
     bool BandwidthOK(const SubscriptionQuery& query) const;
     bool CanCheck(const SubscriptionQuery& query) const;
     bool FileLoginOK(const SubscriptionQuery& query);
