@@ -22,9 +22,10 @@ using test::WebAnswer;
 
 constexpr int64_t HOUR = 3600, DAY = 24 * HOUR;
 constexpr int NUM_RUNS = 25;
-constexpr int NUM_HOSTS = 2;           // of each site's files; the first one is the site itself
-constexpr size_t DAYS_TO_GIVE_UP = 8;  // on which the site refuses
-constexpr int MOST_REFUSALS = 20;      // in one run, before the client may leave a host alone
+constexpr int NUM_HOSTS = 2;            // of each site's files; the first one is the site itself
+constexpr size_t DAYS_TO_GIVE_UP = 8;   // on which the site refuses
+constexpr size_t DAYS_TO_BE_TOLD = 10;  // at the latest: one on which the site was also away may not count
+constexpr int MOST_REFUSALS = 20;       // in one run, before the client may leave a host alone
 
 enum Target { ONE_FILE = 1, ONE_POST = 2, ONE_SEARCH = 4, LATER_PAGES = 8, FILES_OF_HOST = 16, WHOLE_SITE = 32 };
 constexpr int FILES = ONE_FILE | FILES_OF_HOST, HOSTS = FILES_OF_HOST | WHOLE_SITE, ALL = 63;
@@ -214,6 +215,8 @@ protected:
             const Trouble* const first_page = site.Find(ONE_SEARCH, number);
             query.has_come = was_asked && was_whole_run && !site.Find(WHOLE_SITE) && !first_page && !later_pages;
             query.refusals.days.insert(GetNow() / DAY);
+            // What it finds before a page fails begins a new count.
+            if (was_asked && !site.Find(WHOLE_SITE) && !first_page) query.refusals.is_told = false;
             if (query.has_come && query.num_posts > 0) {  // an empty list may also be a refusal
                 query.last_success = GetNow();
                 query.refusals = {};
@@ -261,7 +264,8 @@ protected:
                 const bool is_of_site = whole && whole->times == TestSite::ALWAYS && whole->way->is_host_error &&
                                         GetNow() - query.last_success > 2 * DAY;
                 if (!is_of_site) post.refusals.days.insert(GetNow() / DAY);
-                if (!is_busy && query.has_come) post.refusals.sure_days.insert(GetNow() / DAY);
+                if (!is_busy && query.has_come && num_missed < MOST_REFUSALS)
+                    post.refusals.sure_days.insert(GetNow() / DAY);
             }
             const bool is_served = troubles.empty() && !is_busy && num_missed < MOST_REFUSALS;
             if (is_served && was_whole_run && post.is_listed && !post.may_be_missed && !post.refusals.is_told) {
@@ -306,11 +310,11 @@ protected:
         }
         for (const Site& site : sites_) {
             for (const Query& query : site.queries) {
-                if (query.refusals.sure_days.size() >= DAYS_TO_GIVE_UP)
+                if (query.refusals.sure_days.size() >= DAYS_TO_BE_TOLD)
                     EXPECT_TRUE(query.refusals.is_told) << query.text;
             }
             for (const auto& [number, post] : site.posts) {
-                if (post.refusals.sure_days.size() >= DAYS_TO_GIVE_UP)
+                if (post.refusals.sure_days.size() >= DAYS_TO_BE_TOLD)
                     EXPECT_TRUE(post.refusals.is_told) << Describe(site, number);
             }
         }
