@@ -138,6 +138,7 @@ void LocationDrives::SyncNewFiles() {
             if (WaitFor(location, sync)) {
                 folders.erase(location);
             } else {
+                *may_have_lost_files_ = true;  // a server that lost its power is silent, too
                 late_syncs_.emplace(location, std::move(sync));
             }
         } catch (...) {

@@ -46,8 +46,8 @@ public:
     // Returns when all those files are on their disks, but for those on a drive that is silent or takes longer than
     // half a minute: they are left for the next call. Throws when a drive fails to write.
     void SyncNewFiles();
-    // Whether a drive has failed to write since the start, or was unplugged before all was written. The system tells of
-    // that only once, and not of which files.
+    // Whether a drive has failed to write since the start, or was silent or unplugged before all was written. The
+    // system tells of lost bytes only once, if at all, and not of which files.
     bool MayHaveLostFiles() const { return *may_have_lost_files_; }
 
 private:

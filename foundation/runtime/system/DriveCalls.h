@@ -5,7 +5,6 @@
 #include <future>
 #include <memory>
 #include <optional>
-#include <thread>
 #include <type_traits>
 #include <utility>
 
@@ -19,13 +18,10 @@ namespace tarvel {
 // The call runs on a thread of its own and may outlive its caller, so it owns what it uses: it captures copies, never
 // `this` or a reference. Any thread may call these.
 
-// One call. The object that it is given to waits for it, or leaves it behind.
+// One call, which begins at once. Whoever no longer waits for it leaves it behind.
 class DriveCall {
 public:
     explicit DriveCall(std::function<void()> call);
-    DriveCall(DriveCall&&) = default;
-    DriveCall& operator=(DriveCall&& other) noexcept;
-    ~DriveCall();  // does not wait for one that still runs
 
     // Returns whether the call has ended within this time, and throws what it threw.
     bool Wait(double seconds) const;
@@ -34,10 +30,7 @@ public:
     static bool AreRunning();
 
 private:
-    void Leave();
-
     std::shared_future<void> end_;
-    std::thread thread_;
 };
 
 constexpr double DRIVE_PATIENCE = 3;  // seconds
