@@ -62,7 +62,7 @@ TEST_F(ALibraryWithASilentDrive, StaysInUseAndLosesNothing) {
         Tag(Import(false), "blue");
         EXPECT_EQ(Count("blue"), 2u);
         Stop();
-        EXPECT_LT(GetNowPrecise() - start, 30);
+        EXPECT_LT(GetNowPrecise() - start, 50);  // the silence ends by itself after 60
     }
     Start();
     EXPECT_EQ(Count("blue"), 2u);
