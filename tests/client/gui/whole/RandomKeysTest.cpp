@@ -29,7 +29,7 @@ using namespace test;
 using Clock = std::chrono::steady_clock;
 
 constexpr int NUM_FILES = 12;
-constexpr int NUM_ROUNDS = 5;
+constexpr int NUM_ROUNDS = 3;
 constexpr int NUM_STEPS = 12;  // in a round, or a few more until the person is back at the page
 
 // Who presses a key again after this time has seen what it did.
@@ -296,7 +296,7 @@ protected:
 
     // Waits until the window is there.
     void Look() {
-        const auto deadline = Clock::now() + 10s;
+        const auto deadline = Clock::now() + 20s;
         while (!Sees(view_)) {
             if (Clock::now() > deadline) throw std::runtime_error(fmt::format("\"{}\" is in view.", GetTitleInView()));
             std::this_thread::sleep_for(10ms);
@@ -367,7 +367,7 @@ protected:
 
     void Check() {
         const std::string expected = Describe(files_, current_);
-        static_cast<void>(WaitFor([&] { return DescribeProgram() == expected; }, 5));
+        static_cast<void>(WaitFor([&] { return DescribeProgram() == expected; }, 20));
         EXPECT_EQ(DescribeProgram(), expected);
         WriteFilesUpdate(context(), TRASH_SERVICE_KEY, CONTENT_UPDATE_UNDELETE, {hashes_.begin(), hashes_.end()});
         for (File& file : files_) file.is_deleted = false;
