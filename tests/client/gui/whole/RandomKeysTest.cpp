@@ -53,7 +53,6 @@ protected:
         NewPage("typing", hashes_);
         Activate(frame());
         grid().SetFocus();
-        OnEveryOtherDialogAndMenu([](wxDialog&) {}, [](wxMenu&) {});
     }
 
     MediaPanel& grid() { return Find<MediaPanel>(*frame().GetCurrentPage()); }
@@ -307,6 +306,7 @@ protected:
 
     // Returns what went wrong, if anything did.
     std::string PlayRound() {
+        OnEveryOtherDialogAndMenu([](wxDialog&) {}, [](wxMenu&) {});
         std::thread slow_database;
         if (dice_.OneIn(3)) {
             slow_database = std::thread(
@@ -314,7 +314,7 @@ protected:
                  time = std::chrono::milliseconds(dice_.Below(1000))] { std::this_thread::sleep_for(time); });
         }
         std::string error;
-        std::atomic<bool> is_done = false;
+        std::atomic<bool> is_done = false, is_over = false;
         std::thread person([&] {
             try {
                 for (int step = 0; step < NUM_STEPS || view_ != View::PAGE; ++step) Step();
@@ -324,11 +324,14 @@ protected:
                 error = exception.what();
             }
             ReleaseKeys();
-            wxTheApp->CallAfter(&CloseAll);
-            is_done = true;
+            // An open dialog would keep the test from going on.
+            for (is_done = true; !is_over; std::this_thread::sleep_for(50ms)) wxTheApp->CallAfter(&CloseAll);
         });
         EXPECT_TRUE(WaitFor([&] { return is_done.load(); }, 600));
+        is_over = true;
         person.join();
+        // The last keys may open one only now.
+        OnEveryOtherDialogAndMenu([](wxDialog& dialog) { dialog.EndModal(wxID_CANCEL); }, [](wxMenu&) {});
         if (slow_database.joinable()) slow_database.join();
         return error;
     }
