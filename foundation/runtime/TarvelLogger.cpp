@@ -65,8 +65,7 @@ public:
           stamps_console_(!IsJournal(console_)) {
         Lock lock(lock_);
         OpenFile();
-        if (!file_)
-            throw TarvelException(fmt::format("Could not open the log {}: {}", path_.string(), strerror(errno)));
+        if (!file_) WriteToConsole(fmt::format("Could not open the log {}: {}\n", path_.string(), strerror(errno)));
     }
 
     void write(std::string_view text) override {
@@ -88,10 +87,10 @@ public:
         WriteToConsole(stamps_console_ ? stamped : text);
     }
 
-    // Nothing is ever kept back, so this only looks for a new month.
+    // Nothing is ever kept back, so this only looks for a new month, or for a log that can be opened by now.
     void flush() override {
         Lock lock(lock_);
-        if (!closed_ && GetPath() != path_) OpenFile();
+        if (!closed_ && (!file_ || GetPath() != path_)) OpenFile();
     }
 
     void Close() {

@@ -15,7 +15,7 @@ namespace tarvel {
 // dropped.
 class TarvelLogger {
 public:
-    // Throws when the log cannot be opened.
+    // A log that cannot be opened, as one that root has made, is named on the console and tried again at each flush.
     TarvelLogger(const std::filesystem::path& database_folder, std::string program);
     ~TarvelLogger();
     TarvelLogger(const TarvelLogger&) = delete;

@@ -92,6 +92,20 @@ TEST_F(TarvelLoggerTest, StartsANewFileWithTheMonthAndGoesOnWithAnOldOne) {
     EXPECT_THAT(ReadLog("2019-10"), testing::MatchesRegex("\uFEFF.*: October\n.*October\n"));
 }
 
+TEST_F(TarvelLoggerTest, WritesToTheConsoleUntilItsFileCanBeOpened) {
+    const fs::path obstacle = folder_ / "client - 2019-9.log";
+    fs::create_directory(obstacle);
+    TarvelLogger logger(folder_.path(), "client");
+    Print("early");
+    fs::remove(obstacle);
+    FlushPrinted();
+    Print("late");
+    EXPECT_THAT(ReadLog("2019-9"), testing::MatchesRegex("\uFEFF[^\n]+: late\n"));
+    EXPECT_THAT(testing::internal::GetCapturedStdout(),
+                testing::MatchesRegex("Could not open the log .+early\n.+late\n"));
+    testing::internal::CaptureStdout();
+}
+
 TEST_F(TarvelLoggerTest, IsLongUntilTheNextMonth) {
     {
         const TarvelLogger logger(folder_.path(), "client");
