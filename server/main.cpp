@@ -69,8 +69,10 @@ bool RunAction(const std::string& action, const std::filesystem::path& db_dir) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    // Otherwise the allocator keeps the memory of large uploads.
+    // Otherwise the allocator keeps the memory of large uploads. Setting one threshold stops it from adjusting the other,
+    // and each photograph would be mapped anew.
     mallopt(M_TRIM_THRESHOLD, 1 << 20);
+    mallopt(M_MMAP_THRESHOLD, 4 << 20);
     std::setlocale(LC_ALL, "");
     std::setlocale(LC_NUMERIC, "C");  // data is written with a decimal point everywhere
     std::signal(SIGPIPE, SIG_IGN);
