@@ -236,7 +236,7 @@ std::string JobKey::ToString() const {
     std::string result;
     for (const auto* variable : {&popup_title, &popup_text_1, &popup_text_2, &popup_traceback}) {
         auto text = GetIfHasVariable(*variable);
-        if (!text) continue;
+        if (!text || text->empty()) continue;
         if (!result.empty()) result += '\n';
         result += *text;
     }

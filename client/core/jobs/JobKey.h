@@ -51,7 +51,7 @@ inline constexpr JobVariable<std::shared_ptr<NetworkJob>> popup_network_job{"pop
 inline constexpr JobVariable<ClipboardButton> popup_clipboard{"popup_clipboard"};
 inline constexpr JobVariable<FilesButton> popup_files{"popup_files"};
 inline constexpr JobVariable<bool> popup_files_mergable{"popup_files_mergable"};
-inline constexpr JobVariable<std::string> popup_traceback{"popup_traceback"};
+inline constexpr JobVariable<std::string> popup_traceback{"popup_traceback"};  // of any error; empty if it has none
 
 namespace topic {
 // Publishing a job here shows it to the user.

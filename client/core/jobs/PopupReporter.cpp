@@ -1,5 +1,6 @@
 #include "client/core/jobs/PopupReporter.h"
 
+#include <system_error>
 #include <thread>
 
 #include <fmt/format.h>
@@ -36,6 +37,22 @@ static std::string GetSummary(const std::string& text) {
     return text.substr(0, end);
 }
 
+// What a person, another machine or a disk has caused says all in its text. A trace would make it look like a fault of
+// the program.
+static bool NeedsNoTrace(const std::exception_ptr& error) {
+    try {
+        std::rethrow_exception(error);
+    } catch (const VetoException&) {
+    } catch (const NetworkException&) {
+    } catch (const std::system_error&) {
+    } catch (const TarvelException& exception) {
+        return std::string_view(exception.GetKind()) == TarvelException().GetKind();
+    } catch (...) {
+        return false;
+    }
+    return true;
+}
+
 void ShowTextClient(Publisher& publisher, std::string_view text) {
     auto job_key = std::make_shared<JobKey>();
     job_key->SetVariable(popup_text_1, std::string(text));
@@ -52,11 +69,16 @@ void ShowExceptionClient(Publisher& publisher, std::exception_ptr error) {
     } catch (...) {
     }
     const ErrorDescription description = DescribeError(error);
+    const std::string summary = GetSummary(description.text);
     auto job_key = std::make_shared<JobKey>();
-    job_key->SetVariable(popup_title, description.kind);
-    job_key->SetVariable(popup_text_1, GetSummary(description.text));
-    job_key->SetVariable(popup_traceback, description.trace);
-    DebugPrint("Exception:\n" + job_key->ToString());
+    job_key->SetVariable(popup_text_1, summary);
+    if (NeedsNoTrace(error)) {
+        job_key->SetVariable(popup_traceback, summary == description.text ? "" : description.text);
+    } else {
+        job_key->SetVariable(popup_title, description.kind);
+        job_key->SetVariable(popup_traceback, description.trace);
+    }
+    DebugPrint("Exception:\n" + description.trace);
     publisher.pub(topic::message, job_key);
 }
 

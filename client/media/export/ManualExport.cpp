@@ -72,7 +72,7 @@ std::optional<std::string> ManualExport::Run(const Tools& tools, const MayReplac
                          PrintException();
                          failure =
                              fmt::format("Encountered a problem while attempting to export file with index {}:\n\n{}",
-                                         file.index + 1, DescribeError().trace);
+                                         file.index + 1, DescribeError().text);
                      });
         if (failure) break;
         exported.push_back(file.media->GetHash());

@@ -70,17 +70,19 @@ TEST(PopupReporter, ErrorsBecomeMessages) {
         ShowText("some text");
         ShowException(std::make_exception_ptr(DataMissing("first\nsecond\nthird")));
         ShowException(std::make_exception_ptr(ShutdownException("the end")));
+        ShowException(std::make_exception_ptr(InsufficientCredentialsException("The repository is full.")));
         EXPECT_EQ(GetNow(), 1000);  // the GUI thread does not wait
         std::thread([] { ShowException(std::make_exception_ptr(std::runtime_error("other"))); }).join();
         EXPECT_EQ(GetNow(), 1001);
     }
     ShowText("only in the log");
     publisher.Process();
-    ASSERT_EQ(shown.size(), 3);
+    ASSERT_EQ(shown.size(), 4);
     EXPECT_EQ(shown[0]->GetIfHasVariable(popup_text_1), "some text");
     EXPECT_EQ(shown[1]->GetIfHasVariable(popup_title), "DataMissing");
     EXPECT_EQ(shown[1]->GetIfHasVariable(popup_text_1), "first");
     EXPECT_THAT(*shown[1]->GetIfHasVariable(popup_traceback), testing::HasSubstr("second\nthird"));
+    EXPECT_EQ(shown[2]->ToString(), "The repository is full.");  // neither a kind nor a trace
 }
 
 TEST(Colour, Variations) {

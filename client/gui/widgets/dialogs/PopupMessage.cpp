@@ -168,7 +168,8 @@ void PopupMessage::UpdateNetworkJob() {
 }
 
 void PopupMessage::UpdateTraceback() {
-    const auto traceback = job_key_->GetIfHasVariable(popup_traceback);
+    auto traceback = job_key_->GetIfHasVariable(popup_traceback);
+    if (traceback && traceback->empty()) traceback.reset();
     auto label = [&](const char* text) { return traceback ? std::optional<std::string>(text) : std::nullopt; };
     UpdateButton(SHOW_TRACEBACK_BUTTON, label(traceback_shown_ ? "hide traceback" : "show traceback"), [this] {
         traceback_shown_ = !traceback_shown_;
