@@ -98,40 +98,31 @@ std::vector<Pointer> WithCopiesOfChanged(std::vector<Pointer> objects, const std
     return AppendUnderFreeNames(std::move(objects), WithNewKeys(std::move(copies)));
 }
 
+// A definition that replaces another under the same name takes over its key, and so whatever names that: what the user
+// chose for it, and the nested GUGs that it belongs to. A parser gets a new one, as its URL classes may have changed.
+Bytes GetKeyToKeep(const GUGBase& gug) {
+    return gug.gug_key;
+}
+Bytes GetKeyToKeep(const URLClass& url_class) {
+    return url_class.url_class_key;
+}
+Bytes GetKeyToKeep(const PageParser& /*parser*/) {
+    return GenerateKey();
+}
+
 template <class Pointer>
 std::vector<Pointer> ReplaceByDefaults(std::vector<Pointer> objects, const std::vector<Pointer>& defaults,
                                        const std::set<std::string>& names) {
+    std::map<std::string, Bytes> keys;
+    for (const Pointer& object : objects) keys.try_emplace(object->GetName(), GetKeyToKeep(*object));
     std::erase_if(objects, [&](const Pointer& object) { return names.contains(object->GetName()); });
-    for (Pointer& object : WithNewKeys(defaults)) {
-        if (names.contains(object->GetName())) objects.push_back(std::move(object));
+    for (const Pointer& object : defaults) {
+        if (!names.contains(object->GetName())) continue;
+        auto copy = Copy(*object);
+        SetKey(*copy, keys.try_emplace(object->GetName(), GenerateKey()).first->second);
+        objects.push_back(std::move(copy));
     }
     return objects;
-}
-
-// `kept_by_key` are sets of keys and maps from them.
-template <class Keys>
-void ReplaceKey(Keys& kept_by_key, const Bytes& old_key, const Bytes& new_key) {
-    auto node = kept_by_key.extract(old_key);
-    if (node.empty()) return;
-    if constexpr (requires { node.mapped(); }) {
-        node.key() = new_key;
-    } else {
-        node.value() = new_key;
-    }
-    kept_by_key.insert(std::move(node));
-}
-
-// What the user chose for a definition also holds for the one that replaces it under the same name.
-template <class Pointer, class GetKey, class... Keys>
-void KeepChoices(std::vector<Pointer>& old_objects, const std::vector<Pointer>& new_objects, const GetKey& get_key,
-                 Keys&... kept_by_key) {
-    for (Pointer& old : old_objects) {
-        const auto found =
-            std::ranges::find(new_objects, old->GetName(), [](auto& object) { return object->GetName(); });
-        if (found == new_objects.end() || *found == old) continue;
-        (ReplaceKey(kept_by_key, get_key(*old), get_key(**found)), ...);
-        old = *found;  // so that it does not count as new
-    }
 }
 
 // Renames each class that matches the example of a new class and whose own example the new class matches.
@@ -451,9 +442,7 @@ void NetworkDomainManager::OverwriteDefaultGUGs(const std::set<std::string>& nam
     auto defaults = GetDefaultGUGs();
     Change([&](DomainDefinitions& state) {
         state.gugs = WithCopiesOfChanged(std::move(state.gugs), defaults, names);
-        std::vector<GUGPtr> gugs = ReplaceByDefaults(state.gugs, defaults, names);
-        KeepChoices(state.gugs, gugs, [](const GUGBase& gug) { return gug.gug_key; }, state.gug_keys_to_display);
-        state.SetGUGs(std::move(gugs));
+        state.SetGUGs(ReplaceByDefaults(state.gugs, defaults, names));
     });
 }
 
@@ -461,11 +450,7 @@ void NetworkDomainManager::OverwriteDefaultURLClasses(const std::set<std::string
     auto defaults = GetDefaultURLClasses();
     Change([&](DomainDefinitions& state) {
         state.url_classes = WithCopiesOfChanged(std::move(state.url_classes), defaults, names);
-        std::vector<URLClassPtr> url_classes = ReplaceByDefaults(state.url_classes, defaults, names);
-        KeepChoices(
-            state.url_classes, url_classes, [](const URLClass& url_class) { return url_class.url_class_key; },
-            state.url_class_keys_to_display, state.links, state.tag_import_options.by_url_class_key);
-        state.SetURLClasses(std::move(url_classes));
+        state.SetURLClasses(ReplaceByDefaults(state.url_classes, defaults, names));
     });
 }
 

@@ -112,8 +112,15 @@ TEST_F(DefaultSites, ARefreshKeepsWhatTheUserChose) {
     const URLClassPtr api = domains_.GetURLClass(domains_.GetURLToFetchAndParser(post).first);
     options.by_url_class_key[api->url_class_key] = std::make_shared<TagImportOptions>();
     domains_.SetDefaultTagImportOptions(options);
+    const auto get_gug_keys = [&] {
+        std::set<GUGKeyAndName> keys;  // by which nested GUGs know their members
+        for (const GUGPtr& gug : domains_.GetGUGs()) keys.insert(gug->GetGUGKeyAndName());
+        return keys;
+    };
+    const auto gug_keys = get_gug_keys();
 
     Refresh();
+    EXPECT_EQ(get_gug_keys(), gug_keys);
     EXPECT_TRUE(domains_.GetGUGKeysToDisplay().empty());
     EXPECT_THAT(domains_.GetURLClassKeysToDisplay(), testing::ElementsAre(domains_.GetURLClass(post)->url_class_key));
     EXPECT_EQ(domains_.GetDefaultTagImportOptionsForURL(post), options.by_url_class_key[api->url_class_key]);
