@@ -30,10 +30,11 @@ std::shared_ptr<ServiceKeysToContentUpdates> Invert(const ServiceKeysToContentUp
 }  // namespace
 
 void UndoManager::Start(SerialQueue* queue) {
-    publisher_.sub(topic::undo, weak_from_this(),
-                   [this, queue] { QueueOrRun(queue, [self = shared_from_this()] { self->Undo(); }); });
-    publisher_.sub(topic::redo, weak_from_this(),
-                   [this, queue] { QueueOrRun(queue, [self = shared_from_this()] { self->Redo(); }); });
+    const auto take = [this, queue](Waiting (UndoManager::*begin)()) {
+        if (Waiting wait = (this->*begin)()) QueueOrRun(queue, std::move(wait));
+    };
+    publisher_.sub(topic::undo, weak_from_this(), [take] { take(&UndoManager::BeginUndo); });
+    publisher_.sub(topic::redo, weak_from_this(), [take] { take(&UndoManager::BeginRedo); });
     publisher_.sub(topic::notify_new_services_gui, weak_from_this(), &UndoManager::ForgetDeletedServices);
 }
 
@@ -74,41 +75,55 @@ std::shared_ptr<ServiceKeysToContentUpdates> UndoManager::AddCommand(const Servi
 }
 
 void UndoManager::Undo() {
-    ContentUpdatesPtr updates;
-    {
-        Lock lock(lock_);
-        if (current_ == 0) return;
-        updates = commands_[--current_].undone;
-    }
-    try {
-        // Passes the pointer on, as the database may still be limiting what takes a change back.
-        db_.WriteSynchronous(action::content_updates, updates, true);
-    } catch (...) {
-        Lock lock(lock_);
-        if (current_ < commands_.size() && commands_[current_].undone == updates) ++current_;
-        throw;
-    }
-    publisher_.pub(topic::notify_new_undo);
+    if (const Waiting wait = BeginUndo()) wait();
 }
 
 void UndoManager::Redo() {
+    if (const Waiting wait = BeginRedo()) wait();
+}
+
+UndoManager::Waiting UndoManager::BeginUndo() {
+    ContentUpdatesPtr updates;
+    {
+        Lock lock(lock_);
+        if (current_ == 0) return {};
+        updates = commands_[--current_].undone;
+    }
+    // Passes the pointer on, as the database may still be limiting what takes a change back.
+    return MakeWaiting(updates, db_.BeginWrite(action::content_updates, updates, true));
+}
+
+UndoManager::Waiting UndoManager::BeginRedo() {
     ContentUpdatesPtr updates;
     std::shared_ptr<ServiceKeysToContentUpdates> inverse;
     {
         Lock lock(lock_);
-        if (current_ == commands_.size()) return;
+        if (current_ == commands_.size()) return {};
         Command& command = commands_[current_++];
         updates = command.done;
         command.undone = inverse = Invert(*updates);  // other files may have the tags by now
     }
-    try {
-        db_.WriteSynchronous(action::undoable_content_updates, updates, inverse);
-    } catch (...) {
-        Lock lock(lock_);
-        if (current_ > 0 && commands_[current_ - 1].done == updates) --current_;
-        throw;
+    return MakeWaiting(updates, db_.BeginWrite(action::undoable_content_updates, updates, inverse));
+}
+
+UndoManager::Waiting UndoManager::MakeWaiting(ContentUpdatesPtr updates, Waiting wait) {
+    return [self = shared_from_this(), updates = std::move(updates), wait = std::move(wait)] {
+        try {
+            wait();
+        } catch (...) {
+            self->TakeBackStep(updates);
+            throw;
+        }
+        self->publisher_.pub(topic::notify_new_undo);
+    };
+}
+
+void UndoManager::TakeBackStep(const ContentUpdatesPtr& updates) {
+    Lock lock(lock_);
+    for (size_t i = 0; i < commands_.size(); ++i) {
+        if (commands_[i].undone == updates) current_ = std::max(current_, i + 1);
+        if (commands_[i].done == updates) current_ = std::min(current_, i);
     }
-    publisher_.pub(topic::notify_new_undo);
 }
 
 std::pair<std::optional<std::string>, std::optional<std::string>> UndoManager::GetUndoRedoStrings() const {

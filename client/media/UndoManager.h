@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -35,7 +36,8 @@ public:
     // limits while it makes the change (action::undoable_content_updates); empty if it cannot be taken back.
     std::shared_ptr<ServiceKeysToContentUpdates> AddCommand(const ServiceKeysToContentUpdates& updates);
 
-    // Both wait for the database. When it fails they throw, and the same step is the next one again.
+    // Both wait for the database. When it fails they throw, and the same step is the next one again. The topics choose
+    // their step at once, so that it is the last one that the user had made, however long the database takes.
     void Undo();
     void Redo();
 
@@ -43,6 +45,11 @@ public:
     std::pair<std::optional<std::string>, std::optional<std::string>> GetUndoRedoStrings() const;
 
 private:
+    using Waiting = std::function<void()>;
+    Waiting BeginUndo();  // empty when there is nothing to do
+    Waiting BeginRedo();
+    Waiting MakeWaiting(ContentUpdatesPtr updates, Waiting wait);
+    void TakeBackStep(const ContentUpdatesPtr& updates);  // the database has failed to write them
     void ForgetDeletedServices();
 
     struct Command {

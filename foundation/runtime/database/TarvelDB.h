@@ -61,7 +61,7 @@ public:
     // soon after the program was told to end; an upgrade then goes on from its last whole step at the next start.
     void Start();
 
-    // All three throw ShutdownException once the database takes no calls any more. What was accepted is done first.
+    // All four throw ShutdownException once the database takes no calls any more. What was accepted is done first.
     template <class Result, class... Parameters>
     Result Read(const ReadAction<Result(Parameters...)>& action, std::type_identity_t<Parameters>... arguments) {
         return Call<Result, Parameters...>(GetReadType(&action), true, &action, action.name, std::move(arguments)...)
@@ -78,6 +78,14 @@ public:
                             std::type_identity_t<Parameters>... arguments) {
         return Call<Result, Parameters...>(JobType::WRITE, true, &action, action.name, std::move(arguments)...)
             ->GetResult();
+    }
+
+    // For who decides the order of the calls now, and waits elsewhere: returns what waits for the result.
+    template <class Result, class... Parameters>
+    std::function<Result()> BeginWrite(const WriteAction<Result(Parameters...)>& action,
+                                       std::type_identity_t<Parameters>... arguments) {
+        return [job = Call<Result, Parameters...>(JobType::WRITE, true, &action, action.name,
+                                                  std::move(arguments)...)] { return job->GetResult(); };
     }
 
     // Returns when all earlier writes are on the disk. Call it before deleting files that those writes made obsolete,

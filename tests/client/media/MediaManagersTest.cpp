@@ -1,6 +1,8 @@
 // The small managers that work with files: undo, viewing statistics, shares of the local booru, and tag rules in
 // searches.
 
+#include <future>
+
 #include <gmock/gmock.h>
 
 #include "client/core/ClientConstants.h"
@@ -25,6 +27,7 @@
 #include "foundation/network/RegisterNetworkObjects.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/JobSchedulers.h"
+#include "foundation/runtime/threads/SerialQueue.h"
 #include "foundation/runtime/threads/WorkerPools.h"
 #include "tests/support/TemporaryFolder.h"
 #include "tests/support/TestClock.h"
@@ -191,6 +194,23 @@ TEST_F(MediaManagers, EditsAreUndoneAndDoneAgain) {
     publisher.Process();
     EXPECT_THAT(manager->GetUndoRedoStrings(),
                 Pair(testing::Optional(testing::HasSubstr("undo local booru")), std::nullopt));
+}
+
+TEST_F(MediaManagers, UndoMeansWhatWasThereWhenItWasPressed) {
+    auto manager = std::make_shared<UndoManager>(publisher, db, *services);
+    SerialQueue queue(workers, "undo");
+    manager->Start(&queue);
+    std::promise<void> earlier_steps;
+    queue.Add([&] { earlier_steps.get_future().wait(); });
+
+    manager->AddCommand(Change(CONTENT_TYPE_FILES, CONTENT_UPDATE_ARCHIVE));
+    publisher.pub(topic::undo);
+    publisher.Process();
+    manager->AddCommand(Change(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"a tag", {HASH}}));
+    earlier_steps.set_value();
+    db.CommitChanges();
+    EXPECT_THAT(db.written, ElementsAre(Pair(Change(CONTENT_TYPE_FILES, CONTENT_UPDATE_INBOX), true)));
+    EXPECT_THAT(manager->GetUndoRedoStrings().first, testing::Optional(testing::HasSubstr("add tags for 1 file")));
 }
 
 TEST_F(MediaManagers, FailedUndoOrRedoCanBeTriedAgain) {
