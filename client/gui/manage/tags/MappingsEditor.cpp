@@ -195,13 +195,15 @@ std::vector<TagEntryChoice> MappingsEditor::GetChoices(const Tags& tags, TagEntr
 
 MappingsEditor::Entry MappingsEditor::MakeEntry(const TagEntryChoice& choice, const EntryOptions& options) const {
     Entry entry;
-    // A file may have the sibling or the parent of a tag that it lacks.
+    std::map<std::string, std::set<Hash>> appended;  // by tag
+    // A file may have the sibling or the parent of a tag that it lacks, and two tags may share one.
     const auto append = [&](MappingRow row) {
         std::erase_if(row.hashes, [&](const Hash& hash) {
             const auto record = std::ranges::lower_bound(records_, hash, {}, &MediaResult::GetHash);
-            return record != records_.end() && (*record)->GetHash() == hash &&
-                   !WouldChangeTag((*record)->GetTagsManager()->GetStatusesToTags(service_.key), choice.action,
-                                   row.tag);
+            const bool changes =
+                record == records_.end() || (*record)->GetHash() != hash ||
+                WouldChangeTag((*record)->GetTagsManager()->GetStatusesToTags(service_.key), choice.action, row.tag);
+            return !changes || !appended[row.tag].insert(hash).second;
         });
         if (!row.hashes.empty())
             entry.updates.emplace_back(CONTENT_TYPE_MAPPINGS, choice.action, std::move(row), options.reason);
