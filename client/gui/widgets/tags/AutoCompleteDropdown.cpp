@@ -195,7 +195,10 @@ void AutoCompleteDropdown::UpdateSearchResultsList() {
     current_fetch_raw_entry_ = GetText();
     stubs_ = std::move(fetch.stubs);
     stubs_.emplace_back(Predicate(PREDICATE_TYPE_LABEL, std::string("loading results…")));
-    stub_timer_.StartOnce(STUB_DELAY_MS);
+    // System predicates with old counts stay until there are new ones.
+    const bool has_old_counts = cache_.system_predicates && !showing_stubs_ && current_fetch_raw_entry_.empty() &&
+                                current_list_raw_entry_.empty();
+    if (!has_old_counts) stub_timer_.StartOnce(STUB_DELAY_MS);
 
     tasks_.Run("autocomplete fetch", std::move(fetch.work),
                [this, job_key](AutocompleteAnswer answer) { SetFetchedResults(job_key, std::move(answer)); },

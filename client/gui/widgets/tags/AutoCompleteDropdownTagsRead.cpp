@@ -1,5 +1,8 @@
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsRead.h"
 
+#include <algorithm>
+#include <ranges>
+
 #include "client/core/Topics.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/tag_rules/TagSearch.h"
@@ -15,12 +18,20 @@ namespace tarvel::client {
 
 namespace {
 
-constexpr double SYSTEM_PREDICATES_REFRESH_PERIOD = 300;  // seconds
+// Both in seconds.
+constexpr double SYSTEM_PREDICATES_REFRESH_PERIOD = 300;
+constexpr double TIME_TO_GATHER_CHANGES = 1;  // while files are archived, deleted or imported one after another
 
 // What a typed tag or namespace searches for; no value when nothing is left of the text.
 std::optional<Predicate> GetPredicate(const AutocompleteEntry& entry) {
     const std::optional<Predicate> of_namespace = entry.GetNamespacePredicate();
     return of_namespace ? of_namespace : entry.GetTypedPredicate();
+}
+
+// Whether files were added, deleted, archived or the like, which the counts of system predicates tell.
+bool HasFileChanges(const ServiceKeysToContentUpdates& updates) {
+    return std::ranges::any_of(updates | std::views::values | std::views::join,
+                               [](const ContentUpdate& update) { return update.GetDataType() == CONTENT_TYPE_FILES; });
 }
 
 }  // namespace
@@ -87,6 +98,8 @@ void AutoCompleteDropdownTagsRead::Subscribe() {
     tasks_.Subscribe(topic::notify_new_options, [this] { UpdateORButtons(); });
     tasks_.Subscribe(topic::content_updates_gui, [this](const ContentUpdatesPtr& updates) {
         if (LacksNewTag(*updates)) SetListDirty();
+        if (GetText().empty() && IsShownOnScreen() && HasFileChanges(*updates) && !std::exchange(counts_are_old_, true))
+            ScheduleListRefresh(TIME_TO_GATHER_CHANGES);
     });
 }
 
@@ -111,6 +124,7 @@ void AutoCompleteDropdownTagsRead::DoBroadcastChoices(Predicates predicates, boo
 }
 
 AutoCompleteDropdown::Fetch AutoCompleteDropdownTagsRead::MakeResultsFetch(JobKeyPtr job_key) {
+    counts_are_old_ = false;
     AutocompleteRequest request = MakeRequest(ParseSearchText(), std::move(job_key));
     request.include_current = include_current_;
     request.include_pending = include_pending_;
@@ -163,7 +177,7 @@ bool AutoCompleteDropdownTagsRead::HandleEscape() {
 }
 
 void AutoCompleteDropdownTagsRead::ResultsWereFetched() {
-    if (GetText().empty()) ScheduleListRefresh(SYSTEM_PREDICATES_REFRESH_PERIOD);
+    if (GetText().empty() && !counts_are_old_) ScheduleListRefresh(SYSTEM_PREDICATES_REFRESH_PERIOD);
 }
 
 void AutoCompleteDropdownTagsRead::FileServiceChanged() {

@@ -57,6 +57,7 @@ private:
     const Bytes page_key_;
     const AutoCompleteReadOptions options_;
     bool include_current_, include_pending_;
+    bool counts_are_old_ = false;  // and will soon be read again
     ORConstruction or_construction_;
 
     OnOffButton* synchronised_ = nullptr;

@@ -27,9 +27,13 @@ void ListBoxTagsAC::SetTerms(Terms terms) {
     };
     if (std::ranges::equal(terms, terms_.GetTerms(), is_same)) return;
 
-    terms_.Clear();
+    // The counts of system predicates change while the user looks for one of them.
+    const auto is_tag = [](const Term& term) { return term.GetPredicate()->GetType() == PREDICATE_TYPE_TAG; };
+    const bool only_counts_change = std::ranges::equal(terms, terms_.GetTerms()) && std::ranges::none_of(terms, is_tag);
+    if (!only_counts_change) terms_.Clear();
     terms_.ReplaceTerms(std::move(terms));
     DataHasChanged();
+    if (only_counts_change) return;
     Scroll(-1, 0);
     if (HasValues()) Hit(false, false, GetRowToSelect());
 }

@@ -94,6 +94,20 @@ TEST_F(AutoCompleteDropdownTest, OffersWhatTheTextFinds) {
     EXPECT_TRUE(WaitFor([&] { return GetResults() == Texts{"jazz (1)"}; }));
 }
 
+TEST_F(AutoCompleteDropdownTest, CountsGoAlongWhileTheInboxIsWorkedOff) {
+    ShowSearchBox();
+    EXPECT_THAT(GetResults(), Contains("system:inbox (3)"));
+    for (int i = 0; i < 3; ++i) {
+        const Terms chosen = box_->GetSearchResultsList()->GetTermList().GetSelectedTerms();
+        context().WriteContentUpdates(
+            {{COMBINED_LOCAL_FILE_SERVICE_KEY, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_ARCHIVE, Hashes{hashes_.at(i)}}}}});
+        const auto row = fmt::format("system:archive ({})", i + 1);
+        EXPECT_TRUE(WaitFor([&] { return std::ranges::count(GetResults(), row) == 1; })) << row;
+        if (i == 1) EXPECT_EQ(box_->GetSearchResultsList()->GetTermList().GetSelectedTerms(), chosen);
+        Press(WXK_DOWN);
+    }
+}
+
 TEST_F(AutoCompleteDropdownTest, FindsEveryTagByTypingIt) {
     const char* tags[] = {"???",        "^_^",       ":)",  "[x]",     "(!)",   "()",          "\"",   "don't",
                           "series:[y]", "o'hara:[]", "c++", "a:b's:c", "100 %", "(really?) !", "日本", "…"};
