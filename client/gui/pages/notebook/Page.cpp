@@ -32,7 +32,7 @@ namespace tarvel::client {
 namespace {
 constexpr size_t LOAD_CHUNK_SIZE = 256;
 constexpr int MIN_PANE_WIDTH = 120;
-constexpr int MIN_PANE_HEIGHT = 180;
+constexpr int MIN_PANE_HEIGHT = 180;  // less on a low screen, where the preview takes a fifth of the page at most
 constexpr long SPLITTER_STYLE = wxSP_LIVE_UPDATE | wxSP_3DSASH | wxSP_NOBORDER;
 
 void CollectOverlayScrolling(GtkWidget* widget, gpointer found) {
@@ -80,6 +80,9 @@ Page::Page(wxWindow* parent, GUIContext& context, ManagementControllerPtr manage
     Create(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, SPLITTER_STYLE);
     LayOutByItself(GetHandle());
     management_controller_->SetKey("page", page_key_);
+    tasks_.Subscribe(topic::content_updates_gui, [this](const ContentUpdatesPtr& updates) {
+        if (!initialised_ && ShowsOnlyStoredFiles()) ForgetDeletedFiles(*updates);
+    });
 }
 
 Page::~Page() {
@@ -142,6 +145,7 @@ void Page::MakeWindows() {
     });
     search_preview_split_->Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
         event.Skip();
+        search_preview_split_->SetMinimumPaneSize(std::clamp(event.GetSize().y / 5, 1, MIN_PANE_HEIGHT));
         if (pending_vpos_) tasks_.Post([this] { ApplyPendingPreviewHeight(); });
     });
     // The inner splitter's event rises to here too.
@@ -155,11 +159,29 @@ void Page::MakeWindows() {
     });
 }
 
-void Page::LoadInitialFiles() {
-    // While the page had no list of media, nothing took those files out that were deleted for good.
+bool Page::ShowsOnlyStoredFiles() const {
     const auto service = context_.services().FindKnownService(management_controller_->GetKey("file_service"));
-    const bool only_stored_files = service && Contains(LOCAL_FILE_SERVICES, service->type);
-    auto read = [&db = context_.db(), hashes = initial_hashes_, post = tasks_.GetPoster(), only_stored_files, this] {
+    return service && Contains(LOCAL_FILE_SERVICES, service->type);
+}
+
+// Does what the list of media will do once there is one.
+void Page::ForgetDeletedFiles(const ServiceKeysToContentUpdates& updates) {
+    std::vector<Hash> gone;
+    for (const ServiceKey& service_key : {TRASH_SERVICE_KEY, COMBINED_LOCAL_FILE_SERVICE_KEY}) {
+        const auto of_service = updates.find(service_key);
+        if (of_service == updates.end()) continue;
+        for (const ContentUpdate& update : of_service->second) {
+            if (update.GetDataType() != CONTENT_TYPE_FILES || update.GetAction() != CONTENT_UPDATE_DELETE) continue;
+            std::ranges::copy(update.GetHashes(), std::back_inserter(gone));
+        }
+    }
+    if (!gone.empty()) RemoveFiles(gone);
+}
+
+void Page::LoadInitialFiles() {
+    // Files may have been deleted for good since the page was stored.
+    auto read = [&db = context_.db(), hashes = initial_hashes_, post = tasks_.GetPoster(),
+                 only_stored_files = ShowsOnlyStoredFiles(), this] {
         MediaResults results;
         for (size_t done = 0; done < hashes.size() && !post.IsWindowGone();) {
             const auto chunk = std::span(hashes).subspan(done, std::min(LOAD_CHUNK_SIZE, hashes.size() - done));
@@ -264,7 +286,7 @@ void Page::AddFiles(const std::vector<Hash>& hashes) {
 void Page::RemoveFiles(const std::vector<Hash>& hashes) {
     if (initialised_) return context_.publisher().pub(topic::remove_media, page_key_, hashes);
     const std::unordered_set<Hash> removed(hashes.begin(), hashes.end());
-    std::erase_if(initial_hashes_, [&](const Hash& hash) { return removed.contains(hash); });
+    if (std::erase_if(initial_hashes_, [&](const Hash& hash) { return removed.contains(hash); }) == 0) return;
     context_.publisher().pub(topic::refresh_page_name, page_key_);
 }
 

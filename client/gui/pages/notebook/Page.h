@@ -92,6 +92,8 @@ private:
     using MediaResults = std::vector<std::shared_ptr<MediaResult>>;
 
     void MakeWindows();
+    bool ShowsOnlyStoredFiles() const;
+    void ForgetDeletedFiles(const ServiceKeysToContentUpdates& updates);
     void LoadInitialFiles();
     void SetMediaResults(const MediaResults& media_results);
     void FinishInitialisation();

@@ -151,10 +151,11 @@ TEST_F(PagesNotebookTest, APageThatWasHiddenShowsNoFilesThatWereDeletedForGoodMe
     Page* page = notebook().PresentImportedFilesToPage({kept, in_trash, gone}, "new");
     WriteFilesUpdate(context(), LOCAL_FILE_SERVICE_KEY, CONTENT_UPDATE_DELETE, {in_trash, gone});
     WriteFilesUpdate(context(), TRASH_SERVICE_KEY, CONTENT_UPDATE_DELETE, {gone});
-    Settle();
+    EXPECT_TRUE(WaitFor([&] { return notebook().GetPageText(1) == "new (2)"; }));
 
     notebook().ShowPage(page);
-    ASSERT_TRUE(WaitFor([&] { return notebook().GetPageText(1) == "new (2)"; }));
+    Settle();
+    EXPECT_EQ(notebook().GetPageText(1), "new (2)");
     EXPECT_THAT(page->GetHashes(), ElementsAre(kept, in_trash));
 }
 
