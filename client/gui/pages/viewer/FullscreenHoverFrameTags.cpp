@@ -1,5 +1,6 @@
 #include "client/gui/pages/viewer/FullscreenHoverFrameTags.h"
 
+#include "client/gui/pages/viewer/Canvas.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
 
@@ -14,6 +15,10 @@ FullscreenHoverFrameTags::FullscreenHoverFrameTags(Canvas& canvas)
 
 void FullscreenHoverFrameTags::UpdateControls() {
     tags_->SetTagsByMedia(current_media_ ? std::vector<MediaPtr>{current_media_} : std::vector<MediaPtr>());
+}
+
+bool FullscreenHoverFrameTags::HasContent() const {
+    return tags_->HasValues() || canvas_.DecidesByClicks();
 }
 
 }  // namespace tarvel::client

@@ -14,6 +14,7 @@ public:
 private:
     wxRect GetIdealRect(const HoverLayout& layout) const override { return layout.tags; }
     void UpdateControls() override;
+    bool HasContent() const override;
 
     ListBoxTagsSelectionHoverFrame* const tags_;
 };
