@@ -158,6 +158,15 @@ void ManagementPanelPetitions::FetchPetition(PetitionType type) {
         restore_label();
         fetching_petition_ = false;
     };
+    options.on_error = [this](const std::exception_ptr& error) {
+        try {
+            std::rethrow_exception(error);
+        } catch (const NotFoundException&) {  // another moderator has decided the last one
+            FetchNumPetitions();
+        } catch (...) {
+            ShowException();
+        }
+    };
     tasks_.Run(
         "fetch petition", fetch, [this](PetitionPtr petition) { SetPetition(std::move(petition)); },
         std::move(options));
@@ -173,8 +182,8 @@ void ManagementPanelPetitions::SetPetition(PetitionPtr petition) {
     if (petition_) {
         const auto [text, colour] = petition_->GetActionTextAndColour();
         action_->SetText(text);
+        SetBackgroundAndTextColour(reason_, {colour[0], colour[1], colour[2]});  // does not reach a text that is there
         reason_->SetText(petition_->GetReason());
-        SetBackgroundAndTextColour(reason_, {colour[0], colour[1], colour[2]});
         SortContents(PairSide::RIGHT);
     } else {
         action_->SetText("");
