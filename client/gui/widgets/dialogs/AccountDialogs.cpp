@@ -37,6 +37,7 @@ DialogGenerateNewAccounts::DialogGenerateNewAccounts(wxWindow* parent, GUIContex
     lifetime_ = MakeLifetimeChoice(this, "one year");
     wxButton* ok = NewDialogButton(this, wxID_OK, "OK");
     ok->Disable();
+    ok->SetDefault();  // for Enter in the number
     account_type_->OnChange([ok] { ok->Enable(); });
     SetContent(Column({Row({new BetterStaticText(this, "generate"), num_, Grow(account_type_),
                             new BetterStaticText(this, "accounts, to expire in"), lifetime_}),
@@ -61,7 +62,6 @@ DialogGenerateNewAccounts::DialogGenerateNewAccounts(wxWindow* parent, GUIContex
             }
             account_type_->SetValue((*guest)->GetAccountTypeKey());
             ok->Enable();
-            ok->SetFocus();
         },
         {.on_error = [this](std::exception_ptr error) {
             ShowException(error);
