@@ -212,8 +212,8 @@ bool MediaCollection::HasImages() const {
 }
 
 std::vector<std::string> MediaCollection::GetPrettyInfoLines(const KnownServices&, const MediaListOptions&) const {
-    return {fmt::format("{} {} ({} files)", ToHumanBytes(size_), mime_string_lookup[GetMime()],
-                        ToHumanInt(std::ssize(members_)))};
+    return {fmt::format("{} {} ({})", ToHumanBytes(size_), mime_string_lookup[GetMime()],
+                        ToHumanCount(std::ssize(members_), "file"))};
 }
 
 void MediaCollection::RefreshFileInfo(const Records& records) {

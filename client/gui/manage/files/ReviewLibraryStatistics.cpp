@@ -44,7 +44,7 @@ std::vector<std::string> DescribeLibrary(const LibraryStats& stats) {
     if (num_total == 0) return {"You have no files yet."};
 
     const auto files = [&](std::string_view name, int64_t num, int64_t size) {
-        return fmt::format("{}: {} ({}), totalling {}({})", name, ToHumanCount(num, "file"),
+        return fmt::format("{}: {} ({}), totalling {} ({})", name, ToHumanCount(num, "file"),
                            DescribeShare(num, num_total), ToHumanBytes(size), DescribeShare(size, size_total));
     };
     const auto views = [&, totals = FromJson<std::vector<int64_t>>(stats.at("total_viewtime"))](std::string_view name,

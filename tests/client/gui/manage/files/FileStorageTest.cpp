@@ -64,7 +64,7 @@ TEST(LibraryStatisticsTest, DescribesAnyLibrary) {
                                       {"total_duplicate_files", 0},
                                       {"total_potential_pairs", 0}};
     const auto lines = DescribeLibrary(empty_files);
-    EXPECT_EQ(lines.at(0), "Archive: 2 files (66.67%), totalling 0B(0%)");
+    EXPECT_EQ(lines.at(0), "Archive: 2 files (66.67%), totalling 0B (0%)");
     EXPECT_EQ(lines.at(2), "Total media views: 1,200, totalling 1 minute 30 seconds");
 }
 
