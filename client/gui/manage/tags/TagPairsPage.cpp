@@ -62,7 +62,7 @@ TagPairsPage::TagPairsPage(wxWindow* parent, GUIContext& context, KnownService s
         editor_ = std::make_unique<TagParentsEditor>(authority, questions);
     }
 
-    status_ = new BetterStaticText(this, siblings_ ? "initialising…\n." : "initialising…\n.\n.\n.");
+    status_ = new BetterStaticText(this, siblings_ ? "initialising…" : "initialising…\n.\n.");
     count_ = new BetterStaticText(this);
     show_all_ = new CheckBox(this, "show all pairs");
     show_all_->OnChange([this] { UpdateList(); });
@@ -177,15 +177,13 @@ void TagPairsPage::Load(const Tags& tags) {
             editor_->pairs() = std::move(pairs);
             loaded_ = true;
             marked_pairs_.reset();
-            status_->SetText(fmt::format(
-                "{}\nTick \"show all pairs\" to see them all; double-click one to delete it.",
-                siblings_
-                    ? "Tags on the left will be replaced by those on the right."
-                    : "Files with a tag on the left will also be given the tag on the right.\nAs an experiment, this "
-                      "panel will only display the 'current' pairs for those tags entered below.\nDeleting a pair "
-                      "does not take the tag from files again."));
+            status_->SetText(siblings_ ? "Tags on the left will be replaced by those on the right."
+                                       : "Files with a tag on the left will also be given the tag on the right.\nAs an "
+                                         "experiment, this panel will only display the 'current' pairs for those tags "
+                                         "entered below.\nDeleting a pair does not take the tag from files again.");
             const auto num_pairs = static_cast<int64_t>(editor_->pairs().GetNumCurrent());
-            count_->SetText(fmt::format("Starting with {}.", ToHumanCount(num_pairs, "pair")));
+            count_->SetText(
+                fmt::format("Starting with {}. Double-click one to delete it.", ToHumanCount(num_pairs, "pair")));
             left_input_->Enable();
             right_input_->Enable();
             EnterLeft(tags);

@@ -163,10 +163,10 @@ void AutoCompleteDropdown::SetListDirty() {
 void AutoCompleteDropdown::ScheduleListRefresh(double delay) {
     if (delay > 0) {
         refresh_timer_.StartOnce(static_cast<int>(delay * 1000));
-    } else if (!std::exchange(refresh_is_due_, true)) {
-        refresh_timer_.Stop();
-        tasks_.Post([this] { UpdateSearchResultsList(); });
+        return;
     }
+    refresh_timer_.Stop();
+    if (!std::exchange(refresh_is_due_, true)) tasks_.Post([this] { UpdateSearchResultsList(); });
 }
 
 void AutoCompleteDropdown::AddButtonPair(wxWindow* left, wxWindow* right) {
