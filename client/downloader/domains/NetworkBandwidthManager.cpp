@@ -166,7 +166,7 @@ void NetworkBandwidthManager::ReportTrouble(const NetworkContexts& contexts, Hos
     const double now = GetUptime();
     Lock lock(lock_);
     TroubledHost& host = troubled_hosts_[*context];
-    if (now - host.last_trouble > LONGEST_WAIT) host.num_troubles = 0;
+    if (now - host.free_at > LONGEST_WAIT) host.num_troubles = 0;
     if (now >= host.free_at) ++host.num_troubles;  // several requests that ran at once are one trouble
     const int64_t requested = std::clamp<int64_t>(requested_wait.value_or(0), 0, LONGEST_REQUESTED_WAIT);
     const int64_t wait = std::max(requested, GetTroubleWait(trouble, host.num_troubles - 1));

@@ -106,7 +106,10 @@ void GalleryImport::RetryFailed() {
     {
         Lock lock(lock_);
         page = GetFailedPage();
-        if (page) gallery_paused_ = false;  // an error has paused it
+        if (page) {  // the error may have paused the search, or put it off
+            gallery_paused_ = false;
+            no_work_until_ = 0;
+        }
     }
     if (page) GetGallerySeedLog()->AddGallerySeeds({page->GenerateRestartedDuplicate(true)});
 }
