@@ -86,6 +86,8 @@ TEST_F(ManagementPanelQueryTest, APersonSearchesSelectsArchivesDeletesAndUndoes)
 
     // The next text counts the files of the page. Excluding the tag leaves two of them.
     input.Text("-ann");
+    // "-an" gives the same row.
+    ASSERT_TRUE(WaitFor([&] { return text.GetValue() == "-ann" && !search_box().IsFetching(); }));
     ASSERT_TRUE(WaitForRows(*search_box().GetSearchResultsList(), {"-creator:ann (1)"}));
     input.Char(WXK_RETURN);
     ASSERT_TRUE(WaitUntilShown(Files({5, 6})));
