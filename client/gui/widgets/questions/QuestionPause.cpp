@@ -16,7 +16,9 @@ namespace tarvel::client {
 
 namespace {
 
-constexpr int CHECK_PERIOD = 50;  // milliseconds
+// Both in milliseconds.
+constexpr int CHECK_PERIOD = 50;
+constexpr guint32 LONGEST_PAUSE = 3000;  // for whoever wants to answer, and presses again and again until it counts
 
 bool IsTypingInEntryBox() {
     const auto* box = dynamic_cast<wxTextCtrl*>(wxWindow::FindFocus());
@@ -46,7 +48,7 @@ wxButton* EnableButtons(wxWindow& window, bool enable) {
 
 }  // namespace
 
-QuestionPause::QuestionPause(NewDialog& question, Start start) : question_(question) {
+QuestionPause::QuestionPause(NewDialog& question, Start start) : question_(question), start_(start) {
     if (start == FROM_THE_FIRST_LETTER && !IsTypingInEntryBox()) return;
     g_signal_connect(question_.GetHandle(), "event", G_CALLBACK(TakeKey), this);
     question_.Bind(wxEVT_CHAR_HOOK, &QuestionPause::EventCharHook, this);
@@ -82,6 +84,7 @@ void QuestionPause::EventClose(wxCloseEvent& event) {
 }
 
 void QuestionPause::Prolong() {
+    if (start_ == FROM_THE_BEGINNING && GetServerTime() - opened_at_ > LONGEST_PAUSE) return;
     last_press_.Begin();
     pointer_ = wxGetMousePosition();
     if (timer_.IsRunning()) return;

@@ -14,7 +14,7 @@ class NewDialog;
 
 // Whoever types one tag after another, or judges one file after another, does not see at once that a question has
 // opened. What they go on pressing must not answer it, so it takes no answer, and its buttons are grey, until they have
-// paused for a second:
+// paused for a second. After files were judged, that lasts for some seconds at most.
 //
 //     const QuestionPause pause(dialog, QuestionPause::FROM_THE_BEGINNING);
 //     return dialog.ShowModal();
@@ -40,6 +40,8 @@ private:
     void Check();
 
     NewDialog& question_;
+    const Start start_;
+    const guint32 opened_at_ = GetServerTime();
     wxTimer timer_;  // runs during the pause
     InView last_press_;
     guint32 last_key_at_ = GetLastPressTime();
