@@ -693,7 +693,8 @@ TEST_F(Subscriptions, WhatASiteRefusesForGoodEndsTheWait) {
     EXPECT_THAT(shown_.Get(), testing::UnorderedElementsAre(
                                   HasSubstr("will try again:\n\ntypo: The parser found nothing"),
                                   testing::AllOf(HasSubstr("for over a week"), HasSubstr("typo: The parser found")),
-                                  testing::AllOf(HasSubstr("for over a week"), HasSubstr("cat: 403"))));
+                                  testing::AllOf(HasSubstr("for over a week"), HasSubstr("cat: 403")),
+                                  HasSubstr("The query \"typo\" for subscription \"pets\" appears to be dead!")));
 }
 
 TEST_F(Subscriptions, AListThatIsNewEachDayBringsItsFilesEachDay) {
