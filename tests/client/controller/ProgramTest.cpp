@@ -123,7 +123,7 @@ TEST_F(ClientProgramFaultsTest, SaysInOneLineThatThereIsNoDisplay) {
     EXPECT_THAT(wrong_switch.GetOutput(), HasSubstr("db_synchronous_override must be in the range 0-3"));
 }
 
-// As after one start by another user.
+// As after one start by another user. Without its log, the client runs all the same.
 TEST_F(ClientProgramFaultsTest, SaysWhichFileItCannotWrite) {
     ExpectHealthy(folder_.path());
     std::vector<std::filesystem::path> files{folder_ / "client.db", folder_ / "client.master.db"};
@@ -134,10 +134,11 @@ TEST_F(ClientProgramFaultsTest, SaysWhichFileItCannotWrite) {
         if (mount(file.c_str(), file.c_str(), nullptr, MS_BIND, nullptr) != 0) GTEST_SKIP() << "may not mount a file";
         EXPECT_EQ(mount(nullptr, file.c_str(), nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
         {
+            const bool is_log = file.extension() == ".log";
             ClientProgram client(folder_.path());
-            EXPECT_FALSE(client.AwaitOutput(RUNS)) << file;
+            EXPECT_EQ(client.AwaitOutput(RUNS), is_log) << file;
             client.Signal(SIGTERM);
-            EXPECT_EQ(client.AwaitEnd(), 1) << file;
+            EXPECT_EQ(client.AwaitEnd(), is_log ? 0 : 1) << file;
             EXPECT_THAT(client.GetOutput(), HasSubstr(file.string()));
         }
         umount(file.c_str());
