@@ -124,8 +124,8 @@ void AutoCompleteDropdownTagsRead::DoBroadcastChoices(Predicates predicates, boo
 }
 
 AutoCompleteDropdown::Fetch AutoCompleteDropdownTagsRead::MakeResultsFetch(JobKeyPtr job_key) {
-    counts_are_old_ = false;
     AutocompleteRequest request = MakeRequest(ParseSearchText(), std::move(job_key));
+    if (std::exchange(counts_are_old_, false)) request.cache.system_predicates = nullptr;
     request.include_current = include_current_;
     request.include_pending = include_pending_;
     if (options_.get_media && IsSynchronised() && request.entry.HasSubtag()) {
