@@ -69,8 +69,8 @@ bool RunAction(const std::string& action, const std::filesystem::path& db_dir) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    // Otherwise the allocator keeps the memory of large uploads. Setting one threshold stops it from adjusting the other,
-    // and each photograph would be mapped anew.
+    // Otherwise the allocator keeps the memory of large uploads. Setting one threshold stops it from adjusting the
+    // other, and each photograph would be mapped anew.
     mallopt(M_TRIM_THRESHOLD, 1 << 20);
     mallopt(M_MMAP_THRESHOLD, 4 << 20);
     std::setlocale(LC_ALL, "");
