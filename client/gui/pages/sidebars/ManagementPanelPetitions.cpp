@@ -137,12 +137,13 @@ void ManagementPanelPetitions::FetchNumPetitions(std::function<void(std::excepti
                    for (const auto& [content_type, status, count] : counts) {
                        auto row = type_rows_.find({content_type, status});
                        if (row == type_rows_.end()) continue;
-                       row->second.count->SetText(fmt::format("{} petitions", ToHumanInt(count)));
+                       row->second.count->SetText(ToHumanCount(count, "petition"));
                        row->second.fetch->Enable(count > 0);
                        known.emplace_back(content_type, status, count);
                    }
-                   if (auto type = GetBestPetitionType(known, last_type_fetched_); type && !petition_)
-                       FetchPetition(*type);
+                   const auto type = GetBestPetitionType(known, last_type_fetched_);
+                   if (!type) was_gone_ = false;
+                   if (type && !petition_) FetchPetition(*type);
                },
                {.finally = [this] { refresh_counts_->SetText("refresh counts"); }, .on_error = std::move(on_error)});
 }
@@ -162,13 +163,18 @@ void ManagementPanelPetitions::FetchPetition(PetitionType type) {
         try {
             std::rethrow_exception(error);
         } catch (const NotFoundException&) {  // another moderator has decided the last one
-            FetchNumPetitions();
+            // A server that counts a petition which it cannot give would be asked again and again.
+            std::exchange(was_gone_, true) ? ShowException() : FetchNumPetitions();
         } catch (...) {
             ShowException();
         }
     };
     tasks_.Run(
-        "fetch petition", fetch, [this](PetitionPtr petition) { SetPetition(std::move(petition)); },
+        "fetch petition", fetch,
+        [this](PetitionPtr petition) {
+            was_gone_ = false;
+            SetPetition(std::move(petition));
+        },
         std::move(options));
 }
 

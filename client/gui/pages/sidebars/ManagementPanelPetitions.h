@@ -47,6 +47,7 @@ private:
     const ServiceKey service_key_;
     std::optional<PetitionType> last_type_fetched_;
     bool fetching_petition_ = false;
+    bool was_gone_ = false;  // the petition that was fetched last
     PetitionPtr petition_;
     InView petition_in_view_;
     PetitionContents contents_;  // in the order of the list

@@ -128,6 +128,11 @@ std::shared_ptr<const FileSearchContext> ManagementPanelQuery::GetStoredSearch()
     return management_controller_->GetVariable<FileSearchContext>("file_search_context");
 }
 
+void ManagementPanelQuery::PageShown() {
+    ManagementPanel::PageShown();
+    if (searchbox_) searchbox_->PageShown();
+}
+
 void ManagementPanelQuery::StoreSearch(Predicates predicates, bool complete) {
     const auto search = searchbox_->GetFileSearchContext(std::move(predicates));
     if (complete) search->SetComplete();

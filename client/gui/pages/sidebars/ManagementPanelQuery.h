@@ -29,6 +29,7 @@ public:
     void CleanBeforeDestroy() override { CancelJobs(); }
     wxWindow* GetSearchInput() const override;
     void Start() override;
+    void PageShown() override;
     void REPEATINGPageUpdate() override { UpdateCancelButton(); }
 
 private:

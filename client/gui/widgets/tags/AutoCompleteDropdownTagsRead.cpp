@@ -98,9 +98,19 @@ void AutoCompleteDropdownTagsRead::Subscribe() {
     tasks_.Subscribe(topic::notify_new_options, [this] { UpdateORButtons(); });
     tasks_.Subscribe(topic::content_updates_gui, [this](const ContentUpdatesPtr& updates) {
         if (LacksNewTag(*updates)) SetListDirty();
-        if (GetText().empty() && IsShownOnScreen() && HasFileChanges(*updates) && !std::exchange(counts_are_old_, true))
+        if (!GetText().empty() || !HasFileChanges(*updates)) return;
+        if (!IsShownOnScreen()) {
+            files_changed_while_hidden_ = true;
+        } else if (!std::exchange(counts_are_old_, true)) {
             ScheduleListRefresh(TIME_TO_GATHER_CHANGES);
+        }
     });
+}
+
+void AutoCompleteDropdownTagsRead::PageShown() {
+    if (!std::exchange(files_changed_while_hidden_, false) || !GetText().empty()) return;
+    counts_are_old_ = true;
+    ScheduleListRefresh();
 }
 
 std::shared_ptr<FileSearchContext> AutoCompleteDropdownTagsRead::GetFileSearchContext(Predicates predicates) const {

@@ -32,6 +32,7 @@ public:
     // A new search for the predicates, with the domains and include flags that the buttons show. It is not complete.
     std::shared_ptr<FileSearchContext> GetFileSearchContext(Predicates predicates) const;
     bool IsSynchronised() const;
+    void PageShown();  // brings the counts up to date if files have changed meanwhile
 
 private:
     void DoBroadcastChoices(Predicates predicates, bool shift_down) override;
@@ -58,6 +59,7 @@ private:
     const AutoCompleteReadOptions options_;
     bool include_current_, include_pending_;
     bool counts_are_old_ = false;  // and will soon be read again
+    bool files_changed_while_hidden_ = false;
     ORConstruction or_construction_;
 
     OnOffButton* synchronised_ = nullptr;

@@ -423,7 +423,7 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
         RunPostedCalls();
     }
     hand.Char(WXK_SPACE);
-    ASSERT_TRUE(WaitFor([&] { return GetTexts(page).find("1 petitions") == std::string::npos; }));
+    ASSERT_TRUE(WaitFor([&] { return GetTexts(page).find("1 petition") == std::string::npos; }));
     context().tag_siblings().Refresh(context().db());  // which otherwise waits for more changes
     EXPECT_EQ(context().tag_siblings().CollapseTag(moderator, "heaven"), "sky");
     EXPECT_EQ(context().tag_siblings().CollapseTag(moderator, "skies"), "skies");
