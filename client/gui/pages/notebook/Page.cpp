@@ -32,8 +32,14 @@ namespace tarvel::client {
 namespace {
 constexpr size_t LOAD_CHUNK_SIZE = 256;
 constexpr int MIN_PANE_WIDTH = 120;
-constexpr int MIN_PANE_HEIGHT = 180;  // less on a low screen, where the preview takes a fifth of the page at most
+constexpr int USUAL_MIN_PANE_HEIGHT = 180;
 constexpr long SPLITTER_STYLE = wxSP_LIVE_UPDATE | wxSP_3DSASH | wxSP_NOBORDER;
+
+// Less on a low screen, where the sidebar needs the room. It must not follow the page's size, as the splitter moves its
+// sash whenever it gets another minimum, and would then move it once more for the new size.
+int GetMinPaneHeight() {
+    return std::clamp(wxGetClientDisplayRect().height / 6, 1, USUAL_MIN_PANE_HEIGHT);
+}
 
 void CollectOverlayScrolling(GtkWidget* widget, gpointer found) {
     if (GTK_IS_SCROLLED_WINDOW(widget) && gtk_scrolled_window_get_overlay_scrolling(GTK_SCROLLED_WINDOW(widget))) {
@@ -130,7 +136,7 @@ void Page::MakeWindows() {
 
     SetMinimumPaneSize(MIN_PANE_WIDTH);
     SetSashGravity(0);
-    search_preview_split_->SetMinimumPaneSize(MIN_PANE_HEIGHT);
+    search_preview_split_->SetMinimumPaneSize(GetMinPaneHeight());
     search_preview_split_->SetSashGravity(1);
     search_preview_split_->Initialize(management_panel_);
     const auto legacy = context_.legacy_options().Load();
@@ -145,7 +151,6 @@ void Page::MakeWindows() {
     });
     search_preview_split_->Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
         event.Skip();
-        search_preview_split_->SetMinimumPaneSize(std::clamp(event.GetSize().y / 5, 1, MIN_PANE_HEIGHT));
         if (pending_vpos_) tasks_.Post([this] { ApplyPendingPreviewHeight(); });
     });
     // The inner splitter's event rises to here too.
@@ -484,7 +489,8 @@ void Page::SplitPreview(int vpos) {
         return;
     }
     if (!search_preview_split_->IsSplit()) {
-        search_preview_split_->SplitHorizontally(management_panel_, preview_panel_, std::min(vpos, -MIN_PANE_HEIGHT));
+        search_preview_split_->SplitHorizontally(management_panel_, preview_panel_,
+                                                 std::min(vpos, -GetMinPaneHeight()));
     }
     pending_vpos_ = vpos;
     ApplyPendingPreviewHeight();
@@ -492,7 +498,7 @@ void Page::SplitPreview(int vpos) {
 
 // The sash keeps its distance from the bottom, so a position from the top holds only once the height is known.
 void Page::ApplyPendingPreviewHeight() {
-    if (!pending_vpos_ || search_preview_split_->GetClientSize().y <= 2 * MIN_PANE_HEIGHT) return;
+    if (!pending_vpos_ || search_preview_split_->GetClientSize().y <= 2 * GetMinPaneHeight()) return;
     search_preview_split_->SetSashPosition(*std::exchange(pending_vpos_, std::nullopt));
 }
 
