@@ -202,8 +202,10 @@ void EditExportFolderPanel::CheckPlace(const std::shared_ptr<const ExportFolder>
     CheckOnWorker(
         fmt::format("{} {} {}", fmt::underlying(settings.export_type), settings.paused, settings.path.string()),
         [this, &context = context_, others = others_, folder, is_new](const WindowTasks::Poster& poster) {
-            CheckClaims(folder->GetClaims(), {GetLibraryClaims(context.files(), context.options()), others,
-                                              ReadFolderClaims(context.db(), SERIALISABLE_TYPE_IMPORT_FOLDER)});
+            Claims claims = folder->GetClaims();
+            for (Claim& claim : claims) claim.owner.clear();  // another folder may have the same name until this closes
+            CheckClaims(claims, {GetLibraryClaims(context.files(), context.options()), others,
+                                 ReadFolderClaims(context.db(), SERIALISABLE_TYPE_IMPORT_FOLDER)});
             if (!is_new && folder->ToTuple().paused) return;
             const auto ask = [&](const std::string& question, const std::string& yes) {
                 const bool agreed = poster.Ask([this, question, yes] {
