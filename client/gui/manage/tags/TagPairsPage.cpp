@@ -182,8 +182,8 @@ void TagPairsPage::Load(const Tags& tags) {
                                          "experiment, this panel will only display the 'current' pairs for those tags "
                                          "entered below.\nDeleting a pair does not take the tag from files again.");
             const auto num_pairs = static_cast<int64_t>(editor_->pairs().GetNumCurrent());
-            count_->SetText(
-                fmt::format("Starting with {}. Double-click one to delete it.", ToHumanCount(num_pairs, "pair")));
+            count_->SetText(fmt::format("Starting with {}.{}", ToHumanCount(num_pairs, "pair"),
+                                        num_pairs > 0 ? " To delete one, show it and double-click it." : ""));
             left_input_->Enable();
             right_input_->Enable();
             EnterLeft(tags);
