@@ -131,7 +131,11 @@ void ClientFilesManager::Initialise() {
 // Without a drive that is about to come back, its files would count as missing.
 void ClientFilesManager::AwaitDrives() const {
     for (const fs::path& location : GetLocations(*folders_.Load())) {
-        while (!AskDrive(location, [location] { return Exists(location); })) {
+        const auto look = [location] {
+            std::error_code error;
+            return fs::space(location, error).free;  // a network drive may answer other questions from memory
+        };
+        while (!AskDrive(location, look)) {
             publisher_.pub(topic::splash_set_status_subtext,
                            fmt::format("waiting for the drive of {}", location.string()));
             SleepUnlessShuttingDown(1);

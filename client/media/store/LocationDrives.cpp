@@ -71,6 +71,10 @@ bool LocationDrives::Call(const Path& location, std::function<void()> call) {
         NoteAnswer(location, false);
         return false;
     }
+    {
+        Lock lock(silence_lock_);
+        silent_since_.erase(location);  // an earlier silence is over, though nobody may have asked since
+    }
     const DriveCall current(std::move(call));
     return WaitFor(location, current);
 }
