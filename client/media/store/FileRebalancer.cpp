@@ -85,9 +85,9 @@ public:
         return true;
     }
 
-    // Gives each original and its copy the same modification time, which some drives round. The database would
+    // Gives each original and its copy the same modification time, which some drives round. MergeTree would
     // otherwise take the copy for an outdated one and copy the file again, unchecked. Call it after Update, while the
-    // store is locked.
+    // folder is locked.
     void AlignTimes() const {
         for (const auto& [name, stamp] : checked_) {
             const fs::path original = source_ / name, copy = destination_ / name;
