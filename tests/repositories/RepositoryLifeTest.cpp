@@ -787,8 +787,11 @@ protected:
     std::vector<std::string> Describe(const std::vector<Hash>& hashes) {
         std::vector<std::string> lines;
         for (size_t i = 0; i < hashes.size(); ++i) {
-            for (const TagText& tag : GetMedia(hashes[i])->GetTagsManager()->GetCurrent(TAGS)) {
-                lines.push_back(fmt::format("file {}: {}", i, tag.str()));
+            // A client knows no file that nobody ever tagged.
+            for (const auto& media : client().db.Read(action::media_results, {hashes[i]}, false)) {
+                for (const TagText& tag : media->GetTagsManager()->GetCurrent(TAGS)) {
+                    lines.push_back(fmt::format("file {}: {}", i, tag.str()));
+                }
             }
         }
         auto siblings = client().db.Read(action::tag_siblings, TAGS),
