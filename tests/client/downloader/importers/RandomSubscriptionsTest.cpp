@@ -95,6 +95,7 @@ class RandomSubscriptions : public ImporterTest, public testing::WithParamInterf
 protected:
     RandomSubscriptions() {
         tick_length_ = 5;
+        options_.SetBoolean("process_subs_in_random_order", false);  // so that a seed gives the same world again
         for (Site& site : sites_) {
             auto subscription = std::make_shared<Subscription>(
                 site.name, test::AddTestSiteDefinitions(engine_->domain_manager(), site.server));
@@ -215,8 +216,11 @@ protected:
             const Trouble* const first_page = site.Find(ONE_SEARCH, number);
             query.has_come = was_asked && was_whole_run && !site.Find(WHOLE_SITE) && !first_page && !later_pages;
             query.refusals.days.insert(GetNow() / DAY);
-            // What it finds before a page fails begins a new count.
-            if (was_asked && !site.Find(WHOLE_SITE) && !first_page) query.refusals.is_told = false;
+            // What it finds before a page fails, or the client ends, begins a new count.
+            if (was_asked && !site.Find(WHOLE_SITE) && !first_page) {
+                query.refusals.is_told = false;
+                query.refusals.sure_days.clear();
+            }
             if (query.has_come && query.num_posts > 0) {  // an empty list may also be a refusal
                 query.last_success = GetNow();
                 query.refusals = {};
@@ -381,7 +385,7 @@ private:
 };
 
 TEST_P(RandomSubscriptions, BringWhatTheirSitesServe) {
-    int64_t time = GetNow();
+    int64_t time = (GetNow() / DAY + 1) * DAY;  // whenever it is played
     for (int run = 0; run < NUM_RUNS && !HasFailure(); ++run) {
         SCOPED_TRACE(fmt::format("seed {}, run {}", test::GetRunSeed(), run));
         int64_t pause = 14 * HOUR + dice_.Below(12) * HOUR + (dice_.OneIn(5) ? dice_.Below(10) * DAY : 0);
