@@ -1,5 +1,7 @@
 #include "client/downloader/importers/HostsOfRun.h"
 
+#include <algorithm>
+
 #include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/seeds/ImportContext.h"
@@ -47,6 +49,12 @@ Refusal HostsOfRun::EndItem(Refusal refusal, const std::string& note) {
     const NetworkBandwidthManager& bandwidth = GetImportContext().engine.bandwidth_manager();
     const bool is_in_trouble = bandwidth.IsHostInTrouble(asked_.back()->GetNetworkContexts());
     return refusal == Refusal::REFUSED && is_in_trouble ? Refusal::HOST : refusal;
+}
+
+bool HostsOfRun::HasSiteGivenAny() const {
+    return !asked_.empty() && std::ranges::any_of(hosts_, [&](const auto& entry) {
+        return entry.first.second == asked_.front()->GetDomain() && entry.second.gave_any;
+    });
 }
 
 void HostsOfRun::EndRests() {

@@ -29,7 +29,8 @@ public:
     // Around the work on each page of a search and each file. A refusal by a host that is in trouble becomes HOST.
     void BeginItem() { asked_.clear(); }
     Refusal EndItem(Refusal refusal, const std::string& note);
-    bool HasAskedFurther() const { return asked_.size() > 1; }  // so the first request of the item was answered
+    // Whether the site of that item gave anything in this run: a list, a post's page or a file.
+    bool HasSiteGivenAny() const;
 
     void EndRests();
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <limits>
 #include <map>
 #include <set>
 #include <string>
@@ -32,8 +34,11 @@ private:
         std::string Describe() const;
     };
 
-    enum Lateness { NEW, DELAYED, REFUSED };  // of a file: it was not tried, only had to wait, or did not come
-    static Lateness GetLateness(const FileSeed& seed);
+    // When a file is asked for: new ones first, then those that only had to wait, then what did not come before. Among
+    // these, a later turn is a later attempt, so one that silences its host keeps the others waiting only once.
+    using Turn = int64_t;
+    static constexpr Turn NEW = 0, DELAYED = 1, LAST = std::numeric_limits<Turn>::max();
+    static Turn GetTurn(const FileSeed& seed);
 
     void ForgetFutureTimes();
     bool HasWork() const;
@@ -69,9 +74,9 @@ private:
 
     // ---- downloading
     void WorkOnFiles();
-    void WorkOnQueryFiles(SubscriptionQuery& query, Lateness latest);
+    void WorkOnQueryFiles(SubscriptionQuery& query, Turn latest);
     bool CanAskFor(const SubscriptionQuery& query, const FileSeed& seed) const;
-    FileSeedPtr ChooseFile(const SubscriptionQuery& query, Lateness latest = REFUSED) const;
+    FileSeedPtr ChooseFile(const SubscriptionQuery& query, Turn latest = LAST) const;
     void HandleMissedFile(const SubscriptionQuery& query, const FileSeedPtr& seed, const FileSeed::Summary& before,
                           Refusal refusal);
     bool MayDownloadNextFile(const SubscriptionQuery& query, const FileSeed& seed, bool did_work);
