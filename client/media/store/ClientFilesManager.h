@@ -79,11 +79,15 @@ public:
     Path GetFilePath(const Hash& hash, std::optional<Mime> mime = {}, bool check_file_exists = true);
     Path GetThumbnailPath(const MediaResult& media);  // makes a missing one. Types without thumbnails throw
 
+    // Returns the location that the folder of this prefix lies in.
+    Path GetLocation(const std::string& prefix) const { return folders_.Load()->GetLocation(prefix); }
     // Makes a call that needs the folder of this prefix, and returns false when its drive gives no answer: see
     // LocationDrives::Call.
     bool CallWithFolder(const std::string& prefix, std::function<void()> call) const {
-        return drives_.Call(folders_.Load()->GetLocation(prefix), std::move(call));
+        return drives_.Call(GetLocation(prefix), std::move(call));
     }
+    // Returns the answer to a question about that folder, which may take long: see LocationDrives::CallPatiently.
+    bool AskPatiently(const std::string& prefix, const std::function<bool()>& question) const;
 
     // Returns the file's current path, and never renames it.
     Path LocklessGetFilePath(const Hash& hash, std::optional<Mime> mime = {}, bool check_file_exists = true) const;
@@ -109,7 +113,7 @@ public:
     TemporaryFile MakeTemporaryCopy(const Path& source) const;
     // Copies the file, or moves it if it lies in the folder for imports, and writes its thumbnail, if there is one.
     // With a stamp, a source that has been written to before it was copied is refused. The file may not be on the disk
-    // yet: see SyncNewFiles.
+    // yet: see SyncNewFiles. Fails, and adds nothing, when the drive gives no answer for half a minute.
     void AddFile(const Hash& hash, Mime mime, const Path& source, const Bytes& thumbnail_bytes = {},
                  const std::optional<FileStamp>& unchanged_since = {});
     void AddThumbnailFromBytes(const Hash& hash, const Bytes& thumbnail_bytes, bool silent = false);
@@ -118,8 +122,9 @@ public:
     // Returns when all added files are on the disk, but for those on a drive that gives no answer or takes long. To be
     // called before the database commits their records. Lockless.
     void SyncNewFiles() { drives_.SyncNewFiles(); }
-    // Whether a written file may be damaged, though it has its name and its size: see LocationDrives.
-    bool MayHaveLostFiles() const { return drives_.MayHaveLostFiles(); }
+    // Whether a file that was added since the start may be damaged, though it has its name and its size: see
+    // LocationDrives.
+    bool MayHaveLost(const Hash& hash) const { return drives_.MayHaveLost(hash); }
 
     // ---- changes
 
@@ -174,7 +179,10 @@ private:
     std::optional<bool> LookAtFolder(const std::string& prefix,
                                      const std::function<bool(const FileStoreFolders&)>& is_away) const;
     Path Find(const Hash& hash, std::optional<Mime> mime, bool check_file_exists = true) const;
-    void WriteThumbnail(const Hash& hash, const Bytes& thumbnail_bytes) REQUIRES(lock_);
+    // Puts a file into its place, unless its importer has given up meanwhile.
+    void Store(const Hash& hash, Mime mime, const Path& source, const std::optional<FileStamp>& unchanged_since,
+               const std::weak_ptr<void>& importer);
+    void WriteThumbnail(const Hash& hash, const Bytes& thumbnail_bytes);
     bool MoveOrCopy(const Path& old_path, const Path& new_path) REQUIRES(lock_);
     Bytes MakeThumbnail(const MediaResult& media);
 

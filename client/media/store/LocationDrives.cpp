@@ -21,13 +21,13 @@ constexpr int MAX_SIGNS_OF_LIFE = 10;   // times DRIVE_PATIENCE
 constexpr double WAKE_UP_TIME = 30;     // seconds
 constexpr double REMINDER_TIME = 3600;  // A busy drive may fall silent again and again.
 
-void SyncFolder(const fs::path& folder, std::atomic<bool>& may_have_lost_files) {
+void SyncFolder(const fs::path& folder, std::atomic<uint64_t>& losses) {
     try {
         std::error_code error;
         if (fs::exists(folder, error)) return SyncDisk(folder);
-        may_have_lost_files = true;  // the drive was unplugged
+        ++losses;  // the drive was unplugged
     } catch (...) {
-        may_have_lost_files = true;
+        ++losses;
         throw;
     }
 }
@@ -66,15 +66,14 @@ void LocationDrives::NoteAnswer(const Path& location, bool has_answered) {
         location.string()));
 }
 
+bool LocationDrives::IsSilent(const Path& location) {
+    const bool is_late = IsDriveLate(location);
+    NoteAnswer(location, !is_late);  // an earlier silence may be over, though nobody has asked since
+    return is_late;
+}
+
 bool LocationDrives::Call(const Path& location, std::function<void()> call) {
-    if (IsDriveLate(location)) {
-        NoteAnswer(location, false);
-        return false;
-    }
-    {
-        Lock lock(silence_lock_);
-        silent_since_.erase(location);  // an earlier silence is over, though nobody may have asked since
-    }
+    if (IsSilent(location)) return false;
     const DriveCall current(std::move(call));
     return WaitFor(location, current);
 }
@@ -86,18 +85,27 @@ bool LocationDrives::Answers(const Path& location) {
     });
 }
 
-void LocationDrives::Await(const Path& location) {
-    while (!Answers(location)) {
-        {
-            Lock lock(silence_lock_);
-            const auto start = silent_since_.find(location);
-            if (start != silent_since_.end() && GetUptime() > start->second + WAKE_UP_TIME) {
-                throw DirectoryMissingException(
-                    fmt::format("The drive of {} gives no answer! Is it connected?", location.string()));
-            }
-        }
+void LocationDrives::CallPatiently(const Path& location, std::function<void()> call) {
+    while (IsSilent(location)) {
+        CheckIsNotUnplugged(location);
         SleepUnlessShuttingDown(1);
     }
+    const DriveCall current(std::move(call));
+    while (!current.Wait(DRIVE_PATIENCE)) {
+        CheckIfThreadShuttingDown();
+        const bool is_alive = DriveAnswers(location);
+        NoteAnswer(location, is_alive);
+        if (!is_alive) CheckIsNotUnplugged(location);
+    }
+    NoteAnswer(location, true);
+}
+
+void LocationDrives::CheckIsNotUnplugged(const Path& location) {
+    Lock lock(silence_lock_);
+    const auto start = silent_since_.find(location);
+    if (start == silent_since_.end() || GetUptime() <= start->second + WAKE_UP_TIME) return;
+    throw DirectoryMissingException(
+        fmt::format("The drive of {} gives no answer! Is it connected?", location.string()));
 }
 
 // ---- new files
@@ -105,6 +113,19 @@ void LocationDrives::Await(const Path& location) {
 void LocationDrives::NoteNewFile(const Path& folder) {
     Lock lock(new_files_lock_);
     folders_to_sync_.insert_or_assign(folder.parent_path(), folder);
+}
+
+void LocationDrives::NoteWholeFile(const Hash& hash, uint64_t losses_before) {
+    Lock lock(new_files_lock_);
+    if (losses_before == 0 || losses_before < losses_before_them_) return;
+    if (std::exchange(losses_before_them_, losses_before) != losses_before) whole_files_.clear();
+    whole_files_.insert(hash);
+}
+
+bool LocationDrives::MayHaveLost(const Hash& hash) const {
+    Lock lock(new_files_lock_);
+    const uint64_t losses = CountLosses();
+    return losses > 0 && (losses != losses_before_them_ || !whole_files_.contains(hash));
 }
 
 // A commit calls this, and then goes on without what a drive has not written in half a minute. If the power fails
@@ -115,12 +136,14 @@ void LocationDrives::SyncNewFiles() {
     Lock sync_lock(sync_lock_);
     std::exception_ptr failure;
     std::erase_if(late_syncs_, [&](const auto& late) {
+        if (!late.second.HasEnded()) return false;
+        ++*losses_;  // what was written while it was late may be damaged, too
         try {
-            return late.second.Wait(0);
+            late.second.Wait(0);
         } catch (...) {
             failure = std::current_exception();
-            return true;
         }
+        return true;
     });
 
     std::map<Path, Path> folders;
@@ -135,14 +158,14 @@ void LocationDrives::SyncNewFiles() {
     std::map<Path, DriveCall> syncs;
     for (const auto& [location, folder] : folders) {
         if (late_syncs_.contains(location)) continue;  // it may have begun before the newest file came
-        syncs.emplace(location, [folder, lost = may_have_lost_files_] { SyncFolder(folder, *lost); });
+        syncs.emplace(location, [folder, losses = losses_] { SyncFolder(folder, *losses); });
     }
     for (auto& [location, sync] : syncs) {
         try {
             if (WaitFor(location, sync)) {
                 folders.erase(location);
             } else {
-                *may_have_lost_files_ = true;  // a server that lost its power is silent, too
+                ++*losses_;  // a server that lost its power is silent, too
                 late_syncs_.emplace(location, std::move(sync));
             }
         } catch (...) {

@@ -57,6 +57,10 @@ bool DriveCall::Wait(double seconds) const {
     return true;
 }
 
+bool DriveCall::HasEnded() const {
+    return end_.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+}
+
 bool DriveCall::AreRunning() {
     return running_calls > 0;
 }
@@ -68,11 +72,7 @@ bool IsDriveLate(const fs::path& path) {
     Lock lock(late.lock);
     const auto found = late.calls.find(path);
     if (found == late.calls.end()) return false;
-    try {
-        if (!found->second.Wait(0)) return true;
-    } catch (...) {
-        // Nobody waits for its answer any more.
-    }
+    if (!found->second.HasEnded()) return true;
     late.calls.erase(found);
     return false;
 }

@@ -25,6 +25,7 @@ public:
 
     // Returns whether the call has ended within this time, and throws what it threw.
     bool Wait(double seconds) const;
+    bool HasEnded() const;  // also when it threw
 
     // Whether calls are still running. The program must then end without destroying what they may use.
     static bool AreRunning();

@@ -472,6 +472,33 @@ TEST_F(MovingAFolder, ASilentDriveHoldsUpNobodyElse) {
     silent.reset();
     reader.wait();
     CheckAllFilesAreThere({hash_});
+    // The drive may have lost what it had not written by then.
+    EXPECT_TRUE(files_->MayHaveLost(hash_));
+    EXPECT_TRUE(test::WaitFor([] { return !DriveCall::AreRunning(); }));
+    files_->SyncNewFiles();
+    files_->AddFile(hash_, IMAGE_JPEG, WriteTemp(MakeJpeg(1)));
+    files_->SyncNewFiles();
+    EXPECT_FALSE(files_->MayHaveLost(hash_));
+}
+
+TEST_F(MovingAFolder, AnImportWaitsForASlowDriveButNotForASilentOne) {
+    const fs::path unfinished = drive_ / ClientFilesManager::UNFINISHED_FOLDER;
+    fs::create_directory(unfinished);
+    auto slow_copy = std::make_unique<test::SilentDrive>(unfinished);  // the drive itself still answers
+    if (!*slow_copy) GTEST_SKIP() << "may not mount a drive";
+    auto adder = std::async(std::launch::async, [&] { files_->AddFile(hash_, IMAGE_JPEG, WriteTemp(MakeJpeg(1))); });
+    EXPECT_EQ(std::future_status::timeout, adder.wait_for(std::chrono::seconds(4)));
+    clock_.Advance(1000);
+    EXPECT_EQ(std::future_status::timeout, adder.wait_for(std::chrono::seconds(4)));
+
+    auto silent = std::make_unique<test::SilentDrive>(drive_);
+    const test::ShownErrors shown;
+    EXPECT_TRUE(PassTimeUntil([&] { return adder.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
+    EXPECT_THROW(adder.get(), TarvelException);
+    EXPECT_THAT(shown.Get(), testing::ElementsAre(testing::HasSubstr(drive_.string())));
+    silent.reset();
+    slow_copy.reset();
+    CheckAllFilesAreThere({hash_});
 }
 
 TEST_F(MovingAFolder, AStartNamesTheSilentDriveThatItWaitsFor) {
