@@ -19,6 +19,7 @@ namespace tarvel::client {
 namespace {
 
 constexpr double BATCH_SECONDS = 0.005;
+constexpr size_t MAX_FILES_IN_BATCH = 32;
 constexpr double SECONDS_BETWEEN_ATTEMPTS = 2;  // to reach a silent drive
 
 // A lower score is quicker to render.
@@ -199,32 +200,52 @@ bool ThumbnailCache::WaitForWork() {
     return false;
 }
 
-TarvelBitmapPtr ThumbnailCache::LoadInTime(const MediaResultPtr& file) {
-    if (TarvelBitmapPtr cached = GetCachedThumbnail(*file)) return cached;
-    const auto loaded = std::make_shared<TarvelBitmapPtr>();
-    const auto load = [self = shared_from_this(), file, loaded] { *loaded = self->GetThumbnail(file); };
-    return files_.CallWithFolder(FileStoreFolders::GetThumbnailPrefix(file->GetHash()), load) ? *loaded : nullptr;
+ThumbnailCache::Batch ThumbnailCache::GetBatch() const {
+    const auto get_location = [this](const Queue::value_type& item) {
+        return files_.GetLocation(FileStoreFolders::GetThumbnailPrefix(item.first.hash));
+    };
+    Batch batch;
+    Lock lock(lock_);
+    for (const auto& item : waterfall_queue_) {
+        if (batch.size() == MAX_FILES_IN_BATCH) break;
+        if (!batch.empty() && get_location(item) != get_location(batch.front())) break;
+        batch.push_back(item);
+    }
+    return batch;
 }
 
 void ThumbnailCache::RenderBatch() {
+    const auto batch = std::make_shared<const Batch>(GetBatch());
+    if (batch->empty()) return;
+    const auto bitmaps = std::make_shared<std::vector<TarvelBitmapPtr>>();
+    const auto load = [self = shared_from_this(), batch, bitmaps] {
+        const double stop_time = GetNowPrecise() + BATCH_SECONDS;
+        for (const auto& [key, file] : *batch) {
+            ReportErrors([&] { bitmaps->push_back(self->GetThumbnail(file)); }, [&] { bitmaps->push_back(nullptr); });
+            if (TimeHasPassedPrecise(stop_time)) break;
+        }
+    };
+    const std::string prefix = FileStoreFolders::GetThumbnailPrefix(batch->front().first.hash);
+    bool has_answered = false;
+    ReportErrors([&] { has_answered = files_.CallWithFolder(prefix, load); });
+
     std::map<Bytes, std::vector<LoadedThumbnail>> pages;
-    const double stop_time = GetNowPrecise() + BATCH_SECONDS;
-    do {
-        Queue::node_type item;
-        {
-            Lock lock(lock_);
-            if (waterfall_queue_.empty() || shutdown_) break;
-            item = waterfall_queue_.extract(waterfall_queue_.begin());
-            if (waterfall_queue_.empty()) changed_.NotifyAll();
-        }
-        if (TarvelBitmapPtr bitmap = LoadInTime(item.mapped())) {
-            pages[item.key().page_key].push_back({item.mapped(), std::move(bitmap)});
-            continue;
-        }
+    {
         Lock lock(lock_);
-        silent_queue_.insert(std::move(item));
-        next_attempt_ = GetUptime() + SECONDS_BETWEEN_ATTEMPTS;
-    } while (!TimeHasPassedPrecise(stop_time));
+        for (size_t i = 0; i < (has_answered ? bitmaps->size() : batch->size()); ++i) {
+            const auto& [key, file] = (*batch)[i];
+            Queue::node_type item = waterfall_queue_.extract(key);
+            if (!item) continue;  // cancelled
+            TarvelBitmapPtr bitmap = has_answered ? (*bitmaps)[i] : GetCachedThumbnail(*file);
+            if (bitmap) {
+                pages[key.page_key].push_back({file, std::move(bitmap)});
+            } else if (!has_answered) {
+                silent_queue_.insert(std::move(item));
+                next_attempt_ = GetUptime() + SECONDS_BETWEEN_ATTEMPTS;
+            }
+        }
+        if (waterfall_queue_.empty()) changed_.NotifyAll();
+    }
     for (auto& [page_key, thumbnails] : pages)
         publisher_.pub(topic::waterfall_thumbnails, page_key, std::move(thumbnails));
 }
@@ -236,8 +257,9 @@ void ThumbnailCache::RegenerateOne() {
         if (!waterfall_queue_.empty() || regeneration_queue_.empty() || publisher_.WorkToDo()) return;
         file = regeneration_queue_.extract(regeneration_queue_.begin()).mapped();
     }
-    files_.CallWithFolder(FileStoreFolders::GetFilePrefix(file->GetHash()),
-                          [self = shared_from_this(), file] { self->loader_.Regenerate(file); });
+    const auto regenerate = [self = shared_from_this(), file] { self->loader_.Regenerate(file); };
+    if (!files_.CallWithFolder(FileStoreFolders::GetFilePrefix(file->GetHash()), regenerate))
+        maintenance_.ScheduleJob({file->GetHash()}, REGENERATE_FILE_DATA_JOB_FORCE_THUMBNAIL);
 }
 
 }  // namespace tarvel::client

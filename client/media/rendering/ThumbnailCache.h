@@ -69,6 +69,7 @@ private:
         auto operator<=>(const QueueKey&) const = default;
     };
     using Queue = std::map<QueueKey, MediaResultPtr>;
+    using Batch = std::vector<Queue::value_type>;
     using Icons = std::map<std::string, TarvelBitmapPtr, std::less<>>;
 
     static QueueKey MakeKey(const MediaResult& file, const Bytes& page_key = {});
@@ -77,8 +78,8 @@ private:
 
     void DAEMONWaterfall();
     bool WaitForWork();
-    // Returns null when the drive gives no answer.
-    TarvelBitmapPtr LoadInTime(const MediaResultPtr& file);
+    // Returns the next files of the queue whose thumbnails lie in one location.
+    Batch GetBatch() const;
     void RenderBatch();
     void RegenerateOne();
 

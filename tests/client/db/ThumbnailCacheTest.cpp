@@ -34,6 +34,14 @@ protected:
     Resolution GetStoredSize(const MediaResultPtr& file) {
         return GeneratePixelArray(files_->GetThumbnailPath(*file), IMAGE_JPEG).GetResolution();
     }
+    std::filesystem::path MoveToDrive(const std::string& prefix) {
+        const std::filesystem::path drive = folder_ / "drive";
+        std::filesystem::create_directory(drive);
+        std::filesystem::rename(location_ / prefix, drive / prefix);
+        db_->WriteSynchronous(action::relocate_client_files, prefix, drive);
+        files_->Initialise();
+        return drive;
+    }
     // The same file as one of another type. The loader goes by a thumbnail's content.
     static MediaResultPtr WithMime(const MediaResultPtr& file, Mime mime) {
         FileInfoManager info = file->GetFileInfoManager();
@@ -127,12 +135,7 @@ TEST_F(ThumbnailCacheTest, TheWaterfallRendersCheapTypesFirst) {
 
 TEST_F(ThumbnailCacheTest, ThoseOnASilentDriveFollowWhenItIsBack) {
     const MediaResultPtr away = AddFile(1), here = AddFile(2);
-    const std::string prefix = FileStoreFolders::GetThumbnailPrefix(away->GetHash());
-    const std::filesystem::path drive = folder_ / "drive";
-    std::filesystem::create_directory(drive);
-    std::filesystem::rename(location_ / prefix, drive / prefix);
-    db_->WriteSynchronous(action::relocate_client_files, prefix, drive);
-    files_->Initialise();
+    const auto drive = MoveToDrive(FileStoreFolders::GetThumbnailPrefix(away->GetHash()));
     auto silent = std::make_unique<test::SilentDrive>(drive);
     if (!*silent) GTEST_SKIP() << "may not mount a drive";
 
@@ -154,6 +157,20 @@ TEST_F(ThumbnailCacheTest, ThoseOnASilentDriveFollowWhenItIsBack) {
     EXPECT_FALSE(Contains(rendered, away));
     silent.reset();
     EXPECT_TRUE(is_rendered(away));
+}
+
+TEST_F(ThumbnailCacheTest, OneThatIsDueDuringASilenceIsMadeLater) {
+    const MediaResultPtr file = AddFile(1);
+    SetThumbnail(file, MakeJpeg(3, 50, 25));
+    publisher_.Process();
+    cache_->GetThumbnail(file);
+    const test::SilentDrive silent(MoveToDrive(FileStoreFolders::GetFilePrefix(file->GetHash())));
+    if (!silent) GTEST_SKIP() << "may not mount a drive";
+    cache_->Start(workers_);
+    EXPECT_TRUE(PassTimeUntil([&] {
+        publisher_.Process();
+        return db_->Read(action::file_maintenance_get_job, {}).has_value();
+    }));
 }
 
 }  // namespace
