@@ -1,4 +1,5 @@
 #include <fstream>
+#include <future>
 
 #include "client/db/common/Schema.h"
 #include "client/media/db_actions/FileActions.h"
@@ -9,8 +10,10 @@
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Machine.h"
 #include "tests/support/ShownErrors.h"
+#include "tests/support/SilentDrive.h"
 #include "tests/support/TestClock.h"
-#include "tests/support/client/ClientDatabase.h"
+#include "tests/support/WaitFor.h"
+#include "tests/support/client/FileStore.h"
 
 namespace tarvel::client {
 
@@ -563,6 +566,38 @@ TEST_F(Backups, ThatFailLeaveTheEarlierOne) {
     test::ShownErrors shown;
     EXPECT_EQ("backup finished with 1 error", Make());
     EXPECT_EQ("second", GetNoteInBackup());
+}
+
+class BackupsToANetworkDrive : private StoppedClock, public Backups {
+protected:
+    using StoppedClock::clock_;
+};
+
+TEST_F(BackupsToANetworkDrive, WaitForASlowOneButNotForASilentOne) {
+    EXPECT_EQ("backup complete!", Make());
+    SetNote("new");
+    auto slow_copy = std::make_unique<test::SilentDrive>(backup_folder_ / "client_files");  // the drive still answers
+    if (!*slow_copy) GTEST_SKIP() << "may not mount a drive";
+    auto backup = std::async(std::launch::async, [&] { return Make(); });
+    EXPECT_EQ(std::future_status::timeout, backup.wait_for(std::chrono::seconds(4)));
+    clock_.Advance(1000);
+    EXPECT_EQ(std::future_status::timeout, backup.wait_for(std::chrono::seconds(4)));
+
+    auto silent = std::make_unique<test::SilentDrive>(backup_folder_.path());
+    const test::ShownErrors shown;
+    EXPECT_TRUE(test::WaitFor([&] {
+        clock_.Advance(1);
+        return backup.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    }));
+    EXPECT_EQ("backup failed!", backup.get());
+    EXPECT_EQ("new", GetNote());  // the database goes on
+    EXPECT_EQ("backup failed!", Make());
+    EXPECT_EQ(2u, shown.Get().size());
+
+    silent.reset();
+    slow_copy.reset();
+    EXPECT_TRUE(test::WaitFor([&] { return Make() == "backup complete!"; }));
+    EXPECT_EQ("new", GetNoteInBackup());
 }
 
 }  // namespace tarvel::client
