@@ -37,7 +37,7 @@ private:
     // When a file is asked for: new ones first, then those that only had to wait, then what did not come before. Among
     // these, a later turn is a later attempt, so one that silences its host keeps the others waiting only once.
     using Turn = int64_t;
-    static constexpr Turn NEW = 0, DELAYED = 1, LAST = std::numeric_limits<Turn>::max();
+    static constexpr Turn NEW = 0, DELAYED = 1, ANY = std::numeric_limits<Turn>::max();
     static Turn GetTurn(const FileSeed& seed);
 
     void ForgetFutureTimes();
@@ -74,9 +74,9 @@ private:
 
     // ---- downloading
     void WorkOnFiles();
-    void WorkOnQueryFiles(SubscriptionQuery& query, Turn latest);
+    void WorkOnQueryFiles(SubscriptionQuery& query, Turn turn);
     bool CanAskFor(const SubscriptionQuery& query, const FileSeed& seed) const;
-    FileSeedPtr ChooseFile(const SubscriptionQuery& query, Turn latest = LAST) const;
+    FileSeedPtr ChooseFile(const SubscriptionQuery& query, Turn turn = ANY) const;
     void HandleMissedFile(const SubscriptionQuery& query, const FileSeedPtr& seed, const FileSeed::Summary& before,
                           Refusal refusal);
     bool MayDownloadNextFile(const SubscriptionQuery& query, const FileSeed& seed, bool did_work);
