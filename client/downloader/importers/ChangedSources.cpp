@@ -37,13 +37,13 @@ void ChangedSources::Look(const FileSeedPtr& seed) {
     if (summary.status == STATUS_UNKNOWN) return;
     const std::optional<FileStamp> stamp = StampSourceFile(summary.file_seed_data);
     const bool was_missing = summary.status == STATUS_VETOED && summary.note == FileSeed::MISSING_SOURCE;
-    if (!stamp || (!was_missing && summary.source_time == ToSeconds(stamp->modified))) return;
+    const bool may_work_now = was_missing || seed->HadFault();
+    if (!stamp || (!may_work_now && summary.source_time == ToSeconds(stamp->modified))) return;
 
     // Another attempt at a refused file does no harm, and one that was moved here may bring an old time with it.
     const bool is_refused = summary.status == STATUS_ERROR || summary.status == STATUS_VETOED;
     const int64_t latest = ToSeconds(is_refused ? std::max(stamp->modified, stamp->changed) : stamp->modified);
-    const bool is_suspect =
-        was_missing || summary.status == STATUS_ERROR || summary.source_time || latest + TIME_STEP >= summary.modified;
+    const bool is_suspect = may_work_now || summary.source_time || latest + TIME_STEP >= summary.modified;
     if (!is_refused && seed->HasHash()) {
         (is_suspect ? suspects_ : without_time_).push_back({seed, *stamp});
     } else if (!is_suspect) {

@@ -17,12 +17,12 @@ namespace tarvel::client {
 // An imported file is worked with its modification time as the seed's source time. Another time alone is no proof: FAT
 // drives shift their times with daylight saving. So the content decides wherever the seed has its hash, and a file that
 // is the same keeps its status, whatever has become of it in the library. So does one into which another program has
-// written a rating or keywords.
+// written a rating or keywords. A file whose import failed though it was not to blame, as on a full disk, is found
+// again by each scan.
 class ChangedSources {
 public:
     // The time to store in a seed whose file had this stamp before it was worked. None for a file that was written at
-    // that moment, since it may change within the same second. Store none either when the import failed though the file
-    // was not to blame, as on a full disk: the next scan returns every failed file without a time.
+    // that moment, since it may change within the same second.
     static std::optional<int64_t> GetTimeToStore(const std::optional<FileStamp>& stamp);
 
     void Look(const FileSeedPtr& seed);  // only at the file's time

@@ -74,10 +74,8 @@ void HDDImport::PrepareFile(const FileSeed& seed) {
 
 void HDDImport::WorkOnFile(FileSeed& seed) {
     const std::optional<FileStamp> stamp = StampSourceFile(seed.GetData());
-    if (!seed.ImportPath(*GetFileSeedCache(), GetFileImportOptions(), std::nullopt, &imports_ahead_) &&
-        !std::exchange(fault_shown_, true)) {
-        ShowImportFault("A local import", seed);
-    }
+    seed.ImportPath(*GetFileSeedCache(), GetFileImportOptions(), std::nullopt, &imports_ahead_);
+    if (seed.HadFault() && !std::exchange(fault_shown_, true)) ShowImportFault("A local import", seed);
     if (delete_after_success_ && stamp && seed.IsSuccessful()) DeleteImportedSource(seed, *stamp);
 }
 

@@ -23,12 +23,8 @@ public:
     void Run();
 
 private:
-    struct Attempt {
-        std::optional<FileStamp> stamp;  // before the import
-        bool is_conclusive = false;      // an error was the file's fault
-    };
-
     void CheckAndImport();
+    std::string GetFullName() const;
     void ShowPopup();
     void Save();
     bool ShouldStop() const;
@@ -43,7 +39,7 @@ private:
     void ActionPaths();
     void ActOnSeeds(const FileSeeds& seeds, ImportStatus status, ImportFolderAction action);
     bool MustStay(const std::filesystem::path& path, ImportStatus status) const;
-    bool MayActOn(const FileSeedPtr& seed, ImportFolderAction action) const;
+    bool MayActOn(const FileSeedPtr& seed) const;
     bool TryToMove(const std::filesystem::path& path, const std::filesystem::path& folder);
 
     ImportFolder& folder_;
@@ -53,11 +49,13 @@ private:
     ImportsAhead imports_ahead_;
     bool popup_shown_ = false;
     bool needs_saving_ = false;
-    bool fault_shown_ = false;
+    const bool is_asked_;  // the user has just told the folder to check
+    std::string fault_;    // the first error of this run that says nothing about a file; empty: none
 
     int64_t num_imported_ = 0;
     std::vector<Hash> presentation_hashes_;
-    std::map<FileSeedPtr, Attempt> attempts_;  // of this run, for seeds that await an action
+    // From before their imports in this run, for seeds that await an action.
+    std::map<FileSeedPtr, std::optional<FileStamp>> stamps_;
     std::set<FileSeedPtr> staying_;
     std::unordered_map<std::string, bool> is_put_aside_;  // by folder, as far as asked
 };

@@ -147,12 +147,15 @@ bool OutcomeHoldsForSource(const FileSeed& seed, const std::optional<FileStamp>&
     return StampSourceFile(path) == present;  // it may have taken a while to read the copy
 }
 
-void ShowImportFault(std::string_view importer, const FileSeed& seed) {
+std::string GetImportFault(const FileSeed& seed) {
     // The note consists of a title, the error text, and the place in the code that threw it.
     std::string error = seed.GetNote();
     error.erase(0, error.find('\n') + 1);
-    ShowText(fmt::format("{} could not import {}:\n\n{}", importer, seed.GetData(),
-                         error.substr(0, error.find("\n  thrown at "))));
+    return error.substr(0, error.find("\n  thrown at "));
+}
+
+void ShowImportFault(std::string_view importer, const FileSeed& seed) {
+    ShowText(fmt::format("{} could not import {}:\n\n{}", importer, seed.GetData(), GetImportFault(seed)));
 }
 
 std::optional<fs::path> FindNeighbouringTextFile(const fs::path& path) {

@@ -100,6 +100,11 @@ std::optional<Bytes> FileSeed::FindHash(std::string_view kind) const {
     return std::nullopt;
 }
 
+bool FileSeed::HadFault() const {
+    Lock lock(lock_);
+    return state_.status == STATUS_ERROR && IsErrorNote(state_.note);
+}
+
 bool FileSeed::IsSuccessful() const {
     return Contains(SUCCESSFUL_IMPORT_STATES, GetStatus());
 }

@@ -333,9 +333,8 @@ void FileSeed::SetOutcome(const ImportFileStatus& outcome) {
     SetStatus(outcome.status, outcome.note);
 }
 
-bool FileSeed::ImportPath(FileSeedCache& cache, const FileImportOptionsPtr& file_import_options,
+void FileSeed::ImportPath(FileSeedCache& cache, const FileImportOptionsPtr& file_import_options,
                           const std::optional<std::vector<Mime>>& limited_mimes, ImportsAhead* imports_ahead) {
-    bool is_conclusive = true;
     try {
         if (imports_ahead) {
             imports_ahead->Prepare(cache.GetFileSeedsFrom(*this, ImportsAhead::NUM_SLOTS), file_import_options,
@@ -364,11 +363,9 @@ bool FileSeed::ImportPath(FileSeedCache& cache, const FileImportOptionsPtr& file
             SetStatus(STATUS_VETOED, veto.what());
         } catch (...) {
             SetStatus(STATUS_ERROR, std::current_exception());
-            is_conclusive = false;
         }
     }
     Announce(cache);
-    return is_conclusive;
 }
 
 void FileSeed::CopyAndImportPath(const FileImportOptionsPtr& options,

@@ -103,6 +103,10 @@ std::string MakeErrorNote(const std::string& seed_data, std::exception_ptr error
                        description.trace);
 }
 
+bool IsErrorNote(std::string_view note) {
+    return note.substr(0, note.find('\n')).ends_with(MORE_IN_NOTE);
+}
+
 std::string GetShortNote(const std::string& note) {
     std::string line = note.substr(0, note.find('\n'));
     if (line.ends_with(MORE_IN_NOTE)) line.resize(line.size() - MORE_IN_NOTE.size());

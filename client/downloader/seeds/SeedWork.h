@@ -3,6 +3,7 @@
 #include <exception>
 #include <functional>
 #include <string>
+#include <string_view>
 
 #include "client/core/ClientConstants.h"
 #include "client/downloader/network/NetworkJob.h"
@@ -61,6 +62,7 @@ void RethrowIfShutdown();
 
 // The note for an error: its first line, and its trace below. Also logs the error.
 std::string MakeErrorNote(const std::string& seed_data, std::exception_ptr error);
+bool IsErrorNote(std::string_view note);  // whether MakeErrorNote made it
 
 // What a seed's note says in its first line, for messages and lists that have no note to copy.
 std::string GetShortNote(const std::string& note);

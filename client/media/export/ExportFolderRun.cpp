@@ -8,6 +8,7 @@
 #include "client/media/export/DriveNames.h"
 #include "client/media/export/ExportSafety.h"
 #include "client/media/places/KnownPlace.h"
+#include "client/media/places/KnownTroubles.h"
 #include "client/media/results/MediaResult.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/Collections.h"
@@ -253,14 +254,12 @@ void ExportFolderRun::ExportFile(const MediaResult& media) {
         throw TarvelException(fmt::format("Too many files could not be exported! {}", first_failure_));
 }
 
-// One popup for one cause, also if it lasts for many runs.
 void ExportFolderRun::ShowFailures() const {
-    static std::map<std::string, std::string> shown;  // by the folder's name; only the daemon's thread uses it
-    if (num_failures_ > 0 && shown[name_] != first_failure_) {
-        ShowText(fmt::format("The export folder \"{}\" could not export {}:\n\n{}", name_,
-                             ToHumanCount(num_failures_, "file"), first_failure_));
-    }
-    shown[name_] = first_failure_;
+    static KnownTroubles troubles;
+    const bool is_new = troubles.IsNew(name_, first_failure_);
+    if (num_failures_ == 0 || !(is_new || settings_.run_now)) return;
+    ShowText(fmt::format("The export folder \"{}\" could not export {}:\n\n{}", name_,
+                         ToHumanCount(num_failures_, "file"), first_failure_));
 }
 
 void ExportFolderRun::Copy(const Path& source, const MediaResult& media, const Path& destination) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
 #include <vector>
 
 #include "foundation/base/Bytes.h"
@@ -9,6 +10,11 @@ namespace tarvel::client {
 
 // Whether there is such a folder, on a drive that answers.
 bool IsThere(const std::filesystem::path& folder);
+
+// Whether the drive of the folder answers. `user`, such as "The import folder \"a\"", waits for one that does not: it
+// may only be asleep. The first time, a message says so if the drive gives errors, or if `is_asked`: somebody has just
+// told the user to work.
+bool IsDriveReady(const std::filesystem::path& folder, const std::string& user, bool is_asked);
 
 enum class PlaceState {
     AWAY,     // it is not there, or seems to be the empty mount point of a drive

@@ -5,6 +5,7 @@
 #include <future>
 #include <memory>
 #include <optional>
+#include <system_error>
 #include <type_traits>
 #include <utility>
 
@@ -50,6 +51,10 @@ std::optional<Answer> AskDrive(const std::filesystem::path& path, Question quest
     if (!CallDrive(path, ask, seconds)) return std::nullopt;
     return std::move(*answer);
 }
+
+// Returns the error that a drive gives to whatever it is asked, or std::nullopt when it is late. No error: it works,
+// whether the path exists or not.
+std::optional<std::error_code> FindDriveError(const std::filesystem::path& path);
 
 // Returns false for a drive that gives only errors, or no answer in time. The path need not exist.
 bool DriveAnswers(const std::filesystem::path& path);

@@ -802,14 +802,38 @@ TEST_F(ExportToDrives, AFullDriveIsNamedOnce) {
         }
     };
     add_large(3);
-    for (int run = 0; run < 2; ++run) EXPECT_TRUE(Run());
+    for (int run = 0; run < 2; ++run) {
+        settings_.run_now = false;
+        settings_.last_checked = 0;
+        EXPECT_TRUE(Run());
+    }
     EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("could not export 2 files")));
+    EXPECT_TRUE(Run());  // the user asks for it
+    EXPECT_THAT(shown_.Get(), testing::SizeIs(2));
     add_large(5);
     EXPECT_FALSE(Run());
-    EXPECT_THAT(shown_.Get(), ElementsAre(testing::_, HasSubstr("Too many files could not be exported!")));
+    EXPECT_THAT(shown_.Get().back(), HasSubstr("Too many files could not be exported!"));
 }
 
-// A drive that is away answers with an error, as a link to itself does.
+// Its drive answers with an error, as a link to itself does.
+TEST_F(Export, ADriveWithErrorsIsReportedOnceUntilItWorks) {
+    Add(1);
+    const test::TemporaryFolder drive;
+    const fs::path folder = drive / "folder";
+    for (int outage = 1; outage <= 2; ++outage) {
+        fs::create_symlink(folder, folder);
+        Store({.path = folder});
+        for (int run = 0; run < 2; ++run) EXPECT_FALSE(RunDaemon().paused);
+        EXPECT_THAT(shown_.Get(), testing::SizeIs(outage));
+        EXPECT_THAT(shown_.Get().back(), HasSubstr("gives only errors: Too many levels"));
+        fs::remove(folder);
+        fs::create_directory(folder);
+        RunDaemon();
+        EXPECT_THAT(List(folder), testing::SizeIs(1));
+        fs::remove_all(folder);
+    }
+}
+
 TEST_F(Export, OnlyAFolderWithErrorsIsPaused) {
     Add(1);
     const test::TemporaryFolder backup, drive, shared;

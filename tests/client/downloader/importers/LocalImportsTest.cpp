@@ -453,6 +453,8 @@ TEST_F(LocalImports, AfterAFaultOfTheLibraryTheNextCheckTriesAgain) {
         fs::rename(location_, folder_ / "unplugged");
         Check();
         EXPECT_THAT(List(source_.path()), ElementsAre("a.png"));
+        // An older version stored the file's time nevertheless.
+        if (const FileSeedPtr failed = FindSeed("a.png")) failed->SetSourceTime(2000 + action);
         fs::rename(folder_ / "unplugged", location_);
         Check();
         EXPECT_TRUE(IsInLibrary(GetHash(action)));
@@ -472,6 +474,9 @@ TEST_F(LocalImports, AFullStoreLeavesTheRestForLater) {
     EXPECT_FALSE(IsInLibrary(GetHash(12)));
     for (int i = 1; i <= 12; ++i) EXPECT_NE(IsInLibrary(GetHash(i)), fs::exists(source_ / fmt::format("{}.png", i)));
     EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("No space left")));
+    Edit([](ImportFolder::Settings& settings) { settings.period = -1; });
+    import_folder_->DoWork();  // by itself, it does not say so again
+    EXPECT_THAT(shown_.Get(), testing::SizeIs(1));
 
     ASSERT_EQ(0, mount("tmpfs", location_.c_str(), "tmpfs", MS_REMOUNT, "size=10m"));
     Check();
