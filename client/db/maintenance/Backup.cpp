@@ -238,10 +238,22 @@ std::string Backup::Copy(const fs::path& folder, const FileStoreFolders& store, 
     MakeSureDirectoryExists(folder.parent_path());
     MakePrivateDirectory(folder);
     if (PathsAreSame(folder, db_dir)) throw TarvelException("A database cannot be its own backup!");
-    // Copies of a database that is in use again would not belong together.
+    // Without SQLite, which cannot work on many network drives.
+    const auto check_copies = [&](const fs::path& copies) {
+        for (const std::string& name : names) {
+            job_key.SetVariable(popup_text_1, "checking the copy of " + name);
+            const bool is_sound = IsCopySound(db_dir / name, copies / name);
+            awaited.Check();  // copies of a database that is in use again would not belong together
+            if (is_sound) continue;
+            throw TarvelException(
+                fmt::format("The copy of {} differs from what was written to {}, so the drive may be failing. An "
+                            "earlier backup of the database is still there.",
+                            name, folder.string()));
+        }
+    };
     ReplaceDatabaseFiles(
         db_dir, folder, names, [&](const std::string& name) { job_key.SetVariable(popup_text_1, "copying " + name); },
-        [&](const fs::path&) { awaited.Check(); });
+        check_copies);
 
     if (job_key.IsCancelled()) return "backup cancelled";
     if (!fs::exists(db_dir / FILES_FOLDER)) return DescribeEnd(errors);

@@ -1,5 +1,8 @@
+#include <cstring>
+#include <fcntl.h>
 #include <fstream>
 #include <future>
+#include <sys/stat.h>
 
 #include "client/db/common/Schema.h"
 #include "client/media/db_actions/FileActions.h"
@@ -14,6 +17,24 @@
 #include "tests/support/TestClock.h"
 #include "tests/support/WaitFor.h"
 #include "tests/support/client/FileStore.h"
+
+namespace {
+
+bool is_drive_failing = false;  // it damages the files of a backup that it takes
+
+void Damage(const std::filesystem::path& database) {
+    std::fstream file(database, std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(4096);
+    file << std::string(std::filesystem::file_size(database) - 4096, 'x');
+}
+
+}  // namespace
+
+// The last that happens to a copy.
+extern "C" int chmod(const char* path, mode_t mode) noexcept {
+    if (is_drive_failing && strstr(path, "client.db.copying/")) Damage(path);
+    return fchmodat(AT_FDCWD, path, mode, 0);
+}
 
 namespace tarvel::client {
 
@@ -368,12 +389,11 @@ TEST_F(Backups, ReplaceNoSoundDatabaseWithADamagedOne) {
     SetNote("old");
     EXPECT_EQ("backup complete!", Make());
     SetNote("new");
-    const fs::path path = folder_ / "client.mappings.db";
-    {
-        std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
-        file.seekp(4096);
-        file << std::string(fs::file_size(path) - 4096, 'x');
-    }
+    is_drive_failing = true;
+    EXPECT_EQ("backup failed!", Make());
+    EXPECT_EQ("old", GetNoteInBackup());
+    is_drive_failing = false;
+    Damage(folder_ / "client.mappings.db");
     EXPECT_EQ("backup failed!", Make());
     EXPECT_EQ("old", GetNoteInBackup());
     db_->Stop();
