@@ -63,6 +63,17 @@ void CheckClaims(const Claims& wanted, std::initializer_list<Claims> others) {
     }
 }
 
+Claims GetDatabaseClaims(const fs::path& folder) {
+    const Claim own{.owner = "your install or database directory",
+                    .use = "keep the database in a folder",
+                    .path = folder,
+                    .suffers_from = Deletes::IMPORTED};
+    Claim below = own;  // the user's own files may lie there, too
+    below.suffers_from = Deletes::OTHERS;
+    below.with_subfolders = true;
+    return {own, below};
+}
+
 Claims GetStoreClaims(const std::set<fs::path>& locations) {
     Claims claims;
     for (const fs::path& location : locations) {
@@ -89,12 +100,8 @@ Claims GetBackupClaims(const std::optional<std::string>& path) {
 
 Claims GetLibraryClaims(const ClientFilesManager& files, const ClientOptions& options) {
     Claims claims;
-    for (const fs::path& folder : {GetInstallation().base_dir, GetDatabaseFolder()}) {
-        const std::string owner = "your install or database directory";
-        // The user's own files may lie in folders below it.
-        claims.push_back({.owner = owner, .path = folder, .suffers_from = Deletes::IMPORTED});
-        claims.push_back({.owner = owner, .path = folder, .suffers_from = Deletes::OTHERS, .with_subfolders = true});
-    }
+    for (const fs::path& folder : {GetInstallation().base_dir, GetDatabaseFolder()})
+        std::ranges::move(GetDatabaseClaims(folder), std::back_inserter(claims));
     std::ranges::move(GetStoreClaims(files.GetCurrentFileLocations()), std::back_inserter(claims));
     std::ranges::move(GetBackupClaims(options.GetNoneableString("backup_path")), std::back_inserter(claims));
     return claims;

@@ -42,6 +42,7 @@ using Claims = std::vector<Claim>;
 // Throws VetoException if one of the owners would delete what another one keeps. Nobody is compared with himself.
 void CheckClaims(const Claims& wanted, std::initializer_list<Claims> others);
 
+Claims GetDatabaseClaims(const std::filesystem::path& folder);
 Claims GetStoreClaims(const std::set<std::filesystem::path>& locations);
 Claims GetBackupClaims(const std::optional<std::string>& path);
 // Those of the program, its database, the file store and the backup.

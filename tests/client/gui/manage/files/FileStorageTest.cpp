@@ -12,6 +12,7 @@
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/tags/ListBoxTagsActiveSearchPredicates.h"
 #include "client/media/db_actions/MaintenanceActions.h"
+#include "client/media/export/ExportFolder.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "tests/support/gui/Controls.h"
 #include "tests/support/gui/Dialogs.h"
@@ -109,9 +110,18 @@ protected:
 
 TEST_F(FileStorage, MovesFilesToAnotherLocation) {
     const Hash hash = client().ImportPicture(1);
+    const TemporaryFolder phone;
+    context().db().WriteSynchronous(
+        action::write_serialisable,
+        StoredObject::From(ExportFolder(
+            "phone", {.path = phone.path(), .export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE, .run_regularly = false})));
     OnNextDialog([&](wxDialog& dialog) {
         AwaitEnabled(dialog, "add new location for files");
         EXPECT_THAT(GetTexts(dialog), HasSubstr("all files are in their ideal locations"));
+        AnswerNextChooser({phone.path()});
+        Click(dialog, "add new location for files");
+        AwaitEnabled(dialog, "add new location for files");
+        EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("of the export folder \"phone\"")));
         fs::create_directories(other_ / "home/fab/photos");
         AnswerNextChooser({other_ / "home"});
         Click(dialog, "add new location for files");
