@@ -33,11 +33,10 @@ FrameLocation GetRecord(FrameName frame_key) {
                                 : frame_key.GetEntry().value;
 }
 
-// The window manager tells the size of its decorations only after the first window of a kind was shown.
+// The window manager tells the size of its decorations some time after the first window of a kind was shown.
 wxSize GetDecorationSize(wxTopLevelWindow* window) {
-    wxSize size = window->ClientToWindowSize({100, 100}) - wxSize(100, 100);
-    if (!window->IsShown() && size.y == 0) size = {2, 30};
-    return size;
+    const wxSize size = window->ClientToWindowSize({100, 100}) - wxSize(100, 100);
+    return size.y == 0 ? wxSize(2, 30) : size;
 }
 
 // The width at which the title is not cut off. The title bar also holds an icon and three buttons.
@@ -168,7 +167,8 @@ void ExpandTLWIfPossible(wxTopLevelWindow* window, FrameName frame_key, wxSize d
 }
 
 void SlideOffScreenTLWUpAndLeft(wxTopLevelWindow* window) {
-    const wxPoint position = SlideOnto(GetDisplayArea(window), window->GetPosition(), window->GetSize());
+    const wxSize outer_size = window->GetClientSize() + GetDecorationSize(window);
+    const wxPoint position = SlideOnto(GetDisplayArea(window), window->GetPosition(), outer_size);
     if (position != window->GetPosition()) window->Move(position);
 }
 

@@ -226,6 +226,17 @@ TEST_F(Dialogs, AFormScrollsToTheControlThatTabReaches) {
     EditInDialog<EditLongFormPanel>(main_frame(), "edit");
 }
 
+TEST_F(Dialogs, AWindowThatGrowsLeavesRoomForATitleBarThatItDoesNotHaveYet) {
+    // The toolkit remembers the title bars of all other windows from the main window.
+    auto* frame = new wxFrame(main_frame(), wxID_ANY, "tools", wxDefaultPosition, wxDefaultSize,
+                              wxDEFAULT_FRAME_STYLE | wxFRAME_TOOL_WINDOW);
+    frame->Show();
+    ASSERT_EQ(frame->GetSize(), frame->GetClientSize());
+    ExpandTLWIfPossible(frame, "regular_dialog", {0, 5000});
+    EXPECT_LT(frame->GetClientSize().y, GetDisplaySize(frame).y - 15);
+    frame->Destroy();
+}
+
 TEST_F(Dialogs, ADisabledButtonGetsTheFocusBackAndMeanwhileEscapeCloses) {
     OnNextDialog([](wxDialog& dialog) {
         Activate(dialog);
