@@ -26,6 +26,13 @@ wxWindow* FindWindowOf(GtkWidget* widget, wxWindow* panel) {
     return found;
 }
 
+// How many steps along one axis bring a part into a view. A part that is longer than the view shows its start.
+int GetStepsIntoView(int start, int length, int view, int step) {
+    const int beyond_view = start + length - view;
+    if (step <= 0 || (start >= 0 && beyond_view <= 0)) return 0;
+    return (start < 0 ? start - step : std::min(beyond_view + step, start)) / step;
+}
+
 }  // namespace
 
 void ScrollPanelAround(wxWindow* control, wxMouseEvent& event) {
@@ -53,21 +60,24 @@ void ScrollIntoView(const wxWindow* window) {
 }
 
 void ScrollIntoView(const wxWindow* window, const wxRect& part) {
-    int top = part.y;  // not from the position on the screen, which would be that before the latest layout
+    wxPoint start = part.GetPosition();  // not that on the screen, which would be the one before the latest layout
     for (; !window->IsTopLevel() && window->GetParent(); window = window->GetParent()) {
-        top += window->GetPosition().y;
+        start += window->GetPosition();
         wxWindow* parent = window->GetParent();
         // The position of a notebook's page is the one that it has in the notebook's parent.
-        if (dynamic_cast<wxBookCtrlBase*>(parent)) top -= parent->GetPosition().y;
+        if (dynamic_cast<wxBookCtrlBase*>(parent)) start -= parent->GetPosition();
         auto* scrolled = dynamic_cast<wxScrollHelper*>(parent);
-        int step = 0;
-        if (scrolled) scrolled->GetScrollPixelsPerUnit(nullptr, &step);
-        const int below_view = top + part.height - parent->GetClientSize().y;
-        if (step <= 0 || (top >= 0 && below_view <= 0)) continue;
-        const int distance = top < 0 ? top - step : std::min(below_view + step, top);
-        const int old_start = scrolled->GetViewStart().y;
-        scrolled->Scroll(-1, std::max(0, old_start + distance / step));
-        top -= (scrolled->GetViewStart().y - old_start) * step;
+        if (!scrolled) continue;
+        wxPoint step;
+        scrolled->GetScrollPixelsPerUnit(&step.x, &step.y);
+        const wxSize view = parent->GetClientSize();
+        const wxPoint old_view = scrolled->GetViewStart();
+        // The labels at the left edge stay in view if they can, and of a wide control the start is enough.
+        const int left = start.x + old_view.x * step.x;
+        scrolled->Scroll(GetStepsIntoView(left, std::min(part.width, view.x / 2), view.x, step.x),
+                         std::max(0, old_view.y + GetStepsIntoView(start.y, part.height, view.y, step.y)));
+        const wxPoint moved = scrolled->GetViewStart() - old_view;
+        start -= wxPoint(moved.x * step.x, moved.y * step.y);
     }
 }
 

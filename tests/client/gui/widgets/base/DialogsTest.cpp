@@ -200,7 +200,7 @@ class EditLongFormPanel : public EditPanel<std::string> {
 public:
     explicit EditLongFormPanel(wxWindow* parent) : EditPanel(parent) {
         auto* first = new TextCtrl(this);
-        SetSizer(Column({first, Gap(2000), new TextCtrl(this)}));
+        SetSizer(Column({first, Gap(2000), Row({Gap(2000), new TextCtrl(this)})}));
         SetFocusLater(first);
     }
     std::string GetValue() override { return ""; }
@@ -211,8 +211,8 @@ TEST_F(Dialogs, AFormScrollsToTheControlThatTabReaches) {
         Activate(dialog);
         auto& panel = Find<EditLongFormPanel>(dialog);
         const auto shows = [&](size_t index) {
-            const int top = panel.ScreenToClient(Find<TextCtrl>(dialog, index).GetScreenPosition()).y;
-            return top >= 0 && top < panel.GetClientSize().y - 20;
+            const wxPoint start = panel.ScreenToClient(Find<TextCtrl>(dialog, index).GetScreenPosition());
+            return wxRect(panel.GetClientSize() - wxSize(20, 20)).Contains(start);
         };
         EXPECT_TRUE(WaitFor([&] { return Find<TextCtrl>(dialog).HasFocus(); }));
         EXPECT_FALSE(shows(1));
