@@ -62,8 +62,8 @@ private:
         static auto* const cores = new MemoryLimit(std::max(1u, std::thread::hardware_concurrency()));
         const MemoryLimit::Share core = cores->Take(1);
         if (request.is_disconnected()) throw ServerBusyException("The sender has given up.");  // and will send it again
-        return std::make_shared<UploadedFile>(
-            ParseFileArguments(request.body.GetFile(), DecompressionBombsOK(*request.tarvel_account)));
+        return std::make_shared<UploadedFile>(ParseFileArguments(request.body.GetFile(request.body_folder),
+                                                                 DecompressionBombsOK(*request.tarvel_account)));
     }
     static bool MayUpload(const repository::Account& account) {
         return account.HasPermission(CONTENT_TYPE_FILES, PERMISSION_ACTION_CREATE);

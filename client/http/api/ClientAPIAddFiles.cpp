@@ -15,7 +15,7 @@ public:
     using TarvelResourceClientAPIPermitted::TarvelResourceClientAPIPermitted;
     ResponseContext ThreadDoPOSTJob(TarvelRequest& request) override {
         std::shared_ptr<TemporaryFile> file =
-            GetBodyKind(request) == BodyKind::FILE ? request.body.GetFile() : CopyNamedFile(request);
+            GetBodyKind(request) == BodyKind::FILE ? request.body.GetFile(request.body_folder) : CopyNamedFile(request);
         ImportFileStatus result = Import(file->path());
         return AnswerJson({{"status", ToJson(result.status)},
                            {"hash", result.hash ? result.hash->ToHex() : ""},

@@ -23,7 +23,7 @@ void Store(TemporaryFile& file, std::string_view bytes) {
 
 void HttpBody::Append(std::span<const char> bytes) {
     if (WouldUseDisk(bytes.size())) {
-        MoveToFile();
+        MoveToFile(folder_);
         Store(*file_, {bytes.data(), bytes.size()});
     } else {
         start_.append(bytes.data(), bytes.size());
@@ -35,9 +35,9 @@ bool HttpBody::WouldUseDisk(size_t more) const {
     return file_ || start_.size() + more > READ_BLOCK_SIZE;
 }
 
-void HttpBody::MoveToFile() {
+void HttpBody::MoveToFile(const std::filesystem::path& folder) {
     if (file_) return;
-    file_ = std::make_shared<TemporaryFile>(GetTempPath({}, folder_));
+    file_ = std::make_shared<TemporaryFile>(GetTempPath({}, folder));
     Store(*file_, start_);
     start_ = {};
 }
@@ -55,8 +55,8 @@ std::string HttpBody::Read(uint64_t limit) const {
     return bytes;
 }
 
-std::shared_ptr<TemporaryFile> HttpBody::GetFile() {
-    MoveToFile();
+std::shared_ptr<TemporaryFile> HttpBody::GetFile(const std::filesystem::path& folder) {
+    MoveToFile(folder);
     return file_;
 }
 

@@ -25,7 +25,7 @@ using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
 class HttpBody {
 public:
     HttpBody() = default;
-    // Names the folder of the temporary file. An empty path means that of the process.
+    // Names the folder of the temporary file of a large body. An empty path means that of the process.
     explicit HttpBody(std::filesystem::path folder) : folder_(std::move(folder)) {}
 
     void Append(std::span<const char> bytes);      // throws when the disk has no room
@@ -36,14 +36,15 @@ public:
     // Returns the whole body. Throws BadRequestException when it is larger than the limit.
     std::string Read(uint64_t limit) const;
 
-    // Returns the whole body as a temporary file, which the caller may change in place.
-    std::shared_ptr<TemporaryFile> GetFile();
+    // Returns the whole body as a temporary file, which the caller may change in place. A body that was small enough
+    // for the memory gets its file now, in this folder.
+    std::shared_ptr<TemporaryFile> GetFile(const std::filesystem::path& folder);
 
     // Whether appending this many bytes would write to the disk, which may block.
     bool WouldUseDisk(size_t more) const;
 
 private:
-    void MoveToFile();
+    void MoveToFile(const std::filesystem::path& folder);
 
     std::filesystem::path folder_;
     uint64_t size_ = 0;

@@ -23,7 +23,7 @@ struct TarvelRequest : HttpRequest {
     HttpBody body;
     uint64_t max_body_size = READ_BLOCK_SIZE;  // a path that takes more says so before the body comes
     bool keeps_body = true;                    // otherwise a large one is only counted
-    std::filesystem::path body_folder;         // for a large one; see HttpBody
+    std::filesystem::path body_folder;         // where a file of it is made; see HttpBody
     HttpHeaders response_headers;              // for the answer, whether it succeeds or not
     bool took_first_steps = false;
     bool is_tarvel_user_agent = false;

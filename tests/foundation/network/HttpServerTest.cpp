@@ -255,7 +255,7 @@ TEST_F(HttpServerTest, TakesUploadsOfAnySize) {
     RunProcess({"sh", "-c", "head -c 50000000 /dev/urandom > '" + big + "'"});
     std::filesystem::path uploaded;
     jobs_.post = [&](TarvelRequest& request) {
-        auto file = request.body.GetFile();
+        auto file = request.body.GetFile(request.body_folder);
         uploaded = file->path();
         bool same = RunProcess({"cmp", big, uploaded}).exit_code == 0;
         return ResponseContext(200, TEXT_PLAIN, same ? "same" : "different");

@@ -75,6 +75,7 @@ TestServer::~TestServer() {
 void TestServer::Start(std::vector<int> ports) {
     ports.push_back(admin_port_);
     process_ = StartProcess([this] {
+        setenv("TMPDIR", "/dev/shm", 1);  // another disk than the server's folder, as /tmp often is
         ShiftedClock clock(*clock_offset_);
         ScopedClock scoped(clock);
         RunServer(folder_);
