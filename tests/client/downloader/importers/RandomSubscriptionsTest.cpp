@@ -1,5 +1,6 @@
 // Subscriptions to sites that refuse files, posts, searches and whole hosts, in every way and for any time, in a client
-// that is closed for days, ended while it works, and offline. What must come is computed from what the sites serve.
+// that is closed for days, ended while it works, offline, and without the drive of its files. What must come is
+// computed from what the sites serve.
 //
 // For more worlds: --gtest_filter='*RandomSubscriptions*' --gtest_repeat=100 --gtest_shuffle. To play one of them
 // again, name its test and the seed that was printed: --gtest_filter=TEST --gtest_shuffle --gtest_random_seed=SEED.
@@ -96,6 +97,7 @@ protected:
     RandomSubscriptions() {
         tick_length_ = 5;
         options_.SetBoolean("process_subs_in_random_order", false);  // so that a seed gives the same world again
+        options_.SetNoneableInteger("subscription_file_error_cancel_threshold", std::nullopt);
         for (Site& site : sites_) {
             auto subscription = std::make_shared<Subscription>(
                 site.name, test::AddTestSiteDefinitions(engine_->domain_manager(), site.server));
@@ -263,6 +265,10 @@ protected:
             const bool is_busy =
                 site.busy_until[0] > GetNow() || site.busy_until[host] > GetNow() ||
                 std::ranges::any_of(troubles, [](const Trouble* trouble) { return trouble->way->wait.has_value(); });
+            if (drive_is_away_) {
+                post.refusals.days.insert(GetNow() / DAY);
+                continue;
+            }
             if (!troubles.empty() && (was_asked(number) || site.IsUnplugged())) {
                 // An error of the whole site means nothing against a file.
                 const bool is_of_site = whole && whole->times == TestSite::ALWAYS && whole->way->is_host_error &&
@@ -342,6 +348,7 @@ protected:
     test::Dice dice_{test::GetRunSeed() * 100 + GetParam()};
     TestSite other_site_;
     std::vector<Site> sites_{{"one", site_}, {"other", other_site_}};
+    bool drive_is_away_ = false;
     int64_t last_answer_ = 0;  // when any site was asked
     size_t num_texts_ = 0;
 
@@ -403,7 +410,10 @@ TEST_P(RandomSubscriptions, BringWhatTheirSitesServe) {
         }
         const bool is_whole_run = !dice_.OneIn(10);
         static constexpr const char* MOMENTS[] = {"/gallery*", "/post/*", "/file/*"};
+        drive_is_away_ = dice_.OneIn(10);
+        if (drive_is_away_) std::filesystem::rename(location_, folder_ / "away");
         InterruptAt(is_whole_run ? "" : dice_.Pick(MOMENTS), DAEMONSynchroniseSubscriptions);
+        if (drive_is_away_) std::filesystem::rename(folder_ / "away", location_);
         for (Site& site : sites_) {
             site.num_requests.clear();
             for (const test::WebRequest& request : site.server.GetRequests()) ++site.num_requests[request.target];
