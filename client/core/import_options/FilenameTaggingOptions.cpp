@@ -41,8 +41,9 @@ std::optional<std::vector<std::string>> ReadTags(const fs::path& txt_path) {
 
 std::vector<std::string> ReadOrReportTags(const fs::path& txt_path) {
     if (auto tags = ReadTags(txt_path)) return *tags;
+    // There may be thousands, and an editor reads them at each change. Popups show the same text once.
     ShowText("Tags were too long--I think this was not a regular text file!");
-    ShowText(fmt::format("Could not parse the tags from {}!", txt_path.string()));
+    Print(fmt::format("Could not parse the tags from {}!", txt_path.string()));
     return {"___had problem parsing .txt file"};
 }
 

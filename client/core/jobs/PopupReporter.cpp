@@ -53,9 +53,15 @@ static bool NeedsNoTrace(const std::exception_ptr& error) {
     return true;
 }
 
-void ShowTextClient(Publisher& publisher, std::string_view text) {
+static JobKeyPtr MakeReport(std::string text) {
     auto job_key = std::make_shared<JobKey>();
-    job_key->SetVariable(popup_text_1, std::string(text));
+    job_key->SetVariable(popup_text_1, std::move(text));
+    job_key->SetVariable(popup_text_mergable, true);
+    return job_key;
+}
+
+void ShowTextClient(Publisher& publisher, std::string_view text) {
+    const JobKeyPtr job_key = MakeReport(std::string(text));
     Print(text);
     publisher.pub(topic::message, job_key);
 }
@@ -70,8 +76,7 @@ void ShowExceptionClient(Publisher& publisher, std::exception_ptr error) {
     }
     const ErrorDescription description = DescribeError(error);
     const std::string summary = GetSummary(description.text);
-    auto job_key = std::make_shared<JobKey>();
-    job_key->SetVariable(popup_text_1, summary);
+    const JobKeyPtr job_key = MakeReport(summary);
     if (NeedsNoTrace(error)) {
         job_key->SetVariable(popup_traceback, summary == description.text ? "" : description.text);
     } else {

@@ -5,11 +5,17 @@
 #include <string>
 #include <string_view>
 
+#include "client/core/jobs/JobKey.h"
+
 namespace tarvel {
 class Publisher;
 }
 
 namespace tarvel::client {
+
+// Stands on the messages that a PopupReporter makes. Unlike those of a job they never change, so the same one need not
+// be shown twice.
+inline constexpr JobVariable<bool> popup_text_mergable{"popup_text_mergable"};
 
 // While one lives, texts and errors that any thread shows reach the user as popup messages, beside the log. The window
 // that shows these owns one; before that, one belongs to whoever keeps them for it. Of two, the newer one counts.

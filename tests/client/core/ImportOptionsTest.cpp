@@ -204,6 +204,7 @@ TEST(FilenameTaggingOptions, TagsFromPathAndTextFile) {
     options = {};
     options.load_from_neighbouring_txt_files = true;
     EXPECT_THAT(options.GetTags(LOCAL, path, Rules()), ElementsAre("___had problem parsing .txt file"));
+    EXPECT_THAT(shown.Get(), testing::SizeIs(1));  // the same for each file, so that popups show it once
     // No room for ".txt" after the longest name that a file can have.
     EXPECT_THAT(options.GetTags(LOCAL, folder.path() / std::string(255, 'a'), Rules()), testing::IsEmpty());
 }

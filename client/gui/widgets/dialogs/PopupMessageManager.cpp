@@ -153,10 +153,10 @@ void PopupMessageManager::AddMessage(const JobKeyPtr& job_key) {
 }
 
 bool PopupMessageManager::TryToMergeMessage(const JobKey& job_key) {
-    if (job_key.HasVariable(popup_traceback)) {
-        // A disk that fails brings the same error again and again. The log has them all.
+    if (job_key.HasVariable(popup_text_mergable)) {
+        // A disk that fails brings the same messages again and again. The log has them all.
         auto is_same = [&](const JobKeyPtr& older) {
-            return older->HasVariable(popup_traceback) && !older->IsDeleted() &&
+            return older->HasVariable(popup_text_mergable) && !older->IsDeleted() &&
                    older->GetIfHasVariable(popup_title) == job_key.GetIfHasVariable(popup_title) &&
                    older->GetIfHasVariable(popup_text_1) == job_key.GetIfHasVariable(popup_text_1);
         };

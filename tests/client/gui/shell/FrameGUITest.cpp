@@ -166,17 +166,15 @@ TEST_F(FrameGUITest, FilePopupsOfOneNameMerge) {
     EXPECT_TRUE(WaitFor([&] { return DescribeTabs() == "files, cats*"; }));
 }
 
-TEST_F(FrameGUITest, AnErrorThatComesAgainIsShownOnce) {
-    for (const char* text : {"the disk is read-only", "the disk is full", "the disk is read-only"}) {
-        const auto job_key = std::make_shared<JobKey>();
-        job_key->SetVariable(popup_text_1, text);
-        job_key->SetVariable(popup_traceback, "a trace");
-        context().publisher().pub(topic::message, job_key);
+TEST_F(FrameGUITest, AMessageThatComesAgainIsShownOnce) {
+    for (const char* error : {"the disk is read-only", "the disk is full", "the disk is read-only"}) {
+        ShowText("A daemon encountered an exception:");
+        ShowException(std::make_exception_ptr(TarvelException(error)));
     }
     WaitForText(popups(), "the disk is full");
     EXPECT_EQ(client().TakeErrors().size(), 3u);
     const std::string texts = GetTexts(popups());
-    EXPECT_EQ(texts.find("read-only"), texts.rfind("read-only"));
+    for (const char* text : {"daemon", "read-only"}) EXPECT_EQ(texts.find(text), texts.rfind(text)) << texts;
 }
 
 TEST_F(FrameGUITest, AModalMessageStaysUntilItsJobIsOver) {
