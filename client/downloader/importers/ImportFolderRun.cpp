@@ -274,15 +274,20 @@ void ImportFolderRun::ImportFile(const FileSeedPtr& seed) {
 void ImportFolderRun::WriteFilenameTags(const FileSeed& seed) {
     const ImportContext& context = GetImportContext();
     std::map<ServiceKey, std::set<std::string>> tags;
-    for (const auto& entry : settings_.tag_service_keys_to_filename_tagging_options) {
-        if (!context.services.FindKnownService(entry.first)) continue;
-        ReportErrors(
-            [&] { tags[entry.first] = entry.second.GetTags(entry.first, seed.GetData(), context.tag_rules); },
-            [&] {
-                ShowText(fmt::format("Trying to parse filename tags in the import folder \"{}\" threw an error!",
-                                     folder_.GetName()));
-                ShowException();
-            });
+    for (auto [service_key, options] : settings_.tag_service_keys_to_filename_tagging_options) {
+        if (!context.services.FindKnownService(service_key)) continue;
+        const auto get_tags = [&] {
+            tags[service_key] = options.GetTags(service_key, seed.GetData(), context.tag_rules);
+        };
+        const auto report = [&] {
+            ShowText(fmt::format("Trying to parse filename tags in the import folder \"{}\" threw an error!",
+                                 folder_.GetName()));
+            ShowException();
+        };
+        if (ReportErrors(get_tags, report)) continue;
+        // The text file stays, but the names may go with the source file.
+        options.load_from_neighbouring_txt_files = false;
+        LogErrors(get_tags);
     }
     auto updates = ConvertServiceKeysToTagsToServiceKeysToContentUpdates({*seed.GetHash()}, tags, context.services);
     if (!updates.empty()) WriteContentUpdatesSynchronous(context.db, std::move(updates));

@@ -557,12 +557,14 @@ TEST_F(LocalImports, ATextFileThatCouldNotBeReadStays) {
     Put("a.png.txt", "caf\xe9");
     SetAllActions(IMPORT_FOLDER_DELETE);
     Edit([](ImportFolder::Settings& settings) {
-        settings.tag_service_keys_to_filename_tagging_options[DEFAULT_LOCAL_TAG_SERVICE_KEY]
-            .load_from_neighbouring_txt_files = true;
+        auto& tagging = settings.tag_service_keys_to_filename_tagging_options[DEFAULT_LOCAL_TAG_SERVICE_KEY];
+        tagging.load_from_neighbouring_txt_files = true;
+        tagging.add_filename = {true, "name"};
     });
     Check();
     EXPECT_THAT(shown_.Get(), testing::Contains(HasSubstr("is not UTF-8")));
     EXPECT_THAT(List(source_.path()), ElementsAre("a.png.txt"));
+    EXPECT_THAT(GetTags(GetHash(1)), ElementsAre("name:a"));
 }
 
 TEST_F(LocalImports, AScanOfTheDatabaseFolderLeavesItsLocksAlone) {
