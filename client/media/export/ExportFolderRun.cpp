@@ -29,7 +29,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr size_t RESULTS_PER_READ = 256;
-constexpr int MAX_FAILURES = 5;
+constexpr int MAX_ERRORS = 5;
 constexpr uintmax_t SPARE_SPACE = 1'000'000;  // for the drive's own records, and a copy's last bytes
 
 fs::path CheckIsFolder(fs::path path) {
@@ -231,7 +231,6 @@ bool ExportFolderRun::IsCopyOf(const Path& path, const Path& stored_file, const 
 }
 
 void ExportFolderRun::ExportFile(const MediaResult& media) {
-    const Path source = tools_.files.GetFilePath(media.GetHash(), media.GetMime());
     const bool deleting = settings_.delete_from_client_after_export;
     Path destination = deleting ? paths_.TakeFreePath(media) : paths_.GetPlainPath(media);
     if (!paths_.IsInFolder(destination)) {
@@ -244,13 +243,22 @@ void ExportFolderRun::ExportFile(const MediaResult& media) {
     destination = deleting ? TakePathOnDrive(destination, media, paths_) : GetPathOnDrive(destination);
     if (!deleting && !paths_.Take(destination)) return;  // the first file keeps the name
 
-    const bool succeeded = ReportErrors([&] { Copy(source, media, destination); },
-                                        [&] {
-                                            PrintException();
-                                            if (num_failures_++ == 0) first_failure_ = DescribeError().text;
-                                        });
-    if (succeeded) exported_.push_back(media.GetHash());
-    if (num_failures_ > MAX_FAILURES)
+    const auto add_failure = [this] {
+        if (num_failures_++ == 0) first_failure_ = DescribeError().text;
+    };
+    const auto work = [&] {
+        try {
+            Copy(tools_.files.GetFilePath(media.GetHash(), media.GetMime()), media, destination);
+            exported_.push_back(media.GetHash());
+        } catch (const DirectoryMissingException&) {  // a drive of the library is away: its files come with a later run
+            add_failure();
+        }
+    };
+    const bool succeeded = ReportErrors(work, [&] {
+        PrintException();
+        add_failure();
+    });
+    if (!succeeded && ++num_errors_ > MAX_ERRORS)
         throw TarvelException(fmt::format("Too many files could not be exported! {}", first_failure_));
 }
 

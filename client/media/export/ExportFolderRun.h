@@ -55,7 +55,8 @@ private:
     std::set<int64_t> common_sizes_;
     std::vector<Hash> exported_;
     int64_t num_copied_ = 0;
-    int num_failures_ = 0;
+    int num_errors_ = 0;    // which the user may have to look into
+    int num_failures_ = 0;  // with those that end by themselves
     std::string first_failure_;
     bool has_made_room_ = false;
 };

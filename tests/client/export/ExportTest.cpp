@@ -834,6 +834,29 @@ TEST_F(Export, ADriveWithErrorsIsReportedOnceUntilItWorks) {
     }
 }
 
+TEST_F(Export, WhileADriveOfTheLibraryIsAwayAFolderKeepsItsFilesAndGoesOn) {
+    for (int i = 0; i < 7; ++i) Add(i);
+    ExportFolder::Settings settings{.export_type = EXPORT_FOLDER_TYPE_SYNCHRONISE};
+    const auto run = [&] {
+        settings.last_checked = 0;
+        Store(settings);
+        settings = RunDaemon();
+        EXPECT_FALSE(settings.paused);
+    };
+    run();
+    const auto exported = List();
+    for (int i = 7; i < 14; ++i) Add(i);
+    const fs::path away = location_.string() + " away";
+    fs::rename(location_, away);
+    run();
+    run();
+    EXPECT_EQ(exported, List());
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("could not export 14 files")));
+    fs::rename(away, location_);
+    run();
+    EXPECT_THAT(List(), testing::SizeIs(14));
+}
+
 TEST_F(Export, OnlyAFolderWithErrorsIsPaused) {
     Add(1);
     const test::TemporaryFolder backup, drive, shared;
