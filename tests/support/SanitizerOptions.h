@@ -25,6 +25,7 @@ __attribute__((used)) const char* __tsan_default_options() {
 // and to its text, and the order in which image formats are registered.
 __attribute__((used)) const char* __tsan_default_suppressions() {
     return "race:std::__exception_ptr::exception_ptr::_M_release\n"
+           "race:std::__future_base::_Result<void>::_M_destroy\n"
            "race:std::runtime_error::~runtime_error\n"
            "race:libtbb.so\n"
            "deadlock:libgdal.so\n";
