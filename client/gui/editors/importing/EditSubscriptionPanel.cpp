@@ -166,13 +166,17 @@ std::set<std::string> EditSubscriptionPanel::GetQueryTexts() const {
     return texts;
 }
 
+std::string EditSubscriptionPanel::GetExample() const {
+    return context_.domain_manager().GetInitialSearchText(source_->GetValue());
+}
+
 SubscriptionQueryPtr EditSubscriptionPanel::ShowQueryDialog(const SubscriptionQueryPtr& query) {
-    return EditObjectInDialog<EditSubscriptionQueryPanel>(this, "edit subscription query", query, context_);
+    return EditObjectInDialog<EditSubscriptionQueryPanel>(this, "edit subscription query", query, context_,
+                                                          GetExample());
 }
 
 void EditSubscriptionPanel::AddQuery() {
-    const SubscriptionQueryPtr added =
-        ShowQueryDialog(std::make_shared<Query>(context_.domain_manager().GetInitialSearchText(source_->GetValue())));
+    const SubscriptionQueryPtr added = ShowQueryDialog(std::make_shared<Query>(GetExample()));
     if (!added) return;
     if (GetQueryTexts().contains(added->GetQueryText())) {
         return ShowMessageBox(this, fmt::format("You already have a query for \"{}\", so nothing new has been added.",

@@ -36,6 +36,7 @@ private:
     wxWindow* MakePresentationBox();
 
     std::set<std::string> GetQueryTexts() const;
+    std::string GetExample() const;                                           // what a new query begins with
     SubscriptionQueryPtr ShowQueryDialog(const SubscriptionQueryPtr& query);  // null on cancel
     void AddQuery();
     SubscriptionQueryPtr EditQuery(const SubscriptionQueryPtr& query);  // null if it is to stay as it is

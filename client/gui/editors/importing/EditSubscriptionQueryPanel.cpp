@@ -7,11 +7,12 @@
 #include "client/gui/editors/importing/ImportOptionsButtons.h"
 #include "client/gui/editors/importing/SubscriptionTexts.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/inputs/ExampleText.h"
 
 namespace tarvel::client {
 
 EditSubscriptionQueryPanel::EditSubscriptionQueryPanel(wxWindow* parent, GUIContext& context,
-                                                       const SubscriptionQuery& query)
+                                                       const std::string& example, const SubscriptionQuery& query)
     : EditPanel(parent), query_(query.Duplicate()) {
     next_check_ = new BetterStaticText(this);
     SetMinSizeInCharacters(next_check_, 50);
@@ -23,6 +24,7 @@ EditSubscriptionQueryPanel::EditSubscriptionQueryPanel(wxWindow* parent, GUICont
 
     display_name_ = new NoneableTextCtrl(this, "", "show query text", query_->GetDisplayName());
     query_text_ = new TextCtrl(this, query_->GetQueryText());
+    if (query_->GetQueryText() == example) SetExample(query_text_, example);
     check_now_ = new CheckBox(this, query_->ToTuple().check_now);
     paused_ = new CheckBox(this, query_->IsPaused());
     for (CheckBox* box : {check_now_, paused_}) box->OnChange([this] { ShowNextCheck(); });

@@ -15,7 +15,9 @@ class TextCtrl;
 // Edits a duplicate of one query of a subscription, its import queue and gallery log included.
 class EditSubscriptionQueryPanel : public EditPanel<SubscriptionQueryPtr> {
 public:
-    EditSubscriptionQueryPanel(wxWindow* parent, GUIContext& context, const SubscriptionQuery& query);
+    // The example is the text that a new query of this subscription begins with.
+    EditSubscriptionQueryPanel(wxWindow* parent, GUIContext& context, const std::string& example,
+                               const SubscriptionQuery& query);
 
     SubscriptionQueryPtr GetValue() override;
 

@@ -38,14 +38,7 @@ ManagementPanelImporterMultipleGallery::ManagementPanelImporterMultipleGallery(
     list_panel_->AddButton("set options to queries", [this] { SetOptionsToSelected(); }, Enabled::ON_SELECTION);
 
     query_input_ = new TextAndPasteCtrl(box_, "searches", [this](const auto& queries) { PendQueries(queries); });
-    query_input_->SetValue(importer_->GetInitialSearchText());
-    // After a click into the field, the user's query would otherwise be added to the initial text.
-    query_input_->Bind(wxEVT_CHILD_FOCUS, [this](wxChildFocusEvent& event) {
-        event.Skip();
-        auto* text = dynamic_cast<wxTextCtrl*>(event.GetWindow());
-        if (!text || query_input_->GetValue() != importer_->GetInitialSearchText()) return;
-        tasks_.Post([text] { text->SelectAll(); });
-    });
+    query_input_->SetExample(importer_->GetInitialSearchText());
     box_->Add(Row({Grow(query_input_), MakeCogButton()}));
     AddPageDefaults();
 
@@ -147,7 +140,7 @@ void ManagementPanelImporterMultipleGallery::SetGUGKeyAndName(const GUGKeyAndNam
     const std::string text = query_input_->GetValue();
     const bool is_untouched = text.empty() || text == importer_->GetInitialSearchText();
     importer_->SetGUGKeyAndName(key_and_name);
-    if (is_untouched) query_input_->SetValue(importer_->GetInitialSearchText());
+    if (is_untouched) query_input_->SetExample(importer_->GetInitialSearchText());
     SetSearchFocus();  // to type the query next; the button would open the list of sites again
 }
 

@@ -3,6 +3,7 @@
 #include "client/gui/widgets/base/SpokenNames.h"
 #include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/inputs/ExampleText.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"
 
@@ -26,6 +27,10 @@ std::string TextAndPasteCtrl::GetValue() const {
 
 void TextAndPasteCtrl::SetValue(std::string_view text) {
     text_->SetText(text);
+}
+
+void TextAndPasteCtrl::SetExample(const std::string& example) {
+    client::SetExample(text_, example);
 }
 
 void TextAndPasteCtrl::SetFocus() {

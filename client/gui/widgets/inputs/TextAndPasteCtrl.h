@@ -22,7 +22,8 @@ public:
 
     std::string GetValue() const;
     void SetValue(std::string_view text);
-    void EnterText();  // like Enter
+    void SetExample(const std::string& example);  // see ExampleText.h
+    void EnterText();                             // like Enter
     void SetFocus() override;
 
 private:

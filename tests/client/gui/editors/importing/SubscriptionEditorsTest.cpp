@@ -255,7 +255,7 @@ TEST_F(SubscriptionEditorsTest, ACorrectedTypoIsChecked) {
     ASSERT_TRUE(query.IsDead());
     EnterInNextDialog("golf", "apply", 1);
     const auto corrected =
-        EditInDialog<EditSubscriptionQueryPanel>(main_frame(), "edit subscription query", context(), query);
+        EditInDialog<EditSubscriptionQueryPanel>(main_frame(), "edit subscription query", context(), "", query);
     ASSERT_TRUE(corrected);
     EXPECT_EQ((*corrected)->GetQueryText(), "golf");
     EXPECT_TRUE((*corrected)->CanSync());

@@ -229,6 +229,20 @@ TEST_F(DownloadPagesTest, ASmallScreenShowsTheInput) {
     EXPECT_TRUE(WaitFor([&] { return sidebar().GetScreenRect().Contains(query.GetScreenRect()); }));
 }
 
+TEST_F(DownloadPagesTest, ASearchReplacesTheExampleAfterAClick) {
+    OpenPage("gallery");
+    auto& query = Find<wxTextCtrl>(Find<TextAndPasteCtrl>(sidebar()));
+    ASSERT_TRUE(WaitFor([&] { return frame().IsActive() && query.HasFocus(); }));
+    ASSERT_FALSE(query.GetValue().empty());
+    WaitUntilPainted(query);
+    wxUIActionSimulator hand;
+    hand.MouseMove(query.GetScreenPosition() + query.GetSize() / 2);
+    hand.MouseClick();
+    Settle();
+    hand.Text("cat");
+    EXPECT_TRUE(WaitFor([&] { return query.GetValue() == "cat"; })) << query.GetValue();
+}
+
 TEST(DownloadPageTextsTest, LongListsAreRefreshedLessOften) {
     for (const auto& [rows, seconds] : {std::pair(0, 1), {81, 1}, {82, 2}, {279, 2}, {280, 3}, {668, 4}, {1313, 5}}) {
         EXPECT_EQ(ManagementPanelImporterMultiple::GetUpdatePeriod(rows), seconds) << rows;
