@@ -123,6 +123,7 @@ protected:
     test::TemporaryFolder folder;
     Publisher publisher;
     WorkerPools workers;
+    SerialQueue queue{workers, "subscribers"};
     JobSchedulers schedulers{workers};
     StandInDB db{publisher, workers, folder.path()};
     std::shared_ptr<ServicesManager> services = std::make_shared<ServicesManager>(publisher);
@@ -198,7 +199,6 @@ TEST_F(MediaManagers, EditsAreUndoneAndDoneAgain) {
 
 TEST_F(MediaManagers, UndoMeansWhatWasThereWhenItWasPressed) {
     auto manager = std::make_shared<UndoManager>(publisher, db, *services);
-    SerialQueue queue(workers, "undo");
     manager->Start(&queue);
     std::promise<void> earlier_steps;
     queue.Add([&] { earlier_steps.get_future().wait(); });
