@@ -127,6 +127,7 @@ void ImportFolderRun::CheckAndImport() {
         ImportFiles();
     }
     if (fault_.empty()) GetKnownFaults().IsNew(folder_.GetName(), "");
+    PauseIfStuck();
 }
 
 std::string ImportFolderRun::GetFullName() const {
@@ -228,7 +229,7 @@ void ImportFolderRun::ImportFiles() {
             if (number % SEEDS_PER_ACTION == 0) ActionPaths();
         }
     }
-    if (!settings_.paused) ActionPaths();
+    ActionPaths();
 }
 
 void ImportFolderRun::ImportFile(const FileSeedPtr& seed) {
@@ -301,7 +302,7 @@ void ImportFolderRun::ActionPaths() {
         if (action->second != IMPORT_FOLDER_DELETE && action->second != IMPORT_FOLDER_MOVE) continue;
         FileSeeds seeds = cache_.GetFileSeeds(status);
         std::erase_if(seeds, [this](const FileSeedPtr& seed) { return staying_.contains(seed); });
-        if (seeds.empty() || settings_.paused) continue;
+        if (seeds.empty() || stuck_error_) continue;
         if (!std::exchange(are_durable, true)) MakeImportsDurable();
         ActOnSeeds(seeds, status, action->second);
     }
@@ -317,13 +318,7 @@ void ImportFolderRun::ActOnSeeds(const FileSeeds& seeds, ImportStatus status, Im
             staying_.insert(seed);
             continue;
         }
-        if (MayActOn(seed)) {
-            if (action == IMPORT_FOLDER_DELETE) {
-                DeleteSourceFile(*seed);  // one that was replaced meanwhile is found again by the next check
-            } else if (!TryToMove(path, settings_.action_locations[status])) {
-                return;
-            }
-        }
+        if (MayActOn(seed) && !TryToAct(*seed, status, action)) return;
         stamps_.erase(seed);
         done.push_back(seed);
     }
@@ -348,9 +343,15 @@ bool ImportFolderRun::MayActOn(const FileSeedPtr& seed) const {
     return OutcomeHoldsForSource(*seed, is_of_this_run ? found->second : std::nullopt);
 }
 
-bool ImportFolderRun::TryToMove(const fs::path& path, const fs::path& folder) {
+bool ImportFolderRun::TryToAct(const FileSeed& seed, ImportStatus status, ImportFolderAction action) {
+    const fs::path path = seed.GetData();
     return ReportErrors(
         [&] {
+            if (action == IMPORT_FOLDER_DELETE) {
+                DeleteSourceFile(seed);  // one that was replaced meanwhile is found again by the next check
+                return;
+            }
+            const fs::path& folder = settings_.action_locations[status];
             if (std::error_code error; !fs::is_directory(folder, error)) {
                 throw TarvelException(
                     fmt::format("Tried to move \"{}\" to \"{}\", but the destination directory did not exist.",
@@ -359,12 +360,18 @@ bool ImportFolderRun::TryToMove(const fs::path& path, const fs::path& folder) {
             MoveWithTextFile(path, folder);
         },
         [&] {
-            PrintException();
-            ShowText(
-                fmt::format("Import folder tried to move {}, but could not:\n\n{}\n\nImport folder has been paused.",
-                            path.string(), DescribeError().text));
-            settings_.paused = true;
+            stuck_error_ = std::current_exception();
+            if (action == IMPORT_FOLDER_MOVE) unmoved_ = path;
         });
+}
+
+void ImportFolderRun::PauseIfStuck() {
+    if (!stuck_error_) return;
+    if (unmoved_.empty()) std::rethrow_exception(stuck_error_);
+    PrintException(stuck_error_);
+    ShowText(fmt::format("Import folder tried to move {}, but could not:\n\n{}\n\nImport folder has been paused.",
+                         unmoved_.string(), DescribeError(stuck_error_).text));
+    settings_.paused = true;
 }
 
 }  // namespace tarvel::client

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <exception>
+#include <filesystem>
 #include <map>
 #include <set>
 #include <string>
@@ -40,7 +42,9 @@ private:
     void ActOnSeeds(const FileSeeds& seeds, ImportStatus status, ImportFolderAction action);
     bool MustStay(const std::filesystem::path& path, ImportStatus status) const;
     bool MayActOn(const FileSeedPtr& seed) const;
-    bool TryToMove(const std::filesystem::path& path, const std::filesystem::path& folder);
+    // After the first failure, the other originals stay, too. The folder pauses once the rest is imported.
+    bool TryToAct(const FileSeed& seed, ImportStatus status, ImportFolderAction action);
+    void PauseIfStuck();
 
     ImportFolder& folder_;
     ImportFolder::Settings& settings_;
@@ -57,6 +61,8 @@ private:
     // From before their imports in this run, for seeds that await an action.
     std::map<FileSeedPtr, std::optional<FileStamp>> stamps_;
     std::set<FileSeedPtr> staying_;
+    std::exception_ptr stuck_error_;                      // why an original could not be deleted or moved
+    std::filesystem::path unmoved_;                       // that original, if it was to be moved
     std::unordered_map<std::string, bool> is_put_aside_;  // by folder, as far as asked
 };
 

@@ -542,6 +542,27 @@ TEST_F(LocalImports, AMoveToAFullDiskKeepsTheSource) {
     EXPECT_THAT(List(destination_.path()), ElementsAre("filler"));
 }
 
+TEST_F(LocalImports, ALockedCardIsImportedWhole) {
+    constexpr int COUNT = 12;  // more than there are between two deletions
+    const auto is_refusal = [](const std::string& text) { return text.find("Permission denied") != text.npos; };
+    int refusals = 0;
+    for (ImportFolderAction action : {IMPORT_FOLDER_DELETE, IMPORT_FOLDER_MOVE}) {
+        for (int i = 0; i < COUNT; ++i) PutPicture(fmt::format("{}.png", i), action * COUNT + i);
+        SetAllActions(action);
+        fs::permissions(source_.path(), fs::perms::owner_write, fs::perm_options::remove);
+        Check();
+        fs::permissions(source_.path(), fs::perms::owner_write, fs::perm_options::add);
+        EXPECT_EQ("12 successful", GetStatus());
+        EXPECT_TRUE(import_folder_->Paused());
+        EXPECT_EQ(++refusals, std::ranges::count_if(shown_.Get(), is_refusal));
+        EXPECT_EQ(COUNT, std::ssize(List(source_.path())));
+
+        Check();
+        EXPECT_THAT(List(source_.path()), IsEmpty());
+    }
+    EXPECT_EQ(COUNT, std::ssize(List(destination_.path())));
+}
+
 TEST_F(LocalImports, ASourceStaysWhenTheLibrarysOlderCopyIsDamaged) {
     for (int i : {1, 2}) Import(Bytes(test::MakeTestPicture(i)));
     fs::resize_file(files_->GetFilePath(GetHash(1)), 20);
