@@ -815,6 +815,25 @@ TEST_F(ExportToDrives, AFullDriveIsNamedOnce) {
     EXPECT_THAT(shown_.Get().back(), HasSubstr("Too many files could not be exported!"));
 }
 
+TEST_F(ExportToDrives, WhatAFullDriveTookLeavesTheLibrary) {
+    const char* drive = drives_[0].c_str();
+    if (mount("tmpfs", drive, "tmpfs", 0, "size=1m") != 0) GTEST_SKIP() << "may not mount a small disk";
+    ScopeExit unmount([&] { umount2(drive, MNT_DETACH); });
+    settings_.delete_from_client_after_export = true;
+    settings_.phrase = "{hash}";
+    std::vector<MediaResultPtr> files;
+    for (int picture = 0; picture < 10; ++picture) {
+        std::string content(MakeJpeg(picture).view());
+        content.resize(300'000);
+        files.push_back(Add(Bytes(content), {"out"}));
+    }
+    EXPECT_FALSE(Run());
+    EXPECT_THAT(List(drives_[0]), testing::SizeIs(3));
+    for (const MediaResultPtr& file : files) {
+        EXPECT_NE(IsInMyFiles(file), fs::exists(drives_[0] / (file->GetHash().ToHex() + ".jpg")));
+    }
+}
+
 // Its drive answers with an error, as a link to itself does.
 TEST_F(Export, ADriveWithErrorsIsReportedOnceUntilItWorks) {
     Add(1);
