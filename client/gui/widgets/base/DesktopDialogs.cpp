@@ -114,6 +114,20 @@ void TakeFolderAsTyped(wxDialog& chooser) {
                      nullptr);
 }
 
+// Returns what a chooser may begin with. GTK, too, would wait for a drive that gives no answer, so then it is only the
+// name of a file.
+std::filesystem::path FindBeginning(const PathRequest& request) {
+    const std::filesystem::path& initial = request.initial;
+    const std::optional<bool> is_folder = AskDrive(initial, [initial] {
+        std::error_code error;  // what cannot be read is no folder to begin with
+        return is_directory(initial, error);
+    });
+    if (request.kind == PathRequest::Kind::FOLDER || request.kind == PathRequest::Kind::EXISTING_FOLDER)
+        return is_folder.value_or(false) ? initial : std::filesystem::path();
+    if (!is_folder) return initial.filename();
+    return *is_folder ? initial / "" : initial;
+}
+
 std::optional<std::filesystem::path> GetFirst(const std::vector<std::filesystem::path>& paths) {
     if (paths.empty()) return std::nullopt;
     return paths.front();
@@ -152,14 +166,13 @@ bool RunUnlessVetoed(wxWindow* parent, const std::function<void()>& call) {
 
 static std::vector<std::filesystem::path> RunChooser(wxWindow* parent, const PathRequest& request, long save_style) {
     using Kind = PathRequest::Kind;
-    std::error_code ignored;
     if (auto choose = GetDesktopHooks().choose_paths) return choose(request);
+    const std::filesystem::path initial = FindBeginning(request);
     if (request.kind == Kind::FOLDER || request.kind == Kind::EXISTING_FOLDER) {
         // Without a folder GTK shows the recent ones, and does not accept a typed path.
-        const bool exists = is_directory(request.initial, ignored);
-        const wxString initial = exists ? ToWx(request.initial.string()) : wxGetHomeDir();
+        const wxString folder = initial.empty() ? wxGetHomeDir() : ToWx(initial.string());
         const long style = request.kind == Kind::FOLDER ? wxDD_DEFAULT_STYLE : wxDD_DIR_MUST_EXIST;
-        wxDirDialog dialog(GetTLP(parent), ToWx(request.message), initial, style);
+        wxDirDialog dialog(GetTLP(parent), ToWx(request.message), folder, style);
         TakeFolderAsTyped(dialog);
         if (!RunChooserDialog(dialog)) return {};
         return GetChosenPaths(dialog);
@@ -167,7 +180,6 @@ static std::vector<std::filesystem::path> RunChooser(wxWindow* parent, const Pat
 
     long style = request.kind == Kind::SAVE_FILE ? save_style : wxFD_OPEN | wxFD_FILE_MUST_EXIST;
     if (request.kind == Kind::OPEN_FILES) style |= wxFD_MULTIPLE;
-    const auto initial = is_directory(request.initial, ignored) ? request.initial / "" : request.initial;
     const wxString folder = initial.has_parent_path() ? ToWx(initial.parent_path().string()) : wxGetHomeDir();
     wxFileDialog dialog(GetTLP(parent), ToWx(request.message), folder, ToWx(initial.filename().string()),
                         request.wildcard.empty() ? wxString(wxFileSelectorDefaultWildcardStr) : ToWx(request.wildcard),
