@@ -24,6 +24,18 @@ bool IsFolder(const fs::path& path) {
     return fs::is_directory(path, error);
 }
 
+// Returns the names of the folders in a location, as far as it can be read. On a slow drive, this takes as long as a
+// look at one of them.
+std::set<std::string> ListFolders(const fs::path& location) {
+    std::set<std::string> names;
+    std::error_code error;
+    for (fs::directory_iterator entry(location, error), end; !error && entry != end; entry.increment(error)) {
+        std::error_code ignored;
+        if (entry->is_directory(ignored)) names.insert(entry->path().filename());
+    }
+    return names;
+}
+
 fs::path GetMark(const fs::path& location, const std::string& prefix) {
     return location / (prefix + MARK_EXTENSION);
 }
@@ -32,8 +44,10 @@ fs::path GetMark(const fs::path& location, const std::string& prefix) {
 
 std::set<MissingFolder> FindMissingFolders(const FileStoreFolders& folders) {
     std::set<MissingFolder> missing;
+    std::map<fs::path, std::set<std::string>> found;
     for (const auto& [prefix, location] : folders.GetLocations()) {
-        if (!IsFolder(location / prefix)) missing.insert({location, prefix});
+        if (!found.contains(location)) found[location] = ListFolders(location);
+        if (!found[location].contains(prefix) && !IsFolder(location / prefix)) missing.insert({location, prefix});
     }
     return missing;
 }
