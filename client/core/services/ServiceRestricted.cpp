@@ -119,7 +119,7 @@ ServiceAnswer ServiceRestricted::Request(QueryType method, std::string_view comm
         DelayFutureRequests("service has exceeded bandwidth", 5 * UPDATE_DURATION);
         throw;
     } catch (const CancelledException& error) {
-        if (!options.popup) DelayFutureRequests(error.what());
+        if (!options.popup) DelayAfterCancel(error);
         throw;
     } catch (...) {
         DelayAfterError();
@@ -166,6 +166,11 @@ ServiceAnswer ServiceRestricted::DoRequest(ServiceNetwork& network, QueryType me
         answer.Set("account", account);
     }
     return ServiceAnswer(std::move(answer));
+}
+
+void ServiceRestricted::DelayAfterCancel(const CancelledException& error) {
+    // The login of a request that began before a pause or a delay is refused by the client itself.
+    if (IsFunctional({.bandwidth = false, .account = false})) DelayFutureRequests(error.what());
 }
 
 void ServiceRestricted::FetchAccount() {

@@ -9,6 +9,7 @@
 
 #include "client/core/jobs/JobKey.h"
 #include "client/core/services/ServiceRemote.h"
+#include "foundation/base/Exceptions.h"
 #include "foundation/network/http/RequestArguments.h"
 #include "foundation/network/repository/Account.h"
 
@@ -59,6 +60,9 @@ public:
     // Throws ConnectionException when the client has no network engine.
     ServiceAnswer Request(QueryType method, std::string_view command, const SerialisableDictionary& arguments = {},
                           const ServiceRequestOptions& options = {});
+
+    // Delays later requests after one was cancelled, unless that was because the service is paused or waits already.
+    void DelayAfterCancel(const CancelledException& error);
 
     // Asks the server what the account may do now. When that fails, the known account stays.
     void FetchAccount();

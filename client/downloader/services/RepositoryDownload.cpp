@@ -94,7 +94,7 @@ std::optional<ServiceAnswer> RepositorySync::Download::Get(ServiceRepository& se
         if (popup_ && popup_->IsCancelled()) {
             DelayAfterCancel(service);
         } else {
-            service.DelayFutureRequests(error.what());
+            service.DelayAfterCancel(error);
         }
     } catch (const CertificateChangedException& error) {
         ShowText(error.what());  // only the user can end this

@@ -1,6 +1,7 @@
 // Service objects: their settings, when they work, and what becomes of requests.
 
 #include <functional>
+#include <optional>
 
 #include <gmock/gmock.h>
 
@@ -241,6 +242,32 @@ TEST_F(RemoteServices, WaitAfterErrors) {
 
     network.bandwidth_ok = false;
     EXPECT_EQ(get_status(), "bandwidth exceeded");
+}
+
+TEST_F(RemoteServices, RequestsThatMeetAPauseDelayNoOthers) {
+    auto cancel_one = [this] {
+        network.FailWith<CancelledException>("cancelled");
+        EXPECT_THROW(service->Request(GET, "metadata"), CancelledException);
+    };
+    {
+        // A dialog opens while the account is on its way.
+        std::optional<DaemonHold> hold;
+        network.answer = [&hold](const ServiceRequest&) -> ServiceResponse {
+            hold.emplace(DaemonHold::REPOSITORY_SYNC);
+            throw CancelledException("All repositories are paused!");
+        };
+        service->SyncAccount();
+        EXPECT_TRUE(hold);
+    }
+    EXPECT_EQ(service->GetStatusString(), "service is functional");
+    EXPECT_EQ(service->GetNextAccountSyncStatus(), "next account sync imminently");
+
+    service->DelayFutureRequests("server was busy", 300);
+    cancel_one();
+    EXPECT_EQ(service->GetStatusString(), "server was busy - next request in 5 minutes");
+    clock.Advance(301);
+    cancel_one();
+    EXPECT_THAT(service->GetStatusString(), HasSubstr("cancelled - next request in 1 day"));
 }
 
 TEST_F(RemoteServices, RefusedAccountsAreFetchedAgain) {
