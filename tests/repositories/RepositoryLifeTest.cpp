@@ -268,6 +268,13 @@ protected:
     }
     void Synchronise(const ServiceKey& key) {
         sync().SyncRemote(key);
+        // While a server does work of its own, it refuses everybody.
+        EXPECT_TRUE(test::WaitFor([&] {
+            if (!Repository(key).GetStatusString().starts_with("server was busy")) return true;
+            Repository(key).SyncAccount(true);  // also ends the delay
+            sync().SyncRemote(key);
+            return false;
+        }));
         sync().SyncProcessUpdates(key, MAINTENANCE_FORCED);
     }
     RepositoryProgress GetProgress(const ServiceKey& key) { return client().db.Read(action::repository_progress, key); }
