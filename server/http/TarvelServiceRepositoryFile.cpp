@@ -41,7 +41,7 @@ public:
         std::optional<std::string> uploader_ip;
         if (repository->LogUploaderIPs()) uploader_ip = request.client_address;
         ServerServiceRepository::UploadStamp stamp(*repository);
-        context_.db.WriteSynchronous(action::file, repository, uploader, std::move(upload), std::move(uploader_ip),
+        context_.db.WriteSynchronous(action::file, repository, uploader, upload, std::move(uploader_ip),
                                      stamp.GetTimestamp());
         context_.db.CommitChanges();  // the client forgets what it uploaded
         return ResponseContext(200);
