@@ -18,8 +18,8 @@ inline constexpr guint32 REACTION_TIME = 250;
 void FollowPresses();
 
 // Call one of these before a window opens or closes. What is left of the click or held key that did it then reaches no
-// window. All other keys go to the new window, or to the parent of the closed one, even while the window manager has
-// not yet given it the focus.
+// window. All other keys go to the new window, or to the one where the user was before the closed one, even while the
+// window manager has not yet given it the focus.
 void NoteOpening(wxTopLevelWindow* window);
 void NoteClosing(wxTopLevelWindow* window);
 

@@ -261,6 +261,10 @@ TEST_F(BrowserTest, KeysGoToTheViewerThatTheUserHasTurnedTo) {
     wxUIActionSimulator().Char(WXK_RIGHT);
     EXPECT_TRUE(WaitFor([&] { return first.GetIndexString() == "2/2"; }));
     EXPECT_EQ(second.GetIndexString(), "1/2");
+
+    wxUIActionSimulator().Char(WXK_ESCAPE);
+    wxUIActionSimulator().Char(WXK_RIGHT);
+    EXPECT_TRUE(WaitFor([&] { return second.GetIndexString() == "2/2"; })) << "it is what remains in view";
 }
 
 TEST_F(FilterTest, AFileThatWasTrashedMeanwhileIsLeftOut) {
