@@ -16,6 +16,7 @@
 #include "client/gui/manage/services/ReviewServicesPanel.h"
 #include "client/gui/pages/sidebars/ManagementPanel.h"
 #include "client/gui/pages/thumbnails/MediaPanel.h"
+#include "client/gui/widgets/base/InView.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/ListCtrlBase.h"
 #include "client/http/api/APIManager.h"
@@ -401,8 +402,9 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
     Activate(frame());
     const wxRect process_rect = FindControl(page, "process").GetScreenRect();
     hand.MouseMove(process_rect.GetPosition() + process_rect.GetSize() / 2);
+    const guint32 last_press = GetLastPressTime();
     hand.MouseDown();
-    Settle();
+    ASSERT_TRUE(WaitFor([&] { return GetLastPressTime() != last_press && GetServerTime() != GetLastPressTime(); }));
     context().publisher().pubimmediate(topic::refresh_query, frame().GetCurrentPage()->GetPageKey());
     hand.MouseUp();
     Settle();
