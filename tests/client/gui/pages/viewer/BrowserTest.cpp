@@ -44,6 +44,12 @@ protected:
         WaitUntilReady(viewer);
         return viewer;
     }
+    // Later than a window manager could do it by itself.
+    static void TurnTo(wxWindow& viewer) {
+        const guint32 since = GetServerTime();
+        EXPECT_TRUE(WaitFor([&] { return GetServerTime() - since > REACTION_TIME; }));
+        Activate(viewer);
+    }
     template <class Hover>
     Hover& HoverAt(Canvas& viewer, wxPoint position) {
         viewer.WarpPointer(position.x, position.y);
@@ -255,9 +261,7 @@ TEST_F(BrowserTest, TheTagFrameKeepsItsKeysAndClosesWithTheViewer) {
 TEST_F(BrowserTest, KeysGoToTheViewerThatTheUserHasTurnedTo) {
     auto& first = Open(MakePictures(2));
     auto& second = Open(MakePictures(2));
-    const guint32 opened_at = GetServerTime();
-    ASSERT_TRUE(WaitFor([&] { return GetServerTime() - opened_at > REACTION_TIME; }));
-    Activate(first);
+    TurnTo(first);
     wxUIActionSimulator().Char(WXK_RIGHT);
     EXPECT_TRUE(WaitFor([&] { return first.GetIndexString() == "2/2"; }));
     EXPECT_EQ(second.GetIndexString(), "1/2");
@@ -265,6 +269,23 @@ TEST_F(BrowserTest, KeysGoToTheViewerThatTheUserHasTurnedTo) {
     wxUIActionSimulator().Char(WXK_ESCAPE);
     wxUIActionSimulator().Char(WXK_RIGHT);
     EXPECT_TRUE(WaitFor([&] { return second.GetIndexString() == "2/2"; })) << "it is what remains in view";
+}
+
+TEST_F(BrowserTest, KeysGoToTheTagFrameThatRemainsInView) {
+    auto& first = Open(MakePictures(1));
+    auto& second = Open(MakePictures(1));
+    TurnTo(first);
+    wxUIActionSimulator user;
+    user.Char(WXK_F3);
+    ASSERT_TRUE(WaitFor([] { return FindTopLevelWindow("manage tags") != nullptr; }));
+    auto& tags = *FindTopLevelWindow("manage tags");
+    WaitUntilPainted(tags);
+    TurnTo(second);
+    user.Char(WXK_ESCAPE);
+    user.Text("cat");
+    EXPECT_TRUE(WaitFor([&] {
+        return std::ranges::any_of(FindAll<wxTextCtrl>(tags), [](auto* box) { return box->GetValue() == "cat"; });
+    }));
 }
 
 TEST_F(FilterTest, AFileThatWasTrashedMeanwhileIsLeftOut) {
