@@ -396,7 +396,12 @@ TEST_F(Dialogs, AQuestionAfterFilteringIsReadBeforeItTakesClicks) {
             Activate(dialog);
             wxControl& commit = FindControl(dialog, "commit");
             wxUIActionSimulator user;
-            if (moves) user.MouseMove(commit.GetScreenPosition() + wxPoint(10, 10));
+            if (moves) {
+                user.MouseMove(commit.GetScreenPosition() + wxPoint(10, 10));
+            } else {  // the main window, in whose centre it opens, may have grown meanwhile
+                dialog.Move(dialog.GetPosition() + wxGetMousePosition() - commit.GetScreenPosition() - wxPoint(10, 10));
+                ASSERT_TRUE(WaitFor([&] { return commit.GetScreenRect().Contains(wxGetMousePosition()); }));
+            }
             if (!commit.IsEnabled()) {  // as it is, unless the machine is slow
                 const double clicked_at = GetUptime();
                 user.MouseClick();
