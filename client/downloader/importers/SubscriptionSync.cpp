@@ -233,6 +233,8 @@ bool SubscriptionSync::LoginOK(const SubscriptionQuery& query, const Seed* next_
         }
     } catch (const URLClassException&) {
         // The seed reports that when it works.
+    } catch (const ServerBusyException&) {
+        // So does it when the site could not serve the last login, and the next one has to wait.
     } catch (const std::exception& error) {
         RethrowIfShutdown();
         ok = false;

@@ -237,12 +237,12 @@ NetworkEngine::Verdict NetworkEngine::ProcessLoginJob(const NetworkJobPtr& job) 
             Postpone(*job, problem, 60);
             return Verdict::KEEP;
         }
-        std::string context = job->GetLoginNetworkContext().ToString();
-        job->Cancel(
-            job->IsTarvelJob()
-                ? fmt::format("This tarvel service ({}) could not do work because: {}", context, problem)
-                : fmt::format("This job's network context ({}) seems to have an invalid login. The error was: {}",
-                              context, problem));
+        if (job->IsTarvelJob()) {
+            job->Cancel(fmt::format("This tarvel service ({}) could not do work because: {}",
+                                    job->GetLoginNetworkContext().ToString(), problem));
+        } else {
+            Fail(*job, std::make_exception_ptr(ServerBusyException(problem)));  // what it is for stays queued
+        }
         return Verdict::DROP;
     }
 

@@ -119,7 +119,7 @@ bool NetworkLoginManager::LogInAgain(const std::string& domain) {
         double& last = last_logins_.try_emplace(login_domain, LONG_AGO).first->second;
         if (GetUptime() - last < SHORTEST_LOGIN) return false;  // it may even be under way
         last = GetUptime();
-    } catch (const ValidationException&) {
+    } catch (const NetworkException&) {
         return false;
     }
     script->ForgetLogin(GetEngine(), NetworkContext::STATICGenerateForDomain(login_domain));
@@ -141,17 +141,13 @@ std::string NetworkLoginManager::RequirePossibleLogin(const std::string& domain)
     }
 
     const LoginEntry& entry = entries_.at(*login_domain);
-    std::string reason;
-    if (!entry.active) {
-        reason = fmt::format("Not active - {}", entry.access_text);
-    } else if (entry.validity == VALIDITY_INVALID) {
-        reason = entry.validity_error_text;
-    } else if (!TimeHasPassed(entry.no_work_until)) {
-        reason = entry.no_work_until_reason;
-    } else {
-        return *login_domain;
-    }
-    throw ValidationException(fmt::format("The domain {} cannot log in: {}", *login_domain, reason));
+    const auto say = [&](const std::string& reason) {
+        return fmt::format("The domain {} cannot log in: {}", *login_domain, reason);
+    };
+    if (!entry.active) throw ValidationException(say(fmt::format("Not active - {}", entry.access_text)));
+    if (entry.validity == VALIDITY_INVALID) throw ValidationException(say(entry.validity_error_text));
+    if (!TimeHasPassed(entry.no_work_until)) throw ServerBusyException(say(entry.no_work_until_reason));
+    return *login_domain;
 }
 
 LoginScriptPtr NetworkLoginManager::LookUpScript(const std::string& login_domain) {

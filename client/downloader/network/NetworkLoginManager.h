@@ -34,8 +34,8 @@ public:
     // How often a change has made logins possible that were not before. When it grows, waiting jobs should ask again.
     int64_t GetNumChanges() const { return num_changes_; }
 
-    // ---- Questions about a job's login context. All but the first throw ValidationException with the reason why no
-    // login is possible.
+    // ---- Questions about a job's login context. All but the first throw the reason why no login is possible: a
+    // ServerBusyException if the next attempt only has to wait, else a ValidationException.
 
     bool NeedsLogin(const NetworkContext& context);
     void CheckCanLogin(const NetworkContext& context);

@@ -66,7 +66,7 @@ protected:
         try {
             manager_.CheckCanLogin(NetworkContext::STATICGenerateForDomain(domain));
             return "";
-        } catch (const ValidationException& error) {
+        } catch (const NetworkException& error) {
             return error.what();
         }
     }
