@@ -65,6 +65,13 @@ bool Follow(const XIDeviceEvent& event) {
     return is_meant;
 }
 
+// The press that has changed the windows may itself have followed another one: Enter adds a tag, and another one closes
+// the dialog. What is left of a double press counts from the last one.
+void NoteChange() {
+    has_changed_windows = true;
+    last_press_began_at = static_cast<guint32>(last_press.time);
+}
+
 gboolean FinishPress(gpointer) {
     wxTheApp->ProcessPendingEvents();
     if (!GUIContext::Exists()) return G_SOURCE_REMOVE;
@@ -214,13 +221,13 @@ void FollowPresses() {
 }
 
 void NoteOpening(wxTopLevelWindow* window) {
-    has_changed_windows = true;
+    NoteChange();
     SetNextWindow(window->GetHandle());
     FinishPressSoon();  // it may have posted who gets its focus
 }
 
 void NoteClosing(wxTopLevelWindow* window) {
-    has_changed_windows = true;
+    NoteChange();
     GtkWidget* const closing = window->GetHandle();
     g_set_weak_pointer(&remaining_window, FindRemaining(window));
     GdkWindow* const remaining = GetShownWindow(remaining_window);
