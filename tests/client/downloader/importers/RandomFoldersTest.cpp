@@ -444,11 +444,10 @@ protected:
             }
         }
         const std::set<std::string> pictures = GetTagged("stick");
-        if (is_store_away_ && !pictures.empty()) return;
         if (!drives_["stick"].starts_with("stick ") || drives_["stick"] == FRIENDS_STICK) return;
         const std::string place = drives_["stick"] + synchronised_;
-        if (full_disk == STICK && !std::ranges::includes(truth_[place], pictures)) {
-            // Old copies may go, to make room.
+        if ((full_disk == STICK || is_store_away_) && !std::ranges::includes(truth_[place], pictures)) {
+            // No new copies come. Old ones may go, to make room.
             Contents found, kept;
             for (const File& file : List(drives_["stick"])) {
                 if (file.folder == place) found.insert(file.content);
