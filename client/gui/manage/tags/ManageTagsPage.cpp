@@ -158,7 +158,7 @@ void ManageTagsPage::RemoveTags(const Tags& tags) {
         !Confirm(this, GetRemoveTagsQuestion(SortNumericTags({tags.begin(), tags.end()})))) {
         return;
     }
-    if (files != editor_.GetFiles())  // a slideshow goes on behind the question
+    if (files != editor_.GetFiles())  // the file may leave the viewer behind the question
         return ShowMessageBox(this, "The media viewer has moved to another file, so no tags were removed.");
     EnterTags(tags, TagEntryMode::ONLY_REMOVE);
 }

@@ -32,6 +32,16 @@ std::optional<double> ParseInterval(std::string_view text) {
     return seconds;
 }
 
+// Returns whether a question about the file in view is open, or the user is in another window that belongs to the
+// viewer, such as "manage tags".
+bool UserIsBusyWithFile(wxWindow* canvas) {
+    wxWindow* const viewer = GetTLP(canvas);
+    return std::any_of(wxTopLevelWindows.begin(), wxTopLevelWindows.end(), [&](wxWindow* window) {
+        return window != viewer && IsWXAncestor(window, viewer, true) &&
+               (IsInModalDialog(window) || TLPHasFocus(window));
+    });
+}
+
 }  // namespace
 
 CanvasMediaListBrowser::CanvasMediaListBrowser(wxWindow* parent, GUIContext& context, Bytes page_key,
@@ -98,7 +108,7 @@ void CanvasMediaListBrowser::ScheduleSlideshowStep(double delay) {
 // An error leaves the timer stopped, which ends the slideshow.
 void CanvasMediaListBrowser::DoSlideshowStep() {
     const bool waits = media_container_->IsShown() && !media_container_->ReadyToSlideshow();
-    if (waits || MenuIsOpen()) return ScheduleSlideshowStep(SLIDESHOW_RETRY_DELAY);
+    if (waits || MenuIsOpen() || UserIsBusyWithFile(this)) return ScheduleSlideshowStep(SLIDESHOW_RETRY_DELAY);
     ShowNext();
     ScheduleSlideshowStep(slideshow_interval_);
 }

@@ -118,6 +118,33 @@ TEST_F(PlayerTest, ASlideshowWaitsForAnimationsAndPassesABrokenOne) {
     EXPECT_TRUE(viewer.IsSlideshowRunning());
 }
 
+TEST_F(PlayerTest, ASlideshowStaysOnTheFileThatTheUserEdits) {
+    auto& viewer = Open(MakePictures(3));
+    const auto moves = [&](double seconds) {
+        const std::string index = viewer.GetIndexString();
+        return WaitFor([&] { return viewer.GetIndexString() != index; }, seconds);
+    };
+    OnNextMenu([](wxMenu& menu) { ChooseMenuItem(menu, {"start slideshow", "very fast"}); });
+    SendMouseEvent(viewer, wxEVT_RIGHT_DOWN);
+    ASSERT_TRUE(moves(10));
+
+    OnNextDialog([&](wxDialog& dialog) {
+        EXPECT_FALSE(moves(1)) << "the question is about the file in view";
+        Click(dialog, "cancel");
+    });
+    PressKey(viewer, WXK_DELETE);
+    EXPECT_TRUE(moves(10));
+
+    PressKey(viewer, WXK_F3);
+    wxTopLevelWindow& tags = *FindTopLevelWindow("manage tags");
+    WaitUntilPainted(tags);
+    Activate(tags);
+    ASSERT_TRUE(WaitFor([&] { return TLPHasFocus(&tags); }));
+    EXPECT_FALSE(moves(1));
+    tags.Close();
+    EXPECT_TRUE(moves(10));
+}
+
 }  // namespace
 
 }  // namespace tarvel::client
