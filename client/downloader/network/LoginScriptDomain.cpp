@@ -172,12 +172,12 @@ std::string LoginScriptDomain::Start(NetworkEngine& engine, const NetworkContext
 void LoginScriptDomain::RunSteps(LoginRun& run) const {
     std::optional<std::string> last_url;
     for (const LoginStep& step : fields_.login_steps) {
+        if (last_url) SleepUnlessShuttingDown(SECONDS_BETWEEN_STEPS);
         if (run.job_key) {
             if (run.job_key->IsCancelled()) throw CancelledException(CANCELLED_TEXT);
             run.job_key->SetVariable(popup_text_1, step.GetName());
         }
         last_url = step.Start(run, last_url);
-        SleepUnlessShuttingDown(SECONDS_BETWEEN_STEPS);
     }
 }
 

@@ -237,11 +237,14 @@ NetworkEngine::Verdict NetworkEngine::ProcessLoginJob(const NetworkJobPtr& job) 
             Postpone(*job, problem, 60);
             return Verdict::KEEP;
         }
+        const std::string context = job->GetLoginNetworkContext().ToString();
         if (job->IsTarvelJob()) {
-            job->Cancel(fmt::format("This tarvel service ({}) could not do work because: {}",
-                                    job->GetLoginNetworkContext().ToString(), problem));
+            job->Cancel(fmt::format("This tarvel service ({}) could not do work because: {}", context, problem));
         } else {
-            Fail(*job, std::make_exception_ptr(ServerBusyException(problem)));  // what it is for stays queued
+            // It is not cancelled, so that what it is for stays queued.
+            Fail(*job, std::make_exception_ptr(ServerBusyException(fmt::format(
+                           "This job's network context ({}) seems to have an invalid login. The error was: {}", context,
+                           problem))));
         }
         return Verdict::DROP;
     }

@@ -1,6 +1,6 @@
-// Subscriptions to sites that refuse files, posts, searches and whole hosts, in every way and for any time, in a client
-// that is closed for days, ended while it works, offline, and without the drive of its files. What must come is
-// computed from what the sites serve.
+// Subscriptions to sites that refuse files, posts, searches, logins and whole hosts, in every way and for any time, in
+// a client that is closed for days, ended while it works, offline, and without the drive of its files. What must come
+// is computed from what the sites serve.
 //
 // For more worlds: --gtest_filter='*RandomSubscriptions*' --gtest_repeat=100 --gtest_shuffle. To play one of them
 // again, name its test and the seed that was printed: --gtest_filter=TEST --gtest_shuffle --gtest_random_seed=SEED.
@@ -10,7 +10,9 @@
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/downloader/importers/ImportDaemons.h"
 #include "client/downloader/importers/Subscription.h"
+#include "client/downloader/network/LoginScriptDomain.h"
 #include "client/downloader/network/NetworkEngine.h"
+#include "client/downloader/network/NetworkLoginManager.h"
 #include "foundation/base/text/Text.h"
 #include "tests/support/Dice.h"
 #include "tests/support/downloader/ImporterTest.h"
@@ -28,7 +30,15 @@ constexpr size_t DAYS_TO_GIVE_UP = 8;   // on which the site refuses
 constexpr size_t DAYS_TO_BE_TOLD = 10;  // at the latest: one on which the site was also away may not count
 constexpr int MOST_REFUSALS = 20;       // in one run, before the client may leave a host alone
 
-enum Target { ONE_FILE = 1, ONE_POST = 2, ONE_SEARCH = 4, LATER_PAGES = 8, FILES_OF_HOST = 16, WHOLE_SITE = 32 };
+enum Target {
+    ONE_FILE = 1,
+    ONE_POST = 2,
+    ONE_SEARCH = 4,
+    LATER_PAGES = 8,
+    FILES_OF_HOST = 16,
+    WHOLE_SITE = 32,
+    LOGIN = 64,
+};
 constexpr int FILES = ONE_FILE | FILES_OF_HOST, HOSTS = FILES_OF_HOST | WHOLE_SITE, ALL = 63;
 
 // How a site refuses.
@@ -75,6 +85,7 @@ struct Post {
 struct Site {
     std::string name;
     TestSite& server;
+    bool wants_login = false;  // in each run
     std::vector<Query> queries = {};
     std::map<int, Post> posts = {};
     std::vector<Trouble> troubles = {};
@@ -112,6 +123,12 @@ protected:
             subscription->SetTuple(settings);
             Store(*subscription);
         }
+        auto log_in = std::make_shared<LoginScriptDomain>(
+            "login", LoginScriptDomain::Fields{
+                         .required_cookies = {{StringMatch::Fixed("visitor"), StringMatch()}},
+                         .login_steps = {LoginStep("form", "http", "GET", {}, "login")},
+                         .example_domains = {{other_site_.GetDomain(), LOGIN_ACCESS_TYPE_EVERYTHING, "members only"}}});
+        engine_->login_manager().SetLoginScripts({log_in});
         other_site_.AddPosts(1000, {});  // so that no two posts have the same picture
     }
 
@@ -154,6 +171,8 @@ protected:
 
     void AddTrouble(Site& site, Target target, int number) {
         if (site.Find(target, number)) return;
+        // Two of these at once could answer for the login page with something that is neither a login nor an error.
+        if (target & (WHOLE_SITE | LOGIN) && (site.Find(WHOLE_SITE) || site.Find(LOGIN))) return;
         const Way* way = nullptr;
         while (!way || !(way->targets & target)) way = &dice_.Pick(ways_);
         static constexpr int RUNS[] = {1, 1, 2, 3, 6, 12, 1000};
@@ -170,6 +189,7 @@ protected:
         if (dice_.OneIn(8)) AddTrouble(site, dice_.OneIn(2) ? ONE_SEARCH : LATER_PAGES, query);
         if (dice_.OneIn(20)) AddTrouble(site, FILES_OF_HOST, dice_.Below(NUM_HOSTS));
         if (dice_.OneIn(20)) AddTrouble(site, WHOLE_SITE, 0);
+        if (site.wants_login && dice_.OneIn(8)) AddTrouble(site, LOGIN, 0);
         if (dice_.OneIn(30)) Unplug(site, 1 + dice_.Below(15));
         site.IsUnplugged() ? site.server.Unplug() : site.server.PlugIn();
 
@@ -182,6 +202,13 @@ protected:
         });
         for (const Trouble& trouble : site.troubles) {
             if (!trouble.way->refuse) continue;
+            if (trouble.target == WHOLE_SITE && site.wants_login && !(trouble.way->targets & LOGIN)) {
+                const auto refuse_all_but_login = [refuse = trouble.way->refuse](WebAnswer& answer) {
+                    if (answer.headers.empty()) refuse(answer);  // without a cookie
+                };
+                site.server.Alter("*", refuse_all_but_login, trouble.times);
+                continue;
+            }
             if (trouble.target != FILES_OF_HOST) {
                 site.server.Alter(GetPattern(site, trouble.target, trouble.number), trouble.way->refuse, trouble.times);
                 continue;
@@ -203,6 +230,8 @@ protected:
                 return fmt::format("/gallery?page=1&tags={}", site.queries[number].text);
             case LATER_PAGES:
                 return fmt::format("/gallery?page=2&tags={}", site.queries[number].text);
+            case LOGIN:
+                return "/login";
             default:
                 return "*";
         }
@@ -259,8 +288,8 @@ protected:
             if (post.has_come) continue;
             const Query& query = site.queries[post.query];
             const int host = Site::GetHost(number);
-            std::vector<const Trouble*> troubles{whole, site.Find(FILES_OF_HOST, host), site.Find(ONE_POST, number),
-                                                 site.Find(ONE_FILE, number)};
+            std::vector<const Trouble*> troubles{whole, site.Find(LOGIN), site.Find(FILES_OF_HOST, host),
+                                                 site.Find(ONE_POST, number), site.Find(ONE_FILE, number)};
             std::erase(troubles, nullptr);
             const bool is_busy =
                 site.busy_until[0] > GetNow() || site.busy_until[host] > GetNow() ||
@@ -347,7 +376,7 @@ protected:
     const std::vector<Way> ways_ = MakeWays();
     test::Dice dice_{test::GetRunSeed() * 100 + GetParam()};
     TestSite other_site_;
-    std::vector<Site> sites_{{"one", site_}, {"other", other_site_}};
+    std::vector<Site> sites_{{"one", site_}, {"other", other_site_, true}};
     bool drive_is_away_ = false;
     int64_t last_answer_ = 0;  // when any site was asked
     size_t num_texts_ = 0;
@@ -356,7 +385,7 @@ private:
     std::vector<Way> MakeWays() {
         std::vector<Way> ways;
         for (int status : {400, 401, 403, 451, 500, 502, 503}) {
-            ways.push_back({.targets = ALL,
+            ways.push_back({.targets = ALL | LOGIN,
                             .refuse = [=](WebAnswer& answer) { answer = WebAnswer::Status(status); },
                             .is_host_error = status >= 500});
         }
@@ -367,7 +396,7 @@ private:
             auto be_busy = [=](WebAnswer& answer) {
                 answer = {.status = wait == 1800 ? 503 : 429, .headers = {{"Retry-After", std::to_string(wait)}}};
             };
-            ways.push_back({.targets = HOSTS, .refuse = be_busy, .wait = wait});
+            ways.push_back({.targets = HOSTS | LOGIN, .refuse = be_busy, .wait = wait});
         }
         ways.push_back({ALL, [](WebAnswer& answer) { answer = WebAnswer::Redirect("/login"); }});
         ways.push_back({ALL, [](WebAnswer& answer) { answer = {.body = "<html>Are you a robot?</html>"}; }});
@@ -376,7 +405,7 @@ private:
         ways.push_back({FILES, [](WebAnswer& answer) { answer.body.resize(answer.body.size() / 2); }});
         // These are worth further attempts.
         ways.push_back({ALL, [](WebAnswer& answer) { answer.cut_after = answer.body.size() / 2; }, {}, true, 10});
-        ways.push_back({ALL, [](WebAnswer& answer) { answer.raw = ""; }, {}, true, 10});
+        ways.push_back({ALL | LOGIN, [](WebAnswer& answer) { answer.raw = ""; }, {}, true, 10});
         // Silence lasts until the client gives up. That costs a minute, so it asks for nothing more in that run.
         auto be_silent = [this](WebAnswer& answer) {
             const auto is_running = [](const auto& job) { return job.first == JOB_STATUS_RUNNING; };
@@ -386,7 +415,7 @@ private:
             }
             answer.raw = "";
         };
-        ways.push_back({.targets = HOSTS, .refuse = be_silent, .wait = 1, .is_host_error = true});
+        ways.push_back({.targets = HOSTS | LOGIN, .refuse = be_silent, .wait = 1, .is_host_error = true});
         return ways;
     }
 };

@@ -952,35 +952,6 @@ TEST_F(Subscriptions, AnInvalidLoginOrAMissingGeneratorPausesIt) {
     EXPECT_EQ(0, site_.CountRequests());
 }
 
-TEST_F(Subscriptions, ALoginThatFailsForNowCostsNoFile) {
-    engine_->login_manager().SetLoginScripts({std::make_shared<LoginScriptDomain>(
-        "script", LoginScriptDomain::Fields{
-                      .required_cookies = {{StringMatch::Fixed("visitor"), StringMatch()}},
-                      .login_steps = {LoginStep("form", "http", "GET", {}, "login")},
-                      .example_domains = {{site_.GetDomain(), LOGIN_ACCESS_TYPE_EVERYTHING, "members only"}}})});
-    site_.AddPosts(2, {.tags = {"cat"}});
-    Store(Make("pets", {"cat"}));
-    const auto run_without_login = [&] {
-        site_.Fail("/login", 503);
-        site_.ClearRequests();
-        RunDaemon();
-        EXPECT_EQ(site_.CountRequests(), site_.CountRequests("/login"));
-        EXPECT_FALSE(Load()->ToTuple().paused);
-        site_.ClearAlterations();
-        clock_.Advance(5 * 3600);  // the next login
-    };
-    run_without_login();
-    site_.Fail("/file/*", 403);
-    RunDaemon();
-    EXPECT_EQ(2, LoadQuery()->GetNumURLsAndFailed().num_unknown);
-
-    clock_.Advance(5 * 3600);  // ends the login, and no search is due
-    run_without_login();
-    RunDaemon();
-    EXPECT_EQ("2 successful", LoadQuery()->GetFileSeedCache()->GetStatus().status);
-    EXPECT_THAT(shown_.Get(), ElementsAre());
-}
-
 TEST_F(Subscriptions, SeparateAndMerge) {
     SubscriptionPtr all = Make("pets", {"cat", "dog", "cow"});
     all->GetQueries()[1]->SetDisplayName("hounds");
