@@ -26,6 +26,7 @@ public:
 
 private:
     void CheckAndImport();
+    void FindInnerExports();
     std::string GetFullName() const;
     void ShowPopup();
     void Save();
@@ -63,6 +64,7 @@ private:
     std::set<FileSeedPtr> staying_;
     std::exception_ptr stuck_error_;                      // why an original could not be deleted or moved
     std::filesystem::path unmoved_;                       // that original, if it was to be moved
+    std::vector<std::filesystem::path> inner_exports_;    // where export folders put files within this folder
     std::unordered_map<std::string, bool> is_put_aside_;  // by folder, as far as asked
 };
 

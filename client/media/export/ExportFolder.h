@@ -77,6 +77,9 @@ private:
     Settings settings_;
 };
 
+// The paths of all stored export folders. A damaged one is left out.
+std::vector<std::filesystem::path> ReadExportPaths(TarvelDB& db);
+
 // The body of the repeating job: gives each stored export folder its turn. TG::export_folders_running is raised
 // meanwhile.
 void DAEMONCheckExportFolders(const ExportTools& tools);
