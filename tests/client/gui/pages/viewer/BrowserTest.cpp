@@ -292,16 +292,17 @@ TEST_F(BrowserTest, KeysGoToTheTagFrameThatRemainsInView) {
 TEST_F(BrowserTest, AQuestionComesUpAgainWhenTheUserTurnsToAViewer) {
     Open(MakePictures(1));
     CanvasFrame& viewer = *FindViewer();
-    bool has_turned = false;
-    viewer.Bind(wxEVT_ACTIVATE, [&](wxActivateEvent& event) {
-        event.Skip();
-        has_turned = event.GetActive();
-    });
     OnNextDialog([&](wxDialog& dialog) {
-        has_turned = false;
         TurnTo(dialog);
+        bool has_turned = false;
+        const auto turn = [&](wxActivateEvent& event) {
+            event.Skip();
+            has_turned = has_turned || event.GetActive();
+        };
+        viewer.Bind(wxEVT_ACTIVATE, turn);
         viewer.Raise();
         EXPECT_TRUE(WaitFor([&] { return has_turned; }));
+        viewer.Unbind(wxEVT_ACTIVATE, turn);
         EXPECT_TRUE(WaitFor([&] { return dialog.IsActive(); })) << "it gets the keys, so it must be in view";
         Click(dialog, "no");
     });

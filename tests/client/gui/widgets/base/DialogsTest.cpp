@@ -291,9 +291,15 @@ TEST_F(Dialogs, AChooserOpensThoughItsFolderIsOnASilentDrive) {
     const SilentDrive silent(drive.path());
     if (!silent) GTEST_SKIP() << "may not mount a drive";
     int opened = 0;
+    bool waits = false;
     OnEveryOtherDialogAndMenu(
         [&](wxDialog& dialog) {
+            if (std::exchange(waits, true)) return;
             ++opened;
+            // GTK shows a folder that is slow to read after half a second, and complains if its chooser is gone then.
+            const double shown_at = GetUptime();
+            EXPECT_TRUE(WaitFor([&] { return GetUptime() - shown_at > 1; }));
+            waits = false;
             dialog.EndModal(wxID_CANCEL);
         },
         {});
