@@ -557,6 +557,7 @@ void SubscriptionSync::WorkOnQueryFiles(SubscriptionQuery& query, Turn turn) {
         Refusal refusal =
             seed->WorkOnURL(cache, MakeHooks(query, show), settings_.file_import_options, settings_.tag_import_options);
         refusal = hosts_.EndItem(refusal, seed->GetNote());
+        has_stored_any_ |= seed->GetStatus() == STATUS_SUCCESSFUL_AND_NEW && seed->HasHash();
         if (refusal != Refusal::NONE) HandleMissedFile(query, seed, before, refusal);
         if (refusal == Refusal::CLIENT) CountFileError();
         seed->WriteAdditionalTags(*query.GetTagImportOptions());
@@ -568,7 +569,8 @@ void SubscriptionSync::WorkOnQueryFiles(SubscriptionQuery& query, Turn turn) {
     }
 }
 
-// The file stays queued until it was missed on many days. A day counts only if the file's site was well on it.
+// The file stays queued until it was missed on many days. A day counts only if the file's site was well on it, and only
+// the first one if the client could store nothing, as its disk was full or away.
 void SubscriptionSync::HandleMissedFile(const SubscriptionQuery& query, const FileSeedPtr& seed,
                                         const FileSeed::Summary& before, Refusal refusal) {
     FileSeedCache& cache = *query.GetFileSeedCache();
@@ -582,7 +584,8 @@ void SubscriptionSync::HandleMissedFile(const SubscriptionQuery& query, const Fi
     if (is_busy || !gave_anything) {
         return cache.PutOffFileSeed(*seed, note_before ? before.note : seed->GetNote());
     }
-    const RefusalNote note = RefusalNote::CountToday(note_before, before.modified, seed->GetNote());
+    RefusalNote note = RefusalNote::CountToday(note_before, before.modified, seed->GetNote());
+    if (refusal == Refusal::CLIENT && !has_stored_any_ && note_before) note.num_days = note_before->num_days;
     if (note.num_days < RefusalNote::MAX_DAYS) return cache.PutOffFileSeed(*seed, note.Write());
     seed->SetStatus(STATUS_ERROR, note.Write());
     cache.NotifyFileSeedsUpdated({seed});

@@ -294,8 +294,8 @@ protected:
             const bool is_busy =
                 site.busy_until[0] > GetNow() || site.busy_until[host] > GetNow() ||
                 std::ranges::any_of(troubles, [](const Trouble* trouble) { return trouble->way->wait.has_value(); });
-            if (drive_is_away_) {
-                post.refusals.days.insert(GetNow() / DAY);
+            if (num_runs_without_drive_ > 0) {  // which is not the site's fault, so only the first day may count
+                if (!troubles.empty() || post.refusals.days.empty()) post.refusals.days.insert(GetNow() / DAY);
                 continue;
             }
             if (!troubles.empty() && (was_asked(number) || site.IsUnplugged())) {
@@ -377,7 +377,7 @@ protected:
     test::Dice dice_{test::GetRunSeed() * 100 + GetParam()};
     TestSite other_site_;
     std::vector<Site> sites_{{"one", site_}, {"other", other_site_, true}};
-    bool drive_is_away_ = false;
+    int num_runs_without_drive_ = 0;
     int64_t last_answer_ = 0;  // when any site was asked
     size_t num_texts_ = 0;
 
@@ -439,10 +439,14 @@ TEST_P(RandomSubscriptions, BringWhatTheirSitesServe) {
         }
         const bool is_whole_run = !dice_.OneIn(10);
         static constexpr const char* MOMENTS[] = {"/gallery*", "/post/*", "/file/*"};
-        drive_is_away_ = dice_.OneIn(10);
-        if (drive_is_away_) std::filesystem::rename(location_, folder_ / "away");
+        if (num_runs_without_drive_ > 0) {
+            --num_runs_without_drive_;
+        } else if (dice_.OneIn(20)) {
+            num_runs_without_drive_ = 1 + dice_.Below(12);
+        }
+        if (num_runs_without_drive_ > 0) std::filesystem::rename(location_, folder_ / "away");
         InterruptAt(is_whole_run ? "" : dice_.Pick(MOMENTS), DAEMONSynchroniseSubscriptions);
-        if (drive_is_away_) std::filesystem::rename(folder_ / "away", location_);
+        if (num_runs_without_drive_ > 0) std::filesystem::rename(folder_ / "away", location_);
         for (Site& site : sites_) {
             site.num_requests.clear();
             for (const test::WebRequest& request : site.server.GetRequests()) ++site.num_requests[request.target];

@@ -16,8 +16,9 @@ constexpr int64_t DAY = 86400;
 
 using SubscribedYear = ImporterTest;
 
-// Three sites refuse, change and go away in every way that they have, each at other times. No file may be lost, and one
-// query of each that is refused for good must hold up no other.
+// Three sites refuse, change and go away in every way that they have, each at other times. Before that, the drive of
+// the library is away for weeks. No file may be lost, and one query of each that is refused for good must hold up no
+// other.
 TEST_F(SubscribedYear, BringsEveryFileThroughAllRefusals) {
     tick_length_ = 5;
     const WebAnswer robots{.body = "<html><h1>Are you a robot?</h1></html>"};
@@ -76,7 +77,10 @@ TEST_F(SubscribedYear, BringsEveryFileThroughAllRefusals) {
             site.AddPost({.tags = {query}});
             ++num_posts[fmt::format("site {} {}", number, query)];
         }
+        const bool drive_is_away = day > 0 && day < 40;
+        if (drive_is_away) std::filesystem::rename(location_, folder_ / "away");
         RunWhileTimePasses(DAEMONSynchroniseSubscriptions);
+        if (drive_is_away) std::filesystem::rename(folder_ / "away", location_);
         clock_.Advance(3 * DAY);
     }
 
