@@ -46,10 +46,10 @@ protected:
         return viewer;
     }
     // Later than a window manager could do it by itself.
-    static void TurnTo(wxWindow& viewer) {
+    static void TurnTo(wxWindow& window) {
         const guint32 since = GetServerTime();
         EXPECT_TRUE(WaitFor([&] { return GetServerTime() - since > REACTION_TIME; }));
-        Activate(viewer);
+        Activate(window);
     }
     template <class Hover>
     Hover& HoverAt(Canvas& viewer, wxPoint position) {
@@ -292,6 +292,7 @@ TEST_F(BrowserTest, KeysGoToTheTagFrameThatRemainsInView) {
 TEST_F(BrowserTest, AQuestionComesUpAgainWhenTheUserTurnsToAViewer) {
     Open(MakePictures(1));
     CanvasFrame& viewer = *FindViewer();
+    TurnTo(*main_frame());
     OnNextDialog([&](wxDialog& dialog) {
         TurnTo(dialog);
         bool has_turned = false;
@@ -307,6 +308,7 @@ TEST_F(BrowserTest, AQuestionComesUpAgainWhenTheUserTurnsToAViewer) {
         Click(dialog, "no");
     });
     EXPECT_FALSE(Confirm(main_frame(), "Delete this?"));
+    EXPECT_TRUE(WaitFor([&] { return viewer.IsActive(); })) << "the user had turned to it";
 }
 
 TEST_F(FilterTest, AFileThatWasTrashedMeanwhileIsLeftOut) {
