@@ -145,21 +145,17 @@ void FollowFocus(const XIFocusInEvent& event) {
 
 // Returns the parent, or another frame above it in which the user was since: of two viewers that stand beside or before
 // the main window, the other one, or that one's own tag window.
-GtkWidget* FindRemaining(const wxTopLevelWindow* closing) {
-    const wxWindow* const parent = GetTLP(closing->GetParent());
+GtkWidget* FindRemaining(wxTopLevelWindow* closing) {
+    wxWindow* const parent = GetTLP(closing->GetParent());
     if (!parent) return nullptr;
     const auto get_last_turn = [](GtkWidget* widget) {
         GdkWindow* const window = GetShownWindow(widget);
         return window ? reinterpret_cast<guintptr>(g_object_get_data(G_OBJECT(window), LAST_TURN)) : 0;
     };
-    const auto belongs_to = [](const wxWindow* window, const wxWindow* owner) {
-        while (window && window != owner) window = window->GetParent();
-        return window != nullptr;
-    };
     GtkWidget* remaining = parent->GetHandle();
-    for (const wxWindow* window : wxTopLevelWindows) {
+    for (wxWindow* window : wxTopLevelWindows) {
         if (!dynamic_cast<const Frame*>(window) || window->IsBeingDeleted()) continue;
-        if (!belongs_to(window, parent) || belongs_to(window, closing)) continue;
+        if (!IsWXAncestor(window, parent, true) || IsWXAncestor(window, closing, true)) continue;
         if (get_last_turn(window->GetHandle()) > get_last_turn(remaining)) remaining = window->GetHandle();
     }
     return remaining;
