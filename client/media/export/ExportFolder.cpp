@@ -130,14 +130,8 @@ std::pair<int, JsonValue> ExportFolder::UpdateSerialisableInfo(int version, Json
 
 std::vector<std::filesystem::path> ReadExportPaths(TarvelDB& db) {
     std::vector<std::filesystem::path> paths;
-    for (const std::string& name : db.Read(action::serialisable_names, SERIALISABLE_TYPE_EXPORT_FOLDER)) {
-        LogErrors([&] {
-            for (const SerialisablePtr& folder :
-                 db.Read(action::serialisable_named, SERIALISABLE_TYPE_EXPORT_FOLDER, name, std::nullopt)) {
-                paths.push_back(ExpectSerialisable<ExportFolder>(folder)->ToTuple().path);
-            }
-        });
-    }
+    for (const SerialisablePtr& folder : ReadFolderUsers(db, SERIALISABLE_TYPE_EXPORT_FOLDER))
+        paths.push_back(ExpectSerialisable<ExportFolder>(folder)->ToTuple().path);
     return paths;
 }
 

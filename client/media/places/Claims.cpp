@@ -107,14 +107,20 @@ Claims GetLibraryClaims(const ClientFilesManager& files, const ClientOptions& op
     return claims;
 }
 
-Claims ReadFolderClaims(TarvelDB& db, SerialisableType type) {
-    Claims claims;
+std::vector<SerialisablePtr> ReadFolderUsers(TarvelDB& db, SerialisableType type) {
+    std::vector<SerialisablePtr> users;
     for (const std::string& name : db.Read(action::serialisable_names, type)) {
         LogErrors([&] {
-            for (const SerialisablePtr& object : db.Read(action::serialisable_named, type, name, std::nullopt))
-                std::ranges::move(dynamic_cast<const FolderUser&>(*object).GetClaims(), std::back_inserter(claims));
+            std::ranges::move(db.Read(action::serialisable_named, type, name, std::nullopt), std::back_inserter(users));
         });
     }
+    return users;
+}
+
+Claims ReadFolderClaims(TarvelDB& db, SerialisableType type) {
+    Claims claims;
+    for (const SerialisablePtr& user : ReadFolderUsers(db, type))
+        std::ranges::move(dynamic_cast<const FolderUser&>(*user).GetClaims(), std::back_inserter(claims));
     return claims;
 }
 

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "foundation/base/serialisation/SerialisableTypes.h"
+#include "foundation/base/serialisation/Serialisable.h"
 
 namespace tarvel {
 class TarvelDB;
@@ -54,7 +54,8 @@ public:
     virtual ~FolderUser() = default;
     virtual Claims GetClaims() const = 0;
 };
-// Those of all stored objects of the type. A damaged one is left out.
+// All stored objects of the type, and their claims. A damaged one is left out.
+std::vector<SerialisablePtr> ReadFolderUsers(TarvelDB& db, SerialisableType type);
 Claims ReadFolderClaims(TarvelDB& db, SerialisableType type);
 
 }  // namespace tarvel::client
