@@ -163,24 +163,31 @@ void Controller::THREADBootEverything() {
 }
 
 void Controller::BecomeTheOnlyInstance() {
+    const auto ask = [this](const ClientGUI::Question& question) {
+        if (gui_thread_.CallBlocking([&] { return gui_.AskYesNo(question); })) return;
+        TG::shutting_down_due_to_already_running = true;
+        throw ShutdownException("This client did not start, since another one is there.");
+    };
+    if (const auto machine = FindOtherMachine(GetDBDir(), GetName())) {
+        ask({.title = "The client may be running elsewhere.",
+             .text = fmt::format("This database is open on the computer \"{}\", or was not closed properly there.\n\n"
+                                 "Two clients at once would damage it. Please close the other one first.",
+                                 *machine),
+             .yes = "it is closed, start",
+             .no = "forget it",
+             .focus_no = true});
+    }
     while (true) {
         last_shutdown_was_bad_ = tarvel::LastShutdownWasBad(GetDBDir(), GetName());
         if (RecordRunningStart(GetDBDir(), GetName())) return;
 
         pub(topic::splash_set_status_text, "client already running");
-        bool wait = gui_thread_.CallBlocking([&gui = gui_] {
-            return gui.AskYesNo({.title = "The client is already running.",
-                                 .text = "It looks like another instance of this client is already running, so this "
-                                         "instance cannot start.\n\nIf the old instance is closing and does not quit "
-                                         "for a _very_ long time, it is usually safe to force-close it from task "
-                                         "manager.",
-                                 .yes = "wait a bit, then try again",
-                                 .no = "forget it"});
-        });
-        if (!wait) {
-            TG::shutting_down_due_to_already_running = true;
-            throw ShutdownException("This client did not start, since another one is there.");
-        }
+        ask({.title = "The client is already running.",
+             .text = "It looks like another instance of this client is already running, so this instance cannot "
+                     "start.\n\nIf the old instance is closing and does not quit for a _very_ long time, it is usually "
+                     "safe to force-close it from task manager.",
+             .yes = "wait a bit, then try again",
+             .no = "forget it"});
         for (int i = 10; i > 0 && IsAlreadyRunning(GetDBDir(), GetName()); --i) {
             pub(topic::splash_set_status_text, fmt::format("waiting {} seconds", i));
             gui_thread_.SleepUnlessClosed(1);

@@ -55,6 +55,11 @@ std::optional<MarkedProcess> FindMarkedProcess(const fs::path& folder, std::stri
     return FindProcess(process.id) == process ? std::optional(process) : std::nullopt;
 }
 
+std::string GetMachineName() {
+    char name[256] = {};
+    return gethostname(name, sizeof name - 1) == 0 ? name : "";
+}
+
 // The listening sockets in a table as in /proc/PID/net/tcp: port by socket number.
 void ReadListeningSockets(const std::string& table_path, std::map<std::string, int>& ports) {
     std::ifstream table(table_path);
@@ -80,7 +85,7 @@ bool RecordRunningStart(const fs::path& database_folder, std::string_view progra
     if (IsAlreadyRunning(database_folder, program)) return false;
     if (auto process = FindProcess(getpid())) {
         TemporaryFile file = GetTempPath({}, database_folder);
-        std::ofstream(file.path()) << process->id << '\n' << process->created;
+        std::ofstream(file.path()) << process->id << '\n' << process->created << '\n' << GetMachineName();
         file.MoveTo(GetMarkerPath(database_folder, program));
     }
     return true;
@@ -100,6 +105,15 @@ bool LastShutdownWasBad(const fs::path& database_folder, std::string_view progra
 bool IsAlreadyRunning(const fs::path& database_folder, std::string_view program) {
     auto process = FindMarkedProcess(database_folder, program);
     return process && process->id != getpid();
+}
+
+std::optional<std::string> FindOtherMachine(const fs::path& database_folder, std::string_view program) {
+    if (FindMarkedProcess(database_folder, program)) return std::nullopt;  // this machine has got another name
+    std::ifstream marker(GetMarkerPath(database_folder, program));
+    MarkedProcess process;
+    std::string machine;
+    if (!(marker >> process.id >> process.created >> machine) || machine == GetMachineName()) return std::nullopt;
+    return machine;
 }
 
 std::optional<std::vector<int>> GetSiblingProcessPorts(const fs::path& database_folder, std::string_view program) {

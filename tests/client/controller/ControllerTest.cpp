@@ -268,6 +268,23 @@ TEST_F(ClientController, WaitsForAnotherOneToEnd) {
     EXPECT_EQ(questions, 1);
 }
 
+TEST_F(ClientController, AsksWhetherAnotherMachineHasClosedTheLibrary) {
+    bool is_closed = false;
+    std::vector<std::string> questions;
+    user_.answer = [&](const auto& question) {
+        questions.push_back(question.text);
+        return is_closed;
+    };
+    const auto marker = folder_ / "client_running";
+    std::ofstream(marker) << "1\n1\nlaptop";
+    EXPECT_FALSE(Run());
+    EXPECT_TRUE(std::filesystem::exists(marker));
+    is_closed = true;
+    EXPECT_TRUE(Run());
+    EXPECT_THAT(questions, testing::ElementsAre(testing::HasSubstr("\"laptop\""), testing::HasSubstr("\"laptop\"")));
+    EXPECT_FALSE(std::filesystem::exists(marker));
+}
+
 TEST_F(ClientController, AsksOnlyBeforeLongMaintenance) {
     std::vector<std::string> questions;
     user_.answer = [&](const auto& question) {

@@ -167,7 +167,15 @@ TEST(RunningMarker, CountsOnlyTheLivingProcessThatWroteIt) {
         std::ofstream(marker) << text;
         EXPECT_FALSE(IsAlreadyRunning(folder.path(), "server"));
     }
+    std::ofstream(marker) << "1\n1\nlaptop";
+    EXPECT_EQ(FindOtherMachine(folder.path(), "server"), "laptop");
+    EXPECT_FALSE(IsAlreadyRunning(folder.path(), "server"));  // a server always comes up after a crash
+
     EXPECT_TRUE(RecordRunningStart(folder.path(), "server"));
+    const std::string own = ReadFile(marker);
+    std::ofstream(marker) << "1\n1" << own.substr(own.rfind('\n'));
+    EXPECT_EQ(FindOtherMachine(folder.path(), "server"), std::nullopt);
+    std::ofstream(marker) << own;
     CleanRunningFile(folder.path(), "server");
     EXPECT_FALSE(fs::exists(marker));
 }
