@@ -667,17 +667,22 @@ void ClientFilesManager::DeletePhysicalFiles(std::vector<Hash> files, std::vecto
     workers_.CallToThread("deleting files", [self = shared_from_this()] { self->DeleteQueued(); });
 }
 
-// Takes out those on drives that give no answer.
-std::vector<Hash> ClientFilesManager::TakeSilent(std::vector<Hash>& hashes, std::string (*get_prefix)(const Hash&)) {
-    std::map<fs::path, bool> answers;
+// Takes out those on drives that give no answer or are unplugged.
+std::vector<Hash> ClientFilesManager::TakeUnreachable(std::vector<Hash>& hashes,
+                                                      std::string (*get_prefix)(const Hash&)) {
+    std::map<std::string, bool> answers;
     const auto can_be_reached = [&](const Hash& hash) {
-        const fs::path location = folders_.Load()->GetLocation(get_prefix(hash));
-        if (!answers.contains(location)) answers[location] = drives_.Answers(location);
-        return answers[location];
+        const auto [answer, is_new] = answers.try_emplace(get_prefix(hash));
+        if (is_new) {
+            const fs::path location = folders_.Load()->GetLocation(answer->first);
+            const fs::path folder = location / answer->first;  // an empty mount point lacks it
+            answer->second = drives_.Ask(location, [folder] { return Exists(folder); }) == true;
+        }
+        return answer->second;
     };
-    const auto silent = std::ranges::partition(hashes, can_be_reached);
-    const std::vector<Hash> taken(silent.begin(), silent.end());
-    hashes.erase(silent.begin(), silent.end());
+    const auto unreachable = std::ranges::partition(hashes, can_be_reached);
+    const std::vector<Hash> taken(unreachable.begin(), unreachable.end());
+    hashes.erase(unreachable.begin(), unreachable.end());
     return taken;
 }
 
@@ -695,8 +700,8 @@ void ClientFilesManager::DeleteQueued() {
             }
         }
         ReportErrors([&] {
-            const auto late_files = TakeSilent(files, &FileStoreFolders::GetFilePrefix);
-            const auto late_thumbnails = TakeSilent(thumbnails, &FileStoreFolders::GetThumbnailPrefix);
+            const auto late_files = TakeUnreachable(files, &FileStoreFolders::GetFilePrefix);
+            const auto late_thumbnails = TakeUnreachable(thumbnails, &FileStoreFolders::GetThumbnailPrefix);
             {
                 Lock lock(deletion_lock_);  // they wait in the queue, and the others do not wait for them
                 files_to_delete_.insert(files_to_delete_.end(), late_files.begin(), late_files.end());
