@@ -28,7 +28,7 @@ private:
 
     void Clear();
     std::vector<Path> ListFolders(OrphanTest kind) const;
-    std::vector<Path> ListFiles(const Path& folder) const;
+    std::vector<Path> ListFiles(const Path& folder);
     // Returns std::nullopt when the user cancels.
     std::optional<std::vector<Path>> FindOrphans(OrphanTest kind);
     bool IsOrphan(OrphanTest kind, const Path& path);
@@ -40,7 +40,8 @@ private:
     ClientFilesManager& files_;
     const std::optional<Path> move_location_;
     const JobKeyPtr job_key_;
-    int64_t num_new_ = 0;  // files that would be orphans if they were older
+    int64_t num_new_ = 0;      // files that would be orphans if they were older
+    int64_t num_missing_ = 0;  // folders
 };
 
 }  // namespace tarvel::client

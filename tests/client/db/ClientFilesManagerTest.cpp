@@ -176,6 +176,27 @@ TEST_F(ClientFiles, ADeleteSparesFilesThatAreWantedAgain) {
     EXPECT_THROW(files_->GetFilePath(gone), FileMissingException);
 }
 
+TEST_F(MovingAFolder, ADeletedFileGoesWhenItsDriveIsBack) {
+    const Hash other = *Import(MakeJpeg(2)).hash;
+    fs::rename(drive_, folder_ / "unplugged");
+    fs::create_directory(drive_);  // the mount point is still there
+    DeleteForGood(hash_);
+    DeleteForGood(other);
+    EXPECT_TRUE(PassTimeUntil([&] { return ListStore('f').empty() && ListStore('t').empty(); }));
+    JobKeyPtr popup;
+    const auto listener = std::make_shared<int>();
+    publisher_.sub(topic::message, std::weak_ptr(listener), [&](const JobKeyPtr& job_key) { popup = job_key; });
+    files_->ClearOrphans();
+    publisher_.Process();
+    ASSERT_TRUE(popup);
+    EXPECT_TRUE(popup->GetIfHasVariable(popup_text_1)
+                    ->starts_with("no orphans found! Folders that were not found, and not reviewed: 1."));
+
+    fs::remove(drive_);
+    fs::rename(folder_ / "unplugged", drive_);
+    EXPECT_TRUE(PassTimeUntil([&] { return !fs::exists(drive_ / name_); }));
+}
+
 // After a crash the records are as they were last committed.
 TEST_F(ClientFiles, BytesGoOnlyWhenTheirRecordIsGoneForGood) {
     const Hash hash = *Import(MakeJpeg(1)).hash;
