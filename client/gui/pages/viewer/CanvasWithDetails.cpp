@@ -48,7 +48,8 @@ void CanvasWithDetails::DrawBackgroundDetails(wxDC& dc) {
     dc.SetFont(wxSystemSettings::GetFont(wxSYS_DEFAULT_GUI_FONT));
     side_texts_.clear();
     if (current_media_) DrawTags(dc);
-    dc.SetTextForeground(ToWx(context_.options().GetColour(COLOUR_MEDIA_TEXT)));
+    const Colour text = context_.options().GetColour(COLOUR_MEDIA_TEXT);
+    dc.SetTextForeground(ToWx(GetReadableColour(text, GetMediaBackgroundColour())));
     if (!current_media_) return dc.DrawLabel(ToWx(GetNoMediaText()), GetClientRect(), wxALIGN_CENTER);
 
     DrawTopRight(dc);

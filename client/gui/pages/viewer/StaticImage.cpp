@@ -2,6 +2,7 @@
 
 #include <wx/dc.h>
 
+#include "client/core/display/ReadableColour.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/widgets/base/Colours.h"
 #include "client/gui/widgets/base/GUIContext.h"
@@ -58,7 +59,8 @@ void StaticImage::Draw(wxDC& dc) {
     if (!image_ || image_.HasAlpha() || image_.GetTarget() != target) DrawBackground(dc);
     DrawImage(dc, image_, GetFullSize());
     if (ready && renderer_->HasFailed()) {  // the viewer may cover the popup with the error
-        dc.SetTextForeground(ToWx(context_.options().GetColour(COLOUR_MEDIA_TEXT)));
+        const Colour text = context_.options().GetColour(COLOUR_MEDIA_TEXT);
+        dc.SetTextForeground(ToWx(GetReadableColour(text, FromWx(GetBackgroundColour()))));
         dc.DrawLabel("This file cannot be read.", GetVisiblePart(), wxALIGN_CENTER);
     }
     rendered_ = ready || image_;
