@@ -1,5 +1,6 @@
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
 
+#include <wx/bookctrl.h>
 #include <wx/dcclient.h>
 
 #include "client/core/options/ClientOptions.h"
@@ -30,6 +31,13 @@ int NormaliseKey(int key) {
     if (PLATFORM_OSX && key == WXK_BACK) return WXK_DELETE;
     const auto found = same_as.find(key);
     return found == same_as.end() ? key : found->second;
+}
+
+// Shows the next or previous tab of the notebook around this window.
+void TurnTabs(const wxWindow& window, bool forward) {
+    for (wxWindow* parent = window.GetParent(); parent; parent = parent->GetParent()) {
+        if (auto* notebook = dynamic_cast<wxBookCtrlBase*>(parent)) return notebook->AdvanceSelection(forward);
+    }
 }
 
 }  // namespace
@@ -280,6 +288,8 @@ void MediaPanelThumbnails::EventKeyDown(wxKeyEvent& event) {
     if (key == WXK_ESCAPE) return list_.SelectNone();
     if (ctrl && key == 'A') return list_.SelectAll();
     if (ctrl && key == WXK_SPACE) return list_.HitMedia(MediaPtr(list_.GetFocusedMedia()), true, false);
+    // The toolkit turns the tabs with these from other controls, but here it would scroll.
+    if (ctrl && (key == WXK_PAGEUP || key == WXK_PAGEDOWN)) return TurnTabs(*this, key == WXK_PAGEDOWN);
     if (!HandleAsNavigationKey(event)) event.Skip();
 }
 

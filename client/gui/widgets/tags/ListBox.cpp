@@ -28,6 +28,11 @@ constexpr int IDEAL_HEIGHT_PADDING = 20;
 constexpr char LOW_SCROLLBAR[] = ".low-scrollbar scrollbar.vertical slider { min-height: 16px; }";
 constexpr size_t MAX_DRAWN_LENGTH = 1024;  // code points; more than any screen shows
 
+bool IsPageKey(int key_code) {
+    return key_code == WXK_PAGEUP || key_code == WXK_PAGEDOWN || key_code == WXK_NUMPAD_PAGEUP ||
+           key_code == WXK_NUMPAD_PAGEDOWN;
+}
+
 }  // namespace
 
 ListBox::ListBox(wxWindow* parent, int height_num_chars)
@@ -114,6 +119,8 @@ void ListBox::EventCharHook(wxKeyEvent& event) {
     } else if (key_code == 'A' && event.GetModifiers() == wxMOD_CMD) {
         terms_.SelectAll();
         Refresh();
+    } else if (event.CmdDown() && IsPageKey(key_code)) {
+        event.Skip();  // the desktop's keys for the tabs around the list or its text box
     } else if (const auto row = GetIndexForKey(key_code)) {
         HitAndShow(event.ShiftDown(), event.CmdDown(), *row);
     } else {

@@ -16,6 +16,7 @@
 #include "client/gui/widgets/base/FileDrag.h"
 #include "client/gui/widgets/base/FileDropTarget.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
+#include "client/gui/widgets/tags/AutoCompleteDropdown.h"
 #include "client/media/lists/PageTopics.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/ScopeExit.h"
@@ -129,6 +130,28 @@ TEST_F(PagesNotebookTest, APageThatComesIntoViewTakesTheKeysFromTheTabs) {
         opens ? ChooseFromMenuBar(MenuName::PAGES, {"new search page", "trash"}) : RunCommand("close_page");
         Settle();
         EXPECT_TRUE(IsWXAncestor(wxWindow::FindFocus(), frame().GetCurrentPage())) << opens;
+    }
+}
+
+TEST_F(PagesNotebookTest, TheDesktopsKeysTurnTheTabsFromTheFilesAndTheSearchBox) {
+    Activate(frame());
+    for (int i = 0; i < 2; ++i) ChooseFromMenuBar(MenuName::PAGES, {"new search page", "my files"});
+    wxUIActionSimulator keys;
+    const auto turn = [&](bool from_files, int key, int index) {
+        Page& page = *frame().GetCurrentPage();
+        from_files ? page.SetMediaFocus() : page.SetSearchFocus();
+        const wxWindow& window = from_files ? static_cast<wxWindow&>(Find<MediaPanel>(page))
+                                            : *Find<AutoCompleteDropdown>(page).GetTextCtrl();
+        ASSERT_TRUE(WaitFor([&] { return window.HasFocus(); }));
+        keys.Char(key, wxMOD_CONTROL);
+        EXPECT_TRUE(WaitFor([&] { return notebook().GetSelection() == index; })) << from_files << index;
+        Settle();
+    };
+    for (const bool from_files : {true, false}) {
+        turn(from_files, WXK_PAGEUP, 1);
+        turn(from_files, WXK_PAGEUP, 0);
+        turn(from_files, WXK_PAGEDOWN, 1);
+        turn(from_files, WXK_PAGEDOWN, 2);
     }
 }
 
