@@ -138,6 +138,7 @@ TEST_F(PagesNotebookTest, TheDesktopsKeysTurnTheTabsFromTheFilesAndTheSearchBox)
     for (int i = 0; i < 2; ++i) ChooseFromMenuBar(MenuName::PAGES, {"new search page", "my files"});
     wxUIActionSimulator keys;
     const auto turn = [&](bool from_files, int key, int index) {
+        Settle();  // a page that comes into view gives the focus away later
         Page& page = *frame().GetCurrentPage();
         from_files ? page.SetMediaFocus() : page.SetSearchFocus();
         const wxWindow& window = from_files ? static_cast<wxWindow&>(Find<MediaPanel>(page))
@@ -145,7 +146,6 @@ TEST_F(PagesNotebookTest, TheDesktopsKeysTurnTheTabsFromTheFilesAndTheSearchBox)
         ASSERT_TRUE(WaitFor([&] { return window.HasFocus(); }));
         keys.Char(key, wxMOD_CONTROL);
         EXPECT_TRUE(WaitFor([&] { return notebook().GetSelection() == index; })) << from_files << index;
-        Settle();
     };
     for (const bool from_files : {true, false}) {
         turn(from_files, WXK_PAGEUP, 1);
