@@ -1,7 +1,6 @@
 #include "client/gui/pages/viewer/CanvasFrame.h"
 
 #include <wx/app.h>
-#include <wx/weakref.h>
 
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/pages/viewer/Canvas.h"
@@ -11,7 +10,6 @@
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
-#include "foundation/base/ScopeExit.h"
 
 namespace tarvel::client {
 
@@ -40,13 +38,7 @@ void CanvasFrame::FullscreenSwitch() {
 }
 
 bool CanvasFrame::ReadyToClose() {
-    if (!canvas_) return true;
-    if (std::exchange(asking_canvas_, true)) return false;  // the canvas is showing its question
-    const wxWeakRef<wxWindow> alive(this);
-    const ScopeExit reset([&] {
-        if (alive) asking_canvas_ = false;
-    });
-    return canvas_->ReadyToClose() && alive;
+    return !canvas_ || canvas_->ReadyToClose();
 }
 
 void CanvasFrame::CleanBeforeDestroy() {

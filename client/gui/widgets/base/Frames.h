@@ -23,11 +23,14 @@ public:
     virtual void CleanBeforeDestroy();  // called once, when the frame closes
 
 protected:
-    virtual bool ReadyToClose() { return true; }  // not asked when the closing is forced
+    // May ask the user. Not called when the closing is forced.
+    virtual bool ReadyToClose() { return true; }
 
 private:
     void EventAboutToClose(wxCloseEvent& event);
+    bool CanClose();
 
+    bool asking_ = false;
     bool cleaned_ = false;
 };
 

@@ -254,8 +254,21 @@ TEST_F(BrowserTest, TheTagFrameKeepsItsKeysAndClosesWithTheViewer) {
     EXPECT_EQ(viewer.GetIndexString(), "1/2");
     context().publisher().pub(topic::canvas_show_next, viewer.GetCanvasKey());
     EXPECT_TRUE(WaitFor([&] { return viewer.GetIndexString() == "2/2"; }));
+
+    wxUIActionSimulator user;
+    user.Text("cat");
+    TurnTo(viewer);
+    AnswerNextDialog("no", "You have typed \"cat\" but not entered it. Go on without it?");
+    user.Char(WXK_ESCAPE);
+    WaitForDialogs();
+    EXPECT_TRUE(WaitFor([] {
+        const auto* box = dynamic_cast<wxTextCtrl*>(wxWindow::FindFocus());
+        return box && box->GetValue() == "cat";
+    }));
+    AnswerNextDialog("yes");
     FindViewer()->Close();
     EXPECT_TRUE(WaitFor([] { return !FindTopLevelWindow("manage tags"); }));
+    EXPECT_TRUE(WaitUntilClosed());
 }
 
 TEST_F(BrowserTest, KeysGoToTheViewerThatTheUserHasTurnedTo) {
