@@ -42,6 +42,10 @@ void DatabaseConnection::Open() {
     Close();
     std::filesystem::path current_path = main_path_;  // for the error message
     try {
+        // Only the first time may it be new: an unplugged drive leaves an empty folder.
+        if (opened_ && !std::filesystem::exists(main_path_)) {
+            throw TarvelException("The file is missing! Is its drive connected?");
+        }
         UndoHalfCommit(GetPaths());
         for (const auto& path : GetPaths()) MakePrivate(path);
         MakePrivate(durable_temporary_path_);

@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include "foundation/base/Exceptions.h"
 #include "foundation/runtime/database/DatabaseConnection.h"
 #include "tests/support/TemporaryFolder.h"
 
@@ -102,6 +103,26 @@ TEST(DatabaseConnection, ACommitThatFailsHalfwayIsTakenBackFromAllFiles) {
 
     connection.Abandon();
     EXPECT_THAT(ReadAll(folder.path()), ElementsAre(ElementsAre(1), ElementsAre(1), ElementsAre(1)));
+}
+
+TEST(DatabaseConnection, MakesNoNewDatabaseWhereItsDriveWasUnplugged) {
+    test::TemporaryFolder folder;
+    const std::filesystem::path mount_point = folder / "drive", away = folder / "away";
+    std::filesystem::create_directory(mount_point);
+    DatabaseConnection connection(mount_point, "main");
+    Open(connection).sqlite().Execute("CREATE TABLE numbers (number INTEGER);");
+    connection.Commit();
+    connection.Abandon();
+
+    std::filesystem::rename(mount_point, away);
+    std::filesystem::create_directory(mount_point);
+    EXPECT_THROW(connection.Open(), DBAccessException);
+    EXPECT_TRUE(std::filesystem::is_empty(mount_point));
+
+    std::filesystem::remove_all(mount_point);
+    std::filesystem::rename(away, mount_point);
+    connection.Open();
+    EXPECT_EQ(connection.sqlite().QueryOne<int>("SELECT count(*) FROM numbers;"), 0);
 }
 
 }  // namespace
