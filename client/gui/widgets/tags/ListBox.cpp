@@ -111,6 +111,7 @@ void ListBox::Hit(bool shift, bool ctrl, std::optional<size_t> row) {
 
 void ListBox::EventCharHook(wxKeyEvent& event) {
     const int key_code = event.GetKeyCode();
+    const bool turns_tabs = event.CmdDown() && IsPageKey(key_code);  // the tabs around the list or its text box
     if (IsDeleteKey(key_code) && WindowHasFocus(this)) {
         DeleteActivate();
     } else if (key_code == WXK_RETURN || key_code == WXK_NUMPAD_ENTER) {
@@ -119,9 +120,7 @@ void ListBox::EventCharHook(wxKeyEvent& event) {
     } else if (key_code == 'A' && event.GetModifiers() == wxMOD_CMD) {
         terms_.SelectAll();
         Refresh();
-    } else if (event.CmdDown() && IsPageKey(key_code)) {
-        event.Skip();  // the desktop's keys for the tabs around the list or its text box
-    } else if (const auto row = GetIndexForKey(key_code)) {
+    } else if (const auto row = turns_tabs ? std::nullopt : GetIndexForKey(key_code)) {
         HitAndShow(event.ShiftDown(), event.CmdDown(), *row);
     } else {
         event.Skip();
