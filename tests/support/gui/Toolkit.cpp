@@ -101,7 +101,7 @@ void RunPostedCalls() {
 void WaitUntilPainted(wxWindow& window) {
     wxWeakRef<wxWindow> top = wxGetTopLevelParent(&window);
     auto is_on_screen = [&] {
-        if (!top) return true;
+        if (!top || !top->IsShown()) return true;  // as popups, it may go by itself
         GdkWindow* native = gtk_widget_get_window(top->GetHandle());
         return native && gdk_window_is_viewable(native) && gtk_widget_get_mapped(top->GetHandle());
     };
