@@ -290,15 +290,18 @@ std::string Backup::Copy(const fs::path& folder, const FileStoreFolders& store, 
     return DescribeEnd(errors + files.failures);
 }
 
-// Whether the library should have a file under this very path.
+// Whether the library should have a file under this very path. A file whose record was removed because it was lost
+// still belongs there: the user has not deleted it, and can import the backup's copy.
 bool Backup::IsListed(const fs::path& path, const FileStoreFolders& store) {
     const std::optional<Hash> hash = ReadHashInName(path);
     if (!hash || path.parent_path().filename() != FileStoreFolders::GetFilePrefix(*hash)) return false;
     if (!connection_.IsOpen()) connection_.Open();
     const auto mime = connection_.sqlite().QueryOne<Mime>(
-        "SELECT mime FROM hashes CROSS JOIN services CROSS JOIN current_files USING (service_id, hash_id) CROSS JOIN "
-        "files_info USING (hash_id) WHERE hash = ? AND service_key = ? AND mime NOT NULL;",
-        *hash, COMBINED_LOCAL_FILE_SERVICE_KEY);
+        "SELECT mime FROM hashes CROSS JOIN files_info USING (hash_id) WHERE hash = ? AND mime NOT NULL AND (EXISTS "
+        "(SELECT 1 FROM services CROSS JOIN current_files AS files USING (service_id) WHERE service_key = ? AND "
+        "files.hash_id = hashes.hash_id) OR EXISTS (SELECT 1 FROM local_file_deletion_reasons AS reasons CROSS JOIN "
+        "texts ON reason_id = text_id WHERE reasons.hash_id = hashes.hash_id AND text = ?));",
+        *hash, COMBINED_LOCAL_FILE_SERVICE_KEY, LOST_FILE_DELETION_REASON);
     return mime && store.GetFilePath(*hash, *mime) == path;
 }
 

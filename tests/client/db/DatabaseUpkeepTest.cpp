@@ -7,6 +7,7 @@
 #include "client/db/common/Schema.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/db_actions/MaintenanceActions.h"
+#include "client/media/db_actions/WriteContentUpdates.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/files/reading/FileHashes.h"
@@ -422,9 +423,10 @@ TEST_F(Backups, KeepTheLastCopyOfAFileThatTheLibraryHasLost) {
     };
     FileInfoManager info = MakeFileInfo();
     info.mime = IMAGE_PNG;
-    AddFiles(1, 3, info);
+    AddFiles(1, 4, info);
     const std::string lost = get_name(1, ".png"), deleted = get_name(2, ".png"), renamed = get_name(3, ".jpg");
-    for (const std::string& name : {lost, deleted, renamed}) Write(folder_ / name, "bytes");
+    const std::string without_record = get_name(4, ".png");
+    for (const std::string& name : {lost, deleted, renamed, without_record}) Write(folder_ / name, "bytes");
     Make();
     test::ShownErrors shown;
 
@@ -432,8 +434,15 @@ TEST_F(Backups, KeepTheLastCopyOfAFileThatTheLibraryHasLost) {
     Execute("DELETE FROM current_files WHERE hash_id = 2;");
     fs::remove(folder_ / deleted);
     fs::rename(folder_ / renamed, folder_ / get_name(3, ".png"));
-    EXPECT_EQ("backup finished with 1 error", Make());
+    fs::remove(folder_ / without_record);
+    for (const ServiceKey& service_key : {LOCAL_FILE_SERVICE_KEY, COMBINED_LOCAL_FILE_SERVICE_KEY}) {
+        const ContentUpdate deletion(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{MakeHash(4)},
+                                     LOST_FILE_DELETION_REASON);  // as the integrity check does
+        WriteContentUpdatesSynchronous(*db_, {{service_key, {deletion}}});
+    }
+    EXPECT_EQ("backup finished with 2 errors", Make());
     EXPECT_TRUE(fs::exists(backup_folder_ / lost));
+    EXPECT_TRUE(fs::exists(backup_folder_ / without_record));
     EXPECT_FALSE(fs::exists(backup_folder_ / deleted));
     EXPECT_FALSE(fs::exists(backup_folder_ / renamed));
 
