@@ -31,4 +31,12 @@ void SetUpTopLevelWindow(wxTopLevelWindow* window) {
     if (GUIContext::Exists()) GUIContext::Current().ResetIdleTimer();
 }
 
+void KeepShownStateRight(wxTopLevelWindow* window) {
+    const auto correct = [](GtkWidget* widget, GdkEvent*, wxTopLevelWindow* appeared) -> gboolean {
+        if (!gtk_widget_get_visible(widget)) appeared->wxWindowBase::Show(false);
+        return false;
+    };
+    g_signal_connect_after(window->GetHandle(), "map-event", G_CALLBACK(+correct), window);  // after the toolkit's own
+}
+
 }  // namespace tarvel::client

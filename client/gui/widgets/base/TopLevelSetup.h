@@ -8,4 +8,9 @@ namespace tarvel::client {
 
 void SetUpTopLevelWindow(wxTopLevelWindow* window);  // sets the icon, and counts as activity of the user
 
+// The toolkit hears from the display that a window has appeared, and then takes it for shown even if it has been hidden
+// since. Whoever asks IsShown() first would never show it again. After this call, IsShown() stays right. For windows
+// that come and go by themselves.
+void KeepShownStateRight(wxTopLevelWindow* window);
+
 }  // namespace tarvel::client

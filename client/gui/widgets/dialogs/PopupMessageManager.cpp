@@ -10,6 +10,7 @@
 
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/widgets/base/Scrolling.h"
+#include "client/gui/widgets/base/TopLevelSetup.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/dialogs/PopupTabStop.h"
 #include "foundation/base/ReportErrors.h"
@@ -106,6 +107,7 @@ PopupMessageManager::PopupMessageManager(wxFrame* main_window, GUIContext& conte
     // KDE hides the tool windows of a program that is not active.
     gtk_window_set_type_hint(GTK_WINDOW(GetHandle()), GDK_WINDOW_TYPE_HINT_DIALOG);
     PaintAsActive(GetHandle());
+    KeepShownStateRight(this);
     AddPopupsToTabOrder(main_window_, this);
 
     message_panel_->SetScrollRate(0, SCROLL_STEP);

@@ -4,6 +4,7 @@
 #include <wx/scrolwin.h>
 #include <wx/settings.h>
 
+#include "client/gui/widgets/base/TopLevelSetup.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/tags/TagListTopics.h"
 #include "foundation/base/Clock.h"
@@ -23,6 +24,7 @@ FloatingDropdown::FloatingDropdown(wxWindow* autocomplete, wxWindow* text_ctrl)
       frame_(new wxFrame(autocomplete, wxID_ANY, "", client::ClientToScreen(text_ctrl, {0, 0}), wxDefaultSize,
                          wxFRAME_TOOL_WINDOW | wxFRAME_NO_TASKBAR | wxFRAME_FLOAT_ON_PARENT | wxBORDER_RAISED)),
       tasks_(autocomplete) {
+    KeepShownStateRight(frame_);
     frame_->SetBackgroundColour(wxSystemSettings::GetColour(wxSYS_COLOUR_FRAMEBK));
     frame_->Bind(wxEVT_CLOSE_WINDOW, [autocomplete](wxCloseEvent&) { GetTLP(autocomplete)->Close(); });
 

@@ -1,3 +1,4 @@
+#include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 
 #include "client/controller/Controller.h"
@@ -111,6 +112,22 @@ TEST_F(FrameGUITest, ShowsWhatTheDatabaseReportedBeforeItExisted) {
     EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("some entries were missing")));
     Activate(frame());
     WaitForText(popups(), "The settings of the service \"my tags\" were damaged!");
+}
+
+// As when the client has much to do at its start, and hears late that its first popup has appeared.
+TEST_F(FrameGUITest, PopupsThatWereHiddenAtOnceCanShowAgain) {
+    ASSERT_TRUE(WaitFor([&] { return !popups().IsShown(); }));
+    popups().ShowWithoutActivating();
+    GdkWindow* window = gtk_widget_get_window(popups().GetHandle());
+    const auto has_appeared = [&] {
+        XWindowAttributes state;
+        XGetWindowAttributes(GDK_WINDOW_XDISPLAY(window), GDK_WINDOW_XID(window), &state);
+        return state.map_state == IsViewable;
+    };
+    for (int i = 0; i < 30'000 && !has_appeared(); ++i) wxMilliSleep(1);  // handles no events, unlike WaitFor
+    popups().Hide();
+    while (gtk_events_pending()) gtk_main_iteration();
+    EXPECT_FALSE(popups().IsShown());
 }
 
 TEST_F(FrameGUITest, APopupFollowsItsJobKey) {
