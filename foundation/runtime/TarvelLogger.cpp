@@ -79,7 +79,7 @@ public:
             stamped = stamp;
         }
         stamped += text;
-        file_.WriteAll(stamped);
+        if (!file_.WriteAll(stamped)) GoOnInFile(stamped);
         size_ += std::ssize(stamped);
         if (size_ > LONG_LOG && !log_is_long.exchange(true)) {
             file_.WriteAll("This log is long, so it gets no more lines about requests this month.\n");
@@ -116,6 +116,13 @@ private:
         if (size_ == 0) file.WriteAll("\uFEFF");
         log_is_long = false;
         file_ = std::move(file);
+    }
+
+    // After its drive was away, a file has to be opened again. None is created, since the folder may be the empty mount
+    // point.
+    void GoOnInFile(std::string_view text) REQUIRES(lock_) {
+        FileDescriptor file(open(path_.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
+        if (file && file.WriteAll(text)) file_ = std::move(file);
     }
 
     // A console may be gone, or stopped by a key or a reader that does not read: nothing of that may hold up the

@@ -106,6 +106,19 @@ TEST_F(TarvelLoggerTest, WritesToTheConsoleUntilItsFileCanBeOpened) {
     testing::internal::CaptureStdout();
 }
 
+TEST_F(TarvelLoggerTest, GoesOnInItsFileWhenTheDriveIsBack) {
+    const fs::path path = folder_ / "client - 2019-9.log";
+    fs::create_symlink("/dev/full", path);
+    TarvelLogger logger(folder_.path(), "client");
+    fs::remove(path);
+    Print("lost");
+    EXPECT_TRUE(fs::is_empty(folder_.path()));  // it may be an empty mount point
+    std::ofstream(path) << "before\n";
+    Print("back");
+    Print("more");
+    EXPECT_THAT(ReadLog("2019-9"), testing::MatchesRegex("before\n[^\n]+: back\n[^\n]+: more\n"));
+}
+
 TEST_F(TarvelLoggerTest, IsLongUntilTheNextMonth) {
     {
         const TarvelLogger logger(folder_.path(), "client");
