@@ -86,6 +86,7 @@ const std::vector<TableDefinition>& GetMainTables() {
          SERVICE + "hash_id INTEGER, timestamp INTEGER, PRIMARY KEY (service_id, hash_id)",
          {{{"timestamp"}}}},
         {"deleted_files", SERVICE + "hash_id INTEGER, PRIMARY KEY (service_id, hash_id)"},
+        {"files_to_delete", "hash_id INTEGER PRIMARY KEY"},  // from the drives
         {"file_transfers", SERVICE + "hash_id INTEGER, PRIMARY KEY (service_id, hash_id)", {{{"hash_id"}}}},
         {"file_petitions",
          SERVICE + "hash_id INTEGER, reason_id INTEGER, PRIMARY KEY (service_id, hash_id, reason_id)",

@@ -25,6 +25,8 @@ void ServiceFiles::ServeActions(ActionHandlers& actions) {
     actions.Serve(action::filter_hashes, &ServiceFiles::FilterHashes, this);
     actions.Serve(action::trash_hashes, &ServiceFiles::GetTrashHashes, this);
     actions.Serve(action::is_an_orphan, &ServiceFiles::IsAnOrphan, this);
+    actions.Serve(action::files_to_delete, &ServiceFiles::GetFilesToDelete, this);
+    actions.Serve(action::forget_files_to_delete, &ServiceFiles::ForgetFilesToDelete, this);
     actions.Serve(action::file_notes, &ServiceFiles::GetNotes, this);
     actions.Serve(action::library_stats, &ServiceFiles::GetLibraryStats, this);
 }
@@ -147,14 +149,9 @@ void ServiceFiles::DeletePhysicalFiles(const std::vector<HashId>& hash_ids) {
     perceptual_hashes_.DeleteFiles(hash_ids);
     FillScratchFiles(db_, hash_ids);
     db_.Execute(fmt::format("DELETE FROM file_maintenance_jobs WHERE {};", IN_SCRATCH));
+    db_.Execute("INSERT OR IGNORE INTO files_to_delete (hash_id) SELECT hash_id FROM mem.scratch_files;");
 
-    // Without those whose hash is lost.
-    auto get_hashes = [this](const std::vector<HashId>& ids) {
-        std::vector<Hash> hashes;
-        for (const auto& [hash_id, hash] : definitions_.FindHashIdsToHashesByIds(ids)) hashes.push_back(hash);
-        return hashes;
-    };
-    std::vector<Hash> files = get_hashes(db_.QueryList<HashId>(
+    std::vector<Hash> files = FindHashes(db_.QueryList<HashId>(
         "SELECT hash_id FROM mem.scratch_files AS files WHERE NOT EXISTS (SELECT 1 FROM file_transfers AS other WHERE "
         "other.hash_id = files.hash_id);"));
     std::string wanted;
@@ -164,12 +161,30 @@ void ServiceFiles::DeletePhysicalFiles(const std::vector<HashId>& hash_ids) {
             "files.hash_id)",
             service_id);
     }
-    std::vector<Hash> thumbnails = get_hashes(
+    std::vector<Hash> thumbnails = FindHashes(
         db_.QueryList<HashId>(fmt::format("SELECT hash_id FROM mem.scratch_files AS files WHERE true{};", wanted)));
     // A job that fails after this keeps its files.
     after_job_.Do([this, files = std::move(files), thumbnails = std::move(thumbnails)] {
         client_.DeletePhysicalFiles(files, thumbnails);
     });
+}
+
+// Without those whose hash is lost.
+std::vector<Hash> ServiceFiles::FindHashes(const std::vector<HashId>& hash_ids) {
+    std::vector<Hash> hashes;
+    for (const auto& [hash_id, hash] : definitions_.FindHashIdsToHashesByIds(hash_ids)) hashes.push_back(hash);
+    return hashes;
+}
+
+std::vector<Hash> ServiceFiles::GetFilesToDelete() {
+    return FindHashes(db_.QueryList<HashId>("SELECT hash_id FROM files_to_delete;"));
+}
+
+void ServiceFiles::ForgetFilesToDelete(const std::vector<Hash>& hashes) {
+    FillScratchFiles(db_, definitions_.FindHashIds(hashes));
+    // A deleted file keeps its bytes until it is uploaded.
+    db_.Execute(fmt::format(
+        "DELETE FROM files_to_delete WHERE {} AND hash_id NOT IN (SELECT hash_id FROM file_transfers);", IN_SCRATCH));
 }
 
 void ServiceFiles::SetLocalFileDeletionReason(const std::vector<HashId>& hash_ids,

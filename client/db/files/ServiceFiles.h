@@ -46,6 +46,9 @@ private:
     void ForgetCountsOfOtherInfo(const FileInfoManager& file);
     std::vector<HashId> RemoveFromService(ServiceId service_id, const std::vector<HashId>& hash_ids);
     void DeletePhysicalFiles(const std::vector<HashId>& hash_ids);
+    std::vector<Hash> FindHashes(const std::vector<HashId>& hash_ids);
+    std::vector<Hash> GetFilesToDelete();
+    void ForgetFilesToDelete(const std::vector<Hash>& hashes);
 
     std::vector<Hash> FilterHashes(const std::vector<Hash>& hashes, const ServiceKey& service_key);
     std::vector<Hash> GetTrashHashes(std::optional<int64_t> limit, std::optional<int64_t> minimum_age);

@@ -41,6 +41,7 @@ Repair::Lost Repair::Run() {
     CheckMaster();
     CheckServices();
     const int version = CheckVersion();
+    CreateTables(db_, Select(GetMainTables(), {"files_to_delete"}));  // an older library has none
     const std::set<std::string> of_another_moment = CheckMoments(version);
     const bool must_agree = !of_another_moment.empty();
     if (must_agree && version == SOFTWARE_VERSION) RepairMain();

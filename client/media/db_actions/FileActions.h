@@ -91,6 +91,9 @@ inline constexpr ReadAction<std::map<std::string, JsonValue>()> library_stats{"l
 // ---- folders of the file store: prefix "f00" to "fff" of files and "t00" to "tff" of thumbnails
 
 inline constexpr ReadAction<bool(OrphanTest, Hash)> is_an_orphan{"is_an_orphan"};
+// Files that were deleted for good, but may still lie on a drive, until somebody tells that they are gone from there.
+inline constexpr ReadAction<std::vector<Hash>()> files_to_delete{"files_to_delete"};
+inline constexpr WriteAction<void(std::vector<Hash>)> forget_files_to_delete{"forget_files_to_delete"};
 
 inline constexpr ReadAction<std::map<std::string, std::filesystem::path>()> client_files_locations{
     "client_files_locations"};

@@ -37,6 +37,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr double DELETION_DELAY = 2;  // seconds
+constexpr int MAX_DELETION_FAILURES = 5;
 constexpr uintmax_t MAX_SIZE_IN_TEMP_FOLDER = 4 << 20;
 constexpr uintmax_t ROOM_FOR_ANY_FILE = 50'000'000'000;
 
@@ -114,7 +115,13 @@ void ClientFilesManager::Initialise() {
     AwaitDrives();
     DeleteUnfinishedImports();
     missing_ = FindMissingFolders(*folders_.Load());
-    if (missing_.empty()) return;
+    if (!missing_.empty()) RepairFolders();
+    if (!missing_.empty()) return;
+    const std::vector<Hash> left = db_.Read(action::files_to_delete);  // by the last run
+    if (!left.empty()) DeletePhysicalFiles(left, left);
+}
+
+void ClientFilesManager::RepairFolders() {
     // Folders are created only for a new client, or for one whose first start was interrupted. A missing location
     // elsewhere may be an unplugged drive.
     if ((db_.IsFirstStart() || AllLocationsAreDefault()) &&
@@ -635,13 +642,14 @@ void ClientFilesManager::DeleteUnwanted(OrphanTest kind, const std::vector<Hash>
         const auto begin = hashes.begin() + static_cast<ptrdiff_t>(start);
         const auto end = hashes.begin() + static_cast<ptrdiff_t>(std::min(start + chunk_size, hashes.size()));
         RemoveUnwanted(kind, {begin, end}, [&](const Hash& hash) {
+            const FoldersPtr folders = folders_.Load();
             if (kind == ORPHAN_TEST_THUMBNAIL) {
-                tarvel::DeletePath(folders_.Load()->GetThumbnailPath(hash));
+                tarvel::DeletePath(folders->GetThumbnailPath(hash));
+                folders->CheckFolderExists(FileStoreFolders::GetThumbnailPrefix(hash));
                 return;
             }
-            for (const fs::path& path : folders_.Load()->FindAllCopies(hash)) {
-                DeletePath(path, *legacy_options_.Load());
-            }
+            for (const fs::path& path : folders->FindAllCopies(hash)) DeletePath(path, *legacy_options_.Load());
+            folders->CheckFolderExists(FileStoreFolders::GetFilePrefix(hash));  // the drive may have gone meanwhile
         });
         pauser.Pause();
     }
@@ -658,13 +666,18 @@ void ClientFilesManager::DelayedDeleteThumbnails(const std::vector<Hash>& hashes
 }
 
 void ClientFilesManager::DeletePhysicalFiles(std::vector<Hash> files, std::vector<Hash> thumbnails) {
+    QueueDeletions(files, thumbnails);
     {
         Lock lock(deletion_lock_);
-        files_to_delete_.insert(files_to_delete_.end(), files.begin(), files.end());
-        thumbnails_to_delete_.insert(thumbnails_to_delete_.end(), thumbnails.begin(), thumbnails.end());
         if (std::exchange(deleting_, true)) return;
     }
     workers_.CallToThread("deleting files", [self = shared_from_this()] { self->DeleteQueued(); });
+}
+
+void ClientFilesManager::QueueDeletions(const std::vector<Hash>& files, const std::vector<Hash>& thumbnails) {
+    Lock lock(deletion_lock_);
+    files_to_delete_.insert(files_to_delete_.end(), files.begin(), files.end());
+    thumbnails_to_delete_.insert(thumbnails_to_delete_.end(), thumbnails.begin(), thumbnails.end());
 }
 
 // Takes out those on drives that give no answer or are unplugged.
@@ -688,6 +701,7 @@ std::vector<Hash> ClientFilesManager::TakeUnreachable(std::vector<Hash>& hashes,
 
 // A single worker deletes all queued files, however many calls queued them.
 void ClientFilesManager::DeleteQueued() {
+    int failures = 0;
     for (;;) {
         std::vector<Hash> files, thumbnails;
         {
@@ -699,19 +713,32 @@ void ClientFilesManager::DeleteQueued() {
                 return;
             }
         }
-        ReportErrors([&] {
-            const auto late_files = TakeUnreachable(files, &FileStoreFolders::GetFilePrefix);
-            const auto late_thumbnails = TakeUnreachable(thumbnails, &FileStoreFolders::GetThumbnailPrefix);
-            {
-                Lock lock(deletion_lock_);  // they wait in the queue, and the others do not wait for them
-                files_to_delete_.insert(files_to_delete_.end(), late_files.begin(), late_files.end());
-                thumbnails_to_delete_.insert(thumbnails_to_delete_.end(), late_thumbnails.begin(),
-                                             late_thumbnails.end());
-            }
+        const auto work = [&] {
+            // They wait in the queue, and the others do not wait for them.
+            QueueDeletions(TakeUnreachable(files, &FileStoreFolders::GetFilePrefix), {});
+            QueueDeletions({}, TakeUnreachable(thumbnails, &FileStoreFolders::GetThumbnailPrefix));
             DelayedDeleteFiles(files);
             DeleteUnwanted(ORPHAN_TEST_THUMBNAIL, thumbnails);
-        });
+            ForgetDeleted(files, thumbnails);
+            failures = 0;
+        };
+        // A drive may have gone meanwhile, that of the database too. What fails again and again is left for the next
+        // start.
+        const auto report = [&] { ++failures < MAX_DELETION_FAILURES ? PrintException() : ShowException(); };
+        if (!ReportErrors(work, report) && failures < MAX_DELETION_FAILURES) QueueDeletions(files, thumbnails);
     }
+}
+
+void ClientFilesManager::ForgetDeleted(const std::vector<Hash>& files, const std::vector<Hash>& thumbnails) {
+    std::set<Hash> deleted(files.begin(), files.end());
+    deleted.insert(thumbnails.begin(), thumbnails.end());
+    {
+        Lock lock(deletion_lock_);
+        for (const auto* queue : {&files_to_delete_, &thumbnails_to_delete_}) {
+            for (const Hash& hash : *queue) deleted.erase(hash);
+        }
+    }
+    if (!deleted.empty()) db_.Write(action::forget_files_to_delete, {deleted.begin(), deleted.end()});
 }
 
 // ---- long work

@@ -68,7 +68,7 @@ public:
 
     // Waits for a drive that gives no answer, deletes what imports left unfinished, and makes the folders of a new
     // client. Otherwise looks for those that are missing, finds them in other known locations if they were moved there,
-    // and tells the user of the rest.
+    // and tells the user of the rest. When none is missing, it goes on with the deletions of the last run.
     void Initialise();
     const std::set<MissingFolder>& GetMissing() const { return missing_; }  // since Initialise
 
@@ -146,7 +146,8 @@ public:
     std::optional<bool> RegenerateThumbnailIfWrongSize(const MediaResult& media);
 
     // Queues files that the database has deleted and returns at once. A worker removes them a little later, unless they
-    // were imported again. Those on a drive that is away wait for it, until the client ends.
+    // were imported again. Those on a drive that is away wait for it. What is left when the client ends, Initialise
+    // queues again at the next start.
     void DeletePhysicalFiles(std::vector<Hash> files, std::vector<Hash> thumbnails);
     // The deletion worker calls these.
     void DelayedDeleteFiles(const std::vector<Hash>& hashes);
@@ -171,6 +172,7 @@ private:
     void DeleteUnfinishedImports() const;
     void ReadFolders();
     void CreateFolders();
+    void RepairFolders();
     void FollowMovedFolders();
     void ReportMissingFolders();
 
@@ -191,7 +193,9 @@ private:
     void RemoveUnwanted(OrphanTest kind, const std::vector<Hash>& hashes, const Remove& remove);
     void DeleteUnwanted(OrphanTest kind, const std::vector<Hash>& hashes);
     std::vector<Hash> TakeUnreachable(std::vector<Hash>& hashes, std::string (*get_prefix)(const Hash&));
+    void QueueDeletions(const std::vector<Hash>& files, const std::vector<Hash>& thumbnails);
     void DeleteQueued();
+    void ForgetDeleted(const std::vector<Hash>& files, const std::vector<Hash>& thumbnails);
 
     TarvelDB& db_;
     Publisher& publisher_;

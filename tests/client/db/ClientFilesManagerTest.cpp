@@ -1,3 +1,4 @@
+#include <csignal>
 #include <future>
 
 #include <gmock/gmock.h>
@@ -195,6 +196,41 @@ TEST_F(MovingAFolder, ADeletedFileGoesWhenItsDriveIsBack) {
     fs::remove(drive_);
     fs::rename(folder_ / "unplugged", drive_);
     EXPECT_TRUE(PassTimeUntil([&] { return !fs::exists(drive_ / name_); }));
+}
+
+TEST_F(ClientFiles, ADeletedFileGoesThoughTheDatabaseFailsMeanwhile) {
+    DeleteForGood(*Import(MakeJpeg(1)).hash);
+    Run([](TestDB& db) {
+        db.connection_.SetBeforeCommit([failures = 3]() mutable {
+            if (failures-- > 0) throw TarvelException("The drive is away.");
+        });
+    });
+    EXPECT_TRUE(PassTimeUntil([&] { return ListStore('f').empty() && ListStore('t').empty(); }));
+    EXPECT_TRUE(PassTimeUntil([&] { return db_->Read(action::files_to_delete).empty(); }));
+}
+
+TEST_F(ClientFiles, WhatTheLastRunLeftToDeleteGoesAtTheStart) {
+    const Hash gone = *Import(MakeJpeg(1)).hash;
+    const Hash back = *Import(MakeJpeg(2)).hash;
+    const auto open = [&] {
+        db_ = std::make_unique<TestDB>(publisher_, workers_, folder_.path(), &store_client_);
+        db_->Start();
+        OpenStore();
+    };
+    RunUntilKilled([&] {
+        open();
+        for (const Hash& hash : {gone, back}) DeleteForGood(hash);
+        FileImportOptions options;
+        options.exclude_deleted = false;
+        Import(MakeJpeg(2), options);
+        db_->CommitChanges();
+        raise(SIGKILL);
+    });
+    EXPECT_EQ(2u, ListStore('f').size());
+    open();
+    EXPECT_TRUE(PassTimeUntil([&] { return db_->Read(action::files_to_delete).empty(); }));
+    EXPECT_EQ(std::vector{files_->GetFilePath(back)}, ListStore('f'));
+    EXPECT_EQ(1u, ListStore('t').size());
 }
 
 // After a crash the records are as they were last committed.
