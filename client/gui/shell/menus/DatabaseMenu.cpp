@@ -96,10 +96,15 @@ void AnalyzeDatabase(FrameGUI& frame) {
 }
 
 void ClearOrphanFiles(FrameGUI& frame) {
-    if (!ConfirmJob(frame,
-                    "This will examine every file in your file storage and remove those that the database does not "
-                    "expect. It may take some time, and your files may be inaccessible meanwhile."))
-        return;
+    std::string question =
+        "This will examine every file in your file storage and remove those that the database does not expect. It may "
+        "take some time, and your files may be inaccessible meanwhile.";
+    if (!frame.context().files().AllLocationsAreDefault()) {
+        question +=
+            "\n\nSome of your files lie outside the database folder. If another library keeps its files in the same "
+            "place, as a copy of this one does, it will lose them!";
+    }
+    if (!ConfirmJob(frame, question)) return;
     const int answer = GetYesNo(
         &frame, "What would you like to do with the orphaned files? Note that all orphaned thumbnails will be deleted.",
         {.title = "Choose what do to with the orphans.",
