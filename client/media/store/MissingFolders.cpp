@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <map>
+#include <unistd.h>
 
 #include <fmt/format.h>
 
@@ -80,7 +81,11 @@ void MarkAsMoving(const fs::path& location, const std::string& prefix) {
 void UnmarkAsMoving(const fs::path& location, const fs::path& other, const std::string& prefix) {
     std::error_code ignored;
     fs::remove(GetMark(location, prefix), ignored);
-    if (!IsFolder(other / prefix)) fs::remove(GetMark(other, prefix), ignored);
+    // Both calls look at the same drive, though it may be unplugged and plugged in again between them.
+    const FileDescriptor folder(open(other.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (folder && faccessat(folder.get(), prefix.c_str(), F_OK, 0) != 0 && errno == ENOENT) {
+        unlinkat(folder.get(), GetMark({}, prefix).c_str(), 0);
+    }
 }
 
 bool IsMovingMark(const fs::path& path) {
