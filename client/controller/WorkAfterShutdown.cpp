@@ -5,11 +5,25 @@
 #include "client/controller/DatabaseMove.h"
 #include "client/db/DB.h"
 #include "foundation/base/Globals.h"
+#include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/system/DriveCalls.h"
 #include "foundation/runtime/system/RunningMarker.h"
 
 namespace tarvel::client {
+
+namespace {
+
+std::string DescribeRestored(const RestoredFiles& files) {
+    if (files.missing == 0) return "";
+    return fmt::format(
+        "The backup was restored, but {} of its {} files are missing. Its last update may have broken off. The log has "
+        "the names of the files.\n\nIf another backup, or the library that this one was made from, still has them, "
+        "import its folder client_files: they will have their tags as before. The client will start now.",
+        ToHumanInt(static_cast<int64_t>(files.missing)), ToHumanInt(static_cast<int64_t>(files.count)));
+}
+
+}  // namespace
 
 std::optional<WorkAfterShutdown> WorkAfterShutdown::AskForRestore(ClientGUI& gui, DB& db,
                                                                   const std::filesystem::path& last) {
@@ -37,22 +51,24 @@ std::optional<WorkAfterShutdown> WorkAfterShutdown::AskForRestore(ClientGUI& gui
                              .run =
                                  [&db, backup = *backup](const ClientGUI::ShowProgress& show_text) {
                                      show_text("This can take a while. The client will restart when it is done.");
-                                     db.RestoreBackup(backup);
+                                     const RestoredFiles files = db.RestoreBackup(backup);
                                      TG::restart = true;
+                                     return DescribeRestored(files);
                                  },
                              .replaces_database = true};
 }
 
 WorkAfterShutdown WorkAfterShutdown::Move(const DatabaseMove& move) {
-    return {.title = "migrating database",
-            .run = [move](const ClientGUI::ShowProgress& show_text) { move.Run(show_text); },
-            .success = fmt::format("done!\n\nThe database is now in \"{}\". From now on, start the client with\n\n{}",
-                                   move.destination.string(), GetLaunchCommand(move.destination))};
+    return {.title = "migrating database", .run = [move](const ClientGUI::ShowProgress& show_text) {
+                move.Run(show_text);
+                return fmt::format("done!\n\nThe database is now in \"{}\". From now on, start the client with\n\n{}",
+                                   move.destination.string(), GetLaunchCommand(move.destination));
+            }};
 }
 
 bool WorkAfterShutdown::Finish(ClientGUI& gui, const std::filesystem::path& db_dir, bool threads_have_ended) const {
     Print(title + "…");
-    std::string text = success;
+    std::string text;
     bool succeeded = true;
     try {
         if (!threads_have_ended) {
@@ -60,7 +76,7 @@ bool WorkAfterShutdown::Finish(ClientGUI& gui, const std::filesystem::path& db_d
                 "Some work of the client did not end in time, so nothing was changed. Please start the client as "
                 "before and try again.");
         }
-        gui.RunWithProgress(title, run);
+        gui.RunWithProgress(title, [&](const ClientGUI::ShowProgress& show_text) { text = run(show_text); });
     } catch (const std::exception& error) {
         PrintException();
         text = fmt::format("error!\n\n{}", error.what());

@@ -24,10 +24,9 @@ struct WorkAfterShutdown {
     // it went. Returns false on failure.
     bool Finish(ClientGUI& gui, const std::filesystem::path& db_dir, bool threads_have_ended) const;
 
-    std::string title;  // of the windows that tell of it
-    std::function<void(const ClientGUI::ShowProgress&)> run;
-    std::string success = {};        // what the user is told afterwards, if anything
-    bool replaces_database = false;  // then nobody needs to maintain the old one before
+    std::string title;                                               // of the windows that tell of it
+    std::function<std::string(const ClientGUI::ShowProgress&)> run;  // returns what the user is told, if anything
+    bool replaces_database = false;                                  // then nobody needs to maintain the old one before
 };
 
 }  // namespace tarvel::client

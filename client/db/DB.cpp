@@ -65,9 +65,9 @@ DB::~DB() {
     media_results_.GetCache().Disconnect();
 }
 
-void DB::RestoreBackup(const std::filesystem::path& folder) {
+RestoredFiles DB::RestoreBackup(const std::filesystem::path& folder) {
     Stop();
-    backup_.Restore(folder);
+    return backup_.Restore(folder);
 }
 
 // ---- files and schema

@@ -57,7 +57,7 @@ public:
     // Throws, with the reason, for a folder that holds no backup of a client.
     void CheckBackup(const std::filesystem::path& folder) const { backup_.Check(folder); }
     // Puts a backup in the place of this database, once its thread has ended. The program then starts anew. Throws.
-    void RestoreBackup(const std::filesystem::path& folder);
+    RestoredFiles RestoreBackup(const std::filesystem::path& folder);
 
 protected:
     void InitExternalDatabases() override;

@@ -1,6 +1,8 @@
 #include "client/db/maintenance/Backup.h"
 
 #include <fstream>
+#include <map>
+#include <set>
 
 #include <fmt/format.h>
 
@@ -340,7 +342,31 @@ bool Backup::IsWanted(const fs::path& path) {
     }
 }
 
-void Backup::Restore(const fs::path& folder) {
+RestoredFiles Backup::FindMissingFiles() {
+    if (!connection_.IsOpen()) connection_.Open();
+    RestoredFiles files;
+    std::map<std::string, std::set<Hash>> missing;  // by the prefix of their folder
+    for (const Hash& hash : connection_.sqlite().QueryList<Hash>(
+             "SELECT hash FROM services CROSS JOIN current_files USING (service_id) CROSS JOIN hashes USING (hash_id) "
+             "WHERE service_key = ?;",
+             LOCAL_FILE_SERVICE_KEY)) {
+        missing[FileStoreFolders::GetFilePrefix(hash)].insert(hash);
+        ++files.count;
+    }
+    const FileStoreFolders store = ReadFolders();
+    for (auto& [prefix, hashes] : missing) {
+        const fs::path path = store.GetFolder(prefix);
+        if (!fs::is_directory(path)) continue;  // the next start asks for it
+        for (const fs::path& file : fs::directory_iterator(path)) {
+            if (const std::optional<Hash> hash = ReadHashInName(file)) hashes.erase(*hash);
+        }
+        for (const Hash& hash : hashes) Print(fmt::format("Missing file: {}!", hash.ToHex()));
+        files.missing += hashes.size();
+    }
+    return files;
+}
+
+RestoredFiles Backup::Restore(const fs::path& folder) {
     Check(folder);
     const fs::path& db_dir = connection_.GetFolder();
     std::vector<std::string> names;
@@ -376,24 +402,29 @@ void Backup::Restore(const fs::path& folder) {
             refuse);
     });
     for (const fs::path& path : missing) MoveAside(path);
-    if (!has_files) return;
-    // What the backup was made from is there already, though its drive may have refused to take the times.
-    const auto stays = [](const fs::path& file, const fs::path& copy) {
-        return IsUpToDate(file, copy) || IsSounder(file, copy);
-    };
-    MirrorResult files{.failures = 1};  // unless it returns
-    LogErrors([&] {
-        files = MirrorTree(
-            folder / FILES_FOLDER, db_dir / FILES_FOLDER, {}, {},
-            [this](const fs::path& path) { return IsWanted(path); }, stays);
-    });
+    MirrorResult mirrored;
+    if (has_files) {
+        // What the backup was made from is there already, though its drive may have refused to take the times.
+        const auto stays = [](const fs::path& file, const fs::path& copy) {
+            return IsUpToDate(file, copy) || IsSounder(file, copy);
+        };
+        mirrored.failures = 1;  // unless it returns
+        LogErrors([&] {
+            mirrored = MirrorTree(
+                folder / FILES_FOLDER, db_dir / FILES_FOLDER, {}, {},
+                [this](const fs::path& path) { return IsWanted(path); }, stays);
+        });
+    }
+    RestoredFiles files;
+    LogErrors([&] { files = FindMissingFiles(); });  // a database of an old version may not tell
     connection_.Abandon();
-    if (!files) {
+    if (!mirrored) {
         throw TarvelException(
             fmt::format("The database was restored, but not all files of {} could be read. The log tells why. To get "
                         "the rest, start the client and restore this backup again.",
                         folder.string()));
     }
+    return files;
 }
 
 }  // namespace tarvel::client

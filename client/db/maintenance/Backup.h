@@ -15,6 +15,12 @@ namespace tarvel::client {
 
 class FileStoreFolders;
 
+// How whole "my files" are after a restore.
+struct RestoredFiles {
+    size_t count = 0;
+    size_t missing = 0;  // neither in the backup nor in the library
+};
+
 // Copies of the database, of the key to its passwords, and of the files that are stored beside it, in another folder.
 // Files that the user keeps elsewhere are not included.
 //
@@ -42,8 +48,9 @@ public:
     //
     // The database is replaced only when the library has all files that the backup's drive could give. Throws; until
     // then the library is as it was, but for more files. A folder that holds no backup, or a damaged one, is refused
-    // before anything is touched.
-    void Restore(const std::filesystem::path& folder);
+    // before anything is touched. The backup may lack files that its database lists, such as after an update that broke
+    // off: the log names those that the library lacks, too.
+    RestoredFiles Restore(const std::filesystem::path& folder);
 
 private:
     FileStoreFolders ReadFolders();
@@ -55,6 +62,7 @@ private:
                      const std::vector<std::filesystem::path>& missing, JobKey& job_key, Awaited& awaited);
     bool IsListed(const std::filesystem::path& path, const FileStoreFolders& store);
     bool IsWanted(const std::filesystem::path& path);
+    RestoredFiles FindMissingFiles();
 
     DatabaseConnection& connection_;
     Publisher& publisher_;

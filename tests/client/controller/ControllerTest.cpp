@@ -418,6 +418,18 @@ TEST_F(ClientRestore, ABackupThatIsGoneChangesNothing) {
     ExpectValue("new");
 }
 
+TEST_F(ClientRestore, TellsOfMissingFilesAndStartsTheClient) {
+    Sqlite(backup_folder_ / "client.master.db").Execute("INSERT INTO hashes VALUES (1, zeroblob(32));");
+    Sqlite(backup_folder_ / "client.db")
+        .Execute("INSERT INTO current_files SELECT service_id, 1, 0 FROM services WHERE service_key = ?;",
+                 LOCAL_FILE_SERVICE_KEY);
+    std::string message;
+    user_.read = [&](const std::string& text) { message = text; };
+    EXPECT_TRUE(Run(Restore));
+    EXPECT_THAT(message, testing::HasSubstr("1 of its 1 files are missing"));
+    EXPECT_TRUE(restored_);
+}
+
 TEST_F(ClientRestore, ChangesNothingWhileAThreadMayUseTheFiles) {
     threads_have_ended_ = false;
     EXPECT_FALSE(Run(Restore));

@@ -342,6 +342,23 @@ TEST_F(Backups, ThatLackFilesOfTheirLibraryDoNotDeleteThem) {
     EXPECT_FALSE(fs::exists(get_path("f30", 3)));  // of a later time
 }
 
+// As when the drive was full once the database was copied.
+TEST_F(Backups, TellWhichFilesTheyLack) {
+    AddFiles(1, 3);
+    std::vector<std::string> names;
+    for (int number : {1, 2, 3}) {
+        names.push_back("client_files/f30/" + MakeHash(number).ToHex() + ".png");
+        Write(folder_ / names.back(), "bytes");
+    }
+    Make();
+    for (int i : {0, 1}) fs::remove(backup_folder_ / names[i]);
+    EXPECT_EQ(0, db_->RestoreBackup(backup_folder_.path()).missing);  // the library still has them
+    fs::remove(folder_ / names[0]);
+    const RestoredFiles files = db_->RestoreBackup(backup_folder_.path());
+    EXPECT_EQ(1, files.missing);
+    EXPECT_EQ(3, files.count);
+}
+
 // The drive may be dead, and the backup all that is left of its files.
 TEST_F(Backups, KeepTheFilesOfADriveThatIsGone) {
     const fs::path files = folder_ / "client_files", drive = folder_ / "drive";
