@@ -1,16 +1,35 @@
 #include "client/downloader/importers/FileImporter.h"
 
+#include <filesystem>
+
+#include <fmt/format.h>
+
 #include "client/core/Topics.h"
 #include "client/core/import_options/FileImportOptions.h"
 #include "client/core/options/ClientOptions.h"
+#include "client/downloader/importers/SourceFiles.h"
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/downloader/seeds/Importing.h"
+#include "client/media/places/KnownTroubles.h"
+#include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/ScopeExit.h"
+#include "foundation/base/text/Print.h"
 #include "foundation/runtime/threads/Publisher.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
 
 namespace tarvel::client {
+
+namespace {
+
+bool LibraryHasRoomFor(const FileSeed& seed) {
+    std::error_code error;
+    const bool is_local = seed.GetType() == FILE_SEED_TYPE_HDD;
+    const uintmax_t size = is_local ? std::filesystem::file_size(seed.GetData(), error) : 0;
+    return GetImportContext().files.FindRoom(error ? 0 : size) != ClientFilesManager::Room::NOWHERE;
+}
+
+}  // namespace
 
 FileImporter::FileImporter() : file_import_options_(GetImportOptions().GetDefaultFileImportOptions("loud")) {}
 
@@ -137,8 +156,39 @@ FileSeedPtr FileImporter::GetNextFile() {
     return MayWorkOnFiles() ? ChooseNextFile() : nullptr;
 }
 
+bool FileImporter::PutOffWithoutRoom(const FileSeed& seed) {
+    no_room_.reset();
+    if (LibraryHasRoomFor(seed)) return false;
+    no_room_ = GetImportFault(seed);
+    no_room_->erase(0, no_room_->rfind('\n') + 1);  // the line before names temporary files
+    GetFileSeedCache()->PutOffFileSeed(seed, seed.GetNote());
+    return true;
+}
+
+// Tells the user once for all pages that wait.
+bool FileImporter::MustWaitForRoom(const FileSeed& seed) {
+    if (!no_room_) return false;
+    static KnownTroubles known_troubles;
+    const bool must_wait = !LibraryHasRoomFor(seed);
+    if (known_troubles.IsNew("pages", must_wait ? "no room" : "")) {
+        ShowText(
+            fmt::format("The disk of your files is full or away. Imports and downloads go on by themselves once there "
+                        "is room.\n\n{}",
+                        *no_room_));
+    }
+    if (!must_wait) no_room_.reset();
+    return must_wait;
+}
+
 void FileImporter::REPEATINGWorkOnFiles() {
+    std::string status;  // once this run has ended
+    ScopeExit show_status([&] { SetFileStatus(status); });
+    if (FilesPaused()) no_room_.reset();  // so that the user can have the next file tried at once
     while (const FileSeedPtr seed = GetNextFile()) {
+        if (MustWaitForRoom(*seed)) {
+            status = "waiting: the disk is full or away";
+            return;
+        }
         PrepareFile(*seed);
         GetImportContext().host.WaitUntilViewFree();
         if (GetNextFile() != seed) continue;  // the user has paused the page or changed its queue meanwhile

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -60,6 +61,9 @@ protected:
     bool MayWorkOnFiles();  // nothing pauses the job
     void DoFileUnit(FileSeed& seed);
     void SetFileStatus(const std::string& text);
+    // To be called when the client could not store a file. If the library's disk is full or away, that says nothing
+    // about the file: it stays queued behind the others, and this returns true. The job goes on once there is room.
+    bool PutOffWithoutRoom(const FileSeed& seed);
 
     ImporterJob files_job_;
 
@@ -72,10 +76,12 @@ protected:
 private:
     Bytes GetPageKey() const;
     FileSeedPtr GetNextFile();  // null when there is none, or something pauses the job
+    bool MustWaitForRoom(const FileSeed& seed);
 
     Bytes page_key_ GUARDED_BY(lock_){"initialising page key"};
     bool publish_to_page_ GUARDED_BY(lock_) = false;
     bool started_ GUARDED_BY(lock_) = false;
+    std::optional<std::string> no_room_;  // why the last file was put off, if it was; for the files job alone
 };
 
 }  // namespace tarvel::client

@@ -57,10 +57,7 @@ JsonMap HDDImport::GetAPIInfoDict(bool simple) const {
 }
 
 void HDDImport::REPEATINGWorkOnFiles() {
-    ScopeExit forget([this] {  // the page is paused, closed or done
-        imports_ahead_.Forget();
-        SetFileStatus({});
-    });
+    ScopeExit forget([this] { imports_ahead_.Forget(); });  // the page is paused, closed or done
     fault_shown_ = false;
     FileImporter::REPEATINGWorkOnFiles();
 }
@@ -75,7 +72,9 @@ void HDDImport::PrepareFile(const FileSeed& seed) {
 void HDDImport::WorkOnFile(FileSeed& seed) {
     const std::optional<FileStamp> stamp = StampSourceFile(seed.GetData());
     seed.ImportPath(*GetFileSeedCache(), GetFileImportOptions(), std::nullopt, &imports_ahead_);
-    if (seed.HadFault() && !std::exchange(fault_shown_, true)) ShowImportFault("A local import", seed);
+    if (seed.HadFault() && !PutOffWithoutRoom(seed) && !std::exchange(fault_shown_, true)) {
+        ShowImportFault("A local import", seed);
+    }
     if (delete_after_success_ && stamp && seed.IsSuccessful()) DeleteImportedSource(seed, *stamp);
 }
 

@@ -145,7 +145,8 @@ void NetworkImporter::WorkOnFile(FileSeed& seed) {
         WorkOnKnownFiles(others);
         return false;
     };
-    seed.WorkOnURL(*GetFileSeedCache(), hooks, GetFileImportOptions(), GetTagImportOptions());
+    const Refusal refusal = seed.WorkOnURL(*GetFileSeedCache(), hooks, GetFileImportOptions(), GetTagImportOptions());
+    if (refusal == Refusal::CLIENT) PutOffWithoutRoom(seed);
 }
 
 void NetworkImporter::WorkOnKnownFiles(const FileSeeds& seeds) {

@@ -40,10 +40,17 @@ constexpr double DELETION_DELAY = 2;  // seconds
 constexpr int MAX_DELETION_FAILURES = 5;
 constexpr uintmax_t MAX_SIZE_IN_TEMP_FOLDER = 4 << 20;
 constexpr uintmax_t ROOM_FOR_ANY_FILE = 50'000'000'000;
+constexpr uintmax_t ROOM_FOR_RECORDS = 10'000'000;  // of the database and the disk, beside a new file
 
 bool Exists(const fs::path& path) {
     std::error_code error;  // a path that cannot be read counts as missing
     return fs::exists(path, error);
+}
+
+bool HasRoom(const fs::path& folder, uintmax_t size) {
+    std::error_code error;
+    const fs::space_info space = fs::space(folder, error);
+    return error || space.capacity == 0 || space.available > size;  // some network drives do not tell
 }
 
 bool AreOnOneDisk(const fs::path& a, const fs::path& b) {
@@ -377,6 +384,30 @@ fs::path ClientFilesManager::GetFolderForImports() const {
         }
         if (has_answer) return most.folder.empty() ? GetCurrentTempDir() : most.folder;
     }
+}
+
+ClientFilesManager::Room ClientFilesManager::FindRoom(uintmax_t size) const {
+    if (!HasRoom(GetDatabaseFolder(), ROOM_FOR_RECORDS)) return Room::NOWHERE;
+    const FoldersPtr folders = folders_.Load();
+    std::map<fs::path, bool> known;
+    const auto has_room = [&](const std::string& prefix) {
+        const fs::path& location = folders->GetLocation(prefix);
+        const auto [found, is_new] = known.try_emplace(location);
+        if (!is_new) return found->second;
+        const auto look = [size, folder = location / prefix] {
+            // An unplugged drive's empty mount point may still be there.
+            return access(folder.c_str(), W_OK) == 0 && HasRoom(folder, size + ROOM_FOR_RECORDS);
+        };
+        return found->second = drives_.Ask(location, look).value_or(false);
+    };
+    size_t num_files = 0, num_with_room = 0;  // folders
+    for (const auto& [prefix, location] : folders->GetLocations()) {
+        if (!prefix.starts_with('f')) continue;
+        ++num_files;
+        num_with_room += has_room(prefix) && has_room("t" + prefix.substr(1));
+    }
+    if (num_with_room == 0) return Room::NOWHERE;
+    return num_with_room < num_files ? Room::SOMEWHERE : Room::EVERYWHERE;
 }
 
 TemporaryFile ClientFilesManager::MakeTemporaryCopy(const Path& source) const {

@@ -109,6 +109,10 @@ public:
     // Returns a folder on the store's own disk for a temporary file that is to be imported and may be large: the disk
     // of the process's temporary folder may be small, or lie in memory.
     Path GetFolderForImports() const;
+    // Where a new file of that size could be stored. A disk that is full, read-only or away takes none, and which one a
+    // file belongs to is known only once it was read.
+    enum class Room { NOWHERE, SOMEWHERE, EVERYWHERE };
+    Room FindRoom(uintmax_t size = 0) const;
     // Copies a file that is to be imported: a large one to that folder, and others to the process's temporary folder.
     TemporaryFile MakeTemporaryCopy(const Path& source) const;
     // Copies the file, or moves it if it lies in the folder for imports, and writes its thumbnail, if there is one.

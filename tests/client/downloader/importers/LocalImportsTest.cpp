@@ -101,6 +101,30 @@ protected:
         import_folder_ = ExpectSerialisable<ImportFolder>(
             db_->Read(action::serialisable_named, SERIALISABLE_TYPE_IMPORT_FOLDER, "watched", {}).at(0));
     }
+    // Nothing fails while the library can take no file, and all comes once it can.
+    void CheckThatPagesWait(const std::string& reason, const std::function<void()>& end_trouble) {
+        std::vector<fs::path> paths;
+        for (int i = 1; i <= 3; ++i) paths.push_back(PutPicture(fmt::format("{}.png", i), i));
+        const auto import = std::make_shared<HDDImport>(paths, std::make_shared<FileImportOptions>());
+        import->Start(page_key_);
+        const auto downloads = std::make_shared<URLsImport>();
+        downloads->Start(page_key_);
+        site_.AddPosts(12, {});
+        downloads->PendURLs({site_.GetFileURL(11), site_.GetFileURL(12)});
+
+        ASSERT_TRUE(RunUntil([&] { return import->GetStatus().current_action.starts_with("waiting"); }));
+        const int64_t end = GetNow() + 300;
+        ASSERT_TRUE(RunUntil([&] { return TimeHasPassed(end); }));
+        EXPECT_EQ("0/3", import->GetFileSeedCache()->GetStatus().simple_status);
+        EXPECT_EQ("0/2", downloads->GetFileSeedCache()->GetStatus().simple_status);
+        EXPECT_THAT(shown_.Get(), ElementsAre(testing::AllOf(HasSubstr(reason), HasSubstr("go on by themselves"))));
+
+        end_trouble();
+        ASSERT_TRUE(RunUntil([&] { return !import->CurrentlyWorking() && !downloads->CurrentlyWorking(); }));
+        EXPECT_EQ("3 successful", import->GetFileSeedCache()->GetStatus().status);
+        EXPECT_EQ("2 successful", downloads->GetFileSeedCache()->GetStatus().status);
+        EXPECT_THAT(shown_.Get(), testing::SizeIs(1));
+    }
     FileSeedPtr FindSeed(const std::string& name) {
         return import_folder_->GetFileSeedCache()->FindFileSeed(FileSeed(FILE_SEED_TYPE_HDD, source_ / name));
     }
@@ -529,20 +553,19 @@ TEST_F(LocalImports, LargeFilesNeedNoRoomInTheTemporaryFolder) {
     EXPECT_THAT(shown_.Get(), IsEmpty());
 }
 
-TEST_F(LocalImports, APageReportsAFullDiskOnce) {
+TEST_F(LocalImports, PagesWaitForAFullDisk) {
     if (mount("tmpfs", location_.c_str(), "tmpfs", 0, "size=4k") != 0) GTEST_SKIP() << "may not mount a small disk";
     ScopeExit unmount([&] { umount2(location_.c_str(), MNT_DETACH); });
     for (const auto& [prefix, location] : db_->Read(action::client_files_locations))
         fs::create_directory(location / prefix);
     std::ofstream(location_ / "filler") << std::string(4096, 'x');
-    const std::string padding(5 << 20, 'x');
-    std::vector<fs::path> paths;
-    for (int i = 1; i <= 3; ++i) paths.push_back(Put(fmt::format("{}.png", i), test::MakeTestPicture(i) + padding));
-    const auto import = std::make_shared<HDDImport>(paths, std::make_shared<FileImportOptions>());
-    import->Start(page_key_);
-    ASSERT_TRUE(RunUntil([&] { return !import->CurrentlyWorking(); }));
-    EXPECT_EQ("3 failed", import->GetFileSeedCache()->GetStatus().status);
-    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("No space left")));
+    CheckThatPagesWait("No space left",
+                       [&] { ASSERT_EQ(0, mount("tmpfs", location_.c_str(), "tmpfs", MS_REMOUNT, "size=64m")); });
+}
+
+TEST_F(LocalImports, PagesWaitForADriveThatIsAway) {
+    fs::rename(location_, folder_ / "unplugged");
+    CheckThatPagesWait(location_.string(), [&] { fs::rename(folder_ / "unplugged", location_); });
 }
 
 TEST_F(LocalImports, AMoveToAFullDiskKeepsTheSource) {
