@@ -670,6 +670,8 @@ void ClientFilesManager::DeleteUnwanted(OrphanTest kind, const std::vector<Hash>
     BigJobPauser pauser(1);
     for (size_t start = 0; start < hashes.size(); start += chunk_size) {
         CheckIfThreadShuttingDown();
+        // While its drive is away, a database gives up for good as soon as somebody waits for it.
+        while (db_.GetApproxTotalFileSize() == 0) SleepUnlessShuttingDown(DELETION_DELAY);
         const auto begin = hashes.begin() + static_cast<ptrdiff_t>(start);
         const auto end = hashes.begin() + static_cast<ptrdiff_t>(std::min(start + chunk_size, hashes.size()));
         RemoveUnwanted(kind, {begin, end}, [&](const Hash& hash) {
