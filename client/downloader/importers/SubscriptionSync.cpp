@@ -16,6 +16,7 @@
 #include "client/downloader/importers/SubscriptionSearch.h"
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/seeds/GallerySeed.h"
+#include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/ScopeExit.h"
@@ -557,7 +558,6 @@ void SubscriptionSync::WorkOnQueryFiles(SubscriptionQuery& query, Turn turn) {
         Refusal refusal =
             seed->WorkOnURL(cache, MakeHooks(query, show), settings_.file_import_options, settings_.tag_import_options);
         refusal = hosts_.EndItem(refusal, seed->GetNote());
-        has_stored_any_ |= seed->GetStatus() == STATUS_SUCCESSFUL_AND_NEW && seed->HasHash();
         if (refusal != Refusal::NONE) HandleMissedFile(query, seed, before, refusal);
         if (refusal == Refusal::CLIENT) CountFileError();
         seed->WriteAdditionalTags(*query.GetTagImportOptions());
@@ -569,8 +569,8 @@ void SubscriptionSync::WorkOnQueryFiles(SubscriptionQuery& query, Turn turn) {
     }
 }
 
-// The file stays queued until it was missed on many days. A day counts only if the file's site was well on it, and only
-// the first one if the client could store nothing, as its disk was full or away.
+// The file stays queued until it was missed on many days. A day counts only if the file's site was well on it, and so
+// were the library's disks, if the client could not store the file.
 void SubscriptionSync::HandleMissedFile(const SubscriptionQuery& query, const FileSeedPtr& seed,
                                         const FileSeed::Summary& before, Refusal refusal) {
     FileSeedCache& cache = *query.GetFileSeedCache();
@@ -581,11 +581,12 @@ void SubscriptionSync::HandleMissedFile(const SubscriptionQuery& query, const Fi
     const bool was_checked_today = !query.GetFailure() && GetNow() - query.GetLastChecked() < DAY;
     const bool gave_anything =
         hosts_.HasSiteGivenAny() || (!query.GetFailure() && (refusal != Refusal::HOST || was_checked_today));
-    if (is_busy || !gave_anything) {
+    const bool had_room =
+        refusal != Refusal::CLIENT || GetImportContext().files.FindRoom() == ClientFilesManager::Room::EVERYWHERE;
+    if (is_busy || !gave_anything || !had_room) {
         return cache.PutOffFileSeed(*seed, note_before ? before.note : seed->GetNote());
     }
-    RefusalNote note = RefusalNote::CountToday(note_before, before.modified, seed->GetNote());
-    if (refusal == Refusal::CLIENT && !has_stored_any_ && note_before) note.num_days = note_before->num_days;
+    const RefusalNote note = RefusalNote::CountToday(note_before, before.modified, seed->GetNote());
     if (note.num_days < RefusalNote::MAX_DAYS) return cache.PutOffFileSeed(*seed, note.Write());
     seed->SetStatus(STATUS_ERROR, note.Write());
     cache.NotifyFileSeedsUpdated({seed});
