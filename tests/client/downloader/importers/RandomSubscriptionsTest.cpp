@@ -62,6 +62,7 @@ struct Refusals {
     std::set<int64_t> days = {};       // that may count
     std::set<int64_t> sure_days = {};  // that must
     bool is_told = false;
+    bool may_stay_untold = false;  // as the site seems to be gone, which is told once for all its queries
 };
 
 struct Query {
@@ -247,6 +248,12 @@ protected:
             const Trouble* const first_page = site.Find(ONE_SEARCH, number);
             query.has_come = was_asked && was_whole_run && !site.Find(WHOLE_SITE) && !first_page && !later_pages;
             query.refusals.days.insert(GetNow() / DAY);
+            const auto is_like_whole_site = [](const Trouble& trouble) {
+                return trouble.target == ONE_SEARCH && trouble.way->is_host_error;
+            };
+            const bool seems_gone = (site.Find(WHOLE_SITE) && site.Find(WHOLE_SITE)->way->is_host_error) ||
+                                    std::ranges::count_if(site.troubles, is_like_whole_site) > 1;
+            query.refusals.may_stay_untold |= seems_gone && query.refusals.days.size() >= DAYS_TO_GIVE_UP;
             // What it finds before a page fails, or the client ends, begins a new count.
             if (was_asked && !site.Find(WHOLE_SITE) && !first_page) {
                 query.refusals.is_told = false;
@@ -294,8 +301,8 @@ protected:
             const bool is_busy =
                 site.busy_until[0] > GetNow() || site.busy_until[host] > GetNow() ||
                 std::ranges::any_of(troubles, [](const Trouble* trouble) { return trouble->way->wait.has_value(); });
-            if (num_runs_without_drive_ > 0) {  // which is not the site's fault, so only the first day may count
-                if (!troubles.empty() || post.refusals.days.empty()) post.refusals.days.insert(GetNow() / DAY);
+            if (num_runs_without_drive_ > 0) {  // which is not the file's fault
+                if (!troubles.empty()) post.refusals.days.insert(GetNow() / DAY);
                 continue;
             }
             if (!troubles.empty() && (was_asked(number) || site.IsUnplugged())) {
@@ -349,7 +356,7 @@ protected:
         }
         for (const Site& site : sites_) {
             for (const Query& query : site.queries) {
-                if (query.refusals.sure_days.size() >= DAYS_TO_BE_TOLD)
+                if (query.refusals.sure_days.size() >= DAYS_TO_BE_TOLD && !query.refusals.may_stay_untold)
                     EXPECT_TRUE(query.refusals.is_told) << query.text;
             }
             for (const auto& [number, post] : site.posts) {
