@@ -1,6 +1,7 @@
 #include "client/controller/DatabaseHost.h"
 
 #include "client/controller/ClientGUI.h"
+#include "client/controller/Controller.h"
 #include "client/controller/GUIThread.h"
 #include "client/controller/LibraryDefaults.h"
 #include "client/controller/ManagerVersionSteps.h"
@@ -8,8 +9,8 @@
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
 #include "foundation/base/text/Print.h"
-#include "foundation/runtime/TarvelController.h"
 
 namespace tarvel::client {
 
@@ -20,6 +21,14 @@ void DatabaseHost::ShowMessageAndWait(const std::string& text) {
 
 void DatabaseHost::ShowCatastrophe(const std::string& title, const std::string& text) {
     client_.gui_thread.Post([&gui = client_.gui, title, text] { gui.ShowMessage(title, text); });
+}
+
+void DatabaseHost::LeaveDatabase(const std::string& reason) {
+    client_.gui_thread.Post([this, reason] {
+        if (TG::program_is_shutting_down) return;  // it tells the user at its end
+        client_.gui.ShowMessage(TAKEOVER_TITLE, reason);
+        client_.controller.CloseAtOnce();
+    });
 }
 
 bool DatabaseHost::AskYesNo(const std::string& title, const std::string& text, const std::string& yes,

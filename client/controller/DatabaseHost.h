@@ -5,24 +5,23 @@
 #include "client/core/options/LegacyOptions.h"
 #include "client/db/common/RunningClient.h"
 
-namespace tarvel {
-class TarvelController;
-}
-
 namespace tarvel::client {
 
 class ClientFilesManager;
 class ClientGUI;
+class Controller;
 class GUIThread;
 class NetworkDomainManager;
 class TagCensorshipManager;
 class TagSiblingsManager;
 
+constexpr const char* TAKEOVER_TITLE = "The database is open elsewhere.";
+
 // What the running client answers its database. Owned by the controller.
 class DatabaseHost : public RunningClient {
 public:
     struct Client {
-        TarvelController& controller;
+        Controller& controller;
         ClientGUI& gui;
         GUIThread& gui_thread;
         ClientOptions& options;
@@ -38,6 +37,7 @@ public:
 
     void ShowMessageAndWait(const std::string& text) override;
     void ShowCatastrophe(const std::string& title, const std::string& text) override;
+    void LeaveDatabase(const std::string& reason) override;
     bool AskYesNo(const std::string& title, const std::string& text, const std::string& yes,
                   const std::string& no) override;
     void UpdateManagers(const VersionStep& step) override;

@@ -267,6 +267,11 @@ void DB::ManageDBError(JobDatabase& job, std::exception_ptr error) {
     }
 }
 
+void DB::ReportTakeover(const std::string& text) {
+    DebugPrint(text);
+    client_.LeaveDatabase(text);
+}
+
 void DB::publish_status_update() {
     publisher_.pub(topic::set_status_bar_dirty);
 }

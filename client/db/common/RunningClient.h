@@ -38,6 +38,10 @@ public:
     // Shows a message box and returns at once. After most such errors the database's thread ends.
     virtual void ShowCatastrophe(const std::string& /*title*/, const std::string& /*text*/) {}
 
+    // The database's thread has ended, since another program has the database now. Shows why and ends the client.
+    // Returns at once.
+    virtual void LeaveDatabase(const std::string& /*reason*/) {}
+
     // Whether maintenance in this mode, which may last until the stop time, should end now.
     virtual bool ShouldStopThisWork(MaintenanceMode /*mode*/, std::optional<int64_t> stop_time) {
         return TimeHasPassed(stop_time);

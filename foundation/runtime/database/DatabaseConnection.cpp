@@ -1,15 +1,20 @@
 #include "foundation/runtime/database/DatabaseConnection.h"
 
 #include <fcntl.h>
+#include <fstream>
 
 #include <fmt/format.h>
 
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
+#include "foundation/base/ReportErrors.h"
+#include "foundation/base/model/Keys.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/database/HalfCommits.h"
+#include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/FileDescriptor.h"
+#include "foundation/runtime/system/Machine.h"
 #include "foundation/runtime/system/Paths.h"
 
 namespace tarvel {
@@ -27,12 +32,18 @@ void MakePrivate(const std::filesystem::path& path) {
     for (const char* ending : {"", "-wal", "-shm", "-journal"}) MakeFilePrivate(path.string() + ending);
 }
 
+std::string ReadFile(const std::filesystem::path& path) {
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
 }  // namespace
 
 DatabaseConnection::DatabaseConnection(std::filesystem::path folder, std::string name)
     : folder_(std::move(folder)),
       main_path_(folder_ / (WithoutExtension(name) + ".db")),
-      durable_temporary_path_(folder_ / (WithoutExtension(name) + ".temp.db")) {}
+      durable_temporary_path_(folder_ / (WithoutExtension(name) + ".temp.db")),
+      owner_path_(folder_ / (WithoutExtension(name) + ".owner")) {}
 
 void DatabaseConnection::AddExternalFile(const std::string& schema, const std::string& file_name) {
     external_paths_[schema] = folder_ / file_name;
@@ -78,6 +89,7 @@ void DatabaseConnection::Open() {
     }
     try {
         BeginImmediate();
+        if (owner_.empty()) BecomeOwner();
     } catch (const std::exception& e) {
         std::string message = e.what();
         Abandon();
@@ -101,14 +113,48 @@ void DatabaseConnection::SetUpFile(const std::string& schema) {
     sqlite_.QueryOne<std::string>(fmt::format("SELECT name FROM {}.sqlite_master LIMIT 1;", schema));
 }
 
+void DatabaseConnection::BecomeOwner() {
+    owner_ = GetMachineName() + '\n' + GenerateKey().ToHex();
+    const bool written = LogErrors([this] { WriteFile(owner_path_, Bytes(owner_), OnDisk::LATER); });
+    if (!written) owner_ = ReadFile(owner_path_);  // the disk is full: the last one stays until somebody else comes
+}
+
+void DatabaseConnection::CheckOwner() const {
+    if (owner_.empty() || !std::filesystem::exists(owner_path_)) return;  // a person may have deleted it
+    const std::string owner = ReadFile(owner_path_);
+    if (owner.empty() || owner == owner_) return;
+    throw OtherOwnerException(
+        fmt::format("This database was opened on the computer \"{}\" while it was still open here.\n\nTwo programs at "
+                    "once would damage it, so this one saves nothing more and ends now. The latest changes made here "
+                    "may be lost. Start it again when the other one is closed.",
+                    owner.substr(0, owner.find('\n'))));
+}
+
+bool DatabaseConnection::HasOtherOwner() const {
+    try {
+        CheckOwner();
+    } catch (const OtherOwnerException&) {
+        return true;
+    } catch (const std::exception&) {
+    }
+    return false;
+}
+
 void DatabaseConnection::Close() {
+    CheckOwner();
     if (in_transaction_) Commit();
-    sqlite_.Close();
+    Abandon();
 }
 
 void DatabaseConnection::Abandon() {
     in_transaction_ = false;
     holds_writes_ = false;
+    if (!sqlite_.IsOpen()) return;
+    try {
+        CheckOwner();
+    } catch (const std::exception&) {
+        sqlite_.KeepLogsAtClose();  // else they would be copied into the files
+    }
     sqlite_.Close();
 }
 
@@ -166,6 +212,7 @@ void DatabaseConnection::Commit() {
         Print("Received a call to commit, but was not in a transaction!");
         return;
     }
+    CheckOwner();
     int64_t number = commit_number_;
     if (holds_writes_ || CountChanges() != changes_before_) {
         if (before_commit_) before_commit_();

@@ -7,15 +7,23 @@
 #include <string>
 #include <vector>
 
+#include "foundation/base/Exceptions.h"
 #include "foundation/runtime/database/Sqlite.h"
 
 namespace tarvel {
+
+// The files of a database were opened by another program, so this one writes to them no more.
+TARVEL_EXCEPTION(OtherOwnerException, ShutdownException);
 
 // The files of one database, opened as one connection, and the one long transaction in which all its jobs run:
 //
 //     BeginImmediate … job, Save … job, Save … failed job, Rollback … job, Commit
 //
 // A savepoint lies before each job, so that a failed one takes only its own changes back. Used by one thread at a time.
+//
+// Locks keep two programs from opening the same files, but not on every network drive, nor while a computer sleeps. So
+// whoever opens them writes its name into a file beside them, and the connection that finds another's there before it
+// writes throws OtherOwnerException. That file outlives its writer, who may be gone when a sleeper wakes.
 //
 // Attached are "mem", a database in memory for tables that live no longer than a job; the external files under their
 // names; and "durable_temp", a file for tables that survive a renewal of the connection but not the program's end.
@@ -38,9 +46,13 @@ public:
     void Open();
     // Commits and closes.
     void Close();
-    // Closes without committing. The next Open takes back a commit that failed halfway.
+    // Closes without committing; the only way once there is another owner. The next Open takes back a commit that
+    // failed halfway.
     void Abandon();
     bool IsOpen() const { return sqlite_.IsOpen(); }
+    // Throws OtherOwnerException once another program has opened the files, and a plain error when the drive gives one.
+    void CheckOwner() const;
+    bool HasOtherOwner() const;  // false when that cannot be learned
     int64_t GetOpenedTime() const { return opened_; }
 
     // Save and Rollback throw when the whole transaction can only be abandoned, since SQLite ended it or found damage.
@@ -73,6 +85,7 @@ public:
     void DeleteDurableTemporaryFile() const;
 
 private:
+    void BecomeOwner();
     void ForEachFile(const std::function<void(const std::string& schema)>& work) const;  // all but the temporary ones
     void SetUpFile(const std::string& schema);
     void CheckCanCommit() const;
@@ -82,12 +95,14 @@ private:
     const std::filesystem::path folder_;
     const std::filesystem::path main_path_;
     const std::filesystem::path durable_temporary_path_;
+    const std::filesystem::path owner_path_;
     std::map<std::string, std::filesystem::path> external_paths_;
     std::map<std::string, int> cache_kilobytes_;
 
     std::function<void()> before_commit_;
 
     Sqlite sqlite_;
+    std::string owner_;  // what this connection wrote to the file that names the owner; empty before the first Open
     int64_t changes_before_ = 0;  // the transaction
     int64_t commit_number_ = 0;   // the same in all files, so that a commit that reached only some can be undone
     int64_t opened_ = 0;

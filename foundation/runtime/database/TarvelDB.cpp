@@ -38,6 +38,7 @@ TarvelDB::TarvelDB(Publisher& publisher, Workers& workers, std::filesystem::path
       commit_time_(settings.transaction_commit_time) {
     loop_finished_.Set();
     actions_.Serve(commit_changes, [this] {
+        connection_.CheckOwner();
         if (connection_.HoldsWrites()) connection_.Commit();
     });
 }
@@ -251,6 +252,8 @@ void TarvelDB::MainLoop() {
     if (!could_not_initialise_) {
         try {
             ServeJobs();
+        } catch (const OtherOwnerException& error) {
+            LeaveToOtherOwner(error);
         } catch (...) {
             lost_changes_ = true;  // those that wait, and all that follow
             DisplayCatastrophicError(DescribeError().trace);
@@ -265,10 +268,12 @@ void TarvelDB::MainLoop() {
     }
     try {
         connection_.Close();
+    } catch (const OtherOwnerException& error) {
+        LeaveToOtherOwner(error);
     } catch (...) {
         ReportLostTransaction(std::current_exception(), connection_.HoldsWrites());
     }
-    connection_.DeleteDurableTemporaryFile();
+    if (!connection_.HasOtherOwner()) connection_.DeleteDurableTemporaryFile();
     loop_thread_ = std::thread::id();
     loop_finished_.Set();
 }
@@ -286,6 +291,8 @@ void TarvelDB::ServeJobs() {
         try {
             MakeReady();
             failures = 0;
+        } catch (const OtherOwnerException&) {
+            throw;
         } catch (...) {
             // The jobs stay in the queue, in their order.
             if (!queue_.IsEmpty() && ++failures > MAX_RETRIES) throw;
@@ -325,6 +332,8 @@ void TarvelDB::CommitOutsideJob() {
     if (!connection_.IsInTransaction()) return;
     try {
         connection_.Commit();
+    } catch (const OtherOwnerException&) {
+        throw;
     } catch (...) {
         if (db_.IsInTransaction()) {
             // Another program reads the files just now. Nothing is lost: try again in the next idle second.
@@ -361,11 +370,14 @@ void TarvelDB::ProcessJob(JobDatabase& job) {
 
     // From here on the work is saved, or taken back. The caller must learn which, whatever else goes wrong.
     try {
-        if (error) {
+        if (!error) {
+            after_job_.Run();
+        } else if (connection_.HasOtherOwner()) {  // whose changes may also look like damage
+            connection_.Abandon();                 // the next pass ends the loop
+            GiveUp(job);
+        } else {
             UndoJob(others_wrote && connection_.HoldsWrites());  // the job may have committed theirs
             ManageDBError(job, error);
-        } else {
-            after_job_.Run();
         }
     } catch (...) {
         PrintException();
@@ -431,6 +443,14 @@ void TarvelDB::ReportLostTransaction(std::exception_ptr error, bool lost_writes)
                 ? "Its disk is full. Make room before you close the program, or your latest changes are lost, too."
                 : "Please restart the program as soon as is convenient."));
     }
+}
+
+void TarvelDB::LeaveToOtherOwner(const OtherOwnerException& error) {
+    if (!takeover_.empty()) return;
+    connection_.Abandon();
+    lost_changes_ = true;
+    takeover_ = error.what();
+    ReportTakeover(takeover_);
 }
 
 void TarvelDB::GiveUp(JobDatabase& job) {

@@ -105,6 +105,9 @@ public:
     std::pair<std::string, std::string> GetStatus() const;  // what the thread does, and for which call
     uint64_t GetApproxTotalFileSize() const;                // bytes
 
+    // For after its thread has ended: tells that another program has taken over the files; empty if none has.
+    const std::string& GetTakeover() const { return takeover_; }
+
 protected:
     // ---- for the constructor of a subclass
 
@@ -148,6 +151,8 @@ protected:
     // Hands the error of an action to its waiting caller by job.PutResult(error), or shows it.
     virtual void ManageDBError(JobDatabase& job, std::exception_ptr error) = 0;
     virtual void DisplayCatastrophicError(const std::string& text);
+    // Another program has taken over the files, and this one has let go of them.
+    virtual void ReportTakeover(const std::string& text) { DisplayCatastrophicError(text); }
     virtual void publish_status_update() {}  // GetStatus gives something else
 
     // ---- what actions use
@@ -200,6 +205,7 @@ private:
     void RunAction(JobDatabase& job);
     void UndoJob(bool others_wrote);
     void ReportLostTransaction(std::exception_ptr error, bool lost_writes);
+    void LeaveToOtherOwner(const OtherOwnerException& error);
     void GiveUp(JobDatabase& job);
     void SetStatus(const char* status);
 
@@ -220,6 +226,7 @@ private:
     const char* status_ GUARDED_BY(status_lock_) = "";
     const JobDatabase* current_job_ GUARDED_BY(status_lock_) = nullptr;
 
+    std::string takeover_;
     bool caches_are_stale_ = false;  // reported changes were lost, and memory may still show them
     int64_t commit_time_;            // the setting; 0 once changes were lost: the next ones are not put at risk
 };

@@ -5,6 +5,7 @@
 #include <fstream>
 #include <sstream>
 #include <sys/statvfs.h>
+#include <unistd.h>
 
 #include <fmt/format.h>
 
@@ -45,6 +46,11 @@ std::string DecodeMountPoint(std::string_view text) {
 }
 
 }  // namespace
+
+std::string GetMachineName() {
+    char name[256] = {};
+    return gethostname(name, sizeof name - 1) == 0 ? name : "";
+}
 
 uint64_t GetFreeSpace(const fs::path& path) {
     fs::path existing = fs::absolute(path);

@@ -11,6 +11,8 @@ namespace tarvel {
 
 // What the machine has and does.
 
+std::string GetMachineName();  // empty when it has none
+
 // Free bytes that this user may fill on the disk of a path, which need not exist yet. Throws when that disk cannot be
 // asked.
 uint64_t GetFreeSpace(const std::filesystem::path& path);

@@ -10,6 +10,7 @@
 
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/system/FileDescriptor.h"
+#include "foundation/runtime/system/Machine.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
 
 namespace tarvel {
@@ -53,11 +54,6 @@ std::optional<MarkedProcess> FindMarkedProcess(const fs::path& folder, std::stri
     MarkedProcess process;
     if (!(marker >> process.id >> process.created) || process.id <= 0) return std::nullopt;
     return FindProcess(process.id) == process ? std::optional(process) : std::nullopt;
-}
-
-std::string GetMachineName() {
-    char name[256] = {};
-    return gethostname(name, sizeof name - 1) == 0 ? name : "";
 }
 
 // The listening sockets in a table as in /proc/PID/net/tcp: port by socket number.

@@ -285,6 +285,32 @@ TEST_F(ClientController, AsksWhetherAnotherMachineHasClosedTheLibrary) {
     EXPECT_FALSE(std::filesystem::exists(marker));
 }
 
+TEST_F(ClientController, LeavesALibraryThatAnotherMachineHasOpened) {
+    test::TemporaryFolder backup_folder;
+    const auto marker = folder_ / "client_running";
+    std::vector<std::string> messages;
+    user_.read = [&](const std::string& text) { messages.push_back(text); };
+    user_.choose_folder = [&] { return backup_folder.path(); };
+    user_.answer = [](const auto& question) { return question.title == "Are you sure?"; };
+    EXPECT_FALSE(Run([&](Controller& controller) {
+        controller.WriteSynchronous(action::backup, backup_folder.path());
+        std::ofstream(folder_ / "client.owner") << "laptop\n1";
+        std::ofstream(marker) << "1\n1\nlaptop";
+        controller.gui_thread().CallBlocking([&] { controller.RestoreDatabase(); });
+    }));
+    EXPECT_THAT(messages, testing::ElementsAre(testing::HasSubstr("\"laptop\"")));
+    EXPECT_FALSE(restored_);
+    EXPECT_TRUE(std::filesystem::exists(marker));
+
+    std::filesystem::remove(marker);
+    EXPECT_FALSE(Run([&](Controller& controller) {
+        std::ofstream(folder_ / "client.owner") << "laptop\n2";
+        EXPECT_THROW(controller.db().CommitChanges(), ShutdownException);
+        EXPECT_TRUE(test::WaitFor([&] { return !controller.IsBooted(); }));  // it closes by itself
+    }));
+    EXPECT_EQ(messages.size(), 2);
+}
+
 TEST_F(ClientController, AsksOnlyBeforeLongMaintenance) {
     std::vector<std::string> questions;
     user_.answer = [&](const auto& question) {

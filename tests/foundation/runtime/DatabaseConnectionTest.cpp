@@ -125,5 +125,43 @@ TEST(DatabaseConnection, MakesNoNewDatabaseWhereItsDriveWasUnplugged) {
     EXPECT_EQ(connection.sqlite().QueryOne<int>("SELECT count(*) FROM numbers;"), 0);
 }
 
+// As on a network drive without locks.
+TEST(DatabaseConnection, WritesNothingOnceAnotherComputerHasOpenedTheFiles) {
+    for (const bool has_closed : {false, true}) {
+        test::TemporaryFolder folder, elsewhere;
+        DatabaseConnection sleeper(folder.path(), "main");
+        Sqlite& db = Open(sleeper).sqlite();
+        for (const char* schema : {"main", "external_a", "external_b"}) {
+            db.Execute("CREATE TABLE " + std::string(schema) + ".numbers (number INTEGER);");
+        }
+        std::filesystem::remove(folder / "main.owner");
+        sleeper.Commit();  // a file that a person deleted names no other
+        sleeper.BeginImmediate();
+        db.Execute("INSERT INTO main.numbers VALUES (1);");
+
+        Copy(folder.path(), elsewhere.path());
+        auto other = std::make_unique<DatabaseConnection>(elsewhere.path(), "main");
+        Open(*other);
+        for (const char* schema : {"main", "external_a", "external_b"}) {
+            other->sqlite().Execute("INSERT INTO " + std::string(schema) + ".numbers VALUES (2);");
+        }
+        other->Commit();
+        if (has_closed) other->Close();
+        for (const auto& entry : std::filesystem::directory_iterator(folder.path())) {
+            if (!std::filesystem::exists(elsewhere / entry.path().filename())) std::filesystem::remove(entry);
+        }
+        for (const auto& entry : std::filesystem::directory_iterator(elsewhere.path())) {
+            if (entry.path().string().ends_with("-shm")) continue;  // each computer has its own
+            std::filesystem::copy_file(entry, folder / entry.path().filename(),
+                                       std::filesystem::copy_options::overwrite_existing);
+        }
+
+        EXPECT_THROW(sleeper.Commit(), OtherOwnerException);
+        sleeper.Abandon();
+        EXPECT_THROW(sleeper.Open(), OtherOwnerException);
+        EXPECT_THAT(ReadAll(folder.path()), ElementsAre(ElementsAre(2), ElementsAre(2), ElementsAre(2)));
+    }
+}
+
 }  // namespace
 }  // namespace tarvel

@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "foundation/base/Clock.h"
@@ -200,6 +201,30 @@ TEST_F(TarvelDBTest, FailedRollbackStartsAnewAndTellsTheUser) {
     EXPECT_NE(std::string::npos, shown.Get()[0].find("Recent changes may be lost"));
     db.WriteSynchronous(add, "two");
     EXPECT_EQ(Names{"two"}, Open().Read(names));
+}
+
+TEST_F(TarvelDBTest, EndsOnceAnotherProgramHasOpenedTheFiles) {
+    test::ShownErrors shown;
+    TestDB& db = Open();
+    db.WriteSynchronous(add, "one");
+    db.CommitChanges();
+    db.Write(add, "two");
+    std::ofstream(folder_ / "test.owner") << "laptop\n1";
+    EXPECT_THROW(db.CommitChanges(), ShutdownException);
+    EXPECT_THROW(db.Read(names), ShutdownException);
+    db.Stop();
+    EXPECT_TRUE(db.HasLostChanges());
+    EXPECT_THAT(db.GetTakeover(), testing::HasSubstr("\"laptop\""));
+    EXPECT_THAT(shown.Get(), testing::IsEmpty());
+    EXPECT_TRUE(std::filesystem::exists(folder_ / "test.temp.db"));  // may be the other's
+    EXPECT_EQ(Names{"one"}, Open().Read(names));
+
+    // At the end, too.
+    db_->Write(add, "two");
+    std::ofstream(folder_ / "test.owner") << "laptop\n2";
+    db_->Stop();
+    EXPECT_THAT(db_->GetTakeover(), testing::HasSubstr("\"laptop\""));
+    EXPECT_EQ(Names{"one"}, Open().Read(names));
 }
 
 TEST_F(TarvelDBTest, TriesABrokenConnectionAgainAndThenGivesUp) {
