@@ -229,6 +229,18 @@ protected:
         return admin.GetRegistrationKeys(1, types.back()->GetAccountTypeKey(), std::nullopt).at(0);
     }
 
+    // For all accounts that were made with such keys.
+    void ChangePermissions(const ServiceKey& key, const repository::AccountType::Permissions& permissions) {
+        const ServerAdministration admin(client(), key);
+        auto types = admin.GetAccountTypes();
+        for (auto& type : types) {
+            if (type->GetTitle() != "user") continue;
+            type = repository::AccountType::GenerateAccountTypeFromParameters(
+                type->GetAccountTypeKey(), "user", permissions, std::make_shared<BandwidthRules>());
+        }
+        admin.SetAccountTypes(types, {});
+    }
+
     void Write(const ServiceKey& key, std::vector<ContentUpdate> updates) {
         WriteContentUpdatesSynchronous(client().db, {{key, std::move(updates)}});
     }
@@ -627,17 +639,7 @@ TEST_F(RepositoryLife, WhoMayNotAddTagsIsToldAndKeepsThem) {
         THREADUploadPending(client(), TAGS);
         EXPECT_EQ(CountPending(TAGS), 1) << "only the sibling went";
     });
-    As(alice_, [&] {
-        const ServerAdministration admin(client(), TAGS);
-        auto types = admin.GetAccountTypes();
-        for (auto& type : types) {
-            if (type->GetTitle() != "user") continue;
-            type = repository::AccountType::GenerateAccountTypeFromParameters(
-                type->GetAccountTypeKey(), "user", {{CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_CREATE}},
-                std::make_shared<BandwidthRules>());
-        }
-        admin.SetAccountTypes(types, {});
-    });
+    As(alice_, [&] { ChangePermissions(TAGS, {{CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_CREATE}}); });
     As(bob_, [&] { Commit(TAGS); });
 }
 
@@ -874,6 +876,25 @@ TEST_F(Disagreement, WhatWasAgreedIsWhatEverybodyHas) {
     });
     ExpectAll(files, {"dog = pet:dog", "dog > furry", "file 0: cat", "file 0: dog", "file 0: furry", "file 1: hound",
                       "hound = dog"});
+}
+
+TEST_F(Disagreement, WhoLosesTheRightToModerateDecidesNothing) {
+    const auto let_users = [&](PermissionAction action) {
+        As(alice_, [&] { ChangePermissions(TAGS, {{CONTENT_TYPE_TAG_PARENTS, action}}); });
+    };
+    As(bob_, [&] {
+        Propose(CONTENT_TYPE_TAG_PARENTS, CONTENT_UPDATE_PEND, "dog", "furry");
+        Commit(TAGS);
+    });
+    let_users(PERMISSION_ACTION_OVERRULE);
+    PetitionPtr petition;
+    As(carol_, [&] { petition = FetchPetition(Repository(TAGS), {CONTENT_TYPE_TAG_PARENTS, CONTENT_STATUS_PENDING}); });
+    let_users(PERMISSION_ACTION_PETITION);
+    As(carol_, [&] {
+        EXPECT_THROW(ProcessPetition(client(), Repository(TAGS), *petition, petition->GetContents(), {}),
+                     VetoException);
+        EXPECT_THAT(Describe({}), IsEmpty());
+    });
 }
 
 using RandomDisagreement = Disagreement;

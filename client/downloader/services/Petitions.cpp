@@ -30,6 +30,15 @@ ServiceAnswer Request(ServiceRestricted& service, QueryType method, std::string_
     }
 }
 
+// An administrator may have changed the moderator's rights since the petition was fetched. The server would take the
+// decision for a proposal or drop it, and still report success.
+void CheckMayDecide(ServiceRestricted& service, const PetitionContents& contents) {
+    const auto account = Request(service, GET, "account").GetArguments().Get<repository::AccountPtr>("account");
+    if (contents.empty() || account->HasPermission(contents[0]->GetContentType(), PERMISSION_ACTION_OVERRULE)) return;
+    throw VetoException(fmt::format("Your account may no longer decide on petitions of {}, so nothing was changed.",
+                                    service.GetName()));
+}
+
 void PostUpdate(ServiceRestricted& service, repository::ClientToServerUpdate update, const JobKeyPtr& popup) {
     SerialisableDictionary arguments;
     arguments.Set("client_to_server_update", std::make_shared<repository::ClientToServerUpdate>(std::move(update)));
@@ -107,6 +116,7 @@ PetitionPtr FetchPetition(ServiceRestricted& service, PetitionType type) {
 
 void ProcessPetition(const ImportContext& client, ServiceRestricted& service, const repository::Petition& petition,
                      const PetitionContents& approved, const PetitionContents& denied) {
+    CheckMayDecide(service, approved.empty() ? denied : approved);
     auto job_key = std::make_shared<JobKey>(JobKeyOptions{.cancellable = true});
     job_key->SetVariable(popup_title, "committing petitions");
     if (approved.size() + (denied.empty() ? 0 : 1) > 1) client.publisher.pub(topic::message, job_key);

@@ -39,7 +39,7 @@ PetitionCounts FetchPetitionCounts(ServiceRestricted& service);
 PetitionPtr FetchPetition(ServiceRestricted& service, PetitionType type);
 
 // Sends the decision, and records what was approved in the client's database. Longer work gets a popup that can cancel
-// it; what was sent by then stays sent.
+// it; what was sent by then stays sent. Throws VetoException when the account has lost the right to decide.
 void ProcessPetition(const ImportContext& client, ServiceRestricted& service, const repository::Petition& petition,
                      const PetitionContents& approved, const PetitionContents& denied);
 
