@@ -1,5 +1,6 @@
 #include "foundation/runtime/database/TarvelDB.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <unistd.h>
@@ -294,9 +295,13 @@ void TarvelDB::ServeJobs() {
         } catch (const OtherOwnerException&) {
             throw;
         } catch (...) {
+            PrintException();
+            if (IsDiskFull()) {
+                RefuseJobs(settings_.retry_wait);
+                continue;
+            }
             // The jobs stay in the queue, in their order.
             if (!queue_.IsEmpty() && ++failures > MAX_RETRIES) throw;
-            PrintException();
             shutdown_asked_.Wait(settings_.retry_wait);
             continue;
         }
@@ -316,6 +321,32 @@ void TarvelDB::ServeJobs() {
             if (!connection_.IsInTransaction()) connection_.Abandon();  // and opened again by the next pass
         }
     }
+}
+
+// Whether that keeps the connection from being opened: SQLite needs files beside those of the database. A drive that is
+// away is not meant.
+bool TarvelDB::IsDiskFull() {
+    std::error_code error;
+    return std::filesystem::exists(connection_.GetMainPath(), error) && MustCommitNow();
+}
+
+// Fails the waiting jobs, and those that come within so many seconds. Nobody knows when the user will make room.
+void TarvelDB::RefuseJobs(double seconds) {
+    const auto error = std::make_exception_ptr(
+        DBException("The disk of the database is full. Until there is room, nothing can be read or saved."));
+    const double end = GetUptime() + seconds;
+    do {
+        const auto job = queue_.Take(std::clamp(end - GetUptime(), 0.0, 1.0));
+        if (!job) continue;
+        if (!job->IsSynchronous()) lost_changes_ = true;
+        try {
+            ManageDBError(*job, error);
+        } catch (...) {
+            PrintException();
+        }
+        job->PutResult(error);
+        queue_.SetDone();
+    } while (GetUptime() < end && !shutdown_asked_.IsSet());
 }
 
 // Opens the connection again after it broke or became old.

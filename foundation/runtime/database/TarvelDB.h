@@ -199,6 +199,8 @@ private:
 
     void MainLoop();
     void ServeJobs();
+    bool IsDiskFull();
+    void RefuseJobs(double seconds);
     void MakeReady();
     void CommitOutsideJob();
     void ProcessJob(JobDatabase& job);

@@ -444,6 +444,36 @@ TEST_F(TarvelDBTest, FullDiskFailsTheJobAndServingGoesOn) {
     umount(disk.c_str());
 }
 
+TEST_F(TarvelDBTest, ServesAgainOnceAFullDiskHasRoom) {
+    const auto disk = folder_ / "disk";
+    std::filesystem::create_directory(disk);
+    if (mount("tmpfs", disk.c_str(), "tmpfs", 0, "size=30m") != 0) GTEST_SKIP() << "may not mount a small disk";
+    settings_.minimum_free_space = 27'000'000;
+    {
+        TestDB db(publisher_, workers_, disk, settings_, {});
+        db.Start();
+        db.WriteSynchronous(add, "one");
+        db.CommitChanges();
+        std::ofstream(disk / "film") << std::string(7'000'000, 'x');
+        EXPECT_THROW(db.WriteSynchronous(lose_file), DataMissing);  // the files cannot be opened again
+        for (int i = 0; i < 3; ++i) EXPECT_THROW(db.Read(names), DBException);
+        EXPECT_THROW(db.WriteSynchronous(add, "two"), DBException);
+
+        std::filesystem::remove(disk / "film");
+        ASSERT_EQ(
+            0, renameat2(AT_FDCWD, (disk / "lost.db").c_str(), AT_FDCWD, (disk / "test.db").c_str(), RENAME_EXCHANGE));
+        EXPECT_TRUE(test::WaitFor([&] {
+            try {
+                return db.WriteSynchronous(add, "three") > 0;
+            } catch (const DBException&) {
+                return false;
+            }
+        }));
+        EXPECT_EQ((Names{"one", "three"}), db.Read(names));
+    }
+    umount(disk.c_str());
+}
+
 TEST_F(TarvelDBTest, SurvivesBeingKilled) {
     // The child keeps writing pairs, each in one job and committed at once, until it is killed.
     pid_t child = fork();
