@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
@@ -76,12 +77,26 @@ protected:
 private:
     Bytes GetPageKey() const;
     FileSeedPtr GetNextFile();  // null when there is none, or something pauses the job
-    bool MustWaitForRoom(const FileSeed& seed);
+    bool PutOffTooLarge();      // false if no file in the queue would fit
 
     Bytes page_key_ GUARDED_BY(lock_){"initialising page key"};
     bool publish_to_page_ GUARDED_BY(lock_) = false;
     bool started_ GUARDED_BY(lock_) = false;
-    std::optional<std::string> no_room_;  // why the last file was put off, if it was; for the files job alone
+
+    // Held while a page waits. The first one tells the user for all.
+    class WaitForRoom {
+    public:
+        explicit WaitForRoom(const std::string& reason);
+        ~WaitForRoom() { --count_; }
+        WaitForRoom(const WaitForRoom&) = delete;
+        WaitForRoom& operator=(const WaitForRoom&) = delete;
+
+    private:
+        static std::atomic<int> count_;
+    };
+    // For the files job alone.
+    std::optional<std::string> no_room_;  // why the last file was put off, if it was
+    std::optional<WaitForRoom> wait_for_room_;
 };
 
 }  // namespace tarvel::client

@@ -566,6 +566,31 @@ TEST_F(LocalImports, PagesWaitForAFullDisk) {
 TEST_F(LocalImports, PagesWaitForADriveThatIsAway) {
     fs::rename(location_, folder_ / "unplugged");
     CheckThatPagesWait(location_.string(), [&] { fs::rename(folder_ / "unplugged", location_); });
+
+    // The next trouble is a new one, also when the page that waited was closed.
+    fs::rename(location_, folder_ / "unplugged");
+    for (size_t num_messages : {2, 3}) {
+        const auto import =
+            std::make_shared<HDDImport>(std::vector{PutPicture("new.png", 4)}, std::make_shared<FileImportOptions>());
+        import->Start(page_key_);
+        EXPECT_TRUE(RunUntil([&] { return shown_.Get().size() == num_messages; }));
+    }
+}
+
+TEST_F(LocalImports, SmallFilesDoNotWaitForLargeOnes) {
+    if (mount("tmpfs", location_.c_str(), "tmpfs", 0, "size=80m") != 0) GTEST_SKIP() << "may not mount a small disk";
+    ScopeExit unmount([&] { umount2(location_.c_str(), MNT_DETACH); });
+    for (const auto& [prefix, location] : db_->Read(action::client_files_locations))
+        fs::create_directory(location / prefix);
+    std::vector<fs::path> paths;
+    for (int i = 1; i <= 4; ++i) paths.push_back(PutPicture(fmt::format("{}.png", i), i));
+    for (int i : {0, 1, 2}) fs::resize_file(paths[i], 100 << 20);
+    const auto import = std::make_shared<HDDImport>(paths, std::make_shared<FileImportOptions>());
+    import->Start(page_key_);
+    ASSERT_TRUE(RunUntil([&] { return import->GetStatus().current_action.starts_with("waiting"); }));
+    EXPECT_EQ("1 successful", import->GetFileSeedCache()->GetStatus().status);
+    EXPECT_TRUE(IsInLibrary(GetHash(4)));
+    EXPECT_THAT(shown_.Get(), testing::SizeIs(1));
 }
 
 TEST_F(LocalImports, AMoveToAFullDiskKeepsTheSource) {
