@@ -36,6 +36,7 @@ namespace {
 constexpr int64_t LONGEST_RUN = 3600;  // seconds
 constexpr int64_t SAVE_PERIOD = 600;
 constexpr int SEEDS_PER_ACTION = 10;
+constexpr int64_t LONGEST_WAIT = 3600;  // in case a network drive shows the present time for all files
 
 KnownTroubles& GetKnownFaults() {
     static KnownTroubles faults;
@@ -230,8 +231,9 @@ void ImportFolderRun::ImportFiles() {
         });
         for (int64_t number = 1; !ShouldStop(); ++number) {
             FileSeedPtr seed = cache_.GetNextFileSeed(STATUS_UNKNOWN);
-            if (!seed) break;
+            if (!seed || waiting_.contains(seed)) break;  // those that wait come last
             needs_saving_ = true;
+            if (MustWait(seed)) continue;
             if (TimeHasPassed(next_save_time)) {
                 Save();
                 next_save_time = GetNow() + SAVE_PERIOD;
@@ -244,6 +246,13 @@ void ImportFolderRun::ImportFiles() {
         }
     }
     ActionPaths();
+}
+
+bool ImportFolderRun::MustWait(const FileSeedPtr& seed) {
+    if (GetNow() > seed->GetCreated() + LONGEST_WAIT || !MayStillArrive(seed->GetData())) return false;
+    cache_.PutOffFileSeed(*seed, "Another computer may still be writing this file.");
+    waiting_.insert(seed);
+    return true;
 }
 
 void ImportFolderRun::ImportFile(const FileSeedPtr& seed) {

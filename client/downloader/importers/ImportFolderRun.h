@@ -36,6 +36,8 @@ private:
     bool IsPutAside(const std::filesystem::path& path);
     bool LiesInOwnDestination(const std::filesystem::path& folder) const;
     void ImportFiles();
+    // Whether another computer may still be writing the file. It is then put off until a later run.
+    bool MustWait(const FileSeedPtr& seed);
     void ImportFile(const FileSeedPtr& seed);
     void WriteFilenameTags(const FileSeed& seed);
 
@@ -57,6 +59,7 @@ private:
     const bool is_asked_;  // the user has just told the folder to check
     std::string fault_;    // the first error of this run that says nothing about a file; empty: none
 
+    std::set<FileSeedPtr> waiting_;
     int64_t num_imported_ = 0;
     std::vector<Hash> presentation_hashes_;
     // From before their imports in this run, for seeds that await an action.

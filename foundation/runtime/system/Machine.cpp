@@ -3,8 +3,12 @@
 #include <cerrno>
 #include <cstring>
 #include <fstream>
+#include <linux/magic.h>
 #include <sstream>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/sysmacros.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <fmt/format.h>
@@ -83,6 +87,28 @@ std::optional<std::string> FindDevice(const fs::path& path, std::string_view mou
         device = words[2];
     }
     return device;
+}
+
+bool IsNetworkDrive(const fs::path& path) {
+    struct statfs drive;
+    if (statfs(path.c_str(), &drive) != 0) return false;
+    switch (static_cast<uint32_t>(drive.f_type)) {
+        case NFS_SUPER_MAGIC:
+        case SMB_SUPER_MAGIC:
+        case CIFS_SUPER_MAGIC:
+        case SMB2_SUPER_MAGIC:
+        case CEPH_SUPER_MAGIC:
+        case AFS_SUPER_MAGIC:
+        case V9FS_MAGIC:
+            return true;
+        case FUSE_SUPER_MAGIC: {
+            // As sshfs. A disk or stick that is mounted this way has a device of its own.
+            struct stat status;
+            return stat(path.c_str(), &status) == 0 && major(status.st_dev) == 0;
+        }
+        default:
+            return false;
+    }
 }
 
 std::optional<uint64_t> GetAvailableMemory() {

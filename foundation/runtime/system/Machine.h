@@ -23,6 +23,9 @@ std::optional<std::string> GetDevice(const std::filesystem::path& path);
 // The same for an absolute path without links, by a mount table as in /proc/self/mountinfo.
 std::optional<std::string> FindDevice(const std::filesystem::path& path, std::string_view mount_table);
 
+// Whether other computers may write to the drive of the path. No lock or lease here tells what they are doing.
+bool IsNetworkDrive(const std::filesystem::path& path);
+
 // Bytes of memory that programs can still get without swapping. No value when that cannot be learned.
 std::optional<uint64_t> GetAvailableMemory();
 

@@ -144,24 +144,26 @@ TEST_F(LocalImports, APageDeletesOnlyWhatIsSafelyImported) {
     test::TemporaryFolder elsewhere;
     fs::create_directory_symlink(elsewhere.path(), source_ / "link");
     const fs::path linked = PutPicture("link/linked.png", 6);
+    const fs::path arriving = PutPicture("mnt/home/new/arriving.png", 7, GetNow());  // a network drive for this program
     mkfifo((source_ / "pipe").c_str(), 0600);
-    auto import = Reload(
-        HDDImport({good, Put("text.png", "no picture"), source_ / "gone", source_ / "pipe", without_tags,
-                   PutPicture("open.png", 2), PutPicture("open too.png", 4), files_->GetFilePath(stored), linked},
-                  std::make_shared<FileImportOptions>(),
-                  {{good, ServiceKeysToTags({{DEFAULT_LOCAL_TAG_SERVICE_KEY, {"cat"}}})}}, true));
+    auto import = Reload(HDDImport(
+        {good, Put("text.png", "no picture"), source_ / "gone", source_ / "pipe", without_tags,
+         PutPicture("open.png", 2), PutPicture("open too.png", 4), files_->GetFilePath(stored), linked, arriving},
+        std::make_shared<FileImportOptions>(), {{good, ServiceKeysToTags({{DEFAULT_LOCAL_TAG_SERVICE_KEY, {"cat"}}})}},
+        true));
     EXPECT_THAT(import->DumpToString(), HasSubstr("caf\\udce9"));
     std::ofstream writer(source_ / "open.png", std::ios::app), other_writer(source_ / "open too.png", std::ios::app);
 
     import->Start(page_key_);
-    ASSERT_TRUE(RunUntil([&] { return presented_.size() == 6; }));
-    EXPECT_EQ("6 successful (1 already in db), 2 ignored, 1 failed", import->GetFileSeedCache()->GetStatus().status);
+    ASSERT_TRUE(RunUntil([&] { return presented_.size() == 7; }));
+    EXPECT_EQ("7 successful (1 already in db), 2 ignored, 1 failed", import->GetFileSeedCache()->GetStatus().status);
     EXPECT_EQ("Source file does not exist!", import->GetFileSeedCache()->GetFileSeeds()[2]->GetNote());
     EXPECT_THAT(GetTags(GetHash(1)), ElementsAre("cat"));
     EXPECT_THAT(List(source_.path()),
-                ElementsAre("link", "open too.png", "open.png", "pipe", "text.png", "without tags.png.txt"));
+                ElementsAre("link", "mnt", "open too.png", "open.png", "pipe", "text.png", "without tags.png.txt"));
     EXPECT_TRUE(fs::exists(linked));
-    EXPECT_EQ(6u, ListStore().size());
+    EXPECT_TRUE(fs::exists(arriving));
+    EXPECT_EQ(7u, ListStore().size());
     EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("While attempting to delete"), HasSubstr("in use"),
                                           HasSubstr("More original files may stay")));
 }

@@ -11,7 +11,11 @@
 #include <atomic>
 #include <fcntl.h>
 #include <fstream>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/vfs.h>
+#include <unistd.h>
 
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/jobs/DaemonHold.h"
@@ -68,6 +72,13 @@ extern "C" int stat(const char* path, struct stat* status) noexcept {
     for (size_t i = 0; i < devices.size(); ++i) {
         if (devices[i] && strstr(path, MOUNT_POINTS[i])) status->st_dev += devices[i];
     }
+    return result;
+}
+
+// New pictures come to a network drive.
+extern "C" int statfs(const char* path, struct statfs* drive) noexcept {
+    const auto result = static_cast<int>(syscall(SYS_statfs, path, drive));
+    if (strstr(path, "/mnt/home/new")) drive->f_type = NFS_SUPER_MAGIC;
     return result;
 }
 
@@ -402,6 +413,18 @@ protected:
         ExpectImport("disk", IMPORT_FOLDER_DELETE);
     }
 
+    // Another computer does, and the import folders are checked while there is only a part that looks like a picture.
+    void Upload() {
+        const std::string content = std::to_string(++num_contents_);
+        Note("{} is uploaded to home/new", content);
+        const fs::path path = Find("home/new") / (content + ".png");
+        Write(path, content);
+        DAEMONCheckImportFolders();
+        Write(path, content + "+");
+        truth_["home/new"].insert(content + "+");
+        clock_.Advance(180);
+    }
+
     // ---- what must come of it
 
     // Calls the function for each folder of the user's that is, or lies in, the path.
@@ -534,6 +557,7 @@ protected:
 
     void RunDaemons() {
         clock_.Advance(HOUR);
+        if (dice_.OneIn(4)) Upload();
         DAEMONCheckImportFolders();
         if (!is_store_away_ && full_disk != STORE) {
             ExpectImport("home/new", IMPORT_FOLDER_IGNORE);
