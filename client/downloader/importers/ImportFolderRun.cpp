@@ -304,9 +304,11 @@ void ImportFolderRun::WriteFilenameTags(const FileSeed& seed) {
             tags[service_key] = options.GetTags(service_key, seed.GetData(), context.tag_rules);
         };
         const auto report = [&] {
+            if (std::exchange(tag_fault_shown_, true)) return PrintException();
             ShowText(fmt::format("Trying to parse filename tags in the import folder \"{}\" threw an error!",
                                  folder_.GetName()));
             ShowException();
+            ShowText("There may be more such files, but only the log will tell of them.");
         };
         if (ReportErrors(get_tags, report)) continue;
         // The text file stays, but the names may go with the source file.

@@ -56,8 +56,9 @@ private:
     ImportsAhead imports_ahead_;
     bool popup_shown_ = false;
     bool needs_saving_ = false;
-    const bool is_asked_;  // the user has just told the folder to check
-    std::string fault_;    // the first error of this run that says nothing about a file; empty: none
+    bool tag_fault_shown_ = false;  // a program may write all its text files in another encoding
+    const bool is_asked_;           // the user has just told the folder to check
+    std::string fault_;             // the first error of this run that says nothing about a file; empty: none
 
     std::set<FileSeedPtr> waiting_;
     int64_t num_imported_ = 0;

@@ -641,8 +641,10 @@ TEST_F(LocalImports, ASourceStaysWhenTheLibrarysOlderCopyIsDamaged) {
 }
 
 TEST_F(LocalImports, ATextFileThatCouldNotBeReadStays) {
-    PutPicture("a.png", 1);
-    Put("a.png.txt", "caf\xe9");
+    for (int i = 1; i <= 3; ++i) {
+        PutPicture(fmt::format("{}.png", i), i);
+        Put(fmt::format("{}.png.txt", i), "caf\xe9");
+    }
     SetAllActions(IMPORT_FOLDER_DELETE);
     Edit([](ImportFolder::Settings& settings) {
         auto& tagging = settings.tag_service_keys_to_filename_tagging_options[DEFAULT_LOCAL_TAG_SERVICE_KEY];
@@ -650,9 +652,10 @@ TEST_F(LocalImports, ATextFileThatCouldNotBeReadStays) {
         tagging.add_filename = {true, "name"};
     });
     Check();
-    EXPECT_THAT(shown_.Get(), testing::Contains(HasSubstr("is not UTF-8")));
-    EXPECT_THAT(List(source_.path()), ElementsAre("a.png.txt"));
-    EXPECT_THAT(GetTags(GetHash(1)), ElementsAre("name:a"));
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("filename tags"), HasSubstr("1.png.txt is not UTF-8"),
+                                          HasSubstr("only the log")));
+    EXPECT_THAT(List(source_.path()), ElementsAre("1.png.txt", "2.png.txt", "3.png.txt"));
+    EXPECT_THAT(GetTags(GetHash(3)), ElementsAre("name:3"));
 }
 
 TEST_F(LocalImports, AScanOfTheDatabaseFolderLeavesItsLocksAlone) {
