@@ -713,7 +713,7 @@ void ClientFilesManager::QueueDeletions(const std::vector<Hash>& files, const st
     thumbnails_to_delete_.insert(thumbnails_to_delete_.end(), thumbnails.begin(), thumbnails.end());
 }
 
-// Takes out those on drives that give no answer or are unplugged.
+// Takes out those on drives that give no answer, are unplugged or read-only.
 std::vector<Hash> ClientFilesManager::TakeUnreachable(std::vector<Hash>& hashes,
                                                       std::string (*get_prefix)(const Hash&)) {
     std::map<std::string, bool> answers;
@@ -721,8 +721,11 @@ std::vector<Hash> ClientFilesManager::TakeUnreachable(std::vector<Hash>& hashes,
         const auto [answer, is_new] = answers.try_emplace(get_prefix(hash));
         if (is_new) {
             const fs::path location = folders_.Load()->GetLocation(answer->first);
-            const fs::path folder = location / answer->first;  // an empty mount point lacks it
-            answer->second = drives_.Ask(location, [folder] { return Exists(folder); }) == true;
+            // An empty mount point lacks the folder. The user should see the error of one that is closed to him.
+            const auto look = [folder = location / answer->first] {
+                return access(folder.c_str(), W_OK) == 0 || errno == EACCES;
+            };
+            answer->second = drives_.Ask(location, look) == true;
         }
         return answer->second;
     };

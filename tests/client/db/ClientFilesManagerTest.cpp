@@ -1,5 +1,6 @@
 #include <csignal>
 #include <future>
+#include <sys/mount.h>
 
 #include <gmock/gmock.h>
 
@@ -10,6 +11,7 @@
 #include "client/media/store/FileRebalancer.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
+#include "foundation/base/ScopeExit.h"
 #include "foundation/files/images/ImageHandling.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Paths.h"
@@ -196,6 +198,21 @@ TEST_F(MovingAFolder, ADeletedFileGoesWhenItsDriveIsBack) {
     fs::remove(drive_);
     fs::rename(folder_ / "unplugged", drive_);
     EXPECT_TRUE(PassTimeUntil([&] { return !fs::exists(drive_ / name_); }));
+}
+
+// As a disk after an error, or that of a computer whose other system only sleeps.
+TEST_F(MovingAFolder, ADeletedFileGoesWhenItsDriveIsNoLongerReadOnly) {
+    const char* drive = drive_.c_str();
+    if (mount(drive, drive, nullptr, MS_BIND, nullptr) != 0) GTEST_SKIP() << "may not mount a disk";
+    ScopeExit unmount([&] { umount2(drive, MNT_DETACH); });
+    ASSERT_EQ(0, mount(nullptr, drive, nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr));
+    test::ShownErrors shown;
+    DeleteForGood(hash_);
+    EXPECT_TRUE(PassTimeUntil([&] { return ListStore('t').empty(); }));
+    EXPECT_TRUE(fs::exists(drive_ / name_));
+    ASSERT_EQ(0, mount(nullptr, drive, nullptr, MS_REMOUNT | MS_BIND, nullptr));
+    EXPECT_TRUE(PassTimeUntil([&] { return !fs::exists(drive_ / name_); }));
+    EXPECT_THAT(shown.Get(), testing::IsEmpty());
 }
 
 TEST_F(ClientFiles, ADeletedFileGoesThoughTheDatabaseFailsMeanwhile) {
