@@ -17,7 +17,7 @@ namespace {
 std::string DescribeRestored(const RestoredFiles& files) {
     if (files.missing == 0) return "";
     return fmt::format(
-        "The backup was restored, but {} of its {} files are missing. Its last update may have broken off. The log has "
+        "The backup was restored, but with files missing: {} of {}. Its last update may have broken off. The log has "
         "the names of the files.\n\nIf another backup, or the library that this one was made from, still has them, "
         "import its folder client_files: they will have their tags as before. The client will start now.",
         ToHumanInt(static_cast<int64_t>(files.missing)), ToHumanInt(static_cast<int64_t>(files.count)));

@@ -452,7 +452,7 @@ TEST_F(ClientRestore, TellsOfMissingFilesAndStartsTheClient) {
     std::string message;
     user_.read = [&](const std::string& text) { message = text; };
     EXPECT_TRUE(Run(Restore));
-    EXPECT_THAT(message, testing::HasSubstr("1 of its 1 files are missing"));
+    EXPECT_THAT(message, testing::HasSubstr("files missing: 1 of 1"));
     EXPECT_TRUE(restored_);
 }
 

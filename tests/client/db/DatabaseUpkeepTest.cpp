@@ -359,6 +359,18 @@ TEST_F(Backups, TellWhichFilesTheyLack) {
     EXPECT_EQ(3, files.count);
 }
 
+TEST_F(Backups, AreRestoredThoughADriveOfTheLibraryIsSilent) {
+    AddFiles(1, 1);
+    fs::create_directories(folder_ / "drive/f30");
+    Execute("UPDATE client_files_locations SET location = 'drive' WHERE prefix = 'f30';");
+    Make();
+    std::future<RestoredFiles> restore;
+    const test::SilentDrive silent(folder_ / "drive");
+    if (!silent) GTEST_SKIP() << "may not mount a drive";
+    restore = std::async(std::launch::async, [&] { return db_->RestoreBackup(backup_folder_.path()); });
+    EXPECT_EQ(std::future_status::ready, restore.wait_for(std::chrono::seconds(30)));
+}
+
 // The drive may be dead, and the backup all that is left of its files.
 TEST_F(Backups, KeepTheFilesOfADriveThatIsGone) {
     const fs::path files = folder_ / "client_files", drive = folder_ / "drive";
