@@ -82,6 +82,7 @@ void MainStatusBar::SetField(int field, std::string_view text) {
 // Where the page's status would be cut off, the other fields take only what their texts need.
 void MainStatusBar::ShareRoom() {
     const int step = ConvertTextToPixelWidth(this, 4);
+    const int margins = 2 * (GetBorderX() + 3);  // of a field's text
     std::vector<int> widths{-1};
     std::vector<int> needed{-1};
     int room = GetClientSize().x - GetTextExtent(GetStatusText(PAGE)).x;
@@ -89,7 +90,8 @@ void MainStatusBar::ShareRoom() {
         widths.push_back(ConvertTextToPixelWidth(this, COLUMNS[field]));
         // In steps, so that a number that changes every second does not move the others.
         const wxString text = GetStatusText(field);
-        needed.push_back(text.empty() ? 0 : std::min((GetTextExtent(text).x / step + 1) * step, widths.back()));
+        const int width = (GetTextExtent(text).x + margins + step - 1) / step * step;
+        needed.push_back(text.empty() ? 0 : std::min(width, widths.back()));
         room -= widths.back();
     }
     constexpr int BORDERS = 40;  // of the fields and the size grip

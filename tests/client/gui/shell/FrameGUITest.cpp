@@ -294,6 +294,18 @@ TEST_F(FrameGUITest, TheWindowWorksWhileTheDatabaseIsBusy) {
         WaitFor([&] { return loading->IsInitialised() && context().undo_manager().GetUndoRedoStrings().second; }));
 }
 
+TEST_F(FrameGUITest, StatusTextsAreWholeBesideALongOne) {
+    wxStatusBar& bar = *frame().GetStatusBar();
+    bar.SetStatusText(wxString('x', 300), 0);
+    for (const char* text : {"1B", "15KB", "150KB", "1.5KB", "15KB (75B/s)"}) {
+        bar.SetStatusText(text, 1);
+        bar.SendSizeEvent();
+        wxRect field;
+        ASSERT_TRUE(bar.GetFieldRect(1, field));
+        EXPECT_LE(bar.GetTextExtent(text).x + 4, field.width) << text;
+    }
+}
+
 TEST_F(FrameGUITest, AWindowWhoseUpdateFailsIsDropped) {
     int num_good = 0, num_bad = 0;
     wxWindow* good = NewFrame();
