@@ -237,7 +237,11 @@ void ContentUpdates::ForgetDeletedFiles(ServiceId service_id, const std::optiona
         condition = " AND " + IN_SCRATCH;
     }
     db_.Execute(fmt::format("DELETE FROM deleted_files WHERE service_id = ?{};", condition), service_id);
-    db_.Execute(fmt::format("DELETE FROM local_file_deletion_reasons WHERE true{};", condition));
+    // A backup knows by that reason that the user has not deleted the file.
+    db_.Execute(fmt::format("DELETE FROM local_file_deletion_reasons WHERE reason_id NOT IN (SELECT text_id FROM texts "
+                            "WHERE text = ?){};",
+                            condition),
+                LOST_FILE_DELETION_REASON);
     counters_.ForgetService(service_id);
 }
 

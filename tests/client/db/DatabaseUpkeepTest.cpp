@@ -469,6 +469,9 @@ TEST_F(Backups, KeepTheLastCopyOfAFileThatTheLibraryHasLost) {
                                      LOST_FILE_DELETION_REASON);  // as the integrity check does
         WriteContentUpdatesSynchronous(*db_, {{service_key, {deletion}}});
     }
+    // So that deleted files can be imported again.
+    const ContentUpdate clearing(CONTENT_TYPE_FILES, CONTENT_UPDATE_ADVANCED, AdvancedRow{"delete_deleted", {}});
+    WriteContentUpdatesSynchronous(*db_, {{COMBINED_LOCAL_FILE_SERVICE_KEY, {clearing}}});
     EXPECT_EQ("backup finished with 2 errors", Make());
     EXPECT_TRUE(fs::exists(backup_folder_ / lost));
     EXPECT_TRUE(fs::exists(backup_folder_ / without_record));
