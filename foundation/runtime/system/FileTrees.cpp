@@ -21,9 +21,9 @@ namespace {
 
 constexpr int MAX_FAILURES = 5;
 
-void RequireFolder(const fs::path& source) {
-    if (!fs::is_directory(source))
-        throw DirectoryMissingException(fmt::format("The folder {} was not found!", source.string()));
+void RequireFolder(const fs::path& folder) {
+    if (!fs::is_directory(folder))
+        throw DirectoryMissingException(fmt::format("The folder {} was not found!", folder.string()));
 }
 
 // Sorted, so that whoever watches a long copy sees how far it is.
@@ -52,6 +52,11 @@ public:
     }
 
     void CountFailure() {
+        // Once a drive is away, all else would fail, too.
+        if (!inside_.empty()) {
+            RequireFolder(inside_.front().source);
+            RequireFolder(inside_.front().destination);
+        }
         if (++failures_ > MAX_FAILURES) {
             throw TarvelException(fmt::format("Too many errors, directory {} abandoned.", work_));
         }
@@ -62,13 +67,13 @@ public:
         if (progress_) progress_(fmt::format("Copying {}.", source.string()));
         std::optional<std::vector<fs::directory_entry>> entries;
         Try(source, destination, [&] {
-            for (const auto& folder : inside_) {
-                if (PathsAreSame(folder, source)) throw TarvelException("The folder is linked into itself.");
+            for (const auto& folders : inside_) {
+                if (PathsAreSame(folders.source, source)) throw TarvelException("The folder is linked into itself.");
             }
             MakePrivateDirectory(destination);
             entries = ListFolder(source);
         });
-        if (entries) inside_.push_back(source);
+        if (entries) inside_.push_back({source, destination});
         return entries;
     }
     void Leave() { inside_.pop_back(); }
@@ -79,7 +84,10 @@ private:
     const std::string work_;  // "move" or "copy"
     const ProgressHook& progress_;
     int failures_ = 0;
-    std::vector<fs::path> inside_;
+    struct Folders {
+        fs::path source, destination;
+    };
+    std::vector<Folders> inside_;  // the outermost first
 };
 
 class TreeMerger {

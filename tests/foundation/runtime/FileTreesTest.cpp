@@ -269,5 +269,19 @@ TEST_F(FileTrees, MirrorTreeGivesUpAfterFiveFailures) {
     EXPECT_THROW(MirrorTree(source_, destination_), TarvelException);
 }
 
+TEST_F(FileTrees, MirrorTreeEndsWhenADriveGoesAway) {
+    for (const char* folder : {"a", "b", "c"}) WriteFile(source_ / folder / "file", "content");
+    for (const fs::path& drive : {source_, destination_}) {
+        std::string last;
+        const auto unplug = [&](std::string_view text) {
+            last = text;
+            if (text.ends_with("b.")) fs::rename(drive, folder_ / "unplugged");
+        };
+        EXPECT_THROW(MirrorTree(source_, destination_, unplug), DirectoryMissingException);
+        EXPECT_EQ(last, "Copying " + (source_ / "b").string() + ".");
+        fs::rename(folder_ / "unplugged", drive);
+    }
+}
+
 }  // namespace
 }  // namespace tarvel
