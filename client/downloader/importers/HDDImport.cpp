@@ -1,5 +1,7 @@
 #include "client/downloader/importers/HDDImport.h"
 
+#include <algorithm>
+
 #include <fmt/format.h>
 
 #include "client/core/import_options/FileImportOptions.h"
@@ -59,7 +61,24 @@ JsonMap HDDImport::GetAPIInfoDict(bool simple) const {
 void HDDImport::REPEATINGWorkOnFiles() {
     ScopeExit forget([this] { imports_ahead_.Forget(); });  // the page is paused, closed or done
     fault_shown_ = false;
+    waiting_.clear();
     FileImporter::REPEATINGWorkOnFiles();
+    if (!waiting_.empty() && GetStatus().current_action.empty()) SetFileStatus("waiting: files may be incomplete");
+}
+
+FileSeedPtr HDDImport::ChooseNextFile() const {
+    const auto is_ready = [this](const FileSeedPtr& seed) {
+        if (!delete_after_success_) return true;
+        if (waiting_.contains(seed)) return false;
+        if (!MustWaitForSource(*seed)) return true;
+        waiting_.insert(seed);
+        return false;
+    };
+    const FileSeedPtr first = FileImporter::ChooseNextFile();
+    if (!first || is_ready(first)) return first;
+    const FileSeeds queue = GetFileSeedCache()->GetFileSeeds(STATUS_UNKNOWN);
+    const auto next = std::ranges::find_if(queue, is_ready);
+    return next == queue.end() ? nullptr : *next;
 }
 
 void HDDImport::PrepareFile(const FileSeed& seed) {

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <filesystem>
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -48,12 +49,15 @@ protected:
     std::pair<int, JsonValue> UpdateSerialisableInfo(int version, JsonValue old_info) override;
 
 private:
+    FileSeedPtr ChooseNextFile() const override;  // leaves out originals that have to wait before they are deleted
     void PrepareFile(const FileSeed& seed) override;
     void WorkOnFile(FileSeed& seed) override;
 
     void DeleteImportedSource(const FileSeed& seed, const FileStamp& stamp);
 
-    ImportsAhead imports_ahead_;  // for the files job
+    // For the files job alone.
+    ImportsAhead imports_ahead_;
+    mutable std::set<FileSeedPtr> waiting_;  // which another computer may still be writing; as of this run
     std::atomic<bool> delete_after_success_{false};
     bool fault_shown_ = false;                          // in this run of the files job
     std::atomic<bool> told_of_failed_deletion_{false};  // a read-only folder would give popups for every file

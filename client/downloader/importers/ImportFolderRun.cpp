@@ -36,7 +36,6 @@ namespace {
 constexpr int64_t LONGEST_RUN = 3600;  // seconds
 constexpr int64_t SAVE_PERIOD = 600;
 constexpr int SEEDS_PER_ACTION = 10;
-constexpr int64_t LONGEST_WAIT = 3600;  // in case a network drive shows the present time for all files
 
 KnownTroubles& GetKnownFaults() {
     static KnownTroubles faults;
@@ -249,7 +248,7 @@ void ImportFolderRun::ImportFiles() {
 }
 
 bool ImportFolderRun::MustWait(const FileSeedPtr& seed) {
-    if (GetNow() > seed->GetCreated() + LONGEST_WAIT || !MayStillArrive(seed->GetData())) return false;
+    if (!MustWaitForSource(*seed)) return false;
     cache_.PutOffFileSeed(*seed, "Another computer may still be writing this file.");
     waiting_.insert(seed);
     return true;

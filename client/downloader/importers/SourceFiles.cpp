@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <map>
 #include <unistd.h>
 
 #include <fmt/format.h>
@@ -15,6 +16,7 @@
 #include "client/media/results/TagsManager.h"
 #include "client/media/store/FileStoreFolders.h"
 #include "foundation/base/Clock.h"
+#include "foundation/base/Mutex.h"
 #include "foundation/files/ContentHash.h"
 #include "foundation/files/FileHandling.h"
 #include "foundation/files/images/ImageHandling.h"
@@ -32,7 +34,37 @@ namespace fs = std::filesystem;
 namespace {
 
 // Seconds for which nobody has written to a file that is complete. sshfs shows what was true 20 seconds ago.
-constexpr int64_t SETTLING_TIME = 60;
+constexpr double SETTLING_TIME = 60;
+constexpr int64_t LARGEST_CLOCK_ERROR = 600;  // seconds between the clocks of this computer and of a network drive
+constexpr int64_t LONGEST_WAIT = 3600;        // in case a network drive shows the present time for all files
+
+// Tells whether a file has stopped changing. It watches the file, as the clock of a network drive may be wrong.
+// Thread-safe.
+class ChangeWatch {
+public:
+    // Returns false for a file that it has not seen before.
+    bool IsSettled(const fs::path& path, const FileStamp& stamp) {
+        Lock lock(lock_);
+        const double now = GetUptime();
+        if (now > next_cleanup_) {
+            std::erase_if(seen_, [&](const auto& entry) { return now > entry.second.since + LONGEST_WAIT; });
+            next_cleanup_ = now + LONGEST_WAIT;
+        }
+        const Sight sight{stamp.size, stamp.modified, now};  // sshfs changes the inode of a file that it has forgotten
+        Sight& known = seen_.try_emplace(path, sight).first->second;
+        if (known.size != sight.size || known.modified != sight.modified) known = sight;
+        return now >= known.since + SETTLING_TIME;
+    }
+
+private:
+    struct Sight {
+        int64_t size, modified;
+        double since;
+    };
+    Mutex lock_;
+    std::map<fs::path, Sight> seen_ GUARDED_BY(lock_);
+    double next_cleanup_ GUARDED_BY(lock_) = LONG_AGO;
+};
 
 bool IsFile(const fs::path& path) {
     std::error_code error;
@@ -100,8 +132,14 @@ std::optional<FileStamp> StampSourceFile(const fs::path& path) {
 }
 
 bool MayStillArrive(const fs::path& path) {
+    static ChangeWatch watch;
     const std::optional<FileStamp> stamp = StampSourceFile(path);
-    return stamp && std::abs(GetNow() - stamp->modified / 1'000'000'000) < SETTLING_TIME && IsNetworkDrive(path);
+    return stamp && std::abs(GetNow() - stamp->modified / 1'000'000'000) < LARGEST_CLOCK_ERROR &&
+           IsNetworkDrive(path) && !watch.IsSettled(path, *stamp);
+}
+
+bool MustWaitForSource(const FileSeed& seed) {
+    return GetNow() <= seed.GetCreated() + LONGEST_WAIT && MayStillArrive(seed.GetData());
 }
 
 bool IsInFileStore(const fs::path& path) {

@@ -155,6 +155,9 @@ TEST_F(LocalImports, APageDeletesOnlyWhatIsSafelyImported) {
     std::ofstream writer(source_ / "open.png", std::ios::app), other_writer(source_ / "open too.png", std::ios::app);
 
     import->Start(page_key_);
+    ASSERT_TRUE(RunUntil([&] { return import->GetStatus().current_action.starts_with("waiting"); }));
+    EXPECT_EQ(6u, presented_.size());
+    EXPECT_TRUE(fs::exists(arriving));
     ASSERT_TRUE(RunUntil([&] { return presented_.size() == 7; }));
     EXPECT_EQ("7 successful (1 already in db), 2 ignored, 1 failed", import->GetFileSeedCache()->GetStatus().status);
     EXPECT_EQ("Source file does not exist!", import->GetFileSeedCache()->GetFileSeeds()[2]->GetNote());
@@ -162,7 +165,7 @@ TEST_F(LocalImports, APageDeletesOnlyWhatIsSafelyImported) {
     EXPECT_THAT(List(source_.path()),
                 ElementsAre("link", "mnt", "open too.png", "open.png", "pipe", "text.png", "without tags.png.txt"));
     EXPECT_TRUE(fs::exists(linked));
-    EXPECT_TRUE(fs::exists(arriving));
+    EXPECT_FALSE(fs::exists(arriving));
     EXPECT_EQ(7u, ListStore().size());
     EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("While attempting to delete"), HasSubstr("in use"),
                                           HasSubstr("More original files may stay")));

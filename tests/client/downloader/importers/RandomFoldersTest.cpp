@@ -416,13 +416,17 @@ protected:
     // Another computer does, and the import folders are checked while there is only a part that looks like a picture.
     void Upload() {
         const std::string content = std::to_string(++num_contents_);
-        Note("{} is uploaded to home/new", content);
+        const int64_t clock_errors[] = {-300, 0, 300};
+        const int64_t clock_error = dice_.Pick(clock_errors);
+        Note("{} is uploaded to home/new, whose clock is wrong by {} s", content, clock_error);
         const fs::path path = Find("home/new") / (content + ".png");
-        Write(path, content);
-        DAEMONCheckImportFolders();
-        Write(path, content + "+");
+        for (const std::string& part : {content, content + "+"}) {
+            Write(path, part);
+            SetTime(path, GetNow() + clock_error);
+            DAEMONCheckImportFolders();
+            clock_.Advance(part == content ? 1 : 180);
+        }
         truth_["home/new"].insert(content + "+");
-        clock_.Advance(180);
     }
 
     // ---- what must come of it
