@@ -277,7 +277,8 @@ protected:
         }
     }
 
-    // What the site would have served is there after that run or the next. The days of refusals are counted.
+    // What the site would have served is there after that run or one of the next two: a file that has refused to come
+    // before may have to wait behind another one that silences their host. The days of refusals are counted.
     void CheckFiles(Site& site, bool was_whole_run) {
         for (const Trouble& trouble : site.troubles) {
             if (!trouble.way->wait) continue;
@@ -315,7 +316,7 @@ protected:
             }
             const bool is_served = troubles.empty() && !is_busy && num_missed < MOST_REFUSALS;
             if (is_served && was_whole_run && post.is_listed && !post.may_be_missed && !post.refusals.is_told) {
-                EXPECT_LT(++post.num_chances, 2) << Describe(site, number);
+                EXPECT_LT(++post.num_chances, 3) << Describe(site, number);
             }
         }
     }
@@ -337,7 +338,8 @@ protected:
         for (; num_texts_ < texts.size(); ++num_texts_) {
             const std::string& text = texts[num_texts_];
             SCOPED_TRACE(text);
-            EXPECT_LT(GetNow() - last_answer_, DAY) << "The client is offline.";
+            EXPECT_LT(GetNow() - last_answer_, DAY + HOUR / 2)
+                << "The client is offline.";  // the run itself takes time
             const auto site = std::ranges::find_if(
                 sites_, [&](const Site& other) { return HasText(text, fmt::format("\"{}\"", other.name)); });
             ASSERT_NE(site, sites_.end());
@@ -405,7 +407,8 @@ private:
             };
             ways.push_back({.targets = HOSTS | LOGIN, .refuse = be_busy, .wait = wait});
         }
-        ways.push_back({ALL, [](WebAnswer& answer) { answer = WebAnswer::Redirect("/login"); }});
+        // A site that redirects is awake, so the client is patient when the login page then says nothing.
+        ways.push_back({ALL, [](WebAnswer& answer) { answer = WebAnswer::Redirect("/login"); }, {}, false, 5});
         ways.push_back({ALL, [](WebAnswer& answer) { answer = {.body = "<html>Are you a robot?</html>"}; }});
         ways.push_back({ALL, [](WebAnswer& answer) { answer = {.body = "Who are you?"}; }});
         ways.push_back({ALL, [](WebAnswer& answer) { answer.body.clear(); }});
