@@ -24,6 +24,7 @@ protected:
         const auto is_its_own = [](const ThreadSummary& worker) { return worker.job == "DAEMONWaterfall"; };
         EXPECT_TRUE(PassTimeUntil(
             [&] { return running.expired() && std::ranges::none_of(workers_.GetLongRunningWorkers(), is_its_own); }));
+        maintenance_->Shutdown();  // takes its lock, after the last thread that used it
     }
 
     // A file of 200x100, whose thumbnail should have 150x75.
