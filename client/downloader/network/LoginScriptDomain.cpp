@@ -8,6 +8,7 @@
 #include "client/downloader/domains/NetworkSessionManager.h"
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/network/NetworkLoginManager.h"
+#include "foundation/base/Clock.h"
 #include "foundation/base/text/PercentEncoding.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"
@@ -136,10 +137,13 @@ std::string LoginScriptDomain::Start(NetworkEngine& engine, const NetworkContext
     }
 
     NetworkLoginManager& manager = engine.login_manager();
+    const int64_t start = GetNow();
     // Call it inside a catch block.
     auto fail = [&](std::string_view kind, auto report) {
         const std::string reason = DescribeError().text;
         if (observers.test_result_callable && !RevealsPassword(reason, run)) ShowException();  // which logs it
+        // When the computer slept meanwhile, the session's cookies are gone, which says nothing about the script.
+        if (GetNow() - start >= NetworkSessionManager::SESSION_TIMEOUT) report = &NetworkLoginManager::DelayLoginScript;
         (manager.*report)(run.domain, GetLoginScriptKey(), reason);
         return fmt::format("{}: {}", kind, reason);
     };

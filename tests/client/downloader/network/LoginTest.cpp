@@ -128,6 +128,13 @@ TEST_F(Login, FailuresInvalidateOrDelay) {
     EXPECT_EQ(GetObstacle(domain_), "");
 }
 
+TEST_F(Login, ASleepOfTheComputerInItsMidstOnlyDelays) {
+    site_.Alter("/login", [this](test::WebAnswer&) { clock_.Advance(36'000); });
+    EXPECT_THAT(Start(), HasSubstr("Missing cookie"));
+    EXPECT_EQ(GetEntry().validity, VALIDITY_UNTESTED);
+    EXPECT_THAT(shown_.Get(), testing::IsEmpty());
+}
+
 TEST_F(Login, ACancelDelaysButClosingTheClientChangesNothing) {
     const LoginEntry before = GetEntry();
     auto close = [](const NetworkJobPtr& job) {
