@@ -338,6 +338,7 @@ protected:
         for (; num_texts_ < texts.size(); ++num_texts_) {
             const std::string& text = texts[num_texts_];
             SCOPED_TRACE(text);
+            if (HasText(text, "Reconnect the missing location")) continue;  // which has nothing to do with a site
             EXPECT_LT(GetNow() - last_answer_, DAY + HOUR / 2)
                 << "The client is offline.";  // the run itself takes time
             const auto site = std::ranges::find_if(
