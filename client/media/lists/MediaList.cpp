@@ -10,6 +10,21 @@
 
 namespace tarvel::client {
 
+namespace {
+
+// Calls act with the files that an update changes. GetHashes would copy them, and one update may tag 100,000 files
+// while each of a hundred pages asks for them.
+template <class Act>
+void WithHashes(const ContentUpdate& update, const Act& act) {
+    const ContentUpdateRow& row = update.GetRow();
+    if (const auto* hashes = std::get_if<Hashes>(&row)) return act(*hashes);
+    if (const auto* mapping = std::get_if<MappingRow>(&row)) return act(mapping->hashes);
+    if (const auto* rating = std::get_if<RatingRow>(&row)) return act(rating->hashes);
+    act(update.GetHashes());
+}
+
+}  // namespace
+
 MediaList::MediaList(const KnownServices& services, const MediaListOptions& options, ServiceKey file_service_key)
     : services_(services), options_(options), file_service_key_(std::move(file_service_key)) {}
 
@@ -147,6 +162,14 @@ std::set<MediaPtr> MediaList::GetMedia(const std::unordered_set<Hash>& hashes) c
     return media;
 }
 
+std::set<MediaPtr> MediaList::GetMediaChangedBy(const ContentUpdate& update) const {
+    std::set<MediaPtr> media;
+    WithHashes(update, [&](const Hashes& hashes) {
+        hashes_to_media_.ForEachOf(hashes, [&](const Hash&, const MediaPtr& found) { media.insert(found); });
+    });
+    return media;
+}
+
 std::function<bool(const MediaResult&)> MediaList::MakeTest(const ResultsQuery& query) const {
     const auto is_viewable = [this](Mime mime) {
         const MediaViewerAction action = options_.GetMediaShowAction(mime);
@@ -254,12 +277,12 @@ void MediaList::ProcessContentUpdates(const ContentUpdatesPtr& updates) {
         bool leaves_view = LeavesView(service_key);
         for (const ContentUpdate& update : service_updates) {
             bool deletes = update.GetDataType() == CONTENT_TYPE_FILES && update.GetAction() == CONTENT_UPDATE_DELETE;
-            for (const Hash& hash : update.GetHashes()) {
-                const MediaPtr found = hashes_to_media_.Find(hash);
-                if (!found) continue;
-                if (found->IsCollection()) changed_collections.insert(found);
-                if (deletes && leaves_view) gone.insert(hash);
-            }
+            WithHashes(update, [&](const Hashes& hashes) {
+                hashes_to_media_.ForEachOf(hashes, [&](const Hash& hash, const MediaPtr& found) {
+                    if (found->IsCollection()) changed_collections.insert(found);
+                    if (deletes && leaves_view) gone.insert(hash);
+                });
+            });
         }
     }
     for (const MediaPtr& collection : changed_collections) static_cast<MediaCollection&>(*collection).Recalculate();

@@ -62,6 +62,7 @@ public:
     std::vector<Hash> GetHashes(const MediaFilter& filter = {}) const;
     // The items that show any of these files: for a collected file, its collection.
     std::set<MediaPtr> GetMedia(const std::unordered_set<Hash>& hashes) const;
+    std::set<MediaPtr> GetMediaChangedBy(const ContentUpdate& update) const;
 
     std::vector<MediaResultPtr> GenerateMediaResults(const ResultsQuery& query) const;
     std::vector<MediaResultPtr> GenerateMediaResults() const { return GenerateMediaResults(ResultsQuery()); }

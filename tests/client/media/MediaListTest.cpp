@@ -1,3 +1,5 @@
+#include <ctime>
+
 #include <gmock/gmock.h>
 
 #include "client/core/services/KnownServices.h"
@@ -134,6 +136,12 @@ TEST_F(MediaListTest, Collects) {
     EXPECT_EQ(list.GenerateMediaResults(query).size(), 2u);
     EXPECT_TRUE(list.HasMedia(*list.GetFlatMedia().front()));
     EXPECT_THAT(list.GetMedia({Hash("a"), Hash("b"), Hash("absent")}), ElementsAre(list.GetFirst()));
+    Hashes hashes = {Hash("a"), Hash("b"), Hash("absent")};
+    for (int i = 0; i < 2; ++i) {
+        const ContentUpdate tagged(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"tag", hashes});
+        EXPECT_THAT(list.GetMediaChangedBy(tagged), ElementsAre(list.GetFirst()));
+        for (int j = 0; j < 9; ++j) hashes.insert(Hash("elsewhere " + std::to_string(j)));  // more than the list has
+    }
 
     collect.collect_unmatched = false;
     list.Collect(collect);
@@ -225,6 +233,31 @@ TEST_F(MediaListTest, FilesLeaveView) {
         page.ProcessContentUpdates(Deletion(c.deleted_from, {Hash("a")}));
         EXPECT_EQ(Names(page), c.gone ? "b" : "a b") << c.page.str() << " " << c.deleted_from.str();
     }
+}
+
+// Each open or closed page of a client hears of each change, on the GUI thread.
+TEST_F(MediaListTest, PagesHearOfManyTaggedFilesWithoutCopyingThem) {
+    Add({{"a", 1}, {"b", 2}});
+    Hashes hashes = {Hash("a")};
+    for (int i = 0; i < 20'000; ++i) hashes.insert(Hash("the hash of another file " + std::to_string(i)));
+    const auto updates = std::make_shared<ServiceKeysToContentUpdates>();
+    (*updates)[TAGS].emplace_back(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"tag", hashes});
+
+    const auto measure = [](const auto& act) {
+        const std::clock_t start = std::clock();
+        act();
+        return std::clock() - start;
+    };
+    const auto copying = measure([&] {
+        for (int i = 0; i < 10; ++i) EXPECT_EQ(Hashes(hashes).size(), 20'001u);
+    });
+    const auto hearing = measure([&] {
+        for (int page = 0; page < 100; ++page) {
+            list.ProcessContentUpdates(updates);
+            EXPECT_THAT(list.GetMediaChangedBy(updates->at(TAGS).front()), ElementsAre(list.GetFirst()));
+        }
+    });
+    EXPECT_LT(hearing, copying);
 }
 
 TEST_F(MediaListTest, ListensAndShrinksCollections) {

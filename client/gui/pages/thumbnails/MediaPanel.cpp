@@ -170,9 +170,9 @@ void MediaPanel::Sort(const Bytes& page_key, const std::optional<MediaSort>& sor
     RedrawAll();
 }
 
-void MediaPanel::RedrawFiles(const std::unordered_set<Hash>& hashes) {
+void MediaPanel::RedrawEntries(const std::set<MediaPtr>& entries) {
     std::vector<size_t> indices;
-    for (const MediaPtr& entry : list_.GetMedia(hashes)) indices.push_back(list_.GetMediaIndex(*entry));
+    for (const MediaPtr& entry : entries) indices.push_back(list_.GetMediaIndex(*entry));
     RedrawMedia(indices);
 }
 
@@ -184,21 +184,21 @@ void MediaPanel::ProcessContentUpdates(const ContentUpdatesPtr& updates) {
 
     const MediaPtr focused = list_.GetFocusedFile();
     bool focused_moved = false;
-    std::unordered_set<Hash> changed;
+    std::set<MediaPtr> changed;
     for (const auto& [service_key, service_updates] : *updates) {
         for (const ContentUpdate& update : service_updates) {
-            const Hashes hashes = update.GetHashes();
-            const std::unordered_set<Hash> touched(hashes.begin(), hashes.end());
-            if (!list_.HasAnyOfTheseHashes(touched)) continue;
-            changed.insert(hashes.begin(), hashes.end());
+            std::set<MediaPtr> touched = list_.GetMediaChangedBy(update);
+            if (touched.empty()) continue;
             const ContentType type = update.GetDataType();
             if (type == CONTENT_TYPE_FILES || type == CONTENT_TYPE_MAPPINGS) {
                 PublishSelectionChange(type == CONTENT_TYPE_MAPPINGS);  // only these change the counts of tags
             }
-            focused_moved |= type == CONTENT_TYPE_FILES && focused && touched.contains(focused->GetHash());
+            focused_moved |= type == CONTENT_TYPE_FILES && touched.contains(list_.GetFocusedMedia()) &&
+                             update.GetHashes().contains(focused->GetHash());
+            changed.merge(touched);
         }
     }
-    RedrawFiles(changed);
+    RedrawEntries(changed);
     if (focused_moved && IsCurrentPage()) OnFocusChanged();  // the preview shows a remote file once it is here
 }
 
@@ -218,8 +218,9 @@ void MediaPanel::NewFileInfo(const std::set<Hash>& hashes) {
         [this, changed = std::unordered_set(own.begin(), own.end())](const std::vector<MediaResultPtr>& files) {
             Media::Records records;
             for (const MediaResultPtr& file : files) records.emplace(file->GetHash(), file);
-            for (const MediaPtr& entry : list_.GetMedia(changed)) entry->RefreshFileInfo(records);
-            RedrawFiles(changed);
+            const std::set<MediaPtr> entries = list_.GetMedia(changed);
+            for (const MediaPtr& entry : entries) entry->RefreshFileInfo(records);
+            RedrawEntries(entries);
             PublishSelectionChange();
         });
 }

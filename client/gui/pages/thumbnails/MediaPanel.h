@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -61,7 +62,7 @@ protected:
     virtual void RedrawMedia(const std::vector<size_t>& /*indices*/) {}
     virtual void RedrawAll() {}  // also after entries have moved or gone
     virtual void ShowNewMedia(const std::vector<MediaSingletonPtr>& /*appended*/) {}
-    void RedrawFiles(const std::unordered_set<Hash>& hashes);
+    void RedrawEntries(const std::set<MediaPtr>& entries);
 
     GUIContext& context_;
     ThumbnailList list_;
