@@ -294,9 +294,13 @@ void TagPairsPage::AddEnteredPairs() {
     for (const std::string& right : GetRightTags()) {
         for (const std::string& left : left_tags_) pairs.emplace_back(left, right);
     }
+    const auto is_known = [this](const TagPair& pair) { return editor_->pairs().GetStatus(pair).has_value(); };
+    const bool had_known = std::ranges::any_of(pairs, is_known);
     editor_->AddPairs(pairs);
-    left_list_->Clear();
-    ClearRightTags();
+    if (had_known || std::ranges::any_of(pairs, is_known)) {  // what was refused stays, to be corrected
+        left_list_->Clear();
+        ClearRightTags();
+    }
     UpdateList();
     SetTagBoxFocus();
 }

@@ -85,6 +85,24 @@ TEST_F(TagRuleDialogsTest, AnOldTagIsEnteredAsTyped) {
     EXPECT_EQ(ReadPairs(CONTENT_TYPE_TAG_SIBLINGS)[CONTENT_STATUS_CURRENT], (Pairs{{"a", "b"}}));
 }
 
+TEST_F(TagRuleDialogsTest, APairThatIsRefusedStaysToBeCorrected) {
+    AddSibling(client(), "a", "b");
+    OpenFromMenu("manage tag siblings", [&](wxDialog& dialog) {
+        WaitForList(dialog);
+        auto& page = Find<TagPairsPage>(dialog);
+        Type(dialog, "b");
+        Type(dialog, "a", 1);
+        Click(dialog, "add");
+        EXPECT_THAT(TakeMessageBoxes(), ElementsAre("Adding b->a would create a loop!"));
+        EXPECT_TRUE(page.HasUncommittedPair());
+        Type(dialog, "c", 1);
+        Click(dialog, "add");
+        EXPECT_FALSE(page.HasUncommittedPair());
+        Click(dialog, "apply");
+    });
+    EXPECT_EQ(ReadPairs(CONTENT_TYPE_TAG_SIBLINGS)[CONTENT_STATUS_CURRENT], (Pairs{{"a", "b"}, {"b", "c"}}));
+}
+
 TEST_F(TagRuleDialogsTest, ListsManyPairsInStepsWhileTheyAreEdited) {
     std::vector<TagPair> expected{{"new", "first"}};
     std::vector<ContentUpdate> updates;
