@@ -360,7 +360,7 @@ void ListCtrlBase::QueueNotice() {
 
 // ---- events
 
-// In a narrow list, columns give up what neither their titles nor their first rows need.
+// In a narrow list, columns give up what neither their titles nor their first and last rows need.
 void ListCtrlBase::FitColumns() {
     const int available = GetClientSize().x;
     std::vector<int> widths = wanted_widths_;
@@ -374,8 +374,10 @@ void ListCtrlBase::FitColumns() {
             int needed = GetTextExtent(header.GetText()).x + MIN_HEADER_PADDING;
             const long num_measured = narrow_widths_[column] ? 0 : std::min(GetItemCount(), MAX_MEASURED_ROWS);
             needed = std::max(needed, narrow_widths_[column]);
-            for (long row = 0; row < num_measured; ++row)
-                needed = std::max(needed, GetTextExtent(OnGetItemText(row, column)).x + CELL_PADDING);
+            for (long i = 0; i < num_measured; ++i) {
+                for (const long row : {i, GetItemCount() - 1 - i})
+                    needed = std::max(needed, GetTextExtent(OnGetItemText(row, column)).x + CELL_PADDING);
+            }
             spare.push_back(std::max(0, widths[column] - needed));
         }
         const int total_spare = std::accumulate(spare.begin(), spare.end(), 0);

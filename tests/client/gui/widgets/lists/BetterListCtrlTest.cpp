@@ -80,6 +80,16 @@ TEST_F(BetterListCtrlTest, InANarrowListColumnsGiveUpWidthThatTheirRowsDoNotNeed
     EXPECT_LE(list_->GetColumnWidth(0) + list_->GetColumnWidth(1), list_->GetClientSize().x);
 }
 
+TEST_F(BetterListCtrlTest, ANarrowListLeavesRoomForTheLongNumbersOfItsLastRows) {
+    std::vector<std::string> names;
+    for (char name = '0'; name < 'Z'; ++name) names.emplace_back(1, name);
+    sizes_[names.back()] = 12345678;
+    list_->SetData(names);
+    list_->SetSize(list_->GetTextExtent("name 12345678").x + 30, -1);
+    RunPostedCalls();
+    EXPECT_GE(list_->GetColumnWidth(1), list_->GetTextExtent("12345678").x);
+}
+
 TEST_F(BetterListCtrlTest, ShiftExtendsTheSelectionThoughRowsHaveMovedOrGone) {
     sizes_ = {{"a", 6}, {"b", 5}, {"c", 4}, {"d", 3}, {"e", 2}, {"f", 1}};
     list_->SetData({"a", "b", "c", "d", "e", "f"});
