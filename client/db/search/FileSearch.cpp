@@ -271,12 +271,7 @@ private:
     }
 
     void ApplyTagAsNumber() {
-        if (const auto& minimum = terms_.min_tag_as_number) {
-            NarrowByTags(search_.tags_.GetTagIdsAbove(minimum->first, minimum->second));
-        }
-        if (const auto& maximum = terms_.max_tag_as_number) {
-            NarrowByTags(search_.tags_.GetTagIdsBelow(maximum->first, maximum->second));
-        }
+        for (const TagNumberTest& test : terms_.tag_numbers) NarrowByTags(search_.tags_.GetTagIdsOfNumbers(test));
     }
 
     // ---- ratings

@@ -1,6 +1,7 @@
 #include "client/db/search/FilesByTag.h"
 
 #include <algorithm>
+#include <limits>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
@@ -148,22 +149,16 @@ std::vector<TagId> FilesByTag::MatchWildcard(std::string_view tag_namespace, std
     return tag_ids;
 }
 
-std::vector<TagId> FilesByTag::SelectTagIds(const std::string& condition, int64_t number,
-                                            std::string_view tag_namespace) {
-    std::string sql =
-        "SELECT tag_id FROM integer_subtags CROSS JOIN tags USING (subtag_id) WHERE integer_subtag " + condition;
-    if (tag_namespace.empty()) return Sorted(db_.QueryList<TagId>(sql + ";", number));
-    auto namespace_id = definitions_.FindNamespaceId(tag_namespace);
+std::vector<TagId> FilesByTag::GetTagIdsOfNumbers(const TagNumberTest& test) {
+    using Limits = std::numeric_limits<int64_t>;
+    const int64_t first = test.range.minimum ? *test.range.minimum + 1 : Limits::min();
+    const int64_t last = test.range.maximum ? *test.range.maximum - 1 : Limits::max();
+    const std::string sql =
+        "SELECT tag_id FROM integer_subtags CROSS JOIN tags USING (subtag_id) WHERE integer_subtag BETWEEN ? AND ?";
+    if (test.tag_namespace.empty()) return Sorted(db_.QueryList<TagId>(sql + ";", first, last));
+    auto namespace_id = definitions_.FindNamespaceId(test.tag_namespace);
     if (!namespace_id) return {};
-    return Sorted(db_.QueryList<TagId>(sql + " AND namespace_id = ?;", number, *namespace_id));
-}
-
-std::vector<TagId> FilesByTag::GetTagIdsAbove(std::string_view tag_namespace, int64_t minimum) {
-    return SelectTagIds("> ?", minimum, tag_namespace);
-}
-
-std::vector<TagId> FilesByTag::GetTagIdsBelow(std::string_view tag_namespace, int64_t maximum) {
-    return SelectTagIds("< ?", maximum, tag_namespace);
+    return Sorted(db_.QueryList<TagId>(sql + " AND namespace_id = ?;", first, last, *namespace_id));
 }
 
 // ---- files

@@ -9,6 +9,7 @@
 
 #include "client/db/common/FamilyTools.h"
 #include "client/db/search/HashIds.h"
+#include "client/media/search/FileSystemPredicates.h"
 
 namespace tarvel::client {
 
@@ -39,9 +40,7 @@ public:
     // Both include the siblings of the tags.
     std::vector<TagId> GetTagIdsOfNamespace(const Domain& domain, std::string_view tag_namespace);
     std::vector<TagId> GetTagIdsOfWildcard(const Domain& domain, std::string_view wildcard);
-    // These return the numeric tags above the minimum or below the maximum. An empty namespace matches any.
-    std::vector<TagId> GetTagIdsAbove(std::string_view tag_namespace, int64_t minimum);
-    std::vector<TagId> GetTagIdsBelow(std::string_view tag_namespace, int64_t maximum);
+    std::vector<TagId> GetTagIdsOfNumbers(const TagNumberTest& test);
 
     // Returns an upper bound: a file with several of the tags is counted once for each.
     int64_t CountFiles(const Domain& domain, const std::vector<TagId>& tag_ids);
@@ -56,7 +55,6 @@ private:
     // Adds the siblings of all tags that pass the test, which are to be those with the ids.
     std::vector<TagId> WithSiblings(const Domain& domain, std::vector<TagId> tag_ids,
                                     const std::function<bool(std::string_view tag)>& test);
-    std::vector<TagId> SelectTagIds(const std::string& condition, int64_t number, std::string_view tag_namespace);
 };
 
 }  // namespace tarvel::client

@@ -22,6 +22,14 @@ struct RangeTest {
     bool operator==(const RangeTest&) const = default;
 };
 
+// Files pass that have a tag of the namespace with a number in the range. An empty namespace matches any.
+struct TagNumberTest {
+    std::string tag_namespace;
+    RangeTest<int64_t> range;
+
+    bool operator==(const TagNumberTest&) const = default;
+};
+
 // The system predicates of a search in the form that the database works with: flags, exact values and ranges, with ages
 // turned into times and "about" into 15 % either side. All of them hold together: limits of one kind tighten each
 // other.
@@ -42,10 +50,9 @@ struct FileSystemPredicates {
     RangeTest<int64_t> duration;
     RangeTest<int64_t> num_words;
     RangeTest<int64_t> num_tags;
-    RangeTest<std::pair<double, double>> ratio;                        // width and height
-    RangeTest<int64_t> timestamp;                                      // of arrival
-    std::optional<std::pair<std::string, int64_t>> min_tag_as_number;  // namespace and number
-    std::optional<std::pair<std::string, int64_t>> max_tag_as_number;
+    RangeTest<std::pair<double, double>> ratio;  // width and height
+    RangeTest<int64_t> timestamp;                // of arrival
+    std::vector<TagNumberTest> tag_numbers;      // each may be passed by another tag
     std::optional<Mimes> mimes;
     std::optional<bool> has_audio;
     std::optional<HashTest> hash;

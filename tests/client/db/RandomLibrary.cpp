@@ -492,12 +492,10 @@ struct RandomLibrary::Plain {
             }
             if (!similar) return false;
         }
-        for (bool above : {true, false}) {
-            const auto& test = above ? terms.min_tag_as_number : terms.max_tag_as_number;
-            if (test && !HasTag([&](const std::string& tag_namespace, const std::string& subtag) {
-                    auto number = GetIntegerSubtag(subtag);
-                    return number && (test->first.empty() || tag_namespace == test->first) &&
-                           (above ? *number > test->second : *number < test->second);
+        for (const auto& test : terms.tag_numbers) {
+            if (!HasTag([&](const std::string& tag_namespace, const std::string& subtag) {
+                    return (test.tag_namespace.empty() || tag_namespace == test.tag_namespace) &&
+                           IsInside(GetIntegerSubtag(subtag), test.range);
                 })) {
                 return false;
             }

@@ -186,11 +186,9 @@ TEST_F(PredicateTest, DigestOfSystemPredicates) {
     EXPECT_EQ(digest(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{ABOUT, 0, 1024}).size, Between(0, 0));
     EXPECT_EQ(digest(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{LESS, 2, 1024}).size, Between({}, 2048));
     auto page = digest(PREDICATE_TYPE_SYSTEM_TAG_AS_NUMBER, TagAsNumberTest{"page", ABOUT, 5});
-    EXPECT_EQ(page.min_tag_as_number, std::pair(std::string("page"), int64_t{4}));
-    EXPECT_EQ(page.max_tag_as_number, std::pair(std::string("page"), int64_t{6}));
+    EXPECT_THAT(page.tag_numbers, ElementsAre(TagNumberTest{"page", Between(4, 6)}));
     page = digest(PREDICATE_TYPE_SYSTEM_TAG_AS_NUMBER, TagAsNumberTest{"page", ABOUT, -100});
-    EXPECT_LT(page.min_tag_as_number->second, -100);
-    EXPECT_GT(page.max_tag_as_number->second, -100);
+    EXPECT_THAT(page.tag_numbers, ElementsAre(TagNumberTest{"page", Between(-114, -85)}));
 
     constexpr int64_t most = std::numeric_limits<int64_t>::max();
     EXPECT_GT(digest(PREDICATE_TYPE_SYSTEM_SIZE, UnitTest{ABOUT, most, 1073741824}).size.maximum, int64_t{1} << 50);
