@@ -210,10 +210,11 @@ MappingsEditor::Entry MappingsEditor::MakeEntry(const TagEntryChoice& choice, co
     };
     for (MappingRow row : choice.rows) {
         if (choice.action == CONTENT_UPDATE_ADD || choice.action == CONTENT_UPDATE_PEND) {
-            if (options.replace_siblings) row.tag = siblings_.CollapseTag(service_.key, row.tag);
+            const std::string ideal = siblings_.CollapseTag(service_.key, row.tag);
+            if (options.replace_siblings) row.tag = ideal;
             entry.recent_tags.push_back(row.tag);
             if (options.add_parents) {
-                for (const TagText& parent : parents_.GetParents(service_.key, row.tag))
+                for (const TagText& parent : parents_.GetParents(service_.key, ideal))
                     append({parent.str(), row.hashes});
             }
         }

@@ -9,6 +9,7 @@
 #include "client/core/display/Ratings.h"
 #include "client/core/services/ServicesManager.h"
 #include "client/core/tag_rules/TagParentsManager.h"
+#include "client/core/tag_rules/TagSiblingsManager.h"
 #include "client/core/tags/TagChanges.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/questions/Questions.h"
@@ -123,7 +124,8 @@ bool ApplyContentApplicationCommandToMedia(wxWindow* parent, GUIContext& context
 
     auto get_parents = [&](const std::string& tag) {
         std::vector<std::string> parents;
-        for (const TagText& text : context.tag_parents().GetParents(service->key, tag)) parents.push_back(text.str());
+        const std::string ideal = context.tag_siblings().CollapseTag(service->key, tag);  // only this has parents
+        for (const TagText& text : context.tag_parents().GetParents(service->key, ideal)) parents.push_back(text.str());
         return parents;
     };
     auto ask_reason = [&] {

@@ -64,6 +64,29 @@ TEST_F(ManageTagsPanelTest, TagsTheSelectionByKeyboardAndWritesOnlyOnOK) {
     EXPECT_THAT(db().Read(action::recent_tags, my_tags_.key), ElementsAre("blue eyes", "character:samus aran"));
 }
 
+// A shortcut may hold the old name of a tag, and the dialog can be told to keep it.
+TEST_F(ManageTagsPanelTest, ARenamedTagBringsTheParentsOfItsNewName) {
+    AddSibling(client(), "samus", "character:samus aran");
+    AddParent(client(), "character:samus aran", "series:metroid");
+    auto& grid = Find<MediaPanelThumbnails>(*main_frame());
+    grid.AddMediaResults(grid.GetPageKey(), db().Read(action::media_results, hashes_, true));
+    PressKey(grid, 'A', wxMOD_CONTROL);
+    grid.ProcessApplicationCommand(ApplicationCommand(
+        ApplicationCommand::Content{my_tags_.key, CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_SET, "samus"}));
+    client().Settle();
+    EXPECT_THAT(ReadTags(0), ElementsAre("samus", "series:metroid"));
+
+    context().options().SetBoolean("replace_siblings_on_manage_tags", false);
+    AddSibling(client(), "kitty", "cat");
+    AddParent(client(), "cat", "animal");
+    EXPECT_TRUE(Manage([&](wxDialog& dialog) {
+        Type(dialog, "kitty");
+        Type(dialog, "");
+        RunPostedCalls();
+    }));
+    EXPECT_THAT(ReadTags(0), ElementsAre("animal", "kitty", "samus", "series:metroid"));
+}
+
 TEST_F(ManageTagsPanelTest, RealKeysTypeChooseAndApply) {
     AddTag(client(), "blue eyes", {hashes_[2]});
     EXPECT_TRUE(Manage(
