@@ -458,7 +458,8 @@ void SubscriptionSync::ReportFailures() {
 }
 
 void SubscriptionSync::ReportOnQuery(const SubscriptionQuery& query, bool was_initial_sync) {
-    if (query.IsDead() && was_initial_sync) {
+    // A query that found only old files is dead at once, too.
+    if (query.IsDead() && was_initial_sync && query.GetFileSeedCache()->GetFileSeedCount() == 0) {
         ShowText(
             fmt::format("The query {} did not find any files on its first sync! Could the query text have a typo, like "
                         "a missing underscore?",

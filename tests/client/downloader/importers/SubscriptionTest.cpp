@@ -4,6 +4,7 @@
 #include "client/core/import_options/FileImportOptions.h"
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/core/jobs/DaemonHold.h"
+#include "client/downloader/domains/GalleryURLGenerator.h"
 #include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/downloader/importers/ImportDaemons.h"
@@ -107,6 +108,18 @@ TEST_F(Subscriptions, AQueryCatchesUpOverSeveralChecksAndDies) {
     EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("hit its periodic file limit without seeing any already-seen"),
                                           "The query \"cat\" for subscription \"pets\" appears to be dead!"));
     EXPECT_TRUE(LoadQuery()->IsPaused());
+}
+
+TEST_F(Subscriptions, AFirstSyncThatFindsOnlyOldFilesGetsThemAndBlamesNoTypo) {
+    auto gug = std::make_shared<GalleryURLGenerator>("search that tells the posts' times");
+    gug->url_template = site_.GetURL("/files?page=1&tags=%tags%");
+    engine_->domain_manager().AddGUGs({gug});
+    gug_ = gug->GetGUGKeyAndName();
+    site_.AddPosts(2, {.tags = {"cat"}, .time = GetNow() - 400 * 86400});
+    Store(Make("pets", {"cat"}));
+    RunDaemon();
+    EXPECT_EQ("2 successful", LoadQuery()->GetFileSeedCache()->GetStatus().status);
+    EXPECT_THAT(shown_.Get(), ElementsAre("The query \"cat\" for subscription \"pets\" appears to be dead!"));
 }
 
 TEST_F(Subscriptions, EachCheckFollowsASearchPageThatListsOnlyPages) {
