@@ -125,21 +125,49 @@ std::vector<Pointer> ReplaceByDefaults(std::vector<Pointer> objects, const std::
     return objects;
 }
 
-// Renames each class that matches the example of a new class and whose own example the new class matches.
+constexpr std::string_view SUPERSEDED_PREFIX = "zzz - renamed due to auto-import - ";
+
+bool IsSupersededBy(const URLClass& existing, const URLClass& added) {
+    return !existing.GetName().starts_with(SUPERSEDED_PREFIX) && added.Matches(existing.example_url) &&
+           existing.Matches(added.example_url);
+}
+
 std::vector<URLClassPtr> RenameSuperseded(std::vector<URLClassPtr> existing, const std::vector<URLClassPtr>& added) {
-    constexpr std::string_view PREFIX = "zzz - renamed due to auto-import - ";
     std::set<std::string> names = GetNames(existing);
     for (URLClassPtr& url_class : existing) {
-        bool superseded = !url_class->GetName().starts_with(PREFIX) && std::ranges::any_of(added, [&](auto& other) {
-            return other->Matches(url_class->example_url) && url_class->Matches(other->example_url);
-        });
-        if (!superseded) continue;
+        if (std::ranges::none_of(added, [&](auto& other) { return IsSupersededBy(*url_class, *other); })) continue;
         auto renamed = Copy(*url_class);
-        renamed->SetName(GetNonDupeName(fmt::format("{}{}", PREFIX, url_class->GetName()), names));
+        renamed->SetName(GetNonDupeName(fmt::format("{}{}", SUPERSEDED_PREFIX, url_class->GetName()), names));
         names.insert(renamed->GetName());
         url_class = std::move(renamed);
     }
     return existing;
+}
+
+// What the user chose for a class holds for the one that replaces it, too.
+void CopyTagImportOptions(DomainDefinitions& state, const std::vector<URLClassPtr>& added) {
+    auto& options = state.tag_import_options.by_url_class_key;
+    for (const URLClassPtr& existing : state.url_classes) {
+        const auto chosen = options.find(existing->url_class_key);
+        if (chosen == options.end()) continue;
+        for (const URLClassPtr& other : added) {
+            if (IsSupersededBy(*existing, *other)) options.try_emplace(other->url_class_key, chosen->second);
+        }
+    }
+}
+
+// Names, keys and examples do not count. Null when there is none.
+PageParserPtr FindSameParser(const std::vector<PageParserPtr>& parsers, const PageParser& parser) {
+    const std::string wanted = parser.DumpToString();
+    const auto found = std::ranges::find_if(parsers, [&](const PageParserPtr& existing) {
+        PageParser copy = *existing;
+        copy.SetName(parser.GetName());
+        copy.SetParserKey(parser.GetParserKey());
+        copy.SetExampleURLs(parser.GetExampleURLs());
+        copy.SetExampleParsingContext(parser.GetExampleParsingContext());
+        return copy.DumpToString() == wanted;
+    });
+    return found == parsers.end() ? nullptr : *found;
 }
 
 template <class Visit>
@@ -419,10 +447,20 @@ URLClassKeysToParserKeys NetworkDomainManager::STATICLinkURLClassesAndParsers(
 
 void NetworkDomainManager::AutoAddURLClassesAndParsers(const std::vector<URLClassPtr>& new_url_classes,
                                                        const std::vector<URLClassPtr>& duplicate_url_classes,
-                                                       const std::vector<PageParserPtr>& new_parsers) {
+                                                       const std::vector<PageParserPtr>& new_parsers,
+                                                       const std::vector<PageParserPtr>& duplicate_parsers) {
     std::vector<URLClassPtr> url_classes = WithNewKeys(new_url_classes);
     std::vector<PageParserPtr> parsers = WithNewKeys(new_parsers);
     Change([&](DomainDefinitions& state) {
+        std::vector<PageParserPtr> known_parsers;
+        for (const PageParserPtr& duplicate : duplicate_parsers) {
+            const PageParserPtr existing = FindSameParser(state.parsers, *duplicate);
+            if (!existing) continue;
+            auto known = Copy(*duplicate);  // which has the examples that it came with
+            known->SetParserKey(existing->GetParserKey());
+            known_parsers.push_back(std::move(known));
+        }
+        CopyTagImportOptions(state, url_classes);
         state.SetURLClasses(AppendUnderFreeNames(RenameSuperseded(state.url_classes, url_classes), url_classes));
         state.SetParsers(AppendUnderFreeNames(state.parsers, parsers));
 
@@ -434,6 +472,7 @@ void NetworkDomainManager::AutoAddURLClassesAndParsers(const std::vector<URLClas
             }
         }
         state.AddLinks(STATICLinkURLClassesAndParsers(url_classes, parsers, {}));
+        state.AddLinks(STATICLinkURLClassesAndParsers(url_classes, known_parsers, state.links));
         state.AddLinks(STATICLinkURLClassesAndParsers(state.url_classes, state.parsers, state.links));
     });
 }
@@ -483,27 +522,18 @@ bool NetworkDomainManager::AlreadyHaveExactlyThisURLClass(const URLClass& url_cl
 }
 
 bool NetworkDomainManager::AlreadyHaveExactlyThisParser(const PageParser& parser) {
-    std::string wanted = parser.DumpToString();
-    std::vector<PageParserPtr> parsers = GetParsers();
-    auto duplicate = std::ranges::find_if(parsers, [&](const PageParserPtr& existing) {
-        PageParser copy = *existing;
-        copy.SetName(parser.GetName());
-        copy.SetParserKey(parser.GetParserKey());
-        copy.SetExampleURLs(parser.GetExampleURLs());
-        copy.SetExampleParsingContext(parser.GetExampleParsingContext());
-        return copy.DumpToString() == wanted;
-    });
-    if (duplicate == parsers.end()) return false;
+    const PageParserPtr duplicate = FindSameParser(GetParsers(), parser);
+    if (!duplicate) return false;
 
-    std::vector<std::string> urls = (*duplicate)->GetExampleURLs();
+    std::vector<std::string> urls = duplicate->GetExampleURLs();
     for (const std::string& url : parser.GetExampleURLs()) {
         if (urls.size() >= MAX_EXAMPLES) break;
         if (!Contains(urls, url)) urls.push_back(url);
     }
-    auto extended = Copy(**duplicate);
+    auto extended = Copy(*duplicate);
     extended->SetExampleURLs(std::move(urls));
     Change([&](DomainDefinitions& state) {
-        std::ranges::replace(state.parsers, *duplicate, PageParserPtr(extended));
+        std::ranges::replace(state.parsers, duplicate, PageParserPtr(extended));
         state.RecalcCache();
     });
     return true;

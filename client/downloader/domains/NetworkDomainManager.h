@@ -113,10 +113,12 @@ public:
 
     // ---- shared and default definitions
 
-    // Adds both under new keys, renames the classes that the new ones replace, and links the new parsers.
+    // Adds the new ones under new keys, renames the classes that they replace, and links what came together. A class
+    // that has a parser gives it up for a new one only.
     void AutoAddURLClassesAndParsers(const std::vector<URLClassPtr>& new_url_classes,
                                      const std::vector<URLClassPtr>& duplicate_url_classes,
-                                     const std::vector<PageParserPtr>& new_parsers);
+                                     const std::vector<PageParserPtr>& new_parsers,
+                                     const std::vector<PageParserPtr>& duplicate_parsers = {});
     void OverwriteDefaultGUGs(const std::set<std::string>& names);
     void OverwriteDefaultURLClasses(const std::set<std::string>& names);
     void OverwriteDefaultParsers(const std::set<std::string>& names);

@@ -101,8 +101,10 @@ DownloaderImport PrepareDownloaderImport(const std::vector<std::filesystem::path
             import.duplicate_url_classes.push_back(url_class);
             return nullptr;
         });
-    kept.parsers = KeepNew(found->parsers, import.num_duplicates, [&](const PageParserPtr& parser) {
-        return domains.AlreadyHaveExactlyThisParser(*parser) ? nullptr : parser;
+    kept.parsers = KeepNew(found->parsers, import.num_duplicates, [&](const PageParserPtr& parser) -> PageParserPtr {
+        if (!domains.AlreadyHaveExactlyThisParser(*parser)) return parser;
+        import.duplicate_parsers.push_back(parser);
+        return nullptr;
     });
     kept.login_scripts = KeepNew(found->login_scripts, import.num_duplicates, [&](const LoginScriptPtr& script) {
         return engine.login_manager().AlreadyHaveExactlyThisLoginScript(*script) ? nullptr : script;
@@ -124,7 +126,8 @@ std::string CommitDownloaderImport(const DownloaderImport& import, NetworkEngine
     NetworkDomainManager& domains = engine.domain_manager();
 
     // First, since an invalid URL class makes it throw; nothing has been added then.
-    domains.AutoAddURLClassesAndParsers(objects.url_classes, import.duplicate_url_classes, objects.parsers);
+    domains.AutoAddURLClassesAndParsers(objects.url_classes, import.duplicate_url_classes, objects.parsers,
+                                        import.duplicate_parsers);
     if (!objects.gugs.empty()) domains.AddGUGs(objects.gugs);
     engine.bandwidth_manager().AutoAddDomainMetadatas(objects.domain_metadatas);
     domains.AutoAddDomainMetadatas(objects.domain_metadatas, true);

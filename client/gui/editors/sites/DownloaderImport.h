@@ -12,6 +12,7 @@ struct DownloaderImport {
     std::vector<std::string> messages;  // for the user: what was wrong with the files, or why nothing is to be added
     DownloaderObjects new_objects;
     std::vector<URLClassPtr> duplicate_url_classes;  // they may still get one of the new parsers
+    std::vector<PageParserPtr> duplicate_parsers;    // the new URL classes may need them
     int64_t num_duplicates = 0;
 };
 

@@ -106,10 +106,15 @@ TEST_F(DomainManager, TakesInSharedDefinitions) {
     auto newer = MakeClass("post");
     newer->can_produce_multiple_files = true;
     EXPECT_FALSE(manager_.AlreadyHaveExactlyThisURLClass(*newer));
+    DefaultTagImportOptions options = manager_.GetDefaultTagImportOptions();
+    const auto chosen = std::make_shared<TagImportOptions>();
+    options.by_url_class_key[manager_.GetURLClass("https://a.com/post/1")->GetMatchKey()] = chosen;
+    manager_.SetDefaultTagImportOptions(options);
     manager_.AutoAddURLClassesAndParsers({newer}, {MakeClass("view")},
                                          {MakeParser("parser", {"https://a.com/post/1", "https://a.com/view/1"})});
     EXPECT_EQ(manager_.GetURLClasses().back()->GetName(), "zzz - renamed due to auto-import - post");
     EXPECT_TRUE(manager_.URLCanReferToMultipleFiles("https://a.com/post/1"));
+    EXPECT_EQ(manager_.GetDefaultTagImportOptionsForURL("https://a.com/post/1"), chosen);
     for (const char* url : {"https://a.com/post/1", "https://a.com/view/1"}) {
         EXPECT_EQ(manager_.GetURLToFetchAndParser(url).second->GetName(), "parser (1)");
     }

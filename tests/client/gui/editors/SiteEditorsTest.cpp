@@ -276,6 +276,25 @@ TEST_F(SiteEditorsTest, ASummaryHidesNoSite) {
     EXPECT_THAT(SummariseDownloaderObjects(objects), testing::EndsWith("\n(and 1 others, also for d.example)"));
 }
 
+TEST_F(SiteEditorsTest, AnUpdatedURLClassIsLinkedToTheParserThatCameWithIt) {
+    NetworkEngine& engine = context().network_engine();
+    auto url_class = std::make_shared<URLClass>("post");
+    const auto make_parser = [&](const char* title) {
+        return std::make_shared<PageParser>(
+            "parser", PageParser::Fields{.content_parsers = {ContentParser(title, TitleContent{})},
+                                         .example_urls = {url_class->example_url}});
+    };
+    const auto import_both = [&](const std::shared_ptr<PageParser>& parser) {
+        CommitDownloaderImport(PrepareDownloaderImport({WritePng({url_class, parser})}, engine), engine);
+        return engine.domain_manager().GetURLToFetchAndParser(url_class->example_url).second->GetName();
+    };
+    EXPECT_EQ(import_both(make_parser("old page")), "parser");
+    EXPECT_EQ(import_both(make_parser("new page")), "parser (1)");
+    url_class = std::make_shared<URLClass>(*url_class);
+    url_class->can_produce_multiple_files = true;
+    EXPECT_EQ(import_both(make_parser("new page")), "parser (1)");
+}
+
 TEST_F(SiteEditorsTest, AnImportTakesOnlyWhatIsNewAndReadable) {
     NetworkEngine& engine = context().network_engine();
     const std::filesystem::path parser = WritePng({std::make_shared<PageParser>("new")});
