@@ -72,7 +72,9 @@ NoneableSpinCtrl* OptionGroup::NoneableSpin(NoneableIntegerOption option, const 
 
 NoneableSpinCtrl* OptionGroup::NoneableSpin(std::optional<int64_t> LegacyOptions::* option,
                                             const NoneableSpinOptions& spin) const {
-    return Bind(new NoneableSpinCtrl(window_, spin, legacy().*option), option);
+    auto* control = new NoneableSpinCtrl(window_, spin, LegacyOptions().*option);  // shown when "none" is unticked
+    control->SetValue(legacy().*option);
+    return Bind(control, option);
 }
 
 TextCtrl* OptionGroup::Text(StringOption option) const {

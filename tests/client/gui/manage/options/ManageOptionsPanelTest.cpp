@@ -131,6 +131,17 @@ TEST_F(OptionsDialog, EveryTickAndNumberSurvivesARestartAndCancelDropsThem) {
     Manage([&] { EXPECT_EQ(VisitControls([](wxWindow&) {}), changed); }, "cancel");
 }
 
+// The smallest number would keep maintenance from ever running.
+TEST_F(OptionsDialog, ALimitThatWasSwitchedOffOffersItsDefault) {
+    context().legacy_options().Update([](const auto& old) {
+        auto changed = std::make_shared<LegacyOptions>(*old);
+        changed->idle_cpu_max = std::nullopt;
+        return changed;
+    });
+    Manage([&] { EXPECT_EQ(Find<SpinCtrl>(Turn("maintenance and processing"), 2).GetValue(), 50); });
+    EXPECT_EQ(context().legacy_options().Load()->idle_cpu_max, std::nullopt);
+}
+
 TEST_F(OptionsDialog, EscapeAsksNothingIfNothingWasChanged) {
     context().options().SetNoneableString("http_proxy", "http://me:secret@localhost:3128");
     OnNextDialog([](wxDialog& dialog) {
