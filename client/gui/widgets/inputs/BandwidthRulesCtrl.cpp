@@ -30,7 +30,7 @@ public:
         requests_ = new SpinCtrl(this, 1, std::max<int64_t>(requests, 1048576), requests);
         type_ = new BetterChoice<BandwidthType>(
             this, {{"data", BANDWIDTH_TYPE_DATA}, {"requests", BANDWIDTH_TYPE_REQUESTS}}, rule.bandwidth_type);
-        type_->OnChange([this] { ShowInputOfType(); });
+        type_->OnChange([this] { ChangeType(); });
         auto* every = new BetterStaticText(this, " every ");
         period_ = new TimeDeltaButton(
             this, {.days = true, .hours = true, .minutes = true, .seconds = true, .monthly_allowed = true},
@@ -48,6 +48,17 @@ public:
 
 private:
     bool IsData() const { return type_->GetValue() == BANDWIDTH_TYPE_DATA; }
+
+    // The number stays, as it does when its unit changes: it may have been entered before the type was chosen.
+    void ChangeType() {
+        const auto [number, unit] = bytes_->GetSeparatedValue();
+        if (!IsData()) {
+            requests_->SetValue(static_cast<int>(number));
+        } else if (requests_->GetValue() != number) {
+            bytes_->SetSeparatedValue(requests_->GetValue(), unit);
+        }
+        ShowInputOfType();
+    }
 
     void ShowInputOfType() {
         bytes_->Show(IsData());

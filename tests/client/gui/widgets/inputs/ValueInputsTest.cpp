@@ -122,8 +122,8 @@ TEST_F(ValueInputsTest, BandwidthRulesAreEditedInTurn) {
     list.SelectAll();
     OnNextDialog([](wxDialog& dialog) {
         Screenshot(dialog, "bandwidth rule");
-        Choose(Find<wxChoice>(dialog, 1), "requests");
         Find<wxSpinCtrl>(dialog).SetValue(5);
+        Choose(Find<wxChoice>(dialog, 1), "requests");
         OnNextDialog([](wxDialog& period) {
             Click(period, "monthly");
             Find<wxSpinCtrl>(period, 3).SetValue(10);
