@@ -28,6 +28,7 @@
 #include "client/gui/widgets/base/Geometry.h"
 #include "client/gui/widgets/base/GlobalBMPs.h"
 #include "client/gui/widgets/base/KeepFocus.h"
+#include "client/gui/widgets/base/TopLevelSetup.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/dialogs/PopupMessageDialogPanel.h"
@@ -319,8 +320,10 @@ void FrameGUI::AddModalMessage(const JobKeyPtr& job_key) {
         tasks_.CallLater(2, "show a modal message", [this, job_key] { AddModalMessage(job_key); });
         return;
     }
+    auto unasked = std::make_unique<UnaskedWindows>();  // maintenance would stop if its window brought the user back
     DialogNullipotent dialog(this, job_key->GetIfHasVariable(popup_title).value_or("important job"), "regular_dialog",
                              std::nullopt, !job_key->IsCancellable());
+    unasked.reset();
     dialog.SetPanel(new PopupMessageDialogPanel(&dialog, context_, job_key));
     dialog.ShowModal();
 }

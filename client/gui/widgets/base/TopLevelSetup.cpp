@@ -10,6 +10,8 @@ namespace tarvel::client {
 
 namespace {
 
+int num_unasked_windows = 0;  // how many UnaskedWindows live
+
 // A focused button that is disabled, such as one that has started some work, loses the focus to no other control. The
 // toolkit then sends no key events, but Escape must still close the window.
 gboolean PassEscapeWithoutFocus(GtkWidget* widget, const GdkEvent* key, wxTopLevelWindow* window) {
@@ -28,7 +30,15 @@ void SetUpTopLevelWindow(wxTopLevelWindow* window) {
     g_signal_connect(window->GetHandle(), "event", G_CALLBACK(PassEscapeWithoutFocus), window);
     KeepFocus(window);
     window->SetIcon(GetFrameIcon());
-    if (GUIContext::Exists()) GUIContext::Current().ResetIdleTimer();
+    if (num_unasked_windows == 0 && GUIContext::Exists()) GUIContext::Current().ResetIdleTimer();
+}
+
+UnaskedWindows::UnaskedWindows() {
+    ++num_unasked_windows;
+}
+
+UnaskedWindows::~UnaskedWindows() {
+    --num_unasked_windows;
 }
 
 void KeepShownStateRight(wxTopLevelWindow* window) {

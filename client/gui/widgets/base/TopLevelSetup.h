@@ -8,6 +8,15 @@ namespace tarvel::client {
 
 void SetUpTopLevelWindow(wxTopLevelWindow* window);  // sets the icon, and counts as activity of the user
 
+// Windows that are made while one of these lives open by themselves, and say nothing about the user.
+class UnaskedWindows {
+public:
+    UnaskedWindows();
+    ~UnaskedWindows();
+    UnaskedWindows(const UnaskedWindows&) = delete;
+    UnaskedWindows& operator=(const UnaskedWindows&) = delete;
+};
+
 // The toolkit hears from the display that a window has appeared, and then takes it for shown even if it has been hidden
 // since. Whoever asks IsShown() first would never show it again. After this call, IsShown() stays right. For windows
 // that come and go by themselves.

@@ -220,6 +220,33 @@ TEST_F(FrameGUITest, AModalMessageStaysUntilItsJobIsOver) {
     EXPECT_TRUE(job->IsCancelled());
 }
 
+TEST_F(FrameGUITest, TheWindowOfMaintenanceDoesNotBringTheUserBack) {
+    Controller& controller = client().controller();
+    controller.legacy_options().Update([](const auto& old) {
+        auto changed = std::make_shared<LegacyOptions>(*old);
+        changed->idle_period = 300;
+        changed->idle_mouse_period = std::nullopt;
+        changed->idle_cpu_max = -1;  // always busy, so that no other maintenance begins
+        return changed;
+    });
+    static struct : Clock {
+        double Uptime() const override { return Clock::Uptime() + 500; }
+    } later;  // static, as another thread may be asking it for the time when the test ends
+    const ScopedClock scoped(later);
+    EXPECT_TRUE(controller.CurrentlyIdle());
+
+    const auto job = std::make_shared<JobKey>();
+    OnNextDialog([&](wxDialog&) {
+        EXPECT_TRUE(controller.CurrentlyIdle());
+        job->Finish();
+    });
+    frame().AddModalMessage(job);
+
+    AnswerNextDialog("yes");
+    EXPECT_TRUE(Confirm(&frame(), "Go on?"));
+    EXPECT_FALSE(controller.CurrentlyIdle());
+}
+
 // The toolkit may give such a popup GTK's grab for good, and then no other window gets clicks or keys.
 TEST_F(FrameGUITest, APopupThatFirstComesUnderADialogGrabsNothing) {
     auto* manager = new PopupMessageManager(&frame(), context());
