@@ -220,9 +220,11 @@ void DatabaseUpkeep::Vacuum(MaintenanceMode mode, std::optional<int64_t> stop_ti
             if (!CanVacuum(file.path, stop_time)) continue;  // the others have taken the time
             ShowStep(*job_key, "vacuuming " + file.schema);
             const double start = GetNowPrecise();
-            // A large file takes many minutes. They are thrown away only for the sake of a client that should end.
+            // A large file takes many minutes. They are thrown away only for a client that should end, or a user who is
+            // back: all windows wait for this.
             VacuumDB(file.path, [&] {
-                return TG::program_is_shutting_down && (client_.ShouldStopThisWork(mode, {}) || job_key->IsCancelled());
+                return (mode == MAINTENANCE_IDLE || TG::program_is_shutting_down) &&
+                       (client_.ShouldStopThisWork(mode, {}) || job_key->IsCancelled());
             });
             Print(fmt::format("Vacuumed {} in {}", file.path.string(), GetDuration(start)));
             done.push_back(file.schema);

@@ -131,27 +131,33 @@ TEST_F(Upkeep, OnlyVacuumedFilesCountAsVacuumed) {
     EXPECT_EQ(std::nullopt, GetDue("vacuum"));
 }
 
-TEST_F(Upkeep, AVacuumEndsWithTheClient) {
-    struct Closing : RunningClient {  // just after the first file was begun
+TEST_F(Upkeep, AVacuumEndsWithTheClientAndWhenTheUserIsBack) {
+    struct Interrupting : RunningClient {  // just after the first file was begun
         bool ShouldStopThisWork(MaintenanceMode, std::optional<int64_t>) override {
-            return TG::program_is_shutting_down.exchange(true);
+            if (client_ends) TG::program_is_shutting_down = true;
+            return std::exchange(was_asked, true);
         }
-    } closing;
+        bool client_ends = false, was_asked = false;
+    };
     Execute(
         "WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 20000) INSERT INTO integer_subtags "
         "SELECT i, i FROM n;");
-    Close();
-    test::ShownErrors shown;
-    {
-        TestDB db(publisher_, workers_, folder_.path(), &closing);
-        db.Start();
-        db.WriteSynchronous(action::vacuum, MAINTENANCE_IDLE, std::nullopt, false);
+    for (bool client_ends : {true, false}) {
+        Close();
+        test::ShownErrors shown;
+        Interrupting client;
+        client.client_ends = client_ends;
+        {
+            TestDB db(publisher_, workers_, folder_.path(), &client);
+            db.Start();
+            db.WriteSynchronous(action::vacuum, MAINTENANCE_IDLE, std::nullopt, false);
+        }
+        TG::program_is_shutting_down = false;
+        Open();
+        EXPECT_TRUE(shown.Get().empty());
+        EXPECT_EQ(0, Ask<int64_t>("SELECT count(*) FROM vacuum_timestamps;"));
+        EXPECT_EQ(20000, Ask<int64_t>("SELECT count(*) FROM integer_subtags;"));
     }
-    TG::program_is_shutting_down = false;
-    Open();
-    EXPECT_TRUE(shown.Get().empty());
-    EXPECT_EQ(0, Ask<int64_t>("SELECT count(*) FROM vacuum_timestamps;"));
-    EXPECT_EQ(20000, Ask<int64_t>("SELECT count(*) FROM integer_subtags;"));
 }
 
 TEST_F(Upkeep, AfterADamagedFileNothingIsVacuumedAnyMore) {
