@@ -129,7 +129,7 @@ void ImportFolderRun::CheckAndImport() {
         ShowPopup();
         ImportFiles();
     }
-    if (fault_.empty()) GetKnownFaults().IsNew(folder_.GetName(), "");
+    if (fault_.empty() && num_imported_ > 0) GetKnownFaults().IsNew(folder_.GetName(), "");
     PauseIfStuck();
 }
 
@@ -278,7 +278,8 @@ void ImportFolderRun::ImportFile(const FileSeedPtr& seed) {
         Print(fmt::format("A file failed to import from import folder {}:{}", folder_.GetName(), seed->GetData()));
         if (seed->HadFault() && fault_.empty()) {
             fault_ = GetImportFault(*seed);
-            fault_.erase(0, fault_.rfind(": ") + 1);  // the paths before it differ
+            fault_.resize(std::min(fault_.size(), fault_.find(" [/")));  // the paths after it differ,
+            fault_.erase(0, fault_.rfind(": ") + 1);                     // and those before it
             if (GetKnownFaults().IsNew(folder_.GetName(), fault_) || is_asked_) ShowImportFault(GetFullName(), *seed);
         }
     }

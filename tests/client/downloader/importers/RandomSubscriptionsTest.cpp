@@ -254,8 +254,12 @@ protected:
             const bool seems_gone = (site.Find(WHOLE_SITE) && site.Find(WHOLE_SITE)->way->is_host_error) ||
                                     std::ranges::count_if(site.troubles, is_like_whole_site) > 1;
             query.refusals.may_stay_untold |= seems_gone && query.refusals.days.size() >= DAYS_TO_GIVE_UP;
-            // What it finds before a page fails, or the client ends, begins a new count.
-            if (was_asked && !site.Find(WHOLE_SITE) && !first_page) {
+            // What it finds before a page fails, or the client ends, begins a new count. So does another attempt that
+            // gets past what refuses once.
+            const auto lets_pass = [](const Trouble* trouble) { return !trouble || trouble->times == 1; };
+            const bool was_asked_again = was_asked && site.num_requests.at(GetPattern(site, ONE_SEARCH, number)) > 1;
+            if ((was_asked && !site.Find(WHOLE_SITE) && !first_page) ||
+                (was_asked_again && lets_pass(site.Find(WHOLE_SITE)) && lets_pass(first_page))) {
                 query.refusals.is_told = false;
                 query.refusals.sure_days.clear();
             }
