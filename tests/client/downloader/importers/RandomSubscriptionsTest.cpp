@@ -440,7 +440,7 @@ TEST_P(RandomSubscriptions, BringWhatTheirSitesServe) {
     for (int run = 0; run < NUM_RUNS && !HasFailure(); ++run) {
         SCOPED_TRACE(fmt::format("seed {}, run {}", test::GetRunSeed(), run));
         int64_t pause = 14 * HOUR + dice_.Below(12) * HOUR + (dice_.OneIn(5) ? dice_.Below(10) * DAY : 0);
-        if ((time + pause) % DAY > 20 * HOUR) pause += 4 * HOUR;  // so that no run passes midnight
+        if ((time + pause) % DAY > 18 * HOUR) pause += 6 * HOUR;  // so that no run passes midnight
         clock_.Set(static_cast<double>(time += pause));
         for (Site& site : sites_) std::erase_if(site.troubles, [](Trouble& trouble) { return --trouble.num_runs < 1; });
         if (dice_.OneIn(20)) {
