@@ -16,6 +16,7 @@
 #include "client/gui/manage/tags/ManageTagPairsPanel.h"
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/pages/notebook/TabMouse.h"
+#include "client/gui/pages/viewer/CanvasFrame.h"
 #include "client/gui/shell/FolderCommands.h"
 #include "client/gui/shell/MainMenuBar.h"
 #include "client/gui/shell/MainStatusBar.h"
@@ -46,9 +47,10 @@ namespace {
 
 constexpr NewPageOptions ON_DEEPEST{.on_deepest_notebook = true};
 
-bool AnyDialogIsOpen() {
+template <class Window>
+bool AnyIsOpen() {
     return std::any_of(wxTopLevelWindows.begin(), wxTopLevelWindows.end(),
-                       [](wxWindow* window) { return dynamic_cast<wxDialog*>(window) && window->IsShown(); });
+                       [](wxWindow* window) { return dynamic_cast<Window*>(window) && window->IsShown(); });
 }
 
 // Who presses Ctrl+Z in a text box means the text, not the last change of files.
@@ -316,7 +318,9 @@ void FrameGUI::FlipDarkmode() {
 void FrameGUI::AddModalMessage(const JobKeyPtr& job_key) {
     if (job_key->IsCancelled() || job_key->IsDeleted()) return;
     if (job_key->IsDone()) return context_.publisher().pub(topic::message, job_key);
-    if (IsIconized() || AnyDialogIsOpen()) {
+    // The dialog hides the media viewers. Who touches nothing for long may be watching a film there.
+    const bool may_hide_film = AnyIsOpen<CanvasFrame>() && context_.controller().CurrentlyIdle();
+    if (IsIconized() || AnyIsOpen<wxDialog>() || may_hide_film) {
         tasks_.CallLater(2, "show a modal message", [this, job_key] { AddModalMessage(job_key); });
         return;
     }

@@ -5,6 +5,7 @@
 #include "client/core/Topics.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/jobs/JobKey.h"
+#include "client/gui/pages/viewer/CanvasFrame.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/SessionKeeper.h"
 #include "client/gui/widgets/base/Clipboard.h"
@@ -220,7 +221,7 @@ TEST_F(FrameGUITest, AModalMessageStaysUntilItsJobIsOver) {
     EXPECT_TRUE(job->IsCancelled());
 }
 
-TEST_F(FrameGUITest, TheWindowOfMaintenanceDoesNotBringTheUserBack) {
+TEST_F(FrameGUITest, TheWindowOfMaintenanceNeitherBringsTheUserBackNorHidesAFilm) {
     Controller& controller = client().controller();
     controller.legacy_options().Update([](const auto& old) {
         auto changed = std::make_shared<LegacyOptions>(*old);
@@ -229,18 +230,32 @@ TEST_F(FrameGUITest, TheWindowOfMaintenanceDoesNotBringTheUserBack) {
         changed->idle_cpu_max = -1;  // always busy, so that no other maintenance begins
         return changed;
     });
+    auto* viewer = new CanvasFrame(&frame(), context());
     static struct : Clock {
         double Uptime() const override { return Clock::Uptime() + 500; }
     } later;  // static, as another thread may be asking it for the time when the test ends
     const ScopedClock scoped(later);
     EXPECT_TRUE(controller.CurrentlyIdle());
 
-    const auto job = std::make_shared<JobKey>();
+    auto job = std::make_shared<JobKey>();
     OnNextDialog([&](wxDialog&) {
         EXPECT_TRUE(controller.CurrentlyIdle());
         job->Finish();
     });
     frame().AddModalMessage(job);
+
+    viewer->Show();
+    job = std::make_shared<JobKey>();
+    OnNextDialog([&](wxDialog&) {
+        EXPECT_FALSE(viewer->IsShown());
+        job->Finish();
+    });
+    frame().AddModalMessage(job);
+    EXPECT_FALSE(job->IsDone());
+    EXPECT_TRUE(viewer->IsShown());
+    viewer->Hide();
+    EXPECT_TRUE(WaitFor([&] { return job->IsDone(); }));
+    viewer->Destroy();
 
     AnswerNextDialog("yes");
     EXPECT_TRUE(Confirm(&frame(), "Go on?"));
