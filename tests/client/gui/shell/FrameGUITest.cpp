@@ -117,7 +117,9 @@ TEST_F(FrameGUITest, ShowsWhatTheDatabaseReportedBeforeItExisted) {
 
 // As when the client has much to do at its start, and hears late that its first popup has appeared.
 TEST_F(FrameGUITest, PopupsThatWereHiddenAtOnceCanShowAgain) {
-    ASSERT_TRUE(WaitFor([&] { return !popups().IsShown(); }));
+    Settle();
+    popups().DismissAll();  // or they show when the main window becomes active
+    ASSERT_TRUE(WaitFor([&] { return FindAll<PopupMessage>(popups()).empty() && !popups().IsShown(); }));
     popups().ShowWithoutActivating();
     GdkWindow* window = gtk_widget_get_window(popups().GetHandle());
     const auto has_appeared = [&] {
