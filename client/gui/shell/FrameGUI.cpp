@@ -365,6 +365,7 @@ bool FrameGUI::PrepareToClose() {
     if (closed_) return true;
     if (request.restart) TG::restart = true;
     if (request.force_shutdown_maintenance) TG::do_idle_shutdown_work = true;
+    context_.ResetIdleTimer();  // ends idle maintenance, for which the pages could not be saved in time
     SaveAndCleanUp();
     return true;
 }

@@ -26,8 +26,21 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
+struct : Clock {
+    double Uptime() const override { return Clock::Uptime() + 500; }
+} later;  // static, as another thread may be asking it for the time when a test ends
+
 class FrameGUITest : public PagesTest {
 protected:
+    void BecomeIdleSoon() {
+        client().controller().legacy_options().Update([](const auto& old) {
+            auto changed = std::make_shared<LegacyOptions>(*old);
+            changed->idle_period = 300;
+            changed->idle_mouse_period = std::nullopt;
+            changed->idle_cpu_max = -1;  // always busy, so that no other maintenance begins
+            return changed;
+        });
+    }
     PopupMessageManager& popups() { return frame().message_manager(); }
     JobKeyPtr Publish(const std::string& text, JobKeyOptions options = {}) {
         auto job_key = std::make_shared<JobKey>(options);
@@ -225,17 +238,8 @@ TEST_F(FrameGUITest, AModalMessageStaysUntilItsJobIsOver) {
 
 TEST_F(FrameGUITest, TheWindowOfMaintenanceNeitherBringsTheUserBackNorHidesAFilm) {
     Controller& controller = client().controller();
-    controller.legacy_options().Update([](const auto& old) {
-        auto changed = std::make_shared<LegacyOptions>(*old);
-        changed->idle_period = 300;
-        changed->idle_mouse_period = std::nullopt;
-        changed->idle_cpu_max = -1;  // always busy, so that no other maintenance begins
-        return changed;
-    });
+    BecomeIdleSoon();
     auto* viewer = new CanvasFrame(&frame(), context());
-    static struct : Clock {
-        double Uptime() const override { return Clock::Uptime() + 500; }
-    } later;  // static, as another thread may be asking it for the time when the test ends
     const ScopedClock scoped(later);
     EXPECT_TRUE(controller.CurrentlyIdle());
 
@@ -262,6 +266,14 @@ TEST_F(FrameGUITest, TheWindowOfMaintenanceNeitherBringsTheUserBackNorHidesAFilm
     AnswerNextDialog("yes");
     EXPECT_TRUE(Confirm(&frame(), "Go on?"));
     EXPECT_FALSE(controller.CurrentlyIdle());
+}
+
+TEST_F(FrameGUITest, IdleMaintenanceDoesNotHoldUpTheExit) {
+    BecomeIdleSoon();
+    const ScopedClock scoped(later);
+    EXPECT_TRUE(client().controller().CurrentlyIdle());
+    EXPECT_TRUE(frame().PrepareToClose());
+    EXPECT_FALSE(client().controller().CurrentlyIdle());
 }
 
 // The toolkit may give such a popup GTK's grab for good, and then no other window gets clicks or keys.
