@@ -129,6 +129,7 @@ void ImportFolderRun::CheckAndImport() {
         ShowPopup();
         ImportFiles();
     }
+    // A check that had nothing to import does not show that the trouble is over.
     if (fault_.empty() && num_imported_ > 0) GetKnownFaults().IsNew(folder_.GetName(), "");
     PauseIfStuck();
 }
@@ -278,8 +279,9 @@ void ImportFolderRun::ImportFile(const FileSeedPtr& seed) {
         Print(fmt::format("A file failed to import from import folder {}:{}", folder_.GetName(), seed->GetData()));
         if (seed->HadFault() && fault_.empty()) {
             fault_ = GetImportFault(*seed);
-            fault_.resize(std::min(fault_.size(), fault_.find(" [/")));  // the paths after it differ,
-            fault_.erase(0, fault_.rfind(": ") + 1);                     // and those before it
+            // The paths before and after the cause differ from file to file.
+            fault_.resize(std::min(fault_.size(), fault_.find(" [/")));
+            fault_.erase(0, fault_.rfind(": ") + 1);
             if (GetKnownFaults().IsNew(folder_.GetName(), fault_) || is_asked_) ShowImportFault(GetFullName(), *seed);
         }
     }

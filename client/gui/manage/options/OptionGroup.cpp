@@ -5,6 +5,18 @@
 
 namespace tarvel::client {
 
+namespace {
+
+// A limit that was switched off offers its standard value again, where the smallest number may be of little use.
+NoneableSpinCtrl* MakeNoneableSpin(wxWindow* window, const NoneableSpinOptions& spin, std::optional<int64_t> standard,
+                                   std::optional<int64_t> value) {
+    auto* control = new NoneableSpinCtrl(window, spin, standard);
+    control->SetValue(value);
+    return control;
+}
+
+}  // namespace
+
 OptionGroup::OptionGroup(OptionsPage& page, wxWindow* window) : OptionGroup(page, window, Column()) {
     window->SetSizer(column_);
 }
@@ -66,15 +78,14 @@ SpinCtrl* OptionGroup::Spin(int64_t LegacyOptions::* option, int64_t min, int64_
 }
 
 NoneableSpinCtrl* OptionGroup::NoneableSpin(NoneableIntegerOption option, const NoneableSpinOptions& spin) const {
-    return Bind(new NoneableSpinCtrl(window_, spin, options().GetNoneableInteger(option)),
+    return Bind(MakeNoneableSpin(window_, spin, ClientOptions().GetNoneableInteger(option),
+                                 options().GetNoneableInteger(option)),
                 [option](ClientOptions& options, auto value) { options.SetNoneableInteger(option, value); });
 }
 
 NoneableSpinCtrl* OptionGroup::NoneableSpin(std::optional<int64_t> LegacyOptions::* option,
                                             const NoneableSpinOptions& spin) const {
-    auto* control = new NoneableSpinCtrl(window_, spin, LegacyOptions().*option);  // shown when "none" is unticked
-    control->SetValue(legacy().*option);
-    return Bind(control, option);
+    return Bind(MakeNoneableSpin(window_, spin, LegacyOptions().*option, legacy().*option), option);
 }
 
 TextCtrl* OptionGroup::Text(StringOption option) const {

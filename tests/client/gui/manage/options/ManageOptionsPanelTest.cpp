@@ -138,7 +138,12 @@ TEST_F(OptionsDialog, ALimitThatWasSwitchedOffOffersItsDefault) {
         changed->idle_cpu_max = std::nullopt;
         return changed;
     });
-    Manage([&] { EXPECT_EQ(Find<SpinCtrl>(Turn("maintenance and processing"), 2).GetValue(), 50); });
+    context().options().SetNoneableInteger("maintenance_vacuum_period_days", std::nullopt);
+    Manage([&] {
+        const std::vector<SpinCtrl*> spins = FindAll<SpinCtrl>(Turn("maintenance and processing"));
+        EXPECT_EQ(spins.at(2)->GetValue(), 50);
+        EXPECT_EQ(spins.back()->GetValue(), 30);
+    });
     EXPECT_EQ(context().legacy_options().Load()->idle_cpu_max, std::nullopt);
 }
 
