@@ -1,8 +1,12 @@
 #include "foundation/runtime/BootOptions.h"
 
+#include <algorithm>
+#include <array>
 #include <charconv>
 #include <getopt.h>
 #include <iostream>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <fmt/format.h>
 
@@ -57,6 +61,21 @@ bool HoldsDatabase(const std::filesystem::path& folder) {
     std::error_code ignored;
     return std::filesystem::exists(folder / "client.db", ignored) ||
            std::filesystem::exists(folder / "server.db", ignored);
+}
+
+// For a folder that cannot be written now, as its disk is full, read-only or not there: a new library elsewhere would
+// look as if all files were lost.
+bool HoldsDatabaseOfThisUser(const std::filesystem::path& folder) {
+    std::error_code ignored;
+    if (std::filesystem::is_symlink(folder, ignored) && !std::filesystem::exists(folder, ignored)) {
+        return true;  // the link leads to a disk that is not there
+    }
+    return std::ranges::any_of(std::array{"client.db", "server.db"}, [&](const char* name) {
+        struct stat status;
+        // On drives of other systems all files may belong to root, and everybody may write them.
+        return stat((folder / name).c_str(), &status) == 0 &&
+               (status.st_uid == geteuid() || (status.st_mode & S_IWOTH) != 0);
+    });
 }
 
 void SetSynchronousLevel(const std::string& text) {
@@ -123,8 +142,10 @@ std::filesystem::path ChooseDatabaseFolder(const BootOptions& options) {
         const std::filesystem::path former = ConvertPortablePathToAbsPath(*options.db_dir, installation.base_dir);
         return !HoldsDatabase(path) && HoldsDatabase(former) ? former : path;
     }
-    bool usable = !installation.running_from_osx_app && DirectoryIsWritable(installation.default_db_dir);
-    return usable ? installation.default_db_dir : installation.userpath_db_dir;
+    const std::filesystem::path& folder = installation.default_db_dir;
+    const bool use_default =
+        !installation.running_from_osx_app && (DirectoryIsWritable(folder) || HoldsDatabaseOfThisUser(folder));
+    return use_default ? folder : installation.userpath_db_dir;
 }
 
 void ApplyBootOptions(const BootOptions& options, const std::filesystem::path& db_dir) {

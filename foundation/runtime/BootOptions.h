@@ -24,7 +24,8 @@ struct BootOptions {
 BootOptions ReadCommandLine(int argc, char** argv, const std::string& description,
                             const std::vector<std::string>& actions = {}, const std::string& action_help = {});
 
-// The database folder that was asked for, or else the one in the installation folder, or else the user's.
+// The database folder that was asked for, or else the one in the installation folder. If that cannot be written, the
+// one in the home folder, unless the user has a database in the installation folder already.
 std::filesystem::path ChooseDatabaseFolder(const BootOptions& options);
 
 // Makes the database folder, and sets the process-wide flags and the temporary folder. Throws what is wrong.

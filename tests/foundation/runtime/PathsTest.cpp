@@ -184,6 +184,28 @@ TEST(BootOptions, APathCountsFromWhereItIsTyped) {
     fs::current_path(before);
 }
 
+TEST(BootOptions, ALibraryThatCannotBeWrittenIsNotReplacedByANewOne) {
+    const fs::path folder = GetInstallation().default_db_dir, home_folder = GetInstallation().userpath_db_dir;
+    const auto choose_when_read_only = [&] {
+        fs::permissions(folder, fs::perms::owner_read | fs::perms::owner_exec);
+        const fs::path chosen = ChooseDatabaseFolder({});
+        fs::permissions(folder, fs::perms::owner_all);
+        return chosen;
+    };
+    fs::create_directory(folder);
+    EXPECT_EQ(ChooseDatabaseFolder({}), folder);
+    EXPECT_EQ(choose_when_read_only(), home_folder);
+    WriteFile(folder / "client.db", {});
+    EXPECT_EQ(choose_when_read_only(), folder);
+    fs::remove_all(folder);
+
+    EXPECT_EQ(ChooseDatabaseFolder({}), home_folder);
+    fs::create_directory_symlink("not there", folder);
+    EXPECT_EQ(ChooseDatabaseFolder({}), folder);
+    EXPECT_THROW(ApplyBootOptions({}, folder), TarvelException);
+    fs::remove(folder);
+}
+
 TEST(Machine, FindsTheDiskByWholeFolderNames) {
     constexpr std::string_view table =
         "22 1 8:1 / / rw - ext4 /dev/sda1 rw\n"
