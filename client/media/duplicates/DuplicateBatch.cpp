@@ -48,12 +48,27 @@ std::vector<FilePair> DuplicateBatch::GetNextPairs(size_t max_number, const CanS
     return pairs;
 }
 
+ServiceKeysToContentUpdates DuplicateBatch::GetUpdates(const Record& record) {
+    ServiceKeysToContentUpdates all = *record.decision->updates;
+    for (const auto& [file, former] :
+         {std::pair(record.pair.first, record.ratings.first), std::pair(record.pair.second, record.ratings.second)}) {
+        const RatingsManager::Ptr present = file->GetRatingsManager();
+        for (auto& [service_key, updates] : all) {
+            if (present->GetRating(service_key) == former->GetRating(service_key)) continue;
+            std::erase_if(updates, [&](const ContentUpdate& update) {
+                return update.GetDataType() == CONTENT_TYPE_RATINGS && update.GetHashes().contains(file->GetHash());
+            });
+        }
+    }
+    return all;
+}
+
 MediaResultPtr DuplicateBatch::GetMergedCopy(const MediaResult& file, const KnownServices& services) const {
     MediaResultPtr copy = file.Duplicate();
     for (const Record& record : records_) {
         const auto& decision = record.decision;
         if (decision && (decision->hash_a == file.GetHash() || decision->hash_b == file.GetHash())) {
-            ApplyUnwrittenUpdates(*copy, *decision->updates, services);
+            ApplyUnwrittenUpdates(*copy, GetUpdates(record), services);
         }
     }
     return copy;
@@ -70,6 +85,7 @@ void DuplicateBatch::Decide(DuplicateType type, const Hash& first, const Duplica
     Record record{*current_, DuplicatePairDecision{type, a->GetHash(), b->GetHash(), std::move(updates)}};
     if (delete_first) record.deleted.push_back(a->GetHash());
     if (delete_second) record.deleted.push_back(b->GetHash());
+    record.ratings = {current_->first->GetRatingsManager(), current_->second->GetRatingsManager()};
     due_to_be_deleted_.insert(record.deleted.begin(), record.deleted.end());
     records_.push_back(std::move(record));
     current_.reset();
@@ -116,7 +132,9 @@ int64_t DuplicateBatch::DropDecisionsWithoutKeptFile(const CanShow& is_there) {
 std::vector<DuplicatePairDecision> DuplicateBatch::GetDecisions() const {
     std::vector<DuplicatePairDecision> decisions;
     for (const Record& record : records_) {
-        if (record.decision) decisions.push_back(*record.decision);
+        if (!record.decision) continue;
+        decisions.push_back(*record.decision);
+        decisions.back().updates = std::make_shared<const ServiceKeysToContentUpdates>(GetUpdates(record));
     }
     return decisions;
 }

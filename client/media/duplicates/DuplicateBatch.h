@@ -53,9 +53,12 @@ private:
         std::optional<DuplicatePairDecision> decision = {};  // none for a skip
         std::vector<Hash> deleted = {};
         bool skipped_automatically = false;
+        std::pair<RatingsManager::Ptr, RatingsManager::Ptr> ratings = {};  // of the pair, when the user decided
     };
 
     bool IsGood(const FilePair& pair, const CanShow& can_show) const;
+    // Leaves out the ratings of files that the user has rated since the decision.
+    static ServiceKeysToContentUpdates GetUpdates(const Record& record);
     MediaResultPtr GetMergedCopy(const MediaResult& file, const KnownServices& services) const;
 
     std::vector<FilePair> unprocessed_;

@@ -7,6 +7,7 @@ namespace tarvel::client {
 namespace {
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 class DuplicateBatchTest : public testing::Test {
 protected:
@@ -25,6 +26,12 @@ protected:
     static ContentUpdate GiveURLs(std::set<std::string> urls, const MediaResultPtr& file) {
         return {CONTENT_TYPE_URLS, CONTENT_UPDATE_ADD, URLsRow{std::move(urls), {file->GetHash()}}};
     }
+    static ContentUpdate GiveStars(double rating, const MediaResultPtr& file) {
+        return {CONTENT_TYPE_RATINGS, CONTENT_UPDATE_ADD, RatingRow{rating, {file->GetHash()}}};
+    }
+    static void Rate(const MediaResultPtr& file, double rating) {
+        file->ProcessContentUpdate(STARS, LOCAL_RATING_NUMERICAL, GiveStars(rating, file));
+    }
     bool Advance() { return batch_.Advance(can_show_); }
     bool GoBack() { return batch_.GoBack(can_show_); }
     void KeepOnly(const MediaResultPtr& file) {
@@ -34,9 +41,20 @@ protected:
         return batch_.GetDecisions().back().updates->at(service_key);
     }
 
+    std::vector<ContentUpdate> GetMergedStars() {
+        std::vector<ContentUpdate> all;
+        for (const DuplicatePairDecision& decision : batch_.GetDecisions()) {
+            const auto stars = decision.updates->find(STARS);
+            if (stars != decision.updates->end()) all.insert(all.end(), stars->second.begin(), stars->second.end());
+        }
+        return all;
+    }
+
+    static inline const ServiceKey STARS{"stars"};
     const MediaResultPtr a_ = MakeFile("a"), b_ = MakeFile("b"), c_ = MakeFile("c"), d_ = MakeFile("d");
-    const test::FakeServices services_{
-        {{LOCAL_FILE_SERVICE_KEY, LOCAL_FILE_DOMAIN, ""}, {COMBINED_LOCAL_FILE_SERVICE_KEY, COMBINED_LOCAL_FILE, ""}}};
+    const test::FakeServices services_{{{LOCAL_FILE_SERVICE_KEY, LOCAL_FILE_DOMAIN, ""},
+                                        {COMBINED_LOCAL_FILE_SERVICE_KEY, COMBINED_LOCAL_FILE, ""},
+                                        {STARS, LOCAL_RATING_NUMERICAL, ""}}};
     DuplicateActionOptions options_;
     Hashes gone_;
     const DuplicateBatch::CanShow can_show_ = [this](const MediaResult& file) {
@@ -65,6 +83,23 @@ TEST_F(DuplicateBatchTest, AMergeBuildsOnTheEarlierOnesThatStillStand) {
     KeepOnly(c_);
     EXPECT_EQ(batch_.GetNumDecisions(), 1);
     EXPECT_THAT(GetLastUpdates(COMBINED_LOCAL_FILE_SERVICE_KEY), ElementsAre(GiveURLs({"a"}, c_)));
+}
+
+TEST_F(DuplicateBatchTest, ARatingThatTheUserSetsAfterADecisionStands) {
+    options_.rating_actions = {{STARS, CONTENT_MERGE_ACTION_COPY}};
+    Rate(b_, 0.6);
+    Rate(c_, 0.8);
+    batch_ = DuplicateBatch({{a_, c_}, {a_, b_}});
+    Advance();
+    KeepOnly(a_);
+    EXPECT_THAT(GetMergedStars(), ElementsAre(GiveStars(0.6, a_)));
+    Rate(a_, 0.2);
+    EXPECT_THAT(GetMergedStars(), IsEmpty());
+    Advance();
+    KeepOnly(a_);
+    EXPECT_THAT(GetMergedStars(), ElementsAre(GiveStars(0.8, a_)));
+    Rate(a_, 1);
+    EXPECT_THAT(GetMergedStars(), IsEmpty());
 }
 
 TEST_F(DuplicateBatchTest, PairsOfDeletedFilesAreSkippedUntilTheUserGoesBack) {
