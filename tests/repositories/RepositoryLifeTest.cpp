@@ -222,23 +222,25 @@ protected:
 
     Bytes MakeRegistrationKey(const ServiceKey& key, const repository::AccountType::Permissions& permissions) {
         ServerAdministration admin(client(), key);
-        auto types = admin.GetAccountTypes();
+        const auto former = admin.GetAccountTypes();
+        auto types = former;
         types.push_back(repository::AccountType::GenerateNewAccountTypeFromParameters(
             "user", permissions, std::make_shared<BandwidthRules>()));
-        admin.SetAccountTypes(types, {});
+        admin.SetAccountTypes(former, types, {});
         return admin.GetRegistrationKeys(1, types.back()->GetAccountTypeKey(), std::nullopt).at(0);
     }
 
     // For all accounts that were made with such keys.
     void ChangePermissions(const ServiceKey& key, const repository::AccountType::Permissions& permissions) {
         const ServerAdministration admin(client(), key);
-        auto types = admin.GetAccountTypes();
+        const auto former = admin.GetAccountTypes();
+        auto types = former;
         for (auto& type : types) {
             if (type->GetTitle() != "user") continue;
             type = repository::AccountType::GenerateAccountTypeFromParameters(
                 type->GetAccountTypeKey(), "user", permissions, std::make_shared<BandwidthRules>());
         }
-        admin.SetAccountTypes(types, {});
+        admin.SetAccountTypes(former, types, {});
     }
 
     void Write(const ServiceKey& key, std::vector<ContentUpdate> updates) {
@@ -424,6 +426,23 @@ TEST_F(RepositoryLife, AnAdministratorDeletesNoRepositoryThatAnotherHasJustAdded
         EXPECT_EQ(admin.GetServices().size(), services.size());
         admin.SetServices(admin.GetServices(), former);
         EXPECT_EQ(admin.GetServices().size(), former.size());
+    });
+}
+
+TEST_F(RepositoryLife, AnAdministratorKeepsTheAccountTypesThatAnotherHasJustChanged) {
+    As(alice_, [&] {
+        const ServerAdministration admin(client(), TAGS);
+        const auto former = admin.GetAccountTypes();
+        ChangePermissions(TAGS, {});
+        EXPECT_THROW(admin.SetAccountTypes(former, former, {}), VetoException);
+        const auto changed = admin.GetAccountTypes();
+        MakeRegistrationKey(TAGS, {});
+        EXPECT_THROW(admin.SetAccountTypes(changed, changed, {}), VetoException);
+
+        // The line broke before the first answer came.
+        const auto types = admin.GetAccountTypes();
+        EXPECT_EQ(types.size(), changed.size() + 1);
+        admin.SetAccountTypes(changed, types, {});
     });
 }
 

@@ -30,6 +30,19 @@ ServerAdministration::Services WithRouterPorts(ServerAdministration::Services se
     return services;
 }
 
+// The server deletes what is missing in the list that it is sent. It may have that list already, if the line broke
+// before its answer came.
+template <class List, class HasSameSettings>
+void CheckNobodyElseChanged(std::string_view what, const List& present, const List& former, const List& wanted,
+                            const HasSameSettings& has_same_settings) {
+    const auto is_present = [&](const List& list) {
+        return std::ranges::is_permutation(list, present, has_same_settings);
+    };
+    if (is_present(former) || is_present(wanted)) return;
+    throw VetoException(fmt::format(
+        "Somebody else has changed the {} meanwhile, so nothing was changed. Please open this dialog anew.", what));
+}
+
 }  // namespace
 
 ServerAdministration::ServerAdministration(const ImportContext& client, const ServiceKey& service_key)
@@ -42,8 +55,11 @@ ServerAdministration::AccountTypes ServerAdministration::GetAccountTypes() const
     return service_->Request(GET, "account_types").GetArguments().Get<AccountTypes>("account_types");
 }
 
-void ServerAdministration::SetAccountTypes(const AccountTypes& types,
+void ServerAdministration::SetAccountTypes(const AccountTypes& former, const AccountTypes& types,
                                            const std::map<Bytes, Bytes>& replacements) const {
+    CheckNobodyElseChanged("account types", GetAccountTypes(), former, types, [](const auto& type, const auto& other) {
+        return type->ToSerialisableTuple() == other->ToSerialisableTuple();
+    });
     auto collapsed = std::make_shared<SerialisableBytesDictionary>();
     for (const auto& [deleted, replacement] : CollapseReplacements(replacements)) collapsed->Set(deleted, replacement);
     SerialisableDictionary arguments;
@@ -89,17 +105,9 @@ ServerAdministration::Services ServerAdministration::GetServices() const {
 }
 
 void ServerAdministration::SetServices(const Services& former, const Services& services) const {
-    // The server deletes the content of every service that it is not sent. It may have these already, if the line broke
-    // before its answer came.
     const Services present = GetServices();
-    const auto is_present = [&](const Services& list) {
-        return std::ranges::is_permutation(
-            list, present, [](const auto& service, const auto& other) { return service->HasSettingsOf(*other); });
-    };
-    if (!is_present(former) && !is_present(services)) {
-        throw VetoException(
-            "Somebody else has changed the services meanwhile, so nothing was changed. Please open this dialog anew.");
-    }
+    CheckNobodyElseChanged("services", present, former, services,
+                           [](const auto& service, const auto& other) { return service->HasSettingsOf(*other); });
 
     ServerServicesChange change = {services, {}, {}};
     for (const auto& old : former) {

@@ -27,8 +27,11 @@ public:
     // ---- accounts
 
     AccountTypes GetAccountTypes() const;
-    // `replacements` names, for each deleted type, the type that its accounts get; that one may be deleted as well.
-    void SetAccountTypes(const AccountTypes& types, const std::map<Bytes, Bytes>& replacements) const;
+    // Replaces the types that GetAccountTypes gave before. Throws VetoException, and changes nothing, when they are no
+    // longer those of the server. `replacements` names, for each deleted type, the type that its accounts get; that one
+    // may be deleted as well.
+    void SetAccountTypes(const AccountTypes& former, const AccountTypes& types,
+                         const std::map<Bytes, Bytes>& replacements) const;
     std::vector<Bytes> GetRegistrationKeys(int64_t num, const Bytes& account_type_key,
                                            std::optional<int64_t> expires) const;
     std::string GetAccountInfoText(const Bytes& account_key) const;

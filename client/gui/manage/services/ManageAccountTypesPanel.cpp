@@ -79,8 +79,8 @@ void ManageAccountTypesPanel::Delete() {
 }
 
 std::function<void()> ManageAccountTypesPanel::PrepareCommit() {
-    return [server = server_, types = list_->GetData(), replacements = replacements_] {
-        server.SetAccountTypes(types, replacements);
+    return [server = server_, former = original_, types = list_->GetData(), replacements = replacements_] {
+        server.SetAccountTypes(former, types, replacements);
     };
 }
 
