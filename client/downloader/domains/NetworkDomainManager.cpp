@@ -127,32 +127,58 @@ std::vector<Pointer> ReplaceByDefaults(std::vector<Pointer> objects, const std::
 
 constexpr std::string_view SUPERSEDED_PREFIX = "zzz - renamed due to auto-import - ";
 
-bool IsSupersededBy(const URLClass& existing, const URLClass& added) {
-    return !existing.GetName().starts_with(SUPERSEDED_PREFIX) && added.Matches(existing.example_url) &&
-           existing.Matches(added.example_url);
+bool Replaces(const URLClass& added, const URLClass& existing) {
+    return added.Matches(existing.example_url) && existing.Matches(added.example_url);
 }
 
+// Renames each class that a new one replaces, and gives it the example of the new one: a longer example of its own
+// would keep it in front.
 std::vector<URLClassPtr> RenameSuperseded(std::vector<URLClassPtr> existing, const std::vector<URLClassPtr>& added) {
     std::set<std::string> names = GetNames(existing);
     for (URLClassPtr& url_class : existing) {
-        if (std::ranges::none_of(added, [&](auto& other) { return IsSupersededBy(*url_class, *other); })) continue;
+        const auto successor =
+            std::ranges::find_if(added, [&](const URLClassPtr& other) { return Replaces(*other, *url_class); });
+        if (successor == added.end()) continue;
         auto renamed = Copy(*url_class);
-        renamed->SetName(GetNonDupeName(fmt::format("{}{}", SUPERSEDED_PREFIX, url_class->GetName()), names));
-        names.insert(renamed->GetName());
+        renamed->example_url = (*successor)->example_url;
+        if (!renamed->GetName().starts_with(SUPERSEDED_PREFIX)) {
+            renamed->SetName(GetNonDupeName(fmt::format("{}{}", SUPERSEDED_PREFIX, url_class->GetName()), names));
+            names.insert(renamed->GetName());
+        }
         url_class = std::move(renamed);
     }
     return existing;
 }
 
-// What the user chose for a class holds for the one that replaces it, too.
-void CopyTagImportOptions(DomainDefinitions& state, const std::vector<URLClassPtr>& added) {
-    auto& options = state.tag_import_options.by_url_class_key;
-    for (const URLClassPtr& existing : state.url_classes) {
-        const auto chosen = options.find(existing->url_class_key);
-        if (chosen == options.end()) continue;
-        for (const URLClassPtr& other : added) {
-            if (IsSupersededBy(*existing, *other)) options.try_emplace(other->url_class_key, chosen->second);
+// Tag import options belong to the class at the end of the API links. Where that is another class than before, it gets
+// the options of the earlier one, unless it has its own.
+void KeepTagImportOptions(DomainDefinitions& state, const DomainDefinitions& before) {
+    const auto find_last_key = [](const DomainDefinitions& definitions, const std::string& url) {
+        try {
+            return definitions.FollowAPILinks(url).second->url_class_key;
+        } catch (const URLClassException&) {
+            return Bytes();
         }
+    };
+    const auto& old_options = before.tag_import_options.by_url_class_key;
+    for (const URLClassPtr& url_class : state.url_classes) {
+        const auto chosen = old_options.find(find_last_key(before, url_class->example_url));
+        if (chosen == old_options.end()) continue;
+        const Bytes key = find_last_key(state, url_class->example_url);
+        if (!key.empty()) state.tag_import_options.by_url_class_key.try_emplace(key, chosen->second);
+    }
+}
+
+// A new class that no parser fits takes over that of the class which it replaces, as the user may have chosen it. An
+// API needs another one than the site's pages.
+void KeepParsers(DomainDefinitions& state, const DomainDefinitions& before, const std::vector<URLClassPtr>& added) {
+    for (const URLClassPtr& url_class : added) {
+        if (url_class->UsesAPIURL() || !url_class->IsParsable() || state.GetLinkedParser(*url_class)) continue;
+        const auto replaced = std::ranges::find_if(before.url_classes, [&](const URLClassPtr& existing) {
+            return before.GetLinkedParser(*existing) && Replaces(*url_class, *existing);
+        });
+        if (replaced == before.url_classes.end()) continue;
+        state.links[url_class->url_class_key] = before.links.at((*replaced)->url_class_key);
     }
 }
 
@@ -449,8 +475,8 @@ void NetworkDomainManager::AutoAddURLClassesAndParsers(const std::vector<URLClas
                                                        const std::vector<URLClassPtr>& duplicate_url_classes,
                                                        const std::vector<PageParserPtr>& new_parsers,
                                                        const std::vector<PageParserPtr>& duplicate_parsers) {
-    std::vector<URLClassPtr> url_classes = WithNewKeys(new_url_classes);
-    std::vector<PageParserPtr> parsers = WithNewKeys(new_parsers);
+    const std::vector<URLClassPtr> url_classes = WithNewKeys(new_url_classes);
+    const std::vector<PageParserPtr> parsers = WithNewKeys(new_parsers);
     Change([&](DomainDefinitions& state) {
         std::vector<PageParserPtr> known_parsers;
         for (const PageParserPtr& duplicate : duplicate_parsers) {
@@ -460,20 +486,23 @@ void NetworkDomainManager::AutoAddURLClassesAndParsers(const std::vector<URLClas
             known->SetParserKey(existing->GetParserKey());
             known_parsers.push_back(std::move(known));
         }
-        CopyTagImportOptions(state, url_classes);
+        const DomainDefinitions before = state;
         state.SetURLClasses(AppendUnderFreeNames(RenameSuperseded(state.url_classes, url_classes), url_classes));
+        KeepTagImportOptions(state, before);
         state.SetParsers(AppendUnderFreeNames(state.parsers, parsers));
 
+        std::vector<URLClassPtr> to_link = url_classes;
         for (const URLClassPtr& duplicate : duplicate_url_classes) {
             try {
-                if (URLClassPtr existing = state.GetURLClass(duplicate->example_url)) url_classes.push_back(existing);
+                if (URLClassPtr existing = state.GetURLClass(duplicate->example_url)) to_link.push_back(existing);
             } catch (const URLClassException&) {
                 // An example that is no URL fits no class.
             }
         }
-        state.AddLinks(STATICLinkURLClassesAndParsers(url_classes, parsers, {}));
-        state.AddLinks(STATICLinkURLClassesAndParsers(url_classes, known_parsers, state.links));
+        state.AddLinks(STATICLinkURLClassesAndParsers(to_link, parsers, {}));
+        state.AddLinks(STATICLinkURLClassesAndParsers(to_link, known_parsers, state.links));
         state.AddLinks(STATICLinkURLClassesAndParsers(state.url_classes, state.parsers, state.links));
+        KeepParsers(state, before, url_classes);
     });
 }
 
@@ -488,8 +517,10 @@ void NetworkDomainManager::OverwriteDefaultGUGs(const std::set<std::string>& nam
 void NetworkDomainManager::OverwriteDefaultURLClasses(const std::set<std::string>& names) {
     auto defaults = GetDefaultURLClasses();
     Change([&](DomainDefinitions& state) {
+        const DomainDefinitions before = state;
         state.url_classes = WithCopiesOfChanged(std::move(state.url_classes), defaults, names);
         state.SetURLClasses(ReplaceByDefaults(state.url_classes, defaults, names));
+        KeepTagImportOptions(state, before);
     });
 }
 

@@ -127,6 +127,23 @@ TEST_F(DefaultSites, ARefreshKeepsWhatTheUserChose) {
     EXPECT_TRUE(domains_.GetURLParseCapability(post).can_parse);
 }
 
+TEST_F(DefaultSites, TagOptionsHoldWhenASiteIsReadThroughItsAPI) {
+    const std::string post = "https://openverse.org/image/383e5c76-6ffa-436e-be73-f7d254ec565b";
+    const URLClassPtr today = domains_.GetURLClass(post);
+    ASSERT_TRUE(today->UsesAPIURL());
+    auto older = std::make_shared<URLClass>(*today);
+    older->api_lookup_converter = {};
+    domains_.SetURLClasses({older});
+    DefaultTagImportOptions options = domains_.GetDefaultTagImportOptions();
+    const auto chosen = std::make_shared<TagImportOptions>();
+    options.by_url_class_key[older->url_class_key] = chosen;
+    domains_.SetDefaultTagImportOptions(options);
+
+    Refresh();
+    EXPECT_TRUE(domains_.GetURLClass(post)->UsesAPIURL());
+    EXPECT_EQ(domains_.GetDefaultTagImportOptionsForURL(post), chosen);
+}
+
 TEST_F(DefaultSites, ARefreshSetsAsideWhatTheUserChanged) {
     const std::string post = "https://openverse.org/image/383e5c76-6ffa-436e-be73-f7d254ec565b";
     const std::string prefix = "zzz - replaced by an update - ";

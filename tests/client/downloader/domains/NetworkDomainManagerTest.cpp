@@ -124,6 +124,42 @@ TEST_F(DomainManager, TakesInSharedDefinitions) {
     EXPECT_EQ(manager_.ConvertURLsToMediaViewerTuples(urls).size(), 10);
 }
 
+TEST_F(DomainManager, AnImportedClassReplacesAnOlderOneWithALongerExample) {
+    const auto import_class = [&](const std::string& api_folder, const char* example_suffix) {
+        auto url_class = MakeClass("post", api_folder);
+        url_class->example_url += example_suffix;
+        std::vector<URLClassPtr> url_classes{url_class};
+        if (!api_folder.empty()) url_classes.push_back(MakeClass(api_folder));
+        const std::string folder = api_folder.empty() ? "post" : api_folder;
+        manager_.AutoAddURLClassesAndParsers(url_classes, {}, {MakeParser(folder, {"https://a.com/" + folder + "/1"})});
+        return manager_.GetURLToFetchAndParser("https://a.com/post/7").first;
+    };
+    EXPECT_EQ(import_class("", "/title/x"), "https://a.com/post/7");
+    DefaultTagImportOptions options = manager_.GetDefaultTagImportOptions();
+    const auto chosen = std::make_shared<TagImportOptions>();
+    options.by_url_class_key[manager_.GetURLClass("https://a.com/post/7")->GetMatchKey()] = chosen;
+    manager_.SetDefaultTagImportOptions(options);
+
+    EXPECT_EQ(import_class("api", "/title"), "https://a.com/api/7");
+    EXPECT_EQ(manager_.GetDefaultTagImportOptionsForURL("https://a.com/post/7"), chosen);
+    EXPECT_EQ(import_class("json", ""), "https://a.com/json/7");
+    EXPECT_EQ(manager_.GetDefaultTagImportOptionsForURL("https://a.com/post/7"), chosen);
+}
+
+TEST_F(DomainManager, AnImportedClassKeepsAParserThatWasChosenByHand) {
+    manager_.SetURLClasses({MakeClass("post")});
+    manager_.SetParsers({MakeParser("parser", {"https://b.com/post/1"})});
+    manager_.OverwriteParserLink(*manager_.GetURLClass("https://a.com/post/1"), *manager_.GetParser("parser"));
+    const auto import_class = [&](const std::string& api_folder) {
+        auto newer = MakeClass("post", api_folder);
+        newer->can_produce_multiple_files = true;
+        manager_.AutoAddURLClassesAndParsers({newer, MakeClass("api")}, {}, {});
+        return manager_.GetURLParseCapability("https://a.com/post/1").can_parse;
+    };
+    EXPECT_TRUE(import_class(""));
+    EXPECT_FALSE(import_class("api")) << "the parser was made for another kind of page";
+}
+
 TEST_F(DomainManager, ReadsItsFirstVersion) {
     auto stored = CreateFromString<NetworkDomainManager>(R"([53, 1, [
         [26, 1, [[50, "old", 1, [0, "http", "a.com", false, false, [], [], "http://a.com/"]]]],
