@@ -34,6 +34,13 @@ void SetValidity(LoginEntry& entry, LoginValidity validity, std::string error_te
     entry.validity_error_text = std::move(error_text);
 }
 
+// The clock may have been ahead when the delay began.
+void ForgetFutureDelay(LoginEntry& entry) {
+    if (entry.no_work_until <= GetNow() + DELAY_AFTER_ERROR) return;
+    entry.no_work_until = 0;
+    entry.no_work_until_reason.clear();
+}
+
 LoginScriptPtr CopyWithNewKey(const LoginScriptDomain& script) {
     auto copy = std::make_shared<LoginScriptDomain>(script);
     copy->RegenerateLoginScriptKey();
@@ -133,14 +140,15 @@ std::optional<std::string> NetworkLoginManager::FindLoginDomain(const std::strin
     return std::nullopt;
 }
 
-std::string NetworkLoginManager::RequirePossibleLogin(const std::string& domain) const {
+std::string NetworkLoginManager::RequirePossibleLogin(const std::string& domain) {
     const std::optional<std::string> login_domain = FindLoginDomain(domain);
     if (!login_domain || !IsLoginExpected(entries_.at(*login_domain))) {
         throw ValidationException(fmt::format("The domain {} has no active login script--has it just been turned off?",
                                               login_domain.value_or(domain)));
     }
 
-    const LoginEntry& entry = entries_.at(*login_domain);
+    LoginEntry& entry = entries_.at(*login_domain);
+    ForgetFutureDelay(entry);
     const auto say = [&](const std::string& reason) {
         return fmt::format("The domain {} cannot log in: {}", *login_domain, reason);
     };
@@ -184,7 +192,8 @@ LoginScriptPtr NetworkLoginManager::LookUpScript(const std::string& login_domain
 }
 
 void NetworkLoginManager::Revalidate() {
-    for (const auto& [domain, entry] : entries_) {
+    for (auto& [domain, entry] : entries_) {
+        ForgetFutureDelay(entry);
         try {
             LookUpScript(domain);
         } catch (const ValidationException&) {

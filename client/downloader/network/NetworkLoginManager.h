@@ -82,7 +82,7 @@ protected:
 private:
     // The domain itself or its nearest parent that has an entry.
     std::optional<std::string> FindLoginDomain(const std::string& domain) const REQUIRES(lock_);
-    std::string RequirePossibleLogin(const std::string& domain) const REQUIRES(lock_);
+    std::string RequirePossibleLogin(const std::string& domain) REQUIRES(lock_);
     // Throws ValidationException, which it also records on the entry.
     LoginScriptPtr LookUpScript(const std::string& login_domain) REQUIRES(lock_);
     LoginEntry* FindEntry(const std::string& login_domain, const Bytes& script_key) REQUIRES(lock_);

@@ -126,6 +126,12 @@ TEST_F(Login, FailuresInvalidateOrDelay) {
     EXPECT_THAT(shown_.Get(), testing::AllOf(testing::SizeIs(3), testing::Each(StartsWith("The login for \""))));
     clock_.Advance(14'401);
     EXPECT_EQ(GetObstacle(domain_), "");
+
+    clock_.SetError(30'000'000);
+    manager_.DelayLoginScript(domain_, script_->GetLoginScriptKey(), "busy");
+    EXPECT_THAT(GetObstacle(domain_), testing::EndsWith("cannot log in: busy"));
+    clock_.SetError(0);
+    EXPECT_EQ(GetObstacle(domain_), "");
 }
 
 TEST_F(Login, ASleepOfTheComputerInItsMidstOnlyDelays) {
