@@ -1,6 +1,7 @@
 #include "client/downloader/network/NetworkLoginManager.h"
 
 #include <algorithm>
+#include <set>
 
 #include <fmt/format.h>
 
@@ -265,13 +266,18 @@ void NetworkLoginManager::SetLoginScripts(std::vector<LoginScriptPtr> scripts) {
 }
 
 void NetworkLoginManager::DoSetLoginScripts(std::vector<LoginScriptPtr> scripts) {
+    std::set<std::pair<std::string, std::string>> known;  // script names and their example domains
+    for (const LoginScriptPtr& script : scripts_) {
+        for (const std::string& domain : script->GetExampleDomains()) known.emplace(script->GetName(), domain);
+    }
     scripts_ = std::move(scripts);
     SortByNumberOfCredentials(scripts_);
     for (const LoginScriptPtr& script : scripts_) {
         for (const LoginExampleDomain& example : script->GetExampleDomainsInfo()) {
             if (!HasText(example.domain, ".")) continue;
-            const auto [position, is_new] = entries_.try_emplace(example.domain);
-            LoginEntry& entry = position->second;
+            const bool is_new = !entries_.contains(example.domain);
+            if (is_new && known.contains({script->GetName(), example.domain})) continue;  // the user deleted it
+            LoginEntry& entry = entries_[example.domain];
             if (!is_new && entry.login_script_name != script->GetName()) continue;
             if (is_new) entry.active = script->GetRequiredCredentials().empty();
             Link(entry, *script);

@@ -56,7 +56,8 @@ public:
     // ---- Scripts
 
     std::vector<LoginScriptPtr> GetLoginScripts() const;
-    // Also gives each example domain of a script an entry, unless it has one.
+    // Also gives each example domain of a script an entry, unless it has one. An entry that was deleted only comes back
+    // with a script that did not name its domain before; this holds for all changes of the scripts.
     void SetLoginScripts(std::vector<LoginScriptPtr> scripts);
     void DeleteLoginScripts(const std::vector<std::string>& names);
     // Adds copies with new keys.

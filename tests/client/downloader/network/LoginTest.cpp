@@ -237,6 +237,20 @@ TEST_F(Login, EntriesServeSubdomainsAndFollowTheirScript) {
     EXPECT_EQ(GetObstacle("example.com"), "");
 }
 
+TEST_F(Login, ADeletedLoginOnlyReturnsWithAnotherScript) {
+    const auto get_domains = [&] {
+        std::vector<std::string> domains;
+        for (const auto& [domain, entry] : manager_.GetDomainsToLoginInfo()) domains.push_back(domain);
+        return domains;
+    };
+    manager_.DeleteLoginDomain(domain_);
+    manager_.AutoAddLoginScripts({std::make_shared<LoginScriptDomain>("other", MakeFields("other.com"))});
+    manager_.SetLoginScripts(manager_.GetLoginScripts());
+    EXPECT_THAT(get_domains(), ElementsAre("other.com"));
+    manager_.AutoAddLoginScripts({std::make_shared<LoginScriptDomain>("new", MakeFields(domain_))});
+    EXPECT_THAT(get_domains(), testing::UnorderedElementsAre("other.com", domain_));
+}
+
 TEST_F(Login, StoredSecretsNeedTheKeyFile) {
     namespace fs = std::filesystem;
     RegisterCoreObjects();
