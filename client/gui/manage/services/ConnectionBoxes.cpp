@@ -106,12 +106,20 @@ Credentials TarvelNetworkBox::GetCredentials() const {
 void TarvelNetworkBox::WriteSettings(SerialisableDictionary& settings) {
     const Credentials credentials = GetCredentials();
     settings.Set("credentials", std::make_shared<Credentials>(credentials));
-    if (credentials == original_credentials_ && !address_.ForgotCertificate()) return;
-
+    if (!NeedsNewSession(credentials)) return;
     settings.Set("account", repository::Account::GenerateUnknownAccount());
     settings.Set("next_account_sync", 0);
     settings.Set("no_requests_reason", "");
     settings.Set("no_requests_until", 0);
+}
+
+bool TarvelNetworkBox::NeedsNewSession(const Credentials& credentials) const {
+    return credentials != original_credentials_ || address_.ForgotCertificate();
+}
+
+void TarvelNetworkBox::Apply() {
+    const Credentials credentials = GetCredentials();
+    if (!NeedsNewSession(credentials)) return;
     context_.session_manager().ClearSession(NetworkContext(NETWORK_CONTEXT_TARVEL, service_key_));
     if (credentials.GetAddress() != original_credentials_.GetAddress()) {
         context_.session_manager().ClearPinnedCertificate(service_key_);

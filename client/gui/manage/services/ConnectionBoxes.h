@@ -41,10 +41,12 @@ public:
                      ServiceType service_type, const SerialisableDictionary& settings);
 
     repository::Credentials GetCredentials() const;  // may veto
-    // Changed credentials make the account unknown and due for a sync, and end the service's session at once.
+    // Changed credentials make the account unknown and due for a sync. Applying them ends the service's session.
     void WriteSettings(SerialisableDictionary& settings) override;
+    void Apply() override;
 
 private:
+    bool NeedsNewSession(const repository::Credentials& credentials) const;
     void FetchAccessKey();
     void TestAccessKey();
 

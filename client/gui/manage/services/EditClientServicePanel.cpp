@@ -39,22 +39,29 @@ EditClientServicePanel::EditClientServicePanel(wxWindow* parent, GUIContext& con
     }
     if (Contains(RATINGS_SERVICES, service_type_)) add(new RatingsBox(this, *settings_));
     if (service_type_ == LOCAL_RATING_NUMERICAL) add(new NumericalRatingsBox(this, *settings_));
-    if (service_type_ == IPFS) add(new IPFSSettingsBox(this, context, *settings_, [this] { return GetValue(); }), true);
+    if (service_type_ == IPFS)
+        add(new IPFSSettingsBox(this, context, *settings_, [this] { return ReadControls(); }), true);
 
     SetSizer(column);
     name_->SelectAll();
     SetFocusLater(name_);
 }
 
-ServicePtr EditClientServicePanel::GetValue() {
+ServicePtr EditClientServicePanel::ReadControls() const {
     if (name_->GetText().empty()) throw VetoException("Please enter a name!");
     SerialisableDictionary settings = *settings_;
     for (ServiceSettingsBox* box : boxes_) box->WriteSettings(settings);
     return GenerateService(service_key_, service_type_, name_->GetText(), settings);
 }
 
+ServicePtr EditClientServicePanel::GetValue() {
+    ServicePtr service = ReadControls();
+    for (ServiceSettingsBox* box : boxes_) box->Apply();
+    return service;
+}
+
 std::string EditClientServicePanel::DescribeValue() {
-    const ServicePtr service = GetValue();
+    const ServicePtr service = ReadControls();
     return service->GetName() + service->GetSerialisableDictionary()->DumpToString();
 }
 

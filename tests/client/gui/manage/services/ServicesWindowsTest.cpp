@@ -11,6 +11,7 @@
 #include "client/core/services/ServiceLocalRating.h"
 #include "client/core/services/ServiceLocalServerService.h"
 #include "client/core/services/ServiceRepository.h"
+#include "client/downloader/domains/NetworkSessionManager.h"
 #include "client/downloader/services/UpdateFiles.h"
 #include "client/gui/manage/services/ReviewServicePanel.h"
 #include "client/gui/manage/services/ReviewServicesPanel.h"
@@ -22,6 +23,7 @@
 #include "client/http/api/APIManager.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
 #include "foundation/base/ScopeExit.h"
+#include "foundation/base/model/Keys.h"
 #include "foundation/network/http/HttpServer.h"
 #include "foundation/runtime/system/Processes.h"
 #include "tests/support/FreePort.h"
@@ -131,6 +133,34 @@ TEST_F(ServicesWindows, AddsAndDeletesServicesWhileSynchronisationIsHeld) {
         WaitForText(Review(service->GetServiceKey()), "0 ");
     }
     ScreenshotReview("review_local");
+}
+
+TEST_F(ServicesWindows, OnlyAnAppliedEditForgetsTheCertificateOfAServer) {
+    SerialisableDictionary settings;
+    settings.Set("credentials", std::make_shared<repository::Credentials>("127.0.0.1", 1, Bytes("access key")));
+    settings.Set("paused", true);
+    std::vector<ServicePtr> services = context().services().GetServices();
+    const ServiceKey key = GenerateKey();
+    services.push_back(GenerateService(key, TAG_REPOSITORY, "repository", settings));
+    context().SetServices(services);
+    context().session_manager().CheckOrPinCertificate(key, Bytes("certificate"));
+
+    ManageServices([&](wxDialog& dialog) {
+        const auto change_host = [&](const std::string& button) {
+            OnNextDialog([=](wxDialog& edit) {
+                Find<TextCtrl>(edit, 1).SetText("elsewhere");
+                if (button == "cancel") AnswerNextDialog("yes");
+                Click(edit, button);
+            });
+            SelectRow(dialog, 1, "repository");
+            Click(dialog, "edit");
+            return context().session_manager().GetPinnedCertificate(key).has_value();
+        };
+        EXPECT_TRUE(change_host("cancel"));
+        EXPECT_FALSE(change_host("apply"));
+        AnswerNextDialog("yes");
+        Click(dialog, "cancel");
+    });
 }
 
 TEST_F(ServicesWindows, AProgramGetsAnAccessKeyToTheClientAPI) {
