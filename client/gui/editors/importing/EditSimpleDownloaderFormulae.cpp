@@ -44,6 +44,7 @@ void EditSimpleDownloaderFormulae(wxWindow* parent, GUIContext& context) {
 
     if (const auto formulae = dialog.Edit(panel)) {
         context.options().SetSimpleDownloaderFormulae(std::make_shared<SerialisableList>(*formulae));
+        context.SaveClientOptions();
     }
 }
 

@@ -37,6 +37,7 @@ CheckboxManagerOptions::CheckboxManagerOptions(BooleanOption option)
     : CheckboxManager(
           [option] {
               GUIContext::Current().options().InvertBoolean(option);
+              GUIContext::Current().SaveClientOptions();
               GUIContext::Current().publisher().pub(topic::checkbox_manager_inverted);
           },
           [option] { return GUIContext::Current().options().GetBoolean(option); }) {}

@@ -2,6 +2,8 @@
 #include <gtk/gtk.h>
 
 #include "client/core/db_actions/StoredObjectActions.h"
+#include "client/core/options/ClientOptions.h"
+#include "client/gui/editors/importing/EditSimpleDownloaderFormulae.h"
 #include "client/gui/editors/parsers/EditCompoundFormulaPanel.h"
 #include "client/gui/editors/parsers/EditContentParserPanel.h"
 #include "client/gui/editors/parsers/EditFormulaPanel.h"
@@ -13,6 +15,7 @@
 #include "client/gui/editors/parsers/LookupEditorParts.h"
 #include "client/gui/editors/parsers/ScriptManagementControl.h"
 #include "client/gui/editors/parsers/TestPanels.h"
+#include "foundation/base/serialisation/SerialisableList.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "tests/client/gui/editors/EditorSteps.h"
 #include "tests/support/web/TestSite.h"
@@ -127,6 +130,17 @@ TEST_F(ParserEditorsTest, FormulaeChangeTypeAndKeepOnePart) {
     }
     EXPECT_THAT(TakeMessageBoxes(), ElementsAre("A compound formula needs at least one sub-formula!"));
     EXPECT_EQ(Find<wxListBox>(*compound).GetCount(), 1);
+}
+
+TEST_F(ParserEditorsTest, FormulaeOfTheSimpleDownloaderAreStoredAtOnce) {
+    const size_t count = context().options().GetSimpleDownloaderFormulae()->size();
+    ApplyNextDialog([](wxDialog& dialog) {
+        SelectLine(dialog, 0);
+        Click(dialog, "duplicate");
+    });
+    EditSimpleDownloaderFormulae(NewFrame(), context());
+    const auto stored = context().db().Read(action::serialisable, SERIALISABLE_TYPE_CLIENT_OPTIONS);
+    EXPECT_EQ(ExpectSerialisable<ClientOptions>(stored)->GetSimpleDownloaderFormulae()->size(), count + 1);
 }
 
 TEST_F(ParserEditorsTest, CopiesGetNewKeysAndEditsKeepTheirs) {

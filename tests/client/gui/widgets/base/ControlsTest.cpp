@@ -3,12 +3,14 @@
 #include <wx/clipbrd.h>
 #include <wx/uiaction.h>
 
+#include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/widgets/controls/BufferedWindow.h"
 #include "client/gui/widgets/controls/ColourControls.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/controls/ListBook.h"
 #include "client/gui/widgets/controls/ThreadToGUIUpdater.h"
+#include "foundation/runtime/database/TarvelDB.h"
 #include "tests/support/gui/WindowTest.h"
 
 namespace tarvel::client {
@@ -172,7 +174,8 @@ TEST_F(Controls, ACheckItemFlipsItsOption) {
             ChooseMenuItem(menu, {"advanced"});
         });
         Click(*button);
-        EXPECT_EQ(context().options().GetBoolean("advanced_mode"), !state);
+        const auto stored = context().db().Read(action::serialisable, SERIALISABLE_TYPE_CLIENT_OPTIONS);
+        EXPECT_EQ(ExpectSerialisable<ClientOptions>(stored)->GetBoolean("advanced_mode"), !state);
     }
 }
 
