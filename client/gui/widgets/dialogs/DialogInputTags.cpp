@@ -10,7 +10,7 @@ namespace tarvel::client {
 
 DialogInputTags::DialogInputTags(wxWindow* parent, GUIContext& context, ServiceKey service_key,
                                  const std::set<std::string>& tags, std::string_view message)
-    : Dialog(parent, "input tags"), context_(context), service_key_(std::move(service_key)) {
+    : Dialog(parent, "input tags"), context_(context), service_key_(std::move(service_key)), initial_tags_(tags) {
     wxWindow* message_text = message.empty() ? nullptr : WrappedText(this, message, 400);
     list_ = new ListBoxTagsStringsAddRemove(this, context, service_key_);
     list_->SetTags(tags);
@@ -26,7 +26,7 @@ DialogInputTags::DialogInputTags(wxWindow* parent, GUIContext& context, ServiceK
 }
 
 bool DialogInputTags::CanCancel() {
-    return !HasUnenteredText(*this) || ConfirmLoss(this, CANCEL_QUESTION);
+    return (!HasUnenteredText(*this) && GetTags() == initial_tags_) || ConfirmLoss(this, CANCEL_QUESTION);
 }
 
 std::set<std::string> DialogInputTags::GetTags() const {

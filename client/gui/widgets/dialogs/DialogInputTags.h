@@ -30,6 +30,7 @@ protected:
 private:
     GUIContext& context_;
     const ServiceKey service_key_;
+    const std::set<std::string> initial_tags_;
     ListBoxTagsStringsAddRemove* list_;
 };
 

@@ -65,6 +65,8 @@ TEST_F(InputDialogsTest, EnteredTagsToggleAndBringTheirParents) {
     OnNextDialog([&](wxDialog& dialog) {
         input.EnterTags({"old", "cat"});
         Screenshot(dialog, "input tags");
+        AnswerNextDialog("no");
+        Click(dialog, "Cancel");
         PressKey(*Find<AutoCompleteDropdown>(dialog).GetTextCtrl(), WXK_RETURN);
     });
     EXPECT_EQ(input.ShowModal(), wxID_OK);
