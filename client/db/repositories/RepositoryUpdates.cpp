@@ -426,18 +426,25 @@ void RepositoryUpdates::Reset(const ServicePtr& service) {
         services_.WithForeignKeys([&] {
             const ServiceId old_id = services_.GetServiceId(service->GetServiceKey());
             const MappingsChanges pending_mappings = GetPendingMappings(old_id);
-            auto move_pending = [this](const std::string& change) {
-                for (const char* table :
-                     {"file_transfers", "file_petitions", "tag_parent_petitions", "tag_sibling_petitions"}) {
+            const auto hidden_tags = db_.QueryOne<bool, std::string>(
+                "SELECT blacklist, tags FROM tag_censorship WHERE service_id = ?;", old_id);
+            auto move_own_rows = [this](const std::string& change) {
+                for (const char* table : {"file_transfers", "file_petitions", "tag_parent_petitions",
+                                          "tag_sibling_petitions", "recent_tags"}) {
                     db_.Execute(fmt::format("UPDATE {} SET service_id = {};", table, change));
                 }
             };
             // Rows of no service outlive the deletion.
-            move_pending(fmt::format("NULL WHERE service_id = {}", old_id));
+            move_own_rows(fmt::format("NULL WHERE service_id = {}", old_id));
             services_.Delete(old_id);
             show("recreating service");
             const ServiceId new_id = services_.Add(*service);
-            move_pending(fmt::format("{} WHERE service_id IS NULL", new_id));
+            move_own_rows(fmt::format("{} WHERE service_id IS NULL", new_id));
+            if (hidden_tags) {
+                const auto& [blacklist, tags] = *hidden_tags;
+                db_.Execute("INSERT INTO tag_censorship (service_id, blacklist, tags) VALUES (?, ?, ?);", new_id,
+                            blacklist, tags);
+            }
             mappings_.UpdateMappings(new_id, pending_mappings);
         });
     } catch (...) {

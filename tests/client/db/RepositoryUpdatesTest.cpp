@@ -187,11 +187,16 @@ TEST_F(RepositoryUpdatesTest, AResetRepositoryBeginsAnew) {
     Import(MakeHash(900), MakeDefinitions(3));
     Process(tags_, MakeHash(900), MakeDefinitions(3, {"blue"}));
     const ServiceId old_id = GetId(tags_);
+    const std::vector<TagCensorshipRule> hidden = {{tags_, true, {"spoilers"}}};
+    db_->WriteSynchronous(action::write_tag_censorship, hidden);
+    db_->WriteSynchronous(action::push_recent_tags, tags_, std::vector<std::string>{"recent"});
     for (const ServicePtr& service : db_->Read(action::services, {TAG_REPOSITORY})) {
         db_->WriteSynchronous(action::reset_repository, service);
     }
     EXPECT_NE(old_id, GetId(tags_));
     EXPECT_EQ("public tags", db_->Read(action::services, {TAG_REPOSITORY}).at(0)->GetName());
+    EXPECT_EQ(hidden, db_->Read(action::tag_censorship, std::nullopt));
+    EXPECT_EQ((std::vector<std::string>{"recent"}), db_->Read(action::recent_tags, tags_));
     EXPECT_EQ((RepositoryProgress{}), db_->Read(action::repository_progress, tags_));
     Announce(tags_, {{MakeHash(900)}});
     EXPECT_EQ(1u,
