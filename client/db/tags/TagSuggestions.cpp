@@ -36,8 +36,9 @@ void TagSuggestions::ServeActions(ActionHandlers& actions) {
 
 std::vector<std::string> TagSuggestions::GetRecentTags(const ServiceKey& service_key) {
     ServiceId service_id = services_.GetServiceId(service_key);
-    auto tag_ids = db_.QueryList<TagId>(
-        "SELECT tag_id FROM recent_tags WHERE service_id = ? ORDER BY timestamp DESC, rowid DESC;", service_id);
+    // In the order in which they came. The clock may have been ahead when the older ones did.
+    auto tag_ids =
+        db_.QueryList<TagId>("SELECT tag_id FROM recent_tags WHERE service_id = ? ORDER BY rowid DESC;", service_id);
     int64_t num_kept = client_.GetOptions().GetNoneableInteger("num_recent_tags").value_or(20);
     while (static_cast<int64_t>(tag_ids.size()) > std::max<int64_t>(num_kept, 0)) {
         db_.Execute("DELETE FROM recent_tags WHERE service_id = ? AND tag_id = ?;", service_id, tag_ids.back());

@@ -121,6 +121,10 @@ TEST_F(TagQueries, RemembersRecentTags) {
     db_->WriteSynchronous(action::push_recent_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY, Texts{"2"});
     EXPECT_EQ((Texts{"2", "4", "3"}), db_->Read(action::recent_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY));
     EXPECT_EQ(3, Ask<int64_t>("SELECT count(*) FROM recent_tags;"));
+    Run([](TestDB& db) { db.db_.Execute("UPDATE recent_tags SET timestamp = timestamp + 31536000;"); });
+    db_->WriteSynchronous(action::push_recent_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY, Texts{"5"});
+    EXPECT_EQ((Texts{"5", "2", "4"}), db_->Read(action::recent_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY))
+        << "the clock was ahead for a while";
     db_->WriteSynchronous(action::push_recent_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY, std::nullopt);
     EXPECT_EQ(Texts{}, db_->Read(action::recent_tags, DEFAULT_LOCAL_TAG_SERVICE_KEY));
 }
