@@ -102,17 +102,22 @@ bool WriteDuplicates(GUIContext& context, DuplicateType duplicate_type, const st
     std::vector<MediaResultPtr> merged;  // the files as the decisions so far leave them
     for (const MediaResultPtr& file : group) merged.push_back(file->Duplicate());
     std::vector<DuplicatePairDecision> decisions;
+    const auto decide = [&](size_t i, size_t j) {
+        DuplicatePairDecision decision{duplicate_type, group[i]->GetHash(), group[j]->GetHash(), nullptr};
+        if (merge_options) {
+            decision.updates = std::make_shared<const ServiceKeysToContentUpdates>(
+                MergeDuplicates(*merge_options, *merged[i], *merged[j], deletion, context.services()));
+            for (const size_t k : {i, j}) ApplyUnwrittenUpdates(*merged[k], *decision.updates, context.services());
+        }
+        decisions.push_back(std::move(decision));
+    };
     const size_t num_first_files = PairsFirstFileOnly(duplicate_type) ? 1 : group.size();
     for (size_t i = 0; i < num_first_files; ++i) {
-        for (size_t j = i + 1; j < group.size(); ++j) {
-            DuplicatePairDecision decision{duplicate_type, group[i]->GetHash(), group[j]->GetHash(), nullptr};
-            if (merge_options) {
-                decision.updates = std::make_shared<const ServiceKeysToContentUpdates>(
-                    MergeDuplicates(*merge_options, *merged[i], *merged[j], deletion, context.services()));
-                for (const size_t k : {i, j}) ApplyUnwrittenUpdates(*merged[k], *decision.updates, context.services());
-            }
-            decisions.push_back(std::move(decision));
-        }
+        for (size_t j = i + 1; j < group.size(); ++j) decide(i, j);
+    }
+    // By now the first file has the metadata of all, but each of the others only that of the files before it.
+    if (merge_options && num_first_files == 1) {
+        for (size_t j = 1; j + 1 < group.size(); ++j) decide(0, j);
     }
     context.db().Write(action::duplicate_pair_status, std::move(decisions));
     return true;

@@ -299,12 +299,16 @@ TEST_F(DuplicatesPageTest, TheGridSetsAndDissolvesRelationships) {
     FindPairs();
     Click(panel(), "show some random potential pairs");
     ASSERT_TRUE(WaitFor([&] { return page_->GetMedia().size() == 3; }));
-    AnswerNextDialog("yes", "same quality");
+    const std::vector<MediaResultPtr> similar{best_, recompressed_, smaller_};
+    for (const auto& file : similar) AddTag(client(), "of " + file->GetHash().ToHex(), {file->GetHash()});
+    Settle();
+    AnswerNextDialog("yes", "The 3 files will get each other's tags.");
     Click(panel(), "set current media as duplicates of the same quality");
     std::vector<std::string> messages;
     ASSERT_TRUE(WaitFor([&] { return !(messages = TakeMessageBoxes()).empty(); }));
     EXPECT_THAT(messages, ElementsAre(HasSubstr("No files were found.")));
     EXPECT_EQ(GetInfo(best_).counts[DUPLICATE_MEMBER], 2);
+    for (const auto& file : similar) EXPECT_EQ(GetTags(file).size(), similar.size());
 
     MediaPanel& grid = *page_->GetMediaPanel();
     grid.list().SelectAll();
