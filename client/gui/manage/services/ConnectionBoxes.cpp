@@ -25,6 +25,7 @@ bool ForgetPinnedCertificate(wxWindow* parent, GUIContext& context, const Servic
                  {.yes_label = "forget the certificate", .no_label = "keep it", .focus_no = true})) {
         return false;
     }
+    context.session_manager().ClearSession(NetworkContext(NETWORK_CONTEXT_TARVEL, service_key));
     context.session_manager().ClearPinnedCertificate(service_key);
     return true;
 }
@@ -77,12 +78,9 @@ void NetworkConnectionBox::TestAddress() {
 
 // ---- the access key
 
-TarvelNetworkBox::TarvelNetworkBox(wxWindow* parent, GUIContext& context, ServiceKey service_key,
-                                   const NetworkConnectionBox& address, ServiceType service_type,
+TarvelNetworkBox::TarvelNetworkBox(wxWindow* parent, const NetworkConnectionBox& address, ServiceType service_type,
                                    const SerialisableDictionary& settings)
     : ServiceSettingsBox(parent, "tarvel network"),
-      context_(context),
-      service_key_(std::move(service_key)),
       address_(address),
       service_type_(service_type),
       original_credentials_(*settings.Get<Credentials>("credentials")) {
@@ -106,24 +104,12 @@ Credentials TarvelNetworkBox::GetCredentials() const {
 void TarvelNetworkBox::WriteSettings(SerialisableDictionary& settings) {
     const Credentials credentials = GetCredentials();
     settings.Set("credentials", std::make_shared<Credentials>(credentials));
-    if (!NeedsNewSession(credentials)) return;
+    if (credentials == original_credentials_ && !address_.ForgotCertificate()) return;
+
     settings.Set("account", repository::Account::GenerateUnknownAccount());
     settings.Set("next_account_sync", 0);
     settings.Set("no_requests_reason", "");
     settings.Set("no_requests_until", 0);
-}
-
-bool TarvelNetworkBox::NeedsNewSession(const Credentials& credentials) const {
-    return credentials != original_credentials_ || address_.ForgotCertificate();
-}
-
-void TarvelNetworkBox::Apply() {
-    const Credentials credentials = GetCredentials();
-    if (!NeedsNewSession(credentials)) return;
-    context_.session_manager().ClearSession(NetworkContext(NETWORK_CONTEXT_TARVEL, service_key_));
-    if (credentials.GetAddress() != original_credentials_.GetAddress()) {
-        context_.session_manager().ClearPinnedCertificate(service_key_);
-    }
 }
 
 void TarvelNetworkBox::FetchAccessKey() {

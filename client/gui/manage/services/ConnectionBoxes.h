@@ -37,21 +37,17 @@ private:
 // The access key.
 class TarvelNetworkBox : public ServiceSettingsBox {
 public:
-    TarvelNetworkBox(wxWindow* parent, GUIContext& context, ServiceKey service_key, const NetworkConnectionBox& address,
-                     ServiceType service_type, const SerialisableDictionary& settings);
+    TarvelNetworkBox(wxWindow* parent, const NetworkConnectionBox& address, ServiceType service_type,
+                     const SerialisableDictionary& settings);
 
     repository::Credentials GetCredentials() const;  // may veto
-    // Changed credentials make the account unknown and due for a sync. Applying them ends the service's session.
+    // Changed credentials make the account unknown and due for a sync.
     void WriteSettings(SerialisableDictionary& settings) override;
-    void Apply() override;
 
 private:
-    bool NeedsNewSession(const repository::Credentials& credentials) const;
     void FetchAccessKey();
     void TestAccessKey();
 
-    GUIContext& context_;
-    const ServiceKey service_key_;
     const NetworkConnectionBox& address_;
     const ServiceType service_type_;
     const repository::Credentials original_credentials_;

@@ -25,7 +25,7 @@ EditClientServicePanel::EditClientServicePanel(wxWindow* parent, GUIContext& con
     if (Contains(REMOTE_SERVICES, service_type_)) {
         auto* address = add(new NetworkConnectionBox(this, context, service_key_, service_type_, *settings_));
         if (Contains(RESTRICTED_SERVICES, service_type_)) {
-            add(new TarvelNetworkBox(this, context, service_key_, *address, service_type_, *settings_));
+            add(new TarvelNetworkBox(this, *address, service_type_, *settings_));
         }
     }
     if (Contains(TAG_SERVICES, service_type_)) {
@@ -39,29 +39,22 @@ EditClientServicePanel::EditClientServicePanel(wxWindow* parent, GUIContext& con
     }
     if (Contains(RATINGS_SERVICES, service_type_)) add(new RatingsBox(this, *settings_));
     if (service_type_ == LOCAL_RATING_NUMERICAL) add(new NumericalRatingsBox(this, *settings_));
-    if (service_type_ == IPFS)
-        add(new IPFSSettingsBox(this, context, *settings_, [this] { return ReadControls(); }), true);
+    if (service_type_ == IPFS) add(new IPFSSettingsBox(this, context, *settings_, [this] { return GetValue(); }), true);
 
     SetSizer(column);
     name_->SelectAll();
     SetFocusLater(name_);
 }
 
-ServicePtr EditClientServicePanel::ReadControls() const {
+ServicePtr EditClientServicePanel::GetValue() {
     if (name_->GetText().empty()) throw VetoException("Please enter a name!");
     SerialisableDictionary settings = *settings_;
     for (ServiceSettingsBox* box : boxes_) box->WriteSettings(settings);
     return GenerateService(service_key_, service_type_, name_->GetText(), settings);
 }
 
-ServicePtr EditClientServicePanel::GetValue() {
-    ServicePtr service = ReadControls();
-    for (ServiceSettingsBox* box : boxes_) box->Apply();
-    return service;
-}
-
 std::string EditClientServicePanel::DescribeValue() {
-    const ServicePtr service = ReadControls();
+    const ServicePtr service = GetValue();
     return service->GetName() + service->GetSerialisableDictionary()->DumpToString();
 }
 

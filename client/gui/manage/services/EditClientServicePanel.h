@@ -22,8 +22,6 @@ protected:
     std::string DescribeValue() override;
 
 private:
-    ServicePtr ReadControls() const;  // or vetoes
-
     const ServiceKey service_key_;
     const ServiceType service_type_;
     const ServiceDictionaryPtr settings_;

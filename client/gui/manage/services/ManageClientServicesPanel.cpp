@@ -3,7 +3,9 @@
 #include <fmt/format.h>
 
 #include "client/core/db_actions/ServiceActions.h"
+#include "client/core/services/ServiceRemote.h"
 #include "client/core/services/ServicesManager.h"
+#include "client/downloader/domains/NetworkSessionManager.h"
 #include "client/downloader/services/PendingUploads.h"
 #include "client/gui/manage/services/EditClientServicePanel.h"
 #include "client/gui/manage/services/ReviewContentBoxes.h"
@@ -25,6 +27,23 @@ ListRow GetRow(const ServicePtr& service) {
                        : deletable                                     ? "yes"
                                                                        : "";
     return {service_string_lookup[type], service->GetName(), {text, deletable}};
+}
+
+// The session and the pinned certificate belong to the account and the server that the service had until now.
+void ForgetFormerServers(NetworkSessionManager& sessions, const std::vector<ServicePtr>& former,
+                         const std::vector<ServicePtr>& services) {
+    for (const ServicePtr& service : services) {
+        const auto before = std::ranges::find(former, service->GetServiceKey(), &Service::GetServiceKey);
+        const auto* remote = dynamic_cast<const ServiceRemote*>(service.get());
+        if (before == former.end() || !remote) continue;
+        const auto old_credentials = dynamic_cast<const ServiceRemote&>(**before).GetCredentials();
+        const auto credentials = remote->GetCredentials();
+        if (credentials == old_credentials) continue;
+        sessions.ClearSession(NetworkContext(NETWORK_CONTEXT_TARVEL, service->GetServiceKey()));
+        if (credentials.GetAddress() != old_credentials.GetAddress()) {
+            sessions.ClearPinnedCertificate(service->GetServiceKey());
+        }
+    }
 }
 
 }  // namespace
@@ -111,7 +130,10 @@ std::function<void()> ManageClientServicesPanel::PrepareCommit() {
     for (const ServicePtr& service : context_.services().GetServices()) {
         if (!has(original_services_, service) && !has(services, service)) services.push_back(service);
     }
-    return [&context = context_, services] { context.SetServices(services); };
+    return [&context = context_, former = original_services_, services] {
+        ForgetFormerServers(context.session_manager(), former, services);
+        context.SetServices(services);
+    };
 }
 
 }  // namespace tarvel::client

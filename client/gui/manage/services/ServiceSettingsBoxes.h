@@ -26,7 +26,6 @@ class ServiceSettingsBox : public StaticBox {
 public:
     using StaticBox::StaticBox;
     virtual void WriteSettings(SerialisableDictionary& settings) = 0;  // or vetoes; a cancelled dialog asks this, too
-    virtual void Apply() {}                                            // changes what lies outside the dictionary
 };
 
 // For the local booru and the client API.

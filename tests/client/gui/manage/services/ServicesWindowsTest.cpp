@@ -135,7 +135,7 @@ TEST_F(ServicesWindows, AddsAndDeletesServicesWhileSynchronisationIsHeld) {
     ScreenshotReview("review_local");
 }
 
-TEST_F(ServicesWindows, OnlyAnAppliedEditForgetsTheCertificateOfAServer) {
+TEST_F(ServicesWindows, OnlyAStoredEditForgetsTheCertificateOfAServer) {
     SerialisableDictionary settings;
     settings.Set("credentials", std::make_shared<repository::Credentials>("127.0.0.1", 1, Bytes("access key")));
     settings.Set("paused", true);
@@ -145,22 +145,23 @@ TEST_F(ServicesWindows, OnlyAnAppliedEditForgetsTheCertificateOfAServer) {
     context().SetServices(services);
     context().session_manager().CheckOrPinCertificate(key, Bytes("certificate"));
 
-    ManageServices([&](wxDialog& dialog) {
-        const auto change_host = [&](const std::string& button) {
+    const auto has_certificate_after = [&](const std::string& edit_button, const std::string& button) {
+        ManageServices([&](wxDialog& dialog) {
             OnNextDialog([=](wxDialog& edit) {
                 Find<TextCtrl>(edit, 1).SetText("elsewhere");
-                if (button == "cancel") AnswerNextDialog("yes");
-                Click(edit, button);
+                if (edit_button == "cancel") AnswerNextDialog("yes");
+                Click(edit, edit_button);
             });
             SelectRow(dialog, 1, "repository");
             Click(dialog, "edit");
-            return context().session_manager().GetPinnedCertificate(key).has_value();
-        };
-        EXPECT_TRUE(change_host("cancel"));
-        EXPECT_FALSE(change_host("apply"));
-        AnswerNextDialog("yes");
-        Click(dialog, "cancel");
-    });
+            if (edit_button == "apply" && button == "cancel") AnswerNextDialog("yes");
+            Click(dialog, button);
+        });
+        return context().session_manager().GetPinnedCertificate(key).has_value();
+    };
+    EXPECT_TRUE(has_certificate_after("cancel", "apply"));
+    EXPECT_TRUE(has_certificate_after("apply", "cancel"));
+    EXPECT_FALSE(has_certificate_after("apply", "apply"));
 }
 
 TEST_F(ServicesWindows, AProgramGetsAnAccessKeyToTheClientAPI) {
