@@ -3,7 +3,6 @@
 #include "client/core/options/ClientOptions.h"
 #include "client/downloader/seeds/Importing.h"
 #include "client/media/lists/PageTopics.h"
-#include "foundation/base/Clock.h"
 #include "foundation/runtime/threads/Publisher.h"
 
 namespace tarvel::client {
@@ -12,7 +11,7 @@ namespace {
 
 // Seconds.
 constexpr double STATUS_JOB_PERIOD = 2;
-constexpr int64_t VALUE_CHECK_PERIOD = 5;
+constexpr double VALUE_CHECK_PERIOD = 5;
 
 }  // namespace
 
@@ -125,8 +124,8 @@ void MultipleImporter::REPEATINGWorkOnImporters() {
     const std::pair<int64_t, int64_t> value_range = GetValueRange();
     {
         Lock lock(lock_);
-        if (!TimeHasPassed(next_value_check_time_)) return;
-        next_value_check_time_ = GetNow() + VALUE_CHECK_PERIOD;
+        if (GetUptime() <= next_value_check_time_) return;
+        next_value_check_time_ = GetUptime() + VALUE_CHECK_PERIOD;
         if (std::exchange(last_published_value_range_, value_range) == value_range) return;
     }
     GetImportContext().publisher.pub(topic::refresh_page_name, page_key);

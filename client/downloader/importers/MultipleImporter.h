@@ -7,6 +7,7 @@
 
 #include "client/downloader/importers/NetworkImporter.h"
 #include "client/downloader/importers/PageImporter.h"
+#include "foundation/base/Clock.h"
 
 namespace tarvel::client {
 
@@ -73,7 +74,7 @@ private:
     ImporterJob status_job_;
     double last_time_importers_changed_ GUARDED_BY(lock_);
     std::pair<int64_t, int64_t> last_published_value_range_ GUARDED_BY(lock_);
-    int64_t next_value_check_time_ GUARDED_BY(lock_) = 0;
+    double next_value_check_time_ GUARDED_BY(lock_) = LONG_AGO;  // an uptime
 };
 
 }  // namespace tarvel::client

@@ -3,7 +3,6 @@
 #include <malloc.h>
 
 #include "client/downloader/parsing/HtmlDocument.h"
-#include "foundation/base/Clock.h"
 #include "foundation/base/serialisation/WebJson.h"
 
 namespace tarvel::client {
@@ -27,14 +26,14 @@ Pointer ParsingCache::Get(const std::string& text, Pointer Entry::* field, const
     {
         Lock lock(lock_);
         if (auto found = entries_.find(text); found != entries_.end() && found->second.*field) {
-            found->second.last_access = GetNow();
+            found->second.last_access = GetUptime();
             return found->second.*field;
         }
     }
     Pointer parsed = parse();  // without the lock, so that other threads need not wait
     Lock lock(lock_);
     Entry& entry = entries_[text];
-    entry.last_access = GetNow();
+    entry.last_access = GetUptime();
     entry.*field = parsed;
     if (entries_.size() > 10) Clean();
     return parsed;
@@ -54,7 +53,7 @@ void ParsingCache::CleanCache() {
 }
 
 void ParsingCache::Clean() {
-    int64_t now = GetNow();
+    const double now = GetUptime();
     if (now <= next_clean_time_) return;
     std::erase_if(entries_, [now](const auto& entry) { return entry.second.last_access + 10 < now; });
     next_clean_time_ = now + 5;

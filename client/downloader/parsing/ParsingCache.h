@@ -1,11 +1,11 @@
 #pragma once
 
-#include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
 #include <unordered_map>
 
+#include "foundation/base/Clock.h"
 #include "foundation/base/Mutex.h"
 #include "foundation/base/serialisation/Json.h"
 #include "foundation/runtime/threads/MemoryLimit.h"
@@ -35,7 +35,7 @@ public:
 
 private:
     struct Entry {
-        int64_t last_access = 0;
+        double last_access = LONG_AGO;  // an uptime
         HtmlPtr html;
         JsonPtr json;
     };
@@ -46,7 +46,7 @@ private:
 
     Mutex lock_;
     std::unordered_map<std::string, Entry> entries_ GUARDED_BY(lock_);
-    int64_t next_clean_time_ GUARDED_BY(lock_) = 0;
+    double next_clean_time_ GUARDED_BY(lock_) = LONG_AGO;  // an uptime
 };
 
 // Parsers keep one while they work on a page. The documents made of a hostile page take a hundred times its size, so

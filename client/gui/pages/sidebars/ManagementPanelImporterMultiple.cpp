@@ -139,13 +139,13 @@ int64_t ManagementPanelImporterMultiple::GetUpdatePeriod(size_t num_rows) {
 }
 
 void ManagementPanelImporterMultiple::UpdateImportStatus() {
-    if (GetNow() >= next_update_time_) UpdateImportStatusNow();
+    if (GetUptime() >= next_update_time_) UpdateImportStatusNow();
 }
 
 void ManagementPanelImporterMultiple::UpdateImportStatusNow() {
     RefreshList();
     ShowTotals();
-    next_update_time_ = GetNow() + GetUpdatePeriod(list_->GetCount());
+    next_update_time_ = GetUptime() + static_cast<double>(GetUpdatePeriod(list_->GetCount()));
 }
 
 void ManagementPanelImporterMultiple::RefreshList() {

@@ -2,6 +2,7 @@
 
 #include "client/gui/pages/sidebars/ManagementPanelImporter.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
+#include "foundation/base/Clock.h"
 
 namespace tarvel::client {
 
@@ -118,7 +119,7 @@ private:
     const std::shared_ptr<MultipleImporter> multiple_importer_;
     ImporterPtr highlighted_;
     double last_time_changed_ = 0;
-    int64_t next_update_time_ = 0;
+    double next_update_time_ = LONG_AGO;  // an uptime
 
     // Files are read on a worker. Only the answer to the latest request is shown.
     int64_t files_request_ = 0;

@@ -25,6 +25,19 @@ TEST(ParsingCache, KeepsWhatIsInUse) {
     EXPECT_THROW(cache.GetJSON("["), SerialisationException);
 }
 
+// Each page of hours of downloads would stay in memory.
+TEST(ParsingCache, ForgetsPagesAlsoAfterTheClockWasSetBack) {
+    test::TestClock clock;
+    ParsingCache cache;
+    clock.SetError(7200);
+    cache.CleanCache();
+    const std::weak_ptr page = cache.GetJSON("[1]");
+    clock.SetError(0);
+    clock.Advance(60);
+    cache.CleanCache();
+    EXPECT_TRUE(page.expired());
+}
+
 // The documents of a few hostile pages would exhaust the memory together.
 TEST(ParsingCache, LargePagesWaitForOneAnother) {
     const auto find_links = [](const std::string& page) { return MakeDefaultParseFormula()->ParseTexts({}, page); };
