@@ -188,6 +188,22 @@ void FileSeed::SetFixedServiceKeysToTags(ServiceKeysToTags tags) {
     state_.fixed_service_keys_to_tags = std::move(tags);
 }
 
+bool FileSeed::TakeFixedTagsOf(const FileSeed& other) {
+    const ServiceKeysToTags tags = other.GetState().fixed_service_keys_to_tags;
+    if (tags.empty()) return false;
+    Lock lock(lock_);
+    const bool is_done = state_.status != STATUS_UNKNOWN;
+    if (is_done) {
+        state_.fixed_service_keys_to_tags = {};  // the user may have removed some of the earlier ones since
+        state_.status = STATUS_UNKNOWN;
+        state_.note.clear();
+    }
+    for (const auto& [service_key, more] : tags) {
+        state_.fixed_service_keys_to_tags[service_key].insert(more.begin(), more.end());
+    }
+    return is_done;
+}
+
 void FileSeed::SetHash(const std::optional<Hash>& hash) {
     if (hash) StoreHash("sha256", *hash);
 }

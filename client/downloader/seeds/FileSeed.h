@@ -93,6 +93,8 @@ public:
     void AddURL(const std::string& url);  // unless it may not be associated with files
     void SetReferralURL(std::string url);
     void SetFixedServiceKeysToTags(ServiceKeysToTags tags);  // the file gets them whatever the tag import options say
+    // Of another seed for the same file. Returns whether this one is to be worked on again for them.
+    bool TakeFixedTagsOf(const FileSeed& other);
     void SetHash(const std::optional<Hash>& hash);
     void SetContentHash(const Bytes& hash);
     void SetSourceTime(std::optional<int64_t> time);

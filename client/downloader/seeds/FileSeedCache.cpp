@@ -98,7 +98,7 @@ int64_t FileSeedCache::AddFileSeeds(const FileSeeds& seeds) {
 
 int64_t FileSeedCache::InsertFileSeeds(size_t index, const FileSeeds& seeds) {
     Lock insertion(insert_lock_);
-    FileSeeds new_seeds;
+    FileSeeds new_seeds, repeated;
     std::unordered_set<std::string> new_identities;
     for (const FileSeedPtr& seed : seeds) {
         CheckIfThreadShuttingDown();
@@ -106,7 +106,10 @@ int64_t FileSeedCache::InsertFileSeeds(size_t index, const FileSeeds& seeds) {
             const std::vector<std::string> identities = seed->GetSearchIdentities();
             auto is_new_too = [&](const std::string& identity) { return new_identities.contains(identity); };
             if (std::ranges::any_of(identities, is_new_too)) continue;
-            if (seeds_.FindAnyOf(identities)) continue;
+            if (const FileSeedPtr known = seeds_.FindAnyOf(identities)) {
+                if (known->TakeFixedTagsOf(*seed)) repeated.push_back(known);
+                continue;
+            }
             seed->Normalise();
         } catch (const ParseException&) {
             continue;  // such as a "mailto:" link
@@ -114,6 +117,7 @@ int64_t FileSeedCache::InsertFileSeeds(size_t index, const FileSeeds& seeds) {
         new_identities.insert(seed->GetIdentity());
         new_seeds.push_back(seed);
     }
+    seeds_.Refresh(repeated);
     return std::ssize(seeds_.Insert(index, new_seeds));
 }
 

@@ -36,7 +36,7 @@ public:
     // ---- changing
 
     // These normalise the seeds, and skip those that are there in any spelling and those whose URL is invalid. They
-    // return the number added.
+    // return the number added. What is there gets the fixed tags of the seed that was skipped.
     int64_t AddFileSeeds(const FileSeeds& seeds);
     int64_t InsertFileSeeds(size_t index, const FileSeeds& seeds);
     int64_t InsertFileSeedsAfter(const FileSeed& seed, const FileSeeds& seeds);  // at the end if the seed is gone

@@ -268,6 +268,22 @@ TEST_F(URLImports, URLsOfAllKindsGetTheFixedTags) {
     EXPECT_EQ(1u, import->GetGallerySeedLog()->size());  // no next page
 }
 
+TEST_F(URLImports, AURLThatIsSentAgainBringsItsNewTags) {
+    site_.AddPost({});
+    site_.AddPost({.num_files = 2});
+    auto import = std::make_shared<URLsImport>();
+    import->Start(page_key_);
+    const Hash files[] = {TestSite::GetFileHash(1), TestSite::GetFileHash(2), TestSite::GetFileHash(2, 1)};
+    for (const char* tag : {"first", "second"}) {
+        import->PendURLs({site_.GetPostURL(1), site_.GetPostURL(2)},
+                         ServiceKeysToTags({{DEFAULT_LOCAL_TAG_SERVICE_KEY, {tag}}}));
+        ASSERT_TRUE(RunUntil([&] {
+            return std::ranges::all_of(
+                files, [&](const Hash& hash) { return IsInLibrary(hash) && GetTags(hash).contains(tag); });
+        })) << tag;
+    }
+}
+
 TEST_F(URLImports, EachGateHoldsTheWork) {
     site_.AddPost({});
     auto import = std::make_shared<URLsImport>();
