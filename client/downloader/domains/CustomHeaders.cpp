@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "foundation/base/text/Text.h"
+
 namespace tarvel::client {
 
 CustomHeader CustomHeader::FromJson(const JsonValue& json) {
@@ -13,6 +15,11 @@ CustomHeader CustomHeader::FromJson(const JsonValue& json) {
 bool HeaderNameLess::operator()(std::string_view a, std::string_view b) const {
     auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c; };
     return std::ranges::lexicographical_compare(a, b, {}, lower, lower);
+}
+
+bool CarriesCredentials(std::string_view header_name) {
+    const std::string name = ToLower(Trim(header_name));
+    return name == "authorization" || name == "proxy-authorization" || name == "cookie";
 }
 
 }  // namespace tarvel::client

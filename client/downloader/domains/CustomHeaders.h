@@ -40,4 +40,7 @@ struct HeaderNameLess {
 };
 using HeaderMap = std::map<std::string, std::string, HeaderNameLess>;
 
+// Whether such a header logs its owner in.
+bool CarriesCredentials(std::string_view header_name);
+
 }  // namespace tarvel::client

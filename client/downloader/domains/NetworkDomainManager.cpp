@@ -526,9 +526,21 @@ void NetworkDomainManager::OverwriteDefaultURLClasses(const std::set<std::string
 
 void NetworkDomainManager::OverwriteDefaultParsers(const std::set<std::string>& names) {
     auto defaults = GetDefaultParsers();
+    const std::set<std::string> default_url_classes = GetNames(GetDefaultURLClasses());
     Change([&](DomainDefinitions& state) {
+        std::map<Bytes, std::string> own_links;  // of the user's URL classes, which no example URL may lead to
+        for (const URLClassPtr& url_class : state.url_classes) {
+            const PageParserPtr parser = state.GetLinkedParser(*url_class);
+            if (parser && names.contains(parser->GetName()) && !default_url_classes.contains(url_class->GetName())) {
+                own_links[url_class->url_class_key] = parser->GetName();
+            }
+        }
         auto parsers = WithCopiesOfChanged(state.parsers, defaults, names);
         state.SetParsers(ReplaceByDefaults(std::move(parsers), defaults, names));
+        for (const auto& [url_class_key, parser_name] : own_links) {
+            const auto parser = std::ranges::find(state.parsers, parser_name, &PageParser::GetName);
+            if (parser != state.parsers.end()) state.links[url_class_key] = (*parser)->GetParserKey();
+        }
     });
 }
 
@@ -636,11 +648,12 @@ void NetworkDomainManager::AutoAddDomainMetadatas(const std::vector<DomainMetada
     Change([&](DomainDefinitions& state) {
         for (const auto& package : packages) {
             if (!package->HasHeaders()) continue;
-            CustomHeaderDict dict;
+            CustomHeaderDict& dict = state.headers[NetworkContext::STATICGenerateForDomain(package->GetDomain())];
+            // Whoever shares a site keeps these to himself, so the user's own stay.
+            std::erase_if(dict, [](const auto& header) { return !CarriesCredentials(header.first); });
             for (const auto& [name, value, reason] : package->GetHeaders()) {
                 dict[name] = {value, approved ? VALID_APPROVED : VALID_UNKNOWN, reason};
             }
-            state.headers[NetworkContext::STATICGenerateForDomain(package->GetDomain())] = std::move(dict);
         }
     });
 }

@@ -106,10 +106,17 @@ TEST_F(DefaultSites, AreLinkedAndRecogniseTheirExamples) {
 
 TEST_F(DefaultSites, ARefreshKeepsWhatTheUserChose) {
     const std::string post = "https://openverse.org/image/383e5c76-6ffa-436e-be73-f7d254ec565b";
+    const URLClassPtr api = domains_.GetURLClass(domains_.GetURLToFetchAndParser(post).first);
+    // Another server of the same kind, which the parser's examples do not name.
+    const auto own_class = std::make_shared<URLClass>(*api);
+    own_class->SetName("mine");
+    own_class->RegenerateMatchKey();
+    own_class->netloc = "mine.example";
+    domains_.AddURLClasses({own_class});
+    domains_.OverwriteParserLink(*own_class, *domains_.GetURLToFetchAndParser(post).second);
     domains_.SetGUGKeysToDisplay({});
     domains_.SetURLClassKeysToDisplay({domains_.GetURLClass(post)->url_class_key});
     DefaultTagImportOptions options = domains_.GetDefaultTagImportOptions();
-    const URLClassPtr api = domains_.GetURLClass(domains_.GetURLToFetchAndParser(post).first);
     options.by_url_class_key[api->url_class_key] = std::make_shared<TagImportOptions>();
     domains_.SetDefaultTagImportOptions(options);
     const auto get_gug_keys = [&] {
@@ -125,6 +132,8 @@ TEST_F(DefaultSites, ARefreshKeepsWhatTheUserChose) {
     EXPECT_THAT(domains_.GetURLClassKeysToDisplay(), testing::ElementsAre(domains_.GetURLClass(post)->url_class_key));
     EXPECT_EQ(domains_.GetDefaultTagImportOptionsForURL(post), options.by_url_class_key[api->url_class_key]);
     EXPECT_TRUE(domains_.GetURLParseCapability(post).can_parse);
+    EXPECT_EQ(domains_.GetURLClassKeysToParserKeys().at(own_class->url_class_key),
+              domains_.GetURLToFetchAndParser(post).second->GetParserKey());
 }
 
 TEST_F(DefaultSites, TagOptionsHoldWhenASiteIsReadThroughItsAPI) {

@@ -32,11 +32,6 @@ std::vector<std::string> GetExampleURLs(const std::vector<GUGPtr>& gugs, const N
     return urls;
 }
 
-bool CarriesCredentials(const ShareableHeader& header) {
-    const std::string name = ToLower(Trim(header.name));
-    return name == "authorization" || name == "proxy-authorization" || name == "cookie";
-}
-
 }  // namespace
 
 std::vector<GUGPtr> WithNestedMembers(std::vector<GUGPtr> gugs, const NetworkDomainManager& domains) {
@@ -117,7 +112,7 @@ std::vector<DomainMetadataPackagePtr> FindShareableMetadata(const std::set<std::
         ShareableHeaders headers;
         if (domains.HasCustomHeaders(context)) headers = domains.GetShareableCustomHeaders(context);
         std::erase_if(headers, [&](const ShareableHeader& header) {
-            return CarriesCredentials(header) && !may_share_secret(domain, header.name);
+            return CarriesCredentials(header.name) && !may_share_secret(domain, header.name);
         });
         if (!rules && headers.empty()) continue;
         found.push_back(std::make_shared<DomainMetadataPackage>(

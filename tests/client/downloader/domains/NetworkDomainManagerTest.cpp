@@ -160,6 +160,16 @@ TEST_F(DomainManager, AnImportedClassKeepsAParserThatWasChosenByHand) {
     EXPECT_FALSE(import_class("api")) << "the parser was made for another kind of page";
 }
 
+TEST_F(DomainManager, SharedHeadersLeaveTheUserLoggedIn) {
+    const NetworkContext site = NetworkContext::STATICGenerateForDomain("a.com");
+    manager_.SetNetworkContextsToCustomHeaderDicts(
+        {{site, {{"authorization", {"Bearer mine", VALID_APPROVED, ""}}, {"X-Old", {"1", VALID_APPROVED, ""}}}}});
+    const ShareableHeaders headers{{"X-New", "2", "needed"}};
+    manager_.AutoAddDomainMetadatas({std::make_shared<DomainMetadataPackage>("a.com", headers)}, true);
+    EXPECT_THAT(manager_.GetHeaders({site}),
+                ElementsAre(testing::Pair("authorization", "Bearer mine"), testing::Pair("X-New", "2")));
+}
+
 TEST_F(DomainManager, ReadsItsFirstVersion) {
     auto stored = CreateFromString<NetworkDomainManager>(R"([53, 1, [
         [26, 1, [[50, "old", 1, [0, "http", "a.com", false, false, [], [], "http://a.com/"]]]],
