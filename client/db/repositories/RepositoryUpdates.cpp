@@ -151,8 +151,10 @@ void RepositoryUpdates::ScheduleMaintenance(const ServiceKey& service_key, FileM
     maintenance_jobs_.Add(db_.QueryList<HashId>(fmt::format("SELECT DISTINCT hash_id FROM {};", table)), job_type, 0);
 }
 
+// A tag that is added, deleted and added again makes two updates that are one file. Each is processed in its turn.
 void RepositoryUpdates::SetProcessed(ServiceId service_id, const Hash& hash) {
-    db_.Execute(fmt::format("UPDATE {} SET processed = ? WHERE hash_id = ?;",
+    db_.Execute(fmt::format("UPDATE {0} SET processed = ?1 WHERE hash_id = ?2 AND update_index = (SELECT "
+                            "min(update_index) FROM {0} WHERE hash_id = ?2 AND NOT processed);",
                             GenerateRepositoryRepositoryUpdatesTableName(service_id)),
                 true, definitions_.GetHashId(hash));
 }

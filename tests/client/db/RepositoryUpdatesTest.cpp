@@ -156,6 +156,18 @@ TEST_F(RepositoryUpdatesTest, BringTagsAndFiles) {
     EXPECT_EQ(1, Ask<int64_t>("SELECT count(*) FROM remote_thumbnails;"));
 }
 
+TEST_F(RepositoryUpdatesTest, ATagThatComesBackIsNotDeletedByALateUpdate) {
+    const Hash definitions = MakeHash(900), adds = MakeHash(901), deletes = MakeHash(902);
+    Announce(tags_, {{definitions}, {adds}, {deletes}, {adds}});  // equal changes make the same file
+    Import(definitions, MakeDefinitions(1));
+    Import(adds, Content());
+    Process(tags_, definitions, MakeDefinitions(1));
+    Process(tags_, adds, Content());
+    Import(deletes, Content());
+    EXPECT_EQ((std::vector{deletes, adds}),
+              db_->Read(action::repository_update_hashes_to_process, tags_).content_hashes);
+}
+
 TEST_F(RepositoryUpdatesTest, LostDefinitionsAreProcessedAgain) {
     const Hash definitions = MakeHash(900), first = MakeHash(901), second = MakeHash(902);
     Announce(tags_, {{definitions}, {first}, {second}});
