@@ -5,6 +5,7 @@
 #include "client/core/services/ServiceNetwork.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/model/Constants.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {
@@ -40,7 +41,7 @@ void ServiceRemote::DelayFutureRequests(std::string reason, std::optional<int64_
     {
         Lock lock(lock_);
         int64_t until = GetNow() + duration.value_or(GetErrorWaitPeriod());
-        if (until > no_requests_until_) {
+        if (until > no_requests_until_ || !IsAhead(no_requests_until_)) {
             no_requests_reason_ = reason.empty() ? "unknown error" : std::move(reason);
             no_requests_until_ = until;
         }
@@ -54,13 +55,17 @@ void ServiceRemote::DelayAfterError() {
     try {
         throw;
     } catch (const CertificateChangedException&) {
-    } catch (const ConnectionException&) {
+    } catch (const NetworkInfrastructureException&) {
         duration = SHORT_DELAY;
     } catch (const ServerException&) {
         duration = SHORT_DELAY;     // its disk may have been full for a moment
     } catch (const DBException&) {  // a full disk may soon have room
         duration = SHORT_DELAY;
     } catch (const std::system_error&) {
+        duration = SHORT_DELAY;
+    } catch (const DirectoryMissingException&) {  // a drive may soon be back
+        duration = SHORT_DELAY;
+    } catch (const FileMissingException&) {
         duration = SHORT_DELAY;
     } catch (...) {
     }
@@ -71,7 +76,7 @@ void ServiceRemote::CheckFunctional(Tests tests) const {
     if (!tests.external_communication) return;
     {
         Lock lock(lock_);
-        if (!TimeHasPassed(no_requests_until_)) {
+        if (IsAhead(no_requests_until_)) {
             throw InsufficientCredentialsException(fmt::format("{} - next request {}", no_requests_reason_,
                                                                TimestampToPrettyTimeDelta(no_requests_until_)));
         }
@@ -102,6 +107,11 @@ SerialisableDictionary ServiceRemote::CollectSettings() const {
 
 int64_t ServiceRemote::GetErrorWaitPeriod() const {
     return 4 * 3600;
+}
+
+bool ServiceRemote::IsAhead(int64_t timestamp) {
+    constexpr int64_t LONGEST_WAIT = 11 * UPDATE_DURATION;
+    return !TimeHasPassed(timestamp) && timestamp < GetNow() + LONGEST_WAIT;
 }
 
 void ServiceRemote::ClearDelay() {

@@ -43,6 +43,9 @@ protected:
     SerialisableDictionary CollectSettings() const override REQUIRES(lock_);
     virtual int64_t GetErrorWaitPeriod() const REQUIRES(lock_);
 
+    // Whether this time is still to come. One further ahead than anything is put off was set by a clock that was wrong.
+    static bool IsAhead(int64_t timestamp);
+
     void ClearDelay() REQUIRES(lock_);
     ServiceNetwork* GetNetwork() const EXCLUDES(lock_);
 

@@ -74,7 +74,7 @@ bool ServiceRestricted::CanSyncAccount(bool including_external_communication) co
 std::string ServiceRestricted::GetNextAccountSyncStatus() const {
     Lock lock(lock_);
     return "next account sync " +
-           (TimeHasPassed(next_account_sync_) ? "imminently" : TimestampToPrettyTimeDelta(next_account_sync_));
+           (IsAhead(next_account_sync_) ? TimestampToPrettyTimeDelta(next_account_sync_) : "imminently");
 }
 
 ServiceAnswer ServiceRestricted::Request(QueryType method, std::string_view command,
@@ -99,6 +99,8 @@ ServiceAnswer ServiceRestricted::Request(QueryType method, std::string_view comm
         network->DropSession(GetServiceKey());
         throw;
     } catch (const InsufficientCredentialsException&) {
+        // An administrator who asks for an account that does not exist gets this answer, too.
+        if (command == "account_info") throw;
         ForgetAccount(GetNow());
         network->DropSession(GetServiceKey());
         throw;
@@ -109,11 +111,12 @@ ServiceAnswer ServiceRestricted::Request(QueryType method, std::string_view comm
         // It is an ordinary answer that no address was logged, that another moderator has taken the last petition, or
         // that a file was deleted since the last update.
         constexpr std::array<std::string_view, 4> ORDINARY = {"ip", "petition", "file", "thumbnail"};
-        if (!Contains(ORDINARY, command)) DelayFutureRequests("got an unexpected 404", UPDATE_DURATION);
+        if (method == GET && !Contains(ORDINARY, command))
+            DelayFutureRequests("got an unexpected 404", UPDATE_DURATION);
         throw;
     } catch (const BadRequestException&) {
-        // Administrators who are told what is wrong with their change correct it at once.
-        if (command != "services" && command != "account_types") DelayAfterError();
+        // Only users send anything, and they correct at once what is refused: a change of the services, or a file.
+        if (method == GET) DelayAfterError();
         throw;
     } catch (const BandwidthException&) {
         DelayFutureRequests("service has exceeded bandwidth", 5 * UPDATE_DURATION);
@@ -194,7 +197,7 @@ void ServiceRestricted::SyncAccount(bool force) {
         return;  // it stays due, for when the user ends the pause or the delay is over
     } else {
         Lock lock(lock_);
-        if (!TimeHasPassed(next_account_sync_)) return;
+        if (IsAhead(next_account_sync_)) return;
     }
 
     std::exception_ptr failure;

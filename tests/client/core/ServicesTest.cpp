@@ -227,14 +227,32 @@ TEST_F(RemoteServices, WaitAfterErrors) {
     network.FailWith<ServerException>("disk full");
     EXPECT_THROW(service->Request(GET, "update"), ServerException);
     EXPECT_EQ(get_status(), "disk full - next request in 5 minutes");
+    clock.Advance(301);
+    const std::exception_ptr passing[] = {std::make_exception_ptr(ServerBusyException("server was busy")),
+                                          std::make_exception_ptr(DirectoryMissingException("no drive"))};
+    for (const auto& error : passing) {
+        try {
+            std::rethrow_exception(error);
+        } catch (const std::exception&) {
+            service->DelayAfterError();
+        }
+        EXPECT_THAT(get_status(), HasSubstr(" - next request in 5 minutes"));
+        clock.Advance(301);
+    }
     network.FailWith<CertificateChangedException>("another certificate");
     EXPECT_THROW(service->Request(GET, "update"), ConnectionException);
     EXPECT_THAT(get_status(), HasSubstr("another certificate - next request in 1 day"));
     clock.Advance(100'001);
 
-    network.FailWith<BadRequestException>("Somebody else has changed the services.");
-    EXPECT_THROW(service->Request(POST, "services"), BadRequestException);
-    EXPECT_EQ(get_status(), "service is functional");
+    // Users correct at once what is refused.
+    for (const char* command : {"file", "services", "account_types"}) {
+        network.FailWith<BadRequestException>();
+        EXPECT_THROW(service->Request(POST, command), BadRequestException);
+        EXPECT_EQ(get_status(), "service is functional") << command;
+        network.FailWith<NotFoundException>();
+        EXPECT_THROW(service->Request(POST, command), NotFoundException);
+        EXPECT_EQ(get_status(), "service is functional") << command;
+    }
 
     network.FailWith<ShutdownException>();
     EXPECT_THROW(service->Request(GET, "update"), ShutdownException);
@@ -300,6 +318,29 @@ TEST_F(RemoteServices, RefusedAccountsAreFetchedAgain) {
     network.FailWith<NetworkVersionException>();
     EXPECT_THROW(service->Request(GET, "update"), NetworkVersionException);
     EXPECT_THAT(service->GetNextAccountSyncStatus(), HasSubstr("in 11 days"));
+}
+
+TEST_F(RemoteServices, AWrongAccountKeyCostsAnAdministratorNoRights) {
+    network.AnswerWithAccount();
+    service->SyncAccount();
+    network.FailWith<InsufficientCredentialsException>("could not find that account key");
+    EXPECT_THROW(service->Request(GET, "account_info"), InsufficientCredentialsException);
+    EXPECT_TRUE(service->IsFunctional());
+}
+
+TEST_F(RemoteServices, AClockThatWasAheadOncePutsNothingOff) {
+    constexpr int64_t YEAR = 365 * 86400;
+    clock.Advance(YEAR);
+    network.AnswerWithAccount();
+    service->SyncAccount();
+    network.FailWith<ConnectionException>();
+    EXPECT_THROW(service->Request(GET, "update"), ConnectionException);
+    clock.Advance(-YEAR);
+    EXPECT_EQ(service->GetStatusString(), "service is functional");
+    EXPECT_EQ(service->GetNextAccountSyncStatus(), "next account sync imminently");
+    service->SyncAccount();
+    EXPECT_EQ(network.requests.size(), 3);
+    EXPECT_THAT(service->GetStatusString(), HasSubstr("next request in 5 minutes"));
 }
 
 TEST_F(RemoteServices, MembersAreToldThatTheirAccountHasExpired) {
