@@ -47,6 +47,11 @@ void TarvelResourceRestricted::CallbackEstablishAccountFromHeader(TarvelRequest&
     }
 }
 
+void TarvelResourceRestricted::CallbackCheckAccountRestrictions(TarvelRequest& request) {
+    // What was uploaded is charged by now. It must not be refused for its own size.
+    if (request.method != "POST") CheckAccount(request);
+}
+
 void TarvelResourceRestricted::CheckAccount(TarvelRequest& request) {
     request.tarvel_account->CheckFunctional();
 }

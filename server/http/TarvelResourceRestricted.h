@@ -12,7 +12,7 @@ public:
 
 protected:
     void CallbackEstablishAccountFromHeader(TarvelRequest& request) override;
-    void CallbackCheckAccountRestrictions(TarvelRequest& request) override { CheckAccount(request); }
+    void CallbackCheckAccountRestrictions(TarvelRequest& request) override;
 
     // Throws what keeps the account from working.
     virtual void CheckAccount(TarvelRequest& request);

@@ -139,10 +139,11 @@ protected:
     }
 
     // Makes an account type, and registers an account of it.
-    static void AddUser(RepositoryClient& moderator, RepositoryClient& user, AccountType::Permissions permissions) {
+    static void AddUser(RepositoryClient& moderator, RepositoryClient& user, AccountType::Permissions permissions,
+                        std::shared_ptr<BandwidthRules> rules = std::make_shared<BandwidthRules>()) {
         auto types = moderator.Get("account_types").Get<std::vector<AccountTypePtr>>("account_types");
-        types.push_back(AccountType::GenerateNewAccountTypeFromParameters("user", std::move(permissions),
-                                                                          std::make_shared<BandwidthRules>()));
+        types.push_back(
+            AccountType::GenerateNewAccountTypeFromParameters("user", std::move(permissions), std::move(rules)));
         moderator.Post("account_types",
                        With("account_types", types, "deletee_account_type_keys_to_new_account_type_keys",
                             std::make_shared<SerialisableBytesDictionary>()));
@@ -322,6 +323,18 @@ TEST_F(RepositoryLife, WhoMayOnlyReadIsRefusedBeforeALargeUploadIsRead) {
     EXPECT_EQ(reader.TryPost("update",
                              MakeUpload(CONTENT_UPDATE_PEND, CONTENT_TYPE_MAPPINGS, Content::Mappings("sky", hashes))),
               "403 You do not have permission to do that.");
+}
+
+TEST_F(RepositoryLife, AnUploadThatPassesTheAccountsLimitIsTheLast) {
+    auto rules = std::make_shared<BandwidthRules>();
+    rules->AddRule(BANDWIDTH_TYPE_DATA, 86400, 1000);
+    RepositoryClient user(tag_port_);
+    AddUser(tags_, user, {{CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_CREATE}}, rules);
+    std::vector<Hash> hashes(100);
+    for (Hash& hash : hashes) hash = GenerateKey();
+    const auto upload = MakeUpload(CONTENT_UPDATE_PEND, CONTENT_TYPE_MAPPINGS, Content::Mappings("sky", hashes));
+    EXPECT_EQ(user.TryPost("update", upload), "200");
+    EXPECT_EQ(user.TryPost("update", upload), "509 account has exceeded bandwidth");
 }
 
 TEST_F(RepositoryLife, NothingAnsweredIsMissingWhateverElseHappens) {
