@@ -12,5 +12,6 @@ namespace tarvel::client {
 // GUIContext::WriteContentUpdates for that.
 void WriteContentUpdates(TarvelDB& db, ServiceKeysToContentUpdates updates);  // returns at once
 void WriteContentUpdatesSynchronous(TarvelDB& db, ServiceKeysToContentUpdates updates);
+void WriteContentUpdatesInTurn(TarvelDB& db, ServiceKeysToContentUpdates updates);  // one of many: see WriteInTurn.h
 
 }  // namespace tarvel::client

@@ -111,7 +111,7 @@ std::optional<DeleteJobs> GetDeleteFilesJobs(wxWindow* parent, GUIContext& conte
 void WriteDeleteJobs(GUIContext& context, DeleteJobs jobs) {
     // A long-running call is not dropped when the user closes the client right after deleting.
     context.workers().CallToThreadLongRunning("delete files", [&db = context.db(), jobs = std::move(jobs)] {
-        for (const ServiceKeysToContentUpdates& job : jobs.jobs) WriteContentUpdatesSynchronous(db, job);
+        for (const ServiceKeysToContentUpdates& job : jobs.jobs) WriteContentUpdatesInTurn(db, job);
         if (jobs.commit_at_once) db.CommitChanges();
     });
 }

@@ -18,7 +18,7 @@
 #include "foundation/base/Globals.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/HumanTexts.h"
-#include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/database/WriteInTurn.h"
 #include "foundation/runtime/threads/JobSchedulers.h"
 
 namespace tarvel::client {
@@ -62,11 +62,11 @@ void SaveSubscriptions(TarvelDB& db, const Subscriptions& stored, const Subscrip
         for (const SubscriptionPtr& subscription : edited) {
             if (unchanged.contains(subscription) || old_names.contains(subscription->GetName()) != has_old_name)
                 continue;
-            db.WriteSynchronous(action::write_serialisable, StoredObject::From(*subscription));
+            WriteInTurn(db, action::write_serialisable, StoredObject::From(*subscription));
         }
     }
     for (const std::string& name : superfluous_names) {
-        db.WriteSynchronous(action::delete_serialisable_named, SERIALISABLE_TYPE_SUBSCRIPTION, name, std::nullopt);
+        WriteInTurn(db, action::delete_serialisable_named, SERIALISABLE_TYPE_SUBSCRIPTION, name, std::nullopt);
     }
 }
 

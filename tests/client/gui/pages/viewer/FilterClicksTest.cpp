@@ -13,6 +13,7 @@
 #include "client/gui/widgets/inputs/RatingCanvasControls.h"
 #include "client/media/db_actions/DuplicateActions.h"
 #include "client/media/search/FileSearchContext.h"
+#include "foundation/files/reading/Sha256.h"
 #include "tests/client/gui/pages/viewer/ViewerFixture.h"
 #include "tests/support/gui/Tagging.h"
 
@@ -254,6 +255,15 @@ TEST_F(FilterClicksTest, TheFilesAreKeptOrDeletedAsTheButtonSays) {
         EXPECT_EQ(files[i]->GetInbox(), i < 2 || i >= 10) << i;
         EXPECT_EQ(files[i]->GetLocationsManager()->IsTrashed(), i >= 10) << i;
     }
+}
+
+TEST_F(FilterClicksTest, ClosingTheClientAtOnceCostsNoDecision) {
+    const Hash kept = client().ImportPicture(1);
+    Hashes deleted;
+    for (int i = 0; i < 50'000; ++i) deleted.insert(GetSHA256(Bytes(std::to_string(i))));
+    WriteDeleteJobs(context(), MakeArchiveDeleteJobs({kept}, deleted));
+    Restart();
+    EXPECT_THAT(context().db().Read(action::in_inbox, {kept}), testing::IsEmpty());
 }
 
 // Between two pictures and after a dialog, the window under a resting pointer takes a moment to come back.
