@@ -10,28 +10,24 @@
 namespace tarvel::client {
 
 void MaintainTrash(TarvelDB& db, const LegacyOptionsSnapshot& options, const std::function<void()>& wait_until_free) {
-    // Returns whether there were any.
-    auto delete_oldest = [&](std::optional<int64_t> minimum_age) {
+    // The oldest files that are to go. The limits are read each time, as the user may widen them when files vanish.
+    auto find_next = [&]() -> std::vector<Hash> {
+        const auto limits = options.Load();
+        if (limits->trash_max_size &&
+            db.Read(action::service_info, TRASH_SERVICE_KEY)[SERVICE_INFO_TOTAL_SIZE] > *limits->trash_max_size << 20) {
+            return db.Read(action::trash_hashes, 10, {});
+        }
+        if (limits->trash_max_age) return db.Read(action::trash_hashes, 10, *limits->trash_max_age * 3600);
+        return {};
+    };
+    while (!find_next().empty()) {
         CheckIfThreadShuttingDown();
-        std::vector<Hash> hashes = db.Read(action::trash_hashes, 10, minimum_age);
-        if (hashes.empty()) return false;
         wait_until_free();
+        const std::vector<Hash> hashes = find_next();
+        if (hashes.empty()) return;
         ContentUpdate update(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes(hashes.begin(), hashes.end()));
         WriteContentUpdatesSynchronous(db, {{TRASH_SERVICE_KEY, {update}}});
         SleepUnlessShuttingDown(2);
-        return true;
-    };
-
-    auto limits = options.Load();
-    if (limits->trash_max_size) {
-        int64_t max_size = *limits->trash_max_size << 20;
-        while (db.Read(action::service_info, TRASH_SERVICE_KEY)[SERVICE_INFO_TOTAL_SIZE] > max_size &&
-               delete_oldest({})) {
-        }
-    }
-    if (limits->trash_max_age) {
-        while (delete_oldest(*limits->trash_max_age * 3600)) {
-        }
     }
 }
 

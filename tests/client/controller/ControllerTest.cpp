@@ -565,13 +565,22 @@ TEST_F(ClientController, EmptiesTheTrashFromItsOldestFiles) {
         controller.WriteSynchronous(action::content_updates,
                                     std::make_shared<const ServiceKeysToContentUpdates>(updates), true);
 
-        auto maintain = [&](std::optional<int64_t> max_size, std::optional<int64_t> max_age) {
+        auto make_limits = [](std::optional<int64_t> max_size, std::optional<int64_t> max_age) {
             auto options = std::make_shared<LegacyOptions>();
             options->trash_max_size = max_size;
             options->trash_max_age = max_age;
-            MaintainTrash(controller.db(), LegacyOptionsSnapshot(options), [&] { controller.WaitUntilModelFree(); });
+            return options;
+        };
+        auto maintain = [&](std::optional<int64_t> max_size, std::optional<int64_t> max_age, bool is_widened = false) {
+            LegacyOptionsSnapshot limits(make_limits(max_size, max_age));
+            MaintainTrash(controller.db(), limits, [&] {
+                if (is_widened) limits.Store(make_limits({}, {}));  // by the user, who sees files go
+                controller.WaitUntilModelFree();
+            });
             return controller.Read(action::trash_hashes, {}, {}).size();
         };
+        EXPECT_EQ(maintain(1, {}, true), 12);
+        EXPECT_EQ(maintain({}, -1, true), 12);
         EXPECT_EQ(maintain({}, {}), 12);
         EXPECT_EQ(maintain(12, 1), 12);
         EXPECT_EQ(maintain(11, {}), 2);  // ten at a time
