@@ -392,7 +392,7 @@ bool FrameGUI::ConfirmExit(bool restart) {
 
 void FrameGUI::SaveSessionAndOptions() {
     Controller& controller = context_.controller();
-    LogErrors([&] { session_keeper_->SaveAtExit(controller); });
+    LogErrors([&] { session_keeper_->SaveAtExit(controller, url_router_->GetWaitingPages()); });
     controller.RunBeforeShutdown("saving options", [&controller] {
         LogErrors(
             [&] { controller.WriteSynchronous(action::save_options, controller.legacy_options().Load()->ToYaml()); });

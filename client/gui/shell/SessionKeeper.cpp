@@ -137,9 +137,10 @@ std::string SessionKeeper::GetExitObjection() const {
            "be lost.";
 }
 
-void SessionKeeper::SaveAtExit(Controller& controller) {
+void SessionKeeper::SaveAtExit(Controller& controller, const PageTuples& unopened_pages) {
     if (!HasPagesToSave()) return;
     const auto tuples = std::make_shared<PageTuples>(notebook_.GetPageTuple().pages);
+    std::ranges::copy(unopened_pages, std::back_inserter(*tuples));
     for (const char* name : {LAST_SESSION_NAME, EXIT_SESSION_NAME}) {
         controller.RunBeforeShutdown(fmt::format("saving \"{}\"", name),
                                      notebook_.shared().sessions->PrepareSave(name, tuples));

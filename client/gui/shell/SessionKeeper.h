@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+#include "client/controller/sessions/GUISession.h"
+
 namespace tarvel::client {
 
 class Controller;
@@ -24,7 +26,7 @@ public:
 
     void SaveLastSession();                // runs by itself, every "last_session_save_period_minutes"
     std::string GetExitObjection() const;  // when the disk has no room for the pages
-    void SaveAtExit(Controller& controller);
+    void SaveAtExit(Controller& controller, const PageTuples& unopened_pages);
 
 private:
     void OpenDefaultSession(bool last_shutdown_was_bad);

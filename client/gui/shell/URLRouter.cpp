@@ -2,13 +2,17 @@
 
 #include <fmt/format.h>
 
+#include "client/controller/sessions/CreateManagementController.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/downloader/importers/MultipleWatcherImport.h"
+#include "client/downloader/importers/URLsImport.h"
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/pages/sidebars/ManagementPanel.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/SessionKeeper.h"
 #include "client/gui/widgets/base/Clipboard.h"
+#include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/threads/RepeatingJob.h"
@@ -39,7 +43,8 @@ std::optional<URLRouter::URLImportResult> URLRouter::ImportURL(const URLImport& 
     Page* page =
         (notebook.*get_page)(import.destination_page_name, import.destination_page_key, import.show_destination_page);
     if (!page && frame_.IsIconized()) {
-        frame_.tasks().CallLater(10, "import a URL", [this, import, allowed] { ImportURL(import, allowed); });
+        waiting_.push_back({import, allowed, watch});
+        if (waiting_.size() == 1) frame_.tasks().CallLater(10, "import URLs", [this] { ImportWaiting(); });
         return URLImportResult{url,
                                fmt::format("\"{}\" URL was accepted, but it needed a new page and the client is {} "
                                            "minimized. It is queued to be added once the client is restored.",
@@ -53,6 +58,31 @@ std::optional<URLRouter::URLImportResult> URLRouter::ImportURL(const URLImport& 
     if (import.show_destination_page) notebook.ShowPage(page);
     page->GetManagementPanel()->PendURL(url, import.service_keys_to_tags);
     return URLImportResult{url, fmt::format("\"{}\" URL added successfully.", name)};
+}
+
+void URLRouter::ImportWaiting() {
+    for (const WaitingImport& waiting : std::exchange(waiting_, {})) {
+        ReportErrors([&] { ImportURL(waiting.import, waiting.allowed); });
+    }
+}
+
+PageTuples URLRouter::GetWaitingPages() const {
+    const ClientOptions& options = frame_.context().options();
+    std::map<std::pair<bool, std::optional<std::string>>, ManagementControllerPtr> pages;
+    for (const auto& [import, allowed, watch] : waiting_) {
+        ManagementControllerPtr& page = pages[{watch, import.destination_page_name}];
+        if (watch) {
+            if (!page) page = CreateManagementControllerImportMultipleWatcher(options, import.destination_page_name);
+            page->GetVariable<MultipleWatcherImport>("multiple_watcher_import")
+                ->AddURL(import.url, import.service_keys_to_tags);
+        } else {
+            if (!page) page = CreateManagementControllerImportURLs(options, import.destination_page_name);
+            page->GetVariable<URLsImport>("urls_import")->PendURLs({import.url}, import.service_keys_to_tags);
+        }
+    }
+    PageTuples tuples;
+    for (const auto& [kind, page] : pages) tuples.push_back({page});
+    return tuples;
 }
 
 void URLRouter::ImportURLFromDragAndDrop(const std::string& url) {

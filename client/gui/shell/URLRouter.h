@@ -3,7 +3,9 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
+#include "client/controller/sessions/GUISession.h"
 #include "client/http/PagesAccess.h"
 
 namespace tarvel {
@@ -26,6 +28,9 @@ public:
     void ImportURLFromDragAndDrop(const std::string& url);      // shows errors as popups
     URLImportResult ImportURLFromAPI(const URLImport& import);  // throws as PagesAccess says
 
+    // Pages with the URLs that still wait for the window to be restored, for the session that is stored at the exit.
+    PageTuples GetWaitingPages() const;
+
     // Call when an option of the clipboard watcher has changed. It looks at the current text again.
     void RestartClipboardWatcher();
     void REPEATINGClipboardWatcher();
@@ -37,11 +42,19 @@ private:
         bool unrecognised_urls = true;
     };
 
+    struct WaitingImport {
+        URLImport import;
+        Allowed allowed;
+        bool watch;
+    };
+
     // Nullopt for a URL of a kind that is not allowed.
     std::optional<URLImportResult> ImportURL(const URLImport& import, const Allowed& allowed);
+    void ImportWaiting();
     void StopClipboardWatcher();
 
     FrameGUI& frame_;
+    std::vector<WaitingImport> waiting_;
     std::shared_ptr<RepeatingJob> clipboard_watcher_;
     std::string last_clipboard_watched_text_;
 };

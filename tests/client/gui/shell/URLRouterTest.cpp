@@ -34,5 +34,17 @@ TEST_F(URLRouterTest, CopiedURLsOfTheChosenKindsOpenPagesInTheBackground) {
     EXPECT_EQ(copy(text), "files*, url import");  // the same text again
 }
 
+TEST_F(URLRouterTest, URLsThatWaitForAMinimisedWindowOutliveTheClient) {
+    TestSite site;
+    AddTestSiteDefinitions(context().domain_manager(), site);
+    frame().Iconize();
+    ASSERT_TRUE(WaitFor([&] { return frame().IsIconized(); }));
+    for (const std::string& url : {site.GetPostURL(site.AddPost({})), site.GetThreadURL(site.AddThread("sunsets"))}) {
+        EXPECT_THAT(frame().url_router().ImportURLFromAPI({.url = url}).text, testing::HasSubstr("It is queued"));
+    }
+    Restart();
+    EXPECT_EQ(DescribeTabs(), "files*, url import, watcher");
+}
+
 }  // namespace
 }  // namespace tarvel::client
