@@ -15,6 +15,7 @@
 #include "client/downloader/seeds/ImportTopics.h"
 #include "client/downloader/seeds/SeedWork.h"
 #include "foundation/base/Mutex.h"
+#include "foundation/base/model/ContentUpdate.h"
 #include "foundation/base/model/Mimes.h"
 
 namespace tarvel::client {
@@ -162,6 +163,9 @@ private:
     void AddAssociableURLs(const std::vector<std::string>& urls);
     std::set<std::string> GetURLsToAssociate() const;
     bool FileHasAllURLs() const;  // also false when there are none to associate
+    ServiceKeysToContentUpdates GetTagUpdates(const TagImportOptions& options, const Hash& hash,
+                                              const std::set<std::string>& parsed_tags) const;
+    void WriteTagsThatNeverCame(const TagImportOptions& tag_import_options);
 
     ImportFileStatus GetPreImportStatusPredictionURL(const FileImportOptions& options,
                                                      const std::optional<std::string>& file_url) const;

@@ -190,9 +190,8 @@ Refusal FileSeed::WorkOnURL(FileSeedCache& cache, const SeedHooks& hooks,
         const bool is_known = GetStatus() == STATUS_SUCCESSFUL_BUT_REDUNDANT && HasHash();
         if (is_known && file_import_options->automatic_archive) Archive(*GetHash());
         if (is_known && !prediction.should_repeat_tags && FileHasAllURLs()) {
-            // The file got the tags together with these URLs, and the user may have removed some since.
             WriteContentUpdates();
-            WriteAdditionalTags(*tag_options);
+            WriteTagsThatNeverCame(*tag_options);
         } else {
             WriteContentUpdates(tag_options.get());
         }
@@ -431,10 +430,7 @@ void FileSeed::WriteContentUpdates(const TagImportOptions* tag_import_options) {
             for (const ContentUpdate& update : service_updates) updates[service_key].push_back(update);
         }
     };
-    if (tag_import_options) {
-        add(tag_import_options->GetServiceKeysToContentUpdates(state.status, IsInInbox(*hash), *hash, state.tags,
-                                                               context.tag_rules, context.services));
-    }
+    if (tag_import_options) add(GetTagUpdates(*tag_import_options, *hash, state.tags));
     const ServiceKeysToTags& fixed_tags = state.fixed_service_keys_to_tags;
     add(ConvertServiceKeysToTagsToServiceKeysToContentUpdates({*hash}, {fixed_tags.begin(), fixed_tags.end()},
                                                               context.services));
@@ -446,13 +442,40 @@ void FileSeed::WriteContentUpdates(const TagImportOptions* tag_import_options) {
     if (!updates.empty()) WriteContentUpdatesSynchronous(context.db, std::move(updates));
 }
 
+ServiceKeysToContentUpdates FileSeed::GetTagUpdates(const TagImportOptions& options, const Hash& hash,
+                                                    const std::set<std::string>& parsed_tags) const {
+    const ImportContext& context = GetImportContext();
+    return options.GetServiceKeysToContentUpdates(GetStatus(), IsInInbox(hash), hash, parsed_tags, context.tag_rules,
+                                                  context.services);
+}
+
 void FileSeed::WriteAdditionalTags(const TagImportOptions& tag_import_options) {
     const std::optional<Hash> hash = GetHash();
     if (!hash || !IsSuccessful() || !tag_import_options.HasAdditionalTags()) return;
-    const ImportContext& context = GetImportContext();
-    auto updates = tag_import_options.GetServiceKeysToContentUpdates(GetStatus(), IsInInbox(*hash), *hash, {},
-                                                                     context.tag_rules, context.services);
-    if (!updates.empty()) WriteContentUpdatesSynchronous(context.db, std::move(updates));
+    auto updates = GetTagUpdates(tag_import_options, *hash, {});
+    if (!updates.empty()) WriteContentUpdatesSynchronous(GetImportContext().db, std::move(updates));
+}
+
+// For a known file that has all URLs. Usually it got the tags together with them, and the user may have removed some
+// since. But it got the URLs alone if it was in the trash, or if the options asked for no tags then.
+void FileSeed::WriteTagsThatNeverCame(const TagImportOptions& tag_import_options) {
+    const Hash hash = GetHash().value();
+    ServiceKeysToContentUpdates updates = GetTagUpdates(tag_import_options, hash, GetState().tags);
+    if (updates.empty()) return;
+    ServiceKeysToContentUpdates additional = GetTagUpdates(tag_import_options, hash, {});
+    const auto media = GetImportContext().db.Read(action::media_results, {hash}, false);
+    const auto tags = media.at(0)->GetTagsManager();
+    for (auto& [service_key, service_updates] : updates) {
+        std::vector<ContentUpdate>& always = additional[service_key];
+        const auto& known = tags->GetStatusesToTags(service_key).tags;  // also the removed ones
+        const bool came_before = std::ranges::any_of(service_updates, [&](const ContentUpdate& update) {
+            const std::string& tag = update.GetRow<MappingRow>().tag;
+            return std::ranges::count(always, update) == 0 &&
+                   std::ranges::any_of(known, [&](const TagSet& some) { return some.contains(tag); });
+        });
+        if (came_before) service_updates = std::move(always);
+    }
+    WriteContentUpdatesSynchronous(GetImportContext().db, std::move(updates));
 }
 
 bool FileSeed::ShouldPresent(const FileImportOptions& file_import_options, std::optional<bool> in_inbox) const {

@@ -256,6 +256,27 @@ TEST_P(SearchedSeeds, GetWhatTheOptionsOfTheirSitePromise) {
     EXPECT_THAT(GetTags(hash), ElementsAre("cat"));
 }
 
+// Its URLs are recorded even when its tags are not.
+TEST_P(SearchedSeeds, AKnownFileThatNeverGotItsTagsGetsThem) {
+    site_.AddPosts(2, {.tags = {"cat"}});
+    auto tags = std::make_shared<TagImportOptions>();
+    tag_ = tags;  // "get tags" is not ticked yet
+    const Hash trashed = *Import(Bytes(TestSite::GetFile(1))).hash;
+    WriteContentUpdatesSynchronous(
+        *db_, {{LOCAL_FILE_SERVICE_KEY, {ContentUpdate(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{trashed})}}});
+    Search();
+    EXPECT_THAT(GetTags(TestSite::GetFileHash(2)), ElementsAre());
+
+    tag_ = MakeDefaultKindTagImportOptions();
+    WriteContentUpdatesSynchronous(*db_,
+                                   {{COMBINED_LOCAL_FILE_SERVICE_KEY,
+                                     {ContentUpdate(CONTENT_TYPE_FILES, CONTENT_UPDATE_UNDELETE, Hashes{trashed})}}});
+    for (const FileSeedPtr& seed : cache_.GetFileSeeds()) seed->SetStatus(STATUS_UNKNOWN);
+    cache_.NotifyFileSeedsUpdated(cache_.GetFileSeeds());
+    WorkOnQueue();
+    for (int post : {1, 2}) EXPECT_THAT(GetTags(TestSite::GetFileHash(post)), ElementsAre("cat")) << post;
+}
+
 INSTANTIATE_TEST_SUITE_P(PagesThatList, SearchedSeeds,
                          testing::Values("/gallery?page=1&tags=cat", "/files?page=1&tags=cat"),
                          [](const auto& search) { return search.index == 0 ? "Posts" : "Files"; });
