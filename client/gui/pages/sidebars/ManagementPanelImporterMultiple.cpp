@@ -34,6 +34,10 @@ int64_t CountWorking(const ManagementPanelImporterMultiple::Importers& importers
     return std::ranges::count_if(importers, [](const auto& importer) { return importer->HasUnpausedFileWork(); });
 }
 
+bool HasWorkLeft(const ManagementPanelImporterMultiple::ImporterPtr& importer) {
+    return importer->GetFileSeedCache()->WorkToDo() || importer->GetGallerySeedLog()->WorkToDo();
+}
+
 }  // namespace
 
 ManagementPanelImporterMultiple::ManagementPanelImporterMultiple(
@@ -307,7 +311,8 @@ void ManagementPanelImporterMultiple::RemoveSelected() {
         question.push_back(
             fmt::format("The currently highlighted {} will be removed, and the media panel cleared.", words_.one));
     }
-    if (!Confirm(this, JoinTexts(question, "\n\n"))) return;
+    const bool loses_work = CountAlive(selected) > 0 || std::ranges::any_of(selected, HasWorkLeft);
+    if (!Confirm(this, JoinTexts(question, "\n\n"), {.focus_no = loses_work})) return;
 
     for (const ImporterPtr& importer : selected) RemoveImporter(*importer);
     if (includes_highlight()) ClearHighlightAndMediaPanel();

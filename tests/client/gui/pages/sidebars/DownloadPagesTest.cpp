@@ -157,6 +157,23 @@ TEST_F(DownloadPagesTest, TheHighlightChoosesThePagesFiles) {
     EXPECT_THAT(GetListColumn(sidebar()), ElementsAre("dog"));
 }
 
+TEST_F(DownloadPagesTest, EnterDropsNoQueryThatHasFilesToGet) {
+    site_.AddPosts(2, {.tags = {"cat"}});
+    OpenPage("gallery");
+    page()
+        .GetManagementController()
+        ->GetVariable<MultipleGalleryImport>("multiple_gallery_import")
+        ->SetQueueStartSettings({.start_file_queues_paused = true});
+    Enter("cat");
+    WaitForText(sidebar(), "1 query - 0/2");
+    SelectListRows(sidebar(), {"* cat"});
+    OnNextDialog([](wxDialog& question) {
+        EXPECT_TRUE(WaitFor([&] { return FindControl(question, "no").HasFocus(); }, 5));
+        Click(question, "no");
+    });
+    Click(sidebar(), "remove");
+}
+
 TEST_F(DownloadPagesTest, OfPastedLinesTheURLsAreWatched) {
     OpenPage("watcher");
     ToClipboard("sunsets\n" + site_.GetThreadURL(1) + "\nclouds\n");
