@@ -1,5 +1,7 @@
 #include "foundation/files/video/FFMPEGProgram.h"
 
+#include <csignal>
+
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Print.h"
@@ -34,6 +36,12 @@ std::unique_ptr<ChildProcess> StartFFMPEG(std::vector<std::string> arguments, co
         ShowText(text_when_missing);
         throw;
     }
+}
+
+// It catches the signals that it can, and then exits with 255.
+void CheckFFMPEGWasNotKilled(std::optional<int> exit_code) {
+    if (exit_code == 128 + SIGKILL || exit_code == 128 + SIGTERM || exit_code == 255)
+        throw TarvelException("FFMPEG was killed!");
 }
 
 }  // namespace tarvel

@@ -25,7 +25,9 @@ std::atomic<bool> silence_shown{false};
 
 ProcessResult Run(const std::vector<std::string>& arguments) {
     try {
-        return RunProcess(arguments, {.timeout = MAX_RUN, .cancelled = IsThreadShuttingDown});
+        ProcessResult result = RunProcess(arguments, {.timeout = MAX_RUN, .cancelled = IsThreadShuttingDown});
+        CheckFFMPEGWasNotKilled(result.exit_code);
+        return result;
     } catch (const CancelledException&) {
         CheckIfThreadShuttingDown();
         throw;
@@ -51,6 +53,8 @@ InfoLines SplitLines(std::string_view text) {
 
 void CheckLines(const InfoLines& lines) {
     if (lines.empty()) throw MimeException("Could not parse that file--no FFMPEG output given.");
+    // While it opens a file, its exit code does not tell.
+    if (lines.back().starts_with("Exiting normally, received signal")) throw TarvelException("FFMPEG was killed!");
     if (HasText(lines.back(), "No such file or directory")) throw FileMissingException("File not found!");
     if (HasText(lines.back(), "Invalid data")) throw MimeException("FFMPEG could not parse.");
 }
@@ -220,7 +224,10 @@ bool AudioIsHeard(const std::filesystem::path& path) {
         // Silence swings between the smallest steps up and down from 0.
         const auto heard = [](std::byte value) { return value != std::byte{0x00} && value != std::byte{0xFF}; };
         if (std::any_of(samples.begin(), samples.begin() + static_cast<ptrdiff_t>(size), heard)) return true;
-        if (size < samples.size()) return false;
+        if (size < samples.size()) {
+            CheckFFMPEGWasNotKilled(decoder->WaitForExit(1));
+            return false;
+        }
     }
     return false;
 }

@@ -1,6 +1,5 @@
 #include "foundation/files/video/VideoRendererFFMPEG.h"
 
-#include <csignal>
 #include <cstdio>
 
 #include <fmt/format.h>
@@ -22,12 +21,6 @@ constexpr const char* MAX_KEY_FRAME_SEARCH = "10";  // seconds of film; some fil
 double GetFPS(std::optional<int64_t> duration, int64_t num_frames) {
     const double seconds = static_cast<double>(duration.value_or(0)) / 1000;
     return seconds > 0 && num_frames > 0 ? static_cast<double>(num_frames) / seconds : 24;
-}
-
-// ffmpeg catches the signals that it can, and then exits with 255.
-bool WasKilled(ChildProcess& process) {
-    const std::optional<int> status = process.WaitForExit(1);
-    return status == 128 + SIGKILL || status == 128 + SIGTERM || status == 255;
 }
 
 // Filters that turn a film into one of a constant rate. Its frames may last for different times, so some are repeated
@@ -145,7 +138,7 @@ bool VideoRendererFFMPEG::ReadOneFrame() {
     const auto data = AllocatePixels(size);
     if (process_->Read(std::as_writable_bytes(std::span(data.get(), size)), MAX_FFMPEG_WAIT) < size) {
         // Taking this for the end of the video would freeze the picture without a word.
-        if (WasKilled(*process_)) throw TarvelException("Cannot render video--FFMPEG was killed!");
+        CheckFFMPEGWasNotKilled(process_->WaitForExit(1));
         return false;
     }
     last_frame_ = {target_, channels, data};

@@ -270,6 +270,17 @@ TEST(Video, MissingAndSilentPrograms) {
 
     WriteFile(folder / "ffmpeg", "#!/bin/sh\necho 'ffmpeg: error while loading shared libraries' >&2; exit 127\n");
     expect_no_verdict();
+    // The system ends all programs of a session at once, or ffmpeg alone when the memory runs out. A program that
+    // catches the signal exits as ffmpeg does.
+    for (const char* end : {"kill -9 $$", "kill -15 $$", "exit 255"}) {
+        SCOPED_TRACE(end);
+        WriteFile(folder / "ffmpeg", fmt::format("#!/bin/sh\necho 'ffmpeg version 5' >&2\n{}\n", end));
+        expect_no_verdict();
+        EXPECT_THROW(AudioIsHeard(folder / "a.mp4"), TarvelException);
+    }
+    WriteFile(folder / "ffmpeg",
+              "#!/bin/sh\necho 'ffmpeg version 5\nExiting normally, received signal 15.' >&2\nexit 1\n");
+    expect_no_verdict();
     WriteFile(folder / "tags.txt", "caf\xe9\nsky\n");
     EXPECT_EQ(GetMime(folder / "tags.txt"), APPLICATION_UNKNOWN);
 
