@@ -431,7 +431,7 @@ void FileSearch::ServeActions(ActionHandlers& actions) {
 }
 
 std::vector<HashId> FileSearch::Find(const FileQuery& query) {
-    client_.ResetIdleTimer();
+    if (query.is_users) client_.ResetIdleTimer();
     auto cancelled = [&query] { return query.job_key && query.job_key->IsCancelled(); };
     Sqlite::CancelReads cancel(db_, cancelled);
     try {

@@ -29,6 +29,7 @@ struct FileQuery {
     std::optional<std::vector<HashId>> query_hash_ids;  // search among these only
     bool apply_implicit_limit = true;
     std::shared_ptr<const MediaSort> sort_by;  // which files a limit keeps
+    bool is_users = true;                      // a sign that the user is there; false for background work
 };
 
 struct AutocompleteQuery {

@@ -162,6 +162,7 @@ std::optional<std::vector<MediaResultPtr>> ExportFolderRun::ReadMediaResults(
     FileQuery query;
     query.context = settings_.file_search_context;
     query.apply_implicit_limit = false;  // that limit keeps a random sample
+    query.is_users = false;              // else the client would never be idle
 
     std::vector<MediaResultPtr> results;
     for (const auto& chunk : SplitListIntoChunks(tools_.db.Read(action::file_query_ids, query), RESULTS_PER_READ)) {

@@ -59,6 +59,8 @@ protected:
         void DeletePhysicalFiles(std::vector<Hash> file_hashes, std::vector<Hash> thumbnails) override {
             if (files) files->DeletePhysicalFiles(std::move(file_hashes), std::move(thumbnails));
         }
+        std::atomic<int> num_user_actions = 0;
+        void ResetIdleTimer() override { ++num_user_actions; }
     } store_client_;
     struct Host : FileStoreHost {
         std::vector<std::string> messages;
