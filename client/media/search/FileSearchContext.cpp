@@ -4,6 +4,27 @@
 
 namespace tarvel::client {
 
+namespace {
+
+// Returns the key of a service that is gone, and puts that of another one in its place.
+std::optional<ServiceKey> ReplaceIfLost(ServiceKey& key, const KnownServices& services, const ServiceKey& other) {
+    if (services.FindKnownService(key)) return std::nullopt;
+    return std::exchange(key, other);
+}
+
+bool NameLostService(const Predicates& predicates, const KnownServices& services) {
+    return std::ranges::any_of(predicates, [&](const Predicate& predicate) {
+        if (predicate.GetType() == PREDICATE_TYPE_OR_CONTAINER)
+            return NameLostService(predicate.GetORMembers(), services);
+        const auto* rating = std::get_if<RatingTest>(&predicate.GetValue());
+        const auto* file_service = std::get_if<FileServiceTest>(&predicate.GetValue());
+        if (!rating && !file_service) return false;
+        return !services.FindKnownService(rating ? rating->service_key : file_service->service_key);
+    });
+}
+
+}  // namespace
+
 FileSearchContext::FileSearchContext(ServiceKey file_service_key, ServiceKey tag_service_key, Predicates predicates)
     : file_service_key_(std::move(file_service_key)), tag_service_key_(std::move(tag_service_key)) {
     SetPredicates(std::move(predicates));
@@ -11,6 +32,21 @@ FileSearchContext::FileSearchContext(ServiceKey file_service_key, ServiceKey tag
 
 bool FileSearchContext::IsJustSystemEverything() const {
     return predicates_.size() == 1 && system_predicates_.everything;
+}
+
+bool FileSearchContext::HasLostService() const {
+    const auto services = GetServicesOfStoredObjects();
+    return lost_file_service_key_ || lost_tag_service_key_ || (services && NameLostService(predicates_, *services));
+}
+
+void FileSearchContext::SetFileServiceKey(ServiceKey key) {
+    file_service_key_ = std::move(key);
+    lost_file_service_key_.reset();
+}
+
+void FileSearchContext::SetTagServiceKey(ServiceKey key) {
+    tag_service_key_ = std::move(key);
+    lost_tag_service_key_.reset();
 }
 
 void FileSearchContext::SetPredicates(Predicates predicates) {
@@ -47,18 +83,21 @@ void FileSearchContext::SetPredicates(Predicates predicates) {
 JsonValue FileSearchContext::GetSerialisableInfo() const {
     JsonList predicates;
     for (const Predicate& predicate : predicates_) predicates.push_back(predicate.GetSerialisableTuple());
-    return ToJsonList(file_service_key_, tag_service_key_, search_type_, include_current_tags_, include_pending_tags_,
-                      JsonValue(predicates), search_complete_);
+    return ToJsonList(lost_file_service_key_.value_or(file_service_key_),
+                      lost_tag_service_key_.value_or(tag_service_key_), search_type_, include_current_tags_,
+                      include_pending_tags_, JsonValue(predicates), search_complete_);
 }
 
 void FileSearchContext::DoInitialiseFromSerialisableInfo(const JsonValue& info) {
     std::vector<std::shared_ptr<Predicate>> stored;
     ReadJsonList(info, file_service_key_, tag_service_key_, search_type_, include_current_tags_, include_pending_tags_,
                  stored, search_complete_);
+    lost_file_service_key_.reset();
+    lost_tag_service_key_.reset();
     // A service that no longer exists is replaced by the one that includes all others.
     if (const auto services = GetServicesOfStoredObjects()) {
-        if (!services->FindKnownService(file_service_key_)) file_service_key_ = COMBINED_LOCAL_FILE_SERVICE_KEY;
-        if (!services->FindKnownService(tag_service_key_)) tag_service_key_ = COMBINED_TAG_SERVICE_KEY;
+        lost_file_service_key_ = ReplaceIfLost(file_service_key_, *services, COMBINED_LOCAL_FILE_SERVICE_KEY);
+        lost_tag_service_key_ = ReplaceIfLost(tag_service_key_, *services, COMBINED_TAG_SERVICE_KEY);
     }
     Predicates predicates;
     for (const auto& predicate : stored) predicates.push_back(*predicate);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -23,9 +24,12 @@ public:
     bool IsComplete() const { return search_complete_; }
     bool HasNoPredicates() const { return predicates_.empty(); }
     bool IsJustSystemEverything() const;
+    // Whether a service is gone that the stored search names, as its domain or in a term. It then finds other files
+    // than the user chose.
+    bool HasLostService() const;
 
-    void SetFileServiceKey(ServiceKey key) { file_service_key_ = std::move(key); }
-    void SetTagServiceKey(ServiceKey key) { tag_service_key_ = std::move(key); }
+    void SetFileServiceKey(ServiceKey key);
+    void SetTagServiceKey(ServiceKey key);
     void SetIncludeCurrentTags(bool include) { include_current_tags_ = include; }
     void SetIncludePendingTags(bool include) { include_pending_tags_ = include; }
     void SetPredicates(Predicates predicates);
@@ -50,6 +54,8 @@ protected:
 private:
     ServiceKey file_service_key_;
     ServiceKey tag_service_key_;
+    // Stored again, though others are used in their place.
+    std::optional<ServiceKey> lost_file_service_key_, lost_tag_service_key_;
     int search_type_ = 0;  // AND; stored for older programs
     bool include_current_tags_ = true;
     bool include_pending_tags_ = true;
