@@ -104,6 +104,8 @@ TEST_P(IPFSTest, PinsFilesAndDirectoriesAndUnpinsThem) {
         Commit(CONTENT_UPDATE_PETITION, first);
         EXPECT_EQ(web_.CountRequests("/api/v0/pin/rm?arg=QmFile"), 1);
         EXPECT_EQ(db().Read(action::service_info, KEY)[SERVICE_INFO_NUM_FILES], 1);
+        daemon().PinDirectory({first, second}, "again");
+        EXPECT_EQ(web_.CountRequests("/api/v0/add"), 3) << "the daemon may have lost the first file since";
 
         Answer("config", "failed to get config value: Experimental.FilestoreEnabled key has no attributes", 500);
         EXPECT_FALSE(daemon().GetNoCopyEnabled());

@@ -249,7 +249,7 @@ std::optional<std::string> IPFSDaemon::BuildDirectory(const std::vector<Hash>& h
         const auto stored = client_.db.Read(action::service_filenames, service_->GetServiceKey(), {hash});
         // The database keeps the multihash of a file that was unpinned.
         const bool is_pinned =
-            !stored.empty() && !media->GetLocationsManager()->deleted.contains(service_->GetServiceKey());
+            !stored.empty() && media->GetLocationsManager()->current.contains(service_->GetServiceKey());
         names_and_multihashes.emplace_back(hash.ToHex() + mime_ext_lookup[mime],
                                            is_pinned ? stored[0] : PinFile(hash, mime));
     }
