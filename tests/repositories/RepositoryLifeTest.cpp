@@ -662,6 +662,35 @@ TEST_F(RepositoryLife, WhoMayNotAddTagsIsToldAndKeepsThem) {
     As(bob_, [&] { Commit(TAGS); });
 }
 
+TEST_F(RepositoryLife, AFileThatAModeratorHasDeletedWaitsInsteadOfVanishing) {
+    Bytes registration;
+    Hash hash;
+    As(alice_, [&] {
+        registration = MakeRegistrationKey(FILES, {{CONTENT_TYPE_FILES, PERMISSION_ACTION_CREATE}});
+        hash = test::ImportTestPicture(1);
+        Write(FILES, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_PEND, Hashes{hash}}});
+        Commit(FILES);
+        Write(FILES, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_PETITION, Hashes{hash}, "admin"}});
+        Commit(FILES);
+    });
+    LetPeriodPass();
+    As(bob_, [&] {
+        AddService(FILES, FILE_REPOSITORY, file_port_, registration);
+        Synchronise(FILES);
+        const Hash other = test::ImportTestPicture(2);
+        Write(FILES, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_PEND, Hashes{test::ImportTestPicture(1), other}}});
+        CheckCanUploadPending(client(), sync(), FILES);
+        THREADUploadPending(client(), FILES);
+        EXPECT_EQ(CountPending(FILES), 1) << "only the other went";
+        EXPECT_FALSE(GetMedia(hash)->GetLocationsManager()->current.contains(FILES));
+        EXPECT_THROW(CheckCanUploadPending(client(), sync(), FILES), VetoException);
+    });
+    As(alice_, [&] {
+        Write(FILES, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_PEND, Hashes{hash}}});
+        Commit(FILES);  // a moderator may
+    });
+}
+
 TEST_F(RepositoryLife, WhoseAccountHasExpiredIsToldWhatToDo) {
     Bytes registration;
     As(alice_, [&] {

@@ -20,12 +20,16 @@ std::string IsDeleted(const MappingsTableNames& names) {
         names.deleted);
 }
 
+const std::string IS_DELETED_FILE =
+    "EXISTS (SELECT 1 FROM deleted_files AS deleted WHERE deleted.service_id = pending.service_id AND deleted.hash_id "
+    "= pending.hash_id)";
+
 }  // namespace
 
 void PendingContent::ServeActions(ActionHandlers& actions) {
     actions.Serve(action::delete_pending, &PendingContent::Delete, this);
     actions.ServeWriting(action::pending, &PendingContent::GetNext, this);  // replaces rows of lost tags
-    actions.Serve(action::num_pending_deleted_mappings, &PendingContent::CountDeletedMappings, this);
+    actions.Serve(action::num_pending_deleted, &PendingContent::CountDeleted, this);
     actions.ServeWriting(action::nums_pending, &PendingContent::Count, this);  // keeps the counts that it had to make
 }
 
@@ -43,8 +47,14 @@ std::map<ServiceKey, std::map<ServiceInfo, int64_t>> PendingContent::Count() {
     return counts;
 }
 
-int64_t PendingContent::CountDeletedMappings(const ServiceKey& service_key) {
-    const MappingsTableNames names = GenerateMappingsTableNames(services_.GetServiceId(service_key));
+int64_t PendingContent::CountDeleted(const ServiceKey& service_key) {
+    const ServiceId service_id = services_.GetServiceId(service_key);
+    if (services_.GetServiceType(service_id) == FILE_REPOSITORY) {
+        return *db_.QueryOne<int64_t>(
+            fmt::format("SELECT count(*) FROM file_transfers AS pending WHERE service_id = ? AND {};", IS_DELETED_FILE),
+            service_id);
+    }
+    const MappingsTableNames names = GenerateMappingsTableNames(service_id);
     return *db_.QueryOne<int64_t>(
         fmt::format("SELECT count(*) FROM {} AS pending WHERE {};", names.pending, IsDeleted(names)));
 }
@@ -59,10 +69,12 @@ PendingUpload PendingContent::GetNext(const ServiceKey& service_key, const Withh
         AddMappings(*update, service_id, withheld);
         AddPairs(*update, service_id, withheld);
     } else if (service_type == FILE_REPOSITORY || service_type == IPFS) {
-        if (auto hash_id =
-                withheld.contains(SERVICE_INFO_NUM_PENDING_FILES)
-                    ? std::nullopt
-                    : db_.QueryOne<HashId>("SELECT hash_id FROM file_transfers WHERE service_id = ?;", service_id)) {
+        const std::string select =
+            fmt::format("SELECT hash_id FROM file_transfers AS pending WHERE service_id = ? AND {};",
+                        withheld.contains(SERVICE_INFO_NUM_DELETED_FILES) ? "NOT " + IS_DELETED_FILE : "true");
+        if (auto hash_id = withheld.contains(SERVICE_INFO_NUM_PENDING_FILES)
+                               ? std::nullopt
+                               : db_.QueryOne<HashId>(select, service_id)) {
             return media_results_.Get({*hash_id}).at(0);
         }
         if (service_type == FILE_REPOSITORY) {

@@ -23,8 +23,8 @@ public:
     // accepts it.
     PendingUpload GetNext(const ServiceKey& service_key, const WithheldKinds& withheld);
     std::map<ServiceKey, std::map<ServiceInfo, int64_t>> Count();
-    // How many mappings would be added again that were deleted from the tag repository.
-    int64_t CountDeletedMappings(const ServiceKey& service_key);
+    // How many mappings or files would be added again that were deleted from the repository.
+    int64_t CountDeleted(const ServiceKey& service_key);
 
     // Discards all pending content of the service.
     void Delete(const ServiceKey& service_key);

@@ -62,7 +62,7 @@ constexpr PendingKind PENDING_KINDS[] = {
 struct UploadPlan {
     WithheldKinds withheld;
     int64_t num_to_send = 0;
-    int64_t num_deleted = 0;  // mappings that stay because they were deleted from the service before
+    int64_t num_deleted = 0;  // mappings or files that stay because they were deleted from the service before
     bool needs_moderator = false;
     std::vector<std::string> refusals;  // one sentence for each kind that is there and stays
 };
@@ -88,17 +88,17 @@ UploadPlan PlanUpload(TarvelDB& db, const Service& service, const UploadPlan* fo
             plan.needs_moderator = true;
         }
     }
-    if (knows_rights && service.GetServiceType() == TAG_REPOSITORY &&
-        !restricted->HasPermission(CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_OVERRULE)) {
-        plan.withheld.insert(SERVICE_INFO_NUM_DELETED_MAPPINGS);
-        plan.num_deleted =
-            former ? former->num_deleted : db.Read(action::num_pending_deleted_mappings, service.GetServiceKey());
-        if (auto pending = counts.find(SERVICE_INFO_NUM_PENDING_MAPPINGS);
+    const bool has_files = service.GetServiceType() == FILE_REPOSITORY;
+    if (knows_rights && !restricted->HasPermission(has_files ? CONTENT_TYPE_FILES : CONTENT_TYPE_MAPPINGS,
+                                                   PERMISSION_ACTION_OVERRULE)) {
+        plan.withheld.insert(has_files ? SERVICE_INFO_NUM_DELETED_FILES : SERVICE_INFO_NUM_DELETED_MAPPINGS);
+        plan.num_deleted = former ? former->num_deleted : db.Read(action::num_pending_deleted, service.GetServiceKey());
+        if (auto pending = counts.find(has_files ? SERVICE_INFO_NUM_PENDING_FILES : SERVICE_INFO_NUM_PENDING_MAPPINGS);
             plan.num_deleted > 0 && pending != counts.end()) {
             pending->second -= plan.num_deleted;
             plan.refusals.push_back(
-                fmt::format("Your account may not add tags again that were deleted from {}. They stay pending.",
-                            service.GetName()));
+                fmt::format("Your account may not add {} again that were deleted from {}. They stay pending.",
+                            has_files ? "files" : "tags", service.GetName()));
         }
     }
     for (const auto& [kind, count] : counts) plan.num_to_send += count;

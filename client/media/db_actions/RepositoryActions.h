@@ -52,7 +52,7 @@ using PendingUpload = std::variant<std::monostate, std::shared_ptr<repository::C
                                    std::shared_ptr<MediaResult>, UnpinRequest>;
 
 // The kinds of pending content that are not to be sent, named by their counts in nums_pending. For the count of deleted
-// mappings these are the pending mappings that were deleted from the service before.
+// mappings or files these are the pending ones that were deleted from the service before.
 using WithheldKinds = std::set<ServiceInfo>;
 
 namespace action {
@@ -81,7 +81,7 @@ inline constexpr WriteAction<void(ServiceKey, FileMaintenanceJobType)> schedule_
     "schedule_repository_update_file_maintenance"};
 inline constexpr WriteAction<void(ServicePtr)> reset_repository{"reset_repository"};
 inline constexpr ReadAction<PendingUpload(ServiceKey, WithheldKinds)> pending{"pending"};
-inline constexpr ReadAction<int64_t(ServiceKey)> num_pending_deleted_mappings{"num_pending_deleted_mappings"};
+inline constexpr ReadAction<int64_t(ServiceKey)> num_pending_deleted{"num_pending_deleted"};
 
 }  // namespace action
 }  // namespace tarvel::client
