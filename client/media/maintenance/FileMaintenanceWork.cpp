@@ -169,12 +169,14 @@ bool FileMaintenanceWork::CheckIntegrity(const MediaResult& media, bool check_da
             const fs::path path = files_.GetFilePath(hash, media.GetMime());
             if (!check_data || !MoveOutIfDamaged(hash, path)) return false;
         } catch (const FileMissingException&) {
+            // The user may have deleted it since the job was queued, or sees it only in a repository.
+            if (!IsInLibrary(hash)) return false;
             if (!was_there) Print(fmt::format("Missing file: {}!", hash.ToHex()));
             SaveURLs(media);
             if (files_.IfMissing(hash, [&] { DeleteRecord(hash); })) break;
         }
     }
-    db_.Read(action::filter_hashes, {hash}, COMBINED_LOCAL_FILE_SERVICE_KEY);  // waits until the record is deleted
+    IsInLibrary(hash);  // waits until the record is deleted
     if (!std::exchange(told_of_bad_file_, true)) {
         ShowText(
             fmt::format("During file maintenance, a file was found to be missing or invalid. Its record has been "
@@ -184,6 +186,10 @@ bool FileMaintenanceWork::CheckIntegrity(const MediaResult& media, bool check_da
                         error_folder_.string()));
     }
     return true;
+}
+
+bool FileMaintenanceWork::IsInLibrary(const Hash& hash) {
+    return !db_.Read(action::filter_hashes, {hash}, COMBINED_LOCAL_FILE_SERVICE_KEY).empty();
 }
 
 void FileMaintenanceWork::SaveURLs(const MediaResult& media) const {

@@ -38,6 +38,7 @@ private:
     bool CheckIntegrity(const MediaResult& media, bool check_data);
     // Returns whether the file is no longer at this path.
     bool MoveOutIfDamaged(const Hash& hash, const std::filesystem::path& path);
+    bool IsInLibrary(const Hash& hash);
     void SaveURLs(const MediaResult& media) const;
     void DeleteRecord(const Hash& hash);  // does not wait
 

@@ -1,6 +1,8 @@
 #include <fstream>
 #include <sys/fsuid.h>
 
+#include <gmock/gmock.h>
+
 #include "client/media/db_actions/WriteContentUpdates.h"
 #include "client/media/maintenance/FileMaintenanceJobTypes.h"
 #include "client/media/maintenance/FilesMaintenanceManager.h"
@@ -125,6 +127,18 @@ TEST_F(FilesMaintenance, AFileThatCannotBeLookedAtIsNotMissing) {
     fs::create_symlink(path, path);  // an error of the disk, as far as a test can make one
     EXPECT_THROW(check(), TarvelException);
     EXPECT_TRUE(IsInLibrary(hash));
+}
+
+TEST_F(FilesMaintenance, OnlyAFileOfTheLibraryCanBeMissing) {
+    const Hash deleted = *Import(MakeJpeg(1)).hash, only_in_a_repository = *Import(MakeJpeg(2)).hash;
+    const std::vector<MediaResultPtr> batch = {GetMedia(deleted), GetMedia(only_in_a_repository)};
+    for (const Hash& hash : {deleted, only_in_a_repository}) DeleteForGood(hash);
+    ASSERT_TRUE(PassTimeUntil([&] { return ListStore().empty(); }));
+    Execute("DELETE FROM deleted_files WHERE hash_id = 2;");
+    manager_->RunJobImmediately(batch, REGENERATE_FILE_DATA_JOB_FILE_INTEGRITY_PRESENCE);
+    EXPECT_THAT(shown_.Get(), testing::IsEmpty());
+    EXPECT_EQ(STATUS_DELETED, Import(MakeJpeg(1)).status);
+    EXPECT_EQ(STATUS_SUCCESSFUL_AND_NEW, Import(MakeJpeg(2)).status);
 }
 
 TEST_F(FilesMaintenance, ASoundNeighbourTakesThePlaceOfADamagedFile) {
