@@ -190,17 +190,20 @@ void FileSeed::SetFixedServiceKeysToTags(ServiceKeysToTags tags) {
 
 bool FileSeed::TakeFixedTagsOf(const FileSeed& other) {
     const ServiceKeysToTags tags = other.GetState().fixed_service_keys_to_tags;
-    if (tags.empty()) return false;
     Lock lock(lock_);
+    ServiceKeysToTags& own_tags = state_.fixed_service_keys_to_tags;
+    bool brings_new_ones = false;  // posts that list each other hand over the same tags again and again
+    for (const auto& [service_key, more] : tags) {
+        if (!std::ranges::includes(own_tags.Get(service_key), more)) brings_new_ones = true;
+    }
+    if (!brings_new_ones) return false;
     const bool is_done = state_.status != STATUS_UNKNOWN;
     if (is_done) {
-        state_.fixed_service_keys_to_tags = {};  // the user may have removed some of the earlier ones since
+        own_tags = {};  // the user may have removed some of the earlier ones since
         state_.status = STATUS_UNKNOWN;
         state_.note.clear();
     }
-    for (const auto& [service_key, more] : tags) {
-        state_.fixed_service_keys_to_tags[service_key].insert(more.begin(), more.end());
-    }
+    for (const auto& [service_key, more] : tags) own_tags[service_key].insert(more.begin(), more.end());
     return is_done;
 }
 

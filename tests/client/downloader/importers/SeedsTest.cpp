@@ -75,6 +75,20 @@ TEST_F(Seeds, QueueSkipsOtherSpellingsAndWhatIsNoURL) {
                                               "http://example.com/d?a=1&b=2", "http://example.com/d?a=2&b=1"));
 }
 
+TEST_F(Seeds, OnlyNewTagsBringAFinishedOneBack) {
+    const auto add = [&](const char* tag) {
+        const FileSeedPtr seed = MakeSeed("http://example.com/a", STATUS_SUCCESSFUL_AND_NEW);
+        seed->SetFixedServiceKeysToTags(ServiceKeysToTags({{DEFAULT_LOCAL_TAG_SERVICE_KEY, {tag}}}));
+        cache_.AddFileSeeds({seed});
+        const ImportStatus status = cache_.GetFileSeeds().at(0)->GetStatus();
+        cache_.GetFileSeeds().at(0)->SetStatus(STATUS_SUCCESSFUL_BUT_REDUNDANT);
+        return status;
+    };
+    EXPECT_EQ(add("first"), STATUS_SUCCESSFUL_AND_NEW);
+    EXPECT_EQ(add("first"), STATUS_SUCCESSFUL_BUT_REDUNDANT);  // as posts do that list each other
+    EXPECT_EQ(add("second"), STATUS_UNKNOWN);
+}
+
 // The queue keeps its counts and its place incrementally, so it is compared with a plain search after random changes.
 TEST_F(Seeds, QueueStaysConsistent) {
     std::minstd_rand random(1);
