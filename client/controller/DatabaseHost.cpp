@@ -20,7 +20,15 @@ void DatabaseHost::ShowMessageAndWait(const std::string& text) {
 }
 
 void DatabaseHost::ShowCatastrophe(const std::string& title, const std::string& text) {
-    client_.gui_thread.Post([&gui = client_.gui, title, text] { gui.ShowMessage(title, text); });
+    client_.gui_thread.Post([this, title, text] {
+        client_.gui.ShowMessage(title, text);
+        if (!client_.controller.IsBooted()) return;  // it ends already
+        try {
+            client_.controller.db().CommitChanges();
+        } catch (const ShutdownException&) {  // The database has ended. Windows would drop all changes without a word.
+            client_.controller.CloseAtOnce();
+        }
+    });
 }
 
 void DatabaseHost::LeaveDatabase(const std::string& reason) {
