@@ -54,7 +54,14 @@ void URLsImport::REPEATINGWorkOnGallery() {
 }
 
 void URLsImport::WorkOnGallery(GallerySeed& seed) {
-    auto add = [this](const FileSeeds& seeds) { return UpdateFileSeedCacheWithFileSeeds(*GetFileSeedCache(), seeds); };
+    auto add = [cache = GetFileSeedCache()](const FileSeeds& seeds) {
+        FileSeeds known;
+        std::ranges::copy_if(seeds, std::back_inserter(known),
+                             [&](const auto& seed) { return cache->HasFileSeed(*seed); });
+        const FileSeedsAdded added = UpdateFileSeedCacheWithFileSeeds(*cache, seeds);
+        cache->AddFileSeeds(known);  // for the fixed tags, as the page may have been sent again with others
+        return added;
+    };
     try {
         seed.WorkOnURL(*GetGallerySeedLog(),
                        {"download page", add, MakeGalleryHooks(seed.GetURL()), GetFileImportOptions()});

@@ -177,7 +177,7 @@ private:
                              const TagImportOptions& tag_import_options);
     FileSeeds MakeChildrenFromResults(const AllParseResults& all_results, const FileImportOptions& options) const;
     FileSeeds MakeChildrenFromURLs(const std::vector<std::string>& urls) const;
-    void HandOverToChildren(FileSeedCache& cache, const FileSeeds& children);
+    void HandOverToChildren(FileSeedCache& cache, FileSeeds children);
     void CopyAndImportPath(const FileImportOptionsPtr& options, const std::optional<std::vector<Mime>>& limited_mimes,
                            ImportsAhead* imports_ahead);
     void SetOutcome(const ImportFileStatus& outcome);

@@ -286,7 +286,12 @@ FileSeeds FileSeed::MakeChildrenFromURLs(const std::vector<std::string>& urls) c
     return children;
 }
 
-void FileSeed::HandOverToChildren(FileSeedCache& cache, const FileSeeds& children) {
+void FileSeed::HandOverToChildren(FileSeedCache& cache, FileSeeds children) {
+    // Posts that list each other would otherwise be fetched again and again, each for the fixed tags of the other.
+    std::erase_if(children, [&](const FileSeedPtr& child) {
+        const FileSeedPtr known = cache.FindFileSeed(*child);
+        return known && known->IsSuccessful() && !known->HasHash();
+    });
     const int64_t num_added = cache.InsertFileSeedsAfter(*this, children);
     {
         // This seed stands for no file now. With a parsed hash, it would tag and present one that is not imported.

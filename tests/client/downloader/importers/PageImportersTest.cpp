@@ -271,17 +271,32 @@ TEST_F(URLImports, URLsOfAllKindsGetTheFixedTags) {
 TEST_F(URLImports, AURLThatIsSentAgainBringsItsNewTags) {
     site_.AddPost({});
     site_.AddPost({.num_files = 2});
+    site_.AddPost({.tags = {"cat"}});
     auto import = std::make_shared<URLsImport>();
     import->Start(page_key_);
-    const Hash files[] = {TestSite::GetFileHash(1), TestSite::GetFileHash(2), TestSite::GetFileHash(2, 1)};
+    const Hash files[] = {TestSite::GetFileHash(1), TestSite::GetFileHash(2), TestSite::GetFileHash(2, 1),
+                          TestSite::GetFileHash(3)};
     for (const char* tag : {"first", "second"}) {
-        import->PendURLs({site_.GetPostURL(1), site_.GetPostURL(2)},
+        import->PendURLs({site_.GetPostURL(1), site_.GetPostURL(2), site_.GetGalleryURL("cat")},
                          ServiceKeysToTags({{DEFAULT_LOCAL_TAG_SERVICE_KEY, {tag}}}));
         ASSERT_TRUE(RunUntil([&] {
             return std::ranges::all_of(
                 files, [&](const Hash& hash) { return IsInLibrary(hash) && GetTags(hash).contains(tag); });
         })) << tag;
     }
+}
+
+TEST_F(URLImports, PostsThatListEachOtherAreFetchedOnce) {
+    for (const char* page : {"/post/1", "/post/2", "/post/3"}) {
+        site_.Serve(page, {.body = "<a class=file href='/post/1'></a><a class=file href='/post/2'></a>"
+                                   "<a class=file href='/post/3'></a>"});
+    }
+    auto import = std::make_shared<URLsImport>();
+    import->PendURLs({site_.GetPostURL(1)}, ServiceKeysToTags({{DEFAULT_LOCAL_TAG_SERVICE_KEY, {"fixed"}}}));
+    import->Start(page_key_);
+    const int64_t end = GetNow() + 120;
+    ASSERT_TRUE(RunUntil([&] { return TimeHasPassed(end); }));
+    EXPECT_EQ(3, site_.CountRequests());
 }
 
 TEST_F(URLImports, EachGateHoldsTheWork) {
