@@ -119,6 +119,7 @@ void ImportFolderRun::CheckAndImport() {
     }
     static_cast<void>(fs::directory_iterator(settings_.path));  // throws for a folder that cannot be read
     CheckClaims(folder_.GetClaims(), {GetBackupClaims(GetImportContext().options.GetNoneableString("backup_path"))});
+    CheckTagServices();
     FindInnerExports();
     if (is_due) {
         ShowPopup();
@@ -132,6 +133,19 @@ void ImportFolderRun::CheckAndImport() {
     // A check that had nothing to import does not show that the trouble is over.
     if (fault_.empty() && num_imported_ > 0) GetKnownFaults().IsNew(folder_.GetName(), "");
     PauseIfStuck();
+}
+
+// A file that is deleted takes its name along, which may be the only place where those tags stand.
+void ImportFolderRun::CheckTagServices() const {
+    const bool deletes = std::ranges::any_of(settings_.actions,
+                                             [](const auto& action) { return action.second == IMPORT_FOLDER_DELETE; });
+    const bool lacks_service = std::ranges::any_of(
+        settings_.tag_service_keys_to_filename_tagging_options,
+        [](const auto& tagging) { return !GetImportContext().services.FindKnownService(tagging.first); });
+    if (!deletes || !lacks_service) return;
+    throw TarvelException(
+        "The service for the tags of its file names was deleted, and the names would be lost with the files that it "
+        "deletes. Please edit the folder, and add filename tagging for another service.");
 }
 
 // They are kept by the names that the files of this folder have, so that nobody needs to look at the drive for each.

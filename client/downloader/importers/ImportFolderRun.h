@@ -26,6 +26,7 @@ public:
 
 private:
     void CheckAndImport();
+    void CheckTagServices() const;
     void FindInnerExports();
     std::string GetFullName() const;
     void ShowPopup();

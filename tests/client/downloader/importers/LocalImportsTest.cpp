@@ -661,6 +661,25 @@ TEST_F(LocalImports, ATextFileThatCouldNotBeReadStays) {
     EXPECT_THAT(GetTags(GetHash(3)), ElementsAre("name:3"));
 }
 
+// The names of the files and folders may be the only place where such tags stand.
+TEST_F(LocalImports, AFolderDeletesNothingOnceTheServiceOfItsTagsIsGone) {
+    PutPicture("Venice 2014.png", 1);
+    Edit([](ImportFolder::Settings& settings) {
+        settings.tag_service_keys_to_filename_tagging_options[GenerateKey()].add_filename = {true, "title"};
+    });
+    SetAllActions(IMPORT_FOLDER_DELETE);
+    for (int i = 0; i < 2; ++i) {
+        Check();
+        EXPECT_TRUE(import_folder_->ToTuple().paused);
+        EXPECT_THAT(List(source_.path()), ElementsAre("Venice 2014.png"));
+    }
+    EXPECT_THAT(shown_.Get(), testing::Contains(HasSubstr("was deleted")));
+
+    SetAllActions(IMPORT_FOLDER_IGNORE);
+    Check();
+    EXPECT_TRUE(IsInLibrary(GetHash(1)));
+}
+
 TEST_F(LocalImports, AScanOfTheDatabaseFolderLeavesItsLocksAlone) {
     // Closing this descriptor would drop the locks too, so it stays open to the end.
     const FileDescriptor probe(open((folder_ / "client.db").c_str(), O_RDWR | O_CLOEXEC));
