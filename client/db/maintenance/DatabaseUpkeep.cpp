@@ -132,7 +132,8 @@ std::vector<DatabaseUpkeep::Table> DatabaseUpkeep::GetTablesDue(bool force) {
             auto [num_rows, timestamp] = found->second;
             const AnalysisTier& tier = *std::ranges::find_if(
                 ANALYSIS_TIERS, [rows = num_rows](const AnalysisTier& tier) { return rows <= tier.max_rows; });
-            if (!TimeHasPassed(timestamp + tier.period)) continue;
+            // A time that lies in the future was noted with a wrong clock.
+            if (timestamp <= GetNow() && !TimeHasPassed(timestamp + tier.period)) continue;
             if (tier.is_quickly_analysed &&
                 !TableHasAtLeastRowCount(db_, fmt::format("{}.{}", table.schema, table.name), tier.max_rows)) {
                 AnalyzeTable(table);
@@ -193,8 +194,8 @@ std::vector<DatabaseUpkeep::File> DatabaseUpkeep::GetFilesDue(bool force) {
     if (!period) return {};
     std::vector<File> files = GetFiles();
     if (!force) {
-        auto recent = db_.QuerySet<std::string>("SELECT name FROM vacuum_timestamps WHERE timestamp >= ?;",
-                                                GetNow() - *period * DAY);
+        auto recent = db_.QuerySet<std::string>("SELECT name FROM vacuum_timestamps WHERE timestamp BETWEEN ? AND ?;",
+                                                GetNow() - *period * DAY, GetNow());
         std::erase_if(files, [&](const File& file) { return recent.contains(file.schema); });
     }
     return files;

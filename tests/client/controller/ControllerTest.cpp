@@ -338,7 +338,8 @@ TEST_F(ClientController, AsksOnlyBeforeLongMaintenance) {
     {
         Sqlite db((folder_ / "client.db").string());
         EXPECT_GT(db.QueryOne<int64_t>("SELECT count(*) FROM analyze_timestamps;"), 0);
-        db.Execute("DELETE FROM last_shutdown_work_time;");
+        // The last maintenance was done while the clock was ahead.
+        db.Execute("UPDATE last_shutdown_work_time SET last_shutdown_work_time = last_shutdown_work_time + 100000000;");
         db.Execute("CREATE TABLE large AS SELECT zeroblob(100000000);");
     }
     EXPECT_TRUE(Run());

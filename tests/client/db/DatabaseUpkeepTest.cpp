@@ -131,6 +131,16 @@ TEST_F(Upkeep, OnlyVacuumedFilesCountAsVacuumed) {
     EXPECT_EQ(std::nullopt, GetDue("vacuum"));
 }
 
+TEST_F(Upkeep, WorkDoneWhileTheClockWasAheadIsDueAgain) {
+    Analyze();
+    Vacuum();
+    EXPECT_EQ(std::nullopt, GetDue(""));
+    Execute("UPDATE vacuum_timestamps SET timestamp = timestamp + 100000000;");
+    Execute("UPDATE analyze_timestamps SET num_rows = 5000000, timestamp = timestamp + 100000000;");
+    EXPECT_TRUE(GetDue("vacuum"));
+    EXPECT_TRUE(GetDue("analyze"));
+}
+
 TEST_F(Upkeep, AVacuumEndsWithTheClientAndWhenTheUserIsBack) {
     struct Interrupting : RunningClient {  // just after the first file was begun
         bool ShouldStopThisWork(MaintenanceMode, std::optional<int64_t>) override {
