@@ -25,6 +25,7 @@ std::optional<SummaryRow> EditRow(wxWindow* parent, SummaryRow row) {
         if (!text) return std::nullopt;
         *field = *text;
     }
+    row.tag_namespace = ToLower(Trim(row.tag_namespace));
     return row;
 }
 

@@ -56,8 +56,9 @@ void AddNamespaceSorts(OptionGroup page) {
     input->SetHint("series-title-page");
     input->OnEnter([=] {
         const std::string text = input->GetText();
-        const std::vector<std::string_view> namespaces = SplitAt(text, '-');
-        if (!text.empty()) append({namespaces.begin(), namespaces.end()});
+        std::vector<std::string> namespaces;
+        for (std::string_view part : SplitAt(text, '-')) namespaces.push_back(ToLower(Trim(part)));
+        if (!text.empty()) append(namespaces);
         input->SetText("");
     });
     MarkAsEntryBox(input);

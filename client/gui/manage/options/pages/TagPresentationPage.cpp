@@ -6,6 +6,7 @@
 #include "client/gui/manage/options/pages/Pages.h"
 #include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/tags/ListBoxTagsColourOptions.h"
+#include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
 namespace {
@@ -41,7 +42,8 @@ void AddNamespaceColours(OptionGroup box) {
     auto* input = new TextCtrl(box.window());
     input->SetHint("new namespace");
     input->OnEnter([=] {
-        if (!input->GetText().empty()) list->SetNamespaceColour(input->GetText(), GetRandomColour());
+        const std::string tag_namespace = ToLower(Trim(input->GetText()));
+        if (!tag_namespace.empty()) list->SetNamespaceColour(tag_namespace, GetRandomColour());
         input->SetText("");
     });
     MarkAsEntryBox(input);

@@ -169,8 +169,11 @@ TEST_F(OptionsDialog, ChangesShowAtOnceAndBadTextsAreDropped) {
         Find<TextCtrl>(Turn("thumbnails")).SetValue("-2");
         Find<TextCtrl>(Turn("files and trash")).SetValue((folder_ / "out").string());
         TextCtrl& scheme = Find<TextCtrl>(Turn("sort/collect"));
-        scheme.SetValue("creator--page");
+        scheme.SetValue("Creator--page");
         PressKey(scheme, WXK_RETURN);
+        TextCtrl& coloured = *FindAll<TextCtrl>(Turn("tag presentation")).back();
+        coloured.SetValue("Medium ");
+        PressKey(coloured, WXK_RETURN);
         wxWindow& colours = Turn("colours");
         Find<wxNotebook>(colours).SetSelection(1);
         Find<BetterColourControl>(*Find<wxNotebook>(colours).GetPage(1)).SetValue({1, 2, 3});
@@ -187,6 +190,7 @@ TEST_F(OptionsDialog, ChangesShowAtOnceAndBadTextsAreDropped) {
     EXPECT_EQ(options.GetString("thumbnail_scroll_rate"), "1.0");
     EXPECT_EQ(legacy->export_path, "out");
     EXPECT_THAT(legacy->sort_by.back().second, ElementsAre("creator", "", "page"));
+    EXPECT_TRUE(legacy->namespace_colours.contains("medium"));
     EXPECT_EQ(options.GetColour(COLOUR_THUMB_BACKGROUND, "darkmode"), (Colour{1, 2, 3}));
     EXPECT_EQ(options.GetColour(COLOUR_THUMB_BACKGROUND, "default"), (Colour{255, 255, 255}));
 }
