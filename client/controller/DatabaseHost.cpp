@@ -20,21 +20,13 @@ void DatabaseHost::ShowMessageAndWait(const std::string& text) {
 }
 
 void DatabaseHost::ShowCatastrophe(const std::string& title, const std::string& text) {
-    client_.gui_thread.Post([this, title, text] {
-        client_.gui.ShowMessage(title, text);
-        if (!client_.controller.IsBooted()) return;  // it ends already
-        try {
-            client_.controller.db().CommitChanges();
-        } catch (const ShutdownException&) {  // The database has ended. Windows would drop all changes without a word.
-            client_.controller.CloseAtOnce();
-        }
-    });
+    client_.gui_thread.Post([&gui = client_.gui, title, text] { gui.ShowMessage(title, text); });
 }
 
-void DatabaseHost::LeaveDatabase(const std::string& reason) {
-    client_.gui_thread.Post([this, reason] {
+void DatabaseHost::LeaveDatabase(const std::string& title, const std::string& reason) {
+    client_.gui_thread.Post([this, title, reason] {
         if (TG::program_is_shutting_down) return;  // it tells the user at its end
-        client_.gui.ShowMessage(TAKEOVER_TITLE, reason);
+        client_.gui.ShowMessage(title, reason);
         client_.controller.CloseAtOnce();
     });
 }

@@ -15,8 +15,6 @@ class NetworkDomainManager;
 class TagCensorshipManager;
 class TagSiblingsManager;
 
-constexpr const char* TAKEOVER_TITLE = "The database is open elsewhere.";
-
 // What the running client answers its database. Owned by the controller.
 class DatabaseHost : public RunningClient {
 public:
@@ -37,7 +35,7 @@ public:
 
     void ShowMessageAndWait(const std::string& text) override;
     void ShowCatastrophe(const std::string& title, const std::string& text) override;
-    void LeaveDatabase(const std::string& reason) override;
+    void LeaveDatabase(const std::string& title, const std::string& reason) override;
     bool AskYesNo(const std::string& title, const std::string& text, const std::string& yes,
                   const std::string& no) override;
     void UpdateManagers(const VersionStep& step) override;

@@ -11,6 +11,7 @@
 #include "client/db/upgrade/VersionSteps.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
@@ -220,13 +221,28 @@ void DB::ForgetCached() {
 
 // ---- errors
 
-void DB::DisplayCatastrophicError(const std::string& text) {
+namespace {
+
+constexpr const char* CATASTROPHE_TITLE = "tarvel db failed";
+
+std::string LogCatastrophe(const std::string& text) {
     std::string message =
         "The db encountered a serious error! This is going to be written to the log as well, but here it is for a "
         "screenshot:\n\n" +
         text;
     DebugPrint(message);
-    client_.ShowCatastrophe("tarvel db failed", message);
+    return message;
+}
+
+}  // namespace
+
+void DB::DisplayCatastrophicError(const std::string& text) {
+    client_.ShowCatastrophe(CATASTROPHE_TITLE, LogCatastrophe(text));
+}
+
+void DB::ReportEnd(const std::string& text) {
+    if (TG::program_is_shutting_down) return DisplayCatastrophicError(text);
+    client_.LeaveDatabase(CATASTROPHE_TITLE, LogCatastrophe(text));
 }
 
 void DB::ManageDBError(JobDatabase& job, std::exception_ptr error) {
@@ -269,7 +285,7 @@ void DB::ManageDBError(JobDatabase& job, std::exception_ptr error) {
 
 void DB::ReportTakeover(const std::string& text) {
     DebugPrint(text);
-    client_.LeaveDatabase(text);
+    client_.LeaveDatabase(TAKEOVER_TITLE, text);
 }
 
 void DB::publish_status_update() {

@@ -25,6 +25,8 @@ class TagCensorshipManager;
 class TagSiblingsManager;
 struct VersionStep;
 
+constexpr const char* TAKEOVER_TITLE = "The database is open elsewhere.";
+
 // What the database asks the client that it serves. The defaults are those of a database alone, as in tests. Called on
 // the database's thread; the answers must not wait for a window, which may be waiting for the database itself.
 class RunningClient {
@@ -35,12 +37,12 @@ public:
     // may wait, as the database's thread does not run yet.
     virtual void ShowMessageAndWait(const std::string& text) { ShowText(text); }
 
-    // Shows a message box and returns at once. After most such errors the database's thread ends.
+    // Shows a message box and returns at once.
     virtual void ShowCatastrophe(const std::string& /*title*/, const std::string& /*text*/) {}
 
-    // The database's thread has ended, since another program has the database now. Shows why and ends the client.
-    // Returns at once.
-    virtual void LeaveDatabase(const std::string& /*reason*/) {}
+    // The database's thread ends, as its drive is away or another program has the database now. Shows why and ends the
+    // client, whose windows would drop all further changes. Returns at once.
+    virtual void LeaveDatabase(const std::string& /*title*/, const std::string& /*reason*/) {}
 
     // Whether maintenance in this mode, which may last until the stop time, should end now.
     virtual bool ShouldStopThisWork(MaintenanceMode /*mode*/, std::optional<int64_t> stop_time) {

@@ -257,7 +257,7 @@ void TarvelDB::MainLoop() {
             LeaveToOtherOwner(error);
         } catch (...) {
             lost_changes_ = true;  // those that wait, and all that follow
-            DisplayCatastrophicError(
+            ReportEnd(
                 "The program ends, since nothing more could be saved. Is the drive of its database connected?\n\n" +
                 DescribeError().trace);
         }

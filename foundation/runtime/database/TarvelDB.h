@@ -151,6 +151,8 @@ protected:
     // Hands the error of an action to its waiting caller by job.PutResult(error), or shows it.
     virtual void ManageDBError(JobDatabase& job, std::exception_ptr error) = 0;
     virtual void DisplayCatastrophicError(const std::string& text);
+    // The thread ends while the program runs, such as when its drive is away for long.
+    virtual void ReportEnd(const std::string& text) { DisplayCatastrophicError(text); }
     // Another program has taken over the files, and this one has let go of them.
     virtual void ReportTakeover(const std::string& text) { DisplayCatastrophicError(text); }
     virtual void publish_status_update() {}  // GetStatus gives something else

@@ -6,7 +6,6 @@
 
 #include "client/controller/Boot.h"
 #include "client/controller/Controller.h"
-#include "client/controller/DatabaseHost.h"
 #include "client/controller/TrashDaemon.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/import_options/TagImportOptions.h"
@@ -310,21 +309,6 @@ TEST_F(ClientController, LeavesALibraryThatAnotherMachineHasOpened) {
         EXPECT_TRUE(test::WaitFor([&] { return !controller.IsBooted(); }));  // it closes by itself
     }));
     EXPECT_EQ(messages.size(), 2);
-}
-
-TEST_F(ClientController, EndsWhenItsDatabaseHasEnded) {
-    Run([](Controller& controller) {
-        HeadlessGUI gui;
-        DatabaseHost host({controller, gui, controller.gui_thread(), controller.new_options(),
-                           controller.legacy_options(), controller.tag_siblings_manager(),
-                           controller.tag_censorship_manager()});
-        host.ShowCatastrophe("", "a folder was forgotten");
-        controller.gui_thread().CallBlocking([] {});
-        EXPECT_TRUE(controller.IsBooted());
-        controller.db().Stop();  // as after the loss of its drive
-        host.ShowCatastrophe("", "the files are gone");
-        EXPECT_TRUE(test::WaitFor([&] { return !controller.IsBooted(); }));
-    });
 }
 
 TEST_F(ClientController, AsksOnlyBeforeLongMaintenance) {

@@ -76,6 +76,7 @@ public:
     Event step_begun_;
     std::atomic<int> caches_made_{0};
     std::atomic<int> rollbacks_{0};
+    std::atomic<int> ends_reported_{0};
     std::vector<int> steps_;
 
 private:
@@ -115,6 +116,7 @@ private:
     }
     void InitCaches() override { ++caches_made_; }
     void AfterRollback() override { ++rollbacks_; }
+    void ReportEnd(const std::string& /*text*/) override { ++ends_reported_; }
     void ManageDBError(JobDatabase& job, std::exception_ptr error) override { job.PutResult(error); }
 
     const Files files_;
@@ -238,6 +240,7 @@ TEST_F(TarvelDBTest, TriesABrokenConnectionAgainAndThenGivesUp) {
     std::filesystem::remove(folder_ / "lost.db");
     db.Write(add, "two");
     EXPECT_EQ((Names{"one", "two"}), db.Read(names));
+    EXPECT_EQ(db.ends_reported_, 0);
 
     EXPECT_THROW(db.WriteSynchronous(lose_file), DataMissing);
     db.Write(add, "three");
@@ -245,6 +248,7 @@ TEST_F(TarvelDBTest, TriesABrokenConnectionAgainAndThenGivesUp) {
     EXPECT_THROW(db.Write(add, "four"), ShutdownException);
     db.Stop();
     EXPECT_TRUE(db.HasLostChanges());
+    EXPECT_EQ(db.ends_reported_, 1);
 }
 
 TEST_F(TarvelDBTest, CommitsInTime) {
