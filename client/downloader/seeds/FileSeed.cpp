@@ -197,14 +197,13 @@ bool FileSeed::TakeFixedTagsOf(const FileSeed& other) {
         if (!std::ranges::includes(own_tags.Get(service_key), more)) brings_new_ones = true;
     }
     if (!brings_new_ones) return false;
-    const bool is_done = state_.status != STATUS_UNKNOWN;
-    if (is_done) {
-        own_tags = {};  // the user may have removed some of the earlier ones since
-        state_.status = STATUS_UNKNOWN;
-        state_.note.clear();
-    }
+    // The file has the earlier ones, of which the user may have removed some since.
+    if (Contains(SUCCESSFUL_IMPORT_STATES, state_.status)) own_tags = {};
     for (const auto& [service_key, more] : tags) own_tags[service_key].insert(more.begin(), more.end());
-    return is_done;
+    if (state_.status == STATUS_UNKNOWN || state_.status == STATUS_SKIPPED) return false;
+    state_.status = STATUS_UNKNOWN;
+    state_.note.clear();
+    return true;
 }
 
 void FileSeed::SetHash(const std::optional<Hash>& hash) {

@@ -283,7 +283,20 @@ TEST_F(URLImports, AURLThatIsSentAgainBringsItsNewTags) {
             return std::ranges::all_of(
                 files, [&](const Hash& hash) { return IsInLibrary(hash) && GetTags(hash).contains(tag); });
         })) << tag;
+        clock_.Advance(1);  // the log tells pages of one URL apart by their seconds
     }
+}
+
+TEST_F(URLImports, AURLThatIsSentAgainAfterItFailedKeepsItsFirstTags) {
+    site_.AddPost({});
+    site_.Fail("/file/1/*", 404, 1);
+    auto import = std::make_shared<URLsImport>();
+    import->Start(page_key_);
+    for (const char* tag : {"first", "second"}) {
+        import->PendURLs({site_.GetPostURL(1)}, ServiceKeysToTags({{DEFAULT_LOCAL_TAG_SERVICE_KEY, {tag}}}));
+        ASSERT_TRUE(RunUntil([&] { return import->GetFileSeedCache()->GetFileSeedCount(STATUS_UNKNOWN) == 0; }));
+    }
+    EXPECT_THAT(GetTags(TestSite::GetFileHash(1)), ElementsAre("first", "second"));
 }
 
 TEST_F(URLImports, PostsThatListEachOtherAreFetchedOnce) {
