@@ -639,7 +639,11 @@ ShareableHeaders NetworkDomainManager::GetShareableCustomHeaders(const NetworkCo
 
 bool NetworkDomainManager::AlreadyHaveExactlyTheseHeaders(const NetworkContext& context,
                                                           const ShareableHeaders& headers) const {
-    return std::ranges::is_permutation(GetShareableCustomHeaders(context), headers,
+    ShareableHeaders own = GetShareableCustomHeaders(context);
+    std::erase_if(own, [&](const ShareableHeader& header) {  // an import leaves the user's logins alone
+        return CarriesCredentials(header.name) && std::ranges::count(headers, header.name, &ShareableHeader::name) == 0;
+    });
+    return std::ranges::is_permutation(own, headers,
                                        [](auto& a, auto& b) { return a.name == b.name && a.value == b.value; });
 }
 

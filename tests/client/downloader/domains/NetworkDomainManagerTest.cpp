@@ -168,6 +168,8 @@ TEST_F(DomainManager, SharedHeadersLeaveTheUserLoggedIn) {
     manager_.AutoAddDomainMetadatas({std::make_shared<DomainMetadataPackage>("a.com", headers)}, true);
     EXPECT_THAT(manager_.GetHeaders({site}),
                 ElementsAre(testing::Pair("authorization", "Bearer mine"), testing::Pair("X-New", "2")));
+    EXPECT_TRUE(manager_.AlreadyHaveExactlyTheseHeaders(site, headers));
+    EXPECT_FALSE(manager_.AlreadyHaveExactlyTheseHeaders(site, {{"Authorization", "Bearer other", ""}}));
 }
 
 TEST_F(DomainManager, ReadsItsFirstVersion) {
