@@ -1,4 +1,8 @@
+#include <array>
 #include <fstream>
+#include <linux/capability.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
@@ -184,11 +188,23 @@ TEST(BootOptions, APathCountsFromWhereItIsTyped) {
     fs::current_path(before);
 }
 
+// Root may write to every folder, unless this thread gives that right up for a moment.
+void SetMayOverridePermissions(bool may) {
+    __user_cap_header_struct header{.version = _LINUX_CAPABILITY_VERSION_3, .pid = 0};
+    std::array<__user_cap_data_struct, _LINUX_CAPABILITY_U32S_3> rights{};
+    ASSERT_EQ(syscall(SYS_capget, &header, rights.data()), 0);
+    const uint32_t right = 1U << CAP_DAC_OVERRIDE;
+    rights[0].effective = may ? rights[0].effective | (rights[0].permitted & right) : rights[0].effective & ~right;
+    ASSERT_EQ(syscall(SYS_capset, &header, rights.data()), 0);
+}
+
 TEST(BootOptions, ALibraryThatCannotBeWrittenIsNotReplacedByANewOne) {
     const fs::path folder = GetInstallation().default_db_dir, home_folder = GetInstallation().userpath_db_dir;
     const auto choose_when_read_only = [&] {
         fs::permissions(folder, fs::perms::owner_read | fs::perms::owner_exec);
+        SetMayOverridePermissions(false);
         const fs::path chosen = ChooseDatabaseFolder({});
+        SetMayOverridePermissions(true);
         fs::permissions(folder, fs::perms::owner_all);
         return chosen;
     };
