@@ -7,6 +7,7 @@
 #include "client/core/options/MediaCollect.h"
 #include "client/core/services/PublicTagRepository.h"
 #include "client/core/services/ServiceRepository.h"
+#include "client/media/store/FileStoreFolders.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/system/Paths.h"
@@ -38,6 +39,22 @@ std::string ListMimes(const Mimes& mimes) {
 
 std::string GetResizedPrefix(int number) {
     return fmt::format("r{:02x}", number);
+}
+
+// A location may be the top of a drive, where "rec" and "red" can be folders of the user.
+std::vector<fs::path> FindResizedThumbnails(const fs::path& folder) {
+    std::vector<fs::path> found;
+    std::error_code unreadable;
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder, unreadable)) {
+        const std::string name = entry.path().filename();
+        if (ReadHashInName(name.substr(0, 64))) found.push_back(entry);
+    }
+    return found;
+}
+
+void DeleteResizedThumbnailsIn(const fs::path& folder) {
+    for (const fs::path& path : FindResizedThumbnails(folder)) fs::remove(path);
+    if (fs::exists(folder) && fs::is_empty(folder)) fs::remove(folder);
 }
 
 }  // namespace
@@ -268,7 +285,8 @@ void VersionSteps::DeleteResizedThumbnails() {
         const auto location =
             db_.QueryOne<std::string>("SELECT location FROM client_files_locations WHERE prefix = ?;", prefix);
         if (!location) continue;
-        any_failed |= !LogErrors([&] { fs::remove_all(ConvertPortablePathToAbsPath(*location, db_dir_) / prefix); });
+        any_failed |=
+            !LogErrors([&] { DeleteResizedThumbnailsIn(ConvertPortablePathToAbsPath(*location, db_dir_) / prefix); });
         db_.Execute("DELETE FROM client_files_locations WHERE prefix = ?;", prefix);
     }
     if (any_failed) {
@@ -284,8 +302,7 @@ void VersionSteps::DeleteLeftoverResizedThumbnails() {
     for (const std::string& stored : db_.QuerySet<std::string>("SELECT location FROM client_files_locations;")) {
         const fs::path location = ConvertPortablePathToAbsPath(stored, db_dir_);
         for (int number = 0; number < 256; ++number) {
-            std::error_code ignored;
-            if (!fs::is_directory(location / GetResizedPrefix(number), ignored)) continue;
+            if (FindResizedThumbnails(location / GetResizedPrefix(number)).empty()) continue;
             folders.push_back(location / GetResizedPrefix(number));
             locations.insert(location);
         }
@@ -300,7 +317,7 @@ void VersionSteps::DeleteLeftoverResizedThumbnails() {
         SetSubtext("deleting leftover resized thumbnails " + ConvertValueRangeToPrettyString(i + 1, folders.size()));
         any_failed |= !LogErrors([&] {
             fs::permissions(folders[i], fs::perms::owner_exec, fs::perm_options::add);
-            fs::remove_all(folders[i]);
+            DeleteResizedThumbnailsIn(folders[i]);
         });
     }
     if (any_failed) {

@@ -118,8 +118,11 @@ TEST_P(Version319, KeepsEverything) {
     });
     for (const char* prefix : {"r00", "r01"}) {
         std::filesystem::create_directories(folder_ / "client_files" / prefix);
-        std::ofstream(folder_ / "client_files" / prefix / "a.thumbnail") << "x";
+        std::ofstream(folder_ / "client_files" / prefix / (MakeHash(1).ToHex() + ".thumbnail.resized")) << "x";
     }
+    const std::filesystem::path recording = folder_ / "client_files/rec/holidays.mp4";
+    std::filesystem::create_directories(recording.parent_path());
+    std::ofstream(recording) << "x";
 
     for (const char* table :
          {"last_shutdown_work_time", "file_viewing_stats", "ideal_client_files_locations",
@@ -167,6 +170,7 @@ TEST_P(Version319, KeepsEverything) {
     EXPECT_EQ(DescribeSchema(), schema_of_today);
     EXPECT_FALSE(std::filesystem::exists(folder_ / "client_files/r00") ||
                  std::filesystem::exists(folder_ / "client_files/r01"));
+    EXPECT_TRUE(std::filesystem::exists(recording));
 
     const auto media = db_->Read(action::media_results, {MakeHash(1), MakeHash(7)}, true);
     EXPECT_THAT(media.at(0)->GetTagsManager()->GetCurrent(DEFAULT_LOCAL_TAG_SERVICE_KEY), ElementsAre("cat"));
