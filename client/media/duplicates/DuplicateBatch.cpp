@@ -115,12 +115,17 @@ bool DuplicateBatch::GoBack(const CanShow& can_show) {
 int64_t DuplicateBatch::DropDecisionsWithoutKeptFile(const CanShow& is_there) {
     int64_t num_dropped = 0;
     for (Record& record : records_) {
-        const auto is_kept_but_gone = [&](const MediaResultPtr& file) {
-            return !Contains(record.deleted, file->GetHash()) &&
-                   (deleted_at_once_.contains(file->GetHash()) || !is_there(*file));
+        if (!record.decision) continue;
+        // The better file may take the tags of the other one, even if that stays.
+        const auto is_needed = [&](const Hash& hash) {
+            return record.deleted.empty()
+                       ? record.decision->duplicate_type == DUPLICATE_BETTER && hash == record.decision->hash_a
+                       : !Contains(record.deleted, hash);
         };
-        if (record.deleted.empty() || !(is_kept_but_gone(record.pair.first) || is_kept_but_gone(record.pair.second)))
-            continue;
+        const auto is_needed_but_gone = [&](const MediaResultPtr& file) {
+            return is_needed(file->GetHash()) && (deleted_at_once_.contains(file->GetHash()) || !is_there(*file));
+        };
+        if (!is_needed_but_gone(record.pair.first) && !is_needed_but_gone(record.pair.second)) continue;
         for (const Hash& hash : record.deleted) due_to_be_deleted_.erase(hash);
         record.deleted.clear();
         record.decision.reset();

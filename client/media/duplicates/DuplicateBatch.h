@@ -38,7 +38,8 @@ public:
     // again. Returns false if there is none.
     bool GoBack(const CanShow& can_show);
 
-    // Turns decisions that delete a file in favour of one that has gone since into skips. Returns their number.
+    // Turns decisions in favour of a file that has gone since into skips, so that the other one keeps its place and its
+    // tags. Returns their number.
     int64_t DropDecisionsWithoutKeptFile(const CanShow& is_there);
 
     std::vector<DuplicatePairDecision> GetDecisions() const;

@@ -163,5 +163,16 @@ TEST_F(DuplicateBatchTest, NoFileIsDeletedInFavourOfOneThatHasGoneSince) {
     EXPECT_EQ(batch_.DropDecisionsWithoutKeptFile(can_show_), 0);
 }
 
+TEST_F(DuplicateBatchTest, NoFileLosesItsTagsToOneThatHasGoneSince) {
+    batch_ = DuplicateBatch({{c_, d_}, {a_, b_}});
+    for (const MediaResultPtr& better : {a_, c_}) {
+        Advance();
+        batch_.Decide(DUPLICATE_BETTER, better->GetHash(), options_, false, false, services_);
+    }
+    gone_ = {a_->GetHash(), d_->GetHash()};
+    EXPECT_EQ(batch_.DropDecisionsWithoutKeptFile(can_show_), 1);
+    EXPECT_EQ(batch_.GetDecisions().at(0).hash_a, c_->GetHash());
+}
+
 }  // namespace
 }  // namespace tarvel::client
