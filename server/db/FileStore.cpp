@@ -29,7 +29,10 @@ void FileStore::Flush(const TemporaryFile& upload) {
 
 void FileStore::Store(const UploadedFile& upload) const {
     std::filesystem::path path = GetExpectedFilePath(upload.hash);
-    if (!std::filesystem::exists(path)) upload.file->MoveTo(path);
+    if (!std::filesystem::exists(path)) {
+        upload.file->MoveTo(path);
+        SyncFile(path);  // with its name: after a power cut, the next start would delete it as a leftover
+    }
     std::filesystem::path thumbnail_path = GetExpectedThumbnailPath(upload.hash);
     if (upload.thumbnail && !std::filesystem::exists(thumbnail_path)) WriteFile(thumbnail_path, *upload.thumbnail);
 }
