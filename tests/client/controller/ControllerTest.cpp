@@ -296,7 +296,7 @@ TEST_F(ClientController, LeavesALibraryThatAnotherMachineHasOpened) {
         controller.WriteSynchronous(action::backup, backup_folder.path());
         std::ofstream(folder_ / "client.owner") << "laptop\n1";
         std::ofstream(marker) << "1\n1\nlaptop";
-        controller.gui_thread().CallBlocking([&] { controller.RestoreDatabase(); });
+        controller.gui_thread().Post([&] { controller.RestoreDatabase(); });  // the client may end before or meanwhile
     }));
     EXPECT_THAT(messages, testing::ElementsAre(testing::HasSubstr("\"laptop\"")));
     EXPECT_FALSE(restored_);

@@ -308,7 +308,7 @@ TEST_F(DuplicatesPageTest, TheGridSetsAndDissolvesRelationships) {
     ASSERT_TRUE(WaitFor([&] { return !(messages = TakeMessageBoxes()).empty(); }));
     EXPECT_THAT(messages, ElementsAre(HasSubstr("No files were found.")));
     EXPECT_EQ(GetInfo(best_).counts[DUPLICATE_MEMBER], 2);
-    for (const auto& file : similar) EXPECT_EQ(GetTags(file).size(), similar.size());
+    for (const auto& file : similar) EXPECT_TRUE(WaitFor([&] { return GetTags(file).size() == similar.size(); }));
 
     MediaPanel& grid = *page_->GetMediaPanel();
     grid.list().SelectAll();
