@@ -241,7 +241,7 @@ void DB::DisplayCatastrophicError(const std::string& text) {
 }
 
 void DB::ReportEnd(const std::string& text) {
-    if (TG::program_is_shutting_down) return DisplayCatastrophicError(text);
+    if (TG::program_is_shutting_down) return DisplayCatastrophicError(text);  // the client ends already
     client_.LeaveDatabase(CATASTROPHE_TITLE, LogCatastrophe(text));
 }
 

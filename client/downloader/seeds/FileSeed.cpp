@@ -192,7 +192,7 @@ bool FileSeed::TakeFixedTagsOf(const FileSeed& other) {
     const ServiceKeysToTags tags = other.GetState().fixed_service_keys_to_tags;
     Lock lock(lock_);
     ServiceKeysToTags& own_tags = state_.fixed_service_keys_to_tags;
-    bool brings_new_ones = false;  // posts that list each other hand over the same tags again and again
+    bool brings_new_ones = false;  // else it was only sent again, and there is nothing to do
     for (const auto& [service_key, more] : tags) {
         if (!std::ranges::includes(own_tags.Get(service_key), more)) brings_new_ones = true;
     }

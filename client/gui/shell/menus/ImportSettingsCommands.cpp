@@ -59,11 +59,17 @@ void SaveSubscriptions(TarvelDB& db, const Subscriptions& stored, const Subscrip
 
     const std::unordered_set<SubscriptionPtr> unchanged(stored.begin(), stored.end());
     for (const bool has_old_name : {false, true}) {
+        std::vector<std::function<void()>> unfinished;
         for (const SubscriptionPtr& subscription : edited) {
             if (unchanged.contains(subscription) || old_names.contains(subscription->GetName()) != has_old_name)
                 continue;
-            WriteInTurn(db, action::write_serialisable, StoredObject::From(*subscription));
+            unfinished.push_back(db.BeginWrite(action::write_serialisable, StoredObject::From(*subscription)));
+            if (TG::program_is_shutting_down) continue;  // the database would soon take no more of them
+            unfinished.back()();
+            unfinished.pop_back();
         }
+        // If one fails, such as on a full disk, the older records of the same queries must stay.
+        for (const auto& wait : unfinished) wait();
     }
     for (const std::string& name : superfluous_names) {
         WriteInTurn(db, action::delete_serialisable_named, SERIALISABLE_TYPE_SUBSCRIPTION, name, std::nullopt);

@@ -85,7 +85,7 @@ TEST_F(Seeds, OnlyNewTagsBringAFinishedOneBack) {
         return status;
     };
     EXPECT_EQ(add("first"), STATUS_SUCCESSFUL_AND_NEW);
-    EXPECT_EQ(add("first"), STATUS_SUCCESSFUL_BUT_REDUNDANT);  // as posts do that list each other
+    EXPECT_EQ(add("first"), STATUS_SUCCESSFUL_BUT_REDUNDANT);
     EXPECT_EQ(add("second"), STATUS_UNKNOWN);
     cache_.GetFileSeeds().at(0)->SetStatus(STATUS_SKIPPED);
     EXPECT_EQ(add("third"), STATUS_SKIPPED);  // the user does not want it
