@@ -88,10 +88,7 @@ bool Maintenance::DecideOnShutdownWork(const Ask& ask) {
     auto options = client_.legacy_options.Load();
     if (options->idle_shutdown == IDLE_NOT_ON_SHUTDOWN) return false;
     int64_t last_time = client_.db.Read(action::last_shutdown_work_time);
-    // A last time that lies in the future was noted with a wrong clock.
-    const bool is_recent =
-        last_time <= GetNow() && !TimeHasPassed(last_time + client_.options.GetInteger("shutdown_work_period"));
-    if (is_recent) return false;
+    if (!IsDueAgain(last_time, client_.options.GetInteger("shutdown_work_period"))) return false;
     auto work = GetIdleShutdownWorkDue(GetShutdownStopTime());
     if (work.empty()) return false;
     if (options->idle_shutdown == IDLE_ON_SHUTDOWN || IsShutdownWorkQuick()) return true;

@@ -79,6 +79,10 @@ bool TimeHasPassedPrecise(std::optional<double> timestamp) {
     return timestamp && GetNowPrecise() > *timestamp;
 }
 
+bool IsDueAgain(int64_t last_time, int64_t period) {
+    return last_time > GetNow() || TimeHasPassed(last_time + period);
+}
+
 int64_t GetTimeDeltaUntilTime(int64_t timestamp) {
     return std::max<int64_t>(0, timestamp - GetNow());
 }

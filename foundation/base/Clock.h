@@ -43,6 +43,10 @@ bool TimeHasPassed(std::optional<int64_t> timestamp);
 bool TimeHasPassedFloat(std::optional<double> timestamp);
 bool TimeHasPassedPrecise(std::optional<double> timestamp);
 
+// Whether what recurs is due again, by the system's time. A last time that lies in the future was noted with a wrong
+// clock, and puts nothing off.
+bool IsDueAgain(int64_t last_time, int64_t period);
+
 // Seconds to go, never below 0.
 int64_t GetTimeDeltaUntilTime(int64_t timestamp);
 double GetTimeDeltaUntilTimeFloat(double timestamp);

@@ -132,8 +132,7 @@ std::vector<DatabaseUpkeep::Table> DatabaseUpkeep::GetTablesDue(bool force) {
             auto [num_rows, timestamp] = found->second;
             const AnalysisTier& tier = *std::ranges::find_if(
                 ANALYSIS_TIERS, [rows = num_rows](const AnalysisTier& tier) { return rows <= tier.max_rows; });
-            // A time that lies in the future was noted with a wrong clock.
-            if (timestamp <= GetNow() && !TimeHasPassed(timestamp + tier.period)) continue;
+            if (!IsDueAgain(timestamp, tier.period)) continue;
             if (tier.is_quickly_analysed &&
                 !TableHasAtLeastRowCount(db_, fmt::format("{}.{}", table.schema, table.name), tier.max_rows)) {
                 AnalyzeTable(table);

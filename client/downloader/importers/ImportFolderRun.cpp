@@ -106,10 +106,8 @@ void ImportFolderRun::Run() {
 }
 
 void ImportFolderRun::CheckAndImport() {
-    // A last check that lies in the future was made with a wrong clock.
-    const int64_t last_checked = folder_.last_checked_ > GetNow() ? 0 : folder_.last_checked_;
     const bool is_due =
-        settings_.check_now || (settings_.check_regularly && TimeHasPassed(last_checked + settings_.period));
+        settings_.check_now || (settings_.check_regularly && IsDueAgain(folder_.last_checked_, settings_.period));
     if (!is_due && !cache_.WorkToDo()) return;  // the drive may be away
 
     if (!IsDriveReady(settings_.path, GetFullName(), is_asked_)) return;

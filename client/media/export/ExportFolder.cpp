@@ -62,9 +62,7 @@ void ExportFolder::RunNow() {
 }
 
 void ExportFolder::DoWork(const ExportTools& tools) {
-    // A last check that lies in the future was made with a wrong clock.
-    const int64_t last_checked = settings_.last_checked > GetNow() ? 0 : settings_.last_checked;
-    const bool is_due = settings_.run_regularly && TimeHasPassed(last_checked + settings_.period);
+    const bool is_due = settings_.run_regularly && IsDueAgain(settings_.last_checked, settings_.period);
     if (settings_.paused || !(is_due || settings_.run_now)) return;
     if (!IsDriveReady(settings_.path, fmt::format("The export folder \"{}\"", name_), settings_.run_now)) return;
 
