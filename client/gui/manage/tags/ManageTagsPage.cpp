@@ -18,6 +18,7 @@
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
 #include "client/gui/widgets/tags/StaticBoxSorterForListBoxTags.h"
+#include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Tags.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/database/TarvelDB.h"
@@ -119,7 +120,7 @@ MenuItems ManageTagsPage::GetCogItems() {
 
 void ManageTagsPage::SetMedia(const std::vector<MediaPtr>& files) {
     editor_.SetFiles(files);
-    suggested_tags_->SetMedia(files);
+    if (!files.empty()) suggested_tags_->SetMedia(files);
     ShowTags();
 }
 
@@ -164,8 +165,9 @@ void ManageTagsPage::RemoveTags(const Tags& tags) {
 }
 
 void ManageTagsPage::EnterTags(const Tags& tags, TagEntryMode mode) {
+    if (tags.empty() || TellIfNothingToEdit()) return;
     const std::vector<TagEntryChoice> choices = editor_.GetChoices(tags, mode);
-    if (choices.empty() || TellIfServiceIsGone()) return;
+    if (choices.empty()) return;
 
     std::optional<size_t> index = 0;
     if (choices.size() > 1) {
@@ -211,8 +213,12 @@ void ManageTagsPage::SaveRecentTags() {
     PushRecentTags(std::exchange(recent_tags_, {}));
 }
 
-bool ManageTagsPage::TellIfServiceIsGone() {
-    return !RunUnlessVetoed(this, [this] { CheckServiceExists(context_.services(), service_); });
+bool ManageTagsPage::TellIfNothingToEdit() {
+    return !RunUnlessVetoed(this, [this] {
+        CheckServiceExists(context_.services(), service_);
+        if (editor_.GetFiles().empty())
+            throw VetoException("The media viewer shows no file at the moment, so there is nothing to tag.");
+    });
 }
 
 std::optional<std::string> ManageTagsPage::AskPetitionReason(const TagEntryChoice& choice) {
@@ -266,7 +272,7 @@ void ManageTagsPage::Paste() {
 
 void ManageTagsPage::DoSiblingsAndParents(const ServiceKey& rules_service_key) {
     SetTagBoxFocus();
-    if (TellIfServiceIsGone()) return;
+    if (TellIfNothingToEdit()) return;
     TagReplacement replacement = editor_.MakeReplacement(rules_service_key);
     if (replacement.updates.empty()) {
         ShowMessageBox(this, "No replacements seem to be needed.");
@@ -276,7 +282,7 @@ void ManageTagsPage::DoSiblingsAndParents(const ServiceKey& rules_service_key) {
 }
 
 void ManageTagsPage::MigrateTags() {
-    if (!context_.main_window() || TellIfServiceIsGone()) return;
+    if (!context_.main_window() || TellIfNothingToEdit()) return;
     Hashes hashes;
     for (const MediaPtr& file : editor_.GetFiles()) hashes.insert(file->GetHash());
     ShowInFrame<MigrateTagsPanel>(context_.main_window()->GetFrame(), "tag migration", context_, service_.key,

@@ -23,7 +23,7 @@ public:
     ManageTagsPage(wxWindow* parent, GUIContext& context, const ServiceKey& file_service_key, KnownService service,
                    const std::vector<MediaPtr>& files, bool immediate_commit, std::function<void()> ok);
 
-    void SetMedia(const std::vector<MediaPtr>& files);
+    void SetMedia(const std::vector<MediaPtr>& files);  // none while the viewer shows no file
     void SetTagBoxFocus() override;
     void CleanBeforeDestroy();
 
@@ -44,7 +44,7 @@ private:
     bool ProcessApplicationCommand(const ApplicationCommand& command);
     void ProcessContentUpdates(const ServiceKeysToContentUpdates& updates);
 
-    bool TellIfServiceIsGone();
+    bool TellIfNothingToEdit();
     std::optional<std::string> AskPetitionReason(const TagEntryChoice& choice);
     void PushRecentTags(std::vector<std::string> tags);
     void Commit(Group group);

@@ -40,8 +40,8 @@ void ManageTagsPanel::FollowViewer() {
 }
 
 void ManageTagsPanel::CanvasHasNewMedia(const Bytes& canvas_key, const MediaPtr& media) {
-    if (canvas_key != viewer_->canvas_key || !media) return;
-    const std::vector<MediaPtr> files = DuplicateFiles({media});
+    if (canvas_key != viewer_->canvas_key) return;
+    const std::vector<MediaPtr> files = media ? DuplicateFiles({media}) : std::vector<MediaPtr>();
     for (ManageTagsPage* page : pages_) page->SetMedia(files);
 }
 

@@ -6,6 +6,7 @@
 #include <fmt/format.h>
 
 #include "client/core/Topics.h"
+#include "client/core/options/ClientOptions.h"
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameTop.h"
 #include "client/gui/widgets/base/CanvasTopics.h"
@@ -73,7 +74,13 @@ std::string CanvasMediaList::GetIndexString() const {
 }
 
 void CanvasMediaList::AddMediaResults(const Bytes& page_key, const std::vector<MediaResultPtr>& media_results) {
-    if (page_key == page_key_) ChangeList([&] { list_.AddMediaResults(media_results); });
+    if (page_key != page_key_) return;
+    std::vector<MediaResultPtr> files = media_results;
+    std::erase_if(files, [this](const MediaResultPtr& file) {
+        return !file->GetLocationsManager()->IsLocal() ||
+               IsDoNotShowAction(context_.options().GetMediaShowAction(file->GetMime()));
+    });
+    ChangeList([&] { list_.AddMediaResults(files); });
 }
 
 void CanvasMediaList::Remove() {

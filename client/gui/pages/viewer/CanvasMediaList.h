@@ -20,6 +20,7 @@ public:
     std::string GetIndexString() const override;
     ScreenImage GetPrefetchedImage(const Hash& hash) const override { return prefetcher_.Find(hash); }
 
+    // Adds those that a viewer may show.
     void AddMediaResults(const Bytes& page_key, const std::vector<MediaResultPtr>& media_results);
 
 protected:

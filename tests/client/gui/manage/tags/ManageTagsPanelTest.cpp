@@ -331,6 +331,38 @@ TEST_F(ManageTagsPanelTest, TheFrameWritesAtOnceAndFollowsItsViewer) {
     EXPECT_THAT(ReadTags(1), ElementsAre("from elsewhere"));
 }
 
+TEST_F(ManageTagsPanelTest, NoFileGetsTheTagsThatAreTypedWhileTheViewerShowsNone) {
+    auto* viewer = ShowInCanvasFrame<CanvasMediaListBrowser>(
+        main_frame(), context(), GenerateKey(),
+        MakeViewerList(context(), db().Read(action::media_results, hashes_, true)), hashes_[0]);
+    ASSERT_TRUE(WaitFor([&] { return viewer->GetCurrentMedia() != nullptr; }));
+    viewer->ProcessApplicationCommand(ApplicationCommand("manage_file_tags"));
+    wxTopLevelWindow& frame = *FindTopLevelWindow("manage tags");
+    Type(frame, "first");
+    Settle();
+
+    const auto set_action = [&](MediaViewerAction action) {
+        const Mime mime = ReadFiles()[0]->GetMime();
+        MediaViewOptions options = context().options().GetMediaViewOptions(mime);
+        options.media_action = action;
+        context().options().SetMediaViewOptions(mime, options);
+        context().publisher().pub(topic::canvas_show_next, viewer->GetCanvasKey());
+        Settle();
+    };
+    set_action(MEDIA_VIEWER_ACTION_DO_NOT_SHOW_ON_ACTIVATION_OPEN_EXTERNALLY);
+    ASSERT_EQ(viewer->GetCurrentMedia(), nullptr);
+    EXPECT_THAT(GetRows(frame), IsEmpty());
+    Type(frame, "second");
+    Settle();
+    EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("shows no file")));
+
+    set_action(MEDIA_VIEWER_ACTION_SHOW_AS_NORMAL);
+    Type(frame, "third");
+    EXPECT_THAT(ReadTags(0), ElementsAre("first"));
+    EXPECT_THAT(ReadTags(1), IsEmpty());
+    EXPECT_THAT(ReadTags(2), ElementsAre("third"));
+}
+
 TEST_F(ManageTagsPanelTest, Suggestions) {
     WebServer site;
     site.Serve("/lookup*", {.body = "<p><i>looked up</i></p>"});

@@ -147,6 +147,16 @@ TEST_F(BrowserTest, MovesOnWhenFilesLeaveAndClosesAfterTheLast) {
     EXPECT_TRUE(WaitUntilClosed());
 }
 
+TEST_F(BrowserTest, OfTheNewFilesOfItsPageItTakesThoseThatItMayShow) {
+    const auto pictures = MakePictures(2);
+    const auto film = MakeFilm();
+    SetShowAction(film->GetMime(), MEDIA_VIEWER_ACTION_DO_NOT_SHOW_ON_ACTIVATION_OPEN_EXTERNALLY);
+    auto& viewer = Open({pictures[0]});
+    context().publisher().pub(topic::add_media_results, page_key_, std::vector{film, pictures[1]});
+    Settle();
+    EXPECT_EQ(viewer.GetIndexString(), "1/2");
+}
+
 TEST_F(BrowserTest, TheWheelTurnsPagesInWholeNotches) {
     auto& viewer = Open(MakePictures(3));
     const auto turn = [&](int rotation, bool control) {
