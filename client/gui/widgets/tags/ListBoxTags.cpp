@@ -121,7 +121,8 @@ Colour ListBoxTags::GetNamespaceColour(const std::optional<std::string>& tag_nam
 }
 
 std::vector<std::string> ListBoxTags::GetAllTagsForClipboard(bool) const {
-    std::vector<std::string> texts = GetRowTexts();
+    std::vector<std::string> texts;
+    for (const Term& term : terms_.GetTerms()) texts.push_back(GetSimplifiedTextFromTerm(term));
     std::ranges::sort(texts);
     return texts;
 }

@@ -2,6 +2,7 @@
 
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
+#include "client/gui/widgets/base/Clipboard.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/tags/ListBoxTags.h"
 #include "client/gui/widgets/tags/ListBoxTagsAC.h"
@@ -112,6 +113,9 @@ TEST_F(ListBoxTagsTest, EditableListsReportWhatIsRemoved) {
                 ElementsAre("ant", "kitty (will display as species:cat)", "series:a & b\t日本"));
     EXPECT_THAT(slices->GetRowTexts(),
                 ElementsAre("unnamespaced tags", "namespaced tags", "'series' tags", "series:x"));
+    strings->ProcessMenuCommand(TagListCommand::COPY_ALL_TAGS);
+    Settle();
+    EXPECT_EQ(GetClipboardText(), "ant\nkitty\nseries:a & b\t日本");
     slices->Hit(false, false, 2);
     PressKey(*colours, 'A', wxMOD_CMD);
     Screenshot(*panel, "tag lists");
