@@ -4,8 +4,10 @@
 
 #include "client/controller/sessions/SessionStore.h"
 #include "client/core/ClientConstants.h"
+#include "client/core/options/LegacyOptions.h"
 #include "client/gui/pages/notebook/PagesNotebook.h"
 #include "client/gui/widgets/base/DesktopDialogs.h"
+#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/lists/PageTopics.h"
 #include "foundation/base/Globals.h"
@@ -92,7 +94,16 @@ void DeleteGUISession(PagesNotebook& notebook, const std::string& name) {
     if (!Confirm(&notebook, question, {.title = "Delete session?", .focus_no = true})) return;  // with its backups
     if (alive.expired()) return;
     notebook.tasks().Run(
-        "delete a session", [sessions = notebook.shared().sessions, name] { sessions->Delete(name); }, [] {});
+        "delete a session", [sessions = notebook.shared().sessions, name] { sessions->Delete(name); },
+        [&context = notebook.shared().context, name] {
+            // With an unknown one, each start would show a blank page, and no autosave would keep the user's pages.
+            const auto current = context.legacy_options().Load();
+            if (current->default_gui_session != name) return;
+            auto options = std::make_shared<LegacyOptions>(*current);
+            options->default_gui_session = LAST_SESSION_NAME;
+            context.legacy_options().Store(std::move(options));
+            context.SaveOptions();
+        });
 }
 
 void OpenGUISession(PagesNotebook& notebook, const std::string& name, std::function<void(bool was_read)> on_done) {

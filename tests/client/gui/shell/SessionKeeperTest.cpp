@@ -5,6 +5,7 @@
 #include "client/controller/Controller.h"
 #include "client/controller/sessions/SessionStore.h"
 #include "client/core/db_actions/StoredObjectActions.h"
+#include "client/core/options/LegacyOptions.h"
 #include "client/gui/pages/notebook/NotebookSessions.h"
 #include "client/gui/shell/FrameSplash.h"
 #include "client/gui/shell/SessionKeeper.h"
@@ -232,6 +233,23 @@ TEST_F(SessionKeeperTest, TheUserSavesLoadsAndDeletesSessions) {
     Settle();
     EXPECT_EQ(DescribeTabs(), "files*, a");
     EXPECT_EQ(client().TakeErrors().size(), 1u);
+}
+
+TEST_F(SessionKeeperTest, WithoutItsDefaultSessionTheClientOpensTheLastPages) {
+    EnterName("work");
+    SaveGUISessionAs(notebook());
+    ASSERT_TRUE(WaitFor([&] { return frame().sessions().GetCatalogue()->names.contains("work"); }));
+    auto options = std::make_shared<LegacyOptions>(*context().legacy_options().Load());
+    options->default_gui_session = "work";
+    context().legacy_options().Store(options);
+    context().SaveOptions();
+    NewPage("a");
+
+    AnswerNextDialog("yes", "Delete session");
+    DeleteGUISession(notebook(), "work");
+    ASSERT_TRUE(WaitFor([&] { return !frame().sessions().GetCatalogue()->names.contains("work"); }));
+    Restart();
+    EXPECT_EQ(DescribeTabs(), "files*, a");
 }
 
 TEST_F(SessionKeeperTest, ExitAsksOnlyWhenSomethingObjects) {
