@@ -1,5 +1,7 @@
 #include "client/gui/manage/options/shortcuts/ManageShortcutsPanel.h"
 
+#include <algorithm>
+
 #include "client/core/commands/ShortcutsManager.h"
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/options/ClientOptions.h"
@@ -70,7 +72,13 @@ wxWindow* ManageShortcutsPanel::MakeCustomBox() {
     panel->AddButton("add", [this] {
         if (ShortcutSetPtr set = Edit(std::make_shared<ShortcutSet>("new shortcuts"))) custom_->AddData(set);
     });
-    panel->AddEditButton([this] { custom_->EditSelected([this](const ShortcutSetPtr& set) { return Edit(set); }); });
+    panel->AddEditButton([this] {
+        custom_->EditSelected([this](const ShortcutSetPtr& set) {
+            ShortcutSetPtr edited = Edit(set);
+            if (edited) stored_names_[edited] = stored_names_[set];
+            return edited;
+        });
+    });
     panel->AddDeleteButton();
     box->Add({note, Grow(panel)});
     return box;
@@ -85,6 +93,7 @@ void ManageShortcutsPanel::ShowSets(const std::vector<SerialisablePtr>& stored) 
     custom_->Sort();
     original_built_in_ = built_in_->GetData();
     original_custom_ = custom_->GetData();
+    for (const ShortcutSetPtr& set : original_custom_) stored_names_[set] = set->GetName();
 }
 
 ShortcutSetPtr ManageShortcutsPanel::Edit(const ShortcutSetPtr& set) {
@@ -104,7 +113,21 @@ void ManageShortcutsPanel::CommitChanges() {
         if (!names.contains(set->GetName()))
             db.Write(action::delete_serialisable_named, SERIALISABLE_TYPE_SHORTCUT_SET, set->GetName(), std::nullopt);
     }
+    UpdateDefaultSets();
     context_.publisher().pub(topic::notify_new_shortcuts_data);
+}
+
+void ManageShortcutsPanel::UpdateDefaultSets() {
+    constexpr const char* OPTION = "default_media_viewer_custom_shortcuts";
+    const std::vector<std::string> old_names = context_.options().GetStringList(OPTION);
+    std::set<std::string> names(old_names.begin(), old_names.end());
+    for (const ShortcutSetPtr& set : original_custom_) names.erase(set->GetName());
+    for (const ShortcutSetPtr& set : custom_->GetData()) {
+        if (std::ranges::count(old_names, stored_names_[set]) > 0) names.insert(set->GetName());
+    }
+    if (std::ranges::equal(names, old_names)) return;
+    context_.options().SetStringList(OPTION, {names.begin(), names.end()});
+    context_.SaveClientOptions();
 }
 
 }  // namespace tarvel::client

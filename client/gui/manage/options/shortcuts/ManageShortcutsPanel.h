@@ -22,11 +22,13 @@ private:
     wxWindow* MakeCustomBox();
     void ShowSets(const std::vector<SerialisablePtr>& stored);
     ShortcutSetPtr Edit(const ShortcutSetPtr& set);  // null on cancel
+    void UpdateDefaultSets();                        // those of new viewers, after renames and deletions
 
     GUIContext& context_;
     SetList* built_in_;
     SetList* custom_;
     std::vector<ShortcutSetPtr> original_built_in_, original_custom_;
+    std::map<ShortcutSetPtr, std::string> stored_names_;  // of custom sets, also once they are edited
     WindowTasks tasks_{this};
 };
 

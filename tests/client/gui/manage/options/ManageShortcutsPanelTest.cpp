@@ -103,6 +103,43 @@ TEST_F(ShortcutsDialog, CustomSetsGetFreeNamesAndCanBeDeleted) {
     EXPECT_TRUE(AwaitCustomSets({}));
 }
 
+TEST_F(ShortcutsDialog, NewViewersGoOnUsingARenamedSet) {
+    constexpr const char* DEFAULTS = "default_media_viewer_custom_shortcuts";
+    const auto name_set = [](const std::string& name) {
+        OnNextDialog([name](wxDialog& set) {
+            Find<TextCtrl>(set).SetValue(name);
+            Click(set, "apply");
+        });
+    };
+    Manage([&](wxDialog& dialog) {
+        for (const char* name : {"rating", "tags"}) {
+            name_set(name);
+            Click(dialog, "add");
+        }
+    });
+    ASSERT_TRUE(AwaitCustomSets({"rating", "tags"}));
+    context().options().SetStringList(DEFAULTS, {"rating", "tags"});
+
+    Manage([&](wxDialog& dialog) {
+        auto& sets = Find<ListCtrlBase>(dialog, 1);
+        const auto select = [&](const char* name) {
+            for (long row = 0; row < sets.GetItemCount(); ++row) sets.SetItemState(row, 0, wxLIST_STATE_SELECTED);
+            sets.SetItemState(sets.FindItem(-1, name), wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+            RunPostedCalls();
+        };
+        for (const auto& [name, new_name] : {std::pair("rating", "stars"), {"stars", "my stars"}}) {
+            select(name);
+            name_set(new_name);
+            Click(*sets.GetParent(), "edit");
+        }
+        select("tags");
+        AnswerNextDialog("yes", "Remove ");
+        Click(dialog, "delete");
+    });
+    ASSERT_TRUE(AwaitCustomSets({"my stars"}));
+    EXPECT_THAT(context().options().GetStringList(DEFAULTS), ElementsAre("my stars"));
+}
+
 TEST_F(ShortcutsDialog, EveryKindOfCommandComesBackUnchanged) {
     const ServiceKey likes = AddService(LOCAL_RATING_LIKE, "likes");
     const ServiceKey one = AddService(LOCAL_RATING_NUMERICAL, "one star", 1);
