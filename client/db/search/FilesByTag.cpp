@@ -70,18 +70,26 @@ FilesByTag::Domain FilesByTag::GetDomain(const ServiceKey& file_service_key, con
 // ---- tags
 
 std::vector<TagId> FilesByTag::GetTagIds(const Domain& domain, std::string_view tag) {
-    std::vector<std::string> names = {CleanTag(tag)};
-    if (const TagSiblingsManager* siblings = client_.GetTagSiblings()) {
-        names = siblings->GetAllSiblings(domain.tag_service_key, names.front());
-    }
+    const std::string searched = CleanTag(tag);
+    const auto [tag_namespace, subtag] = SplitTag(searched);
     std::vector<TagId> tag_ids;
-    for (const std::string& name : names) {
-        auto [tag_namespace, subtag] = SplitTag(name);
-        if (!tag_namespace.empty()) {
-            if (auto tag_id = definitions_.FindTagId(name)) tag_ids.push_back(*tag_id);
-        } else if (auto subtag_id = definitions_.FindSubtagId(subtag)) {
-            for (TagId tag_id : db_.Query<TagId>("SELECT tag_id FROM tags WHERE subtag_id = ?;", *subtag_id)) {
-                tag_ids.push_back(tag_id);
+    std::vector<std::string> names;
+    if (!tag_namespace.empty()) {
+        if (auto tag_id = definitions_.FindTagId(searched)) tag_ids.push_back(*tag_id);
+        names.push_back(searched);
+    } else if (auto subtag_id = definitions_.FindSubtagId(subtag)) {
+        for (const auto& [tag_id, its_namespace] : db_.Query<TagId, std::string>(
+                 "SELECT tag_id, namespace FROM tags CROSS JOIN namespaces USING (namespace_id) WHERE subtag_id = ?;",
+                 *subtag_id)) {
+            tag_ids.push_back(tag_id);
+            names.push_back(CombineTag(its_namespace, subtag));
+        }
+    }
+    if (const TagSiblingsManager* siblings = client_.GetTagSiblings()) {
+        for (const std::string& name : names) {
+            for (const std::string& sibling : siblings->GetAllSiblings(domain.tag_service_key, name)) {
+                auto tag_id = sibling == name ? std::nullopt : definitions_.FindTagId(sibling);
+                if (tag_id) tag_ids.push_back(*tag_id);
             }
         }
     }

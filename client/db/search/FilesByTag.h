@@ -34,8 +34,8 @@ public:
     Domain GetDomain(const ServiceKey& file_service_key, const ServiceKey& tag_service_key, bool include_current,
                      bool include_pending);
 
-    // Returns the tags that a search term matches: the tag, its siblings and, for an unnamespaced term, the same subtag
-    // in every namespace.
+    // Returns the tags that a search term matches: the tag or, for an unnamespaced term, the same subtag in every
+    // namespace, and the siblings of these. A sibling matches exactly, even if it has no namespace.
     std::vector<TagId> GetTagIds(const Domain& domain, std::string_view tag);
     // Both include the siblings of the tags.
     std::vector<TagId> GetTagIdsOfNamespace(const Domain& domain, std::string_view tag_namespace);

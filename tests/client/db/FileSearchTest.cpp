@@ -5,6 +5,7 @@
 #include "client/db/search/HashIds.h"
 #include "client/media/db_actions/SearchActions.h"
 #include "tests/client/db/RandomLibrary.h"
+#include "tests/support/Dice.h"
 
 namespace tarvel::client {
 
@@ -17,6 +18,8 @@ protected:
     }
 };
 
+class RandomSearches : public FileSearches {};
+
 std::string Describe(const FileSearchContext& context) {
     std::string text = context.GetFileServiceKey().str() + " / " + context.GetTagServiceKey().str() +
                        (context.IncludeCurrentTags() ? " current" : "") +
@@ -25,8 +28,8 @@ std::string Describe(const FileSearchContext& context) {
     return text;
 }
 
-TEST_F(FileSearches, FindWhatTheRecordsOfTheFilesSay) {
-    Fill(1);
+TEST_F(RandomSearches, FindWhatTheRecordsOfTheFilesSay) {
+    Fill(1 + test::GetRunSeed());
     size_t found_something = 0;
     for (int i = 0; i < 600; ++i) {
         FileSearchContext context = MakeSearch();
@@ -37,8 +40,8 @@ TEST_F(FileSearches, FindWhatTheRecordsOfTheFilesSay) {
     EXPECT_GT(found_something, 150u);
 }
 
-TEST_F(FileSearches, ConditionsOfOneKindHoldTogether) {
-    Fill(2);
+TEST_F(RandomSearches, ConditionsOfOneKindHoldTogether) {
+    Fill(2 + test::GetRunSeed());
     for (int i = 0; i < 500; ++i) {
         const Predicate first = MakePredicate();
         Predicate second = MakePredicate();

@@ -20,6 +20,12 @@ constexpr int NUM_FILES = 150;
 const std::vector<std::string> TAGS = {
     "blue",   "red",    "a_b",     "axb",       "50%", "::)",         "series:sky", "series:blue",   "series:a_b",
     "page:1", "page:2", "page:12", "chapter:2", "7",   "creator:red", "ser:blue",   "series:blu sea"};
+// Siblings may lead to names that no file has.
+const std::vector<std::string> NAMES = [] {
+    std::vector<std::string> names = TAGS;
+    names.insert(names.end(), {"azure", "colour:blue", "series:red"});
+    return names;
+}();
 const std::vector<std::string> WILDCARDS = {"bl*",      "*e",     "a_*",     "*%",  "s*:b*",
                                             "series:*", "*:blue", "page:1*", "*x*", "BL*"};
 using enum Comparison;
@@ -38,6 +44,11 @@ bool MatchesWildcard(std::string_view text, std::string_view wildcard) {
 
 // ---- making it
 
+RandomLibrary::~RandomLibrary() {
+    Close();
+    schedulers_.Shutdown();
+}
+
 void RandomLibrary::Fill(unsigned seed) {
     random_.seed(seed);
     tag_repository_ = AddService(TAG_REPOSITORY, "shared tags");
@@ -48,8 +59,11 @@ void RandomLibrary::Fill(unsigned seed) {
     Run([&](TestDB& db) {
         FillFiles(db);
         FillTags(db);
+        FillSiblings(db);
         FillDuplicates(db);
     });
+    services_->Refresh(*db_);
+    siblings_->Refresh(*db_);
 }
 
 void RandomLibrary::FillFiles(TestDB& db) {
@@ -139,6 +153,31 @@ void RandomLibrary::FillTags(TestDB& db) {
     }
 }
 
+// Some contradict each other, within a service or between them.
+void RandomLibrary::FillSiblings(TestDB& db) {
+    for (const ServiceKey& service_key : {DEFAULT_LOCAL_TAG_SERVICE_KEY, tag_repository_}) {
+        std::map<std::string, std::string> pairs;
+        for (int64_t i = 2 + Number(6); i > 0; --i) pairs.emplace(Pick(TAGS), Pick(NAMES));
+        for (const auto& [bad, good] : pairs) {
+            db.db_.Execute("INSERT INTO tag_siblings VALUES (?, ?, ?, ?);", db.services_.GetServiceId(service_key),
+                           db.definitions_.GetTagId(bad), db.definitions_.GetTagId(good), CONTENT_STATUS_CURRENT);
+        }
+        chains_[service_key].Add(pairs);
+        chains_[COMBINED_TAG_SERVICE_KEY].Add(pairs);  // the local ones come first
+    }
+}
+
+void RandomLibrary::Chains::Add(const std::map<std::string, std::string>& pairs) {
+    for (const auto& [bad, good] : pairs) {
+        if (GetIdeal(good) != bad) next.emplace(bad, good);
+    }
+}
+
+std::string RandomLibrary::Chains::GetIdeal(std::string tag) const {
+    for (auto found = next.find(tag); found != next.end(); found = next.find(tag)) tag = found->second;
+    return tag;
+}
+
 void RandomLibrary::FillDuplicates(TestDB& db) {
     constexpr int64_t num_groups = 20;
     for (HashId hash_id : hash_ids_) {
@@ -184,7 +223,7 @@ Predicate RandomLibrary::MakePredicate(bool in_or) {
         case 1:
         case 2:
         case 3:
-            return Predicate(PREDICATE_TYPE_TAG, Chance(90) ? Pick(TAGS) : "nobody has this", Chance(75));
+            return Predicate(PREDICATE_TYPE_TAG, Chance(90) ? Pick(NAMES) : "nobody has this", Chance(75));
         case 4:
             return Predicate(PREDICATE_TYPE_NAMESPACE, Pick(std::vector<std::string>{"series", "page", "no"}),
                              Chance(70));
@@ -317,10 +356,22 @@ struct RandomLibrary::Plain {
         }
         return false;
     }
+    // A tag has the names of its siblings, too.
+    template <class Test>
+    bool HasName(const Test& test) const {
+        const Chains& chains = library.chains_[context.GetTagServiceKey()];
+        const std::set<std::string> tags = GetTags();
+        return std::ranges::any_of(NAMES, [&](const std::string& name) {
+            const auto [tag_namespace, subtag] = SplitTag(name);
+            return test(tag_namespace, subtag) && std::ranges::any_of(tags, [&](const std::string& tag) {
+                       return chains.GetIdeal(tag) == chains.GetIdeal(name);
+                   });
+        });
+    }
     bool Matches(const Predicate& predicate) const {
         const auto& text = predicate.GetValue<std::string>();
         auto [wanted_namespace, wanted_subtag] = SplitTag(text);
-        return HasTag([&](const std::string& tag_namespace, const std::string& subtag) {
+        return HasName([&](const std::string& tag_namespace, const std::string& subtag) {
                    switch (predicate.GetType()) {
                        case PREDICATE_TYPE_NAMESPACE:
                            return tag_namespace == text;

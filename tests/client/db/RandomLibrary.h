@@ -6,16 +6,22 @@
 #include <utility>
 #include <vector>
 
+#include "client/core/services/ServicesManager.h"
+#include "client/core/tag_rules/TagSiblingsManager.h"
 #include "client/media/results/MediaResult.h"
 #include "client/media/search/FileSearchContext.h"
+#include "foundation/runtime/threads/JobSchedulers.h"
 #include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
 
-// A small library in which everything is random: files, where they are, tags on two services, ratings, URLs, views and
-// duplicates. Searches of it are answered a second time by looking at the record of each file.
+// A small library in which everything is random: files, where they are, tags and siblings on two services, ratings,
+// URLs, views and duplicates. Searches of it are answered a second time by looking at the record of each file.
 class RandomLibrary : public ClientDatabase {
 protected:
+    RandomLibrary() { client_.siblings = siblings_.get(); }
+    ~RandomLibrary() override;
+
     void Fill(unsigned seed);
 
     Predicate MakePredicate(bool in_or = false);
@@ -35,10 +41,23 @@ protected:
 private:
     void FillFiles(TestDB& db);
     void FillTags(TestDB& db);
+    void FillSiblings(TestDB& db);
     void FillDuplicates(TestDB& db);
 
     struct Plain;
 
+    // Leads from each tag that has a better sibling to that.
+    struct Chains {
+        void Add(const std::map<std::string, std::string>& pairs);
+        std::string GetIdeal(std::string tag) const;
+        std::map<std::string, std::string> next;
+    };
+
+    JobSchedulers schedulers_{workers_};
+    std::shared_ptr<ServicesManager> services_ = std::make_shared<ServicesManager>(publisher_);
+    std::shared_ptr<TagSiblingsManager> siblings_ =
+        std::make_shared<TagSiblingsManager>(publisher_, schedulers_, *services_);
+    std::map<ServiceKey, Chains> chains_;
     std::vector<HashId> hash_ids_;
     std::map<HashId, int64_t> groups_;       // of duplicates
     std::map<int64_t, HashId> kings_;        // by group

@@ -18,22 +18,13 @@ namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::UnorderedElementsAre;
 
 class TagManagersTest : public ClientDatabase {
 protected:
-    struct Client : RunningClient {
-        const TagSiblingsManager* GetTagSiblings() override { return siblings; }
-        const TagCensorshipManager* GetTagCensorship() override { return censorship; }
-        const TagSiblingsManager* siblings = nullptr;
-        const TagCensorshipManager* censorship = nullptr;
-    };
-
     TagManagersTest() {
-        with_rules_.siblings = siblings_.get();
-        with_rules_.censorship = censorship_.get();
-        Close();
-        db_ = std::make_unique<TestDB>(publisher_, workers_, folder_.path(), &with_rules_);
-        db_->Start();
+        client_.siblings = siblings_.get();
+        client_.censorship = censorship_.get();
         services_->Refresh(*db_);
         siblings_->Refresh(*db_);
         parents_->Refresh(*db_);
@@ -51,7 +42,6 @@ protected:
         publisher_.Process();
     }
 
-    Client with_rules_;
     JobSchedulers schedulers_{workers_};
     std::shared_ptr<ServicesManager> services_ = std::make_shared<ServicesManager>(publisher_);
     std::shared_ptr<TagSiblingsManager> siblings_ =
@@ -106,6 +96,7 @@ TEST_F(TagManagersTest, AreAskedBySearchesAndSuggestions) {
     Change(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"series:new", {MakeHash(2)}});
     Change(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"oldest", {MakeHash(1), MakeHash(3)}});
     Change(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"sea", {MakeHash(1)}});
+    Change(CONTENT_TYPE_MAPPINGS, CONTENT_UPDATE_ADD, MappingRow{"creator:old", {MakeHash(3)}});
     Change(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_ADD, TagPairRow{"old", "series:new"});
     parents_->RefreshIfDirty();
     db_->WriteSynchronous(action::write_tag_censorship, {{tags, true, {"oldest"}}});
@@ -117,8 +108,9 @@ TEST_F(TagManagersTest, AreAskedBySearchesAndSuggestions) {
                                                                   Predicates{Predicate(type, tag, inclusive)});
         return db_->Read(action::file_query_ids, query);
     };
-    EXPECT_THAT(find("old", true), ElementsAre(ids[0], ids[1]));
-    EXPECT_THAT(find("series:new", false), ElementsAre(ids[2]));
+    EXPECT_THAT(find("old", true), ElementsAre(ids[0], ids[1], ids[2]));
+    EXPECT_THAT(find("new", true), ElementsAre(ids[0], ids[1]));
+    EXPECT_THAT(find("series:new", false), ElementsAre(ids[2]));  // the sibling "old" is not "creator:old"
     EXPECT_THAT(find("series", true, PREDICATE_TYPE_NAMESPACE), ElementsAre(ids[0], ids[1]));
     EXPECT_THAT(find("series", false, PREDICATE_TYPE_NAMESPACE), ElementsAre(ids[2]));
     for (const char* wildcard : {"ne*", "*ries:n*w"}) {
@@ -130,7 +122,7 @@ TEST_F(TagManagersTest, AreAskedBySearchesAndSuggestions) {
         return testing::ResultOf([](const Predicate& predicate) { return predicate.ToString(); }, text);
     };
     EXPECT_THAT(db_->Read(action::autocomplete_predicates, {.search_text = "old*", .collapse_siblings = true}),
-                ElementsAre(shown("series:new (1-2)")));
+                UnorderedElementsAre(shown("series:new (1-2)"), shown("creator:old (1)")));
     EXPECT_THAT(db_->Read(action::related_tags, {tags, MakeHash(3), {"sea"}, 10, 5}),
                 ElementsAre(shown("series:new (1)")));
 }

@@ -77,10 +77,18 @@ protected:
     // Puts files with consecutive numbers into "my files", and gives their ids. Their hashes are MakeHash(number).
     std::vector<HashId> AddFiles(int first_number, int count, const FileInfoManager& file_info = MakeFileInfo());
 
+    // Has the rules between tags that a test gives it.
+    struct Client : RunningClient {
+        const TagSiblingsManager* GetTagSiblings() override { return siblings; }
+        const TagCensorshipManager* GetTagCensorship() override { return censorship; }
+        const TagSiblingsManager* siblings = nullptr;
+        const TagCensorshipManager* censorship = nullptr;
+    };
+
     test::TemporaryFolder folder_;
     Publisher publisher_;
     WorkerPools workers_;
-    RunningClient client_;
+    Client client_;
     std::unique_ptr<TestDB> db_;
 };
 
