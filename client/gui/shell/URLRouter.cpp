@@ -85,9 +85,19 @@ PageTuples URLRouter::GetWaitingPages() const {
     return tuples;
 }
 
-void URLRouter::ImportURLFromDragAndDrop(const std::string& url) {
-    frame_.session_keeper().WhenLoaded(
-        [this, url] { ImportURL({.url = std::string(Trim(url)), .show_destination_page = true}, {}); });
+void URLRouter::ImportURLFromDragAndDrop(const std::string& text) {
+    std::vector<std::string> urls = SplitPastedURLs(DeserialiseNewlinedTexts(text));
+    std::erase_if(urls, [](const std::string& url) { return !IsWebURL(url); });
+    if (urls.empty()) urls.emplace_back(Trim(text));  // the error says what it lacks
+    frame_.session_keeper().WhenLoaded([this, urls] {
+        for (const std::string& url : urls) {
+            try {
+                ImportURL({.url = url, .show_destination_page = true}, {});
+            } catch (const URLClassException&) {
+                ShowException();  // the others may be of another kind
+            }
+        }
+    });
 }
 
 URLRouter::URLImportResult URLRouter::ImportURLFromAPI(const URLImport& import) {

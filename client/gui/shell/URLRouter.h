@@ -25,7 +25,7 @@ public:
 
     explicit URLRouter(FrameGUI& frame) : frame_(frame) {}
 
-    void ImportURLFromDragAndDrop(const std::string& url);      // shows errors as popups
+    void ImportURLFromDragAndDrop(const std::string& text);     // may hold several; shows errors as popups
     URLImportResult ImportURLFromAPI(const URLImport& import);  // throws as PagesAccess says
 
     // Pages with the URLs that still wait for the window to be restored, for the session that is stored at the exit.

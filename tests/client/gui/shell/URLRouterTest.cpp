@@ -1,5 +1,6 @@
 #include "client/core/options/ClientOptions.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/downloader/importers/URLsImport.h"
 #include "client/gui/shell/URLRouter.h"
 #include "client/gui/widgets/base/Clipboard.h"
 #include "tests/support/downloader/TestSiteDefinitions.h"
@@ -32,6 +33,16 @@ TEST_F(URLRouterTest, CopiedURLsOfTheChosenKindsOpenPagesInTheBackground) {
     EXPECT_EQ(copy(text), "files*, url import, watcher");
     notebook().ClosePage(notebook().GetMediaPages().back(), PagesNotebook::Close::WITHOUT_ASKING);
     EXPECT_EQ(copy(text), "files*, url import");  // the same text again
+}
+
+TEST_F(URLRouterTest, EachDroppedURLIsImported) {
+    TestSite site;
+    AddTestSiteDefinitions(context().domain_manager(), site);
+    const std::string a = site.GetPostURL(site.AddPost({})), b = site.GetPostURL(site.AddPost({}));
+    frame().url_router().ImportURLFromDragAndDrop(fmt::format("two posts:\r\n{}\r\n  {}\n", a, b));
+    ASSERT_TRUE(WaitFor([&] { return DescribeTabs() == "files, url import*"; }));
+    const auto import = frame().GetCurrentPage()->GetManagementController()->GetVariable<URLsImport>("urls_import");
+    EXPECT_EQ(import->GetFileSeedCache()->GetFileSeedCount(), 2);
 }
 
 TEST_F(URLRouterTest, URLsThatWaitForAMinimisedWindowOutliveTheClient) {
