@@ -37,6 +37,7 @@
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/TagListTopics.h"
 #include "client/media/lists/PageTopics.h"
+#include "foundation/base/Collections.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/Text.h"
@@ -199,37 +200,74 @@ void FrameGUI::SaveSplitterPositions() {
     });
 }
 
-void FrameGUI::WhenPagesCanOpen(std::function<void()> open_page) {
-    session_keeper_->WhenLoaded([this, open_page = std::move(open_page)] {
-        if (!IsIconized()) return open_page();
-        tasks_.CallLater(1, "open a page", [this, open_page] { WhenPagesCanOpen(open_page); });
+void FrameGUI::NewPageQuery(const PageQuery& query) {
+    session_keeper_->WhenLoaded([this, query] {
+        if (IsIconized()) {
+            tasks_.CallLater(1, "open a page", [this, query] { NewPageQuery(query); });
+        } else {
+            notebook_->NewPageQuery(query, ON_DEEPEST);
+        }
     });
 }
 
-void FrameGUI::NewPageQuery(const PageQuery& query) {
-    WhenPagesCanOpen([this, query] { notebook_->NewPageQuery(query, ON_DEEPEST); });
-}
-
 void FrameGUI::NewPageImportHDD(std::shared_ptr<const HDDImportRequest> request) {
-    tasks_.Run(
-        "prepare an import page",
+    const auto prepare = std::make_shared<std::packaged_task<ManagementControllerPtr()>>(
         [&options = context_.options(), request = std::move(request)]() mutable {
             // The last reference goes here, as letting a large request go takes a while.
             return CreateManagementControllerImportHDD(options, *std::exchange(request, nullptr));
-        },
-        [this](ManagementControllerPtr controller) {
-            WhenPagesCanOpen([this, controller] { notebook_->NewPage(controller, {}, ON_DEEPEST); });
         });
+    const auto import = waiting_imports_.insert(waiting_imports_.end(), prepare->get_future());
+    tasks_.Run(
+        "prepare an import page", [prepare] { (*prepare)(); },
+        [this, import] { session_keeper_->WhenLoaded([this, import] { OpenImportPage(import, false); }); });
+}
+
+void FrameGUI::OpenImportPage(WaitingImports::iterator import, bool was_refused) {
+    const bool is_full = notebook_->GetNumPages() >= PagesNotebook::MAX_TOTAL_PAGES && !TG::no_page_limit_mode;
+    if (!IsIconized() && !(was_refused && is_full)) {
+        // Who closes one page after another to make room must not find this one under the next key.
+        if (notebook_->NewPage(import->get(), {}, {.on_deepest_notebook = true, .select_page = !was_refused})) {
+            waiting_imports_.erase(import);
+            return;
+        }
+        was_refused = true;
+        ShowText(fmt::format("Your import waits until fewer than {} pages are open. Please close some.",
+                             PagesNotebook::MAX_TOTAL_PAGES));
+    }
+    tasks_.CallLater(1, "open an import page", [=, this] { OpenImportPage(import, was_refused); });
 }
 
 void FrameGUI::PresentImportedFilesToPage(const std::vector<Hash>& hashes, const std::string& page_name) {
     session_keeper_->WhenLoaded([this, hashes, page_name] {
-        if (IsIconized() && !notebook_->HasMediaPageName(page_name)) {
-            tasks_.CallLater(10, "present files", [=, this] { PresentImportedFilesToPage(hashes, page_name); });
-        } else {
+        if (!IsIconized() || notebook_->HasMediaPageName(page_name)) {
             notebook_->PresentImportedFilesToPage(hashes, page_name);
+            return;
         }
+        if (waiting_files_.empty()) tasks_.CallLater(10, "present files", [this] { PresentWaitingFiles(); });
+        std::vector<Hash>& waiting = waiting_files_[page_name];
+        std::ranges::copy(hashes, std::back_inserter(waiting));
+        waiting = DedupeList(waiting);
     });
+}
+
+void FrameGUI::PresentWaitingFiles() {
+    for (const auto& [page_name, hashes] : std::exchange(waiting_files_, {})) {
+        PresentImportedFilesToPage(hashes, page_name);
+    }
+}
+
+PageTuples FrameGUI::GetWaitingPages() const {
+    PageTuples pages = url_router_->GetWaitingPages();
+    for (const auto& import : waiting_imports_) {
+        LogErrors([&] { pages.push_back({import.get()}); });  // may wait for its worker
+    }
+    for (const auto& [page_name, hashes] : waiting_files_) {
+        const auto search = MakeSearchForNewPage(context_.options(), context_.services(), LOCAL_FILE_SERVICE_KEY);
+        pages.push_back(
+            {CreateManagementControllerQuery(context_.options(), page_name, LOCAL_FILE_SERVICE_KEY, search, false),
+             hashes});
+    }
+    return pages;
 }
 
 // ---- timers
@@ -392,7 +430,7 @@ bool FrameGUI::ConfirmExit(bool restart) {
 
 void FrameGUI::SaveSessionAndOptions() {
     Controller& controller = context_.controller();
-    LogErrors([&] { session_keeper_->SaveAtExit(controller, url_router_->GetWaitingPages()); });
+    LogErrors([&] { session_keeper_->SaveAtExit(controller, GetWaitingPages()); });
     controller.RunBeforeShutdown("saving options", [&controller] {
         LogErrors(
             [&] { controller.WriteSynchronous(action::save_options, controller.legacy_options().Load()->ToYaml()); });

@@ -1,6 +1,9 @@
 #pragma once
 
 #include <functional>
+#include <future>
+#include <list>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -8,6 +11,7 @@
 
 #include <wx/frame.h>
 
+#include "client/controller/sessions/GUISession.h"
 #include "client/gui/pages/notebook/ClosedPages.h"
 #include "client/gui/pages/notebook/PagesNotebook.h"
 #include "client/gui/shell/UpdateWindows.h"
@@ -83,11 +87,16 @@ public:
     void ManageTagParents(wxWindow* parent, const std::set<std::string>& tags) override;
 
 private:
+    using WaitingImports = std::list<std::shared_future<ManagementControllerPtr>>;
+
     void BindEvents();
     void Subscribe();
     void RefreshTitle();
     void REPEATINGPageUpdate();
-    void WhenPagesCanOpen(std::function<void()> open_page);
+    // Tries until the import has its page, which the user may refuse at the page limit.
+    void OpenImportPage(WaitingImports::iterator import, bool was_refused);
+    void PresentWaitingFiles();
+    PageTuples GetWaitingPages() const;  // those that have yet to open, for the session that is stored at the exit
     bool ConfirmExit(bool restart);
     void SaveAndCleanUp();
 
@@ -98,6 +107,8 @@ private:
     UpdateWindows animation_update_windows_{"animation", 5, UpdateWindows::OnError::IGNORE};
     std::vector<std::pair<wxWeakRef<wxWindow>, std::function<std::string()>>> exit_objections_;
     double last_move_publish_time_ = 0;
+    WaitingImports waiting_imports_;                          // have no page yet
+    std::map<std::string, std::vector<Hash>> waiting_files_;  // by the names of their pages
 
     struct ExitRequest {
         bool restart = false;

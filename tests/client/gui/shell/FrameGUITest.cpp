@@ -2,9 +2,11 @@
 #include <gtk/gtk.h>
 
 #include "client/controller/Controller.h"
+#include "client/controller/sessions/CreateManagementController.h"
 #include "client/core/Topics.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/jobs/JobKey.h"
+#include "client/downloader/seeds/ImportTopics.h"
 #include "client/gui/pages/viewer/CanvasFrame.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/SessionKeeper.h"
@@ -58,6 +60,11 @@ protected:
         };
         if (!WaitFor(find)) throw std::runtime_error("The popup did not appear.");
         return *found;
+    }
+    void PublishImport() {
+        context().publisher().pub(topic::new_hdd_import,
+                                  std::make_shared<const HDDImportRequest>(HDDImportRequest{
+                                      {folder_ / "a.png"}, std::make_shared<const FileImportOptions>()}));
     }
     std::string GetBarLabels() {
         std::string labels;
@@ -348,6 +355,34 @@ TEST_F(FrameGUITest, TheWindowWorksWhileTheDatabaseIsBusy) {
     }
     EXPECT_TRUE(
         WaitFor([&] { return loading->IsInitialised() && context().undo_manager().GetUndoRedoStrings().second; }));
+}
+
+TEST_F(FrameGUITest, PagesThatWaitForAMinimisedWindowOutliveTheClient) {
+    const Hash a = client().ImportPicture(1), b = client().ImportPicture(2);
+    frame().Iconize();
+    ASSERT_TRUE(WaitFor([&] { return frame().IsIconized(); }));
+    context().publisher().pub(topic::imported_files_to_page, {a}, "new");
+    context().publisher().pub(topic::imported_files_to_page, {a, b}, "new");
+    PublishImport();
+    Settle();
+    Restart();
+    EXPECT_EQ(DescribeTabs(), "files*, import, new");
+    EXPECT_THAT(notebook().GetMediaPages().back()->GetHashes(), ElementsAre(a, b));
+}
+
+TEST_F(FrameGUITest, AnImportThatIsRefusedAtThePageLimitWaitsForRoom) {
+    const PageTuple page = notebook().GetPageTuple().pages.at(0);
+    notebook().AppendSessionPageTuples(PageTuples(PagesNotebook::MAX_TOTAL_PAGES - 1, page));
+    AnswerNextDialog("no", "open more pages?");
+    PublishImport();
+    WaitForDialogs();
+    EXPECT_EQ(notebook().GetNumPages(), PagesNotebook::MAX_TOTAL_PAGES);
+    WaitForText(popups(), "Your import waits");
+
+    notebook().ClosePage(notebook().GetPages().front());
+    EXPECT_TRUE(WaitFor([&] { return notebook().HasMediaPageName("import"); }));
+    EXPECT_EQ(notebook().GetCurrentMediaPage()->GetPageName(), "files");
+    EXPECT_EQ(notebook().GetNumPages(), PagesNotebook::MAX_TOTAL_PAGES);
 }
 
 TEST_F(FrameGUITest, StatusTextsAreWholeBesideALongOne) {
