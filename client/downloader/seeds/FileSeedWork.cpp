@@ -378,7 +378,13 @@ void FileSeed::CopyAndImportPath(const FileImportOptionsPtr& options,
         throw VetoException("Attempted to import as a path, but I do not think I am a path!");
     }
     const std::filesystem::path path = GetData();
-    if (!std::filesystem::exists(path)) throw VetoException(MISSING_SOURCE);
+    if (!std::filesystem::exists(path)) {
+        if (std::filesystem::exists(path.parent_path())) throw VetoException(MISSING_SOURCE);
+        throw DirectoryMissingException(
+            fmt::format("The folder {} was not found. If its drive was unplugged, plug it in again, right-click the "
+                        "button with the list of files, and choose to retry the failures.",
+                        path.parent_path().string()));
+    }
     // Reading a pipe or a device might never end.
     if (!std::filesystem::is_regular_file(path)) throw VetoException("Source is not a regular file!");
     if (limited_mimes && std::ranges::count(*limited_mimes, GetMime(path)) == 0) {

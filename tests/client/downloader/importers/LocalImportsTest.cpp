@@ -582,6 +582,23 @@ TEST_F(LocalImports, PagesWaitForADriveThatIsAway) {
     }
 }
 
+// Who trusts the finished page may format the card.
+TEST_F(LocalImports, FilesOfACardThatWasPulledOutFailAndCanBeRetried) {
+    std::vector<fs::path> paths;
+    for (int i = 1; i <= 3; ++i) paths.push_back(PutPicture(fmt::format("card/DCIM/{}.png", i), i));
+    const auto import = std::make_shared<HDDImport>(paths, std::make_shared<FileImportOptions>());
+    fs::rename(source_ / "card", source_ / "pulled out");
+    import->Start(page_key_);
+    ASSERT_TRUE(RunUntil([&] { return !import->CurrentlyWorking(); }));
+    EXPECT_EQ("3 failed", import->GetFileSeedCache()->GetStatus().status);
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("retry")));
+
+    fs::rename(source_ / "pulled out", source_ / "card");
+    import->RetryFailed();
+    ASSERT_TRUE(RunUntil([&] { return !import->CurrentlyWorking(); }));
+    EXPECT_EQ("3 successful", import->GetFileSeedCache()->GetStatus().status);
+}
+
 TEST_F(LocalImports, SmallFilesDoNotWaitForLargeOnes) {
     if (mount("tmpfs", location_.c_str(), "tmpfs", 0, "size=80m") != 0) GTEST_SKIP() << "may not mount a small disk";
     ScopeExit unmount([&] { umount2(location_.c_str(), MNT_DETACH); });
