@@ -13,6 +13,7 @@
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/files/video/FFMPEGProgram.h"
 #include "foundation/runtime/RuntimeTopics.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
 
@@ -27,6 +28,7 @@ constexpr double PROGRESS_PERIOD = 1;  // of the counts that a window shows duri
 constexpr double WAIT_STEP = 1;
 constexpr size_t RECORDED_AT_ONCE = 100;
 constexpr double POPUP_LIFETIME = 5;
+constexpr int64_t PUT_OFF_TIME = 86400;  // after ffmpeg was killed, which the same film may cause again
 
 std::vector<FinishedMaintenanceJob> MakeEmptyResults(const std::vector<Hash>& hashes, FileMaintenanceJobType job_type) {
     std::vector<FinishedMaintenanceJob> results;
@@ -112,22 +114,31 @@ std::optional<FilesMaintenanceManager::Batch> FilesMaintenanceManager::GetBatch(
 
 // ---- jobs
 
-FinishedMaintenanceJob FilesMaintenanceManager::RunJobOnFile(const MediaResult& media, FileMaintenanceJobType job_type,
-                                                             JobKey& job_key, FileMaintenanceWork::Counts& counts) {
-    FinishedMaintenanceJob result{media.GetHash(), job_type};
+std::optional<FinishedMaintenanceJob> FilesMaintenanceManager::RunJobOnFile(const MediaResult& media,
+                                                                            FileMaintenanceJobType job_type,
+                                                                            JobKey& job_key,
+                                                                            FileMaintenanceWork::Counts& counts) {
+    std::optional<FinishedMaintenanceJob> result({media.GetHash(), job_type});
+    const auto report = [&](const std::exception& error, std::string_view prospect) {
+        PrintException();
+        ShowText(
+            fmt::format("There was a problem performing maintenance task {} on file {}! The job will {}. A full "
+                        "traceback of this error should be written to the log.\n\n{}",
+                        regen_file_enum_to_str_lookup[job_type], media.GetHash().ToHex(), prospect, error.what()));
+    };
     try {
         Lock lock(job_lock_);
-        result.data = work_.Do(job_type, media, job_key, counts);
+        result->data = work_.Do(job_type, media, job_key, counts);
     } catch (const ShutdownException&) {
         throw;
     } catch (const DirectoryMissingException&) {
         throw;
+    } catch (const FFMPEGKilledException& error) {
+        ScheduleJob({media.GetHash()}, job_type, GetNow() + PUT_OFF_TIME);
+        result.reset();
+        report(error, "be tried again tomorrow");
     } catch (const std::exception& error) {
-        PrintException();
-        ShowText(
-            fmt::format("There was a problem performing maintenance task {} on file {}! The job will not be "
-                        "reattempted. A full traceback of this error should be written to the log.\n\n{}",
-                        regen_file_enum_to_str_lookup[job_type], media.GetHash().ToHex(), error.what()));
+        report(error, "not be reattempted");
     }
     work_tracker_.ReportRequestUsed(GetJobWeight(job_type));
     return result;
@@ -156,7 +167,8 @@ bool FilesMaintenanceManager::RunJob(const std::vector<MediaResultPtr>& media_re
                                                        ConvertValueRangeToPrettyString(progress.done, progress.total)));
         job_key->SetVariable(popup_gauge_1, PopupGauge{progress.done, progress.total});
         try {
-            results.jobs.push_back(RunJobOnFile(*media, job_type, *job_key, progress.counts));
+            auto result = RunJobOnFile(*media, job_type, *job_key, progress.counts);
+            if (result) results.jobs.push_back(std::move(*result));
         } catch (const DirectoryMissingException&) {
             if (!told_of_missing_drive_.exchange(true)) ShowException();
             return false;

@@ -76,8 +76,8 @@ private:
     // Returns false when a drive is missing. The jobs of its files, and all later ones, stay queued.
     bool RunJob(const std::vector<MediaResultPtr>& media_results, FileMaintenanceJobType job_type,
                 const JobKeyPtr& job_key, Progress& progress, bool wait_for_results = false);
-    FinishedMaintenanceJob RunJobOnFile(const MediaResult& media, FileMaintenanceJobType job_type, JobKey& job_key,
-                                        FileMaintenanceWork::Counts& counts);
+    std::optional<FinishedMaintenanceJob> RunJobOnFile(const MediaResult& media, FileMaintenanceJobType job_type,
+                                                       JobKey& job_key, FileMaintenanceWork::Counts& counts);
     void FinishPopup(const JobKeyPtr& job_key);
 
     bool RunBackgroundBatch(const Batch& batch);

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "foundation/base/Exceptions.h"
 #include "foundation/runtime/system/Processes.h"
 
 namespace tarvel {
@@ -27,8 +28,9 @@ std::string MakeFFMPEGInput(const std::filesystem::path& path);
 // Starts decoding to standard output. When ffmpeg is missing, the text is shown and the error passed on.
 std::unique_ptr<ChildProcess> StartFFMPEG(std::vector<std::string> arguments, const std::string& text_when_missing);
 
-// Throws if this exit code says that ffmpeg was killed, as at the end of a session or for want of memory. What it has
-// said until then is no verdict on the file.
-void CheckFFMPEGWasNotKilled(std::optional<int> exit_code);
+// ffmpeg was killed, as at the end of a session or for want of memory. What it has said until then is no verdict on the
+// file.
+TARVEL_EXCEPTION(FFMPEGKilledException, TarvelException);
+void CheckFFMPEGWasNotKilled(std::optional<int> exit_code);  // throws if this exit code says so
 
 }  // namespace tarvel

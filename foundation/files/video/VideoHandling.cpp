@@ -54,7 +54,8 @@ InfoLines SplitLines(std::string_view text) {
 void CheckLines(const InfoLines& lines) {
     if (lines.empty()) throw MimeException("Could not parse that file--no FFMPEG output given.");
     // While it opens a file, its exit code does not tell.
-    if (lines.back().starts_with("Exiting normally, received signal")) throw TarvelException("FFMPEG was killed!");
+    if (lines.back().starts_with("Exiting normally, received signal"))
+        throw FFMPEGKilledException("FFMPEG was killed!");
     if (HasText(lines.back(), "No such file or directory")) throw FileMissingException("File not found!");
     if (HasText(lines.back(), "Invalid data")) throw MimeException("FFMPEG could not parse.");
 }
