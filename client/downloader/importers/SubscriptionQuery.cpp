@@ -125,9 +125,10 @@ bool SubscriptionQuery::CanCompact(const CheckerOptions& checker_options) const 
     return file_seed_cache_->CanCompact(cutoff) || gallery_seed_log_->CanCompact(cutoff);
 }
 
-void SubscriptionQuery::Compact(const CheckerOptions& checker_options) {
+void SubscriptionQuery::Compact(const CheckerOptions& checker_options,
+                                const std::unordered_set<FileSeedPtr>& listed_files) {
     const int64_t cutoff = GetCompactionCutoff(checker_options);
-    file_seed_cache_->Compact(cutoff);
+    file_seed_cache_->Compact(cutoff, listed_files);
     gallery_seed_log_->Compact(cutoff);
 }
 

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_set>
 
 #include "client/downloader/seeds/FileSeedCache.h"
 #include "client/downloader/seeds/GallerySeedLog.h"
@@ -81,7 +82,9 @@ public:
     void RetryFailures() { file_seed_cache_->RetryFailures(); }
     void RetryIgnored() { file_seed_cache_->RetryIgnored(); }
     bool CanCompact(const CheckerOptions& checker_options) const;
-    void Compact(const CheckerOptions& checker_options);
+    // Keeps the files that a search has just seen listed, and those before them, which the next one may reach. However
+    // old they are, they would be new to it.
+    void Compact(const CheckerOptions& checker_options, const std::unordered_set<FileSeedPtr>& listed_files);
 
 protected:
     JsonValue GetSerialisableInfo() const override;

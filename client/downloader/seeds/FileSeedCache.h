@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -50,9 +51,10 @@ public:
     void RetryFailures() { seeds_.Retry(STATUS_ERROR); }
     void RetryIgnored() { seeds_.Retry(STATUS_VETOED); }
 
-    // Compaction drops the finished seeds whose source timestamp is not after the cutoff.
+    // Compaction drops the finished seeds whose source timestamp is not after the cutoff, but not the needed ones and
+    // those shortly before them.
     bool CanCompact(int64_t cutoff) const { return seeds_.CanCompact(cutoff); }
-    void Compact(int64_t cutoff) { seeds_.Compact(cutoff); }
+    void Compact(int64_t cutoff, const std::unordered_set<FileSeedPtr>& needed = {}) { seeds_.Compact(cutoff, needed); }
 
     // Call this after changing seeds.
     void NotifyFileSeedsUpdated(const FileSeeds& seeds) { seeds_.Refresh(seeds); }

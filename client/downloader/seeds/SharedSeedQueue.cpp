@@ -104,10 +104,18 @@ bool SharedSeedQueue<Seed>::CanCompact(int64_t cutoff) const {
 }
 
 template <class Seed>
-void SharedSeedQueue<Seed>::Compact(int64_t cutoff) {
+void SharedSeedQueue<Seed>::Compact(int64_t cutoff, const std::unordered_set<SeedPtr>& needed) {
     ChangeAndNotify([&](auto& queue) {
-        return queue.RemoveIf([&, size = queue.size()](const Seed& seed, size_t index) {
-            return index + num_kept_ < size && seed.GetStatus() != STATUS_UNKNOWN && (seed.*get_time_)() <= cutoff;
+        std::vector<bool> is_kept(queue.size());
+        size_t num_left = num_kept_;
+        for (size_t index = queue.size(); index-- > 0;) {
+            if (needed.contains(queue[index])) num_left = num_kept_;
+            if (num_left == 0) continue;
+            is_kept[index] = true;
+            --num_left;
+        }
+        return queue.RemoveIf([&](const Seed& seed, size_t index) {
+            return !is_kept[index] && seed.GetStatus() != STATUS_UNKNOWN && (seed.*get_time_)() <= cutoff;
         });
     });
 }

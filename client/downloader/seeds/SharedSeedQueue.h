@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -38,9 +39,10 @@ public:
     void Refresh(const Seeds& seeds);                 // after their status has changed
     void Load(const JsonValue& tuple);                // without an announcement
 
-    // Compaction drops the finished seeds whose time is not after the cutoff.
+    // Compaction drops the finished seeds whose time is not after the cutoff. Each needed one is kept as if it were the
+    // last one: with those before it.
     bool CanCompact(int64_t cutoff) const;
-    void Compact(int64_t cutoff);
+    void Compact(int64_t cutoff, const std::unordered_set<SeedPtr>& needed = {});
 
     // ---- reading
 

@@ -865,6 +865,32 @@ TEST_F(Subscriptions, ADialogNeedNotWaitForASilentSite) {
     EXPECT_THAT(shown_.Get(), ElementsAre());
 }
 
+TEST_F(Subscriptions, PostsThatTheSiteStillListsAreNeverNewAgain) {
+    site_.SetPostsPerPage(3);
+    site_.AddPosts(7, {.tags = {"cat"}});
+    SubscriptionPtr subscription = Make("pets", {"cat"});
+    subscription->SetCheckerOptions(
+        std::make_shared<CheckerOptions>(1, 400 * 86400, 400 * 86400, CheckerOptions::Velocity{0, 180 * 86400}));
+    Store(subscription);
+    RunDaemon();
+
+    subscription = Load();
+    FileSeeds files;  // of the last post
+    for (int i = 0; i < 300; ++i) {
+        files.push_back(std::make_shared<FileSeed>(FILE_SEED_TYPE_URL, site_.GetFileURL(7, i + 1)));
+        files.back()->SetStatus(STATUS_SUCCESSFUL_AND_NEW);
+    }
+    subscription->GetQueries()[0]->GetFileSeedCache()->AddFileSeeds(files);
+    Store(subscription);
+    RunNextCheck();
+    EXPECT_EQ(7 + 250, LoadQuery()->GetFileSeedCache()->size());
+
+    site_.AddPost({.tags = {"cat"}});
+    RunNextCheck();
+    EXPECT_EQ(1, site_.CountRequests("/post/*"));
+    EXPECT_THAT(shown_.Get(), ElementsAre());
+}
+
 TEST_F(Subscriptions, AnEmptyAnswerPastTheLastPageEndsTheSearch) {
     site_.AddPosts(2, {.tags = {"cat"}});
     ReadListsAsJSON();
