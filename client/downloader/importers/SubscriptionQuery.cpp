@@ -36,6 +36,7 @@ std::string SubscriptionQuery::GetNextCheckStatusString() const {
 void SubscriptionQuery::RegisterSyncComplete() {
     state_.last_check_time = GetNow();
     state_.check_now = false;
+    state_.status = CHECKER_STATUS_OK;  // UpdateNextCheckTime finds out whether it is dead now
     gallery_seed_log_->RemoveGallerySeeds(GetRefusedPages());
 }
 
