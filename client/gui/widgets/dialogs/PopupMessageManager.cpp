@@ -188,6 +188,8 @@ void PopupMessageManager::RemovePopup(PopupMessage* popup) {
 }
 
 void PopupMessageManager::Dismiss(PopupMessage* popup) {
+    const JobKeyPtr& job_key = popup->GetJobKey();
+    if (job_key->HasVariable(popup_yes_no_question)) job_key->Delete();  // or whoever asked would wait for ever
     RemovePopup(popup);
     CheckPendingSoon();
 }

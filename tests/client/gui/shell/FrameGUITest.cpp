@@ -178,6 +178,20 @@ TEST_F(FrameGUITest, APopupFollowsItsJobKey) {
     EXPECT_TRUE(job->IsDeleted());
 }
 
+TEST_F(FrameGUITest, WhoeverAsksLearnsThatAQuestionWasDismissed) {
+    const auto ask = [&](const char* text) {
+        const JobKeyPtr job = Publish(text);
+        job->SetVariable(popup_yes_no_question, "Go on?");
+        return job;
+    };
+    const JobKeyPtr first = ask("one"), second = ask("two");
+    SendMouseEvent(WaitForPopup(first), wxEVT_RIGHT_DOWN);
+    EXPECT_TRUE(first->IsDeleted());
+    WaitForPopup(second);
+    Click(popups(), "dismiss all");
+    EXPECT_TRUE(second->IsDeleted());
+}
+
 TEST_F(FrameGUITest, APopupNeverTakesTheKeysOfAWindowThatCloses) {
     Activate(frame());
     popups().DismissAll();
