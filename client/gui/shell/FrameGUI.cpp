@@ -1,8 +1,8 @@
 #include "client/gui/shell/FrameGUI.h"
 
 #include <fmt/format.h>
+#include <gtk/gtk.h>
 #include <wx/sizer.h>
-#include <wx/textentry.h>
 
 #include "client/controller/Controller.h"
 #include "client/controller/sessions/CreateManagementController.h"
@@ -54,10 +54,13 @@ bool AnyIsOpen() {
                        [](wxWindow* window) { return dynamic_cast<Window*>(window) && window->IsShown(); });
 }
 
-// Who presses Ctrl+Z in a text box means the text, not the last change of files.
-bool IsForTheFocusedText(const ApplicationCommand& command) {
+// Who presses Ctrl+Z in a box of text or of a number means what it holds, not the last change of files. GTK knows all
+// of them by two types.
+bool IsForTheFocusedText(const wxWindow& frame, const ApplicationCommand& command) {
     const auto* name = std::get_if<std::string>(&command.GetData());
-    return name && (*name == "undo" || *name == "redo") && dynamic_cast<wxTextEntry*>(wxWindow::FindFocus());
+    if (!name || (*name != "undo" && *name != "redo")) return false;
+    GtkWidget* focus = gtk_window_get_focus(GTK_WINDOW(frame.GetHandle()));
+    return GTK_IS_EDITABLE(focus) || GTK_IS_TEXT_VIEW(focus);
 }
 
 }  // namespace
@@ -68,7 +71,7 @@ FrameGUI::FrameGUI(GUIContext& context)
       closed_pages_(this, context),
       notebook_context_{context, closed_pages_, std::make_shared<SessionStore>(context.db(), context.publisher())},
       shortcuts_(this, {"main_gui"}, [this](const auto& command) {
-          return !IsForTheFocusedText(command) && ProcessApplicationCommand(command);
+          return !IsForTheFocusedText(*this, command) && ProcessApplicationCommand(command);
       }) {
     RefreshTitle();
     SetIcon(GetFrameIcon());

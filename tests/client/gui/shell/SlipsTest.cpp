@@ -180,13 +180,20 @@ TEST_F(SlipsTest, UndoInATextBoxIsNotForTheFiles) {
     ExpectLibraryToChange();
     Activate(frame());
     const std::string archived = DescribeLibrary();
-    Page* search = NewPage("search");
-    ASSERT_TRUE(WaitFor([&] { return Find<AutoCompleteDropdownTagsRead>(*search).GetTextCtrl()->HasFocus(); }));
-    Type("ab");
-    Press('Z', wxMOD_CONTROL);
-    Press('M', wxMOD_CONTROL);
-    ASSERT_TRUE(WaitFor([&] { return grid().HasFocus(); }));
-    EXPECT_EQ(DescribeLibrary(), archived);
+    const auto undo_in = [&](wxWindow& box) {
+        box.SetFocus();
+        ASSERT_TRUE(WaitFor([&] { return box.HasFocus(); }));
+        Type("1");
+        Press('Z', wxMOD_CONTROL);
+        Press('M', wxMOD_CONTROL);
+        ASSERT_TRUE(WaitFor([&] { return grid().HasFocus(); }));
+        EXPECT_EQ(DescribeLibrary(), archived) << typeid(box).name();
+    };
+    undo_in(*Find<AutoCompleteDropdownTagsRead>(*NewPage("search")).GetTextCtrl());
+    RunCommand("new_duplicate_filter_page");
+    Settle();
+    Find<BetterNotebook>(*frame().GetCurrentPage()).SetSelection(0);
+    undo_in(Find<SpinCtrl>(*frame().GetCurrentPage()));
     Press('Z', wxMOD_CONTROL);
     ExpectLibraryAsItWas();
 }
