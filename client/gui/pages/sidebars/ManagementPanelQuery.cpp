@@ -131,6 +131,7 @@ std::shared_ptr<const FileSearchContext> ManagementPanelQuery::GetStoredSearch()
 void ManagementPanelQuery::PageShown() {
     ManagementPanel::PageShown();
     if (searchbox_) searchbox_->PageShown();
+    if (std::exchange(closed_while_searching_, false)) RefreshQuery();
 }
 
 void ManagementPanelQuery::StoreSearch(Predicates predicates, bool complete) {
@@ -196,6 +197,11 @@ void ManagementPanelQuery::ShowFinishedQuery(const JobKeyPtr& job_key,
     if (!GetMediaCollect().DoesACollect()) panel->Sort(page_key_, GetMediaSort());
     page_.SwapMediaPanel(panel);
     StoreSearch(GetStoredSearch()->GetPredicates(), true);
+}
+
+void ManagementPanelQuery::CleanBeforeClose() {
+    closed_while_searching_ = IsSearching();
+    CancelJobs();
 }
 
 void ManagementPanelQuery::CancelJobs() {

@@ -25,7 +25,7 @@ public:
     AutoCompleteDropdownTagsRead* GetSearchBox() const { return searchbox_; }  // null when search is disabled
     bool IsSearching() const;
 
-    void CleanBeforeClose() override { CancelJobs(); }
+    void CleanBeforeClose() override;
     void CleanBeforeDestroy() override { CancelJobs(); }
     wxWindow* GetSearchInput() const override;
     void Start() override;
@@ -44,6 +44,7 @@ private:
     void UpdateCancelButton();
 
     JobKeyPtr query_job_key_;
+    bool closed_while_searching_ = false;
     // These are null when search is disabled.
     ListBoxTagsActiveSearchPredicates* current_predicates_box_ = nullptr;
     AutoCompleteDropdownTagsRead* searchbox_ = nullptr;

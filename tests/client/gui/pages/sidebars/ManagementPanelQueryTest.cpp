@@ -11,8 +11,8 @@
 #include "client/gui/widgets/tags/ListBoxTagsActiveSearchPredicates.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
 #include "foundation/base/Clock.h"
+#include "tests/support/gui/PagesTest.h"
 #include "tests/support/gui/Tagging.h"
-#include "tests/support/gui/WindowTest.h"
 
 namespace tarvel::client {
 namespace {
@@ -201,6 +201,22 @@ TEST_F(ManagementPanelQueryTest, ASlowSearchCanBeCancelled) {
     Settle();
     EXPECT_TRUE(dynamic_cast<MediaPanelLoading*>(page().GetMediaPanel()));
     EXPECT_FALSE(GetStoredSearch()->IsComplete());
+}
+
+TEST_F(ManagementPanelQueryTest, APageThatWasClosedWhileItSearchedSearchesAgain) {
+    wxUIActionSimulator input;
+    Activate(*main_frame());
+    {
+        const DatabaseHold hold(context());
+        Enter("blue eyes");
+        ASSERT_TRUE(WaitFor([&] { return panel().IsSearching(); }));
+        input.Char('W', wxMOD_CONTROL);
+        ASSERT_TRUE(WaitFor([&] { return client().main_window().notebook().GetNumPages() == 0; }));
+    }
+    Settle();
+    input.Char('U', wxMOD_CONTROL);
+    ASSERT_TRUE(WaitFor([&] { return client().main_window().notebook().GetNumPages() == 1; }));
+    EXPECT_TRUE(WaitUntilShown(Files({4, 5, 6})));
 }
 
 TEST_F(ManagementPanelQueryTest, AFailedSearchEndsAndShowsItsError) {
