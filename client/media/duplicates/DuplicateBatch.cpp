@@ -144,6 +144,16 @@ std::vector<DuplicatePairDecision> DuplicateBatch::GetDecisions() const {
     return decisions;
 }
 
+std::vector<MediaResultPtr> DuplicateBatch::GetDeletedFiles() const {
+    std::vector<MediaResultPtr> files;
+    for (const Record& record : records_) {
+        for (const MediaResultPtr& file : {record.pair.first, record.pair.second}) {
+            if (Contains(record.deleted, file->GetHash())) files.push_back(file);
+        }
+    }
+    return files;
+}
+
 int64_t DuplicateBatch::GetNumDecisions() const {
     return std::ranges::count_if(records_, [](const Record& record) { return record.decision.has_value(); });
 }

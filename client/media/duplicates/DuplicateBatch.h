@@ -43,6 +43,7 @@ public:
     int64_t DropDecisionsWithoutKeptFile(const CanShow& is_there);
 
     std::vector<DuplicatePairDecision> GetDecisions() const;
+    std::vector<MediaResultPtr> GetDeletedFiles() const;  // those that the decisions delete
     int64_t GetNumDecisions() const;
     int64_t GetNumProcessed() const { return std::ssize(records_); }
     int64_t GetNumUnprocessed() const { return std::ssize(unprocessed_); }  // without the current pair

@@ -50,13 +50,11 @@ std::vector<DeleteChoice> GetDeleteChoices(const std::vector<MediaResultPtr>& fi
     return choices;
 }
 
-std::string GetTrashWarning(const DeleteChoice& choice, const std::vector<MediaResultPtr>& files,
-                            std::optional<int64_t> trash_max_megabytes) {
+std::string GetTrashWarning(const std::vector<MediaResultPtr>& files, std::optional<int64_t> trash_max_megabytes) {
     if (!trash_max_megabytes) return {};
-    const Hashes hashes(choice.hashes.begin(), choice.hashes.end());
     int64_t size = 0;
     for (const MediaResultPtr& file : files) {
-        if (hashes.contains(file->GetHash())) size += file->GetSize().value_or(0);
+        if (file->GetLocationsManager()->current.contains(LOCAL_FILE_SERVICE_KEY)) size += file->GetSize().value_or(0);
     }
     const int64_t max_size = *trash_max_megabytes << 20;
     if (size <= max_size) return {};

@@ -37,9 +37,9 @@ struct DeleteJobs {
 // Without a suggested service, the choices of all local services. The first choice is the default one.
 std::vector<DeleteChoice> GetDeleteChoices(const std::vector<MediaResultPtr>& files,
                                            const std::optional<ServiceKey>& suggested_service_key, bool advanced);
-// What to add to the question if the files are more than the trash may hold: it would delete the rest of them for good.
-std::string GetTrashWarning(const DeleteChoice& choice, const std::vector<MediaResultPtr>& files,
-                            std::optional<int64_t> trash_max_megabytes);
+// What to add to a question that sends files to the trash, if those of "my files" are more than it may hold: it would
+// delete the rest of them for good.
+std::string GetTrashWarning(const std::vector<MediaResultPtr>& files, std::optional<int64_t> trash_max_megabytes);
 DeleteJobs MakeDeleteJobs(const DeleteChoice& choice, const std::string& reason);
 
 }  // namespace tarvel::client

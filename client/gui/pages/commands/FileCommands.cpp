@@ -99,7 +99,7 @@ std::optional<DeleteJobs> GetDeleteFilesJobs(wxWindow* parent, GUIContext& conte
     if (choices.empty()) return std::nullopt;
     if (DeleteChoice& choice = choices.front(); choice.SendsToTrash()) {
         const auto legacy = context.legacy_options().Load();
-        const std::string warning = GetTrashWarning(choice, files, legacy->trash_max_size);
+        const std::string warning = GetTrashWarning(files, legacy->trash_max_size);
         if (warning.empty() && !legacy->confirm_trash) return MakeDeleteJobs(choice, default_reason);
         choice.text += warning;
         choice.overfills_trash = !warning.empty();

@@ -117,9 +117,12 @@ bool CanvasMediaListFilterArchiveDelete::ReadyToClose() {
     // While the window manager handles a key that closes the window, nothing has the focus.
     TakeFocusForUser();
     const auto token = tasks_.token();
-    const int answer =
-        GetFinishFilteringAnswer(this, fmt::format("keep {} and delete {}?", ToHumanInt(std::ssize(kept_)),
-                                                   ToHumanCount(std::ssize(deleted_), "file")));
+    std::vector<MediaResultPtr> deleted_files = list_.GenerateMediaResults();
+    std::erase_if(deleted_files, [this](const MediaResultPtr& file) { return !deleted_.contains(file->GetHash()); });
+    const int answer = GetFinishFilteringAnswer(
+        this, fmt::format("keep {} and delete {}?{}", ToHumanInt(std::ssize(kept_)),
+                          ToHumanCount(std::ssize(deleted_), "file"),
+                          GetTrashWarning(deleted_files, context_.legacy_options().Load()->trash_max_size)));
     if (token.expired()) return false;
     if (answer == wxID_CANCEL) {
         if (decided_last) ForgetCurrentDecision();

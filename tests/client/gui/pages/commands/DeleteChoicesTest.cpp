@@ -53,11 +53,9 @@ TEST(DeleteChoices, FollowWhereTheFilesAre) {
 TEST(DeleteChoices, TellOfFilesThatTheTrashCannotHold) {
     std::vector<MediaResultPtr> files = MakeFiles(0, 1);
     for (const char* name : {"a", "b"}) files.push_back(test::FakeFile{.name = name, .size = 1 << 20}.Make());
-    const DeleteChoice choice = GetDeleteChoices(files, {}, false).at(0);
-    EXPECT_EQ(GetTrashWarning(choice, files, 1),
-              "\n\nThe trash holds 1.0MB; the rest will be deleted within the hour.");
-    EXPECT_EQ(GetTrashWarning(choice, files, 2), "");
-    EXPECT_EQ(GetTrashWarning(choice, files, std::nullopt), "");
+    EXPECT_EQ(GetTrashWarning(files, 1), "\n\nThe trash holds 1.0MB; the rest will be deleted within the hour.");
+    EXPECT_EQ(GetTrashWarning(files, 2), "");
+    EXPECT_EQ(GetTrashWarning(files, std::nullopt), "");
 }
 
 TEST(DeleteChoices, JobsComeInChunksAndInOrder) {

@@ -257,6 +257,27 @@ TEST_F(FilterClicksTest, TheFilesAreKeptOrDeletedAsTheButtonSays) {
     }
 }
 
+TEST_F(FilterClicksTest, WhatTheTrashCannotHoldIsSaidBeforeTheCommit) {
+    ChangeLegacyOptions([](LegacyOptions& options) { options.trash_max_size = 0; });
+    constexpr const char* WARNING = "The trash holds 0B; the rest will be deleted within the hour.";
+    const auto files = MakePictures(2);
+    context().db().WriteSynchronous(action::duplicate_pair_status,
+                                    {{DUPLICATE_POTENTIAL, files[0]->GetHash(), files[1]->GetHash(), nullptr}});
+    auto& keep_or_delete = Open<CanvasMediaListFilterArchiveDelete>(files);
+    PressKey(keep_or_delete, WXK_DELETE);
+    AnswerNextDialog("forget", WARNING);
+    PressKey(keep_or_delete, WXK_ESCAPE);
+    ASSERT_TRUE(WaitUntilClosed());
+
+    auto& duplicates = *ShowInCanvasFrame<CanvasFilterDuplicates>(
+        main_frame(), context(), std::make_shared<FileSearchContext>(LOCAL_FILE_SERVICE_KEY), false);
+    WaitUntilReady(duplicates);
+    AnswerNextDialog("commit and continue", WARNING);
+    Run(duplicates, "duplicate_filter_this_is_better_and_delete_other");
+    ASSERT_TRUE(WaitUntilClosed());
+    TakeMessageBoxes();  // that all pairs have been filtered
+}
+
 TEST_F(FilterClicksTest, ClosingTheClientAtOnceCostsNoDecision) {
     const Hash kept = client().ImportPicture(1);
     Hashes deleted;
