@@ -25,8 +25,7 @@ constexpr const char* EXPLANATION =
     "database immediately.\n\n"
     "2) If the locations are not available, or you do not know what they should be, or you wish to fix this outside of "
     "the program, hit 'cancel' to gracefully cancel client boot. Feel free to ask for help. If a drive is gone for "
-    "good, "
-    "'database_migration.html' in the install_dir/help directory tells how to go on without it.";
+    "good, 'database_migration.html' in the install_dir/help directory tells how to go on without it.";
 
 constexpr const char* THUMBNAILS_NOTE =
     "\n\nSPECIAL NOTE FOR YOUR SITUATION: The only paths missing are thumbnail paths. If you cannot recover these "
