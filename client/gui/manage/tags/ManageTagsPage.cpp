@@ -217,7 +217,7 @@ bool ManageTagsPage::TellIfNothingToEdit() {
     return !RunUnlessVetoed(this, [this] {
         CheckServiceExists(context_.services(), service_);
         if (editor_.GetFiles().empty())
-            throw VetoException("The media viewer shows no file at the moment, so there is nothing to tag.");
+            throw VetoException("The media viewer shows no file, so there is nothing to tag.");
     });
 }
 
