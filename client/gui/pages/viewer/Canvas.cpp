@@ -196,8 +196,10 @@ void Canvas::AddCommands() {
 bool Canvas::ProcessApplicationCommand(const ApplicationCommand& command, const std::optional<Bytes>& canvas_key) {
     if (closing_ || (canvas_key && *canvas_key != canvas_key_)) return false;
     const auto* name = std::get_if<std::string>(&command.GetData());
-    if (!name)
-        return current_media_ && ApplyContentApplicationCommandToMedia(this, context_, command, {current_media_});
+    if (!name) {
+        return current_media_ &&
+               (!IsFileMeant() || ApplyContentApplicationCommandToMedia(this, context_, command, {current_media_}));
+    }
     const auto found = commands_.find(*name);
     if (found == commands_.end()) return false;
     const std::function<void()> action = found->second;  // the canvas may be destroyed while it runs

@@ -110,6 +110,7 @@ void CanvasMediaListBrowser::DoSlideshowStep() {
     const bool waits = media_container_->IsShown() && !media_container_->ReadyToSlideshow();
     if (waits || MenuIsOpen() || UserIsBusyWithFile(this)) return ScheduleSlideshowStep(SLIDESHOW_RETRY_DELAY);
     ShowNext();
+    slide_in_view_.BeginByItself();
     ScheduleSlideshowStep(slideshow_interval_);
 }
 

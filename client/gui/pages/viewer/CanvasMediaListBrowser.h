@@ -17,6 +17,7 @@ public:
     void StartSlideshow(std::optional<double> interval = std::nullopt);  // in seconds; asks when none is given
     void StopSlideshow() { slideshow_timer_.Stop(); }
     bool IsSlideshowRunning() const { return slideshow_timer_.IsRunning(); }
+    bool IsFileMeant() const override { return slide_in_view_.IsMeant(); }
     void CleanBeforeDestroy() override;
 
 private:
@@ -33,6 +34,7 @@ private:
 
     wxTimer slideshow_timer_;
     double slideshow_interval_ = 0;
+    InView slide_in_view_;  // since the slideshow last turned
 };
 
 }  // namespace tarvel::client

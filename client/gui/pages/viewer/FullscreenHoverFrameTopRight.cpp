@@ -4,6 +4,7 @@
 
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/pages/viewer/CanvasWithDetails.h"
+#include "client/gui/pages/viewer/MediaWindow.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/BufferedWindow.h"
 #include "client/gui/widgets/controls/Kit.h"
@@ -30,6 +31,10 @@ FullscreenHoverFrameTopRight::FullscreenHoverFrameTopRight(Canvas& canvas) : Ful
     column->Add(likes, likes->IsEmpty() ? wxSizerFlags() : RightAligned());
     for (const KnownService& service : context_.services().GetKnownServices({LOCAL_RATING_NUMERICAL})) {
         column->Add(new RatingNumericalCanvas(this, context_, service.key, canvas_key_), RightAligned());
+    }
+    for (wxWindow* rating : GetChildren()) {
+        BindMouseEvents(rating,
+                        [this](wxMouseEvent& event) { event.Skip(!event.IsButton() || canvas_.IsFileMeant()); });
     }
 
     inbox_icon_ = WithToolTip(new BufferedWindowIcon(this, GlobalBMPs::inbox), "in the inbox");

@@ -1,5 +1,7 @@
 #include <wx/uiaction.h>
 
+#include "client/core/commands/ShortcutsManager.h"
+#include "client/core/db_actions/StoredObjectActions.h"
 #include "client/gui/pages/commands/FileCommands.h"
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/pages/notebook/PagesNotebook.h"
@@ -419,6 +421,48 @@ TEST_F(HoverTest, EachAppearsUnderThePointerAndActsOnTheFile) {
     WaitForDialogs();
     context().publisher().pub(topic::canvas_close, viewer.GetCanvasKey());
     EXPECT_TRUE(WaitUntilClosed());
+}
+
+TEST_F(RatingsTest, ASlideshowTurnsNoRatingToTheNextFile) {
+    AddRatingServices();
+    ShortcutSet set("rating");
+    set.SetCommand({SHORTCUT_TYPE_KEYBOARD, 'Q'}, ApplicationCommand(ApplicationCommand::Content{
+                                                      likes_, CONTENT_TYPE_RATINGS, CONTENT_UPDATE_FLIP, 1.0}));
+    context().db().WriteSynchronous(action::write_serialisable, StoredObject::From(set));
+    context().shortcuts().RefreshShortcuts();
+    auto& viewer = Open(MakePictures(3));
+    viewer.FlipActiveCustomShortcutName("rating");
+    Find<RatingLikeCanvas>(HoverAt<FullscreenHoverFrameTopRight>(viewer, {780, 10})).WarpPointer(5, 5);
+    wxUIActionSimulator user;
+    for (const auto& press : {std::function([&] { user.MouseClick(); }), {[&] { user.Char('Q'); }}}) {
+        // Returns when it was pressed, and whether that rated the file.
+        const auto rate = [&] {
+            const MediaSingletonPtr file = viewer.GetCurrentMedia();
+            const auto rating = file->GetRatingsManager()->GetRating(likes_);
+            press();
+            const guint32 time = GetServerTime();
+            Settle();
+            return std::pair(time, file->GetRatingsManager()->GetRating(likes_) != rating);
+        };
+        viewer.StartSlideshow(1);
+        for (bool was_in_time = false; !was_in_time;) {  // a busy machine may press too late
+            const std::string index = viewer.GetIndexString();
+            guint32 last_seen = 0;
+            ASSERT_TRUE(WaitFor([&] {
+                const guint32 now = GetServerTime();
+                if (viewer.GetIndexString() != index) return true;
+                last_seen = now;
+                return false;
+            }));
+            const auto [time, is_rated] = rate();
+            was_in_time = time - last_seen < REACTION_TIME;
+            if (was_in_time) EXPECT_FALSE(is_rated);
+        }
+        viewer.StopSlideshow();
+        const guint32 since = GetServerTime();
+        ASSERT_TRUE(WaitFor([&] { return GetServerTime() - since > 1000; }));
+        EXPECT_TRUE(rate().second);
+    }
 }
 
 TEST_F(RatingsTest, OnlyWhatTheUserChangedIsWritten) {
