@@ -14,6 +14,10 @@ void SerialQueue::Add(std::function<void()> call) {
     try {
         workers_.CallToThread(name_, [this] { RunAll(); });
     } catch (const ShutdownException&) {
+    } catch (...) {  // the system has no thread left
+        Lock lock(lock_);
+        running_ = false;  // the next call takes those that wait along
+        throw;
     }
 }
 

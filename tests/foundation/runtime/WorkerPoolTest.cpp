@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "foundation/base/Exceptions.h"
+#include "foundation/runtime/threads/SerialQueue.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
 #include "foundation/runtime/threads/WorkerPool.h"
+#include "foundation/runtime/threads/Workers.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/WaitFor.h"
 
@@ -131,6 +133,22 @@ TEST(WorkerPoolTest, LosesNothingWhileWorkersComeAndGo) {
         pool.Join();
         EXPECT_EQ(ran, accepted);
     }
+}
+
+TEST(SerialQueueTest, GoesOnAfterAThreadCouldNotBeMade) {
+    struct WorkersOfABusyMachine : Workers {
+        void CallToThread(std::string, std::function<void()> call) override {
+            if (std::exchange(is_busy, false)) throw std::system_error(EAGAIN, std::generic_category());
+            call();
+        }
+        void CallToThreadLongRunning(std::string, std::function<void()>) override {}
+        bool is_busy = true;
+    } workers;
+    SerialQueue queue(workers, "queue");
+    std::string ran;
+    EXPECT_THROW(queue.Add([&] { ran += "a"; }), std::system_error);
+    queue.Add([&] { ran += "b"; });
+    EXPECT_EQ(ran, "ab");
 }
 
 }  // namespace
