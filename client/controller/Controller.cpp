@@ -416,12 +416,31 @@ void Controller::PrepareImporters() {
     quick_download_manager_->Start(workers());
 }
 
-// A damaged object must not keep the client from starting.
+namespace {
+
+// Returns whether it was loaded. A damaged object must not keep the client from starting. But one that a drive does not
+// give just now would be lost, as defaults would be stored in its place.
+template <class Load>
+bool LoadUnlessDamaged(const std::string& what, const Load& load) {
+    try {
+        return load();
+    } catch (const ShutdownException&) {
+        throw;
+    } catch (const std::exception& error) {
+        PrintException();
+        if (!WasCausedBy<SqliteException>(error)) return false;
+        throw DBException(fmt::format(
+            "Your {} could not be read, so the client has not started, and nothing was changed. Please start it again. "
+            "If that does not help, check its drive, and read 'database recovery.txt' under install_dir/help.\n\n{}",
+            what, error.what()));
+    }
+}
+
+}  // namespace
+
 template <class Load>
 void Controller::LoadOrKeepDefaults(const std::string& what, const std::string& outcome, const Load& load) {
-    bool loaded = false;
-    LogErrors([&] { loaded = load(); });
-    if (loaded) return;
+    if (LoadUnlessDamaged(what, load)) return;
     std::string text = fmt::format(
         "Your {} were missing or damaged on boot! {} Please check that your hard drive and client are ok and report "
         "the details if there is a mystery.",
@@ -434,11 +453,12 @@ template <class Manager>
 std::shared_ptr<Manager> Controller::LoadManager(const std::string& what, const std::string& replacement,
                                                  void (*set_defaults)(Manager&)) {
     std::shared_ptr<Manager> manager;
-    LogErrors([&] {
+    const bool loaded = LoadUnlessDamaged(what, [&] {
         if (auto stored = Read(action::serialisable, Manager::SERIALISABLE_TYPE))
             manager = ExpectSerialisable<Manager>(stored);
+        return manager != nullptr;
     });
-    if (!manager) {
+    if (!loaded) {
         manager = std::make_shared<Manager>();
         if (set_defaults) set_defaults(*manager);
         manager->SetDirty();

@@ -189,6 +189,35 @@ TEST_F(ClientController, FillsInAnOlderLibraryQuietlyButReportsALostManager) {
               1);
 }
 
+TEST_F(ClientController, KeepsWhatItCouldNotReadForAMoment) {
+    const auto execute = [&](const std::string& sql) { Sqlite(folder_ / "client.db").Execute(sql); };
+    const auto get_dump = [&](int type) {
+        return Sqlite(folder_ / "client.db")
+            .QueryOne<std::string>("SELECT CAST(dump AS TEXT) FROM json_dumps WHERE dump_type = ?;", type);
+    };
+    EXPECT_TRUE(Run());
+    for (const int type : {SERIALISABLE_TYPE_NETWORK_DOMAIN_MANAGER, SERIALISABLE_TYPE_CLIENT_OPTIONS}) {
+        execute(fmt::format("UPDATE json_dumps SET dump = CAST(dump || ' ' AS BLOB) WHERE dump_type = {};", type));
+        const auto dump = get_dump(type);
+        // As of a drive that fails: nothing of that type can be read.
+        execute("ALTER TABLE json_dumps RENAME TO all_dumps;");
+        execute(
+            fmt::format("CREATE VIEW json_dumps AS SELECT dump_type, version, iif(dump_type = {}, "
+                        "abs(-9223372036854775807 - 1), dump) AS dump FROM all_dumps;",
+                        type));
+        execute(
+            "CREATE TRIGGER store INSTEAD OF INSERT ON json_dumps BEGIN REPLACE INTO all_dumps (dump_type, "
+            "version, dump) VALUES (new.dump_type, new.version, new.dump); END;");
+        EXPECT_FALSE(Run([](Controller& controller) {  // as the window does
+            controller.WriteSynchronous(action::write_serialisable, StoredObject::From(controller.new_options()));
+        }));
+        execute("DROP VIEW json_dumps;");
+        execute("ALTER TABLE all_dumps RENAME TO json_dumps;");
+        EXPECT_TRUE(get_dump(type) == dump);
+        EXPECT_TRUE(Run());
+    }
+}
+
 TEST_F(ClientController, SaysWhyItCannotStart) {
     std::ofstream(folder_ / "file") << "text";
     auto get_message = [&](std::vector<std::string> arguments) {
