@@ -99,14 +99,22 @@ void ManageClientServicesPanel::Delete() {
         "see what goes with services",
         [&db = context_.db(), doomed, stored = original_services_] {
             std::vector<std::string> lines;
+            bool gets_tags = false;
             for (const ServicePtr& service : doomed) {
                 lines.push_back(service->GetName());
                 if (std::ranges::count(stored, service->GetServiceKey(), &Service::GetServiceKey) == 0) continue;
+                gets_tags |= Contains(TAG_SERVICES, service->GetServiceType());
                 const std::string content = DescribeServiceCounts(
                     service->GetServiceType(), db.Read(action::service_info, service->GetServiceKey()));
                 if (!content.empty()) lines.back() += fmt::format(" - {}", content);
                 if (const std::string loss = DescribeLossOfService(db, *service); !loss.empty())
                     lines.back() += fmt::format("\n{}", loss);
+            }
+            if (gets_tags) {
+                lines.emplace_back(
+                    "\nDownloads, subscriptions and duplicate merges that put tags there will put them nowhere, until "
+                    "you "
+                    "choose another tag service in their options.");
             }
             return lines;
         },

@@ -401,6 +401,7 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
         OnNextDialog([](wxDialog& question) {
             EXPECT_THAT(GetTexts(question), HasSubstr("Your access key to \"as user\" will be lost."));
             EXPECT_THAT(GetTexts(question), HasSubstr("(1 pending)"));
+            EXPECT_THAT(GetTexts(question), HasSubstr("until you choose another tag service in their options"));
             Screenshot(question, "leave_repository");
             Click(question, "no");
         });
