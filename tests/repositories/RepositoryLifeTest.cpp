@@ -410,6 +410,20 @@ TEST_F(RepositoryLife, AnAdministratorFollowsTheServerToAnotherPort) {
     });
 }
 
+TEST_F(RepositoryLife, AnAdministratorKeepsTheAddressesThatLeadToTheRepositories) {
+    As(alice_, [&] {
+        const int forwarded_port = test::FindFreePort(), new_port = test::FindFreePort();
+        Repository(TAGS).SetCredentials(Credentials("localhost", tag_port_));
+        Repository(FILES).SetCredentials(Credentials("localhost", forwarded_port));
+        const ServerAdministration admin(client(), ADMIN);
+        const auto former = admin.GetServices(), services = admin.GetServices();
+        (*std::ranges::find(services, TAGS, &server::ServerService::GetServiceKey))->SetPort(new_port);
+        admin.SetServices(former, services);
+        EXPECT_EQ(Repository(TAGS).GetBaseURL(), fmt::format("https://localhost:{}/", new_port));
+        EXPECT_EQ(Repository(FILES).GetBaseURL(), fmt::format("https://localhost:{}/", forwarded_port));
+    });
+}
+
 TEST_F(RepositoryLife, AnAdministratorDeletesNoRepositoryThatAnotherHasJustAdded) {
     As(alice_, [&] {
         const ServerAdministration admin(client(), ADMIN);

@@ -28,7 +28,8 @@ struct ServiceDirectory {
     std::string note;
 };
 
-// What an administrator changed on a server: its services, the access keys of new ones, and those that are gone.
+// What an administrator changed on a server: its services that are new or have another port for this client, the access
+// keys of new ones, and those that are gone.
 struct ServerServicesChange {
     std::vector<server::ServerServicePtr> services;
     std::map<ServiceKey, Bytes> access_keys;

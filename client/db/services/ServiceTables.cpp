@@ -251,7 +251,7 @@ void ServiceTables::FollowServer(const ServiceKey& admin_service_key, const Serv
             if (FindServiceId(service_key)) {
                 auto own_service = get_remote(service_key);
                 repository::Credentials credentials = own_service->GetCredentials();
-                credentials.SetAddress(host, port);
+                credentials.SetAddress(credentials.GetHost(), port);
                 own_service->SetCredentials(credentials);
                 Update(*own_service);
             } else if (auto access_key = change.access_keys.find(service_key); access_key != change.access_keys.end()) {

@@ -22,12 +22,12 @@ namespace tarvel::client {
 
 namespace {
 
-ServerAdministration::Services WithRouterPorts(ServerAdministration::Services services) {
-    for (auto& service : services) {
-        service = service->Duplicate();
-        service->SetPort(service->GetUPnPPort().value_or(service->GetPort()));
-    }
-    return services;
+// By which port a client reaches a service that was changed on the server. The ports of the server's router are only
+// for clients that come through it, and a port that the server doesn't know was forwarded by hand.
+int FollowPort(int port, const server::ServerService& former, const server::ServerService& service) {
+    if (port == former.GetPort()) return service.GetPort();
+    if (port == former.GetUPnPPort()) return service.GetUPnPPort().value_or(service.GetPort());
+    return port;
 }
 
 // The server deletes what is missing in the list that it is sent. It may have that list already, if the line broke
@@ -109,21 +109,34 @@ void ServerAdministration::SetServices(const Services& former, const Services& s
     CheckNobodyElseChanged("services", present, former, services,
                            [](const auto& service, const auto& other) { return service->HasSettingsOf(*other); });
 
-    ServerServicesChange change = {services, {}, {}};
+    const auto find = [](const Services& list, const ServiceKey& service_key) {
+        const auto found = std::ranges::find(list, service_key, &server::ServerService::GetServiceKey);
+        return found == list.end() ? nullptr : *found;
+    };
+    ServerServicesChange change;
+    bool comes_through_router = false;
     for (const auto& old : former) {
-        const ServiceKey& service_key = old->GetServiceKey();
-        if (std::ranges::find(services, service_key, &server::ServerService::GetServiceKey) == services.end()) {
-            change.deleted.push_back(service_key);
-        }
-        if (old->GetServiceType() != SERVER_ADMIN) continue;
-        // The client may reach the administration service by another port than its own, so it follows only a new one.
-        std::erase_if(change.services, [&](const auto& service) {
-            return service->GetServiceType() == SERVER_ADMIN && service->GetPort() == old->GetPort() &&
-                   service->GetUPnPPort() == old->GetUPnPPort();
-        });
-        // The ports of the server's router are only for clients that come through it.
+        if (!find(services, old->GetServiceKey())) change.deleted.push_back(old->GetServiceKey());
         const int port = service_->GetCredentials().GetPort();
-        if (port != old->GetPort() && port == old->GetUPnPPort()) change.services = WithRouterPorts(change.services);
+        if (old->GetServiceType() == SERVER_ADMIN) {
+            comes_through_router = port != old->GetPort() && port == old->GetUPnPPort();
+        }
+    }
+    const auto& own_services = client_->engine.client().services;
+    for (const auto& service : services) {
+        const ServiceKey& own_key =
+            service->GetServiceType() == SERVER_ADMIN ? service_->GetServiceKey() : service->GetServiceKey();
+        const auto own = own_services.ServiceExists(own_key)
+                             ? std::dynamic_pointer_cast<ServiceRemote>(own_services.GetService(own_key))
+                             : nullptr;
+        const auto old = find(former, service->GetServiceKey());
+        int port = comes_through_router ? service->GetUPnPPort().value_or(service->GetPort()) : service->GetPort();
+        if (own && old) {
+            port = FollowPort(own->GetCredentials().GetPort(), *old, *service);
+            if (port == own->GetCredentials().GetPort()) continue;
+        }
+        change.services.push_back(service->Duplicate());
+        change.services.back()->SetPort(port);
     }
     SerialisableDictionary arguments;
     arguments.Set("services", services);

@@ -107,7 +107,7 @@ TEST_F(Services, FollowWhatAnAdministratorChangesOnTheServer) {
     Open();
     EXPECT_EQ(13u, Get().size());
     EXPECT_EQ(nullptr, get("files"));
-    EXPECT_EQ(repository::Credentials("example.org", 45871, Bytes("key")), get("tags")->GetCredentials());
+    EXPECT_EQ(repository::Credentials("other.org", 45871, Bytes("key")), get("tags")->GetCredentials());
     EXPECT_EQ(repository::Credentials("example.org", 45872, Bytes("new key")), get("new")->GetCredentials());
 }
 
