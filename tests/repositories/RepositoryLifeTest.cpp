@@ -705,6 +705,27 @@ TEST_F(RepositoryLife, AFileThatAModeratorHasDeletedWaitsInsteadOfVanishing) {
     });
 }
 
+TEST_F(RepositoryLife, AFullRepositoryStillGivesItsFiles) {
+    Bytes registration;
+    As(alice_, [&] {
+        registration = MakeRegistrationKey(FILES, {{CONTENT_TYPE_FILES, PERMISSION_ACTION_CREATE}});
+        const ServerAdministration admin(client(), ADMIN);
+        const auto former = admin.GetServices();
+        auto services = former;
+        auto& files = *std::ranges::find(services, FILES, &server::ServerService::GetServiceKey);
+        auto settings = std::get<4>(files->ToTuple());
+        settings->Set("max_storage", std::optional<int64_t>(1));
+        files = server::ServerService::GenerateService(FILES, FILE_REPOSITORY, "files", file_port_, settings);
+        admin.SetServices(former, services);
+    });
+    As(bob_, [&] {
+        AddService(FILES, FILE_REPOSITORY, file_port_, registration);
+        Write(FILES, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_PEND, Hashes{test::ImportTestPicture(1)}}});
+        EXPECT_THROW(THREADUploadPending(client(), FILES), InsufficientCredentialsException);
+        EXPECT_TRUE(Repository(FILES).IsFunctional());
+    });
+}
+
 TEST_F(RepositoryLife, WhoseAccountHasExpiredIsToldWhatToDo) {
     Bytes registration;
     As(alice_, [&] {

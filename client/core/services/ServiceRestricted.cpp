@@ -99,8 +99,9 @@ ServiceAnswer ServiceRestricted::Request(QueryType method, std::string_view comm
         network->DropSession(GetServiceKey());
         throw;
     } catch (const InsufficientCredentialsException&) {
-        // An administrator who asks for an account that does not exist gets this answer, too.
-        if (command == "account_info") throw;
+        // An administrator who asks for an account that does not exist gets this answer, too, and so does whoever
+        // uploads a file that the repository has no room for.
+        if (command == "account_info" || (method == POST && command == "file")) throw;
         ForgetAccount(GetNow());
         network->DropSession(GetServiceKey());
         throw;
