@@ -726,6 +726,42 @@ TEST_F(RepositoryLife, AFullRepositoryStillGivesItsFiles) {
     });
 }
 
+TEST_F(RepositoryLife, PairsThatAModeratorHasDeletedWaitInsteadOfVanishing) {
+    const auto pend = [&](const std::string& good_tag) {
+        Write(TAGS, {{CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_PEND, TagPairRow{"bad", good_tag}, "why"},
+                     {CONTENT_TYPE_TAG_PARENTS, CONTENT_UPDATE_PEND, TagPairRow{"child", good_tag}, "why"}});
+    };
+    As(alice_, [&] {
+        pend("good");
+        Commit(TAGS);
+        for (const ContentType type : {CONTENT_TYPE_TAG_SIBLINGS, CONTENT_TYPE_TAG_PARENTS}) {
+            const std::string tag = type == CONTENT_TYPE_TAG_SIBLINGS ? "bad" : "child";
+            Write(TAGS, {{type, CONTENT_UPDATE_PETITION, TagPairRow{tag, "good"}, "why"}});
+        }
+        Commit(TAGS);
+    });
+    LetPeriodPass();
+    As(bob_, [&] {
+        AddService(TAGS, TAG_REPOSITORY, tag_port_, tag_registration_);
+        Synchronise(TAGS);
+        pend("good");
+        EXPECT_THROW(CheckCanUploadPending(client(), sync(), TAGS), VetoException);
+        PendTag("sky", GenerateKey());
+        CheckCanUploadPending(client(), sync(), TAGS);
+        THREADUploadPending(client(), TAGS);
+        EXPECT_EQ(CountPending(TAGS), 2) << "only the tag went";
+    });
+    As(alice_, [&] {
+        pend("good");
+        Commit(TAGS);  // a moderator may
+    });
+    LetPeriodPass();
+    As(bob_, [&] {
+        Synchronise(TAGS);
+        EXPECT_EQ(CountPending(TAGS), 0);
+    });
+}
+
 TEST_F(RepositoryLife, WhoseAccountHasExpiredIsToldWhatToDo) {
     Bytes registration;
     As(alice_, [&] {

@@ -13,23 +13,50 @@ namespace {
 
 constexpr int64_t MAX_ROWS = 100;  // of each kind in one update
 
-std::string IsDeleted(const MappingsTableNames& names) {
-    return fmt::format(
-        "EXISTS (SELECT 1 FROM {} AS deleted WHERE deleted.tag_id = pending.tag_id AND deleted.hash_id "
-        "= pending.hash_id)",
-        names.deleted);
-}
+// The rows of what is pending to be added, and the condition that such a row was deleted from the service before.
+struct RowsToAdd {
+    std::string from;
+    std::string is_deleted;
+};
 
-const std::string IS_DELETED_FILE =
-    "EXISTS (SELECT 1 FROM deleted_files AS deleted WHERE deleted.service_id = pending.service_id AND deleted.hash_id "
-    "= pending.hash_id)";
+RowsToAdd GetRowsToAdd(ServiceId service_id, ServiceType service_type, ServiceInfo kind) {
+    if (kind == SERVICE_INFO_NUM_PENDING_TAG_SIBLINGS || kind == SERVICE_INFO_NUM_PENDING_TAG_PARENTS) {
+        const bool siblings = kind == SERVICE_INFO_NUM_PENDING_TAG_SIBLINGS;
+        const char* table = siblings ? "tag_sibling" : "tag_parent";
+        std::string is_deleted = fmt::format(
+            "EXISTS (SELECT 1 FROM {0}s AS deleted WHERE deleted.service_id = pending.service_id AND deleted.{1} = "
+            "pending.{1} AND deleted.{2} = pending.{2} AND deleted.status = {3})",
+            table, siblings ? "bad_tag_id" : "child_tag_id", siblings ? "good_tag_id" : "parent_tag_id",
+            static_cast<int>(CONTENT_STATUS_DELETED));
+        // Where it would replace another sibling, a moderator decides anew.
+        if (siblings) {
+            is_deleted += fmt::format(
+                " AND NOT EXISTS (SELECT 1 FROM tag_siblings AS other WHERE other.service_id = pending.service_id AND "
+                "other.bad_tag_id = pending.bad_tag_id AND other.status = {})",
+                static_cast<int>(CONTENT_STATUS_CURRENT));
+        }
+        return {fmt::format("{}_petitions AS pending WHERE service_id = {} AND status = {}", table, service_id,
+                            static_cast<int>(CONTENT_STATUS_PENDING)),
+                is_deleted};
+    }
+    if (service_type != TAG_REPOSITORY) {
+        return {fmt::format("file_transfers AS pending WHERE service_id = {}", service_id),
+                "EXISTS (SELECT 1 FROM deleted_files AS deleted WHERE deleted.service_id = pending.service_id AND "
+                "deleted.hash_id = pending.hash_id)"};
+    }
+    const MappingsTableNames names = GenerateMappingsTableNames(service_id);
+    return {names.pending + " AS pending WHERE true",
+            fmt::format("EXISTS (SELECT 1 FROM {} AS deleted WHERE deleted.tag_id = pending.tag_id AND deleted.hash_id "
+                        "= pending.hash_id)",
+                        names.deleted)};
+}
 
 }  // namespace
 
 void PendingContent::ServeActions(ActionHandlers& actions) {
     actions.Serve(action::delete_pending, &PendingContent::Delete, this);
     actions.ServeWriting(action::pending, &PendingContent::GetNext, this);  // replaces rows of lost tags
-    actions.Serve(action::num_pending_deleted, &PendingContent::CountDeleted, this);
+    actions.Serve(action::nums_pending_deleted, &PendingContent::CountDeleted, this);
     actions.ServeWriting(action::nums_pending, &PendingContent::Count, this);  // keeps the counts that it had to make
 }
 
@@ -47,21 +74,20 @@ std::map<ServiceKey, std::map<ServiceInfo, int64_t>> PendingContent::Count() {
     return counts;
 }
 
-int64_t PendingContent::CountDeleted(const ServiceKey& service_key) {
+std::map<ServiceInfo, int64_t> PendingContent::CountDeleted(const ServiceKey& service_key,
+                                                            const std::set<ServiceInfo>& kinds) {
     const ServiceId service_id = services_.GetServiceId(service_key);
-    if (services_.GetServiceType(service_id) == FILE_REPOSITORY) {
-        return *db_.QueryOne<int64_t>(
-            fmt::format("SELECT count(*) FROM file_transfers AS pending WHERE service_id = ? AND {};", IS_DELETED_FILE),
-            service_id);
+    std::map<ServiceInfo, int64_t> counts;
+    for (ServiceInfo kind : kinds) {
+        const auto [from, is_deleted] = GetRowsToAdd(service_id, services_.GetServiceType(service_id), kind);
+        counts[kind] = *db_.QueryOne<int64_t>(fmt::format("SELECT count(*) FROM {} AND {};", from, is_deleted));
     }
-    const MappingsTableNames names = GenerateMappingsTableNames(service_id);
-    return *db_.QueryOne<int64_t>(
-        fmt::format("SELECT count(*) FROM {} AS pending WHERE {};", names.pending, IsDeleted(names)));
+    return counts;
 }
 
 // ---- uploading
 
-PendingUpload PendingContent::GetNext(const ServiceKey& service_key, const WithheldKinds& withheld) {
+PendingUpload PendingContent::GetNext(const ServiceKey& service_key, const WithheldContent& withheld) {
     ServiceId service_id = services_.GetServiceId(service_key);
     ServiceType service_type = services_.GetServiceType(service_id);
     auto update = std::make_shared<Update>();
@@ -71,14 +97,14 @@ PendingUpload PendingContent::GetNext(const ServiceKey& service_key, const Withh
     } else if (service_type == FILE_REPOSITORY || service_type == IPFS) {
         const std::string select =
             fmt::format("SELECT hash_id FROM file_transfers AS pending WHERE service_id = ? AND {};",
-                        withheld.contains(SERVICE_INFO_NUM_DELETED_FILES) ? "NOT " + IS_DELETED_FILE : "true");
-        if (auto hash_id = withheld.contains(SERVICE_INFO_NUM_PENDING_FILES)
+                        GetCondition(service_id, SERVICE_INFO_NUM_PENDING_FILES, withheld));
+        if (auto hash_id = withheld.kinds.contains(SERVICE_INFO_NUM_PENDING_FILES)
                                ? std::nullopt
                                : db_.QueryOne<HashId>(select, service_id)) {
             return media_results_.Get({*hash_id}).at(0);
         }
         if (service_type == FILE_REPOSITORY) {
-            if (!withheld.contains(SERVICE_INFO_NUM_PETITIONED_FILES)) AddFilePetitions(*update, service_id);
+            if (!withheld.kinds.contains(SERVICE_INFO_NUM_PETITIONED_FILES)) AddFilePetitions(*update, service_id);
         } else if (auto file = db_.QueryOne<HashId, std::string>(
                        "SELECT hash_id, filename FROM file_petitions CROSS JOIN service_filenames USING (service_id, "
                        "hash_id) WHERE service_id = ?;",
@@ -91,13 +117,18 @@ PendingUpload PendingContent::GetNext(const ServiceKey& service_key, const Withh
     return update;
 }
 
-void PendingContent::AddMappings(Update& update, ServiceId service_id, const WithheldKinds& withheld) {
+std::string PendingContent::GetCondition(ServiceId service_id, ServiceInfo kind, const WithheldContent& withheld) {
+    if (!withheld.deleted_kinds.contains(kind)) return "true";
+    return fmt::format("NOT ({})", GetRowsToAdd(service_id, services_.GetServiceType(service_id), kind).is_deleted);
+}
+
+void PendingContent::AddMappings(Update& update, ServiceId service_id, const WithheldContent& withheld) {
     MappingsTableNames names = GenerateMappingsTableNames(service_id);
-    auto max_rows = [&](ServiceInfo kind) { return withheld.contains(kind) ? 0 : MAX_ROWS; };
+    auto max_rows = [&](ServiceInfo kind) { return withheld.kinds.contains(kind) ? 0 : MAX_ROWS; };
     std::map<TagId, std::vector<HashId>> added;
     for (auto [tag_id, hash_id] : db_.Query<TagId, HashId>(
              fmt::format("SELECT tag_id, hash_id FROM {} AS pending WHERE {} ORDER BY tag_id LIMIT ?;", names.pending,
-                         withheld.contains(SERVICE_INFO_NUM_DELETED_MAPPINGS) ? "NOT " + IsDeleted(names) : "true"),
+                         GetCondition(service_id, SERVICE_INFO_NUM_PENDING_MAPPINGS, withheld)),
              max_rows(SERVICE_INFO_NUM_PENDING_MAPPINGS))) {
         added[tag_id].push_back(hash_id);
     }
@@ -121,13 +152,14 @@ void PendingContent::AddMappings(Update& update, ServiceId service_id, const Wit
     }
 }
 
-void PendingContent::AddPairs(Update& update, ServiceId service_id, const WithheldKinds& withheld) {
+void PendingContent::AddPairs(Update& update, ServiceId service_id, const WithheldContent& withheld) {
     auto add = [&](ServiceInfo kind, ContentType type, const std::string& columns_and_table, ContentStatus status,
                    int64_t max_rows) {
-        if (withheld.contains(kind)) return;
+        if (withheld.kinds.contains(kind)) return;
         for (const auto& [first, second, reason_id] : db_.QueryList<TagId, TagId, int64_t>(
-                 fmt::format("SELECT {} WHERE service_id = ? AND status = ? ORDER BY reason_id LIMIT ?;",
-                             columns_and_table),
+                 fmt::format("SELECT {} AS pending WHERE service_id = ? AND status = ? AND {} ORDER BY reason_id "
+                             "LIMIT ?;",
+                             columns_and_table, GetCondition(service_id, kind, withheld)),
                  service_id, status, max_rows)) {
             update.AddContent(status == CONTENT_STATUS_PENDING ? CONTENT_UPDATE_PEND : CONTENT_UPDATE_PETITION,
                               std::make_shared<repository::Content>(

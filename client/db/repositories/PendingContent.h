@@ -21,10 +21,10 @@ public:
 
     // Returns the next batch of pending content, small enough for one request. It stays pending until the server
     // accepts it.
-    PendingUpload GetNext(const ServiceKey& service_key, const WithheldKinds& withheld);
+    PendingUpload GetNext(const ServiceKey& service_key, const WithheldContent& withheld);
     std::map<ServiceKey, std::map<ServiceInfo, int64_t>> Count();
-    // How many mappings or files would be added again that were deleted from the repository.
-    int64_t CountDeleted(const ServiceKey& service_key);
+    // How much of these kinds would be added again that was deleted from the repository.
+    std::map<ServiceInfo, int64_t> CountDeleted(const ServiceKey& service_key, const std::set<ServiceInfo>& kinds);
 
     // Discards all pending content of the service.
     void Delete(const ServiceKey& service_key);
@@ -32,8 +32,9 @@ public:
 private:
     using Update = repository::ClientToServerUpdate;
 
-    void AddMappings(Update& update, ServiceId service_id, const WithheldKinds& withheld);
-    void AddPairs(Update& update, ServiceId service_id, const WithheldKinds& withheld);
+    std::string GetCondition(ServiceId service_id, ServiceInfo kind, const WithheldContent& withheld);
+    void AddMappings(Update& update, ServiceId service_id, const WithheldContent& withheld);
+    void AddPairs(Update& update, ServiceId service_id, const WithheldContent& withheld);
     void AddFilePetitions(Update& update, ServiceId service_id);
     std::vector<MappingsChanges::Mapping> GetMappings(const std::string& table);
 

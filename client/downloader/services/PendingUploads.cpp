@@ -60,9 +60,9 @@ constexpr PendingKind PENDING_KINDS[] = {
 
 // What an upload will send, by the rights that the account has now.
 struct UploadPlan {
-    WithheldKinds withheld;
+    WithheldContent withheld;
     int64_t num_to_send = 0;
-    int64_t num_deleted = 0;  // mappings or files that stay because they were deleted from the service before
+    std::map<ServiceInfo, int64_t> nums_deleted;  // what stays because it was deleted from the service before
     bool needs_moderator = false;
     std::vector<std::string> refusals;  // one sentence for each kind that is there and stays
 };
@@ -74,32 +74,33 @@ UploadPlan PlanUpload(TarvelDB& db, const Service& service, const UploadPlan* fo
     auto& counts = nums_pending[service.GetServiceKey()];
     const auto* restricted = dynamic_cast<const ServiceRestricted*>(&service);
     const bool knows_rights = restricted && restricted->GetAccount()->IsFunctional();
+    const auto refuse = [&](const PendingKind& kind, const char* which) {
+        plan.refusals.push_back(
+            fmt::format("Your account may not {} {}{}. They stay pending.", kind.what, service.GetName(), which));
+    };
     for (const PendingKind& kind : PENDING_KINDS) {
         if (kind.service_type != service.GetServiceType() || !knows_rights) continue;
         const bool has_any = counts[kind.kind] > 0;
         if (!restricted->HasPermission(kind.content_type, kind.needed)) {
-            plan.withheld.insert(kind.kind);
+            plan.withheld.kinds.insert(kind.kind);
             counts.erase(kind.kind);
-            if (has_any) {
-                plan.refusals.push_back(
-                    fmt::format("Your account may not {} {}. They stay pending.", kind.what, service.GetName()));
-            }
+            if (has_any) refuse(kind, "");
         } else if (has_any && !restricted->HasPermission(kind.content_type, kind.final)) {
             plan.needs_moderator = true;
         }
-    }
-    const bool has_files = service.GetServiceType() == FILE_REPOSITORY;
-    if (knows_rights && !restricted->HasPermission(has_files ? CONTENT_TYPE_FILES : CONTENT_TYPE_MAPPINGS,
-                                                   PERMISSION_ACTION_OVERRULE)) {
-        plan.withheld.insert(has_files ? SERVICE_INFO_NUM_DELETED_FILES : SERVICE_INFO_NUM_DELETED_MAPPINGS);
-        plan.num_deleted = former ? former->num_deleted : db.Read(action::num_pending_deleted, service.GetServiceKey());
-        if (auto pending = counts.find(has_files ? SERVICE_INFO_NUM_PENDING_FILES : SERVICE_INFO_NUM_PENDING_MAPPINGS);
-            plan.num_deleted > 0 && pending != counts.end()) {
-            pending->second -= plan.num_deleted;
-            plan.refusals.push_back(
-                fmt::format("Your account may not add {} again that were deleted from {}. They stay pending.",
-                            has_files ? "files" : "tags", service.GetName()));
+        // What waits for a moderator anyway may be proposed again.
+        if (kind.final == PERMISSION_ACTION_CREATE && restricted->HasPermission(kind.content_type, kind.final) &&
+            !restricted->HasPermission(kind.content_type, PERMISSION_ACTION_OVERRULE)) {
+            plan.withheld.deleted_kinds.insert(kind.kind);
         }
+    }
+    plan.nums_deleted =
+        former ? former->nums_deleted
+               : db.Read(action::nums_pending_deleted, service.GetServiceKey(), plan.withheld.deleted_kinds);
+    for (const PendingKind& kind : PENDING_KINDS) {
+        if (kind.service_type != service.GetServiceType() || plan.nums_deleted[kind.kind] == 0) continue;
+        counts[kind.kind] -= plan.nums_deleted[kind.kind];
+        refuse(kind, " that were deleted from it before");
     }
     for (const auto& [kind, count] : counts) plan.num_to_send += count;
     return plan;

@@ -51,9 +51,11 @@ struct UnpinRequest {
 using PendingUpload = std::variant<std::monostate, std::shared_ptr<repository::ClientToServerUpdate>,
                                    std::shared_ptr<MediaResult>, UnpinRequest>;
 
-// The kinds of pending content that are not to be sent, named by their counts in nums_pending. For the count of deleted
-// mappings or files these are the pending ones that were deleted from the service before.
-using WithheldKinds = std::set<ServiceInfo>;
+// The pending content that is not to be sent, named by its counts in nums_pending.
+struct WithheldContent {
+    std::set<ServiceInfo> kinds;
+    std::set<ServiceInfo> deleted_kinds;  // only what was deleted from the service before
+};
 
 namespace action {
 
@@ -80,8 +82,9 @@ inline constexpr WriteAction<int64_t(ServiceKey, Hash, std::shared_ptr<Repositor
 inline constexpr WriteAction<void(ServiceKey, FileMaintenanceJobType)> schedule_repository_update_file_maintenance{
     "schedule_repository_update_file_maintenance"};
 inline constexpr WriteAction<void(ServicePtr)> reset_repository{"reset_repository"};
-inline constexpr ReadAction<PendingUpload(ServiceKey, WithheldKinds)> pending{"pending"};
-inline constexpr ReadAction<int64_t(ServiceKey)> num_pending_deleted{"num_pending_deleted"};
+inline constexpr ReadAction<PendingUpload(ServiceKey, WithheldContent)> pending{"pending"};
+inline constexpr ReadAction<std::map<ServiceInfo, int64_t>(ServiceKey, std::set<ServiceInfo> kinds)>
+    nums_pending_deleted{"nums_pending_deleted"};
 
 }  // namespace action
 }  // namespace tarvel::client

@@ -191,7 +191,8 @@ TEST_F(TagQueries, HandsOutPendingContentPieceByPiece) {
     ASSERT_EQ(3u, siblings.size());
     EXPECT_EQ("because", siblings[0].second);
 
-    next = db_->Read(action::pending, tags, {SERVICE_INFO_NUM_PENDING_MAPPINGS, SERVICE_INFO_NUM_PENDING_TAG_SIBLINGS});
+    next = db_->Read(action::pending, tags,
+                     {{SERVICE_INFO_NUM_PENDING_MAPPINGS, SERVICE_INFO_NUM_PENDING_TAG_SIBLINGS}, {}});
     update = std::get<std::shared_ptr<repository::ClientToServerUpdate>>(next);
     EXPECT_TRUE(update->GetHashes().empty());
     EXPECT_EQ(1u, update->GetContentDataIterator(CONTENT_TYPE_TAG_PARENTS, CONTENT_UPDATE_PEND).size());
