@@ -7,6 +7,7 @@
 #include "client/core/jobs/DaemonHold.h"
 #include "client/core/services/KnownServices.h"
 #include "client/downloader/importers/ChangedSources.h"
+#include "client/downloader/importers/FilesOfRun.h"
 #include "client/downloader/importers/SourceFiles.h"
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/downloader/seeds/Importing.h"
@@ -234,12 +235,10 @@ void ImportFolderRun::ImportFiles() {
     const int64_t total = cache_.GetFileSeedCount(STATUS_UNKNOWN);
     int64_t next_save_time = GetNow() + SAVE_PERIOD;
     {
-        ScopeExit publish([this] {
+        FilesOfRun files(folder_.GetName(), settings_.publish_files_to_popup_button, settings_.publish_files_to_page);
+        ScopeExit log([this] {
             if (num_imported_ == 0) return;
             Print(fmt::format("Import folder {} imported {}.", folder_.GetName(), ToHumanCount(num_imported_, "file")));
-            if (presentation_hashes_.empty()) return;
-            PublishPresentationHashes(folder_.GetName(), DedupeList(presentation_hashes_),
-                                      settings_.publish_files_to_popup_button, settings_.publish_files_to_page);
         });
         for (int64_t number = 1; !ShouldStop(); ++number) {
             FileSeedPtr seed = cache_.GetNextFileSeed(STATUS_UNKNOWN);
@@ -253,7 +252,7 @@ void ImportFolderRun::ImportFiles() {
             job_key_->SetVariable(popup_text_1,
                                   fmt::format("importing file {}", ConvertValueRangeToPrettyString(number, total)));
             job_key_->SetVariable(popup_gauge_1, {number, total});
-            ImportFile(seed);
+            ImportFile(seed, files);
             if (number % SEEDS_PER_ACTION == 0) ActionPaths();
         }
     }
@@ -267,7 +266,7 @@ bool ImportFolderRun::MustWait(const FileSeedPtr& seed) {
     return true;
 }
 
-void ImportFolderRun::ImportFile(const FileSeedPtr& seed) {
+void ImportFolderRun::ImportFile(const FileSeedPtr& seed, FilesOfRun& files) {
     const std::optional<FileStamp> stamp = StampSourceFile(seed->GetData());
     seed->SetSourceTime(ChangedSources::GetTimeToStore(stamp));
     seed->ImportPath(cache_, settings_.file_import_options, settings_.mimes, &imports_ahead_);
@@ -283,7 +282,7 @@ void ImportFolderRun::ImportFile(const FileSeedPtr& seed) {
         try_again.Dismiss();
 
         ++num_imported_;
-        if (seed->ShouldPresent(*settings_.file_import_options)) presentation_hashes_.push_back(*seed->GetHash());
+        if (seed->ShouldPresent(*settings_.file_import_options)) files.Add(*seed->GetHash());
     } else if (seed->GetStatus() == STATUS_ERROR && !StampSourceFile(seed->GetData())) {
         seed->SetStatus(STATUS_VETOED, FileSeed::MISSING_SOURCE);  // so the next check that finds it imports it
         cache_.NotifyFileSeedsUpdated({seed});

@@ -15,6 +15,8 @@
 
 namespace tarvel::client {
 
+class FilesOfRun;
+
 // One call of ImportFolder::DoWork, on the daemon's thread.
 //
 // No source file is deleted or moved before its copy is safe, nor when it has changed since its import. Such a file
@@ -39,7 +41,7 @@ private:
     void ImportFiles();
     // Whether another computer may still be writing the file. It is then put off until a later run.
     bool MustWait(const FileSeedPtr& seed);
-    void ImportFile(const FileSeedPtr& seed);
+    void ImportFile(const FileSeedPtr& seed, FilesOfRun& files);
     void WriteFilenameTags(const FileSeed& seed);
 
     void ActionPaths();
@@ -63,7 +65,6 @@ private:
 
     std::set<FileSeedPtr> waiting_;
     int64_t num_imported_ = 0;
-    std::vector<Hash> presentation_hashes_;
     // From before their imports in this run, for seeds that await an action.
     std::map<FileSeedPtr, std::optional<FileStamp>> stamps_;
     std::set<FileSeedPtr> staying_;

@@ -1,7 +1,6 @@
 #include "client/downloader/importers/SubscriptionSync.h"
 
 #include <random>
-#include <unordered_set>
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -12,6 +11,7 @@
 #include "client/core/options/LegacyOptions.h"
 #include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/downloader/importers/FilesOfRun.h"
 #include "client/downloader/importers/RefusalNote.h"
 #include "client/downloader/importers/SubscriptionSearch.h"
 #include "client/downloader/network/NetworkEngine.h"
@@ -546,9 +546,8 @@ void SubscriptionSync::WorkOnQueryFiles(SubscriptionQuery& query, Turn turn) {
     const int64_t done_before = cache.GetValueRange().first;
     const std::string label =
         query.GetHumanName() == name_ ? name_ : fmt::format("{}: {}", name_, query.GetHumanName());
-    std::vector<Hash> hashes;
-    std::unordered_set<Hash> known_hashes;
-    ScopeExit publish([&] { PublishFiles(query, hashes); });
+    const Subscription::PresentationOptions& options = subscription_.presentation_;
+    FilesOfRun files(GetPublishingLabel(query), options.publish_files_to_popup_button, options.publish_files_to_page);
 
     bool did_work = false;
     while (FileSeedPtr seed = ChooseFile(query, turn)) {
@@ -569,9 +568,8 @@ void SubscriptionSync::WorkOnQueryFiles(SubscriptionQuery& query, Turn turn) {
         if (refusal != Refusal::NONE) HandleMissedFile(query, seed, before, refusal);
         if (refusal == Refusal::CLIENT) CountFileError();
         seed->WriteAdditionalTags(*query.GetTagImportOptions());
-        if (seed->ShouldPresent(*settings_.file_import_options) && known_hashes.insert(*seed->GetHash()).second) {
-            hashes.push_back(*seed->GetHash());
-            job_key_->SetVariable(popup_files, {hashes, label});
+        if (seed->ShouldPresent(*settings_.file_import_options) && files.Add(*seed->GetHash())) {
+            job_key_->SetVariable(popup_files, {files.Get(), label});
         }
         GetImportContext().host.WaitUntilViewFree();
     }
@@ -629,12 +627,11 @@ void SubscriptionSync::CountFileError() {
     }
 }
 
-void SubscriptionSync::PublishFiles(const SubscriptionQuery& query, const std::vector<Hash>& hashes) const {
-    if (hashes.empty()) return;
+std::string SubscriptionSync::GetPublishingLabel(const SubscriptionQuery& query) const {
     const Subscription::PresentationOptions& options = subscription_.presentation_;
     std::string label = options.publish_label_override.value_or(name_);
     if (!options.merge_query_publish_events) label += fmt::format(": {}", query.GetHumanName());
-    PublishPresentationHashes(label, hashes, options.publish_files_to_popup_button, options.publish_files_to_page);
+    return label;
 }
 
 }  // namespace tarvel::client

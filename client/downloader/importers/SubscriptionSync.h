@@ -81,7 +81,7 @@ private:
                           Refusal refusal);
     bool MayDownloadNextFile(const SubscriptionQuery& query, const FileSeed& seed, bool did_work);
     void CountFileError();
-    void PublishFiles(const SubscriptionQuery& query, const std::vector<Hash>& hashes) const;
+    std::string GetPublishingLabel(const SubscriptionQuery& query) const;
 
     Subscription& subscription_;
     Subscription::Settings& settings_;

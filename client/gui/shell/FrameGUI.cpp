@@ -10,6 +10,7 @@
 #include "client/core/Topics.h"
 #include "client/core/commands/ApplicationCommand.h"
 #include "client/core/db_actions/StoredObjectActions.h"
+#include "client/downloader/importers/FilesOfRun.h"
 #include "client/downloader/seeds/ImportTopics.h"
 #include "client/gui/manage/files/ReviewLocalFileImports.h"
 #include "client/gui/manage/tags/ManageTagCensorshipPanel.h"
@@ -264,11 +265,15 @@ PageTuples FrameGUI::GetWaitingPages() const {
     for (const auto& import : waiting_imports_) {
         LogErrors([&] { pages.push_back({import.get()}); });  // may wait for its worker
     }
+    auto files = FilesOfRun::GetAllForPages();
     for (const auto& [page_name, hashes] : waiting_files_) {
+        std::ranges::copy(hashes, std::back_inserter(files[page_name]));
+    }
+    for (const auto& [page_name, hashes] : files) {
         const auto search = MakeSearchForNewPage(context_.options(), context_.services(), LOCAL_FILE_SERVICE_KEY);
         pages.push_back(
             {CreateManagementControllerQuery(context_.options(), page_name, LOCAL_FILE_SERVICE_KEY, search, false),
-             hashes});
+             DedupeList(hashes)});
     }
     return pages;
 }

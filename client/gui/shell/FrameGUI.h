@@ -96,7 +96,8 @@ private:
     // Tries until the import has its page, which the user may refuse at the page limit.
     void OpenImportPage(WaitingImports::iterator import, bool was_refused);
     void PresentWaitingFiles();
-    PageTuples GetWaitingPages() const;  // those that have yet to open, for the session that is stored at the exit
+    // Those that have yet to open, and the files that have yet to reach theirs, for the session stored at the exit.
+    PageTuples GetWaitingPages() const;
     bool ConfirmExit(bool restart);
     void SaveAndCleanUp();
 

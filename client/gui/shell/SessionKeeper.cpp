@@ -9,11 +9,28 @@
 #include "client/gui/pages/notebook/PagesNotebook.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/lists/PageTopics.h"
+#include "foundation/base/Collections.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/runtime/system/Machine.h"
 #include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {
+
+namespace {
+
+// The page that PagesNotebook::PresentImportedFilesToPage would choose, or null.
+PageTuple* FindPage(PageTuples& tuples, const std::string& name) {
+    for (PageTuple& tuple : tuples) {
+        if (tuple.IsPageOfPages()) {
+            if (PageTuple* page = FindPage(tuple.pages, name)) return page;
+        } else if (tuple.management_controller->GetPageName() == name) {
+            return &tuple;
+        }
+    }
+    return nullptr;
+}
+
+}  // namespace
 
 SessionKeeper::SessionKeeper(PagesNotebook& top_notebook)
     : notebook_(top_notebook), context_(top_notebook.shared().context) {}
@@ -140,7 +157,15 @@ std::string SessionKeeper::GetExitObjection() const {
 void SessionKeeper::SaveAtExit(Controller& controller, const PageTuples& unopened_pages) {
     if (!HasPagesToSave()) return;
     const auto tuples = std::make_shared<PageTuples>(notebook_.GetPageTuple().pages);
-    std::ranges::copy(unopened_pages, std::back_inserter(*tuples));
+    for (const PageTuple& page : unopened_pages) {
+        PageTuple* open = page.hashes.empty() ? nullptr : FindPage(*tuples, page.management_controller->GetPageName());
+        if (open) {
+            std::ranges::copy(page.hashes, std::back_inserter(open->hashes));
+            open->hashes = DedupeList(open->hashes);
+        } else {
+            tuples->push_back(page);
+        }
+    }
     for (const char* name : {LAST_SESSION_NAME, EXIT_SESSION_NAME}) {
         controller.RunBeforeShutdown(fmt::format("saving \"{}\"", name),
                                      notebook_.shared().sessions->PrepareSave(name, tuples));

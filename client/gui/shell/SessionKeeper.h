@@ -26,6 +26,7 @@ public:
 
     void SaveLastSession();                // runs by itself, every "last_session_save_period_minutes"
     std::string GetExitObjection() const;  // when the disk has no room for the pages
+    // The files of an unopened page go to an open one of its name, if there is one.
     void SaveAtExit(Controller& controller, const PageTuples& unopened_pages);
 
 private:

@@ -6,6 +6,7 @@
 #include "client/core/Topics.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/jobs/JobKey.h"
+#include "client/downloader/importers/FilesOfRun.h"
 #include "client/downloader/seeds/ImportTopics.h"
 #include "client/gui/pages/viewer/CanvasFrame.h"
 #include "client/gui/shell/FrameGUI.h"
@@ -382,6 +383,20 @@ TEST_F(FrameGUITest, PagesThatWaitForAMinimisedWindowOutliveTheClient) {
     Restart();
     EXPECT_EQ(DescribeTabs(), "files*, import, new");
     EXPECT_THAT(notebook().GetMediaPages().back()->GetHashes(), ElementsAre(a, b));
+}
+
+TEST_F(FrameGUITest, TheFilesOfARunThatTheExitEndsReachTheirPage) {
+    const Hash a = client().ImportPicture(1), b = client().ImportPicture(2);
+    NewPage("open", {a});
+    FilesOfRun subscription("open", false, true), folder("closed", true, true), other_folder("popup", true, false);
+    for (FilesOfRun* run : {&subscription, &folder, &other_folder}) {
+        for (const Hash& hash : {a, b}) run->Add(hash);
+    }
+    Restart();
+    EXPECT_EQ(DescribeTabs(), "files*, open, closed");
+    for (const Page* page : notebook().GetMediaPages()) {
+        if (page->GetPageName() != "files") EXPECT_THAT(page->GetHashes(), ElementsAre(a, b));
+    }
 }
 
 TEST_F(FrameGUITest, AnImportThatIsRefusedAtThePageLimitWaitsForRoom) {
