@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <ranges>
 
+#include <fmt/format.h>
+
 #include "client/core/commands/ContentUpdateTools.h"
 #include "client/core/services/KnownServices.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/db_actions/UndoActions.h"
+#include "foundation/base/text/Print.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/Publisher.h"
 #include "foundation/runtime/threads/SerialQueue.h"
@@ -27,6 +30,22 @@ std::shared_ptr<ServiceKeysToContentUpdates> Invert(const ServiceKeysToContentUp
     return inverse;
 }
 
+// An upload ends with a change of the client's own records: what was pending becomes content of the service. Copies no
+// hashes that need not be compared, as this is asked of each change.
+bool WasUploaded(const ContentUpdate& update, const std::vector<ContentUpdate>& written) {
+    const bool is_pend = update.GetAction() == CONTENT_UPDATE_PEND;
+    if (!is_pend && update.GetAction() != CONTENT_UPDATE_PETITION) return false;
+    const auto* mapping = std::get_if<MappingRow>(&update.GetRow());
+    const Hashes& hashes = mapping ? mapping->hashes : update.GetRow<Hashes>();
+    return std::ranges::any_of(written, [&](const ContentUpdate& now) {
+        if (now.GetDataType() != update.GetDataType() ||
+            now.GetAction() != (is_pend ? CONTENT_UPDATE_ADD : CONTENT_UPDATE_DELETE) ||
+            (mapping && now.GetRow<MappingRow>().tag != mapping->tag))
+            return false;
+        return std::ranges::any_of(now.GetHashes(), [&](const Hash& hash) { return hashes.contains(hash); });
+    });
+}
+
 }  // namespace
 
 void UndoManager::Start(SerialQueue* queue) {
@@ -36,6 +55,19 @@ void UndoManager::Start(SerialQueue* queue) {
     publisher_.sub(topic::undo, weak_from_this(), [take] { take(&UndoManager::BeginUndo); });
     publisher_.sub(topic::redo, weak_from_this(), [take] { take(&UndoManager::BeginRedo); });
     publisher_.sub(topic::notify_new_services_gui, weak_from_this(), &UndoManager::ForgetDeletedServices);
+    publisher_.sub(topic::content_updates_gui, weak_from_this(), &UndoManager::NoteUploads);
+}
+
+void UndoManager::NoteUploads(const ContentUpdatesPtr& updates) {
+    Lock lock(lock_);
+    for (Command& command : commands_ | std::views::take(current_)) {
+        for (const auto& [service_key, done] : *command.done) {
+            const auto written = updates->find(service_key);
+            if (written == updates->end() || command.uploaded_to.contains(service_key)) continue;
+            if (std::ranges::any_of(done, [&](const auto& update) { return WasUploaded(update, written->second); }))
+                command.uploaded_to.insert(service_key);
+        }
+    }
 }
 
 // Drops the steps that would no longer change anything.
@@ -84,10 +116,21 @@ void UndoManager::Redo() {
 
 UndoManager::Waiting UndoManager::BeginUndo() {
     ContentUpdatesPtr updates;
+    std::set<ServiceKey> uploaded_to;
     {
         Lock lock(lock_);
         if (current_ == 0) return {};
-        updates = commands_[--current_].undone;
+        const Command& command = commands_[--current_];
+        updates = command.undone;
+        uploaded_to = command.uploaded_to;
+    }
+    for (const ServiceKey& service_key : uploaded_to) {
+        const auto service = services_.FindKnownService(service_key);
+        if (!service) continue;
+        ShowText(fmt::format(
+            "What you have undone was uploaded to \"{}\" already, and stays there. To take it back, make the opposite "
+            "change and upload that, too.",
+            service->name));
     }
     // Passes the pointer on, as the database may still be limiting what takes a change back.
     return MakeWaiting(updates, db_.BeginWrite(action::content_updates, updates, true));

@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -22,7 +23,8 @@ namespace tarvel::client {
 class KnownServices;
 
 // Takes back the user's edits of tags, inbox and uploads, and does them again. What cannot be taken back, such as a
-// deleted file, it does not know of. Owned by the controller. Any thread may call it.
+// deleted file, it does not know of. What was uploaded meanwhile stays on its service, and the user is told so. Owned
+// by the controller. Any thread may call it.
 class UndoManager : public std::enable_shared_from_this<UndoManager> {
 public:
     // All of these must outlive this object.
@@ -51,10 +53,12 @@ private:
     Waiting MakeWaiting(ContentUpdatesPtr updates, Waiting wait);
     void TakeBackStep(const ContentUpdatesPtr& updates);  // the database has failed to write them
     void ForgetDeletedServices();
+    void NoteUploads(const ContentUpdatesPtr& updates);
 
     struct Command {
         ContentUpdatesPtr done;
         ContentUpdatesPtr undone;
+        std::set<ServiceKey> uploaded_to = {};
     };
 
     Publisher& publisher_;

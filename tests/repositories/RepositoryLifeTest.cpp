@@ -27,6 +27,7 @@
 #include "client/downloader/services/ServerAdministration.h"
 #include "client/downloader/services/ServerProbes.h"
 #include "client/downloader/services/UpdateFiles.h"
+#include "client/media/UndoManager.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/db_actions/RepositoryActions.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
@@ -674,6 +675,22 @@ TEST_F(RepositoryLife, WhoMayNotAddTagsIsToldAndKeepsThem) {
     });
     As(alice_, [&] { ChangePermissions(TAGS, {{CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_CREATE}}); });
     As(bob_, [&] { Commit(TAGS); });
+}
+
+TEST_F(RepositoryLife, AnUndoThatComesAfterTheUploadSaysSo) {
+    As(bob_, [&] {
+        AddService(TAGS, TAG_REPOSITORY, tag_port_, tag_registration_);
+        const MappingRow typo{"skye", {GenerateKey()}}, tag{"sky", {GenerateKey()}};
+        for (const auto& [action, row] :
+             {std::pair(CONTENT_UPDATE_PEND, typo), {CONTENT_UPDATE_PEND, tag}, {CONTENT_UPDATE_RESCIND_PEND, typo}})
+            controller_->WriteContentUpdates({{TAGS, {{CONTENT_TYPE_MAPPINGS, action, row}}}});
+        Commit(TAGS);
+        controller_->WaitUntilModelFree();
+        for (const bool is_uploaded : {false, true, false}) {
+            controller_->undo_manager().Undo();
+            EXPECT_EQ(TakeShown().size(), is_uploaded ? 1 : 0);
+        }
+    });
 }
 
 TEST_F(RepositoryLife, AFileThatAModeratorHasDeletedWaitsInsteadOfVanishing) {
