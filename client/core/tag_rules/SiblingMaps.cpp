@@ -164,4 +164,12 @@ const SiblingGroups& SiblingMaps::Get(const ServiceKey& service_key) const {
     return found == services_.end() ? none_ : found->second;
 }
 
+std::vector<const SiblingGroups*> SiblingMaps::GetForSearches(const ServiceKey& service_key) const {
+    // Those of a single service are those of all.
+    if (service_key != COMBINED_TAG_SERVICE_KEY || services_.size() <= 2) return {&Get(service_key)};
+    std::vector<const SiblingGroups*> groups;
+    for (const auto& [key, of_service] : services_) groups.push_back(&of_service);
+    return groups;
+}
+
 }  // namespace tarvel::client

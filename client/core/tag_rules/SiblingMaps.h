@@ -64,6 +64,10 @@ public:
 
     const SiblingGroups& Get(const ServiceKey& service_key) const;  // without any siblings for an unknown key
 
+    // Returns the groups by which searches of a service find tags. "All known tags" shows the tags of each service by
+    // the siblings there, which may differ from those of all together, so that searches go by both.
+    std::vector<const SiblingGroups*> GetForSearches(const ServiceKey& service_key) const;
+
 private:
     TagIndex tags_;
     std::map<ServiceKey, SiblingGroups> services_;

@@ -22,7 +22,7 @@ public:
     // The tag's ideal sibling, or the tag itself.
     virtual std::string CollapseTag(const ServiceKey& service_key, std::string_view tag) const = 0;
     virtual StatusesToTags CollapseStatusesToTags(const ServiceKey& service_key, const StatusesToTags& tags) const = 0;
-    // The tag and everything that it is a sibling of.
+    // The tag and everything that it is a sibling of; under "all known tags", on any service.
     virtual std::vector<std::string> GetAllSiblings(const ServiceKey& service_key, std::string_view tag) const = 0;
 };
 

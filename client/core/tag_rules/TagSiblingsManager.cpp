@@ -1,5 +1,8 @@
 #include "client/core/tag_rules/TagSiblingsManager.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "client/core/ClientConstants.h"
 #include "client/core/Topics.h"
 #include "foundation/runtime/database/TarvelDB.h"
@@ -59,8 +62,36 @@ StatusesToTags TagSiblingsManager::CollapseStatusesToTags(const ServiceKey& serv
     return result;
 }
 
+std::vector<const SiblingGroups*> TagSiblingsManager::GetForSearches(const SiblingMaps& maps,
+                                                                     const ServiceKey& service_key) const {
+    if (apply_all_to_all_services_) return {&maps.Get(COMBINED_TAG_SERVICE_KEY)};
+    return maps.GetForSearches(service_key);
+}
+
 std::vector<std::string> TagSiblingsManager::GetAllSiblings(const ServiceKey& service_key, std::string_view tag) const {
-    return GetGroups(service_key)->GetAll(tag);
+    const auto maps = maps_.Load();
+    std::vector<std::string> all;
+    for (const SiblingGroups* groups : GetForSearches(*maps, service_key)) {
+        std::vector<std::string> siblings = groups->GetAll(tag);
+        if (all.size() <= 1) {  // at most the tag itself
+            all = std::move(siblings);
+        } else if (siblings.size() > 1) {
+            all.insert(all.end(), siblings.begin(), siblings.end());
+            std::ranges::sort(all);
+            all.erase(std::ranges::unique(all).begin(), all.end());
+        }
+    }
+    return all;
+}
+
+std::vector<std::string> TagSiblingsManager::GetSiblingsOf(const ServiceKey& service_key,
+                                                           const std::function<bool(std::string_view)>& test) const {
+    const auto maps = maps_.Load();
+    std::vector<std::string> all;
+    for (const SiblingGroups* groups : GetForSearches(*maps, service_key)) {
+        std::ranges::move(groups->GetSiblingsOf(test), std::back_inserter(all));
+    }
+    return all;
 }
 
 std::optional<std::string> TagSiblingsManager::GetSibling(const ServiceKey& service_key, std::string_view tag,

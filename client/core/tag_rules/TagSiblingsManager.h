@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -37,6 +38,9 @@ public:
     std::string CollapseTag(const ServiceKey& service_key, std::string_view tag) const override;
     StatusesToTags CollapseStatusesToTags(const ServiceKey& service_key, const StatusesToTags& tags) const override;
     std::vector<std::string> GetAllSiblings(const ServiceKey& service_key, std::string_view tag) const override;
+    // The tags that fail the test, but are siblings of one that passes it.
+    std::vector<std::string> GetSiblingsOf(const ServiceKey& service_key,
+                                           const std::function<bool(std::string_view tag)>& test) const;
 
     std::optional<std::string> GetSibling(const ServiceKey& service_key, std::string_view tag,
                                           bool service_strict = false) const;
@@ -53,6 +57,7 @@ private:
     void Subscribe() override;
     void NotifyNewSiblings() { SetDirty(); }
     void DoRefresh(TarvelDB& db) override;
+    std::vector<const SiblingGroups*> GetForSearches(const SiblingMaps& maps, const ServiceKey& service_key) const;
 
     Publisher& publisher_;
     const KnownServices& services_;

@@ -99,7 +99,7 @@ std::vector<TagId> FilesByTag::GetTagIds(const Domain& domain, std::string_view 
 std::vector<TagId> FilesByTag::WithSiblings(const Domain& domain, std::vector<TagId> tag_ids,
                                             const std::function<bool(std::string_view)>& test) {
     if (const TagSiblingsManager* siblings = client_.GetTagSiblings()) {
-        for (const std::string& tag : siblings->GetGroups(domain.tag_service_key)->GetSiblingsOf(test)) {
+        for (const std::string& tag : siblings->GetSiblingsOf(domain.tag_service_key, test)) {
             if (auto tag_id = definitions_.FindTagId(tag)) tag_ids.push_back(*tag_id);
         }
     }

@@ -2,6 +2,7 @@
 
 #include "client/core/jobs/JobKey.h"
 #include "client/core/options/MediaSort.h"
+#include "client/core/tag_rules/TagSearch.h"
 #include "client/db/search/HashIds.h"
 #include "client/media/db_actions/SearchActions.h"
 #include "tests/client/db/RandomLibrary.h"
@@ -51,6 +52,33 @@ TEST_F(RandomSearches, ConditionsOfOneKindHoldTogether) {
         };
         ASSERT_EQ(find({first, second}), Intersect(find({first}), find({second})))
             << first.ToString() << "; " << second.ToString();
+    }
+}
+
+// Whoever types a name of a tag that files have is offered it, and finds as many files as its row says.
+TEST_F(RandomSearches, FindWhatTheListOfTagsCounts) {
+    Fill(5 + test::GetRunSeed());
+    for (const ServiceKey& tags : {COMBINED_TAG_SERVICE_KEY, DEFAULT_LOCAL_TAG_SERVICE_KEY, tag_repository_}) {
+        for (const std::string& name : GetNames()) {
+            const auto find = [&](const Predicate& tag) {
+                return Find(FileSearchContext(LOCAL_FILE_SERVICE_KEY, tags, {tag})).size();
+            };
+            const Predicates offered = FilterPredicatesBySearchText(
+                tags, ConvertEntryTextToSearchText(name).search_text,
+                db_->Read(action::autocomplete_predicates, {.tag_service_key = tags,
+                                                            .file_service_key = LOCAL_FILE_SERVICE_KEY,
+                                                            .search_text = name,
+                                                            .exact_match = true,
+                                                            .typed_tag = name,
+                                                            .add_namespaceless = true,
+                                                            .collapse_siblings = true}),
+                client_.siblings);
+            EXPECT_EQ(offered.empty(), find(Predicate(PREDICATE_TYPE_TAG, name)) == 0) << name;
+            for (const Predicate& tag : offered) {
+                const int64_t least = std::max(tag.GetCurrentCount().minimum, tag.GetPendingCount().minimum);
+                EXPECT_GE(static_cast<int64_t>(find(tag)), least) << name << " offers " << tag.ToString();
+            }
+        }
     }
 }
 

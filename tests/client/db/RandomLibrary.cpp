@@ -49,6 +49,10 @@ RandomLibrary::~RandomLibrary() {
     schedulers_.Shutdown();
 }
 
+const std::vector<std::string>& RandomLibrary::GetNames() {
+    return NAMES;
+}
+
 void RandomLibrary::Fill(unsigned seed) {
     random_.seed(seed);
     tag_repository_ = AddService(TAG_REPOSITORY, "shared tags");
@@ -70,7 +74,7 @@ void RandomLibrary::FillFiles(TestDB& db) {
     auto maybe = [&](int64_t below) { return Chance(80) ? std::optional(Number(below)) : std::nullopt; };
     auto add = [&](const ServiceKey& service_key, HashId hash_id) {
         db.db_.Execute("INSERT INTO current_files VALUES (?, ?, ?);", db.services_.GetServiceId(service_key), hash_id,
-                       GetNow() - Number(100) * 86400);
+                       GetNow() - Number(100) * 86400 - 43200);  // no age changes sides while a test runs
     };
     for (int number = 1; number <= NUM_FILES; ++number) {
         HashId hash_id = db.definitions_.GetHashId(MakeHash(number));
@@ -356,15 +360,19 @@ struct RandomLibrary::Plain {
         }
         return false;
     }
-    // A tag has the names of its siblings, too.
+    // Each tag has the names of its siblings, too: under "all known tags", of those on any service.
     template <class Test>
     bool HasName(const Test& test) const {
-        const Chains& chains = library.chains_[context.GetTagServiceKey()];
         const std::set<std::string> tags = GetTags();
-        return std::ranges::any_of(NAMES, [&](const std::string& name) {
-            const auto [tag_namespace, subtag] = SplitTag(name);
-            return test(tag_namespace, subtag) && std::ranges::any_of(tags, [&](const std::string& tag) {
-                       return chains.GetIdeal(tag) == chains.GetIdeal(name);
+        return std::ranges::any_of(library.chains_, [&](const auto& of_service) {
+            const auto& [service_key, chains] = of_service;
+            return (context.GetTagServiceKey() == COMBINED_TAG_SERVICE_KEY ||
+                    context.GetTagServiceKey() == service_key) &&
+                   std::ranges::any_of(NAMES, [&](const std::string& name) {
+                       const auto [tag_namespace, subtag] = SplitTag(name);
+                       return test(tag_namespace, subtag) && std::ranges::any_of(tags, [&](const std::string& tag) {
+                                  return chains.GetIdeal(tag) == chains.GetIdeal(name);
+                              });
                    });
         });
     }

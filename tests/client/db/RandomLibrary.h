@@ -23,6 +23,7 @@ protected:
     ~RandomLibrary() override;
 
     void Fill(unsigned seed);
+    static const std::vector<std::string>& GetNames();  // of tags, also of siblings that no file has
 
     Predicate MakePredicate(bool in_or = false);
     FileSearchContext MakeSearch();
