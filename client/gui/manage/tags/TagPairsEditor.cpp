@@ -91,8 +91,11 @@ std::vector<ContentUpdate> TagPairsEditor::GetContentUpdates() const {
 }
 
 void TagPairsEditor::AddPairs(const Pairs& pairs, bool add_only) {
-    if (!add_only) RemoveConflicts(pairs);
+    const Pairs removed = add_only ? Pairs() : RemoveConflicts(pairs);
     EnterPairs(pairs, add_only);
+    for (const TagPair& pair : removed) {
+        if (!FindObjection(pair)) pairs_.RescindPetition(pair);  // nothing has taken its place
+    }
 }
 
 void TagPairsEditor::EnterPairs(const Pairs& pairs, bool add_only) {
@@ -200,15 +203,18 @@ std::optional<std::string> TagSiblingsEditor::FindObjection(const TagPair& pair)
         JoinTexts(seen, ", "));
 }
 
-void TagSiblingsEditor::RemoveConflicts(const Pairs& pairs) {
-    Pairs pending;
+TagPairsEditor::Pairs TagSiblingsEditor::RemoveConflicts(const Pairs& pairs) {
+    Pairs petitioned, pending;
     for (const auto& [old_tag, new_tag] : SortPairs(pairs)) {
         for (const std::string& partner : pairs_.GetLivePartners(old_tag)) {
             if (partner == new_tag) continue;
             const TagPair conflict{old_tag, partner};
             if (pairs_.GetStatus(conflict) == CONTENT_STATUS_PENDING) {
                 pending.push_back(conflict);
-            } else if (authority_ == Authority::LOCAL_SERVICE) {
+                continue;
+            }
+            petitioned.push_back(conflict);
+            if (authority_ == Authority::LOCAL_SERVICE) {
                 pairs_.Petition(conflict, std::nullopt);
             } else {
                 pairs_.Petition(conflict, fmt::format("AUTO-PETITION TO REASSIGN TO: {}", new_tag));
@@ -216,6 +222,7 @@ void TagSiblingsEditor::RemoveConflicts(const Pairs& pairs) {
         }
     }
     OfferToRescindPends(SortPairs(pending));
+    return petitioned;
 }
 
 void TagSiblingsEditor::RemoveCurrent(const Pairs& pairs) {

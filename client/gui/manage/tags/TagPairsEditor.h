@@ -40,6 +40,7 @@ public:
     // and petitioned ones; with `add_only`, only the last.
     void EnterPairs(const Pairs& pairs, bool add_only = false);
     // The same for the "add" button and imports: unless `add_only`, it first removes the pairs that are in the way.
+    // Those whose place then stays free come back.
     void AddPairs(const Pairs& pairs, bool add_only = false);
 
     std::vector<ContentUpdate> GetContentUpdates() const;
@@ -50,7 +51,7 @@ protected:
 
     // Why the pair, which is not live, cannot become so. An empty text refuses it silently.
     virtual std::optional<std::string> FindObjection(const TagPair& pair) const = 0;
-    virtual void RemoveConflicts(const Pairs& /*pairs*/) {}
+    virtual Pairs RemoveConflicts(const Pairs& /*pairs*/) { return {}; }  // returns those that it petitioned
     virtual void RemoveCurrent(const Pairs& pairs) = 0;
 
     void Petition(const Pairs& pairs, const std::string& reason_question);
@@ -77,7 +78,7 @@ public:
 
 private:
     std::optional<std::string> FindObjection(const TagPair& pair) const override;
-    void RemoveConflicts(const Pairs& pairs) override;
+    Pairs RemoveConflicts(const Pairs& pairs) override;
     void RemoveCurrent(const Pairs& pairs) override;
 };
 

@@ -114,6 +114,21 @@ TEST_F(TagPairsEditorTest, ARemovedPairCannotReturnBesideItsReplacement) {
     EXPECT_THAT(GetUpdates(), IsEmpty());
 }
 
+TEST_F(TagPairsEditorTest, AnOldTagKeepsItsSiblingUnlessItGetsANewOne) {
+    const std::set<TagPair> current = {{"a", "c"}, {"b", "a"}, {"d", "e"}};
+    Open<TagSiblingsEditor>(LOCAL_SERVICE, current).AddPairs({{"a", "b"}, {"d", "f"}});
+    EXPECT_THAT(said_, ElementsAre("Adding a->b would create a loop!"));
+    EXPECT_THAT(GetUpdates(), ElementsAre("delete de", "add df"));
+
+    Open<TagSiblingsEditor>(LOCAL_SERVICE, current).AddPairs({{"a", "b"}, {"c", "a"}});
+    EXPECT_THAT(GetUpdates(), ElementsAre("delete ac", "add ca")) << "the old pair would close a loop now";
+
+    reason_.reset();
+    Open<TagSiblingsEditor>(PETITION, current).AddPairs({{"a", "f"}});
+    EXPECT_THAT(said_, ElementsAre("reason?"));
+    EXPECT_THAT(GetUpdates(), IsEmpty());
+}
+
 TEST_F(TagPairsEditorTest, ImportedLinesAreCleaned) {
     EXPECT_EQ(ParseTagPairs({"Blue  Eyes", "Eyes:Blue", "A", "a", "series:", "b"}),
               (Pairs{{"blue eyes", "eyes:blue"}}));
