@@ -33,6 +33,7 @@ inline constexpr Topic<> notify_new_siblings_data{"notify_new_siblings_data"};
 inline constexpr Topic<> notify_new_siblings_gui{"notify_new_siblings_gui"};
 inline constexpr Topic<> notify_new_parents{"notify_new_parents"};
 inline constexpr Topic<> notify_new_tag_censorship{"notify_new_tag_censorship"};
+inline constexpr Topic<> notify_edited_tag_rules{"notify_edited_tag_rules"};  // by the user, so they hold at once
 inline constexpr Topic<> notify_new_force_refresh_tags_data{"notify_new_force_refresh_tags_data"};  // of all files
 inline constexpr Topic<> notify_new_force_refresh_tags_gui{"notify_new_force_refresh_tags_gui"};
 inline constexpr Topic<> notify_new_options{"notify_new_options"};

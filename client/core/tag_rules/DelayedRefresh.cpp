@@ -22,12 +22,12 @@ void DelayedRefresh::RefreshIfDirty() {
     }
 }
 
-void DelayedRefresh::SetDirty() {
+void DelayedRefresh::SetDirty(double delay) {
     if (!db_) return;
     dirty_ = true;
     Lock lock(job_lock_);
     if (job_) job_->Cancel();
-    job_ = schedulers_.CallLater(DELAY, name_, [weak = weak_from_this()] {
+    job_ = schedulers_.CallLater(delay, name_, [weak = weak_from_this()] {
         if (auto manager = weak.lock()) manager->RefreshIfDirty();
     });
 }

@@ -15,7 +15,7 @@ class TarvelDB;
 namespace tarvel::client {
 
 // Base of managers that keep in memory what the database holds in many rows. They follow its changes some seconds late,
-// so that a burst of changes makes them read once.
+// so that a burst of changes makes them read once. What the user edits they read at once.
 //
 // They read and build without holding a lock that readers take, and then swap the result in. So no reader ever waits
 // for a refresh, which matters most on the database's thread.
@@ -38,7 +38,7 @@ protected:
     DelayedRefresh(JobSchedulers& schedulers, const char* name) : schedulers_(schedulers), name_(name) {}
 
     // Schedules a refresh because the source data changed. Does nothing before the first refresh.
-    void SetDirty();
+    void SetDirty(double delay = DELAY);
 
     virtual void Subscribe() = 0;  // calls SetDirty
     virtual void DoRefresh(TarvelDB& db) = 0;

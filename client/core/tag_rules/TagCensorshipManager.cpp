@@ -59,6 +59,7 @@ void TagCensorshipManager::Refresh(TarvelDB& db, SerialQueue* queue) {
             QueueOrRun(queue, [self = shared_from_this()] {
                 self->RefreshData();
                 self->publisher_.pub(topic::notify_new_force_refresh_tags_data);
+                self->publisher_.pub(topic::notify_edited_tag_rules);  // a hidden tag is no parent
             });
         });
         publisher_.sub(topic::notify_new_siblings_gui, weak_from_this(), [this] {

@@ -15,6 +15,7 @@ void TagParentsManager::Subscribe() {
     publisher_.sub(topic::notify_new_parents, weak_from_this(), &TagParentsManager::NotifyNewParents);
     publisher_.sub(topic::notify_new_siblings_data, weak_from_this(), &TagParentsManager::NotifyNewParents);
     publisher_.sub(topic::notify_new_services_data, weak_from_this(), &TagParentsManager::NotifyNewParents);
+    publisher_.sub(topic::notify_edited_tag_rules, weak_from_this(), [this] { SetDirty(0); });  // siblings, too
 }
 
 void TagParentsManager::DoRefresh(TarvelDB& db) {

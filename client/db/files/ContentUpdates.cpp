@@ -78,6 +78,7 @@ void ContentUpdates::ApplyUndoable(const ContentUpdatesPtr& updates,
         list = std::move(limited);
     }
     Apply(updates);
+    if (news_.parents) after_job_.pub(topic::notify_edited_tag_rules);  // or siblings
 }
 
 ContentUpdate ContentUpdates::LimitInverse(ServiceId tag_service_id, const ContentUpdate& update) {

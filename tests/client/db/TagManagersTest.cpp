@@ -9,8 +9,11 @@
 #include "client/core/tag_rules/TagSiblingsManager.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/db_actions/SearchActions.h"
+#include "client/media/db_actions/UndoActions.h"
 #include "client/media/search/FileSearchContext.h"
 #include "foundation/runtime/threads/JobSchedulers.h"
+#include "tests/support/TestClock.h"
+#include "tests/support/WaitFor.h"
 #include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
@@ -20,7 +23,11 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;
 
-class TagManagersTest : public ClientDatabase {
+struct StandingClock {
+    test::TestClock clock_;  // made before the database's thread
+};
+
+class TagManagersTest : protected StandingClock, public ClientDatabase {
 protected:
     TagManagersTest() {
         client_.siblings = siblings_.get();
@@ -68,6 +75,31 @@ TEST_F(TagManagersTest, FollowTheDatabase) {
     db_->WriteSynchronous(action::write_tag_censorship, {{DEFAULT_LOCAL_TAG_SERVICE_KEY, true, {"old"}}});
     publisher_.Process();
     EXPECT_FALSE(censorship_->TagOK(DEFAULT_LOCAL_TAG_SERVICE_KEY, "old"));
+}
+
+// Whoever has given a tag a parent tags the next file a moment later.
+TEST_F(TagManagersTest, WhatTheUserEditsHoldsAtOnce) {
+    schedulers_.Start();
+    const ServiceKey& tags = DEFAULT_LOCAL_TAG_SERVICE_KEY;
+    auto wait_for_parents = [&](const std::vector<TagText>& expected) {
+        return test::WaitFor([&] {
+            publisher_.Process();
+            clock_.Advance(0.0001);  // which never comes to the delay of other changes
+            return parents_->GetParents(tags, "samus") == expected;
+        });
+    };
+    auto updates = std::make_shared<const ServiceKeysToContentUpdates>(ServiceKeysToContentUpdates{
+        {tags,
+         {{CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_ADD, TagPairRow{"old", "samus"}},
+          {CONTENT_TYPE_TAG_PARENTS, CONTENT_UPDATE_ADD, TagPairRow{"old", "series:metroid"}}}}});
+    db_->WriteSynchronous(action::undoable_content_updates, updates, std::make_shared<ServiceKeysToContentUpdates>());
+    EXPECT_TRUE(wait_for_parents({TagText("series:metroid")}));
+    EXPECT_EQ(siblings_->CollapseTag(tags, "old"), "samus");
+
+    db_->WriteSynchronous(action::write_tag_censorship, {{tags, true, {"series:"}}});
+    EXPECT_TRUE(wait_for_parents({}));
+    db_->WriteSynchronous(action::write_tag_censorship, {});
+    EXPECT_TRUE(wait_for_parents({TagText("series:metroid")}));
 }
 
 TEST_F(TagManagersTest, ATagThatIsShownAsAHiddenOneIsHidden) {
