@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <ranges>
 #include <unordered_set>
 
 #include "client/core/Topics.h"
@@ -235,8 +236,26 @@ void ManageTagsPage::Commit(Group group) {
     if (immediate_commit_) {
         context_.WriteContentUpdates({{service_.key, std::move(group)}});
     } else {
+        for (const ContentUpdate& update : group) {
+            const std::string& tag = update.GetRow<MappingRow>().tag;
+            known_parents_[tag] = editor_.GetParents(tag);
+        }
         AppendChanges(groups_, std::move(group));
     }
+}
+
+void ManageTagsPage::AddNewParents() {
+    if (!context_.options().GetBoolean("add_parents_on_manage_tags")) return;
+    TagEntryChoice parents{editor_.IsLocal() ? CONTENT_UPDATE_ADD : CONTENT_UPDATE_PEND, {}};
+    for (const ContentUpdate& update : groups_ | std::views::join) {
+        if (update.GetAction() != parents.action) continue;
+        const auto& [tag, hashes] = update.GetRow<MappingRow>();
+        for (const TagText& parent : editor_.GetParents(tag)) {
+            // The user may have taken out one that came with the tag.
+            if (std::ranges::count(known_parents_[tag], parent) == 0) parents.rows.push_back({parent.str(), hashes});
+        }
+    }
+    Commit(editor_.MakeEntry(parents, {.replace_siblings = false, .add_parents = false}).updates);
 }
 
 void ManageTagsPage::ShowTags() {

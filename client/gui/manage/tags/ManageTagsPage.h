@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "client/gui/manage/tags/MappingsEditor.h"
 #include "client/gui/manage/tags/ServiceNotebook.h"
 #include "client/gui/widgets/base/ShortcutsHandler.h"
@@ -32,6 +34,8 @@ public:
     void AddTags(const Tags& tags, TagEntryMode mode = TagEntryMode::ADD_OR_REMOVE);
     void RemoveTags(const Tags& tags);
 
+    // Gives the entered tags the parents that were made since then. Called before the dialog writes its changes.
+    void AddNewParents();
     const std::vector<Group>& GetGroupsOfContentUpdates() const { return groups_; }
     bool HasChanges() const { return !groups_.empty(); }
     void DropChanges() { groups_.clear(); }
@@ -60,8 +64,9 @@ private:
     const bool immediate_commit_;
     const std::function<void()> ok_;
     MappingsEditor editor_;
-    std::vector<Group> groups_;             // none is empty
-    std::vector<std::string> recent_tags_;  // entered in the dialog, the newest last
+    std::vector<Group> groups_;                                  // none is empty
+    std::map<std::string, std::vector<TagText>> known_parents_;  // of the tags in the groups, when they were entered
+    std::vector<std::string> recent_tags_;                       // entered in the dialog, the newest last
     bool show_deleted_ = false;
 
     ListBoxTagsSelectionTagsDialog* tags_box_;

@@ -51,8 +51,9 @@ void ManageTagsPanel::TryToClose() {
 
 void ManageTagsPanel::CommitChanges() {
     for (ManageTagsPage* page : pages_) {
-        if (page->HasChanges())
-            CheckChangesCanBeSaved(context_.services(), page->GetService(), [page] { page->DropChanges(); });
+        if (!page->HasChanges()) continue;
+        CheckChangesCanBeSaved(context_.services(), page->GetService(), [page] { page->DropChanges(); });
+        page->AddNewParents();
     }
     // One write is one step for the user to undo. Only rescinded petitions, which cannot be undone, need one of their
     // own: within one write the database makes new petitions first. The dialog does not wait for either: a tag for

@@ -214,13 +214,16 @@ MappingsEditor::Entry MappingsEditor::MakeEntry(const TagEntryChoice& choice, co
             if (options.replace_siblings) row.tag = ideal;
             entry.recent_tags.push_back(row.tag);
             if (options.add_parents) {
-                for (const TagText& parent : parents_.GetParents(service_.key, ideal))
-                    append({parent.str(), row.hashes});
+                for (const TagText& parent : GetParents(ideal)) append({parent.str(), row.hashes});
             }
         }
         append(std::move(row));
     }
     return entry;
+}
+
+std::vector<TagText> MappingsEditor::GetParents(const std::string& tag) const {
+    return parents_.GetParents(service_.key, siblings_.CollapseTag(service_.key, tag));
 }
 
 TagReplacement MappingsEditor::MakeReplacement(const ServiceKey& rules_service_key) const {

@@ -67,6 +67,7 @@ public:
     // Cleans the tags, and returns the actions that would change a file, in the order in which they are offered.
     std::vector<TagEntryChoice> GetChoices(const Tags& tags, TagEntryMode mode) const;
     Entry MakeEntry(const TagEntryChoice& choice, const EntryOptions& options) const;
+    std::vector<TagText> GetParents(const std::string& tag) const;  // those that MakeEntry adds
     // Uses only the siblings and parents of `rules_service_key`, which may be "all known tags".
     TagReplacement MakeReplacement(const ServiceKey& rules_service_key) const;
 

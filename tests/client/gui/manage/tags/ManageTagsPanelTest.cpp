@@ -87,6 +87,20 @@ TEST_F(ManageTagsPanelTest, ARenamedTagBringsTheParentsOfItsNewName) {
     EXPECT_THAT(ReadTags(0), ElementsAre("animal", "kitty", "samus", "series:metroid"));
 }
 
+TEST_F(ManageTagsPanelTest, ATagGetsTheParentsThatWereMadeSinceItWasEntered) {
+    AddParent(client(), "samus", "hero");
+    EXPECT_TRUE(Manage([&](wxDialog& dialog) {
+        Type(dialog, "samus");
+        Type(dialog, "hero");  // takes it out again
+        AddParent(client(), "samus", "series:metroid");
+        Type(dialog, "");
+        RunPostedCalls();
+    }));
+    EXPECT_THAT(ReadTags(0), ElementsAre("samus", "series:metroid"));
+    client().context().publisher().pub(topic::undo);
+    EXPECT_THAT(ReadTags(0), IsEmpty());
+}
+
 TEST_F(ManageTagsPanelTest, RealKeysTypeChooseAndApply) {
     AddTag(client(), "blue eyes", {hashes_[2]});
     EXPECT_TRUE(Manage(
