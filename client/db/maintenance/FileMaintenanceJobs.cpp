@@ -131,7 +131,8 @@ bool FileMaintenanceJobs::Record(HashId hash_id, const FinishedMaintenanceJob& j
         perceptual_hashes_.SetFile(hash_id, {perceptual_hashes->begin(), perceptual_hashes->end()});
     } else if (auto membership = std::get_if<FinishedMaintenanceJob::SimilarFilesMembership>(&job.data)) {
         if (!membership->wanted) {
-            duplicates_.RemoveFile(hash_id);
+            // A film has never been searchable: the user related it to others by hand.
+            if (perceptual_hashes_.HasFile(hash_id)) duplicates_.RemoveFile(hash_id);
             perceptual_hashes_.DeleteFiles({hash_id});
         } else if (!perceptual_hashes_.HasFile(hash_id)) {
             Add({hash_id}, REGENERATE_FILE_DATA_JOB_SIMILAR_FILES_METADATA, 0);

@@ -1,4 +1,5 @@
 #include "client/db/maintenance/FileMaintenanceJobs.h"
+#include "client/media/db_actions/DuplicateActions.h"
 #include "tests/support/TestClock.h"
 #include "tests/support/client/ClientDatabase.h"
 
@@ -75,6 +76,26 @@ TEST_F(FileMaintenanceJobsTest, ResultsAreRecorded) {
     clear(REGENERATE_FILE_DATA_JOB_CHECK_SIMILAR_FILES_MEMBERSHIP,
           FinishedMaintenanceJob::SimilarFilesMembership{false});
     EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM shape_search_cache;"));
+}
+
+TEST_F(FileMaintenanceJobsTest, OnlyWhatWasSearchableLosesItsRelations) {
+    const auto hash_ids = AddFiles(1, 4);
+    for (int better : {1, 3}) {
+        db_->WriteSynchronous(action::duplicate_pair_status,
+                              {{DUPLICATE_BETTER, MakeHash(better), MakeHash(better + 1), nullptr}});
+    }
+    Run([&](TestDB& db) { db.perceptual_hashes_.SetFile(hash_ids[3], {Bytes("12345678")}); });
+    // The user related the two films by hand. The last file was a picture until its type was read again.
+    for (int film_or_former_picture : {1, 2, 4}) {
+        db_->WriteSynchronous(action::file_maintenance_clear_jobs,
+                              {{.hash = MakeHash(film_or_former_picture),
+                                .job_type = REGENERATE_FILE_DATA_JOB_CHECK_SIMILAR_FILES_MEMBERSHIP,
+                                .data = FinishedMaintenanceJob::SimilarFilesMembership{false}}});
+    }
+    EXPECT_EQ("1 2 3", Ask<std::string>("SELECT group_concat(hash_id, ' ') FROM (SELECT hash_id FROM "
+                                        "duplicate_file_members ORDER BY hash_id);"));
+    EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM shape_search_cache;"));
+    EXPECT_EQ(0, Ask<int>("SELECT count(*) FROM shape_perceptual_hash_map;"));
 }
 
 }  // namespace
