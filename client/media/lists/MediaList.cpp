@@ -252,35 +252,35 @@ JsonValue MediaList::GetAPIInfoDict(bool simple) const {
     return info;
 }
 
-bool MediaList::IsLocalFileDomain(const ServiceKey& service_key) const {
-    auto service = services_.FindKnownService(service_key);
-    return service && service->type == LOCAL_FILE_DOMAIN;
-}
-
-bool MediaList::LeavesView(const ServiceKey& deleted_from) const {
+bool DeletedFilesLeaveView(const KnownServices& services, const MediaListOptions& options,
+                           const ServiceKey& file_service_key, const ServiceKey& deleted_from) {
     auto is_combined_or_trash = [](const ServiceKey& service_key) {
         return service_key == TRASH_SERVICE_KEY || service_key == COMBINED_LOCAL_FILE_SERVICE_KEY;
     };
+    auto is_local_file_domain = [&services](const ServiceKey& service_key) {
+        auto service = services.FindKnownService(service_key);
+        return service && service->type == LOCAL_FILE_DOMAIN;
+    };
     if (is_combined_or_trash(deleted_from)) {  // its bytes are gone
-        return is_combined_or_trash(file_service_key_) || IsLocalFileDomain(file_service_key_);
+        return is_combined_or_trash(file_service_key) || is_local_file_domain(file_service_key);
     }
-    if (!IsLocalFileDomain(deleted_from)) return deleted_from == file_service_key_;
+    if (!is_local_file_domain(deleted_from)) return deleted_from == file_service_key;
     // Pages of imports and downloads show "all local files".
-    const bool was_in_view = deleted_from == file_service_key_ || file_service_key_ == COMBINED_LOCAL_FILE_SERVICE_KEY;
-    return was_in_view && options_.RemoveTrashedFiles();
+    const bool was_in_view = deleted_from == file_service_key || file_service_key == COMBINED_LOCAL_FILE_SERVICE_KEY;
+    return was_in_view && options.RemoveTrashedFiles();
 }
 
 void MediaList::ProcessContentUpdates(const ContentUpdatesPtr& updates) {
     std::set<MediaPtr> changed_collections;
     std::unordered_set<Hash> gone;
     for (const auto& [service_key, service_updates] : *updates) {
-        bool leaves_view = LeavesView(service_key);
+        bool leave_view = DeletedFilesLeaveView(services_, options_, file_service_key_, service_key);
         for (const ContentUpdate& update : service_updates) {
             bool deletes = update.GetDataType() == CONTENT_TYPE_FILES && update.GetAction() == CONTENT_UPDATE_DELETE;
             WithHashes(update, [&](const Hashes& hashes) {
                 hashes_to_media_.ForEachOf(hashes, [&](const Hash& hash, const MediaPtr& found) {
                     if (found->IsCollection()) changed_collections.insert(found);
-                    if (deletes && leaves_view) gone.insert(hash);
+                    if (deletes && leave_view) gone.insert(hash);
                 });
             });
         }

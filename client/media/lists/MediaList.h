@@ -21,6 +21,10 @@ class Publisher;
 
 namespace tarvel::client {
 
+// Returns whether files that are deleted from a service leave the lists of the file service, which may be the same one.
+bool DeletedFilesLeaveView(const KnownServices& services, const MediaListOptions& options,
+                           const ServiceKey& file_service_key, const ServiceKey& deleted_from);
+
 // What a page shows: files of one file service in an order, some of them perhaps collected into one item. It belongs to
 // the GUI thread, or to a test's.
 //
@@ -103,8 +107,6 @@ private:
     void Append(const MediaPtr& media);
     std::function<bool(const MediaResult&)> MakeTest(const ResultsQuery& query) const;  // but for the selection
     MediaPtr GetNeighbour(const Media* media, size_t distance) const;
-    bool LeavesView(const ServiceKey& deleted_from) const;
-    bool IsLocalFileDomain(const ServiceKey& service_key) const;
     template <class Act>
     void ForEachCollection(const Act& act) const;
 

@@ -20,6 +20,8 @@
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/TagListTopics.h"
 #include "client/media/db_actions/FileActions.h"
+#include "client/media/lists/MediaList.h"
+#include "client/media/lists/MediaOptions.h"
 #include "client/media/lists/PageTopics.h"
 #include "client/media/results/LocationsManager.h"
 #include "client/media/results/MediaResult.h"
@@ -87,7 +89,7 @@ Page::Page(wxWindow* parent, GUIContext& context, ManagementControllerPtr manage
     LayOutByItself(GetHandle());
     management_controller_->SetKey("page", page_key_);
     tasks_.Subscribe(topic::content_updates_gui, [this](const ContentUpdatesPtr& updates) {
-        if (!initialised_ && ShowsOnlyStoredFiles()) ForgetDeletedFiles(*updates);
+        if (!initialised_) ForgetDeletedFiles(*updates);
     });
 }
 
@@ -171,11 +173,13 @@ bool Page::ShowsOnlyStoredFiles() const {
 
 // Does what the list of media will do once there is one.
 void Page::ForgetDeletedFiles(const ServiceKeysToContentUpdates& updates) {
+    const ServiceKey file_service_key = management_controller_->GetKey("file_service");
     std::vector<Hash> gone;
-    for (const ServiceKey& service_key : {TRASH_SERVICE_KEY, COMBINED_LOCAL_FILE_SERVICE_KEY}) {
-        const auto of_service = updates.find(service_key);
-        if (of_service == updates.end()) continue;
-        for (const ContentUpdate& update : of_service->second) {
+    for (const auto& [service_key, service_updates] : updates) {
+        if (!DeletedFilesLeaveView(context_.services(), context_.media_options(), file_service_key, service_key)) {
+            continue;
+        }
+        for (const ContentUpdate& update : service_updates) {
             if (update.GetDataType() != CONTENT_TYPE_FILES || update.GetAction() != CONTENT_UPDATE_DELETE) continue;
             std::ranges::copy(update.GetHashes(), std::back_inserter(gone));
         }

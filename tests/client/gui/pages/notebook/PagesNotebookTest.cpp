@@ -4,6 +4,7 @@
 #include <gtk/gtk.h>
 #include <wx/uiaction.h>
 
+#include "client/controller/Controller.h"
 #include "client/controller/sessions/CreateManagementController.h"
 #include "client/core/jobs/PageKeys.h"
 #include "client/core/options/ClientOptions.h"
@@ -180,6 +181,21 @@ TEST_F(PagesNotebookTest, APageThatWasHiddenShowsNoFilesThatWereDeletedForGoodMe
     Settle();
     EXPECT_EQ(notebook().GetPageText(1), "new (2)");
     EXPECT_THAT(page->GetHashes(), ElementsAre(kept, in_trash));
+}
+
+TEST_F(PagesNotebookTest, AHiddenPageLosesTrashedFilesIfTheOptionsSaySo) {
+    client().controller().legacy_options().Update([](const auto& old) {
+        auto options = std::make_shared<LegacyOptions>(*old);
+        options->remove_trashed_files = true;
+        return options;
+    });
+    const Hash kept = client().ImportPicture(1), in_trash = client().ImportPicture(2);
+    Page* page = notebook().PresentImportedFilesToPage({kept, in_trash}, "new");
+    WriteFilesUpdate(context(), LOCAL_FILE_SERVICE_KEY, CONTENT_UPDATE_DELETE, {in_trash});
+    EXPECT_TRUE(WaitFor([&] { return notebook().GetPageText(1) == "new (1)"; }));
+    notebook().ShowPage(page);
+    Settle();
+    EXPECT_THAT(page->GetHashes(), ElementsAre(kept));
 }
 
 // The toolkit selects them in passing.
