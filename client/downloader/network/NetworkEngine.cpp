@@ -23,7 +23,7 @@ namespace tarvel::client {
 
 namespace {
 
-constexpr size_t BUSY_THRESHOLD = 50;
+constexpr int64_t BUSY_THRESHOLD = 50;
 
 void Report(const char* event, const NetworkJob& job) {
     if (!TG::network_report_mode) return;
@@ -123,11 +123,14 @@ std::vector<std::pair<JobStatus, NetworkJobPtr>> NetworkEngine::GetJobsSnapshot(
 }
 
 bool NetworkEngine::IsBusy() const {
-    size_t count = 0;
     Lock lock(lock_);
-    for (const std::vector<NetworkJobPtr>& jobs : jobs_) count += jobs.size();
-    // Those that wait for one site must not hold up all others.
-    return count - jobs_[JOB_STATUS_AWAITING_BANDWIDTH].size() > BUSY_THRESHOLD;
+    // Those that wait for their own site, its bandwidth or a login must not hold up all others.
+    int64_t count = std::ssize(jobs_[JOB_STATUS_RUNNING]);
+    for (const NetworkJobPtr& job : jobs_[JOB_STATUS_AWAITING_VALIDITY]) count += job->IsValid();
+    for (const NetworkJobPtr& job : jobs_[JOB_STATUS_AWAITING_SLOT]) {
+        count += !job->IsWaitingForToken() && HasSlotOnDomain(*job);
+    }
+    return count > BUSY_THRESHOLD;
 }
 
 void NetworkEngine::PausePlayNewJobs() {
@@ -266,28 +269,30 @@ NetworkEngine::Verdict NetworkEngine::ProcessLoginJob(const NetworkJobPtr& job) 
     return Verdict::KEEP;
 }
 
+bool NetworkEngine::HasSlotOnDomain(const NetworkJob& job) const {
+    const auto running = running_per_domain_.find(job.GetSecondLevelDomain());
+    return running == running_per_domain_.end() || running->second < max_jobs_per_domain_;
+}
+
 NetworkEngine::Verdict NetworkEngine::ProcessReadyJob(const NetworkJobPtr& job) {
     if (!job->HostOK()) {
         // Others have met its host's trouble since it passed that gate.
         jobs_[JOB_STATUS_AWAITING_BANDWIDTH].push_back(job);
         return Verdict::DROP;
     }
-    const std::string& domain = job->GetSecondLevelDomain();
-    auto running = running_per_domain_.find(domain);
-
     if (std::ssize(jobs_[JOB_STATUS_RUNNING]) >= max_jobs_) {
         job->SetStatus("waiting for a slot…");
     } else if (client_.options.GetBoolean("pause_all_new_network_traffic")) {
         Postpone(*job, "all new network traffic is paused…", 2);
     } else if (client_.just_woke_from_sleep()) {
         Postpone(*job, "looks like computer just woke up, waiting a bit", 5);
-    } else if (running != running_per_domain_.end() && running->second >= max_jobs_per_domain_) {
+    } else if (!HasSlotOnDomain(*job)) {
         job->SetStatus("waiting for a slot on this domain");  // awake, to take the slot as soon as it is free
     } else if (job->TokensOK()) {
         Report("Starting", *job);
         job->BeginToRun();
         StartOnWorker("network job", job);
-        ++running_per_domain_[domain];
+        ++running_per_domain_[job->GetSecondLevelDomain()];
         return Verdict::ADVANCE;
     }
     return Verdict::KEEP;

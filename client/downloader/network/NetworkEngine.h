@@ -83,7 +83,8 @@ public:
     void AddJob(NetworkJobPtr job);
     void ForceLogins(const std::vector<std::string>& domains);
     std::vector<std::pair<JobStatus, NetworkJobPtr>> GetJobsSnapshot() const;
-    bool IsBusy() const;      // importers add no work meanwhile
+    // Whether so many jobs could run that importers should add no work meanwhile.
+    bool IsBusy() const;
     void PausePlayNewJobs();  // flips the option "pause_all_new_network_traffic"
     void RefreshOptions();
 
@@ -102,6 +103,7 @@ private:
     Verdict ProcessBandwidthJob(const NetworkJobPtr& job) REQUIRES(lock_);
     Verdict ProcessLoginJob(const NetworkJobPtr& job) REQUIRES(lock_);
     Verdict ProcessReadyJob(const NetworkJobPtr& job) REQUIRES(lock_);
+    bool HasSlotOnDomain(const NetworkJob& job) const REQUIRES(lock_);
     void ProcessForceLogins() REQUIRES(lock_);
     void WakeJobsIfLoginsChanged() REQUIRES(lock_);
     void ProcessRunningJobs() REQUIRES(lock_);

@@ -101,6 +101,9 @@ TEST_F(Login, NewCredentialsWakeAWaitingJobAtOnce) {
         return RunUntil([&] { return job->GetStatus().text.find(text) != std::string::npos; });
     };
     ASSERT_TRUE(has_status("Missing required credentials"));
+    for (int i = 0; i < 60; ++i) Add(Make(site_.GetURL("/post/1", "www.site.localhost")));
+    engine_->ProcessJobs();
+    EXPECT_FALSE(engine_->IsBusy());
     manager_.SetCredentialsAndActivate(domain_, ALICE);
     EXPECT_TRUE(has_status("logging in…"));
 }

@@ -51,6 +51,24 @@ TEST_F(Engine, HoldsNewJobsWhilePaused) {
     EXPECT_EQ(Finish(job), "page");
 }
 
+TEST_F(Engine, WhatWaitsForItsOwnSiteKeepsNoOtherBusy) {
+    server_.Alter("/page", [](test::WebAnswer& answer) { answer.stall_after = 1; });
+    engine_->domain_manager().AutoAddDomainMetadatas({std::make_shared<DomainMetadataPackage>(
+        server_.GetDomain("asks.localhost"), ShareableHeaders{{"X-New", "1", "needed"}})});
+    for (int i = 0; i < 60; ++i) {
+        AddPage("asks.localhost");
+        AddPage("slow.localhost");
+        const auto search = Make(server_.GetURL("/page", "searched.localhost"));
+        search->SetGalleryToken("watcher");
+        Add(search);
+    }
+    engine_->ProcessJobs();
+    EXPECT_FALSE(engine_->IsBusy());
+    for (int i = 0; i < 60; ++i) AddPage(fmt::format("site{}.localhost", i));
+    engine_->ProcessJobs();
+    EXPECT_TRUE(engine_->IsBusy());
+}
+
 TEST_F(Engine, ObeysBandwidthRulesUntilOverridden) {
     engine_->bandwidth_manager().SetRules(GLOBAL_NETWORK_CONTEXT, BandwidthRules({{BANDWIDTH_TYPE_REQUESTS, 200, 1}}));
     EXPECT_EQ(Get("/page"), "page");
