@@ -553,7 +553,7 @@ void NetworkJob::Send(NetworkEngine& engine) {
             if (attempt_number < max_connection_attempts && !(is_last && attempt.ReachedServer())) {
                 return TryAgain(engine, "connection failed", pause);
             }
-            report(HostTrouble::UNREACHABLE);
+            if (!attempt.ReachedServer()) report(HostTrouble::UNREACHABLE);
             Print(fmt::format("Could not connect for a request to {}: {}", domain_, result.detail));
             throw ConnectionException("Could not connect!");
     }

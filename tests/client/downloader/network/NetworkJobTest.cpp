@@ -229,6 +229,9 @@ TEST_F(Job, TriesToConnectFiveTimes) {
     server_.Serve("/", WebAnswer::Redirect(nobody));
     EXPECT_EQ(Finish(Make(server_.GetURL("/"), "POST")), "ConnectionException: Could not connect!");
     EXPECT_EQ(server_.CountRequests(), 1);
+    server_.Serve("/page", {.body = "page"});
+    EXPECT_EQ(Get("/page"), "page");
+    EXPECT_TRUE(waits_.empty());  // the host that redirects is well
 }
 
 TEST_F(Job, TimesOutOnSilenceButNotOnItsOwnWaits) {
