@@ -40,6 +40,12 @@ std::string MakeHeaderLine(const std::string& name, const std::string& value) {
     return value.empty() ? fmt::format("{};", name) : fmt::format("{}: {}", name, value);
 }
 
+// Any other name that ContentUnpacker does not know, such as "utf-8", is a server's mistake: the body is plain.
+bool OnlyCurlUnpacks(std::string_view encoding) {
+    const std::string name = ToLower(encoding);
+    return name == "br" || name == "zstd" || name.find(',') != std::string::npos;
+}
+
 // One request on one easy handle. curl unpacks more kinds of compressed answers than ContentUnpacker, but takes those
 // that break off for whole ones.
 class Transfer {
@@ -238,10 +244,10 @@ private:
             has_headers_ = true;
             const auto encoding = response_.GetHeader("content-encoding");
             is_packed_ = encoding.has_value();
-            if (encoding && !curl_unpacks_ && ToLower(*encoding) != "identity") {
-                needs_curl_to_unpack_ = stopped_ = !ContentUnpacker::Knows(*encoding);
+            if (encoding && !curl_unpacks_) {
+                needs_curl_to_unpack_ = stopped_ = OnlyCurlUnpacks(*encoding);
                 if (stopped_) return;
-                unpacker_.emplace();
+                if (ContentUnpacker::Knows(*encoding)) unpacker_.emplace();
             }
             listener_.OnHeaders(response_);
         } else if (line.starts_with("HTTP/")) {

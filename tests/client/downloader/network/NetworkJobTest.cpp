@@ -91,6 +91,13 @@ TEST_F(Job, UnpacksEveryUsualCompression) {
     }
 }
 
+TEST_F(Job, TakesAnUnknownEncodingForNone) {
+    for (const char* encoding : {"UTF-8", "binary", "aws-chunked", ""}) {
+        server_.Serve("/", {.body = "abc", .headers = {{"Content-Encoding", encoding}}});
+        EXPECT_EQ(Get("/"), "abc") << encoding;
+    }
+}
+
 TEST_F(Job, PostsBodiesAndForms) {
     server_.Serve("/", {.body = "ok"});
     auto job = Make(server_.GetURL("/"), "POST", {.body = std::string("é\0x", 4)});
