@@ -37,6 +37,16 @@ bool HasPassed(std::optional<int64_t> uptime) {
     return uptime && GetSecondsOfUptime() > *uptime;
 }
 
+// The encoding that a page names itself, as in <meta charset="windows-1251">. It is not UTF-8.
+std::string FindCharsetOfPage(std::string_view page) {
+    constexpr std::string_view KEY = "charset=";
+    const std::string start = ToLower(page.substr(0, 1024));
+    const size_t key = start.find(KEY, start.find("<meta"));
+    const size_t name = key == std::string::npos ? key : start.find_first_not_of("\"' ", key + KEY.size());
+    if (name == std::string::npos || start.compare(name, 3, "utf") == 0) return "utf-8";
+    return start.substr(name, start.find_first_of("\"' ;/>", name) - name);
+}
+
 }  // namespace
 
 std::string GetServiceUserAgent() {
@@ -211,13 +221,14 @@ Bytes NetworkJob::GetContentBytes() const {
 
 std::string NetworkJob::GetContentText() {
     std::shared_ptr<const std::string> content;
-    std::string encoding;
+    std::optional<std::string> encoding;
     {
         Lock lock(lock_);
         content = content_;
         encoding = encoding_;
     }
-    DecodedText decoded = NonFailingUnicodeDecode(*content, encoding);
+    if (!encoding) encoding = IsValidUTF8(*content) ? "utf-8" : FindCharsetOfPage(*content);
+    DecodedText decoded = NonFailingUnicodeDecode(*content, *encoding);
     Lock lock(lock_);
     encoding_ = std::move(decoded.encoding);
     return std::move(decoded.text);

@@ -214,7 +214,7 @@ private:
     int64_t total_data_used_ GUARDED_BY(lock_) = 0;
     bool has_answer_ GUARDED_BY(lock_) = false;
     std::optional<std::string> content_type_ GUARDED_BY(lock_);
-    std::string encoding_ GUARDED_BY(lock_) = "utf-8";
+    std::optional<std::string> encoding_ GUARDED_BY(lock_);  // as far as the answer's headers name one
     std::shared_ptr<const std::string> content_ GUARDED_BY(lock_) = std::make_shared<std::string>();
 };
 using NetworkJobPtr = std::shared_ptr<NetworkJob>;

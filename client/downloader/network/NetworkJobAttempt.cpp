@@ -222,7 +222,7 @@ void NetworkJob::Attempt::BeginAnswer(const HttpClientResponse& response) {
         Lock lock(job_.lock_);
         job_.has_answer_ = true;
         job_.content_type_ = content_type;
-        job_.encoding_ = GetCharset(content_type.value_or("")).value_or("utf-8");
+        job_.encoding_ = GetCharset(content_type.value_or(""));
         job_.bytes_to_read_ = declared_size_;
     }
 

@@ -40,10 +40,13 @@ TEST_F(Job, SendsALegalRequestAndKeepsTheConnection) {
 TEST_F(Job, DecodesText) {
     const char* cases[][2] = {{"text/html", "caf\xC3\xA9"},
                               {"text/html; Charset=\"ISO-8859-1\"", "caf\xE9"},
-                              {"text/html; charset=utf-nine", "caf\xC3\xA9"}};
+                              {"text/html; charset=utf-nine", "caf\xC3\xA9"},
+                              {"text/html", "<META http-equiv=a content='text/html; charset=ISO-8859-1'>caf\xE9"},
+                              {"text/html", "<meta charset=\"windows-1252\"><p class='text'>Un caf\xE9"},
+                              {"text/html", "<meta charset=iso-8859-1>caf\xC3\xA9"}};
     for (auto [content_type, body] : cases) {
         server_.Serve("/", {.content_type = content_type, .body = body, .gzip = true});
-        EXPECT_EQ(Get("/"), "café") << content_type;
+        EXPECT_THAT(Get("/"), testing::EndsWith("café")) << content_type;
     }
 }
 
