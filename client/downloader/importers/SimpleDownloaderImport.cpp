@@ -165,7 +165,8 @@ std::string SimpleDownloaderImport::FetchAndParse(const SimpleDownloaderJob& job
     FileSeeds seeds;
     for (const std::string& link :
          job.formula->GetFormula()->ParseTexts({{"url", job.url}}, network_job->GetContentText())) {
-        seeds.push_back(std::make_shared<FileSeed>(FILE_SEED_TYPE_URL, ResolveURL(job.url, link)));
+        seeds.push_back(
+            std::make_shared<FileSeed>(FILE_SEED_TYPE_URL, ResolveLink(job.url, network_job->GetFolderURL(), link)));
         seeds.back()->SetReferralURL(job.url);
     }
     const FileSeedsAdded added = UpdateFileSeedCacheWithFileSeeds(*GetFileSeedCache(), seeds);

@@ -234,6 +234,14 @@ std::string NetworkJob::GetContentText() {
     return std::move(decoded.text);
 }
 
+std::string NetworkJob::GetFolderURL() const {
+    Lock lock(lock_);
+    if (!is_folder_) return url_;
+    URLParts parts = URLParts::Split(url_);
+    parts.path += '/';
+    return parts.Join();
+}
+
 bool NetworkJob::HasAnswer() const {
     Lock lock(lock_);
     return has_answer_;

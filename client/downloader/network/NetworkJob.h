@@ -88,7 +88,8 @@ public:
     Bytes GetContentBytes() const;
     std::string GetContentText();  // valid UTF-8
     std::optional<std::string> GetContentType() const;
-    bool HasAnswer() const;  // the host has answered something, be it an error
+    std::string GetFolderURL() const;  // the URL, with a "/" after its path if the server redirected to that
+    bool HasAnswer() const;            // the host has answered something, be it an error
 
     // ---- its state
 
@@ -213,6 +214,7 @@ private:
     std::optional<int64_t> bytes_to_read_ GUARDED_BY(lock_) = 1;
     int64_t total_data_used_ GUARDED_BY(lock_) = 0;
     bool has_answer_ GUARDED_BY(lock_) = false;
+    bool is_folder_ GUARDED_BY(lock_) = false;
     std::optional<std::string> content_type_ GUARDED_BY(lock_);
     std::optional<std::string> encoding_ GUARDED_BY(lock_);  // as far as the answer's headers name one
     std::shared_ptr<const std::string> content_ GUARDED_BY(lock_) = std::make_shared<std::string>();

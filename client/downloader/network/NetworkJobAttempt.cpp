@@ -327,9 +327,11 @@ bool NetworkJob::Attempt::IsSiteBusy() const {
 void NetworkJob::Attempt::Finish() {
     if (!file_.Close()) ThrowCannotWrite(*job_.arguments_.temp_path);
     auto content = std::make_shared<const std::string>(std::move(buffer_));
+    const auto get_path = [](const std::string& url) { return PercentDecode(URLParts::Split(url).path); };
     {
         Lock lock(job_.lock_);
         job_.content_ = content;
+        job_.is_folder_ = get_path(host_url_) == get_path(job_.url_) + '/';
     }
     if (IsSuccess()) return job_.SetStatus("done!");
     if (retry_after_) {

@@ -79,11 +79,12 @@ ParseResults ContentParser::Parse(const ParsingContext& context, const std::stri
     }
 
     Sort(values);
-    const std::string* base_url = GetContentType() == CONTENT_TYPE_URLS ? context.Find("url") : nullptr;
+    const std::string* url = GetContentType() == CONTENT_TYPE_URLS ? context.Find("url") : nullptr;
+    const std::string* folder_url = context.Find("folder_url");
     ParseResults results;
     results.reserve(values.size());
     for (ParsedValue& value : values) {
-        if (base_url) value = ResolveURL(*base_url, std::get<std::string>(value));
+        if (url) value = ResolveLink(*url, folder_url ? *folder_url : *url, std::get<std::string>(value));
         results.push_back({content_, std::move(value)});
     }
     return results;

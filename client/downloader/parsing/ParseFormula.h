@@ -14,7 +14,8 @@ namespace tarvel::client {
 // A parser of JSON got something else, such as the page of a login.
 TARVEL_EXCEPTION(NotJSONException, ParseException);
 
-// What the caller knows about a document: "url", and "post_url" or "gallery_url".
+// What the caller knows about a document: "url", perhaps "folder_url" (see ResolveLink), and "post_url" or
+// "gallery_url".
 using ParsingContext = TextMap;
 
 // Pulls a list of strings out of a document. Each subclass finds raw strings in its own way; this base class strips

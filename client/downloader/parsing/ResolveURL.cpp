@@ -74,4 +74,8 @@ std::string ResolveURL(std::string_view base, std::string_view reference) {
     return JoinTexts(std::initializer_list<std::string_view>{to.scheme, to.authority, path, to.query, to.fragment}, "");
 }
 
+std::string ResolveLink(std::string_view url, std::string_view folder_url, std::string_view link) {
+    return ResolveURL(Split(Trim(link)).path.empty() ? url : folder_url, link);
+}
+
 }  // namespace tarvel::client

@@ -69,7 +69,8 @@ private:
         const std::string text = job->GetContentText();
         AllParseResults all_results;
         try {
-            all_results = parser->Parse({{"gallery_url", seed_.url}, {"url", url_to_fetch}}, text);
+            all_results = parser->Parse(
+                {{"gallery_url", seed_.url}, {"url", url_to_fetch}, {"folder_url", job->GetFolderURL()}}, text);
         } catch (const VetoException&) {
             // Data that lists nothing is the end. A web page without files may as well ask for a login.
             result.is_over = seed_.page_number > 1 && !LooksLikeHTML(text);
