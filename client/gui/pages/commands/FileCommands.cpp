@@ -157,9 +157,15 @@ public:
 
 }  // namespace
 
-void ManageNotes(wxWindow* window, WindowTasks& tasks, const Hash& hash, std::string title) {
+void ManageNotes(wxWindow* window, WindowTasks& tasks, std::function<MediaResultPtr()> get_file, std::string title) {
+    static int last_request = 0;
+    const MediaResultPtr file = get_file();
+    if (!file) return;
     GUIContext& context = GUIContext::Current();
-    auto edit = [&context, window, hash, title = std::move(title), token = tasks.token()](const std::string& notes) {
+    auto edit = [&context, window, hash = file->GetHash(), get_file = std::move(get_file), title = std::move(title),
+                 token = tasks.token(), request = ++last_request](const std::string& notes) {
+        const MediaResultPtr in_view = get_file();
+        if (request != last_request || !in_view || in_view->GetHash() != hash) return;
         const auto edited = EditInDialog<EditNotesPanel>(window, title, notes);
         if (edited) {
             const ContentUpdate update(CONTENT_TYPE_NOTES, CONTENT_UPDATE_SET, NotesRow{*edited, hash});
@@ -167,7 +173,8 @@ void ManageNotes(wxWindow* window, WindowTasks& tasks, const Hash& hash, std::st
         }
         if (!token.expired()) window->SetFocus();
     };
-    tasks.Run("read notes", [&context, hash] { return context.db().Read(action::file_notes, hash); }, edit);
+    tasks.Run(
+        "read notes", [&context, hash = file->GetHash()] { return context.db().Read(action::file_notes, hash); }, edit);
 }
 
 bool RegenerateFileData(wxWindow* parent, GUIContext& context, const std::vector<MediaResultPtr>& files,

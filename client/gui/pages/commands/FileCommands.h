@@ -47,8 +47,11 @@ void OpenFileInFileBrowser(GUIContext& context, const MediaResultPtr& file);
 
 // ---- editing and maintenance
 
-// Reads the file's notes, then edits them in a dialog if the window, whose tasks these are, still exists.
-void ManageNotes(wxWindow* window, WindowTasks& tasks, const Hash& hash, std::string title = "manage notes");
+// Reads the notes of the file in view, then edits them in a dialog. A busy database may answer late: no dialog opens if
+// the window, whose tasks these are, is gone or shows another file by then, or if notes were asked for again.
+// `get_file` returns the file in view, or null.
+void ManageNotes(wxWindow* window, WindowTasks& tasks, std::function<MediaResultPtr()> get_file,
+                 std::string title = "manage notes");
 // Asks, then runs or schedules the job. Returns whether it runs now.
 bool RegenerateFileData(wxWindow* parent, GUIContext& context, const std::vector<MediaResultPtr>& files,
                         FileMaintenanceJobType job_type);

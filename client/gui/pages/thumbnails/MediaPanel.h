@@ -28,6 +28,7 @@ public:
     virtual void ClearPageKey();  // retires the panel: it ignores all later topics
     virtual void PageHidden();
     void PageShown();
+    bool IsCurrentPage() const;
 
     const std::vector<MediaPtr>& GetSortedMedia() const { return list_.GetSortedMedia(); }
     std::vector<Hash> GetHashes() const { return list_.GetHashes(); }
@@ -53,7 +54,6 @@ protected:
     MediaPanel(wxWindow* parent, GUIContext& context, Bytes page_key, ServiceKey file_service_key,
                const std::vector<MediaResultPtr>& media_results);
 
-    bool IsCurrentPage() const;
     // The topics are published after the current event, so that several changes cost one count of the tags.
     void PublishSelectionChange(bool force_reload = false);
 

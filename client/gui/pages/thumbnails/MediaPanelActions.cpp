@@ -60,11 +60,13 @@ void MediaPanelActions::AddFileCommands() {
         {"manage_file_urls", [this] { ManageURLs(); }},
         {"launch_the_archive_delete_filter", [this] { ArchiveDeleteFilter(); }},
         {"manage_file_ratings", [this] { ManageRatings(); }},
-        {"manage_file_notes", OnFocusedFile([this](auto& file) {
+        {"manage_file_notes",
+         [this] {
              const bool one_of_several = GetSelectedFiles().size() > 1;
-             ManageNotes(&panel_, tasks_, file->GetHash(),
-                         one_of_several ? "manage notes of the focused file only" : "manage notes");
-         })},
+             ManageNotes(
+                 &panel_, tasks_, [this] { return panel_.IsCurrentPage() ? GetFocusedFile() : nullptr; },
+                 one_of_several ? "manage notes of the focused file only" : "manage notes");
+         }},
 
         {"export_files", [this] { ExportFiles(false); }},
         {"export_files_quick_auto_export", [this] { ExportFiles(true); }},

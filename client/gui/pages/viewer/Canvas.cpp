@@ -166,7 +166,10 @@ void Canvas::AddCommands() {
         {"manage_file_ratings", [this] { ManageRatings(); }},
         {"manage_file_tags", [this] { ManageTags(); }},
         {"manage_file_urls", [this] { ManageURLs(); }},
-        {"manage_file_notes", OnCurrentFile([this](auto& file) { ManageNotes(this, tasks_, file->GetHash()); })},
+        {"manage_file_notes",
+         [this] {
+             ManageNotes(this, tasks_, [this] { return current_media_ ? current_media_->GetMediaResult() : nullptr; });
+         }},
         {"open_known_url", OnCurrentFile([this](auto& file) { DoOpenKnownURLFromShortcut(this, context_, *file); })},
         {"archive_file", write(CONTENT_UPDATE_ARCHIVE)},
         {"inbox_file", write(CONTENT_UPDATE_INBOX)},

@@ -12,6 +12,7 @@
 #include "client/media/rendering/TarvelBitmap.h"
 #include "client/media/rendering/ThumbnailCache.h"
 #include "client/media/store/ClientFilesManager.h"
+#include "tests/support/gui/PagesTest.h"
 #include "tests/support/gui/Tagging.h"
 #include "tests/support/gui/WindowTest.h"
 
@@ -347,6 +348,12 @@ TEST_F(MediaPanelThumbnailsTest, TheMenuFollowsTheSelection) {
 
 TEST_F(MediaPanelThumbnailsTest, EditsNotesAndRelationships) {
     ShowPictures(15);
+    {
+        const DatabaseHold hold(context());
+        ChooseFromMenu(0, {"manage", "notes"});
+        ClickTile(1);
+    }
+    Settle();  // no dialog comes for the file that has lost the focus
     OnNextDialog([](wxDialog& dialog) {
         Find<wxTextCtrl>(dialog).SetValue("a note");
         Screenshot(dialog, "manage notes");

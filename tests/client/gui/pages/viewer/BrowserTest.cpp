@@ -19,6 +19,7 @@
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
 #include "tests/client/gui/pages/viewer/ViewerFixture.h"
 #include "tests/support/gui/LayoutCheck.h"
+#include "tests/support/gui/PagesTest.h"
 #include "tests/support/gui/RealKeys.h"
 #include "tests/support/gui/Tagging.h"
 
@@ -114,6 +115,28 @@ TEST_F(BrowserTest, FromTheGridThroughTheViewerAndBack) {
     ASSERT_TRUE(WaitUntilClosed());
     WaitForPixel(preview, middle, YELLOW);
     EXPECT_TRUE(WaitFor([&] { return files[2]->GetFileViewingStats()->media_views == 3; }));
+}
+
+TEST_F(BrowserTest, LateNotesOpenOnceAndOnlyForTheFileInView) {
+    const auto files = MakePictures(2);
+    auto& viewer = Open(files);
+    std::optional<DatabaseHold> hold(std::in_place, context());
+    Run(viewer, "manage_file_notes");
+    PressKey(viewer, WXK_RIGHT);
+    hold.reset();
+    Settle();  // no dialog comes
+
+    OnNextDialog([](wxDialog& dialog) {
+        Find<wxTextCtrl>(dialog).SetValue("a note");
+        Click(dialog, "apply");
+    });
+    hold.emplace(context());
+    for (int i = 0; i < 2; ++i) Run(viewer, "manage_file_notes");
+    hold.reset();
+    WaitForDialogs();
+    Settle();
+    EXPECT_EQ(context().db().Read(action::file_notes, files[0]->GetHash()), "");
+    EXPECT_EQ(context().db().Read(action::file_notes, files[1]->GetHash()), "a note");
 }
 
 TEST_F(BrowserTest, MovesOnWhenFilesLeaveAndClosesAfterTheLast) {
