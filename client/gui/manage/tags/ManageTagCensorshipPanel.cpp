@@ -55,8 +55,8 @@ ManageTagCensorshipPanel::ManageTagCensorshipPanel(wxWindow* parent, GUIContext&
         this,
         "Here you can set which tags or classes of tags you do not want to see. Input something like 'series:' to "
         "censor an entire namespace, or ':' for all namespaced tags, and the empty string (just hit enter with no text "
-        "added) for all unnamespaced tags. Imports will not store these tags either. You will have to refresh your "
-        "current queries to see any changes.",
+        "added) for all unnamespaced tags. Imports will not store these tags either, and merging duplicates "
+        "will not copy them. You will have to refresh your current queries to see any changes.",
         width - 50);
     auto* notebook = new ServiceNotebook(this);
     notebook->SetMinSize({width, -1});
