@@ -6,10 +6,13 @@
 #include "foundation/base/Globals.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
 
 namespace tarvel {
 
 namespace {
+
+constexpr double SHUTDOWN_CHECK_PERIOD = 0.5;  // seconds
 
 // Moves the subscriptions without a subscriber out of the list. The caller lets go of them without the lock, as what
 // they hold may have a destructor that publishes.
@@ -99,9 +102,13 @@ void Publisher::WaitOnPub(double seconds) {
     if (pending_.empty() && !closed_) changed_.WaitFor(lock_, seconds);
 }
 
+// When a program ends at once, the thread that delivers may itself wait for the end of the one that waits here.
 void Publisher::WaitUntilIdle() {
     Lock lock(lock_);
-    while (!closed_ && (delivering_ || !pending_.empty())) changed_.Wait(lock_);
+    while (!closed_ && (delivering_ || !pending_.empty())) {
+        CheckIfThreadShuttingDown();
+        changed_.WaitFor(lock_, SHUTDOWN_CHECK_PERIOD);
+    }
     if (closed_) throw ShutdownException("Application shutting down!");
 }
 

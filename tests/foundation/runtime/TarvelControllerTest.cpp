@@ -125,6 +125,27 @@ TEST(TarvelControllerTest, DaemonsRunWhenWokenAndOutliveErrors) {
     EXPECT_EQ(texts[1], "grumble");
 }
 
+// As at the end of a session, when the GUI thread, which delivers the messages, waits for the daemons.
+TEST(TarvelControllerTest, EndsDaemonsThatWaitForMessagesWhichNobodyTakes) {
+    struct WithoutReceiver : NumbersController {
+        using NumbersController::NumbersController;
+        void ProcessPubSub() override { throw ShutdownException("closed"); }
+        bool MayHoldUpThreads() override { return true; }  // so that a daemon that stays fails the test, not its end
+    };
+    test::TemporaryFolder folder;
+    WithoutReceiver controller(folder.path());
+    controller.Start();
+    controller.pub(number, 1);
+    Event begun;
+    const auto wait = [&] {
+        begun.Set();
+        controller.WaitUntilPubSubsEmpty();
+    };
+    controller.StartDaemon("daemon", wait, {.period = 1000, .initial_wait = 0});
+    EXPECT_TRUE(begun.Wait(long_enough));
+    EXPECT_TRUE(controller.JoinThreads(long_enough));
+}
+
 TEST(TarvelControllerTest, NoticesThatTheMachineSlept) {
     test::TestClock clock;
     test::TemporaryFolder folder;
