@@ -154,6 +154,8 @@ void ClientFilesManager::AwaitDrives() const {
             publisher_.pub(topic::splash_set_status_subtext,
                            fmt::format("waiting for the drive of {}", location.string()));
             SleepUnlessShuttingDown(1);
+            // No thread is told to end before the one that starts the client has noticed.
+            if (TG::program_is_shutting_down) throw ShutdownException("Application shutting down!");
         }
     }
 }

@@ -1,3 +1,4 @@
+#include <csignal>
 #include <fstream>
 
 #include <gmock/gmock.h>
@@ -67,6 +68,16 @@ TEST_F(ALibraryWithASilentDrive, StaysInUseAndLosesNothing) {
     Start();
     EXPECT_EQ(Count("blue"), 2u);
     Stop();
+}
+
+TEST_F(ALibraryWithASilentDrive, MayBeClosedWhileItsStartWaitsForTheDrive) {
+    const double start = GetNowPrecise();
+    const test::SilentDrive silent(drive_);
+    if (!silent) GTEST_SKIP() << "may not mount a drive";
+    Start("initialising managers");
+    program_->Signal(SIGTERM);
+    EXPECT_EQ(program_->AwaitEnd(), 0) << program_->GetOutput();
+    EXPECT_LT(GetNowPrecise() - start, 50);  // the silence ends by itself after 60
 }
 
 }  // namespace
