@@ -28,7 +28,7 @@ constexpr double PROGRESS_PERIOD = 1;  // of the counts that a window shows duri
 constexpr double WAIT_STEP = 1;
 constexpr size_t RECORDED_AT_ONCE = 100;
 constexpr double POPUP_LIFETIME = 5;
-constexpr int64_t PUT_OFF_TIME = 86400;  // after ffmpeg was killed, which the same film may cause again
+constexpr int64_t PUT_OFF_TIME = 86400;  // after a fault of ffmpeg, which the same film may cause again
 
 std::vector<FinishedMaintenanceJob> MakeEmptyResults(const std::vector<Hash>& hashes, FileMaintenanceJobType job_type) {
     std::vector<FinishedMaintenanceJob> results;
@@ -133,10 +133,12 @@ std::optional<FinishedMaintenanceJob> FilesMaintenanceManager::RunJobOnFile(cons
         throw;
     } catch (const DirectoryMissingException&) {
         throw;
-    } catch (const FFMPEGKilledException& error) {
+    } catch (const FFMPEGFaultException& error) {
         ScheduleJob({media.GetHash()}, job_type, GetNow() + PUT_OFF_TIME);
         result.reset();
-        report(error, "be tried again tomorrow");
+        if (!told_of_ffmpeg_.exchange(true)) {
+            report(error, "be tried again tomorrow, like any other that fails because of ffmpeg");
+        }
     } catch (const std::exception& error) {
         report(error, "not be reattempted");
     }
@@ -193,7 +195,7 @@ void FilesMaintenanceManager::RunJobImmediately(const std::vector<MediaResultPtr
     const JobKeyPtr job_key = MakePopup();
     if (pub_job_key) publisher_.pub(topic::message, job_key);
     TellLoop(batch_abandoned_);
-    told_of_missing_drive_ = false;  // a user who starts maintenance by hand is told again
+    told_of_missing_drive_ = told_of_ffmpeg_ = false;  // a user who starts maintenance by hand is told again
     Progress progress;
     try {
         RunJob(media_results, job_type, job_key, progress);
@@ -208,7 +210,7 @@ void FilesMaintenanceManager::ForceMaintenance(const std::vector<FileMaintenance
     const JobKeyPtr job_key = MakePopup();
     std::optional<HeldFlag::Holder> waiting(std::in_place, forced_run_waits_);
     TellLoop(batch_abandoned_);
-    told_of_missing_drive_ = false;
+    told_of_missing_drive_ = told_of_ffmpeg_ = false;
     std::optional<FileMaintenanceJobType> job_type;
     Progress progress;
     double published_at = GetUptime();

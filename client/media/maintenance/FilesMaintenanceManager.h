@@ -101,6 +101,7 @@ private:
     Snapshot<WorkRules> rules_;
     BandwidthTracker work_tracker_;  // counts the weight of finished jobs as requests
     std::atomic<bool> told_of_missing_drive_{false};
+    std::atomic<bool> told_of_ffmpeg_{false};
 
     Mutex loop_lock_;
     Condition loop_changed_;  // notified when any of the fields below changes

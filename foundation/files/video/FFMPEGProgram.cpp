@@ -40,7 +40,7 @@ std::unique_ptr<ChildProcess> StartFFMPEG(std::vector<std::string> arguments, co
 // It catches the signals that it can, and then exits with 255.
 void CheckFFMPEGWasNotKilled(std::optional<int> exit_code) {
     if (exit_code == 128 + SIGKILL || exit_code == 128 + SIGTERM || exit_code == 255)
-        throw FFMPEGKilledException("FFMPEG was killed!");
+        throw FFMPEGFaultException("FFMPEG was killed!");
 }
 
 }  // namespace tarvel

@@ -28,9 +28,9 @@ std::string MakeFFMPEGInput(const std::filesystem::path& path);
 // Starts decoding to standard output. When ffmpeg is missing, the text is shown and the error passed on.
 std::unique_ptr<ChildProcess> StartFFMPEG(std::vector<std::string> arguments, const std::string& text_when_missing);
 
-// ffmpeg was killed, as at the end of a session or for want of memory. What it has said until then is no verdict on the
-// file.
-TARVEL_EXCEPTION(FFMPEGKilledException, TarvelException);
-void CheckFFMPEGWasNotKilled(std::optional<int> exit_code);  // throws if this exit code says so
+// ffmpeg could not be started, does not work, or was killed, as at the end of a session or for want of memory. That is
+// no verdict on the file.
+TARVEL_EXCEPTION(FFMPEGFaultException, DataMissing);
+void CheckFFMPEGWasNotKilled(std::optional<int> exit_code);  // throws if this exit code says that it was
 
 }  // namespace tarvel

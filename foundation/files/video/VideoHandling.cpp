@@ -54,8 +54,7 @@ InfoLines SplitLines(std::string_view text) {
 void CheckLines(const InfoLines& lines) {
     if (lines.empty()) throw MimeException("Could not parse that file--no FFMPEG output given.");
     // While it opens a file, its exit code does not tell.
-    if (lines.back().starts_with("Exiting normally, received signal"))
-        throw FFMPEGKilledException("FFMPEG was killed!");
+    if (lines.back().starts_with("Exiting normally, received signal")) throw FFMPEGFaultException("FFMPEG was killed!");
     if (HasText(lines.back(), "No such file or directory")) throw FileMissingException("File not found!");
     if (HasText(lines.back(), "Invalid data")) throw MimeException("FFMPEG could not parse.");
 }
@@ -116,7 +115,7 @@ InfoLines GetFFMPEGInfoLines(const std::filesystem::path& path, bool count_frame
                                  : "It can be installed with your system's packages, or you can put a static "
                                    "ffmpeg build into the bin folder of your installation."));
         }
-        throw FileMissingException(fmt::format(
+        throw FFMPEGFaultException(fmt::format(
             "Cannot interact with video because FFMPEG not found--are you sure it is installed? Full error: {}",
             error.what()));
     }
@@ -128,10 +127,10 @@ InfoLines GetFFMPEGInfoLines(const std::filesystem::path& path, bool count_frame
                 "help->about.");
             LogRun(arguments, result);
         }
-        throw DataMissing("Cannot interact with video because FFMPEG did not return any content.");
+        throw FFMPEGFaultException("Cannot interact with video because FFMPEG did not return any content.");
     }
     if (!HasText(result.errors, "ffmpeg version")) {
-        throw DataMissing("FFMPEG does not work: " + ReplaceInvalidUTF8(CutToCodePoints(result.errors, 1024)));
+        throw FFMPEGFaultException("FFMPEG does not work: " + ReplaceInvalidUTF8(CutToCodePoints(result.errors, 1024)));
     }
     auto lines = SplitLines(result.errors);
     CheckLines(lines);

@@ -179,31 +179,37 @@ TEST_F(FilesMaintenance, AMissingDriveStopsTheRunAndKeepsTheJobs) {
     for (const Hash& hash : hashes) EXPECT_TRUE(IsInLibrary(hash));
 }
 
-// As at the end of a session, or for want of memory.
-TEST_F(FilesMaintenance, AFilmWhoseFFMPEGWasKilledIsReadAnotherDay) {
+TEST_F(FilesMaintenance, AFilmOnWhichFFMPEGGivesNoVerdictIsReadAnotherDay) {
     const fs::path clip = folder_ / "clip.mp4";
     RunProcess({"ffmpeg", "-f", "lavfi", "-i", "color=s=64x48:r=10:d=1", clip});
     const auto bytes = InputFile(clip).ReadAt(0, 1 << 20);
     const Hash film = *Import(Bytes(bytes.data(), bytes.size())).hash, picture = *Import(MakeJpeg(1)).hash;
     const auto count_outdated = [&] { return Ask<int64_t>("SELECT count(*) FROM files_info WHERE width = 1;"); };
-    Execute("UPDATE files_info SET width = 1;");
-    manager_->ScheduleJob({film, picture}, REGENERATE_FILE_DATA_JOB_FILE_METADATA);
-    {
-        const test::TemporaryFolder programs;
-        WriteFile(programs / "ffmpeg", Bytes("#!/bin/sh\nexit 255\n"));
-        fs::permissions(programs / "ffmpeg", fs::perms::owner_all);
-        const std::string path = getenv("PATH");
-        setenv("PATH", fmt::format("{}:{}", programs.path().string(), path).c_str(), 1);
-        const ScopeExit restore([&] { setenv("PATH", path.c_str(), 1); });
-        manager_->ForceMaintenance();
-    }
-    EXPECT_EQ(1, count_outdated());
-    EXPECT_EQ(1, CountJobs());
+    for (const char* program : {
+             "#!/bin/sh\nexit 255\n",                            // killed, as at the end of a session
+             "#!/bin/sh\necho no such library >&2\nexit 127\n",  // broken
+             "#!/no/such/program\n",                             // cannot be started
+         }) {
+        SCOPED_TRACE(program);
+        Execute("UPDATE files_info SET width = 1;");
+        manager_->ScheduleJob({film, picture}, REGENERATE_FILE_DATA_JOB_FILE_METADATA);
+        {
+            const test::TemporaryFolder programs;
+            WriteFile(programs / "ffmpeg", Bytes(program));
+            fs::permissions(programs / "ffmpeg", fs::perms::owner_all);
+            const std::string path = getenv("PATH");
+            setenv("PATH", fmt::format("{}:{}", programs.path().string(), path).c_str(), 1);
+            const ScopeExit restore([&] { setenv("PATH", path.c_str(), 1); });
+            manager_->ForceMaintenance();
+        }
+        EXPECT_EQ(1, count_outdated());
+        EXPECT_EQ(1, CountJobs());
 
-    clock_.Advance(86400 + 1);
-    manager_->ForceMaintenance();
-    EXPECT_EQ(0, count_outdated());
-    EXPECT_EQ(0, CountJobs());
+        clock_.Advance(86400 + 1);
+        manager_->ForceMaintenance();
+        EXPECT_EQ(0, count_outdated());
+        EXPECT_EQ(0, CountJobs());
+    }
 }
 
 TEST_F(FilesMaintenance, TheBackgroundLoopWorksWhenItMay) {

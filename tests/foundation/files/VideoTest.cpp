@@ -248,8 +248,8 @@ TEST(Video, MissingAndSilentPrograms) {
     const ShownErrors shown;
 
     setenv("PATH", folder.path().c_str(), 1);
-    EXPECT_THROW(GetFFMPEGInfoLines("a"), FileMissingException);
-    EXPECT_THROW(GetFFMPEGInfoLines("a"), FileMissingException);
+    EXPECT_THROW(GetFFMPEGInfoLines("a"), DataMissing);
+    EXPECT_THROW(GetFFMPEGInfoLines("a"), DataMissing);
     EXPECT_EQ(GetFFMPEGVersion(), "no ffmpeg found");
     expect_no_verdict();
     ASSERT_EQ(shown.Get().size(), 1);  // once in a run of the program
