@@ -48,11 +48,22 @@ std::optional<MarkedProcess> FindProcess(int64_t id) {
     return process;
 }
 
+// Another one for each start of the machine. After a power cut, a machine may start just as before, and give another
+// process the same id at the same time. Empty if unknown.
+std::string GetStartOfMachine() {
+    std::string id;
+    std::ifstream("/proc/sys/kernel/random/boot_id") >> id;
+    return id;
+}
+
 // The process that the marker names, if it is alive.
 std::optional<MarkedProcess> FindMarkedProcess(const fs::path& folder, std::string_view program) {
     std::ifstream marker(GetMarkerPath(folder, program));
     MarkedProcess process;
     if (!(marker >> process.id >> process.created) || process.id <= 0) return std::nullopt;
+    std::string machine, start;  // older markers have no start, or neither
+    const std::string current_start = GetStartOfMachine();
+    if (marker >> machine >> start && !current_start.empty() && start != current_start) return std::nullopt;
     return FindProcess(process.id) == process ? std::optional(process) : std::nullopt;
 }
 
@@ -81,7 +92,10 @@ bool RecordRunningStart(const fs::path& database_folder, std::string_view progra
     if (IsAlreadyRunning(database_folder, program)) return false;
     if (auto process = FindProcess(getpid())) {
         TemporaryFile file = GetTempPath({}, database_folder);
-        std::ofstream(file.path()) << process->id << '\n' << process->created << '\n' << GetMachineName();
+        std::ofstream(file.path()) << process->id << '\n'
+                                   << process->created << '\n'
+                                   << GetMachineName() << '\n'
+                                   << GetStartOfMachine();
         file.MoveTo(GetMarkerPath(database_folder, program));
     }
     return true;

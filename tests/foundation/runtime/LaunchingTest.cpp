@@ -160,6 +160,8 @@ TEST(RunningMarker, CountsOnlyTheLivingProcessThatWroteIt) {
     EXPECT_TRUE(IsAlreadyRunning(folder.path(), "server"));
     std::ofstream(marker) << id << "\n" << created << "1";  // the id was given out again
     EXPECT_FALSE(IsAlreadyRunning(folder.path(), "server"));
+    std::ofstream(marker) << id << "\n" << created << "\nhere\nan-earlier-start";  // of the machine, just like this one
+    EXPECT_FALSE(IsAlreadyRunning(folder.path(), "server"));
     std::ofstream(marker) << id << "\n" << created;
     other.Kill();
     EXPECT_FALSE(IsAlreadyRunning(folder.path(), "server"));
@@ -173,7 +175,7 @@ TEST(RunningMarker, CountsOnlyTheLivingProcessThatWroteIt) {
 
     EXPECT_TRUE(RecordRunningStart(folder.path(), "server"));
     const std::string own = ReadFile(marker);
-    std::ofstream(marker) << "1\n1" << own.substr(own.rfind('\n'));
+    std::ofstream(marker) << "1\n1" << own.substr(own.find('\n', own.find('\n') + 1));
     EXPECT_EQ(FindOtherMachine(folder.path(), "server"), std::nullopt);
     std::ofstream(marker) << own;
     CleanRunningFile(folder.path(), "server");
