@@ -102,25 +102,24 @@ std::vector<std::string> SiblingGroups::GetAll(std::string_view tag) const {
     return result;
 }
 
-std::vector<std::string> SiblingGroups::GetSiblingsOf(const std::function<bool(std::string_view)>& test) const {
-    std::vector<std::string> result;
+void SiblingGroups::FindSiblingsOf(const std::function<bool(std::string_view)>& test,
+                                   std::vector<Match>& matches) const {
     for (uint32_t ideal = 0; ideal < members_.size(); ++ideal) {
         if (members_[ideal].ideal != ideal || members_[ideal].next == ideal) continue;
         bool any_passes = false;
-        std::vector<uint32_t> failing;
         uint32_t member = ideal;
         do {
-            if (test(tags_->GetText(member))) {
-                any_passes = true;
-            } else {
-                failing.push_back(member);
-            }
+            Match& match = matches[member];
+            if (match == Match::UNKNOWN) match = test(tags_->GetText(member)) ? Match::PASSES : Match::FAILS;
+            any_passes |= match == Match::PASSES;
             member = members_[member].next;
         } while (member != ideal);
         if (!any_passes) continue;
-        for (uint32_t tag : failing) result.push_back(tags_->GetText(tag).str());
+        do {
+            if (matches[member] == Match::FAILS) matches[member] = Match::HAS_PASSING_SIBLING;
+            member = members_[member].next;
+        } while (member != ideal);
     }
-    return result;
 }
 
 SiblingMaps::SiblingMaps(const ServiceKeysToStatusesToPairs& rows, const std::vector<ServiceKey>& local_services,
@@ -170,6 +169,18 @@ std::vector<const SiblingGroups*> SiblingMaps::GetForSearches(const ServiceKey& 
     std::vector<const SiblingGroups*> groups;
     for (const auto& [key, of_service] : services_) groups.push_back(&of_service);
     return groups;
+}
+
+std::vector<std::string> SiblingMaps::GetSiblingsOf(const std::vector<const SiblingGroups*>& groups,
+                                                    const std::function<bool(std::string_view)>& test) const {
+    using Match = SiblingGroups::Match;
+    std::vector<Match> matches(tags_.size(), Match::UNKNOWN);
+    for (const SiblingGroups* of_service : groups) of_service->FindSiblingsOf(test, matches);
+    std::vector<std::string> result;
+    for (uint32_t tag = 0; tag < matches.size(); ++tag) {
+        if (matches[tag] == Match::HAS_PASSING_SIBLING) result.push_back(tags_.GetText(tag).str());
+    }
+    return result;
 }
 
 }  // namespace tarvel::client

@@ -30,11 +30,10 @@ public:
     // The tag's whole group, the ideal last; just the tag when it has none.
     std::vector<std::string> GetAll(std::string_view tag) const;
 
-    // The tags that fail the test, but have a sibling that passes it.
-    std::vector<std::string> GetSiblingsOf(const std::function<bool(std::string_view tag)>& test) const;
-
 private:
     friend class SiblingMaps;
+    enum class Match : uint8_t { UNKNOWN, PASSES, FAILS, HAS_PASSING_SIBLING };
+    void FindSiblingsOf(const std::function<bool(std::string_view tag)>& test, std::vector<Match>& matches) const;
     using NumberPairs = std::vector<std::pair<uint32_t, uint32_t>>;  // bad and good tag
     struct Member {
         uint32_t ideal;  // itself for an ideal, and for a tag without siblings
@@ -67,6 +66,10 @@ public:
     // Returns the groups by which searches of a service find tags. "All known tags" shows the tags of each service by
     // the siblings there, which may differ from those of all together, so that searches go by both.
     std::vector<const SiblingGroups*> GetForSearches(const ServiceKey& service_key) const;
+
+    // Returns the tags that fail the test, but have a sibling that passes it in any of the groups. Tests each tag once.
+    std::vector<std::string> GetSiblingsOf(const std::vector<const SiblingGroups*>& groups,
+                                           const std::function<bool(std::string_view tag)>& test) const;
 
 private:
     TagIndex tags_;

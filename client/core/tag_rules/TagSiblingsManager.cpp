@@ -1,7 +1,6 @@
 #include "client/core/tag_rules/TagSiblingsManager.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "client/core/ClientConstants.h"
 #include "client/core/Topics.h"
@@ -87,11 +86,7 @@ std::vector<std::string> TagSiblingsManager::GetAllSiblings(const ServiceKey& se
 std::vector<std::string> TagSiblingsManager::GetSiblingsOf(const ServiceKey& service_key,
                                                            const std::function<bool(std::string_view)>& test) const {
     const auto maps = maps_.Load();
-    std::vector<std::string> all;
-    for (const SiblingGroups* groups : GetForSearches(*maps, service_key)) {
-        std::ranges::move(groups->GetSiblingsOf(test), std::back_inserter(all));
-    }
-    return all;
+    return maps->GetSiblingsOf(GetForSearches(*maps, service_key), test);
 }
 
 std::optional<std::string> TagSiblingsManager::GetSibling(const ServiceKey& service_key, std::string_view tag,
