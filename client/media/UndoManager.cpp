@@ -30,19 +30,26 @@ std::shared_ptr<ServiceKeysToContentUpdates> Invert(const ServiceKeysToContentUp
     return inverse;
 }
 
-// An upload ends with a change of the client's own records: what was pending becomes content of the service. Copies no
-// hashes that need not be compared, as this is asked of each change.
+// Copies nothing: this is asked of each step and each change.
+bool ChangesAny(const ContentUpdate& update, const Hashes& hashes) {
+    if (const auto* file = std::get_if<FileRow>(&update.GetRow())) return hashes.contains(file->hash);
+    const auto* mapping = std::get_if<MappingRow>(&update.GetRow());
+    const Hashes& changed = mapping ? mapping->hashes : update.GetRow<Hashes>();
+    const auto [few, many] =
+        std::minmax(changed, hashes, [](const auto& a, const auto& b) { return a.size() < b.size(); });
+    return std::ranges::any_of(few, [&many](const Hash& hash) { return many.contains(hash); });
+}
+
+// An upload ends with a change of the client's own records: what was pending becomes content of the service.
 bool WasUploaded(const ContentUpdate& update, const std::vector<ContentUpdate>& written) {
     const bool is_pend = update.GetAction() == CONTENT_UPDATE_PEND;
     if (!is_pend && update.GetAction() != CONTENT_UPDATE_PETITION) return false;
     const auto* mapping = std::get_if<MappingRow>(&update.GetRow());
     const Hashes& hashes = mapping ? mapping->hashes : update.GetRow<Hashes>();
     return std::ranges::any_of(written, [&](const ContentUpdate& now) {
-        if (now.GetDataType() != update.GetDataType() ||
-            now.GetAction() != (is_pend ? CONTENT_UPDATE_ADD : CONTENT_UPDATE_DELETE) ||
-            (mapping && now.GetRow<MappingRow>().tag != mapping->tag))
-            return false;
-        return std::ranges::any_of(now.GetHashes(), [&](const Hash& hash) { return hashes.contains(hash); });
+        return now.GetDataType() == update.GetDataType() &&
+               now.GetAction() == (is_pend ? CONTENT_UPDATE_ADD : CONTENT_UPDATE_DELETE) &&
+               (!mapping || now.GetRow<MappingRow>().tag == mapping->tag) && ChangesAny(now, hashes);
     });
 }
 
