@@ -21,7 +21,6 @@
 #include "client/gui/shell/FolderCommands.h"
 #include "client/gui/shell/MainMenuBar.h"
 #include "client/gui/shell/MainStatusBar.h"
-#include "client/gui/shell/SessionKeeper.h"
 #include "client/gui/shell/URLRouter.h"
 #include "client/gui/shell/menus/Menus.h"
 #include "client/gui/widgets/base/Dialogs.h"
@@ -82,7 +81,8 @@ FrameGUI::FrameGUI(GUIContext& context)
     status_bar_ = new MainStatusBar(*this);
     SetStatusBar(status_bar_);
     message_manager_ = new PopupMessageManager(this, context_);
-    session_keeper_ = std::make_unique<SessionKeeper>(*notebook_);
+    session_keeper_ = std::make_unique<SessionKeeper>(
+        *notebook_, [this](SessionKeeper::WaitingPages waiting) { return GetWaitingPages(waiting); });
     url_router_ = std::make_unique<URLRouter>(*this);
     menu_bar_ = std::make_unique<MainMenuBar>(*this);
     BindEvents();
@@ -260,10 +260,12 @@ void FrameGUI::PresentWaitingFiles() {
     }
 }
 
-PageTuples FrameGUI::GetWaitingPages() const {
+PageTuples FrameGUI::GetWaitingPages(SessionKeeper::WaitingPages waiting) const {
     PageTuples pages = url_router_->GetWaitingPages();
     for (const auto& import : waiting_imports_) {
-        LogErrors([&] { pages.push_back({import.get()}); });  // may wait for its worker
+        const bool is_prepared = import.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+        if (!is_prepared && waiting == SessionKeeper::WaitingPages::PREPARED) continue;
+        LogErrors([&] { pages.push_back({import.get()}); });
     }
     auto files = FilesOfRun::GetAllForPages();
     for (const auto& [page_name, hashes] : waiting_files_) {
@@ -438,7 +440,7 @@ bool FrameGUI::ConfirmExit(bool restart) {
 
 void FrameGUI::SaveSessionAndOptions() {
     Controller& controller = context_.controller();
-    LogErrors([&] { session_keeper_->SaveAtExit(controller, GetWaitingPages()); });
+    LogErrors([&] { session_keeper_->SaveAtExit(controller); });
     controller.RunBeforeShutdown("saving options", [&controller] {
         LogErrors(
             [&] { controller.WriteSynchronous(action::save_options, controller.legacy_options().Load()->ToYaml()); });

@@ -14,6 +14,7 @@
 #include "client/controller/sessions/GUISession.h"
 #include "client/gui/pages/notebook/ClosedPages.h"
 #include "client/gui/pages/notebook/PagesNotebook.h"
+#include "client/gui/shell/SessionKeeper.h"
 #include "client/gui/shell/UpdateWindows.h"
 #include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/base/ShortcutsHandler.h"
@@ -25,7 +26,6 @@ class JobKey;
 class MainMenuBar;
 class MainStatusBar;
 class PopupMessageManager;
-class SessionKeeper;
 class URLRouter;
 struct HDDImportRequest;
 
@@ -96,8 +96,7 @@ private:
     // Tries until the import has its page, which the user may refuse at the page limit.
     void OpenImportPage(WaitingImports::iterator import, bool was_refused);
     void PresentWaitingFiles();
-    // Those that have yet to open, and the files that have yet to reach theirs, for the session stored at the exit.
-    PageTuples GetWaitingPages() const;
+    PageTuples GetWaitingPages(SessionKeeper::WaitingPages waiting) const;
     bool ConfirmExit(bool restart);
     void SaveAndCleanUp();
 

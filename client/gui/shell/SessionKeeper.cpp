@@ -32,8 +32,10 @@ PageTuple* FindPage(PageTuples& tuples, const std::string& name) {
 
 }  // namespace
 
-SessionKeeper::SessionKeeper(PagesNotebook& top_notebook)
-    : notebook_(top_notebook), context_(top_notebook.shared().context) {}
+SessionKeeper::SessionKeeper(PagesNotebook& top_notebook, GetWaitingPages get_waiting_pages)
+    : notebook_(top_notebook),
+      context_(top_notebook.shared().context),
+      get_waiting_pages_(std::move(get_waiting_pages)) {}
 
 void SessionKeeper::InitialiseSession(bool last_shutdown_was_bad) {
     notebook_.tasks().Run(
@@ -136,13 +138,16 @@ void SessionKeeper::ScheduleSave(double delay) {
 }
 
 void SessionKeeper::SaveLastSession() {
-    if (context_.options().GetBoolean("only_save_last_session_during_idle") && !context_.controller().CurrentlyIdle()) {
-        return ScheduleSave(60);
-    }
+    const auto options = context_.legacy_options().Load();
+    // Without maintenance at idle times, the client never counts as idle.
+    const bool must_be_idle =
+        context_.options().GetBoolean("only_save_last_session_during_idle") && options->idle_normal;
+    if (must_be_idle && !context_.controller().CurrentlyIdle()) return ScheduleSave(60);
     ScheduleSave(GetSavePeriod());
-    if (context_.legacy_options().Load()->default_gui_session == LAST_SESSION_NAME && HasPagesToSave()) {
-        SaveGUISession(notebook_, LAST_SESSION_NAME);
-    }
+    if (options->default_gui_session != LAST_SESSION_NAME || !HasPagesToSave()) return;
+    const auto& sessions = notebook_.shared().sessions;
+    notebook_.tasks().Run("save the last session",
+                          sessions->PrepareSave(LAST_SESSION_NAME, GetPages(WaitingPages::PREPARED)), [] {});
 }
 
 std::string SessionKeeper::GetExitObjection() const {
@@ -154,10 +159,9 @@ std::string SessionKeeper::GetExitObjection() const {
            "be lost.";
 }
 
-void SessionKeeper::SaveAtExit(Controller& controller, const PageTuples& unopened_pages) {
-    if (!HasPagesToSave()) return;
-    const auto tuples = std::make_shared<PageTuples>(notebook_.GetPageTuple().pages);
-    for (const PageTuple& page : unopened_pages) {
+std::shared_ptr<const PageTuples> SessionKeeper::GetPages(WaitingPages waiting) const {
+    auto tuples = std::make_shared<PageTuples>(notebook_.GetPageTuple().pages);
+    for (const PageTuple& page : get_waiting_pages_(waiting)) {
         PageTuple* open = page.hashes.empty() ? nullptr : FindPage(*tuples, page.management_controller->GetPageName());
         if (open) {
             std::ranges::copy(page.hashes, std::back_inserter(open->hashes));
@@ -166,6 +170,12 @@ void SessionKeeper::SaveAtExit(Controller& controller, const PageTuples& unopene
             tuples->push_back(page);
         }
     }
+    return tuples;
+}
+
+void SessionKeeper::SaveAtExit(Controller& controller) {
+    if (!HasPagesToSave()) return;
+    const auto tuples = GetPages(WaitingPages::ALL);
     for (const char* name : {LAST_SESSION_NAME, EXIT_SESSION_NAME}) {
         controller.RunBeforeShutdown(fmt::format("saving \"{}\"", name),
                                      notebook_.shared().sessions->PrepareSave(name, tuples));

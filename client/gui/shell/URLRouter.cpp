@@ -43,8 +43,7 @@ std::optional<URLRouter::URLImportResult> URLRouter::ImportURL(const URLImport& 
     Page* page =
         (notebook.*get_page)(import.destination_page_name, import.destination_page_key, import.show_destination_page);
     if (!page && frame_.IsIconized()) {
-        waiting_.push_back({import, allowed, watch});
-        if (waiting_.size() == 1) frame_.tasks().CallLater(10, "import URLs", [this] { ImportWaiting(); });
+        WaitForWindow(import, allowed, watch);
         return URLImportResult{url,
                                fmt::format("\"{}\" URL was accepted, but it needed a new page and the client is {} "
                                            "minimized. It is queued to be added once the client is restored.",
@@ -60,28 +59,35 @@ std::optional<URLRouter::URLImportResult> URLRouter::ImportURL(const URLImport& 
     return URLImportResult{url, fmt::format("\"{}\" URL added successfully.", name)};
 }
 
+void URLRouter::WaitForWindow(const URLImport& import, const Allowed& allowed, bool watch) {
+    const ClientOptions& options = frame_.context().options();
+    ManagementControllerPtr& page = waiting_pages_[{watch, import.destination_page_name}];
+    if (watch) {
+        if (!page) page = CreateManagementControllerImportMultipleWatcher(options, import.destination_page_name);
+        page->GetVariable<MultipleWatcherImport>("multiple_watcher_import")
+            ->AddURL(import.url, import.service_keys_to_tags);
+    } else {
+        if (!page) page = CreateManagementControllerImportURLs(options, import.destination_page_name);
+        page->GetVariable<URLsImport>("urls_import")->PendURLs({import.url}, import.service_keys_to_tags);
+    }
+    waiting_.push_back({import, allowed});
+    if (waiting_.size() == 1) frame_.tasks().CallLater(10, "import URLs", [this] { ImportWaiting(); });
+}
+
 void URLRouter::ImportWaiting() {
+    if (frame_.IsIconized()) {
+        frame_.tasks().CallLater(10, "import URLs", [this] { ImportWaiting(); });
+        return;
+    }
+    waiting_pages_.clear();
     for (const WaitingImport& waiting : std::exchange(waiting_, {})) {
         ReportErrors([&] { ImportURL(waiting.import, waiting.allowed); });
     }
 }
 
 PageTuples URLRouter::GetWaitingPages() const {
-    const ClientOptions& options = frame_.context().options();
-    std::map<std::pair<bool, std::optional<std::string>>, ManagementControllerPtr> pages;
-    for (const auto& [import, allowed, watch] : waiting_) {
-        ManagementControllerPtr& page = pages[{watch, import.destination_page_name}];
-        if (watch) {
-            if (!page) page = CreateManagementControllerImportMultipleWatcher(options, import.destination_page_name);
-            page->GetVariable<MultipleWatcherImport>("multiple_watcher_import")
-                ->AddURL(import.url, import.service_keys_to_tags);
-        } else {
-            if (!page) page = CreateManagementControllerImportURLs(options, import.destination_page_name);
-            page->GetVariable<URLsImport>("urls_import")->PendURLs({import.url}, import.service_keys_to_tags);
-        }
-    }
     PageTuples tuples;
-    for (const auto& [kind, page] : pages) tuples.push_back({page});
+    for (const auto& [kind, page] : waiting_pages_) tuples.push_back({page});
     return tuples;
 }
 

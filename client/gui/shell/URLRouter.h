@@ -1,8 +1,10 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "client/controller/sessions/GUISession.h"
@@ -28,7 +30,8 @@ public:
     void ImportURLFromDragAndDrop(const std::string& text);     // may hold several; shows errors as popups
     URLImportResult ImportURLFromAPI(const URLImport& import);  // throws as PagesAccess says
 
-    // Pages with the URLs that still wait for the window to be restored, for the session that is stored at the exit.
+    // Pages with the URLs that still wait for the window to be restored, for the stored session. They stay the same
+    // until then: each change of a session costs one of its backups.
     PageTuples GetWaitingPages() const;
 
     // Call when an option of the clipboard watcher has changed. It looks at the current text again.
@@ -45,16 +48,17 @@ private:
     struct WaitingImport {
         URLImport import;
         Allowed allowed;
-        bool watch;
     };
 
     // Nullopt for a URL of a kind that is not allowed.
     std::optional<URLImportResult> ImportURL(const URLImport& import, const Allowed& allowed);
+    void WaitForWindow(const URLImport& import, const Allowed& allowed, bool watch);
     void ImportWaiting();
     void StopClipboardWatcher();
 
     FrameGUI& frame_;
     std::vector<WaitingImport> waiting_;
+    std::map<std::pair<bool, std::optional<std::string>>, ManagementControllerPtr> waiting_pages_;  // with their URLs
     std::shared_ptr<RepeatingJob> clipboard_watcher_;
     std::string last_clipboard_watched_text_;
 };

@@ -68,7 +68,7 @@ bool HasFilesOfItsOwn(const fs::path& backup) {
 void StartBackup(FrameGUI& frame, const fs::path& folder) {
     std::vector<std::function<void()>> saves;
     if (frame.IsSessionLoaded()) {
-        const auto tuples = std::make_shared<PageTuples>(frame.notebook().GetPageTuple().pages);
+        const auto tuples = frame.session_keeper().GetPages(SessionKeeper::WaitingPages::PREPARED);
         for (const char* name : {LAST_SESSION_NAME, EXIT_SESSION_NAME})
             saves.push_back(frame.sessions().PrepareSave(name, tuples));
     }

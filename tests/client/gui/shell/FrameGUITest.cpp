@@ -3,6 +3,7 @@
 
 #include "client/controller/Controller.h"
 #include "client/controller/sessions/CreateManagementController.h"
+#include "client/controller/sessions/SessionStore.h"
 #include "client/core/Topics.h"
 #include "client/core/db_actions/ServiceActions.h"
 #include "client/core/jobs/JobKey.h"
@@ -380,6 +381,11 @@ TEST_F(FrameGUITest, PagesThatWaitForAMinimisedWindowOutliveTheClient) {
     context().publisher().pub(topic::imported_files_to_page, {a, b}, "new");
     PublishImport();
     Settle();
+    EXPECT_TRUE(WaitFor([&] {  // a worker prepares the import first
+        frame().session_keeper().SaveLastSession();
+        return frame().sessions().GetCatalogue()->names.contains(LAST_SESSION_NAME) &&
+               frame().sessions().Load(LAST_SESSION_NAME).size() == 3;
+    })) << "a power cut would lose them";
     Restart();
     EXPECT_EQ(DescribeTabs(), "files*, import, new");
     EXPECT_THAT(notebook().GetMediaPages().back()->GetHashes(), ElementsAre(a, b));

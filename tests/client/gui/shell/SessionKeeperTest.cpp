@@ -151,6 +151,16 @@ TEST_F(SessionKeeperTest, AnUnchangedLastSessionIsWrittenOnce) {
     EXPECT_EQ(frame().sessions().Load(LAST_SESSION_NAME).size(), 2u);
 }
 
+TEST_F(SessionKeeperTest, PagesAreSavedAtIdleTimesOrRegularlyWhereThereAreNone) {
+    context().options().SetBoolean("only_save_last_session_during_idle", true);
+    frame().session_keeper().SaveLastSession();
+    NewPage("later");
+    ChangeLegacyOptions(context(), [](LegacyOptions& options) { options.idle_normal = false; });
+    frame().session_keeper().SaveLastSession();
+    ASSERT_TRUE(WaitFor([&] { return frame().sessions().GetCatalogue()->names.contains(LAST_SESSION_NAME); }));
+    EXPECT_EQ(frame().sessions().Load(LAST_SESSION_NAME).size(), 2u);
+}
+
 TEST_F(SessionKeeperTest, PagesOutliveTheLossOfTheirLastSession) {
     NewPage("mine");
     Save(LAST_SESSION_NAME);

@@ -1,8 +1,11 @@
+#include "client/controller/sessions/SessionStore.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/downloader/importers/URLsImport.h"
+#include "client/gui/shell/SessionKeeper.h"
 #include "client/gui/shell/URLRouter.h"
 #include "client/gui/widgets/base/Clipboard.h"
+#include "foundation/base/Clock.h"
 #include "tests/support/downloader/TestSiteDefinitions.h"
 #include "tests/support/gui/PagesTest.h"
 
@@ -12,6 +15,10 @@ namespace {
 using namespace test;
 
 using URLRouterTest = PagesTest;
+
+struct : Clock {
+    double Now() const override { return Clock::Now() + 600; }
+} later;  // static, as another thread may be asking it for the time when a test ends
 
 TEST_F(URLRouterTest, CopiedURLsOfTheChosenKindsOpenPagesInTheBackground) {
     TestSite site;
@@ -53,8 +60,14 @@ TEST_F(URLRouterTest, URLsThatWaitForAMinimisedWindowOutliveTheClient) {
     for (const std::string& url : {site.GetPostURL(site.AddPost({})), site.GetThreadURL(site.AddThread("sunsets"))}) {
         EXPECT_THAT(frame().url_router().ImportURLFromAPI({.url = url}).text, testing::HasSubstr("It is queued"));
     }
+    frame().session_keeper().SaveLastSession();
+    const auto get_catalogue = [&] { return frame().sessions().GetCatalogue(); };
+    ASSERT_TRUE(WaitFor([&] { return get_catalogue()->names.contains(LAST_SESSION_NAME); }));
+    EXPECT_EQ(frame().sessions().Load(LAST_SESSION_NAME).size(), 3u) << "a power cut would lose them";
+    const ScopedClock scoped(later);
     Restart();
     EXPECT_EQ(DescribeTabs(), "files*, url import, watcher");
+    EXPECT_THAT(get_catalogue()->backup_timestamps, testing::IsEmpty()) << "no save costs a backup without a change";
 }
 
 }  // namespace
