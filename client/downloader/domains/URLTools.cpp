@@ -118,6 +118,12 @@ bool IsWebURL(std::string_view text) {
     return scheme.starts_with("http://") || scheme == "https://";
 }
 
+std::string GetEnteredDomain(std::string_view text) {
+    text = Trim(text);
+    if (IsWebURL(text)) text.remove_prefix(text.find("//") + 2);
+    return ToLower(text.substr(0, text.find_first_of("/?#")));
+}
+
 std::vector<std::string> SplitPastedURLs(const std::vector<std::string>& lines) {
     std::vector<std::string> texts;
     for (std::string_view rest : lines) {

@@ -34,6 +34,8 @@ std::string GetLoggableURL(std::string_view url_or_path);
 std::string ConvertURLIntoSecondLevelDomain(std::string_view url);
 std::string_view RemovePort(std::string_view domain);
 bool IsWebURL(std::string_view text);  // whether it begins with "http://" or "https://"
+// The domain that a user has typed, or copied from an address bar with more of its URL, in lower case.
+std::string GetEnteredDomain(std::string_view text);
 // The lines, of which those that hold several web URLs are split. A URL may hold blanks itself.
 std::vector<std::string> SplitPastedURLs(const std::vector<std::string>& lines);
 // Whether `test_domain` is `domain`, perhaps after one label such as "www" or "www2".

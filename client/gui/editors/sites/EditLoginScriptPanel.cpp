@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "client/downloader/domains/URLTools.h"
 #include "client/gui/editors/parsers/EditorHelpers.h"
 #include "client/gui/editors/sites/EditLoginStepPanel.h"
 #include "client/gui/editors/sites/LoginCredentialPanels.h"
@@ -117,7 +118,7 @@ EditLoginScriptPanel::DefinitionPtr EditLoginScriptPanel::EditDefinition(const D
 std::optional<LoginExampleDomain> EditLoginScriptPanel::EditDomain(const LoginExampleDomain& example, bool is_new) {
     const auto entered = EnterText(this, "edit the domain", {.default_text = example.domain});
     if (!entered) return std::nullopt;
-    const std::string domain(Trim(*entered));
+    const std::string domain = GetEnteredDomain(*entered);
     if ((is_new || domain != example.domain) && domains_->HasData({domain})) {
         ShowMessageBox(this, "That domain already exists!");
         return std::nullopt;

@@ -4,6 +4,7 @@
 
 #include "client/downloader/domains/NetworkContext.h"
 #include "client/downloader/domains/NetworkSessionManager.h"
+#include "client/downloader/domains/URLTools.h"
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/gui/editors/parsers/EditorHelpers.h"
 #include "client/gui/editors/sites/LoginQuestions.h"
@@ -191,7 +192,7 @@ std::optional<LoginExampleDomain> EditLoginsPanel::ChooseDomain(const LoginScrip
 
     const auto entered = EnterText(this, "enter the domain", {.default_text = "example.com"});
     if (!entered) return std::nullopt;
-    const std::string domain(Trim(*entered));
+    const std::string domain = GetEnteredDomain(*entered);
     if (is_listed(domain)) {
         ShowMessageBox(this, "That domain is already in use!");
         return std::nullopt;

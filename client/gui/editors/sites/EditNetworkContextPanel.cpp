@@ -1,7 +1,9 @@
 #include "client/gui/editors/sites/EditNetworkContextPanel.h"
 
+#include "client/core/URLs.h"
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/services/ServicesManager.h"
+#include "client/downloader/domains/URLTools.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "foundation/runtime/database/TarvelDB.h"
 
@@ -84,7 +86,11 @@ void EditNetworkContextPanel::AddSubscriptionNames(const std::set<std::string>& 
 NetworkContext EditNetworkContextPanel::GetValue() {
     const NetworkContextType type = type_->GetValue();
     if (is_default_->GetValue() || !TakesData(type)) return NetworkContext(type);
-    if (type == NETWORK_CONTEXT_DOMAIN) return NetworkContext(type, domain_->GetText());
+    if (type == NETWORK_CONTEXT_DOMAIN) {
+        // Requests have no context for "www.example.com", only for "example.com".
+        return NetworkContext(type,
+                              ConvertDomainIntoAllApplicableDomains(GetEnteredDomain(domain_->GetText())).front());
+    }
     if (type == NETWORK_CONTEXT_TARVEL) {
         if (auto key = service_->FindValue()) return NetworkContext(type, *key);
     } else if (auto name = subscription_->FindValue()) {

@@ -195,6 +195,23 @@ TEST_F(SiteEditorsTest, AFailedLoginTestDoesNotLogThePassword) {
     EXPECT_THAT(client().TakeErrors(), testing::IsEmpty());
 }
 
+TEST_F(SiteEditorsTest, TheDomainOfALoginMayComeFromTheAddressBar) {
+    TestSite site;
+    auto* panel = new EditLoginsPanel(NewFrame(), context().network_engine(), {MakeLoginScript(site)}, {});
+    SelectInNextDialog("site login");
+    SelectInNextDialog("use other domain");
+    OnNextDialog([](wxDialog& dialog) {
+        Find<wxTextCtrl>(dialog).SetValue("https://Example.org/login");
+        Click(dialog, "ok");
+    });
+    SelectInNextDialog("Everything");
+    AnswerNextDialog("ok", "access description");
+    ApplyNextDialog();
+    AnswerNextDialog("yes", "Value for user is blank!");
+    Click(*panel, "add");
+    EXPECT_TRUE(panel->GetValue().contains("example.org"));
+}
+
 TEST_F(SiteEditorsTest, ALoginIsEnteredRunAndReset) {
     TestSite site;
     const LoginScriptPtr script = MakeLoginScript(site);

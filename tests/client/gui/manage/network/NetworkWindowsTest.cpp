@@ -154,11 +154,12 @@ TEST_F(NetworkWindowsTest, AHeaderIsStoredForTheChosenContext) {
     const auto other_site = NetworkContext::STATICGenerateForDomain("b.localhost");
     context().domain_manager().SetNetworkContextsToCustomHeaderDicts({{other_site, {{"X", {}}}}});
     OnNextDialog([&](wxDialog& dialog) {
-        for (const char* value : {"second", "first"}) {
-            OnNextDialog([value](wxDialog& header) {
-                OnNextDialog([](wxDialog& chooser) {
+        for (const auto& [value, domain] :
+             {std::pair("second", "a.localhost"), {"first", " https://www.A.localhost/account "}}) {
+            OnNextDialog([value, domain](wxDialog& header) {
+                OnNextDialog([domain](wxDialog& chooser) {
                     auto& panel = Find<EditNetworkContextPanel>(chooser);
-                    Find<wxTextCtrl>(panel).SetValue("a.localhost");
+                    Find<wxTextCtrl>(panel).SetValue(domain);
                     Choose(Find<wxChoice>(panel), "global");
                     EXPECT_EQ(panel.GetValue(), GLOBAL_NETWORK_CONTEXT);
                     Choose(Find<wxChoice>(panel), "web domain");
