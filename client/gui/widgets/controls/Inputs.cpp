@@ -72,7 +72,7 @@ void CheckBox::OnChange(std::function<void()> callback) {
 
 SpinCtrl::SpinCtrl(wxWindow* parent, int64_t min, int64_t max, int64_t value)
     : wxSpinCtrl(parent, wxID_ANY, {}, wxDefaultPosition, wxDefaultSize, wxSP_ARROW_KEYS, ToInt(min),
-                 ToInt(std::max(min, max)), ToInt(std::clamp(value, min, std::max(min, max)))) {
+                 ToInt(std::max({min, max, value})), ToInt(std::max(min, value))) {
     SetMinSize({std::max(GetBestSize().x, GetSizeFromText("0000").x), -1});  // most get the same width
     IgnoreWheelUnlessFocused(this);
 }

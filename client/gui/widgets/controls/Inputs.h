@@ -44,7 +44,8 @@ public:
     void OnChange(std::function<void()> callback);
 };
 
-// The value is limited to the range, and the range to that of int.
+// The range is limited to that of int. A higher initial value extends it: that may be a stored one, which must survive
+// when something else is edited.
 class SpinCtrl : public wxSpinCtrl {
 public:
     SpinCtrl(wxWindow* parent, int64_t min, int64_t max, int64_t value = 0);

@@ -27,7 +27,7 @@ public:
         const bool is_data = rule.bandwidth_type == BANDWIDTH_TYPE_DATA;
         bytes_ = is_data ? new BytesControl(this, rule.max_allowed) : new BytesControl(this);
         const int64_t requests = is_data ? 1 : rule.max_allowed;
-        requests_ = new SpinCtrl(this, 1, std::max<int64_t>(requests, 1048576), requests);
+        requests_ = new SpinCtrl(this, 1, 1048576, requests);
         type_ = new BetterChoice<BandwidthType>(
             this, {{"data", BANDWIDTH_TYPE_DATA}, {"requests", BANDWIDTH_TYPE_REQUESTS}}, rule.bandwidth_type);
         type_->OnChange([this] { ChangeType(); });

@@ -221,6 +221,20 @@ TEST_F(SubscriptionEditorsTest, AQueryIsListedOnce) {
     EXPECT_EQ(Describe({original, edited.value()}), "s[cat] s[cat,dog,owl]");
 }
 
+TEST_F(SubscriptionEditorsTest, ALimitFromAdvancedModeOutlivesOtherEdits) {
+    const SubscriptionPtr original = MakeSubscription("s", "site", {"cat"});
+    Subscription::Settings settings = original->ToTuple();
+    settings.periodic_file_limit = 5000;
+    original->SetTuple(settings);
+    OnNextDialog([](wxDialog& dialog) {
+        Find<wxSpinCtrl>(dialog).SetValue(200);
+        Click(dialog, "apply");
+    });
+    const auto edited = EditInDialog<EditSubscriptionPanel>(main_frame(), "edit subscription", context(), *original);
+    EXPECT_EQ(edited.value()->ToTuple().initial_file_limit, 200);
+    EXPECT_EQ(edited.value()->ToTuple().periodic_file_limit, 5000);
+}
+
 TEST_F(SubscriptionEditorsTest, CheckNowEndsTheDelayAndLeavesTheOriginalAlone) {
     const SubscriptionPtr original = MakeSubscription("s", "site", {"cat"});
     Subscription::Settings settings = original->ToTuple();
