@@ -33,6 +33,11 @@ ManagementPanelImporterSimpleDownloader::ManagementPanelImporterSimpleDownloader
     UpdateImportStatus();
 }
 
+void ManagementPanelImporterSimpleDownloader::PageShown() {
+    ManagementPanelImporter::PageShown();
+    RefreshFormulae();  // they may have been edited on another page
+}
+
 wxWindow* ManagementPanelImporterSimpleDownloader::MakeImportsBox(wxWindow* parent) {
     auto* box = new StaticBox(parent, "imports");
     current_action_ = new BetterStaticText(box, "", wxST_ELLIPSIZE_END);

@@ -17,6 +17,7 @@ public:
     ManagementPanelImporterSimpleDownloader(wxWindow* parent, PageHost& page, GUIContext& context,
                                             std::shared_ptr<ManagementController> management_controller);
 
+    void PageShown() override;
     wxWindow* GetSearchInput() const override { return url_input_; }
 
 private:

@@ -3,17 +3,20 @@
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/downloader/parsing/SimpleDownloaderParsingFormula.h"
 #include "client/gui/pages/sidebars/GalleryImportPanel.h"
 #include "client/gui/pages/sidebars/ManagementPanelImporterMultipleGallery.h"
 #include "client/gui/pages/sidebars/WatcherReviewPanel.h"
 #include "client/gui/pages/thumbnails/MediaPanel.h"
 #include "client/gui/shell/URLRouter.h"
 #include "client/gui/widgets/base/Clipboard.h"
+#include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/inputs/NetworkJobControl.h"
 #include "client/gui/widgets/inputs/TextAndPasteCtrl.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/results/MediaResult.h"
 #include "foundation/base/Clock.h"
+#include "foundation/base/serialisation/SerialisableList.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "tests/support/downloader/TestSiteDefinitions.h"
 #include "tests/support/gui/PagesTest.h"
@@ -222,6 +225,21 @@ TEST_F(DownloadPagesTest, TheInputStaysInPlaceWhenDownloadsBegin) {
     EXPECT_TRUE(WaitFor([&] { return !FindAll<NetworkJobControl>(sidebar()).empty(); }));
     Settle();
     EXPECT_EQ(input.GetScreenPosition(), position);
+}
+
+TEST_F(DownloadPagesTest, EachSimpleDownloaderOffersThePresentFormulae) {
+    const auto get_formulae = [&] {
+        auto choices = FindAll<BetterChoice<std::shared_ptr<const SimpleDownloaderParsingFormula>>>(sidebar());
+        return choices.at(0)->GetStrings();
+    };
+    OpenPage("simple downloader");
+    Page* first = &page();
+    ASSERT_GT(get_formulae().size(), 1u);
+    OpenPage("simple downloader");
+    context().options().SetSimpleDownloaderFormulae(
+        std::make_shared<SerialisableList>(std::vector{std::make_shared<SimpleDownloaderParsingFormula>("only this")}));
+    notebook().ShowPage(first);
+    EXPECT_TRUE(WaitFor([&] { return get_formulae() == wxArrayString(1, "only this"); }));
 }
 
 TEST_F(DownloadPagesTest, ASmallScreenShowsTheInput) {
