@@ -43,8 +43,10 @@ std::string FindCharsetOfPage(std::string_view page) {
     const std::string start = ToLower(page.substr(0, 1024));
     const size_t key = start.find(KEY, start.find("<meta"));
     const size_t name = key == std::string::npos ? key : start.find_first_not_of("\"' ", key + KEY.size());
-    if (name == std::string::npos || start.compare(name, 3, "utf") == 0) return "utf-8";
-    return start.substr(name, start.find_first_of("\"' ;/>", name) - name);
+    if (name == std::string::npos) return "utf-8";
+    std::string encoding = start.substr(name, start.find_first_of("\"' ;/>", name) - name);
+    // One that would read even its own name otherwise, such as "unicode", is a mistake.
+    return NonFailingUnicodeDecode(KEY, encoding).text == KEY ? encoding : "utf-8";
 }
 
 }  // namespace

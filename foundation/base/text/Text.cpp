@@ -50,7 +50,15 @@ using Detector = std::unique_ptr<UCharsetDetector, Closer<ucsdet_close>>;
 Converter OpenConverter(const std::string& encoding) {
     UErrorCode status = U_ZERO_ERROR;
     Converter converter(encoding.empty() ? nullptr : ucnv_open(encoding.c_str(), &status));
-    return U_SUCCESS(status) ? std::move(converter) : nullptr;
+    if (!converter || U_FAILURE(status)) return nullptr;
+    // Web pages that name one of the first use the characters of the second, too, as browsers know.
+    constexpr std::pair<const char*, const char*> wider[] = {
+        {"iso-8859-1", "windows-1252"}, {"gb2312", "gb18030"}, {"euc-kr", "windows-949"}};
+    const std::string_view name = ucnv_getName(converter.get(), &status);
+    for (const auto& [narrow, wide] : wider) {
+        if (name == ucnv_getAlias(narrow, 0, &status)) return OpenConverter(wide);
+    }
+    return converter;
 }
 
 // False when there are bad bytes and they are not to be replaced.

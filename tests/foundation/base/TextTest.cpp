@@ -72,6 +72,9 @@ TEST(Text, DecodingNeverFails) {
         {"caf\xC3\xA9", "utf-8", "café", "utf-8"},
         {"caf\xE9", "ISO-8859-1", "café", "ISO-8859-1"},
         {"caf\xE9", "latin-1", "café", "latin-1"},
+        {"\x93it\x92s\x94 \x81", "iso-8859-1", "“it’s” \u0081", "iso-8859-1"},
+        {"\xE9\x46", "gb2312", "镕", "gb2312"},
+        {"\x8C\x63", "euc-kr", "똠", "euc-kr"},
         {"\x82\xA0", "shift_jis", "あ", "shift_jis"},
         {"plain", "no such thing", "plain", "utf-8"},
         {"a\xFF", "utf-8", "a\uFFFD", "utf-8"},  // too little to recognise anything

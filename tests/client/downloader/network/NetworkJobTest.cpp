@@ -48,6 +48,8 @@ TEST_F(Job, DecodesText) {
         server_.Serve("/", {.content_type = content_type, .body = body, .gzip = true});
         EXPECT_THAT(Get("/"), testing::EndsWith("café")) << content_type;
     }
+    server_.Serve("/", {.body = "<meta charset=unicode>caf\xE9"});
+    EXPECT_THAT(Get("/"), HasSubstr(">caf"));
 }
 
 TEST_F(Job, ACompressedAnswerThatEndsTooEarlyIsNotWhole) {
