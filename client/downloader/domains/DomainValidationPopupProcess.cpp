@@ -15,7 +15,10 @@ void DomainValidationPopupProcess::Start() {
     ScopeExit finish([this] { done_ = true; });
     for (const Question& question : questions_) {
         std::optional<bool> answer = Ask(question);
-        if (!answer) return;
+        if (!answer) {
+            dismissed_ = true;
+            return;
+        }
         domain_manager_.SetHeaderValidation(question.context, question.name, *answer ? VALID_APPROVED : VALID_DENIED);
     }
 }

@@ -31,6 +31,7 @@ public:
     // Ends early when the user dismisses a popup or the client closes; the other headers then stay unknown.
     void Start();
     bool IsDone() const { return done_; }
+    bool WasDismissed() const { return dismissed_; }
 
 private:
     std::optional<bool> Ask(const Question& question);
@@ -39,6 +40,7 @@ private:
     Publisher& publisher_;
     const std::vector<Question> questions_;
     std::atomic<bool> done_{false};
+    std::atomic<bool> dismissed_{false};
 };
 
 }  // namespace tarvel::client

@@ -24,6 +24,7 @@ namespace tarvel::client {
 namespace {
 
 constexpr int64_t BUSY_THRESHOLD = 50;
+constexpr double DISMISSED_QUESTION_DELAY = 60;  // seconds until it comes back
 
 void Report(const char* event, const NetworkJob& job) {
     if (!TG::network_report_mode) return;
@@ -150,7 +151,10 @@ void NetworkEngine::ProcessJobs() {
     ProcessRunningJobs();  // first, so that a free slot is taken in the same pass
 
     ProcessGate(JOB_STATUS_AWAITING_VALIDITY, &NetworkEngine::ProcessValidationJob);
-    if (current_validation_process_ && current_validation_process_->IsDone()) current_validation_process_.reset();
+    if (current_validation_process_ && current_validation_process_->IsDone()) {
+        if (current_validation_process_->WasDismissed()) next_question_time_ = GetUptime() + DISMISSED_QUESTION_DELAY;
+        current_validation_process_.reset();
+    }
 
     ProcessGate(JOB_STATUS_AWAITING_BANDWIDTH, &NetworkEngine::ProcessBandwidthJob);
 
@@ -190,8 +194,9 @@ void NetworkEngine::StartOnWorker(const char* name, std::shared_ptr<Task> task) 
 NetworkEngine::Verdict NetworkEngine::ProcessValidationJob(const NetworkJobPtr& job) {
     if (job->IsValid()) return Verdict::ADVANCE;
     if (!job->CanValidateInPopup()) throw ValidationException("network context not currently valid!");
-    if (current_validation_process_) {
-        if (job != job_being_validated_.lock()) Postpone(*job, "waiting in user validation queue…", 5);
+    if (current_validation_process_ || GetUptime() < next_question_time_) {
+        if (!current_validation_process_ || job != job_being_validated_.lock())
+            Postpone(*job, "waiting in user validation queue…", 5);
     } else {
         auto process = job->GenerateValidationPopupProcess();
         StartOnWorker("header validation", process);

@@ -129,6 +129,7 @@ private:
     std::map<std::string, int64_t> running_per_domain_ GUARDED_BY(lock_);
     std::vector<std::string> domains_to_login_ GUARDED_BY(lock_);
     std::shared_ptr<DomainValidationPopupProcess> current_validation_process_ GUARDED_BY(lock_);
+    double next_question_time_ GUARDED_BY(lock_) = 0;  // uptime; later than now after the user dismissed a question
     std::shared_ptr<LoginProcess> current_login_process_ GUARDED_BY(lock_);
     std::weak_ptr<NetworkJob> job_being_validated_ GUARDED_BY(lock_);  // the jobs that caused those two processes
     std::weak_ptr<NetworkJob> job_logging_in_ GUARDED_BY(lock_);

@@ -124,6 +124,28 @@ TEST_F(Engine, AsksBeforeSendingASharedHeader) {
     EXPECT_EQ(server_.GetRequests().at(0).GetHeader("X-Bad"), std::nullopt);
 }
 
+TEST_F(Engine, ADismissedQuestionComesBackAMinuteLater) {
+    engine_->domain_manager().AutoAddDomainMetadatas(
+        {std::make_shared<DomainMetadataPackage>(server_.GetDomain(), ShareableHeaders{{"X-Good", "1", "needed"}})});
+    std::atomic<int> num_questions = 0;
+    publisher_.sub(topic::message, std::weak_ptr(engine_), [&](const JobKeyPtr& popup) {
+        if (++num_questions == 2) popup->SetVariable(popup_yes_no_answer, true);
+        popup->Delete();
+    });
+    const auto first = AddPage(), second = AddPage();
+    ASSERT_TRUE(RunUntil([&] { return first->GetStatus().text == "waiting in user validation queue…"; }));
+    for (int i = 0; i < 5; ++i) {
+        clock_.Advance(10);
+        engine_->ProcessJobs();
+    }
+    EXPECT_EQ(num_questions, 1);
+    clock_.Advance(10);
+    EXPECT_EQ(Finish(first), "page");
+    clock_.Advance(10);
+    EXPECT_EQ(Finish(second), "page");
+    EXPECT_EQ(num_questions, 2);
+}
+
 TEST_F(Engine, ReportsNoPasswordsAndSurvivesABadForcedLogin) {
     test::ShownErrors shown;
     TG::network_report_mode = true;
