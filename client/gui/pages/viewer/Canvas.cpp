@@ -149,6 +149,7 @@ std::function<void()> Canvas::OnCurrentFile(FileAction action) {
 void Canvas::AddCommands() {
     const auto write = [this](ContentUpdateAction action) {
         return OnCurrentFile([this, action](auto& file) {
+            if (!IsFileMeant()) return;
             if (file->GetInbox() == (action == CONTENT_UPDATE_ARCHIVE)) {
                 WriteFilesUpdate(context_, COMBINED_LOCAL_FILE_SERVICE_KEY, action, {file->GetHash()});
             } else {  // probably changes nothing, so undoing it must not either; but an earlier key may be under way
@@ -219,7 +220,7 @@ void Canvas::OnCanvasTopic(const Topic<Bytes>& topic, std::function<void()> acti
 
 bool Canvas::Delete(std::vector<MediaResultPtr> files, const std::optional<std::string>& default_reason,
                     const std::optional<ServiceKey>& file_service_key) {
-    if (files.empty() && current_media_) files = {current_media_->GetMediaResult()};
+    if (files.empty() && current_media_ && IsFileMeant()) files = {current_media_->GetMediaResult()};
     if (files.empty()) return false;
     const auto token = tasks_.token();
     GUIContext& context = context_;

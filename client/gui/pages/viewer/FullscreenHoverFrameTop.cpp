@@ -71,12 +71,16 @@ FullscreenHoverFrameTop::FullscreenHoverFrameTop(Canvas& canvas, const std::vect
 }
 
 wxSizer* FullscreenHoverFrameTop::MakeCentreButtons() {
-    archive_button_ = NewButton(GlobalBMPs::archive, "archive",
-                                [this] { SendCommand(OffersArchive() ? "archive_file" : "inbox_file"); });
-    trash_button_ = NewButton(GlobalBMPs::delete_bmp, "send to trash", [this] { SendTopic(topic::canvas_delete); });
-    delete_button_ =
-        NewButton(GlobalBMPs::trash_delete, "delete completely", [this] { SendTopic(topic::canvas_delete); });
-    undelete_button_ = NewButton(GlobalBMPs::undelete, "undelete", [this] { SendTopic(topic::canvas_undelete); });
+    const auto make = [this](const StaticBitmap& icon, std::string_view tooltip, std::function<void()> change_file) {
+        return NewButton(icon, tooltip, [this, change_file] {
+            if (canvas_.IsFileMeant()) change_file();
+        });
+    };
+    archive_button_ =
+        make(GlobalBMPs::archive, "archive", [this] { SendCommand(OffersArchive() ? "archive_file" : "inbox_file"); });
+    trash_button_ = make(GlobalBMPs::delete_bmp, "send to trash", [this] { SendTopic(topic::canvas_delete); });
+    delete_button_ = make(GlobalBMPs::trash_delete, "delete completely", [this] { SendTopic(topic::canvas_delete); });
+    undelete_button_ = make(GlobalBMPs::undelete, "undelete", [this] { SendTopic(topic::canvas_undelete); });
     wxSizer* row = Row({archive_button_, trash_button_, delete_button_, undelete_button_});
     trash_button_->Hide();  // it and the delete button take turns in one place
     row->SetMinSize(row->CalcMin());

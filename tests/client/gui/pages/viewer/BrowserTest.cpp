@@ -446,26 +446,32 @@ TEST_F(HoverTest, EachAppearsUnderThePointerAndActsOnTheFile) {
     EXPECT_TRUE(WaitUntilClosed());
 }
 
-TEST_F(RatingsTest, ASlideshowTurnsNoRatingToTheNextFile) {
+TEST_F(RatingsTest, ASlideshowTurnsNoChangeToTheNextFile) {
     AddRatingServices();
     ShortcutSet set("rating");
     set.SetCommand({SHORTCUT_TYPE_KEYBOARD, 'Q'}, ApplicationCommand(ApplicationCommand::Content{
                                                       likes_, CONTENT_TYPE_RATINGS, CONTENT_UPDATE_FLIP, 1.0}));
+    set.SetCommand({SHORTCUT_TYPE_KEYBOARD, 'W'}, ApplicationCommand("archive_file"));
     context().db().WriteSynchronous(action::write_serialisable, StoredObject::From(set));
     context().shortcuts().RefreshShortcuts();
     auto& viewer = Open(MakePictures(3));
     viewer.FlipActiveCustomShortcutName("rating");
     Find<RatingLikeCanvas>(HoverAt<FullscreenHoverFrameTopRight>(viewer, {780, 10})).WarpPointer(5, 5);
     wxUIActionSimulator user;
-    for (const auto& press : {std::function([&] { user.MouseClick(); }), {[&] { user.Char('Q'); }}}) {
-        // Returns when it was pressed, and whether that rated the file.
-        const auto rate = [&] {
+    for (const auto& press : {std::function([&] { user.MouseClick(); }), {[&] {
+                                  for (const char key : {'Q', 'W'}) user.Char(key);
+                              }}}) {
+        // Returns when it was pressed, and whether that changed the file.
+        const auto change = [&] {
             const MediaSingletonPtr file = viewer.GetCurrentMedia();
-            const auto rating = file->GetRatingsManager()->GetRating(likes_);
+            const auto describe = [&] {
+                return std::pair(file->GetRatingsManager()->GetRating(likes_), file->HasInbox());
+            };
+            const auto before = describe();
             press();
             const guint32 time = GetServerTime();
             Settle();
-            return std::pair(time, file->GetRatingsManager()->GetRating(likes_) != rating);
+            return std::pair(time, describe() != before);
         };
         viewer.StartSlideshow(1);
         for (bool was_in_time = false; !was_in_time;) {  // a busy machine may press too late
@@ -477,14 +483,14 @@ TEST_F(RatingsTest, ASlideshowTurnsNoRatingToTheNextFile) {
                 last_seen = now;
                 return false;
             }));
-            const auto [time, is_rated] = rate();
+            const auto [time, is_changed] = change();
             was_in_time = time - last_seen < REACTION_TIME;
-            if (was_in_time) EXPECT_FALSE(is_rated);
+            if (was_in_time) EXPECT_FALSE(is_changed);
         }
         viewer.StopSlideshow();
         const guint32 since = GetServerTime();
         ASSERT_TRUE(WaitFor([&] { return GetServerTime() - since > 1000; }));
-        EXPECT_TRUE(rate().second);
+        EXPECT_TRUE(change().second);
     }
 }
 
