@@ -169,6 +169,11 @@ void Repair::BringToOneMoment(const std::set<std::string>& schemas, Lost& lost) 
     if (schemas.contains("external_caches")) RecoverSimilarFiles();
     if (WasRescued("main")) {
         RecoverFiles();
+        // Where the end of a row was lost, a newer sqlite3 saves its start. As NULL, one object hides all of its type.
+        for (const std::string table : {"json_dumps", "json_dumps_named", "json_dict"}) {
+            db_.Execute(fmt::format("DELETE FROM {} WHERE dump IS NULL;", table));
+        }
+        db_.Execute("DELETE FROM options WHERE options IS NULL;");
         if (!db_.QueryOne<int>("SELECT 1 FROM json_dumps_named WHERE dump_type = ?;", SERIALISABLE_TYPE_GUI_SESSION)) {
             client_.ShowMessageAndWait(
                 "None of your saved pages could be rescued, so the client will open a blank one. Their files are still "

@@ -189,6 +189,24 @@ TEST_F(ClientController, FillsInAnOlderLibraryQuietlyButReportsALostManager) {
               1);
 }
 
+TEST_F(ClientController, StartsWithoutTheObjectsWhoseEndsWereNotRescued) {
+    EXPECT_TRUE(Run([](Controller& controller) {
+        for (const char* name : {"lost", "kept"}) {
+            controller.WriteSynchronous(action::write_serialisable, StoredObject::From(ImportFolder(name, "/nowhere")));
+        }
+    }));
+    for (const char* sql :
+         {"UPDATE json_dumps SET dump = NULL WHERE dump_type = 53;", "UPDATE options SET options = NULL;",
+          "UPDATE json_dumps_named SET dump = NULL WHERE dump_name = 'lost';", "PRAGMA user_version = 0;"}) {
+        Sqlite(folder_ / "client.db").Execute(sql);
+    }
+    EXPECT_TRUE(Run([](Controller& controller) {
+        const auto folders =
+            controller.Read(action::serialisable_named, SERIALISABLE_TYPE_IMPORT_FOLDER, std::nullopt, std::nullopt);
+        EXPECT_EQ(folders.size(), 1u);
+    }));
+}
+
 TEST_F(ClientController, KeepsWhatItCouldNotReadForAMoment) {
     const auto execute = [&](const std::string& sql) { Sqlite(folder_ / "client.db").Execute(sql); };
     const auto get_dump = [&](int type) {
