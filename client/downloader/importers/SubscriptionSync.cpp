@@ -48,13 +48,8 @@ bool DialogIsWaiting() {
     return DaemonHold::IsHeld(DaemonHold::SUBSCRIPTIONS);
 }
 
-// The window cancels the popups' jobs when it closes, long before the threads end. That is no cancel by the user.
-bool ClientIsEnding() {
-    return TG::program_is_shutting_down || ImportsAreShuttingDown();
-}
-
 bool AllMustStop() {
-    return GetImportLegacyOptions()->pause_subs_sync || DialogIsWaiting() || ClientIsEnding();
+    return GetImportLegacyOptions()->pause_subs_sync || DialogIsWaiting() || ImportsAreShuttingDown();
 }
 
 // Gives the user time to read the popup.
@@ -119,7 +114,7 @@ bool SubscriptionSync::HasWork() const {
                         "can do work: {}",
                         name_, ToText(!settings_.paused), ToText(no_delays), ToText(can_sync), ToText(can_download)));
     }
-    return !settings_.paused && !ClientIsEnding() && no_delays && (can_sync || can_download);
+    return !settings_.paused && !ImportsAreShuttingDown() && no_delays && (can_sync || can_download);
 }
 
 void SubscriptionSync::WorkAndHandleErrors() {

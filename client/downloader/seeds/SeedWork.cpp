@@ -76,7 +76,7 @@ std::string GetExampleURLToFetch(const std::string& url) {
 }
 
 bool ImportsAreShuttingDown() {
-    return TG::view_shutdown || IsThreadShuttingDown();
+    return TG::program_is_shutting_down || TG::view_shutdown || IsThreadShuttingDown();
 }
 
 void RethrowIfShutdown() {

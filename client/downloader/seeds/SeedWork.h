@@ -53,7 +53,8 @@ NetworkJobPtr MakePageJob(const SeedHooks& hooks, const std::string& seed_url, c
 // The URL that would be fetched for a page. Without a parser it is the URL itself: the seed reports that when it works.
 std::string GetExampleURLToFetch(const std::string& url);
 
-// Whether the calling thread should stop importing, because it or the client is ending.
+// Whether the calling thread should stop importing, because it or the client is ending. That begins when the window
+// closes: what comes later reaches no page.
 bool ImportsAreShuttingDown();
 
 // For a catch block: throws ShutdownException when the caught error is one, or when the client is ending, which then

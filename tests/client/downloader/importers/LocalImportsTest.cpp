@@ -507,6 +507,16 @@ TEST_F(LocalImports, AfterAFaultOfTheLibraryTheNextCheckTriesAgain) {
     }
 }
 
+TEST_F(LocalImports, AFolderThatNoWindowIsLeftForWaitsForTheNextStart) {
+    PutPicture("1.png", 1);
+    TG::program_is_shutting_down = true;  // a question about maintenance may follow
+    Check();
+    TG::program_is_shutting_down = false;
+    EXPECT_FALSE(IsInLibrary(GetHash(1)));
+    Check();
+    EXPECT_TRUE(IsInLibrary(GetHash(1)));
+}
+
 TEST_F(LocalImports, AFullStoreLeavesTheRestForLater) {
     if (mount("tmpfs", location_.c_str(), "tmpfs", 0, "size=40k") != 0) GTEST_SKIP() << "may not mount a small disk";
     ScopeExit unmount([&] { umount2(location_.c_str(), MNT_DETACH); });
