@@ -2,6 +2,7 @@
 
 #include "client/core/services/ServiceLocalServerService.h"
 #include "client/http/LocalSites.h"
+#include "foundation/base/Exceptions.h"
 #include "foundation/network/http/TarvelService.h"
 
 namespace tarvel::client {
@@ -32,6 +33,17 @@ public:
 
 protected:
     void CheckService(TarvelRequest& request) override;
+
+    // A caller is not told where the library lies.
+    template <class GetPath>
+    static ResponseContext AnswerFile(Mime mime, const GetPath& get_path) {
+        try {
+            return ResponseContext(200, mime, get_path());
+        } catch (const FileMissingException&) {
+        } catch (const DirectoryMissingException&) {
+        }
+        throw NotFoundException("Could not find that file!");
+    }
 
     const LocalSiteContext& context_;
 };

@@ -57,16 +57,6 @@ protected:
         }
         throw BadRequestException("Please include a file_id or hash parameter!");
     }
-
-    template <class GetPath>
-    static ResponseContext AnswerFile(Mime mime, const GetPath& get_path) {
-        try {
-            return ResponseContext(200, mime, get_path());
-        } catch (const FileMissingException&) {
-        } catch (const DirectoryMissingException&) {
-        }
-        throw NotFoundException("Could not find that file!");
-    }
 };
 
 class TarvelResourceClientAPIRestrictedGetFilesSearchFiles : public TarvelResourceClientAPIRestrictedGetFiles {

@@ -51,8 +51,8 @@ public:
     using TarvelResourceBooru::TarvelResourceBooru;
     ResponseContext ThreadDoGETJob(TarvelRequest& request) override {
         auto file = GetFile(request).media_result;
-        return ResponseContext(200, file->GetMime(),
-                               context_.import.files.GetFilePath(file->GetHash(), file->GetMime()));
+        return AnswerFile(file->GetMime(),
+                          [&] { return context_.import.files.GetFilePath(file->GetHash(), file->GetMime()); });
     }
 };
 
@@ -64,7 +64,7 @@ public:
         Mime mime = file->GetMime();
         if (Contains(MIMES_WITH_THUMBNAILS, mime)) {
             // Thumbnails are of several formats; browsers look for themselves.
-            return ResponseContext(200, APPLICATION_UNKNOWN, context_.import.files.GetThumbnailPath(*file));
+            return AnswerFile(APPLICATION_UNKNOWN, [&] { return context_.import.files.GetThumbnailPath(*file); });
         }
         return ResponseContext(200, IMAGE_PNG, GetInstallation().static_dir / GetIcon(mime));
     }

@@ -164,7 +164,9 @@ Resolution ParseFFMPEGVideoResolution(const InfoLines& lines) {
 }
 
 FFMPEGDuration ParseFFMPEGDuration(const InfoLines& lines) {
-    const auto line = std::ranges::find_if(lines, [](const auto& text) { return HasText(text, "Duration:"); });
+    // The film's own description comes before it, and may speak of a duration, too.
+    const auto line =
+        std::ranges::find_if(lines, [](const auto& text) { return SkipBlanks(text).starts_with("Duration:"); });
     if (line == lines.end()) throw MimeException("Error reading duration!");
     std::string_view text = SkipBlanks(*FindAfter(*line, "Duration:"));
     if (text.starts_with("N/A")) return {};

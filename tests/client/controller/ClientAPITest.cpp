@@ -550,6 +550,9 @@ TEST_F(ClientAPI, SharesFilesAsWebPages) {
 
     EXPECT_EQ(get("/gallery", Bytes("none")).body, "Did not find that share on this booru.");
     EXPECT_EQ(get("/file", open_share, of(Bytes("none"))).body, "That file was not found in that share.");
+    const std::string name = hashes[2].ToHex();  // a share keeps the record of a file that was deleted
+    std::filesystem::remove(folder_.path() / "client_files" / ("f" + name.substr(0, 2)) / (name + ".mp3"));
+    EXPECT_EQ(get("/file", open_share, of(hashes[2])).body, "Could not find that file!");  // not where it was
     for (const char* path : {"/gallery", "/page", "/file", "/thumbnail"}) {
         HttpReply reply = get(path, old_share, of(hashes[0]));
         EXPECT_EQ(reply.status, 403);

@@ -77,7 +77,7 @@ TEST(FFMPEGLines, Duration) {
         {"  Duration: 00:00:00.00, start: 0.000000", {}, {}},
     };
     for (const auto& [line, file, stream] : cases) {
-        const auto duration = ParseFFMPEGDuration({"Input #0", line});
+        const auto duration = ParseFFMPEGDuration({"Input #0", "    comment         : Duration: 12:30", line});
         EXPECT_EQ(duration.file, file) << line;
         EXPECT_EQ(duration.stream, stream) << line;
     }
