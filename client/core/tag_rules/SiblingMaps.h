@@ -62,6 +62,7 @@ public:
     SiblingMaps& operator=(const SiblingMaps&) = delete;
 
     const SiblingGroups& Get(const ServiceKey& service_key) const;  // without any siblings for an unknown key
+    bool HasPairOf(std::string_view tag) const { return tags_.Find(tag) != TagIndex::NONE; }  // on any service
 
     // Returns the groups by which searches of a service find tags. "All known tags" shows the tags of each service by
     // the siblings there, which may differ from those of all together, so that searches go by both.

@@ -69,6 +69,7 @@ std::vector<const SiblingGroups*> TagSiblingsManager::GetForSearches(const Sibli
 
 std::vector<std::string> TagSiblingsManager::GetAllSiblings(const ServiceKey& service_key, std::string_view tag) const {
     const auto maps = maps_.Load();
+    if (!maps->HasPairOf(tag)) return {std::string(tag)};  // like most of the thousands that each key stroke asks for
     std::vector<std::string> all;
     for (const SiblingGroups* groups : GetForSearches(*maps, service_key)) {
         std::vector<std::string> siblings = groups->GetAll(tag);
