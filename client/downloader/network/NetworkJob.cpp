@@ -9,6 +9,8 @@
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/network/NetworkJobAttempt.h"
 #include "client/downloader/network/NetworkLoginManager.h"
+#include "client/downloader/parsing/ParseFormulaHTML.h"
+#include "client/downloader/parsing/ResolveURL.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/model/Constants.h"
@@ -236,12 +238,17 @@ std::string NetworkJob::GetContentText() {
     return std::move(decoded.text);
 }
 
-std::string NetworkJob::GetFolderURL() const {
-    Lock lock(lock_);
-    if (!is_folder_) return url_;
-    URLParts parts = URLParts::Split(url_);
-    parts.path += '/';
-    return parts.Join();
+std::string NetworkJob::GetFolderURL() {
+    {
+        Lock lock(lock_);
+        if (!is_folder_) return url_;
+    }
+    URLParts folder = URLParts::Split(url_);
+    folder.path += '/';
+    const ParseFormulaHTML formula({ParseRuleHTML({.tag_name = "base"})}, HTML_CONTENT_ATTRIBUTE, "href");
+    const std::string start(CutToCodePoints(GetContentText(), 65536));
+    const std::vector<std::string> bases = formula.ParseTexts({}, start);
+    return ResolveURL(folder.Join(), bases.empty() ? "" : bases.front());
 }
 
 bool NetworkJob::HasAnswer() const {

@@ -88,8 +88,9 @@ public:
     Bytes GetContentBytes() const;
     std::string GetContentText();  // valid UTF-8
     std::optional<std::string> GetContentType() const;
-    std::string GetFolderURL() const;  // the URL, with a "/" after its path if the server redirected to that
-    bool HasAnswer() const;            // the host has answered something, be it an error
+    // The URL. If the server redirected to the same with a "/" after its path, that one, or the page's <base>.
+    std::string GetFolderURL();
+    bool HasAnswer() const;  // the host has answered something, be it an error
 
     // ---- its state
 
