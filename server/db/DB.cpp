@@ -28,6 +28,7 @@ namespace {
 
 constexpr int64_t TABLE_ANALYZE_PERIOD = 30 * 86400;
 constexpr int64_t BACKUP_VACUUM_TIME = 300;
+constexpr int64_t MAX_NAMED_FILES = 5;
 constexpr int64_t MAX_NEW_REGISTRATION_KEYS = 10000;  // at once, as everybody waits meanwhile
 
 void MakeSureCertificateExists(const std::filesystem::path& cert_path, const std::filesystem::path& key_path) {
@@ -509,7 +510,37 @@ bool DB::CopyToBackup(const std::filesystem::path& folder) {
         Print("backing up: the disk is nearly full");
         return true;
     };
-    return MirrorTree(files_dir_, files_folder, {}, must_stop) && complete;
+    // The drive of the files may be away, or have lost some.
+    connection_.Open();
+    std::vector<RepositoryTables> repositories;
+    for (const auto& [service_id, service] : services_.GetServicesWithIds()) {
+        if (IsRepository(*service)) repositories.push_back(GetRepositoryTables(service_id));
+    }
+    int64_t num_kept = 0;
+    auto is_needed = [&](const std::filesystem::path& copy) {
+        try {
+            const Hash hash = Hash::FromHex(copy.stem().string());
+            return std::ranges::any_of(repositories, [&](auto& tables) { return tables.NeedsStoredFile(hash); });
+        } catch (const SerialisationException&) {
+            return false;  // it is not named by a hash
+        }
+    };
+    auto is_last_copy = [&](const std::filesystem::path& copy) {
+        const bool is_kept = std::filesystem::is_directory(copy)
+                                 ? std::ranges::any_of(std::filesystem::recursive_directory_iterator(copy), is_needed)
+                                 : is_needed(copy);
+        if (is_kept && ++num_kept <= MAX_NAMED_FILES) {
+            Print(fmt::format("{} is missing!", (files_dir_ / copy.lexically_relative(files_folder)).string()));
+        }
+        return is_kept;
+    };
+    complete &= static_cast<bool>(MirrorTree(files_dir_, files_folder, {}, must_stop, is_last_copy));
+    if (num_kept == 0) return complete;
+    Print(
+        fmt::format("{} has lost files that the repositories need. The backup keeps its copies in {}. Is a drive away? "
+                    "Otherwise copy them back.",
+                    files_dir_.string(), files_folder.string()));
+    return false;
 }
 
 }  // namespace tarvel::server

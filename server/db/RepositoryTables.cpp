@@ -192,4 +192,15 @@ std::optional<Mime> RepositoryTables::GetCurrentFileMime(const Hash& hash) {
                               *master_hash_id);
 }
 
+bool RepositoryTables::NeedsStoredFile(const Hash& hash) {
+    auto master_hash_id = definitions_.FindMasterHashId(hash);
+    return master_hash_id &&
+           db_.QueryOne<int>(
+               fmt::format("SELECT 1 FROM (SELECT master_hash_id FROM {} UNION ALL SELECT master_hash_id FROM {} UNION "
+                           "ALL SELECT master_hash_id FROM {} CROSS JOIN {} USING (service_hash_id)) WHERE "
+                           "master_hash_id = ? LIMIT 1;",
+                           updates, pending_files, hash_id_map, current_files),
+               *master_hash_id);
+}
+
 }  // namespace tarvel::server

@@ -39,6 +39,8 @@ public:
 
     // The type of a file that the repository has now.
     std::optional<Mime> GetCurrentFileMime(const Hash& hash);
+    // Whether the file store should have the file: one that the repository has, one that is proposed, or an update.
+    bool NeedsStoredFile(const Hash& hash);
 
     const std::string hash_id_map, tag_id_map;
     const std::string current_files, deleted_files, pending_files, petitioned_files, ip_addresses;

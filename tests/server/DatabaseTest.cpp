@@ -305,6 +305,45 @@ TEST_F(ServerDatabase, BacksUpWhileNobodyWrites) {
     EXPECT_TRUE(shown.Get().empty());
 }
 
+// Such as when the drive of the files is away at the start, and an empty folder is in its place.
+TEST_F(ServerDatabase, TheBackupKeepsWhatTheDiskHasLost) {
+    const auto back_up = [this] {
+        db_->WriteSynchronous(action::backup, true, nullptr);
+        return !db_->HasFailedBackup();
+    };
+    AddRepository(FILE_REPOSITORY);
+    const Hash pending(std::string(32, 'p')), current(std::string(32, 'c')), deleted(std::string(32, 'd'));
+    db_->WriteSynchronous(run, [&](Sqlite& db) {
+        db.Execute("INSERT INTO hashes VALUES (1, ?), (2, ?), (3, ?);", pending, current, deleted);
+        db.Execute("INSERT INTO repository_hash_id_map_2 VALUES (12, 2, 1001), (13, 3, 1001);");
+        db.Execute("INSERT INTO pending_files_2 VALUES (1, 1, 1);");
+        db.Execute("INSERT INTO current_files_2 VALUES (12, 1, 1001);");
+        db.Execute("INSERT INTO deleted_files_2 VALUES (13, 1, 1001);");
+    });
+    const Hash update = db_->WriteSynchronous(action::create_update, repository_key_, 1000, 2000).at(0);
+    const FileStore files(db_->GetFilesDir()), copies(folder_ / "server_backup" / "server_files");
+    for (const Hash& hash : {pending, current, deleted}) std::ofstream(files.GetExpectedFilePath(hash)) << "content";
+    std::ofstream(files.GetExpectedThumbnailPath(current)) << "small";
+    EXPECT_TRUE(back_up());
+
+    std::filesystem::remove_all(db_->GetFilesDir());
+    for (const bool restarts : {false, true}) {
+        std::filesystem::create_directory(db_->GetFilesDir());
+        if (restarts) Open();
+        EXPECT_FALSE(back_up());
+        for (const Hash& hash : {pending, current, update}) EXPECT_NO_THROW(copies.GetFilePath(hash));
+        EXPECT_NO_THROW(copies.GetThumbnailPath(current));
+    }
+    EXPECT_THROW(copies.GetFilePath(deleted), NotFoundException);
+
+    // What was removed on purpose leaves the backup, too.
+    auto services = db_->Read(action::services_from_account, administrator_);
+    services.pop_back();
+    db_->WriteSynchronous(action::write_services, administrator_, services);
+    EXPECT_TRUE(back_up());
+    EXPECT_THROW(copies.GetFilePath(current), NotFoundException);
+}
+
 TEST_F(ServerDatabase, ADamagedDatabaseReplacesNoBackup) {
     db_->WriteSynchronous(action::backup, false, nullptr);
     const std::filesystem::path path = folder_ / "server.master.db";
