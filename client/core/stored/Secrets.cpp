@@ -1,7 +1,10 @@
 #include "client/core/stored/Secrets.h"
 
-#include <fstream>
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
 #include <memory>
+#include <unistd.h>
 #include <utility>
 
 #include <fmt/format.h>
@@ -12,6 +15,7 @@
 #include "foundation/base/Mutex.h"
 #include "foundation/base/model/Keys.h"
 #include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/FileDescriptor.h"
 #include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {
@@ -31,6 +35,7 @@ public:
         path_ = std::move(path);
         key_.reset();
         was_missed_ = false;
+        Load();
     }
 
     std::optional<Bytes> Find() {
@@ -46,7 +51,7 @@ public:
         if (key_) return *key_;
         Bytes key = GenerateKey();
         if (!path_.empty()) {
-            // A file that cannot be read now may hold the key to stored secrets, so it is never overwritten.
+            // Some of a damaged key may still be of use, so it is never overwritten.
             if (std::filesystem::exists(path_)) {
                 std::filesystem::rename(path_, fmt::format("{}.unreadable-{}", path_.string(), GetNow()));
             }
@@ -61,13 +66,22 @@ public:
     }
 
 private:
+    // No key: the file is missing or damaged. Throws when its drive does not give it, as another key would replace it.
     void Load() REQUIRES(lock_) {
         if (key_ || path_.empty()) return;
         MakeFilePrivate(path_);
-        std::ifstream file(path_, std::ios::binary);
+        const FileDescriptor file(open(path_.c_str(), O_RDONLY | O_CLOEXEC));
+        if (!file && errno == ENOENT) return;
         char content[KEY_SIZE + 1];
-        file.read(content, sizeof content);
-        if (file.gcount() == KEY_SIZE) key_.emplace(content, KEY_SIZE);
+        const ssize_t size = file ? read(file.get(), content, sizeof content) : -1;
+        if (size < 0) {
+            throw TarvelException(fmt::format(
+                "The key to your saved passwords, {}, could not be read ({}). Nothing was changed. Please start the "
+                "client again. If that does not help, check the drive. As a last resort, move that file away: the "
+                "client then starts without the passwords, and you can enter them again.",
+                path_.string(), strerror(errno)));
+        }
+        if (size == KEY_SIZE) key_.emplace(content, KEY_SIZE);
     }
 
     Mutex lock_;

@@ -16,7 +16,8 @@ namespace tarvel::client {
 inline constexpr const char* SECRETS_KEY_FILENAME = "client_secrets.key";
 
 // Names the key file; call it at boot, before anything is loaded. The file is created when the first secret is
-// protected. Until this is called, a key that lasts as long as the process is used.
+// protected. Throws when there is one that cannot be read now: it must not be taken for a missing one. Until this is
+// called, a key that lasts as long as the process is used.
 void SetSecretsKeyPath(std::filesystem::path path);
 
 // The form to store: printable ASCII, different at each call. Throws when the key file cannot be read or written.

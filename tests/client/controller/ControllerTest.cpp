@@ -266,6 +266,17 @@ TEST_F(ClientController, SaysOnceThatSavedPasswordsHaveLostTheirKey) {
         controller.WriteSynchronous(action::write_serialisable, StoredObject::From(controller.new_options()));
     }));
     EXPECT_EQ(count_warnings(), 0);
+
+    // A key that its drive does not give just now is not replaced.
+    std::filesystem::rename(key, folder_ / "kept");
+    std::filesystem::create_directory(key);
+    EXPECT_FALSE(Run());
+    EXPECT_TRUE(std::filesystem::remove(key));
+    std::filesystem::rename(folder_ / "kept", key);
+    EXPECT_TRUE(Run([](Controller& controller) {
+        EXPECT_EQ(controller.new_options().GetNoneableString("http_proxy"), "http://me:secret@proxy:1");
+    }));
+
     std::filesystem::remove(key);
     EXPECT_EQ(count_warnings(), 1);
     EXPECT_EQ(count_warnings(), 0);
