@@ -385,12 +385,13 @@ JsonValue NetworkLoginManager::GetSerialisableInfo() const {
     }
 
     std::map<std::string, JsonValue> stored;
-    for (const auto& [domain, entry] : entries) {
+    for (auto& [domain, entry] : entries) {
         JsonValue credentials = ToJson(entry.credentials);
         if (!entry.credentials.empty()) {
             credentials = ToJson(ProtectSecret(DumpJson(credentials)));
         } else if (locked.contains(domain)) {
             credentials = ToJson(locked.at(domain));
+            SetValidity(entry, VALIDITY_UNTESTED);  // it was judged without them
         }
         stored[domain] = ToJsonList(ToJsonList(entry.login_script_key, entry.login_script_name), credentials,
                                     entry.access_type, entry.access_text, entry.active, entry.validity,

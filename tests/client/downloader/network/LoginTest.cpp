@@ -278,7 +278,9 @@ TEST_F(Login, StoredSecretsNeedTheKeyFile) {
     EXPECT_THAT(load(stored).credentials, IsEmpty());
     EXPECT_EQ(load(stored).access_text, "members only");
     EXPECT_EQ(load_proxy(), "http://proxy:8080");
-    const std::string saved_without_key = CreateFromString(stored)->DumpToString();
+    const auto without_key = CreateFromString<NetworkLoginManager>(stored);
+    without_key->Initialise();
+    const std::string saved_without_key = without_key->DumpToString();
 
     SetSecretsKeyPath(key_path);
     EXPECT_EQ(load(saved_without_key), GetEntry());
