@@ -128,7 +128,8 @@ void ReviewRepositoryBox::Reset() {
         "This will remove all the processed information for {} from the database, setting the 'processed' gauge back "
         "to 0.\n\nOnce the service is reset, you will have to reprocess everything that has been downloaded over "
         "again. The client will naturally do this in its idle time as before, just starting over from the "
-        "beginning.\n\nIf you do not understand what this does, click no!",
+        "beginning.\n\nUntil then, searches lack its tags. An export folder that searches for them would delete its "
+        "files, or export others, so pause it first.\n\nIf you do not understand what this does, click no!",
         service_->GetName());
     if (!Confirm(this, question, {.focus_no = true}) ||
         !Confirm(this, "Seriously, are you absolutely sure?", {.focus_no = true})) {
