@@ -34,7 +34,18 @@ void URLsImport::PendURLs(const std::vector<std::string>& urls, const ServiceKey
         }
     }
     if (GetGallerySeedLog()->AddGallerySeeds(gallery_seeds) > 0) gallery_job_.WakeRepeatingJob();
-    if (GetFileSeedCache()->AddFileSeeds(file_seeds) > 0) files_job_.WakeRepeatingJob();
+    const FileSeedCachePtr cache = GetFileSeedCache();
+    if (cache->AddFileSeeds(file_seeds) > 0) files_job_.WakeRepeatingJob();
+
+    // Only here: pages that list each other would try their failures again without an end.
+    FileSeeds failed;
+    for (const FileSeedPtr& seed : file_seeds) {
+        const FileSeedPtr known = cache->FindFileSeed(*seed);
+        if (!known || (known->GetStatus() != STATUS_ERROR && known->GetStatus() != STATUS_VETOED)) continue;
+        known->SetStatus(STATUS_UNKNOWN);
+        failed.push_back(known);
+    }
+    cache->NotifyFileSeedsUpdated(failed);
 }
 
 void URLsImport::PausePlay() {

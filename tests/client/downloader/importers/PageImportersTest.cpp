@@ -299,6 +299,31 @@ TEST_F(URLImports, AURLThatIsSentAgainAfterItFailedKeepsItsFirstTags) {
     EXPECT_THAT(GetTags(TestSite::GetFileHash(1)), ElementsAre("first", "second"));
 }
 
+TEST_F(URLImports, AURLThatFailedIsTriedAgainWhenItIsSentAgain) {
+    site_.AddPosts(2, {.tags = {"cat"}});
+    site_.AddPost({});
+    site_.Fail("/post/1", 404);
+    site_.Fail("/file/3/*", 403);
+    auto import = std::make_shared<URLsImport>();
+    import->Start(page_key_);
+    const std::vector urls = {site_.GetPostURL(1), site_.GetPostURL(2), site_.GetFileURL(3),
+                              site_.GetGalleryURL("cat")};
+    const auto send = [&](const std::vector<std::string>& sent) {
+        site_.ClearRequests();
+        import->PendURLs(sent);
+        EXPECT_TRUE(RunUntil([&] { return !import->CurrentlyWorking() && !import->GetGallerySeedLog()->WorkToDo(); }));
+        clock_.Advance(1);  // the log tells pages of one URL apart by their seconds
+    };
+    send(urls);
+    EXPECT_EQ(1u, presented_.size());
+    site_.ClearAlterations();
+    send({urls.back()});
+    EXPECT_EQ(1, site_.CountRequests());  // what a page lists is not tried again
+    send(urls);
+    EXPECT_EQ(3u, presented_.size());
+    EXPECT_EQ(0, site_.CountRequests("/post/2"));
+}
+
 TEST_F(URLImports, PostsThatListEachOtherAreFetchedOnce) {
     for (const char* page : {"/post/1", "/post/2", "/post/3"}) {
         site_.Serve(page, {.body = "<a class=file href='/post/1'></a><a class=file href='/post/2'></a>"
