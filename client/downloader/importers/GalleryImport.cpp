@@ -21,10 +21,14 @@ std::string GetFirstLine(const std::string& text) {
     return text.substr(0, text.find('\n'));
 }
 
-// The last one that was not fetched again. Else null.
-GallerySeedPtr FindRefusedPage(const GallerySeeds& pages) {
+bool HitFileLimit(const GallerySeed& page) {
+    return page.GetNote().find(HIT_FILE_LIMIT) != std::string::npos;
+}
+
+// The last one that was refused, or hit the file limit, and was not fetched again. Else null.
+GallerySeedPtr FindUnfinishedPage(const GallerySeeds& pages) {
     for (auto page = pages.rbegin(); page != pages.rend(); ++page) {
-        if (!(*page)->WasRefused()) continue;
+        if (!(*page)->WasRefused() && !HitFileLimit(**page)) continue;
         if (std::ranges::count(pages.rbegin(), page, (*page)->GetURL(), &GallerySeed::GetURL) == 0) return *page;
     }
     return nullptr;
@@ -90,14 +94,18 @@ void GalleryImport::SetGallerySeedLog(GallerySeedLogPtr log) {
 GallerySeedPtr GalleryImport::GetFailedPage() const {
     const GallerySeeds pages = gallery_seed_log_->GetGallerySeeds();
     if (pages.empty() || gallery_seed_log_->WorkToDo()) return nullptr;
-    if (num_urls_found_ > 0) return FindRefusedPage(pages);
+    if (num_urls_found_ > 0) return FindUnfinishedPage(pages);
     return pages.back()->GetStatus() == STATUS_SUCCESSFUL_AND_NEW ? nullptr : pages.back();
+}
+
+GallerySeedPtr GalleryImport::GetPageToRetry() const {
+    return IsAtFileLimit() ? nullptr : GetFailedPage();
 }
 
 bool GalleryImport::CanRetryFailed() const {
     if (NetworkImporter::CanRetryFailed()) return true;
     Lock lock(lock_);
-    return GetFailedPage() != nullptr;
+    return GetPageToRetry() != nullptr;
 }
 
 void GalleryImport::RetryFailed() {
@@ -105,7 +113,7 @@ void GalleryImport::RetryFailed() {
     GallerySeedPtr page;
     {
         Lock lock(lock_);
-        page = GetFailedPage();
+        page = GetPageToRetry();
         if (page) {  // the error may have paused the search, or put it off
             gallery_paused_ = false;
             no_work_until_ = 0;
@@ -129,10 +137,11 @@ std::string GalleryImport::GetCurrentAction() const {
     Lock lock(lock_);
     if (!file_status_.empty()) return file_status_;
     if (!gallery_status_.empty()) return gallery_status_;
-    if (gallery_seed_log_->WorkToDo() || file_seed_cache_->WorkToDo()) return "";
+    if (file_seed_cache_->WorkToDo()) return "";
+    if (gallery_seed_log_->WorkToDo()) return IsAtFileLimit() ? fmt::format("paused: {}", HIT_FILE_LIMIT) : "";
     const GallerySeedPtr page = GetFailedPage();
     if (!page) return "done!";
-    std::string reason = GetFirstLine(page->GetNote());
+    std::string reason = HitFileLimit(*page) ? HIT_FILE_LIMIT : GetFirstLine(page->GetNote());
     if (reason == NOTHING_FOUND) reason = "nothing found: no results, or a login or a check for robots?";
     return num_urls_found_ > 0 ? fmt::format("ended early: {}", reason) : reason;
 }
@@ -160,6 +169,10 @@ JsonMap GalleryImport::GetAPIInfoDict(bool simple) const {
 
 void GalleryImport::REPEATINGWorkOnGallery() {
     WorkThroughGalleryLog([this] { return GalleryPaused(); }, [this](GallerySeed& seed) { WorkOnGallery(seed); });
+}
+
+bool GalleryImport::IsAtFileLimit() const {
+    return file_limit_ && num_new_urls_found_ >= *file_limit_;
 }
 
 std::optional<int64_t> GalleryImport::GetRemainingFileLimit() const {

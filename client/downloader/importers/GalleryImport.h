@@ -43,7 +43,7 @@ public:
     void SetFileSeedCache(FileSeedCachePtr cache);
     void SetGallerySeedLog(GallerySeedLogPtr log);
 
-    // These include a search that failed.
+    // These include a search that failed, or hit a file limit that was raised since.
     bool CanRetryFailed() const override;
     void RetryFailed() override;
 
@@ -67,7 +67,9 @@ protected:
 
 private:
     void WorkOnGallery(GallerySeed& seed);
-    GallerySeedPtr GetFailedPage() const REQUIRES(lock_);  // that ended the search. Else null
+    GallerySeedPtr GetFailedPage() const REQUIRES(lock_);   // that ended the search. Else null
+    GallerySeedPtr GetPageToRetry() const REQUIRES(lock_);  // null also while the file limit leaves no room
+    bool IsAtFileLimit() const REQUIRES(lock_);
     std::optional<int64_t> GetRemainingFileLimit() const;
 
     int64_t creation_time_ GUARDED_BY(lock_);

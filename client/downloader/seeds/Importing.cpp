@@ -89,7 +89,7 @@ FileSeedsAdded UpdateFileSeedCacheWithFileSeeds(FileSeedCache& cache, const File
         CheckIfThreadShuttingDown();  // a page may list hundreds of thousands
         if (max_new_urls_allowed && std::ssize(new_seeds) >= *max_new_urls_allowed) {
             result.can_search_for_more_files = false;
-            result.stop_reason = "hit file limit";
+            result.stop_reason = HIT_FILE_LIMIT;
             break;
         }
         if (cache.HasFileSeed(*seed)) {

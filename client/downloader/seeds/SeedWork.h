@@ -22,6 +22,9 @@ using NetworkJobFactory = std::function<NetworkJobPtr(const std::string& url, Ne
 // The note of a page that is none of those that its parser knows, or lists nothing.
 inline constexpr const char* NOTHING_FOUND = "The parser found nothing in the document!";
 
+// What the note of a page says that listed more files than its search may still add.
+inline constexpr const char* HIT_FILE_LIMIT = "hit file limit";
+
 // A page without any file where one should be: it may be a login, or a check for robots.
 TARVEL_EXCEPTION(NoFilesException, VetoException);
 

@@ -68,6 +68,30 @@ TEST_F(Galleries, TheFileLimitPausesAMergedSearch) {
     EXPECT_THAT(shown_.Get(), ElementsAre("Could not find a Gallery URL Generator for \"gone\"!"));
 }
 
+TEST_F(Galleries, ASearchGoesOnOnceItsFileLimitWasRaised) {
+    site_.AddPosts(12, {.tags = {"cat"}});
+    auto import = std::make_shared<GalleryImport>("cat", "site", std::vector{site_.GetGalleryURL("cat")});
+    import->SetFileLimit(3);
+    import->Start(page_key_, false);
+    ASSERT_TRUE(RunUntil([&] { return import->GetCurrentAction() == "ended early: hit file limit"; }));
+    EXPECT_EQ(3, CountNew(*import));
+    EXPECT_FALSE(import->CanRetryFailed());
+
+    import = Reload(*import);
+    import->Start(page_key_, false);
+    import->SetFileLimit(10);
+    EXPECT_TRUE(import->CanRetryFailed());
+    clock_.Advance(1);
+    import->RetryFailed();
+    ASSERT_TRUE(RunUntil([&] { return CountNew(*import) == 10 && import->GalleryPaused(); }));
+    EXPECT_EQ("paused: hit file limit", import->GetCurrentAction());
+
+    import->SetFileLimit(std::nullopt);
+    import->PausePlayGallery();
+    ASSERT_TRUE(RunUntil([&] { return import->GetCurrentAction() == "done!"; }));
+    EXPECT_EQ(12, CountNew(*import));
+}
+
 TEST_F(Galleries, ANetworkErrorDelaysBothQueues) {
     site_.AddPosts(7, {.tags = {"cat"}});
     site_.Fail("/gallery?page=2*", 500, 1);
