@@ -1,5 +1,7 @@
 #include "client/downloader/importers/URLsImport.h"
 
+#include <unordered_set>
+
 #include "client/core/import_options/FileImportOptions.h"
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/core/options/ClientOptions.h"
@@ -39,11 +41,20 @@ void URLsImport::PendURLs(const std::vector<std::string>& urls, const ServiceKey
 
     // Only here: pages that list each other would try their failures again without an end.
     FileSeeds failed;
+    std::unordered_set<std::string> posts;  // those with several files, which have seeds of their own
+    const auto try_again = [&](const FileSeedPtr& seed) {
+        if (seed->IsSuccessful() && !seed->HasHash()) posts.insert(seed->GetData());
+        if (seed->GetStatus() != STATUS_ERROR && seed->GetStatus() != STATUS_VETOED) return;
+        seed->SetStatus(STATUS_UNKNOWN);
+        failed.push_back(seed);
+    };
     for (const FileSeedPtr& seed : file_seeds) {
-        const FileSeedPtr known = cache->FindFileSeed(*seed);
-        if (!known || (known->GetStatus() != STATUS_ERROR && known->GetStatus() != STATUS_VETOED)) continue;
-        known->SetStatus(STATUS_UNKNOWN);
-        failed.push_back(known);
+        if (const FileSeedPtr known = cache->FindFileSeed(*seed)) try_again(known);
+    }
+    if (!posts.empty()) {
+        for (const FileSeedPtr& seed : cache->GetFileSeeds()) {  // each stands behind its post
+            if (posts.contains(seed->GetReferralURL().value_or(""))) try_again(seed);
+        }
     }
     cache->NotifyFileSeedsUpdated(failed);
 }

@@ -23,7 +23,7 @@ public:
     void Start(const Bytes& page_key) override;
 
     // Skips texts that are no URLs. The files get the tags whatever the tag import options say. URLs of files and posts
-    // that failed or were ignored are tried again.
+    // that failed or were ignored are tried again, and so are the files of a post that has several.
     void PendURLs(const std::vector<std::string>& urls, const ServiceKeysToTags& service_keys_to_tags = {});
 
     void PausePlay();  // both queues

@@ -178,6 +178,11 @@ void FileSeed::AddAssociableURLs(const std::vector<std::string>& urls) {
     state_.urls.merge(associable);
 }
 
+std::optional<std::string> FileSeed::GetReferralURL() const {
+    Lock lock(lock_);
+    return state_.referral_url;
+}
+
 void FileSeed::SetReferralURL(std::string url) {
     Lock lock(lock_);
     state_.referral_url = std::move(url);

@@ -67,6 +67,7 @@ public:
     std::string GetIdentity() const { return MakeIdentity(GetType(), GetData()); }  // the same for equal seeds
     ImportStatus GetStatus() const;
     std::string GetNote() const;
+    std::optional<std::string> GetReferralURL() const;  // of the page or post that listed it
     int64_t GetCreated() const;
     int64_t GetSourceTimestamp() const;  // the source time, or else 30 seconds before the seed was made
     std::optional<Hash> GetHash() const;
