@@ -229,8 +229,15 @@ void FrameGUI::NewPageImportHDD(std::shared_ptr<const HDDImportRequest> request)
 void FrameGUI::OpenImportPage(WaitingImports::iterator import, bool was_refused) {
     const bool is_full = notebook_->GetNumPages() >= PagesNotebook::MAX_TOTAL_PAGES && !TG::no_page_limit_mode;
     if (!IsIconized() && !(was_refused && is_full)) {
+        ManagementControllerPtr controller;
+        try {
+            controller = import->get();
+        } catch (...) {  // it could not be prepared, and never will be
+            waiting_imports_.erase(import);
+            throw;
+        }
         // Who closes one page after another to make room must not find this one under the next key.
-        if (notebook_->NewPage(import->get(), {}, {.on_deepest_notebook = true, .select_page = !was_refused})) {
+        if (notebook_->NewPage(controller, {}, {.on_deepest_notebook = true, .select_page = !was_refused})) {
             waiting_imports_.erase(import);
             return;
         }

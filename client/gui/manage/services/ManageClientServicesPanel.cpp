@@ -113,8 +113,7 @@ void ManageClientServicesPanel::Delete() {
             if (gets_tags) {
                 lines.emplace_back(
                     "\nDownloads, subscriptions and duplicate merges that put tags there will put them nowhere, until "
-                    "you "
-                    "choose another tag service in their options.");
+                    "you choose another tag service in their options.");
             }
             return lines;
         },
