@@ -20,13 +20,17 @@ constexpr int64_t LARGEST_NUMBER = 1'000'000'000;
 
 int64_t CheckerOptions::GetNextCheckTime(const FoundFileTimes& files, int64_t last_check_time,
                                          std::optional<int64_t> last_next_check_time) const {
-    const int64_t now = GetNow();
-    if (!files.GetEarliestSourceTime()) return last_check_time == 0 ? 0 : now + never_slower_than;
+    if (!files.GetEarliestSourceTime()) return last_check_time == 0 ? 0 : last_check_time + never_slower_than;
 
     if (never_faster_than == never_slower_than) {
-        // The first point of the grid that is not past: missed checks are not caught up.
         const int64_t period = std::max<int64_t>(never_slower_than, 1);
-        int64_t next = last_next_check_time.value_or(0) != 0 ? *last_next_check_time : last_check_time - 5;
+        int64_t next = last_next_check_time.value_or(0);
+        // It may be past: a watcher forgets its plan with each end of the client, and would never be checked if the
+        // period began anew with each start.
+        if (next == 0) return last_check_time - 5 + period;
+
+        // The first point of the grid that is not past: missed checks are not caught up.
+        const int64_t now = GetNow();
         if (next < now) next += (now - next + period - 1) / period * period;
         return next;
     }

@@ -517,6 +517,25 @@ TEST_F(Watchers, ErrorsDelayItAndOnlyCheckNowRevivesIt) {
     EXPECT_EQ(1, CountNew(*watcher));
 }
 
+TEST_F(Watchers, AFixedPeriodThatEndsWhileTheClientIsClosedLosesNoCheck) {
+    constexpr int64_t day = 86400;
+    const int thread_without_files = site_.AddThread("coming soon");
+    site_.AddPost({.thread = thread_});
+    for (const int thread : {thread_, thread_without_files}) {
+        page_->AddURL(site_.GetThreadURL(thread))
+            ->SetCheckerOptions(std::make_shared<CheckerOptions>(1, day, day, CheckerOptions::Velocity{0, 1}));
+    }
+    page_->Start(page_key_);
+    for (const WatcherImportPtr& watcher : page_->GetWatchers()) RunNextCheck(*watcher);
+
+    page_ = Reload(*page_);
+    clock_.Advance(day + 900);
+    page_->Start(page_key_);
+    for (const WatcherImportPtr& watcher : page_->GetWatchers()) {
+        EXPECT_LE(*watcher->GetStatus().next_check_time, GetNow()) << watcher->GetURL();
+    }
+}
+
 TEST_F(Watchers, AClockThatWasAheadDelaysNothing) {
     site_.AddPost({.thread = thread_});
     WatcherImportPtr watcher = page_->AddURL(site_.GetThreadURL(thread_));
