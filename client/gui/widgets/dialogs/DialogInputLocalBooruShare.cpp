@@ -67,11 +67,21 @@ void DialogInputLocalBooruShare::ShowTimeout() {
     const int64_t unit = time_left < 12 * HOUR ? MINUTE : time_left < 7 * DAY ? HOUR : DAY;
     expiry_number_->SetValue(time_left / unit);
     expiry_unit_->SetValue(unit);
+    rounded_time_left_ = GetShownTimeLeft();
+}
+
+std::optional<int64_t> DialogInputLocalBooruShare::GetShownTimeLeft() const {
+    const std::optional<int64_t> number = expiry_number_->GetValue();
+    return number ? std::optional(*number * expiry_unit_->GetValue()) : std::nullopt;
 }
 
 DialogInputLocalBooruShare::Info DialogInputLocalBooruShare::GetInfo() const {
-    std::optional<int64_t> timeout = expiry_number_->GetValue();
-    if (timeout) timeout = GetNow() + *timeout * expiry_unit_->GetValue();
+    std::optional<int64_t> timeout = GetShownTimeLeft();
+    if (timeout == rounded_time_left_) {
+        timeout = info_.timeout;  // whoever only edits the text does not shorten the share
+    } else if (timeout) {
+        *timeout += GetNow();
+    }
     return {info_.share_key, name_->GetText(), text_->GetText(), timeout, info_.hashes};
 }
 

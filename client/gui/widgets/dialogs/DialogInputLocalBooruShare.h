@@ -36,6 +36,7 @@ public:
 private:
     std::shared_ptr<const ServiceLocalBooru> GetBooru() const;
     void ShowTimeout();
+    std::optional<int64_t> GetShownTimeLeft() const;  // seconds
     void CopyInternalLink();
     void CopyExternalLink();
 
@@ -45,6 +46,7 @@ private:
     TextCtrl* text_;
     NoneableSpinCtrl* expiry_number_;
     BetterChoice<int64_t>* expiry_unit_;
+    std::optional<int64_t> rounded_time_left_;  // as it was shown at first
     wxWindow* copy_external_;
     WindowTasks tasks_{this};
 };

@@ -31,7 +31,9 @@ TEST_F(InputDialogsTest, ASharesExpiryOpensInAFittingUnit) {
         DialogInputLocalBooruShare dialog(main_frame(), context(), {Bytes("key"), "name", "text", timeout, {}}, true);
         EXPECT_EQ(Find<wxSpinCtrl>(dialog).GetValue(), number);
         EXPECT_EQ(Find<wxChoice>(dialog).GetStringSelection(), unit);
-        EXPECT_NEAR(dialog.GetInfo().timeout.value(), timeout, 50);
+        EXPECT_EQ(dialog.GetInfo().timeout, timeout);  // not rounded down with each edit of the text
+        Find<wxSpinCtrl>(dialog).SetValue(1);
+        EXPECT_LT(dialog.GetInfo().timeout.value(), timeout - 3600);
     }
 
     OnNextDialog([](wxDialog& dialog) {
