@@ -1,5 +1,7 @@
 #include "client/gui/shell/FolderCommands.h"
 
+#include <fmt/format.h>
+
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/options/LegacyOptions.h"
 #include "client/downloader/importers/ImportFolder.h"
@@ -32,13 +34,25 @@ const EditedDaemon IMPORT_FOLDERS = {DaemonHold::IMPORT_FOLDERS, TG::import_fold
 const EditedDaemon EXPORT_FOLDERS = {DaemonHold::EXPORT_FOLDERS, TG::export_folders_running,
                                      "Waiting for export folders to finish.", topic::notify_new_export_folders};
 
-// A folder that is running saves itself at the end, and would overwrite the mark.
+// A folder that is running saves itself at the end, and would overwrite the mark. The mark also ends a pause, so only
+// those that are asked for by name get it in spite of one: their user may have paused them to keep files safe.
 template <class Folder>
 void MarkFolders(FrameGUI& frame, const EditedDaemon& daemon, std::optional<std::string> name, void (Folder::*mark)()) {
     RunDelayedDialog(frame, daemon, [&db = frame.context().db(), name = std::move(name), mark](const WindowToken&) {
+        std::string paused_names;
         for (const auto& folder : ReadFolders<Folder>(db, name)) {
+            if (!name && folder->ToTuple().paused) {
+                paused_names += fmt::format("\n{}", folder->GetName());
+                continue;
+            }
             std::invoke(mark, *folder);
             db.WriteSynchronous(action::write_serialisable, StoredObject::From(*folder));
+        }
+        if (!paused_names.empty()) {
+            ShowText(
+                "These folders are paused, so they were left out. To let one go on, choose it by its name in the "
+                "'file' menu." +
+                paused_names);
         }
     });
 }

@@ -9,7 +9,7 @@ namespace tarvel::client {
 
 class FrameGUI;
 
-// These mark the named folder, or all of them, to work now, and wake their daemon.
+// These mark the named folder, or all that are not paused, to work now, and wake their daemon.
 void CheckImportFolder(FrameGUI& frame, std::optional<std::string> name = std::nullopt);
 void RunExportFolder(FrameGUI& frame, std::optional<std::string> name = std::nullopt);
 

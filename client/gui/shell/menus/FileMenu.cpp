@@ -17,7 +17,7 @@ namespace {
 void FillFolderNamesMenu(wxMenu* menu, FrameGUI& frame, const std::set<std::string>& names, std::string_view all_label,
                          void (*run)(FrameGUI&, std::optional<std::string>)) {
     if (names.size() > 1) {
-        AppendMenuItem(menu, all_label, "Let all of these folders work now.",
+        AppendMenuItem(menu, all_label, "Let all of these folders work now, except for those that are paused.",
                        [&frame, run] { run(frame, std::nullopt); });
         AppendSeparator(menu);
     }

@@ -336,6 +336,30 @@ TEST_F(FilesInAndOut, ACheckThatIsWantedWhileTheFolderRunsIsNotLost) {
         WaitFor([&] { return !context().db().Read(action::filter_hashes, {hash}, LOCAL_FILE_SERVICE_KEY).empty(); }));
 }
 
+TEST_F(FilesInAndOut, OnlyWhoNamesAPausedFolderLetsItGoOn) {
+    for (const char* name : {"asleep", "awake"}) {
+        Put(std::string(name) + "/a.png", MakeTestPicture(name == std::string("awake")));
+        ImportFolder folder(name, dir_ / name);
+        ImportFolder::Settings settings = folder.ToTuple();
+        settings.paused = name == std::string("asleep");
+        settings.check_regularly = false;
+        folder.SetTuple(settings);
+        context().db().WriteSynchronous(action::write_serialisable, StoredObject::From(folder));
+    }
+    const auto has_picture = [&](int number) {
+        const Hash hash = GetSHA256(Bytes(MakeTestPicture(number)));
+        return !context().db().Read(action::filter_hashes, {hash}, LOCAL_FILE_SERVICE_KEY).empty();
+    };
+    // The folders take their turn by name, so the paused one would be first.
+    RunCommand("check_all_import_folders");
+    EXPECT_TRUE(WaitFor([&] { return has_picture(1); }));
+    EXPECT_FALSE(has_picture(0));
+    EXPECT_THAT(client().TakePopups(), testing::Contains(HasSubstr("by its name in the 'file' menu.\nasleep")));
+
+    ChooseFromMenuBar(MenuName::FILE, {"import and export folders", "check import folder now", "asleep"});
+    EXPECT_TRUE(WaitFor([&] { return has_picture(0); }));
+}
+
 TEST_F(FilesInAndOut, ANewExportFolderFillsItself) {
     const Hash hash = client().ImportPicture(1);
     AddTag(client(), "cat", {hash});
