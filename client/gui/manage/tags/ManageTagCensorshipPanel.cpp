@@ -8,6 +8,7 @@
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/tags/ListBoxTagsCensorship.h"
 #include "client/gui/widgets/tags/TagFilterRules.h"
+#include "foundation/base/text/Text.h"
 #include "foundation/runtime/database/TarvelDB.h"
 
 namespace tarvel::client {
@@ -38,7 +39,13 @@ public:
 
 private:
     void EnterInput() {
-        if (const auto slice = CleanTagSlice(input_->GetText())) slices_->EnterTags({*slice});
+        std::vector<std::string> texts = DeserialiseNewlinedTexts(input_->GetText());
+        if (texts.empty()) texts.emplace_back();
+        TagFilterRules::Slices slices;
+        for (const std::string& text : texts) {
+            if (auto slice = CleanTagSlice(text)) slices.insert(std::move(*slice));
+        }
+        slices_->EnterTags(slices);
         input_->SetText("");
     }
 

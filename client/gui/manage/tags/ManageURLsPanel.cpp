@@ -71,10 +71,12 @@ bool ManageURLsPanel::ProcessApplicationCommand(const ApplicationCommand& comman
 }
 
 void ManageURLsPanel::EnterInput() {
-    const std::string url(Trim(input_->GetText()));
-    if (url.empty()) return OKParent();
-    if (URLParts::Split(url).scheme.empty()) throw VetoException(NO_URL_MESSAGE);
-    AddURLs({url}, NO_URL_MESSAGE);
+    const std::vector<std::string> urls = DeserialiseNewlinedTexts(input_->GetText());
+    if (urls.empty()) return OKParent();
+    for (const std::string& url : urls) {
+        if (URLParts::Split(url).scheme.empty()) throw VetoException(NO_URL_MESSAGE);
+    }
+    AddURLs(urls, NO_URL_MESSAGE);
     input_->SetText("");
 }
 

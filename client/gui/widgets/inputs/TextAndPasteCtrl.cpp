@@ -38,10 +38,11 @@ void TextAndPasteCtrl::SetFocus() {
 }
 
 void TextAndPasteCtrl::EnterText() {
-    const std::string text = StripIOInputLine(text_->GetText());
-    if (text.empty() && !allow_empty_input_) return;
+    std::vector<std::string> texts = DeserialiseNewlinedTexts(text_->GetText());
+    if (texts.empty() && !allow_empty_input_) return;
+    if (texts.empty()) texts.emplace_back();
     const auto alive = GetWindowToken(this);
-    add_({text});
+    add_(texts);
     if (!alive.expired()) text_->SetText("");
 }
 

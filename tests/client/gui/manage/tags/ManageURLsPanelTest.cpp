@@ -20,7 +20,7 @@ TEST_F(ManageURLsPanelTest, AddsNormalisedURLsAndRemovesOthers) {
         PressKey(input, WXK_RETURN);
         EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("Could not parse that URL!")));
         EXPECT_EQ(input.GetValue(), "example.com/a");
-        input.SetValue("https://example.com/a?y=2&x=1");
+        input.SetValue("https://example.com/a?y=2&x=1\nhttps://example.com/c");  // as pasted
         PressKey(input, WXK_RETURN);
         ToClipboard("https://example.com/b\n\nhttps://example.com/a?x=1&y=2");
         Click(dialog, "paste");
@@ -31,7 +31,7 @@ TEST_F(ManageURLsPanelTest, AddsNormalisedURLsAndRemovesOthers) {
     EXPECT_TRUE(ManageInDialog<ManageURLsPanel>(main_frame(), "manage urls for 3 files", context(), ReadFiles()));
     for (const MediaPtr& file : ReadFiles())
         EXPECT_THAT(file->GetLocationsManager()->urls,
-                    ElementsAre("https://example.com/a?x=1&y=2", "https://example.com/b"));
+                    ElementsAre("https://example.com/a?x=1&y=2", "https://example.com/b", "https://example.com/c"));
 }
 
 }  // namespace

@@ -228,7 +228,7 @@ TEST_F(TagRuleDialogsTest, Censorship) {
     };
     EXPECT_THAT(toggle({"Series:", "", ":", " Blue Eyes", ":"}),
                 ElementsAre(TagCensorshipRule{COMBINED_TAG_SERVICE_KEY, true, {"", "blue eyes", "series:"}}));
-    EXPECT_THAT(toggle({"series:", "", "blue eyes"}), IsEmpty());
+    EXPECT_THAT(toggle({"series:\nblue eyes", ""}), IsEmpty());
 }
 
 }  // namespace

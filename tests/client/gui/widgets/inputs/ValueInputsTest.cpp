@@ -164,7 +164,11 @@ TEST_F(ValueInputsTest, TextsAreEnteredAndPasted) {
     EXPECT_EQ(control->GetValue(), "");
     ToClipboard("a\r\n\r\n b");
     Click(Find<wxBitmapButton>(*control));
-    EXPECT_THAT(added, ElementsAre(ElementsAre("one"), ElementsAre("a", "b")));
+    auto& text = Find<wxTextCtrl>(*control);
+    text.Paste();
+    EXPECT_TRUE(WaitFor([&] { return !text.IsEmpty(); }));
+    PressKey(text, WXK_RETURN);
+    EXPECT_THAT(added, ElementsAre(ElementsAre("one"), ElementsAre("a", "b"), ElementsAre("a", "b")));
 }
 
 TEST_F(ValueInputsTest, AnExpressionMustParseToBeAccepted) {
