@@ -206,17 +206,13 @@ std::string HexFilter(std::string_view text) {
     return result;
 }
 
-std::string StripIOInputLine(std::string_view line) {
-    if (line.starts_with(BYTE_ORDER_MARK)) line.remove_prefix(BYTE_ORDER_MARK.size());
-    return std::string(Trim(line));
-}
-
 std::vector<std::string> DeserialiseNewlinedTexts(std::string_view text) {
     std::vector<std::string> lines;
     while (!text.empty()) {
         size_t end = std::min(text.find_first_of("\r\n"), text.size());
-        std::string line = StripIOInputLine(text.substr(0, end));
-        if (!line.empty()) lines.push_back(std::move(line));
+        std::string_view line = text.substr(0, end);
+        if (line.starts_with(BYTE_ORDER_MARK)) line.remove_prefix(BYTE_ORDER_MARK.size());
+        if (line = Trim(line); !line.empty()) lines.emplace_back(line);
         text.remove_prefix(std::min(end + 1, text.size()));
     }
     return lines;

@@ -46,10 +46,8 @@ std::string JoinTexts(const Texts& texts, std::string_view separator) {
 // Lower-case hexadecimal digits only; all else is dropped. For hashes that a person pastes.
 std::string HexFilter(std::string_view text);
 
-// One line of pasted or loaded text: without a leading byte-order mark and surrounding white space.
-std::string StripIOInputLine(std::string_view line);
-
-// All lines that have something on them, each as above.
+// All lines of pasted or loaded text that have something on them, each without a leading byte-order mark and
+// surrounding white space.
 std::vector<std::string> DeserialiseNewlinedTexts(std::string_view text);
 
 // Quick guesses about bytes or text. Neither fails, whatever the data.
