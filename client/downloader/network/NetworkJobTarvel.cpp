@@ -34,7 +34,18 @@ void NetworkJobTarvel::PrepareRequest(NetworkEngine& engine, HttpClientRequest& 
     request.headers["User-Agent"] = GetServiceUserAgent();
     request.verify_certificate = false;
     // The test service stands for whichever server the user is trying out.
-    if (service_key_ == TEST_SERVICE_KEY) return;
+    if (service_key_ == TEST_SERVICE_KEY) {
+        if (!expected_certificate_) return;
+        request.check_certificate = [expected = *expected_certificate_](const Bytes& fingerprint) {
+            if (fingerprint == expected) return;
+            throw CertificateChangedException(fmt::format(
+                "The server presented a different certificate than before (SHA-256 {}), so nothing was sent to it. "
+                "Somebody may be intercepting the connection. If its admin did replace the certificate, press 'forget "
+                "pinned certificate' and try again.",
+                fingerprint.ToHex()));
+        };
+        return;
+    }
     request.check_certificate = [this, &engine, name = service->GetName()](const Bytes& fingerprint) {
         if (engine.session_manager().CheckOrPinCertificate(service_key_, fingerprint)) return;
         throw CertificateChangedException(fmt::format(

@@ -16,8 +16,9 @@ class NetworkJobTarvel : public NetworkJob {
 public:
     NetworkJobTarvel(ServiceKey service_key, std::string method, std::string url, NetworkJobArguments arguments = {});
 
-    // For the test service, which has no type of its own. Call before AddJob.
+    // For the test service, which has no type and no pinned certificate of its own. Call before AddJob.
     void ExpectServiceType(ServiceType service_type) { expected_type_ = service_type; }
+    void ExpectCertificate(std::optional<Bytes> fingerprint) { expected_certificate_ = std::move(fingerprint); }
 
     bool WillingToWaitOnInvalidLogin() const override { return false; }
     bool IsTarvelJob() const override { return true; }
@@ -31,6 +32,7 @@ private:
     const ServiceKey service_key_;
     std::shared_ptr<ServiceRestricted> restricted_service_;  // null for other services; only the worker uses it
     std::optional<ServiceType> expected_type_;
+    std::optional<Bytes> expected_certificate_;
 };
 
 }  // namespace tarvel::client

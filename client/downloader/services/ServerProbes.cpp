@@ -56,9 +56,10 @@ std::optional<Bytes> ParseRegistrationKey(std::string_view text) {
     return std::nullopt;
 }
 
-Bytes FetchAccessKey(const ImportContext& client, const repository::Credentials& address,
-                     const Bytes& registration_key) {
+Bytes FetchAccessKey(const ImportContext& client, const repository::Credentials& address, const Bytes& registration_key,
+                     const std::optional<Bytes>& certificate) {
     auto job = MakeJob(address, fmt::format("access_key?registration_key={}", registration_key.ToHex()));
+    job->ExpectCertificate(certificate);
     try {
         return repository::ParseNetworkBytesToParsedTarvelArgs(Send(client.engine, job)).Get<Bytes>("access_key");
     } catch (const InsufficientCredentialsException& error) {
@@ -66,11 +67,12 @@ Bytes FetchAccessKey(const ImportContext& client, const repository::Credentials&
     }
 }
 
-bool VerifyAccessKey(const ImportContext& client, ServiceType service_type,
-                     const repository::Credentials& credentials) {
+bool VerifyAccessKey(const ImportContext& client, ServiceType service_type, const repository::Credentials& credentials,
+                     const std::optional<Bytes>& certificate) {
     if (!credentials.HasAccessKey()) throw MissingCredentialsException("this service has no access key set");
     auto job = MakeJob(credentials, "access_key_verification");
     job->ExpectServiceType(service_type);
+    job->ExpectCertificate(certificate);
     job->AddAdditionalHeader("Tarvel-Key", credentials.GetAccessKey()->ToHex());
     return repository::ParseNetworkBytesToParsedTarvelArgs(Send(client.engine, job)).Get<bool>("verified");
 }

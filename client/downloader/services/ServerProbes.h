@@ -17,10 +17,12 @@ void TestAddress(const ImportContext& client, ServiceType service_type, const re
 
 // Reads a registration key as the user types it, with or without its leading "r". Any thread may call this one.
 std::optional<Bytes> ParseRegistrationKey(std::string_view text);
-Bytes FetchAccessKey(const ImportContext& client, const repository::Credentials& address,
-                     const Bytes& registration_key);
 
+// These send a key, and only to a server that shows the certificate, if one is given.
+Bytes FetchAccessKey(const ImportContext& client, const repository::Credentials& address, const Bytes& registration_key,
+                     const std::optional<Bytes>& certificate = {});
 // Whether the server knows the access key. Throws WrongServiceTypeException for a server of another type.
-bool VerifyAccessKey(const ImportContext& client, ServiceType service_type, const repository::Credentials& credentials);
+bool VerifyAccessKey(const ImportContext& client, ServiceType service_type, const repository::Credentials& credentials,
+                     const std::optional<Bytes>& certificate = {});
 
 }  // namespace tarvel::client

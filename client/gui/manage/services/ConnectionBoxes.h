@@ -20,12 +20,16 @@ public:
                          const SerialisableDictionary& settings);
 
     repository::Credentials GetCredentials() const;  // without an access key; may veto
+    // What the server must show before it gets a key. None while the address is not the one that the client uses.
+    std::optional<Bytes> GetPinnedCertificate() const;
     bool ForgotCertificate() const { return forgot_certificate_; }
     void WriteSettings(SerialisableDictionary& settings) override;
 
 private:
     void TestAddress();
 
+    GUIContext& context_;
+    const ServiceKey service_key_;
     const ServiceType service_type_;
     TextCtrl* host_;
     SpinCtrl* port_;

@@ -322,6 +322,42 @@ protected:
     }
 };
 
+TEST_F(ServerThroughWindows, OnlyTheKnownServerIsSentAnAccessKey) {
+    Register(SERVER_ADMIN, "admin", server.GetAdminPort(), "open");
+    const ServicePtr service = GetService(SERVER_ADMIN);
+    ASSERT_TRUE(WaitFor([&] { return service->IsFunctional(); }));
+    NetworkSessionManager& sessions = context().session_manager();
+    sessions.ClearPinnedCertificate(service->GetServiceKey());
+    sessions.CheckOrPinCertificate(service->GetServiceKey(), Bytes("of the real server"));
+
+    ManageServices([](wxDialog& dialog) {
+        SelectRow(dialog, 1, "admin");
+        OnNextDialog([](wxDialog& edit) {
+            const auto test_access_key = [&] {
+                ClickWhenEnabled(edit, "test access key");
+                return AwaitMessageBox();
+            };
+            EXPECT_THAT(test_access_key(), HasSubstr("different certificate"));
+            OnNextDialog([](wxDialog& entry) {
+                Find<wxTextCtrl>(entry).SetValue("open");
+                Click(entry, "ok");
+            });
+            Click(edit, "fetch an access key with a registration key");
+            EXPECT_THAT(AwaitMessageBox(), HasSubstr("different certificate"));
+
+            Find<TextCtrl>(edit, 1).SetText("localhost");  // may be another server
+            EXPECT_EQ(test_access_key(), "Everything looks ok!");
+            Find<TextCtrl>(edit, 1).SetText("127.0.0.1");
+            AnswerNextDialog("forget the certificate");
+            Click(edit, "forget pinned certificate");
+            EXPECT_EQ(test_access_key(), "Everything looks ok!");
+            Click(edit, "apply");
+        });
+        Click(dialog, "edit");
+        Click(dialog, "apply");
+    });
+}
+
 TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
     Register(SERVER_ADMIN, "admin", server.GetAdminPort(), "open");
     const int port = FindFreePort();
