@@ -1,6 +1,7 @@
 #include "server/db/DB.h"
 
 #include <algorithm>
+#include <array>
 #include <ctime>
 #include <fstream>
 #include <random>
@@ -45,6 +46,16 @@ void MakeSureCertificateExists(const std::filesystem::path& cert_path, const std
         Print("Generating new cert/key files.");
         GenerateOpenSSLCertAndKeyFile(cert_path, key_path);
     }
+}
+
+// Who may only create accounts must not make himself an administrator. Who manages the account types can do so anyway.
+bool MayCreate(const repository::Account& account, const repository::AccountType& type) {
+    if (account.HasPermission(CONTENT_TYPE_ACCOUNT_TYPES, PERMISSION_ACTION_OVERRULE)) return true;
+    return std::ranges::none_of(std::array{CONTENT_TYPE_ACCOUNTS, CONTENT_TYPE_ACCOUNT_TYPES, CONTENT_TYPE_SERVICES},
+                                [&](ContentType managed) {
+                                    return type.HasPermission(managed, PERMISSION_ACTION_OVERRULE) &&
+                                           !account.HasPermission(managed, PERMISSION_ACTION_OVERRULE);
+                                });
 }
 
 }  // namespace
@@ -295,6 +306,10 @@ std::vector<Bytes> DB::MakeRegistrationKeys(const ServiceKey& service_key, const
     }
     int64_t service_id = services_.GetServiceId(service_key);
     int64_t account_type_id = accounts_.GetAccountTypeId(service_id, account_type_key);
+    const std::vector<AccountTypePtr> permitted = GetAccountTypes(service_key, account);
+    if (std::ranges::none_of(permitted,
+                             [&](const auto& type) { return type->GetAccountTypeKey() == account_type_key; }))
+        throw InsufficientCredentialsException("You may not create accounts that manage more than your own.");
     std::vector<Bytes> keys;
     for (int64_t i = 0; i < num; ++i) {
         keys.push_back(GenerateKey());
@@ -305,7 +320,9 @@ std::vector<Bytes> DB::MakeRegistrationKeys(const ServiceKey& service_key, const
 
 std::vector<AccountTypePtr> DB::GetAccountTypes(const ServiceKey& service_key, const AccountPtr& account) {
     account->CheckPermission(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_CREATE);
-    return accounts_.GetAccountTypes(services_.GetServiceId(service_key));
+    auto types = accounts_.GetAccountTypes(services_.GetServiceId(service_key));
+    std::erase_if(types, [&](const auto& type) { return !MayCreate(*account, *type); });
+    return types;
 }
 
 void DB::SetAccountTypes(const ServiceKey& service_key, const AccountPtr& account,

@@ -151,6 +151,30 @@ TEST_F(ServerDatabase, ServicesComeAndGoWithAllTheyHave) {
     db_->WriteSynchronous(action::dirty_accounts, {{repository_key_, {user}}});  // still in somebody's hands
 }
 
+TEST_F(ServerDatabase, WhoMayOnlyCreateAccountsMakesNoAdministrators) {
+    AccountPtr administrator = AddRepository(TAG_REPOSITORY);
+    auto types = db_->Read(action::account_types, repository_key_, administrator);
+    for (auto [content_type, permission] : {std::pair(CONTENT_TYPE_ACCOUNTS, PERMISSION_ACTION_CREATE),
+                                            {CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_OVERRULE}}) {
+        types.push_back(AccountType::GenerateNewAccountTypeFromParameters("type", {{content_type, permission}},
+                                                                          std::make_shared<BandwidthRules>()));
+    }
+    db_->WriteSynchronous(action::write_account_types, repository_key_, administrator, types, {});
+    auto add_account = [&](const AccountPtr& creator, size_t type) {
+        Bytes key = db_->Read(action::registration_keys, repository_key_, creator, 1, types[type]->GetAccountTypeKey(),
+                              std::nullopt)[0];
+        key = db_->Read(action::access_key, repository_key_, key);
+        return db_->Read(action::account, repository_key_,
+                         db_->Read(action::account_key_from_access_key, repository_key_, key));
+    };
+    add_account(administrator, 0);
+    AccountPtr helper = add_account(administrator, 1);
+    add_account(helper, 1);
+    add_account(helper, 2);
+    EXPECT_THROW(add_account(helper, 0), InsufficientCredentialsException);
+    EXPECT_EQ(2u, db_->Read(action::account_types, repository_key_, helper).size());  // the client offers these
+}
+
 TEST_F(ServerDatabase, DeletedAccountTypesPassTheirAccountsOn) {
     AccountPtr user = AddRepository(TAG_REPOSITORY);
     auto types = db_->Read(action::account_types, repository_key_, user);
