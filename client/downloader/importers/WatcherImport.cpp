@@ -6,6 +6,7 @@
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/downloader/domains/URLTools.h"
 #include "client/downloader/seeds/GallerySeed.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/HumanTexts.h"
@@ -136,7 +137,7 @@ JsonMap WatcherImport::GetAPIInfoDict(bool simple) const {
     JsonMap info;
     {
         Lock lock(lock_);
-        info["url"] = ToJson(url_);
+        info["url"] = ToJson(RemoveUserInfo(url_));
         info["watcher_key"] = ToJson(key_);
         info["created"] = creation_time_;
         info["last_check_time"] = last_check_time_;

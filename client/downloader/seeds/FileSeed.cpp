@@ -2,6 +2,7 @@
 
 #include "client/core/import_options/FileImportOptions.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/downloader/domains/URLTools.h"
 #include "client/downloader/seeds/StoredFields.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/Tags.h"
@@ -123,7 +124,9 @@ bool FileSeed::IsAPostURL() const {
 JsonMap FileSeed::GetAPIInfoDict(bool /*simple*/) const {
     Summary summary = GetSummary();
     JsonMap info;
-    info["import_data"] = ToJson(EscapeUndecodableBytes(summary.file_seed_data));
+    const bool is_url = summary.file_seed_type == FILE_SEED_TYPE_URL;
+    info["import_data"] =
+        ToJson(EscapeUndecodableBytes(is_url ? RemoveUserInfo(summary.file_seed_data) : summary.file_seed_data));
     info["created"] = summary.created;
     info["modified"] = summary.modified;
     info["source_time"] = ToJson(summary.source_time);

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "client/downloader/domains/NetworkDomainManager.h"
+#include "client/downloader/domains/URLTools.h"
 #include "client/downloader/parsing/PageParser.h"
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/downloader/seeds/GallerySeedLog.h"
@@ -206,7 +207,7 @@ int GallerySeed::GetPageNumber() const {
 JsonMap GallerySeed::GetAPIInfoDict(bool /*simple*/) const {
     Summary summary = GetSummary();
     JsonMap info;
-    info["url"] = ToJson(summary.url);
+    info["url"] = ToJson(RemoveUserInfo(summary.url));
     info["created"] = summary.created;
     info["modified"] = summary.modified;
     info["status"] = ToJson(summary.status);

@@ -495,6 +495,18 @@ TEST_F(Watchers, AThreadGrowsAndDies) {
     EXPECT_EQ(3, site_.CountRequests("/file/*"));
 }
 
+TEST_F(Watchers, AndOtherImportersTellOtherProgramsNoPasswords) {
+    const auto add_password = [](std::string url) { return url.insert(url.find("//") + 2, "anna:secret@"); };
+    ASSERT_TRUE(page_->AddURL(add_password(site_.GetThreadURL(thread_))));
+    URLsImport urls;
+    urls.PendURLs({add_password(site_.GetPostURL(1)), add_password(site_.GetGalleryURL("cat"))});
+    const std::string info = DumpJson(page_->GetAPIInfoDict(false)) + DumpJson(urls.GetAPIInfoDict(false));
+    for (const std::string& url : {site_.GetThreadURL(thread_), site_.GetPostURL(1), site_.GetGalleryURL("cat")}) {
+        EXPECT_THAT(info, HasSubstr(url));
+    }
+    EXPECT_THAT(info, testing::Not(HasSubstr("secret")));
+}
+
 TEST_F(Watchers, ErrorsDelayItAndOnlyCheckNowRevivesIt) {
     site_.AddPost({.thread = thread_});
     site_.Fail("/thread/*", 500, 1);
