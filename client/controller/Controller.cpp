@@ -360,9 +360,9 @@ void Controller::InitModel() {
     if (ReplaceMissingSecretsKey()) {
         ShowText(fmt::format(
             "The passwords that you had saved for sites and proxies cannot be read, because their key is missing or "
-            "damaged: the file {}. If you have a copy of it, close the client and put it there; then only a proxy's "
-            "password has to be entered again. Otherwise enter all of them again, under network->downloaders->manage "
-            "logins and in the options' page \"connection\".",
+            "damaged: the file {}. If you have a copy of it, as in a backup, close the client and put it there; then "
+            "only a proxy's password has to be entered again. Otherwise enter all of them again, under "
+            "network->downloaders->manage logins and in the options' page \"connection\".",
             (GetDBDir() / SECRETS_KEY_FILENAME).string()));
     }
     shortcuts_manager_ = std::make_shared<ShortcutsManager>(db(), publisher(), workers(), *services_manager_);

@@ -126,6 +126,12 @@ void CopyMissingFiles(const fs::path& source, const fs::path& destination) {
     MirrorTree(source, destination, {}, {}, keep_all, keep_present);
 }
 
+// The library may have a new key since its own was lost, and the backup the last copy of that.
+void KeepFormerKey(const fs::path& key, const fs::path& new_key) {
+    if (!fs::exists(key) || !fs::exists(new_key) || IsCopySound(new_key, key)) return;
+    CopyFile(key, AppendPathUntilNoConflicts(key.string() + ".old"));
+}
+
 }  // namespace
 
 // Lets the copying, which may outlast its job, use the database only while the job waits for it.
@@ -253,6 +259,7 @@ std::string Backup::Copy(const fs::path& folder, const FileStoreFolders& store, 
                             "earlier backup of the database is still there.",
                             name, folder.string()));
         }
+        KeepFormerKey(folder / SECRETS_KEY_FILENAME, copies / SECRETS_KEY_FILENAME);
     };
     ReplaceDatabaseFiles(
         db_dir, folder, names, [&](const std::string& name) { job_key.SetVariable(popup_text_1, "copying " + name); },

@@ -340,6 +340,16 @@ TEST_F(Backups, BringTheLibraryBack) {
     EXPECT_EQ(3u, fs::file_size(folder_ / "client_secrets.key"));
 }
 
+TEST_F(Backups, KeepTheKeyThatTheLibraryHasLost) {
+    for (const char* key : {"lost", "new", "new"}) {
+        Write(folder_ / "client_secrets.key", key);
+        EXPECT_EQ("backup complete!", Make());
+    }
+    EXPECT_EQ(3u, fs::file_size(backup_folder_ / "client_secrets.key"));
+    EXPECT_EQ(4u, fs::file_size(backup_folder_ / "client_secrets.key.old"));
+    EXPECT_FALSE(fs::exists(backup_folder_ / "client_secrets.key_0.old"));
+}
+
 // Cancelled half way, or made while the files were kept elsewhere.
 TEST_F(Backups, ThatLackFilesOfTheirLibraryDoNotDeleteThem) {
     auto get_path = [&](const char* prefix, int number) {
