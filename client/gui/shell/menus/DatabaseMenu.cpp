@@ -190,10 +190,11 @@ void FillMaintainMenu(wxMenu* menu, FrameGUI& frame) {
                    [&frame] { AnalyzeDatabase(frame); });
     AppendMenuItem(menu, "clear orphan files", "Remove stored files that the database does not know.",
                    [&frame] { ClearOrphanFiles(frame); });
-    AppendJobItem(menu, frame, "clear orphan file records", "Remove file records that contradict each other.",
+    AppendJobItem(menu, frame, "clear orphan file records", "Delete files whose records contradict each other.",
                   action::clear_orphan_file_records,
                   "This will look for files that the database lists as local in one place but not in another, and "
-                  "remove those records. It is only needed after a fault, and the database is locked meanwhile.",
+                  "delete them, the files as well as their records. It is only needed after a fault, and the database "
+                  "is locked meanwhile.",
                   {.focus_no = true});
     if (context.options().GetBoolean("advanced_mode")) {
         AppendJobItem(menu, frame, "clear orphan tables", "Remove the tables of services that no longer exist.",
