@@ -47,7 +47,8 @@ EditAPIPermissionsPanel::EditAPIPermissionsPanel(wxWindow* parent, GUIContext& c
         this, context,
         "The API will only permit searching for tags that pass through this filter.\n\nIf you want to allow all tags, "
         "just leave it as is, permitting everything. If you want to limit it to just one tag, such as \"do waifu2x on "
-        "this\", set up a whitelist with only that tag allowed.",
+        "this\", set up a whitelist with only that tag allowed.\n\nA tag without a namespace finds that tag in all "
+        "namespaces. To keep files private, permit single tags instead of forbidding some.",
         permissions.GetSearchTagFilter());
     SetSizer(Column({Grow(WrapInGrid(this, {{"access key: ", access_key},
                                             {"name: ", name_},
