@@ -111,7 +111,8 @@ void HDDImport::DeleteImportedSource(const FileSeed& seed, const FileStamp& stam
                 throw TarvelException("A link led to this file. It may belong elsewhere, so it was not deleted.");
             }
             if (MayStillArrive(path)) {
-                throw TarvelException("Another computer may still be writing this file, so it was not deleted.");
+                throw TarvelException(
+                    "Another computer or user may still be writing this file, so it was not deleted.");
             }
             if (!OutcomeHoldsForSource(seed, stamp) || !DeleteSourceFile(seed)) {
                 throw TarvelException("The file is in use or differs from the client's copy, so it was not deleted.");

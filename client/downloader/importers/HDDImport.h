@@ -57,7 +57,7 @@ private:
 
     // For the files job alone.
     ImportsAhead imports_ahead_;
-    mutable std::set<FileSeedPtr> waiting_;  // which another computer may still be writing; as of this run
+    mutable std::set<FileSeedPtr> waiting_;  // which others may still be writing; as of this run
     std::atomic<bool> delete_after_success_{false};
     bool fault_shown_ = false;                          // in this run of the files job
     std::atomic<bool> told_of_failed_deletion_{false};  // a read-only folder would give popups for every file

@@ -261,7 +261,7 @@ void ImportFolderRun::ImportFiles() {
 
 bool ImportFolderRun::MustWait(const FileSeedPtr& seed) {
     if (!MustWaitForSource(*seed)) return false;
-    cache_.PutOffFileSeed(*seed, "Another computer may still be writing this file.");
+    cache_.PutOffFileSeed(*seed, "Another computer or user may still be writing this file.");
     waiting_.insert(seed);
     return true;
 }

@@ -39,7 +39,7 @@ private:
     bool IsPutAside(const std::filesystem::path& path);
     bool LiesInOwnDestination(const std::filesystem::path& folder) const;
     void ImportFiles();
-    // Whether another computer may still be writing the file. It is then put off until a later run.
+    // Whether others may still be writing the file. It is then put off until a later run.
     bool MustWait(const FileSeedPtr& seed);
     void ImportFile(const FileSeedPtr& seed, FilesOfRun& files);
     void WriteFilenameTags(const FileSeed& seed);

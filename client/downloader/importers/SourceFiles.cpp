@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <fmt/format.h>
@@ -33,16 +34,16 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Seconds for which nobody has written to a file that is complete. sshfs shows what was true 20 seconds ago.
+// Seconds for which nobody has changed a file or folder that is complete. sshfs shows what was true 20 seconds ago.
 constexpr double SETTLING_TIME = 60;
 constexpr int64_t LARGEST_CLOCK_ERROR = 600;  // seconds between the clocks of this computer and of a network drive
 constexpr int64_t LONGEST_WAIT = 3600;        // in case a network drive shows the present time for all files
 
-// Tells whether a file has stopped changing. It watches the file, as the clock of a network drive may be wrong.
+// Tells whether a file or folder has stopped changing. It watches it, as the clock of a network drive may be wrong.
 // Thread-safe.
 class ChangeWatch {
 public:
-    // Returns false for a file that it has not seen before.
+    // Returns false for one that it has not seen before.
     bool IsSettled(const fs::path& path, const FileStamp& stamp) {
         Lock lock(lock_);
         const double now = GetUptime();
@@ -65,6 +66,20 @@ private:
     std::map<fs::path, Sight> seen_ GUARDED_BY(lock_);
     double next_cleanup_ GUARDED_BY(lock_) = LONG_AGO;
 };
+
+// The rule for all that others may be writing.
+bool IsSettled(const fs::path& path, const FileStamp& stamp) {
+    static ChangeWatch watch;
+    const int64_t age = std::abs(GetNow() - stamp.modified / 1'000'000'000);
+    if (age >= LARGEST_CLOCK_ERROR) return true;
+    return IsNetworkDrive(path) ? watch.IsSettled(path, stamp) : age >= SETTLING_TIME;
+}
+
+// The system tells only the owner of a file, on a drive of this computer, whether somebody has it open to write.
+bool MayHaveUnseenWriter(const fs::path& path) {
+    struct stat status;
+    return IsNetworkDrive(path) || (stat(path.c_str(), &status) == 0 && status.st_uid != geteuid());
+}
 
 bool IsFile(const fs::path& path) {
     std::error_code error;
@@ -132,10 +147,8 @@ std::optional<FileStamp> StampSourceFile(const fs::path& path) {
 }
 
 bool MayStillArrive(const fs::path& path) {
-    static ChangeWatch watch;
     const std::optional<FileStamp> stamp = StampSourceFile(path);
-    return stamp && std::abs(GetNow() - stamp->modified / 1'000'000'000) < LARGEST_CLOCK_ERROR &&
-           IsNetworkDrive(path) && !watch.IsSettled(path, *stamp);
+    return stamp && !IsSettled(path, *stamp) && MayHaveUnseenWriter(path);
 }
 
 bool MustWaitForSource(const FileSeed& seed) {

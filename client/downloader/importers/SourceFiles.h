@@ -16,8 +16,8 @@ class FileSeed;
 // Returns nothing for a file that is not there.
 std::optional<FileStamp> StampSourceFile(const std::filesystem::path& path);
 
-// Whether another computer may still be writing the file. On a network drive, a file that was changed lately has to
-// stay the same for a minute from the first call on.
+// Whether another computer or user may still be writing the file. It has to stay the same for a minute: on a network
+// drive, where the times may be wrong, from the first call on.
 bool MayStillArrive(const std::filesystem::path& path);
 // The same for a queued file, but false once it has been in the queue for an hour.
 bool MustWaitForSource(const FileSeed& seed);

@@ -45,6 +45,10 @@ std::array<std::atomic<dev_t>, MOUNT_POINTS.size()> devices;  // 0: no drive is 
 constexpr const char *NOTHING = nullptr, *STORE = "/client_files/f", *STICK = "/mnt/stick", *DISK = "/mnt/disk";
 std::atomic<const char*> full_disk = NOTHING;
 
+// New pictures come to a network drive, or else to a folder of this computer into which another user's program writes.
+std::atomic<bool> comes_by_network = true;
+constexpr const char* NEW_PICTURES = "/mnt/home/new";
+
 // What happens when the next file is exported, which is done on the test's thread.
 thread_local std::function<void(const char* copy)> at_next_export;
 
@@ -72,13 +76,13 @@ extern "C" int stat(const char* path, struct stat* status) noexcept {
     for (size_t i = 0; i < devices.size(); ++i) {
         if (devices[i] && strstr(path, MOUNT_POINTS[i])) status->st_dev += devices[i];
     }
+    if (!comes_by_network && strstr(path, NEW_PICTURES)) ++status->st_uid;
     return result;
 }
 
-// New pictures come to a network drive.
 extern "C" int statfs(const char* path, struct statfs* drive) noexcept {
     const auto result = static_cast<int>(syscall(SYS_statfs, path, drive));
-    if (strstr(path, "/mnt/home/new")) drive->f_type = NFS_SUPER_MAGIC;
+    if (comes_by_network && strstr(path, NEW_PICTURES)) drive->f_type = NFS_SUPER_MAGIC;
     return result;
 }
 
@@ -117,6 +121,7 @@ std::string MakeBytes(const std::string& content) {
 class RandomFolders : public ImporterTest, public testing::WithParamInterface<int> {
 protected:
     RandomFolders() {
+        comes_by_network = dice_.OneIn(2);
         fs::create_directory(root_ / "mnt");
         for (const std::string drive : DRIVES) fs::create_directories(root_ / "shelf" / drive);
         for (const char* folder : {"new", "sorted", "shown", "away"})
@@ -141,6 +146,7 @@ protected:
     }
     ~RandomFolders() override {
         for (auto& device : devices) device = 0;
+        comes_by_network = true;
         full_disk = NOTHING;
         at_next_export = {};
         if (!HasFailure()) return;
@@ -413,11 +419,12 @@ protected:
         ExpectImport("disk", IMPORT_FOLDER_DELETE);
     }
 
-    // Another computer does, and the import folders are checked while there is only a part that looks like a picture.
+    // Another computer or user does, and the import folders are checked while there is only a part that looks like a
+    // picture.
     void Upload() {
         const std::string content = std::to_string(++num_contents_);
         const int64_t clock_errors[] = {-300, 0, 300};
-        const int64_t clock_error = dice_.Pick(clock_errors);
+        const int64_t clock_error = comes_by_network ? dice_.Pick(clock_errors) : 0;
         Note("{} is uploaded to home/new, whose clock is wrong by {} s", content, clock_error);
         const fs::path path = Find("home/new") / (content + ".png");
         for (const std::string& part : {content, content + "+"}) {
