@@ -260,10 +260,20 @@ void ImportFolderRun::ImportFiles() {
 }
 
 bool ImportFolderRun::MustWait(const FileSeedPtr& seed) {
-    if (!MustWaitForSource(*seed)) return false;
-    cache_.PutOffFileSeed(*seed, "Another computer or user may still be writing this file.");
+    if (!MustWaitForSource(*seed, TextFilesMayFollow(fs::path(seed->GetData()).parent_path()))) return false;
+    cache_.PutOffFileSeed(*seed, "This file, or the text file with its tags, may still be arriving.");
     waiting_.insert(seed);
     return true;
+}
+
+bool ImportFolderRun::TextFilesMayFollow(const fs::path& folder) {
+    const bool reads_them =
+        std::ranges::any_of(settings_.tag_service_keys_to_filename_tagging_options,
+                            [](const auto& tagging) { return tagging.second.load_from_neighbouring_txt_files; });
+    if (!reads_them) return false;
+    const auto [found, is_new] = is_filling_.try_emplace(folder.native());
+    if (is_new) found->second = IsFilling(folder);
+    return found->second;
 }
 
 void ImportFolderRun::ImportFile(const FileSeedPtr& seed, FilesOfRun& files) {

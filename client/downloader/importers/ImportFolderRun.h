@@ -39,8 +39,9 @@ private:
     bool IsPutAside(const std::filesystem::path& path);
     bool LiesInOwnDestination(const std::filesystem::path& folder) const;
     void ImportFiles();
-    // Whether others may still be writing the file. It is then put off until a later run.
+    // Whether the file or its text file may still be arriving. It is then put off until a later run.
     bool MustWait(const FileSeedPtr& seed);
+    bool TextFilesMayFollow(const std::filesystem::path& folder);
     void ImportFile(const FileSeedPtr& seed, FilesOfRun& files);
     void WriteFilenameTags(const FileSeed& seed);
 
@@ -72,6 +73,8 @@ private:
     std::filesystem::path unmoved_;                       // that original, if it was to be moved
     std::vector<std::filesystem::path> inner_exports_;    // where export folders put files within this folder
     std::unordered_map<std::string, bool> is_put_aside_;  // by folder, as far as asked
+    // The same, from before this run deleted or moved anything there: that changes a folder, too.
+    std::unordered_map<std::string, bool> is_filling_;
 };
 
 }  // namespace tarvel::client

@@ -151,8 +151,23 @@ bool MayStillArrive(const fs::path& path) {
     return stamp && !IsSettled(path, *stamp) && MayHaveUnseenWriter(path);
 }
 
-bool MustWaitForSource(const FileSeed& seed) {
-    return GetNow() <= seed.GetCreated() + LONGEST_WAIT && MayStillArrive(seed.GetData());
+bool IsFilling(const fs::path& folder) {
+    try {
+        return !IsSettled(folder, FileStamp(folder));
+    } catch (const FileMissingException&) {
+        return false;
+    }
+}
+
+bool MustWaitForSource(const FileSeed& seed, bool text_file_may_follow) {
+    if (GetNow() > seed.GetCreated() + LONGEST_WAIT) return false;
+    const fs::path path = seed.GetData();
+    if (MayStillArrive(path)) return true;
+    const auto text_path = FindNeighbouringTextFile(path);
+    std::error_code error;
+    // A copy is empty at first.
+    if (!text_path || fs::is_empty(*text_path, error)) return text_file_may_follow;
+    return MayStillArrive(*text_path);
 }
 
 bool IsInFileStore(const fs::path& path) {

@@ -191,6 +191,29 @@ TEST_F(LocalImports, AFolderTagsAndDeletesAfterTheCommit) {
     EXPECT_THAT(shown_.Get(), IsEmpty());
 }
 
+TEST_F(LocalImports, ATextFileMayComeLongAfterItsPicture) {
+    clock_.SetError(-7200);  // to the time that the system gives to folders
+    for (int i = 1; i <= 12; ++i) PutPicture(fmt::format("{}.png", i), i);
+    Put("1.png.txt", "cat");
+    Put("2.png.txt", "");
+    SetAllActions(IMPORT_FOLDER_DELETE);
+    Edit([](ImportFolder::Settings& settings) {
+        settings.tag_service_keys_to_filename_tagging_options[DEFAULT_LOCAL_TAG_SERVICE_KEY]
+            .load_from_neighbouring_txt_files = true;
+    });
+    Check();
+    EXPECT_THAT(GetTags(GetHash(1)), ElementsAre("cat"));
+    EXPECT_EQ(12u, List(source_.path()).size());
+
+    Put("2.png.txt", "dog");
+    Put("3.png.txt", "bird");
+    SetTime(source_.path(), GetNow() - 60);
+    Check();  // its own deletions do not hold it up
+    EXPECT_THAT(GetTags(GetHash(2)), ElementsAre("dog"));
+    EXPECT_THAT(GetTags(GetHash(3)), ElementsAre("bird"));
+    EXPECT_THAT(List(source_.path()), IsEmpty());
+}
+
 // What an import folder finds, how it is set up, and what must be there after any number of checks.
 struct WatchedFolder {
     const char* name;

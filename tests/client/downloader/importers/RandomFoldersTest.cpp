@@ -161,6 +161,8 @@ protected:
             settings.actions[status] = action;
             settings.action_locations[status] = root_ / "mnt/home/sorted";
         }
+        settings.tag_service_keys_to_filename_tagging_options[DEFAULT_LOCAL_TAG_SERVICE_KEY]
+            .load_from_neighbouring_txt_files = true;
         folder.SetTuple(settings);
         Save(folder);
     }
@@ -420,20 +422,27 @@ protected:
     }
 
     // Another computer or user does, and the import folders are checked while there is only a part that looks like a
-    // picture.
+    // picture, and while its text file has yet to come.
     void Upload() {
         const std::string content = std::to_string(++num_contents_);
         const int64_t clock_errors[] = {-300, 0, 300};
         const int64_t clock_error = comes_by_network ? dice_.Pick(clock_errors) : 0;
         Note("{} is uploaded to home/new, whose clock is wrong by {} s", content, clock_error);
-        const fs::path path = Find("home/new") / (content + ".png");
-        for (const std::string& part : {content, content + "+"}) {
-            Write(path, part);
-            SetTime(path, GetNow() + clock_error);
+        const fs::path folder = Find("home/new");
+        const std::string picture = content + "+", other = "text of another " + content, text = "text of " + content;
+        const auto arrive = [&](const std::string& name, const std::string& part, int seconds) {
+            Write(folder / name, part);
+            for (const fs::path& path : {folder / name, folder}) SetTime(path, GetNow() + clock_error);
             DAEMONCheckImportFolders();
-            clock_.Advance(part == content ? 1 : 180);
-        }
-        truth_["home/new"].insert(content + "+");
+            clock_.Advance(seconds);
+            DAEMONCheckImportFolders();
+        };
+        arrive(content + ".png", content, 1);
+        arrive(content + ".png", picture, 45);
+        arrive(content + ".odt", other, 45);
+        arrive(content + ".png.txt", text, 180);
+        for (const std::string& uploaded : {picture, other, text}) truth_["home/new"].insert(uploaded);
+        texts_[picture] = text;
     }
 
     // ---- what must come of it
@@ -546,6 +555,9 @@ protected:
         for (const Hash& hash : db_->Read(action::filter_hashes, hashes, LOCAL_FILE_SERVICE_KEY))
             library.insert(names_.at(hash));
         Compare("the library", {library_.begin(), library_.end()}, {library.begin(), library.end()});
+        for (const auto& [picture, text] : texts_) {
+            if (library.contains(picture)) EXPECT_TRUE(GetTags(FindHash(picture)).contains(text)) << picture;
+        }
 
         Files files;
         for (const std::string drive : DRIVES) {
@@ -664,7 +676,8 @@ protected:
     // The truth.
     Files truth_;
     std::set<std::string> library_;
-    std::set<std::string> known_;  // the pictures that were in the library at any time
+    std::set<std::string> known_;               // the pictures that were in the library at any time
+    std::map<std::string, std::string> texts_;  // those of the uploaded pictures, which become tags
     std::map<std::string, std::set<std::string>> tagged_{{"away", {}}, {"shown", {}}, {"stick", {}}};
 };
 
