@@ -1,11 +1,9 @@
 #include "client/gui/manage/options/ManageOptionsPanel.h"
 
 #include "client/core/Topics.h"
-#include "client/core/db_actions/StoredObjectActions.h"
 #include "client/gui/manage/options/pages/Pages.h"
 #include "client/gui/widgets/controls/ListBook.h"
-#include "foundation/base/ReportErrors.h"
-#include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/threads/Publisher.h"
 
 namespace tarvel::client {
 namespace {
@@ -66,17 +64,11 @@ void ManageOptionsPanel::CommitChanges() {
         return legacy;
     });
 
-    ReportErrors(
-        [this] {
-            context_.db().WriteSynchronous(action::save_options, context_.legacy_options().Load()->ToYaml());
-            context_.db().WriteSynchronous(action::write_serialisable, StoredObject::From(context_.options()));
-        },
-        [this] {
-            // The new values stay in force for this session, although the database does not announce them.
-            context_.publisher().pub(topic::notify_new_options);
-            context_.publisher().pub(topic::clear_all_thumbnails);
-            ShowMessageBox(this, DescribeError().trace);
-        });
+    // They are in force at once, although a busy database may store and announce them much later, or fail to.
+    context_.publisher().pub(topic::notify_new_options);
+    context_.publisher().pub(topic::clear_all_thumbnails);
+    context_.SaveOptions();
+    context_.SaveClientOptions();
 }
 
 bool ManageOptionsPanel::HasChanges() {

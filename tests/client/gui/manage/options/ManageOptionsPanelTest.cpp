@@ -195,6 +195,21 @@ TEST_F(OptionsDialog, ChangesShowAtOnceAndBadTextsAreDropped) {
     EXPECT_EQ(options.GetColour(COLOUR_THUMB_BACKGROUND, "default"), (Colour{255, 255, 255}));
 }
 
+TEST_F(OptionsDialog, ApplyDoesNotWaitForABusyDatabase) {
+    std::optional<DatabaseHold> hold;
+    OnNextDialog([&](wxDialog& dialog) {
+        book_ = &Find<ListBook>(dialog);
+        Find<CheckBox>(Turn("gui"), 3).SetValue(true);
+        hold.emplace(context());
+        Click(dialog, "apply");
+    });
+    ChooseFromMenuBar(MenuName::FILE, {"options"});
+    EXPECT_TRUE(WaitFor([&] { return FindAll<CanvasPanel>(frame()).empty(); })) << "the preview is hidden";
+    hold.reset();
+    Restart();
+    EXPECT_TRUE(context().legacy_options().Load()->hide_preview);
+}
+
 TEST_F(OptionsDialog, KeepsTheFavouritesOfEachServiceUntilOK) {
     const ServiceKey other("other tags");
     auto services = context().services().GetServices();
