@@ -4,15 +4,21 @@
 
 #include <fmt/format.h>
 
+#include "client/core/jobs/JobKey.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/services/ServicesManager.h"
+#include "client/gui/pages/commands/FileCommands.h"
 #include "client/gui/pages/commands/MergeOptionsDialogs.h"
 #include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/db_actions/DuplicateActions.h"
 #include "client/media/duplicates/MergeDuplicates.h"
+#include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/HumanTexts.h"
-#include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/database/WriteInTurn.h"
+#include "foundation/runtime/threads/Publisher.h"
+#include "foundation/runtime/threads/Workers.h"
 
 namespace tarvel::client {
 
@@ -21,6 +27,11 @@ namespace {
 using OptionsPtr = std::shared_ptr<const DuplicateActionOptions>;
 
 constexpr size_t MAX_PAIRS_WITHOUT_WARNING = 100;
+constexpr size_t MAX_PAIRS_AT_ONCE = 10'000;  // the database needs a fraction of a second for them
+
+size_t CountPairs(size_t num_files) {
+    return num_files * (num_files - 1) / 2;
+}
 
 bool PairsFirstFileOnly(DuplicateType type) {
     return type == DUPLICATE_BETTER || type == DUPLICATE_SAME_QUALITY;
@@ -57,7 +68,7 @@ std::string DescribeTagMerge(const OptionsPtr& merge_options, size_t num_files) 
 
 bool Ask(wxWindow* parent, DuplicateType type, size_t num_files, const std::string& wording,
          const std::string& tag_merge) {
-    const bool many = num_files * (num_files - 1) / 2 > MAX_PAIRS_WITHOUT_WARNING;
+    const bool many = CountPairs(num_files) > MAX_PAIRS_WITHOUT_WARNING;
     if (many && type == DUPLICATE_FALSE_POSITIVE) {
         return Confirm(
             parent,
@@ -82,6 +93,50 @@ bool Ask(wxWindow* parent, DuplicateType type, size_t num_files, const std::stri
                    {.focus_no = !tag_merge.empty()});
 }
 
+// Pairs each file with each other one. Thousands of files have millions of pairs, so these are made and written piece
+// by piece: others have their turn with the database, and the user can stop it.
+void WriteManyPairs(TarvelDB& db, DuplicateType type, const std::vector<Hash>& hashes, JobKey& job_key) {
+    bool stopped = false;
+    ScopeExit remove([&] {
+        if (!stopped) job_key.Delete();
+    });
+    const auto total = static_cast<int64_t>(CountPairs(hashes.size()));
+    int64_t written = 0;
+    std::vector<DuplicatePairDecision> piece;
+    for (size_t i = 0; i < hashes.size(); ++i) {
+        for (size_t j = i + 1; j < hashes.size(); ++j) {
+            piece.push_back({type, hashes[i], hashes[j], nullptr});
+            const int64_t position = written + std::ssize(piece);
+            if (piece.size() < MAX_PAIRS_AT_ONCE && position < total) continue;
+
+            const std::string progress = fmt::format("{} pairs", ConvertValueRangeToPrettyString(written, total));
+            stopped = job_key.WaitIfNeeded();
+            job_key.SetVariable(popup_text_1, stopped ? fmt::format("stopped after {}", progress) : progress);
+            if (stopped) return;
+            job_key.SetVariable(popup_gauge_1, {written, total});
+            WriteInTurn(db, action::duplicate_pair_status, std::exchange(piece, {}));
+            written = position;
+        }
+    }
+}
+
+void StartWritingManyPairs(GUIContext& context, DuplicateType type, std::vector<Hash> hashes) {
+    const std::string title =
+        fmt::format("setting {} files as {}", ToHumanInt(std::ssize(hashes)), duplicate_type_string_lookup[type]);
+    const auto job_key = std::make_shared<JobKey>(JobKeyOptions{.pausable = true, .cancellable = true});
+    job_key->SetVariable(popup_title, title);
+    context.publisher().pub(topic::message, job_key);
+    MainWindow& window = *context.main_window();
+    window.AddExitObjection(window.GetFrame(), [title, job = std::weak_ptr(job_key)] {
+        const JobKeyPtr running = job.lock();
+        return running && !running->IsDone() ? fmt::format("The client is still {}.", title) : "";
+    });
+    context.workers().CallToThreadLongRunning("set duplicates",
+                                              [&db = context.db(), type, hashes = std::move(hashes), job_key] {
+                                                  WriteManyPairs(db, type, hashes, *job_key);
+                                              });
+}
+
 }  // namespace
 
 bool SetDuplicates(wxWindow* parent, GUIContext& context, DuplicateType duplicate_type,
@@ -96,6 +151,11 @@ bool WriteDuplicates(GUIContext& context, DuplicateType duplicate_type, const st
                      const OptionsPtr& custom_options) {
     if (group.size() < 2) return false;
     const OptionsPtr merge_options = GetMergeOptions(context.options(), duplicate_type, custom_options);
+    const bool merges = merge_options && *merge_options != DuplicateActionOptions();
+    if (!merges && !PairsFirstFileOnly(duplicate_type) && CountPairs(group.size()) > MAX_PAIRS_AT_ONCE) {
+        StartWritingManyPairs(context, duplicate_type, GetHashList(group));
+        return true;
+    }
     const DuplicateDeletion deletion{.reason =
                                          fmt::format("Deleted from duplicate action on Media Page ({}).",
                                                      GetWording(context.options(), duplicate_type, custom_options))};

@@ -16,8 +16,8 @@ namespace tarvel::client {
 class GUIContext;
 struct DuplicateActionOptions;
 
-// Asks first. Returns whether anything was written; database reads made afterwards see it. Without custom merge options
-// the user's default ones for the type apply.
+// Asks first. Returns whether anything was written; database reads made afterwards see it, unless there are so many
+// pairs that a worker writes them. Without custom merge options the user's default ones for the type apply.
 bool SetDuplicates(wxWindow* parent, GUIContext& context, DuplicateType duplicate_type,
                    const std::vector<MediaResultPtr>& group,
                    const std::shared_ptr<const DuplicateActionOptions>& custom_options = nullptr);

@@ -1,5 +1,6 @@
 #include "client/core/commands/ShortcutsManager.h"
 #include "client/core/db_actions/StoredObjectActions.h"
+#include "client/core/jobs/JobKey.h"
 #include "client/gui/pages/commands/DuplicateCommands.h"
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/pages/sidebars/DuplicatePreparationPanel.h"
@@ -13,6 +14,7 @@
 #include "client/media/db_actions/WriteContentUpdates.h"
 #include "client/media/rendering/RenderedImageCache.h"
 #include "tests/client/gui/pages/viewer/ViewerFixture.h"
+#include "tests/support/client/FakeFile.h"
 #include "tests/support/gui/PagesTest.h"
 #include "tests/support/gui/Tagging.h"
 
@@ -327,6 +329,33 @@ TEST_F(DuplicatesPageTest, TheGridSetsAndDissolvesRelationships) {
     WriteDuplicates(context(), DUPLICATE_BETTER, {best_, smaller_, recompressed_});
     Settle();
     EXPECT_EQ(best_->GetRatingsManager()->GetRating(stars_), 0.8);
+}
+
+TEST_F(DuplicatesPageTest, ManyPairsAreWrittenInPiecesAndCanBeStopped) {
+    std::vector<MediaResultPtr> files;
+    for (int i = 0; i < 210; ++i) files.push_back(FakeFile{fmt::format("{:032}", i)}.Make());
+    const auto count_alternates = [&](const MediaResultPtr& file) {
+        return context()
+            .db()
+            .Read(action::file_duplicate_info, COMBINED_FILE_SERVICE_KEY, file->GetHash())
+            .counts[DUPLICATE_CONFIRMED_ALTERNATE];
+    };
+    JobKeyPtr job;
+    const auto token = std::make_shared<int>();
+    context().publisher().sub(topic::message, std::weak_ptr(token), [&](const JobKeyPtr& shown) { job = shown; });
+    {
+        const DatabaseHold hold(context());
+        WriteDuplicates(context(), DUPLICATE_ALTERNATE, files);
+        ASSERT_TRUE(WaitFor([&] { return job && job->HasVariable(popup_gauge_1); }));
+        job->Cancel();
+    }
+    EXPECT_TRUE(WaitFor([&] { return job->GetIfHasVariable(popup_text_1) == "stopped after 10,000/21,945 pairs"; }));
+    EXPECT_EQ(count_alternates(files.front()), 209);
+    EXPECT_LT(count_alternates(files.back()), 209);
+
+    WriteDuplicates(context(), DUPLICATE_ALTERNATE, files);
+    EXPECT_TRUE(WaitFor([&] { return job->IsDeleted(); }));
+    EXPECT_EQ(count_alternates(files.back()), 209);
 }
 
 TEST_F(DuplicatesPageTest, MergeOptionsAreEditedAndForgetRemovedServices) {
