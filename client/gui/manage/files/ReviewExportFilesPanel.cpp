@@ -19,6 +19,7 @@
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/system/Launching.h"
+#include "foundation/runtime/threads/SchedulableJob.h"
 
 namespace tarvel::client {
 
@@ -75,7 +76,7 @@ wxWindow* ReviewExportFilesPanel::MakeTagsBox() {
 wxWindow* ReviewExportFilesPanel::MakePathBox() {
     auto* box = new StaticBox(this, "export path");
     folder_ = new PathCtrl(box, PathRequest::Kind::FOLDER, GetExportPath(*context_.legacy_options().Load()));
-    folder_->OnChange([this] { RefreshPaths(); });
+    folder_->OnChange([this] { ScheduleRefresh(); });
     box->Add(Row({Grow(folder_), new BetterButton(box, "open this location", [this] { OpenLocation(); })}));
     return box;
 }
@@ -116,6 +117,12 @@ void ReviewExportFilesPanel::RefreshTags() {
     std::vector<MediaPtr> media;
     for (size_t index : indices_of_shown_tags_) media.push_back(rows_[index].media);
     tags_box_->SetTagsByMedia(std::move(media));
+}
+
+// Each letter of a typed folder changes the names of all files, which takes long for many.
+void ReviewExportFilesPanel::ScheduleRefresh() {
+    if (refresh_) refresh_->Cancel();
+    refresh_ = tasks_.CallLater(0.3, "refresh export paths", [this] { RefreshPaths(); });
 }
 
 void ReviewExportFilesPanel::RefreshPaths() {

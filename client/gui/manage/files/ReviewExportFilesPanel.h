@@ -34,6 +34,7 @@ private:
     wxSizer* MakeOptionRows();
 
     void RefreshTags();
+    void ScheduleRefresh();
     void RefreshPaths();
     void OpenLocation();
 
@@ -65,6 +66,7 @@ private:
     BetterButton* txt_services_button_;
     CheckBox* export_txt_files_;
     BetterButton* export_button_;
+    std::shared_ptr<SchedulableJob> refresh_;  // the last one scheduled
     WindowTasks tasks_{this};
 };
 

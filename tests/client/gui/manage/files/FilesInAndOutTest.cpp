@@ -583,6 +583,14 @@ TEST_F(FilesInAndOut, TheExportWindowWritesWhatItShows) {
     const std::vector files = {GetMedia(client().ImportPicture(1)), GetMedia(client().ImportPicture(2))};
     AddTag(client(), "title:name", {files[0]->GetHash(), files[1]->GetHash()});
     auto& panel = *ShowInFrame<ReviewExportFilesPanel>(main_frame(), "export files", context(), files);
+    const auto get_shown = [&] { return fs::path(FromWx(Find<wxListCtrl>(panel).GetItemText(0, 2))); };
+    const fs::path first_shown = get_shown();
+    auto& folder = Find<TextCtrl>(panel);
+    folder.SetValue((dir_ / "typed").string());
+    EXPECT_EQ(get_shown(), first_shown) << "the names of many files take too long for each letter";
+    EXPECT_TRUE(WaitFor([&] { return get_shown().parent_path() == dir_ / "typed"; }));
+    folder.SetValue(first_shown.parent_path().string());
+
     auto& phrase = Find<TextCtrl>(panel, 1);
     phrase.SetValue("[title");
     Click(panel, "export");
