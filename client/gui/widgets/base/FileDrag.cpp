@@ -4,6 +4,7 @@
 #include "client/media/results/MediaResult.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/serialisation/Json.h"
+#include "foundation/runtime/system/DriveCalls.h"
 #include "foundation/runtime/system/FileCopies.h"
 
 namespace tarvel::client {
@@ -41,12 +42,16 @@ DraggedPaths PrepareDraggedPaths(GUIContext& context, const std::vector<MediaRes
     const auto folder = context.GetTemporaryFolder();
     if (!folder || !std::filesystem::is_directory(*folder)) return stored;
 
-    DraggedPaths copies{.paths = {}, .movable = true};
-    for (const std::filesystem::path& path : stored.paths) {
-        const std::filesystem::path& copy = copies.paths.emplace_back(*folder / path.filename());
-        if (!std::filesystem::exists(copy) && !MirrorFile(path, copy, OnDisk::LATER)) return stored;
-    }
-    return copies;
+    // Where that takes long, the copies are there for a later drag.
+    const auto make_copies = [paths = stored.paths, folder = *folder]() -> std::optional<DraggedPaths> {
+        DraggedPaths copies{.paths = {}, .movable = true};
+        for (const std::filesystem::path& path : paths) {
+            const std::filesystem::path& copy = copies.paths.emplace_back(folder / path.filename());
+            if (!std::filesystem::exists(copy) && !MirrorFile(path, copy, OnDisk::LATER)) return std::nullopt;
+        }
+        return copies;
+    };
+    return AskDrive(*folder, make_copies).value_or(std::nullopt).value_or(stored);
 }
 
 wxDragResult DoFileExportDragDrop(wxWindow* window, GUIContext& context, const std::optional<Bytes>& page_key,

@@ -12,6 +12,8 @@
 #include "client/media/rendering/TarvelBitmap.h"
 #include "client/media/rendering/ThumbnailCache.h"
 #include "client/media/store/ClientFilesManager.h"
+#include "foundation/base/Clock.h"
+#include "tests/support/SilentDrive.h"
 #include "tests/support/gui/PagesTest.h"
 #include "tests/support/gui/Tagging.h"
 #include "tests/support/gui/WindowTest.h"
@@ -403,6 +405,17 @@ TEST_F(MediaPanelThumbnailsTest, ADragNeverLetsOthersMoveStoredFiles) {
 
     EXPECT_EQ((DraggedMedia{std::nullopt, {Bytes("\x01\xfe")}}.Encode()), R"([null, ["01fe"]])");
     EXPECT_EQ(DraggedMedia::Decode(R"(["ab", ["01fe"]])").page_key, Bytes("\xab"));
+}
+
+TEST_F(MediaPanelThumbnailsTest, ADragDoesNotWaitForASilentDrive) {
+    ShowPictures(1);
+    context().options().SetBoolean("discord_dnd_fix", true);
+    const std::filesystem::path stored = context().files().GetFilePath(hashes_[0]);
+    const SilentDrive silent(stored.parent_path());
+    if (!silent) GTEST_SKIP() << "may not mount a drive";
+    const double begin = GetUptime();
+    EXPECT_THAT(PrepareDraggedPaths(context(), files_, false).paths, ElementsAre(stored));
+    EXPECT_LT(GetUptime() - begin, 30);
 }
 
 }  // namespace
