@@ -1,6 +1,7 @@
 #include "client/downloader/domains/CustomHeaders.h"
 
 #include <algorithm>
+#include <initializer_list>
 
 #include "foundation/base/text/Text.h"
 
@@ -19,7 +20,8 @@ bool HeaderNameLess::operator()(std::string_view a, std::string_view b) const {
 
 bool CarriesCredentials(std::string_view header_name) {
     const std::string name = ToLower(Trim(header_name));
-    return name == "authorization" || name == "proxy-authorization" || name == "cookie";
+    return std::ranges::any_of(std::initializer_list<std::string_view>{"auth", "cookie", "key", "secret", "token"},
+                               [&](std::string_view word) { return name.find(word) != std::string::npos; });
 }
 
 }  // namespace tarvel::client

@@ -40,7 +40,7 @@ struct HeaderNameLess {
 };
 using HeaderMap = std::map<std::string, std::string, HeaderNameLess>;
 
-// Whether such a header logs its owner in.
+// Whether such a header logs its owner in, going by its name: each site has another one for its keys.
 bool CarriesCredentials(std::string_view header_name);
 
 }  // namespace tarvel::client

@@ -162,12 +162,15 @@ TEST_F(DomainManager, AnImportedClassKeepsAParserThatWasChosenByHand) {
 
 TEST_F(DomainManager, SharedHeadersLeaveTheUserLoggedIn) {
     const NetworkContext site = NetworkContext::STATICGenerateForDomain("a.com");
-    manager_.SetNetworkContextsToCustomHeaderDicts(
-        {{site, {{"authorization", {"Bearer mine", VALID_APPROVED, ""}}, {"X-Old", {"1", VALID_APPROVED, ""}}}}});
+    manager_.SetNetworkContextsToCustomHeaderDicts({{site,
+                                                     {{"authorization", {"Bearer mine", VALID_APPROVED, ""}},
+                                                      {"X-API-Key", {"mine", VALID_APPROVED, ""}},
+                                                      {"X-Old", {"1", VALID_APPROVED, ""}}}}});
     const ShareableHeaders headers{{"X-New", "2", "needed"}};
     manager_.AutoAddDomainMetadatas({std::make_shared<DomainMetadataPackage>("a.com", headers)}, true);
     EXPECT_THAT(manager_.GetHeaders({site}),
-                ElementsAre(testing::Pair("authorization", "Bearer mine"), testing::Pair("X-New", "2")));
+                ElementsAre(testing::Pair("authorization", "Bearer mine"), testing::Pair("X-API-Key", "mine"),
+                            testing::Pair("X-New", "2")));
     EXPECT_TRUE(manager_.AlreadyHaveExactlyTheseHeaders(site, headers));
     EXPECT_FALSE(manager_.AlreadyHaveExactlyTheseHeaders(site, {{"Authorization", "Bearer other", ""}}));
 }
