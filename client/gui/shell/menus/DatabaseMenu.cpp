@@ -75,6 +75,11 @@ std::optional<bool> AskThoroughness(FrameGUI& frame, std::string_view explanatio
 }
 
 void VacuumDatabase(FrameGUI& frame) {
+    if (!frame.context().options().GetNoneableInteger("maintenance_vacuum_period_days")) {
+        return ShowMessageBox(&frame,
+                              "Vacuuming is switched off, as you chose or because a vacuum failed. To switch it on "
+                              "again, set a number of days under file > options > maintenance and processing.");
+    }
     const auto full = AskThoroughness(frame,
                                       "A vacuum rebuilds the database files, which defragments them and frees unused "
                                       "space. It can take a long time, and the database is locked meanwhile.\n\nA soft "

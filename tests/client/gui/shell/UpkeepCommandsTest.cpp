@@ -75,6 +75,12 @@ TEST_F(UpkeepCommands, EveryDatabaseJobRunsWithoutAnError) {
     EXPECT_TRUE(std::filesystem::exists(context().files().GetFilePath(hash)));
 }
 
+TEST_F(UpkeepCommands, AVacuumThatIsSwitchedOffSaysSo) {
+    context().options().SetNoneableInteger("maintenance_vacuum_period_days", std::nullopt);
+    ChooseFromMenuBar(MenuName::DATABASE, {"maintain", "vacuum"});
+    EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("switched off")));
+}
+
 TEST_F(UpkeepCommands, OrphansAreClearedOnlyWhenAFolderIsChosen) {
     const auto clear = [&](std::vector<std::filesystem::path> chosen) {
         AnswerNextDialog("do it");
