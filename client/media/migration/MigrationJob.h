@@ -13,6 +13,8 @@ class Publisher;
 
 namespace tarvel::client {
 
+class JobKey;
+
 // What the source and the destination of a migration have in common. Each is prepared once, used, and cleaned up once,
 // all on the job's worker. Constructing one touches neither the database nor the disk.
 class MigrationEnd {
@@ -70,7 +72,7 @@ protected:
 
 // Copies tags in bulk, batch by batch, under a popup that can pause and cancel it. The batches that were written stay.
 //
-//     workers.CallToThread("migration", [job = MigrationJob(publisher, title, source, destination)] { job.Run(); });
+//     migrations.Add(MigrationJob(publisher, title, source, destination));
 class MigrationJob {
 public:
     template <class Row>
@@ -83,8 +85,10 @@ public:
           still_work_to_do_([source] { return source->StillWorkToDo(); }),
           do_some_work_([source, destination] { return destination->DoSomeWork(*source); }) {}
 
-    // On a worker. After a failure it cleans up, ends the popup and throws.
-    void Run() const;
+    std::shared_ptr<JobKey> Show(std::string text) const;  // its popup
+    // On a worker. Returns whether it moved everything, so not if the user cancelled it. After a failure it cleans up,
+    // ends the popup and throws.
+    bool Run(JobKey& popup) const;
 
 private:
     Publisher& publisher_;

@@ -6,6 +6,7 @@
 #include "client/core/jobs/JobKey.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
 #include "client/media/migration/MigrationDestinations.h"
+#include "client/media/migration/MigrationQueue.h"
 #include "client/media/migration/MigrationSources.h"
 #include "foundation/base/Clock.h"
 #include "tests/support/client/FileStore.h"
@@ -18,14 +19,23 @@ using testing::IsEmpty;
 using testing::UnorderedElementsAre;
 using MappingRows = std::vector<MigrationMapping>;
 
-class Migration : public FileStore {
+// A base class, so that the queue outlives the workers.
+struct LateQueue {
+    std::optional<MigrationQueue> queue_;
+};
+
+class Migration : protected LateQueue, public FileStore {
 protected:
     template <class Source, class Destination>
-    void Migrate(std::shared_ptr<Source> source, std::shared_ptr<Destination> destination) {
+    MigrationJob MakeJob(std::shared_ptr<Source> source, std::shared_ptr<Destination> destination) {
         using Row = typename decltype(source->GetSomeData())::value_type;
-        MigrationJob(publisher_, "title", std::shared_ptr<MigrationSource<Row>>(source),
-                     std::shared_ptr<MigrationDestination<Row>>(destination))
-            .Run();
+        return {publisher_, "title", std::shared_ptr<MigrationSource<Row>>(source),
+                std::shared_ptr<MigrationDestination<Row>>(destination)};
+    }
+    template <class Source, class Destination>
+    void Migrate(std::shared_ptr<Source> source, std::shared_ptr<Destination> destination) {
+        const MigrationJob job = MakeJob(source, destination);
+        job.Run(*job.Show({}));
     }
     auto From(const KnownService& service, MigrationMappingsFilter filter = {COMBINED_FILE_SERVICE_KEY, "sha256"},
               ContentStatus status = CONTENT_STATUS_CURRENT) {
@@ -129,6 +139,39 @@ TEST_F(Migration, WhoCancelsTheAddingOfParentsGetsNoneOfThemAndNoError) {
     EXPECT_THAT(Collect(From(local_)), testing::UnorderedElementsAreArray(mappings_));
     add_parents();
     EXPECT_EQ(Ask<int>(count_parents), 3);
+}
+
+TEST_F(Migration, WhatIsCopiedAndThenDeletedIsNotLost) {
+    MappingRows many;
+    for (int i = 0; i < 600; ++i) many.push_back({MakeHash(i), {"cat"}});
+    Migrate(std::make_shared<MigrationSourceList<MigrationMapping>>(many), To(local_));
+
+    const auto user = std::make_shared<int>();
+    std::vector<JobKeyPtr> popups;
+    publisher_.sub(topic::message, std::weak_ptr(user), [&](const JobKeyPtr& popup) {
+        popups.push_back(popup);
+        if (popups.size() == 1) popup->PausePlay();
+    });
+    publisher_.Close();  // from now on it delivers at once
+    queue_.emplace(workers_);
+    const auto copy_and_delete = [&] {
+        queue_->Add(MakeJob(From(local_), To(other_)));
+        queue_->Add(MakeJob(From(local_), To(local_, CONTENT_UPDATE_DELETE)));
+    };
+    const auto wait_for_all = [&] {
+        return test::WaitFor([&] { return std::ranges::all_of(popups, [](auto& popup) { return popup->IsDone(); }); });
+    };
+
+    copy_and_delete();
+    popups.at(0)->Cancel();
+    EXPECT_TRUE(wait_for_all());
+    EXPECT_THAT(popups.at(1)->GetIfHasVariable(popup_text_1).value_or(""), testing::HasSubstr("not started"));
+    EXPECT_EQ(Collect(From(local_)).size(), many.size());
+
+    copy_and_delete();
+    EXPECT_TRUE(wait_for_all());
+    EXPECT_THAT(Collect(From(local_)), IsEmpty());
+    EXPECT_EQ(Collect(From(other_)).size(), many.size());
 }
 
 TEST_F(Migration, AFailedPreparationCleansUp) {

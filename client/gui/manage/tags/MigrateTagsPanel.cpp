@@ -9,8 +9,8 @@
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/TagFilterButton.h"
+#include "client/media/migration/MigrationQueue.h"
 #include "foundation/base/text/HumanTexts.h"
-#include "foundation/runtime/threads/Workers.h"
 
 namespace tarvel::client {
 
@@ -288,8 +288,7 @@ void MigrateTagsPanel::Go() {
                  {.focus_no = deletes})) {
         return;
     }
-    context_.workers().CallToThread("tag migration",
-                                    [job = plan.MakeJob(context_.db(), context_.publisher())] { job.Run(); });
+    context_.migrations().Add(plan.MakeJob(context_.db(), context_.publisher()));
 }
 
 }  // namespace tarvel::client

@@ -31,6 +31,7 @@ class FileViewingStatsManager;
 class GUIThread;
 class MainWindow;
 class MediaOptions;
+class MigrationQueue;
 class NetworkBandwidthManager;
 class NetworkDomainManager;
 class NetworkEngine;
@@ -90,6 +91,7 @@ public:
     PageKeys& page_keys() const;
     ShortcutsManager& shortcuts() const;
     DuplicateComparison& duplicate_comparison() const { return *duplicate_comparison_; }
+    MigrationQueue& migrations() const { return *migrations_; }
 
     ThumbnailCache& thumbnail_cache() const;
     RenderedImageCache& image_cache() const;
@@ -131,6 +133,7 @@ private:
     Controller& controller_;
     const std::unique_ptr<MediaOptions> media_options_;
     const std::unique_ptr<DuplicateComparison> duplicate_comparison_;
+    const std::unique_ptr<MigrationQueue> migrations_;
     mutable std::shared_ptr<BitmapManager> bitmaps_;  // made when first used
     MainWindow* main_window_ = nullptr;
 };
