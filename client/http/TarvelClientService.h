@@ -3,6 +3,7 @@
 #include "client/core/services/ServiceLocalServerService.h"
 #include "client/http/LocalSites.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/files/video/FFMPEGProgram.h"
 #include "foundation/network/http/TarvelService.h"
 
 namespace tarvel::client {
@@ -41,6 +42,7 @@ protected:
             return ResponseContext(200, mime, get_path());
         } catch (const FileMissingException&) {
         } catch (const DirectoryMissingException&) {
+        } catch (const FFMPEGFaultException&) {  // there is no thumbnail yet
         }
         throw NotFoundException("Could not find that file!");
     }

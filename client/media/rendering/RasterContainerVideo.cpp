@@ -145,11 +145,7 @@ void RasterContainerVideo::Start(Workers& workers, ClientFilesManager& files, co
                 shared->Initialise(durations);
                 VideoRendererFFMPEG renderer(path, info.mime, info.duration, num_frames, target,
                                              info.mime == IMAGE_APNG ? Format::RGBA : Format::RGB24);
-                try {
-                    shared->Render(renderer, num_frames);
-                } catch (const FileMissingException&) {
-                    shared->Fail();  // the renderer has told the user that ffmpeg is missing
-                }
+                shared->Render(renderer, num_frames);
             }
         };
         ReportErrors(play, [&] {

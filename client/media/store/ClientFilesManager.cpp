@@ -24,6 +24,7 @@
 #include "foundation/base/text/Print.h"
 #include "foundation/files/FileHandling.h"
 #include "foundation/files/images/ImageHandling.h"
+#include "foundation/files/video/FFMPEGProgram.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/system/RecycleBin.h"
@@ -602,6 +603,8 @@ Bytes ClientFilesManager::MakeThumbnail(const MediaResult& media) {
                                           options_.GetBoolean("load_images_with_fallback_library"));
         } catch (const ShutdownException&) {
             throw;
+        } catch (const FFMPEGFaultException&) {
+            throw;  // the file may be sound
         } catch (const std::exception& error) {
             if (!Exists(path) && path != previous) continue;
             PrintException();

@@ -3,7 +3,6 @@
 #include <csignal>
 
 #include "foundation/base/model/Constants.h"
-#include "foundation/base/text/Print.h"
 
 namespace tarvel {
 
@@ -32,9 +31,14 @@ std::unique_ptr<ChildProcess> StartFFMPEG(std::vector<std::string> arguments, co
     try {
         return std::make_unique<ChildProcess>(arguments);
     } catch (const FileMissingException&) {
-        ShowText(text_when_missing);
-        throw;
+        throw FFMPEGFaultException(text_when_missing);
     }
+}
+
+void CheckDecoderWorked(ChildProcess& decoder) {
+    const std::optional<int> exit_code = decoder.WaitForExit(1);
+    CheckFFMPEGWasNotKilled(exit_code);
+    if (exit_code == 127) throw FFMPEGFaultException("FFMPEG does not work!");  // one of its libraries is missing
 }
 
 // It catches the signals that it can, and then exits with 255.

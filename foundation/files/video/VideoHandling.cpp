@@ -225,7 +225,7 @@ bool AudioIsHeard(const std::filesystem::path& path) {
         const auto heard = [](std::byte value) { return value != std::byte{0x00} && value != std::byte{0xFF}; };
         if (std::any_of(samples.begin(), samples.begin() + static_cast<ptrdiff_t>(size), heard)) return true;
         if (size < samples.size()) {
-            CheckFFMPEGWasNotKilled(decoder->WaitForExit(1));
+            CheckDecoderWorked(*decoder);
             return false;
         }
     }

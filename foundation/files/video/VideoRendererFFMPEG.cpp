@@ -138,7 +138,7 @@ bool VideoRendererFFMPEG::ReadOneFrame() {
     const auto data = AllocatePixels(size);
     if (process_->Read(std::as_writable_bytes(std::span(data.get(), size)), MAX_FFMPEG_WAIT) < size) {
         // Taking this for the end of the video would freeze the picture without a word.
-        CheckFFMPEGWasNotKilled(process_->WaitForExit(1));
+        CheckDecoderWorked(*process_);
         return false;
     }
     last_frame_ = {target_, channels, data};

@@ -193,6 +193,7 @@ TEST_F(FilesMaintenance, AFilmOnWhichFFMPEGGivesNoVerdictIsReadAnotherDay) {
         SCOPED_TRACE(program);
         Execute("UPDATE files_info SET width = 1;");
         manager_->ScheduleJob({film, picture}, REGENERATE_FILE_DATA_JOB_FILE_METADATA);
+        manager_->ScheduleJob({film, picture}, REGENERATE_FILE_DATA_JOB_FORCE_THUMBNAIL);
         {
             const test::TemporaryFolder programs;
             WriteFile(programs / "ffmpeg", Bytes(program));
@@ -203,7 +204,7 @@ TEST_F(FilesMaintenance, AFilmOnWhichFFMPEGGivesNoVerdictIsReadAnotherDay) {
             manager_->ForceMaintenance();
         }
         EXPECT_EQ(1, count_outdated());
-        EXPECT_EQ(1, CountJobs());
+        EXPECT_EQ(2, CountJobs());
 
         clock_.Advance(86400 + 1);
         manager_->ForceMaintenance();
