@@ -616,7 +616,10 @@ void Controller::CheckPassword() {
     while (true) {
         const auto password = gui_thread_.CallBlocking([&gui = gui_] { return gui.AskPassword(); });
         if (!password) throw InsufficientCredentialsException("Bad password check");
-        if (GetSHA256(Bytes(*password)) == *digest) return;
+        // The line break at the end of a pasted password was once stored with it.
+        for (const char* ending : {"", "\n"}) {
+            if (GetSHA256(Bytes(*password + ending)) == *digest) return;
+        }
         pub(topic::splash_set_status_subtext, "that was not the password");
     }
 }

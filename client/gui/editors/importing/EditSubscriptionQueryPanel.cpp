@@ -8,6 +8,7 @@
 #include "client/gui/editors/importing/SubscriptionTexts.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/ExampleText.h"
+#include "foundation/base/text/Text.h"
 
 namespace tarvel::client {
 
@@ -49,7 +50,8 @@ void EditSubscriptionQueryPanel::ShowNextCheck() {
 
 SubscriptionQueryPtr EditSubscriptionQueryPanel::GetValue() {
     auto query = std::make_shared<SubscriptionQuery>(*query_);
-    query->SetQueryAndSeeds(query_text_->GetText(), query_->GetFileSeedCache(), query_->GetGallerySeedLog());
+    query->SetQueryAndSeeds(std::string(Trim(query_text_->GetText())), query_->GetFileSeedCache(),
+                            query_->GetGallerySeedLog());
     query->SetPaused(paused_->GetValue());
     query->SetCheckNow(check_now_->GetValue());
     // Whoever corrects the text of a dead query means another one.

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <limits>
 
+#include <gtk/gtk.h>
+
 #include "client/gui/widgets/base/ChooseFileToWrite.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
@@ -28,17 +30,35 @@ void CallOnEvent(wxWindow* control, const EventType& type, std::function<void()>
     });
 }
 
+// A line that was copied as a whole ends with a line break, which nobody sees in a box of one line. Someone who pastes
+// nothing but a line break means it.
+void InsertWithoutLastLineBreaks(GtkEditable* box, const char* text, int length, int* position, gpointer) {
+    const std::string_view inserted(text, static_cast<size_t>(length));
+    const size_t size = inserted.find_last_not_of("\r\n") + 1;
+    if (size == 0 || size == inserted.size()) return;
+    g_signal_stop_emission_by_name(box, "insert-text");
+    gtk_editable_insert_text(box, text, static_cast<int>(size), position);
+}
+
 }  // namespace
 
 TextCtrl::TextCtrl(wxWindow* parent, std::string_view text, long style)
-    : wxTextCtrl(parent, wxID_ANY, ToWx(text), wxDefaultPosition, wxDefaultSize, style) {}
+    : wxTextCtrl(parent, wxID_ANY, ToWx(text), wxDefaultPosition, wxDefaultSize, style) {
+    if (IsSingleLine()) {
+        g_signal_connect(GetHandle(), "insert-text", G_CALLBACK(InsertWithoutLastLineBreaks), nullptr);
+    }
+}
 
 std::string TextCtrl::GetText() const {
     return FromWx(GetValue());
 }
 
 void TextCtrl::SetText(std::string_view text) {
+    // A stored text stays as it is.
+    const auto handler = reinterpret_cast<gpointer>(InsertWithoutLastLineBreaks);
+    g_signal_handlers_block_by_func(GetHandle(), handler, nullptr);
     ChangeValue(ToWx(text));
+    g_signal_handlers_unblock_by_func(GetHandle(), handler, nullptr);
 }
 
 void TextCtrl::OnChange(std::function<void()> callback) {

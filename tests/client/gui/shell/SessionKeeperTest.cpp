@@ -271,7 +271,7 @@ TEST_F(SessionKeeperTest, ExitAsksOnlyWhenSomethingObjects) {
     EXPECT_FALSE(TG::restart);
 
     ChangeLegacyOptions(context(), [](LegacyOptions& options) {
-        options.password = GetSHA256(Bytes("secret"));
+        options.password = GetSHA256(Bytes("secret\n"));  // as once pasted
         options.idle_shutdown = IDLE_NOT_ON_SHUTDOWN;
     });
     AnswerNextDialog("yes");

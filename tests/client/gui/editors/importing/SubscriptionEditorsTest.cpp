@@ -267,7 +267,7 @@ TEST_F(SubscriptionEditorsTest, ACorrectedTypoIsChecked) {
     query.RegisterSyncComplete();
     query.UpdateNextCheckTime(CheckerOptions());
     ASSERT_TRUE(query.IsDead());
-    EnterInNextDialog("golf", "apply", 1);
+    EnterInNextDialog("golf ", "apply", 1);
     const auto corrected =
         EditInDialog<EditSubscriptionQueryPanel>(main_frame(), "edit subscription query", context(), "", query);
     ASSERT_TRUE(corrected);

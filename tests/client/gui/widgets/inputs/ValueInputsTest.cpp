@@ -171,6 +171,20 @@ TEST_F(ValueInputsTest, TextsAreEnteredAndPasted) {
     EXPECT_THAT(added, ElementsAre(ElementsAre("one"), ElementsAre("a", "b"), ElementsAre("a", "b")));
 }
 
+TEST_F(ValueInputsTest, APastedTextLosesTheLineBreakAtItsEnd) {
+    auto* box = new TextCtrl(NewFrame(), "stored\n", wxTE_PASSWORD);
+    Show(box);
+    EXPECT_EQ(box->GetText(), "stored\n");
+    for (const auto& [pasted, expected] : {std::pair("secret\n", "secret"), {"a\nb\n\n", "a\nb"}, {"\n", "\n"}}) {
+        box->SetText("x\n");
+        EXPECT_EQ(box->GetText(), "x\n");
+        ToClipboard(std::string(pasted));
+        box->SelectAll();
+        box->Paste();
+        EXPECT_TRUE(WaitFor([&] { return box->GetText() == expected; })) << box->GetText();
+    }
+}
+
 TEST_F(ValueInputsTest, AnExpressionMustParseToBeAccepted) {
     OnNextDialog([](wxDialog& dialog) {
         for (const char* text : {"", "( a or"}) {
