@@ -7,6 +7,7 @@
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
 #include "client/gui/widgets/tags/ListBoxTagsStrings.h"
+#include "foundation/base/text/ComposeText.h"
 #include "foundation/base/text/Tags.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/database/TarvelDB.h"
@@ -153,7 +154,7 @@ void FilenameTaggingSimplePage::SingleTagsRemoved(const Tags& tags) {
 void FilenameTaggingSimplePage::PasteTags(const EnterCallback& enter) {
     Tags tags;
     try {
-        tags = CleanTags(DeserialiseNewlinedTexts(GetClipboardText()));
+        tags = CleanTags(DeserialiseNewlinedTexts(ComposeText(GetClipboardText())));
     } catch (const DataMissing& error) {
         return ShowMessageBox(this, error.what());
     } catch (const std::exception&) {

@@ -88,7 +88,7 @@ Predicates AutoCompleteDropdownTagsWrite::GetFavouritePredicates() const {
 }
 
 AutocompleteEntry AutoCompleteDropdownTagsWrite::ParseSearchText() const {
-    return ParseWriteEntry(GetText(), GetTagServiceKey(), context_.tag_siblings());
+    return ParseWriteEntry(ComposeText(GetText()), GetTagServiceKey(), context_.tag_siblings());
 }
 
 void AutoCompleteDropdownTagsWrite::EnterPastedLines(const std::vector<std::string>& lines) {

@@ -280,13 +280,13 @@ TEST_F(AutoCompleteDropdownTest, TheWriteBoxHandsOverTags) {
     Click(Find<wxBitmapButton>(*box_));
     box_->GetTextCtrl()->Paste();
     Settle();
-    ToClipboard(std::string("three\n"));
+    ToClipboard(std::string("cafe\u0301\n"));  // the accent is a character of its own
     box_->GetTextCtrl()->Paste();
     Settle();
     EXPECT_THAT(chosen, ElementsAre(ElementsAre("blue sky"), ElementsAre("new tag"), ElementsAre("zebra"),
                                     ElementsAre("one", "two"), ElementsAre("one", "two")));
     Press(WXK_RETURN);
-    EXPECT_THAT(chosen.back(), ElementsAre("three"));
+    EXPECT_THAT(chosen.back(), ElementsAre("caf\u00e9"));
     EXPECT_EQ(null_entries, 1);
     EXPECT_EQ(next_events, 1);
 }
