@@ -351,7 +351,12 @@ Predicates MergePredicates(const Predicates& predicates, bool add_namespaceless)
 
     Merged without_namespaces;
     for (const Predicate& predicate : merged.predicates) {
-        if (predicate.HasNonZeroCount()) without_namespaces.Add(predicate.GetUnnamespacedCopy());
+        if (!predicate.HasNonZeroCount()) continue;
+        const Predicate copy = predicate.GetUnnamespacedCopy();
+        // What stands before a colon in a subtag would be taken for a namespace.
+        const bool has_colon =
+            copy.GetType() == PREDICATE_TYPE_TAG && copy.GetValue<std::string>().find(':') != std::string::npos;
+        if (!has_colon) without_namespaces.Add(copy);
     }
     for (size_t i = 0; i < without_namespaces.predicates.size(); ++i) {
         if (without_namespaces.num_sources[i] < 2) continue;

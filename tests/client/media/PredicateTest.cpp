@@ -166,6 +166,7 @@ TEST_F(PredicateTest, Merging) {
     const Predicates given = {tag("x:a", 1), tag("b", 5), tag("x:a", 2), tag("y:a", 4), tag("y:b", 6), tag("z:c", 0)};
     EXPECT_EQ(list(MergePredicates(given)), "x:a 3,b 5,y:a 4,y:b 6,z:c 0,");
     EXPECT_EQ(list(MergePredicates(given, true)), "x:a 3,b 11,y:a 4,y:b 6,z:c 0,a 7,");
+    EXPECT_EQ(list(MergePredicates({tag("x:re:zero", 1), tag("y:re:zero", 2)}, true)), "x:re:zero 1,y:re:zero 2,");
 }
 
 RangeTest<int64_t> Between(std::optional<int64_t> minimum, std::optional<int64_t> maximum) {
