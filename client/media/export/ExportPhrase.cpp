@@ -6,6 +6,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Tags.h"
+#include "foundation/base/text/Text.h"
 #include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {
@@ -51,9 +52,11 @@ std::string GetTermText(const MediaResult& media, const ExportTerm& term) {
         case ExportTerm::STRING:
             return term.text;
         case ExportTerm::NAMESPACE:
-            return JoinSubtags(media, term.text);
-        case ExportTerm::TAG:
-            return media.GetTagsManager()->HasTag(term.text) ? SplitTag(term.text).second : "";
+            return JoinSubtags(media, ToLower(Trim(term.text)));
+        case ExportTerm::TAG: {
+            const std::string tag = CleanTag(term.text);
+            return media.GetTagsManager()->HasTag(tag) ? SplitTag(tag).second : "";
+        }
         case ExportTerm::PREDICATE:
             if (term.text == "tags") return JoinSubtags(media, std::nullopt);
             if (term.text == "nn tags") return JoinSubtags(media, "");

@@ -205,6 +205,7 @@ TEST_F(Export, PhrasesNameFiles) {
         {"[series] - {nn tags}", "a, b_c - blue, zebra.jpg"},
         {"{tags}{other}", "a, b_c, blue, zebra.jpg"},
         {"(series:a)(blue)(red)(series:zebra)", "ablue.jpg"},
+        {"[Series ]( Blue)", "a, b_cblue.jpg"},
         {"[creator]", media->GetHash().ToHex() + ".jpg"},
         {"../x.jpg", ".._x.jpg"},
         {std::string(300, 'x'), std::string(240 - 5 - 4, 'x') + ".jpg"},
