@@ -102,6 +102,8 @@ std::string GenerateExportFilename(const std::filesystem::path& destination_fold
     for (const ExportTerm& term : terms) {
         std::string text = GetTermText(media, term);
         if (PLATFORM_WINDOWS && term.type != ExportTerm::STRING) std::ranges::replace(text, '\\', '_');
+        // Nobody finds a file again that a tag like ".hack" has hidden.
+        if (name.empty() && term.type != ExportTerm::STRING && text.starts_with('.')) text.front() = '_';
         name += text;
     }
     name = CleanName(std::move(name));

@@ -199,11 +199,12 @@ protected:
 };
 
 TEST_F(Export, PhrasesNameFiles) {
-    const auto media = Add(1, {"series:b/c", "series:a", "zebra", "blue"});
+    const auto media = Add(1, {"series:b/c", "series:a", "zebra", "blue", "title:.hack"});
     const std::pair<std::string, std::string> cases[] = {
         {"{hash}", media->GetHash().ToHex() + ".jpg"},
         {"[series] - {nn tags}", "a, b_c - blue, zebra.jpg"},
-        {"{tags}{other}", "a, b_c, blue, zebra.jpg"},
+        {"[title]", "_hack.jpg"},
+        {"{tags}{other}", "_hack, a, b_c, blue, zebra.jpg"},
         {"(series:a)(blue)(red)(series:zebra)", "ablue.jpg"},
         {"[Series ]( Blue)", "a, b_cblue.jpg"},
         {"[creator]", media->GetHash().ToHex() + ".jpg"},
