@@ -126,9 +126,8 @@ void ReviewExportFilesPanel::ScheduleRefresh() {
 }
 
 void ReviewExportFilesPanel::RefreshPaths() {
-    const std::pair folder_and_phrase(folder_->GetValue(), phrase_->GetText());
-    if (std::exchange(used_folder_and_phrase_, folder_and_phrase) == folder_and_phrase) return;
-    const auto& [folder, phrase] = folder_and_phrase;
+    const std::filesystem::path folder = folder_->GetValue();
+    const std::string phrase = phrase_->GetText();
     context_.options().SetString("export_phrase", phrase);
 
     paths_.reset();
@@ -139,23 +138,36 @@ void ReviewExportFilesPanel::RefreshPaths() {
         paths_error_ = error.what();
     }
 
-    // The numbers of equal names follow the order of the files, however the list is sorted.
+    // The numbers of equal names follow the order of the files, however the list is sorted. A file that has its number
+    // keeps it until it gets another name, as it may have been exported already.
     std::vector<size_t> indices = list_->GetData();
     std::ranges::sort(indices);
+    std::vector<size_t> changed;
     for (size_t index : indices) {
         FileRow& row = rows_[index];
-        row.destination.clear();
-        row.path_text = paths_error_;
-        if (!paths_) continue;
+        std::filesystem::path plain_path;
+        std::string error_text = paths_error_;
         try {
-            row.destination = paths_->TakeFreePath(*row.media->GetMediaResult());
-            const char* warning = paths_->IsInFolder(row.destination) ? "" : "INVALID, above destination directory: ";
-            row.path_text = warning + row.destination.string();
+            if (paths_) plain_path = paths_->GetPlainPath(*row.media->GetMediaResult());
         } catch (const std::exception& error) {
-            row.path_text = error.what();
+            error_text = error.what();
+        }
+        if (!plain_path.empty() && plain_path == row.plain_path) {
+            paths_->Take(row.destination);
+        } else {
+            row = {row.media, plain_path, {}, error_text};
+            changed.push_back(index);
         }
     }
-    list_->UpdateDatas(indices);
+    for (size_t index : changed) {
+        FileRow& row = rows_[index];
+        if (row.plain_path.empty()) continue;
+        row.destination =
+            paths_->Take(row.plain_path) ? row.plain_path : paths_->TakeFreePath(*row.media->GetMediaResult());
+        const char* warning = paths_->IsInFolder(row.destination) ? "" : "INVALID, above destination directory: ";
+        row.path_text = warning + row.destination.string();
+    }
+    list_->UpdateDatas(changed);
 }
 
 void ReviewExportFilesPanel::OpenLocation() {

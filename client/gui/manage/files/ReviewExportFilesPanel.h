@@ -24,6 +24,7 @@ public:
 private:
     struct FileRow {
         MediaSingletonPtr media;
+        std::filesystem::path plain_path = {};   // the destination before equal ones got numbers
         std::filesystem::path destination = {};  // empty if there is none
         std::string path_text = {};              // the destination, or why there is none
     };
@@ -50,8 +51,7 @@ private:
     void ExportEnded(const std::optional<std::string>& failure, bool close_afterwards);
 
     GUIContext& context_;
-    std::vector<FileRow> rows_;  // by index; the list holds the indices that were not removed
-    std::optional<std::pair<std::filesystem::path, std::string>> used_folder_and_phrase_;
+    std::vector<FileRow> rows_;         // by index; the list holds the indices that were not removed
     std::optional<ExportPaths> paths_;  // none while the folder or the phrase is unusable
     std::string paths_error_;
     std::vector<size_t> indices_of_shown_tags_;

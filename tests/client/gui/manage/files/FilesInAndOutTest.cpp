@@ -618,5 +618,26 @@ TEST_F(FilesInAndOut, TheExportWindowWritesWhatItShows) {
     EXPECT_EQ("[title]", context().options().GetString("export_phrase"));
 }
 
+TEST_F(FilesInAndOut, TheExportWindowNamesFilesByTheirLatestTags) {
+    std::vector<MediaResultPtr> files;
+    for (int picture = 1; picture <= 3; ++picture) files.push_back(GetMedia(client().ImportPicture(picture)));
+    AddTag(client(), "title:name", {files[0]->GetHash(), files[1]->GetHash()});
+    auto& panel = *ShowInFrame<ReviewExportFilesPanel>(main_frame(), "export files", context(), files);
+    auto& list = Find<wxListCtrl>(panel);
+    const auto get_name = [&](long row) { return fs::path(FromWx(list.GetItemText(row, 2))).stem().string(); };
+    Find<TextCtrl>(panel, 1).SetValue("[title]");
+    Click(panel, "update");
+    EXPECT_EQ(files[2]->GetHash().ToHex(), get_name(2));
+
+    Select(list, 0);
+    AnswerNextDialog("yes", "Remove ");
+    PressKey(list, WXK_DELETE);
+    WaitForDialogs();
+    AddTag(client(), "title:late", {files[2]->GetHash()});
+    Click(panel, "update");
+    EXPECT_EQ("name (1)", get_name(0)) << "it may have been exported already";
+    EXPECT_EQ("late", get_name(1));
+}
+
 }  // namespace
 }  // namespace tarvel::client
