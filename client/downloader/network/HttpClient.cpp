@@ -402,7 +402,7 @@ std::unique_ptr<HttpClient::Connection> HttpClient::TakeConnection(const std::st
 }
 
 void HttpClient::KeepConnection(std::unique_ptr<Connection> connection) {
-    connection->last_use = GetNowPrecise();
+    connection->last_use = GetUptime();  // it counts the computer's sleep, after which servers have hung up
     Lock lock(lock_);
     idle_.push_back(std::move(connection));
     if (idle_.size() > MAX_IDLE_CONNECTIONS) idle_.erase(idle_.begin());
@@ -410,7 +410,7 @@ void HttpClient::KeepConnection(std::unique_ptr<Connection> connection) {
 
 void HttpClient::CloseIdleConnections() {
     Lock lock(lock_);
-    std::erase_if(idle_, [](const auto& connection) { return TimeHasPassedPrecise(*connection->last_use + 60); });
+    std::erase_if(idle_, [](const auto& connection) { return GetUptime() > *connection->last_use + 60; });
 }
 
 }  // namespace tarvel::client

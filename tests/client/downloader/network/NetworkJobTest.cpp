@@ -37,6 +37,19 @@ TEST_F(Job, SendsALegalRequestAndKeepsTheConnection) {
     EXPECT_EQ(server_.GetRequests().back().GetHeader("Host"), server_.GetDomain("xn--bcher-kva.localhost"));
 }
 
+TEST_F(Job, LeavesConnectionsFromBeforeTheComputerSlept) {
+    struct ClockAfterSleep : test::TestClock {
+        double Uptime() const override { return TestClock::Uptime() + 3600; }
+    };
+    server_.Serve("*", {.body = "hello"});
+    EXPECT_EQ(Get("/"), "hello");
+    const ClockAfterSleep woken;
+    engine_->http_client().CloseIdleConnections();
+    EXPECT_EQ(Get("/"), "hello");
+    const auto requests = server_.GetRequests();
+    EXPECT_NE(requests[0].connection, requests[1].connection);
+}
+
 TEST_F(Job, DecodesText) {
     const char* cases[][2] = {{"text/html", "caf\xC3\xA9"},
                               {"text/html; Charset=\"ISO-8859-1\"", "caf\xE9"},
