@@ -24,8 +24,9 @@ constexpr double SLIDESHOW_RETRY_DELAY = 0.5;
 constexpr std::pair<const char*, double> SLIDESHOW_INTERVALS[] = {
     {"1 second", 1}, {"5 second", 5}, {"10 second", 10}, {"30 second", 30}, {"60 second", 60}, {"very fast", 0.08}};
 
-std::optional<double> ParseInterval(std::string_view text) {
-    text = Trim(text);
+std::optional<double> ParseInterval(std::string entered) {
+    std::ranges::replace(entered, ',', '.');  // many write "2,5"
+    const std::string_view text = Trim(entered);
     double seconds = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), seconds);
     if (error != std::errc() || end != text.data() + text.size() || !std::isfinite(seconds)) return std::nullopt;

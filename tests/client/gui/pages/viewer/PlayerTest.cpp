@@ -124,7 +124,11 @@ TEST_F(PlayerTest, ASlideshowStaysOnTheFileThatTheUserEdits) {
         const std::string index = viewer.GetIndexString();
         return WaitFor([&] { return viewer.GetIndexString() != index; }, seconds);
     };
-    OnNextMenu([](wxMenu& menu) { ChooseMenuItem(menu, {"start slideshow", "very fast"}); });
+    OnNextMenu([](wxMenu& menu) { ChooseMenuItem(menu, {"start slideshow", "custom interval"}); });
+    OnNextDialog([](wxDialog& dialog) {
+        Find<wxTextCtrl>(dialog).SetValue("0,08");
+        Click(dialog, "ok");
+    });
     SendMouseEvent(viewer, wxEVT_RIGHT_DOWN);
     ASSERT_TRUE(moves(10));
 
