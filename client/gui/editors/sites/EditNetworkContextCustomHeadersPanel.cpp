@@ -20,16 +20,20 @@ public:
     EditHeaderPanel(wxWindow* parent, GUIContext& context, const Header& header) : EditPanel(parent) {
         network_context_ = new NetworkContextButton(this, context, header.network_context,
                                                     std::vector{NETWORK_CONTEXT_GLOBAL, NETWORK_CONTEXT_DOMAIN}, false);
-        name_ = WithToolTip(new TextCtrl(this, header.name), "name");
-        value_ = WithToolTip(new TextCtrl(this, header.header.value), "value");
+        name_ = new TextCtrl(this, header.name);
+        value_ = new TextCtrl(this, header.header.value);
         approval_ = new BetterChoice<HeaderApproval>(this);
         for (HeaderApproval approval : {VALID_APPROVED, VALID_DENIED, VALID_UNKNOWN}) {
             approval_->Append(valid_str_lookup[approval], approval);
         }
         approval_->SetValue(header.header.approval);
-        reason_ = WithToolTip(new TextCtrl(this, header.header.reason), "reason");
+        reason_ = new TextCtrl(this, header.header.reason);
         SetMinSizeInCharacters(reason_, 60);
-        SetSizer(Column({network_context_, name_, value_, approval_, reason_}));
+        SetSizer(WrapInGrid(this, {{"context: ", network_context_},
+                                   {"name: ", name_},
+                                   {"value: ", value_},
+                                   {"approval: ", approval_},
+                                   {"reason: ", reason_}}));
         SetFocusLater(name_);
     }
 

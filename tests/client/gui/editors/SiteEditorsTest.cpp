@@ -119,6 +119,8 @@ TEST_F(SiteEditorsTest, LinksAreClearedAndFilledIn) {
 TEST_F(SiteEditorsTest, EscapeDoesNotDropAHeadersApproval) {
     auto* panel = new EditNetworkContextCustomHeadersPanel(NewFrame(), context(), {});
     OnNextDialog([](wxDialog& editor) {
+        CheckLayout(editor);
+        Screenshot(editor, "edit_header");
         Choose(Find<wxChoice>(editor), "denied");
         AnswerNextDialog("no", "uncommitted changes");
         PressKey(editor, WXK_ESCAPE);
