@@ -1,5 +1,7 @@
 #include "client/gui/manage/services/ManageClientServicesPanel.h"
 
+#include <functional>
+
 #include <fmt/format.h>
 
 #include "client/core/db_actions/ServiceActions.h"
@@ -27,6 +29,10 @@ ListRow GetRow(const ServicePtr& service) {
                        : deletable                                     ? "yes"
                                                                        : "";
     return {service_string_lookup[type], service->GetName(), {text, deletable}};
+}
+
+bool MayBeDeleted(const ServicePtr& service) {
+    return Contains(ADDREMOVABLE_SERVICES, service->GetServiceType());
 }
 
 // The session and the pinned certificate belong to the account and the server that the service had until now.
@@ -61,7 +67,9 @@ ManageClientServicesPanel::ManageClientServicesPanel(wxWindow* parent, GUIContex
     }
     panel->AddMenuButton("add", std::move(add_items));
     panel->AddEditButton([this] { list_->EditSelected([this](const ServicePtr& service) { return Edit(service); }); });
-    panel->AddDeleteButton();
+    panel->AddButton(
+        "delete", [this] { list_->ProcessDeleteAction(); },
+        [this] { return std::ranges::any_of(list_->GetSelected(), MayBeDeleted); });
 
     list_->SetData(original_services_);
     SetSizer(Column({Grow(panel)}));
@@ -82,8 +90,7 @@ void ManageClientServicesPanel::Add(ServiceType service_type) {
 
 void ManageClientServicesPanel::Delete() {
     std::vector<ServicePtr> doomed = list_->GetSelected();
-    std::erase_if(
-        doomed, [](const ServicePtr& service) { return !Contains(ADDREMOVABLE_SERVICES, service->GetServiceType()); });
+    std::erase_if(doomed, std::not_fn(MayBeDeleted));
     for (ServiceType type : MUST_HAVE_AT_LEAST_ONE_SERVICES) {
         auto count = [type](const auto& services) {
             return std::ranges::count(services, type, &Service::GetServiceType);
@@ -112,8 +119,8 @@ void ManageClientServicesPanel::Delete() {
             }
             if (gets_tags) {
                 lines.emplace_back(
-                    "\nDownloads, subscriptions and duplicate merges that put tags there will put them nowhere, until "
-                    "you choose another tag service in their options.");
+                    "\nTheir tag siblings and parents go, too. Downloads, subscriptions and duplicate merges that put "
+                    "tags there will put them nowhere, until you choose another tag service in their options.");
             }
             return lines;
         },

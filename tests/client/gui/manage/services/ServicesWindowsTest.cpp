@@ -101,6 +101,8 @@ TEST_F(ServicesWindows, AddsAndDeletesServicesWhileSynchronisationIsHeld) {
         SelectRow(dialog, 0, "local tag service");
         Click(dialog, "delete");
         EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("at least one service")));
+        SelectRow(dialog, 1, "my files");
+        EXPECT_FALSE(FindControl(dialog, "delete").IsEnabled());
 
         AddService(dialog, LOCAL_RATING_LIKE);
         AddService(dialog, LOCAL_RATING_NUMERICAL, [](wxDialog& edit) {
