@@ -3,7 +3,9 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <linux/capability.h>
 #include <map>
+#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -75,10 +77,13 @@ bool IsSettled(const fs::path& path, const FileStamp& stamp) {
     return IsNetworkDrive(path) ? watch.IsSettled(path, stamp) : age >= SETTLING_TIME;
 }
 
-// The system tells only the owner of a file, on a drive of this computer, whether somebody has it open to write.
+// The system tells only the owner of a file, on a drive of this computer, whether somebody has it open to write. Root
+// is told, too, but seldom within a container.
 bool MayHaveUnseenWriter(const fs::path& path) {
+    if (IsNetworkDrive(path)) return true;
+    if (geteuid() == 0 && prctl(PR_CAPBSET_READ, CAP_LEASE) == 1) return false;
     struct stat status;
-    return IsNetworkDrive(path) || (stat(path.c_str(), &status) == 0 && status.st_uid != geteuid());
+    return stat(path.c_str(), &status) == 0 && status.st_uid != geteuid();
 }
 
 bool IsFile(const fs::path& path) {

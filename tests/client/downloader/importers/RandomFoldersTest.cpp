@@ -76,8 +76,16 @@ extern "C" int stat(const char* path, struct stat* status) noexcept {
     for (size_t i = 0; i < devices.size(); ++i) {
         if (devices[i] && strstr(path, MOUNT_POINTS[i])) status->st_dev += devices[i];
     }
-    if (!comes_by_network && strstr(path, NEW_PICTURES)) ++status->st_uid;
+    if (strstr(path, NEW_PICTURES)) {
+        if (!comes_by_network) ++status->st_uid;
+        status->st_ctim = status->st_mtim;  // by the test's clock
+    }
     return result;
+}
+
+// Root has the rights of an ordinary user here.
+extern "C" int prctl(int, ...) {
+    return 0;
 }
 
 extern "C" int statfs(const char* path, struct statfs* drive) noexcept {
