@@ -129,6 +129,12 @@ void ImportFolderRun::CheckAndImport() {
         ShowPopup();
         ImportFiles();
     }
+    if (is_asked_ && !waiting_.empty()) {
+        ShowText(
+            fmt::format("{} has left {} for later, as files may still be arriving there. It goes on by itself within a "
+                        "few minutes.",
+                        GetFullName(), ToHumanCount(std::ssize(waiting_), "file")));
+    }
     // A check that had nothing to import does not show that the trouble is over.
     if (fault_.empty() && num_imported_ > 0) GetKnownFaults().IsNew(folder_.GetName(), "");
     PauseIfStuck();
@@ -271,8 +277,8 @@ bool ImportFolderRun::TextFilesMayFollow(const fs::path& folder) {
         std::ranges::any_of(settings_.tag_service_keys_to_filename_tagging_options,
                             [](const auto& tagging) { return tagging.second.load_from_neighbouring_txt_files; });
     if (!reads_them) return false;
-    const auto [found, is_new] = is_filling_.try_emplace(folder.native());
-    if (is_new) found->second = IsFilling(folder);
+    const auto [found, is_new] = gets_text_files_.try_emplace(folder.native());
+    if (is_new) found->second = TextFilesAreArriving(folder);
     return found->second;
 }
 

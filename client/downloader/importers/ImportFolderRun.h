@@ -74,7 +74,7 @@ private:
     std::vector<std::filesystem::path> inner_exports_;    // where export folders put files within this folder
     std::unordered_map<std::string, bool> is_put_aside_;  // by folder, as far as asked
     // The same, from before this run deleted or moved anything there: that changes a folder, too.
-    std::unordered_map<std::string, bool> is_filling_;
+    std::unordered_map<std::string, bool> gets_text_files_;
 };
 
 }  // namespace tarvel::client

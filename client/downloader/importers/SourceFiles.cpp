@@ -156,11 +156,18 @@ bool MayStillArrive(const fs::path& path) {
     return stamp && !IsSettled(path, *stamp) && MayHaveUnseenWriter(path);
 }
 
-bool IsFilling(const fs::path& folder) {
+bool TextFilesAreArriving(const fs::path& folder) {
+    const auto came_lately = [](const fs::path& path) {
+        const bool belongs_to_another = path.extension() == ".txt" && path.stem().has_extension();  // as a.jpg.txt
+        const auto stamp = belongs_to_another ? StampSourceFile(path) : std::nullopt;
+        // A copy may have the old time of its original, but not as that of its last change.
+        return stamp && std::abs(GetNow() - stamp->changed / 1'000'000'000) < LARGEST_CLOCK_ERROR;
+    };
     try {
-        return !IsSettled(folder, FileStamp(folder));
-    } catch (const FileMissingException&) {
-        return false;
+        return !IsSettled(folder, FileStamp(folder)) &&
+               std::ranges::any_of(fs::directory_iterator(folder), came_lately);
+    } catch (const std::exception&) {
+        return false;  // the folder has just been deleted
     }
 }
 

@@ -19,8 +19,9 @@ std::optional<FileStamp> StampSourceFile(const std::filesystem::path& path);
 // Whether another computer or user may still be writing the file. It has to stay the same for a minute: on a network
 // drive, where the times may be wrong, from the first call on.
 bool MayStillArrive(const std::filesystem::path& path);
-// Whether files came into the folder, or left it, within the last minute, so that more may follow.
-bool IsFilling(const std::filesystem::path& folder);
+// Whether files came into the folder, or left it, within the last minute, and text files lately, so that more of them
+// may follow.
+bool TextFilesAreArriving(const std::filesystem::path& folder);
 // Whether a queued file, or the text file beside it, may still be arriving; with `text_file_may_follow`, also while
 // there is none. Returns false once the file has been in the queue for an hour.
 bool MustWaitForSource(const FileSeed& seed, bool text_file_may_follow = false);

@@ -194,6 +194,7 @@ TEST_F(LocalImports, AFolderTagsAndDeletesAfterTheCommit) {
 TEST_F(LocalImports, ATextFileMayComeLongAfterItsPicture) {
     clock_.SetError(-7200);  // to the time that the system gives to folders
     for (int i = 1; i <= 12; ++i) PutPicture(fmt::format("{}.png", i), i);
+    PutPicture("without text files/13.png", 13);
     Put("1.png.txt", "cat");
     Put("2.png.txt", "");
     SetAllActions(IMPORT_FOLDER_DELETE);
@@ -203,7 +204,9 @@ TEST_F(LocalImports, ATextFileMayComeLongAfterItsPicture) {
     });
     Check();
     EXPECT_THAT(GetTags(GetHash(1)), ElementsAre("cat"));
-    EXPECT_EQ(12u, List(source_.path()).size());
+    EXPECT_EQ(13u, List(source_.path()).size());
+    EXPECT_THAT(List(source_ / "without text files"), IsEmpty());
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("left 11 files for later")));
 
     Put("2.png.txt", "dog");
     Put("3.png.txt", "bird");
@@ -211,7 +214,7 @@ TEST_F(LocalImports, ATextFileMayComeLongAfterItsPicture) {
     Check();  // its own deletions do not hold it up
     EXPECT_THAT(GetTags(GetHash(2)), ElementsAre("dog"));
     EXPECT_THAT(GetTags(GetHash(3)), ElementsAre("bird"));
-    EXPECT_THAT(List(source_.path()), IsEmpty());
+    EXPECT_THAT(List(source_.path()), ElementsAre("without text files"));
 }
 
 // What an import folder finds, how it is set up, and what must be there after any number of checks.

@@ -447,7 +447,7 @@ protected:
         };
         arrive(content + ".png", content, 1);
         arrive(content + ".png", picture, 45);
-        arrive(content + ".odt", other, 45);
+        arrive(content + ".odt.txt", other, 45);
         arrive(content + ".png.txt", text, 180);
         for (const std::string& uploaded : {picture, other, text}) truth_["home/new"].insert(uploaded);
         texts_[picture] = text;
