@@ -174,6 +174,30 @@ TEST_F(Migration, WhatIsCopiedAndThenDeletedIsNotLost) {
     EXPECT_EQ(Collect(From(other_)).size(), many.size());
 }
 
+TEST_F(Migration, OneThatIsSetUpAfterCancellingAnotherRuns) {
+    struct SlowSource : MigrationSourceList<MigrationMapping> {
+        SlowSource() : MigrationSourceList({}) {}
+        void Prepare() override {
+            EXPECT_TRUE(test::WaitFor([this] { return may_end.load(); }));
+        }
+        std::atomic<bool> may_end = false;
+    };
+    const auto user = std::make_shared<int>();
+    std::vector<JobKeyPtr> popups;
+    publisher_.sub(topic::message, std::weak_ptr(user), [&](const JobKeyPtr& popup) { popups.push_back(popup); });
+    publisher_.Close();  // from now on it delivers at once
+    queue_.emplace(workers_);
+
+    const auto wrong = std::make_shared<SlowSource>();
+    queue_->Add(MakeJob(wrong, To(other_)));
+    popups.at(0)->Cancel();
+    const MappingRows rows = {{MakeHash(1), {"cat"}}};
+    queue_->Add(MakeJob(std::make_shared<MigrationSourceList<MigrationMapping>>(rows), To(other_)));
+    wrong->may_end = true;
+    EXPECT_TRUE(test::WaitFor([&] { return popups.at(1)->IsDone(); }));
+    EXPECT_EQ(Collect(From(other_)).size(), 1);
+}
+
 TEST_F(Migration, AFailedPreparationCleansUp) {
     const auto alive = std::make_shared<int>();
     JobKeyPtr popup;
