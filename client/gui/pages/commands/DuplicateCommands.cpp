@@ -1,14 +1,17 @@
 #include "client/gui/pages/commands/DuplicateCommands.h"
 
 #include <algorithm>
+#include <set>
 
 #include <fmt/format.h>
 
 #include "client/core/jobs/JobKey.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/services/ServicesManager.h"
+#include "client/gui/pages/commands/DuplicateTopics.h"
 #include "client/gui/pages/commands/FileCommands.h"
 #include "client/gui/pages/commands/MergeOptionsDialogs.h"
+#include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/questions/Questions.h"
@@ -120,21 +123,34 @@ void WriteManyPairs(TarvelDB& db, DuplicateType type, const std::vector<Hash>& h
     }
 }
 
+// Many pairs that a worker still writes.
+struct RunningWrite {
+    std::string text;  // what the client does
+    std::set<Hash> hashes;
+    std::weak_ptr<JobKey> job;
+
+    bool IsRunning() const {
+        const JobKeyPtr running = job.lock();
+        return running && !running->IsDone();
+    }
+};
+std::vector<RunningWrite> running_writes;  // for the GUI thread only
+
 void StartWritingManyPairs(GUIContext& context, DuplicateType type, std::vector<Hash> hashes) {
     const std::string title =
         fmt::format("setting {} files as {}", ToHumanInt(std::ssize(hashes)), duplicate_type_string_lookup[type]);
     const auto job_key = std::make_shared<JobKey>(JobKeyOptions{.pausable = true, .cancellable = true});
     job_key->SetVariable(popup_title, title);
     context.publisher().pub(topic::message, job_key);
+    std::erase_if(running_writes, [](const RunningWrite& write) { return !write.IsRunning(); });
+    const RunningWrite& write = running_writes.emplace_back(fmt::format("The client is still {}.", title),
+                                                            std::set<Hash>(hashes.begin(), hashes.end()), job_key);
     MainWindow& window = *context.main_window();
-    window.AddExitObjection(window.GetFrame(), [title, job = std::weak_ptr(job_key)] {
-        const JobKeyPtr running = job.lock();
-        return running && !running->IsDone() ? fmt::format("The client is still {}.", title) : "";
+    window.AddExitObjection(window.GetFrame(), [write] { return write.IsRunning() ? write.text : ""; });
+    context.workers().CallToThreadLongRunning("set duplicates", [&context, type, hashes = std::move(hashes), job_key] {
+        const ScopeExit refresh([&] { context.publisher().pub(topic::refresh_dupe_page_numbers); });
+        WriteManyPairs(context.db(), type, hashes, *job_key);
     });
-    context.workers().CallToThreadLongRunning("set duplicates",
-                                              [&db = context.db(), type, hashes = std::move(hashes), job_key] {
-                                                  WriteManyPairs(db, type, hashes, *job_key);
-                                              });
 }
 
 }  // namespace
@@ -145,6 +161,18 @@ bool SetDuplicates(wxWindow* parent, GUIContext& context, DuplicateType duplicat
            Ask(parent, duplicate_type, group.size(), GetWording(context.options(), duplicate_type, custom_options),
                DescribeTagMerge(GetMergeOptions(context.options(), duplicate_type, custom_options), group.size())) &&
            WriteDuplicates(context, duplicate_type, group, custom_options);
+}
+
+bool CanTakeBackDuplicates(wxWindow* parent, const std::optional<std::vector<Hash>>& hashes) {
+    const auto found = std::ranges::find_if(running_writes, [&](const RunningWrite& write) {
+        const auto is_written = [&](const Hash& hash) { return write.hashes.contains(hash); };
+        return write.IsRunning() && (!hashes || std::ranges::any_of(*hashes, is_written));
+    });
+    if (found == running_writes.end()) return true;
+    ShowMessageBox(parent, found->text +
+                               " That would go on, and set again what you take back now.\n\nPlease stop it in its "
+                               "popup message, or wait until it has ended, and then try again.");
+    return false;
 }
 
 bool WriteDuplicates(GUIContext& context, DuplicateType duplicate_type, const std::vector<MediaResultPtr>& group,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "client/media/results/MediaResult.h"
@@ -24,5 +25,8 @@ bool SetDuplicates(wxWindow* parent, GUIContext& context, DuplicateType duplicat
 // The same without the question.
 bool WriteDuplicates(GUIContext& context, DuplicateType duplicate_type, const std::vector<MediaResultPtr>& group,
                      const std::shared_ptr<const DuplicateActionOptions>& custom_options = nullptr);
+
+// Returns false, and says why, while a worker still writes relationships of these files; without hashes, of any files.
+bool CanTakeBackDuplicates(wxWindow* parent, const std::optional<std::vector<Hash>>& hashes);
 
 }  // namespace tarvel::client

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "client/gui/pages/commands/DuplicateCommands.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/db_actions/DuplicateActions.h"
@@ -16,7 +17,7 @@ namespace {
 void ConfirmAndWrite(wxWindow* parent, GUIContext& context, const std::vector<Hash>& hashes,
                      const WriteAction<void(std::vector<Hash>)>& write, std::string_view question_for_one,
                      fmt::format_string<std::string> question_for_several, const YesNoOptions& options) {
-    if (hashes.empty()) return;
+    if (hashes.empty() || !CanTakeBackDuplicates(parent, hashes)) return;
     const std::string question = hashes.size() == 1 ? std::string(question_for_one)
                                                     : fmt::format(question_for_several, ToHumanInt(std::ssize(hashes)));
     if (Confirm(parent, question, options)) context.db().Write(write, hashes);

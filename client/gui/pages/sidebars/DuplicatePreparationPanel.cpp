@@ -5,7 +5,8 @@
 #include "client/core/jobs/JobKey.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/ClientPaths.h"
-#include "client/gui/pages/viewer/DuplicateTopics.h"
+#include "client/gui/pages/commands/DuplicateCommands.h"
+#include "client/gui/pages/commands/DuplicateTopics.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/media/db_actions/DuplicateActions.h"
@@ -152,6 +153,7 @@ void DuplicatePreparationPanel::SearchForPotentials() {
 }
 
 void DuplicatePreparationPanel::ResetPotentials() {
+    if (!CanTakeBackDuplicates(this, std::nullopt)) return;
     GUIContext& context = context_;
     if (!Confirm(
             this,

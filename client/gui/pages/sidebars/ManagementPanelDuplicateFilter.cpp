@@ -3,12 +3,12 @@
 #include <fmt/format.h>
 
 #include "client/controller/sessions/ManagementController.h"
+#include "client/gui/pages/commands/DuplicateTopics.h"
 #include "client/gui/pages/commands/MergeOptionsDialogs.h"
 #include "client/gui/pages/sidebars/DuplicatePreparationPanel.h"
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
 #include "client/gui/pages/viewer/CanvasFilterDuplicates.h"
 #include "client/gui/pages/viewer/CanvasFrame.h"
-#include "client/gui/pages/viewer/DuplicateTopics.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/CheckboxCollect.h"
 #include "client/gui/widgets/inputs/ChoiceSort.h"

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "client/gui/pages/commands/DuplicateTopics.h"
 #include "client/gui/pages/commands/MergeOptionsDialogs.h"
 #include "client/gui/pages/viewer/Canvas.h"
-#include "client/gui/pages/viewer/DuplicateTopics.h"
 #include "client/gui/widgets/base/CanvasTopics.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/EditNoneableIntegerPanel.h"

@@ -2,6 +2,7 @@
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/jobs/JobKey.h"
 #include "client/gui/pages/commands/DuplicateCommands.h"
+#include "client/gui/pages/commands/DuplicateRelationCommands.h"
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/pages/sidebars/DuplicatePreparationPanel.h"
 #include "client/gui/pages/sidebars/ManagementPanelDuplicateFilter.h"
@@ -347,6 +348,9 @@ TEST_F(DuplicatesPageTest, ManyPairsAreWrittenInPiecesAndCanBeStopped) {
         const DatabaseHold hold(context());
         WriteDuplicates(context(), DUPLICATE_ALTERNATE, files);
         ASSERT_TRUE(WaitFor([&] { return job && job->HasVariable(popup_gauge_1); }));
+        // The pieces that are still to come would bring the group back.
+        DissolveAlternateGroup(main_frame(), context(), {files.back()->GetHash()});
+        EXPECT_THAT(TakeMessageBoxes(), ElementsAre(HasSubstr("still setting 210 files as alternates")));
         job->Cancel();
     }
     EXPECT_TRUE(WaitFor([&] { return job->GetIfHasVariable(popup_text_1) == "stopped after 10,000/21,945 pairs"; }));
@@ -356,6 +360,9 @@ TEST_F(DuplicatesPageTest, ManyPairsAreWrittenInPiecesAndCanBeStopped) {
     WriteDuplicates(context(), DUPLICATE_ALTERNATE, files);
     EXPECT_TRUE(WaitFor([&] { return job->IsDeleted(); }));
     EXPECT_EQ(count_alternates(files.back()), 209);
+    AnswerNextDialog("yes");
+    DissolveAlternateGroup(main_frame(), context(), {files.back()->GetHash()});
+    EXPECT_EQ(count_alternates(files.back()), 0);
 }
 
 TEST_F(DuplicatesPageTest, MergeOptionsAreEditedAndForgetRemovedServices) {
