@@ -53,7 +53,12 @@ ManageTagsPage::ManageTagsPage(wxWindow* parent, GUIContext& context, const Serv
             box, GlobalBMPs::copy, [this] { Copy(); },
             "Copy selected tags to the clipboard. If none are selected, copies all."),
         new BetterBitmapButton(
-            box, GlobalBMPs::paste, [this] { Paste(); }, "Paste newline-separated tags from the clipboard into here."),
+            box, GlobalBMPs::paste,
+            [this] {
+                SetTagBoxFocus();
+                Paste(GetClipboardLines());
+            },
+            "Paste newline-separated tags from the clipboard into here."),
         new MenuBitmapButton(box, GlobalBMPs::cog, GetCogItems(), "options"),
     }));
     SetMinSizeInCharacters(tags_box_, 48, 10);
@@ -61,7 +66,9 @@ ManageTagsPage::ManageTagsPage(wxWindow* parent, GUIContext& context, const Serv
     const auto expands_parents = [this] { return context_.options().GetBoolean("add_parents_on_manage_tags"); };
     add_tag_box_ = new AutoCompleteDropdownTagsWrite(
         this, context, [this](const Tags& tags) { AddTags(tags); }, file_service_key, service_.key,
-        {.expand_parents = expands_parents(), .on_null_entry = ok_, .on_paste_lines = [this] { Paste(); }});
+        {.expand_parents = expands_parents(), .on_null_entry = ok_, .on_paste_lines = [this](const auto& lines) {
+             Paste(lines);
+         }});
     SetSizer(Row({Grow(suggested_tags_, 1), Grow(Column({Grow(box), add_tag_box_}))}));
     Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { SetTagBoxFocus(); });
 
@@ -282,9 +289,8 @@ void ManageTagsPage::Copy() {
     if (!tags.empty()) ToClipboard(JoinTexts(SortNumericTags({tags.begin(), tags.end()}), "\n"));
 }
 
-void ManageTagsPage::Paste() {
-    SetTagBoxFocus();
-    Tags tags = CleanTags(GetClipboardLines());
+void ManageTagsPage::Paste(const std::vector<std::string>& lines) {
+    Tags tags = CleanTags(lines);
     tags.erase("*");  // no search would find it
     AddTags(tags, TagEntryMode::ONLY_ADD);
 }

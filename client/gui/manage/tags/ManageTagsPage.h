@@ -56,7 +56,7 @@ private:
 
     void RemoveSelectedOrAllTags();
     void Copy();
-    void Paste();
+    void Paste(const std::vector<std::string>& lines);
     void DoSiblingsAndParents(const ServiceKey& rules_service_key);
     void MigrateTags();
 

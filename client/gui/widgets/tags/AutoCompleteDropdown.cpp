@@ -5,7 +5,6 @@
 #include "client/core/jobs/JobKey.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
-#include "client/gui/widgets/base/Clipboard.h"
 #include "client/gui/widgets/base/CurrentEvent.h"
 #include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/controls/Kit.h"
@@ -77,7 +76,11 @@ AutoCompleteDropdown::AutoCompleteDropdown(wxWindow* parent, GUIContext& context
     UpdateBackgroundColour();
 
     text_ctrl_->Bind(wxEVT_TEXT, [this](wxCommandEvent&) { EventText(); });
-    text_ctrl_->Bind(wxEVT_TEXT_PASTE, &AutoCompleteDropdown::EventPaste, this);
+    const auto take_lines = [](GtkEditable* box, const char* text, int length, int*, gpointer self) {
+        if (!static_cast<AutoCompleteDropdown*>(self)->TakeLines({text, static_cast<size_t>(length)})) return;
+        g_signal_stop_emission_by_name(box, "insert-text");
+    };
+    g_signal_connect(text_ctrl_->GetHandle(), "insert-text", G_CALLBACK(+take_lines), this);
     text_ctrl_->Bind(wxEVT_CHAR_HOOK, &AutoCompleteDropdown::EventCharHook, this);
     KeepArrowKeys(text_ctrl_);
     MarkAsEntryBox(text_ctrl_);
@@ -92,7 +95,9 @@ AutoCompleteDropdown::AutoCompleteDropdown(wxWindow* parent, GUIContext& context
 }
 
 AutoCompleteDropdown::~AutoCompleteDropdown() {
-    g_signal_handlers_disconnect_by_data(text_ctrl_->GetHandle(), &is_composing_);
+    for (gpointer data : {gpointer(&is_composing_), gpointer(this)}) {
+        g_signal_handlers_disconnect_by_data(text_ctrl_->GetHandle(), data);
+    }
     CancelCurrentResultsFetchJob();
 }
 
@@ -335,15 +340,11 @@ void AutoCompleteDropdown::EventText() {
     }
 }
 
-void AutoCompleteDropdown::EventPaste(wxClipboardTextEvent& event) {
-    std::vector<std::string> lines;
-    try {
-        lines = DeserialiseNewlinedTexts(ComposeText(GetClipboardText()));
-    } catch (const DataMissing&) {
-        return;
-    }
-    if (lines.size() <= 1) return event.Skip();
+bool AutoCompleteDropdown::TakeLines(std::string_view inserted) {
+    std::vector<std::string> lines = DeserialiseNewlinedTexts(ComposeText(inserted));
+    if (lines.size() <= 1) return false;
     tasks_.Post([this, lines = std::move(lines)] { EnterPastedLines(lines); });
+    return true;
 }
 
 }  // namespace tarvel::client

@@ -3,6 +3,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include <wx/panel.h>
@@ -12,7 +13,6 @@
 #include "client/gui/widgets/tags/AutocompleteFetch.h"
 
 class wxBoxSizer;
-class wxClipboardTextEvent;
 class wxNotebook;
 class wxTextCtrl;
 
@@ -97,7 +97,7 @@ private:
     void EventCharHook(wxKeyEvent& event);
     void EventMouseWheel(wxMouseEvent& event);
     void EventText();
-    void EventPaste(wxClipboardTextEvent& event);
+    bool TakeLines(std::string_view inserted);  // several, whether by a key, the middle button or a drag
 
     wxTextCtrl* text_ctrl_;
     ListBoxTagsAC* search_results_list_ = nullptr;

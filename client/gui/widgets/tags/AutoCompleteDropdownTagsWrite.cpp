@@ -92,7 +92,7 @@ AutocompleteEntry AutoCompleteDropdownTagsWrite::ParseSearchText() const {
 }
 
 void AutoCompleteDropdownTagsWrite::EnterPastedLines(const std::vector<std::string>& lines) {
-    if (options_.on_paste_lines) return options_.on_paste_lines();
+    if (options_.on_paste_lines) return options_.on_paste_lines(lines);
     Predicates predicates;
     for (const std::string& tag : CleanTags(lines)) {
         if (tag != "*") predicates.emplace_back(PREDICATE_TYPE_TAG, tag);

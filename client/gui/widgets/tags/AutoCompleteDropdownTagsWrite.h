@@ -14,8 +14,8 @@ struct AutoCompleteWriteOptions {
     bool typed_tag_first = false;      // Enter takes the typed tag, not its sibling
     bool show_paste_button = false;
     std::function<void()> on_null_entry = {};  // Enter in the empty box
-    // Takes several lines that are pasted into the box from the clipboard. Without it, they are entered as if typed.
-    std::function<void()> on_paste_lines = {};
+    // Takes several lines that are pasted into the box. Without it, they are entered as if typed.
+    std::function<void(const std::vector<std::string>&)> on_paste_lines = {};
     std::function<void(const ServiceKey&)> on_tag_service_changed = {};
 };
 
