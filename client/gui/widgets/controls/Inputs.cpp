@@ -30,8 +30,8 @@ void CallOnEvent(wxWindow* control, const EventType& type, std::function<void()>
     });
 }
 
-// A line that was copied as a whole ends with a line break, which nobody sees in a box of one line. Someone who pastes
-// nothing but a line break means it.
+// A line that was copied as a whole ends with a line break, which nobody sees in a box of one line, and for which a box
+// of numbers refuses the text. Someone who pastes nothing but a line break means it.
 void InsertWithoutLastLineBreaks(GtkEditable* box, const char* text, int length, int* position, gpointer) {
     const std::string_view inserted(text, static_cast<size_t>(length));
     const size_t size = inserted.find_last_not_of("\r\n") + 1;
@@ -40,13 +40,15 @@ void InsertWithoutLastLineBreaks(GtkEditable* box, const char* text, int length,
     gtk_editable_insert_text(box, text, static_cast<int>(size), position);
 }
 
+void DropPastedLineBreaks(const wxControl& box) {
+    g_signal_connect(box.GetHandle(), "insert-text", G_CALLBACK(InsertWithoutLastLineBreaks), nullptr);
+}
+
 }  // namespace
 
 TextCtrl::TextCtrl(wxWindow* parent, std::string_view text, long style)
     : wxTextCtrl(parent, wxID_ANY, ToWx(text), wxDefaultPosition, wxDefaultSize, style) {
-    if (IsSingleLine()) {
-        g_signal_connect(GetHandle(), "insert-text", G_CALLBACK(InsertWithoutLastLineBreaks), nullptr);
-    }
+    if (IsSingleLine()) DropPastedLineBreaks(*this);
 }
 
 std::string TextCtrl::GetText() const {
@@ -94,6 +96,7 @@ SpinCtrl::SpinCtrl(wxWindow* parent, int64_t min, int64_t max, int64_t value)
     : wxSpinCtrl(parent, wxID_ANY, {}, wxDefaultPosition, wxDefaultSize, wxSP_ARROW_KEYS, ToInt(min),
                  ToInt(std::max({min, max, value})), ToInt(std::max(min, value))) {
     SetMinSize({std::max(GetBestSize().x, GetSizeFromText("0000").x), -1});  // most get the same width
+    DropPastedLineBreaks(*this);
     IgnoreWheelUnlessFocused(this);
 }
 
@@ -105,6 +108,7 @@ SpinCtrlDouble::SpinCtrlDouble(wxWindow* parent, double min, double max, double 
     : wxSpinCtrlDouble(parent, wxID_ANY, {}, wxDefaultPosition, wxDefaultSize, wxSP_ARROW_KEYS, min, max, min, step) {
     SetDigits(static_cast<unsigned>(digits));
     SetValue(value);
+    DropPastedLineBreaks(*this);
     IgnoreWheelUnlessFocused(this);
 }
 

@@ -1,3 +1,4 @@
+#include <gtk/gtk.h>
 #include <wx/uiaction.h>
 
 #include "client/gui/widgets/controls/Choices.h"
@@ -183,6 +184,13 @@ TEST_F(ValueInputsTest, APastedTextLosesTheLineBreakAtItsEnd) {
         box->Paste();
         EXPECT_TRUE(WaitFor([&] { return box->GetText() == expected; })) << box->GetText();
     }
+
+    auto* number = new SpinCtrl(NewFrame(), 1, 100, 5);
+    Show(number);
+    ToClipboard(std::string("42\n"));
+    gtk_editable_select_region(GTK_EDITABLE(number->GetHandle()), 0, -1);
+    gtk_editable_paste_clipboard(GTK_EDITABLE(number->GetHandle()));
+    EXPECT_TRUE(WaitFor([&] { return number->GetValue() == 42; }));
 }
 
 TEST_F(ValueInputsTest, AnExpressionMustParseToBeAccepted) {
