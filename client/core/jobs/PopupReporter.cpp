@@ -9,6 +9,7 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/files/video/FFMPEGProgram.h"
 #include "foundation/runtime/threads/Publisher.h"
 
 namespace tarvel::client {
@@ -45,6 +46,7 @@ static bool NeedsNoTrace(const std::exception_ptr& error) {
     } catch (const VetoException&) {
     } catch (const NetworkException&) {
     } catch (const std::system_error&) {
+    } catch (const FFMPEGFaultException&) {
     } catch (const TarvelException& exception) {
         return std::string_view(exception.GetKind()) == TarvelException().GetKind();
     } catch (...) {
