@@ -1,5 +1,7 @@
 #include "client/core/commands/ShortcutsManager.h"
 
+#include <algorithm>
+
 #include <fmt/format.h>
 
 #include "client/core/db_actions/StoredObjectActions.h"
@@ -30,6 +32,20 @@ std::optional<Shortcut> GetOperatorKeyAlias(const Shortcut& shortcut) {
 }
 
 }  // namespace
+
+std::vector<std::string> RenameShortcutSets(const std::vector<std::string>& in_use, const ShortcutSetNames& new_names) {
+    std::vector<std::string> names;
+    for (const std::string& name : in_use) {
+        const auto found = new_names.find(name);
+        if (found == new_names.end()) {
+            names.push_back(name);
+        } else if (!found->second.empty()) {
+            names.push_back(found->second);
+        }
+    }
+    std::ranges::sort(names);
+    return names;
+}
 
 ShortcutsManager::ShortcutsManager(TarvelDB& db, Publisher& publisher, Workers& workers, const KnownServices& services)
     : db_(db), publisher_(publisher), workers_(workers), services_(services) {}

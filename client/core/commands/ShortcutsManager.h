@@ -22,7 +22,13 @@ namespace tarvel::client {
 
 class KnownServices;
 
+// The new names of custom sets by their former ones; empty for a deleted set.
+using ShortcutSetNames = std::map<std::string, std::string>;
+// Follows sets that are in use. Returns the sorted names of those that are left. Names without a new one stay.
+std::vector<std::string> RenameShortcutSets(const std::vector<std::string>& in_use, const ShortcutSetNames& new_names);
+
 namespace topic {
+inline constexpr Topic<ShortcutSetNames> renamed_shortcut_sets{"renamed_shortcut_sets"};
 inline constexpr Topic<> notify_new_shortcuts_data{"notify_new_shortcuts_data"};  // the stored sets have changed
 inline constexpr Topic<> notify_new_shortcuts_gui{"notify_new_shortcuts_gui"};    // the manager has the new ones
 }  // namespace topic

@@ -6,6 +6,7 @@
 #include <wx/dcmemory.h>
 #include <wx/utils.h>
 
+#include "client/core/commands/ShortcutsManager.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
 #include "client/gui/manage/tags/ManageTagsPanel.h"
@@ -79,6 +80,10 @@ Canvas::Canvas(wxWindow* parent, GUIContext& context, ViewType view_type)
     OnCanvasTopic(topic::canvas_manage_tags,
                   [this] { ProcessApplicationCommand(ApplicationCommand("manage_file_tags")); });
     tasks_.Subscribe(topic::notify_new_colourset, [this] { SetDirty(); });
+    tasks_.Subscribe(topic::renamed_shortcut_sets, [this](const ShortcutSetNames& new_names) {
+        custom_shortcut_names_ = RenameShortcutSets(custom_shortcut_names_, new_names);
+        UpdateShortcutNames();
+    });
 }
 
 void Canvas::CleanBeforeDestroy() {

@@ -113,20 +113,25 @@ void ManageShortcutsPanel::CommitChanges() {
         if (!names.contains(set->GetName()))
             db.Write(action::delete_serialisable_named, SERIALISABLE_TYPE_SHORTCUT_SET, set->GetName(), std::nullopt);
     }
-    UpdateDefaultSets();
+    UpdateSetsInUse();
     context_.publisher().pub(topic::notify_new_shortcuts_data);
 }
 
-void ManageShortcutsPanel::UpdateDefaultSets() {
-    constexpr const char* OPTION = "default_media_viewer_custom_shortcuts";
-    const std::vector<std::string> old_names = context_.options().GetStringList(OPTION);
-    std::set<std::string> names(old_names.begin(), old_names.end());
-    for (const ShortcutSetPtr& set : original_custom_) names.erase(set->GetName());
+void ManageShortcutsPanel::UpdateSetsInUse() {
+    ShortcutSetNames new_names;
+    for (const ShortcutSetPtr& set : original_custom_) new_names[set->GetName()] = "";
     for (const ShortcutSetPtr& set : custom_->GetData()) {
-        if (std::ranges::count(old_names, stored_names_[set]) > 0) names.insert(set->GetName());
+        if (const std::string& stored_name = stored_names_[set]; !stored_name.empty()) {
+            new_names[stored_name] = set->GetName();
+        }
     }
-    if (std::ranges::equal(names, old_names)) return;
-    context_.options().SetStringList(OPTION, {names.begin(), names.end()});
+    context_.publisher().pub(topic::renamed_shortcut_sets, new_names);
+
+    constexpr const char* OPTION = "default_media_viewer_custom_shortcuts";  // those of new viewers
+    const std::vector<std::string> old_defaults = context_.options().GetStringList(OPTION);
+    const std::vector<std::string> defaults = RenameShortcutSets(old_defaults, new_names);
+    if (defaults == old_defaults) return;
+    context_.options().SetStringList(OPTION, defaults);
     context_.SaveClientOptions();
 }
 

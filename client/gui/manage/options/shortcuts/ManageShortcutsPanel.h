@@ -22,7 +22,7 @@ private:
     wxWindow* MakeCustomBox();
     void ShowSets(const std::vector<SerialisablePtr>& stored);
     ShortcutSetPtr Edit(const ShortcutSetPtr& set);  // null on cancel
-    void UpdateDefaultSets();                        // those of new viewers, after renames and deletions
+    void UpdateSetsInUse();                          // by viewers, after renames and deletions
 
     GUIContext& context_;
     SetList* built_in_;

@@ -6,6 +6,7 @@
 #include "client/core/services/Service.h"
 #include "client/gui/manage/options/shortcuts/ManageShortcutsPanel.h"
 #include "client/gui/manage/options/shortcuts/ShortcutPanel.h"
+#include "client/gui/pages/viewer/CanvasPanel.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/MainMenuBar.h"
 #include "client/gui/widgets/controls/Kit.h"
@@ -103,7 +104,7 @@ TEST_F(ShortcutsDialog, CustomSetsGetFreeNamesAndCanBeDeleted) {
     EXPECT_TRUE(AwaitCustomSets({}));
 }
 
-TEST_F(ShortcutsDialog, NewViewersGoOnUsingARenamedSet) {
+TEST_F(ShortcutsDialog, ViewersGoOnUsingARenamedSet) {
     constexpr const char* DEFAULTS = "default_media_viewer_custom_shortcuts";
     const auto name_set = [](const std::string& name) {
         OnNextDialog([name](wxDialog& set) {
@@ -119,6 +120,8 @@ TEST_F(ShortcutsDialog, NewViewersGoOnUsingARenamedSet) {
     });
     ASSERT_TRUE(AwaitCustomSets({"rating", "tags"}));
     context().options().SetStringList(DEFAULTS, {"rating", "tags"});
+    auto& viewer = Find<CanvasPanel>(frame());
+    for (const char* name : {"rating", "tags"}) viewer.FlipActiveCustomShortcutName(name);
 
     Manage([&](wxDialog& dialog) {
         auto& sets = Find<ListCtrlBase>(dialog, 1);
@@ -138,6 +141,7 @@ TEST_F(ShortcutsDialog, NewViewersGoOnUsingARenamedSet) {
     });
     ASSERT_TRUE(AwaitCustomSets({"my stars"}));
     EXPECT_THAT(context().options().GetStringList(DEFAULTS), ElementsAre("my stars"));
+    EXPECT_TRUE(WaitFor([&] { return viewer.GetActiveCustomShortcutNames() == std::vector<std::string>{"my stars"}; }));
 }
 
 TEST_F(ShortcutsDialog, EveryKindOfCommandComesBackUnchanged) {
