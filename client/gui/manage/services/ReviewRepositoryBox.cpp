@@ -70,10 +70,13 @@ void ReviewRepositoryBox::ShowProgress(const RepositoryProgress& progress, bool 
     };
     show(downloaded_, "downloaded", progress.num_held);
     show(processed_, "processed", progress.num_processed);
-    caught_up_->SetText(caught_up ? "Client is caught up to service and can upload content."
-                                  : "Still some processing to do until the client is caught up.");
-
     const auto service = GetServiceAs<ServiceRepository>();
+    if (!service->GetCredentials().HasAccessKey()) {
+        caught_up_->SetText("Without an access key, the client cannot upload content.");
+    } else {
+        caught_up_->SetText(caught_up ? "Client is caught up to service and can upload content."
+                                      : "Still some processing to do until the client is caught up.");
+    }
     update_is_due_ = service->GetMetadata()->UpdateDue(true);
     const bool has_downloads = update_is_due_ || progress.num_held < progress.num_known;
     auto enable = [this](BetterButton* button, bool on) { button->Enable(on && !busy_buttons_.contains(button)); };

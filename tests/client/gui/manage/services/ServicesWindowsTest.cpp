@@ -144,7 +144,11 @@ TEST_F(ServicesWindows, OnlyAStoredEditForgetsTheCertificateOfAServer) {
     std::vector<ServicePtr> services = context().services().GetServices();
     const ServiceKey key = GenerateKey();
     services.push_back(GenerateService(key, TAG_REPOSITORY, "repository", settings));
+    const ServiceKey without_key = GenerateKey();
+    services.push_back(
+        GenerateService(without_key, TAG_REPOSITORY, "new", GenerateDefaultServiceDictionary(TAG_REPOSITORY)));
     context().SetServices(services);
+    WaitForText(Review(without_key), "the client cannot upload content");
     context().session_manager().CheckOrPinCertificate(key, Bytes("certificate"));
 
     const auto has_certificate_after = [&](const std::string& edit_button, const std::string& button) {
