@@ -30,7 +30,7 @@ std::string GalleryURLGenerator::GenerateGalleryURL(std::string_view query_text)
     bool first = true;
     for (std::string_view term : SplitAt(query_text, ' ')) {
         bool encode = search_is_in_path || HasText(term, search_terms_separator) ||
-                      term.find_first_of("&=/?#") != std::string_view::npos;
+                      term.find_first_of("&=/?#+") != std::string_view::npos;
         if (!std::exchange(first, false)) append(search, search_terms_separator);
         append(search, encode ? PercentEncode(term, "") : std::string(term));
     }

@@ -205,14 +205,17 @@ TEST_F(DomainManager, NamesAContactWhereTheUserHasNot) {
 }
 
 TEST_F(DomainManager, GeneratesGalleryURLs) {
-    const char* cases[][3] = {
-        {"https://a.com/?q=%tags%", "blue_eyes é", "https://a.com/?q=blue_eyes+é"},
-        {"https://a.com/?q=%tags%", "c++ c# a&b", "https://a.com/?q=c%2B%2B+c%23+a%26b"},
-        {"https://a.com/%tags%?q=%tags%", "a/é %tags%", "https://a.com/a%2F%C3%A9+%25tags%25?q=a%2F%C3%A9+%25tags%25"},
+    const char* cases[][4] = {
+        {"https://a.com/?q=%tags%", "+", "blue_eyes é", "https://a.com/?q=blue_eyes+é"},
+        {"https://a.com/?q=%tags%", "+", "c++ c# a&b", "https://a.com/?q=c%2B%2B+c%23+a%26b"},
+        {"https://a.com/?q=%tags%", "_", "c++ blue_eyes", "https://a.com/?q=c%2B%2B_blue_eyes"},
+        {"https://a.com/%tags%?q=%tags%", "+", "a/é %tags%",
+         "https://a.com/a%2F%C3%A9+%25tags%25?q=a%2F%C3%A9+%25tags%25"},
     };
     auto gug = std::make_shared<GalleryURLGenerator>("search");
-    for (auto [url_template, query, url] : cases) {
+    for (auto [url_template, separator, query, url] : cases) {
         gug->url_template = url_template;
+        gug->search_terms_separator = separator;
         EXPECT_EQ(gug->GenerateGalleryURL(query), url);
     }
 
