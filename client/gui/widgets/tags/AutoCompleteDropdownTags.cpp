@@ -1,6 +1,7 @@
 #include "client/gui/widgets/tags/AutoCompleteDropdownTags.h"
 
 #include <fmt/format.h>
+#include <gtk/gtk.h>
 
 #include "client/core/Topics.h"
 #include "client/core/options/ClientOptions.h"
@@ -25,6 +26,21 @@ void ShowDomainMenu(wxWindow* window, const ServicesManager& services, std::stri
                        [choose, key] { choose(key); });
     }
     ShowPopupMenu(window, menu);
+}
+
+// A long name ends in "…" where there is no room for it. Otherwise it would widen all that is above and below the
+// button.
+void SetServiceName(BetterButton* button, std::string_view name) {
+    constexpr int MAX_LENGTH = 20;  // that the button insists on, in characters
+    button->SetMinSize(wxDefaultSize);
+    button->SetText(name);
+    const int max_width = MAX_LENGTH * button->GetCharWidth();
+    const bool is_long = button->GetBestSize().x > max_width;
+    SetToolTipText(button, is_long ? name : "");
+    if (!is_long) return;
+    button->SetMinSize({max_width, -1});
+    GtkWidget* label = gtk_bin_get_child(GTK_BIN(button->GetHandle()));
+    if (GTK_IS_LABEL(label)) gtk_label_set_ellipsize(GTK_LABEL(label), PANGO_ELLIPSIZE_END);
 }
 
 }  // namespace
@@ -104,7 +120,7 @@ void AutoCompleteDropdownTags::UpdateDomainButtons() {
     for (auto [button, key] :
          {std::pair(file_repo_button_, &file_service_key_), std::pair(tag_repo_button_, &tag_service_key_)}) {
         const auto service = context_.services().FindKnownService(*key);
-        button->SetText(service ? service->name : "unknown service");
+        SetServiceName(button, service ? service->name : "unknown service");
     }
     dropdown_window_->Layout();
 }

@@ -1,6 +1,8 @@
 #include <gtk/gtk.h>
 
+#include "client/controller/Controller.h"
 #include "client/core/options/ClientOptions.h"
+#include "client/core/services/ServicesManager.h"
 #include "client/core/tag_rules/TagSiblingsManager.h"
 #include "client/gui/widgets/base/Clipboard.h"
 #include "client/gui/widgets/base/Layout.h"
@@ -251,6 +253,19 @@ TEST_F(AutoCompleteDropdownTest, ShiftEnterBuildsAnOR) {
     Press(WXK_RETURN);  // an OR of one is that one
     Settle();
     EXPECT_THAT(search_->GetPredicates(), Contains(Predicate(PREDICATE_TYPE_TAG, std::string("ééé"))));
+}
+
+TEST_F(AutoCompleteDropdownTest, ALongServiceNameDoesNotWidenTheBox) {
+    const ServiceKey key("long");
+    auto services = context().services().GetServices();
+    services.push_back(GenerateService(key, LOCAL_TAG, "tags of the photographic society of the upper valley"));
+    client().controller().SetServices(services);
+    auto& box = ShowSearchBox();
+    const int width = box.GetBestSize().x;
+    box.SetTagService(key);
+    Settle();
+    EXPECT_LE(box.GetBestSize().x, width + 10 * box.GetCharWidth());
+    Screenshot(box, "autocomplete long service name");
 }
 
 TEST_F(AutoCompleteDropdownTest, TheWriteBoxHandsOverTags) {
