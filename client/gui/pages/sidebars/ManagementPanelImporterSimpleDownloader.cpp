@@ -1,5 +1,8 @@
 #include "client/gui/pages/sidebars/ManagementPanelImporterSimpleDownloader.h"
 
+#include <algorithm>
+#include <ranges>
+
 #include <fmt/format.h>
 #include <wx/listbox.h>
 
@@ -133,15 +136,24 @@ void ManagementPanelImporterSimpleDownloader::UpdateImportStatus() {
 
 void ManagementPanelImporterSimpleDownloader::ShowPendingJobs(std::vector<SimpleDownloaderJob> jobs) {
     if (jobs == listed_jobs_) return;
+    const wxString selected = pending_jobs_->GetStringSelection();
+
+    // Only rows that changed are replaced: a list that is filled anew scrolls away from what its user looks at.
+    const auto [old_begin, new_begin] = std::ranges::mismatch(listed_jobs_, jobs);
+    const size_t first = new_begin - jobs.begin();
+    const auto from_the_end = std::views::drop(first) | std::views::reverse;
+    const auto [old_end, new_end] = std::ranges::mismatch(listed_jobs_ | from_the_end, jobs | from_the_end);
+
+    for (auto job = old_begin; job != old_end.base(); ++job) pending_jobs_->Delete(first);
+    std::vector<wxString> rows;
+    for (auto job = new_begin; job != new_end.base(); ++job) {
+        rows.push_back(ToWx(fmt::format("{}: {}", job->formula->GetName(), job->url)));
+    }
+    if (!rows.empty()) pending_jobs_->Insert(rows, first);
     listed_jobs_ = std::move(jobs);
 
-    wxArrayString rows;
-    for (const SimpleDownloaderJob& job : listed_jobs_) {
-        rows.Add(ToWx(fmt::format("{}: {}", job.formula->GetName(), job.url)));
-    }
-    const wxString selected = pending_jobs_->GetStringSelection();
-    pending_jobs_->Set(rows);
-    pending_jobs_->SetSelection(pending_jobs_->FindString(selected, true));
+    const int selection = pending_jobs_->FindString(selected, true);
+    if (selection != pending_jobs_->GetSelection()) pending_jobs_->SetSelection(selection);
 }
 
 }  // namespace tarvel::client

@@ -245,6 +245,20 @@ TEST_F(FilesInAndOut, TheSimpleDownloaderOrdersItsJobs) {
     Screenshot(frame(), "simple_downloader_page");
     Click(panel, "X");
     EXPECT_EQ("all files linked by images in page: http://127.0.0.1/a", jobs.GetString(0));
+
+    auto add = [&](int page) {
+        input.SetValue(fmt::format("http://127.0.0.1/{}", page));
+        input.EnterText();
+        WaitUntilPainted(panel);
+    };
+    for (int page = 1; page < 20; ++page) add(page);
+    jobs.EnsureVisible(19);
+    WaitUntilPainted(panel);
+    const int top = jobs.GetTopItem();
+    EXPECT_GT(top, 0);
+    add(20);
+    EXPECT_EQ(21u, jobs.GetCount());
+    EXPECT_EQ(top, jobs.GetTopItem()) << "the list scrolls away from what its user looks at";
 }
 
 TEST_F(FilesInAndOut, TheSimpleDownloaderOffersANewFormula) {
