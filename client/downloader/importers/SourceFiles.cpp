@@ -77,6 +77,22 @@ bool IsSettled(const fs::path& path, const FileStamp& stamp) {
     return IsNetworkDrive(path) ? watch.IsSettled(path, stamp) : age >= SETTLING_TIME;
 }
 
+// Remembers where text files have come in the last minute: an import may have deleted or moved them since. Thread-safe.
+class TextFileWatch {
+public:
+    bool CameLately(const fs::path& folder, bool has_some) {
+        Lock lock(lock_);
+        const double now = GetUptime();
+        std::erase_if(seen_, [&](const auto& entry) { return now >= entry.second + SETTLING_TIME; });
+        if (has_some) seen_[folder] = now;
+        return seen_.contains(folder);
+    }
+
+private:
+    Mutex lock_;
+    std::map<fs::path, double> seen_ GUARDED_BY(lock_);
+};
+
 // The system tells only the owner of a file, on a drive of this computer, whether somebody has it open to write. Root
 // is told, too, but seldom within a container.
 bool MayHaveUnseenWriter(const fs::path& path) {
@@ -163,9 +179,10 @@ bool TextFilesAreArriving(const fs::path& folder) {
         // A copy may have the old time of its original, but not as that of its last change.
         return stamp && std::abs(GetNow() - stamp->changed / 1'000'000'000) < LARGEST_CLOCK_ERROR;
     };
+    static TextFileWatch watch;
     try {
         return !IsSettled(folder, FileStamp(folder)) &&
-               std::ranges::any_of(fs::directory_iterator(folder), came_lately);
+               watch.CameLately(folder, std::ranges::any_of(fs::directory_iterator(folder), came_lately));
     } catch (const std::exception&) {
         return false;  // the folder has just been deleted
     }

@@ -197,6 +197,9 @@ TEST_F(LocalImports, ATextFileMayComeLongAfterItsPicture) {
     PutPicture("without text files/13.png", 13);
     Put("1.png.txt", "cat");
     Put("2.png.txt", "");
+    PutPicture("pairs/14.png", 14);
+    Put("pairs/14.png.txt", "cat");
+    PutPicture("pairs/15.png", 15);
     SetAllActions(IMPORT_FOLDER_DELETE);
     Edit([](ImportFolder::Settings& settings) {
         settings.tag_service_keys_to_filename_tagging_options[DEFAULT_LOCAL_TAG_SERVICE_KEY]
@@ -204,17 +207,20 @@ TEST_F(LocalImports, ATextFileMayComeLongAfterItsPicture) {
     });
     Check();
     EXPECT_THAT(GetTags(GetHash(1)), ElementsAre("cat"));
-    EXPECT_EQ(13u, List(source_.path()).size());
+    EXPECT_EQ(14u, List(source_.path()).size());
     EXPECT_THAT(List(source_ / "without text files"), IsEmpty());
-    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("left 11 files for later")));
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("left 12 files for later")));
+    Check();
+    EXPECT_THAT(List(source_ / "pairs"), ElementsAre("15.png"));  // though no text file is left there
 
     Put("2.png.txt", "dog");
     Put("3.png.txt", "bird");
-    SetTime(source_.path(), GetNow() - 60);
+    for (const fs::path& folder : {source_.path(), source_ / "pairs"}) SetTime(folder, GetNow() - 60);
     Check();  // its own deletions do not hold it up
     EXPECT_THAT(GetTags(GetHash(2)), ElementsAre("dog"));
     EXPECT_THAT(GetTags(GetHash(3)), ElementsAre("bird"));
-    EXPECT_THAT(List(source_.path()), ElementsAre("without text files"));
+    EXPECT_THAT(List(source_.path()), ElementsAre("pairs", "without text files"));
+    EXPECT_THAT(List(source_ / "pairs"), IsEmpty());
 }
 
 // What an import folder finds, how it is set up, and what must be there after any number of checks.
