@@ -135,6 +135,15 @@ void ImportFolderRun::CheckAndImport() {
                         "few minutes.",
                         GetFullName(), ToHumanCount(std::ssize(waiting_), "file")));
     }
+    if (is_asked_ && num_in_use_ > 0) {
+        ShowText(
+            fmt::format("{} has left out {} that may not be complete or readable yet. Check the folder again later.",
+                        GetFullName(), ToHumanCount(num_in_use_, "file")));
+    }
+    if (is_asked_ && num_refused_ > 0) {
+        ShowText(fmt::format("{} could not import {}. See the log (file → open → database directory).", GetFullName(),
+                             ToHumanCount(num_refused_, "file")));
+    }
     // A check that had nothing to import does not show that the trouble is over.
     if (fault_.empty() && num_imported_ > 0) GetKnownFaults().IsNew(folder_.GetName(), "");
     PauseIfStuck();
@@ -209,7 +218,11 @@ void ImportFolderRun::CheckFolder() {
     FileSeeds seeds;
     for (std::string& path : new_paths) {
         if (job_key_->IsCancelled()) break;
-        if (!PathIsFreeToImport(path)) continue;
+        if (!PathIsFreeToImport(path)) {
+            // The client itself has the library's database open.
+            if (!PathsAreSame(fs::path(path).parent_path(), GetDatabaseFolder())) ++num_in_use_;
+            continue;
+        }
         seeds.push_back(std::make_shared<FileSeed>(FILE_SEED_TYPE_HDD, std::move(path)));
         job_key_->SetVariable(popup_text_1, fmt::format("checking: found {} new files", ToHumanInt(std::ssize(seeds))));
     }
@@ -304,6 +317,7 @@ void ImportFolderRun::ImportFile(const FileSeedPtr& seed, FilesOfRun& files) {
         cache_.NotifyFileSeedsUpdated({seed});
     } else if (seed->GetStatus() == STATUS_ERROR) {
         Print(fmt::format("A file failed to import from import folder {}:{}", folder_.GetName(), seed->GetData()));
+        if (!seed->HadFault()) ++num_refused_;
         if (seed->HadFault() && fault_.empty()) {
             fault_ = GetImportFault(*seed);
             // The paths before and after the cause differ from file to file.

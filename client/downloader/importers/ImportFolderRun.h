@@ -66,6 +66,8 @@ private:
 
     std::set<FileSeedPtr> waiting_;
     int64_t num_imported_ = 0;
+    int64_t num_in_use_ = 0;
+    int64_t num_refused_ = 0;  // for what they hold
     // From before their imports in this run, for seeds that await an action.
     std::map<FileSeedPtr, std::optional<FileStamp>> stamps_;
     std::set<FileSeedPtr> staying_;

@@ -377,6 +377,7 @@ TEST_F(LocalImports, AFileThatIsBeingWrittenWaits) {
     std::ofstream writer(source_ / "a.png");
     writer << test::MakeTestPicture(1).substr(0, 50) << std::flush;
     Check();
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("left out 1 file")));
     writer << test::MakeTestPicture(1).substr(50);
     writer.close();
     Check();
@@ -406,6 +407,7 @@ TEST_F(LocalImports, AFolderImportsWhatHasReplacedAFile) {
         {std::make_shared<FileSeed>(FILE_SEED_TYPE_HDD, source_ / "unplugged.png")});
     Check();
     EXPECT_EQ("1 successful, 1 ignored, 1 failed", GetStatus());
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("could not import 1 file")));
 
     PutPicture("photo.png", 3, 1000);
     PutPicture("half copied.png", 2, 1000);
