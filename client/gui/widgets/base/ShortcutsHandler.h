@@ -33,7 +33,7 @@ bool IShouldCatchShortcutEvent(wxWindow* window, const wxEvent* event = nullptr,
 //     }};
 //
 // The first of the named sets that maps a key decides. A key whose command is not processed goes on to the window. One
-// that is held down repeats only the REPEATING_ACTIONS.
+// that is held down repeats only the REPEATING_ACTIONS. One that types text into a text box is no shortcut.
 class ShortcutsHandler : public wxEvtHandler {  // so that the toolkit unbinds it when it is destroyed
 public:
     using ProcessCommand = std::function<bool(const ApplicationCommand&)>;  // returns whether it was processed

@@ -57,6 +57,23 @@ TEST_F(Commands, OnlyTheFirstSetThatMapsAKeyCounts) {
     EXPECT_THAT(seen, ElementsAre("zoom_out", "zoom_in", "open_file_in_external_program"));
 }
 
+TEST_F(Commands, ALetterInATextBoxIsNoShortcut) {
+    auto* panel = new wxPanel(NewFrame());
+    auto* box = new TextCtrl(panel);
+    panel->SetSizer(Column({box}));
+    Show(panel);
+    Activate(*panel);
+    box->SetFocus();
+    int commands = 0;
+    ShortcutsHandler handler(panel, {"media_viewer"}, [&](const ApplicationCommand&) { return ++commands > 0; });
+    wxUIActionSimulator keyboard;
+    keyboard.Text("fez");  // F and Z are shortcuts
+    keyboard.Char('n', wxMOD_CONTROL);
+    EXPECT_TRUE(WaitFor([&] { return commands > 0; }));
+    EXPECT_EQ(box->GetText(), "fez");
+    EXPECT_EQ(commands, 1);
+}
+
 TEST_F(Commands, AMenuShowsAnyLabelAndRunsItsChoiceAfterItHasClosed) {
     wxMenu* menu = CreateMenu();
     bool ran_while_open = true;
