@@ -690,9 +690,11 @@ void Controller::ShowFirstMessages() {
 
 // ---- changes
 
-void Controller::WriteContentUpdates(const ServiceKeysToContentUpdates& updates) {
-    db().Write(action::undoable_content_updates, std::make_shared<const ServiceKeysToContentUpdates>(updates),
-               undo_manager_->AddCommand(updates));
+std::weak_ptr<const ServiceKeysToContentUpdates> Controller::WriteContentUpdates(
+    const ServiceKeysToContentUpdates& updates) {
+    const auto written = std::make_shared<const ServiceKeysToContentUpdates>(updates);
+    db().Write(action::undoable_content_updates, written, undo_manager_->AddCommand(updates));
+    return written;
 }
 
 void Controller::SetServices(const std::vector<ServicePtr>& services) {

@@ -108,8 +108,9 @@ public:
 
     // ---- changes
 
-    // Queues a change that the user made to tags, files or ratings, and records it for the undo menu.
-    void WriteContentUpdates(const ServiceKeysToContentUpdates& updates);
+    // Queues a change that the user made to tags, files or ratings, and records it for the undo menu. What it returns
+    // expires once the change is made and the views know of it.
+    std::weak_ptr<const ServiceKeysToContentUpdates> WriteContentUpdates(const ServiceKeysToContentUpdates& updates);
 
     // Replaces the user's services by this complete list.
     void SetServices(const std::vector<ServicePtr>& services);

@@ -170,7 +170,16 @@ RepositorySync& GUIContext::repository_sync() const {
 }
 
 void GUIContext::WriteContentUpdates(const ServiceKeysToContentUpdates& updates) const {
-    controller_.WriteContentUpdates(updates);
+    std::erase_if(unwritten_, [](const auto& earlier) { return earlier.expired(); });
+    unwritten_.push_back(controller_.WriteContentUpdates(updates));
+}
+
+std::vector<std::shared_ptr<const ServiceKeysToContentUpdates>> GUIContext::GetUnwrittenContentUpdates() const {
+    std::vector<std::shared_ptr<const ServiceKeysToContentUpdates>> unwritten;
+    for (const auto& weak : unwritten_) {
+        if (auto updates = weak.lock()) unwritten.push_back(std::move(updates));
+    }
+    return unwritten;
 }
 
 void GUIContext::SaveOptions() const {

@@ -115,6 +115,8 @@ public:
 
     // Writes a change that the user made, so that the undo menu can take it back. Returns at once.
     void WriteContentUpdates(const ServiceKeysToContentUpdates& updates) const;
+    // Those that a busy database has yet to make, so that the shared records don't show them. The latest comes last.
+    std::vector<std::shared_ptr<const ServiceKeysToContentUpdates>> GetUnwrittenContentUpdates() const;
 
     // Each queues a write and returns at once. SaveOptions stores the legacy options; the database then publishes
     // notify_new_options and clear_all_thumbnails.
@@ -135,6 +137,7 @@ private:
     const std::unique_ptr<DuplicateComparison> duplicate_comparison_;
     const std::unique_ptr<MigrationQueue> migrations_;
     mutable std::shared_ptr<BitmapManager> bitmaps_;  // made when first used
+    mutable std::vector<std::weak_ptr<const ServiceKeysToContentUpdates>> unwritten_;
     MainWindow* main_window_ = nullptr;
 };
 

@@ -97,6 +97,23 @@ Updates GetStepRatingUpdates(const ApplicationCommand::Content& command, const K
     return updates;
 }
 
+// The files as the user's earlier changes to the service will leave them.
+Files GetFilesWithUnwrittenRatings(const GUIContext& context, const KnownService& service, Files files) {
+    for (const auto& updates : context.GetUnwrittenContentUpdates()) {
+        const auto own = updates->find(service.key);
+        if (own == updates->end()) continue;
+        for (const ContentUpdate& update : own->second) {
+            const Hashes hashes = update.GetHashes();
+            for (MediaSingletonPtr& file : files) {
+                if (!hashes.contains(file->GetHash())) continue;
+                file = file->Duplicate();
+                file->GetMediaResult()->ProcessContentUpdate(service.key, service.type, update);
+            }
+        }
+    }
+    return files;
+}
+
 }  // namespace
 
 std::optional<std::vector<ContentUpdate>> GetContentCommandUpdates(
@@ -131,10 +148,12 @@ bool ApplyContentApplicationCommandToMedia(wxWindow* parent, GUIContext& context
     auto ask_reason = [&] {
         return EnterText(parent, "Enter a reason for this tag to be removed. A janitor will review your petition.");
     };
-    const Files files = FlattenMedia(media);
+    Files files = FlattenMedia(media);
+    const bool is_step = content.action == CONTENT_UPDATE_INCREMENT || content.action == CONTENT_UPDATE_DECREMENT;
+    // Three quick steps are three stars, however busy the database is. All else answers what the user sees.
+    if (is_step) files = GetFilesWithUnwrittenRatings(context, *service, std::move(files));
     const auto updates = GetContentCommandUpdates(content, *service, files, get_parents, ask_reason);
     if (!updates) return false;
-    const bool is_step = content.action == CONTENT_UPDATE_INCREMENT || content.action == CONTENT_UPDATE_DECREMENT;
     if (!updates->empty() && (is_step || ConfirmRatings(parent, files, {{service->key, *updates}})))
         context.WriteContentUpdates({{service->key, *updates}});
     return true;

@@ -494,6 +494,27 @@ TEST_F(RatingsTest, ASlideshowTurnsNoChangeToTheNextFile) {
     }
 }
 
+TEST_F(RatingsTest, EachStepCountsWhileTheDatabaseIsBusy) {
+    AddRatingServices();
+    const auto files = MakePictures(1);
+    auto& viewer = Open(files);
+    const auto step = [&](ContentUpdateAction action, int times) {
+        const ApplicationCommand command(ApplicationCommand::Content{stars_, CONTENT_TYPE_RATINGS, action, 1});
+        for (int i = 0; i < times; ++i) EXPECT_TRUE(viewer.ProcessApplicationCommand(command));
+    };
+    const auto has = [&](double rating) {
+        return WaitFor([&] { return files[0]->GetRatingsManager()->GetRating(stars_) == rating; });
+    };
+    for (const double rating : {0.4, 0.8}) {
+        {
+            const DatabaseHold hold(context());
+            step(CONTENT_UPDATE_INCREMENT, 4);
+            step(CONTENT_UPDATE_DECREMENT, 1);
+        }
+        EXPECT_TRUE(has(rating));
+    }
+}
+
 TEST_F(RatingsTest, OnlyWhatTheUserChangedIsWritten) {
     AddRatingServices();
     ChangeLegacyOptions([](LegacyOptions& options) { options.rating_dialog_position.first = true; });
