@@ -1,7 +1,6 @@
 #include "client/gui/shell/FrameGUI.h"
 
 #include <fmt/format.h>
-#include <gtk/gtk.h>
 #include <wx/sizer.h>
 
 #include "client/controller/Controller.h"
@@ -23,6 +22,7 @@
 #include "client/gui/shell/MainStatusBar.h"
 #include "client/gui/shell/URLRouter.h"
 #include "client/gui/shell/menus/Menus.h"
+#include "client/gui/widgets/base/CurrentEvent.h"
 #include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/FileDropTarget.h"
 #include "client/gui/widgets/base/Frames.h"
@@ -54,13 +54,10 @@ bool AnyIsOpen() {
                        [](wxWindow* window) { return dynamic_cast<Window*>(window) && window->IsShown(); });
 }
 
-// Who presses Ctrl+Z in a box of text or of a number means what it holds, not the last change of files. GTK knows all
-// of them by two types.
+// Who presses Ctrl+Z in a box of text or of a number means what it holds, not the last change of files.
 bool IsForTheFocusedText(const wxWindow& frame, const ApplicationCommand& command) {
     const auto* name = std::get_if<std::string>(&command.GetData());
-    if (!name || (*name != "undo" && *name != "redo")) return false;
-    GtkWidget* focus = gtk_window_get_focus(GTK_WINDOW(frame.GetHandle()));
-    return GTK_IS_EDITABLE(focus) || GTK_IS_TEXT_VIEW(focus);
+    return name && (*name == "undo" || *name == "redo") && IsTextFocused(frame);
 }
 
 }  // namespace

@@ -68,9 +68,10 @@ TEST_F(Commands, ALetterInATextBoxIsNoShortcut) {
     ShortcutsHandler handler(panel, {"media_viewer"}, [&](const ApplicationCommand&) { return ++commands > 0; });
     wxUIActionSimulator keyboard;
     keyboard.Text("fez");  // F and Z are shortcuts
+    keyboard.Char(WXK_NUMPAD_ADD);
     keyboard.Char('n', wxMOD_CONTROL);
     EXPECT_TRUE(WaitFor([&] { return commands > 0; }));
-    EXPECT_EQ(box->GetText(), "fez");
+    EXPECT_EQ(box->GetText(), "fez+");
     EXPECT_EQ(commands, 1);
 }
 
