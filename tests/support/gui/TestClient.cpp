@@ -93,6 +93,7 @@ TestClient::~TestClient() {
     }
     if (!HasEnded()) controller_->Close();
     EXPECT_TRUE(WaitFor([&] { return HasEnded(); }, 120)) << "The client did not end.";
+    CloseAboutWindow();  // it outlives the main window, and would cover the questions of the next client
     controller_->FinishRun();
     controller_.reset();
     gui_.reset();
