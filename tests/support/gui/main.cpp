@@ -2,8 +2,9 @@
 
 #include <gmock/gmock.h>
 
-// GTK is not built with the thread sanitizer, which then takes its locks for races.
-#define TARVEL_MORE_TSAN_OPTIONS ":ignore_noninstrumented_modules=1"
+// GTK is not built with the thread sanitizer, which then takes its locks for races. It also leaves threads behind,
+// beside which the sanitizer would end the processes that tests fork for their servers.
+#define TARVEL_MORE_TSAN_OPTIONS ":ignore_noninstrumented_modules=1:die_after_fork=0"
 #include "tests/support/SanitizerOptions.h"
 #include "tests/support/TestProcess.h"
 #include "tests/support/gui/Toolkit.h"
