@@ -271,8 +271,9 @@ TEST_F(Dialogs, AFolderIsTakenAsTypedAndMustExist) {
             wxUIActionSimulator user;
             user.Text(path.c_str());
             const auto is_answered = [&] { return !dialog.IsModal() || !TakeMessageBoxes().empty(); };
-            // GTK reads the folder for its suggestions, and may drop an Enter meanwhile.
-            for (int i = 0; i < 20 && !WaitFor(is_answered, 0.5); ++i) user.Char(WXK_RETURN);
+            // GTK reads the folder for its suggestions, and may drop an Enter meanwhile. One too many would answer the
+            // next dialog, so a busy machine gets the time to act on the first.
+            for (int i = 0; i < 10 && !WaitFor(is_answered, i == 0 ? 0.5 : 3); ++i) user.Char(WXK_RETURN);
             EXPECT_EQ(dialog.IsModal(), !exists);
             if (exists) return;
             Screenshot("folder_chooser");
