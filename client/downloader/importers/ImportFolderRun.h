@@ -75,7 +75,7 @@ private:
     std::filesystem::path unmoved_;                       // that original, if it was to be moved
     std::vector<std::filesystem::path> inner_exports_;    // where export folders put files within this folder
     std::unordered_map<std::string, bool> is_put_aside_;  // by folder, as far as asked
-    // The same, from before this run deleted or moved anything there: that changes a folder, too.
+    // Also by folder. Asked once, as this run changes the folder itself when it deletes or moves its files.
     std::unordered_map<std::string, bool> gets_text_files_;
 };
 

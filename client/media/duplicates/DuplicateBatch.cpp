@@ -68,7 +68,7 @@ MediaResultPtr DuplicateBatch::GetMergedCopy(const MediaResult& file, const Know
     for (const Record& record : records_) {
         const auto& decision = record.decision;
         if (decision && (decision->hash_a == file.GetHash() || decision->hash_b == file.GetHash())) {
-            ApplyUnwrittenUpdates(*copy, GetUpdates(record), services);
+            ApplyUnwrittenUpdates({copy}, GetUpdates(record), services);
         }
     }
     return copy;

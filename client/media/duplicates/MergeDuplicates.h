@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "client/core/options/DuplicateActionOptions.h"
 #include "client/media/results/MediaResult.h"
@@ -22,9 +23,9 @@ ServiceKeysToContentUpdates MergeDuplicates(const DuplicateActionOptions& option
                                             const MediaResult& second, const DuplicateDeletion& deletion,
                                             const KnownServices& services);
 
-// Applies those of the updates that name the file. The file is a Duplicate() of the shared record, so that a later
-// merge builds on earlier ones that are not written yet.
-void ApplyUnwrittenUpdates(MediaResult& file, const ServiceKeysToContentUpdates& updates,
+// Applies to each file the updates that name it. The files are Duplicate()s of the shared records, so that a later
+// change builds on earlier ones that are not written yet.
+void ApplyUnwrittenUpdates(const std::vector<MediaResultPtr>& files, const ServiceKeysToContentUpdates& updates,
                            const KnownServices& services);
 
 }  // namespace tarvel::client

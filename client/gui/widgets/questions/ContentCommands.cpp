@@ -13,6 +13,7 @@
 #include "client/core/tags/TagChanges.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/media/duplicates/MergeDuplicates.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {
@@ -97,20 +98,16 @@ Updates GetStepRatingUpdates(const ApplicationCommand::Content& command, const K
     return updates;
 }
 
-// The files as the user's earlier changes to the service will leave them.
-Files GetFilesWithUnwrittenRatings(const GUIContext& context, const KnownService& service, Files files) {
-    for (const auto& updates : context.GetUnwrittenContentUpdates()) {
-        const auto own = updates->find(service.key);
-        if (own == updates->end()) continue;
-        for (const ContentUpdate& update : own->second) {
-            const Hashes hashes = update.GetHashes();
-            for (MediaSingletonPtr& file : files) {
-                if (!hashes.contains(file->GetHash())) continue;
-                file = file->Duplicate();
-                file->GetMediaResult()->ProcessContentUpdate(service.key, service.type, update);
-            }
-        }
+// The files as the user's earlier changes will leave them.
+Files GetFilesWithUnwrittenChanges(const GUIContext& context, Files files) {
+    const auto unwritten = context.GetUnwrittenContentUpdates();
+    if (unwritten.empty()) return files;
+    std::vector<MediaResultPtr> results;
+    for (MediaSingletonPtr& file : files) {
+        file = file->Duplicate();
+        results.push_back(file->GetMediaResult());
     }
+    for (const auto& updates : unwritten) ApplyUnwrittenUpdates(results, *updates, context.services());
     return files;
 }
 
@@ -151,7 +148,7 @@ bool ApplyContentApplicationCommandToMedia(wxWindow* parent, GUIContext& context
     Files files = FlattenMedia(media);
     const bool is_step = content.action == CONTENT_UPDATE_INCREMENT || content.action == CONTENT_UPDATE_DECREMENT;
     // Three quick steps are three stars, however busy the database is. All else answers what the user sees.
-    if (is_step) files = GetFilesWithUnwrittenRatings(context, *service, std::move(files));
+    if (is_step) files = GetFilesWithUnwrittenChanges(context, std::move(files));
     const auto updates = GetContentCommandUpdates(content, *service, files, get_parents, ask_reason);
     if (!updates) return false;
     if (!updates->empty() && (is_step || ConfirmRatings(parent, files, {{service->key, *updates}})))
