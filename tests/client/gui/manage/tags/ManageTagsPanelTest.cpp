@@ -15,6 +15,7 @@
 #include "client/media/UndoManager.h"
 #include "foundation/runtime/threads/Publisher.h"
 #include "tests/client/gui/manage/tags/TaggingTest.h"
+#include "tests/support/gui/RealKeys.h"
 #include "tests/support/web/WebServer.h"
 
 namespace tarvel::client {
@@ -168,7 +169,11 @@ TEST_F(ManageTagsPanelTest, WhoUsedTheMouseGoesOnTyping) {
             wxUIActionSimulator input;
             const auto click = [&](wxWindow& window, wxPoint position, bool twice) {
                 input.MouseMove(window.ClientToScreen(position));
-                twice ? input.MouseDblClick() : input.MouseClick();
+                if (twice) {
+                    input.MouseDblClick();
+                } else {
+                    ClickMouse();
+                }
             };
             const auto type_on = [&](const char* tag, size_t num_tags) {
                 auto& box = Find<AutoCompleteDropdown>(dialog);

@@ -20,6 +20,7 @@
 #include "foundation/runtime/database/TarvelDB.h"
 #include "tests/support/downloader/TestSiteDefinitions.h"
 #include "tests/support/gui/PagesTest.h"
+#include "tests/support/gui/RealKeys.h"
 #include "tests/support/gui/ReportLists.h"
 
 namespace tarvel::client {
@@ -272,7 +273,7 @@ TEST_F(DownloadPagesTest, ASearchReplacesTheExampleAfterAClick) {
     WaitUntilPainted(query);
     wxUIActionSimulator hand;
     hand.MouseMove(query.GetScreenPosition() + query.GetSize() / 2);
-    hand.MouseClick();
+    ClickMouse();
     Settle();
     hand.Text("cat");
     EXPECT_TRUE(WaitFor([&] { return query.GetValue() == "cat"; })) << query.GetValue();

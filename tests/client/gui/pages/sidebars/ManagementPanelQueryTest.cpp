@@ -12,6 +12,7 @@
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
 #include "foundation/base/Clock.h"
 #include "tests/support/gui/PagesTest.h"
+#include "tests/support/gui/RealKeys.h"
 #include "tests/support/gui/Tagging.h"
 
 namespace tarvel::client {
@@ -68,7 +69,7 @@ TEST_F(ManagementPanelQueryTest, APersonSearchesSelectsArchivesDeletesAndUndoes)
     auto click = [&](wxWindow& window, wxRect rect) {
         WaitUntilPainted(window);
         input.MouseMove(window.ClientToScreen(rect.GetPosition() + rect.GetSize() / 2));
-        input.MouseClick();
+        ClickMouse();
     };
     auto& selection_tags = Find<ListBoxTagsSelection>(page());
     Activate(*main_frame());

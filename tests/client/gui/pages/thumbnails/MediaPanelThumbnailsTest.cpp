@@ -15,6 +15,7 @@
 #include "foundation/base/Clock.h"
 #include "tests/support/SilentDrive.h"
 #include "tests/support/gui/PagesTest.h"
+#include "tests/support/gui/RealKeys.h"
 #include "tests/support/gui/Tagging.h"
 #include "tests/support/gui/WindowTest.h"
 
@@ -131,7 +132,7 @@ TEST_F(MediaPanelThumbnailsTest, DrawsTilesAndFollowsRealClicksAndKeys) {
     wxUIActionSimulator input;
     Activate(*main_frame());
     input.MouseMove(grid().ClientToScreen(Centre(1)));
-    input.MouseClick();
+    ClickMouse();
     ASSERT_TRUE(WaitFor([&] { return Selected() == std::vector<size_t>{1}; }));
     input.Char(WXK_RIGHT, wxMOD_SHIFT);
     ASSERT_TRUE(WaitFor([&] { return Selected() == std::vector<size_t>{1, 2}; }));
@@ -168,7 +169,7 @@ TEST_F(MediaPanelThumbnailsTest, DeleteMeansWhatTheLastClickOrKeyChose) {
     wxUIActionSimulator input;
     Activate(*main_frame());
     input.MouseMove(grid().ClientToScreen(Centre(2)));
-    input.MouseClick();
+    ClickMouse();
     ASSERT_TRUE(selects({2}));
     input.Char('A', wxMOD_CONTROL);
     ASSERT_TRUE(selects(all));

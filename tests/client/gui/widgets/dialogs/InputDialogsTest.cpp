@@ -11,6 +11,7 @@
 #include "client/gui/widgets/tags/AutoCompleteDropdown.h"
 #include "foundation/base/Clock.h"
 #include "foundation/runtime/database/TarvelDB.h"
+#include "tests/support/gui/RealKeys.h"
 #include "tests/support/gui/Tagging.h"
 #include "tests/support/gui/WindowTest.h"
 
@@ -88,7 +89,7 @@ TEST_F(InputDialogsTest, ADirectorysTickGoesToItsFiles) {
             const wxRect cell = view.GetItemRect(wxDataViewItem(toggled.GetID()), view.GetColumn(0));
             wxUIActionSimulator input;
             input.MouseMove(view.ClientToScreen(cell.GetPosition() + wxPoint(8, cell.height / 2)));
-            input.MouseClick();
+            ClickMouse();
             EXPECT_TRUE(WaitFor([&] { return select.GetURLs().size() == num_urls; }));
         };
         Activate(dialog);

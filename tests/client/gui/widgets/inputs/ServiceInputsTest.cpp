@@ -15,6 +15,7 @@
 #include "client/media/lists/PageTopics.h"
 #include "foundation/base/model/Keys.h"
 #include "foundation/runtime/database/TarvelDB.h"
+#include "tests/support/gui/RealKeys.h"
 #include "tests/support/gui/WindowTest.h"
 
 namespace tarvel::client {
@@ -165,12 +166,12 @@ TEST_F(ServiceInputsTest, TheCollectListStaysOpenWhileRowsAreClicked) {
 
     wxUIActionSimulator input;
     input.MouseMove(combo.ClientToScreen(wxPoint(30, 10)));
-    input.MouseClick();
+    ClickMouse();
     ASSERT_TRUE(WaitFor([&] { return combo.IsPopupShown(); }));
     WaitUntilPainted(*collect);
     for (size_t row = 0; row < 2; ++row) {
         input.MouseMove(list.ClientToScreen(wxPoint(100, 10 + 24 * static_cast<int>(row))));
-        input.MouseClick();
+        ClickMouse();
         ASSERT_TRUE(WaitFor([&] { return collect->GetValue().namespaces.size() == row + 1; }));
     }
     Screenshot("collect");

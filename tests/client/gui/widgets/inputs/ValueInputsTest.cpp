@@ -11,6 +11,7 @@
 #include "client/gui/widgets/inputs/TextAndPasteCtrl.h"
 #include "client/gui/widgets/inputs/TimeControls.h"
 #include "client/gui/widgets/questions/EditAdvancedORPredicates.h"
+#include "tests/support/gui/RealKeys.h"
 #include "tests/support/gui/WindowTest.h"
 
 namespace tarvel::client {
@@ -50,7 +51,7 @@ TEST_F(ValueInputsTest, TheLabelOfAHelpButtonPressesItAndNeitherHasTheFirstFocus
 
     wxUIActionSimulator input;
     input.MouseMove(Find<BetterStaticText>(*panel).GetScreenPosition() + wxPoint(10, 5));
-    input.MouseClick();
+    ClickMouse();
     std::vector<std::string> boxes;
     EXPECT_TRUE(WaitFor([&] { return !(boxes = TakeMessageBoxes()).empty(); }));
     EXPECT_THAT(boxes, ElementsAre("It helps."));
