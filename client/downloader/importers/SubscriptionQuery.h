@@ -94,7 +94,6 @@ protected:
 private:
     friend class Subscription;
 
-    GallerySeeds GetRefusedPages() const;  // since the last check that succeeded; the last one counts for all
     int64_t GetCompactionCutoff(const CheckerOptions& checker_options) const;
 
     State state_;
