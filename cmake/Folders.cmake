@@ -153,13 +153,7 @@ function(tarvel_installation_folder)
             file(CREATE_LINK "../tarvel/${name}" "${CMAKE_BINARY_DIR}/${folder}/${name}" SYMBOLIC)
         endforeach()
     endforeach()
-    # Beside the library, for whoever has to rescue it.
-    set(recovery "database recovery.txt")
-    add_custom_command(OUTPUT "${TARVEL_FOLDER}/db/${recovery}"
-        COMMAND "${CMAKE_COMMAND}" -E copy "${CMAKE_SOURCE_DIR}/help/${recovery}" "${TARVEL_FOLDER}/db/${recovery}"
-        DEPENDS "${CMAKE_SOURCE_DIR}/help/${recovery}"
-        COMMENT "" VERBATIM)
-    add_custom_target(installation_folder ALL DEPENDS ${copies} "${TARVEL_FOLDER}/db/${recovery}")
+    add_custom_target(installation_folder ALL DEPENDS ${copies})
 
     # For all users of a machine. Without a folder "db" that they can write, each has the library in the home folder.
     install(TARGETS client_program server_program DESTINATION lib/tarvel)

@@ -28,6 +28,7 @@ Choices<CollectEntry> GetEntries(GUIContext& context) {
     std::set<std::string> namespaces;
     const auto options = context.legacy_options().Load();
     for (const auto& [kind, names] : options->sort_by) namespaces.insert(names.begin(), names.end());
+    namespaces.erase("");
 
     Choices<CollectEntry> entries;
     for (const std::string& name : namespaces) entries.emplace_back(name, name);
