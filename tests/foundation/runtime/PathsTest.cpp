@@ -233,7 +233,7 @@ TEST(Machine, FindsTheDiskByWholeFolderNames) {
     EXPECT_EQ(FindDevice("/mnt/my disk", table), "8:3");
     EXPECT_EQ(FindDevice("/mnt/Data", table), "8:1");
     EXPECT_EQ(FindDevice("/home", ""), std::nullopt);
-    EXPECT_TRUE(GetDevice("/tmp/not/there"));
+    EXPECT_TRUE(GetDevice("/proc/not/there"));
 }
 
 TEST(Machine, Measures) {
