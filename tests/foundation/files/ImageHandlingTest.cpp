@@ -429,6 +429,24 @@ TEST(Images, RarerTIFFs) {
     }
 }
 
+TEST(Images, PackBitsRunsMayCrossTheRowsOfATIFF) {
+    TemporaryFolder folder;
+    TIFF* file = TIFFOpen((folder / "a.tiff").c_str(), "w");
+    SetTIFFFields(file, {{TIFFTAG_IMAGEWIDTH, 3},
+                         {TIFFTAG_IMAGELENGTH, 3},
+                         {TIFFTAG_BITSPERSAMPLE, 8},
+                         {TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK},
+                         {TIFFTAG_COMPRESSION, COMPRESSION_PACKBITS},
+                         {TIFFTAG_ROWSPERSTRIP, 3}});
+    std::string runs("\xFC\x10\x03\x20\x30\x40\x50", 7);  // five times the same, and four others
+    TIFFWriteRawStrip(file, 0, runs.data(), static_cast<tmsize_t>(runs.size()));
+    TIFFClose(file);
+    const PixelArray array = GeneratePixelArray(folder / "a.tiff", IMAGE_TIFF);
+    EXPECT_EQ(GetPixel(array, 1, 1)[0], 0x10);
+    EXPECT_EQ(GetPixel(array, 2, 1)[0], 0x20);
+    EXPECT_EQ(GetPixel(array, 2, 2)[0], 0x50);
+}
+
 // Black, half as bright and white, however the numbers are stored.
 TEST(Images, TIFFsOfEveryDepth) {
     TemporaryFolder folder;
