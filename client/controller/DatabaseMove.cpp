@@ -10,6 +10,7 @@
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/files/reading/FileHashes.h"
 #include "foundation/runtime/database/DatabaseConnection.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/system/FileCopies.h"

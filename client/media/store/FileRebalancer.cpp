@@ -13,6 +13,7 @@
 #include "client/media/store/MissingFolders.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/files/reading/FileHashes.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/FileTrees.h"
 #include "foundation/runtime/system/Paths.h"
