@@ -326,11 +326,10 @@ bool NetworkJob::Attempt::IsSiteBusy() const {
 
 void NetworkJob::Attempt::Finish() {
     if (!file_.Close()) ThrowCannotWrite(*job_.arguments_.temp_path);
-    auto content = std::make_shared<const std::string>(std::move(buffer_));
     const auto get_path = [](const std::string& url) { return PercentDecode(URLParts::Split(url).path); };
     {
         Lock lock(job_.lock_);
-        job_.content_ = content;
+        job_.content_ = std::make_shared<const std::string>(std::move(buffer_));
         job_.is_folder_ = get_path(host_url_) == get_path(job_.url_) + '/';
     }
     if (IsSuccess()) return job_.SetStatus("done!");
@@ -339,8 +338,8 @@ void NetworkJob::Attempt::Finish() {
                                                    TimeDeltaToPrettyTimeDelta(*retry_after_)));
         return job_.SetError(std::make_exception_ptr(busy), busy.what());
     }
-    auto [exception, text] =
-        ConvertStatusCodeAndDataIntoExceptionInfo(status_, *content, job_.IsTarvelJob(), job_.IsForLogin());
+    auto [exception, text] = ConvertStatusCodeAndDataIntoExceptionInfo(status_, job_.GetContentText(),
+                                                                       job_.IsTarvelJob(), job_.IsForLogin());
     job_.SetError(exception, std::move(text));
 }
 

@@ -13,6 +13,7 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/base/text/Text.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
 #include "foundation/runtime/threads/ThreadSlots.h"
 
@@ -20,7 +21,8 @@ namespace tarvel::client {
 
 namespace {
 
-constexpr double LONG_WAIT = 10;  // seconds
+constexpr double LONG_WAIT = 10;        // seconds
+constexpr size_t MAX_SHORT_NOTE = 300;  // a site's answer may be all on one line
 constexpr std::string_view MORE_IN_NOTE = "… (Copy note to see full error)";
 
 }  // namespace
@@ -110,7 +112,8 @@ bool IsErrorNote(std::string_view note) {
 std::string GetShortNote(const std::string& note) {
     std::string line = note.substr(0, note.find('\n'));
     if (line.ends_with(MORE_IN_NOTE)) line.resize(line.size() - MORE_IN_NOTE.size());
-    return line;
+    if (line.ends_with(": ")) line.resize(line.size() - 2);  // an error status without a text
+    return std::string(CutToCodePoints(line, MAX_SHORT_NOTE));
 }
 
 URLFailure::URLFailure(const std::string& url) {
