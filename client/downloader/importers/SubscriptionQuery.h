@@ -61,6 +61,7 @@ public:
         int64_t num_days;  // on which the site refused it
         int64_t last;      // when it did so for the last time
         std::string note;
+        std::string kind;  // RefusalNote::GetKind
     };
     std::optional<Failure> GetFailure() const;  // none once a check has succeeded
     // What the site answered to the last check, or why it could not be asked. Empty once a check has succeeded.

@@ -49,6 +49,7 @@ public:
     Options GetOptions() const { return {GetURL(), GetFileImportOptions(), GetTagImportOptions()}; }
 
     void CheckNow();           // also revives a dead watcher, and ends a delay
+    void ReviveIfDead();       // unless it was checked a moment ago: a browser may send all its tabs each minute
     void PausePlayChecking();  // does not resume a dead watcher
     bool CheckingPaused() const;
     bool CurrentlyAlive() const;
