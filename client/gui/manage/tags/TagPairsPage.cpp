@@ -347,8 +347,12 @@ void TagPairsPage::Tell(const std::string& message) {
     ShowMessageBox(this, message);
 }
 
-bool TagPairsPage::Choose(const std::string& message, const std::string& yes_label) {
-    return Confirm(this, message, {.title = "Choose what to do.", .yes_label = yes_label, .no_label = "do nothing"});
+bool TagPairsPage::Choose(const std::string& message, const std::string& yes_label, EnterKey enter_key) {
+    return Confirm(this, message,
+                   {.title = "Choose what to do.",
+                    .yes_label = yes_label,
+                    .no_label = "do nothing",
+                    .focus_no = enter_key == EnterKey::DOES_NOTHING});
 }
 
 std::optional<std::string> TagPairsPage::AskReason(const std::string& message,

@@ -42,7 +42,7 @@ public:
 
 private:
     void Tell(const std::string& message) override;
-    bool Choose(const std::string& message, const std::string& yes_label) override;
+    bool Choose(const std::string& message, const std::string& yes_label, EnterKey enter_key) override;
     std::optional<std::string> AskReason(const std::string& message,
                                          const std::vector<std::string>& suggestions) override;
 

@@ -18,7 +18,7 @@ constexpr int MAX_EDITS = 8;
 class RandomEditsTest : public TaggingTest, public TagPairsQuestions {
 protected:
     void Tell(const std::string&) override {}
-    bool Choose(const std::string&, const std::string&) override { return Pick(4) > 0; }
+    bool Choose(const std::string&, const std::string&, EnterKey) override { return Pick(4) > 0; }
     std::optional<std::string> AskReason(const std::string&, const std::vector<std::string>&) override {
         return Pick(5) > 0 ? std::optional<std::string>("why") : std::nullopt;
     }
