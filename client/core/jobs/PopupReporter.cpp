@@ -10,6 +10,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/files/video/FFMPEGProgram.h"
+#include "foundation/runtime/database/DiskFull.h"
 #include "foundation/runtime/threads/Publisher.h"
 
 namespace tarvel::client {
@@ -47,6 +48,7 @@ static bool NeedsNoTrace(const std::exception_ptr& error) {
     } catch (const NetworkException&) {
     } catch (const std::system_error&) {
     } catch (const FFMPEGFaultException&) {
+    } catch (const DiskFullException&) {
     } catch (const TarvelException& exception) {
         return std::string_view(exception.GetKind()) == TarvelException().GetKind();
     } catch (...) {

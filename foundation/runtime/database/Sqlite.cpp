@@ -7,6 +7,8 @@
 
 #include <fmt/format.h>
 
+#include "foundation/runtime/database/DiskFull.h"
+
 namespace tarvel {
 
 namespace {
@@ -102,7 +104,9 @@ void Sqlite::Fail(int code, std::string_view sql) {
     }
     // The connection keeps the message of its last error, which is not the one of a code that we found ourselves.
     std::string message = sqlite3_errcode(connection_) == code ? sqlite3_errmsg(connection_) : sqlite3_errstr(code);
-    throw SqliteException(fmt::format("{} ({})", message, ShortenLists(sql)));
+    message = fmt::format("{} ({})", message, ShortenLists(sql));
+    if ((code & 0xff) == SQLITE_FULL) throw DatabaseFullException(message);
+    throw SqliteException(message);
 }
 
 std::unique_ptr<Sqlite::Statement> Sqlite::Prepare(std::string_view sql) {

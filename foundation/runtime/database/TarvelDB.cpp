@@ -12,6 +12,7 @@
 #include "foundation/base/Globals.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/runtime/database/DiskFull.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Machine.h"
 
@@ -335,7 +336,7 @@ bool TarvelDB::IsDiskFull() {
 // Fails the waiting jobs, and those that come within so many seconds. Nobody knows when the user will make room.
 void TarvelDB::RefuseJobs(double seconds) {
     const auto error = std::make_exception_ptr(
-        DBException("The disk of the database is full. Until there is room, nothing can be read or saved."));
+        DatabaseFullException("The disk of the database is full. Until there is room, nothing can be read or saved."));
     const double end = GetUptime() + seconds;
     do {
         const auto job = queue_.Take(std::clamp(end - GetUptime(), 0.0, 1.0));

@@ -16,6 +16,7 @@
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/runtime/database/DiskFull.h"
 #include "foundation/runtime/system/FileDescriptor.h"
 #include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
@@ -29,7 +30,10 @@ namespace {
 constexpr time_t SUMMER_TIME = 3600;  // seconds
 
 [[noreturn]] void Fail(const char* what, const fs::path& path) {
-    throw TarvelException(fmt::format("{} {}: {}", what, path.string(), strerror(errno)));
+    const int error = errno;
+    std::string text = fmt::format("{} {}: {}", what, path.string(), strerror(error));
+    if (error == ENOSPC || error == EDQUOT) throw DiskFullException(std::move(text));
+    throw TarvelException(std::move(text));
 }
 
 void CopyContent(int source, const FileDescriptor& destination, const fs::path& source_path,

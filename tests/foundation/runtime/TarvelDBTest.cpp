@@ -10,6 +10,7 @@
 
 #include "foundation/base/Clock.h"
 #include "foundation/base/model/Constants.h"
+#include "foundation/runtime/database/DiskFull.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/WorkerPools.h"
 #include "tests/support/ShownErrors.h"
@@ -460,8 +461,8 @@ TEST_F(TarvelDBTest, ServesAgainOnceAFullDiskHasRoom) {
         db.CommitChanges();
         std::ofstream(disk / "film") << std::string(7'000'000, 'x');
         EXPECT_THROW(db.WriteSynchronous(lose_file), DataMissing);  // the files cannot be opened again
-        for (int i = 0; i < 3; ++i) EXPECT_THROW(db.Read(names), DBException);
-        EXPECT_THROW(db.WriteSynchronous(add, "two"), DBException);
+        for (int i = 0; i < 3; ++i) EXPECT_THROW(db.Read(names), DatabaseFullException);
+        EXPECT_THROW(db.WriteSynchronous(add, "two"), DatabaseFullException);
 
         std::filesystem::remove(disk / "film");
         ASSERT_EQ(
@@ -469,7 +470,7 @@ TEST_F(TarvelDBTest, ServesAgainOnceAFullDiskHasRoom) {
         EXPECT_TRUE(test::WaitFor([&] {
             try {
                 return db.WriteSynchronous(add, "three") > 0;
-            } catch (const DBException&) {
+            } catch (const DatabaseFullException&) {
                 return false;
             }
         }));
