@@ -49,6 +49,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/ReportErrors.h"
+#include "foundation/base/model/Constants.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/files/reading/Sha256.h"
@@ -432,8 +433,8 @@ bool LoadUnlessDamaged(const std::string& what, const Load& load) {
         if (!WasCausedBy<SqliteException>(error)) return false;
         throw DBException(fmt::format(
             "Your {} could not be read, so the client has not started, and nothing was changed. Please start it again. "
-            "If that does not help, check its drive, and read 'database recovery.txt' under install_dir/help.\n\n{}",
-            what, error.what()));
+            "If that does not help, check its drive, and read '{}'.\n\n{}",
+            what, (GetInstallation().help_dir / "database recovery.txt").string(), error.what()));
     }
 }
 

@@ -86,10 +86,11 @@ void Repair::CheckMaster() {
 void Repair::CheckServices() {
     if (GetMissingTables(db_, Select(GetMainTables(), {"services"})).empty() && !services_.GetServiceIds({}).empty())
         return;
-    client_.ShowMessageAndWait(
+    client_.ShowMessageAndWait(fmt::format(
         "On boot, the list of your services was missing. It says which files and tags are whose, so the client cannot "
-        "boot without it! The boot will fail once you click ok. Please take client.db from a backup, as 'database "
-        "recovery.txt' in the install_dir/help directory describes.");
+        "boot without it! The boot will fail once you click ok. Please take client.db from a backup, as '{}' "
+        "describes.",
+        (GetInstallation().help_dir / "database recovery.txt").string()));
     throw DBException("The main database file has lost its services!");
 }
 

@@ -9,6 +9,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/ReportErrors.h"
+#include "foundation/base/model/Constants.h"
 #include "foundation/base/model/Keys.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/database/HalfCommits.h"
@@ -77,12 +78,12 @@ void DatabaseConnection::Open() {
             [this](const std::string& schema) { commit_number_ = std::max(commit_number_, GetCommitNumber(schema)); });
     } catch (const std::exception&) {
         std::string message =
-            TG::no_wal ? "The database failed to read any data. Please check your hard drive and perhaps 'database "
-                         "recovery.txt' in the help directory. Full error information:"
+            TG::no_wal ? "The database failed to read any data. Please check your hard drive and perhaps"
                        : "The database failed to read some data. You may need to run the program in no-wal mode using "
-                         "the --no_wal command parameter. If that does not help, 'database recovery.txt' in the help "
-                         "directory tells what to do. Full error information:";
-        message += fmt::format("\n\n{}: {}", current_path.string(), DescribeError().trace);
+                         "the --no_wal command parameter. If that does not help, read";
+        message += fmt::format(" '{}'. Full error information:\n\n{}: {}",
+                               (GetInstallation().help_dir / "database recovery.txt").string(), current_path.string(),
+                               DescribeError().trace);
         Abandon();
         DebugPrint(message);
         throw DBAccessException(message);
