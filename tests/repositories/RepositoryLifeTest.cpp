@@ -715,6 +715,16 @@ TEST_F(RepositoryLife, AFileThatAModeratorHasDeletedWaitsInsteadOfVanishing) {
         EXPECT_EQ(CountPending(FILES), 1) << "only the other went";
         EXPECT_FALSE(GetMedia(hash)->GetLocationsManager()->current.contains(FILES));
         EXPECT_THROW(CheckCanUploadPending(client(), sync(), FILES), VetoException);
+
+        // Its upload will never come, so a deletion for good need not wait for it.
+        const std::string name = hash.ToHex();
+        const auto is_stored = [&] {
+            return std::ranges::any_of(std::filesystem::recursive_directory_iterator(bob_.path() / "client_files"),
+                                       [&](const auto& entry) { return entry.path().stem() == name; });
+        };
+        EXPECT_TRUE(is_stored());
+        Write(COMBINED_LOCAL_FILE_SERVICE_KEY, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{hash}}});
+        EXPECT_TRUE(test::WaitFor([&] { return !is_stored(); }));
     });
     As(alice_, [&] {
         Write(FILES, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_PEND, Hashes{hash}}});
