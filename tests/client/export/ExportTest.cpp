@@ -36,9 +36,10 @@ namespace {
 // Stands in for a drive with Windows' rules that belongs to another user, as a Windows partition mostly does: these
 // replace the functions of the C library.
 std::atomic<bool> has_windows_rules = false;
-std::atomic<bool> is_ntfs = false;    // takes all names
-std::atomic<bool> has_drive = false;  // at "stick"
-std::function<void()> on_rename;      // as each copy of a file ends
+std::atomic<bool> is_ntfs = false;      // takes all names
+std::atomic<bool> has_streams = false;  // "a:b" is a part of the file "a", as on Windows' shares
+std::atomic<bool> has_drive = false;    // at "stick"
+std::function<void()> on_rename;        // as each copy of a file ends
 
 bool Refuses(const char* path) {
     if (!has_windows_rules || (!strpbrk(path, "\\:*?\"<>|") && !strstr(path, "/con."))) return false;
@@ -96,10 +97,15 @@ extern "C" char* realpath(const char* path, char*) noexcept {
 
 extern "C" int rename(const char* from, const char* to) noexcept {
     if (on_rename) on_rename();
+    if (has_streams && strchr(to, ':')) {
+        errno = EINVAL;
+        return -1;
+    }
     return Refuses(to) ? -1 : renameat(AT_FDCWD, from, AT_FDCWD, to);
 }
 
 extern "C" int mknod(const char* path, mode_t mode, dev_t device) noexcept {
+    if (has_streams && strchr(path, ':')) return 0;
     return Refuses(path) ? -1 : mknodat(AT_FDCWD, path, mode, device);
 }
 
@@ -431,6 +437,13 @@ TEST_F(Export, NamesOnNTFSCanBeOpenedByWindows) {
         EXPECT_THAT(List(), ElementsAre(expected));
         fs::rename(out_ / expected, out_ / "who?.jpg");  // from an earlier version, and now kept
     }
+}
+
+TEST_F(Export, ADriveWithStreamsGetsNamesWithoutColons) {
+    has_streams = true;
+    ScopeExit restore([] { has_streams = false; });
+    EXPECT_EQ(std::nullopt, RunJob(Plan("{tags}", {Add(1, {"title:dawn: part 2"}), Add(2, {"who?"})})));
+    EXPECT_THAT(List(), ElementsAre("dawn_ part 2.jpg", "who?.jpg"));
 }
 
 TEST_F(Export, ScansOfOneSizeAndTimeThatSwapTheirNamesAreExportedAnew) {
