@@ -7,6 +7,7 @@
 #include "client/media/db_actions/SearchActions.h"
 #include "tests/client/db/RandomLibrary.h"
 #include "tests/support/Dice.h"
+#include "tests/support/client/FileStore.h"
 
 namespace tarvel::client {
 
@@ -19,7 +20,8 @@ protected:
     }
 };
 
-class RandomSearches : public FileSearches {};
+// By a clock that stands, as two searches for the same age are compared.
+class RandomSearches : private StoppedClock, public FileSearches {};
 
 std::string Describe(const FileSearchContext& context) {
     std::string text = context.GetFileServiceKey().str() + " / " + context.GetTagServiceKey().str() +
