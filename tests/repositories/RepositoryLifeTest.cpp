@@ -1140,6 +1140,40 @@ TEST_F(RepositoryLife, AServerThatWentBackToABackupGivesNobodyWrongTags) {
     });
 }
 
+TEST_F(RepositoryLife, AResetForgetsWhatOnlyThisClientStillHas) {
+    const Hash hash = GenerateKey();
+    auto commit_tag = [&](const std::string& tag) {
+        PendTag(tag, hash);
+        Commit(TAGS);
+    };
+    As(alice_, [&] { commit_tag("old"); });
+    LetPeriodPass();
+    As(bob_, [&] {
+        AddService(TAGS, TAG_REPOSITORY, tag_port_, tag_registration_);
+        Synchronise(TAGS);
+    });
+    server_.Stop();
+    test::TemporaryFolder backup;
+    std::filesystem::copy(server_folder_.path(), backup.path(), std::filesystem::copy_options::recursive);
+    server_.Start({tag_port_, file_port_});
+    As(bob_, [&] { commit_tag("lost"); });
+    server_.Stop();
+    std::filesystem::remove_all(server_folder_.path());
+    std::filesystem::copy(backup.path(), server_folder_.path(), std::filesystem::copy_options::recursive);
+    server_.Start({tag_port_, file_port_});
+
+    As(alice_, [&] { commit_tag("new"); });
+    LetPeriodPass();
+    As(bob_, [&] {
+        Synchronise(TAGS);
+        EXPECT_TRUE(HasTags(hash, {"old", "lost", "new"}));
+        sync().Reset(TAGS);
+        Repository(TAGS).SyncAccount(true);
+        Synchronise(TAGS);
+        EXPECT_TRUE(HasTags(hash, {"old", "new"}));
+    });
+}
+
 TEST(RepositoryRules, PetitionsAreSentInWeightedChunks) {
     using repository::Content;
     auto sizes = [](const PetitionContents& contents) {
