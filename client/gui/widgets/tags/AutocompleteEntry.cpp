@@ -66,6 +66,13 @@ Predicate MakeOpenWildcard(const AutocompleteEntry& entry) {
     return Predicate(PREDICATE_TYPE_WILDCARD, entry.tag + end, entry.inclusive);
 }
 
+// Most Chinese and Japanese words have two characters, so each of those counts as two.
+int64_t CountLetters(std::string_view text) {
+    size_t count = CountCodePoints(text);
+    for (size_t at = 0; at < text.size(); ++at) count += text.substr(at) >= "\u2E80";
+    return static_cast<int64_t>(count);
+}
+
 bool BeginsLikeSystemPredicate(std::string_view text) {
     return ToLower(text).starts_with("system:");
 }
@@ -121,7 +128,7 @@ bool CacheCanBeUsedForInput(const std::optional<std::string>& cache_text, const 
 bool ShouldDoExactSearch(const std::optional<std::string>& cache_text, std::optional<int64_t> threshold) {
     if (!cache_text) return false;
     const std::string subtag = SplitTag(*cache_text).second;
-    return !HasIndexedWord(subtag) || (threshold && static_cast<int64_t>(CountCodePoints(subtag)) <= *threshold);
+    return !HasIndexedWord(subtag) || (threshold && CountLetters(subtag) <= *threshold);
 }
 
 void InsertStaticPredicatesForRead(Terms& terms, const AutocompleteEntry& entry, bool include_unusual_predicate_types,

@@ -43,7 +43,7 @@ AutocompleteEntry ParseWriteEntry(std::string raw_entry, const ServiceKey& tag_s
 // Whether the results of the cache text include all results of the new text.
 bool CacheCanBeUsedForInput(const std::optional<std::string>& cache_text, const std::optional<std::string>& new_text);
 // Whether the text is too short for a prefix search, or has nothing that it could find. The threshold counts code
-// points of the subtag.
+// points of the subtag, those from U+2E80 on as two.
 bool ShouldDoExactSearch(const std::optional<std::string>& cache_text, std::optional<int64_t> threshold);
 
 void InsertStaticPredicatesForRead(Terms& terms, const AutocompleteEntry& entry, bool include_unusual_predicate_types,

@@ -89,7 +89,8 @@ void AddAutocomplete(OptionGroup box) {
          WithToolTip(
              box.NoneableSpin("autocomplete_exact_match_threshold",
                               {.none_phrase = "always do full search", .min = 1, .max = 1024}),
-             "An input of at most this many characters fetches exact results instead of full autocomplete results.")},
+             "An input of at most this many characters fetches exact results instead of full autocomplete results. "
+             "Chinese, Japanese and Korean characters count as two.")},
     });
 }
 

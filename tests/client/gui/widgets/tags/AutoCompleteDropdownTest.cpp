@@ -34,6 +34,7 @@ protected:
         AddTag(client(), "series:blue moon", {hashes_[0], hashes_[1], hashes_[2]});
         AddTag(client(), "éé", {hashes_[0]});
         AddTag(client(), "ééé", {hashes_[0]});
+        AddTag(client(), "東京タワー", {hashes_[0]});
     }
 
     AutoCompleteDropdownTagsRead& ShowSearchBox(AutoCompleteReadOptions options = {}) {
@@ -73,6 +74,8 @@ TEST_F(AutoCompleteDropdownTest, OffersWhatTheTextFinds) {
         {"-", {}},
         {"bl", {}},
         {"éé", {"éé (1)"}},  // two code points: an exact search
+        {"東京", {"東京タワー (1)"}},
+        {"東", {}},
         {"blu", {"series:blue moon (3)", "blue sky (2)", "blue eyes (1)"}},
         {"-blue s", {"-blue sky (2)"}},
         {"blue s", {"blue sky (2)"}},
