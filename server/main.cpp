@@ -1,4 +1,3 @@
-#include <clocale>
 #include <csignal>
 #include <cstdlib>
 #include <malloc.h>
@@ -73,8 +72,7 @@ int main(int argc, char** argv) {
     // other, and each photograph would be mapped anew.
     mallopt(M_TRIM_THRESHOLD, 1 << 20);
     mallopt(M_MMAP_THRESHOLD, 4 << 20);
-    std::setlocale(LC_ALL, "");
-    std::setlocale(LC_NUMERIC, "C");  // data is written with a decimal point everywhere
+    UseUserLocale();
     std::signal(SIGPIPE, SIG_IGN);
 
     auto options = ReadCommandLine(argc, argv, "tarvel network server", {"start", "stop", "restart"},

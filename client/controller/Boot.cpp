@@ -1,6 +1,5 @@
 #include "client/controller/Boot.h"
 
-#include <clocale>
 #include <csignal>
 #include <cstdlib>
 
@@ -81,8 +80,7 @@ void RegisterClientObjects() {
 }
 
 int RunClient(int argc, char** argv, const std::function<std::unique_ptr<ClientGUI>()>& make_gui) {
-    std::setlocale(LC_ALL, "");
-    std::setlocale(LC_NUMERIC, "C");  // data is written with a decimal point everywhere
+    UseUserLocale();
     std::signal(SIGPIPE, SIG_IGN);
 
     auto options = ReadCommandLine(argc, argv, "tarvel network client (console)");

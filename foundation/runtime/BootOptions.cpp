@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cctype>
 #include <charconv>
+#include <clocale>
 #include <getopt.h>
 #include <iostream>
 #include <sys/stat.h>
@@ -89,6 +91,12 @@ void SetSynchronousLevel(const std::string& text) {
 }
 
 }  // namespace
+
+void UseUserLocale() {
+    std::setlocale(LC_ALL, "");
+    std::setlocale(LC_NUMERIC, "C");
+    if (std::toupper('i') != 'I') std::setlocale(LC_CTYPE, "C.UTF-8");  // on a Turkish desktop
+}
 
 BootOptions ReadCommandLine(int argc, char** argv, const std::string& description,
                             const std::vector<std::string>& actions, const std::string& action_help) {

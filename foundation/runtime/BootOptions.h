@@ -9,6 +9,11 @@
 namespace tarvel {
 
 // The command line of both programs, and the first steps of their boot. On the main thread, before any other starts.
+
+// Takes over the user's locale, except for what data and protocols depend on: a point in numbers, and "I" as the
+// capital of "i".
+void UseUserLocale();
+
 struct BootOptions {
     std::string action;  // what the program should do, for programs that can do more than one thing
     std::optional<std::string> db_dir;

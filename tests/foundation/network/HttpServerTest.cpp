@@ -1,4 +1,5 @@
 #include <arpa/inet.h>
+#include <clocale>
 #include <fstream>
 #include <future>
 #include <poll.h>
@@ -13,6 +14,7 @@
 #include "foundation/base/text/Print.h"
 #include "foundation/network/http/TarvelService.h"
 #include "foundation/network/repository/Account.h"
+#include "foundation/runtime/BootOptions.h"
 #include "foundation/runtime/database/Sqlite.h"
 #include "foundation/runtime/system/Processes.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
@@ -148,6 +150,21 @@ using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
+
+TEST(HttpRequest, KnowsItsHeadersOnATurkishDesktop) {
+    const test::TemporaryFolder folder;
+    // As in Turkish, where it is "İ", the capital of "i" is not "I".
+    std::ofstream(folder / "tr.txt") << "LC_CTYPE\nupper <A>\nlower <a>\ntoupper (<a>,<A>)\nEND LC_CTYPE\n";
+    const std::string path = (folder / "tr").string();
+    std::ignore = system(fmt::format("localedef -c -i {0}.txt -f ANSI_X3.4-1968 {0} >/dev/null 2>&1", path).c_str());
+    setenv("LOCPATH", folder.path().c_str(), 1);
+    setenv("LC_ALL", "tr", 1);
+    if (!setlocale(LC_ALL, "")) GTEST_SKIP() << "The package \"locales\" is missing.";
+    UseUserLocale();
+    HttpRequest request;
+    request.headers = {{"TARVEL-CLIENT-API-ACCESS-KEY", "ab"}};
+    EXPECT_EQ(request.GetHeader("Tarvel-Client-API-Access-Key"), "ab");
+}
 
 TEST_F(HttpServerTest, AnswersWithExactHeaders) {
     EXPECT_THAT(Curl({Url("/get?a=b")}),
