@@ -43,9 +43,9 @@ public:
     // Reads the sets and publishes topic::notify_new_shortcuts_gui. Waits for the database.
     void RefreshShortcuts();
 
-    // The command of the first named set that maps the shortcut.
-    std::optional<ApplicationCommand> GetCommand(const std::vector<std::string>& set_names,
-                                                 const Shortcut& shortcut) const;
+    // The command of the first named set that maps the shortcut or, if it does not, the alias.
+    std::optional<ApplicationCommand> GetCommand(const std::vector<std::string>& set_names, const Shortcut& shortcut,
+                                                 const std::optional<Shortcut>& alias = std::nullopt) const;
     // The shortcuts that run a simple action, by the name of their set.
     std::map<std::string, std::vector<Shortcut>> GetNamesToShortcuts(std::string_view simple_action) const;
     std::vector<std::string> GetCustomSetNames() const;  // sorted

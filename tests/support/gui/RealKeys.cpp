@@ -1,5 +1,7 @@
 #include "tests/support/gui/RealKeys.h"
 
+#include <ranges>
+
 #include <X11/XKBlib.h>
 #include <X11/extensions/XTest.h>
 #include <gdk/gdkx.h>
@@ -40,6 +42,19 @@ void HoldKey(int key) {
     user.KeyUp(key);
     XAutoRepeatOff(gdk_x11_get_default_xdisplay());
     wxEvtHandler::RemoveFilter(&counter);
+}
+
+void SetKeyboardLayouts(const std::string& names, int active) {
+    ASSERT_EQ(system(("setxkbmap " + names).c_str()), 0);
+    XkbLockGroup(gdk_x11_get_default_xdisplay(), XkbUseCoreKbd, active);
+}
+
+void PressKeysAt(const std::vector<int>& places) {
+    constexpr int FIRST_CODE = 8;
+    Display* display = gdk_x11_get_default_xdisplay();
+    for (const int place : places) XTestFakeKeyEvent(display, FIRST_CODE + place, true, 0);
+    for (const int place : std::views::reverse(places)) XTestFakeKeyEvent(display, FIRST_CODE + place, false, 0);
+    XSync(display, false);
 }
 
 void ClickMouse(int button) {

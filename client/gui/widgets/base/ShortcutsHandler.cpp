@@ -77,12 +77,29 @@ bool MayRepeat(const ApplicationCommand& command) {
     return name && std::ranges::count(REPEATING_ACTIONS, *name);
 }
 
-// The toolkit's event knows no characters of the numeric keypad.
+// Stored sets have the operators by codes of their own, whichever keys write them: "+" may be Shift and "=", or Shift
+// and a digit.
+std::optional<Shortcut> GetOperatorAlias(const wxKeyEvent& event, const Shortcut& shortcut) {
+    if (shortcut.GetKey() > WXK_DELETE) return std::nullopt;  // the numeric keypad has others
+    auto modifiers = shortcut.GetModifiers();
+    std::erase(modifiers, SHORTCUT_MODIFIER_SHIFT);
+    const guint32 character = gdk_keyval_to_unicode(event.GetRawKeyCode());
+    for (const auto& [written, code] : {std::pair('+', SHORTCUT_KEY_ADD),
+                                        {'-', SHORTCUT_KEY_SUBTRACT},
+                                        {'*', SHORTCUT_KEY_MULTIPLY},
+                                        {'/', SHORTCUT_KEY_DIVIDE}}) {
+        if (character == static_cast<guint32>(written)) return Shortcut(SHORTCUT_TYPE_KEYBOARD, code, modifiers);
+    }
+    return std::nullopt;
+}
+
+// As a text box sees it: AltGr, which the toolkit's event reports as Ctrl and Alt, is part of writing.
 bool TypesText(const wxKeyEvent& event) {
     const auto* box = dynamic_cast<wxWindow*>(event.GetEventObject());
     const GdkEventPtr key = GetCurrentEvent(GDK_KEY_PRESS);
     const guint32 letter = key ? gdk_keyval_to_unicode(key->key.keyval) : 0;
-    return letter >= WXK_SPACE && letter != WXK_DELETE && !event.HasModifiers() && box && IsTextFocused(*box);
+    return letter >= WXK_SPACE && letter != WXK_DELETE && !(key->key.state & (GDK_CONTROL_MASK | GDK_MOD1_MASK)) &&
+           box && IsTextFocused(*box);
 }
 
 std::string Describe(wxWindow* window) {
@@ -145,7 +162,7 @@ void ShortcutsHandler::EventCharHook(wxKeyEvent& event) {
         ShowText(fmt::format("Key shortcut \"{}\" passing through {}. I am {}in a state to catch it.",
                              shortcut->ToString(), Describe(window_), catches ? "" : "not "));
     }
-    event.Skip(!catches || !ProcessShortcut(*shortcut));
+    event.Skip(!catches || !ProcessShortcut(*shortcut, GetOperatorAlias(event, *shortcut)));
 }
 
 void ShortcutsHandler::EventMouse(wxMouseEvent& event) {
@@ -153,9 +170,9 @@ void ShortcutsHandler::EventMouse(wxMouseEvent& event) {
     event.Skip(!shortcut || !ProcessShortcut(*shortcut));
 }
 
-bool ShortcutsHandler::ProcessShortcut(const Shortcut& shortcut) {
+bool ShortcutsHandler::ProcessShortcut(const Shortcut& shortcut, const std::optional<Shortcut>& alias) {
     GUIContext& context = GUIContext::Current();
-    const auto command = context.shortcuts().GetCommand(set_names_, shortcut);
+    const auto command = context.shortcuts().GetCommand(set_names_, shortcut, alias);
     if (!command || (IsKeyRepeat() && !MayRepeat(*command))) return false;
     // The command may destroy the window, and this object with it.
     const std::string description = TG::shortcut_report_mode ? Describe(window_) : "";

@@ -47,7 +47,7 @@ public:
     void SetShortcuts(std::vector<std::string> set_names) { set_names_ = std::move(set_names); }
 
     void EventMouse(wxMouseEvent& event);  // for windows that forward their mouse events; skips what is not processed
-    bool ProcessShortcut(const Shortcut& shortcut);
+    bool ProcessShortcut(const Shortcut& shortcut, const std::optional<Shortcut>& alias = std::nullopt);
 
 private:
     void EventCharHook(wxKeyEvent& event);

@@ -1,3 +1,5 @@
+#include <linux/input-event-codes.h>
+
 #include <wx/uiaction.h>
 
 #include "client/core/commands/ShortcutsManager.h"
@@ -8,6 +10,7 @@
 #include "client/gui/widgets/inputs/RegexButton.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/Publisher.h"
+#include "tests/support/gui/RealKeys.h"
 #include "tests/support/gui/WindowTest.h"
 
 namespace tarvel::client {
@@ -57,6 +60,53 @@ TEST_F(Commands, OnlyTheFirstSetThatMapsAKeyCounts) {
     EXPECT_THAT(seen, ElementsAre("zoom_out", "zoom_in", "open_file_in_external_program"));
 }
 
+TEST_F(Commands, ShortcutsWorkWithEveryKeyboardLayout) {
+    auto* panel = new wxPanel(NewFrame());
+    Show(panel, {300, 200});
+    Activate(*panel);
+    std::string seen;
+    panel->Bind(wxEVT_CHAR_HOOK, [&](wxKeyEvent& event) {  // after the handler
+        const auto shortcut = ConvertKeyEventToShortcut(event);
+        if (event.GetKeyCode() < WXK_START) seen = shortcut ? shortcut->ToString() : "nothing";
+    });
+    ShortcutsHandler handler(panel, {"main_gui", "media_viewer"}, [&](const ApplicationCommand& command) {
+        seen = std::get<std::string>(command.GetData());
+        return true;
+    });
+    struct Case {
+        const char* layouts;
+        int active;
+        std::vector<int> keys;
+        const char* expected;
+    };
+    for (const auto& [layouts, active, keys, expected] : {
+             Case{"us,ru", 1, {KEY_LEFTCTRL, KEY_T}, "new_page"},
+             {"us,ru", 1, {KEY_Z}, "switch_between_100_percent_and_canvas_zoom"},
+             {"us,ru", 1, {KEY_SLASH}, "."},
+             {"us,gr", 1, {KEY_Q}, "q"},  // writes a semicolon
+             {"us,il", 1, {KEY_LEFTCTRL, KEY_W}, "close_page"},
+             {"us,fr", 0, {KEY_SEMICOLON}, ";"},
+             {"us,fr", 1, {KEY_SEMICOLON}, "m"},
+             {"us,fr", 1, {KEY_5}, "("},
+             {"fr", 0, {KEY_2}, "2"},
+             {"fr", 0, {KEY_LEFTSHIFT, KEY_2}, "shift+2"},
+             {"fr", 0, {KEY_6}, "zoom_out"},
+             {"de", 0, {KEY_LEFTCTRL, KEY_Y}, "undo"},
+             {"de", 0, {KEY_RIGHTBRACE}, "zoom_in"},
+             {"tr", 0, {KEY_LEFTSHIFT, KEY_4}, "zoom_in"},
+             {"hu", 0, {KEY_LEFTSHIFT, KEY_3}, "zoom_in"},
+             {"ch", 0, {KEY_LEFTSHIFT, KEY_1}, "zoom_in"},
+             {"us", 0, {KEY_LEFTSHIFT, KEY_EQUAL}, "zoom_in"},
+             {"us", 0, {KEY_LEFTSHIFT, KEY_8}, "shift+8"},
+         }) {
+        SetKeyboardLayouts(layouts, active);
+        seen.clear();
+        PressKeysAt(keys);
+        EXPECT_TRUE(WaitFor([&] { return !seen.empty(); }, 5));
+        EXPECT_EQ(seen, expected) << layouts;
+    }
+}
+
 TEST_F(Commands, ALetterInATextBoxIsNoShortcut) {
     auto* panel = new wxPanel(NewFrame());
     auto* box = new TextCtrl(panel);
@@ -64,14 +114,24 @@ TEST_F(Commands, ALetterInATextBoxIsNoShortcut) {
     Show(panel);
     Activate(*panel);
     box->SetFocus();
+    ShortcutSet mine("mine");
+    mine.SetCommand({SHORTCUT_TYPE_KEYBOARD, 'L', {SHORTCUT_MODIFIER_CTRL, SHORTCUT_MODIFIER_ALT}},
+                    ApplicationCommand("refresh"));
+    context().db().WriteSynchronous(action::write_serialisable, StoredObject::From(mine));
+    context().shortcuts().RefreshShortcuts();
     int commands = 0;
-    ShortcutsHandler handler(panel, {"media_viewer"}, [&](const ApplicationCommand&) { return ++commands > 0; });
+    ShortcutsHandler handler(panel, {"media_viewer", "mine"},
+                             [&](const ApplicationCommand&) { return ++commands > 0; });
     wxUIActionSimulator keyboard;
     keyboard.Text("fez");  // F and Z are shortcuts
     keyboard.Char(WXK_NUMPAD_ADD);
+    SetKeyboardLayouts("pl");
+    PressKeysAt({KEY_RIGHTALT, KEY_L});
+    EXPECT_TRUE(WaitFor([&] { return box->GetText() == "fez+ł"; }, 5)) << box->GetText();
+    SetKeyboardLayouts("us");
     keyboard.Char('n', wxMOD_CONTROL);
     EXPECT_TRUE(WaitFor([&] { return commands > 0; }));
-    EXPECT_EQ(box->GetText(), "fez+");
+    EXPECT_EQ(box->GetText(), "fez+ł");
     EXPECT_EQ(commands, 1);
 }
 
